@@ -1,0 +1,73 @@
+#pragma once
+
+#include "core/memory.h"
+#include "core/text.h"
+
+// An open file that other processes of the system respect: opened under an advisory lock, closed on exec.
+// The object is the file's path, too.
+class XFile : public XFileName
+{
+public:
+    enum class Access { Read, ReadWrite };
+    enum class Disposition { CreateNew = 1, CreateAlways, OpenExisting, OpenAlways, TruncateExisting };
+    enum class Locking { Try, Wait, Optional, None };   // Optional: stay open when another holds the lock
+    enum class Where { Start, End, Current };
+
+    XFile() = default;
+    explicit XFile(int descriptor) { Attach(descriptor); }
+    ~XFile() { Close(); }
+    XFile(const XFile &) = delete;
+    XFile &operator=(const XFile &) = delete;
+    XFile(XFile &&other) noexcept;
+    XFile &operator=(XFile &&other) noexcept;
+
+    bool Open(std::wstring_view path, Access access, Disposition disposition, Locking locking = Locking::Try,
+              bool sharedLock = true, int mode = 0666);
+    bool OpenRead(std::wstring_view path);
+    bool Create(std::wstring_view path);
+    bool OpenAlways(std::wstring_view path);
+    // Media files may be busy for a while: these two try again every 100 ms for up to 60 s.
+    bool OpenReadMedia(std::wstring_view path);
+    bool OpenUpdateMedia(std::wstring_view path);
+
+    bool IsOpen() const { return descriptor_ >= 0; }
+    int Descriptor() const { return descriptor_; }
+    void Close();
+    void Attach(int descriptor);   // stays the caller's
+    bool AttachDup(int descriptor);
+    bool Lock(bool exclusive, bool noWait);
+
+    // Up to length bytes; fewer only at the end of the file or after an error.
+    size_t Read(void *buffer, size_t length, Where where = Where::Current, bool *error = nullptr);
+    bool ReadExactly(void *buffer, size_t length) { return Read(buffer, length) == length; }
+    bool ReadAt(int64_t offset, void *buffer, size_t length);   // exactly; the position stays
+    bool Write(const void *buffer, size_t length, Where where = Where::Current);
+    bool WriteAt(int64_t offset, const void *buffer, size_t length);   // the position stays
+    bool Seek(int64_t offset, Where origin = Where::Start);
+    int64_t Tell() const;
+    int64_t GetSize(bool *error = nullptr) const;
+    uint64_t GetModifiedTime(bool *error = nullptr) const;
+    bool SetSize(int64_t size);
+    // Takes the space on the disk now, so that a full disk shows before anything is moved or written.
+    bool Reserve(int64_t size);
+    bool Sync();
+
+    // Moves what lies from offset to the end by delta bytes, in place. A failure before the last step leaves
+    // the file as long as it was, with nothing cut off.
+    bool ShiftData(int64_t offset, int64_t delta, bool zeroFill);
+
+    bool WriteLine(std::string_view text, bool crlf);
+    bool WriteLineUTF16(std::wstring_view text, bool crlf);
+    bool WriteUTF16BOM();
+    bool ReadLine(XStr &line, bool utf16, bool utf8);
+
+    // A missing file reads as an empty one.
+    static bool LoadFile(std::wstring_view path, XMem &out);
+    // Replaces the file as a whole, or leaves it as it was.
+    static bool WriteFileAtomic(std::wstring_view path, const void *buffer, size_t length,
+                                int newFileMode = 0666);
+
+private:
+    int descriptor_ = -1;
+    bool owned_ = false;
+};

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "core/paths.h"
+
+#include <ctime>
+#include <functional>
+
+class XEvent;
+class XFile;
+
+// Files and folders as a whole: asked about, made, moved, replaced and deleted. Every function that answers
+// true has done the whole of it; errno says why one failed.
+
+struct FileTimes {
+    timespec Accessed;
+    timespec Modified;
+};
+
+int64_t GetFileSize(std::wstring_view path, bool *error = nullptr);
+uint64_t GetFileCreationTime(std::wstring_view path, bool *error = nullptr);   // FILETIME ticks
+uint64_t GetFileModificationTime(std::wstring_view path, bool *error = nullptr);
+bool IsFolder(std::wstring_view path, bool *error = nullptr);
+bool FileExists(std::wstring_view path, bool *isFolder = nullptr);
+bool IsSameFile(std::wstring_view a, std::wstring_view b);   // by device and inode
+bool GetFileTimes(std::wstring_view path, FileTimes &times);
+bool SetFileTimes(std::wstring_view path, const FileTimes &times);
+bool CopyFileTimesFrom(std::wstring_view reference, std::wstring_view target);
+XStr MakeAbsolutePath(std::wstring_view path);
+
+// Never makes the mount point of a volume that is not there.
+bool CreateFolderPath(std::wstring_view path, int mode = 0777);
+bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExists);
+bool MoveFile(std::wstring_view source, std::wstring_view target);     // refuses an existing target
+bool RenameFile(std::wstring_view source, std::wstring_view target);   // replaces it, also over volumes
+bool MoveFileWithRetry(std::wstring_view source, std::wstring_view target, bool replace, uint32_t timeoutMs,
+                       XEvent *abort = nullptr);
+bool DeleteFile(std::wstring_view path);
+bool RemoveFolder(std::wstring_view path);
+bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstring_view pattern = L"*.*",
+                          bool recurse = true);
+bool MoveFolder(std::wstring_view source, std::wstring_view target);
+
+// The one way to change a user's file as a whole. Writes a new file beside the target, gives it the target's
+// mode, owner, extended attributes, puts it on the disk and only then in the target's place (a link stays a
+// link, what it points to changes). Whatever fails, the old file stays and the new one goes.
+bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &write);
+// The two halves of ReplaceFile, for writers that want a path: an empty new file beside the target (an empty
+// text when there can be none), and a finished file put in the target's place.
+XStr CreateFileBeside(std::wstring_view target);
+bool PutInPlace(std::wstring_view finished, std::wstring_view target);
+
+XStr GetErrnoText(int number);
+XStr GetLastErrorText();
+XStr FormatOpenFileError(std::wstring_view path);
