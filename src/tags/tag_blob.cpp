@@ -1,0 +1,129 @@
+#include "tags/tag.h"
+
+#include <algorithm>
+#include <cstring>
+
+// The blob is a 32-bit count and then the elements: a 32-bit size that counts itself, the name and the value,
+// each ended by a zero, and the bytes. All numbers are little-endian. The texts are UTF-16, or UTF-8 in what
+// the metadata service sends.
+
+namespace
+{
+
+void AppendNumber(XMem &out, uint32_t value)
+{
+    for (int shift = 0; shift < 32; shift += 8)
+        out.push_back(static_cast<uint8_t>(value >> shift));
+}
+
+void AppendText(XMem &out, const XStr &text)
+{
+    std::u16string units = text.ToUTF16();
+    units.resize(std::min(units.find(u'\0'), units.size()));
+    units.push_back(u'\0');
+    for (const char16_t unit : units) {
+        out.push_back(static_cast<uint8_t>(unit));
+        out.push_back(static_cast<uint8_t>(unit >> 8));
+    }
+}
+
+struct BlobReader {
+    const uint8_t *At;
+    const uint8_t *End;
+
+    size_t Left() const { return static_cast<size_t>(End - At); }
+
+    int32_t Number()
+    {
+        const uint32_t value = At[0] | At[1] << 8 | At[2] << 16 | static_cast<uint32_t>(At[3]) << 24;
+        At += 4;
+        return static_cast<int32_t>(value);
+    }
+
+    // A text without its zero reads as empty and stays where it is.
+    XStr UTF16()
+    {
+        std::u16string units;
+        for (const uint8_t *unit = At; End - unit >= 2; unit += 2) {
+            units.push_back(static_cast<char16_t>(unit[0] | unit[1] << 8));
+            if (units.back() == u'\0') {
+                units.pop_back();
+                At = unit + 2;
+                return XStr::FromUTF16(units);
+            }
+        }
+        return {};
+    }
+
+    bool UTF8(XStr &text)
+    {
+        const void *zero = Left() ? std::memchr(At, 0, Left()) : nullptr;
+        if (!zero)
+            return false;
+        const auto *end = static_cast<const uint8_t *>(zero);
+        text = XStr::FromUTF8({reinterpret_cast<const char *>(At), static_cast<size_t>(end - At)});
+        At = end + 1;
+        return true;
+    }
+};
+
+// Reads elements until one is damaged; that one keeps what was read of it. readElement answers whether it is
+// whole.
+template <class ReadElement>
+void ReadBlob(std::vector<STInternalTag> &elements, const void *data, size_t size, ReadElement readElement)
+{
+    elements.clear();
+    if (!data || size < 5)
+        return;
+    const auto *bytes = static_cast<const uint8_t *>(data);
+    BlobReader blob{bytes, bytes + size};
+    for (int32_t count = blob.Number(); count > 0 && blob.Left() >= 4; count--) {
+        const uint8_t *start = blob.At;
+        const int32_t elementSize = blob.Number();
+        if (elementSize < 0 || elementSize > blob.End - start)
+            return;
+        STInternalTag &element = elements.emplace_back();
+        if (elementSize < 4)
+            return;
+        BlobReader body{blob.At, start + elementSize};
+        if (!readElement(body, element))
+            return;
+        element.Data.assign(body.At, body.End);
+        blob.At = body.End;
+    }
+}
+
+}   // namespace
+
+XMem NTag::ToRaw() const
+{
+    XMem blob;
+    AppendNumber(blob, static_cast<uint32_t>(Tags.size()));
+    for (const STInternalTag &element : Tags) {
+        XMem texts;
+        AppendText(texts, element.Name);
+        AppendText(texts, element.Value);
+        AppendNumber(blob, static_cast<uint32_t>(4 + texts.size() + element.Data.size()));
+        blob.insert(blob.end(), texts.begin(), texts.end());
+        blob.insert(blob.end(), element.Data.begin(), element.Data.end());
+    }
+    return blob;
+}
+
+void NTag::FromRaw(const void *data, size_t size)
+{
+    ReadBlob(Tags, data, size, [](BlobReader &body, STInternalTag &element) {
+        element.Name = body.UTF16();
+        if (body.Left() == 0)
+            return false;
+        element.Value = body.UTF16();
+        return true;
+    });
+}
+
+void NTag::FromRawUTF8(const void *data, size_t size)
+{
+    ReadBlob(Tags, data, size, [](BlobReader &body, STInternalTag &element) {
+        return body.UTF8(element.Name) && body.UTF8(element.Value);
+    });
+}
