@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// MD5 over data that comes in pieces.
+struct MD5Context {
+    uint32_t State[4];
+    uint64_t Length;
+    uint8_t Pending[64];
+};
+
+void MD5Init(MD5Context &context);
+void MD5Update(MD5Context &context, const void *bytes, size_t length);
+void MD5Final(uint8_t (&digest)[16], MD5Context &context);   // leaves the context cleared
