@@ -1,0 +1,50 @@
+#pragma once
+
+#include "audio/wave_format.h"
+
+// Interleaved samples with their format, in memory of the block's own or borrowed from someone else. Borrowed
+// memory must outlive the block, and the block may write there.
+class XAudioBlock
+{
+public:
+    XWaveFormat Format;
+    uint32_t Used = 0;   // bytes of valid samples, Capacity() at most
+
+    XAudioBlock() = default;
+    XAudioBlock(const void *data, uint32_t bytes, const XWaveFormat &format, bool borrow)
+    {
+        Set(data, bytes, format, borrow);
+    }
+    XAudioBlock(const XAudioBlock &) = delete;
+    XAudioBlock &operator=(const XAudioBlock &) = delete;
+
+    uint8_t *Data() { return borrowed_ ? borrowed_ : own_.data(); }
+    const uint8_t *Data() const { return borrowed_ ? borrowed_ : own_.data(); }
+    uint32_t Capacity() const { return borrowed_ ? borrowedBytes_ : static_cast<uint32_t>(own_.size()); }
+    bool IsBorrowed() const { return borrowed_ != nullptr; }
+    uint32_t FrameBytes() const;
+    uint32_t Frames() const { return Used / FrameBytes(); }
+
+    void Reset();
+    void Set(const void *data, uint32_t bytes, const XWaveFormat &format, bool borrow);
+    void Assign(const XAudioBlock &other, bool borrow)
+    {
+        Set(other.Data(), other.Used, other.Format, borrow);
+    }
+
+    // Gives the block memory of its own. With keep the valid samples stay, without it there are none yet.
+    // False, and nothing changed, when that is more than a block can hold.
+    bool Allocate(uint64_t bytes, bool keep = false);
+    bool AllocateFrames(uint64_t frames, bool keep = false);
+    bool SetFormatAndAllocateFrames(uint64_t frames, const XWaveFormat &format, bool keep = false);
+    void FillSilence();   // the whole capacity
+
+    // Copies frames into the block, from a frame of the source to a frame of the block, which grows when it
+    // must. False when there would be a gap or too much.
+    bool WriteFrames(const void *source, uint64_t frames, uint64_t sourceFrame, uint64_t destinationFrame);
+
+private:
+    XMem own_;
+    uint8_t *borrowed_ = nullptr;
+    uint32_t borrowedBytes_ = 0;
+};
