@@ -1,0 +1,239 @@
+#include "images/image_info.h"
+
+#include "core/exceptions.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace
+{
+
+using namespace std::string_view_literals;
+
+struct PixelSize {
+    uint32_t Width = 0;
+    uint32_t Height = 0;
+};
+
+// Bytes of a picture file. Reading beyond their end throws.
+class Header
+{
+public:
+    explicit Header(std::span<const uint8_t> bytes) : bytes_(bytes) {}
+
+    size_t Size() const { return bytes_.size(); }
+    uint8_t operator[](size_t at) const { return Part(at, 1).bytes_[0]; }
+    Header From(size_t at) const { return Part(at, std::max(at, bytes_.size()) - at); }
+
+    Header Part(size_t at, size_t count) const
+    {
+        if (at > bytes_.size() || count > bytes_.size() - at)
+            throw KL::invalid_input();
+        return Header(bytes_.subspan(at, count));
+    }
+
+    bool Has(std::string_view text, size_t at = 0) const
+    {
+        return at + text.size() <= bytes_.size() &&
+               std::equal(text.begin(), text.end(), bytes_.begin() + at,
+                          [](char c, uint8_t byte) { return static_cast<uint8_t>(c) == byte; });
+    }
+
+    uint32_t Big(size_t at, size_t count) const
+    {
+        uint32_t value = 0;
+        for (const uint8_t byte : Part(at, count).bytes_)
+            value = value << 8 | byte;
+        return value;
+    }
+
+    uint32_t Little(size_t at, size_t count) const
+    {
+        uint32_t value = 0;
+        for (size_t i = count; i-- > 0;)
+            value = value << 8 | (*this)[at + i];
+        return value;
+    }
+
+private:
+    std::span<const uint8_t> bytes_;
+};
+
+PixelSize MeasureJPEG(const Header &file)
+{
+    if (!file.Has("\xFF\xD8\xFF"))
+        return {};
+    for (size_t at = 2;;) {
+        const uint8_t marker = file[at + 1];
+        if (file[at] != 0xFF || marker == 0xFF || marker == 0) {   // filling between the segments
+            ++at;
+            continue;
+        }
+        const bool isTable = marker == 0xC4 || marker == 0xC8 || marker == 0xCC;
+        if (marker >= 0xC0 && marker <= 0xCF && !isTable)
+            return {file.Big(at + 7, 2), file.Big(at + 5, 2)};
+        if (marker == 0xD9 || marker == 0xDA)
+            return {};
+        const bool standsAlone = marker == 0x01 || (marker >= 0xD0 && marker <= 0xD8);
+        at += 2 + (standsAlone ? 0 : file.Big(at + 2, 2));
+    }
+}
+
+PixelSize MeasurePNG(const Header &file)
+{
+    if (!file.Has("\x89PNG\r\n\x1A\n") || !file.Has("IHDR", 12))
+        return {};
+    return {file.Big(16, 4), file.Big(20, 4)};
+}
+
+PixelSize MeasureGIF(const Header &file)
+{
+    if (!file.Has("GIF87a") && !file.Has("GIF89a"))
+        return {};
+    return {file.Little(6, 2), file.Little(8, 2)};
+}
+
+PixelSize MeasureBMP(const Header &file)
+{
+    if (!file.Has("BM"))
+        return {};
+    const uint32_t headerSize = file.Little(14, 4);
+    if (headerSize == 12)
+        return {file.Little(18, 2), file.Little(20, 2)};
+    if (headerSize < 16 || headerSize > 124)
+        return {};
+    const uint32_t height = file.Little(22, 4);
+    const bool isTopFirst = height >> 31;   // a negative number
+    return {file.Little(18, 4), isTopFirst ? -height : height};
+}
+
+PixelSize MeasureWebP(const Header &file)
+{
+    if (!file.Has("RIFF") || !file.Has("WEBP", 8))
+        return {};
+    if (file.Has("VP8X", 12))
+        return {file.Little(24, 3) + 1, file.Little(27, 3) + 1};
+    if (file.Has("VP8L", 12) && file[20] == 0x2F) {
+        const uint32_t sizes = file.Little(21, 4);
+        return {(sizes & 0x3FFF) + 1, (sizes >> 14 & 0x3FFF) + 1};
+    }
+    if (file.Has("VP8 ", 12) && file.Has("\x9D\x01\x2A", 23))
+        return {file.Little(26, 2) & 0x3FFF, file.Little(28, 2) & 0x3FFF};
+    return {};
+}
+
+PixelSize MeasureTIFF(const Header &file)
+{
+    const bool isLittle = file.Has("II*\0"sv);
+    if (!isLittle && !file.Has("MM\0*"sv))
+        return {};
+    const auto number = [&](size_t at, size_t count) {
+        return isLittle ? file.Little(at, count) : file.Big(at, count);
+    };
+    PixelSize size;
+    size_t entry = size_t{number(4, 4)} + 2;
+    for (uint32_t left = number(entry - 2, 2); left > 0; --left, entry += 12) {
+        const uint32_t tag = number(entry, 2);
+        const bool isShort = number(entry + 2, 2) == 3;
+        if (tag == 256)
+            size.Width = number(entry + 8, isShort ? 2 : 4);
+        else if (tag == 257)
+            size.Height = number(entry + 8, isShort ? 2 : 4);
+    }
+    return size;
+}
+
+PixelSize MeasureICO(const Header &file)
+{
+    if (!file.Has("\0\0\1\0"sv) || file.Little(4, 2) == 0)
+        return {};
+    // Four bytes are a weak mark: the first picture must also lie inside the file.
+    file.Part(file.Little(18, 4), file.Little(14, 4));
+    const auto side = [&](size_t at) { return file[at] == 0 ? 256u : file[at]; };
+    return {side(6), side(7)};
+}
+
+// Cuts off the first box: its type stands at 4, its content at 8.
+Header TakeBox(Header &boxes)
+{
+    const Header box = boxes.Part(0, std::max(8u, boxes.Big(0, 4)));
+    boxes = boxes.From(box.Size());
+    return box;
+}
+
+Header ContentOfBox(Header boxes, std::string_view type)
+{
+    for (;;) {
+        if (const Header box = TakeBox(boxes); box.Has(type, 4))
+            return box.From(8);
+    }
+}
+
+// The sizes of tiles and thumbnails stand beside that of the picture, which is the largest.
+PixelSize MeasureHEIF(const Header &file)
+{
+    const Header meta = ContentOfBox(file, "meta").From(4);
+    Header properties = ContentOfBox(ContentOfBox(meta, "iprp"), "ipco");
+    PixelSize largest;
+    while (properties.Size() > 0) {
+        const Header box = TakeBox(properties);
+        if (box.Has("ispe", 4) && box.Big(12, 4) > largest.Width)
+            largest = {box.Big(12, 4), box.Big(16, 4)};
+    }
+    return largest;
+}
+
+PixelSize MeasureAVIF(const Header &file)
+{
+    return file.Has("ftypavif", 4) || file.Has("ftypavis", 4) ? MeasureHEIF(file) : PixelSize();
+}
+
+PixelSize MeasureHEIC(const Header &file)
+{
+    return file.Has("ftyphei", 4) || file.Has("ftypmif1", 4) ? MeasureHEIF(file) : PixelSize();
+}
+
+constexpr struct {
+    XImageInfo::Format Type;
+    const char *Name;
+    const char *MimeType;
+    const char *Extension;
+    PixelSize (*Measure)(const Header &file);
+} Formats[] = {
+    {XImageInfo::JPEG, "JPEG", "image/jpeg", "jpg", MeasureJPEG},
+    {XImageInfo::PNG, "PNG", "image/png", "png", MeasurePNG},
+    {XImageInfo::GIF, "GIF", "image/gif", "gif", MeasureGIF},
+    {XImageInfo::BMP, "BMP", "image/x-portable-bitmap", "bmp", MeasureBMP},
+    {XImageInfo::WebP, "WebP", "image/webp", "webp", MeasureWebP},
+    {XImageInfo::TIFF, "TIFF", "image/tiff", "tif", MeasureTIFF},
+    {XImageInfo::ICO, "ICO", "image/x-icon", "ico", MeasureICO},
+    {XImageInfo::AVIF, "AVIF", "image/avif", "avif", MeasureAVIF},
+    {XImageInfo::HEIC, "HEIC", "image/heic", "heic", MeasureHEIC},
+};
+
+PixelSize MeasureOrNothing(PixelSize (*measure)(const Header &), const Header &file)
+{
+    try {
+        return measure(file);
+    } catch (const KL::invalid_input &) {
+        return {};   // cut short
+    }
+}
+
+}   // namespace
+
+XImageInfo::XImageInfo(std::span<const uint8_t> bytes)
+{
+    for (const auto &format : Formats) {
+        const PixelSize size = MeasureOrNothing(format.Measure, Header(bytes));
+        if (size.Width == 0 || size.Height == 0)
+            continue;
+        Type = format.Type;
+        Name = format.Name;
+        MimeType = format.MimeType;
+        Extension = format.Extension;
+        Width = size.Width;
+        Height = size.Height;
+        return;
+    }
+}
