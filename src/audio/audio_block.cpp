@@ -62,7 +62,9 @@ bool XAudioBlock::WriteFrames(const void *source, uint64_t frames, uint64_t sour
 {
     const uint64_t frameBytes = FrameBytes();
     const uint64_t end = (destinationFrame + frames) * frameBytes;
-    if (destinationFrame > Frames() || (end > Capacity() && !Allocate(end, true)))
+    if (destinationFrame > Frames())
+        return false;
+    if ((borrowed_ || end > Capacity()) && !Allocate(std::max<uint64_t>(end, Used), true))
         return false;
     std::copy_n(static_cast<const uint8_t *>(source) + sourceFrame * frameBytes, frames * frameBytes,
                 Data() + destinationFrame * frameBytes);

@@ -2,8 +2,8 @@
 
 #include "audio/wave_format.h"
 
-// Interleaved samples with their format, in memory of the block's own or borrowed from someone else. Borrowed
-// memory must outlive the block, and the block may write there.
+// Interleaved samples with their format, in memory of the block's own or borrowed from someone else, who must
+// keep it as long as the block is used.
 class XAudioBlock
 {
 public:
@@ -42,6 +42,12 @@ public:
     // Copies frames into the block, from a frame of the source to a frame of the block, which grows when it
     // must. False when there would be a gap or too much.
     bool WriteFrames(const void *source, uint64_t frames, uint64_t sourceFrame, uint64_t destinationFrame);
+
+    // Becomes the source's samples in another type, or borrows them when they are of that type already.
+    // Narrower integers lose their low bits. False when one of the types is not PCM of 8, 16, 24 or 32 bits
+    // nor float of 32 or 64.
+    bool ConvertSampleType(const XAudioBlock &source, uint16_t bits, bool toFloat);
+    static bool CanConvertSampleType(const XWaveFormat &format, uint16_t bits, bool toFloat);
 
 private:
     XMem own_;

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "audio/audio_block.h"
+
+// Keeps the most recent stretch of the audio pushed through it.
+class XAudioTail
+{
+public:
+    void Init(int64_t milliseconds, const XWaveFormat &format);
+    void Push(const void *bytes, size_t count);
+    XAudioBlock AsBlock() const;   // borrows the kept bytes
+    size_t Kept() const { return kept_.size(); }
+
+private:
+    XWaveFormat format_;
+    size_t capacity_ = 0;
+    XMem kept_;
+};

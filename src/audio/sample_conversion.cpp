@@ -1,0 +1,72 @@
+#include "audio/audio_block.h"
+#include "audio/sample_types.h"
+
+#include <limits>
+
+namespace
+{
+
+// Clips at full scale and cuts towards zero; what is no number is silence.
+template <class Float>
+int32_t ToInteger(Float value)
+{
+    constexpr Float End = 0x1p31;
+    const Float scaled = value * End;
+    Float inside = scaled < End ? scaled : 0;
+    inside = inside > -End ? inside : -End;
+    return scaled >= End ? std::numeric_limits<int32_t>::max() : static_cast<int32_t>(inside);
+}
+
+template <class From, class To>
+void ConvertSamples(const uint8_t *from, size_t count, uint8_t *to)
+{
+    for (size_t i = 0; i < count; ++i, from += SampleBytes<From>, to += SampleBytes<To>) {
+        const auto sample = From::Load(from);
+        if constexpr (IsFloatSample<From> && !IsFloatSample<To>)
+            To::Store(to, ToInteger(sample));
+        else if constexpr (!IsFloatSample<From> && IsFloatSample<To>)
+            To::Store(to, static_cast<decltype(To::Load(to))>(sample) * 0x1p-31f);
+        else
+            To::Store(to, sample);
+    }
+}
+
+bool HasSampleType(const XWaveFormat &format, uint16_t bits, bool isFloat)
+{
+    return format->wBitsPerSample == bits &&
+           format.GetFormatTag() == (isFloat ? FormatTag::Float : FormatTag::PCM);
+}
+
+}   // namespace
+
+bool XAudioBlock::CanConvertSampleType(const XWaveFormat &format, uint16_t bits, bool toFloat)
+{
+    const uint16_t tag = format.GetFormatTag();
+    if (tag != FormatTag::PCM && tag != FormatTag::Float)
+        return false;
+    return HasSampleType(format, bits, toFloat) ||
+           (IsSupportedSampleBits(format->wBitsPerSample, format.IsFloat()) &&
+            IsSupportedSampleBits(bits, toFloat));
+}
+
+bool XAudioBlock::ConvertSampleType(const XAudioBlock &source, uint16_t bits, bool toFloat)
+{
+    if (HasSampleType(source.Format, bits, toFloat)) {
+        Assign(source, true);
+        return true;
+    }
+    if (!CanConvertSampleType(source.Format, bits, toFloat))
+        return false;
+    XWaveFormat format = source.Format;
+    format.SetFormatTag(toFloat ? FormatTag::Float : FormatTag::PCM);
+    format.SetBitsPerSample(bits);
+    if (!SetFormatAndAllocateFrames(source.Frames(), format))
+        return false;
+    Used = Capacity();
+    const uint64_t samples = format.BytesToSamples(Used);
+    WithSampleType(source.Format->wBitsPerSample, source.Format.IsFloat(), [&]<class From>() {
+        WithSampleType(bits, toFloat,
+                       [&]<class To>() { ConvertSamples<From, To>(source.Data(), samples, Data()); });
+    });
+    return true;
+}

@@ -1,0 +1,88 @@
+#include "audio/sample_view.h"
+
+#include "audio/sample_types.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+// The nearest integer of that width, halves away from zero, in the top bits of 32.
+template <int Bits>
+int32_t RoundToInteger(double value)
+{
+    constexpr double Scale = 1u << (Bits - 1);
+    const double rounded = value * Scale + std::copysign(0.5, value);
+    const double clipped = std::min(std::max(rounded, -Scale), Scale - 1);
+    const auto integer = static_cast<int32_t>(value == value ? clipped : 0.0);
+    return static_cast<int32_t>(static_cast<uint32_t>(integer) << (32 - Bits));
+}
+
+template <class Type>
+void ReadSamples(const uint8_t *from, size_t count, double *values)
+{
+    for (size_t i = 0; i < count; ++i) {
+        const auto sample = Type::Load(from + i * SampleBytes<Type>);
+        values[i] = IsFloatSample<Type> ? sample : sample * 0x1p-31;
+    }
+}
+
+template <class Type, int Precision>
+void WriteSamples(const double *values, size_t count, uint8_t *to)
+{
+    for (size_t i = 0; i < count; ++i) {
+        if constexpr (IsFloatSample<Type>)
+            Type::Store(to + i * SampleBytes<Type>, values[i]);
+        else
+            Type::Store(to + i * SampleBytes<Type>, RoundToInteger<Precision>(values[i]));
+    }
+}
+
+}   // namespace
+
+XSampleView::XSampleView(const XAudioBlock &block, size_t firstSample, std::wstring_view options)
+{
+    const uint8_t *data = block.Data() + block.Format.SamplesToBytes(firstSample);
+    Reset(const_cast<uint8_t *>(data), block.Format, options);
+}
+
+void XSampleView::Reset(void *data, const XWaveFormat &format, std::wstring_view options)
+{
+    SetData(data);
+    bits_ = format->wBitsPerSample;
+    isFloat_ = format.IsFloat();
+    cut_ = !options.empty() && (bits_ == 16 || bits_ == 24);
+}
+
+double XSampleView::GetSample(size_t index) const
+{
+    double value;
+    GetSamples(index, 1, &value);
+    return value;
+}
+
+void XSampleView::SetSample(size_t index, double value)
+{
+    SetSamples(index, 1, &value);
+}
+
+void XSampleView::GetSamples(size_t first, size_t count, double *values) const
+{
+    const bool known = WithSampleType(bits_, isFloat_, [&]<class Type>() {
+        ReadSamples<Type>(data_ + first * SampleBytes<Type>, count, values);
+    });
+    if (!known)
+        std::fill_n(values, count, 0.0);
+}
+
+void XSampleView::SetSamples(size_t first, size_t count, const double *values)
+{
+    WithSampleType(bits_, isFloat_, [&]<class Type>() {
+        uint8_t *to = data_ + first * SampleBytes<Type>;
+        if (cut_)
+            WriteSamples<Type, 32>(values, count, to);
+        else
+            WriteSamples<Type, std::min(Type::Bits, 32)>(values, count, to);
+    });
+}
