@@ -23,7 +23,8 @@ public:
     auto end() const { return items_.end(); }
     bool operator==(const XStrList &other) const { return items_ == other.items_; }
 
-    void Add(XStr text, uint64_t userData = 0);
+    void Add(XStr text);
+    void Add(XStr text, uint64_t userData);
     void InsertAt(int64_t index, XStr text);   // -1 and places behind the end append
     void Append(const XStrList &other, bool allowDuplicates = true, bool noCase = false);
     bool Find(std::wstring_view text, bool noCase = false, size_t *index = nullptr) const;

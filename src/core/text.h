@@ -16,7 +16,7 @@ class FormatArgument;
 class XStr
 {
 public:
-    // As a position: the last character, or the place behind it.
+    // For DeleteChar and ReverseFindChar the last character, for InsertChar the place behind it.
     static constexpr int64_t End = -12345;
 
     uint64_t UserData = 0;
@@ -104,7 +104,7 @@ public:
     static XStr FromDouble(double value, int decimals, bool keepZeros = false);
 
     // The engine's own format language: %d %i %u %x %X %f %c %s %%, with width, "0", "+" and precision.
-    // Integers are 32 bits wide unless "ll" stands before the letter.
+    // Integers are 32 bits wide unless "ll" stands before the letter. A malformed format gives no text.
     template <class... Arguments>
     static XStr Printf(std::wstring_view format, const Arguments &...arguments);
     static XStr FormatV(std::wstring_view format, std::initializer_list<FormatArgument> arguments);
@@ -118,17 +118,18 @@ using XFileName = XStr;
 class FormatArgument
 {
 public:
-    template <std::integral Number>
-    FormatArgument(Number value) : kind(Integer), integer(static_cast<uint64_t>(static_cast<int64_t>(value)))
+    template <class Number>
+    requires std::integral<Number> || std::is_enum_v<Number> FormatArgument(Number value)
+        : integer(static_cast<int64_t>(value)), real(static_cast<double>(value))
     {
     }
-    FormatArgument(double value) : kind(Real), real(value) {}
-    FormatArgument(const wchar_t *value) : kind(Wide), text(value ? value : L"") {}
-    FormatArgument(const XStr &value) : kind(Wide), text(value) {}
-    FormatArgument(std::wstring_view value) : kind(Wide), text(value) {}
+    FormatArgument(double value) : real(value) {}
+    FormatArgument(const wchar_t *value) : text(value ? value : L"") {}
+    FormatArgument(const std::wstring &value) : text(value) {}
+    FormatArgument(const XStr &value) : text(value) {}
+    FormatArgument(std::wstring_view value) : text(value) {}
 
-    enum { Integer, Real, Wide } kind;
-    uint64_t integer = 0;
+    int64_t integer = 0;
     double real = 0;
     std::wstring_view text;
 };
@@ -139,13 +140,10 @@ XStr XStr::Printf(std::wstring_view format, const Arguments &...arguments)
     return FormatV(format, {FormatArgument(arguments)...});
 }
 
-inline bool operator==(const XStr &a, const XStr &b)
+template <std::derived_from<XStr> Text, std::convertible_to<std::wstring_view> Other>
+bool operator==(const Text &a, const Other &b)
 {
-    return a.Text() == b.Text();
-}
-inline bool operator==(const XStr &a, const wchar_t *b)
-{
-    return a.Text() == b;
+    return a.Equals(b);
 }
 inline auto operator<=>(const XStr &a, const XStr &b)
 {
