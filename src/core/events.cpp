@@ -1,13 +1,13 @@
 #include "core/events.h"
 
+#include "core/folders.h"
+
 #include <cerrno>
 #include <utility>
 
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-XStr GetTempFolder();
 
 XEvent::XEvent(const XEvent &other)
 {

@@ -32,7 +32,7 @@ public:
 
     bool IsOpen() const { return descriptor_ >= 0; }
     int Descriptor() const { return descriptor_; }
-    void Close();
+    bool Close();   // false when the file system reports, only now, that it could not keep what was written
     void Attach(int descriptor);   // stays the caller's
     bool AttachDup(int descriptor);
     bool Lock(bool exclusive, bool noWait);
@@ -48,12 +48,13 @@ public:
     int64_t GetSize(bool *error = nullptr) const;
     uint64_t GetModifiedTime(bool *error = nullptr) const;
     bool SetSize(int64_t size);
-    // Takes the space on the disk now, so that a full disk shows before anything is moved or written.
+    // Takes the space on the disk now, so that a full disk shows before anything is moved or written. The
+    // length of the file stays.
     bool Reserve(int64_t size);
     bool Sync();
 
-    // Moves what lies from offset to the end by delta bytes, in place. A failure before the last step leaves
-    // the file as long as it was, with nothing cut off.
+    // Moves what lies from offset to the end by delta bytes, in place: opens a gap at the offset, or removes
+    // what stands before it. What was moved before a failure goes back. The position stays.
     bool ShiftData(int64_t offset, int64_t delta, bool zeroFill);
 
     bool WriteLine(std::string_view text, bool crlf);
@@ -68,6 +69,8 @@ public:
                                 int newFileMode = 0666);
 
 private:
+    int64_t CopyInside(int64_t from, int64_t to, int64_t count);
+
     int descriptor_ = -1;
     bool owned_ = false;
 };

@@ -42,11 +42,13 @@ bool MoveFolder(std::wstring_view source, std::wstring_view target);
 
 // The one way to change a user's file as a whole. Writes a new file beside the target, gives it the target's
 // mode, owner, extended attributes, puts it on the disk and only then in the target's place (a link stays a
-// link, what it points to changes). Whatever fails, the old file stays and the new one goes.
-bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &write);
+// link, what it points to changes). Whatever fails, the old file stays and the new one goes. The mode is for
+// a target that does not exist yet.
+bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &write, int newFileMode = 0666);
 // The two halves of ReplaceFile, for writers that want a path: an empty new file beside the target (an empty
-// text when there can be none), and a finished file put in the target's place.
-XStr CreateFileBeside(std::wstring_view target);
+// text when there can be none), and a finished file put in the target's place. A file that could not be put
+// there stays the caller's; hold its path in an XTempFileNoCreate.
+XStr CreateFileBeside(std::wstring_view target, int newFileMode = 0666);
 bool PutInPlace(std::wstring_view finished, std::wstring_view target);
 
 XStr GetErrnoText(int number);

@@ -1,0 +1,363 @@
+#include "core/file.h"
+
+#include "core/clock.h"
+#include "core/files.h"
+#include "core/text_lines.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <thread>
+#include <utility>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+// Reads or writes on until all is done or the file ends. A signal is no reason to stop.
+template <class Next>
+static bool TransferAll(Next next, size_t length, size_t &done)
+{
+    while (done < length) {
+        const ssize_t count = next(length - done);
+        if (count == 0)
+            break;
+        if (count > 0)
+            done += static_cast<size_t>(count);
+        else if (errno != EINTR)
+            return false;
+    }
+    return true;
+}
+
+XFile::XFile(XFile &&other) noexcept
+    : XFileName(std::move(other)), descriptor_(std::exchange(other.descriptor_, -1)),
+      owned_(std::exchange(other.owned_, false))
+{
+}
+
+XFile &XFile::operator=(XFile &&other) noexcept
+{
+    if (this != &other) {
+        Close();
+        XFileName::operator=(std::move(other));
+        descriptor_ = std::exchange(other.descriptor_, -1);
+        owned_ = std::exchange(other.owned_, false);
+    }
+    return *this;
+}
+
+bool XFile::Open(std::wstring_view path, Access access, Disposition disposition, Locking locking,
+                 bool sharedLock, int mode)
+{
+    Close();
+    XFileName::operator=(XStr(path));
+    if (IsEmpty()) {
+        errno = ENOENT;
+        return false;
+    }
+    const bool empties =
+        disposition == Disposition::CreateAlways || disposition == Disposition::TruncateExisting;
+    int flags = O_CLOEXEC | O_NOCTTY | (access == Access::ReadWrite || empties ? O_RDWR : O_RDONLY);
+    if (disposition == Disposition::CreateNew)
+        flags |= O_CREAT | O_EXCL;
+    if (disposition == Disposition::CreateAlways || disposition == Disposition::OpenAlways)
+        flags |= O_CREAT;
+    descriptor_ = open(PathToOS(*this).c_str(), flags, mode);
+    owned_ = true;
+    if (descriptor_ < 0)
+        return false;
+    // A file system without locks, or one that is lenient about them, doesn't keep the file from being used.
+    const bool heldElsewhere =
+        locking != Locking::None && !Lock(!sharedLock, locking != Locking::Wait) && errno == EWOULDBLOCK;
+    // The file is emptied only now: another process may have held it.
+    if ((!heldElsewhere || locking == Locking::Optional) && (!empties || ftruncate(descriptor_, 0) == 0))
+        return true;
+    const int error = errno;
+    Close();
+    errno = error;
+    return false;
+}
+
+bool XFile::OpenRead(std::wstring_view path)
+{
+    return Open(path, Access::Read, Disposition::OpenExisting);
+}
+
+bool XFile::Create(std::wstring_view path)
+{
+    return Open(path, Access::ReadWrite, Disposition::CreateAlways);
+}
+
+bool XFile::OpenAlways(std::wstring_view path)
+{
+    return Open(path, Access::ReadWrite, Disposition::OpenAlways);
+}
+
+template <class Open>
+static bool RetryWhileBusy(Open open)
+{
+    using namespace std::chrono_literals;
+    const auto end = std::chrono::steady_clock::now() + 60s;
+    while (!open()) {
+        if ((errno != EWOULDBLOCK && errno != ETIMEDOUT) || std::chrono::steady_clock::now() > end)
+            return false;
+        std::this_thread::sleep_for(100ms);
+    }
+    return true;
+}
+
+bool XFile::OpenReadMedia(std::wstring_view path)
+{
+    return RetryWhileBusy([&] { return Open(path, Access::Read, Disposition::OpenExisting, Locking::None); });
+}
+
+bool XFile::OpenUpdateMedia(std::wstring_view path)
+{
+    return RetryWhileBusy([&] { return Open(path, Access::ReadWrite, Disposition::OpenExisting); });
+}
+
+bool XFile::Close()
+{
+    const int descriptor = std::exchange(descriptor_, -1);
+    return !std::exchange(owned_, false) || descriptor < 0 || close(descriptor) == 0;
+}
+
+void XFile::Attach(int descriptor)
+{
+    Close();
+    descriptor_ = descriptor;
+}
+
+bool XFile::AttachDup(int descriptor)
+{
+    Close();
+    descriptor_ = fcntl(descriptor, F_DUPFD_CLOEXEC, 3);
+    owned_ = true;
+    return IsOpen();
+}
+
+bool XFile::Lock(bool exclusive, bool noWait)
+{
+    const int operation = (exclusive ? LOCK_EX : LOCK_SH) | (noWait ? LOCK_NB : 0);
+    int result;
+    do
+        result = flock(descriptor_, operation);
+    while (result != 0 && errno == EINTR);
+    return result == 0;
+}
+
+size_t XFile::Read(void *buffer, size_t length, Where where, bool *error)
+{
+    size_t done = 0;
+    const auto next = [&](size_t rest) {
+        return read(descriptor_, static_cast<char *>(buffer) + done, rest);
+    };
+    const bool success =
+        IsOpen() && (where == Where::Current || Seek(0, where)) && TransferAll(next, length, done);
+    if (error)
+        *error = !success;
+    return done;
+}
+
+bool XFile::ReadAt(int64_t offset, void *buffer, size_t length)
+{
+    size_t done = 0;
+    const auto next = [&](size_t rest) {
+        return pread(descriptor_, static_cast<char *>(buffer) + done, rest,
+                     offset + static_cast<off_t>(done));
+    };
+    return TransferAll(next, length, done) && done == length;
+}
+
+bool XFile::Write(const void *buffer, size_t length, Where where)
+{
+    size_t done = 0;
+    const auto next = [&](size_t rest) {
+        return write(descriptor_, static_cast<const char *>(buffer) + done, rest);
+    };
+    return (where == Where::Current || Seek(0, where)) && TransferAll(next, length, done) && done == length;
+}
+
+bool XFile::WriteAt(int64_t offset, const void *buffer, size_t length)
+{
+    size_t done = 0;
+    const auto next = [&](size_t rest) {
+        return pwrite(descriptor_, static_cast<const char *>(buffer) + done, rest,
+                      offset + static_cast<off_t>(done));
+    };
+    return TransferAll(next, length, done) && done == length;
+}
+
+bool XFile::Seek(int64_t offset, Where origin)
+{
+    const int whence = origin == Where::End ? SEEK_END : origin == Where::Current ? SEEK_CUR : SEEK_SET;
+    return lseek(descriptor_, offset, whence) >= 0;
+}
+
+int64_t XFile::Tell() const
+{
+    return lseek(descriptor_, 0, SEEK_CUR);
+}
+
+int64_t XFile::GetSize(bool *error) const
+{
+    struct stat status;
+    const bool success = fstat(descriptor_, &status) == 0;
+    if (error)
+        *error = !success;
+    return success ? status.st_size : -1;
+}
+
+uint64_t XFile::GetModifiedTime(bool *error) const
+{
+    struct stat status;
+    const bool success = fstat(descriptor_, &status) == 0;
+    if (error)
+        *error = !success;
+    return success ? FileTimeFromUnix(status.st_mtim.tv_sec) : 0;
+}
+
+bool XFile::SetSize(int64_t size)
+{
+    if (ftruncate(descriptor_, size) != 0) {
+        // Some network volumes shorten files only. They grow by being written to.
+        if (errno != EIO || size <= 0 || GetSize() >= size || !WriteAt(size - 1, "", 1))
+            return false;
+    }
+    return Tell() <= size || Seek(size);
+}
+
+bool XFile::Reserve(int64_t size)
+{
+    const int64_t length = GetSize();
+    if (length < 0 || size <= length)
+        return length >= 0;
+    if (fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, length, size - length) == 0)
+        return true;
+    int error = errno;
+    if (error ==
+        EOPNOTSUPP)   // then the C library fills the space with zeros, which shows whether it is there
+        error = posix_fallocate(descriptor_, length, size - length);
+    if (ftruncate(descriptor_, length) != 0 && error == 0)
+        error = errno;
+    errno = error;
+    return error == 0;
+}
+
+bool XFile::Sync()
+{
+    return fsync(descriptor_) == 0;
+}
+
+// Copies bytes inside the file, from the end that saves what is still to be copied. Answers how many it
+// copied; the others are where they were.
+int64_t XFile::CopyInside(int64_t from, int64_t to, int64_t count)
+{
+    XMem buffer(std::min<int64_t>(count, 65536));
+    for (int64_t done = 0; done < count;) {
+        const int64_t piece = std::min<int64_t>(count - done, buffer.size());
+        const int64_t at = to > from ? count - done - piece : done;
+        if (!ReadAt(from + at, buffer.data(), piece))
+            return done;
+        if (!WriteAt(to + at, buffer.data(), piece)) {
+            const int error = errno;
+            WriteAt(from + at, buffer.data(), piece);   // the part that was written may lie over the source
+            errno = error;
+            return done;
+        }
+        done += piece;
+    }
+    return count;
+}
+
+bool XFile::ShiftData(int64_t offset, int64_t delta, bool zeroFill)
+{
+    const int64_t length = GetSize();
+    if (length < 0)
+        return false;
+    if (offset < 0 || delta == 0)
+        return true;
+    delta = std::max(delta, -offset);   // there is no more before the offset to remove
+    if (delta > 0 && !Reserve(length + delta))
+        return false;
+    const int64_t count = std::max<int64_t>(length - offset, 0);
+    // What a shorter file loses. It comes back when the others can't be moved.
+    XMem removed(count > 0 && delta < 0 ? -delta : 0);
+    if (!ReadAt(offset + delta, removed.data(), removed.size()))
+        return false;
+    const int64_t copied = CopyInside(offset, offset + delta, count);
+    if (copied < count) {
+        const int error = errno;
+        const int64_t first = delta > 0 ? offset + count - copied : offset;
+        if (CopyInside(first + delta, first, copied) == copied) {
+            WriteAt(offset + delta, removed.data(), removed.size());
+            SetSize(length);
+        }
+        errno = error;
+        return false;
+    }
+    if (!SetSize(std::max<int64_t>(length + delta, 0)))
+        return false;
+    const XMem zeros(zeroFill && delta > 0 ? std::min<int64_t>(delta, 65536) : 0);
+    for (int64_t done = 0; !zeros.empty() && done < delta; done += zeros.size())
+        if (!WriteAt(offset + done, zeros.data(), std::min<int64_t>(zeros.size(), delta - done)))
+            return false;
+    return true;
+}
+
+bool XFile::WriteLine(std::string_view text, bool crlf)
+{
+    return Write(text.data(), text.size()) && (!crlf || Write("\r\n", 2));
+}
+
+bool XFile::WriteLineUTF16(std::wstring_view text, bool crlf)
+{
+    const std::u16string units = XStr(text).ToUTF16();
+    return Write(units.data(), 2 * units.size()) && (!crlf || Write(u"\r\n", 4));
+}
+
+bool XFile::WriteUTF16BOM()
+{
+    return Write("\xFF\xFE", 2, Where::Start);
+}
+
+bool XFile::ReadLine(XStr &line, bool utf16, bool utf8)
+{
+    const int64_t start = Tell();
+    for (std::string window(4096, 0);; window.resize(2 * window.size())) {
+        bool error;
+        const size_t size = Read(window.data(), window.size(), Where::Current, &error);
+        std::string_view rest(window.data(), size);
+        const bool found = !error && TakeTextLine(rest, utf16, utf8, line);
+        // A line that fills the window may go on behind it.
+        if (error || !rest.empty() || size < window.size())
+            return Seek(start + static_cast<int64_t>(size - rest.size())) && found;
+        Seek(start);
+    }
+}
+
+bool XFile::LoadFile(std::wstring_view path, XMem &out)
+{
+    out.clear();
+    XFile file;
+    if (!file.OpenRead(path))
+        return errno == ENOENT || errno == ENOTDIR;
+    const int64_t size = file.GetSize();
+    if (size < 0 || size > 0xFFFFFFFE) {
+        errno = EFBIG;
+        return false;
+    }
+    out.resize(size);
+    if (file.ReadExactly(out.data(), out.size()))
+        return true;
+    out.clear();
+    return false;
+}
+
+bool XFile::WriteFileAtomic(std::wstring_view path, const void *buffer, size_t length, int newFileMode)
+{
+    return ReplaceFile(
+        path, [&](XFile &file) { return file.Write(buffer, length); }, newFileMode);
+}

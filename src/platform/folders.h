@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+
+// The folders that the desktop keeps for each user, as bytes, each with a "/" at its end.
+
+std::string HomeFolder();
+std::string DataFolder();      // where applications keep their files
+std::string RuntimeFolder();   // for locks and the like: private, and the same for all processes of the user
+std::string TemporaryFolder();
+
+enum class UserFolder { Documents, Music, Movies, Pictures };
+std::string FindUserFolder(UserFolder folder);
+
+// Makes a folder that only this user can enter, or makes sure that an existing one is such a folder. In a
+// place where everybody may write, another user can have been faster.
+bool MakePrivateFolder(const std::string &path);
