@@ -1,0 +1,78 @@
+#include "tags/artist_names.h"
+
+#include <algorithm>
+
+static constexpr std::wstring_view SlashArtistNames[] = {L"+/-",
+                                                         L"1/2 Japanese",
+                                                         L"2/3 Goat",
+                                                         L"20/20",
+                                                         L"24/7",
+                                                         L"24/7 Spyz",
+                                                         L"5/8erl in Ehr'n",
+                                                         L"A/T/O/S",
+                                                         L"AB/CD",
+                                                         L"AC/DC",
+                                                         L"AC/DShe",
+                                                         L"AM/FM",
+                                                         L"Au/Ra",
+                                                         L"B/B/S/",
+                                                         L"BC/DC",
+                                                         L"Body/Head",
+                                                         L"Burger/Ink",
+                                                         L"C/A/T",
+                                                         L"Cheer/Accident",
+                                                         L"DD/MM/YYYY",
+                                                         L"De/Vision",
+                                                         L"DJ /rupture",
+                                                         L"Either/Or",
+                                                         L"Either/Orchestra",
+                                                         L"F/i",
+                                                         L"Friend/Enemy",
+                                                         L"GZA/Genius",
+                                                         L"Hail/Snail",
+                                                         L"K/DA",
+                                                         L"L/O/N/G",
+                                                         L"Love/Hate",
+                                                         L"M/A/R/R/S",
+                                                         L"Man/Miracle",
+                                                         L"Me/Not/You",
+                                                         L"Mono/Poly",
+                                                         L"N/A",
+                                                         L"Nurse/Soldier",
+                                                         L"Oh/Ex/Oh",
+                                                         L"On/Off",
+                                                         L"Pan/Tone",
+                                                         L"Phantom/Ghost",
+                                                         L"Rocket/Freudental",
+                                                         L"S/Mileage",
+                                                         L"s/s/s",
+                                                         L"Tape/Off",
+                                                         L"USA/Mexico",
+                                                         L"V/Vm",
+                                                         L"White/Light",
+                                                         L"Yarn/Wire",
+                                                         L"Yes/No"};
+
+static XStr WithoutBlanks(XStr text)
+{
+    text.Replace(L" ", L"");
+    return text;
+}
+
+bool IsArtistNameWithSlash(std::wstring_view name)
+{
+    if (name.find(L'/') == name.npos)
+        return false;
+    const XStr wanted = WithoutBlanks(name);
+    return std::ranges::any_of(SlashArtistNames, [&wanted](std::wstring_view artist) {
+        return WStrEqualNoCase(WithoutBlanks(artist), wanted);
+    });
+}
+
+void RestoreSlashNames(XStr &value)
+{
+    XStr joined = value;
+    joined.Replace(L"\r", L"/");
+    if (IsArtistNameWithSlash(joined))
+        value = std::move(joined);
+}
