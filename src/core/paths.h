@@ -26,6 +26,9 @@ bool AbbreviateHomePath(XStr &path);
 XStr HomeRelativeDisplayPath(std::wstring_view path);
 
 // Makes a file name, or with isPath a whole path, safe for the file system. Pairs of characters say what
-// replaces what ("*" deletes); an empty text stands for "/" to "-".
+// replaces what ("*" deletes); an empty text stands for "/" to "-". Every name in the path is cleaned: hidden
+// folders come into view. So a folder that the user chose belongs into AppendSafePath.
 XStr MakeSafeFilePath(std::wstring_view path, bool limitLength, std::wstring_view pairs, bool keepSlashes,
                       bool isPath);
+// The folder as it stands, and below it the generated path made safe, whatever that says.
+XStr AppendSafePath(std::wstring_view folder, std::wstring_view generated, std::wstring_view pairs = {});

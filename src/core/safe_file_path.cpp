@@ -28,8 +28,10 @@ size_t NameLimit(XStr path)
 XStr ShortenNameToFit(XStr title, size_t bytes)
 {
     size_t size = ByteLength(title);
-    while (size > bytes && title.Length() > 1)
-        size -= ByteLength(title.Right(1)), title.RemoveRight(1);
+    while (size > bytes && title.Length() > 1) {
+        size -= ByteLength(title.Right(1));
+        title.RemoveRight(1);
+    }
     return title;
 }
 
@@ -57,49 +59,71 @@ size_t ExtensionDot(std::wstring_view path)
 }
 
 // Replaces what the pairs name, and control characters. The dot of the extension always stays.
-void ReplaceCharacters(std::wstring &path, size_t start, std::wstring_view pairs, bool keepSlashes)
+std::wstring ReplaceCharacters(std::wstring_view path, size_t start, std::wstring_view pairs,
+                               bool keepSlashes)
 {
-    size_t dot = ExtensionDot(path);
-    for (size_t i = start; i < path.size(); ++i) {
-        if (keepSlashes && path[i] == L'/')
+    if (pairs.empty())
+        pairs = L"/-";
+    std::wstring text(path);
+    size_t dot = ExtensionDot(text);
+    for (size_t i = start; i < text.size(); ++i) {
+        if (keepSlashes && text[i] == L'/')
             continue;
         size_t pair = 0;
-        while (pair + 1 < pairs.size() && pairs[pair] != path[i])
+        while (pair + 1 < pairs.size() && pairs[pair] != text[i])
             pair += 2;
         if (pair + 1 < pairs.size() && i != dot) {
             if (pairs[pair + 1] == L'*') {
-                path.erase(i--, 1);
-                dot = ExtensionDot(path);
+                text.erase(i--, 1);
+                dot = ExtensionDot(text);
                 continue;
             }
-            path[i] = pairs[pair + 1];
+            text[i] = pairs[pair + 1];
         }
-        if (path[i] < 31)
-            path[i] = L'_';
+        if (text[i] < 31)
+            text[i] = L'_';
     }
+    return text;
 }
 
-// Shortens the last name, and once that is down to 60 characters the folder that holds it.
-void LimitLength(XStr &path)
+size_t LeadingSlashes(std::wstring_view path)
 {
-    for (int64_t slash; path.Length() >= 1024 && (slash = path.ReverseFindChar(L'/')) > 1;) {
+    return std::min(path.find_first_not_of(L'/'), path.size());
+}
+
+// Shortens the last name, and once that is down to 60 characters the folders that hold it, as far as they do
+// not belong to the start of the path.
+void LimitLength(XStr &path, int64_t startLength)
+{
+    while (path.Length() >= 1024) {
+        const int64_t slash = path.ReverseFindChar(L'/');
         const int64_t dot = path.ReverseFindChar(L'.');
         const int64_t end = dot > slash ? dot : path.Length();
-        path.DeleteChar(end - slash > 61 ? end - 1 : slash - 1);
+        if (slash && end - slash > 61) {
+            path.DeleteChar(end - 1);
+        } else if (slash > startLength + 1) {
+            const bool isLastOfFolder = path.ReverseFindChar(L'/', slash - 1) == slash - 2;
+            path.DeleteRange(slash - 1, isLastOfFolder ? slash : slash - 1);
+        } else {
+            return;
+        }
     }
 }
 
-// Makes one slash of each run behind the first character and drops the one at the end.
-XStr WithoutEmptyComponents(std::wstring_view path, size_t start)
+// Every name fits the file system and is visible: no dots and blanks in front.
+XStr JoinSafely(XStr path, const XStrList &names, size_t nameLimit, bool limitLength)
 {
-    std::wstring result;
-    const size_t first = std::min(path.find_first_not_of(L'/'), path.size());
-    for (size_t i = 0; i < path.size(); ++i)
-        if (i <= first || path[i] != L'/' || result.back() != L'/')
-            result += path[i];
-    if (result.size() > start + 1 && result.back() == L'/')
-        result.pop_back();
-    return result;
+    const int64_t startLength = path.Length();
+    for (size_t i = 0; i < names.Count(); ++i) {
+        const std::wstring name = FitComponentName(names[i], i + 1 == names.Count(), nameLimit).Text();
+        const size_t visible = name.find_first_not_of(L". ");
+        if (!path.IsEmpty())
+            path.EnsureEndsWith(L'/');
+        path += visible == std::wstring::npos ? L"_" : name.substr(visible);
+    }
+    if (limitLength)
+        LimitLength(path, startLength);
+    return path;
 }
 
 }   // namespace
@@ -107,29 +131,27 @@ XStr WithoutEmptyComponents(std::wstring_view path, size_t start)
 XStr MakeSafeFilePath(std::wstring_view path, bool limitLength, std::wstring_view pairs, bool keepSlashes,
                       bool isPath)
 {
-    // A path keeps its leading slashes and the character behind them.
-    const size_t start = isPath ? std::min(path.find_first_not_of(L'/'), path.size()) + 1 : 0;
-    std::wstring replaced(path);
-    ReplaceCharacters(replaced, start, pairs.empty() ? L"/-" : pairs, keepSlashes);
-
-    XStr rest = replaced;
-    XStrList components;
-    for (XStr name; !(name = PopLastPathComponent(rest, true)).IsEmpty();)
-        components.InsertAt(0, name);
-    if (!isPath)
-        components.InsertAt(0, rest);
-
-    XStr result = isPath ? EnsureTrailingSlash(rest) : XStr();
-    const size_t limit = isPath ? NameLimit(path) : usualNameLimit;
-    for (size_t i = 0; i < components.Count(); ++i) {
-        const bool isLast = i + 1 == components.Count();
-        const std::wstring name = FitComponentName(components[i], isLast, limit).Text();
-        const size_t visible = name.find_first_not_of(L". ");
-        result += visible == std::wstring::npos ? L"_" : name.substr(visible);
-        if (!isLast)
-            result.EnsureEndsWith(L'/');
+    const std::wstring text =
+        ReplaceCharacters(path, isPath ? LeadingSlashes(path) + 1 : 0, pairs, keepSlashes);
+    const size_t slashes = LeadingSlashes(text);
+    XStr start = text.substr(0, slashes);
+    XStrList names(text.substr(slashes), L"/");
+    names.RemoveAll(L"");
+    if (!isPath) {
+        if (names.IsEmpty())
+            names.Add(L"");
+        return JoinSafely(start, names, usualNameLimit, limitLength);
     }
-    if (limitLength)
-        LimitLength(result);
-    return WithoutEmptyComponents(result, start);
+    if (slashes == 0 && !names.IsEmpty()) {   // "." and ".." begin relative paths
+        start = names[0];
+        names.RemoveAt(0);
+    }
+    return JoinSafely(start, names, NameLimit(path), limitLength);
+}
+
+XStr AppendSafePath(std::wstring_view folder, std::wstring_view generated, std::wstring_view pairs)
+{
+    XStrList names(ReplaceCharacters(generated, 0, pairs, true), L"/");
+    names.RemoveAll(L"");
+    return JoinSafely(folder, names, NameLimit(folder), true);
 }
