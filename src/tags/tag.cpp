@@ -238,26 +238,14 @@ XStr HexDumpText(const void *bytes, size_t count, std::wstring_view label)
 // Pictures
 
 // The picture types of ID3v2, from 1 on.
-static constexpr std::wstring_view AlbumArtTypes[] = {L"32x32 Icon",
-                                                      L"Other Icon",
-                                                      L"Front Album Cover",
-                                                      L"Back Album Cover",
-                                                      L"Leaflet Page",
-                                                      L"Media",
-                                                      L"Lead Artist",
-                                                      L"Artist",
-                                                      L"Conductor",
-                                                      L"Band",
-                                                      L"Composer",
-                                                      L"Writer",
-                                                      L"Recording Location",
-                                                      L"During Recording",
-                                                      L"During Performance",
-                                                      L"Video Capture",
-                                                      L"A Bright Coloured Fish",
-                                                      L"Illustration",
-                                                      L"Artist Logo",
-                                                      L"Publisher Logo"};
+// clang-format off
+static constexpr std::wstring_view AlbumArtTypes[] = {
+    L"32x32 Icon", L"Other Icon", L"Front Album Cover", L"Back Album Cover", L"Leaflet Page", L"Media",
+    L"Lead Artist", L"Artist", L"Conductor", L"Band", L"Composer", L"Writer", L"Recording Location",
+    L"During Recording", L"During Performance", L"Video Capture", L"A Bright Coloured Fish",
+    L"Illustration", L"Artist Logo", L"Publisher Logo",
+};
+// clang-format on
 
 void SplitAlbumArtName(std::wstring_view name, XStr &typeText, XStr &description)
 {
@@ -351,29 +339,14 @@ const wchar_t *SortTagPairSortName(int index)
 
 bool IsSingleValueTagField(std::wstring_view name)
 {
-    static constexpr std::wstring_view fields[] = {L"album",
-                                                   L"album sort",
-                                                   L"subtitle",
-                                                   L"set subtitle",
-                                                   L"encoded by",
-                                                   L"label",
-                                                   L"encoder settings",
-                                                   L"tempo",
-                                                   L"source",
-                                                   L"initial key",
-                                                   L"contact",
-                                                   L"copyright",
-                                                   L"title",
-                                                   L"comment",
-                                                   L"title sort",
-                                                   L"length",
-                                                   L"year",
-                                                   L"original release year",
-                                                   L"release date",
-                                                   L"recording dates",
-                                                   L"description",
-                                                   L"cuesheet",
-                                                   L"eaclog"};
+    // clang-format off
+    static constexpr std::wstring_view fields[] = {
+        L"album", L"album sort", L"subtitle", L"set subtitle", L"encoded by", L"label",
+        L"encoder settings", L"tempo", L"source", L"initial key", L"contact", L"copyright", L"title",
+        L"comment", L"title sort", L"length", L"year", L"original release year", L"release date",
+        L"recording dates", L"description", L"cuesheet", L"eaclog",
+    };
+    // clang-format on
     return XStr(name).Contains(L"lyrics", true) ||
            std::ranges::any_of(fields,
                                [name](std::wstring_view field) { return WStrEqualNoCase(field, name); });
