@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/file.h"
+#include "tags/tag.h"
+
+// A tag that lives in an audio file as a block of its own. A handler finds, reads, writes and cuts off its
+// block, never the audio beside it. An edit that fails leaves the file as it was.
+class BaseTag
+{
+public:
+    explicit BaseTag(int descriptor) { file_.Attach(descriptor); }   // stays the caller's
+    BaseTag(std::wstring_view path, bool writable);
+    virtual ~BaseTag() = default;
+
+    virtual XStr GetTypeName() const = 0;
+    // Turns one writing option on; a format ignores the names that it does not know.
+    virtual void SetOption(std::wstring_view) {}
+
+    virtual bool IsPresent() = 0;
+    // Empties the container, then fills it; "TagVersion" names the version on demand. A file without the tag
+    // reads as an empty one.
+    virtual bool Read(NTag &tag, bool addTagVersion) = 0;
+    // Puts the fields into the file's tag, where they replace those of the same name.
+    virtual bool Merge(const NTag &tag) = 0;
+    virtual bool RemoveFields(const XStrList &names) = 0;
+    virtual bool Remove() = 0;   // true also when there was none
+
+protected:
+    XFile file_;
+};
+
+// The fields in which ID3v1 and APE tags keep several values.
+bool KeepsSeveralValues(std::wstring_view name);

@@ -1,0 +1,147 @@
+#include "tags/id3/id3v1.h"
+
+#include "tags/genres.h"
+#include "tags/replace_bytes.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+constexpr size_t BlockSize = 128;
+constexpr size_t YearAt = 93, CommentAt = 97, TrackAt = 126, GenreAt = 127;
+constexpr uint8_t NoGenre = 255;
+
+constexpr struct {
+    const wchar_t *Field;
+    size_t Offset;
+    size_t Width;
+} TextFields[] = {
+    {L"Title", 3, 30},    {L"Artist", 33, 30},         {L"Album", 63, 30},
+    {L"Year", YearAt, 4}, {L"Comment", CommentAt, 30},
+};
+
+bool HasTrack(const XMem &block)
+{
+    return block[TrackAt - 1] == 0 && block[TrackAt] != 0;
+}
+
+NTag ToTag(const XMem &block)
+{
+    NTag tag;
+    if (block.empty())
+        return tag;
+    for (const auto &field : TextFields) {
+        const auto *text = reinterpret_cast<const char *>(&block[field.Offset]);
+        XStr value = XStr::FromAnsi({text, strnlen(text, field.Width)});
+        if (KeepsSeveralValues(field.Field))
+            value.Replace(L"; ", L"\r");
+        value.Trim();
+        if (!value.IsEmpty())
+            tag.Add(field.Field, value);
+    }
+    if (block[GenreAt] < 127)
+        tag.Add(L"Genre", GenreName(block[GenreAt], GenreList::ID3v1));
+    if (HasTrack(block))
+        tag.Add(L"Track", XStr::FromInt64(block[TrackAt]));
+    return tag;
+}
+
+// Gives no bytes when the tag has nothing that such a block can hold.
+XMem ToBlock(const NTag &tag, bool write10)
+{
+    XMem block(BlockSize);
+    std::memcpy(block.data(), "TAG", 3);
+    for (const auto &field : TextFields) {
+        XStr value = tag.GetValue(field.Field);
+        if (KeepsSeveralValues(field.Field))
+            value.Replace(L"\r", L"; ");
+        const std::string text = value.ToAnsi();
+        std::memcpy(&block[field.Offset], text.data(), std::min(text.size(), field.Width));
+    }
+    const int64_t track = tag.GetValue(L"Track").ToInt64();
+    if (!write10 && track >= 1 && track <= 255) {
+        block[TrackAt - 1] = 0;
+        block[TrackAt] = static_cast<uint8_t>(track);
+    }
+    const int genre = GenreCode(tag.GetFirstValue(L"Genre"), GenreList::ID3v1);
+    block[GenreAt] = genre < 0 || genre == 127 ? NoGenre : static_cast<uint8_t>(genre);
+
+    const bool empty = block[GenreAt] == NoGenre &&
+                       std::all_of(&block[3], &block[GenreAt], [](uint8_t byte) { return byte == 0; });
+    return empty ? XMem() : block;
+}
+
+}   // namespace
+
+void TagID3v1::SetOption(std::wstring_view name)
+{
+    write10_ = write10_ || name == L"ID3v1Write10";
+}
+
+bool TagID3v1::ReadBlock(XMem &block)
+{
+    // The footer of an APE tag may end in such a way that "APETAGEX" looks like the start of a block.
+    uint8_t tail[3 + BlockSize];
+    const int64_t size = file_.GetSize();
+    if (size < std::ssize(tail))
+        return size >= 0;
+    if (!file_.ReadAt(size - std::ssize(tail), tail, sizeof tail))
+        return false;
+    if (std::memcmp(tail + 3, "TAG", 3) == 0 && std::memcmp(tail, "APE", 3) != 0)
+        block.assign(tail + 3, std::end(tail));
+    return true;
+}
+
+bool TagID3v1::IsPresent()
+{
+    XMem block;
+    return ReadBlock(block) && !block.empty();
+}
+
+bool TagID3v1::Read(NTag &tag, bool addTagVersion)
+{
+    tag.Tags.clear();
+    XMem block;
+    if (!ReadBlock(block))
+        return false;
+    tag = ToTag(block);
+    if (addTagVersion && !tag.Tags.empty())
+        tag.Add(L"TagVersion", HasTrack(block) ? L"ID3v1.1" : L"ID3v1.0");
+    return true;
+}
+
+bool TagID3v1::Store(const XMem &old, const NTag &tag)
+{
+    const int64_t size = file_.GetSize();
+    return size >= 0 && ReplaceBytes(file_, size - std::ssize(old), std::ssize(old), ToBlock(tag, write10_));
+}
+
+bool TagID3v1::Merge(const NTag &tag)
+{
+    XMem block;
+    if (!ReadBlock(block))
+        return false;
+    NTag merged = ToTag(block);
+    merged.MergeFrom(tag, true);
+    return Store(block, merged);
+}
+
+bool TagID3v1::RemoveFields(const XStrList &names)
+{
+    XMem block;
+    if (!ReadBlock(block))
+        return false;
+    NTag tag = ToTag(block);
+    bool removed = false;
+    for (const XStr &name : names)
+        removed |= tag.RemoveByName(name);
+    return !removed || Store(block, tag);
+}
+
+bool TagID3v1::Remove()
+{
+    XMem block;
+    return ReadBlock(block) && (block.empty() || Store(block, {}));
+}

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "core/file.h"
+
+// Puts bytes in the place of others in an open file; what lies behind them moves. Writes no more than has
+// changed. A failure, a full disk included, leaves the file as it was.
+bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, const XMem &bytes);
