@@ -1,9 +1,7 @@
 #include "images/image_info.h"
 
 #include "core/exceptions.h"
-
-#include <algorithm>
-#include <string_view>
+#include "images/file_bytes.h"
 
 namespace
 {
@@ -15,51 +13,7 @@ struct PixelSize {
     uint32_t Height = 0;
 };
 
-// Bytes of a picture file. Reading beyond their end throws.
-class Header
-{
-public:
-    explicit Header(std::span<const uint8_t> bytes) : bytes_(bytes) {}
-
-    size_t Size() const { return bytes_.size(); }
-    uint8_t operator[](size_t at) const { return Part(at, 1).bytes_[0]; }
-    Header From(size_t at) const { return Part(at, std::max(at, bytes_.size()) - at); }
-
-    Header Part(size_t at, size_t count) const
-    {
-        if (at > bytes_.size() || count > bytes_.size() - at)
-            throw KL::invalid_input();
-        return Header(bytes_.subspan(at, count));
-    }
-
-    bool Has(std::string_view text, size_t at = 0) const
-    {
-        return at + text.size() <= bytes_.size() &&
-               std::equal(text.begin(), text.end(), bytes_.begin() + at,
-                          [](char c, uint8_t byte) { return static_cast<uint8_t>(c) == byte; });
-    }
-
-    uint32_t Big(size_t at, size_t count) const
-    {
-        uint32_t value = 0;
-        for (const uint8_t byte : Part(at, count).bytes_)
-            value = value << 8 | byte;
-        return value;
-    }
-
-    uint32_t Little(size_t at, size_t count) const
-    {
-        uint32_t value = 0;
-        for (size_t i = count; i-- > 0;)
-            value = value << 8 | (*this)[at + i];
-        return value;
-    }
-
-private:
-    std::span<const uint8_t> bytes_;
-};
-
-PixelSize MeasureJPEG(const Header &file)
+PixelSize MeasureJPEG(const FileBytes &file)
 {
     if (!file.Has("\xFF\xD8\xFF"))
         return {};
@@ -79,21 +33,21 @@ PixelSize MeasureJPEG(const Header &file)
     }
 }
 
-PixelSize MeasurePNG(const Header &file)
+PixelSize MeasurePNG(const FileBytes &file)
 {
     if (!file.Has("\x89PNG\r\n\x1A\n") || !file.Has("IHDR", 12))
         return {};
     return {file.Big(16, 4), file.Big(20, 4)};
 }
 
-PixelSize MeasureGIF(const Header &file)
+PixelSize MeasureGIF(const FileBytes &file)
 {
     if (!file.Has("GIF87a") && !file.Has("GIF89a"))
         return {};
     return {file.Little(6, 2), file.Little(8, 2)};
 }
 
-PixelSize MeasureBMP(const Header &file)
+PixelSize MeasureBMP(const FileBytes &file)
 {
     if (!file.Has("BM"))
         return {};
@@ -107,7 +61,7 @@ PixelSize MeasureBMP(const Header &file)
     return {file.Little(18, 4), isTopFirst ? -height : height};
 }
 
-PixelSize MeasureWebP(const Header &file)
+PixelSize MeasureWebP(const FileBytes &file)
 {
     if (!file.Has("RIFF") || !file.Has("WEBP", 8))
         return {};
@@ -122,7 +76,7 @@ PixelSize MeasureWebP(const Header &file)
     return {};
 }
 
-PixelSize MeasureTIFF(const Header &file)
+PixelSize MeasureTIFF(const FileBytes &file)
 {
     const bool isLittle = file.Has("II*\0"sv);
     if (!isLittle && !file.Has("MM\0*"sv))
@@ -143,7 +97,7 @@ PixelSize MeasureTIFF(const Header &file)
     return size;
 }
 
-PixelSize MeasureICO(const Header &file)
+PixelSize MeasureICO(const FileBytes &file)
 {
     if (!file.Has("\0\0\1\0"sv) || file.Little(4, 2) == 0)
         return {};
@@ -154,41 +108,41 @@ PixelSize MeasureICO(const Header &file)
 }
 
 // Cuts off the first box: its type stands at 4, its content at 8.
-Header TakeBox(Header &boxes)
+FileBytes TakeBox(FileBytes &boxes)
 {
-    const Header box = boxes.Part(0, std::max(8u, boxes.Big(0, 4)));
+    const FileBytes box = boxes.Part(0, std::max(8u, boxes.Big(0, 4)));
     boxes = boxes.From(box.Size());
     return box;
 }
 
-Header ContentOfBox(Header boxes, std::string_view type)
+FileBytes ContentOfBox(FileBytes boxes, std::string_view type)
 {
     for (;;) {
-        if (const Header box = TakeBox(boxes); box.Has(type, 4))
+        if (const FileBytes box = TakeBox(boxes); box.Has(type, 4))
             return box.From(8);
     }
 }
 
 // The sizes of tiles and thumbnails stand beside that of the picture, which is the largest.
-PixelSize MeasureHEIF(const Header &file)
+PixelSize MeasureHEIF(const FileBytes &file)
 {
-    const Header meta = ContentOfBox(file, "meta").From(4);
-    Header properties = ContentOfBox(ContentOfBox(meta, "iprp"), "ipco");
+    const FileBytes meta = ContentOfBox(file, "meta").From(4);
+    FileBytes properties = ContentOfBox(ContentOfBox(meta, "iprp"), "ipco");
     PixelSize largest;
     while (properties.Size() > 0) {
-        const Header box = TakeBox(properties);
+        const FileBytes box = TakeBox(properties);
         if (box.Has("ispe", 4) && box.Big(12, 4) > largest.Width)
             largest = {box.Big(12, 4), box.Big(16, 4)};
     }
     return largest;
 }
 
-PixelSize MeasureAVIF(const Header &file)
+PixelSize MeasureAVIF(const FileBytes &file)
 {
     return file.Has("ftypavif", 4) || file.Has("ftypavis", 4) ? MeasureHEIF(file) : PixelSize();
 }
 
-PixelSize MeasureHEIC(const Header &file)
+PixelSize MeasureHEIC(const FileBytes &file)
 {
     return file.Has("ftyphei", 4) || file.Has("ftypmif1", 4) ? MeasureHEIF(file) : PixelSize();
 }
@@ -198,7 +152,7 @@ constexpr struct {
     const char *Name;
     const char *MimeType;
     const char *Extension;
-    PixelSize (*Measure)(const Header &file);
+    PixelSize (*Measure)(const FileBytes &file);
 } Formats[] = {
     {XImageInfo::JPEG, "JPEG", "image/jpeg", "jpg", MeasureJPEG},
     {XImageInfo::PNG, "PNG", "image/png", "png", MeasurePNG},
@@ -211,7 +165,7 @@ constexpr struct {
     {XImageInfo::HEIC, "HEIC", "image/heic", "heic", MeasureHEIC},
 };
 
-PixelSize MeasureOrNothing(PixelSize (*measure)(const Header &), const Header &file)
+PixelSize MeasureOrNothing(PixelSize (*measure)(const FileBytes &), const FileBytes &file)
 {
     try {
         return measure(file);
@@ -225,7 +179,7 @@ PixelSize MeasureOrNothing(PixelSize (*measure)(const Header &), const Header &f
 XImageInfo::XImageInfo(std::span<const uint8_t> bytes)
 {
     for (const auto &format : Formats) {
-        const PixelSize size = MeasureOrNothing(format.Measure, Header(bytes));
+        const PixelSize size = MeasureOrNothing(format.Measure, FileBytes(bytes));
         if (size.Width == 0 || size.Height == 0)
             continue;
         Type = format.Type;

@@ -1,0 +1,121 @@
+#include "images/decoders.h"
+#include "images/file_bytes.h"
+
+#include <array>
+#include <bit>
+
+namespace
+{
+
+// Red, green, blue and alpha of every index. What the file leaves out is transparent.
+using Palette = std::array<std::array<uint8_t, 4>, 256>;
+
+// Data lie in blocks of up to 255 bytes, each after its length; an empty block ends them.
+XMem ReadBlocks(const FileBytes &file, size_t &at)
+{
+    XMem data;
+    while (const uint8_t size = file[at++]) {
+        const FileBytes block = file.Part(at, size);
+        data.insert(data.end(), block.begin(), block.end());
+        at += size;
+    }
+    return data;
+}
+
+void ReadPalette(const FileBytes &file, size_t &at, uint8_t flags, Palette &palette)
+{
+    if (!(flags & 0x80))
+        return;
+    palette = {};
+    for (size_t i = 0; i < size_t{2} << (flags & 7); ++i, at += 3)
+        palette[i] = {file[at], file[at + 1], file[at + 2], 255};
+}
+
+// Undoes the LZW compression. A code stands for a colour, or for colours that came before: those of the last
+// code and the one that followed them.
+XMem Unpack(const FileBytes &data, int colourBits, size_t count)
+{
+    struct Run {
+        size_t Start;
+        size_t Length;
+    };
+    std::array<Run, 4096> runs;
+    const size_t clear = size_t{1} << colourBits;
+    size_t next = clear + 2;
+    Run last = {};
+    XMem colours;
+    for (size_t bit = 0; colours.size() < count;) {
+        const size_t codeBits = std::min<size_t>(std::bit_width(next), 12);
+        const size_t bytes = (bit % 8 + codeBits + 7) / 8;
+        const size_t code = data.Little(bit / 8, bytes) >> bit % 8 & ((size_t{1} << codeBits) - 1);
+        bit += codeBits;
+        if (code == clear) {
+            next = clear + 2;
+            last = {};
+            continue;
+        }
+        if (last.Length > 0 && next < runs.size())
+            runs[next++] = {last.Start, last.Length + 1};
+        if (code == clear + 1 || code >= next)
+            throw KL::invalid_input();
+        const Run run = code < clear ? Run{0, 1} : runs[code];
+        last = {colours.size(), run.Length};
+        for (size_t i = 0; i < run.Length; ++i)
+            colours.push_back(code < clear ? static_cast<uint8_t>(code) : colours[run.Start + i]);
+    }
+    return colours;
+}
+
+bool DecodeFrame(const FileBytes &file, size_t at, Palette palette, int transparent, CxImage &image)
+{
+    const uint32_t left = file.Little(at, 2), top = file.Little(at + 2, 2);
+    const uint32_t width = file.Little(at + 4, 2), height = file.Little(at + 6, 2);
+    const uint8_t flags = file[at + 8];
+    at += 9;
+    ReadPalette(file, at, flags, palette);
+    if (transparent >= 0)
+        palette[transparent] = {};
+    const int colourBits = file[at++];
+    if (colourBits < 2 || colourBits > 8 || left + width > image.GetWidth() ||
+        top + height > image.GetHeight())
+        return false;
+    const XMem colours = Unpack(FileBytes(ReadBlocks(file, at)), colourBits, size_t{width} * height);
+
+    struct Pass {
+        uint32_t First, Step;
+    };
+    constexpr Pass interlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}}, plain[] = {{0, 1}};
+    auto colour = colours.begin();
+    for (const auto &pass : flags & 0x40 ? std::span<const Pass>(interlaced) : std::span<const Pass>(plain)) {
+        for (uint32_t y = pass.First; y < height; y += pass.Step) {
+            uint8_t *pixel = image.GetRow(top + y) + size_t{left} * 4;
+            for (uint32_t x = 0; x < width; ++x, pixel += 4)
+                std::copy_n(palette[*colour++].begin(), 4, pixel);
+        }
+    }
+    return true;
+}
+
+}   // namespace
+
+bool DecodeGIF(std::span<const uint8_t> bytes, CxImage &image)
+{
+    const FileBytes file(bytes);
+    if (!image.Create(file.Little(6, 2), file.Little(8, 2), 4))
+        return false;
+    Palette palette = {};
+    size_t at = 13;
+    ReadPalette(file, at, file[10], palette);
+    int transparent = -1;
+    for (;;) {
+        const uint8_t mark = file[at++];
+        if (mark == 0x2C)
+            return DecodeFrame(file, at, palette, transparent, image);
+        if (mark != 0x21)
+            return false;
+        const bool isGraphicControl = file[at++] == 0xF9;
+        const XMem extension = ReadBlocks(file, at);
+        if (isGraphicControl && extension.size() >= 4 && extension[0] & 1)
+            transparent = extension[3];
+    }
+}

@@ -1,0 +1,198 @@
+#include "images/decoders.h"
+
+#include <csetjmp>
+#include <cstdio>
+
+#include <jpeglib.h>
+
+#include <jerror.h>
+
+namespace
+{
+
+// When libjpeg fails it jumps back to the last setjmp, over all functions in between. A function that calls
+// setjmp, and all below it, must therefore hold nothing that needs a destructor.
+struct ErrorExit : jpeg_error_mgr {
+    jmp_buf Return;
+
+    ErrorExit()
+    {
+        jpeg_std_error(this);
+        error_exit = Leave;
+        emit_message = JudgeWarning;
+    }
+
+    [[noreturn]] static void Leave(j_common_ptr codec)
+    {
+        longjmp(static_cast<ErrorExit *>(codec->err)->Return, 1);
+    }
+
+    // Many old files lack the mark at their end, or have bytes too many between segments. But where picture
+    // data are missing or wrong, libjpeg would go on with grey.
+    static void JudgeWarning(j_common_ptr codec, int level)
+    {
+        const int code = codec->err->msg_code;
+        if (level < 0 && (code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE || code == JWRN_MUST_RESYNC ||
+                          code == JWRN_ARITH_BAD_CODE))
+            Leave(codec);
+    }
+};
+
+class Decompressor
+{
+public:
+    Decompressor() { codec_.err = &errors_; }
+    ~Decompressor() { jpeg_destroy_decompress(&codec_); }
+    Decompressor(const Decompressor &) = delete;
+    Decompressor &operator=(const Decompressor &) = delete;
+
+    bool ReadHeader(std::span<const uint8_t> file)
+    {
+        if (setjmp(errors_.Return))
+            return false;
+        jpeg_create_decompress(&codec_);
+        codec_.mem->max_memory_to_use = long{2} * CxImage::MaxBytes;
+        codec_.progress = &progress_;
+        jpeg_mem_src(&codec_, file.data(), file.size());
+        jpeg_read_header(&codec_, TRUE);
+        const bool isCMYK = codec_.jpeg_color_space == JCS_CMYK || codec_.jpeg_color_space == JCS_YCCK;
+        const bool isGrey = codec_.jpeg_color_space == JCS_GRAYSCALE;
+        codec_.out_color_space = isCMYK ? JCS_CMYK : isGrey ? JCS_GRAYSCALE : JCS_RGB;
+        jpeg_calc_output_dimensions(&codec_);
+        return true;
+    }
+
+    bool ReadPixels(CxImage &image)
+    {
+        if (setjmp(errors_.Return))
+            return false;
+        jpeg_start_decompress(&codec_);
+        while (codec_.output_scanline < codec_.output_height) {
+            JSAMPROW row = image.GetRow(codec_.output_scanline);
+            jpeg_read_scanlines(&codec_, &row, 1);
+        }
+        return true;
+    }
+
+    const jpeg_decompress_struct &Header() const { return codec_; }
+
+private:
+    // A few bytes can ask for another pass over all the pixels.
+    static void LimitScans(j_common_ptr codec)
+    {
+        if (reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > 200)
+            ErrorExit::Leave(codec);
+    }
+
+    ErrorExit errors_;
+    jpeg_progress_mgr progress_ = {LimitScans, 0, 0, 0, 0};
+    jpeg_decompress_struct codec_ = {};
+};
+
+class Compressor
+{
+public:
+    Compressor() { codec_.err = &errors_; }
+    ~Compressor()
+    {
+        jpeg_destroy_compress(&codec_);
+        std::free(file_);
+    }
+    Compressor(const Compressor &) = delete;
+    Compressor &operator=(const Compressor &) = delete;
+
+    bool Write(const CxImage &image, int quality)
+    {
+        if (setjmp(errors_.Return))
+            return false;
+        jpeg_create_compress(&codec_);
+        jpeg_mem_dest(&codec_, &file_, &size_);
+        codec_.image_width = image.GetWidth();
+        codec_.image_height = image.GetHeight();
+        codec_.input_components = image.GetChannels();
+        codec_.in_color_space = image.GetChannels() == 1 ? JCS_GRAYSCALE : JCS_RGB;
+        jpeg_set_defaults(&codec_);
+        jpeg_set_quality(&codec_, quality, TRUE);
+        codec_.optimize_coding = TRUE;
+        if (quality >= 90) {   // colours in full resolution
+            codec_.comp_info[0].h_samp_factor = 1;
+            codec_.comp_info[0].v_samp_factor = 1;
+        }
+        jpeg_start_compress(&codec_, TRUE);
+        while (codec_.next_scanline < codec_.image_height) {
+            JSAMPROW row = const_cast<JSAMPROW>(image.GetRow(codec_.next_scanline));
+            jpeg_write_scanlines(&codec_, &row, 1);
+        }
+        jpeg_finish_compress(&codec_);
+        return true;
+    }
+
+    std::span<const uint8_t> File() const { return {file_, size_}; }
+
+private:
+    ErrorExit errors_;
+    jpeg_compress_struct codec_ = {};
+    uint8_t *file_ = nullptr;
+    unsigned long size_ = 0;
+};
+
+// Programs that write the Adobe mark store the inks inverted: 255 is no ink.
+bool InksToRGB(const CxImage &inks, bool inverted, CxImage &image)
+{
+    if (!image.Create(inks.GetWidth(), inks.GetHeight(), 3))
+        return false;
+    const uint8_t flip = inverted ? 0 : 255;
+    for (uint32_t y = 0; y < image.GetHeight(); ++y) {
+        const uint8_t *ink = inks.GetRow(y);
+        uint8_t *pixel = image.GetRow(y);
+        for (uint32_t x = 0; x < image.GetWidth(); ++x, ink += 4, pixel += 3) {
+            for (int i = 0; i < 3; ++i)
+                pixel[i] = static_cast<uint8_t>(((ink[i] ^ flip) * (ink[3] ^ flip) + 127) / 255);
+        }
+    }
+    return true;
+}
+
+CxImage OnWhite(const CxImage &image)
+{
+    CxImage result;
+    if (!result.Create(image.GetWidth(), image.GetHeight(), 3))
+        return result;
+    for (uint32_t y = 0; y < image.GetHeight(); ++y) {
+        const uint8_t *from = image.GetRow(y);
+        uint8_t *to = result.GetRow(y);
+        for (uint32_t x = 0; x < image.GetWidth(); ++x, from += 4, to += 3) {
+            for (int i = 0; i < 3; ++i)
+                to[i] = static_cast<uint8_t>((from[i] * from[3] + 255 * (255 - from[3]) + 127) / 255);
+        }
+    }
+    return result;
+}
+
+}   // namespace
+
+bool DecodeJPEG(std::span<const uint8_t> file, CxImage &image)
+{
+    Decompressor jpeg;
+    if (!jpeg.ReadHeader(file))
+        return false;
+    const jpeg_decompress_struct &header = jpeg.Header();
+    if (!image.Create(header.output_width, header.output_height, header.output_components) ||
+        !jpeg.ReadPixels(image))
+        return false;
+    if (header.out_color_space != JCS_CMYK)
+        return true;
+    const CxImage inks = std::move(image);
+    return InksToRGB(inks, header.saw_Adobe_marker, image);
+}
+
+bool EncodeImageAsJpeg(const CxImage &image, XMem &file, int quality)
+{
+    if (image.GetChannels() == 4)
+        return EncodeImageAsJpeg(OnWhite(image), file, quality);
+    Compressor jpeg;
+    if (!image.IsValid() || !jpeg.Write(image, quality))
+        return false;
+    file.assign(jpeg.File().begin(), jpeg.File().end());
+    return true;
+}

@@ -1,0 +1,163 @@
+#include "images/image.h"
+
+#include "witness.h"
+
+#include <cstdio>
+
+#include <jpeglib.h>
+
+// A photograph of 150 x 101 pixels: no side is a multiple of the blocks and words of the formats.
+static const std::string Photo = "convert rose: -resize '150x101!' ";
+
+TEST(CxImage, DecodesWhatOthersWrite)
+{
+    constexpr struct {
+        const char *Options;
+        int Channels;
+    } cases[] = {
+        {"jpg:picture", 3},
+        {"-interlace plane jpg:picture", 3},
+        {"-colorspace gray jpg:picture", 1},
+        {"-colorspace cmyk jpg:picture", 3},
+        {"png24:picture", 3},
+        {"png48:picture", 3},
+        {"png8:picture", 3},
+        {"-interlace line png24:picture", 3},
+        {"-colorspace gray png:picture", 1},
+        {"-monochrome png:picture", 1},
+        {"-transparent white png32:picture", 4},
+        {"gif:picture", 4},
+        {"-interlace line gif:picture", 4},
+        {"-colors 3 gif:picture", 4},
+        {"-fuzz 30% -transparent red gif:picture", 4},
+        {"bmp:picture", 3},
+        {"bmp2:picture", 3},
+        {"-colors 200 -compress none bmp3:picture", 3},
+        {"-colors 9 -compress none bmp3:picture", 3},
+        {"-monochrome bmp3:picture", 3},
+        {"-define bmp:subtype=RGB565 bmp:picture", 3},
+        {"-define bmp:subtype=RGB555 bmp:picture", 3},
+        {"webp:picture", 3},
+        {"-define webp:lossless=true webp:picture", 3},
+        {"-fuzz 30% -transparent red webp:picture", 4},
+    };
+    const ScratchFolder folder;
+    for (const auto &expected : cases) {
+        folder.Run(Photo + expected.Options);
+        const CxImage image(folder.Read("picture"));
+        ASSERT_TRUE(image.IsValid()) << expected.Options;
+        EXPECT_EQ(image.GetWidth(), 150u) << expected.Options;
+        EXPECT_EQ(image.GetHeight(), 101u) << expected.Options;
+        EXPECT_EQ(image.GetChannels(), expected.Channels) << expected.Options;
+
+        XMem png;
+        ASSERT_TRUE(EncodeImageAsPng(image, png));
+        folder.Write("ours.png", png);
+        folder.Run("convert picture -colorspace sRGB theirs.png");
+        EXPECT_LT(Difference(folder, "theirs.png", "ours.png"), 0.004) << expected.Options;
+    }
+}
+
+// Picture editors store CMYK mostly in this form, which ImageMagick reads but does not write.
+static void WriteYCCK(const CxImage &image, const std::string &path)
+{
+    jpeg_error_mgr errors;
+    jpeg_compress_struct jpeg;
+    jpeg.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&jpeg);
+    FILE *const file = std::fopen(path.c_str(), "wb");
+    jpeg_stdio_dest(&jpeg, file);
+    jpeg.image_width = image.GetWidth();
+    jpeg.image_height = image.GetHeight();
+    jpeg.input_components = 4;
+    jpeg.in_color_space = JCS_CMYK;
+    jpeg_set_defaults(&jpeg);
+    jpeg_set_colorspace(&jpeg, JCS_YCCK);
+    jpeg_set_quality(&jpeg, 98, TRUE);
+    jpeg_start_compress(&jpeg, TRUE);
+    for (uint32_t y = 0; y < image.GetHeight(); ++y) {
+        XMem inks;
+        for (uint32_t x = 0; x < image.GetWidth(); ++x) {
+            const uint8_t *pixel = image.GetRow(y) + 3 * x;
+            inks.insert(inks.end(), {pixel[0], pixel[1], pixel[2], 255});
+        }
+        JSAMPROW row = inks.data();
+        jpeg_write_scanlines(&jpeg, &row, 1);
+    }
+    jpeg_finish_compress(&jpeg);
+    jpeg_destroy_compress(&jpeg);
+    std::fclose(file);
+}
+
+TEST(CxImage, DecodesYCCK)
+{
+    const ScratchFolder folder;
+    folder.Run(Photo + "photo.png");
+    WriteYCCK(CxImage(folder.Read("photo.png")), folder / "picture.jpg");
+    XMem png;
+    ASSERT_TRUE(EncodeImageAsPng(CxImage(folder.Read("picture.jpg")), png));
+    folder.Write("ours.png", png);
+    folder.Run("convert picture.jpg -colorspace sRGB theirs.png");
+    EXPECT_LT(Difference(folder, "theirs.png", "ours.png"), 0.004);
+    EXPECT_LT(Difference(folder, "photo.png", "ours.png"), 0.02);
+}
+
+TEST(CxImage, WritesWhatOthersRead)
+{
+    const ScratchFolder folder;
+    for (const std::string options : {"", "-colorspace gray ", "-fuzz 30% -transparent red "}) {
+        folder.Run(Photo + options + "photo.png; convert photo.png -background white -flatten flat.png");
+        const CxImage image(folder.Read("photo.png"));
+        XMem file;
+        ASSERT_TRUE(EncodeImageAsPng(image, file));
+        folder.Write("ours.png", file);
+        EXPECT_EQ(Difference(folder, "photo.png", "ours.png"), 0) << options;
+        ASSERT_TRUE(EncodeImageAsJpeg(image, file, 99));
+        folder.Write("ours.jpg", file);
+        EXPECT_LT(Difference(folder, "flat.png", "ours.jpg"), 0.01) << options;
+    }
+}
+
+TEST(CxImage, ResamplesToTheMeanOfTheArea)
+{
+    const ScratchFolder folder;
+    for (const std::string options : {"", "-colorspace gray ", "-fuzz 30% -transparent red "}) {
+        folder.Run(Photo + options + "photo.png");
+        for (const std::string size : {"75x50", "40x99", "149x7", "1x1", "150x101"}) {
+            CxImage image(folder.Read("photo.png"));
+            const size_t cross = size.find('x');
+            ASSERT_TRUE(image.Resample2(std::stoul(size), std::stoul(size.substr(cross + 1))));
+            XMem png;
+            ASSERT_TRUE(EncodeImageAsPng(image, png));
+            folder.Write("ours.png", png);
+            folder.Run("convert photo.png -scale '" + size + "!' theirs.png");
+            EXPECT_LT(Difference(folder, "theirs.png", "ours.png"), 0.004) << options << size;
+        }
+    }
+}
+
+TEST(CxImage, RefusesCutFiles)
+{
+    const ScratchFolder folder;
+    for (const std::string options : {"jpg:picture", "-interlace plane jpg:picture", "png:picture",
+                                      "gif:picture", "bmp:picture", "webp:picture"}) {
+        folder.Run(Photo + options);
+        const XMem whole = folder.Read("picture");
+        ASSERT_TRUE(CxImage(whole).IsValid());
+        for (size_t eighths = 0; eighths < 8; ++eighths) {
+            const XMem cut(whole.begin(), whole.begin() + static_cast<ptrdiff_t>(whole.size() * eighths / 8));
+            EXPECT_FALSE(CxImage(cut).IsValid()) << options << " " << eighths << "/8";
+        }
+    }
+}
+
+// Every decoder asks for its memory here, with the size that the file claims.
+TEST(CxImage, LimitsTheSize)
+{
+    CxImage image;
+    EXPECT_TRUE(image.Create(16000, 16000, 1));
+    EXPECT_FALSE(image.Create(16000, 16000, 3));
+    EXPECT_FALSE(image.Create(0xFFFFFFFF, 0xFFFFFFFF, 4));
+    EXPECT_FALSE(image.Create(0, 10, 3));
+    EXPECT_FALSE(image.IsValid());
+}

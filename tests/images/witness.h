@@ -1,0 +1,13 @@
+#pragma once
+
+#include "images/image.h"
+#include "scratch_folder.h"
+
+#include <string>
+
+// How far two pictures lie apart in ImageMagick's eyes: the root of the mean square, 0 to 1.
+inline double Difference(const ScratchFolder &folder, const std::string &a, const std::string &b)
+{
+    return std::stod(
+        folder.Run("convert '" + a + "' '" + b + "' -metric RMSE -compare -format '%[distortion]' info:"));
+}
