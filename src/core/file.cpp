@@ -232,14 +232,13 @@ bool XFile::SetSize(int64_t size)
 bool XFile::Reserve(int64_t size)
 {
     const int64_t length = GetSize();
-    if (length < 0 || size <= length)
-        return length >= 0;
-    if (fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, length, size - length) == 0)
+    if (length < 0)
+        return false;
+    if (size <= 0 || fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, 0, size) == 0)   // fills holes, too
         return true;
     int error = errno;
-    if (error ==
-        EOPNOTSUPP)   // then the C library fills the space with zeros, which shows whether it is there
-        error = posix_fallocate(descriptor_, length, size - length);
+    if (error == EOPNOTSUPP)   // the C library then writes to the new space, which shows whether it is there
+        error = size > length ? posix_fallocate(descriptor_, length, size - length) : 0;
     if (ftruncate(descriptor_, length) != 0 && error == 0)
         error = errno;
     errno = error;
@@ -263,7 +262,10 @@ int64_t XFile::CopyInside(int64_t from, int64_t to, int64_t count)
             return done;
         if (!WriteAt(to + at, buffer.data(), piece)) {
             const int error = errno;
-            WriteAt(from + at, buffer.data(), piece);   // the part that was written may lie over the source
+            // What was written may lie over the source. Only there, since nothing else is sure to have space.
+            const int64_t overlap = std::max<int64_t>(to - from, 0);
+            if (piece > std::abs(to - from))
+                WriteAt(from + at + overlap, buffer.data() + overlap, piece - std::abs(to - from));
             errno = error;
             return done;
         }
@@ -280,7 +282,7 @@ bool XFile::ShiftData(int64_t offset, int64_t delta, bool zeroFill)
     if (offset < 0 || delta == 0)
         return true;
     delta = std::max(delta, -offset);   // there is no more before the offset to remove
-    if (delta > 0 && !Reserve(length + delta))
+    if (!Reserve(length + std::max<int64_t>(delta, 0)))
         return false;
     const int64_t count = std::max<int64_t>(length - offset, 0);
     // What a shorter file loses. It comes back when the others can't be moved.
