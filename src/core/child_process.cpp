@@ -1,0 +1,176 @@
+#include "core/child_process.h"
+
+#include "core/file.h"
+#include "core/pipe_pair.h"
+#include "core/threads.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+XStr GetExecutablePath();
+
+static std::vector<std::string> MakeEnvironment(const std::map<std::string, std::string> &added)
+{
+    std::vector<std::string> entries;
+    for (char **next = environ; *next; ++next) {
+        const std::string entry = *next;
+        const size_t nameEnd = entry.find('=');
+        if (nameEnd != std::string::npos && !added.contains(entry.substr(0, nameEnd)))
+            entries.push_back(entry);
+    }
+    for (const auto &[name, value] : added)
+        entries.push_back(name + "=" + value);
+    return entries;
+}
+
+bool XWorkerProcess::StartWithDescriptors(const XStrList &arguments, int input, int output, int errors)
+{
+    Close(EndTimeMs);
+    waitStatus_ = -1;
+    if (arguments.IsEmpty()) {
+        errno = EINVAL;
+        return false;
+    }
+    ChildProgram program;
+    for (const XStr &argument : arguments)
+        program.Arguments.push_back(PathToOS(argument));
+    program.Environment = MakeEnvironment(m_env);
+    program.Folder = PathToOS(m_folder);
+    std::ranges::copy(std::initializer_list{input, output, errors}, program.Streams);
+    const pid_t child = StartChild(program);
+    m_Process = std::max(child, 0);
+    return child > 0;
+}
+
+bool XWorkerProcess::Start(const XStrList &arguments, int pipes, int input)
+{
+    Close(EndTimeMs);
+    int ours[3] = {-1, -1, -1};
+    int theirs[3] = {input, -1, -1};
+    bool ready = true;
+    for (int stream = 0; stream < 3 && ready; ++stream) {
+        int ends[2];
+        if (!(pipes & (1 << stream)))
+            continue;
+        ready = CreatePipe(ends);
+        ours[stream] = ends[stream == 0 ? 1 : 0];
+        theirs[stream] = ends[stream == 0 ? 0 : 1];
+    }
+    ready = ready && StartWithDescriptors(arguments, theirs[0], theirs[1], theirs[2]);
+
+    const int error = errno;
+    for (int stream = 0; stream < 3; ++stream) {
+        if (pipes & (1 << stream))
+            CloseDescriptor(theirs[stream]);
+        if (!ready)
+            CloseDescriptor(ours[stream]);
+    }
+    m_StdIn = ours[0];
+    m_StdOut = ours[1];
+    m_StdErr = ours[2];
+    errno = error;
+    return ready;
+}
+
+bool XWorkerProcess::LaunchWorker(std::wstring_view commandFile, int input, int output, int errors)
+{
+    XStrList arguments;
+    arguments.Add(GetExecutablePath());
+    arguments.Add(L"-coreconverter");
+    arguments.Add(L"-qxcmd=" + XStr(commandFile));
+    return StartWithDescriptors(arguments, input, output, errors);
+}
+
+bool XWorkerProcess::LaunchWorkerWithFiles(std::wstring_view commandFile, XPipePair &input, XPipePair &output,
+                                           XPipePair &errors)
+{
+    const bool started = LaunchWorker(commandFile, input.ReadFd(), output.WriteFd(), errors.WriteFd());
+    const int error = errno;
+    input.CloseRead();
+    output.CloseWrite();
+    errors.CloseWrite();
+    errno = error;
+    return started;
+}
+
+bool XWorkerProcess::Wait(uint32_t timeoutMs, int *exitCode)
+{
+    using namespace std::chrono;
+    CloseDescriptor(m_StdIn);
+    bool ended = timeoutMs == WaitForever ? Collect(0) : HasExited();
+    if (!ended && timeoutMs > 0) {
+        const auto end = steady_clock::now() + milliseconds(timeoutMs);
+        int childEnd = OpenChildEnd(m_Process);
+        const int64_t step = childEnd >= 0 ? timeoutMs : 10;
+        for (int64_t left = timeoutMs; !ended && left > 0;) {
+            WaitReadable(childEnd, static_cast<uint32_t>(std::min(left, step)));
+            ended = HasExited();
+            left = ceil<milliseconds>(end - steady_clock::now()).count();
+        }
+        CloseDescriptor(childEnd);
+    }
+    if (ended && exitCode)
+        *exitCode = ExitCode();
+    return ended;
+}
+
+void XWorkerProcess::Close(uint32_t timeoutMs, int *exitCode)
+{
+    if (!Wait(timeoutMs, exitCode)) {
+        kill(m_Process, SIGKILL);
+        Wait(WaitForever, exitCode);
+    }
+    ClosePipes();
+}
+
+void XWorkerProcess::Detach()
+{
+    ClosePipes();
+    if (m_Process > 0)
+        RunInDetachedThread([child = m_Process] { waitpid(child, nullptr, 0); });
+    m_Process = 0;
+}
+
+bool XWorkerProcess::HasExited()
+{
+    return Collect(WNOHANG);
+}
+
+int XWorkerProcess::ExitCode() const
+{
+    return WIFEXITED(waitStatus_) ? WEXITSTATUS(waitStatus_) : -1;
+}
+
+bool XWorkerProcess::Collect(int options)
+{
+    if (m_Process == 0)
+        return true;
+    int status = -1;
+    pid_t child;
+    do {
+        child = waitpid(m_Process, &status, options);
+    } while (child < 0 && errno == EINTR);
+    if (child == 0)
+        return false;
+    waitStatus_ = status;
+    m_Process = 0;
+    return true;
+}
+
+void XWorkerProcess::ClosePipes()
+{
+    CloseDescriptor(m_StdIn);
+    CloseDescriptor(m_StdOut);
+    CloseDescriptor(m_StdErr);
+}
+
+bool WriteWideTextFile(std::wstring_view path, std::wstring_view text)
+{
+    XFile file;
+    return file.Create(path) && file.Write(text.data(), text.size() * sizeof(wchar_t));
+}

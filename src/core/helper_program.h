@@ -1,0 +1,63 @@
+#pragma once
+
+#include "core/child_process.h"
+#include "core/memory.h"
+
+#include <span>
+
+// A program that does a part of the work: an encoder, a decoder, one of our own helpers. Whichever way the
+// caller waits, for room in the program's input, for output or for its end, all three streams move, so that
+// neither side ever waits for the other. Every wait ends when the thread is aborted.
+class HelperProgram
+{
+public:
+    struct Setup {
+        bool FeedInput = false;     // through Write; otherwise it reads the file, or nothing
+        XFileName InputFile;
+        bool CatchOutput = false;   // for Read and TakeOutput; otherwise it is thrown away
+        int QuitDescriptor = -1;    // once this is readable the program is not needed any more
+        XFileName Folder;           // where it works; empty: where we do
+    };
+
+    // The first argument is a path, or a name for FindHelperProgram.
+    bool Start(XStrList arguments, const Setup &setup);
+    bool Start(XStrList arguments) { return Start(std::move(arguments), Setup()); }
+
+    bool Write(const void *bytes, size_t count);   // all of it
+    size_t Read(void *buffer, size_t count);       // less only when the output has ended
+    XMem TakeOutput();                             // what came until now
+    // The lines of its standard error since the last call; waits for one as long as that.
+    XStrList TakeErrorLines(uint32_t timeoutMs = 0);
+
+    // Closes its input, waits for its end and kills it when the time is over. True when the program says that
+    // all went well. What it wrote last can still be read.
+    bool Finish(uint32_t timeoutMs = WaitForever);
+    void Kill();
+    bool WasStopped() const { return stopped_; }   // by the quit descriptor or an abort of the thread
+    int ExitCode() const { return process_.ExitCode(); }
+    // Why it could not start or did not finish, with its own last words.
+    XStr GetFailureText() const;
+
+private:
+    bool Exchange(std::span<const char> &input, uint32_t timeoutMs, int childEnd = -1);
+    void ReceiveOutput();
+    void ReceiveErrors();
+
+    XWorkerProcess process_;
+    XStr name_;
+    int quit_ = -1;
+    int startError_ = 0;
+    bool stopped_ = false;
+    bool outOfTime_ = false;
+    XMem output_;
+    size_t outputTaken_ = 0;
+    std::string errors_;
+    size_t errorsTaken_ = 0;
+};
+
+// Beside our own program, among its resources, or where the system keeps programs; a path stays as it is.
+XStr FindHelperProgram(std::wstring_view name);
+
+// Runs a program on our own standard streams and answers its status as the system reports it: 0 when all went
+// well. Every argument reaches it as it stands; no shell is involved.
+int RunShellCommand(XStrList arguments);
