@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <csignal>
 
 #include <sys/wait.h>
@@ -100,17 +99,15 @@ bool XWorkerProcess::LaunchWorkerWithFiles(std::wstring_view commandFile, XPipeP
 
 bool XWorkerProcess::Wait(uint32_t timeoutMs, int *exitCode)
 {
-    using namespace std::chrono;
     CloseDescriptor(m_StdIn);
-    bool ended = timeoutMs == WaitForever ? Collect(0) : HasExited();
+    const Deadline end(timeoutMs);
+    bool ended = HasExited();
     if (!ended && timeoutMs > 0) {
-        const auto end = steady_clock::now() + milliseconds(timeoutMs);
         int childEnd = OpenChildEnd(m_Process);
-        const int64_t step = childEnd >= 0 ? timeoutMs : 10;
-        for (int64_t left = timeoutMs; !ended && left > 0;) {
-            WaitReadable(childEnd, static_cast<uint32_t>(std::min(left, step)));
+        const uint32_t longest = childEnd >= 0 ? WaitForever : 10;
+        while (!ended && end.Left() > 0) {
+            WaitReadable(childEnd, std::min(end.Left(), longest));
             ended = HasExited();
-            left = ceil<milliseconds>(end - steady_clock::now()).count();
         }
         CloseDescriptor(childEnd);
     }
@@ -136,26 +133,17 @@ void XWorkerProcess::Detach()
     m_Process = 0;
 }
 
-bool XWorkerProcess::HasExited()
-{
-    return Collect(WNOHANG);
-}
-
 int XWorkerProcess::ExitCode() const
 {
     return WIFEXITED(waitStatus_) ? WEXITSTATUS(waitStatus_) : -1;
 }
 
-bool XWorkerProcess::Collect(int options)
+bool XWorkerProcess::HasExited()
 {
     if (m_Process == 0)
         return true;
     int status = -1;
-    pid_t child;
-    do {
-        child = waitpid(m_Process, &status, options);
-    } while (child < 0 && errno == EINTR);
-    if (child == 0)
+    if (waitpid(m_Process, &status, WNOHANG) == 0)
         return false;
     waitStatus_ = status;
     m_Process = 0;

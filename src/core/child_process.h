@@ -50,7 +50,6 @@ public:
 private:
     static constexpr uint32_t EndTimeMs = 2000;
 
-    bool Collect(int options);
     void ClosePipes();
 
     int waitStatus_ = -1;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <climits>
 #include <vector>
 
@@ -10,6 +9,15 @@
 #include <unistd.h>
 
 static constexpr short Failed = POLLERR | POLLNVAL;
+
+uint32_t Deadline::Left() const
+{
+    using namespace std::chrono;
+    if (timeoutMs_ == WaitForever)
+        return WaitForever;
+    const int64_t passed = duration_cast<milliseconds>(steady_clock::now() - start_).count();
+    return passed < timeoutMs_ ? timeoutMs_ - static_cast<uint32_t>(passed) : 0;
+}
 
 static int WaitFor(int descriptor, short events, short accepted, uint32_t timeoutMs)
 {
@@ -42,16 +50,13 @@ bool IsWritableNow(int descriptor)
 
 int PollFor(pollfd *entries, size_t count, uint32_t timeoutMs)
 {
-    using namespace std::chrono;
-    const auto end = steady_clock::now() + milliseconds(timeoutMs);
-    int64_t remaining = timeoutMs;
+    const Deadline end(timeoutMs);
     for (;;) {
-        const int timeout =
-            timeoutMs == WaitForever ? -1 : static_cast<int>(std::min<int64_t>(remaining, INT_MAX));
-        const int ready = poll(entries, count, timeout);
+        const uint32_t left = end.Left();
+        const int ready = poll(
+            entries, count, left == WaitForever ? -1 : static_cast<int>(std::min<uint32_t>(left, INT_MAX)));
         if (ready >= 0 || errno != EINTR)
             return ready;
-        remaining = std::max<int64_t>(0, ceil<milliseconds>(end - steady_clock::now()).count());
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <set>
@@ -10,6 +11,18 @@
 // reader notices the end of its writer.
 
 constexpr uint32_t WaitForever = 0xFFFFFFFF;
+
+// The end of a time limit.
+class Deadline
+{
+public:
+    explicit Deadline(uint32_t timeoutMs) : timeoutMs_(timeoutMs) {}
+    uint32_t Left() const;   // milliseconds, 0 when the time is over
+
+private:
+    uint32_t timeoutMs_;
+    std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
 
 int WaitReadable(int descriptor, uint32_t timeoutMs);   // 1 readable, 0 out of time, -1 error
 int WaitWritable(int descriptor, uint32_t timeoutMs);

@@ -5,23 +5,22 @@
 
 #include <span>
 
+struct HelperSetup {
+    bool FeedInput = false;   // through Write; otherwise it reads the file, or nothing
+    XFileName InputFile;
+    bool CatchOutput = false;   // for Read and TakeOutput; otherwise it is thrown away
+    int QuitDescriptor = -1;    // once this is readable the program is not needed any more
+    XFileName Folder;           // where it works; empty: where we do
+};
+
 // A program that does a part of the work: an encoder, a decoder, one of our own helpers. Whichever way the
 // caller waits, for room in the program's input, for output or for its end, all three streams move, so that
 // neither side ever waits for the other. Every wait ends when the thread is aborted.
 class HelperProgram
 {
 public:
-    struct Setup {
-        bool FeedInput = false;     // through Write; otherwise it reads the file, or nothing
-        XFileName InputFile;
-        bool CatchOutput = false;   // for Read and TakeOutput; otherwise it is thrown away
-        int QuitDescriptor = -1;    // once this is readable the program is not needed any more
-        XFileName Folder;           // where it works; empty: where we do
-    };
-
-    // The first argument is a path, or a name for FindHelperProgram.
-    bool Start(XStrList arguments, const Setup &setup);
-    bool Start(XStrList arguments) { return Start(std::move(arguments), Setup()); }
+    // The first argument is a path, or a name for FindHelperProgram. One object runs one program.
+    bool Start(XStrList arguments, const HelperSetup &setup = {});
 
     bool Write(const void *bytes, size_t count);   // all of it
     size_t Read(void *buffer, size_t count);       // less only when the output has ended
@@ -39,9 +38,9 @@ public:
     XStr GetFailureText() const;
 
 private:
-    bool Exchange(std::span<const char> &input, uint32_t timeoutMs, int childEnd = -1);
-    void ReceiveOutput();
-    void ReceiveErrors();
+    bool Exchange(std::span<const char> &input, size_t outputLimit, uint32_t timeoutMs, int childEnd = -1);
+    void Feed(std::span<const char> &input);
+    void DropTakenOutput();
 
     XWorkerProcess process_;
     XStr name_;
