@@ -1,5 +1,6 @@
 #include "core/child_process.h"
 
+#include "core/executable.h"
 #include "core/file.h"
 #include "core/pipe_pair.h"
 #include "core/threads.h"
@@ -10,8 +11,6 @@
 
 #include <sys/wait.h>
 #include <unistd.h>
-
-XStr GetExecutablePath();
 
 static std::vector<std::string> MakeEnvironment(const std::map<std::string, std::string> &added)
 {

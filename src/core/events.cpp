@@ -2,6 +2,8 @@
 
 #include "core/folders.h"
 
+#include "core/folders.h"
+
 #include <cerrno>
 #include <utility>
 

@@ -1,6 +1,7 @@
 #include "core/helper_program.h"
 
 #include "core/abort.h"
+#include "core/executable.h"
 #include "core/files.h"
 #include "platform/process.h"
 
@@ -13,8 +14,6 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-XStr GetExecutableFolder();
 
 static constexpr size_t NoLimit = SIZE_MAX;
 

@@ -7,10 +7,10 @@
 
 struct HelperSetup {
     bool FeedInput = false;   // through Write; otherwise it reads the file, or nothing
-    XFileName InputFile;
+    XFileName InputFile = {};
     bool CatchOutput = false;   // for Read and TakeOutput; otherwise it is thrown away
     int QuitDescriptor = -1;    // once this is readable the program is not needed any more
-    XFileName Folder;           // where it works; empty: where we do
+    XFileName Folder = {};      // where it works; empty: where we do
 };
 
 // A program that does a part of the work: an encoder, a decoder, one of our own helpers. Whichever way the

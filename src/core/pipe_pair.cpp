@@ -86,11 +86,11 @@ bool XPipePair::ReadLines(XStrList &lines, bool *ended)
 
     size_t start = 0;
     for (size_t end; (end = text.find("\r\n", start)) != std::string::npos; start = end + 2)
-        lines.Add(PathFromOS(std::string_view(text).substr(start, end - start)));
+        lines.Add(XStr::FromUTF8(std::string_view(text).substr(start, end - start)));
     if (!atEnd)
         unfinishedLine_ = text.substr(start);
     else if (start < text.size())
-        lines.Add(PathFromOS(std::string_view(text).substr(start)));
+        lines.Add(XStr::FromUTF8(std::string_view(text).substr(start)));
     if (ended)
         *ended = atEnd;
     return any;

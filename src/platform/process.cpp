@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <condition_variable>
 #include <csignal>
+#include <filesystem>
 #include <mutex>
 #include <thread>
 
@@ -137,6 +138,12 @@ private:
 };
 
 }   // namespace
+
+std::string FindOwnProgram()
+{
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error);
+}
 
 static void Collect(pid_t child)
 {

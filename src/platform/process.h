@@ -5,6 +5,8 @@
 
 #include <sys/types.h>
 
+std::string FindOwnProgram();   // the path of the running program
+
 struct ChildProgram {
     std::vector<std::string> Arguments;     // the program's path first
     std::vector<std::string> Environment;   // NAME=value

@@ -1,0 +1,174 @@
+#include "core/child_process.h"
+#include "core/files.h"
+#include "core/folders.h"
+#include "core/pipe_pair.h"
+#include "core/threads.h"
+
+#include "another_process.h"
+#include "print_text.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <fstream>
+
+#include <unistd.h>
+
+namespace
+{
+
+XStrList Shell(const wchar_t *script)
+{
+    return {L"/bin/sh", L"-c", script};
+}
+
+std::string ReadAll(int descriptor)
+{
+    std::string text;
+    char piece[4096];
+    for (ssize_t count; (count = read(descriptor, piece, sizeof piece)) > 0;)
+        text.append(piece, static_cast<size_t>(count));
+    return text;
+}
+
+TEST(ChildProcess, GetsArgumentsAndEnvironmentUnchanged)
+{
+    const char *const odd = "a \"b\" \\ $(id) `id` \n \xFF\xFE' *";
+    XWorkerProcess process;
+    process.m_env = {{"PATH", "/nowhere"}, {"ADDED", odd}};
+    XStrList arguments = Shell(L"printf '%s|%s|%s' \"$1\" \"$PATH\" \"$ADDED\"");
+    arguments.Add(L"sh");
+    arguments.Add(PathFromOS(odd));
+    ASSERT_TRUE(process.Start(arguments, XWorkerProcess::OutputPipe));
+    EXPECT_EQ(ReadAll(process.m_StdOut), std::string(odd) + "|/nowhere|" + odd);
+}
+
+TEST(ChildProcess, TellsHowItEnded)
+{
+    const std::pair<const wchar_t *, int> cases[] = {{L"true", 0}, {L"exit 3", 3}, {L"kill -11 $$", -1}};
+    for (const auto &[script, expected] : cases) {
+        XWorkerProcess process;
+        ASSERT_TRUE(process.Start(Shell(script), 0));
+        int code = -2;
+        EXPECT_TRUE(process.Wait(10000, &code));
+        EXPECT_EQ(code, expected);
+        EXPECT_TRUE(process.HasExited());
+    }
+    XWorkerProcess missing;
+    EXPECT_FALSE(missing.Start({L"/no/such/program"}, 7));
+    EXPECT_EQ(errno, ENOENT);
+    EXPECT_FALSE(missing.Start({}, 0));
+    EXPECT_EQ(errno, EINVAL);
+}
+
+TEST(ChildProcess, IsKilledWhenItDoesNotEndInTime)
+{
+    XWorkerProcess process;
+    ASSERT_TRUE(process.Start(Shell(L"trap '' TERM; exec sleep 1000"), XWorkerProcess::InputPipe));
+    EXPECT_FALSE(process.Wait(50));
+    int code = 0;
+    process.Close(50, &code);
+    EXPECT_EQ(code, -1);
+    EXPECT_EQ(process.m_Process, 0);
+}
+
+TEST(ChildProcess, SeesTheEndOfItsInput)
+{
+    XWorkerProcess process;
+    ASSERT_TRUE(process.Start({L"/bin/cat"}, XWorkerProcess::InputPipe));
+    int code = -1;
+    EXPECT_TRUE(process.Wait(10000, &code));
+    EXPECT_EQ(code, 0);
+}
+
+TEST(ChildProcess, InheritsNoDescriptorsOfOurs)
+{
+    XPipePair pipe;
+    ASSERT_TRUE(pipe.Create());
+    XEvent event;
+    ASSERT_TRUE(event.Open());
+    XStrList arguments = Shell(L"for n; do [ -e /proc/$$/fd/$n ] && echo $n; done");
+    arguments.Add(L"sh");
+    for (const int descriptor : {pipe.ReadFd(), pipe.WriteFd(), event.Descriptor()})
+        arguments.Add(XStr::FromInt64(descriptor));
+    XWorkerProcess process;
+    ASSERT_TRUE(process.Start(arguments, XWorkerProcess::OutputPipe));
+    EXPECT_EQ(ReadAll(process.m_StdOut), "");
+}
+
+TEST(ChildProcess, OutlivesTheThreadThatStartedIt)
+{
+    XWorkerProcess process;
+    std::thread([&] { process.Start({L"/bin/cat"}, XWorkerProcess::InputPipe); }).join();
+    usleep(50000);
+    EXPECT_FALSE(process.HasExited());
+}
+
+TEST(ChildProcess, DISABLED_Parent)
+{
+    XWorkerProcess process;
+    ASSERT_TRUE(process.StartWithDescriptors(Shell(L"echo ready; exec sleep 1000"), -1, 1, -1));
+    process.Wait(WaitForever);
+}
+
+TEST(ChildProcess, DiesWithItsParent)
+{
+    XWorkerProcess parent;
+    ASSERT_TRUE(parent.Start(InAnotherProcess(L"ChildProcess.DISABLED_Parent"), XWorkerProcess::OutputPipe));
+    std::string text;
+    for (char c; text.find("ready") == text.npos && read(parent.m_StdOut, &c, 1) == 1;)
+        text += c;
+    ASSERT_NE(text.find("ready"), text.npos);
+    kill(parent.m_Process, SIGKILL);
+    // The pipe ends when the last process that holds it is gone.
+    EXPECT_EQ(WaitReadable(parent.m_StdOut, 10000), 1);
+    ReadAll(parent.m_StdOut);
+}
+
+TEST(PipePair, KeepsUnfinishedLinesForTheNextRead)
+{
+    XPipePair pipe;
+    ASSERT_TRUE(pipe.Create());
+    XStrList lines;
+    bool ended = false;
+    EXPECT_FALSE(pipe.ReadLines(lines, &ended));
+    pipe.Write("one\r\ntw", 7);
+    EXPECT_TRUE(pipe.ReadLines(lines, &ended));
+    pipe.Write("o\r", 2);
+    pipe.ReadLines(lines, &ended);
+    pipe.Write("\n\r\nthree", 8);
+    pipe.ReadLines(lines, &ended);
+    EXPECT_FALSE(ended);
+    EXPECT_EQ(lines.Join(L"|"), L"one|two|");
+    pipe.CloseWrite();
+    EXPECT_TRUE(pipe.ReadLines(lines, &ended));
+    EXPECT_TRUE(ended);
+    EXPECT_EQ(lines.Join(L"|"), L"one|two||three");
+}
+
+TEST(PipePair, GivesUpWritingWhenAborted)
+{
+    XPipePair pipe;
+    ASSERT_TRUE(pipe.Create());
+    XEvent quit;
+    quit.Open();
+    const XMem much(1 << 20);
+    std::thread other([&] {
+        usleep(20000);
+        quit.Set();
+    });
+    EXPECT_FALSE(pipe.Write(much.data(), much.size(), quit.Descriptor()));
+    other.join();
+}
+
+TEST(WorkerProcess, FollowsItsCommandFile)
+{
+    const XTempFile file;
+    const std::wstring text = L"-infile=\"/a\xDCFF\" é";
+    ASSERT_TRUE(WriteWideTextFile(file, text));
+    std::ifstream written(PathToOS(file), std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(written), {});
+    EXPECT_EQ(bytes, std::string(reinterpret_cast<const char *>(text.data()), text.size() * 4));
+}
+
+}   // namespace
