@@ -1,0 +1,36 @@
+#include "tags/tag_text.h"
+
+#include "tags/tag.h"
+
+void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditing, bool useBraces)
+{
+    const bool single = IsSingleValueTagField(fieldName);
+    if (!toEditing) {
+        if (!single) {
+            value.Replace(L"; ", L"\r");
+        } else if (useBraces) {
+            value.Replace(L"{CR}", L"\r");
+            value.Replace(L"{LF}", L"\n");
+        }
+        return;
+    }
+    if (!single) {
+        value.Replace(L"\r", L"; ");
+    } else if (useBraces) {
+        value.Replace(L"\r", L"{CR}");
+        value.Replace(L"\n", L"{LF}");
+    }
+    value.Replace(L"\r\n", L"{rN}");
+    value.Replace(L"\n", L"{rN}");
+    value.Replace(L"{rN}", L"\r");
+}
+
+void NormalizeSpaces(XStr &text)
+{
+    constexpr std::wstring_view spaces =
+        L"\u00A0\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200A\u202F\u205F\u3000";
+    for (int64_t i = 0; i < text.Length(); ++i)
+        if (spaces.find(text[static_cast<size_t>(i)]) != std::wstring_view::npos)
+            text[static_cast<size_t>(i)] = L' ';
+    text.Trim();
+}

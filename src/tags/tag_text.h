@@ -1,0 +1,11 @@
+#pragma once
+
+#include "core/text.h"
+
+// Several values of a field are parted by carriage returns in tags and by "; " in the one line in which the
+// user edits them. A field of a single value shows its own line breaks there as {CR} and {LF}, or without
+// braces as plain carriage returns.
+void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditing, bool useBraces);
+
+// Makes ordinary blanks of the many spaces that online sources use, and takes those at the ends away.
+void NormalizeSpaces(XStr &text);

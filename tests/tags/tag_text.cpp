@@ -1,0 +1,35 @@
+#include "tags/tag_text.h"
+#include "print_text.h"
+
+#include <gtest/gtest.h>
+
+TEST(TagText, ShowsLineBreaksForEditing)
+{
+    const struct {
+        const wchar_t *Field;
+        bool Braces;
+        const wchar_t *Stored, *Edited, *StoredAgain;
+    } cases[] = {
+        {L"Comment", true, L"a\r\nb", L"a{CR}{LF}b", L"a\r\nb"},
+        {L"Comment", false, L"a\r\nb\nc", L"a\rb\rc", L"a\rb\rc"},
+        {L"Comment", true, L"x; y", L"x; y", L"x; y"},
+        {L"Artist", true, L"x\ry\rz", L"x; y; z", L"x\ry\rz"},
+    };
+    for (const auto &[field, braces, stored, edited, storedAgain] : cases) {
+        XStr value = stored;
+        ConvertTagLineBreaks(field, value, true, braces);
+        EXPECT_EQ(value, edited);
+        ConvertTagLineBreaks(field, value, false, braces);
+        EXPECT_EQ(value, storedAgain);
+    }
+}
+
+TEST(TagText, NormalizesSpaces)
+{
+    XStr text = L"\u00A0a\u2009b\u2001\u3000 ";
+    NormalizeSpaces(text);
+    EXPECT_EQ(text, L"a b\u2001");
+    text = L"\u3000 ";
+    NormalizeSpaces(text);
+    EXPECT_EQ(text, L"");
+}
