@@ -4,8 +4,17 @@
 
 #include <ctime>
 
-// Times as the engine stores them: FILETIME, ticks of 100 ns since 1601-01-01 UTC, in whole seconds.
+// The engine keeps points in time as FILETIME: ticks of 100 ns since 1601-01-01 UTC, in whole seconds.
 constexpr uint64_t FileTimeFromUnix(int64_t seconds)
 {
     return static_cast<uint64_t>(seconds * 10000000 + 116444736000000000);
 }
+
+uint64_t GetTimeTicks();     // now, as FILETIME
+uint64_t GetTimeMs64();      // milliseconds since 1970
+uint32_t GetTickCountMs();   // for differences only: wraps, and no change of the clock disturbs it
+
+std::tm LocalTimeNow();
+std::tm FileTimeToLocalTm(uint64_t fileTime);   // rounded to the nearest second
+XStr FormatDate(const std::tm &time);           // 2024-03-01
+XStr FormatTime(const std::tm &time);           // 07:05:09

@@ -3,11 +3,10 @@
 #include "core/clock.h"
 #include "core/files.h"
 #include "core/text_lines.h"
+#include "core/waits.h"
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
-#include <thread>
 #include <utility>
 
 #include <fcntl.h>
@@ -98,12 +97,12 @@ bool XFile::OpenAlways(std::wstring_view path)
 template <class Open>
 static bool RetryWhileBusy(Open open)
 {
-    using namespace std::chrono_literals;
-    const auto end = std::chrono::steady_clock::now() + 60s;
+    KL::stopwatch watch;
+    watch.start();
     while (!open()) {
-        if ((errno != EWOULDBLOCK && errno != ETIMEDOUT) || std::chrono::steady_clock::now() > end)
+        if ((errno != EWOULDBLOCK && errno != ETIMEDOUT) || watch.elapsed() > 60)
             return false;
-        std::this_thread::sleep_for(100ms);
+        KL::abortableSleep(0.1);
     }
     return true;
 }

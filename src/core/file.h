@@ -26,7 +26,8 @@ public:
     bool OpenRead(std::wstring_view path);
     bool Create(std::wstring_view path);
     bool OpenAlways(std::wstring_view path);
-    // Media files may be busy for a while: these two try again every 100 ms for up to 60 s.
+    // Media files may be busy for a while: these two try again every 100 ms for up to 60 s, or until
+    // the thread is aborted.
     bool OpenReadMedia(std::wstring_view path);
     bool OpenUpdateMedia(std::wstring_view path);
 

@@ -1,10 +1,10 @@
-#include "core/events.h"
+#include "core/clock.h"
 #include "core/file.h"
 #include "core/files.h"
 #include "core/folders.h"
+#include "core/waits.h"
 
 #include <cerrno>
-#include <chrono>
 #include <climits>
 #include <cstdio>
 #include <cstring>
@@ -239,14 +239,15 @@ bool RenameFile(std::wstring_view source, std::wstring_view target)
 bool MoveFileWithRetry(std::wstring_view source, std::wstring_view target, bool replace, uint32_t timeoutMs,
                        XEvent *abort)
 {
-    using namespace std::chrono;
-    const auto end = steady_clock::now() + milliseconds(timeoutMs);
+    const uint32_t start = GetTickCountMs();
     while (!Move(source, target, replace)) {
         if (errno != EEXIST && errno != EACCES)
             return false;
-        if (steady_clock::now() > end)
+        if (GetTickCountMs() - start > timeoutMs)
             return Fail(ETIMEDOUT);
-        if (abort ? abort->Wait(10) : poll(nullptr, 0, 10) > 0)
+        if (!abort)
+            KL::abortableSleep(0.01);
+        else if (abort->Wait(10))
             return Fail(ECANCELED);
     }
     return true;

@@ -39,6 +39,18 @@ std::string DataFolder()
     return folder.empty() ? HomeFolder() + ".local/share/" : folder;
 }
 
+static bool IsPrivateFolder(const std::string &path)
+{
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
+           (status.st_mode & 077) == 0;
+}
+
+bool MakePrivateFolder(const std::string &path)
+{
+    return mkdir(path.c_str(), 0700) == 0 || IsPrivateFolder(path);
+}
+
 static std::string MakePrivateTemporaryFolder()
 {
     const std::string folder = "/tmp/vellumsong-" + std::to_string(geteuid());
@@ -53,7 +65,7 @@ static std::string MakePrivateTemporaryFolder()
 std::string RuntimeFolder()
 {
     const std::string folder = FromEnvironment("XDG_RUNTIME_DIR");
-    return access(folder.c_str(), W_OK) == 0 ? folder : MakePrivateTemporaryFolder();
+    return IsPrivateFolder(folder) ? folder : MakePrivateTemporaryFolder();
 }
 
 std::string TemporaryFolder()
@@ -86,12 +98,4 @@ std::string FindUserFolder(UserFolder folder)
             return WithSlash(HomeFolder() + value.substr(6));
     }
     return HomeFolder() + name;
-}
-
-bool MakePrivateFolder(const std::string &path)
-{
-    struct stat status;
-    mkdir(path.c_str(), 0700);
-    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
-           (status.st_mode & 077) == 0;
 }

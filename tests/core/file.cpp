@@ -1,5 +1,6 @@
 #include "core/file.h"
 #include "child.h"
+#include "core/memory_file.h"
 #include "small_disk.h"
 
 #include <gmock/gmock.h>
@@ -154,6 +155,12 @@ TEST(File, ReadsLinesOfEveryKind)
         for (XStr line; file.ReadLine(line, isUTF16, isUTF8);)
             lines.push_back(line.Text());
         EXPECT_EQ(lines, expected) << bytes;
+
+        XMemFile memory(XMem(bytes.begin(), bytes.end()));
+        lines.clear();
+        for (XStr line; memory.ReadLine(line, isUTF16, isUTF8);)
+            lines.push_back(line.Text());
+        EXPECT_EQ(lines, expected) << bytes;
     }
 }
 
@@ -164,4 +171,18 @@ TEST(File, LoadsMissingFilesAsEmptyOnes)
     EXPECT_TRUE(XFile::LoadFile(PathFromOS(folder / "missing"), bytes));
     EXPECT_TRUE(bytes.empty());
     EXPECT_FALSE(XFile::LoadFile(PathFromOS(folder / ""), bytes));
+}
+
+TEST(MemoryFile, WritesLikeAFile)
+{
+    XMemFile file;
+    EXPECT_TRUE(file.Write("abcd", 4) && file.Write("XY", 2, XMemFile::Where::Start));
+    EXPECT_EQ(file.Tell(), 2);
+    EXPECT_TRUE(file.Write("efg", 3, XMemFile::Where::End));
+    EXPECT_TRUE(file.Seek(-100) && file.Seek(2, XMemFile::Where::End));
+    EXPECT_EQ(file.Bytes(), XMem({'X', 'Y', 'c', 'd', 'e', 'f', 'g', 0, 0}));
+    char text[5] = "";
+    EXPECT_TRUE(file.Seek(-4, XMemFile::Where::Current));
+    EXPECT_EQ(file.Read(text, 9), 4u);
+    EXPECT_STREQ(text, "fg");
 }

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdlib>
+#include <optional>
+#include <string>
+
+// An environment variable that is different while the object lives. Null takes it away.
+class EnvironmentChange
+{
+public:
+    EnvironmentChange(const char *name, const char *value) : name_(name)
+    {
+        if (const char *const old = getenv(name))
+            old_ = old;
+        Set(value);
+    }
+    ~EnvironmentChange() { Set(old_ ? old_->c_str() : nullptr); }
+    EnvironmentChange(const EnvironmentChange &) = delete;
+    EnvironmentChange &operator=(const EnvironmentChange &) = delete;
+
+private:
+    void Set(const char *value) { value ? setenv(name_, value, 1) : unsetenv(name_); }
+
+    const char *name_;
+    std::optional<std::string> old_;
+};
