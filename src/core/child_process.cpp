@@ -1,5 +1,6 @@
 #include "core/child_process.h"
 
+#include "core/debug_log.h"
 #include "core/executable.h"
 #include "core/file.h"
 #include "core/pipe_pair.h"
@@ -8,17 +9,21 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 
 #include <sys/wait.h>
 #include <unistd.h>
 
-static std::vector<std::string> MakeEnvironment(const std::map<std::string, std::string> &added)
+static std::vector<std::string> MakeEnvironment(std::map<std::string, std::string> added)
 {
+    const char *const debugging = getenv(DebugLogVariable);
+    if (IsDebugLogEnabled())
+        added.emplace(DebugLogVariable, debugging ? debugging : "1");
     std::vector<std::string> entries;
     for (char **next = environ; *next; ++next) {
         const std::string entry = *next;
-        const size_t nameEnd = entry.find('=');
-        if (nameEnd != std::string::npos && !added.contains(entry.substr(0, nameEnd)))
+        const std::string name = entry.substr(0, entry.find('='));
+        if (name != entry && name != DebugLogVariable && !added.contains(name))
             entries.push_back(entry);
     }
     for (const auto &[name, value] : added)

@@ -26,6 +26,18 @@ std::vector<std::string> Find(const wchar_t *pattern, std::wstring_view folder)
 
 }   // namespace
 
+TEST(Folders, AreMadeWithTheirParentsButNeverForAMissingVolume)
+{
+    const ScratchFolder folder;
+    folder.Write("file", {});
+    EXPECT_TRUE(CreateFolderPath(PathFromOS(folder / "a//b/c/"), 0700));
+    EXPECT_EQ(folder.Run("stat -c %a a/b/c"), "700\n");
+    EXPECT_FALSE(CreateFolderPath(PathFromOS(folder / "file")));
+    EXPECT_FALSE(CreateFolderPath(L""));
+    EXPECT_FALSE(CreateFolderPath(L"/mnt/no-such-volume/Music"));
+    EXPECT_FALSE(FileExists(L"/mnt/no-such-volume"));
+}
+
 TEST(FindFile, ListsWhatMatches)
 {
     const ScratchFolder folder;

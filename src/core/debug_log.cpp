@@ -1,0 +1,29 @@
+#include "core/debug_log.h"
+
+#include "platform/folders.h"
+
+#include <atomic>
+#include <cstdlib>
+
+#include <unistd.h>
+
+static std::atomic<bool> isEnabled = getenv(DebugLogVariable) != nullptr;
+
+void SetDebugLogEnabled(bool enabled)
+{
+    isEnabled = enabled;
+}
+
+bool IsDebugLogEnabled()
+{
+    return isEnabled;
+}
+
+XStr MakeDebugLogPath()
+{
+    static std::atomic<uint32_t> count = 0;
+    const uint32_t further = count++;
+    const XStr start =
+        PathFromOS(FindUserFolder(UserFolder::Documents)) + XStr::Printf(L"QXDebug-%u", getpid());
+    return start + (further > 0 ? XStr::Printf(L"+%u.txt", further) : XStr(L".txt"));
+}

@@ -1,0 +1,138 @@
+#include "platform/trash.h"
+
+#include "platform/folders.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <ctime>
+#include <filesystem>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+// Trash cans as all desktops share them: "files" holds what was thrown away, "info" a text for each on where
+// it came from and when.
+
+namespace fs = std::filesystem;
+
+static dev_t VolumeOf(const fs::path &path)
+{
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 ? status.st_dev : 0;
+}
+
+static fs::path FindVolumeFolder(fs::path folder)
+{
+    const dev_t volume = VolumeOf(folder);
+    while (folder.has_relative_path() && VolumeOf(folder.parent_path()) == volume)
+        folder = folder.parent_path();
+    return folder;
+}
+
+// Another user may have put a link, or a folder of his own, where ours should be.
+static bool MakeOwnFolder(const fs::path &folder)
+{
+    struct stat status;
+    if (mkdir(folder.c_str(), 0700) == 0)
+        return true;
+    if (errno != EEXIST || lstat(folder.c_str(), &status) != 0)
+        return false;
+    errno = EACCES;
+    return S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+}
+
+// The user's can on another volume than that of his home; an empty path with errno when there can be none.
+static fs::path FindVolumeTrash(const fs::path &volume)
+{
+    const std::string user = std::to_string(geteuid());
+    const fs::path shared = volume / ".Trash";
+    struct stat status;
+    if (lstat(shared.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && (status.st_mode & S_ISVTX) &&
+        MakeOwnFolder(shared / user))
+        return shared / user;
+    const fs::path own = volume / (".Trash-" + user);
+    return MakeOwnFolder(own) ? own : fs::path();
+}
+
+static std::string PercentEncode(const std::string &path)
+{
+    std::string encoded;
+    for (const unsigned char c : path) {
+        char hex[4];
+        std::snprintf(hex, sizeof hex, "%%%02X", c);
+        const bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                           std::string_view("/-_.~").find(static_cast<char>(c)) != std::string_view::npos;
+        encoded += plain ? std::string(1, static_cast<char>(c)) : hex;
+    }
+    return encoded;
+}
+
+static bool WriteInfo(const fs::path &path, const std::string &origin)
+{
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (file < 0)
+        return false;
+    const time_t now = time(nullptr);
+    std::tm local;
+    char date[32];
+    std::strftime(date, sizeof date, "%Y-%m-%dT%H:%M:%S", localtime_r(&now, &local));
+    const std::string text = "[Trash Info]\nPath=" + PercentEncode(origin) + "\nDeletionDate=" + date + "\n";
+    const bool written = write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
+    if (close(file) == 0 && written)
+        return true;
+    unlink(path.c_str());
+    errno = ENOSPC;
+    return false;
+}
+
+static bool MoveInto(const fs::path &trash, const fs::path &item, const std::string &origin)
+{
+    if (!MakeOwnFolder(trash / "files") || !MakeOwnFolder(trash / "info"))
+        return false;
+    std::error_code error;
+    for (int copy = 1; copy < 10000; ++copy) {
+        const std::string ending = copy == 1 ? "" : "." + std::to_string(copy);
+        const std::string name = item.filename().native().substr(0, NAME_MAX - 10 - ending.size()) + ending;
+        const fs::path info = trash / "info" / (name + ".trashinfo");
+        const fs::path place = trash / "files" / name;
+        if (fs::exists(fs::symlink_status(place, error)))
+            continue;
+        if (WriteInfo(info, origin)) {
+            fs::rename(item, place, error);
+            if (error)
+                unlink(info.c_str());
+            return !error;
+        }
+        if (errno != EEXIST)
+            return false;
+    }
+    return false;
+}
+
+TrashResult MoveToTrash(const std::string &path)
+{
+    std::error_code error;
+    fs::path item = path;
+    if (!item.has_filename())   // "folder/"
+        item = item.parent_path();
+    // Links above the item are followed, but the item may be a link itself.
+    const fs::path folder = fs::canonical(item.has_parent_path() ? item.parent_path() : ".", error);
+    if (error)
+        return TrashResult::Failed;
+    item = folder / item.filename();
+
+    const fs::path data = DataFolder(), home = data / "Trash";
+    fs::create_directories(data, error);
+    if (VolumeOf(data) == VolumeOf(folder) && MakeOwnFolder(home))
+        return MoveInto(home, item, item) ? TrashResult::Moved : TrashResult::Failed;
+
+    const fs::path volume = FindVolumeFolder(folder);
+    const fs::path trash = FindVolumeTrash(volume);
+    if (trash.empty())
+        return errno == EACCES || errno == EPERM || errno == EROFS ? TrashResult::NoTrash
+                                                                   : TrashResult::Failed;
+    return MoveInto(trash, item, item.lexically_relative(volume)) ? TrashResult::Moved : TrashResult::Failed;
+}
