@@ -1,5 +1,6 @@
 #include "images/image_bytes.h"
 
+#include "damage.h"
 #include "witness.h"
 
 TEST(ShrinkImageBytes, KeepsToItsLimits)
@@ -70,4 +71,24 @@ TEST(ConvertImageBytes, TurnsAPictureIntoTheOtherFormat)
     const XMem damaged = file;
     EXPECT_FALSE(ConvertImageBytes(file, XImageInfo::JPEG));
     EXPECT_EQ(file, damaged);
+}
+
+// The sanitizers are the judges here. --gtest_shuffle and --gtest_repeat make the damage differ.
+TEST(ShrinkImageBytes, TakesDamagedFiles)
+{
+    const ScratchFolder folder;
+    std::mt19937 random(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
+    for (const std::string options :
+         {"jpg:", "-interlace plane jpg:", "-colorspace cmyk jpg:", "png:", "-colors 9 -interlace line png:",
+          "gif:", "-interlace line gif:", "bmp:", "-colors 9 -compress none bmp3:", "webp:", "tiff:", "ico:",
+          "avif:"}) {
+        folder.Run("convert rose: " + options + "picture");
+        const XMem whole = folder.Read("picture");
+        for (int i = 0; i < 100; ++i) {
+            XMem file = Damaged(whole, random);
+            if (ShrinkImageBytes(file, 20, 1)) {
+                EXPECT_EQ(XImageInfo(file).Type, XImageInfo::JPEG);
+            }
+        }
+    }
 }
