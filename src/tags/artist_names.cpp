@@ -1,11 +1,13 @@
 #include "tags/artist_names.h"
 
+#include "core/string_list.h"
+
 #include <algorithm>
 
 // clang-format off
 static constexpr std::wstring_view SlashArtistNames[] = {
     L"+/-", L"1/2 Japanese", L"2/3 Goat", L"20/20", L"24/7", L"24/7 Spyz", L"5/8erl in Ehr'n", L"A/T/O/S",
-    L"AB/CD", L"AC/DC", L"AC/DShe", L"AM/FM", L"Au/Ra", L"B/B/S/", L"BC/DC", L"Body/Head", L"Burger/Ink",
+    L"AB/CD", L"AC/DC", L"AC/DShe", L"AM/FM", L"Au/Ra", L"BC/DC", L"Body/Head", L"Burger/Ink",
     L"C/A/T", L"Cheer/Accident", L"DD/MM/YYYY", L"De/Vision", L"DJ /rupture", L"Either/Or",
     L"Either/Orchestra", L"F/i", L"Friend/Enemy", L"GZA/Genius", L"Hail/Snail", L"K/DA", L"L/O/N/G",
     L"Love/Hate", L"M/A/R/R/S", L"Man/Miracle", L"Me/Not/You", L"Mono/Poly", L"N/A", L"Nurse/Soldier",
@@ -32,8 +34,20 @@ bool IsArtistNameWithSlash(std::wstring_view name)
 
 void RestoreSlashNames(XStr &value)
 {
-    XStr joined = value;
-    joined.Replace(L"\r", L"/");
-    if (IsArtistNameWithSlash(joined))
-        value = std::move(joined);
+    constexpr size_t mostPieces = 5;   // of one name
+    const XStrList pieces(value, L"\r");
+    XStrList names;
+    for (size_t i = 0; i < pieces.Count(); i++) {
+        XStr joined = pieces[i], name = joined;
+        const size_t end = std::min(pieces.Count(), i + mostPieces);
+        for (size_t next = i + 1; next < end; next++) {
+            joined += L"/" + pieces[next];
+            if (IsArtistNameWithSlash(joined)) {
+                name = joined;
+                i = next;
+            }
+        }
+        names.Add(name);
+    }
+    value = names.Join(L"\r");
 }

@@ -6,5 +6,5 @@
 // from one artist whose name has a slash of its own.
 bool IsArtistNameWithSlash(std::wstring_view name);   // blanks and case make no difference
 
-// Puts the slashes back into a name that was taken for several values.
+// Puts the slashes back into the names of a value that were taken for several artists each.
 void RestoreSlashNames(XStr &value);

@@ -26,6 +26,9 @@ public:
     virtual bool Remove() = 0;   // true also when there was none
 
 protected:
+    // The 128 bytes of an ID3v1 tag, which is always the last thing in a file; none when it has no such tag.
+    bool ReadID3v1Block(XMem &block);
+
     XFile file_;
 };
 

@@ -34,3 +34,10 @@ void NormalizeSpaces(XStr &text)
             text[static_cast<size_t>(i)] = L' ';
     text.Trim();
 }
+
+XStr DecodeTagText(std::string_view bytes)
+{
+    const std::string_view text = bytes.substr(0, bytes.find('\0'));
+    XStr decoded = XStr::FromUTF8(text);
+    return decoded.ToUTF8() == text ? decoded : XStr::FromAnsi(text);
+}

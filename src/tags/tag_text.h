@@ -9,3 +9,6 @@ void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditi
 
 // Makes ordinary blanks of the many spaces that online sources use, and takes those at the ends away.
 void NormalizeSpaces(XStr &text);
+
+// The text of a field that ought to be UTF-8. Where it is none, a program wrote it in Windows-1252.
+XStr DecodeTagText(std::string_view bytes);

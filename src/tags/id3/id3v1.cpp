@@ -80,31 +80,17 @@ void TagID3v1::SetOption(std::wstring_view name)
     write10_ = write10_ || name == L"ID3v1Write10";
 }
 
-bool TagID3v1::ReadBlock(XMem &block)
-{
-    // The footer of an APE tag may end in such a way that "APETAGEX" looks like the start of a block.
-    uint8_t tail[3 + BlockSize];
-    const int64_t size = file_.GetSize();
-    if (size < std::ssize(tail))
-        return size >= 0;
-    if (!file_.ReadAt(size - std::ssize(tail), tail, sizeof tail))
-        return false;
-    if (std::memcmp(tail + 3, "TAG", 3) == 0 && std::memcmp(tail, "APE", 3) != 0)
-        block.assign(tail + 3, std::end(tail));
-    return true;
-}
-
 bool TagID3v1::IsPresent()
 {
     XMem block;
-    return ReadBlock(block) && !block.empty();
+    return ReadID3v1Block(block) && !block.empty();
 }
 
 bool TagID3v1::Read(NTag &tag, bool addTagVersion)
 {
     tag.Tags.clear();
     XMem block;
-    if (!ReadBlock(block))
+    if (!ReadID3v1Block(block))
         return false;
     tag = ToTag(block);
     if (addTagVersion && !tag.Tags.empty())
@@ -121,7 +107,7 @@ bool TagID3v1::Store(const XMem &old, const NTag &tag)
 bool TagID3v1::Merge(const NTag &tag)
 {
     XMem block;
-    if (!ReadBlock(block))
+    if (!ReadID3v1Block(block))
         return false;
     NTag merged = ToTag(block);
     merged.MergeFrom(tag, true);
@@ -131,7 +117,7 @@ bool TagID3v1::Merge(const NTag &tag)
 bool TagID3v1::RemoveFields(const XStrList &names)
 {
     XMem block;
-    if (!ReadBlock(block))
+    if (!ReadID3v1Block(block))
         return false;
     NTag tag = ToTag(block);
     bool removed = false;
@@ -143,5 +129,5 @@ bool TagID3v1::RemoveFields(const XStrList &names)
 bool TagID3v1::Remove()
 {
     XMem block;
-    return ReadBlock(block) && (block.empty() || Store(block, {}));
+    return ReadID3v1Block(block) && (block.empty() || Store(block, {}));
 }

@@ -18,7 +18,6 @@ public:
     bool Remove() override;
 
 private:
-    bool ReadBlock(XMem &block);   // no bytes when the file has no block
     bool Store(const XMem &old, const NTag &tag);
 
     bool write10_ = false;

@@ -1,0 +1,64 @@
+#include "tags/id3/field_table.h"
+
+#include <algorithm>
+
+namespace id3fields
+{
+
+static bool IsOneOf(std::wstring_view field, std::initializer_list<std::wstring_view> fields)
+{
+    return std::ranges::any_of(fields,
+                               [field](std::wstring_view one) { return WStrEqualNoCase(one, field); });
+}
+
+const Rule *FindRule(uint32_t id)
+{
+    const auto rule = std::ranges::find(Rules, id, &Rule::Id);
+    return rule == std::end(Rules) ? nullptr : rule;
+}
+
+std::wstring_view FieldOf(const Rule &rule, const ID3FieldOptions &options)
+{
+    if (options.OrchestraInTPE2 && rule.Id() == id3parser::frameId("TPE2"))
+        return L"Orchestra";
+    if (options.StyleInTIT1 && rule.Id() == id3parser::frameId("TIT1"))
+        return L"Style";
+    return rule.Field;
+}
+
+bool IsReplayGain(std::wstring_view field)
+{
+    return IsOneOf(field, {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
+                           L"replaygain_album_peak"});
+}
+
+bool KeepsSlashes(std::wstring_view field)
+{
+    return IsOneOf(field, {L"Soloist", L"SoloistSort", L"Soloists", L"SoloistsSort", L"ConductorSort"});
+}
+
+XStr WithoutIndex(std::wstring_view name)
+{
+    const size_t bracket = name.rfind(L'[');
+    if (bracket == name.npos || !name.ends_with(L']') || bracket + 2 == name.size())
+        return name;
+    const std::wstring_view index = name.substr(bracket + 1, name.size() - bracket - 2);
+    return index.find_first_not_of(L"0123456789") == index.npos ? name.substr(0, bracket) : name;
+}
+
+bool Matches(std::wstring_view text, std::wstring_view pattern)
+{
+    return std::ranges::equal(text, pattern, [](wchar_t c, wchar_t wanted) {
+        return wanted == L'#' ? c >= L'0' && c <= L'9' : c == wanted;
+    });
+}
+
+bool IsTimestamp(std::wstring_view text)
+{
+    constexpr std::wstring_view full = L"####-##-##T##:##:##";
+    constexpr size_t lengths[] = {4, 7, 10, 13, 16, 19};
+    return std::ranges::find(lengths, text.size()) != std::end(lengths) &&
+           Matches(text, full.substr(0, text.size()));
+}
+
+}   // namespace id3fields

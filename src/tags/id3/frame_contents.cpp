@@ -1,0 +1,204 @@
+#include "tags/id3/frames.h"
+
+#include "images/image_info.h"
+#include "tags/tag_text.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace id3parser
+{
+
+namespace
+{
+
+using Bytes = std::span<const uint8_t>;
+
+constexpr size_t MaxTexts = 1025;   // a frame with more is no list of values but a mishap
+constexpr uint8_t Latin1 = 0, UTF16 = 1, UTF16BigEndian = 2, UTF8 = 3;
+
+bool IsWide(uint8_t encoding)
+{
+    return encoding == UTF16 || encoding == UTF16BigEndian;
+}
+
+std::string_view Characters(Bytes bytes)
+{
+    return {reinterpret_cast<const char *>(bytes.data()), bytes.size()};
+}
+
+// Cuts the text off that the bytes begin with, up to its zero, and the zero.
+Bytes TakeText(Bytes &bytes, uint8_t encoding)
+{
+    const size_t unit = IsWide(encoding) ? 2 : 1;
+    size_t length = 0;
+    while (length + unit <= bytes.size() && (bytes[length] || (unit == 2 && bytes[length + 1])))
+        length += unit;
+    const Bytes text = bytes.first(std::min(length, bytes.size()));
+    bytes = bytes.subspan(std::min(length + unit, bytes.size()));
+    return text;
+}
+
+class TextDecoder
+{
+public:
+    explicit TextDecoder(uint8_t encoding) : encoding_(encoding), bigEndian_(encoding == UTF16BigEndian) {}
+
+    XStr Decode(Bytes bytes)
+    {
+        if (IsWide(encoding_))
+            return DecodeWide(bytes);
+        return encoding_ == UTF8 ? DecodeTagText(Characters(bytes)) : XStr::FromAnsi(Characters(bytes));
+    }
+
+private:
+    // The texts after the first may lack the mark that tells the order of the bytes.
+    XStr DecodeWide(Bytes bytes)
+    {
+        std::u16string units;
+        for (size_t i = 0; i + 2 <= bytes.size(); i += 2)
+            units.push_back(static_cast<char16_t>(bytes[i] | bytes[i + 1] << 8));
+        const bool marked = !units.empty() && (units[0] == 0xFEFF || units[0] == 0xFFFE);
+        if (marked) {
+            bigEndian_ = units[0] == 0xFFFE;
+            units.erase(0, 1);
+        }
+        if (bigEndian_)
+            for (char16_t &unit : units)
+                unit = static_cast<char16_t>(unit << 8 | unit >> 8);
+        return XStr::FromUTF16(units);
+    }
+
+    uint8_t encoding_;
+    bool bigEndian_;
+};
+
+bool IsLatin1(const XStr &text)
+{
+    return std::ranges::all_of(text, [](wchar_t c) { return c < 0x80 || (c >= 0xA0 && c <= 0xFF); });
+}
+
+// Appends the text and its zero.
+void AppendText(XMem &out, uint8_t encoding, const XStr &text)
+{
+    if (encoding == UTF16) {
+        for (const char16_t unit : u'\xFEFF' + text.ToUTF16() + u'\0') {
+            out.push_back(static_cast<uint8_t>(unit));
+            out.push_back(static_cast<uint8_t>(unit >> 8));
+        }
+        return;
+    }
+    std::ranges::copy(encoding == Latin1 ? text.ToAnsi() : text.ToUTF8(), std::back_inserter(out));
+    out.push_back(0);
+}
+
+// URLs have no encoding of their own. What Latin-1 lacks is written as URLs write it.
+void AppendUrl(XMem &out, const XStr &url)
+{
+    for (const wchar_t c : url) {
+        if (c <= 0xFF) {
+            out.push_back(static_cast<uint8_t>(c));
+            continue;
+        }
+        for (const char byte : XStr(std::wstring(1, c)).ToUTF8()) {
+            char escape[4];
+            std::snprintf(escape, sizeof escape, "%%%02X", static_cast<uint8_t>(byte));
+            out.insert(out.end(), escape, escape + 3);
+        }
+    }
+}
+
+bool HasLanguage(uint32_t id)
+{
+    return id == frameId("COMM") || id == frameId("USLT");
+}
+
+}   // namespace
+
+std::vector<XStr> getTexts(const frame &frame)
+{
+    const size_t header = HasLanguage(frame.id) ? 4 : 1;
+    if (frame.data.size() <= header || frame.data[0] > UTF8)
+        return {};
+    TextDecoder decoder(frame.data[0]);
+    std::vector<XStr> texts;
+    for (Bytes rest = Bytes(frame.data).subspan(header); !rest.empty();) {
+        XStr text = decoder.Decode(TakeText(rest, frame.data[0]));
+        if (texts.empty() || !text.IsEmpty())
+            texts.push_back(std::move(text));
+        if (texts.size() > MaxTexts)
+            return {};
+    }
+    return texts;
+}
+
+frame makeTextFrame(uint32_t id, textEncoding encoding, const std::vector<XStr> &texts)
+{
+    if (encoding == textEncoding::Latin1 && !std::ranges::all_of(texts, IsLatin1))
+        encoding = textEncoding::UTF16;
+    frame frame{id, {static_cast<uint8_t>(encoding)}};
+    if (HasLanguage(id))
+        std::ranges::copy(std::string_view("eng"), std::back_inserter(frame.data));
+    for (const XStr &text : texts)
+        AppendText(frame.data, frame.data[0], text);
+    return frame;
+}
+
+XStr getUrl(const frame &frame)
+{
+    return XStr::FromAnsi(Characters(frame.data));
+}
+
+XStr getUserUrl(const frame &frame)
+{
+    if (frame.data.empty() || frame.data[0] > UTF8)
+        return {};
+    Bytes rest = Bytes(frame.data).subspan(1);
+    TakeText(rest, frame.data[0]);
+    return XStr::FromAnsi(Characters(rest));
+}
+
+frame makeUrlFrame(uint32_t id, const XStr &url)
+{
+    frame frame{id, {}};
+    AppendUrl(frame.data, url);
+    return frame;
+}
+
+frame makeUserUrlFrame(textEncoding encoding, const XStr &description, const XStr &url)
+{
+    frame frame = makeTextFrame(frameId("WXXX"), encoding, {description});
+    AppendUrl(frame.data, url);
+    return frame;
+}
+
+std::optional<picture> pictureInfo(const frame &frame)
+{
+    if (frame.opaque || frame.data.empty() || frame.data[0] > UTF8)
+        return {};
+    const uint8_t encoding = frame.data[0];
+    Bytes rest = Bytes(frame.data).subspan(1);
+    TakeText(rest, Latin1);   // the MIME type
+    if (rest.empty())
+        return {};
+    const int type = rest[0] <= 20 ? rest[0] : 0;
+    rest = rest.subspan(1);
+    const Bytes description = TakeText(rest, encoding);
+    if (rest.empty())
+        return {};
+    return picture{type, TextDecoder(encoding).Decode(description), rest};
+}
+
+frame makePicture(const picture &picture)
+{
+    const uint8_t encoding = IsLatin1(picture.description) ? Latin1 : UTF16;
+    const XImageInfo info(picture.data);
+    frame frame{frameId("APIC"), {encoding}};
+    AppendText(frame.data, Latin1, XStr::FromAnsi(info.Type ? info.MimeType : "image/jpeg"));
+    frame.data.push_back(static_cast<uint8_t>(picture.type));
+    AppendText(frame.data, encoding, picture.description);
+    frame.data.insert(frame.data.end(), picture.data.begin(), picture.data.end());
+    return frame;
+}
+
+}   // namespace id3parser

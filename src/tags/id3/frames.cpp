@@ -1,0 +1,259 @@
+#include "tags/id3/frames.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace id3parser
+{
+
+namespace
+{
+
+using Bytes = std::span<const uint8_t>;
+
+constexpr size_t HeaderSize = 10;
+constexpr size_t SizeLimit = 1 << 28;   // sizes have 28 bits
+
+// clang-format off
+constexpr struct {
+    char Old[4];
+    char New[5];
+} Version22Names[] = {
+    {"BUF", "RBUF"}, {"CNT", "PCNT"}, {"COM", "COMM"}, {"CRA", "AENC"}, {"EQU", "EQUA"}, {"ETC", "ETCO"},
+    {"GEO", "GEOB"}, {"GP1", "GRP1"}, {"IPL", "IPLS"}, {"MCI", "MCDI"}, {"MLL", "MLLT"}, {"MVI", "MVIN"},
+    {"MVN", "MVNM"}, {"PCS", "PCST"}, {"PIC", "APIC"}, {"POP", "POPM"}, {"REV", "RVRB"}, {"RVA", "RVAD"},
+    {"SLT", "SYLT"}, {"STC", "SYTC"}, {"TAL", "TALB"}, {"TBP", "TBPM"}, {"TCM", "TCOM"}, {"TCO", "TCON"},
+    {"TCP", "TCMP"}, {"TCR", "TCOP"}, {"TDA", "TDAT"}, {"TDY", "TDLY"}, {"TEN", "TENC"}, {"TFT", "TFLT"},
+    {"TIM", "TIME"}, {"TKE", "TKEY"}, {"TLA", "TLAN"}, {"TLE", "TLEN"}, {"TMT", "TMED"}, {"TOA", "TOPE"},
+    {"TOF", "TOFN"}, {"TOL", "TOLY"}, {"TOR", "TORY"}, {"TOT", "TOAL"}, {"TP1", "TPE1"}, {"TP2", "TPE2"},
+    {"TP3", "TPE3"}, {"TP4", "TPE4"}, {"TPA", "TPOS"}, {"TPB", "TPUB"}, {"TRC", "TSRC"}, {"TRD", "TRDA"},
+    {"TRK", "TRCK"}, {"TS2", "TSO2"}, {"TSA", "TSOA"}, {"TSC", "TSOC"}, {"TSI", "TSIZ"}, {"TSP", "TSOP"},
+    {"TSS", "TSSE"}, {"TST", "TSOT"}, {"TT1", "TIT1"}, {"TT2", "TIT2"}, {"TT3", "TIT3"}, {"TXT", "TEXT"},
+    {"TXX", "TXXX"}, {"TYE", "TYER"}, {"UFI", "UFID"}, {"ULT", "USLT"}, {"WAF", "WOAF"}, {"WAR", "WOAR"},
+    {"WAS", "WOAS"}, {"WCM", "WCOM"}, {"WCP", "WCOP"}, {"WPB", "WPUB"}, {"WXX", "WXXX"},
+};
+// clang-format on
+
+uint32_t IdOfVersion22(std::string_view name)
+{
+    for (const auto &names : Version22Names)
+        if (name == names.Old)
+            return frameId(names.New);
+    return 0;
+}
+
+uint32_t BigEndian(Bytes bytes)
+{
+    uint32_t value = 0;
+    for (const uint8_t byte : bytes)
+        value = value << 8 | byte;
+    return value;
+}
+
+// Four bytes of seven bits each; too large a number for any tag when they are not.
+uint32_t Syncsafe(Bytes bytes)
+{
+    uint32_t value = 0;
+    for (const uint8_t byte : bytes)
+        value = byte < 0x80 ? value << 7 | byte : UINT32_MAX;
+    return value;
+}
+
+void AppendBigEndian(XMem &out, uint32_t value, int bitsInByte = 8)
+{
+    for (int place = 3; place >= 0; place--)
+        out.push_back(static_cast<uint8_t>(value >> place * bitsInByte & ((1 << bitsInByte) - 1)));
+}
+
+// Unsynchronisation puts a zero behind every 0xFF that could be taken for the start of audio. Some programs
+// set its flag and leave the bytes as they are; so does this, then.
+XMem WithoutUnsynchronisation(Bytes bytes)
+{
+    XMem plain;
+    plain.reserve(bytes.size());
+    for (size_t i = 0; i < bytes.size(); i++) {
+        plain.push_back(bytes[i]);
+        if (bytes[i] != 0xFF || i + 1 == bytes.size())
+            continue;
+        if (bytes[i + 1] >= 0xE0)
+            return XMem(bytes.begin(), bytes.end());
+        i += bytes[i + 1] == 0;
+    }
+    return plain;
+}
+
+// Version 2.2 names the format of a picture with three letters instead of a MIME type.
+bool TurnIntoVersion23Picture(XMem &data)
+{
+    if (data.size() < 4 || data[0] > 1)
+        return false;
+    const std::string_view format(reinterpret_cast<const char *>(&data[1]), 3);
+    const std::string_view type = format == "GIF"   ? "image/gif"
+                                  : format == "JPG" ? "image/jpeg"
+                                  : format == "PNG" ? "image/png"
+                                                    : "image/x-unknown";
+    data.erase(data.begin() + 1, data.begin() + 4);
+    data.insert(data.begin() + 1, 0);
+    data.insert(data.begin() + 1, type.begin(), type.end());
+    return true;
+}
+
+struct FrameHeader {
+    uint32_t Id;
+    size_t Length;   // of the header
+    uint32_t Size;   // of what follows
+    uint16_t Flags;
+};
+
+// Nothing when the bytes are no frame, or claim more than there is.
+std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version)
+{
+    FrameHeader header{0, version == 2 ? size_t(6) : HeaderSize, 0, 0};
+    if (bytes.size() < header.Length)
+        return {};
+    const std::string_view name(reinterpret_cast<const char *>(bytes.data()), version == 2 ? 3 : 4);
+    const bool shortName = version == 2 || name[3] == 0;   // some programs copied 2.2 frames into later tags
+    const auto isNameLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
+    if (!std::ranges::all_of(name.substr(0, 3), isNameLetter) ||
+        !(shortName || name[3] == ' ' || isNameLetter(name[3])))
+        return {};
+    header.Id = shortName ? IdOfVersion22(name.substr(0, 3)) : frameId(name);
+    if (version == 2) {
+        header.Size = BigEndian(bytes.subspan(3, 3));
+    } else {
+        header.Size = version == 3 ? BigEndian(bytes.subspan(4, 4)) : Syncsafe(bytes.subspan(4, 4));
+        header.Flags = static_cast<uint16_t>(BigEndian(bytes.subspan(8, 2)));
+    }
+    if (header.Size > bytes.size() - header.Length)
+        return {};
+    return header;
+}
+
+constexpr uint16_t Opaque23 = 0x00E0;   // compressed, encrypted, grouped
+constexpr uint16_t Opaque24 = 0x704C;   // and three kinds of protection
+constexpr uint16_t Unsynchronised24 = 0x0002, LengthGiven24 = 0x0001;
+
+frame MakeFrame(const FrameHeader &header, Bytes body, int version)
+{
+    frame frame{header.Id, {}, (header.Flags & (version == 3 ? Opaque23 : Opaque24)) != 0, header.Flags};
+    if (!frame.opaque && version == 4) {
+        if ((header.Flags & LengthGiven24) && body.size() >= 4)
+            body = body.subspan(4);
+        if (header.Flags & Unsynchronised24) {
+            frame.data = WithoutUnsynchronisation(body);
+            return frame;
+        }
+    }
+    frame.data.assign(body.begin(), body.end());
+    if (version == 2 && frame.id == frameId("APIC") && !TurnIntoVersion23Picture(frame.data))
+        frame.id = 0;
+    return frame;
+}
+
+tag ReadFrames(Bytes body, int version, bool extendedHeader)
+{
+    tag tag{version, {}, {}};
+    if (extendedHeader && body.size() >= 4) {
+        const uint64_t size = version == 3 ? uint64_t(4) + BigEndian(body.first(4)) : Syncsafe(body.first(4));
+        body = body.subspan(std::min<uint64_t>(size, body.size()));
+    }
+    while (!body.empty() && body[0] != 0) {
+        const auto header = ReadFrameHeader(body, version);
+        if (!header) {
+            tag.rest.assign(body.begin(), body.end());
+            break;
+        }
+        if (header->Size > 0)
+            tag.frames.push_back(MakeFrame(*header, body.subspan(header->Length, header->Size), version));
+        body = body.subspan(header->Length + header->Size);
+    }
+    return tag;
+}
+
+}   // namespace
+
+size_t tagSize(std::span<const uint8_t> header)
+{
+    constexpr uint8_t footer = 0x10, unknownFlags = 0x0F;
+    if (header.size() < HeaderSize || std::memcmp(header.data(), "ID3", 3) != 0 || (header[5] & unknownFlags))
+        return 0;
+    const size_t size = Syncsafe(header.subspan(6, 4));
+    return size >= SizeLimit ? 0 : HeaderSize + size + (header[5] & footer ? HeaderSize : 0);
+}
+
+tag parseTag(std::span<const uint8_t> bytes)
+{
+    if (tagSize(bytes) == 0)
+        throw parseError();
+    const int version = bytes[3];
+    const bool unsynchronised = bytes[5] & 0x80;
+    const bool extendedHeader = version > 2 && (bytes[5] & 0x40);
+    const bool compressed = version == 2 && (bytes[5] & 0x40);   // in a way that was never told
+    if (version < 2 || version > 4 || compressed)
+        throw parseError();
+
+    const size_t size = std::min<size_t>(Syncsafe(bytes.subspan(6, 4)), bytes.size() - HeaderSize);
+    const Bytes body = bytes.subspan(HeaderSize, size);
+    if (version < 4)
+        return ReadFrames(unsynchronised ? Bytes(WithoutUnsynchronisation(body)) : body, version,
+                          extendedHeader);
+    tag tag = ReadFrames(body, 4, extendedHeader);
+    if (!tag.rest.empty()) {
+        // Some programs write the sizes of version 2.3 into tags of version 2.4.
+        id3parser::tag older = ReadFrames(body, 3, extendedHeader);
+        if (older.rest.empty())
+            return older;
+    }
+    return tag;
+}
+
+XMem writeTag(const tag &tag, const space &space)
+{
+    XMem out = {'I', 'D', '3', static_cast<uint8_t>(tag.version), 0, 0, 0, 0, 0, 0};
+    for (const frame &frame : tag.frames) {
+        if (out.size() + frame.data.size() >= SizeLimit)
+            throw writeError();
+        AppendBigEndian(out, frame.id);
+        AppendBigEndian(out, static_cast<uint32_t>(frame.data.size()), tag.version == 4 ? 7 : 8);
+        const uint16_t flags = frame.opaque ? frame.flags : 0;
+        out.push_back(static_cast<uint8_t>(flags >> 8));
+        out.push_back(static_cast<uint8_t>(flags));
+        out.insert(out.end(), frame.data.begin(), frame.data.end());
+    }
+    out.insert(out.end(), tag.rest.begin(), tag.rest.end());
+
+    const bool stays = space.available >= out.size() &&
+                       space.available - out.size() <= std::max(space.mostFree, space.padding);
+    const size_t total = stays ? space.available : out.size() + std::min<size_t>(space.padding, 2048);
+    out.resize((total + space.alignment - 1) / space.alignment * space.alignment);
+    if (out.size() - HeaderSize >= SizeLimit)
+        throw writeError();
+    for (int i = 0; i < 4; i++)
+        out[6 + i] = (out.size() - HeaderSize) >> 7 * (3 - i) & 0x7F;
+    return out;
+}
+
+void prepareForVersion3(tag &tag)
+{
+    tag.version = 3;
+    tag.rest.clear();
+    removeFrames(tag, 0);
+}
+
+bool removeFrames(tag &tag, uint32_t id)
+{
+    return std::erase_if(tag.frames, [id](const frame &frame) { return frame.id == id; }) > 0;
+}
+
+void sortPictures(tag &tag)
+{
+    const auto place = [](const frame &frame) {
+        if (frame.id != frameId("APIC"))
+            return 0;
+        const auto picture = pictureInfo(frame);
+        return picture && picture->type == 3 ? 1 : 2;
+    };
+    std::ranges::stable_sort(tag.frames, {}, place);
+}
+
+}   // namespace id3parser

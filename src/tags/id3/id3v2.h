@@ -1,0 +1,62 @@
+#pragma once
+
+#include "tags/base_tag.h"
+#include "tags/id3/fields.h"
+
+#include <functional>
+
+// The ID3v2 tag at a place of a file, most often its start. Versions 2.2 to 2.4 are read. A new tag gets
+// version 2.3 or, with the option "ID3v2WriteV24", 2.4; a file that has one keeps its version.
+// Options: "ID3v2EncodeUni" and "ID3v2EncodeUTF8" (else Latin-1, where that suffices), "ID3v2WriteV24",
+// "WriteFullDateInYearTag", "WriteStrictYearDate", "TPE2Orchestra", "TIT1Style".
+class TagID3v2 : public BaseTag
+{
+public:
+    explicit TagID3v2(int descriptor = -1, int64_t position = 0) : BaseTag(descriptor), position_(position) {}
+    TagID3v2(std::wstring_view path, bool writable, int64_t position = 0)
+        : BaseTag(path, writable), position_(position)
+    {
+    }
+
+    size_t MaxPadding = 0;   // free space in a tag that has to move the audio anyway
+    size_t Alignment = 1;    // of the tag's size
+
+    int64_t GetTagSize();   // 0 without a tag, and for one that claims more than the file holds
+
+    XStr GetTypeName() const override { return L"ID3v2"; }
+    void SetOption(std::wstring_view name) override;
+    bool IsPresent() override { return GetTagSize() != 0; }
+    bool Read(NTag &tag, bool addTagVersion) override;
+    bool Merge(const NTag &tag) override;
+    bool RemoveFields(const XStrList &names) override;
+    bool Remove() override;
+
+    // The same for a tag in memory, as other file formats embed it. No bytes stand for no tag.
+    void ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const;
+    bool MergeInto(XMem &bytes, const NTag &tag) const;
+    bool RemoveFieldsFrom(XMem &bytes, const XStrList &names) const;
+
+private:
+    bool LoadTag(XMem &bytes);
+    // The change answers whether there is anything to write.
+    bool Edit(XMem &bytes, const std::function<bool(id3parser::tag &)> &change) const;
+    std::vector<XStr> ToFieldValues(const STInternalTag &element) const;
+    void MergeFields(id3parser::tag &parsed, const NTag &tag) const;
+
+    int64_t position_;
+    size_t mostFree_ = 0;   // free space that is no reason to move the audio
+    bool writeV24_ = false;
+    bool fullDate_ = false;
+    ID3FieldOptions fieldOptions_;
+};
+
+// The module options that decide for one conversion what TPE2 and TIT1 mean. What is not given is left to
+// the user's settings.
+struct ID3v2OptionOverrides {
+    enum Mode : uint32_t { NotGiven, Off, On };
+    Mode TPE2 = NotGiven;
+    Mode TIT1 = NotGiven;
+
+    bool Set(std::wstring_view name, int64_t value);   // false for other names
+    void Apply(TagID3v2 &tag) const;
+};

@@ -1,0 +1,241 @@
+#include "tags/id3/field_table.h"
+
+#include <algorithm>
+#include <set>
+
+using namespace id3fields;
+using namespace id3parser;
+
+namespace
+{
+
+using Values = std::vector<XStr>;
+
+XStr Join(const Values &values, std::wstring_view separator)
+{
+    XStr text;
+    for (const XStr &value : values)
+        text += text.IsEmpty() ? std::wstring_view(value) : std::wstring_view(XStr(separator) + value);
+    return text;
+}
+
+// Makes the frames of the fields that it is given.
+class FrameWriter
+{
+public:
+    FrameWriter(int version, const ID3FieldOptions &options, ID3FieldMap fields)
+        : version_(version), options_(options), fields_(std::move(fields))
+    {
+        if (version_ < 4 && options_.Encoding == textEncoding::UTF8)
+            options_.Encoding = textEncoding::UTF16;
+    }
+
+    std::vector<frame> Run()
+    {
+        for (const Rule &rule : Rules) {
+            const auto field = fields_.find(FieldOf(rule, options_));
+            if (rule.IsFor(version_) && field != fields_.end() && WriteField(rule, field->second))
+                fields_.erase(field);
+        }
+        for (const auto &[name, values] : fields_)
+            WriteNamedField(name, values);
+        return std::move(frames_);
+    }
+
+private:
+    void Add(uint32_t id, const Values &texts, textEncoding encoding)
+    {
+        frames_.push_back(makeTextFrame(id, encoding, texts));
+    }
+
+    // False leaves the field to the frames that are named by a description.
+    bool WriteField(const Rule &rule, const Values &values);
+    bool WriteYear(const XStr &date);
+    bool WriteRating(const XStr &rating);
+    void WriteNamedField(const XStr &name, const Values &values);
+    void WriteComments(const XStr &description, const Values &values);
+
+    int version_;
+    ID3FieldOptions options_;
+    ID3FieldMap fields_;
+    std::vector<frame> frames_;
+};
+
+bool IsDate(const XStr &text)
+{
+    XStr first, second;
+    text.SplitAt(L"/", first, second);
+    return IsTimestamp(text) || (IsTimestamp(first) && IsTimestamp(second));
+}
+
+bool FrameWriter::WriteField(const Rule &rule, const Values &values)
+{
+    const uint32_t id = rule.Id();
+    const bool single = values.size() == 1;
+    switch (rule.HowRead) {
+    case Text:
+        if (single)
+            Add(id, values, options_.Encoding);
+        return single;
+    case Texts:
+        Add(id, version_ == 4 ? values : Values{Join(values, L"/")}, options_.Encoding);
+        return true;
+    case Number:
+        Add(id, {values[0]}, textEncoding::Latin1);
+        return true;
+    case Url:
+        if (single)
+            frames_.push_back(makeUrlFrame(id, values[0]));
+        return single;
+    case Date:
+    case OriginalYear: {
+        const bool fits = single && (rule.HowRead == Date ? IsDate(values[0]) : Matches(values[0], L"####"));
+        if (fits)
+            Add(id, values, textEncoding::Latin1);
+        return fits;
+    }
+    case Year:
+        return single && WriteYear(values[0]);
+    case Genre: {
+        Values genres = values;
+        for (XStr &genre : genres)
+            if (genre.StartsWith(L"("))
+                genre.InsertChar(L'(', 1);
+        Add(id, version_ == 4 ? genres : Values{Join(genres, L";")}, options_.Encoding);
+        return true;
+    }
+    case Rating:
+        return single && WriteRating(values[0]);
+    case Lyrics:
+        if (single)
+            Add(id, {XStr(), values[0]}, options_.Encoding);
+        return single;
+    case DayAndMonth:   // written with the year
+    case Comment:
+    case UserText:
+    case UserUrl:
+        return false;
+    }
+    return false;
+}
+
+bool FrameWriter::WriteYear(const XStr &date)
+{
+    constexpr uint32_t year = frameId("TYER"), day = frameId("TDAT");
+    if (!options_.StrictYear || Matches(date, L"####")) {
+        Add(year, {date}, textEncoding::Latin1);
+        return true;
+    }
+    const bool full = Matches(date, L"####-##-##") || Matches(date, L"#### ## ##");
+    if (!full && !Matches(date, L"####-##"))
+        return false;
+    Add(year, {date.Left(4)}, textEncoding::Latin1);
+    Add(day, {(full ? date.Right(2) : XStr(L"00")) + date.SubStr(6, 7)}, textEncoding::Latin1);
+    return true;
+}
+
+bool FrameWriter::WriteRating(const XStr &rating)
+{
+    const int64_t value = rating.ToInt64();
+    if (value < 1 || value > 10)
+        return false;
+    constexpr std::string_view player = "Windows Media Player 9 Series";
+    frame frame{frameId("POPM"), XMem(player.begin(), player.end())};
+    frame.data.resize(player.size() + 6);   // with a counter of four bytes
+    frame.data[player.size() + 1] = RatingBytes[value];
+    frames_.push_back(std::move(frame));
+    return true;
+}
+
+void FrameWriter::WriteComments(const XStr &description, const Values &values)
+{
+    // What one well-known player stores in comments, it reads back only as plain text.
+    const bool plain =
+        description.StartsWith(L"iTun") && std::ranges::all_of(values, [](const XStr &value) {
+            return value.Text().find_first_not_of(L" 0123456789ABCDEFabcdef") == std::wstring::npos;
+        });
+    for (const XStr &value : values)
+        Add(frameId("COMM"), {description, value}, plain ? textEncoding::Latin1 : options_.Encoding);
+}
+
+void FrameWriter::WriteNamedField(const XStr &name, const Values &values)
+{
+    constexpr std::wstring_view comment = L"Comment", link = L"User defined URL link";
+    const auto description = [&name](std::wstring_view prefix) {
+        XStr text = name.Mid(static_cast<int64_t>(prefix.size()) + 1);
+        text.TrimLeft();
+        return text;
+    };
+    if (name.StartsWith(link, true)) {
+        for (const XStr &url : values)
+            frames_.push_back(makeUserUrlFrame(options_.Encoding, description(link), url));
+    } else if (name.Equals(comment, true) || name.StartsWith(L"Comment ", true)) {
+        const XStr text = description(comment);
+        WriteComments(text.Equals(L"iTunNORM", true) ? L"iTunNORM" : text, values);
+    } else if (IsReplayGain(name)) {
+        Add(frameId("TXXX"), {name, values[0]}, textEncoding::Latin1);
+    } else if (version_ == 4 || KeepsSlashes(name)) {
+        Values texts = version_ == 4 ? values : Values{Join(values, L"/")};
+        texts.insert(texts.begin(), name);
+        Add(frameId("TXXX"), texts, options_.Encoding);
+    } else {
+        for (const XStr &value : values)
+            Add(frameId("TXXX"), {name, value}, options_.Encoding);
+    }
+}
+
+// Frames that belong into a tag of another version, and numbered user texts, get their proper form when the
+// tag is written at all. So do ReplayGain values.
+bool NeedsRewriting(const frame &frame, int version)
+{
+    const Rule &rule = *FindRule(frame.id);
+    if (rule.HowRead != UserText)
+        return !rule.IsFor(version);
+    const XStr name = getTexts(frame)[0];
+    return IsReplayGain(name) || WithoutIndex(name) != name;
+}
+
+bool StandsOnce(uint32_t id)
+{
+    constexpr uint32_t repeated[] = {frameId("COMM"), frameId("TXXX"), frameId("WXXX"), frameId("USLT"),
+                                     frameId("POPM")};
+    return std::ranges::find(repeated, id) == std::end(repeated);
+}
+
+}   // namespace
+
+void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &options)
+{
+    if (tag.version == 2)
+        prepareForVersion3(tag);
+
+    std::set<XStr, NoCaseLess> changed;
+    const ID3FieldMap stored = ReadFields(tag.frames, tag.version, options);
+    const auto insertChanged = [&changed](const ID3FieldMap &here, const ID3FieldMap &there) {
+        for (const auto &[name, values] : here)
+            if (const auto other = there.find(name); other == there.end() || other->second != values)
+                changed.insert(name);
+    };
+    insertChanged(stored, fields);
+    insertChanged(fields, stored);
+
+    std::vector<XStr> carried;   // the field of each frame; empty for those that carry none
+    for (const frame &frame : tag.frames) {
+        const ID3FieldMap own = ReadFields({&frame, 1}, tag.version, options);
+        carried.push_back(own.empty() ? XStr() : own.begin()->first);
+        if (!own.empty() && NeedsRewriting(frame, tag.version))
+            changed.insert(carried.back());
+    }
+
+    ID3FieldMap written = fields;
+    std::erase_if(written, [&changed](const auto &field) { return !changed.contains(field.first); });
+    std::vector<frame> frames = FrameWriter(tag.version, options, std::move(written)).Run();
+    std::set<uint32_t> given;
+    for (const frame &frame : frames)
+        if (StandsOnce(frame.id))
+            given.insert(frame.id);
+    for (size_t i = 0; i < carried.size(); i++)
+        if (!(carried[i].IsEmpty() ? given.contains(tag.frames[i].id) : changed.contains(carried[i])))
+            frames.push_back(std::move(tag.frames[i]));
+    tag.frames = std::move(frames);
+}
