@@ -70,6 +70,17 @@ void NTag::Put(STInternalTag element)
         Tags.push_back(std::move(element));
 }
 
+void NTag::AddAlbumArt(int type, std::wstring_view description, XMem bytes)
+{
+    const auto isPicture = [](const STInternalTag &element) { return IsAlbumArt(element.Name); };
+    const int number = static_cast<int>(std::ranges::count_if(Tags, isPicture)) + 1;
+    const XStr typeText = AlbumArtTypeSuffix(type).Mid(2);
+    if (typeText.IsEmpty() && description.empty())
+        AddData(XStr(AlbumArtPrefix) + XStr::FromInt64(number), std::move(bytes));
+    else
+        AddData(MakeAlbumArtName(number, typeText, description), std::move(bytes));
+}
+
 const STInternalTag *NTag::Find(std::wstring_view name, bool albumArtLoose) const
 {
     const auto key = [albumArtLoose](std::wstring_view text) {
@@ -117,11 +128,6 @@ const STInternalTag *NTag::FindAlbumArt(int number, XStr *typeText, XStr *descri
     if (description)
         *description = std::move(text);
     return found == Tags.end() ? nullptr : &*found;
-}
-
-STInternalTag *NTag::FindAlbumArt(int number, XStr *typeText, XStr *description)
-{
-    return const_cast<STInternalTag *>(std::as_const(*this).FindAlbumArt(number, typeText, description));
 }
 
 XStrList NTag::DescribeContents() const

@@ -30,6 +30,7 @@ public:
     void AddBytes(XStr name, const void *bytes, size_t size);
     void SetValue(std::wstring_view name, std::wstring_view value);
     void Put(STInternalTag element);   // replaces the first element of that name, or appends
+    void AddAlbumArt(int type, std::wstring_view description, XMem bytes);   // under the next number
 
     // With albumArtLoose the names of pictures are compared without their descriptions.
     STInternalTag *Find(std::wstring_view name, bool albumArtLoose = false);
@@ -38,7 +39,6 @@ public:
     XStr GetValue(std::wstring_view name) const;
     XStr GetFirstValue(std::wstring_view name) const;
     bool IsCompilation() const;
-    STInternalTag *FindAlbumArt(int number, XStr *typeText = nullptr, XStr *description = nullptr);
     const STInternalTag *FindAlbumArt(int number, XStr *typeText = nullptr,
                                       XStr *description = nullptr) const;
     XStrList DescribeContents() const;

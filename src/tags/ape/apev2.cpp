@@ -1,0 +1,273 @@
+#include "tags/ape/apev2.h"
+
+#include "tags/replace_bytes.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+constexpr std::wstring_view ForeignPrefix = L"Media JukeBox: ";   // one player's mark on fields of its own
+constexpr std::wstring_view CoverPrefix = L"Cover Art (";
+
+constexpr struct {
+    const wchar_t *Key;
+    const wchar_t *Element;
+} KeyNames[] = {{L"Tool Name", L"Encoded by"}, {L"BPM", L"tempo"}, {L"CRC", L"_crc"}};
+
+bool IsAlbumArt(const XStr &name)
+{
+    return name.StartsWith(L"_albumart_", true);
+}
+
+bool IsCover(const XStr &key)
+{
+    return key.StartsWith(CoverPrefix, true);
+}
+
+XStr ElementName(const XStr &key)
+{
+    for (const auto &names : KeyNames)
+        if (key.Equals(names.Key, true))
+            return names.Element;
+    return key.StartsWith(ForeignPrefix, true) ? key.Mid(std::ssize(ForeignPrefix) + 1) : key;
+}
+
+// The picture type behind "Cover Art (", or 0 for a text that is none.
+int CoverType(const XStr &key)
+{
+    XStr type = key.Mid(std::ssize(CoverPrefix) + 1);
+    type.TrimRightChar(L')');
+    if (type.Equals(L"front", true))
+        return 3;
+    if (type.Equals(L"back", true))
+        return 4;
+    const int known = AlbumArtTypeFromName(type);
+    return AlbumArtTypeSuffix(known).Equals(L"_" + type, true) ? known : 0;
+}
+
+XStr CoverKey(const XStr &elementName)
+{
+    XStr typeText, description;
+    SplitAlbumArtName(elementName, typeText, description);
+    const int type = AlbumArtTypeFromName(typeText);
+    const XStr text = type == 3 ? L"front" : type == 4 ? L"back" : AlbumArtTypeSuffix(type).Mid(2);
+    return XStr(CoverPrefix) + text + L")";
+}
+
+XStr ItemKey(const XStr &elementName)
+{
+    if (IsAlbumArt(elementName))
+        return CoverKey(elementName);
+    for (const auto &names : KeyNames)
+        if (elementName.Equals(names.Element, true))
+            return names.Key;
+    return elementName;
+}
+
+// Ratings have five steps in the file and ten in the container.
+XStr ReadRating(const XStr &value)
+{
+    return XStr::FromInt64(static_cast<int64_t>(ParseDouble(value) * 2));
+}
+
+// A picture's item begins with a file name.
+XMem CoverValue(const XMem &picture)
+{
+    const bool png = picture.size() >= 4 && std::memcmp(&picture[1], "PNG", 3) == 0;
+    const std::string_view name = png ? "C:\\Pretend.png" : "C:\\Pretend.jpg";
+    XMem value(name.begin(), name.end());
+    value.push_back(0);
+    value.insert(value.end(), picture.begin(), picture.end());
+    return value;
+}
+
+void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
+{
+    const XStr key = XStr::FromUTF8(item.Key);
+    if (key.IsEmpty() || item.Value.empty())
+        return;
+    if (item.IsText()) {
+        const XStr name = ElementName(key), value = ape.GetText(item);
+        tag.Add(name, name.Equals(L"rating", true) ? ReadRating(value) : value);
+    } else if (item.IsBinary() && !IsCover(key)) {
+        tag.AddData(ElementName(key), item.Value);
+    } else if (item.IsBinary()) {
+        const auto nameEnd = std::ranges::find(item.Value, 0);
+        if (item.Value.end() - nameEnd > 1)
+            tag.AddAlbumArt(CoverType(key), {}, XMem(nameEnd + 1, item.Value.end()));
+    }
+}
+
+// Whether the element is read from this item.
+bool HoldsField(const ApeItem &item, const XStr &elementName)
+{
+    const XStr key = XStr::FromUTF8(item.Key);
+    if (!IsAlbumArt(elementName))
+        return ElementName(key).Equals(elementName, true);
+    XStr typeText, description;
+    SplitAlbumArtName(elementName, typeText, description);
+    const int type = CoverType(key);
+    return IsCover(key) && (type ? type : 3) == AlbumArtTypeFromName(typeText);
+}
+
+void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
+{
+    const bool cover = IsCover(key);
+    auto item = std::ranges::find_if(ape.Items, [&](const ApeItem &item) {
+        return cover ? XStr::FromUTF8(item.Key).Equals(key, true) : HoldsField(item, element.Name);
+    });
+    if (element.Value.IsEmpty() && element.Data.empty()) {
+        if (item != ape.Items.end())
+            ape.Items.erase(item);
+        return;
+    }
+    const bool isNew = item == ape.Items.end();
+    if (isNew)
+        item = ape.Items.insert(item, {key.ToUTF8(), ApeItem::Text, {}});
+    if (!element.Data.empty()) {
+        item->Flags = ApeItem::Binary;
+        item->Value = cover ? CoverValue(element.Data) : element.Data;
+        return;
+    }
+    const XStr value =
+        key.Equals(L"rating", true) ? XStr::FromDouble(element.Value.ToInt64() * 0.5, 1) : element.Value;
+    if (!isNew && item->IsText() && ape.GetText(*item) == value)
+        return;   // one that parts values which are kept in one piece elsewhere stays so
+    ape.MakeRoomFor(value);
+    item->Flags = ApeItem::Text;
+    ape.SetText(*item, value, KeepsSeveralValues(key));
+}
+
+}   // namespace
+
+struct TagAPEv2::Stored {
+    int64_t Start = 0;   // of the tag, or where it would start
+    ApeTag Tag;
+    XMem ID3v1;
+};
+
+void TagAPEv2::SetOption(std::wstring_view name)
+{
+    writeVersion1_ = writeVersion1_ || name == L"APEWriteAPE1Tag";
+}
+
+bool TagAPEv2::Load(Stored &stored)
+{
+    if (!ReadID3v1Block(stored.ID3v1))
+        return false;
+    const int64_t end = file_.GetSize() - std::ssize(stored.ID3v1);
+    stored.Start = end;
+    stored.Tag.Version = writeVersion1_ ? ApeTag::Version1 : ApeTag::Version2;
+
+    uint8_t bytes[ApeFooter::Size];
+    if (end < std::ssize(bytes))
+        return true;
+    if (!file_.ReadAt(end - std::ssize(bytes), bytes, sizeof bytes))
+        return false;
+    const ApeFooter footer(bytes);
+    if (footer.Version == 0)
+        return true;
+    if (footer.TagSize < sizeof bytes || footer.TagSize > end)
+        return false;
+
+    stored.Start = end - footer.TagSize;
+    const int64_t headerAt = stored.Start - std::ssize(bytes);
+    const bool hasHeader = footer.HasHeader() && headerAt >= 0 &&
+                           file_.ReadAt(headerAt, bytes, sizeof bytes) && ApeFooter(bytes).Version != 0;
+    XMem items(footer.TagSize - sizeof bytes);
+    if (!file_.ReadAt(stored.Start, items.data(), items.size()))
+        return false;
+    stored.Tag.Version = footer.Version;
+    stored.Tag.ReadItems(items, footer.ItemCount);
+    if (hasHeader)
+        stored.Start = headerAt;
+    // Where neither a header nor an item stands, a damaged size may have led into the audio.
+    return hasHeader || footer.ItemCount == 0 || !stored.Tag.Items.empty();
+}
+
+bool TagAPEv2::Store(const Stored &stored)
+{
+    XMem tail = stored.Tag.ToBytes();
+    tail.insert(tail.end(), stored.ID3v1.begin(), stored.ID3v1.end());
+    return ReplaceBytes(file_, stored.Start, file_.GetSize() - stored.Start, tail);
+}
+
+bool TagAPEv2::IsPresent()
+{
+    Stored stored;
+    return Load(stored) && stored.Start + std::ssize(stored.ID3v1) < file_.GetSize();
+}
+
+bool TagAPEv2::Read(NTag &tag, bool addTagVersion)
+{
+    tag.Tags.clear();
+    Stored stored;
+    if (!Load(stored))
+        return false;
+    for (const ApeItem &item : stored.Tag.Items)
+        AddElement(tag, stored.Tag, item);
+    if (addTagVersion && !tag.Tags.empty())
+        tag.Add(L"TagVersion", stored.Tag.Version == ApeTag::Version1 ? L"APEv1" : L"APEv2");
+    return true;
+}
+
+bool TagAPEv2::Merge(const NTag &tag)
+{
+    Stored stored;
+    if (!Load(stored))
+        return false;
+    NTag unique;   // the last of several elements of one name counts
+    unique.MergeFrom(tag, true);
+    XStrList covers;
+    for (const STInternalTag &element : unique.Tags) {
+        XStr key = ItemKey(element.Name);
+        if (IsCover(key)) {
+            covers.Add(key);
+            if (const auto number = std::ranges::count(covers, key); number > 1)
+                key = key.Left(key.Length() - 1) + L" " + XStr::FromInt64(number) + L")";
+        }
+        PutItem(stored.Tag, key, element);
+    }
+    return Store(stored);
+}
+
+bool TagAPEv2::RemoveFields(const XStrList &names)
+{
+    Stored stored;
+    if (!Load(stored))
+        return false;
+    const size_t removed = std::erase_if(stored.Tag.Items, [&names](const ApeItem &item) {
+        return std::ranges::any_of(names, [&item](const XStr &name) { return HoldsField(item, name); });
+    });
+    return removed == 0 || Store(stored);
+}
+
+bool TagAPEv2::Remove()
+{
+    Stored stored;
+    if (!Load(stored))
+        return false;
+    stored.Tag = {};
+    return Store(stored);
+}
+
+int64_t TagAPEv2::TrailingTagSize()
+{
+    const int64_t size = file_.GetSize();
+    int64_t start = size;
+    for (int64_t before = -1; start != before;) {
+        before = start;
+        uint8_t bytes[ApeFooter::Size];
+        if (start >= 32 && file_.ReadAt(start - 32, bytes, sizeof bytes)) {
+            const ApeFooter footer(bytes);
+            const int64_t length = int64_t(footer.TagSize) + (footer.HasHeader() ? 32 : 0);
+            if (footer.Version != 0 && length <= start)
+                start -= length;
+        }
+        if (start >= 128 && file_.ReadAt(start - 128, bytes, 3) && std::memcmp(bytes, "TAG", 3) == 0)
+            start -= 128;
+    }
+    return size - start;
+}

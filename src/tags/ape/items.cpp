@@ -1,0 +1,122 @@
+#include "tags/ape/items.h"
+
+#include "tags/tag_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+constexpr std::string_view Magic = "APETAGEX";
+constexpr uint32_t HasHeaderFlag = 1u << 31, IsHeaderFlag = 1u << 29;
+constexpr uint32_t LargestValue = 16 << 20;
+
+uint32_t LittleEndian(const uint8_t *bytes)
+{
+    return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | static_cast<uint32_t>(bytes[3]) << 24;
+}
+
+void AppendLittleEndian(XMem &out, uint32_t value)
+{
+    for (int shift = 0; shift < 32; shift += 8)
+        out.push_back(static_cast<uint8_t>(value >> shift));
+}
+
+void AppendFooter(XMem &out, uint32_t version, uint32_t size, uint32_t count, uint32_t flags)
+{
+    out.insert(out.end(), Magic.begin(), Magic.end());
+    for (const uint32_t field : {version, size, count, flags, 0u, 0u})
+        AppendLittleEndian(out, field);
+}
+
+}   // namespace
+
+ApeFooter::ApeFooter(std::span<const uint8_t, Size> bytes)
+{
+    if (std::memcmp(bytes.data(), Magic.data(), Magic.size()) != 0)
+        return;
+    const uint32_t version = LittleEndian(&bytes[8]);
+    if (version != ApeTag::Version1 && version != ApeTag::Version2)
+        return;
+    Version = version;
+    TagSize = LittleEndian(&bytes[12]);
+    ItemCount = LittleEndian(&bytes[16]);
+    Flags = LittleEndian(&bytes[20]);
+}
+
+void ApeTag::ReadItems(std::span<const uint8_t> bytes, uint32_t count)
+{
+    constexpr size_t mostItems = 10000;
+    for (; count > 0 && bytes.size() >= 8 && Items.size() < mostItems; count--) {
+        const uint32_t size = LittleEndian(&bytes[0]);
+        const auto key = bytes.subspan(8);
+        const auto keyEnd = std::ranges::find(key, 0);
+        if (size > LargestValue || keyEnd == key.end() || size > static_cast<size_t>(key.end() - keyEnd - 1))
+            break;
+        const auto value = keyEnd + 1;
+        Items.push_back(
+            {std::string(key.begin(), keyEnd), LittleEndian(&bytes[4]), XMem(value, value + size)});
+        bytes = {value + size, bytes.end()};
+    }
+    Rest.assign(bytes.begin(), bytes.end());
+    ItemsInRest = count;
+}
+
+XMem ApeTag::ToBytes() const
+{
+    if (Items.empty() && Rest.empty())
+        return {};
+    XMem items;
+    for (const ApeItem &item : Items) {
+        AppendLittleEndian(items, static_cast<uint32_t>(item.Value.size()));
+        AppendLittleEndian(items, item.Flags);
+        items.insert(items.end(), item.Key.c_str(), item.Key.c_str() + item.Key.size() + 1);
+        items.insert(items.end(), item.Value.begin(), item.Value.end());
+    }
+    items.insert(items.end(), Rest.begin(), Rest.end());
+
+    const auto size = static_cast<uint32_t>(items.size() + ApeFooter::Size);
+    const auto count = static_cast<uint32_t>(Items.size()) + ItemsInRest;
+    XMem bytes;
+    if (Version == Version2)
+        AppendFooter(bytes, Version, size, count, HasHeaderFlag | IsHeaderFlag);
+    bytes.insert(bytes.end(), items.begin(), items.end());
+    AppendFooter(bytes, Version, size, count, Version == Version2 ? HasHeaderFlag : 0);
+    return bytes;
+}
+
+XStr ApeTag::GetText(const ApeItem &item) const
+{
+    std::string text(item.Value.begin(), item.Value.end());
+    if (text.ends_with('\0'))
+        text.pop_back();
+    std::ranges::replace(text, '\0', '\r');
+    return Version == Version1 ? XStr::FromAnsi(text) : DecodeTagText(text);
+}
+
+void ApeTag::SetText(ApeItem &item, const XStr &text, bool severalValues)
+{
+    std::string bytes = Version == Version1 ? text.ToAnsi() : text.ToUTF8();
+    if (severalValues)
+        std::ranges::replace(bytes, '\r', '\0');
+    item.Value.assign(bytes.begin(), bytes.end());
+    if (Version == Version1)
+        item.Value.push_back(0);
+}
+
+void ApeTag::MakeRoomFor(const XStr &text)
+{
+    if (Version == Version2 || XStr::FromAnsi(text.ToAnsi()) == text)
+        return;
+    for (ApeItem &item : Items) {
+        if (!item.IsText())
+            continue;
+        const XStr value = GetText(item);
+        const bool severalValues = std::ranges::count(item.Value, 0) > 1;
+        Version = Version2;
+        SetText(item, value, severalValues);
+        Version = Version1;
+    }
+    Version = Version2;
+}
