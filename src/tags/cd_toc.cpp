@@ -1,0 +1,91 @@
+#include "tags/cd_toc.h"
+
+#include "core/string_list.h"
+
+#include <algorithm>
+#include <cstring>
+
+// The text counts from the first frame of the disc, two seconds before the address 0.
+static constexpr uint32_t LeadInFrames = 150;
+
+static uint32_t GetAddress(const TOCTRACK &track)
+{
+    uint32_t frame = 0;
+    for (const uint8_t byte : track.Address)
+        frame = frame << 8 | byte;
+    return frame;
+}
+
+static TOCTRACK MakeTrack(uint8_t number, bool data, std::wstring_view start)
+{
+    const auto frame = static_cast<uint32_t>(XStr(start).HexToUInt64()) - LeadInFrames;
+    TOCTRACK track{0, static_cast<uint8_t>(data ? 4 : 0), number, 0, {}};
+    for (int i = 0; i < 4; i++)
+        track.Address[i] = static_cast<uint8_t>(frame >> 8 * (3 - i));
+    return track;
+}
+
+TOC CopyTOCClamped(const TOC &toc)
+{
+    TOC copy = toc;
+    copy.LastTrack = std::min<uint8_t>(copy.LastTrack, 99);
+    copy.FirstTrack = std::min(copy.FirstTrack, copy.LastTrack);
+    return copy;
+}
+
+TOC TOCFromBytes(const XMem &bytes)
+{
+    TOC toc{};
+    std::memcpy(&toc, bytes.data(), std::min(bytes.size(), sizeof toc));
+    return toc;
+}
+
+XStr MakeCDTOCString(const TOC &source)
+{
+    const TOC toc = CopyTOCClamped(source);
+    int audioTracks = 0;
+    XStr starts, leadingData;
+    for (size_t i = 0; i < std::size(toc.Tracks); i++) {
+        const TOCTRACK &track = toc.Tracks[i];
+        const XStr start = XStr::Hex64(GetAddress(track) + LeadInFrames);
+        if (track.IsData() && track.TrackNumber == toc.FirstTrack)
+            leadingData = L"+X" + start;
+        else
+            starts += L"+" + start;
+        audioTracks += !track.IsData() && track.TrackNumber >= toc.FirstTrack;
+        if (track.TrackNumber != toc.LastTrack)
+            continue;
+        if (i + 1 < std::size(toc.Tracks))
+            starts += L"+" + XStr::Hex64(GetAddress(toc.Tracks[i + 1]) + LeadInFrames);
+        break;
+    }
+    return XStr::Hex64(audioTracks) + starts + leadingData;
+}
+
+TOC ParseCDTOCString(std::wstring_view text)
+{
+    TOC toc{};
+    XStrList pieces(text, L"+");
+    const auto audioTracks = pieces.IsEmpty() ? 0 : pieces[0].HexToUInt64();
+    if (!pieces.IsEmpty())
+        pieces.RemoveAt(0);
+    size_t count = 0;
+    const auto add = [&](bool data, std::wstring_view start, bool leadOut = false) {
+        if (count == std::size(toc.Tracks))
+            return;
+        const auto number = static_cast<uint8_t>(leadOut ? TOCTRACK::LeadOut : count + 1);
+        toc.Tracks[count++] = MakeTrack(number, data, start);
+        toc.LastTrack += !leadOut;
+    };
+    if (!pieces.IsEmpty() && pieces[pieces.Count() - 1].StartsWith(L"X")) {
+        add(true, pieces[pieces.Count() - 1].Mid(2));
+        pieces.RemoveAt(pieces.Count() - 1);
+    }
+    for (size_t i = 0; i < pieces.Count(); i++)
+        add(i >= audioTracks && i + 1 < pieces.Count(), pieces[i], i + 1 == pieces.Count());
+    toc.FirstTrack = toc.LastTrack > 0;
+    const size_t length = 2 + sizeof(TOCTRACK) * count;
+    toc.TOCLength[0] = static_cast<uint8_t>(length >> 8);
+    toc.TOCLength[1] = static_cast<uint8_t>(length);
+    return toc;
+}

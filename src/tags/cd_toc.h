@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/memory.h"
+#include "core/text.h"
+
+// A CD's table of contents as the drive reports it. Numbers of several bytes are big-endian.
+struct TOCTRACK {
+    static constexpr uint8_t LeadOut = 0xAA;
+
+    uint8_t Reserved;
+    uint8_t AdrControl;
+    uint8_t TrackNumber;   // LeadOut behind the last track
+    uint8_t Reserved2;
+    uint8_t Address[4];
+
+    bool IsData() const { return AdrControl & 4; }
+};
+
+struct TOC {
+    uint8_t TOCLength[2];
+    uint8_t FirstTrack;
+    uint8_t LastTrack;
+    TOCTRACK Tracks[100];
+};
+static_assert(sizeof(TOC) == 804);
+
+TOC CopyTOCClamped(const TOC &toc);    // with track numbers that a CD can have
+TOC TOCFromBytes(const XMem &bytes);   // those of the tag element "_cdtoc"
+
+// A table of contents whose addresses are frames, in the form in which tags carry it: the number of audio
+// tracks, the start of each track, the end of the disc; a data track before the audio comes last, as "X…".
+XStr MakeCDTOCString(const TOC &toc);
+TOC ParseCDTOCString(std::wstring_view text);

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "core/text.h"
+
+#include <array>
+#include <span>
+
+// A field whose comment has another name. The user's settings choose among several.
+struct CommentName {
+    const wchar_t *Field;
+    const wchar_t *Setting;                   // none: the first name counts
+    std::array<const wchar_t *, 4> Choices;   // L"" leaves the field its own name
+    bool AlwaysRead = true;                   // or only while the setting has chosen the name
+};
+
+// What Opus, Ogg Vorbis and FLAC files do differently with the same kind of comments.
+struct CommentFormat {
+    std::span<const CommentName> Names;
+    const wchar_t *UppercaseSetting = nullptr;
+    const wchar_t *RatingSetting = nullptr;   // 0: up to 5, 1: up to 10, 2: up to 100
+    const wchar_t *DropPicturesSetting = nullptr;
+    bool PicturesAreComments = true;
+    const wchar_t *OtherAlbumArtist = nullptr;   // names the album artist where nothing else does
+    bool UniqueAlbumArtists = true;              // some programs write them under two names
+};
+
+extern const CommentFormat OpusComments, OggVorbisComments, FlacComments;
+
+// The names as the user's settings have them at the moment.
+class CommentMapping
+{
+public:
+    explicit CommentMapping(const CommentFormat &format);
+
+    XStr ToComment(const XStr &field) const;
+    XStr ToField(const XStr &comment) const;
+
+    const CommentFormat &Format;
+    const uint32_t RatingRange;
+    const bool WritePictures;
+
+private:
+    const bool uppercase_;
+    std::array<const wchar_t *, 16> chosen_{};   // one for each row of the format
+};

@@ -1,0 +1,237 @@
+#include "tags/vorbis/mapping.h"
+
+#include "tags/cd_toc.h"
+#include "tags/tag_text.h"
+#include "tags/vorbis/opus_gain.h"
+#include "tags/vorbis/picture_block.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr std::wstring_view PictureComment = L"METADATA_BLOCK_PICTURE";
+constexpr size_t MostComments = 10000;   // of which a file shows the first
+
+// A number and its total stand in two comments, the total under one of two names.
+constexpr struct {
+    const wchar_t *Field;
+    const wchar_t *Total;
+    const wchar_t *OtherTotal;
+} Totals[] = {{L"Track", L"TRACKTOTAL", L"TOTALTRACKS"}, {L"Disc", L"DISCTOTAL", L"TOTALDISCS"}};
+
+bool IsTotalOf(const XStr &comment, const XStr &field)
+{
+    return std::ranges::any_of(Totals, [&](const auto &total) {
+        return field.Equals(total.Field, true) &&
+               (comment.Equals(total.Total, true) || comment.Equals(total.OtherTotal, true));
+    });
+}
+
+bool IsAlbumArt(const XStr &name)
+{
+    return name.StartsWith(L"_albumart_", true);
+}
+
+XStr NameOf(const std::string &comment)
+{
+    return DecodeTagText(std::string_view(comment).substr(0, comment.find('=')));
+}
+
+bool ReadPicture(const std::string &comment, PictureBlock &picture)
+{
+    std::string bytes;
+    return Base64Decode(std::string_view(comment).substr(comment.find('=') + 1), bytes) &&
+           picture.Read({reinterpret_cast<const uint8_t *>(bytes.data()), bytes.size()});
+}
+
+std::string MakeComment(const XStr &name, const XStr &value)
+{
+    return name.ToUTF8() + "=" + value.ToUTF8();
+}
+
+std::string MakePictureComment(const STInternalTag &albumArt)
+{
+    const XMem bytes = PictureBlock(albumArt).ToBytes();
+    return XStr(PictureComment).ToUTF8() + "=" + Base64Encode(bytes.data(), bytes.size());
+}
+
+// Whether the comment is one that the field is read from, or would be written as.
+bool HoldsField(const std::string &comment, const XStr &field, const CommentMapping &mapping)
+{
+    const XStr name = NameOf(comment);
+    if (!IsAlbumArt(field))
+        return mapping.ToField(name).Equals(field, true) || name.Equals(mapping.ToComment(field), true) ||
+               IsTotalOf(name, field) || AreOneGain(name, field);
+    XStr typeText, description;
+    SplitAlbumArtName(field, typeText, description);
+    PictureBlock picture;
+    return name.Equals(PictureComment, true) && ReadPicture(comment, picture) &&
+           AlbumArtTypeSuffix(static_cast<int>(picture.Type)).Mid(2).Equals(typeText, true) &&
+           (description.IsEmpty() || picture.Description == description);
+}
+
+// Ratings have ten steps in the container.
+XStr ReadRating(const XStr &value, uint32_t range)
+{
+    const double rating = ParseDouble(value) * (range == 0 ? 2 : range == 2 ? 0.1 : 1);
+    return XStr::FromInt64(static_cast<int64_t>(rating));
+}
+
+XStr WriteRating(const XStr &value, uint32_t range)
+{
+    return XStr::FromDouble(static_cast<double>(value.ToInt64()) * (range == 0   ? 0.5
+                                                                    : range == 2 ? 10
+                                                                                 : 1),
+                            1);
+}
+
+void AddField(NTag &tag, const XStr &name, const XStr &value, uint32_t ratingRange)
+{
+    if (name.Equals(L"rating", true)) {
+        if (!tag.Contains(name))
+            tag.Add(name, ReadRating(value, ratingRange));
+        return;
+    }
+    const XStr before = tag.TakeValue(name);
+    tag.Add(name, before.IsEmpty() ? value : before + L"\r" + value);
+}
+
+void AddTotal(NTag &tag, const XStr &field, const XStr &total)
+{
+    if (total.IsEmpty())
+        return;
+    const XStr number = tag.GetValue(field);
+    if (!number.Contains(L"/"))
+        tag.SetValue(field, number + L"/" + total);
+}
+
+void MakeAlbumArtistsUnique(NTag &tag)
+{
+    if (!tag.Contains(L"Album Artist"))
+        return;
+    const XStrList all(tag.TakeValue(L"Album Artist"), L"\r");
+    XStrList unique;
+    unique.Append(all, false, true);
+    tag.Add(L"Album Artist", unique.Join(L"\r"));
+}
+
+}   // namespace
+
+void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &format, NTag &tag)
+{
+    const CommentMapping mapping(format);
+    NTag pictures;
+    XStr totals[std::size(Totals)];
+    tag.Tags.clear();
+    for (const std::string &comment :
+         std::span(comments.List).first(std::min(comments.List.size(), MostComments))) {
+        const size_t equals = comment.find('=');
+        if (equals == comment.npos || equals + 1 == comment.size())
+            continue;
+        const std::string_view text = std::string_view(comment).substr(equals + 1);
+        const XStr name = mapping.ToField(NameOf(comment));
+        if (name.Equals(PictureComment, true)) {
+            if (PictureBlock picture; ReadPicture(comment, picture))
+                pictures.AddAlbumArt(static_cast<int>(picture.Type), picture.Description,
+                                     std::move(picture.Data));
+            continue;
+        }
+        const XStr value = DecodeTagText(text);
+        const auto total =
+            std::ranges::find_if(Totals, [&name](const auto &total) { return IsTotalOf(name, total.Field); });
+        if (total != std::end(Totals))
+            totals[total - Totals] = value;
+        else if (!value.IsEmpty())
+            AddField(tag, name, value, mapping.RatingRange);
+    }
+    tag.MergeMoveFrom(pictures, false);
+    for (size_t i = 0; i < std::size(Totals); i++)
+        AddTotal(tag, Totals[i].Field, totals[i]);
+    if (format.OtherAlbumArtist && !tag.Contains(L"Album Artist"))
+        if (STInternalTag *artist = tag.Find(format.OtherAlbumArtist))
+            artist->Name = L"Album Artist";
+    if (format.UniqueAlbumArtists)
+        MakeAlbumArtistsUnique(tag);
+}
+
+// The element's comments, one for each value.
+static void AppendComments(const STInternalTag &element, const CommentMapping &mapping,
+                           std::vector<std::string> &comments)
+{
+    const XStr name = mapping.ToComment(element.Name);
+    if (IsAlbumArt(element.Name)) {
+        if (mapping.WritePictures && !element.Data.empty())
+            comments.push_back(MakePictureComment(element));
+    } else if (element.Value.IsEmpty()) {
+        return;
+    } else if (name.Equals(L"rating", true)) {
+        comments.push_back(MakeComment(name, WriteRating(element.Value, mapping.RatingRange)));
+    } else if (IsSingleValueTagField(name)) {
+        comments.push_back(MakeComment(name, element.Value));
+    } else {
+        for (const XStr &value : XStrList(element.Value, L"\r"))
+            comments.push_back(MakeComment(name, value));
+    }
+}
+
+static void SplitTotals(NTag &tag)
+{
+    for (const auto &total : Totals) {
+        const XStr value = tag.GetValue(total.Field);
+        if (!value.Contains(L"/"))
+            continue;
+        XStr numberText, totalText;
+        SplitNumberAndTotal(value, numberText, totalText);
+        tag.RemoveByName(total.Total);
+        tag.SetValue(total.Field, numberText.ToInt64() ? numberText : XStr());
+        if (totalText.ToInt64())
+            tag.Add(total.Total, totalText);
+    }
+}
+
+static void TurnTOCIntoText(NTag &tag)
+{
+    const STInternalTag *toc = tag.Find(L"_cdtoc");
+    if (!toc || toc->Data.empty())
+        return;
+    const XStr text = MakeCDTOCString(TOCFromBytes(toc->Data));
+    tag.RemoveByName(L"_cdtoc");
+    tag.SetValue(L"CDTOC", text);
+}
+
+bool TagToVorbisComments(const NTag &tag, const CommentFormat &format, VorbisComments &comments)
+{
+    const CommentMapping mapping(format);
+    const bool hasChecksums = !mapping.ToComment(L"_crc").StartsWith(L"_");
+    NTag fields = tag;
+    fields.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | (hasChecksums ? NTag::KeepCRC : 0));
+    if (fields.Tags.empty())
+        return false;
+    SplitTotals(fields);
+    TurnTOCIntoText(fields);
+
+    std::vector<std::string> written;
+    for (const STInternalTag &element : fields.Tags) {
+        const size_t before = written.size();
+        AppendComments(element, mapping, written);
+        if (written.size() == before)
+            continue;
+        std::erase_if(comments.List, [&](const std::string &comment) {
+            return IsAlbumArt(element.Name) ? NameOf(comment).Equals(PictureComment, true)
+                                            : HoldsField(comment, element.Name, mapping);
+        });
+    }
+    std::ranges::move(written, std::back_inserter(comments.List));
+    return true;
+}
+
+void RemoveVorbisComments(VorbisComments &comments, const CommentFormat &format, const XStrList &names)
+{
+    const CommentMapping mapping(format);
+    std::erase_if(comments.List, [&](const std::string &comment) {
+        return names.IsEmpty() || std::ranges::any_of(names, [&](const XStr &name) {
+                   return HoldsField(comment, name, mapping);
+               });
+    });
+}

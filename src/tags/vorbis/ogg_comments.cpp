@@ -1,0 +1,263 @@
+#include "tags/vorbis/ogg_comments.h"
+
+#include "core/files.h"
+#include "tags/replace_bytes.h"
+#include "tags/vorbis/ogg_pages.h"
+
+#include <algorithm>
+#include <numeric>
+#include <stdexcept>
+
+namespace
+{
+
+using Bytes = std::span<const uint8_t>;
+
+// How a codec wraps its comments.
+struct Format {
+    OggCodec Codec;
+    std::string_view Identification;   // the start of the first packet
+    std::string_view Signature;        // of the comment packet
+    size_t HeaderPackets;
+    bool HasFramingByte;   // a one behind the comments
+};
+
+constexpr Format Formats[] = {
+    {OggCodec::Vorbis, "\1vorbis", "\3vorbis", 3, true},
+    {OggCodec::Opus, "OpusHead", "OpusTags", 2, false},
+};
+
+bool StartsWith(Bytes bytes, std::string_view text)
+{
+    return bytes.size() >= text.size() && std::equal(text.begin(), text.end(), bytes.begin());
+}
+
+[[noreturn]] void Fail(const char *reason)
+{
+    throw std::runtime_error(reason);
+}
+
+// The header packets of the first stream, read from its pages.
+class Headers
+{
+public:
+    explicit Headers(OggReader &reader);
+
+    OggCodec Codec() const { return format_->Codec; }
+    const VorbisComments &Comments() const { return comments_; }
+    void SetComments(const VorbisComments &comments);
+
+    // New pages for the packets after the first. The pages of other streams that lay among the old ones
+    // stand in front.
+    XMem MakePages(uint32_t &lastSequence) const;
+
+    int64_t Start = 0;   // of the old pages
+    int64_t End = 0;
+    uint32_t Serial = 0;
+    uint32_t LastSequence = 0;
+
+private:
+    void ReadFirstPage(OggReader &reader);
+    void AddPage(const OggPage &page);
+    void ReadComments();
+
+    const Format *format_ = nullptr;
+    uint32_t firstSequence_ = 0;
+    std::vector<XMem> packets_;   // behind the first
+    bool packetEnded_ = true;
+    VorbisComments comments_;
+    XMem behindComments_;   // zeros, most often: room for more
+    XMem otherPages_;
+    // What follows the headers in their last page. Few programs begin the audio there.
+    XMem segments_, body_;
+    int64_t granule_ = 0;
+    uint8_t lastFlag_ = 0;
+};
+
+Headers::Headers(OggReader &reader)
+{
+    ReadFirstPage(reader);
+    constexpr int64_t largestHeaders = 1 << 28;
+    Start = reader.Position();
+    while (packets_.size() < format_->HeaderPackets - 1 || !packetEnded_) {
+        OggPage page;
+        const auto bytes = reader.Next(page);
+        if (bytes.empty())
+            Fail(reader.Failed() ? "Error reading the Ogg file." : "EOF before end of vorbis headers.");
+        if (page.IsEmpty() || reader.Position() > largestHeaders)
+            Fail("Corrupt secondary header.");
+        if (page.Serial() == Serial)
+            AddPage(page);
+        else
+            otherPages_.insert(otherPages_.end(), bytes.begin(), bytes.end());
+    }
+    End = reader.Position();
+    ReadComments();
+}
+
+void Headers::ReadFirstPage(OggReader &reader)
+{
+    constexpr int64_t mostBefore = 11 * 4096;   // other programs put tags of their own in front
+    OggPage page;
+    while (page.IsEmpty())
+        if (reader.Position() >= mostBefore)
+            Fail("Input is not an Ogg bitstream.");
+        else if (reader.Next(page).empty())
+            Fail("Input truncated or empty.");
+    const auto format = std::ranges::find_if(
+        Formats, [&page](const Format &format) { return StartsWith(page.Body(), format.Identification); });
+    if (format == std::end(Formats))
+        Fail("Ogg bitstream does not contain vorbis data.");
+    // The first packet has the first page for itself.
+    if (std::ranges::count_if(page.Segments(), [](uint8_t size) { return size < 255; }) != 1)
+        Fail("Error reading initial header packet.");
+    format_ = format;
+    Serial = page.Serial();
+    firstSequence_ = page.Sequence();
+}
+
+void Headers::AddPage(const OggPage &page)
+{
+    if (((page.Flags() & OggPage::Continued) != 0) == packetEnded_)
+        Fail("Corrupt secondary header.");
+    LastSequence = page.Sequence();
+    lastFlag_ = page.Flags() & OggPage::Last;
+    granule_ = page.Granule();
+    Bytes body = page.Body();
+    for (size_t i = 0; i < page.Segments().size(); i++) {
+        if (packetEnded_ && packets_.size() == format_->HeaderPackets - 1) {
+            const Bytes audio = page.Segments().subspan(i);
+            segments_.assign(audio.begin(), audio.end());
+            body_.assign(body.begin(), body.end());
+            return;
+        }
+        if (packetEnded_)
+            packets_.emplace_back();
+        const uint8_t size = page.Segments()[i];
+        packets_.back().insert(packets_.back().end(), body.begin(), body.begin() + size);
+        packetEnded_ = size < 255;
+        body = body.subspan(size);
+    }
+}
+
+void Headers::ReadComments()
+{
+    Bytes packet = packets_[0];
+    const size_t framing = format_->HasFramingByte ? 1 : 0;
+    if (!StartsWith(packet, format_->Signature))
+        Fail("Corrupt secondary header.");
+    packet = packet.subspan(format_->Signature.size());
+    if (!comments_.Read(packet) || packet.size() < framing)
+        Fail("Corrupt secondary header.");
+    behindComments_.assign(packet.begin() + static_cast<std::ptrdiff_t>(framing), packet.end());
+}
+
+void Headers::SetComments(const VorbisComments &comments)
+{
+    constexpr size_t mostFree = 4096;
+    const size_t oldSize = packets_[0].size();
+    XMem &packet = packets_[0];
+    packet.assign(format_->Signature.begin(), format_->Signature.end());
+    comments.AppendTo(packet);
+    if (format_->HasFramingByte)
+        packet.push_back(1);
+    if (std::ranges::any_of(behindComments_, [](uint8_t byte) { return byte != 0; }))
+        packet.insert(packet.end(), behindComments_.begin(), behindComments_.end());
+    else if (!behindComments_.empty() && packet.size() <= oldSize && oldSize - packet.size() <= mostFree)
+        packet.resize(oldSize);
+    else
+        packet.resize(packet.size() + std::min(behindComments_.size(), mostFree));
+}
+
+bool EndsPacket(Bytes segments)
+{
+    return std::ranges::any_of(segments, [](uint8_t size) { return size < 255; });
+}
+
+XMem Headers::MakePages(uint32_t &lastSequence) const
+{
+    XMem segments, body;
+    for (const XMem &packet : packets_) {
+        segments.insert(segments.end(), packet.size() / 255, 255);
+        segments.push_back(static_cast<uint8_t>(packet.size() % 255));
+        body.insert(body.end(), packet.begin(), packet.end());
+    }
+    XMem pages = otherPages_;
+    lastSequence = firstSequence_;
+    Bytes restOfBody = body;
+    for (size_t at = 0; at < segments.size(); at += 255) {
+        const Bytes own = Bytes(segments).subspan(at, std::min<size_t>(255, segments.size() - at));
+        const size_t size = std::accumulate(own.begin(), own.end(), size_t(0));
+        const bool last = at + own.size() == segments.size() && segments_.empty();
+        const uint8_t flags =
+            (at > 0 && segments[at - 1] == 255 ? OggPage::Continued : 0) | (last ? lastFlag_ : 0);
+        OggPage::Append(pages, flags, EndsPacket(own) ? 0 : OggPage::NoPacketEnds, Serial, ++lastSequence,
+                        own, restOfBody.first(size));
+        restOfBody = restOfBody.subspan(size);
+    }
+    if (!segments_.empty())
+        OggPage::Append(pages, lastFlag_, EndsPacket(segments_) ? granule_ : OggPage::NoPacketEnds, Serial,
+                        ++lastSequence, segments_, body_);
+    return pages;
+}
+
+// Copies what follows the headers. The first stream's pages, up to its last, get numbers that fit the new
+// headers.
+bool CopyRest(OggReader &reader, uint32_t serial, uint32_t shift, XFile &output)
+{
+    OggPage page;
+    bool inStream = true;
+    for (auto bytes = reader.Next(page); !bytes.empty(); bytes = reader.Next(page)) {
+        if (inStream && !page.IsEmpty() && page.Serial() == serial) {
+            inStream = !(page.Flags() & (OggPage::First | OggPage::Last));
+            if (shift != 0 && !(page.Flags() & OggPage::First))
+                page.SetSequence(page.Sequence() + shift);
+        }
+        if (!output.Write(bytes.data(), bytes.size()))
+            return false;
+    }
+    return !reader.Failed();
+}
+
+}   // namespace
+
+VorbisComments ReadOggComments(XFile &file, OggCodec &codec)
+{
+    OggReader reader(file);
+    const Headers headers(reader);
+    codec = headers.Codec();
+    return headers.Comments();
+}
+
+void UpdateOggComments(std::wstring_view path, const std::function<void(VorbisComments &, OggCodec)> &change)
+{
+    constexpr const char *writeFailed =
+        "Error writing stream to output. Output stream may be corrupted or truncated.";
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        throw std::runtime_error(FormatOpenFileError(path).ToUTF8());
+    OggReader reader(file);
+    Headers headers(reader);
+    VorbisComments comments = headers.Comments();
+    change(comments, headers.Codec());
+    if (comments == headers.Comments())
+        return;
+
+    headers.SetComments(comments);
+    uint32_t lastSequence;
+    const XMem pages = headers.MakePages(lastSequence);
+    const uint32_t shift = lastSequence - headers.LastSequence;
+    if (shift == 0 && std::ssize(pages) == headers.End - headers.Start) {
+        if (!ReplaceBytes(file, headers.Start, std::ssize(pages), pages))
+            Fail(writeFailed);
+        return;
+    }
+    XMem firstPage(headers.Start);
+    const bool replaced = ReplaceFile(path, [&](XFile &output) {
+        return file.ReadAt(0, firstPage.data(), firstPage.size()) &&
+               output.Write(firstPage.data(), firstPage.size()) && output.Write(pages.data(), pages.size()) &&
+               CopyRest(reader, headers.Serial, shift, output);
+    });
+    if (!replaced)
+        Fail(writeFailed);
+}

@@ -1,0 +1,108 @@
+#include "tags/vorbis/ogg_pages.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+
+#include <ogg/ogg.h>
+
+static constexpr char Capture[] = {'O', 'g', 'g', 'S'};
+static constexpr size_t SerialAt = 14, SequenceAt = 18, ChecksumAt = 22;
+
+OggPage OggPage::Find(std::span<uint8_t> data)
+{
+    if (data.size() < HeaderSize || std::memcmp(data.data(), Capture, sizeof Capture) != 0 || data[4] != 0 ||
+        data.size() < HeaderSize + data[26])
+        return {};
+    const auto segments = data.subspan(HeaderSize, data[26]);
+    const size_t size = std::accumulate(segments.begin(), segments.end(), HeaderSize + segments.size());
+    if (data.size() < size)
+        return {};
+    OggPage page(data.first(size));
+    const uint32_t checksum = page.Number(ChecksumAt);
+    page.SetChecksum();
+    if (page.Number(ChecksumAt) == checksum)
+        return page;
+    page.SetNumber(ChecksumAt, checksum);
+    return {};
+}
+
+void OggPage::Append(XMem &out, uint8_t flags, int64_t granule, uint32_t serial, uint32_t sequence,
+                     std::span<const uint8_t> segments, std::span<const uint8_t> body)
+{
+    const size_t start = out.size();
+    out.insert(out.end(), std::begin(Capture), std::end(Capture));
+    out.insert(out.end(), {0, flags});
+    for (int shift = 0; shift < 64; shift += 8)
+        out.push_back(static_cast<uint8_t>(granule >> shift));
+    out.resize(start + HeaderSize - 1);
+    out.push_back(static_cast<uint8_t>(segments.size()));
+    out.insert(out.end(), segments.begin(), segments.end());
+    out.insert(out.end(), body.begin(), body.end());
+    OggPage page{std::span(out).subspan(start)};
+    page.SetNumber(SerialAt, serial);
+    page.SetSequence(sequence);
+}
+
+int64_t OggPage::Granule() const
+{
+    return static_cast<int64_t>(Number(6) | static_cast<uint64_t>(Number(10)) << 32);
+}
+
+void OggPage::SetSequence(uint32_t sequence)
+{
+    SetNumber(SequenceAt, sequence);
+    SetChecksum();
+}
+
+uint32_t OggPage::Number(size_t offset) const
+{
+    const uint8_t *bytes = &bytes_[offset];
+    return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | static_cast<uint32_t>(bytes[3]) << 24;
+}
+
+void OggPage::SetNumber(size_t offset, uint32_t value)
+{
+    for (int i = 0; i < 4; i++)
+        bytes_[offset + i] = static_cast<uint8_t>(value >> 8 * i);
+}
+
+void OggPage::SetChecksum()
+{
+    const size_t header = HeaderSize + bytes_[26];
+    ogg_page page{bytes_.data(), static_cast<long>(header), bytes_.data() + header,
+                  static_cast<long>(bytes_.size() - header)};
+    ogg_page_checksum_set(&page);
+}
+
+// Makes sure that a whole page lies in the buffer, if there is one.
+void OggReader::Fill()
+{
+    constexpr size_t readSize = 1 << 18;
+    if (ended_ || buffer_.size() - at_ >= OggPage::LargestSize)
+        return;
+    buffer_.erase(buffer_.begin(), buffer_.begin() + static_cast<std::ptrdiff_t>(at_));
+    at_ = 0;
+    const size_t kept = buffer_.size();
+    buffer_.resize(kept + readSize);
+    const size_t count = file_.Read(buffer_.data() + kept, readSize, XFile::Where::Current, &failed_);
+    buffer_.resize(kept + count);
+    ended_ = count < readSize;
+}
+
+std::span<uint8_t> OggReader::Next(OggPage &page)
+{
+    Fill();
+    const auto data = std::span(buffer_).subspan(at_);
+    page = OggPage::Find(data);
+    size_t size = page.Bytes().size();
+    if (page.IsEmpty() && !data.empty()) {
+        const auto next = std::search(data.begin() + 1, data.end(), std::begin(Capture), std::end(Capture));
+        // The start of the next page may lie over the end of the buffer.
+        const size_t kept = ended_ || next != data.end() ? 0 : std::min(sizeof Capture - 1, data.size() - 1);
+        size = static_cast<size_t>(next - data.begin()) - kept;
+    }
+    at_ += size;
+    position_ += static_cast<int64_t>(size);
+    return data.first(size);
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "core/file.h"
+
+#include <span>
+
+// An Ogg page in memory: a header, the sizes of the segments that it holds, and these segments. A packet is
+// a run of segments that ends with the first one below 255 bytes; it may go on in the next page.
+class OggPage
+{
+public:
+    enum Flag : uint8_t { Continued = 1, First = 2, Last = 4 };
+    static constexpr size_t HeaderSize = 27;
+    static constexpr size_t LargestSize = HeaderSize + 255 + 255 * 255;
+    static constexpr int64_t NoPacketEnds = -1;
+
+    OggPage() = default;
+    explicit OggPage(std::span<uint8_t> bytes) : bytes_(bytes) {}
+    // The page that the data begin with; an empty one when there is none, or a damaged one.
+    static OggPage Find(std::span<uint8_t> data);
+    // Appends a new page.
+    static void Append(XMem &out, uint8_t flags, int64_t granule, uint32_t serial, uint32_t sequence,
+                       std::span<const uint8_t> segments, std::span<const uint8_t> body);
+
+    bool IsEmpty() const { return bytes_.empty(); }
+    std::span<const uint8_t> Bytes() const { return bytes_; }
+    uint8_t Flags() const { return bytes_[5]; }
+    int64_t Granule() const;
+    uint32_t Serial() const { return Number(14); }
+    uint32_t Sequence() const { return Number(18); }
+    void SetSequence(uint32_t sequence);
+    std::span<const uint8_t> Segments() const { return bytes_.subspan(HeaderSize, bytes_[26]); }
+    std::span<const uint8_t> Body() const { return bytes_.subspan(HeaderSize + bytes_[26]); }
+
+private:
+    uint32_t Number(size_t offset) const;
+    void SetNumber(size_t offset, uint32_t value);
+    void SetChecksum();
+
+    std::span<uint8_t> bytes_;
+};
+
+// Goes through a file from its start, page by page. What is no page comes out as it is.
+class OggReader
+{
+public:
+    explicit OggReader(XFile &file) : file_(file) {}
+
+    // The next bytes, and whether they are a page; none at the end. They stay until the next call.
+    std::span<uint8_t> Next(OggPage &page);
+    int64_t Position() const { return position_; }   // behind the bytes that came last
+    bool Failed() const { return failed_; }
+
+private:
+    void Fill();
+
+    XFile &file_;
+    XMem buffer_;
+    size_t at_ = 0;
+    int64_t position_ = 0;
+    bool ended_ = false;
+    bool failed_ = false;
+};

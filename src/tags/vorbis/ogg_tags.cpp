@@ -1,0 +1,36 @@
+#include "tags/vorbis/ogg_tags.h"
+
+#include "tags/vorbis/mapping.h"
+#include "tags/vorbis/ogg_comments.h"
+#include "tags/vorbis/opus_gain.h"
+
+static const CommentFormat &FormatOf(OggCodec codec)
+{
+    return codec == OggCodec::Opus ? OpusComments : OggVorbisComments;
+}
+
+void ReadOggTags(XFile &file, NTag &tag)
+{
+    OggCodec codec;
+    const VorbisComments comments = ReadOggComments(file, codec);
+    VorbisCommentsToTag(comments, FormatOf(codec), tag);
+    if (codec == OggCodec::Opus)
+        R128ToReplayGain(tag);
+}
+
+void WriteOggTags(std::wstring_view path, const NTag &tag)
+{
+    UpdateOggComments(path, [&tag](VorbisComments &comments, OggCodec codec) {
+        NTag fields = tag;
+        if (codec == OggCodec::Opus)
+            ReplayGainToR128(fields);
+        TagToVorbisComments(fields, FormatOf(codec), comments);
+    });
+}
+
+void RemoveOggTags(std::wstring_view path, const XStrList &names)
+{
+    UpdateOggComments(path, [&names](VorbisComments &comments, OggCodec codec) {
+        RemoveVorbisComments(comments, FormatOf(codec), names);
+    });
+}

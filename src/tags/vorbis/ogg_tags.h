@@ -1,0 +1,11 @@
+#pragma once
+
+#include "core/file.h"
+#include "tags/tag.h"
+
+// The tags of an Ogg Vorbis or Opus file: its first stream says which it is. These throw a std::runtime_error
+// that says what went wrong; the file is then as it was.
+
+void ReadOggTags(XFile &file, NTag &tag);
+void WriteOggTags(std::wstring_view path, const NTag &tag);          // fields that the tag lacks stay
+void RemoveOggTags(std::wstring_view path, const XStrList &names);   // without names, all
