@@ -1,0 +1,75 @@
+#include "tags/name_lists.h"
+
+#include "core/application.h"
+#include "core/file.h"
+#include "core/files.h"
+#include "core/text_lines.h"
+#include "tags/genres.h"
+
+XStr GenresFilePath()
+{
+    return GetAppFolderPath(L"genres.txt");
+}
+
+XStr DefaultTagEditFilePath()
+{
+    return GetAppFolderPath(L"DefaultTagEdit.txt");
+}
+
+XStrList DefaultGenreList()
+{
+    constexpr int count = 126;
+    XStrList genres;
+    for (int code = 0; code < count; code++)
+        genres.Add(GenreName(code, GenreList::ID3v1));
+    return genres;
+}
+
+XStrList DefaultTagEditFields()
+{
+    return {L"Artist", L"Title", L"Album",        L"Track",   L"Year",
+            L"Genre",  L"Disc",  L"Album Artist", L"Composer"};
+}
+
+static bool SaveText(const XStr &path, std::wstring_view text)
+{
+    const std::string bytes = XStr(text).ToUTF8();
+    return CreateFolderPath(GetParentFolder(path)) &&
+           XFile::WriteFileAtomic(path, bytes.data(), bytes.size());
+}
+
+static void LoadNames(const XStr &path, const XStrList &builtIn, XStrList &names)
+{
+    names.Clear();
+    if (!FileExists(path))
+        SaveText(path, builtIn.Join(L"\r\n") + L"\r\n");
+    XMem bytes;
+    XFile::LoadFile(path, bytes);
+    std::string_view rest(reinterpret_cast<const char *>(bytes.data()), bytes.size());
+    const bool utf8 = XStr::FromUTF8(rest).ToUTF8() == rest;
+    const bool utf16 = rest.starts_with("\xFF\xFE");
+    for (XStr line; TakeTextLine(rest, utf16, utf8, line);)
+        if (!line.IsEmpty())
+            names.Add(line);
+}
+
+void LoadGenreList(XStrList &genres)
+{
+    LoadNames(GenresFilePath(), DefaultGenreList(), genres);
+    genres.Sort(true);
+}
+
+void LoadDefaultTagEditFields(XStrList &fields)
+{
+    LoadNames(DefaultTagEditFilePath(), DefaultTagEditFields(), fields);
+}
+
+bool SaveGenreList(std::wstring_view text)
+{
+    return SaveText(GenresFilePath(), text);
+}
+
+bool SaveDefaultTagEditFields(std::wstring_view text)
+{
+    return SaveText(DefaultTagEditFilePath(), text);
+}
