@@ -130,6 +130,11 @@ const STInternalTag *NTag::FindAlbumArt(int number, XStr *typeText, XStr *descri
     return found == Tags.end() ? nullptr : &*found;
 }
 
+STInternalTag *NTag::FindAlbumArt(int number, XStr *typeText, XStr *description)
+{
+    return const_cast<STInternalTag *>(std::as_const(*this).FindAlbumArt(number, typeText, description));
+}
+
 XStrList NTag::DescribeContents() const
 {
     XStrList contents;

@@ -39,6 +39,7 @@ public:
     XStr GetValue(std::wstring_view name) const;
     XStr GetFirstValue(std::wstring_view name) const;
     bool IsCompilation() const;
+    STInternalTag *FindAlbumArt(int number, XStr *typeText = nullptr, XStr *description = nullptr);
     const STInternalTag *FindAlbumArt(int number, XStr *typeText = nullptr,
                                       XStr *description = nullptr) const;
     XStrList DescribeContents() const;

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "tags/tag.h"
+
+// Shrinks every picture of a tag in place, as ShrinkImageBytes does it. Of several pictures with one number
+// the first counts.
+void ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit);
