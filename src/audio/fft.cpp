@@ -1,0 +1,52 @@
+#include "audio/fft.h"
+
+#include <algorithm>
+#include <gemmi/third_party/pocketfft_hdronly.h>
+#include <malloc.h>
+
+namespace
+{
+
+// Every transform takes and frees megabytes of memory. By default the C library hands them back to the system
+// each time, and getting new pages takes longer than the transform.
+void KeepFreedMemory()
+{
+#ifdef __GLIBC__
+    constexpr int Bytes = 32 << 20;
+    [[maybe_unused]] static const bool done =
+        mallopt(M_MMAP_THRESHOLD, Bytes) && mallopt(M_TRIM_THRESHOLD, Bytes);
+#endif
+}
+
+}   // namespace
+
+template <class Real>
+void XRealFFT<Real>::Transform(size_t n, int direction, Real *data)
+{
+    const bool forward = direction >= 0;
+    if (!forward)
+        std::rotate(data + 1, data + 2, data + n);   // the library keeps R[n/2] at the end
+    pocketfft::r2r_fftpack<Real>({n}, {sizeof(Real)}, {sizeof(Real)}, {0}, forward, !forward, data, data,
+                                 forward ? Real(1) : Real(0.5));
+    if (forward)
+        std::rotate(data + 1, data + n - 1, data + n);
+}
+
+template class XRealFFT<float>;
+template class XRealFFT<double>;
+
+void TransformToBins(const double *frames, size_t length, size_t channels, std::complex<double> *bins)
+{
+    KeepFreedMemory();
+    const auto step = static_cast<std::ptrdiff_t>(channels);
+    pocketfft::r2c<double>({length, channels}, {step * 8, 8}, {step * 16, 16}, 0, pocketfft::FORWARD, frames,
+                           bins, 1);
+}
+
+void TransformFromBins(const std::complex<double> *bins, size_t length, size_t channels, double *frames)
+{
+    KeepFreedMemory();
+    const auto step = static_cast<std::ptrdiff_t>(channels);
+    pocketfft::c2r<double>({length, channels}, {step * 16, 16}, {step * 8, 8}, 0, pocketfft::BACKWARD, bins,
+                           frames, 1);
+}

@@ -1,0 +1,39 @@
+#include "audio/format_converter.h"
+
+bool XAudioFormatConverter::Setup(const XWaveFormat &input, const XWaveFormat &output,
+                                  std::wstring_view options)
+{
+    Reset();
+    if (!input.IsSupportedSampleFormat() || !output.IsSupportedSampleFormat())
+        return false;
+    if (SameWaveFormat(input, output))
+        return true;
+    if (!XAudioBlock::CanConvertSampleType(input, output->wBitsPerSample, output.IsFloat()) ||
+        !XAudioChannelMixer::Setup(input, output->nChannels))
+        return false;
+    XWaveFormat mixed = output;
+    mixed.SetSamplesPerSec(input->nSamplesPerSec);
+    resampling_ = resampler_.Begin(mixed, output->nSamplesPerSec, options);
+    return resampling_;
+}
+
+bool XAudioFormatConverter::Convert(const XAudioBlock &block, const XWaveFormat &output, bool last,
+                                    std::wstring_view options)
+{
+    if (!typed_.ConvertSampleType(block, output->wBitsPerSample, output.IsFloat()) ||
+        !mixer_.Mix(typed_, output->nChannels))
+        return false;
+    if (!resampling_)
+        resampling_ = resampler_.Begin(mixer_.OutputBlock().Format, output->nSamplesPerSec, options);
+    if (!resampling_ || !resampler_.Process(mixer_.OutputBlock(), last))
+        return false;
+    output_ = &resampler_.OutputBlock();
+    return true;
+}
+
+void XAudioFormatConverter::Reset()
+{
+    resampler_.End();
+    resampling_ = false;
+    output_ = &typed_;
+}
