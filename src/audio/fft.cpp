@@ -23,13 +23,24 @@ void KeepFreedMemory()
 template <class Real>
 void XRealFFT<Real>::Transform(size_t n, int direction, Real *data)
 {
-    const bool forward = direction >= 0;
-    if (!forward)
-        std::rotate(data + 1, data + 2, data + n);   // the library keeps R[n/2] at the end
-    pocketfft::r2r_fftpack<Real>({n}, {sizeof(Real)}, {sizeof(Real)}, {0}, forward, !forward, data, data,
-                                 forward ? Real(1) : Real(0.5));
-    if (forward)
+    // The library's spectrum is the conjugate of ours and has R[n/2] at its end.
+    const auto negateImaginary = [&] {
+        for (size_t i = 3; i < n; i += 2)
+            data[i] = -data[i];
+    };
+    const auto run = [&](bool forward, Real scale) {
+        pocketfft::r2r_fftpack<Real>({n}, {sizeof(Real)}, {sizeof(Real)}, {0}, forward, forward, data, data,
+                                     scale);
+    };
+    if (direction >= 0) {
+        run(true, 1);
         std::rotate(data + 1, data + n - 1, data + n);
+        negateImaginary();
+    } else {
+        negateImaginary();
+        std::rotate(data + 1, data + 2, data + n);
+        run(false, Real(0.5));
+    }
 }
 
 template class XRealFFT<float>;

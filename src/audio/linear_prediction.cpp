@@ -9,29 +9,42 @@ namespace
 {
 
 constexpr size_t Order = 32;
-using Coefficients = std::array<double, Order>;
 
-// Levinson-Durbin recursion over the autocorrelation of the samples.
-Coefficients LPCFromData(const std::vector<double> &samples)
+// A predictor as a lattice: with reflections below 1 what it predicts cannot grow, however far it goes.
+struct Lattice {
+    std::array<double, Order> Reflection = {};
+    std::array<double, Order + 1> Backward = {};   // how far each order missed the oldest sample that it saw
+};
+
+// Burg's method. It takes the samples as they are, with no silence around them, and so continues constants and
+// steady tones exactly.
+Lattice LPCFromData(const std::vector<double> &samples)
 {
-    std::array<double, Order + 1> correlation;
-    for (size_t lag = 0; lag <= Order; ++lag)
-        correlation[lag] = std::inner_product(samples.begin() + static_cast<std::ptrdiff_t>(lag),
-                                              samples.end(), samples.begin(), 0.0);
-
-    Coefficients result = {};
-    const double silence = correlation[0] * 1e-9 + 1e-10;
-    double error = correlation[0] * (1 + 1e-10);
-    for (size_t i = 0; i < Order && error >= silence; ++i) {
-        double sum = correlation[i + 1];
-        for (size_t j = 0; j < i; ++j)
-            sum += result[j] * correlation[i - j];
-        const double reflection = -sum / error;
-        const Coefficients previous = result;
-        for (size_t j = 0; j < i; ++j)
-            result[j] += reflection * previous[i - 1 - j];
-        result[i] = reflection;
-        error *= 1 - reflection * reflection;
+    Lattice result;
+    std::vector<double> errors(samples);
+    std::vector<double> backwardErrors(samples);
+    double *const backward = backwardErrors.data();
+    const double nothing = 1e-24 * std::inner_product(samples.begin(), samples.end(), samples.begin(), 1.0);
+    result.Backward[0] = samples.back();
+    for (size_t i = 0; i < Order; ++i) {
+        double *const forward = errors.data() + i + 1;
+        const size_t count = samples.size() - i - 1;
+        double product = 0;
+        double energy = 0;
+        for (size_t j = 0; j < count; ++j) {
+            product += forward[j] * backward[j];
+            energy += forward[j] * forward[j] + backward[j] * backward[j];
+        }
+        if (energy <= nothing)
+            break;
+        const double reflection = -2 * product / energy;
+        for (size_t j = 0; j < count; ++j) {
+            const double error = forward[j];
+            forward[j] += reflection * backward[j];
+            backward[j] += reflection * error;
+        }
+        result.Reflection[i] = reflection;
+        result.Backward[i + 1] = backward[count - 1];
     }
     return result;
 }
@@ -39,12 +52,16 @@ Coefficients LPCFromData(const std::vector<double> &samples)
 // Appends count samples to the given ones.
 void LPCPredict(std::vector<double> &samples, size_t count)
 {
-    const Coefficients coefficients = LPCFromData(samples);
+    Lattice lattice = LPCFromData(samples);
     samples.reserve(samples.size() + count);
     for (; count; --count) {
-        const double next =
-            -std::inner_product(coefficients.begin(), coefficients.end(), samples.rbegin(), 0.0);
-        samples.push_back(std::isnormal(next) ? next : 0);
+        double next = 0;
+        for (size_t i = Order; i-- > 0;) {
+            next -= lattice.Reflection[i] * lattice.Backward[i];
+            lattice.Backward[i + 1] = lattice.Backward[i] + lattice.Reflection[i] * next;
+        }
+        lattice.Backward[0] = next;
+        samples.push_back(next);
     }
 }
 

@@ -1,0 +1,61 @@
+#include "audio/channel_mixer.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+TEST(ChannelMixer, KnowsWhereSpeakersStand)
+{
+    constexpr double H = 0.7071067811865476;
+    const struct {
+        int Inputs, Outputs;
+        std::vector<std::vector<double>> Gains;
+    } cases[] = {
+        {1, 2, {{1}, {1}}},
+        {2, 1, {{0.6222539674441618, 0.6222539674441618}}},
+        {2, 6, {{1, 0}, {0, 1}, {0.5, 0.5}, {0.5, 0.5}, {H, 0}, {0, H}}},
+        {6, 2, {{H, 0, 0.44, 0.44, -0.44, 0}, {0, H, 0.44, 0.44, 0, -0.44}}},
+        {6, 3, {{H, 0, 0.44, 0, 0.44, 0}, {0, H, 0.44, 0, 0, 0.44}, {0, 0, 0, 1, 0, 0}}},
+        {8,
+         6,
+         {{H, 0, 0, 0, 0, 0, 0.44, 0},
+          {0, H, 0, 0, 0, 0, 0, 0.44},
+          {0, 0, 1, 0, 0, 0, 0, 0},
+          {0, 0, 0, 1, 0, 0, 0, 0},
+          {0, 0, 0, 0, H, 0, 0.44, 0},
+          {0, 0, 0, 0, 0, H, 0, 0.44}}},
+        {4, 3, {{H, 0, 0.44, 0}, {0, H, 0, 0.44}, {0.44, 0.44, 0.44, 0.44}}},
+    };
+    for (const auto &expected : cases) {
+        const auto gains = XAudioChannelMixer::BuildMatrix(expected.Inputs, expected.Outputs);
+        for (int to = 0; to < expected.Outputs; ++to) {
+            for (int from = 0; from < expected.Inputs; ++from)
+                EXPECT_DOUBLE_EQ(gains[to][from], expected.Gains[to][from])
+                    << expected.Inputs << " to " << expected.Outputs << ", " << from << " in " << to;
+        }
+    }
+}
+
+TEST(ChannelMixer, MixesBlocks)
+{
+    std::vector<int16_t> stereo;
+    std::vector<int16_t> mono;
+    for (int16_t i = 0; i < 3000; ++i) {
+        stereo.insert(stereo.end(), {int16_t(10 * i), int16_t(-5 * i)});
+        mono.push_back(static_cast<int16_t>(std::lround(0.6222539674441618 * 5 * i)));
+    }
+    XAudioBlock block(stereo.data(), static_cast<uint32_t>(stereo.size() * 2), XWaveFormat(2, 44100, 16),
+                      true);
+    XAudioChannelMixer mixer;
+    ASSERT_TRUE(mixer.Mix(block, 1));
+    const auto *mixed = reinterpret_cast<const int16_t *>(mixer.OutputBlock().Data());
+    EXPECT_EQ(std::vector(mixed, mixed + mixer.OutputBlock().Used / 2), mono);
+    EXPECT_TRUE(SameWaveFormat(mixer.OutputBlock().Format, XWaveFormat(1, 44100, 16)));
+
+    ASSERT_TRUE(mixer.Mix(block, 2));
+    EXPECT_EQ(mixer.OutputBlock().Data(), block.Data());
+    EXPECT_FALSE(mixer.Mix(block, 9));
+    EXPECT_FALSE(XAudioChannelMixer::Setup(XWaveFormat(9, 44100, 16), 2));
+    EXPECT_FALSE(XAudioChannelMixer::Setup(XWaveFormat(2, 44100, 16), 0));
+}
