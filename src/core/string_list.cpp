@@ -37,10 +37,11 @@ XStrList ReadBlock(const void *data, size_t byteLength, wchar_t separator, bool 
             if (unit == 0 || (separator && unit == static_cast<Unit>(separator)))
                 break;
         }
-        if (!item.empty())
-            list.Add(ToText(item) == emptyItem ? XStr() : ToText(item));
-        else if (!skipEmpty)
+        if (item.empty() && !skipEmpty)
             break;
+        const XStr text = ToText(item);
+        if (!text.IsEmpty())
+            list.Add(text == emptyItem ? XStr() : text);
     }
     return list;
 }
@@ -131,13 +132,15 @@ void XStrList::Split(std::wstring_view text, std::wstring_view separator)
 void XStrList::ParseCommandLine(std::wstring_view text)
 {
     std::wstring argument;
+    argument.reserve(text.size());
     bool started = false;
     bool quoted = false;
     for (size_t at = 0; at < text.size(); ++at) {
         const wchar_t c = text[at];
         if (c == L' ' && !quoted) {
             if (started)
-                Add(std::exchange(argument, {}));
+                Add(argument);
+            argument.clear();
             started = false;
             continue;
         }
@@ -155,7 +158,7 @@ void XStrList::ParseCommandLine(std::wstring_view text)
         }
     }
     if (started)
-        Add(std::move(argument));
+        Add(argument);
 }
 
 XStr XStrList::ToCommandLine() const

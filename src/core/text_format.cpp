@@ -55,12 +55,10 @@ XStr Convert(wchar_t letter, const FormatArgument &argument, const Specification
     case L'd':
     case L'i': {
         const int64_t value = specification.Long ? argument.integer : static_cast<int32_t>(argument.integer);
-        const uint64_t magnitude =
-            value < 0 ? 0 - static_cast<uint64_t>(value) : static_cast<uint64_t>(value);
-        return Padded(value < 0            ? L"-"
-                      : specification.Plus ? L"+"
-                                           : L"",
-                      XStr::FromUInt64(magnitude), specification);
+        const XStr text = XStr::FromInt64(value);
+        if (value < 0)
+            return Padded(L"-", text.Mid(2), specification);
+        return Padded(specification.Plus ? L"+" : L"", text, specification);
     }
     case L'u':
         return Padded({}, XStr::FromUInt64(bits), specification);
