@@ -82,8 +82,9 @@ TEST(NumberFormat, OnlyWhatTheUserReadsFollowsTheLocale)
 {
     const ScratchFolder folder;
     folder.Run("localedef -i de_DE -f UTF-8 ./de_DE.UTF-8");
+    // The C library never frees what it makes of LOCPATH.
     const std::string output =
-        folder.Run("LOCPATH=. LC_ALL=de_DE.UTF-8 " PROGRAM_FOLDER
+        folder.Run("ASAN_OPTIONS=detect_leaks=0 LOCPATH=. LC_ALL=de_DE.UTF-8 " PROGRAM_FOLDER
                    "/test-core --gtest_also_run_disabled_tests --gtest_filter=*InGerman");
     EXPECT_NE(output.find("[  PASSED  ] 1 test."), std::string::npos) << output;
 }
