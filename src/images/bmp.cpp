@@ -8,60 +8,77 @@
 namespace
 {
 
-// One colour of a pixel whose bits the mask names, stretched to a byte.
-uint8_t Masked(uint32_t pixel, uint32_t mask)
+// How the pixels of a file without compression are stored: as indices into a palette, or as numbers in which
+// masks find the colours. Alpha, which few programs write, is left out.
+class PixelFormat
 {
-    if (mask == 0)
-        return 0;
-    const int shift = std::countr_zero(mask);
-    return static_cast<uint8_t>(uint64_t{(pixel & mask) >> shift} * 255 / (mask >> shift));
-}
+public:
+    explicit PixelFormat(const FileBytes &file) : palette_(file.From(14 + size_t{file.Little(14, 4)}))
+    {
+        const bool isOld = file.Little(14, 4) == 12;
+        const uint32_t compression = isOld ? 0 : file.Little(30, 4);
+        bits_ = file.Little(isOld ? 24 : 28, 2);
+        colourSize_ = isOld ? 3 : 4;
+        if (bits_ == 16)
+            masks_ = {0x7C00, 0x3E0, 0x1F};
+        if (compression == 3 && (bits_ == 16 || bits_ == 32))
+            masks_ = {file.Little(54, 4), file.Little(58, 4), file.Little(62, 4)};
+        else if (compression != 0)
+            bits_ = 0;
+    }
+
+    bool IsKnown() const { return HasPalette() || bits_ == 16 || bits_ == 24 || bits_ == 32; }
+    size_t RowSize(uint32_t width) const { return (size_t{width} * bits_ + 31) / 32 * 4; }
+
+    void Read(const FileBytes &row, size_t x, uint8_t *colour) const
+    {
+        const size_t bit = x * bits_;
+        if (HasPalette()) {
+            const uint32_t index = row[bit / 8] >> (8 - bits_ - bit % 8) & ((1 << bits_) - 1);
+            for (size_t i = 0; i < 3; ++i)
+                colour[i] = palette_[index * colourSize_ + 2 - i];
+        } else {
+            const uint32_t pixel = row.Little(bit / 8, bits_ / 8);
+            for (size_t i = 0; i < 3; ++i)
+                colour[i] = Masked(pixel, masks_[i]);
+        }
+    }
+
+private:
+    bool HasPalette() const { return bits_ == 1 || bits_ == 4 || bits_ == 8; }
+
+    static uint8_t Masked(uint32_t pixel, uint32_t mask)
+    {
+        if (mask == 0)
+            return 0;
+        const int shift = std::countr_zero(mask);
+        return static_cast<uint8_t>(uint64_t{(pixel & mask) >> shift} * 255 / (mask >> shift));
+    }
+
+    FileBytes palette_;
+    uint32_t bits_;
+    size_t colourSize_;
+    std::array<uint32_t, 3> masks_ = {0xFF0000, 0xFF00, 0xFF};
+};
 
 }   // namespace
 
-// Reads pictures of 1 to 32 bits a pixel that are not compressed. Alpha, which few programs write, is left
-// out.
 bool DecodeBMP(std::span<const uint8_t> bytes, CxImage &image)
 {
     const FileBytes file(bytes);
     const XImageInfo info(bytes);
-    const uint32_t headerSize = file.Little(14, 4);
-    const bool isOld = headerSize == 12;
-    const uint32_t bits = file.Little(isOld ? 24 : 28, 2);
-    const uint32_t compression = isOld ? 0 : file.Little(30, 4);
-    const bool hasMasks = compression == 3 && (bits == 16 || bits == 32);
-    const bool hasPalette = bits == 1 || bits == 4 || bits == 8;
-    if (!(hasPalette || bits == 16 || bits == 24 || bits == 32) || !(compression == 0 || hasMasks))
+    const PixelFormat format(file);
+    if (!format.IsKnown())
         return false;
-
-    const size_t rowSize = (uint64_t{info.Width} * bits + 31) / 32 * 4;
     const FileBytes pixels = file.From(file.Little(10, 4));
+    const size_t rowSize = format.RowSize(info.Width);
     if (pixels.Size() / rowSize < info.Height || !image.Create(info.Width, info.Height, 3))
         return false;
-    const FileBytes palette = file.From(14 + size_t{headerSize});
-    const size_t colourSize = isOld ? 3 : 4;
-    const bool isTopFirst = !isOld && file.Little(22, 4) >> 31;
-    std::array<uint32_t, 3> masks = {0xFF0000, 0xFF00, 0xFF};
-    if (hasMasks)
-        masks = {file.Little(54, 4), file.Little(58, 4), file.Little(62, 4)};
-    else if (bits == 16)
-        masks = {0x7C00, 0x3E0, 0x1F};
-
+    const bool isTopFirst = file.Little(14, 4) != 12 && file.Little(22, 4) >> 31;
     for (uint32_t y = 0; y < info.Height; ++y) {
         const FileBytes row = pixels.Part(rowSize * (isTopFirst ? y : info.Height - 1 - y), rowSize);
-        uint8_t *colour = image.GetRow(y);
-        for (size_t x = 0; x < info.Width; ++x, colour += 3) {
-            const size_t bit = x * bits;
-            if (hasPalette) {
-                const uint32_t index = row[bit / 8] >> (8 - bits - bit % 8) & ((1 << bits) - 1);
-                for (size_t i = 0; i < 3; ++i)
-                    colour[i] = palette[index * colourSize + 2 - i];
-            } else {
-                const uint32_t pixel = row.Little(bit / 8, bits / 8);
-                for (size_t i = 0; i < 3; ++i)
-                    colour[i] = Masked(pixel, masks[i]);
-            }
-        }
+        for (uint32_t x = 0; x < info.Width; ++x)
+            format.Read(row, x, image.GetRow(y) + size_t{x} * 3);
     }
     return true;
 }

@@ -66,6 +66,11 @@ XMem Unpack(const FileBytes &data, int colourBits, size_t count)
     return colours;
 }
 
+struct RowOrder {
+    uint32_t First, Step;
+};
+constexpr RowOrder Interlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}}, Plain[] = {{0, 1}};
+
 bool DecodeFrame(const FileBytes &file, size_t at, Palette palette, int transparent, CxImage &image)
 {
     const uint32_t left = file.Little(at, 2), top = file.Little(at + 2, 2);
@@ -76,17 +81,14 @@ bool DecodeFrame(const FileBytes &file, size_t at, Palette palette, int transpar
     if (transparent >= 0)
         palette[transparent] = {};
     const int colourBits = file[at++];
-    if (colourBits < 2 || colourBits > 8 || left + width > image.GetWidth() ||
+    if (colourBits < 2 || colourBits > 8 || width == 0 || height == 0 || left + width > image.GetWidth() ||
         top + height > image.GetHeight())
         return false;
     const XMem colours = Unpack(FileBytes(ReadBlocks(file, at)), colourBits, size_t{width} * height);
 
-    struct Pass {
-        uint32_t First, Step;
-    };
-    constexpr Pass interlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}}, plain[] = {{0, 1}};
     auto colour = colours.begin();
-    for (const auto &pass : flags & 0x40 ? std::span<const Pass>(interlaced) : std::span<const Pass>(plain)) {
+    const std::span<const RowOrder> passes = flags & 0x40 ? std::span<const RowOrder>(Interlaced) : Plain;
+    for (const auto &pass : passes) {
         for (uint32_t y = pass.First; y < height; y += pass.Step) {
             uint8_t *pixel = image.GetRow(top + y) + size_t{left} * 4;
             for (uint32_t x = 0; x < width; ++x, pixel += 4)

@@ -151,6 +151,17 @@ TEST(CxImage, RefusesCutFiles)
     }
 }
 
+TEST(CxImage, ForgivesAMissingEndMarkOfJPEG)
+{
+    const ScratchFolder folder;
+    for (const std::string options : {"jpg:picture", "-interlace plane jpg:picture"}) {
+        folder.Run(Photo + options);
+        XMem file = folder.Read("picture");
+        file.resize(file.size() - 2);
+        EXPECT_TRUE(CxImage(file).IsValid()) << options;
+    }
+}
+
 // Every decoder asks for its memory here, with the size that the file claims.
 TEST(CxImage, LimitsTheSize)
 {
