@@ -246,7 +246,7 @@ bool XFile::Reserve(int64_t size)
 
 bool XFile::Sync()
 {
-    return fsync(descriptor_) == 0;
+    return fsync(descriptor_) == 0 || errno == EINVAL || errno == ENOTSUP;   // those file systems never wait
 }
 
 // Copies bytes inside the file, from the end that saves what is still to be copied. Answers how many it

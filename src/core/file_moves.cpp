@@ -90,7 +90,7 @@ static XStr CreateBeside(const XStr &target, int mode)
 // Another file system, or another user, may not be able to hold every attribute.
 static bool IsAttributeRefused()
 {
-    return errno == EPERM || errno == EACCES || errno == ENOTSUP || errno == EINVAL;
+    return errno == EPERM || errno == EACCES || errno == ENOTSUP || errno == EINVAL || errno == ENOSYS;
 }
 
 // Copies access lists and what users and their programs attached. The kernel's own are made for each file.
@@ -181,8 +181,8 @@ static bool CopyInPlace(std::wstring_view source, const XStr &target, bool repla
     const timespec times[2] = {status.st_atim, status.st_mtim};
     if (copy.IsEmpty() || !from.Open(source, Access::Read, Disposition::OpenExisting, Locking::None) ||
         !to.Open(copy, Access::ReadWrite, Disposition::OpenExisting, Locking::None) || !CopyBytes(from, to) ||
-        !CopyAttributes(from, to) || futimens(to.Descriptor(), times) != 0 || !to.Sync() || !to.Close() ||
-        !Rename(copy, target, replace))
+        !CopyAttributes(from, to) || (futimens(to.Descriptor(), times) != 0 && !IsAttributeRefused()) ||
+        !to.Sync() || !to.Close() || !Rename(copy, target, replace))
         return false;
     copy.Clear();
     SyncFolderOf(target);

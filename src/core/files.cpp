@@ -19,12 +19,6 @@ static bool GetStatus(std::wstring_view path, struct stat &status)
     return stat(PathToOS(path).c_str(), &status) == 0;
 }
 
-static bool Fail(int error)
-{
-    errno = error;
-    return false;
-}
-
 int64_t GetFileSize(std::wstring_view path, bool *error)
 {
     struct stat status;
@@ -121,8 +115,10 @@ static bool MakeFolder(const std::filesystem::path &folder, int mode)
 
 bool CreateFolderPath(std::wstring_view path, int mode)
 {
-    if (path.empty())
-        return Fail(ENOENT);
+    if (path.empty()) {
+        errno = ENOENT;
+        return false;
+    }
     std::filesystem::path level;
     for (const std::filesystem::path &component : std::filesystem::path(PathToOS(path))) {
         if (component.empty())   // behind a "/" at the end
@@ -183,8 +179,10 @@ bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstr
                           bool recurse)
 {
     const XStr path = RemoveTrailingSlashes(folder);
-    if (path.Length() < 3)   // a path that was put together wrongly, most likely
-        return Fail(EINVAL);
+    if (path.Length() < 3) {   // a path that was put together wrongly, most likely
+        errno = EINVAL;
+        return false;
+    }
     const int descriptor = open(PathToOS(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0 || !DeleteContents(descriptor, pattern, recurse))
         return false;

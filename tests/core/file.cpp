@@ -1,6 +1,8 @@
 #include "core/file.h"
 #include "child.h"
+#include "core/files.h"
 #include "core/memory_file.h"
+#include "print_text.h"
 #include "small_disk.h"
 
 #include <gmock/gmock.h>
@@ -171,6 +173,14 @@ TEST(File, LoadsMissingFilesAsEmptyOnes)
     EXPECT_TRUE(XFile::LoadFile(PathFromOS(folder / "missing"), bytes));
     EXPECT_TRUE(bytes.empty());
     EXPECT_FALSE(XFile::LoadFile(PathFromOS(folder / ""), bytes));
+}
+
+TEST(File, SaysWhyItDidNotOpen)
+{
+    EXPECT_FALSE(XFile().OpenRead(L"/no/'such'/file"));
+    EXPECT_EQ(FormatOpenFileError(L"/no/'such'/file"),
+              L"Error opening file '/no/'such'/file'. No such file or directory (errno:2)");
+    EXPECT_EQ(FormatOpenFileError({}), L"No file specified!");
 }
 
 TEST(MemoryFile, WritesLikeAFile)

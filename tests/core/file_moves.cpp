@@ -117,6 +117,7 @@ TEST(ReplaceFile, RespectsPermissions)
         EXPECT_EQ(folder.Read(name), Bytes(10, 'a'));
     }
     EXPECT_THAT(Names(folder / ""), ElementsAre("closed", "protected"));
+    chmod((folder / "closed").c_str(), 0755);
 }
 
 TEST(ReplaceFile, AKilledProcessLeavesOneOrTheOther)

@@ -95,6 +95,11 @@ TEST(TempFolder, BelongsToOneApplication)
     }
     EXPECT_EQ(PathToOS(GetTempFolder()), folder / "");
     EXPECT_FALSE(std::filesystem::exists(folder / "App-temp-1"));
+
+    EXPECT_TRUE(RunInChild([] { return new XTempFolderScope(L"App"); }));   // ends without cleaning up
+    EXPECT_TRUE(std::filesystem::exists(folder / "App-temp-1"));
+    const XTempFolderScope heir(L"App");
+    EXPECT_EQ(PathToOS(GetTempFolder()), folder / "App-temp-1/");
 }
 
 TEST(TempFolder, IsSafeFromOtherUsersWithoutAPlaceOfItsOwn)
