@@ -1,8 +1,14 @@
 #include "audio/fft.h"
 
 #include <algorithm>
-#include <gemmi/third_party/pocketfft_hdronly.h>
+#ifdef __GLIBC__
 #include <malloc.h>
+#endif
+
+#ifdef __SANITIZE_ADDRESS__   // refuses how the library allocates memory for vectors
+#define POCKETFFT_NO_VECTORS
+#endif
+#include <gemmi/third_party/pocketfft_hdronly.h>
 
 namespace
 {

@@ -16,8 +16,8 @@ struct Lattice {
     std::array<double, Order + 1> Backward = {};   // how far each order missed the oldest sample that it saw
 };
 
-// Burg's method. It takes the samples as they are, with no silence around them, and so continues constants and
-// steady tones exactly.
+// Burg's method. It takes the samples as they are, with no silence around them, and so continues constants
+// and steady tones exactly.
 Lattice LPCFromData(const std::vector<double> &samples)
 {
     Lattice result;
