@@ -1,0 +1,106 @@
+#pragma once
+
+#include "core/text.h"
+#include "tags/mp4/readers.h"
+
+#include <algorithm>
+
+namespace lib4pm
+{
+
+// The type of a box as a number: its four bytes, the first one highest. Write © as \251.
+consteval uint32_t operator""_box(const char *text, size_t length)
+{
+    uint32_t type = 0;
+    for (size_t index = 0; index < length; ++index)
+        type = type << 8 | static_cast<uint8_t>(text[index]);
+    return type;
+}
+
+XStr AtomTypeToText(uint32_t type);
+
+// A box, also called an atom: a header with size and type, then its payload.
+struct Box {
+    uint32_t Type = 0;
+    uint64_t Start = 0;
+    uint64_t HeaderSize = 0;
+    uint64_t Size = 0;        // with the header; never more than there is
+    bool Truncated = false;   // it claims more than there is
+    bool OpenEnded = false;   // it gives no size: it takes all that is left
+
+    uint64_t PayloadStart() const { return Start + HeaderSize; }
+    uint64_t PayloadSize() const { return Size - HeaderSize; }
+    uint64_t End() const { return Start + Size; }
+};
+
+// Walks the boxes that lie end to end in a part of a file. It tells what it finds; whether a box that was
+// cut off or bytes that are no box are an error is for the caller to say.
+class BoxWalker
+{
+public:
+    // Types with control characters in them count as boxes only with anyType.
+    BoxWalker(file_reader &reader, uint64_t start, uint64_t end, bool anyType = false)
+        : reader_(reader), at_(start), end_(std::max(start, end)), anyType_(anyType)
+    {
+    }
+
+    bool Next(Box &box);
+    uint64_t Position() const { return at_; }   // behind the last box
+    // Fewer bytes than a header takes may follow: some lists close with four zeros.
+    bool IsAtEnd() const { return end_ - at_ < 8; }
+
+private:
+    file_reader &reader_;
+    uint64_t at_;
+    uint64_t end_;
+    bool anyType_;
+};
+
+// Hands every box between start and end to the handler. Throws at bytes that are no box.
+template <class Handler>
+void parse_with(file_reader &reader, uint64_t start, uint64_t end, Handler &&handler, bool anyType = false)
+{
+    BoxWalker walker(reader, start, end, anyType);
+    for (Box box; walker.Next(box);)
+        handler(box);
+    if (!walker.IsAtEnd())
+        throw exception("invalid box/atom header");
+}
+
+template <class Handler>
+void parse_with(file_reader &reader, const Box &parent, Handler &&handler)
+{
+    parse_with(reader, parent.PayloadStart(), parent.End(), std::forward<Handler>(handler));
+}
+
+// Builds boxes in memory.
+class membuffer
+{
+public:
+    XMem Bytes;
+
+    void WriteNumber(uint64_t value, size_t bytes);
+    void WriteU8(uint8_t value) { WriteNumber(value, 1); }
+    void WriteU16BE(uint16_t value) { WriteNumber(value, 2); }
+    void WriteU32BE(uint32_t value) { WriteNumber(value, 4); }
+    void WriteU64BE(uint64_t value) { WriteNumber(value, 8); }
+    void WriteZeros(size_t count) { Bytes.resize(Bytes.size() + count); }
+    void WriteBytes(ByteView bytes) { Bytes.insert(Bytes.end(), bytes.begin(), bytes.end()); }
+    void WriteText(std::string_view text) { Bytes.insert(Bytes.end(), text.begin(), text.end()); }
+
+    // Writes a box around what the given function writes.
+    template <class Content>
+    void WriteBox(uint32_t type, Content &&content)
+    {
+        const size_t start = Bytes.size();
+        WriteU32BE(0);
+        WriteU32BE(type);
+        content();
+        StoreSize(start);
+    }
+
+private:
+    void StoreSize(size_t start);
+};
+
+}   // namespace lib4pm

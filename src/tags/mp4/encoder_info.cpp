@@ -1,0 +1,107 @@
+#include "tags/mp4/encoder_info.h"
+
+#include <cstdlib>
+#include <utility>
+
+namespace lib4pm
+{
+
+// The first text among the values of an item; an item without one changes nothing.
+static void TakeText(file_reader &reader, const Box &item, std::string &text)
+{
+    bool taken = false;
+    parse_with(reader, item, [&](const Box &child) {
+        if (child.Type != "data"_box || taken)
+            return;
+        const XMem payload = reader.Load(child.PayloadStart(), child.PayloadSize());
+        stream_reader_mem fields(payload);
+        const uint32_t type = fields.ReadU32BE();
+        fields.Skip(4);
+        const ByteView value = fields.ReadBytes(fields.Left());
+        if (value.empty() || type == 0 || type > 5 || type == 3)
+            return;
+        text = type == 2 || type == 5 ? TextFromUTF16BE(value).ToUTF8() : std::string(AsText(value));
+        taken = true;
+    });
+}
+
+static bool IsGaplessInfo(file_reader &reader, const Box &item)
+{
+    XStr nameSpace, name;
+    parse_with(reader, item, [&](const Box &child) {
+        if ((child.Type != "mean"_box && child.Type != "name"_box) || child.PayloadSize() < 4)
+            return;
+        const XMem text = reader.Load(child.PayloadStart() + 4, child.PayloadSize() - 4);
+        (child.Type == "mean"_box ? nameSpace : name) = XStr::FromUTF8(AsText(text));
+    });
+    return name.Equals(L"iTunSMPB", true) &&
+           (nameSpace.IsEmpty() || nameSpace.Equals(L"com.apple.iTunes", true));
+}
+
+static void ParseItems(file_reader &reader, const Box &ilst, mp4file &file)
+{
+    parse_with(reader, ilst, [&](const Box &item) {
+        if (item.Type == "\251too"_box)
+            TakeText(reader, item, file.EncodingTool);
+        else if (item.Type == "----"_box && IsGaplessInfo(reader, item))
+            TakeText(reader, item, file.GaplessInfo);
+    });
+}
+
+void ParseEncoderInfo(file_reader &reader, const Box &udta, mp4file &file)
+{
+    bool metaSeen = false;
+    parse_with(reader, udta, [&](const Box &meta) {
+        if (meta.Type != "meta"_box || std::exchange(metaSeen, true))
+            return;
+        parse_with(reader, meta.PayloadStart() + 4, meta.End(), [&](const Box &child) {
+            if (child.Type == "ilst"_box)
+                ParseItems(reader, child, file);
+        });
+    });
+}
+
+struct GaplessRange {
+    uint64_t Delay = 0;
+    uint64_t Samples = 0;
+};
+
+// The text holds hexadecimal fields: 0, samples of delay, samples of padding, samples of music, and more.
+static GaplessRange ParseGaplessInfo(const std::string &text)
+{
+    uint64_t fields[4] = {};
+    const char *at = text.c_str();
+    for (uint64_t &field : fields) {
+        char *end = nullptr;
+        field = std::strtoull(at, &end, 16);
+        at = end;
+    }
+    return {fields[1], fields[3]};
+}
+
+std::pair<uint64_t, uint64_t> mp4file::AudioSpan(const mp4track &track) const
+{
+    constexpr uint64_t HalfSecond = 5000000;
+    constexpr uint64_t MostSamples = uint64_t{1} << 40;
+    const uint64_t movieEnd = ToHundredNanoseconds(Duration, TimeScale);
+
+    GaplessRange gapless = ParseGaplessInfo(GaplessInfo);
+    if (gapless.Samples > 0 && gapless.Samples < MostSamples && gapless.Delay < MostSamples) {
+        if (track.Codec == "mp4a"_box && track.SampleRate / 2 >= track.TimeScale)
+            gapless.Delay += 481;   // of the band replication
+        const uint64_t start = ToHundredNanoseconds(gapless.Delay, track.TimeScale);
+        const uint64_t end = ToHundredNanoseconds(gapless.Delay + gapless.Samples, track.TimeScale);
+        // Text that was copied from another file would cut the music.
+        if (start < HalfSecond && end + HalfSecond >= movieEnd)
+            return {start, end};
+    }
+
+    // Edits in a coarser scale than that of the samples are too rough to cut by.
+    if (track.EditLength && track.SampleRate == TimeScale) {
+        const uint64_t start = ToHundredNanoseconds(track.EditStart, TimeScale);
+        return {start, start + ToHundredNanoseconds(track.EditLength, TimeScale)};
+    }
+    return {0, track.Duration ? ToHundredNanoseconds(track.Duration, track.TimeScale) : movieEnd};
+}
+
+}   // namespace lib4pm

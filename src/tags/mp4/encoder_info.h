@@ -1,0 +1,11 @@
+#pragma once
+
+#include "tags/mp4/mp4file.h"
+
+namespace lib4pm
+{
+
+// Finds the encoder's name and the gapless information among the tags in a "udta" box.
+void ParseEncoderInfo(file_reader &reader, const Box &udta, mp4file &file);
+
+}   // namespace lib4pm

@@ -1,0 +1,256 @@
+#include "tags/mp4/mp4file.h"
+
+#include "tags/mp4/chapters.h"
+#include "tags/mp4/encoder_info.h"
+#include "tags/mp4/fragments.h"
+#include "tags/mp4/sample_description.h"
+
+#include <optional>
+
+namespace lib4pm
+{
+
+uint64_t ToHundredNanoseconds(uint64_t time, uint32_t scale)
+{
+    if (scale == 0)
+        throw exception_invalid_timescale();
+    // In two steps, because long times in fine scales would overflow in one.
+    return time / scale * 10000000 + (time % scale * 10000000 + scale / 2) / scale;
+}
+
+// Version 1 of a header has 64-bit times. A duration of all ones is unknown in both.
+static void ParseTimes(ByteView payload, uint32_t &timeScale, uint64_t &duration, const char *unknownVersion)
+{
+    stream_reader_mem fields(payload);
+    const uint8_t version = fields.ReadU8();
+    if (version > 1)
+        throw exception(unknownVersion);
+    const size_t width = version == 1 ? 8 : 4;
+    fields.Skip(3 + 2 * width);
+    timeScale = fields.ReadU32BE();
+    duration = fields.ReadNumber(width);
+    if (width == 4 && duration == UINT32_MAX)
+        duration = UnknownTime;
+}
+
+namespace
+{
+
+class MovieParser
+{
+public:
+    MovieParser(file_reader &reader, mp4file &file) : reader_(reader), file_(file), fragments_(reader) {}
+
+    void ParseTopLevel();
+
+private:
+    XMem Load(const Box &box) { return reader_.Load(box.PayloadStart(), box.PayloadSize()); }
+    void ParseMoov(const Box &moov);
+    void ParseTrak(const Box &trak, mp4track &track);
+    void ParseMdia(const Box &mdia, mp4track &track);
+    void ParseStbl(const Box &stbl, mp4track &track);
+    void AddFragments();
+
+    file_reader &reader_;
+    mp4file &file_;
+    FragmentParser fragments_;
+};
+
+void MovieParser::ParseTopLevel()
+{
+    bool moovSeen = false, mediaSeen = false;
+    BoxWalker walker(reader_, 0, reader_.size());
+    for (Box box; walker.Next(box);) {
+        mediaSeen |= box.Type == "mdat"_box;
+        if (box.Truncated) {
+            if (!mediaSeen)
+                throw exception_truncation();
+            break;   // the rest of the file is missing; what is there may play
+        }
+        if (box.Type == "moov"_box) {
+            if (moovSeen)
+                throw exception("duplicate moov box");
+            moovSeen = true;
+            ParseMoov(box);
+        } else if (box.Type == "moof"_box) {
+            fragments_.ParseMoof(box);
+        }
+    }
+    if (!moovSeen)
+        throw exception("moov box not found");
+    AddFragments();
+}
+
+void MovieParser::ParseMoov(const Box &moov)
+{
+    parse_with(reader_, moov, [&](const Box &child) {
+        switch (child.Type) {
+        case "mvhd"_box:
+            ParseTimes(Load(child), file_.TimeScale, file_.Duration, "unknown mvhd version");
+            break;
+        case "trak"_box:
+            // A track that can't be understood is none; the others play.
+            try {
+                mp4track track;
+                ParseTrak(child, track);
+                track.Finish();
+                file_.Tracks.push_back(std::move(track));
+            } catch (const exception &) {
+            }
+            break;
+        case "mvex"_box:
+            parse_with(reader_, child, [&](const Box &trex) {
+                if (trex.Type == "trex"_box)
+                    fragments_.ParseTrex(Load(trex));
+            });
+            break;
+        case "udta"_box:
+            try {
+                ParseEncoderInfo(reader_, child, file_);
+                ParseChapterList(reader_, child, file_.Chapters);
+            } catch (const exception &) {
+                // Damaged tags are no reason not to play the file.
+            }
+            break;
+        }
+    });
+}
+
+void MovieParser::ParseTrak(const Box &trak, mp4track &track)
+{
+    parse_with(reader_, trak, [&](const Box &child) {
+        switch (child.Type) {
+        case "tkhd"_box: {
+            const XMem header = Load(child);
+            stream_reader_mem fields(header);
+            fields.Skip(fields.ReadU8() == 1 ? 19 : 11);
+            track.Id = fields.ReadU32BE();
+            break;
+        }
+        case "mdia"_box:
+            ParseMdia(child, track);
+            break;
+        case "tref"_box:
+            parse_with(reader_, child, [&](const Box &reference) {
+                if (reference.Type == "chap"_box)
+                    track.ChapterTrack = stream_reader_mem(Load(reference)).ReadU32BE();
+            });
+            break;
+        case "edts"_box:
+            parse_with(reader_, child, [&](const Box &list) {
+                if (list.Type != "elst"_box || list.PayloadSize() != 20)   // one edit
+                    return;
+                const XMem edit = Load(list);
+                stream_reader_mem fields(edit);
+                fields.Skip(8);
+                const uint32_t length = fields.ReadU32BE();
+                const uint32_t start = fields.ReadU32BE();
+                if (start != UINT32_MAX) {   // else it stands for silence
+                    track.EditLength = length;
+                    track.EditStart = start;
+                }
+            });
+            break;
+        }
+    });
+}
+
+void MovieParser::ParseMdia(const Box &mdia, mp4track &track)
+{
+    parse_with(reader_, mdia, [&](const Box &child) {
+        if (child.Type == "mdhd"_box) {
+            ParseTimes(Load(child), track.TimeScale, track.Duration, "unknown mdhd version");
+        } else if (child.Type == "minf"_box) {
+            parse_with(reader_, child, [&](const Box &stbl) {
+                if (stbl.Type == "stbl"_box)
+                    ParseStbl(stbl, track);
+            });
+        }
+    });
+}
+
+void MovieParser::ParseStbl(const Box &stbl, mp4track &track)
+{
+    parse_with(reader_, stbl, [&](const Box &child) {
+        switch (child.Type) {
+        case "stsd"_box:
+            return ParseStsd(track, Load(child));
+        case "stts"_box:
+            return track.ParseStts(stream_reader_mem(Load(child)));
+        case "ctts"_box:
+            return track.ParseCtts(stream_reader_mem(Load(child)));
+        case "stsz"_box:
+            return track.ParseStsz(stream_reader_mem(Load(child)));
+        case "stz2"_box:
+            return track.ParseStz2(stream_reader_mem(Load(child)));
+        case "stsc"_box:
+            return track.ParseStsc(stream_reader_mem(Load(child)));
+        case "stco"_box:
+            return track.ParseChunkOffsets(stream_reader_mem(Load(child)), 4);
+        case "co64"_box:
+            return track.ParseChunkOffsets(stream_reader_mem(Load(child)), 8);
+        }
+    });
+}
+
+void MovieParser::AddFragments()
+{
+    const auto &runs = fragments_.Runs();
+    for (size_t index = 0; index < file_.Tracks.size(); ++index) {
+        mp4track &track = file_.Tracks[index];
+        // Without an ID the position has to do.
+        const auto found = runs.find(track.Id ? track.Id : static_cast<uint32_t>(index + 1));
+        if (found != runs.end())
+            track.BuildFromFragments(found->second);
+    }
+}
+
+}   // namespace
+
+void mp4file::Open(file_reader &reader)
+{
+    *this = {};
+    MovieParser(reader, *this).ParseTopLevel();
+    if (TimeScale == 0)
+        throw exception("invalid or missing mvhd data");
+    for (const mp4track &track : Tracks)
+        if ((Duration == 0 || Duration == UnknownTime) && track.Duration)
+            Duration = static_cast<uint64_t>(
+                static_cast<double>(track.Duration) / track.TimeScale * TimeScale + 0.5);
+    if (Duration == 0 || Duration == UnknownTime)
+        throw exception("could not determine file duration");
+    ReadChapterTrack(reader, *this);
+}
+
+const mp4track *mp4file::FindTrackByCodec(uint32_t codec) const
+{
+    for (const mp4track &track : Tracks)
+        if (track.Codec == codec)
+            return &track;
+    return nullptr;
+}
+
+XMem extract_udta(file_reader &reader)
+{
+    std::optional<Box> moov, udta;
+    BoxWalker walker(reader, 0, reader.size());
+    for (Box box; walker.Next(box);) {
+        if (box.Type != "moov"_box)
+            continue;
+        if (moov)
+            throw exception("duplicate moov box");
+        moov = box;
+    }
+    if (!moov)
+        throw exception("moov box not found");
+    parse_with(reader, *moov, [&](const Box &child) {
+        if (child.Type != "udta"_box)
+            return;
+        if (udta)
+            throw exception("duplicate udta box");
+        udta = child;
+    });
+    return udta ? reader.Load(udta->PayloadStart(), udta->PayloadSize()) : XMem();
+}
+
+}   // namespace lib4pm

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "tags/mp4/track.h"
+
+namespace lib4pm
+{
+
+// Times that have to be compared across time scales are in units of 100 ns.
+uint64_t ToHundredNanoseconds(uint64_t time, uint32_t scale);
+
+struct Chapter {
+    uint64_t Start = 0;   // in units of 100 ns
+    XStr Title;
+};
+
+// What a decoder needs to know of an MP4 file.
+class mp4file
+{
+public:
+    std::vector<mp4track> Tracks;
+    uint32_t TimeScale = 0;
+    uint64_t Duration = 0;
+    std::vector<Chapter> Chapters;
+    // Two of the file's tags bear on decoding. The other tags are read by ReadUdata.
+    std::string EncodingTool;
+    std::string GaplessInfo;   // the text of "iTunSMPB"
+
+    void Open(file_reader &reader);
+
+    const mp4track *FindTrackByCodec(uint32_t codec) const;
+    // The part of a track that is music and not padding of the encoder: start and end in units of 100 ns.
+    std::pair<uint64_t, uint64_t> AudioSpan(const mp4track &track) const;
+    bool IsNeroEncoded() const { return EncodingTool.find("Nero AAC codec") != std::string::npos; }
+};
+
+// The payload of the "udta" box of a file; empty when it has none.
+XMem extract_udta(file_reader &reader);
+
+}   // namespace lib4pm

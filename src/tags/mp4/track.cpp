@@ -1,0 +1,88 @@
+#include "tags/mp4/track.h"
+
+#include <algorithm>
+
+namespace lib4pm
+{
+
+// The entry that holds for a sample, in a table whose entries say where they begin.
+template <class Entry>
+static const Entry &EntryOf(const std::vector<Entry> &table, uint64_t sample)
+{
+    const auto next =
+        std::upper_bound(table.begin(), table.end(), sample,
+                         [](uint64_t wanted, const Entry &e) { return wanted < e.FirstSample; });
+    if (next == table.begin())
+        throw exception_out_of_range();
+    return next[-1];
+}
+
+uint32_t mp4track::AverageBitRate() const
+{
+    if (Duration == 0)
+        return StatedBitRate;
+    return static_cast<uint32_t>(SampleRangeBytes(0, SampleCount) * TimeScale * 8 / Duration);
+}
+
+uint64_t mp4track::SampleRangeBytes(uint64_t first, uint64_t end) const
+{
+    if (first > end || end > SampleCount)
+        throw exception_out_of_range();
+    if (first == end)
+        return 0;
+    if (constantSize_)
+        return (end - first) * constantSize_;
+    return sizeTotals_[end - 1] - (first ? sizeTotals_[first - 1] : 0);
+}
+
+uint64_t mp4track::SampleOffset(uint64_t sample) const
+{
+    const ChunkEntry &entry = EntryOf(chunks_, sample);
+    if (entry.SamplesPerChunk == 0)
+        throw exception_out_of_range();
+    const uint64_t chunksBefore = (sample - entry.FirstSample) / entry.SamplesPerChunk;
+    const uint64_t chunk = entry.FirstChunk + chunksBefore;
+    if (chunk == 0 || chunk > chunkOffsets_.size())
+        throw exception_out_of_range();
+    const uint64_t firstInChunk = entry.FirstSample + chunksBefore * entry.SamplesPerChunk;
+    return chunkOffsets_[chunk - 1] + SampleRangeBytes(firstInChunk, sample);
+}
+
+std::pair<uint64_t, uint64_t> mp4track::SampleForTime(uint64_t time) const
+{
+    const auto next =
+        std::upper_bound(times_.begin(), times_.end(), time,
+                         [](uint64_t wanted, const TimeEntry &e) { return wanted < e.FirstTime; });
+    if (next == times_.begin() || time >= EndTime())
+        throw exception_out_of_range();
+    const TimeEntry &entry = next[-1];
+    if (entry.Duration == 0)   // only where absurd durations overflowed
+        throw exception_out_of_range();
+    const uint64_t elapsed = time - entry.FirstTime;
+    return {entry.FirstSample + elapsed / entry.Duration, elapsed % entry.Duration};
+}
+
+SampleInfo mp4track::GetSampleInfo(uint64_t sample) const
+{
+    SampleInfo info{.Offset = SampleOffset(sample), .Size = SampleSize(sample)};
+    const TimeEntry &time = EntryOf(times_, sample);
+    info.Duration = time.Duration;
+    info.DecodeTime = time.FirstTime + (sample - time.FirstSample) * time.Duration;
+    info.PresentationTime = static_cast<int64_t>(info.DecodeTime);
+    if (!compositions_.empty())
+        info.PresentationTime += EntryOf(compositions_, sample).Offset;
+    return info;
+}
+
+void mp4track::ReadSample(uint64_t sample, file_reader &reader, XMem &bytes) const
+{
+    const uint32_t size = SampleSize(sample);
+    const uint64_t offset = SampleOffset(sample);
+    const uint64_t all = reader.size();
+    if (offset > all || size > all - offset)
+        throw exception("frame data incomplete");
+    bytes.resize(size);
+    reader.read_exact(offset, bytes.data(), bytes.size());
+}
+
+}   // namespace lib4pm
