@@ -1,0 +1,58 @@
+#include "tags/mp4/file_edit.h"
+
+#include "core/files.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace lib4pm
+{
+
+static void Check(bool success)
+{
+    if (!success)
+        throw exception("I/O error: " + GetLastErrorText().ToUTF8());
+}
+
+FileEdit::FileEdit(XFile &file) : file_(file), size_(xfile_reader(file).size()) {}
+
+FileEdit::~FileEdit()
+{
+    if (committed_)
+        return;
+    for (const Overwritten &piece : overwritten_ | std::views::reverse)
+        file_.WriteAt(static_cast<int64_t>(piece.Offset), piece.Bytes.data(), piece.Bytes.size());
+    file_.SetSize(static_cast<int64_t>(size_));
+    file_.Sync();
+}
+
+void FileEdit::Write(uint64_t offset, ByteView bytes)
+{
+    constexpr size_t PieceSize = 4096;
+    Check(file_.Reserve(static_cast<int64_t>(offset + bytes.size())));
+    const uint64_t present = std::clamp<uint64_t>(size_, offset, offset + bytes.size()) - offset;
+    Overwritten old{offset, XMem(present)};
+    Check(file_.ReadAt(static_cast<int64_t>(offset), old.Bytes.data(), old.Bytes.size()));
+    overwritten_.push_back(std::move(old));
+
+    const ByteView before = overwritten_.back().Bytes;
+    for (size_t at = 0; at < bytes.size(); at += PieceSize) {
+        const ByteView piece = bytes.subspan(at, std::min(PieceSize, bytes.size() - at));
+        if (at + piece.size() > before.size() || !std::ranges::equal(piece, before.subspan(at, piece.size())))
+            Check(file_.WriteAt(static_cast<int64_t>(offset + at), piece.data(), piece.size()));
+    }
+}
+
+void FileEdit::Sync()
+{
+    Check(file_.Sync());
+}
+
+void FileEdit::Commit(uint64_t size)
+{
+    Sync();   // what is cut off doesn't come back
+    Check(file_.SetSize(static_cast<int64_t>(size)));
+    committed_ = true;
+}
+
+}   // namespace lib4pm

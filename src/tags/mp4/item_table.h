@@ -1,0 +1,117 @@
+#pragma once
+
+#include "tags/mp4/boxes.h"
+
+namespace lib4pm
+{
+
+// The kinds of values that an item's "data" box can hold.
+enum DataType : uint32_t { BinaryData = 0, TextData = 1, JPEGData = 13, PNGData = 14, IntegerData = 21 };
+
+constexpr wchar_t StandardNameSpace[] = L"com.apple.iTunes";
+
+struct TextItem {
+    uint32_t Code;
+    std::wstring_view Field;
+};
+
+// Where two codes have one field, the first is written. "grup" is only read: "Grouping" goes into a freeform
+// item.
+constexpr TextItem TextItems[] = {
+    {"aART"_box, L"Album Artist"},
+    {"\251alb"_box, L"Album"},
+    {"\251nam"_box, L"Title"},
+    {"\251ART"_box, L"Artist"},
+    {"\251wrt"_box, L"Composer"},
+    {"\251con"_box, L"Conductor"},
+    {"\251day"_box, L"Year"},
+    {"\251enc"_box, L"Encoded by"},
+    {"\251too"_box, L"Encoding Tool"},
+    {"\251cmt"_box, L"Comment"},
+    {"\251gen"_box, L"Genre"},
+    {"\251grp"_box, L"Style"},
+    {"\251sol"_box, L"Soloist"},
+    {"\251src"_box, L"Creduts"},
+    {"\251thx"_box, L"Thanks"},
+    {"\251xpd"_box, L"Exectutive Producer"},
+    {"\251prd"_box, L"Producer"},
+    {"\251prf"_box, L"Performer"},
+    {"\251pub"_box, L"Publisher"},
+    {"\251ope"_box, L"Original Artist"},
+    {"\251mak"_box, L"Record Company"},
+    {"\251sne"_box, L"Sound Engineer"},
+    {"\251des"_box, L"Description"},
+    {"\251equ"_box, L"Equalization Preset"},
+    {"\251lnt"_box, L"Liner Notes"},
+    {"grup"_box, L"Grouping"},
+    {"\251st3"_box, L"Track Sub-Title"},
+    {"\251ard"_box, L"Art Director"},
+    {"\251arg"_box, L"Arranger"},
+    {"\251lyr"_box, L"Lyrics"},
+    {"cprt"_box, L"Copyright"},
+    {"\251cak"_box, L"Copyright Acknowledgements"},
+    {"catg"_box, L"Category"},
+    {"keyw"_box, L"Keyword"},
+    {"desc"_box, L"Description"},
+    {"tvnn"_box, L"TV Network Name"},
+    {"tvsh"_box, L"TV Show Name"},
+    {"tven"_box, L"TV Episode Number"},
+    {"purd"_box, L"Purchase Date"},
+    {"soal"_box, L"Album Sort"},
+    {"soar"_box, L"Artist Sort"},
+    {"soaa"_box, L"Album Artist Sort"},
+    {"soco"_box, L"ComposerSort"},
+    {"sonm"_box, L"Title Sort"},
+    {"ldes"_box, L"Long Description"},
+    {"\251mvn"_box, L"Movement Name"},
+    {"\251wrk"_box, L"Work"},
+    {"apID"_box, L"AppleStoreAccount"},
+    {"xid "_box, L"AppleXID"},
+};
+
+struct NumberItem {
+    uint32_t Code;
+    std::wstring_view Field;
+    uint8_t Width;   // in bytes, as written
+    enum { Plain, Flag, Tempo, Rating, MediaKind } Kind = Plain;
+};
+
+constexpr NumberItem NumberItems[] = {
+    {"plID"_box, L"PlayListID", 8},
+    {"atID"_box, L"AlbumTitleID", 4},
+    {"cnID"_box, L"AppleStoreCatalogID", 4},
+    {"cmID"_box, L"ComposerID", 4},
+    {"sfID"_box, L"AppleStoreCountry", 4},
+    {"geID"_box, L"GenreID", 4},
+    {"\251mvc"_box, L"Movement Count", 2},
+    {"\251mvi"_box, L"Movement Number", 2},
+    {"tmpo"_box, L"Tempo", 2, NumberItem::Tempo},
+    {"rtng"_box, L"Content Rating", 1, NumberItem::Rating},
+    {"stik"_box, L"MediaType", 1, NumberItem::MediaKind},
+    {"cpil"_box, L"Compilation", 1, NumberItem::Flag},
+    {"pgap"_box, L"Play Gap", 1, NumberItem::Flag},
+    {"shwm"_box, L"Show Work Movement", 1, NumberItem::Flag},
+};
+
+// Numbers of "rtng" and "stik" that have a name.
+struct NamedNumber {
+    int64_t Number;
+    std::wstring_view Name;
+};
+
+constexpr NamedNumber Ratings[] = {{0, L"None"}, {2, L"Clean"}, {4, L"Explicit"}};
+
+constexpr NamedNumber MediaKinds[] = {
+    {0, L"Movie"},      {1, L"Music"},    {2, L"Audiobook"}, {5, L"Bookmark"},  {6, L"Music Video"},
+    {9, L"Short Film"}, {10, L"TV Show"}, {11, L"Booklet"},  {14, L"Ringtone"}, {21, L"Podcast"}};
+
+inline std::span<const NamedNumber> NamedNumbers(const NumberItem &item)
+{
+    if (item.Kind == NumberItem::Rating)
+        return Ratings;
+    if (item.Kind == NumberItem::MediaKind)
+        return MediaKinds;
+    return {};
+}
+
+}   // namespace lib4pm

@@ -1,0 +1,247 @@
+#include "tags/genres.h"
+#include "tags/mp4/item_table.h"
+#include "tags/mp4/items.h"
+
+#include <algorithm>
+#include <set>
+
+namespace lib4pm
+{
+
+// Players know no longer texts in the standard fields.
+constexpr size_t LongestText = 255;
+
+static XStr CutText(XStr text)
+{
+    if (text.ToUTF8().size() > LongestText)
+        text = text.Left(LongestText);
+    while (text.ToUTF8().size() > LongestText)
+        text.RemoveRight(1);
+    return text;
+}
+
+static int64_t NumberOf(const NumberItem &item, const XStr &text)
+{
+    if (item.Kind == NumberItem::Flag) {
+        NTag flag;
+        flag.Add(L"Compilation", text);
+        return flag.IsCompilation();
+    }
+    for (const NamedNumber &named : NamedNumbers(item))
+        if (text.Equals(named.Name, true))
+            return named.Number;
+    return text.ToInt64();
+}
+
+namespace
+{
+
+class ItemListWriter
+{
+public:
+    ItemListWriter(const NTag &tags, const ItemList &old, MultiValues multiValues)
+        : tags_(tags), old_(old), multiValues_(multiValues)
+    {
+    }
+
+    XMem Write();
+
+private:
+    void WriteField(const STInternalTag &field);
+    bool WriteUntouchedFreeform(const STInternalTag &field);
+    bool WriteGenre(const XStr &name);
+    void WriteNumberAndTotal(uint32_t code, const XStr &text);
+    const TextItem *FindTextItem(const XStr &field) const;
+    void WriteTexts(const STInternalTag &field);
+    void WriteFreeform(const XStr &name, const XStr &value);
+    void WritePictures();
+    void WriteUnknownItems();
+
+    template <class Value>
+    void WriteData(DataType type, Value &&value)
+    {
+        out_.WriteBox("data"_box, [&] {
+            out_.WriteU32BE(type);
+            out_.WriteU32BE(0);   // the language: any
+            value();
+        });
+    }
+    template <class Value>
+    void WriteItem(uint32_t code, DataType type, Value &&value)
+    {
+        out_.WriteBox(code, [&] { WriteData(type, value); });
+        written_.insert(code);
+    }
+
+    const NTag &tags_;
+    const ItemList &old_;
+    MultiValues multiValues_;
+    membuffer out_;
+    std::set<uint32_t> written_;
+};
+
+XMem ItemListWriter::Write()
+{
+    for (const STInternalTag &field : tags_.Tags) {
+        if (field.Data.empty())
+            WriteField(field);
+        else if (field.Name.StartsWith(L"_albumart_", true) && !written_.contains("covr"_box))
+            WritePictures();
+    }
+    WriteUnknownItems();
+    return std::move(out_.Bytes);
+}
+
+void ItemListWriter::WriteField(const STInternalTag &field)
+{
+    if (WriteUntouchedFreeform(field) || (field.Name.Equals(L"Genre", true) && WriteGenre(field.Value)))
+        return;
+    if (field.Name.Equals(L"Track", true))
+        return WriteNumberAndTotal("trkn"_box, field.Value);
+    if (field.Name.Equals(L"Disc", true))
+        return WriteNumberAndTotal("disk"_box, field.Value);
+    for (const NumberItem &item : NumberItems)
+        if (field.Name.Equals(item.Field, true))
+            return WriteItem(item.Code, IntegerData,
+                             [&] { out_.WriteNumber(NumberOf(item, field.Value), item.Width); });
+    WriteTexts(field);
+}
+
+// What another program wrote in its own way stays as it is, unless the field was edited.
+bool ItemListWriter::WriteUntouchedFreeform(const STInternalTag &field)
+{
+    for (const FreeformField &old : old_.Freeform)
+        if (field.Name.Equals(old.Name, true) && field.Value == old.Value) {
+            out_.WriteBytes(old.Items);
+            return true;
+        }
+    return false;
+}
+
+bool ItemListWriter::WriteGenre(const XStr &name)
+{
+    const int code = GenreCode(name, GenreList::ID3v1);
+    if (code < 0 || code > 126)
+        return false;
+    WriteItem("gnre"_box, BinaryData, [&] { out_.WriteU16BE(static_cast<uint16_t>(code + 1)); });
+    return true;
+}
+
+void ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
+{
+    int64_t number, total;
+    ParseNumberAndTotal(text, number, total);
+    if (number == 0 && total == 0)
+        return;
+    WriteItem(code, BinaryData, [&] {
+        out_.WriteU16BE(0);
+        out_.WriteU16BE(static_cast<uint16_t>(number));
+        out_.WriteU16BE(static_cast<uint16_t>(total));
+        if (code == "trkn"_box)
+            out_.WriteU16BE(0);
+    });
+}
+
+// Two codes stand for some fields. The one that the file has is the one that its owner's player knows.
+const TextItem *ItemListWriter::FindTextItem(const XStr &field) const
+{
+    const TextItem *found = nullptr;
+    for (const TextItem &item : TextItems)
+        if (field.Equals(item.Field, true) && item.Code != "grup"_box &&
+            (!found || old_.Codes.contains(item.Code)))
+            found = &item;
+    return found;
+}
+
+void ItemListWriter::WriteTexts(const STInternalTag &field)
+{
+    XStrList values;
+    if (IsSingleValueTagField(field.Name))
+        values.Add(field.Value);
+    else
+        values.Split(field.Value, L"\r");
+    if (multiValues_ == MultiValues::JoinedBySlash)
+        values = {values.Join(L"/").c_str()};
+    if (multiValues_ == MultiValues::SeparateItemsReversed)
+        std::reverse(values.begin(), values.end());
+
+    const TextItem *const item = FindTextItem(field.Name);
+    const STInternalTag *const before = old_.Tags.Find(field.Name);
+    const bool isWhole = field.Name.Equals(L"Lyrics", true) || field.Name.Equals(L"Long Description", true) ||
+                         (before && before->Value == field.Value);
+    for (const XStr &value : values) {
+        if (value.IsEmpty())
+            continue;
+        if (item)
+            WriteItem(item->Code, TextData,
+                      [&] { out_.WriteText((isWhole ? value : CutText(value)).ToUTF8()); });
+        else
+            WriteFreeform(field.Name, value);
+    }
+}
+
+void ItemListWriter::WriteFreeform(const XStr &name, const XStr &value)
+{
+    XStr nameSpace = StandardNameSpace;
+    for (const FreeformField &old : old_.Freeform)
+        if (name.Equals(old.Name, true))
+            nameSpace = old.NameSpace;
+    const auto writeText = [&](uint32_t type, const XStr &text) {
+        out_.WriteBox(type, [&] {
+            out_.WriteU32BE(0);
+            out_.WriteText(text.ToUTF8());
+        });
+    };
+    out_.WriteBox("----"_box, [&] {
+        writeText("mean"_box, nameSpace);
+        writeText("name"_box, name);
+        WriteData(TextData, [&] { out_.WriteText(value.ToUTF8()); });
+    });
+}
+
+void ItemListWriter::WritePictures()
+{
+    constexpr std::string_view PNGMark = "\x89PNG";
+    out_.WriteBox("covr"_box, [&] {
+        for (const STInternalTag &field : tags_.Tags) {
+            if (field.Data.empty() || !field.Name.StartsWith(L"_albumart_", true))
+                continue;
+            const bool isPNG = AsText(field.Data).starts_with(PNGMark);
+            WriteData(isPNG ? PNGData : JPEGData, [&] { out_.WriteBytes(field.Data); });
+        }
+    });
+    written_.insert("covr"_box);
+}
+
+// An old item that made no field must not stand beside a new one of its kind.
+void ItemListWriter::WriteUnknownItems()
+{
+    memory_reader reader(old_.Unknown);
+    BoxWalker walker(reader, 0, old_.Unknown.size());
+    for (Box item; walker.Next(item);)
+        if (!written_.contains(item.Type))
+            out_.WriteBytes(ByteView(old_.Unknown).subspan(item.Start, item.Size));
+}
+
+}   // namespace
+
+XMem BuildUdta(const NTag &tags, const ItemList &old, ByteView otherChildren, MultiValues multiValues)
+{
+    const XMem items = ItemListWriter(tags, old, multiValues).Write();
+    membuffer udta;
+    if (!items.empty())
+        udta.WriteBox("meta"_box, [&] {
+            udta.WriteU32BE(0);
+            udta.WriteBox("hdlr"_box, [&] {
+                udta.WriteZeros(8);
+                udta.WriteText("mdirappl");
+                udta.WriteZeros(9);
+                udta.WriteText("O");
+            });
+            udta.WriteBox("ilst"_box, [&] { udta.WriteBytes(items); });
+        });
+    udta.WriteBytes(otherChildren);
+    return std::move(udta.Bytes);
+}
+
+}   // namespace lib4pm

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "core/report.h"
+#include "tags/mp4/readers.h"
+#include "tags/tag.h"
+
+#include <set>
+
+// The tags of an MP4 file: an item list ("ilst") inside the "meta" box of "udta".
+
+namespace lib4pm
+{
+
+// How several values of one field are stored. The numbers are those of the setting.
+enum class MultiValues { SeparateItems, SeparateItemsReversed, JoinedBySlash };
+
+// An item that says its own name. Other programs keep data of theirs in such items.
+struct FreeformField {
+    XStr Name;
+    XStr Value;
+    XStr NameSpace;
+    XMem Items;   // as they stand in the file
+};
+
+struct ItemList {
+    NTag Tags;
+    std::set<uint32_t> Codes;   // of the items that made the fields
+    XMem Unknown;               // items that make no field, as they stand in the file
+    std::vector<FreeformField> Freeform;
+    bool Damaged = false;   // there is more, which can't be read
+};
+
+ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &report = {});
+
+// What else is in a "udta" box: everything but tags and free space.
+XMem CollectOtherUdtaChildren(ByteView udta);
+
+// The payload of a new "udta" box. Of the old items it takes over those that the tags don't replace.
+XMem BuildUdta(const NTag &tags, const ItemList &old, ByteView otherChildren, MultiValues multiValues);
+
+}   // namespace lib4pm

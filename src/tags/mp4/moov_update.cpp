@@ -1,0 +1,172 @@
+#include "tags/mp4/moov_update.h"
+
+#include "tags/mp4/file_edit.h"
+#include "tags/mp4/rewrite.h"
+
+#include <algorithm>
+
+namespace lib4pm
+{
+
+constexpr uint64_t HeaderSize = 8;
+
+namespace
+{
+
+// The free space in front of a box, between it and the one before that stays.
+struct Gap {
+    size_t BoxBehind = 0;
+    uint64_t Start = 0;
+    uint64_t Size = 0;
+};
+
+struct Padding {
+    uint64_t Minimum;
+    uint64_t Maximum;
+};
+
+}   // namespace
+
+static const Box &FindMoov(const std::vector<Box> &boxes)
+{
+    return *std::ranges::find(boxes, "moov"_box, &Box::Type);
+}
+
+// The payload of the new "moov": what the old one holds, but with another "udta", at the end.
+static XMem makeNewMoov(file_reader &reader, const Box &moov, ByteView udta)
+{
+    const XMem old = reader.Load(moov.PayloadStart(), moov.PayloadSize());
+    membuffer payload;
+    for (const Box &child : CheckChildren(old))
+        if (child.Type != "udta"_box)
+            payload.WriteBytes(WholeOf(old, child));
+    payload.WriteBox("udta"_box, [&] { payload.WriteBytes(udta); });
+    return std::move(payload.Bytes);
+}
+
+static void StoreType(FileEdit &edit, uint64_t boxStart, uint32_t type)
+{
+    membuffer bytes;
+    bytes.WriteU32BE(type);
+    edit.Write(boxStart + 4, bytes.Bytes);
+}
+
+// Writes the new "moov" and whatever free space comes with it. A box of open end that is to stay in front
+// gets its size, else it would swallow what is written.
+static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, uint64_t fileEnd,
+                      const Box *openEnded)
+{
+    FileEdit edit(file);
+    if (old.Start < start + boxes.size() && start < old.End()) {
+        edit.Write(start, boxes);
+    } else {
+        // Until all of it is on the disk the new one is free space to every reader, and the old one counts.
+        std::ranges::copy(std::string_view("free"), boxes.begin() + 4);
+        edit.Write(start, boxes);
+        edit.Sync();
+        if (openEnded) {
+            membuffer size;
+            size.WriteU32BE(static_cast<uint32_t>(openEnded->Size));
+            edit.Write(openEnded->Start, size.Bytes);
+        }
+        StoreType(edit, start, "moov"_box);
+        StoreType(edit, old.Start, "free"_box);
+    }
+    edit.Commit(fileEnd);
+}
+
+void UpdateUdtaInPlace(XFile &file, ByteView udta)
+{
+    xfile_reader reader(file);
+    const std::vector<Box> boxes = CheckStructure(reader);
+    const Box *last = nullptr;
+    for (const Box &box : boxes) {
+        if (box.Type == "moof"_box)
+            throw exception_cannot_relocate();
+        if (box.Type != "free"_box && box.Type != "skip"_box && box.Type != "moov"_box)
+            last = &box;
+    }
+    if (!last)
+        throw exception("cannot update tag, would rewrite entire file");
+    if (last->OpenEnded && last->Size > UINT32_MAX)
+        throw exception_cannot_relocate();
+
+    const Box &old = FindMoov(boxes);
+    XMem moov = MakeMoovBox(makeNewMoov(reader, old, udta));
+    const uint64_t end = last->End() + moov.size();
+    PlaceMoov(file, old, last->End(), std::move(moov), end, last->OpenEnded ? last : nullptr);
+}
+
+static Gap FindLargestGap(const std::vector<Box> &boxes)
+{
+    const bool hasFtyp = std::ranges::find(boxes, "ftyp"_box, &Box::Type) != boxes.end();
+    bool allowed = !hasFtyp;   // "ftyp" stays the first
+    bool found = false;
+    Gap largest;
+    uint64_t start = 0;
+    for (size_t index = 0; index < boxes.size(); ++index) {
+        const Box &box = boxes[index];
+        if (IsFree(box))
+            continue;
+        if (allowed && (!found || box.Start - start > largest.Size)) {
+            largest = {index, start, box.Start - start};
+            found = true;
+        }
+        if (IsMedia(box))
+            break;
+        allowed |= box.Type == "ftyp"_box;
+        start = box.End();
+    }
+    if (!found)
+        throw exception("malformed file, cannot update tags");
+    return largest;
+}
+
+static uint64_t FreeSpaceBeforeMedia(const std::vector<Box> &boxes)
+{
+    uint64_t total = 0;
+    for (const Box &box : boxes) {
+        if (IsMedia(box))
+            break;
+        if (IsFree(box))
+            total += box.Size;
+    }
+    return total;
+}
+
+static Padding ChoosePadding(uint64_t fileSize, uint64_t minimum)
+{
+    constexpr uint64_t LargeFile = 134217728;
+    Padding padding{4096, 65536};
+    if (fileSize > LargeFile) {
+        padding.Maximum = std::min<uint64_t>(fileSize / 2048, 67108864);
+        padding.Minimum = padding.Maximum / 16;
+    }
+    if (minimum)
+        padding.Minimum = std::max(minimum, HeaderSize);
+    padding.Maximum = std::max(padding.Maximum, 2 * padding.Minimum);
+    return padding;
+}
+
+void UpdateUdtaWithRelocation(XFile &file, ByteView udta, uint64_t minimumPadding)
+{
+    xfile_reader reader(file);
+    const std::vector<Box> boxes = CheckStructure(reader);
+    const Box &old = FindMoov(boxes);
+    const XMem payload = makeNewMoov(reader, old, udta);
+    const Padding padding = ChoosePadding(reader.size(), minimumPadding);
+    const Gap gap = FindLargestGap(boxes);
+
+    XMem moov = MakeMoovBox(payload);
+    const bool fits = gap.Size == moov.size() || gap.Size >= moov.size() + HeaderSize;
+    const bool wastes = FreeSpaceBeforeMedia(boxes) > moov.size() + padding.Maximum;
+    if (!fits || wastes)
+        return RewriteFile(file, reader, boxes, gap.BoxBehind, payload, padding.Minimum);
+
+    const XMem rest = MakeFreeBox(gap.Size - moov.size());
+    moov.insert(moov.end(), rest.begin(), rest.end());
+    const auto last = std::find_if_not(boxes.rbegin(), boxes.rend(), IsFree);
+    PlaceMoov(file, old, gap.Start, std::move(moov), last->End(), nullptr);
+}
+
+}   // namespace lib4pm

@@ -1,0 +1,114 @@
+#include "tags/mp4/relocation.h"
+
+#include <algorithm>
+
+namespace lib4pm
+{
+
+uint64_t Relocation::RemapOffset(uint64_t offset) const
+{
+    const auto next = std::ranges::upper_bound(moves_, offset, {}, &Move::OldStart);
+    if (next != moves_.begin() && offset < next[-1].OldEnd)
+        return offset - next[-1].OldStart + next[-1].NewStart;
+    throw exception_cannot_relocate("could not remap stco entry");
+}
+
+XMem Relocation::RelocateMoov(ByteView payload) const
+{
+    constexpr uint32_t PathToOffsets[] = {"trak"_box, "mdia"_box, "minf"_box, "stbl"_box};
+    membuffer out;
+    CopyTables(out, payload, PathToOffsets);
+    return std::move(out.Bytes);
+}
+
+// Goes down the path. In the last box of it are the tables.
+void Relocation::CopyTables(membuffer &out, ByteView boxes, std::span<const uint32_t> path) const
+{
+    for (const Box &box : CheckChildren(boxes)) {
+        const ByteView payload = PayloadOf(boxes, box);
+        if (!path.empty() && box.Type == path.front())
+            out.WriteBox(box.Type, [&] { CopyTables(out, payload, path.subspan(1)); });
+        else if (path.empty() && (box.Type == "stco"_box || box.Type == "co64"_box))
+            CopyChunkOffsets(out, payload, box.Type == "stco"_box ? 4 : 8);
+        else if (path.empty() && box.Type == "saio"_box)
+            throw exception_cannot_relocate();   // offsets to what belongs to encrypted samples
+        else
+            out.WriteBytes(WholeOf(boxes, box));
+    }
+}
+
+void Relocation::CopyChunkOffsets(membuffer &out, ByteView payload, size_t width) const
+{
+    stream_reader_mem fields(payload);
+    const uint32_t versionAndFlags = fields.ReadU32BE();
+    const uint32_t count = fields.ReadU32BE();
+    fields.need(uint64_t{count} * width);
+    std::vector<uint64_t> offsets(count);
+    for (uint64_t &offset : offsets) {
+        offset = RemapOffset(fields.ReadNumber(width));
+        if (offset > UINT32_MAX)
+            width = 8;
+    }
+    out.WriteBox(width == 4 ? "stco"_box : "co64"_box, [&] {
+        out.WriteU32BE(versionAndFlags);
+        out.WriteU32BE(count);
+        for (const uint64_t offset : offsets)
+            out.WriteNumber(offset, width);
+    });
+}
+
+static void StoreNumber(XMem &bytes, size_t at, uint64_t value, size_t width)
+{
+    membuffer number;
+    number.WriteNumber(value, width);
+    std::ranges::copy(number.Bytes, bytes.begin() + static_cast<std::ptrdiff_t>(at));
+}
+
+void Relocation::RelocateMoof(XMem &moof) const
+{
+    memory_reader reader(moof);
+    Box whole;
+    BoxWalker(reader, 0, moof.size()).Next(whole);
+    parse_with(reader, whole, [&](const Box &traf) {
+        if (traf.Type != "traf"_box)
+            return;
+        parse_with(reader, traf, [&](const Box &tfhd) {
+            constexpr uint32_t HasBaseOffset = 1;
+            if (tfhd.Type != "tfhd"_box)
+                return;
+            stream_reader_mem fields(PayloadOf(moof, tfhd));
+            if (!(fields.ReadU32BE() & HasBaseOffset))
+                return;   // then offsets count from the fragment itself
+            fields.Skip(4);
+            StoreNumber(moof, tfhd.PayloadStart() + 8, RemapOffset(fields.ReadU64BE()), 8);
+        });
+    });
+}
+
+void Relocation::RelocateFragmentIndex(XMem &mfra) const
+{
+    memory_reader reader(mfra);
+    Box whole;
+    BoxWalker(reader, 0, mfra.size()).Next(whole);
+    parse_with(reader, whole, [&](const Box &tfra) {
+        if (tfra.Type != "tfra"_box)
+            return;
+        const ByteView payload = PayloadOf(mfra, tfra);
+        stream_reader_mem fields(payload);
+        const size_t width = fields.ReadU8() == 1 ? 8 : 4;
+        fields.Skip(7);
+        const uint32_t lengths = fields.ReadU32BE();   // of the three numbers that follow each offset
+        const size_t rest = 3 + (lengths >> 4 & 3) + (lengths >> 2 & 3) + (lengths & 3);
+        for (uint32_t count = fields.ReadU32BE(); count > 0; --count) {
+            fields.Skip(width);   // the time
+            const size_t at = tfra.PayloadStart() + payload.size() - fields.Left();
+            const uint64_t offset = RemapOffset(fields.ReadNumber(width));
+            if (width == 4 && offset > UINT32_MAX)
+                throw exception_cannot_relocate();
+            StoreNumber(mfra, at, offset, width);
+            fields.Skip(rest);
+        }
+    });
+}
+
+}   // namespace lib4pm

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "tags/mp4/structure.h"
+
+namespace lib4pm
+{
+
+// Where the boxes of a file lie once it is written anew, and what that does to the offsets in them.
+class Relocation
+{
+public:
+    // In the order of the old file.
+    void Add(const Box &box, uint64_t newStart) { moves_.push_back({box.Start, box.End(), newStart}); }
+    uint64_t RemapOffset(uint64_t offset) const;
+
+    // Copies the payload of a "moov" box. Chunk offsets that outgrow 32 bits make it larger.
+    XMem RelocateMoov(ByteView payload) const;
+    // These two correct whole boxes where they lie.
+    void RelocateMoof(XMem &moof) const;
+    void RelocateFragmentIndex(XMem &mfra) const;
+
+private:
+    struct Move {
+        uint64_t OldStart;
+        uint64_t OldEnd;
+        uint64_t NewStart;
+    };
+
+    void CopyTables(membuffer &out, ByteView boxes, std::span<const uint32_t> path) const;
+    void CopyChunkOffsets(membuffer &out, ByteView payload, size_t width) const;
+
+    std::vector<Move> moves_;
+};
+
+}   // namespace lib4pm

@@ -1,0 +1,147 @@
+#include "tags/mp4/rewrite.h"
+
+#include "core/files.h"
+#include "tags/mp4/relocation.h"
+
+#include <algorithm>
+
+namespace lib4pm
+{
+
+constexpr uint64_t LargestFragment = 8388608;
+
+XMem MakeMoovBox(ByteView payload)
+{
+    membuffer box;
+    box.WriteBox("moov"_box, [&] { box.WriteBytes(payload); });
+    return std::move(box.Bytes);
+}
+
+XMem MakeFreeBox(uint64_t size)
+{
+    membuffer box;
+    if (size > 0)
+        box.WriteBox("free"_box, [&] { box.WriteZeros(size - 8); });
+    return std::move(box.Bytes);
+}
+
+namespace
+{
+
+struct NewOrder {
+    std::vector<Box> Boxes;
+    size_t MoovPlace = 0;   // the box that the new "moov" stands in front of
+};
+
+}   // namespace
+
+static NewOrder OrderBoxes(const std::vector<Box> &boxes, size_t boxBehindMoov)
+{
+    NewOrder order;
+    const bool fragmented = std::ranges::find(boxes, "moof"_box, &Box::Type) != boxes.end();
+    bool inMedia = false;
+    for (size_t index = 0; index < boxes.size(); ++index) {
+        if (index == boxBehindMoov)
+            order.MoovPlace = order.Boxes.size();
+        inMedia |= IsMedia(boxes[index]);
+        if (!IsFree(boxes[index]) || (fragmented && inMedia))
+            order.Boxes.push_back(boxes[index]);
+    }
+    return order;
+}
+
+static Relocation Arrange(const NewOrder &order, uint64_t room)
+{
+    Relocation relocation;
+    uint64_t at = 0;
+    for (size_t index = 0; index < order.Boxes.size(); ++index) {
+        if (index == order.MoovPlace)
+            at += room;
+        relocation.Add(order.Boxes[index], at);
+        at += order.Boxes[index].Size;
+    }
+    return relocation;
+}
+
+static void SetType(XMem &box, std::string_view type)
+{
+    std::ranges::copy(type, box.begin() + 4);
+}
+
+static XMem LoadFragment(file_reader &reader, const Box &box, const Relocation &relocation)
+{
+    if (box.Size > LargestFragment)
+        throw exception_cannot_relocate();
+    XMem moof = reader.Load(box.Start, box.Size);
+    relocation.RelocateMoof(moof);
+    return moof;
+}
+
+static XMem LoadFragmentIndex(file_reader &reader, const Box &box, const Relocation &relocation)
+{
+    XMem mfra = reader.Load(box.Start, box.Size);
+    try {
+        relocation.RelocateFragmentIndex(mfra);
+    } catch (const exception &) {
+        SetType(mfra, "free");   // players do without an index, but a wrong one misleads them
+    }
+    return mfra;
+}
+
+static bool CopyBox(file_reader &reader, const Box &box, const Relocation &relocation, XFile &out)
+{
+    XMem piece;
+    if (box.Type == "moof"_box)
+        piece = LoadFragment(reader, box, relocation);
+    else if (box.Type == "mfra"_box)
+        piece = LoadFragmentIndex(reader, box, relocation);
+    else
+        piece = reader.Load(box.Start, std::min<uint64_t>(box.Size, 1048576));
+    if (box.Type == "moov"_box)
+        SetType(piece, "free");
+
+    uint64_t done = 0;
+    while (out.Write(piece.data(), piece.size())) {
+        done += piece.size();
+        if (done == box.Size)
+            return true;
+        piece.resize(std::min<uint64_t>(box.Size - done, piece.size()));
+        reader.read_exact(box.Start + done, piece.data(), piece.size());
+    }
+    return false;
+}
+
+void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> &boxes, size_t boxBehindMoov,
+                 ByteView moovPayload, uint64_t padding)
+{
+    const NewOrder order = OrderBoxes(boxes, boxBehindMoov);
+    const XMem free = MakeFreeBox(padding);
+    XMem moov = MakeMoovBox(moovPayload);
+    Relocation relocation;
+    // Larger offsets may make a larger "moov", which moves what the offsets point to.
+    for (size_t size = 0; size != moov.size();) {
+        size = moov.size();
+        relocation = Arrange(order, moov.size() + free.size());
+        moov = MakeMoovBox(relocation.RelocateMoov(moovPayload));
+    }
+
+    uint64_t total = moov.size() + free.size();
+    for (const Box &box : order.Boxes)
+        total += box.Size;
+    const auto write = [&](XFile &out) {
+        if (!out.Reserve(static_cast<int64_t>(total)))
+            return false;
+        for (size_t index = 0; index < order.Boxes.size(); ++index) {
+            if (index == order.MoovPlace &&
+                !(out.Write(moov.data(), moov.size()) && out.Write(free.data(), free.size())))
+                return false;
+            if (!CopyBox(reader, order.Boxes[index], relocation, out))
+                return false;
+        }
+        return true;
+    };
+    if (!ReplaceFile(file, write))
+        throw exception("Unable to rewrite file: " + GetLastErrorText().ToUTF8());
+}
+
+}   // namespace lib4pm
