@@ -1,6 +1,7 @@
 #include "tags/mp4/moov_update.h"
 
 #include "tags/mp4/file_edit.h"
+#include "tags/mp4/relocation.h"
 #include "tags/mp4/rewrite.h"
 
 #include <algorithm>
@@ -51,11 +52,25 @@ static void StoreType(FileEdit &edit, uint64_t boxStart, uint32_t type)
     edit.Write(boxStart + 4, bytes.Bytes);
 }
 
+// Some files play samples out of what calls itself free space. Throws when there is one in the bytes that are
+// to be overwritten or cut off.
+static void ProtectSamples(ByteView moovPayload, uint64_t start, uint64_t end, uint64_t newSize,
+                           uint64_t oldSize)
+{
+    Relocation rest;
+    rest.Add(0, start, 0);
+    rest.Add(end, newSize, end);
+    rest.Add(std::max(newSize, oldSize), UINT64_MAX, 0);
+    rest.RelocateMoov(moovPayload);
+}
+
 // Writes the new "moov" and whatever free space comes with it. A box of open end that is to stay in front
 // gets its size, else it would swallow what is written.
 static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, uint64_t fileEnd,
                       const Box *openEnded)
 {
+    ProtectSamples(PayloadOf(boxes, CheckChildren(boxes).front()), start, start + boxes.size(), fileEnd,
+                   xfile_reader(file).size());
     FileEdit edit(file);
     if (old.Start < start + boxes.size() && start < old.End()) {
         edit.Write(start, boxes);

@@ -8,7 +8,7 @@ namespace lib4pm
 uint64_t Relocation::RemapOffset(uint64_t offset) const
 {
     const auto next = std::ranges::upper_bound(moves_, offset, {}, &Move::OldStart);
-    if (next != moves_.begin() && offset < next[-1].OldEnd)
+    if (next != moves_.begin() && offset <= next[-1].OldEnd)   // an empty chunk can lie at the very end
         return offset - next[-1].OldStart + next[-1].NewStart;
     throw exception_cannot_relocate("could not remap stco entry");
 }

@@ -10,7 +10,11 @@ class Relocation
 {
 public:
     // In the order of the old file.
-    void Add(const Box &box, uint64_t newStart) { moves_.push_back({box.Start, box.End(), newStart}); }
+    void Add(uint64_t oldStart, uint64_t oldEnd, uint64_t newStart)
+    {
+        moves_.push_back({oldStart, oldEnd, newStart});
+    }
+    // Throws for an offset into what is not in the new file.
     uint64_t RemapOffset(uint64_t offset) const;
 
     // Copies the payload of a "moov" box. Chunk offsets that outgrow 32 bits make it larger.

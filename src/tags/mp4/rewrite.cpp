@@ -57,7 +57,7 @@ static Relocation Arrange(const NewOrder &order, uint64_t room)
     for (size_t index = 0; index < order.Boxes.size(); ++index) {
         if (index == order.MoovPlace)
             at += room;
-        relocation.Add(order.Boxes[index], at);
+        relocation.Add(order.Boxes[index].Start, order.Boxes[index].End(), at);
         at += order.Boxes[index].Size;
     }
     return relocation;

@@ -1,0 +1,98 @@
+#include "tags/mp4/items.h"
+
+#include "print_text.h"
+#include "scratch_folder.h"
+#include "tags/mp4/tag_writer.h"
+
+using namespace lib4pm;
+
+namespace
+{
+
+class MP4Items : public testing::Test
+{
+protected:
+    MP4Items() { folder.Run("ffmpeg -v error -f lavfi -i sine=d=0.1 -c:a aac -fflags bitexact file.m4a"); }
+
+    std::string Python(const std::string &code)
+    {
+        folder.Write("script.py", XMem(code.begin(), code.end()));
+        return folder.Run("/usr/bin/python3 script.py");
+    }
+
+    ScratchFolder folder;
+    XStr path = PathFromOS(folder / "file.m4a");
+};
+
+}   // namespace
+
+TEST_F(MP4Items, MeanTheSameToOthers)
+{
+    const struct {
+        const wchar_t *Field, *Value;
+        const char *Key, *Expected;   // as Mutagen shows them
+        const wchar_t *ReadBack = nullptr;
+    } cases[] = {
+        {L"Title", L"Smörgås 音楽", "\\xa9nam", "['Smörgås 音楽']"},
+        {L"Artist", L"One\rTwo", "\\xa9ART", "['One', 'Two']"},
+        {L"Genre", L"Rock", "\\xa9gen", "['Rock']"},
+        {L"Track", L"3/12", "trkn", "[(3, 12)]"},
+        {L"Disc", L"2", "disk", "[(2, 0)]"},
+        {L"Tempo", L"120 BPM", "tmpo", "[120]"},
+        {L"Compilation", L"yes", "cpil", "True", L"1"},
+        {L"Play Gap", L"1", "pgap", "True"},
+        {L"MediaType", L"Audiobook", "stik", "[2]"},
+        {L"Content Rating", L"Explicit", "rtng", "[4]"},
+        {L"AppleStoreCatalogID", L"123456789", "cnID", "[123456789]"},
+        {L"Album Artist Sort", L"Artists, Various", "soaa", "['Artists, Various']"},
+        {L"Café", L"ä", "----:com.apple.iTunes:Caf\\xc3\\xa9",
+         "[MP4FreeForm(b'\\xc3\\xa4', <AtomDataType.UTF8: 1>)]"},
+    };
+    NTag tags;
+    for (const auto &entry : cases)
+        tags.Add(entry.Field, entry.Value);
+    ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
+    NTag readBack;
+    ASSERT_TRUE(ReadFileTags(readBack, path, {}));
+    for (const auto &[field, value, key, expected, changed] : cases) {
+        EXPECT_EQ(
+            Python("import mutagen.mp4; print(mutagen.mp4.MP4('file.m4a')['" + std::string(key) + "'])"),
+            std::string(expected) + "\n");
+        EXPECT_EQ(readBack.GetValue(field), changed ? changed : value);
+    }
+    EXPECT_EQ(readBack.Tags.size(), std::size(cases));
+}
+
+TEST_F(MP4Items, OfOthersSurviveAnEdit)
+{
+    Python(R"(
+import mutagen.mp4 as m
+f = m.MP4('file.m4a')
+f['\xa9nam'] = 'Old'
+f['\xa9cmt'] = 'long ' * 100
+f['\xa9ART'] = ['One', 'Two', 'Three']
+f['\xa9xyz'] = 'no field of ours'
+f['desc'] = 'of the podcast'
+f['----:org.example:Note'] = [b'first', b'second']
+f['----:org.example:Blob'] = m.MP4FreeForm(b'\x00\x01\xff', m.AtomDataType.IMPLICIT)
+f['----:com.apple.iTunes:CONDUCTOR'] = b'spelled in capitals'
+f['covr'] = [m.MP4Cover(b'\xff\xd8\xff front'), m.MP4Cover(b'\x89PNG back', m.AtomDataType.PNG)]
+f.save())");
+    const std::string list = "import mutagen.mp4\n"
+                             "for k, v in sorted(mutagen.mp4.MP4('file.m4a').items()):\n"
+                             "    if k != '\\xa9nam': print(k, v, getattr(v[0], 'imageformat', ''))";
+    const std::string before = Python(list);
+    NTag changes;
+    changes.Add(L"Title", L"New");
+    for (const uint32_t multiTagHandling : {0, 1}) {
+        ASSERT_TRUE(WriteTagBlob(path, changes.ToRaw(), {.MultiTagHandling = multiTagHandling}, {}));
+        EXPECT_EQ(Python(list), before);
+    }
+    // A field that was edited stays in the namespace of its owner. Only what is new is cut.
+    changes.Add(L"Note", L"third");
+    changes.Add(L"Comment", std::wstring(300, L'x'));
+    ASSERT_TRUE(WriteTagBlob(path, changes.ToRaw(), {}, {}));
+    EXPECT_EQ(Python("import mutagen.mp4\nf = mutagen.mp4.MP4('file.m4a')\n"
+                     "print(bytes(f['----:org.example:Note'][0]), len(f['\\xa9cmt'][0]))"),
+              "b'third' 255\n");
+}
