@@ -114,7 +114,18 @@ bool XFile::OpenReadMedia(std::wstring_view path)
 
 bool XFile::OpenUpdateMedia(std::wstring_view path)
 {
-    return RetryWhileBusy([&] { return Open(path, Access::ReadWrite, Disposition::OpenExisting); });
+    return RetryWhileBusy([&] {
+        if (!Open(path, Access::ReadWrite, Disposition::OpenExisting, Locking::Try, false))
+            return false;
+        // Whoever held the lock may have put another file in the place of this one.
+        struct stat opened, present;
+        if (fstat(descriptor_, &opened) != 0 || stat(PathToOS(*this).c_str(), &present) != 0 ||
+            (opened.st_dev == present.st_dev && opened.st_ino == present.st_ino))
+            return true;
+        Close();
+        errno = EWOULDBLOCK;
+        return false;
+    });
 }
 
 bool XFile::Close()

@@ -27,7 +27,7 @@ public:
     bool Create(std::wstring_view path);
     bool OpenAlways(std::wstring_view path);
     // Media files may be busy for a while: these two try again every 100 ms for up to 60 s, or until
-    // the thread is aborted.
+    // the thread is aborted. Only one can update a file at a time; readers of media files don't mind.
     bool OpenReadMedia(std::wstring_view path);
     bool OpenUpdateMedia(std::wstring_view path);
 

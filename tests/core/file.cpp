@@ -51,7 +51,8 @@ TEST(File, IsEmptiedOnlyUnderTheLock)
     });
     EXPECT_TRUE(file.OpenUpdateMedia(path));
     release.join();
-    EXPECT_TRUE(holder.OpenRead(path));   // shared locks get on with each other
+    EXPECT_FALSE(holder.OpenRead(path));
+    EXPECT_TRUE(file.OpenRead(path) && holder.OpenRead(path));   // shared locks get on with each other
     EXPECT_TRUE(file.Create(path));
     EXPECT_EQ(holder.GetSize(), 0);
 }
@@ -69,7 +70,7 @@ TEST(File, ShiftsItsTail)
         SCOPED_TRACE(testing::Message() << size << " bytes, " << offset << " by " << delta);
         ASSERT_TRUE(WriteBytes(path, bytes));
         XFile file;
-        ASSERT_TRUE(file.OpenUpdateMedia(path) && file.ShiftData(offset, delta, true));
+        ASSERT_TRUE(file.OpenUpdateMedia(path) && file.ShiftData(offset, delta, true) && file.Close());
         if (delta > 0)
             bytes.insert(bytes.begin() + offset, delta, 0);
         else
