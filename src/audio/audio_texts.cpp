@@ -2,6 +2,7 @@
 
 #include "core/number_format.h"
 #include "core/settings.h"
+#include "core/string_list.h"
 
 #include <algorithm>
 
@@ -75,4 +76,33 @@ XStr FormatBitRate(int64_t bitsPerSecond, int64_t channels, int64_t sampleRate)
     if (channels == 2 && sampleRate == 48000 && perChannel >= 767000 && perChannel <= 769000)
         return text + L"  (DAT)";
     return perChannel >= 1000000 ? text + L"  (DVD)" : text;
+}
+
+XStr FormatSpeakers(const XWaveFormat &format)
+{
+    // In the order of the bits of a channel mask.
+    constexpr const wchar_t *places[] = {
+        L"Left",          L"Right",           L"Center",          L"Sub-woofer",       L"Back Left",
+        L"Back Right",    L"Left of Center",  L"Right of Center", L"Back Center",      L"Side Left",
+        L"Side Right",    L"Top Center",      L"Top Front Left",  L"Top Front Center", L"Top Front Right",
+        L"Top Back Left", L"Top Back Center", L"Top Back Right",
+    };
+    constexpr const wchar_t *usual[] = {
+        L"",
+        L"Center",
+        L"Left, Right",
+        L"Left, Right, Sub-woofer",
+        L"Left, Right, Back Left, Back Right",
+        L"Left, Right, Center, Back Left, Back Right",
+        L"Left, Right, Center, Sub-woofer, Back Left, Back Right",
+        L"Left, Right, Center, Sub-woofer, Back Left, Back Right, Back Center",
+        L"Left, Right, Center, Sub-woofer, Back Left, Back Right, Side Left, Side Right",
+    };
+    XStrList named;
+    for (size_t bit = 0; format.IsExtensible() && bit < std::size(places); ++bit)
+        if (format->dwChannelMask >> bit & 1)
+            named.Add(places[bit]);
+    if (!named.IsEmpty())
+        return named.Join(L",  ");
+    return format->nChannels < std::size(usual) ? usual[format->nChannels] : L"";
 }

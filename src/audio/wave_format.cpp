@@ -33,7 +33,10 @@ void XWaveFormat::CopyToExtensible(WAVEFORMATEXTENSIBLE &destination) const
 
 XMem XWaveFormat::ToBytes() const
 {
-    const auto *bytes = reinterpret_cast<const uint8_t *>(&record_);
+    WAVEFORMATEXTENSIBLE record = record_;
+    if (IsExtensible() && record.dwChannelMask == NoSpeakerPositions)
+        record.dwChannelMask = 0;   // which says the same to everyone else
+    const auto *bytes = reinterpret_cast<const uint8_t *>(&record);
     XMem result(bytes, bytes + PlainSize + std::min(record_.cbSize, ExtensibleExtra));
     result.insert(result.end(), rest_.begin(), rest_.end());
     return result;
@@ -141,6 +144,13 @@ void XWaveFormat::SetBitsPerSample(uint16_t bits, bool recalcAlignment)
     record_.wBitsPerSample = bits;
     if (recalcAlignment)
         RecalcAlignment();
+}
+
+void XWaveFormat::SetValidBits(uint16_t bits)
+{
+    SetBitsPerSample(static_cast<uint16_t>((bits + 7) / 8 * 8));
+    if (bits != record_.wBitsPerSample && MakeExtensible())
+        record_.wValidBitsPerSample = bits;
 }
 
 void XWaveFormat::RecalcAlignment()
@@ -256,4 +266,10 @@ bool SameWaveFormat(const XWaveFormat &a, const XWaveFormat &b)
     }
     return a->nChannels == b->nChannels && a->wBitsPerSample == b->wBitsPerSample &&
            a->nSamplesPerSec == b->nSamplesPerSec;
+}
+
+uint32_t DefaultChannelMask(uint16_t channels)
+{
+    constexpr uint32_t masks[] = {0, 0x4, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x13F, 0x63F};
+    return channels < std::size(masks) ? masks[channels] : 0;
 }

@@ -83,6 +83,10 @@ public:
     void SetChannels(uint16_t channels, bool recalcAlignment = true);
     void SetSamplesPerSec(uint32_t samplesPerSec, bool recalcAlignment = true);
     void SetBitsPerSample(uint16_t bits, bool recalcAlignment = true);
+    // Samples that are no whole bytes wide lie in the high bits of the next whole bytes. The record, which
+    // then becomes extensible, tells their width.
+    void SetValidBits(uint16_t bits);
+    void SetChannelMask(uint32_t mask) { record_.dwChannelMask = mask; }   // only extensible records have one
     void SetAvgBytesPerSec(uint32_t bytes) { record_.nAvgBytesPerSec = bytes; }
     void RecalcAlignment();
     void ClearExtraBytes();
@@ -109,3 +113,5 @@ private:
 bool IsSupportedSampleBits(uint32_t bits, bool isFloat);
 // The same channels, bits and rate of the same kind, be the records plain or extensible.
 bool SameWaveFormat(const XWaveFormat &a, const XWaveFormat &b);
+// The speakers that so many channels usually stand for; 0 when there is no usual place for them.
+uint32_t DefaultChannelMask(uint16_t channels);

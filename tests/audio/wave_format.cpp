@@ -125,3 +125,16 @@ TEST(WaveFormat, ShowsItselfInOneLine)
     format.MakeExtensible();
     EXPECT_TRUE(format.ToText().EndsWith(L"CB Size: 22  Extensible Sub-Format: 1"));
 }
+
+TEST(WaveFormat, KeepsTheWidthOfSamplesThatAreNoWholeBytes)
+{
+    XWaveFormat format(2, 48000, 0);
+    format.SetValidBits(20);
+    EXPECT_EQ(format->nBlockAlign, 6);
+    EXPECT_EQ(format->wValidBitsPerSample, 20);
+    EXPECT_EQ(format.ToBytes()[20], 0);   // no speaker positions: every bit of the mask is clear in files
+    EXPECT_EQ(format.ToBytes()[23], 0);
+    format.SetValidBits(16);
+    EXPECT_EQ(format->nBlockAlign, 4);
+    EXPECT_EQ(format->wValidBitsPerSample, 16);
+}
