@@ -15,9 +15,9 @@
 class ScratchFolder
 {
 public:
-    ScratchFolder()
+    explicit ScratchFolder(const std::filesystem::path &parent = std::filesystem::temp_directory_path())
     {
-        std::string name = (std::filesystem::temp_directory_path() / "vellumsong-test-XXXXXX").string();
+        std::string name = (parent / "vellumsong-test-XXXXXX").string();
         path_ = mkdtemp(name.data());
     }
     ~ScratchFolder() { std::filesystem::remove_all(path_); }

@@ -83,6 +83,8 @@ public:
     };
 
     size_t Count() const { return members_.size(); }
+    auto begin() { return members_.begin(); }
+    auto end() { return members_.end(); }
     auto begin() const { return members_.begin(); }
     auto end() const { return members_.end(); }
 
@@ -97,6 +99,7 @@ public:
     Array &AddArray(XStr name);
     void SetAt(int64_t index, AnyType value);
     void Remove(std::wstring_view name);   // every member of that name
+    void RemoveAt(int64_t index) { members_.erase(members_.begin() + index); }
 
 private:
     std::vector<Member> members_;

@@ -1,22 +1,26 @@
 #pragma once
 
 #include "core/memory.h"
+#include "core/settings_file.h"
 #include "core/string_list.h"
 
-#include <memory>
+#include <optional>
 
 class XRegistryTransaction;
 
 // The settings of all processes of an application: a tree of keys in one JSON file. Names are compared
-// without regard to the case. A missing key argument means the default key. Writing answers whether the
-// change is on the disk (or queued in the thread's transaction).
+// without regard to the case. A missing hive or key argument means the default one; the names in a key are
+// parted by backslashes. Writing answers whether the change is on the disk (or queued in the thread's
+// transaction).
 class XRegistry
 {
 public:
     static void SetDefaultRoot(const wchar_t *hive, std::wstring_view key);
+    // Child processes inherit it. Before any thread is started.
     static void SetFileLocation(std::wstring_view path, bool overwrite);
-    static XStr GetStoreFilePath();
+    static XStr GetStoreFilePath() { return GetSettingsPath(); }
 
+    // Missing is set, too, when the value is of another kind.
     static int32_t GetDWORD(std::wstring_view name, const wchar_t *hive = nullptr,
                             const wchar_t *key = nullptr, bool *missing = nullptr);
     static XStr GetString(std::wstring_view name, const wchar_t *hive = nullptr, const wchar_t *key = nullptr,
@@ -27,6 +31,7 @@ public:
                               const wchar_t *key = nullptr);
     static bool ValueExists(std::wstring_view name, const wchar_t *hive = nullptr,
                             const wchar_t *key = nullptr);
+    // False when there is no such key. Subkeys are not listed while the thread has a transaction.
     static bool EnumerateSubkeys(const wchar_t *hive, const wchar_t *key, XStrList &out);
     static bool EnumerateValues(const wchar_t *hive, const wchar_t *key, XStrList &out);
 
@@ -40,9 +45,15 @@ public:
                             const wchar_t *key = nullptr);
     static bool DeleteKey(const wchar_t *hive, const wchar_t *key, std::wstring_view subkey);
     static XRegistryTransaction *CurrentTransaction();
+
+private:
+    static std::shared_ptr<const XJSON::AnyType> ReadTree();
+    static XJSON::AnyType GetValue(std::wstring_view name, const wchar_t *hive, const wchar_t *key);
+    static bool Change(SettingsChange change);
 };
 
-// Collects the changes of one thread and writes them in one step. Nested ones know nothing of each other.
+// Collects the changes of one thread and writes them in one step. The thread's own reading sees them at once.
+// Nested ones know nothing of each other. What is not committed is dropped.
 class XRegistryTransaction
 {
 public:
@@ -66,9 +77,23 @@ public:
     // Keeps what it could not write, so that it can be tried again.
     bool Commit();
 
-    struct Impl;
-
 private:
     friend class XRegistry;
-    std::unique_ptr<Impl> impl_;
+    std::vector<SettingsChange> changes_;
+    XRegistryTransaction *previous_;
+};
+
+// Joins the thread's transaction, which then does the writing; opens one when there is none.
+class XRegistryTransactionWeak
+{
+public:
+    XRegistryTransactionWeak()
+    {
+        if (!XRegistry::CurrentTransaction())
+            own_.emplace();
+    }
+    bool Commit() { return !own_ || own_->Commit(); }
+
+private:
+    std::optional<XRegistryTransaction> own_;
 };

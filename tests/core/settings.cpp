@@ -1,0 +1,226 @@
+#include "core/settings.h"
+#include "core/child_process.h"
+#include "core/files.h"
+#include "core/global_options.h"
+#include "core/threads.h"
+
+#include "another_process.h"
+#include "print_text.h"
+#include "scratch_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace
+{
+
+class Settings : public testing::Test
+{
+protected:
+    Settings()
+    {
+        XRegistry::SetFileLocation(PathFromOS(folder / "XRegistry"), true);
+        XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
+    }
+
+    std::string Stored() const
+    {
+        const XMem bytes = folder.Read("XRegistry");
+        return {bytes.begin(), bytes.end()};
+    }
+    void Store(const std::string &text) const { folder.Write("XRegistry", XMem(text.begin(), text.end())); }
+
+    ScratchFolder folder;
+};
+
+TEST_F(Settings, ReadBackAsWritten)
+{
+    bool missing = false;
+    EXPECT_EQ(XRegistry::GetDWORD(L"Number", nullptr, nullptr, &missing), 0);
+    EXPECT_TRUE(missing);
+
+    const XStr text = L"\"\\\n\xDCFF \x1F3B5 é";
+    EXPECT_TRUE(XRegistry::SetDWORD(4294967295u, L"Number"));
+    EXPECT_TRUE(XRegistry::SetString(text, L"Text"));
+    EXPECT_TRUE(XRegistry::SetString(L"second", L"TEXT", L"hkcu", L"\\Other\\\\Key\\\\"));
+    EXPECT_TRUE(XRegistry::SetStringList({L"a", L"", L"b"}, L"List"));
+    EXPECT_EQ(XRegistry::GetDWORD(L"number", nullptr, nullptr, &missing), -1);
+    EXPECT_FALSE(missing);
+    EXPECT_EQ(XRegistry::GetString(L"Text"), text);
+    EXPECT_EQ(XRegistry::GetString(L"text", L"HKCU", L"other\\\\key"), L"second");
+    XStrList list;
+    EXPECT_TRUE(XRegistry::GetStringList(list, L"List"));
+    EXPECT_EQ(list, XStrList({L"a", L"", L"b"}));
+    EXPECT_FALSE(XRegistry::GetStringList(list, L"Text"));
+    EXPECT_TRUE(XRegistry::EnumerateValues(nullptr, nullptr, list));
+    EXPECT_EQ(list, XStrList({L"Number", L"Text", L"List"}));
+    EXPECT_TRUE(XRegistry::EnumerateSubkeys(SettingsHive, L"", list));
+    EXPECT_EQ(list, XStrList({L"Software", L"Other"}));
+
+    EXPECT_TRUE(XRegistry::DeleteValue(L"TEXT"));
+    EXPECT_FALSE(XRegistry::ValueExists(L"Text"));
+    EXPECT_TRUE(XRegistry::DeleteKey(nullptr, L"", L"software"));
+    EXPECT_FALSE(XRegistry::ValueExists(L"Number"));
+}
+
+TEST_F(Settings, AreAnIndentedFileThatOnlyTheUserReads)
+{
+    EXPECT_TRUE(InstallFirstRunDefaults());
+    const std::string defaults = R"text({
+    "HKCU":{
+        "Software":{
+            "Merrowfield":{
+                "Vellumsong":{
+                    "InstalledDefault":1,
+                    "CDRipper":{
+                        "Profiles":{
+                            "(default)":{
+                                "AlbumArtFolderJPG":1
+                            }
+                        }
+                    },
+                    "Tagging":{
+                        "Mp3TagDefault":3,
+                        "Mp3ID3v2UnicodeEncode":1
+                    }
+                }
+            }
+        }
+    }
+})text";
+    EXPECT_EQ(Stored(), defaults);
+    const XStr tagging = BuildSettingsKeyPath(L"\\Tagging");
+    EXPECT_TRUE(XRegistry::SetDWORD(1, L"Mp3TagDefault", nullptr, tagging.c_str()));
+    EXPECT_TRUE(InstallFirstRunDefaults());
+    EXPECT_EQ(XRegistry::GetDWORD(L"Mp3TagDefault", nullptr, tagging.c_str()), 1);
+    for (const char *name : {"XRegistry", "XRegistry.lock"}) {
+        struct stat status;
+        ASSERT_EQ(stat((folder / name).c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 0777, 0600u) << name;
+    }
+}
+
+TEST_F(Settings, OfATransactionAreSeenByItsThreadAloneUntilTheyAreCommitted)
+{
+    XRegistry::SetString(L"old", L"Name");
+    const auto asOthersSeeIt = [] {
+        XStr value;
+        std::thread([&] { value = XRegistry::GetString(L"Name"); }).join();
+        return value;
+    };
+    {
+        XRegistryTransaction dropped;
+        XRegistry::SetString(L"new", L"Name");
+        EXPECT_EQ(XRegistry::GetString(L"Name"), L"new");
+        EXPECT_EQ(asOthersSeeIt(), L"old");
+    }
+    EXPECT_EQ(XRegistry::GetString(L"Name"), L"old");
+    {
+        XRegistryTransaction outer;
+        XRegistryTransactionWeak joined;
+        XRegistry::SetString(L"new", L"Name");
+        EXPECT_TRUE(joined.Commit());
+        EXPECT_EQ(asOthersSeeIt(), L"old");
+        const uint8_t bytes[] = {0, 255, 7};
+        outer.SetBinary(L"Bytes", bytes, sizeof bytes);
+        outer.CopyKey(nullptr, BuildSettingsKeyPath(), L"Copy\\Of");
+        EXPECT_TRUE(outer.Commit());
+        EXPECT_EQ(asOthersSeeIt(), L"new");
+    }
+    XMem bytes;
+    EXPECT_TRUE(XRegistry::GetBinary(L"Bytes", bytes, nullptr, L"Copy\\Of"));
+    EXPECT_EQ(bytes, XMem({0, 255, 7}));
+}
+
+TEST_F(Settings, ThatCannotBeReadArePutAside)
+{
+    Store("{\"HKCU\":{\"Precious\":1}");
+    EXPECT_EQ(XRegistry::GetDWORD(L"Precious", nullptr, L""), 0);
+    EXPECT_TRUE(XRegistry::SetDWORD(2, L"New", nullptr, L""));
+    EXPECT_EQ(XRegistry::GetDWORD(L"New", nullptr, L""), 2);
+    const XMem aside = folder.Read("XRegistry.damaged");
+    EXPECT_EQ(std::string(aside.begin(), aside.end()), "{\"HKCU\":{\"Precious\":1}");
+}
+
+TEST_F(Settings, SurviveAFullDisk)
+{
+    ASSERT_TRUE(XRegistry::SetString(XStr(std::wstring(5000, L'x')), L"Long"));
+    const std::string before = Stored();
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const rlimit full = {1000, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    XRegistryTransaction transaction;
+    transaction.SetDWORD(1, L"Number");
+    const bool committed = transaction.Commit();
+    setrlimit(RLIMIT_FSIZE, &old);
+    EXPECT_FALSE(committed);
+    EXPECT_EQ(Stored(), before);
+    EXPECT_TRUE(transaction.Commit());   // nothing was forgotten
+    EXPECT_EQ(XRegistry::GetDWORD(L"Number"), 1);
+}
+
+constexpr size_t Changes = 500;
+
+TEST(SettingsProcess, DISABLED_Writes)
+{
+    for (size_t i = 0; i < Changes; ++i)
+        ASSERT_TRUE(XRegistry::SetDWORD(1, XStr::FromUInt64(i), L"Many", XStr::FromInt64(getpid()).c_str()));
+}
+
+size_t CountChanges(const XStr &writer)
+{
+    XStrList names;
+    XRegistry::EnumerateValues(L"Many", writer.c_str(), names);
+    return names.Count();
+}
+
+TEST_F(Settings, OfManyProcessesAllArrive)
+{
+    const ScratchFolder memory("/dev/shm");   // a disk takes minutes to sync so often
+    XRegistry::SetFileLocation(PathFromOS(memory / "XRegistry"), true);
+    std::vector<XWorkerProcess> writers(8);
+    std::vector<XStr> keys;
+    for (XWorkerProcess &writer : writers) {
+        ASSERT_TRUE(writer.Start(InAnotherProcess(L"SettingsProcess.DISABLED_Writes"), 0));
+        keys.push_back(XStr::FromInt64(writer.m_Process));
+    }
+    std::vector<size_t> counts(writers.size());
+    for (size_t ended = 0; ended < writers.size();) {
+        ended = 0;
+        for (size_t i = 0; i < writers.size(); ++i) {
+            const bool complete = writers[i].HasExited();
+            const size_t now = CountChanges(keys[i]);
+            EXPECT_GE(now, complete ? Changes : counts[i]);
+            counts[i] = now;
+            ended += complete;
+        }
+        usleep(1000);
+    }
+}
+
+TEST_F(Settings, StayReadableWhenAWriterIsKilled)
+{
+    for (useconds_t i = 0; i < 20; ++i) {
+        XWorkerProcess writer;
+        ASSERT_TRUE(writer.Start(InAnotherProcess(L"SettingsProcess.DISABLED_Writes"), 0));
+        const XStr key = XStr::FromInt64(writer.m_Process);
+        while (CountChanges(key) < 3 && !writer.HasExited()) {
+        }
+        usleep(i * 500);
+        const size_t before = CountChanges(key);
+        kill(writer.m_Process, SIGKILL);
+        writer.Wait(WaitForever);
+        EXPECT_GE(CountChanges(key), before);
+        EXPECT_TRUE(XRegistry::SetDWORD(1, L"StillWritable"));
+        EXPECT_FALSE(FileExists(XRegistry::GetStoreFilePath() + L".damaged"));
+    }
+}
+
+}   // namespace
