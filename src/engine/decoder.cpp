@@ -1,0 +1,249 @@
+#include "engine/decoder.h"
+
+#include "core/files.h"
+#include "core/number_format.h"
+#include "engine/trace.h"
+
+#include <algorithm>
+
+namespace
+{
+
+bool AnswerText(std::span<const wchar_t *const> texts, STModuleValue &value)
+{
+    if (value.Index >= texts.size())
+        return false;
+    value.Text1 = texts[value.Index];
+    return true;
+}
+
+int64_t FramesToMS(int64_t frames, const XWaveFormat &format)
+{
+    return frames * 1000 / std::max<int64_t>(format->nSamplesPerSec, 1);
+}
+
+}   // namespace
+
+bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
+{
+    StdReportDebug(name, report_, "Get");
+    const DecoderDescription &about = Describe();
+    if (name == L"Decodes") {
+        if (value.Index >= about.Decodes.size())
+            return false;
+        value.Text1 = about.Decodes[value.Index].Extension;
+        value.Text2 = about.Decodes[value.Index].Description;
+        return true;
+    }
+    if (name == L"StreamingDecodes")
+        return AnswerText(about.StreamingDecodes, value);
+    if (name == L"ID Tag Options")
+        return DescribeOption(about.IDTagOptions, value);
+    if (name == L"Options")
+        return DescribeOption(about.Options, value);
+    if (name == L"Decoder Description")
+        value.Text1 = about.Description;
+    else if (name == L"Property Elements")
+        value.Text1 = about.PropertyElements;
+    else if (name == L"Default Property Elements")
+        value.Text1 = about.DefaultPropertyElements;
+    else
+        return false;
+    return true;
+}
+
+bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
+{
+    StdReportDebug(name, report_, "Set");
+    if (name == L"IDTags") {
+        if (value.Text1.IsEmpty() || !value.Data || !value.Number)
+            return false;
+        NTag tags;
+        tags.FromRaw(value.Data, value.Number);
+        return tags.Tags.empty() || WriteTags(value.Text1, tags);
+    }
+    if (name == L"Set Decode Range" && TakesRange()) {
+        rangeStart_ = std::max<int64_t>(value.InValue, 0);
+        rangeEnd_ = value.OutValue;
+        return true;
+    }
+    if (name == L"IgnoreRegistrySettings")
+        ignoreSettings_ = true;
+    else if (name == L"TPE2OptionOverride")
+        tpe2Override_ = value.Number > 0;
+    else if (name == L"TIT1OptionOverride")
+        tit1Override_ = value.Number > 0;
+    return false;
+}
+
+bool clDecoder::Open(STDecoderOpenRequest &request)
+{
+    const EntryTrace trace(report_, "Open");
+    packets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;
+    position_ = 0;
+    finished_ = false;
+    stream_ = {};
+    if (packets_)
+        return TakesPackets() ? PrepareToDecode()
+                              : Fail(L"Error cannot decode external-packet data.", "Open");
+
+    StdReportDebug(L"Opening file '" + request.FileName + L"' for read access: ", report_, nullptr, false);
+    if (!input_.Open(request.FileName))
+        return Fail(FormatOpenFileError(request.FileName), "Open");
+    StdReportDebug(L"Opened", report_, "Open");
+    if (!ReadHeader())
+        return false;
+    if (request.Flags & (STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps))
+        TakeTags(request);
+    if (request.Flags & (STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo))
+        FillAudioInfo(request.Info);
+    if (request.Flags & STDecoderOpenRequest::PrepareDecode) {
+        if (!PrepareToDecode())
+            return false;
+        stream_.Format.CopyToExtensible(request.Info.WFXEx);
+        if (FirstFrame() > 0)
+            return SetPosition(0);
+    }
+    return true;
+}
+
+// Tags that can't be read don't keep the audio from being opened.
+bool clDecoder::TakeTags(STDecoderOpenRequest &request)
+try {
+    tags_ = {};
+    tagKinds_.Clear();
+    ReadTags(tags_, tagKinds_);
+    if (request.Flags & STDecoderOpenRequest::IDTags)
+        request.TagData = tags_.ToRaw();
+    if (request.Flags & STDecoderOpenRequest::AudioProps) {
+        NTag properties;
+        FillProperties(properties);
+        for (const STInternalTag &property : properties.Tags)
+            StdReportDebug(L"\t" + property.Name + L": " + property.Value, report_);
+        request.PropsData = properties.ToRaw();
+    }
+    return true;
+} catch (const std::exception &error) {
+    StdReportInfo(XStr::FromUTF8(error.what()), report_, "ReadIDTags");
+    return false;
+}
+
+bool clDecoder::Close(STQxEncoderFluid *)
+{
+    const EntryTrace trace(report_, "Close");
+    CloseStream();
+    input_.Close();
+    return true;
+}
+
+bool clDecoder::DecodeBlock(STQxAudioBlock &block)
+{
+    if (packets_)
+        return DecodePacket(block);
+
+    const int64_t end = EndFrame();
+    const int64_t start = position_;
+    block.Data = nullptr;
+    block.Length = 0;
+    block.Last = finished_ || (end >= 0 && position_ >= end);
+    if (!block.Last && !Decode(block))
+        return false;
+
+    const uint32_t frameBytes = std::max<uint32_t>(stream_.Format->nBlockAlign, 1);
+    int64_t frames = block.Length / frameBytes;
+    if (end >= 0 && position_ + frames >= end) {
+        frames = end - position_;
+        block.Last = true;
+    }
+    position_ += frames;
+    finished_ = block.Last;
+    block.Length = static_cast<uint32_t>(frames * frameBytes);
+    stream_.Format.CopyToExtensible(block.Info.WFXEx);
+    block.Info.bps = stream_.BitRate;
+    block.Info.Lengthmsec = FramesToMS(frames, stream_.Format);
+    block.PositionMs = FramesToMS(start - FirstFrame(), stream_.Format);
+    return true;
+}
+
+bool clDecoder::SetPosition(int64_t frame)
+{
+    const EntryTrace trace(report_, "SetPosition");
+    int64_t target = FirstFrame() + std::max<int64_t>(frame, 0);
+    if (EndFrame() >= 0)
+        target = std::min(target, EndFrame());
+    if (!Seek(target))
+        return Fail(L"Error SetPosition returned false.", "SetPosition");
+    position_ = target;
+    finished_ = false;
+    return true;
+}
+
+bool clDecoder::DeleteATag(const XStr &path, const XStrList &names)
+{
+    const EntryTrace trace(report_, "DeleteATag");
+    return DeleteTags(path, names);
+}
+
+void clDecoder::ReadTags(NTag &, XStr &) {}
+void clDecoder::FillProperties(NTag &) {}
+bool clDecoder::WriteTags(const XStr &, NTag &)
+{
+    return false;
+}
+bool clDecoder::DeleteTags(const XStr &, const XStrList &)
+{
+    return false;
+}
+
+void clDecoder::FillAudioInfo(STQxAudioInfo &info)
+{
+    stream_.Format.CopyToExtensible(info.WFXEx);
+    info.bps = stream_.BitRate;
+    info.Lengthmsec = FramesToMS(RangeFrames(), stream_.Format);
+    info.FileSize = input_.GetSize();
+}
+
+bool clDecoder::Fail(std::wstring_view message, const char *function) const
+{
+    StdReportError(message, report_, function);
+    return false;
+}
+
+void clDecoder::AddCommonProperties(NTag &properties, bool gapless) const
+{
+    const XStrList listed(Describe().PropertyElements, L"\r");
+    const auto add = [&](const wchar_t *name, XStr value) {
+        if (listed.Find(name) && !value.IsEmpty())
+            properties.Add(name, std::move(value));
+    };
+    XStrList contents = tags_.DescribeContents();
+    if (!tagKinds_.IsEmpty())
+        contents.Add(L"ID Tag [" + tagKinds_ + L"]");
+    if (stream_.Frames >= 0)
+        add(L"Sample Count", FormatCount(RangeFrames()));
+    add(L"ID Tag", tagKinds_);
+    add(L"Contains", contents.Join(L", "));
+    add(L"Gapless", gapless ? L"Yes" : L"No");
+}
+
+XStr clDecoder::FormatCount(int64_t number) const
+{
+    return FormatInteger(number, ignoreSettings_ ? 1 : 0);
+}
+
+int64_t clDecoder::FirstFrame() const
+{
+    return stream_.Frames >= 0 ? std::min(rangeStart_, stream_.Frames) : rangeStart_;
+}
+
+int64_t clDecoder::EndFrame() const
+{
+    const int64_t end =
+        rangeEnd_ < 0 || (stream_.Frames >= 0 && rangeEnd_ > stream_.Frames) ? stream_.Frames : rangeEnd_;
+    return end < 0 ? end : std::max(end, FirstFrame());
+}
+
+int64_t clDecoder::RangeFrames() const
+{
+    return std::max<int64_t>(EndFrame() - FirstFrame(), 0);
+}

@@ -1,0 +1,101 @@
+#pragma once
+
+#include "engine/module.h"
+#include "engine/module_option.h"
+#include "net/media_file.h"
+#include "tags/tag.h"
+
+#include <optional>
+
+struct FileType {
+    const wchar_t *Extension;
+    const wchar_t *Description;
+};
+
+// What a decoder answers about itself, as constant tables. Lists of property elements are joined by "\r".
+struct DecoderDescription {
+    const wchar_t *Description;
+    std::span<const FileType> Decodes;
+    std::span<const wchar_t *const> StreamingDecodes;   // content types
+    const wchar_t *PropertyElements;
+    const wchar_t *DefaultPropertyElements;
+    std::span<const ModuleOption> IDTagOptions;
+    std::span<const ModuleOption> Options;
+};
+
+// The base of every decoder. It speaks the property protocol, opens the input, keeps to the decode range,
+// counts the position and carries the blobs; a format adds how its files are read.
+class clDecoder : public DecoderModule
+{
+public:
+    void SetReport(const STNStdReport &report) { report_ = report; }
+
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+    bool Set(std::wstring_view name, STModuleValue &value) override;
+    bool Open(STDecoderOpenRequest &request) override;
+    bool Close(STQxEncoderFluid *fluid) override;
+    bool DecodeBlock(STQxAudioBlock &block) override;
+    bool SetPosition(int64_t frame) override;
+    bool DeleteATag(const XStr &path, const XStrList &names) override;
+
+protected:
+    virtual const DecoderDescription &Describe() const = 0;
+
+    // Reads what input_ holds before its audio and fills stream_. Called by Open, before everything below.
+    virtual bool ReadHeader() = 0;
+    // Fills tags with every tag that the file holds and names their kinds ("LIST & ID3").
+    virtual void ReadTags(NTag &tags, XStr &kinds);
+    // Adds the elements named in PropertyElements; AddCommonProperties makes those that are the same
+    // everywhere.
+    virtual void FillProperties(NTag &properties);
+    // The base fills format, bit rate and length; what counts as FileSize is the format's own.
+    virtual void FillAudioInfo(STQxAudioInfo &info);
+    // May still change stream_.Format to what Decode will deliver.
+    virtual bool PrepareToDecode() { return true; }
+    // The next piece of audio: Data and Length, and Last once nothing follows. The base fills the rest.
+    virtual bool Decode(STQxAudioBlock &block) = 0;
+    virtual bool Seek(int64_t frame) = 0;
+    virtual void CloseStream() {}
+
+    // On a file of the format by its path; the input plays no part.
+    virtual bool WriteTags(const XStr &path, NTag &tags);
+    virtual bool DeleteTags(const XStr &path, const XStrList &names);   // no names: all tags
+
+    // For decoders that are fed compressed packets instead of a file.
+    virtual bool TakesPackets() const { return false; }
+    virtual bool DecodePacket(STQxAudioBlock &) { return false; }
+    virtual bool TakesRange() const { return true; }
+
+    // Reports why something failed and answers false.
+    bool Fail(std::wstring_view message, const char *function = nullptr) const;
+    // "Sample Count", "Gapless", "ID Tag" and "Contains", as far as the format lists them.
+    void AddCommonProperties(NTag &properties, bool gapless) const;
+    XStr FormatCount(int64_t number) const;   // grouped as the user likes it
+    int64_t FirstFrame() const;
+    int64_t EndFrame() const;   // behind the last frame to decode; -1: not known
+    int64_t RangeFrames() const;
+
+    struct Stream {
+        XWaveFormat Format;    // of the decoded audio
+        int64_t Frames = -1;   // -1: not known
+        int32_t BitRate = 0;   // bits per second in the file
+    };
+
+    STNStdReport report_;
+    XMediaFile input_;
+    Stream stream_;
+    NTag tags_;
+    XStr tagKinds_;
+    bool ignoreSettings_ = false;
+    std::optional<bool> tpe2Override_;   // how ID3v2 tags are read, whatever the settings say
+    std::optional<bool> tit1Override_;
+
+private:
+    bool TakeTags(STDecoderOpenRequest &request);
+
+    int64_t rangeStart_ = 0;
+    int64_t rangeEnd_ = -1;
+    int64_t position_ = 0;   // frames from the start of the stream
+    bool finished_ = false;
+    bool packets_ = false;
+};

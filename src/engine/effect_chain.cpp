@@ -1,0 +1,38 @@
+#include "engine/effect_chain.h"
+
+DSPChain ParseDSPChain(std::wstring_view text)
+{
+    return ParseDSPChainFromOptions(XListElementValue(text));
+}
+
+DSPChain ParseDSPChainFromOptions(const XListElementValue &options)
+{
+    DSPChain chain;
+    XStr value;
+    for (int number = 1; options.GetValue(XStr::Printf(L"dspeffect%d", number), value); ++number) {
+        value = ShowQuotes(value);
+        if (const int64_t equals = value.FindChar(L'='))
+            chain.push_back({value.Left(equals - 1), value.Mid(equals + 1)});
+    }
+    return chain;
+}
+
+XStr WriteDSPChain(const DSPChain &chain)
+{
+    XStr text;
+    for (size_t i = 0; i < chain.size(); ++i) {
+        const XStr value = HideQuotes(chain[i].Path + L"=" + chain[i].Options);
+        text += XStr::Printf(L" -dspeffect%d=\"%s\"", i + 1, EscapeQuoted(value));
+    }
+    return text;
+}
+
+XStr CombineDSPStrings(const XStr &first, const XStr &second)
+{
+    if (first.IsEmpty() || second.IsEmpty())
+        return first.IsEmpty() ? second : first;
+    DSPChain chain = ParseDSPChain(first);
+    for (ChainEffect &effect : ParseDSPChain(second))
+        chain.push_back(std::move(effect));
+    return WriteDSPChain(chain);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "core/options.h"
+
+#include <vector>
+
+// One effect of a chain: its display name, or "{AU}:…" and "{VST}:…" for plug-ins, and its option string.
+struct ChainEffect {
+    XStr Path;
+    XStr Options;
+
+    bool operator==(const ChainEffect &) const = default;
+};
+using DSPChain = std::vector<ChainEffect>;
+
+// A chain travels as numbered elements: -dspeffect1="Fade=-fadein={qt}1{qt}" -dspeffect2=…
+DSPChain ParseDSPChain(std::wstring_view text);
+DSPChain ParseDSPChainFromOptions(const XListElementValue &options);
+XStr WriteDSPChain(const DSPChain &chain);
+// The first chain followed by the second, as one string.
+XStr CombineDSPStrings(const XStr &first, const XStr &second);

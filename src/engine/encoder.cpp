@@ -1,0 +1,105 @@
+#include "engine/encoder.h"
+
+#include "core/settings.h"
+#include "engine/trace.h"
+
+bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
+{
+    StdReportDebug(name, report_, "Get");
+    const EncoderDescription &about = Describe();
+    if (name == L"Extension") {
+        value.Text1 = about.Extension;
+        return true;
+    }
+    if (name == L"Component Version") {
+        value.Text1 = ComponentVersion();
+        return !value.Text1.IsEmpty();
+    }
+    if (name == L"IsLossless")
+        return about.IsLossless;
+    if (name == L"Options")
+        return DescribeOption(about.Options, value);
+    if (name == L"NeedHQAudio")
+        return NeedsHighQuality(XListElementValue(value.Text1));
+    if (name == L"GetEstimatedFileSize" && value.Data) {
+        value.OutValue = EstimateFileSize(XListElementValue(value.Text1),
+                                          *static_cast<STQxAudioInfo *>(value.Data), value.InValue);
+        return value.OutValue != 0;
+    }
+    return false;
+}
+
+bool clEncoder::Set(std::wstring_view name, STModuleValue &)
+{
+    StdReportDebug(name, report_, "Set");
+    return false;
+}
+
+bool clEncoder::BeginConversion(STQxEncoderFluid &fluid)
+{
+    const EntryTrace trace(report_, "BeginConversion");
+    begun_ = false;
+    if (fluid.Destination.IsEmpty() || !fluid.Info || (fluid.Destination == L"[memory]" && !TakesMemory()))
+        return Fail(L"Error unable to encode.", "BeginConversion");
+    StdReportDebug(L"Converting to '" + fluid.Destination + L"' encoder settings '" + fluid.Args + L"'",
+                   report_);
+    options_.Parse(fluid.Args);
+    source_ = XWaveFormat(*fluid.Info);
+    output_ = source_;
+    converter_.Reset();
+    resamplerOptions_ =
+        XRegistry::GetString(L"GlobalResampler") + L" " + XRegistry::GetString(L"GlobalDither");
+    begun_ = Begin(fluid);
+    return begun_;
+}
+
+bool clEncoder::EncodeBlock(STQxAudioBlock &block)
+{
+    if (!begun_)
+        return false;
+    if (!block.Length && !block.Last)
+        return true;
+    const XAudioBlock input(block.Data, block.Length, source_, true);
+    if (!converter_.Convert(input, output_, block.Last, resamplerOptions_))
+        return Fail(L"Error converting audio data.", "EncodeBlock");
+    return Encode(converter_.OutputBlock(), block);
+}
+
+bool clEncoder::EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
+{
+    const EntryTrace trace(report_, "EndConversion");
+    writeTags = !WStrEqualNoCase(Describe().Extension, L".IGNORE");
+    return End(fluid) && begun_;
+}
+
+bool clEncoder::ConvertTo(const XWaveFormat &output)
+{
+    output_ = output;
+    return converter_.Setup(source_, output_, resamplerOptions_);
+}
+
+bool clEncoder::Fail(std::wstring_view message, const char *function) const
+{
+    StdReportError(message, report_, function);
+    return false;
+}
+
+XWaveFormat ChooseFormat(const XListElementValue &options, const XWaveFormat &source)
+{
+    XWaveFormat format = source;
+    format.SetFormatTag(FormatTag::PCM);
+    format.ClearExtraBytes();
+    if (const int channels = options.IntValue(L"channels"))
+        format.SetChannels(static_cast<uint16_t>(channels));
+    if (const int rate = options.IntValue(L"freq"))
+        format.SetSamplesPerSec(static_cast<uint32_t>(rate));
+    const XStr bits = options.Value(L"bits");
+    const bool isFloat = bits.Equals(L"float", true), isDouble = bits.Equals(L"64float", true);
+    if (isFloat || isDouble)
+        format.SetBitsPerSample(isDouble ? 64 : 32);
+    else if (bits.ToInt64())
+        format.SetBitsPerSample(static_cast<uint16_t>(bits.ToInt64()));
+    if (isFloat || isDouble || (source.IsFloat() && !bits.ToInt64()))
+        format.SetFormatTag(FormatTag::Float);
+    return format;
+}

@@ -1,0 +1,141 @@
+#pragma once
+
+#include "audio/wave_format.h"
+#include "core/memory.h"
+#include "core/report.h"
+#include "core/string_list.h"
+
+#include <memory>
+
+// The contract between the engine and its modules: decoders, encoders and effects. The engine reaches a
+// module only through these classes and finds it only in the tables of module_tables.h.
+
+// What Get and Set carry. The caller clears it before every call; each property says what it uses.
+struct STModuleValue {
+    uint32_t Index = 0;    // item of a list, option of "Options"
+    uint32_t Number = 0;   // a small number: batch id, byte count of Data, choice of an option
+    int64_t InValue = 0;
+    int64_t OutValue = 0;
+    XStr Text1;
+    XStr Text2;
+    XStr Text3;
+    void *Data = nullptr;
+};
+
+struct STDecoderOpenRequest {
+    enum { PrepareDecode = 1, ExternalPackets = 2, AudioInfo = 4, IDTags = 8, AudioProps = 16 };
+
+    XStr FileName;
+    uint32_t Flags = 0;
+    STQxAudioInfo Info{};
+    XMem TagData;   // tag blobs
+    XMem PropsData;
+};
+
+// One block of interleaved samples on its way from the decoder through the effects to the encoder. Data
+// belongs to whoever filled the block last and stays valid until its next call.
+struct STQxAudioBlock {
+    uint8_t *Data = nullptr;   // null while a source has nothing yet
+    uint32_t Length = 0;       // bytes; whole frames, except perhaps in the last block
+    STQxAudioInfo Info{};
+    int64_t PositionMs = 0;
+    bool Last = false;
+    XStr ActionText;   // a status that the decoder or encoder wants shown
+};
+
+// What the encoder and the effects know of the conversion that they serve.
+struct STQxEncoderFluid {
+    XStr Source;
+    XStr Destination;   // where the encoder writes: beside the final name until the file is complete
+    XStr FinalDestination;
+    XStr Args;   // the encoder's option string
+    STQxAudioInfo *Info =
+        nullptr;   // of the audio that will arrive; effects that change it point it elsewhere
+    XMem TagData;
+    XMem PropsData;
+    bool Error = false;
+
+    // Files that an encoder wrote besides the destination; they take their places together with it, or go.
+    struct Companion {
+        XStr Written;
+        XStr Final;
+    };
+    std::vector<Companion> Companions;
+};
+
+// What all modules answer. Names are exact; an unknown one answers false.
+class Module
+{
+public:
+    virtual ~Module() = default;
+    virtual bool Get(std::wstring_view name, STModuleValue &value) = 0;
+    virtual bool Set(std::wstring_view name, STModuleValue &value) = 0;
+};
+
+class DecoderModule : public Module
+{
+public:
+    virtual bool Open(STDecoderOpenRequest &request) = 0;
+    virtual bool Close(STQxEncoderFluid *fluid) = 0;
+    virtual bool DecodeBlock(STQxAudioBlock &block) = 0;
+    virtual bool SetPosition(int64_t frame) = 0;
+    // Removes the named tags of a file, or with no names all of them.
+    virtual bool DeleteATag(const XStr &path, const XStrList &names) = 0;
+};
+
+class EncoderModule : public Module
+{
+public:
+    virtual bool BeginConversion(STQxEncoderFluid &fluid) = 0;
+    virtual bool EncodeBlock(STQxAudioBlock &block) = 0;
+    // Says whether the worker shall write the tags into the finished file.
+    virtual bool EndConversion(STQxEncoderFluid &fluid, bool &writeTags) = 0;
+};
+
+class DSPModule : public Module
+{
+public:
+    virtual bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) = 0;
+    virtual bool PassAudioBlock(STQxAudioBlock &block) = 0;
+    virtual bool EndConversion(STQxEncoderFluid &fluid) = 0;
+    // Once for each finished output file.
+    virtual bool AfterConversion(STQxEncoderFluid &fluid) = 0;
+    // For effects that need the whole audio at once: bare samples in a file, changed in place.
+    virtual bool PassNonLive(const XStr &renderedFile, STQxAudioInfo &info, const XStr &options,
+                             const XStr &quitEvent) = 0;
+};
+
+// A line of a module table. Record<clDecoder_FLAC>(L"FLAC") makes one.
+template <class Contract>
+struct ModuleRecord {
+    const wchar_t *Name;
+    std::unique_ptr<Contract> (*Create)(const STNStdReport &report);
+};
+using STDecoderModule = ModuleRecord<DecoderModule>;
+using STEncoderModule = ModuleRecord<EncoderModule>;
+using STDSPModule = ModuleRecord<DSPModule>;
+
+template <class Contract, class Class>
+constexpr ModuleRecord<Contract> MakeRecord(const wchar_t *name)
+{
+    return {name, [](const STNStdReport &report) -> std::unique_ptr<Contract> {
+                auto module = std::make_unique<Class>();
+                module->SetReport(report);
+                return module;
+            }};
+}
+template <class Class>
+constexpr STDecoderModule Decoder(const wchar_t *name)
+{
+    return MakeRecord<DecoderModule, Class>(name);
+}
+template <class Class>
+constexpr STEncoderModule Encoder(const wchar_t *name)
+{
+    return MakeRecord<EncoderModule, Class>(name);
+}
+template <class Class>
+constexpr STDSPModule Effect(const wchar_t *name)
+{
+    return MakeRecord<DSPModule, Class>(name);
+}

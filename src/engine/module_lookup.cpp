@@ -1,0 +1,194 @@
+#include "engine/module_lookup.h"
+
+#include "core/paths.h"
+
+#include <map>
+
+namespace
+{
+
+template <class... Tables>
+XStrList SortedNames(const Tables &...tables)
+{
+    XStrList names;
+    const auto add = [&](const auto &records) {
+        for (const auto &record : records)
+            names.Add(record.Name);
+    };
+    (add(tables), ...);
+    names.Sort();
+    return names;
+}
+
+const STEncoderModule *FindEncoder(std::wstring_view name, bool withoutApostrophes)
+{
+    const ModuleTables &tables = BuiltInModules();
+    for (const auto &records : {tables.Encoders, tables.PseudoEncoders}) {
+        for (const STEncoderModule &record : records) {
+            XStr known = record.Name;
+            if (withoutApostrophes)
+                known.Replace(L"'", L"");
+            if (known.Equals(name, true))
+                return &record;
+        }
+    }
+    return nullptr;
+}
+
+XStr JoinPatterns(const XStrList &extensions, const wchar_t *separator)
+{
+    XStrList patterns;
+    for (const XStr &extension : extensions)
+        patterns.Add(L"*" + extension);
+    return patterns.Join(separator);
+}
+
+// Without regard to the case first, so that the descriptions read as a sorted list.
+struct ByDescription {
+    bool operator()(const XStr &a, const XStr &b) const
+    {
+        const int order = XStr::Compare(a, b, 0, true);
+        return order ? order < 0 : a < b;
+    }
+};
+
+}   // namespace
+
+bool clQxDecoder::LoadByName(std::wstring_view name, const XStr &extension)
+{
+    Choose(nullptr);
+    extension_.Clear();
+    for (const STDecoderModule &record : BuiltInModules().Decoders) {
+        if (name == record.Name) {
+            Choose(&record);
+            extension_ = extension;
+            return true;
+        }
+    }
+    return false;
+}
+
+bool clQxDecoder::LoadForFile(const XStr &path, const STNStdReport &report, bool stream)
+{
+    Destroy();
+    const XStr type = stream ? path : GetFileExtension(path);
+    if (!type.IsEmpty() && type.Equals(extension_, true))
+        return Create(report);
+    for (const STDecoderModule &record : BuiltInModules().Decoders) {
+        Choose(&record);
+        if (Create(report) && Lists(type, stream)) {
+            extension_ = type;
+            return true;
+        }
+    }
+    Choose(nullptr);
+    extension_.Clear();
+    return false;
+}
+
+bool clQxDecoder::Lists(const XStr &type, bool stream)
+{
+    for (uint32_t index = 0;; ++index) {
+        STModuleValue value;
+        value.Index = index;
+        if (!Get(stream ? L"StreamingDecodes" : L"Decodes", value) || value.Text1.IsEmpty())
+            return false;
+        if (value.Text1.Equals(type, true))
+            return true;
+    }
+}
+
+bool clQxEncoder::Load(std::wstring_view name)
+{
+    const STEncoderModule *record = FindEncoder(name, false);
+    Choose(record ? record : FindEncoder(name, true));
+    return !GetName().IsEmpty();
+}
+
+bool clQxDSP::LoadByName(std::wstring_view name)
+{
+    Choose(nullptr);
+    for (const STDSPModule &record : BuiltInModules().Effects) {
+        if (WStrEqualNoCase(name, record.Name)) {
+            Choose(&record);
+            return true;
+        }
+    }
+    return false;
+}
+
+bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdReport &report, bool stream)
+{
+    return decoder.LoadForFile(path, report, stream);
+}
+
+bool LoadEncoder(std::wstring_view name, clQxEncoder &encoder, const STNStdReport &report)
+{
+    StdReportDebug(L"->->", report, "LoadEncoder");
+    const bool loaded = encoder.Load(name) && encoder.Create(report);
+    StdReportDebug(L"<-<-", report, "LoadEncoder");
+    return loaded;
+}
+
+bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report)
+{
+    StdReportDebug(L"->->", report, "LoadDSP");
+    const bool loaded = effect.LoadByName(name) && effect.Create(report);
+    StdReportDebug(L"<-<-", report, "LoadDSP");
+    return loaded;
+}
+
+XStr GetEncoderExtension(std::wstring_view name)
+{
+    clQxEncoder encoder;
+    return encoder.Load(name) && encoder.Create({}) ? encoder.GetText(L"Extension") : XStr();
+}
+
+XStr GetComponentVersion(std::wstring_view name)
+{
+    clQxEncoder encoder;
+    return encoder.Load(name) && encoder.GetName() == XStr(name) && encoder.Create({})
+               ? encoder.GetText(L"Component Version")
+               : XStr();
+}
+
+XStrList ListDecoderNames()
+{
+    return SortedNames(BuiltInModules().Decoders);
+}
+XStrList ListEncoderNames()
+{
+    return SortedNames(BuiltInModules().Encoders, BuiltInModules().PseudoEncoders);
+}
+XStrList ListDSPNames()
+{
+    return SortedNames(BuiltInModules().Effects);
+}
+
+DecodableTypes ListDecodableTypes(bool allFilesFilter)
+{
+    DecodableTypes types;
+    std::map<XStr, XStrList, ByDescription> extensionsOf;
+    for (const STDecoderModule &record : BuiltInModules().Decoders) {
+        clQxDecoder decoder;
+        if (!decoder.LoadByName(record.Name) || !decoder.Create({}) || decoder.Asks(L"Unlisted"))
+            continue;
+        for (uint32_t index = 0;; ++index) {
+            STModuleValue value;
+            value.Index = index;
+            if (!decoder.Get(L"Decodes", value) || value.Text1.IsEmpty())
+                break;
+            if (value.Text1.Contains(L".IGNORE", true))
+                continue;
+            types.Extensions.Add(value.Text1);
+            types.Descriptions.Add(value.Text2);
+            extensionsOf[value.Text2].Add(value.Text1);
+        }
+    }
+    if (allFilesFilter)
+        types.Filters.Add(L"All Audio Files\r" + JoinPatterns(types.Extensions, L";"));
+    for (const auto &[description, extensions] : extensionsOf)
+        types.Filters.Add(description + L"  (" + JoinPatterns(extensions, L"; ") + L")\r" +
+                          JoinPatterns(extensions, L";"));
+    return types;
+}

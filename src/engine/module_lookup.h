@@ -1,0 +1,100 @@
+#pragma once
+
+#include "engine/module_handle.h"
+
+class clQxDecoder : public ModuleHandle<DecoderModule>
+{
+public:
+    bool LoadByName(std::wstring_view name, const XStr &extension = {});
+    // Finds the first decoder that lists the file's extension (of a stream: its content type) and makes an
+    // instance. A handle that served the same extension before is used again without a search.
+    bool LoadForFile(const XStr &path, const STNStdReport &report, bool stream = false);
+    const XStr &GetMatchedExtension() const { return extension_; }
+
+    bool Open(STDecoderOpenRequest &request) { return Call("Open", &DecoderModule::Open, request); }
+    bool Close(STQxEncoderFluid *fluid = nullptr) { return Call("Close", &DecoderModule::Close, fluid); }
+    bool DecodeBlock(STQxAudioBlock &block)
+    {
+        return Call("DecodeBlock", &DecoderModule::DecodeBlock, block);
+    }
+    bool SetPosition(int64_t frame) { return Call("SetPosition", &DecoderModule::SetPosition, frame); }
+    bool DeleteATag(const XStr &path, const XStrList &names)
+    {
+        return Call("DeleteATag", &DecoderModule::DeleteATag, path, names);
+    }
+
+private:
+    bool Lists(const XStr &type, bool stream);
+
+    XStr extension_;
+};
+
+class clQxEncoder : public ModuleHandle<EncoderModule>
+{
+public:
+    bool Load(std::wstring_view name);   // neither case nor apostrophes matter
+
+    bool BeginConversion(STQxEncoderFluid &fluid)
+    {
+        return Call("BeginConversion", &EncoderModule::BeginConversion, fluid);
+    }
+    bool EncodeBlock(STQxAudioBlock &block)
+    {
+        return Call("EncodeBlock", &EncoderModule::EncodeBlock, block);
+    }
+    bool EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
+    {
+        return Call("EndConversion", &EncoderModule::EndConversion, fluid, writeTags);
+    }
+};
+
+class clQxDSP : public ModuleHandle<DSPModule>
+{
+public:
+    bool LoadByName(std::wstring_view name);
+
+    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
+    {
+        return Call("BeginConversion", &DSPModule::BeginConversion, fluid, options);
+    }
+    bool PassAudioBlock(STQxAudioBlock &block)
+    {
+        return Call("PassAudioBlock", &DSPModule::PassAudioBlock, block);
+    }
+    bool EndConversion(STQxEncoderFluid &fluid)
+    {
+        return Call("EndConversion", &DSPModule::EndConversion, fluid);
+    }
+    bool AfterConversion(STQxEncoderFluid &fluid)
+    {
+        return Call("AfterConversion", &DSPModule::AfterConversion, fluid);
+    }
+    bool PassNonLive(const XStr &renderedFile, STQxAudioInfo &info, const XStr &options,
+                     const XStr &quitEvent)
+    {
+        return Call("PassNonLive", &DSPModule::PassNonLive, renderedFile, info, options, quitEvent);
+    }
+};
+
+bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdReport &report,
+                        bool stream = false);
+bool LoadEncoder(std::wstring_view name, clQxEncoder &encoder, const STNStdReport &report);
+bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report);
+XStr GetEncoderExtension(std::wstring_view name);
+// Which codec and version does the work of the encoder of exactly that name; empty when it has none of its
+// own.
+XStr GetComponentVersion(std::wstring_view name);
+
+// Sorted by their code points.
+XStrList ListDecoderNames();
+XStrList ListEncoderNames();
+XStrList ListDSPNames();
+
+// The file types that open panels offer. A filter is a text to show, a carriage return, and the patterns
+// joined by ";".
+struct DecodableTypes {
+    XStrList Extensions;
+    XStrList Descriptions;
+    XStrList Filters;
+};
+DecodableTypes ListDecodableTypes(bool allFilesFilter);

@@ -1,0 +1,26 @@
+#include "engine/module_option.h"
+
+#include "core/global_options.h"
+#include "core/paths.h"
+#include "core/settings.h"
+
+bool DescribeOption(std::span<const ModuleOption> options, STModuleValue &value)
+{
+    if (value.Index >= options.size() || value.Number >= std::size(options[value.Index].Choices))
+        return false;
+    const ModuleOption &option = options[value.Index];
+    if (!option.Choices[value.Number])
+        return false;
+    value.Text1 = option.Title;
+    value.Text2 = option.SettingsPath;
+    value.Text3 = option.Choices[value.Number];
+    return true;
+}
+
+uint32_t ChosenOption(const wchar_t *settingsPath)
+{
+    XStr key = GetParentFolderBackslash(settingsPath);
+    key.TrimRightChar(L'\\');
+    return static_cast<uint32_t>(XRegistry::GetDWORD(GetFileNameBackslash(settingsPath), L"HKCU",
+                                                     BuildSettingsKeyPath(L"\\" + key).c_str()));
+}
