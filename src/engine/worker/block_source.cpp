@@ -1,0 +1,145 @@
+#include "engine/worker/block_source.h"
+
+#include "core/descriptors.h"
+#include "core/files.h"
+#include "engine/trace.h"
+
+#include <algorithm>
+
+#include <unistd.h>
+
+namespace
+{
+
+constexpr size_t InputPiece = 64 * 1024;
+
+}   // namespace
+
+BlockSource::~BlockSource()
+{
+    if (rendered_.IsOpen())
+        DeleteFile(rendered_);
+}
+
+bool BlockSource::LoadDecoder()
+{
+    if (options_.FromStandardInput || LoadDecoderForFile(options_.Source, Decoder, report_))
+        return true;
+    StdReportError(
+        XStr::Printf(L"Error: Missing decoder for file type '%s'.", GetFileExtension(options_.Source)),
+        report_, "QxCoreConverter");
+    return false;
+}
+
+bool BlockSource::Open(STDecoderOpenRequest &request)
+{
+    if (options_.FromStandardInput)
+        return OpenStandardInput(request);
+    request.FileName = options_.Source;
+    for (const XListElementValue::Element &element : options_.Arguments)
+        if (element.Name == L"DecoderSet")
+            Decoder.Set(element.Value);
+    if (!options_.QuitEvent.IsEmpty())
+        Decoder.Set(L"EventQuit", options_.QuitEvent);
+    return Decoder.Open(request);
+}
+
+bool BlockSource::OpenStandardInput(STDecoderOpenRequest &request)
+{
+    const EntryTrace trace(report_, "OpenDecoder");
+    const XListElementValue &arguments = options_.Arguments;
+    if (arguments.Value(L"sourcefreq").IsEmpty()) {
+        StdReportError(L"Error: RIFF WAVE StdInput not supported yet.", report_, "OpenDecoder");
+        return false;
+    }
+    format_.SetPCM(static_cast<uint16_t>(arguments.IntValue(L"sourcechannels")),
+                   static_cast<uint32_t>(arguments.IntValue(L"sourcefreq")),
+                   static_cast<uint16_t>(arguments.IntValue(L"sourcebits")));
+    if (arguments.Contains(L"sourceisfloat"))
+        format_.SetFormatTag(FormatTag::Float);
+
+    request.FileName = L"-";
+    request.Info.Lengthmsec = arguments.Value(L"sourcelength").ToInt64();
+    request.Info.FileSize = format_.MSToBytes(request.Info.Lengthmsec);
+    request.Info.bps = static_cast<int32_t>(format_->nAvgBytesPerSec * 8);
+    format_.CopyToExtensible(request.Info.WFXEx);
+    if (const XStr tags = arguments.Value(L"idtags");
+        !tags.IsEmpty() && !XFile::LoadFile(tags, request.TagData))
+        StdReportInfo(FormatOpenFileError(tags), report_, "OpenDecoder");
+    StdReportDebug(L"Using StdInput WFX:" + format_.ToText(), report_);
+    return true;
+}
+
+bool BlockSource::NextBlock(STQxAudioBlock &block)
+{
+    block = {};
+    if (rendered_.IsOpen())
+        return NextRendered(block);
+    return options_.FromStandardInput ? NextFromStandardInput(block) : Decoder.DecodeBlock(block);
+}
+
+// Whole frames go on; what is left of the last one waits for its other half.
+bool BlockSource::NextFromStandardInput(STQxAudioBlock &block)
+{
+    buffer_.assign(incompleteFrame_.begin(), incompleteFrame_.end());
+    const size_t carried = buffer_.size();
+    buffer_.resize(carried + InputPiece);
+    ssize_t count;
+    do
+        count = read(STDIN_FILENO, buffer_.data() + carried, InputPiece);
+    while (count < 0 && errno == EINTR);
+    if (count < 0) {
+        StdReportError(L"Error reading from StdInput: " + GetLastErrorText(), report_, "DecodeAudioBlock");
+        return false;
+    }
+    buffer_.resize(carried + static_cast<size_t>(count));
+    block.Last = count == 0;
+    const size_t rest = block.Last ? 0 : buffer_.size() % std::max<size_t>(format_->nBlockAlign, 1);
+    incompleteFrame_.assign(buffer_.end() - static_cast<std::ptrdiff_t>(rest), buffer_.end());
+    buffer_.resize(buffer_.size() - rest);
+    Describe(block);
+    return true;
+}
+
+bool BlockSource::ReadRendered(const XStr &path, const XWaveFormat &format)
+{
+    format_ = format;
+    bytesRead_ = 0;
+    buffer_.resize(static_cast<size_t>(std::max<int64_t>(format.MSToBytes(500), format->nBlockAlign)));
+    if (!rendered_.OpenRead(path)) {
+        StdReportError(FormatOpenFileError(path), report_, "DecodeAudioBlock");
+        return false;
+    }
+    renderedBytes_ = rendered_.GetSize();
+    return true;
+}
+
+bool BlockSource::NextRendered(STQxAudioBlock &block)
+{
+    const int64_t piece =
+        std::min<int64_t>(static_cast<int64_t>(buffer_.size()), renderedBytes_ - bytesRead_);
+    buffer_.resize(static_cast<size_t>(std::max<int64_t>(piece, 0)));
+    if (!rendered_.ReadExactly(buffer_.data(), buffer_.size())) {
+        StdReportError(L"Error reading back from temporary DSP file.", report_, "DecodeAudioBlock");
+        return false;
+    }
+    block.Last = bytesRead_ + piece >= renderedBytes_;
+    Describe(block);
+    return true;
+}
+
+void BlockSource::Describe(STQxAudioBlock &block)
+{
+    block.Data = buffer_.data();
+    block.Length = static_cast<uint32_t>(buffer_.size());
+    format_.CopyToExtensible(block.Info.WFXEx);
+    block.Info.bps = static_cast<int32_t>(format_->nAvgBytesPerSec * 8);
+    block.Info.Lengthmsec = format_.BytesToMS(block.Length);
+    block.PositionMs = format_.BytesToMS(bytesRead_);
+    bytesRead_ += block.Length;
+}
+
+bool BlockSource::Close(STQxEncoderFluid *fluid)
+{
+    return options_.FromStandardInput || Decoder.Close(fluid);
+}

@@ -1,0 +1,96 @@
+// The block loop: source, live effects, encoder.
+
+#include "engine/worker/job.h"
+
+#include "core/paths.h"
+
+#include <algorithm>
+
+#include <unistd.h>
+
+void clCoreConverterJob::EncodeBlocks()
+{
+    StdReportDebug(L"============= CONVERSION BEGIN =============", channel_.Report());
+    for (bool last = false; !last && !HasFailed();) {
+        STQxAudioBlock block;
+        if (control_.ShouldQuit() || !NextBlock(block) || !CutToFrames(block)) {
+            Fail();
+            break;
+        }
+        last = block.Last;
+        ShowAction(L"ActionInput: ", block.ActionText, lastInput_);
+        ShowProgress(block.PositionMs);
+        block.ActionText.Clear();
+        if (!EncodeBlock(block) || !control_.WaitWhilePaused())
+            Fail();
+    }
+    StdReportDebug(L"============= CONVERSION END =============", channel_.Report());
+    channel_.Print(L"\r\n");
+}
+
+// Waits while a source has nothing yet, a little longer each time.
+bool clCoreConverterJob::NextBlock(STQxAudioBlock &block)
+{
+    for (int pause = 0;; pause = std::min(pause + 25, 50)) {
+        if (!source_.NextBlock(block))
+            return false;
+        if (block.Last || (block.Data && block.Length))
+            return true;
+        if (control_.ShouldQuit())
+            return false;
+        usleep(static_cast<useconds_t>(pause) * 1000);
+    }
+}
+
+bool clCoreConverterJob::EncodeBlock(STQxAudioBlock &block)
+{
+    bool passed = true;
+    for (const auto &slot : effects_)
+        if (slot->Live && slot->InLoop)
+            passed = slot->Module.PassAudioBlock(block) && passed;
+    if (!passed) {
+        StdReportDebug(L"Aborting due to DSP error", channel_.Report());
+        return false;
+    }
+    block.ActionText.Clear();
+    if (!encoder_.EncodeBlock(block)) {
+        StdReportDebug(L"Aborting due to encode error", channel_.Report());
+        return false;
+    }
+    ShowAction(L"ActionOutput: ", block.ActionText, lastOutput_);
+    return true;
+}
+
+bool clCoreConverterJob::CutToFrames(STQxAudioBlock &block)
+{
+    const uint32_t rest = block.Length % std::max<uint32_t>(block.Info.WFXEx.nBlockAlign, 1);
+    if (!rest)
+        return true;
+    if (!block.Last)
+        return Fail(L"Error: Audio data contains incomplete samples mid-stream.");
+    block.Length -= rest;
+    StdReportInfo(L"Information: Audio data contains incomplete samples at end.", channel_.Report(),
+                  "QxCoreConverter");
+    return true;
+}
+
+void clCoreConverterJob::ShowProgress(int64_t positionMs)
+{
+    constexpr int64_t Stars = 60;   // as wide as the ruler above them
+    const int64_t percent =
+        std::min<int64_t>(positionMs * 100 / std::max<int64_t>(sourceInfo_.Lengthmsec, 1), 100);
+    if (percent <= percent_)
+        return;
+    channel_.SendStatus(XStr::Printf(L"PCDone: %lld %%", percent));
+    for (int64_t star = percent_ * Stars / 100; star < percent * Stars / 100; ++star)
+        channel_.Print(L"*", false);
+    percent_ = percent;
+}
+
+void clCoreConverterJob::ShowAction(const wchar_t *kind, const XStr &text, XStr &last)
+{
+    if (text.IsEmpty() || text == last)
+        return;
+    last = text;
+    channel_.SendStatus(kind + text);
+}

@@ -1,0 +1,112 @@
+// Effects that need the whole audio at once: the source is decoded into a file of bare samples, every effect
+// of the chain works on it in turn, and the block loop then reads the result.
+
+#include "engine/worker/job.h"
+
+#include "core/files.h"
+#include "core/folders.h"
+
+#include <algorithm>
+
+namespace
+{
+
+bool WriteBlock(XFile &file, const STQxAudioBlock &block)
+{
+    return !block.Length || file.Write(block.Data, block.Length);
+}
+
+}   // namespace
+
+bool clCoreConverterJob::RenderForEffects()
+{
+    if (std::all_of(effects_.begin(), effects_.end(), [](const auto &slot) { return slot->Live; }))
+        return true;
+    const XStr path = CreateTemporaryFile(L"DSP");
+    if (path.IsEmpty())
+        return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
+                    "HandleNonLiveDSPs");
+
+    channel_.SendStatus(L"Action: Rendering For DSPs...");
+    bool rendered = RenderSource(path);
+    for (const auto &slot : effects_) {
+        if (!rendered || control_.ShouldQuit())
+            break;
+        channel_.SendStatus(L"Action: Running DSP Effect " + slot->Effect.Path);
+        // "CPU Throttle" rests here, and again between the blocks.
+        rendered =
+            slot->Live && slot->Effect.Path != L"CPU Throttle"
+                ? PassRendered(*slot, path)
+                : slot->Module.PassNonLive(path, *fluid_.Info, slot->Effect.Options, options_.QuitEvent);
+        MeasureRendered(path);
+    }
+    rendered = rendered && source_.ReadRendered(path, *fluid_.Info);
+    if (!rendered)
+        DeleteFile(path);
+    channel_.SendStatus(L"Action: ");
+    return rendered;
+}
+
+bool clCoreConverterJob::RenderSource(const XStr &path)
+{
+    XFile file;
+    if (!file.Create(path))
+        return Fail(FormatOpenFileError(path), "HandleNonLiveDSPs");
+    for (STQxAudioBlock block; !block.Last;) {
+        if (control_.ShouldQuit() || !NextBlock(block))
+            return false;
+        if (!WriteBlock(file, block))
+            return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
+                        "HandleNonLiveDSPs");
+    }
+    return true;
+}
+
+// A live effect works on the rendered file block by block, and is then out of the loop.
+bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
+{
+    const STQxAudioInfo before = *fluid_.Info;
+    const XWaveFormat format(before);
+    slot.InLoop = false;
+    if (!slot.Module.BeginConversion(fluid_, slot.Effect.Options))
+        return false;
+    XFile input, output;
+    const XStr result = CreateTemporaryFile(L"DSP");
+    if (!input.OpenRead(path) || !output.Create(result))
+        return Fail(L"Error: Reading Temporary Rendered DSP file.", "HandleNonLiveDSPs");
+
+    const XTempFileNoCreate remover(result);
+    XMem piece(static_cast<size_t>(std::max<int64_t>(format.MSToBytes(500), format->nBlockAlign)));
+    const int64_t size = input.GetSize();
+    for (int64_t position = 0; position < size;) {
+        STQxAudioBlock block;
+        block.Data = piece.data();
+        block.Length =
+            static_cast<uint32_t>(std::min<int64_t>(static_cast<int64_t>(piece.size()), size - position));
+        block.Info = before;
+        block.PositionMs = format.BytesToMS(position);
+        if (!input.ReadExactly(piece.data(), block.Length))
+            return Fail(L"Error: Reading Temporary Rendered DSP file.", "HandleNonLiveDSPs");
+        position += block.Length;
+        block.Last = position >= size;
+        if (control_.ShouldQuit() || !slot.Module.PassAudioBlock(block))
+            return false;
+        if (!WriteBlock(output, block))
+            return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.", "HandleNonLiveDSPs");
+        if (block.Last)
+            fluid_.Info->WFXEx = block.Info.WFXEx;
+    }
+    if (!RenameFile(result, path))
+        return Fail(
+            L"Error: Copying Temporary Rendered Live-DSP file, over Temp Non-Live DSP file, disk full?.",
+            "HandleNonLiveDSPs");
+    return true;
+}
+
+void clCoreConverterJob::MeasureRendered(const XStr &path)
+{
+    STQxAudioInfo &info = *fluid_.Info;
+    info.FileSize = GetFileSize(path);
+    const int64_t bytesPerSecond = int64_t(info.WFXEx.nBlockAlign) * info.WFXEx.nSamplesPerSec;
+    info.Lengthmsec = info.FileSize * 1000 / std::max<int64_t>(bytesPerSecond, 1);
+}

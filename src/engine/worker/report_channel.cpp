@@ -1,0 +1,137 @@
+#include "engine/worker/report_channel.h"
+
+#include "core/debug_log.h"
+
+#include <stdexcept>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace
+{
+
+std::string ReadPipe(int descriptor)
+{
+    std::string bytes;
+    char piece[4096];
+    for (ssize_t count; (count = read(descriptor, piece, sizeof piece)) > 0;)
+        bytes.append(piece, static_cast<size_t>(count));
+    return bytes;
+}
+
+// Keeps the stream under a number of its own and sends what others still write there to nowhere.
+void TakeStream(int &stream)
+{
+    const int own = DuplicateDescriptor(stream);
+    const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    if (own < 0 || nowhere < 0)
+        throw std::runtime_error("cannot redirect the standard streams");
+    dup2(nowhere, stream);
+    close(nowhere);
+    stream = own;
+}
+
+}   // namespace
+
+ReportChannel::ReportChannel()
+{
+    if (!CreatePipe(errors_) || !CreatePipe(information_) || !CreatePipe(stop_))
+        throw std::runtime_error("cannot create the report pipes");
+    SetNonBlocking(errors_[0]);
+    SetNonBlocking(information_[0]);
+    report_.hFileError = errors_[1];
+    report_.hFileInfo = information_[1];
+    if (IsDebugLogEnabled()) {
+        debugLog_ =
+            open(PathToOS(MakeDebugLogPath()).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+        report_.hFileDebug = debugLog_;
+    }
+    thread_ = std::thread(&ReportChannel::PassOnUntilStopped, this);
+}
+
+ReportChannel::~ReportChannel()
+{
+    CloseDescriptor(stop_[1]);
+    thread_.join();
+    PassOn();
+    for (int *descriptor :
+         {&errors_[0], &errors_[1], &information_[0], &information_[1], &stop_[0], &debugLog_})
+        CloseDescriptor(*descriptor);
+}
+
+void ReportChannel::ServeParent()
+{
+    const std::lock_guard lock(mutex_);
+    TakeStream(output_);
+    TakeStream(errorOutput_);
+    toParent_ = true;
+    silent_ = true;
+}
+
+bool ReportChannel::SendErrorsTo(const XStr &path)
+{
+    const int file = open(PathToOS(path).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (file < 0)
+        return false;
+    const std::lock_guard lock(mutex_);
+    errorOutput_ = file;
+    return true;
+}
+
+void ReportChannel::SendStatus(std::wstring_view text)
+{
+    if (!toParent_)
+        return;
+    const std::lock_guard lock(mutex_);
+    Write(output_, (L"MSGTO: zKT: " + XStr(text) + L"\r\n").ToUTF8());
+}
+
+void ReportChannel::Print(std::wstring_view text, bool lineEnd)
+{
+    if (silent_)
+        return;
+    const std::lock_guard lock(mutex_);
+    Write(output_, XStr(text).ToUTF8() + (lineEnd ? "\r\n" : ""));
+}
+
+bool ReportChannel::HadErrors()
+{
+    PassOn();
+    const std::lock_guard lock(mutex_);
+    return hadErrors_;
+}
+
+bool ReportChannel::IsParentGone() const
+{
+    pollfd output = {output_, 0, 0};
+    return toParent_ && PollFor(&output, 1, 0) > 0 && (output.revents & POLLERR);
+}
+
+void ReportChannel::PassOnUntilStopped()
+{
+    pthread_setname_np(pthread_self(), "worker reports");
+    pollfd sources[] = {{stop_[0], POLLIN, 0}, {errors_[0], POLLIN, 0}, {information_[0], POLLIN, 0}};
+    while (PollFor(sources, std::size(sources), WaitForever) >= 0 && !sources[0].revents)
+        PassOn();
+}
+
+void ReportChannel::PassOn()
+{
+    const std::lock_guard lock(mutex_);
+    if (const std::string information = ReadPipe(information_[0]); !information.empty()) {
+        if (toParent_)
+            Write(output_, information);
+        else if (!silent_)
+            Write(output_, "\r\n" + information);
+    }
+    if (const std::string errors = ReadPipe(errors_[0]); !errors.empty()) {
+        hadErrors_ = true;
+        Write(errorOutput_, errors);
+    }
+}
+
+// Nobody reads any more when this fails: IsParentGone will tell.
+void ReportChannel::Write(int descriptor, std::string_view bytes)
+{
+    WriteAll(descriptor, bytes.data(), bytes.size());
+}

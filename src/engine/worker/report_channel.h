@@ -1,0 +1,54 @@
+#pragma once
+
+#include "core/descriptors.h"
+#include "core/report.h"
+
+#include <atomic>
+#include <mutex>
+#include <thread>
+
+// How a worker talks to whoever started it: status lines and information on standard output, errors on
+// standard error. What the modules report reaches it through two pipes that a thread keeps empty. Every line
+// leaves whole.
+class ReportChannel
+{
+public:
+    ReportChannel();
+    ~ReportChannel();
+    ReportChannel(const ReportChannel &) = delete;
+    ReportChannel &operator=(const ReportChannel &) = delete;
+
+    const STNStdReport &Report() const { return report_; }   // for the modules and the worker itself
+
+    // A parent reads the status lines: nothing else may reach the standard streams any more.
+    void ServeParent();
+    void SetSilent() { silent_ = true; }
+    bool SendErrorsTo(const XStr &path);
+
+    // "MSGTO: zKT: " and the text, when a parent reads them.
+    void SendStatus(std::wstring_view text);
+    // For people, when nobody else listens.
+    void Print(std::wstring_view text, bool lineEnd = true);
+
+    // Passes on all that the modules have reported until now, and tells whether there was ever an error line.
+    bool HadErrors();
+    bool IsParentGone() const;
+
+private:
+    void PassOnUntilStopped();
+    void PassOn();
+    void Write(int descriptor, std::string_view bytes);
+
+    std::mutex mutex_;   // guards the reading ends, the two outputs and hadErrors_
+    int errors_[2] = {-1, -1};
+    int information_[2] = {-1, -1};
+    int stop_[2] = {-1, -1};
+    int output_ = 1;
+    int errorOutput_ = 2;
+    int debugLog_ = -1;
+    bool hadErrors_ = false;
+    std::atomic<bool> toParent_ = false;
+    std::atomic<bool> silent_ = false;
+    STNStdReport report_;
+    std::thread thread_;
+};

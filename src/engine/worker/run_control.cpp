@@ -1,0 +1,61 @@
+#include "engine/worker/run_control.h"
+
+#include <csignal>
+
+#include <sys/prctl.h>
+
+namespace
+{
+
+// Set by signals. A handler may do no more than write to a pipe.
+XEvent Interrupted;
+
+void Interrupt(int)
+{
+    Interrupted.Set();
+}
+
+}   // namespace
+
+RunControl::RunControl(const ReportChannel &channel) : channel_(channel)
+{
+    Interrupted.Open();
+    pause_.Open();
+    pause_.Set();
+    signal(SIGPIPE, SIG_IGN);
+    signal(SIGINT, Interrupt);
+    signal(SIGTERM, Interrupt);
+    prctl(PR_SET_PDEATHSIG, SIGTERM);   // a worker that was killed outright could not clean up
+}
+
+void RunControl::OpenEvents(const XListElementValue &arguments)
+{
+    const auto open = [&](XEvent &event, const wchar_t *byName, const wchar_t *byDescriptor) {
+        if (const XStr name = arguments.Value(byName); !name.IsEmpty())
+            event.Open(name);
+        if (const XStr number = arguments.Value(byDescriptor); !number.IsEmpty())
+            event.AttachDup(static_cast<int>(number.ToInt64()), -1);
+    };
+    open(quit_, L"evtquit", L"quitterfd");
+    open(pause_, L"evtpause", L"pauserfd");
+    open(failAfterwards_, L"evtafterconvseterror", L"");
+}
+
+bool RunControl::ShouldQuit() const
+{
+    return Interrupted.IsSet() || quit_.IsSet() || channel_.IsParentGone();
+}
+
+bool RunControl::WaitFor(int descriptor) const
+{
+    if (descriptor < 0)
+        return !ShouldQuit();
+    while (!ShouldQuit()) {
+        pollfd entries[] = {
+            {descriptor, POLLIN, 0}, {quit_.Descriptor(), POLLIN, 0}, {Interrupted.Descriptor(), POLLIN, 0}};
+        // Wakes now and then: the end of a parent that only reads can't be waited for.
+        if (PollFor(entries, std::size(entries), 500) < 0 || entries[0].revents)
+            return !ShouldQuit();
+    }
+    return false;
+}

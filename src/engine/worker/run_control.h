@@ -1,0 +1,27 @@
+#pragma once
+
+#include "core/events.h"
+#include "engine/worker/report_channel.h"
+#include "engine/worker/worker_options.h"
+
+// Whether the worker may go on. It ends early when the quit event is set, when it is told to by a signal, and
+// when the parent that reads its status is gone; and it rests while the pause event is clear.
+class RunControl
+{
+public:
+    // From now on SIGINT, SIGTERM and the end of the parent process stop the run in good order.
+    explicit RunControl(const ReportChannel &channel);
+    void OpenEvents(const XListElementValue &arguments);
+
+    bool ShouldQuit() const;
+    bool FailsAfterwards() const { return failAfterwards_.IsSet(); }
+    // Both answer false when the run shall end instead.
+    bool WaitWhilePaused() const { return WaitFor(pause_.Descriptor()); }
+    bool WaitFor(int descriptor) const;
+
+private:
+    const ReportChannel &channel_;
+    XEvent pause_;   // set while the worker may run
+    XEvent quit_;
+    XEvent failAfterwards_;
+};

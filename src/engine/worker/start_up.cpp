@@ -1,0 +1,32 @@
+#include "engine/worker/start_up.h"
+
+#include "core/application.h"
+#include "core/global_options.h"
+#include "core/self_test.h"
+#include "core/settings.h"
+#include "engine/worker/job.h"
+
+#include <cstring>
+
+int RunWithoutWindow(int argc, char **argv, const ApplicationIdentity &identity)
+{
+    SetAppName(identity.DisplayName);
+    HandleVersionQueryArgs(argc, argv);
+    SetAppFolder(identity.Folder, true);
+    // A worker inherits the settings of the window process that started it.
+    XRegistry::SetFileLocation(GetAppFolderPath(L"XRegistry"), false);
+    XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
+
+    for (int i = 1; i < argc; ++i) {
+        if (!strcmp(argv[i], "-coreconverter"))
+            return CoreConverterMain(argc, argv);
+        if (!strcmp(argv[i], "--selftest"))
+            return RunSelfTest({}, identity.HasTestVectors);
+        if (!strcmp(argv[i], "--selftest-specific") && i + 1 < argc)
+            return RunSelfTest({}, identity.HasTestVectors, XStr::FromUTF8(argv[i + 1]));
+    }
+    fprintf(stderr,
+            "%s has no windows yet. Convert a file with -coreconverter -infile=… -outfile=… -convert_to=…\n",
+            argv[0]);
+    return 1;
+}

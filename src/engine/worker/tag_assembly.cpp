@@ -1,0 +1,140 @@
+#include "engine/worker/tag_assembly.h"
+
+#include "core/application.h"
+#include "core/files.h"
+#include "core/settings.h"
+#include "engine/module_lookup.h"
+#include "engine/trace.h"
+#include "tags/tag_text.h"
+
+#include <chrono>
+#include <thread>
+
+namespace
+{
+
+// Changes a field that is there; the new element goes to the end.
+void Refresh(NTag &tags, const wchar_t *name, const XStr &value)
+{
+    if (tags.RemoveByName(name))
+        tags.Add(name, value);
+}
+
+// Where the audio has been: "CD >> Lossless [flac]".
+void RefreshSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
+{
+    const XStr current = tags.GetValue(L"Source");
+    const XStr quality = properties.GetValue(L"Audio Quality");
+    if (!tags.Contains(L"Source") || quality.IsEmpty() || quality == current)
+        return;
+    XStr value = current + L" >> " + quality;
+    const XStr extension = GetFileExtension(sourcePath);
+    if (!extension.Equals(L".iGnore", true))
+        value += L" [" + extension.Mid(2) + L"]";
+    Refresh(tags, L"Source", value);
+}
+
+// The version without the component's name: "FLAC 1.4.2" gives "1.4.2".
+XStr EncoderVersion(const XStr &encoder)
+{
+    XStr version = GetComponentVersion(encoder);
+    if (!version.StartsWith(L"Release", true)) {
+        const int64_t blank = version.FindChar(L' ', 9);
+        version = blank ? version.Mid(blank + 1) : XStr();
+        version.Trim();
+        if (version.StartsWith(L"[") || version.StartsWith(L"("))
+            version.DeleteChar(1);
+        if (version.EndsWith(L"]") || version.EndsWith(L")"))
+            version.DeleteChar(XStr::End);
+    }
+    return version.IsEmpty() ? encoder : version;
+}
+
+void RefreshEncoderSettings(NTag &tags, XStr encoderOptions)
+{
+    encoderOptions.Trim();
+    XStr command;
+    if (encoderOptions.Contains(L"-cli_cmd=", true) && XListElementValue(encoderOptions).GetCLIVal(command) &&
+        !command.IsEmpty())
+        encoderOptions = command;
+    if (!encoderOptions.IsEmpty())
+        Refresh(tags, L"Encoder Settings", encoderOptions);
+}
+
+void DescribeConversion(NTag &tags, const WorkerOptions &options, const NTag &properties,
+                        const XStr &encoderOptions)
+{
+    tags.RemoveByName(L"Encoding Tool");
+    RefreshSource(tags, properties, options.Source);
+    Refresh(tags, L"Encoded By", GetAppDisplayName() + L", " + GetAppVersion());
+    if (options.Encoder == L"[Multi Encoder]") {
+        tags.RemoveByName(L"Encoder");
+        tags.RemoveByName(L"Encoder Settings");
+        return;
+    }
+    Refresh(tags, L"Encoder", EncoderVersion(options.Encoder));
+    RefreshEncoderSettings(tags, encoderOptions);
+}
+
+bool HasSetting(const wchar_t *name)
+{
+    return XRegistry::GetDWORD(name) != 0;
+}
+
+}   // namespace
+
+NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XMem &sourceProperties,
+                  bool keepReplayGain, const XStr &encoderOptions)
+{
+    NTag tags;
+    for (const XListElementValue::Element &element : options.Arguments) {
+        const XStr text = ShowQuotes(element.Value);
+        const int64_t equals = text.FindChar(L'=');
+        if (element.Name.Equals(L"tag", true) && equals >= 2)
+            tags.Add(text.Left(equals - 1), text.Mid(equals + 1));
+    }
+    NTag source, properties;
+    source.FromRaw(sourceTags);
+    properties.FromRaw(sourceProperties);
+    tags.MergeMoveFrom(source, false);
+
+    const bool describes = options.Encoder != L"[Audio Info]" && options.Encoder != L"[Arrange Audio]" &&
+                           options.Encoder != L"[ID Tag Update]" && !HasSetting(L"zKTNoUpdateEncoderTags");
+    if (describes)
+        DescribeConversion(tags, options, properties, encoderOptions);
+    if (!HasSetting(L"zKTNoTagDropSpaces"))
+        for (STInternalTag &tag : tags.Tags)
+            NormalizeSpaces(tag.Value);
+    if (!keepReplayGain && !HasSetting(L"zKTNoDropRPGainTags"))
+        for (const wchar_t *name : {L"replaygain_track_gain", L"replaygain_track_peak",
+                                    L"replaygain_album_gain", L"replaygain_album_peak", L"iTunNORM"})
+            tags.RemoveByName(name);
+    tags.RemoveByName(L"ITUNSMPB");
+    return tags;
+}
+
+bool WriteIDTags(const XStr &path, const NTag &tags, const XStr &tagLoadName, const STNStdReport &report)
+{
+    const EntryTrace trace(report, "IDTagWriter");
+    const auto nothingToDo = [&](const wchar_t *why) {
+        StdReportDebug(why, report);
+        return true;
+    };
+    if (tags.Tags.empty())
+        return nothingToDo(L"Tags NOT written, empty data passed");
+    if (GetFileExtension(tagLoadName).Equals(L".iGnore", true))
+        return nothingToDo(L"Tags NOT written, file format is .ignore");
+    clQxDecoder decoder;
+    if (!LoadDecoderForFile(tagLoadName, decoder, report))
+        return nothingToDo(L"Tags NOT written, no matching codec found");
+
+    XMem blob = tags.ToRaw();
+    STModuleValue value;
+    value.Text1 = path;
+    value.Data = blob.data();
+    value.Number = static_cast<uint32_t>(blob.size());
+    StdReportDebug(L"Writing tags...", report);
+    const bool written = decoder.Set(L"IDTags", value);
+    StdReportDebug(written ? L"... writing tags succeeded" : L"... writing tags failed", report);
+    return written;
+}

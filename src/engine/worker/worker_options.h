@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/options.h"
+#include "core/report.h"
+#include "engine/effect_chain.h"
+
+// What a worker is told to do: its arguments, or the command file that replaces them.
+struct WorkerOptions {
+    XListElementValue Arguments;
+    bool FromCommandFile = false;   // a parent listens on standard output
+
+    XStr Encoder;
+    XStr Source;
+    bool FromStandardInput = false;
+    XStr Destination;
+    XStr TagLoadName;   // its extension chooses the decoder that writes the tags
+    DSPChain Effects;
+    XStr QuitEvent;
+    uint32_t BatchId = 0;
+    XStr TemporaryFolder;   // ends with "/" when there is one
+    bool WriteTags = true;
+    bool Silent = false;
+
+    // What the encoder gets: every option that is not the worker's own.
+    XStr EncoderOptions() const;
+};
+
+// Takes the arguments, or the command file that they name. Reports to the debug log only.
+bool ReadArguments(int argc, const char *const *argv, WorkerOptions &options, const STNStdReport &report);
+// Reads a command file: UTF-32 in the machine's byte order, or UTF-8.
+bool ReadQxCommandFile(const XStr &path, bool utf8, XListElementValue &arguments, const STNStdReport &report);
+// Understands the arguments and says what is missing. Asks for the usage text through showUsage.
+bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &showUsage);
