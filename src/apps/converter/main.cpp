@@ -1,0 +1,6 @@
+#include "engine/worker/start_up.h"
+
+int main(int argc, char **argv)
+{
+    return RunWithoutWindow(argc, argv, {L"Vellumsong", L"Vellumsong Music Converter", true});
+}

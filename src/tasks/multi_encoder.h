@@ -1,0 +1,22 @@
+#pragma once
+
+#include "engine/module.h"
+
+// "[Multi Encoder]" is only a name that can be chosen and asked: the applications put one conversion for each
+// of its encoders in its place before a worker starts.
+class clEncoder_MultiEncoder : public EncoderModule
+{
+public:
+    void SetReport(const STNStdReport &) {}
+
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        if (name == L"Extension")
+            value.Text1 = L".IGNORE";
+        return name == L"Extension" || name == L"DisableSameFolder" || name == L"DisableConvertToFolder";
+    }
+    bool Set(std::wstring_view, STModuleValue &) override { return false; }
+    bool BeginConversion(STQxEncoderFluid &) override { return false; }
+    bool EncodeBlock(STQxAudioBlock &) override { return false; }
+    bool EndConversion(STQxEncoderFluid &, bool &) override { return false; }
+};

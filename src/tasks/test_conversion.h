@@ -1,0 +1,29 @@
+#pragma once
+
+#include "engine/encoder.h"
+
+#include <chrono>
+
+// "Test Conversion": runs a source through its decoder and the effects and throws the audio away, on request
+// no faster than it plays ("speed").
+class clEncoder_TestConversion : public clEncoder
+{
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+
+protected:
+    const EncoderDescription &Describe() const override;
+    bool NeedsHighQuality(const XListElementValue &options) const override
+    {
+        return options.Contains(L"hi_quality");
+    }
+    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
+    bool End(STQxEncoderFluid &fluid) override;
+
+private:
+    XStr status_;
+    int64_t bytes_ = 0;
+    int speed_ = 0;
+    std::chrono::steady_clock::time_point start_;
+};
