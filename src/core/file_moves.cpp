@@ -131,7 +131,7 @@ static bool CopyAttributes(const XFile &from, const XFile &to)
            (fchmod(to.Descriptor(), mode) == 0 || IsAttributeRefused());
 }
 
-static bool CopyBytes(XFile &from, XFile &to)
+bool CopyBytes(XFile &from, XFile &to)
 {
     XMem buffer(1 << 20);
     for (;;) {

@@ -29,6 +29,7 @@ XStr MakeAbsolutePath(std::wstring_view path);
 
 // Never makes the mount point of a volume that is not there.
 bool CreateFolderPath(std::wstring_view path, int mode = 0777);
+bool CopyBytes(XFile &from, XFile &to);   // from where the one stands to its end, to where the other stands
 bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExists);
 bool MoveFile(std::wstring_view source, std::wstring_view target);     // refuses an existing target
 bool RenameFile(std::wstring_view source, std::wstring_view target);   // replaces it, also over volumes

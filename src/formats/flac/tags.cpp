@@ -1,0 +1,156 @@
+#include "formats/flac/tags.h"
+
+#include "core/files.h"
+#include "formats/flac/metadata.h"
+#include "tags/vorbis/mapping.h"
+#include "tags/vorbis/picture_block.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include <FLAC/format.h>
+
+#include <strings.h>
+
+namespace
+{
+
+bool IsAlbumArt(const STInternalTag &element)
+{
+    return element.Name.StartsWith(L"_albumart_", true);
+}
+
+XFile OpenForUpdate(const XStr &path)
+{
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        throw std::runtime_error(FormatOpenFileError(path).ToUTF8());
+    return file;
+}
+
+// The tags of a file on their way through an edit.
+class FlacTags
+{
+public:
+    explicit FlacTags(const XStr &path) : file_(OpenForUpdate(path)), metadata_(file_)
+    {
+        ReadComments();
+        ReadPictures();
+    }
+    void Write();
+
+    VorbisComments Comments;
+    NTag Pictures;
+
+private:
+    void ReadComments();
+    void ReadPictures();
+    void ReplacePictures();
+
+    XFile file_;
+    FlacMetadata metadata_;
+    NTag oldPictures_;
+    std::vector<XMem> oldBlocks_;   // of these pictures: they hold more than the container does
+};
+
+void FlacTags::ReadComments()
+{
+    const auto block =
+        std::ranges::find(metadata_.Blocks, FlacMetadata::Comments, &FlacMetadata::Block::Type);
+    if (block != metadata_.Blocks.end()) {
+        std::span<const uint8_t> bytes = block->Data;
+        if (!Comments.Read(bytes))
+            throw std::runtime_error("The comments of the FLAC file are damaged.");
+    }
+    if (Comments.Vendor.empty())
+        Comments.Vendor = FLAC__VENDOR_STRING;
+}
+
+// Other programs may have put pictures into the comments, too.
+void FlacTags::ReadPictures()
+{
+    VorbisCommentsToTag(Comments, FlacComments, oldPictures_);
+    std::erase_if(oldPictures_.Tags, std::not_fn(IsAlbumArt));
+    for (const STInternalTag &picture : oldPictures_.Tags)
+        oldBlocks_.push_back(PictureBlock(picture).ToBytes());
+    for (const FlacMetadata::Block &block : metadata_.Blocks) {
+        PictureBlock picture;
+        if (block.Type != FlacMetadata::Picture || !picture.Read(block.Data))
+            continue;
+        oldPictures_.AddAlbumArt(static_cast<int>(picture.Type), picture.Description,
+                                 std::move(picture.Data));
+        oldBlocks_.push_back(block.Data);
+    }
+    Pictures = oldPictures_;
+}
+
+void FlacTags::ReplacePictures()
+{
+    std::erase_if(Comments.List, [](const std::string &comment) {
+        constexpr std::string_view name = "METADATA_BLOCK_PICTURE=";
+        return strncasecmp(comment.c_str(), name.data(), name.size()) == 0;
+    });
+    std::erase_if(metadata_.Blocks, [](const FlacMetadata::Block &block) {
+        return block.Type == FlacMetadata::Picture && PictureBlock().Read(block.Data);
+    });
+    for (const STInternalTag &picture : Pictures.Tags) {
+        const auto old = std::ranges::find(oldPictures_.Tags, picture) - oldPictures_.Tags.begin();
+        metadata_.Blocks.push_back({FlacMetadata::Picture, old < std::ssize(oldBlocks_)
+                                                               ? oldBlocks_[old]
+                                                               : PictureBlock(picture).ToBytes()});
+    }
+}
+
+void FlacTags::Write()
+{
+    if (Pictures.Tags != oldPictures_.Tags)
+        ReplacePictures();
+    auto block = std::ranges::find(metadata_.Blocks, FlacMetadata::Comments, &FlacMetadata::Block::Type);
+    if (block == metadata_.Blocks.end())
+        block = metadata_.Blocks.insert(metadata_.Blocks.begin() + 1, {FlacMetadata::Comments, {}});
+    block->Data.clear();
+    Comments.AppendTo(block->Data);
+    metadata_.Write();
+}
+
+}   // namespace
+
+void WriteFlacTags(std::wstring_view path, const NTag &tag)
+{
+    NTag fields = tag;
+    fields.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
+    if (fields.Tags.empty())
+        return;
+    FlacTags file(path);
+    NTag pictures;
+    XStrList emptied;
+    for (const STInternalTag &element : fields.Tags) {
+        if (IsAlbumArt(element) && !element.Data.empty())
+            pictures.Tags.push_back(element);
+        else if (element.Value.IsEmpty() && element.Data.empty())
+            emptied.Add(element.Name);
+    }
+    pictures.MergeFrom(file.Pictures, false, true);
+    file.Pictures = std::move(pictures);
+    if (!emptied.IsEmpty())
+        RemoveVorbisComments(file.Comments, FlacComments, emptied);
+    TagToVorbisComments(fields, FlacComments, file.Comments);
+    file.Write();
+}
+
+void RemoveFlacTags(std::wstring_view path, const XStrList &names)
+{
+    FlacTags file(path);
+    XStrList fields;
+    for (const XStr &name : names) {
+        if (name.StartsWith(L"_albumart_", true))
+            file.Pictures.TakeValue(name);
+        else
+            fields.Add(name);
+    }
+    if (names.IsEmpty())
+        file.Pictures.Tags.clear();
+    if (names.IsEmpty() || !fields.IsEmpty())
+        RemoveVorbisComments(file.Comments, FlacComments, fields);
+    file.Write();
+}
