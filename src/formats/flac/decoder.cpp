@@ -1,0 +1,157 @@
+#include "formats/flac/decoder.h"
+
+#include "formats/flac/tags.h"
+#include "tags/vorbis/mapping.h"
+
+#include <algorithm>
+#include <cstring>
+
+const DecoderDescription &clDecoder_FLAC::Describe() const
+{
+    static constexpr FileType decodes[] = {{L".flac", L"FLAC"}, {L".fla", L"FLAC"}};
+    static constexpr const wchar_t *streams[] = {L"audio/flac", L"application/flac", L"audio/x-flac",
+                                                 L"application/x-flac"};
+    static constexpr ModuleOption tagOptions[] = {
+        {L"Map: Label", L"Tagging\\FLACVCMap_Label1", {L"Leave as Label", L"To Organization"}},
+        {L"Map: Conductor", L"Tagging\\FLACVCMap_Conductor1", {L"Leave as Conductor", L"To Performer"}},
+        {L"Map: Comment", L"Tagging\\FLACVCMap_Comment1", {L"Leave as Comment", L"To Description"}},
+        {L"Map: Year", L"Tagging\\FLACVCMap_Year", {L"To Date", L"Leave as Year"}},
+        {L"Map: Album Artist",
+         L"Tagging\\FLACVCMap_AlbumArtist",
+         {L"To AlbumArtist", L"Leave as Album Artist", L"To Ensemble"}},
+        {L"Map: Catalog #",
+         L"Tagging\\FLACVCMap_Catalog",
+         {L"To CATALOGNUMBER", L"Leave as Catalog #", L"To LABELNO", L"To PRODUCTNUMBER"}},
+        {L"Rating Range", L"Tagging\\FLACRating", {L"0 to 5", L"0 to 10", L"0 to 100"}},
+    };
+    static constexpr ModuleOption options[] = {
+        {L"Corrupt FLAC File",
+         L"CodecOptions\\FLACIgnoreErrors",
+         {L"Stop Decoding on Error", L"Continue Decoding (show error as information)"}},
+        {L"Associate with .fla Files", L"CodecOptions\\FlacDoFLA", {L"No", L"Yes"}},
+    };
+    static constexpr DecoderDescription description = {
+        .Description = L"FLAC Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements =
+            L"Audio Quality\rEncoder\rEncoder Settings\rSample Count\rGapless\rID Tag\rContains",
+        .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
+        .IDTagOptions = tagOptions,
+        .Options = options,
+    };
+    return description;
+}
+
+bool clDecoder_FLAC::Get(std::wstring_view name, STModuleValue &value)
+{
+    if (name == L"CanStreamHTTP")
+        return true;
+    if (name == L"CanWriteIDTags") {
+        value.Number = !value.Text1.EndsWith(L".ogg", true) && !value.Text1.EndsWith(L".oga", true);
+        return !value.Text1.IsEmpty();
+    }
+    return clDecoder::Get(name, value);
+}
+
+bool clDecoder_FLAC::IsOggInput()
+{
+    static constexpr const wchar_t *types[] = {L"audio/ogg", L"application/ogg", L"audio/x-ogg",
+                                               L"application/x-ogg"};
+    char signature[4];
+    if (input_.ReadAt(0, signature, sizeof signature))
+        return std::memcmp(signature, "OggS", sizeof signature) == 0;
+    return std::ranges::any_of(
+        types, [this](const wchar_t *type) { return input_.ContentType().Equals(type, true); });
+}
+
+bool clDecoder_FLAC::ReadHeader()
+{
+    flac_.IgnoreErrors = ChosenOption(L"CodecOptions\\FLACIgnoreErrors") != 0;
+    isOgg_ = IsOggInput();
+    links_.clear();
+    link_ = 0;
+    XFile file;
+    if (isOgg_ && file.OpenReadMedia(input_.Source()))
+        links_ = FindOggLinks(file);
+    if (links_.empty())
+        links_.push_back({0, input_.CanSeek() ? input_.GetSize() : INT64_MAX, -1});
+    if (!flac_.Open(links_[0], isOgg_, true))
+        return false;
+    if (links_[0].Frames < 0 && flac_.Info.total_samples)
+        links_[0].Frames = static_cast<int64_t>(flac_.Info.total_samples);
+    stream_.Format = flac_.Format();
+    stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
+    stream_.Frames = 0;
+    for (const OggLink &link : links_)
+        stream_.Frames = link.Frames < 0 || stream_.Frames < 0 ? -1 : stream_.Frames + link.Frames;
+    return true;
+}
+
+void clDecoder_FLAC::ReadTags(NTag &tags, XStr &kinds)
+{
+    VorbisCommentsToTag(flac_.Comments, FlacComments, tags);
+    if (!tags.Tags.empty())
+        kinds = L"Vorbis Comments";
+    for (const PictureBlock &picture : flac_.Pictures)
+        tags.AddAlbumArt(static_cast<int>(picture.Type), picture.Description, picture.Data);
+}
+
+void clDecoder_FLAC::FillProperties(NTag &properties)
+{
+    properties.Add(L"Audio Quality", L"Perfect (Lossless)");
+    if (!flac_.Comments.Vendor.empty())
+        properties.Add(L"Encoder", L"FLAC " + XStr::FromUTF8(flac_.Comments.Vendor));
+    AddCommonProperties(properties, true);
+}
+
+bool clDecoder_FLAC::Decode(STQxAudioBlock &block)
+{
+    constexpr size_t enough = 1 << 16;
+    const auto isOver = [this] { return flac_.IsOver() && link_ + 1 == links_.size(); };
+    while (flac_.PendingBytes() < enough && !isOver())
+        if (!(flac_.IsOver() ? OpenNextLink() : flac_.DecodeFrame()))
+            return false;
+    const std::span<uint8_t> samples = flac_.TakeSamples();
+    block.Data = samples.data();
+    block.Length = static_cast<uint32_t>(samples.size());
+    block.Last = isOver();
+    return true;
+}
+
+bool clDecoder_FLAC::OpenNextLink()
+{
+    if (!flac_.Close())
+        return false;
+    if (!flac_.Open(links_[++link_], isOgg_, false))
+        return Fail(L"Failed to read next FLAC link, file may be corrupted.");
+    return SameWaveFormat(flac_.Format(), stream_.Format) || Fail(L"Audio format changed in mid-file.");
+}
+
+bool clDecoder_FLAC::Seek(int64_t frame)
+{
+    for (link_ = 0; link_ + 1 < links_.size() && frame >= links_[link_].Frames; ++link_)
+        frame -= links_[link_].Frames;
+    flac_.TakeSamples();
+    return input_.CanSeek() && flac_.Close() && flac_.Open(links_[link_], isOgg_, false) &&
+           (frame == 0 || flac_.Seek(static_cast<uint64_t>(frame)));
+}
+
+bool clDecoder_FLAC::Close(STQxEncoderFluid *fluid)
+{
+    flac_.Notices.Report(report_, L"errors / information messages");
+    const bool isIntact = flac_.Close();
+    return clDecoder::Close(fluid) && isIntact;
+}
+
+bool clDecoder_FLAC::WriteTags(const XStr &path, NTag &tags)
+{
+    WriteFlacTags(path, tags);
+    return true;
+}
+
+bool clDecoder_FLAC::DeleteTags(const XStr &path, const XStrList &names)
+{
+    RemoveFlacTags(path, names);
+    return true;
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "engine/decoder.h"
+#include "formats/flac/stream.h"
+
+// FLAC files, and Ogg files that hold FLAC streams.
+class clDecoder_FLAC : public clDecoder
+{
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+    bool Close(STQxEncoderFluid *fluid) override;
+
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadHeader() override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    void FillProperties(NTag &properties) override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+    bool WriteTags(const XStr &path, NTag &tags) override;
+    bool DeleteTags(const XStr &path, const XStrList &names) override;
+
+private:
+    bool IsOggInput();
+    bool OpenNextLink();
+
+    FlacStream flac_{input_, report_};
+    bool isOgg_ = false;
+    std::vector<OggLink> links_;   // a native file has one
+    size_t link_ = 0;
+};

@@ -1,0 +1,263 @@
+#include "formats/flac/encoder.h"
+
+#include "audio/integer_samples.h"
+#include "core/files.h"
+#include "formats/flac/metadata.h"
+#include "formats/flac/verify.h"
+#include "tags/tag.h"
+
+#include <algorithm>
+
+// The library has these without naming them in its headers.
+extern "C" FLAC__bool FLAC__stream_encoder_disable_constant_subframes(FLAC__StreamEncoder *, FLAC__bool);
+extern "C" FLAC__bool FLAC__stream_encoder_disable_fixed_subframes(FLAC__StreamEncoder *, FLAC__bool);
+
+namespace
+{
+
+constexpr uint32_t BlockSize = 4608;
+constexpr uint32_t SeekPointSeconds = 10;
+constexpr wchar_t Uncompressed[] = L"uncompressed";
+
+struct Level {
+    const wchar_t *Option;
+    bool MidSide;
+    bool LooseMidSide;
+    bool ExhaustiveSearch;
+    uint32_t LPCOrder;
+    uint32_t MinPartitionOrder;
+    uint32_t MaxPartitionOrder;
+    int64_t SizeOf474;   // what becomes of 474 bytes
+};
+constexpr Level Levels[] = {
+    {L"compression-level-0", false, false, false, 0, 2, 2, 348},
+    {L"compression-level-1", true, true, false, 0, 2, 2, 331},
+    {L"compression-level-2", true, false, false, 0, 0, 3, 329},
+    {L"compression-level-3", false, false, false, 6, 3, 3, 328},
+    {L"compression-level-4", true, true, false, 8, 3, 3, 312},
+    {L"compression-level-6", true, false, false, 8, 0, 4, 310},
+    {L"compression-level-7", true, false, true, 8, 0, 6, 309},
+    {L"compression-level-8", true, false, true, 12, 0, 6, 309},
+    {Uncompressed, false, false, false, 0, 0, 0, 474},
+    {L"compression-level-5", true, false, false, 8, 3, 3, 311},   // also without an option
+};
+
+const Level &ChooseLevel(const XListElementValue &options)
+{
+    const auto chosen =
+        std::ranges::find_if(Levels, [&](const Level &level) { return options.Contains(level.Option); });
+    return chosen == std::end(Levels) ? *std::prev(chosen) : *chosen;
+}
+
+// What the tags will need, roughly.
+uint64_t EstimateTagSize(const XMem &tagData)
+{
+    NTag tags;
+    tags.FromRaw(tagData);
+    uint64_t size = 2048;
+    for (const STInternalTag &element : tags.Tags)
+        size += element.Name.ToUTF8().size() + element.Value.ToUTF8().size() + element.Data.size() + 4;
+    return size;
+}
+
+}   // namespace
+
+const EncoderDescription &clEncoder_FLAC::Describe() const
+{
+    static constexpr ModuleOption options[] = {
+        {L"FLAC IDTag Padding",
+         L"CodecOptions\\FLACPadding",
+         {L"4 KB", L"1 KB", L"8 KB", L"16 KB", L"32 KB", L"64 KB", L"128 KB", L"256 KB", L"512 KB"}},
+        {L"FLAC Subset Encoding",
+         L"CodecOptions\\FLACSubset",
+         {L"Encode Subset Only (more compatible)", L"Allow Non-Subset (less compatible)"}},
+    };
+    static constexpr EncoderDescription description = {
+        .Extension = L".flac", .IsLossless = true, .Options = options};
+    return description;
+}
+
+XStr clEncoder_FLAC::ComponentVersion() const
+{
+    return XStr(L"FLAC ") + XStr::FromUTF8(FLAC__VERSION_STRING);
+}
+
+int64_t clEncoder_FLAC::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                                         int64_t milliseconds)
+{
+    return info.WFXEx.nAvgBytesPerSec * milliseconds / 1000 * ChooseLevel(options).SizeOf474 / 474;
+}
+
+bool clEncoder_FLAC::Begin(STQxEncoderFluid &fluid)
+{
+    encoded_ = audioBytes_ = 0;
+    points_.clear();
+    writeError_.Clear();
+    if (source_->nChannels == 0 || source_->nChannels > FLAC__MAX_CHANNELS)
+        return Fail(L"Error input channel count more than FLAC can handle.");
+    if (source_.GetFormatTag() != FormatTag::PCM)
+        return Fail(L"Error FLAC accepts only PCM audio source.");
+    if (source_->wBitsPerSample > FLAC__MAX_BITS_PER_SAMPLE)
+        return Fail(
+            XStr::Printf(L"Error FLAC limited to maximum %u bits per sample", FLAC__MAX_BITS_PER_SAMPLE));
+    if (!file_.Create(fluid.Destination))
+        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
+    SetLevel();
+    AddMetadata(fluid);
+    const FLAC__StreamEncoderInitStatus status = init();
+    return status == FLAC__STREAM_ENCODER_INIT_STATUS_OK || FailInit(status);
+}
+
+void clEncoder_FLAC::SetLevel()
+{
+    const Level &level = ChooseLevel(options_);
+    const bool isStereo = source_->nChannels == 2;
+    set_streamable_subset(ChosenOption(L"CodecOptions\\FLACSubset") == 0);
+    set_channels(source_->nChannels);
+    set_bits_per_sample(source_->wBitsPerSample);
+    set_sample_rate(source_->nSamplesPerSec);
+    set_blocksize(BlockSize);
+    set_do_mid_side_stereo(isStereo && level.MidSide);
+    set_loose_mid_side_stereo(isStereo && level.LooseMidSide);
+    set_do_exhaustive_model_search(level.ExhaustiveSearch);
+    set_max_lpc_order(level.LPCOrder);
+    set_min_residual_partition_order(level.MinPartitionOrder);
+    set_max_residual_partition_order(level.MaxPartitionOrder);
+    const bool uncompressed = level.Option == Uncompressed;
+    FLAC__stream_encoder_disable_constant_subframes(encoder_, uncompressed);
+    FLAC__stream_encoder_disable_fixed_subframes(encoder_, uncompressed);
+}
+
+// Room for what comes later: the places of the seek table's points, and the tags.
+void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &fluid)
+{
+    constexpr uint64_t largestPadding = 0xFFFFF8;
+    static constexpr uint64_t leastPadding[] = {4, 1, 8, 16, 32, 64, 128, 256, 512};   // KB, by the setting
+    const uint64_t rate = source_->nSamplesPerSec;
+    expected_ = static_cast<uint64_t>(std::max<int64_t>(fluid.Info->Lengthmsec, 0)) * rate / 1000;
+    if (expected_ < 1000)
+        expected_ = rate * 60 * 20;
+    auto seekTable = std::make_unique<FLAC::Metadata::SeekTable>();
+    seekTable->template_append_spaced_points_by_samples(SeekPointSeconds * rate, expected_);
+    metadata_.push_back(std::move(seekTable));
+
+    const uint32_t setting = ChosenOption(L"CodecOptions\\FLACPadding");
+    uint64_t padding = std::max(EstimateTagSize(fluid.TagData),
+                                leastPadding[setting < std::size(leastPadding) ? setting : 0] * 1024);
+    for (; padding > 0; padding -= std::min(padding, largestPadding))
+        metadata_.push_back(std::make_unique<FLAC::Metadata::Padding>(std::min(padding, largestPadding)));
+
+    std::vector<FLAC::Metadata::Prototype *> blocks;
+    for (const auto &block : metadata_)
+        blocks.push_back(block.get());
+    set_metadata(blocks.data(), static_cast<uint32_t>(blocks.size()));
+}
+
+bool clEncoder_FLAC::FailInit(FLAC__StreamEncoderInitStatus status)
+{
+    if (status == FLAC__STREAM_ENCODER_INIT_STATUS_NOT_STREAMABLE) {
+        Fail(L"Input parameters not possible to encode in FLAC subset format.");
+        Fail(L"Non-subset FLAC files may not be playable on hardware players.");
+        return Fail(L"Toggle FLAC subset encoding option to encode anyway.");
+    }
+    if (!writeError_.IsEmpty())
+        return FailWriting();
+    XStr reason = XStr::FromUTF8(FLAC__StreamEncoderInitStatusString[status]);
+    if (status == FLAC__STREAM_ENCODER_INIT_STATUS_ENCODER_ERROR)
+        reason += L"," + XStr::FromUTF8(get_state().as_cstring());
+    Fail(L"Destination file: " + file_);
+    Fail(L"WFX: " + source_.ToText());
+    return Fail(L"Error initializing FLAC encoder (" + reason + L")");
+}
+
+bool clEncoder_FLAC::FailWriting()
+{
+    if (writeError_.IsEmpty())
+        return Fail(L"FLAC encoder reported '" + XStr::FromUTF8(get_state().as_cstring()) + L"'.");
+    return Fail(L"Unable to write to file '" + file_ + L"', reason: " + writeError_);
+}
+
+bool clEncoder_FLAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
+{
+    const size_t count = size_t{audio.Frames()} * source_->nChannels;
+    samples_.resize(count);
+    UnpackSamples(audio.Data(), count, source_->wBitsPerSample, samples_.data());
+    if (!process_interleaved(samples_.data(), audio.Frames()))
+        return FailWriting();
+    if (block.Last && options_.Contains(L"verify"))
+        block.ActionText = L"FLAC Encoder: Verifying Written File...";
+    return true;
+}
+
+bool clEncoder_FLAC::End(STQxEncoderFluid &fluid)
+{
+    const bool isFinished = finish();
+    if (!file_.Close() && writeError_.IsEmpty())
+        writeError_ = GetLastErrorText();
+    metadata_.clear();
+    if (fluid.Error)
+        return true;
+    if (!isFinished || !writeError_.IsEmpty())
+        return FailWriting();
+    if (encoded_ * 10 > expected_ * 11)
+        ReplaceSeekTable();
+    if (!options_.Contains(L"verify"))
+        return true;
+    if (!VerifyFLACFile(file_))
+        return Fail(L"Error audio file failed verification '" + file_ + L"'.");
+    StdReportInfo(L"Audio File Passed Verification", report_);
+    return true;
+}
+
+// The file has become longer than its seek table.
+void clEncoder_FLAC::ReplaceSeekTable()
+try {
+    FlacMetadata::Block table{FlacMetadata::SeekTable, {}};
+    const auto append = [&table](uint64_t number, int bytes) {
+        while (bytes-- > 0)
+            table.Data.push_back(static_cast<uint8_t>(number >> 8 * bytes));
+    };
+    for (const FLAC__StreamMetadata_SeekPoint &point : points_) {
+        append(point.sample_number, 8);
+        append(point.stream_offset, 8);
+        append(point.frame_samples, 2);
+    }
+    XFile file;
+    if (!file.OpenUpdateMedia(file_))
+        throw std::runtime_error("Could not open file for writing");
+    FlacMetadata metadata(file);
+    std::erase_if(metadata.Blocks, [](const auto &block) { return block.Type == FlacMetadata::SeekTable; });
+    metadata.Blocks.insert(metadata.Blocks.begin() + 1, std::move(table));
+    metadata.Write();
+} catch (const std::runtime_error &error) {
+    StdReportInfo(L"Could not update FLAC seek table: " + XStr::FromUTF8(error.what()), report_);
+}
+
+FLAC__StreamEncoderWriteStatus clEncoder_FLAC::write_callback(const FLAC__byte *bytes, size_t count,
+                                                              uint32_t frames, uint32_t)
+{
+    if (!file_.Write(bytes, count)) {
+        if (writeError_.IsEmpty())
+            writeError_ = GetLastErrorText();
+        return FLAC__STREAM_ENCODER_WRITE_STATUS_FATAL_ERROR;
+    }
+    if (frames == 0)   // metadata
+        return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
+    if (encoded_ + frames > points_.size() * SeekPointSeconds * source_->nSamplesPerSec)
+        points_.push_back({encoded_, audioBytes_, frames});
+    encoded_ += frames;
+    audioBytes_ += count;
+    return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
+}
+
+FLAC__StreamEncoderSeekStatus clEncoder_FLAC::seek_callback(FLAC__uint64 offset)
+{
+    return file_.Seek(static_cast<int64_t>(offset)) ? FLAC__STREAM_ENCODER_SEEK_STATUS_OK
+                                                    : FLAC__STREAM_ENCODER_SEEK_STATUS_ERROR;
+}
+
+FLAC__StreamEncoderTellStatus clEncoder_FLAC::tell_callback(FLAC__uint64 *offset)
+{
+    *offset = static_cast<FLAC__uint64>(file_.Tell());
+    return FLAC__STREAM_ENCODER_TELL_STATUS_OK;
+}

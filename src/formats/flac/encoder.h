@@ -1,0 +1,44 @@
+#pragma once
+
+#include "core/file.h"
+#include "engine/encoder.h"
+
+#include <FLAC++/encoder.h>
+#include <FLAC++/metadata.h>
+
+#include <memory>
+
+// Writes native FLAC files, with room for the tags that the worker puts in afterwards.
+class clEncoder_FLAC : public clEncoder, private FLAC::Encoder::Stream
+{
+protected:
+    const EncoderDescription &Describe() const override;
+    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
+    bool End(STQxEncoderFluid &fluid) override;
+    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                             int64_t milliseconds) override;
+    XStr ComponentVersion() const override;
+
+private:
+    void SetLevel();
+    void AddMetadata(const STQxEncoderFluid &fluid);
+    bool FailInit(FLAC__StreamEncoderInitStatus status);
+    bool FailWriting();
+    void ReplaceSeekTable();
+
+    FLAC__StreamEncoderWriteStatus write_callback(const FLAC__byte *bytes, size_t count, uint32_t frames,
+                                                  uint32_t number) override;
+    FLAC__StreamEncoderSeekStatus seek_callback(FLAC__uint64 offset) override;
+    FLAC__StreamEncoderTellStatus tell_callback(FLAC__uint64 *offset) override;
+
+    XFile file_;
+    XStr writeError_;
+    std::vector<std::unique_ptr<FLAC::Metadata::Prototype>> metadata_;
+    std::vector<int32_t> samples_;
+    uint64_t expected_ = 0;   // frames
+    uint64_t encoded_ = 0;
+    // Where every ten seconds of audio begin: for files that become longer than the seek table expects.
+    std::vector<FLAC__StreamMetadata_SeekPoint> points_;
+    uint64_t audioBytes_ = 0;
+};

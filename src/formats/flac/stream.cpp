@@ -1,0 +1,221 @@
+#include "formats/flac/stream.h"
+
+#include "audio/sample_types.h"
+#include "tags/tag_text.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <strings.h>
+
+bool FlacStream::Open(const OggLink &part, bool isOgg, bool withTags)
+{
+    part_ = part;
+    at_ = part.Start;
+    readFailed_ = damaged_ = false;
+    isWhole_ = true;
+    decoded_ = 0;
+    Info = {};
+    if (at_ != input_.Tell() && !input_.Seek(at_))
+        return Fail(L"Error reading metadata");
+    set_md5_checking(true);
+    if (withTags) {
+        Comments = {};
+        Pictures.clear();
+        set_metadata_respond(FLAC__METADATA_TYPE_VORBIS_COMMENT);
+        set_metadata_respond(FLAC__METADATA_TYPE_PICTURE);
+    }
+    if ((isOgg ? init_ogg() : init()) != FLAC__STREAM_DECODER_INIT_STATUS_OK)
+        return Fail(isOgg ? L"Error initializing Ogg-FLAC" : L"Error initializing FLAC");
+    if (!process_until_end_of_metadata() || readFailed_)
+        return Fail(L"Error reading metadata");
+    return (Info.channels && Info.sample_rate && Info.bits_per_sample) ||
+           Fail(L"Error This FLAC File is Corrupt");
+}
+
+bool FlacStream::DecodeFrame()
+{
+    constexpr int mostAttempts = 100;
+    const size_t before = pending_;
+    for (int attempt = 0; attempt < mostAttempts; ++attempt) {
+        const bool processed = process_single();
+        if (readFailed_)
+            return Fail(L"Unable to read from File '" + input_.Source() + L"'");
+        if (damaged_)
+            return false;
+        if (pending_ > before || IsOver())
+            return true;
+        if (!processed)
+            break;
+    }
+    return Fail(L"FLAC file corrupted? not supplying audio data");
+}
+
+bool FlacStream::Seek(uint64_t frame)
+{
+    isWhole_ = false;
+    decoded_ = frame;
+    return IsOver() || (seek_absolute(frame) && !readFailed_);
+}
+
+bool FlacStream::IsOver() const
+{
+    return (Info.total_samples && decoded_ >= Info.total_samples) ||
+           get_state() == FLAC__STREAM_DECODER_END_OF_STREAM;
+}
+
+bool FlacStream::Close()
+{
+    const bool isChecked = isWhole_ && IsOver();
+    const bool isSigned = std::ranges::any_of(Info.md5sum, [](FLAC__byte byte) { return byte != 0; });
+    const bool isIntact = finish();
+    isWhole_ = false;
+    XStr problem;
+    if (isChecked && !isIntact)
+        problem = L"MD5 did not match decoded data, file is corrupt.";
+    else if (isChecked && !isSigned && Info.total_samples && Info.total_samples != decoded_)
+        problem = L"indicated sample count does not match decoded sample count, possible file corruption";
+    if (problem.IsEmpty())
+        return true;
+    if (!IgnoreErrors)
+        return Fail(problem);
+    StdReportInfo(problem, report_);
+    return true;
+}
+
+// Some programs tell in a comment where the speakers stand.
+static uint32_t FindChannelMask(const VorbisComments &comments)
+{
+    constexpr std::string_view name = "WAVEFORMATEXTENSIBLE_CHANNEL_MASK=0x";
+    for (const std::string &comment : comments.List)
+        if (strncasecmp(comment.c_str(), name.data(), name.size()) == 0)
+            return static_cast<uint32_t>(std::strtoul(&comment[name.size()], nullptr, 16));
+    return 0;
+}
+
+XWaveFormat FlacStream::Format() const
+{
+    XWaveFormat format(static_cast<uint16_t>(Info.channels), Info.sample_rate, 0);
+    format.SetValidBits(static_cast<uint16_t>(Info.bits_per_sample));
+    const uint32_t mask = FindChannelMask(Comments);
+    if (mask)
+        format.MakeExtensible();
+    if (format.IsExtensible())
+        format.SetChannelMask(mask ? mask : DefaultChannelMask(format->nChannels));
+    return format;
+}
+
+std::span<uint8_t> FlacStream::TakeSamples()
+{
+    return {samples_.data(), std::exchange(pending_, 0)};
+}
+
+bool FlacStream::Fail(std::wstring_view message) const
+{
+    StdReportError(message, report_);
+    return false;
+}
+
+FLAC__StreamDecoderReadStatus FlacStream::read_callback(FLAC__byte *buffer, size_t *bytes)
+{
+    const int64_t left = std::max<int64_t>(part_.End - at_, 0);
+    *bytes = input_.Read(buffer, std::min<size_t>(*bytes, left), XMediaFile::Where::Current, &readFailed_);
+    at_ += static_cast<int64_t>(*bytes);
+    if (readFailed_)
+        return FLAC__STREAM_DECODER_READ_STATUS_ABORT;
+    return *bytes ? FLAC__STREAM_DECODER_READ_STATUS_CONTINUE
+                  : FLAC__STREAM_DECODER_READ_STATUS_END_OF_STREAM;
+}
+
+FLAC__StreamDecoderSeekStatus FlacStream::seek_callback(FLAC__uint64 offset)
+{
+    if (!input_.CanSeek())
+        return FLAC__STREAM_DECODER_SEEK_STATUS_UNSUPPORTED;
+    at_ = part_.Start + static_cast<int64_t>(offset);
+    readFailed_ = !input_.Seek(at_);
+    return readFailed_ ? FLAC__STREAM_DECODER_SEEK_STATUS_ERROR : FLAC__STREAM_DECODER_SEEK_STATUS_OK;
+}
+
+FLAC__StreamDecoderTellStatus FlacStream::tell_callback(FLAC__uint64 *offset)
+{
+    *offset = static_cast<FLAC__uint64>(at_ - part_.Start);
+    return FLAC__STREAM_DECODER_TELL_STATUS_OK;
+}
+
+FLAC__StreamDecoderLengthStatus FlacStream::length_callback(FLAC__uint64 *length)
+{
+    *length = static_cast<FLAC__uint64>(part_.End - part_.Start);
+    return input_.CanSeek() ? FLAC__STREAM_DECODER_LENGTH_STATUS_OK
+                            : FLAC__STREAM_DECODER_LENGTH_STATUS_UNSUPPORTED;
+}
+
+// Samples that are no whole bytes wide leave their lowest bits empty.
+template <class Type>
+static void Interleave(const FLAC__int32 *const *channels, const FLAC__FrameHeader &frame, uint8_t *samples)
+{
+    const size_t step = frame.channels * SampleBytes<Type>;
+    const int shift = 32 - static_cast<int>(frame.bits_per_sample);
+    for (size_t channel = 0; channel < frame.channels; ++channel) {
+        uint8_t *to = samples + channel * SampleBytes<Type>;
+        for (size_t i = 0; i < frame.blocksize; ++i, to += step)
+            Type::Store(to, channels[channel][i] << shift);
+    }
+}
+
+FLAC__StreamDecoderWriteStatus FlacStream::write_callback(const FLAC__Frame *frame,
+                                                          const FLAC__int32 *const *channels)
+{
+    const FLAC__FrameHeader &header = frame->header;
+    if (header.channels != Info.channels || header.bits_per_sample != Info.bits_per_sample ||
+        header.sample_rate != Info.sample_rate) {
+        damaged_ = true;
+        Fail(L"Audio format changed in mid-file.");
+    }
+    if (damaged_)
+        return FLAC__STREAM_DECODER_WRITE_STATUS_ABORT;
+    const uint32_t sampleBytes = (header.bits_per_sample + 7) / 8;
+    const size_t size = size_t{header.blocksize} * header.channels * sampleBytes;
+    if (samples_.size() < pending_ + size)
+        samples_.resize(pending_ + size);
+    WithSampleType(sampleBytes * 8, false, [&]<class Type> {
+        if constexpr (!IsFloatSample<Type>)
+            Interleave<Type>(channels, header, &samples_[pending_]);
+    });
+    pending_ += size;
+    decoded_ += header.blocksize;
+    return FLAC__STREAM_DECODER_WRITE_STATUS_CONTINUE;
+}
+
+void FlacStream::metadata_callback(const FLAC__StreamMetadata *metadata)
+{
+    const auto text = [](const FLAC__StreamMetadata_VorbisComment_Entry &entry) {
+        return std::string(reinterpret_cast<const char *>(entry.entry), entry.length);
+    };
+    if (metadata->type == FLAC__METADATA_TYPE_STREAMINFO) {
+        Info = metadata->data.stream_info;
+    } else if (metadata->type == FLAC__METADATA_TYPE_VORBIS_COMMENT) {
+        const FLAC__StreamMetadata_VorbisComment &comments = metadata->data.vorbis_comment;
+        Comments.Vendor = text(comments.vendor_string);
+        for (const auto &entry : std::span(comments.comments, comments.num_comments))
+            Comments.List.push_back(text(entry));
+    } else if (metadata->type == FLAC__METADATA_TYPE_PICTURE) {
+        const FLAC__StreamMetadata_Picture &from = metadata->data.picture;
+        PictureBlock picture;
+        picture.Type = from.type;
+        picture.Description = DecodeTagText(reinterpret_cast<const char *>(from.description));
+        picture.Data.assign(from.data, from.data + from.data_length);
+        Pictures.push_back(std::move(picture));
+    }
+}
+
+void FlacStream::error_callback(FLAC__StreamDecoderErrorStatus status)
+{
+    const XStr text = L"Encountered '" + XStr::FromUTF8(FLAC__StreamDecoderErrorStatusString[status]) +
+                      L"' in FLAC File '" + input_.Source() + L"'";
+    if (IgnoreErrors || status == FLAC__STREAM_DECODER_ERROR_STATUS_LOST_SYNC) {
+        Notices.Add(text);
+        return;
+    }
+    damaged_ = true;
+    Fail(text);
+}
