@@ -2,6 +2,8 @@
 
 #include "effects/resample.h"
 #include "engine/module_tables.h"
+#include "formats/flac/decoder.h"
+#include "formats/flac/encoder.h"
 #include "tasks/multi_encoder.h"
 #include "tasks/test_conversion.h"
 
@@ -11,10 +13,13 @@
 // line here. The order counts: a file goes to the first decoder that lists its ending.
 
 // Those that both programs have come first.
-constexpr std::array<STDecoderModule, 0> Decoders = {};
+constexpr STDecoderModule Decoders[] = {
+    Decoder<clDecoder_FLAC>(L"FLAC"),
+};
 constexpr size_t SharedDecoders = std::size(Decoders);
 
 constexpr STEncoderModule Encoders[] = {
+    Encoder<clEncoder_FLAC>(L"FLAC"),
     Encoder<clEncoder_MultiEncoder>(L"[Multi Encoder]"),
     Encoder<clEncoder_TestConversion>(L"Test Conversion"),
 };
