@@ -239,12 +239,12 @@ bool XFile::SetSize(int64_t size)
     return Tell() <= size || Seek(size);
 }
 
-bool XFile::Reserve(int64_t size)
+bool XFile::Reserve(int64_t size, int64_t from)
 {
     const int64_t length = GetSize();
     if (length < 0)
         return false;
-    if (size <= 0 || fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, 0, size) == 0)   // fills holes, too
+    if (size <= from || fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, from, size - from) == 0)   // fills holes
         return true;
     int error = errno;
     if (error == EOPNOTSUPP)   // the C library then writes to the new space, which shows whether it is there
@@ -292,7 +292,7 @@ bool XFile::ShiftData(int64_t offset, int64_t delta, bool zeroFill)
     if (offset < 0 || delta == 0)
         return true;
     delta = std::max(delta, -offset);   // there is no more before the offset to remove
-    if (!Reserve(length + std::max<int64_t>(delta, 0)))
+    if (!Reserve(length + std::max<int64_t>(delta, 0), std::min(offset, offset + delta)))
         return false;
     const int64_t count = std::max<int64_t>(length - offset, 0);
     // What a shorter file loses. It comes back when the others can't be moved.

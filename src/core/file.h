@@ -50,8 +50,8 @@ public:
     uint64_t GetModifiedTime(bool *error = nullptr) const;
     bool SetSize(int64_t size);
     // Takes the space on the disk now, so that a full disk shows before anything is moved or written. The
-    // length of the file stays.
-    bool Reserve(int64_t size);
+    // length of the file stays. What lies before from is not going to be written.
+    bool Reserve(int64_t size, int64_t from = 0);
     bool Sync();
 
     // Moves what lies from offset to the end by delta bytes, in place: opens a gap at the offset, or removes

@@ -13,6 +13,7 @@ public:
     bool Open(std::wstring_view source);
     // For sources that may have no end.
     bool OpenStreaming(std::wstring_view source) { return Open(source); }
+    void Attach(int descriptor) { file_.Attach(descriptor); }   // stays the caller's
     void Close() { file_.Close(); }
     bool IsOpen() const { return file_.IsOpen(); }
     const XStr &Source() const { return file_; }

@@ -1,0 +1,38 @@
+#include "formats/chunks/chunk_layout.h"
+
+#include <algorithm>
+
+static std::string InCase(std::string_view name, int (*convert)(int))
+{
+    std::string result(name);
+    std::ranges::transform(result, result.begin(), [convert](char c) { return static_cast<char>(convert(c)); });
+    return result;
+}
+
+bool ChunkLayout::IsId(const std::string &id, std::string_view name) const
+{
+    return id == MakeId(InCase(name, toupper)) || id == MakeId(InCase(name, tolower));
+}
+
+std::string ChunkLayout::ReadId(const uint8_t *header) const
+{
+    return {reinterpret_cast<const char *>(header), IdBytes};
+}
+
+uint64_t ChunkLayout::ReadLength(const uint8_t *header) const
+{
+    uint64_t size = 0;
+    for (size_t i = 0; i < SizeBytes; ++i)
+        size |= uint64_t{header[IdBytes + i]} << 8 * (BigEndian ? SizeBytes - 1 - i : i);
+    if (!SizesCountHeaders)
+        return size;
+    return size < HeaderBytes() ? UINT64_MAX : size - HeaderBytes();
+}
+
+void ChunkLayout::AppendHeader(XMem &bytes, const std::string &id, uint64_t length) const
+{
+    const uint64_t size = std::min(length, LargestLength()) + (SizesCountHeaders ? HeaderBytes() : 0);
+    bytes.insert(bytes.end(), id.begin(), id.end());
+    for (size_t i = 0; i < SizeBytes; ++i)
+        bytes.push_back(static_cast<uint8_t>(size >> 8 * (BigEndian ? SizeBytes - 1 - i : i)));
+}

@@ -1,0 +1,194 @@
+#include "formats/chunks/chunk_file.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+// No file has more. Only one that means harm would fill the memory with its list.
+constexpr size_t MostChunks = 1000;
+constexpr uint64_t MostReadBytes = 256 << 20;   // the largest ID3v2 tag
+constexpr uint64_t MostStreamedBytes = 10'000'000;   // of a chunk that a stream has to read over
+// Programs leave some bytes behind the form. More may be the rest of a recording that was interrupted.
+constexpr int64_t MostTrailingBytes = 65536;
+// Some count their own header in the form's size, or forget the last zero.
+constexpr int64_t StatedEndTolerance = 8;
+
+XStr NameOf(const std::string &id)
+{
+    return XStr::FromAnsi(std::string_view(id).substr(0, 4));
+}
+
+}   // namespace
+
+XStr Chunk::Name() const
+{
+    return NameOf(Id);
+}
+
+bool ChunkFile::Fail(std::wstring_view message, const char *function) const
+{
+    StdReportError(message, report_, function);
+    return false;
+}
+
+void ChunkFile::Tell(std::wstring_view message) const
+{
+    StdReportInfo(message, report_, "ScanFile");
+}
+
+bool ChunkFile::ReadForm(XMediaFile &file)
+{
+    bool error = false;
+    fileSize_ = file.GetSize(&error);
+    if (error)
+        return Fail(L"Error reading File Size.", "ScanFile");
+    if (fileSize_ == 0 && !file.CanSeek())
+        fileSize_ = Chunk::Unknown;   // a stream
+    if (file.CanSeek() && !file.Seek(0))
+        return Fail(L"Error Setting File Position to 0.", "ScanFile");
+    XMem header(layout_.FormHeaderBytes());
+    if (!file.ReadExactly(header.data(), header.size()))
+        return Fail(XStr::Printf(L"Error: File too small for %s.", layout_.Name), "ScanFile");
+
+    form_ = layout_.ReadId(header.data());
+    FormType = layout_.ReadId(header.data() + layout_.HeaderBytes());
+    if (!layout_.IsId(form_, layout_.Form) && (layout_.LargeForm.empty() || form_ != layout_.LargeForm))
+        return Fail(XStr::Printf(L"Error %s chunk unknown '%s'", layout_.Name, NameOf(form_)), "ScanFile");
+    if (!layout_.FormType.empty() && !layout_.IsId(FormType, layout_.FormType))
+        return Fail(XStr::Printf(L"Error %s form chunk unknown '%s'", layout_.Name, NameOf(FormType)),
+                    "ScanFile");
+    const uint64_t length = layout_.ReadLength(header.data());
+    StdReportDebug(XStr::Printf(L"  %s Header '%s'  Length: %llu  FormType '%s'", layout_.Name, NameOf(form_),
+                                length, NameOf(FormType)),
+                   report_);
+    statedEnd_ = static_cast<int64_t>(std::min<uint64_t>(length, INT64_MAX / 2) + layout_.HeaderBytes());
+    if (statedEnd_ % static_cast<int64_t>(layout_.Alignment))
+        Tell(XStr::Printf(L"Warning: %s chunk has uneven databytes, is non-compliant %s.", layout_.Name,
+                          layout_.Name));
+    if (statedEnd_ != fileSize_ && form_ != layout_.LargeForm && fileSize_ != Chunk::Unknown)
+        Tell(L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.");
+    return true;
+}
+
+bool ChunkFile::Scan(XMediaFile &file, Extent extent)
+{
+    source_ = &file;
+    Chunks.clear();
+    damaged_ = false;
+    largeSound_ = 0;
+    if (!ReadForm(file))
+        return false;
+    const auto headerBytes = static_cast<int64_t>(layout_.HeaderBytes());
+    end_ = static_cast<int64_t>(layout_.FormHeaderBytes());
+    formEnd_ = statedEnd_ > end_ && statedEnd_ <= fileSize_ ? statedEnd_ : fileSize_;
+    while (end_ < formEnd_ && end_ + headerBytes <= fileSize_) {
+        XMem header(layout_.HeaderBytes());
+        if (Chunks.size() == MostChunks || !file.ReadExactly(header.data(), header.size())) {
+            Tell(L"File error reading chunk.");
+            damaged_ = true;
+            break;
+        }
+        Chunk chunk{layout_.ReadId(header.data()), layout_.ReadLength(header.data()), end_ + headerBytes};
+        FitLength(chunk);
+        StdReportDebug(XStr::Printf(L"  Got Chunk '%s'  Length: %llu  ChunkPosition: %lld", chunk.Name(),
+                                    chunk.Length, end_),
+                       report_);
+        const auto behind = static_cast<uint64_t>(fileSize_ - chunk.Position);
+        end_ = chunk.Position + static_cast<int64_t>(std::min(layout_.Align(chunk.Length), behind));
+        const bool done = extent == Extent::UpToSound && Is(chunk, layout_.SoundChunk);
+        if (!done && !(extent == Extent::Whole ? file.Seek(end_) : ReadOver(file, chunk)))
+            return false;
+        ReadLargeSizes(chunk);
+        Chunks.push_back(std::move(chunk));
+        if (done)
+            break;
+    }
+    return true;
+}
+
+// Makes the length what the file can hold. The sound of an interrupted recording, whose header was never
+// completed, reaches to the end of the file.
+void ChunkFile::FitLength(Chunk &chunk)
+{
+    const auto behind = static_cast<uint64_t>(fileSize_ - chunk.Position);
+    const auto inForm = static_cast<uint64_t>(std::max<int64_t>(formEnd_ - chunk.Position, 0));
+    const bool isSound = Is(chunk, layout_.SoundChunk);
+    if (isSound && largeSound_ != 0)
+        chunk.Length = largeSound_;
+    if (isSound && chunk.Length <= layout_.SoundPrefix && chunk.Length < behind &&
+        (chunk.Length >= inForm || statedEnd_ != formEnd_)) {
+        Tell(L"Warning: the recording was interrupted, its audio reaches to the end of the file.");
+        chunk.Length = fileSize_ == Chunk::Unknown ? Chunk::Unknown : behind;
+        damaged_ = true;
+    } else if (chunk.Length > behind) {
+        Tell(XStr::Printf(L"Error Chunk is out of file. '%s'", chunk.Name()));
+        chunk.Length = behind;
+        damaged_ = true;
+    } else if (chunk.Length > inForm) {
+        Tell(XStr::Printf(L"Warning Chunk is out of %s area (but still inside file).", layout_.Name));
+        formEnd_ = fileSize_;   // so the form's size is wrong
+    }
+}
+
+// A stream doesn't come back, so what will be asked for stays in memory.
+bool ChunkFile::ReadOver(XMediaFile &file, Chunk &chunk)
+{
+    if (chunk.Length > MostStreamedBytes)
+        return Fail(L"Error unknown Chunk too large for streaming.", "ScanFile");
+    XMem contents(end_ - chunk.Position);
+    if (!file.ReadExactly(contents.data(), contents.size()))
+        return Fail(L"Error cannot read unknown chunk from file.", "ScanFile");
+    if (Is(chunk, layout_.FormatChunk) || chunk.Id == layout_.LargeSizesChunk) {
+        contents.resize(chunk.Length);
+        chunk.Data = std::move(contents);
+        chunk.Position = -1;
+    }
+    return true;
+}
+
+void ChunkFile::ReadLargeSizes(const Chunk &chunk)
+{
+    uint64_t sizes[2];   // of the form's contents and of the sound
+    XMem contents;
+    if (form_ != layout_.LargeForm || chunk.Id != layout_.LargeSizesChunk || chunk.Length < 24 ||
+        !Read(chunk, contents))
+        return;
+    std::memcpy(sizes, contents.data(), sizeof sizes);
+    largeSound_ = sizes[1];
+    statedEnd_ = static_cast<int64_t>(std::min<uint64_t>(sizes[0], INT64_MAX / 2) + layout_.HeaderBytes());
+    formEnd_ = statedEnd_ > end_ && statedEnd_ <= fileSize_ ? statedEnd_ : fileSize_;
+}
+
+bool ChunkFile::IsWhole() const
+{
+    return !damaged_ && Find(layout_.FormatChunk) && Find(layout_.SoundChunk) &&
+           std::abs(statedEnd_ - end_) <= StatedEndTolerance && fileSize_ - end_ <= MostTrailingBytes;
+}
+
+int64_t ChunkFile::IndexOf(std::string_view name) const
+{
+    const auto found = std::ranges::find_if(Chunks, [&](const Chunk &chunk) { return Is(chunk, name); });
+    return found == Chunks.end() ? -1 : found - Chunks.begin();
+}
+
+const Chunk *ChunkFile::Find(std::string_view name) const
+{
+    const int64_t index = IndexOf(name);
+    return index < 0 ? nullptr : &Chunks[index];
+}
+
+bool ChunkFile::Read(const Chunk &chunk, XMem &contents) const
+{
+    contents = chunk.Data;
+    if (chunk.Position < 0)
+        return true;
+    if (chunk.Length > MostReadBytes) {
+        Tell(XStr::Printf(L"The chunk '%s' is too large to be read.", chunk.Name()));
+        return false;
+    }
+    contents.resize(chunk.Length);
+    return source_->ReadAt(chunk.Position, contents.data(), contents.size()) ||
+           Fail(L"Error cannot read chunk from file.", "Read");
+}
