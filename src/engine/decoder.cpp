@@ -49,7 +49,7 @@ bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
         value.Text1 = about.DefaultPropertyElements;
     else
         return false;
-    return true;
+    return !value.Text1.IsEmpty();
 }
 
 bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
@@ -69,10 +69,8 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
     }
     if (name == L"IgnoreRegistrySettings")
         ignoreSettings_ = true;
-    else if (name == L"TPE2OptionOverride")
-        tpe2Override_ = value.Number > 0;
-    else if (name == L"TIT1OptionOverride")
-        tit1Override_ = value.Number > 0;
+    else
+        id3Overrides_.Set(name, value.Number);
     return false;
 }
 

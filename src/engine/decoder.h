@@ -3,9 +3,7 @@
 #include "engine/module.h"
 #include "engine/module_option.h"
 #include "net/media_file.h"
-#include "tags/tag.h"
-
-#include <optional>
+#include "tags/id3/id3v2.h"
 
 struct FileType {
     const wchar_t *Extension;
@@ -87,8 +85,7 @@ protected:
     NTag tags_;
     XStr tagKinds_;
     bool ignoreSettings_ = false;
-    std::optional<bool> tpe2Override_;   // how ID3v2 tags are read, whatever the settings say
-    std::optional<bool> tit1Override_;
+    ID3v2OptionOverrides id3Overrides_;
 
 private:
     bool TakeTags(STDecoderOpenRequest &request);

@@ -5,7 +5,8 @@
 static std::string InCase(std::string_view name, int (*convert)(int))
 {
     std::string result(name);
-    std::ranges::transform(result, result.begin(), [convert](char c) { return static_cast<char>(convert(c)); });
+    std::ranges::transform(result, result.begin(),
+                           [convert](char c) { return static_cast<char>(convert(c)); });
     return result;
 }
 

@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-// How a family of files writes chunks down: an id, the size of the contents, the contents, and zeros up to the
-// next place that Alignment divides. The whole file is a chunk, too: the form, whose contents are its type and
-// the other chunks.
+// How a family of files writes chunks down: an id, the size of the contents, the contents, and zeros up to
+// the next place that Alignment divides. The whole file is a chunk, too: the form, whose contents are its
+// type and the other chunks.
 struct ChunkLayout {
     const wchar_t *Name;   // in messages
     std::string_view Form;

@@ -121,8 +121,8 @@ std::vector<ChunkFile::Run> ChunkFile::Render(int64_t end) const
     return runs;
 }
 
-// From the last run to the first, so that the places of the others hold until their turn comes, and the form's
-// header is the last thing to change.
+// From the last run to the first, so that the places of the others hold until their turn comes, and the
+// form's header is the last thing to change.
 bool ChunkFile::Write(XFile &file, std::vector<Run> &runs) const
 {
     int64_t size = file.GetSize(), firstMoved = INT64_MAX;

@@ -8,7 +8,7 @@ namespace
 
 // No file has more. Only one that means harm would fill the memory with its list.
 constexpr size_t MostChunks = 1000;
-constexpr uint64_t MostReadBytes = 256 << 20;   // the largest ID3v2 tag
+constexpr uint64_t MostReadBytes = 256 << 20;        // the largest ID3v2 tag
 constexpr uint64_t MostStreamedBytes = 10'000'000;   // of a chunk that a stream has to read over
 // Programs leave some bytes behind the form. More may be the rest of a recording that was interrupted.
 constexpr int64_t MostTrailingBytes = 65536;
