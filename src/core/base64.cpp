@@ -1,19 +1,24 @@
 #include "core/text.h"
 
+#include <array>
+
 namespace
 {
 
 constexpr char alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
+// The value of every byte as a digit, or -1.
+constexpr auto DigitValues = [] {
+    std::array<int8_t, 256> values;
+    values.fill(-1);
+    for (int i = 0; i < 64; i++)
+        values[static_cast<uint8_t>(alphabet[i])] = static_cast<int8_t>(i);
+    return values;
+}();
+
 int DigitValue(char c)
 {
-    if (c >= 'A' && c <= 'Z')
-        return c - 'A';
-    if (c >= 'a' && c <= 'z')
-        return c - 'a' + 26;
-    if (c >= '0' && c <= '9')
-        return c - '0' + 52;
-    return c == '+' ? 62 : c == '/' ? 63 : -1;
+    return DigitValues[static_cast<uint8_t>(c)];
 }
 
 }   // namespace
@@ -40,17 +45,28 @@ std::string Base64Encode(const void *bytes, size_t count)
 
 bool Base64Decode(std::string_view text, std::string &out)
 {
-    out.clear();
-    out.reserve(text.size() / 4 * 3 + 3);
+    out.resize(text.size() / 4 * 3 + 3);
+    char *to = out.data();
     unsigned group = 0;
     size_t digits = 0;
-    for (const char c : text) {
-        const int value = DigitValue(c);
+    for (size_t i = 0; i < text.size(); ++i) {
+        // Nearly all text is whole groups of four digits.
+        for (; digits % 4 == 0 && i + 4 <= text.size(); i += 4) {
+            const int a = DigitValue(text[i]), b = DigitValue(text[i + 1]), c = DigitValue(text[i + 2]),
+                      d = DigitValue(text[i + 3]);
+            if ((a | b | c | d) < 0)
+                break;
+            *to++ = static_cast<char>(a << 2 | b >> 4);
+            *to++ = static_cast<char>(b << 4 | c >> 2);
+            *to++ = static_cast<char>(c << 6 | d);
+        }
+        const int value = i < text.size() ? DigitValue(text[i]) : -1;
         if (value < 0)
             continue;
         group = group << 6 | static_cast<unsigned>(value);
         if (++digits % 4 != 1)
-            out += static_cast<char>(group >> (8 - digits % 4 * 2) % 8);
+            *to++ = static_cast<char>(group >> (8 - digits % 4 * 2) % 8);
     }
+    out.resize(static_cast<size_t>(to - out.data()));
     return digits % 4 != 1;
 }

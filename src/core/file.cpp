@@ -299,6 +299,11 @@ bool XFile::ShiftData(int64_t offset, int64_t delta, bool zeroFill)
     XMem removed(count > 0 && delta < 0 ? -delta : 0);
     if (!ReadAt(offset + delta, removed.data(), removed.size()))
         return false;
+    // A limit on the size of files may lie below that of this one. It shows at the last byte.
+    uint8_t last;
+    const int64_t lastPlace = offset + delta + count - 1;
+    if (!removed.empty() && !(ReadAt(lastPlace, &last, 1) && WriteAt(lastPlace, &last, 1)))
+        return false;
     const int64_t copied = CopyInside(offset, offset + delta, count);
     if (copied < count) {
         const int error = errno;
