@@ -16,7 +16,7 @@ static bool TakeText(std::span<const uint8_t> &bytes, std::string &text)
     uint32_t length;
     if (!TakeNumber(bytes, length) || length > bytes.size())
         return false;
-    text.assign(bytes.begin(), bytes.begin() + length);
+    text.assign(reinterpret_cast<const char *>(bytes.data()), length);
     bytes = bytes.subspan(length);
     return true;
 }

@@ -79,14 +79,15 @@ Headers::Headers(OggReader &reader)
     ReadFirstPage(reader);
     constexpr int64_t largestHeaders = 1 << 28;
     Start = reader.Position();
-    while (packets_.size() < format_->HeaderPackets - 1 || !packetEnded_) {
-        OggPage page;
+    OggPage page;
+    for (bool gap = false; packets_.size() < format_->HeaderPackets - 1 || !packetEnded_;
+         gap = page.IsEmpty()) {
         const auto bytes = reader.Next(page);
         if (bytes.empty())
             Fail(reader.Failed() ? "Error reading the Ogg file." : "EOF before end of vorbis headers.");
-        if (page.IsEmpty() || reader.Position() > largestHeaders)
+        if (gap || reader.Position() > largestHeaders)
             Fail("Corrupt secondary header.");
-        if (page.Serial() == Serial)
+        if (!page.IsEmpty() && page.Serial() == Serial)
             AddPage(page);
         else
             otherPages_.insert(otherPages_.end(), bytes.begin(), bytes.end());

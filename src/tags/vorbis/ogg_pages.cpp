@@ -75,34 +75,34 @@ void OggPage::SetChecksum()
     ogg_page_checksum_set(&page);
 }
 
-// Makes sure that a whole page lies in the buffer, if there is one.
 void OggReader::Fill()
 {
-    constexpr size_t readSize = 1 << 18;
-    if (ended_ || buffer_.size() - at_ >= OggPage::LargestSize)
-        return;
     buffer_.erase(buffer_.begin(), buffer_.begin() + static_cast<std::ptrdiff_t>(at_));
     at_ = 0;
     const size_t kept = buffer_.size();
-    buffer_.resize(kept + readSize);
-    const size_t count = file_.Read(buffer_.data() + kept, readSize, XFile::Where::Current, &failed_);
+    buffer_.resize(kept + readSize_);
+    const size_t count = file_.Read(buffer_.data() + kept, readSize_, XFile::Where::Current, &failed_);
     buffer_.resize(kept + count);
-    ended_ = count < readSize;
+    ended_ = count < readSize_;
+    readSize_ = std::min<size_t>(2 * readSize_, 1 << 18);   // comments need little, copying goes on for long
 }
 
 std::span<uint8_t> OggReader::Next(OggPage &page)
 {
-    Fill();
-    const auto data = std::span(buffer_).subspan(at_);
-    page = OggPage::Find(data);
+    const auto data = [this] { return std::span(buffer_).subspan(at_); };
+    while ((page = OggPage::Find(data())).IsEmpty() && !ended_ && data().size() < OggPage::LargestSize)
+        Fill();
     size_t size = page.Bytes().size();
-    if (page.IsEmpty() && !data.empty()) {
-        const auto next = std::search(data.begin() + 1, data.end(), std::begin(Capture), std::end(Capture));
+    if (page.IsEmpty() && !data().empty()) {
+        const auto next =
+            std::search(data().begin() + 1, data().end(), std::begin(Capture), std::end(Capture));
         // The start of the next page may lie over the end of the buffer.
-        const size_t kept = ended_ || next != data.end() ? 0 : std::min(sizeof Capture - 1, data.size() - 1);
-        size = static_cast<size_t>(next - data.begin()) - kept;
+        const size_t kept =
+            ended_ || next != data().end() ? 0 : std::min(sizeof Capture - 1, data().size() - 1);
+        size = static_cast<size_t>(next - data().begin()) - kept;
     }
+    const auto bytes = data().first(size);
     at_ += size;
     position_ += static_cast<int64_t>(size);
-    return data.first(size);
+    return bytes;
 }

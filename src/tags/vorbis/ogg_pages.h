@@ -57,6 +57,7 @@ private:
     XFile &file_;
     XMem buffer_;
     size_t at_ = 0;
+    size_t readSize_ = 1 << 14;
     int64_t position_ = 0;
     bool ended_ = false;
     bool failed_ = false;
