@@ -3,6 +3,7 @@
 #include "core/memory.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <random>
 
 // The file as a failing disk or a broken download leaves it: some bytes changed, some gone, the end cut off.

@@ -1,0 +1,142 @@
+#include "tag_files.h"
+
+using namespace std::string_literals;
+
+static XMem Bytes(const std::string &text)
+{
+    return {text.begin(), text.end()};
+}
+
+static NTag OneField(const wchar_t *name, const wchar_t *value)
+{
+    NTag tag;
+    tag.Add(name, value);
+    return tag;
+}
+
+TEST(TagID3v1, HoldsWhatFits)
+{
+    const struct {
+        const wchar_t *Field;
+        const wchar_t *Value;
+        const wchar_t *Stored;
+    } cases[] = {
+        {L"Title", L"A title that is longer than thirty letters", L"A title that is longer than th"},
+        {L"Artist", L"A\rЖ", L"A\r_"},
+        {L"Year", L"1990s", L"1990"},
+        {L"Track", L"7/12", L"7"},
+        {L"Track", L"300", L""},
+        {L"Genre", L"rock\rPop", L"Rock"},
+        {L"Genre", L"[No Genre]", L""},
+        {L"Genre", L"Unheard of", L""},
+    };
+    const ScratchFolder folder;
+    const XStr path = PathFromOS(folder / "file");
+    const XMem audio(200, 'x');
+    for (const auto &expected : cases) {
+        folder.Write("file", audio);
+        TagID3v1 id3(path, true);
+        EXPECT_TRUE(id3.Merge(OneField(expected.Field, expected.Value)));
+        NTag tag;
+        EXPECT_TRUE(id3.Read(tag, false));
+        EXPECT_EQ(tag.GetValue(expected.Field), expected.Stored);
+        EXPECT_EQ(id3.IsPresent(), *expected.Stored != 0);
+        EXPECT_TRUE(id3.Remove());
+        EXPECT_EQ(folder.Read("file"), audio);
+    }
+}
+
+TEST(TagID3v1, IsUnderstoodByOthers)
+{
+    const TagFiles files(1);
+    const XStr path = files.Path("song.mp3");
+    NTag tag = OneField(L"Title", L"Grüße");
+    tag.Add(L"Artist", L"A\rB");
+    tag.Add(L"Track", L"9");
+    EXPECT_TRUE(TagID3v1(path, true).Merge(tag));
+    EXPECT_TRUE(TagID3v1(path, true).Merge(OneField(L"Genre", L"Dance Hall")));
+    EXPECT_EQ(files.Witness("read song.mp3 3"),
+              "version = 1.1\nTCON = 125\nTIT2 = Grüße\nTPE1 = A; B\nTRCK = 9\n");
+
+    files.Witness("write song.mp3 3");
+    EXPECT_TRUE(TagID3v1(path, false).Read(tag, true));
+    EXPECT_EQ(tag.GetValue(L"Album"), L"Album");
+    EXPECT_EQ(tag.GetValue(L"Year"), L"2004");
+    EXPECT_EQ(tag.GetValue(L"Track"), L"3");
+    EXPECT_EQ(tag.GetValue(L"TagVersion"), L"ID3v1.1");
+}
+
+// An item: the size of its value, its kind, its key.
+static std::string Item(const std::string &key, const std::string &value, char kind = 0)
+{
+    return static_cast<char>(value.size()) + "\0\0\0"s + kind + "\0\0\0"s + key + "\0"s + value;
+}
+
+static std::string Footer(size_t itemBytes, char count, const std::string &flags)
+{
+    return "APETAGEX\xD0\7\0\0"s + static_cast<char>(itemBytes + 32) + "\0\0\0"s + count + "\0\0\0"s + flags +
+           std::string(8, '\0');
+}
+
+static std::string ApeTagOf(const std::string &items, char count)
+{
+    return Footer(items.size(), count, "\0\0\0\xA0"s) + items + Footer(items.size(), count, "\0\0\0\x80"s);
+}
+
+TEST(TagAPEv2, KeepsWhatAnEditDoesNotConcern)
+{
+    const ScratchFolder folder;
+    const std::string audio(300, 'x'), id3v1 = "TAG" + std::string(124, 'i') + "\xFF";
+    const std::string link = Item("Link", "http://x", 4), composer = Item("Media JukeBox: Composer", "old");
+    const std::string tooLarge = "\1\0\0\1\0\0\0\0Key\0value"s;   // claims more than 16 MiB
+    const std::string others = Item("Performer", "A\0B"s) + Item("Cover Art (Back)", "b\0\1"s, 2);
+    folder.Write("file", Bytes(audio + ApeTagOf(link + composer + others + tooLarge, 5) + id3v1));
+
+    TagAPEv2 ape(PathFromOS(folder / "file"), true);
+    NTag tag;
+    EXPECT_TRUE(ape.Read(tag, true));
+    EXPECT_EQ(tag.GetValue(L"Composer"), L"old");
+    EXPECT_EQ(tag.GetValue(L"TagVersion"), L"APEv2");
+    tag.TakeValue(L"TagVersion");
+    tag.SetValue(L"Composer", L"new");
+    tag.Add(L"Rating", L"7");
+    EXPECT_TRUE(ape.Merge(tag));
+    const std::string edited = link + Item("Media JukeBox: Composer", "new") + Item("Performer", "A\0B"s) +
+                               Item("Cover Art (Back)", "C:\\Pretend.jpg\0\1"s, 2) + Item("Rating", "3.5");
+    EXPECT_EQ(folder.Read("file"), Bytes(audio + ApeTagOf(edited + tooLarge, 6) + id3v1));
+
+    EXPECT_EQ(ape.TrailingTagSize(), static_cast<int64_t>(folder.Read("file").size()) - 300);
+    EXPECT_TRUE(ape.Remove());
+    EXPECT_EQ(folder.Read("file"), Bytes(audio + id3v1));
+}
+
+TEST(TagAPEv2, LeavesADamagedTagAlone)
+{
+    const ScratchFolder folder;
+    for (const size_t claimed : {size_t(5000), size_t(0)}) {
+        const XMem damaged = Bytes(std::string(300, 'x') + Footer(claimed - 32, 1, "\0\0\0\0"s));
+        folder.Write("file", damaged);
+        TagAPEv2 ape(PathFromOS(folder / "file"), true);
+        NTag tag;
+        EXPECT_FALSE(ape.Read(tag, false));
+        EXPECT_FALSE(ape.Merge(OneField(L"Title", L"x")));
+        EXPECT_FALSE(ape.Remove());
+        EXPECT_EQ(folder.Read("file"), damaged);
+    }
+}
+
+TEST(TagAPEv2, TurnsVersion1IntoVersion2WhenATextNeedsIt)
+{
+    const ScratchFolder folder;
+    folder.Write("file", XMem(200, 'x'));
+    TagAPEv2 ape(PathFromOS(folder / "file"), true);
+    ape.SetOption(L"APEWriteAPE1Tag");
+    for (const auto &[value, version] : {std::pair(L"Grüße", L"APEv1"), {L"東京", L"APEv2"}}) {
+        EXPECT_TRUE(ape.Merge(OneField(version, value)));
+        NTag tag;
+        EXPECT_TRUE(ape.Read(tag, true));
+        EXPECT_EQ(tag.GetValue(L"APEv1"), L"Grüße");
+        EXPECT_EQ(tag.GetValue(version), value);
+        EXPECT_EQ(tag.GetValue(L"TagVersion"), version);
+    }
+}

@@ -1,0 +1,188 @@
+#include "tags/id3/id3v2.h"
+
+#include "print_text.h"
+
+#include <gtest/gtest.h>
+
+using namespace std::string_literals;
+
+// A frame of version 2.3; the sizes of short ones are the same in version 2.4.
+static std::string Frame(const std::string &name, const std::string &body, const std::string &flags = "\0\0"s)
+{
+    return name + "\0\0\0"s + static_cast<char>(body.size()) + flags + body;
+}
+
+static XMem Tag(char version, const std::string &frames, char flags = 0)
+{
+    const auto size = static_cast<int>(frames.size());
+    const std::string bytes = "ID3"s + version + "\0"s + flags + "\0\0"s + static_cast<char>(size >> 7) +
+                              static_cast<char>(size & 0x7F) + frames;
+    return XMem(bytes.begin(), bytes.end());
+}
+
+static std::string FramesOf(const XMem &bytes)
+{
+    return {bytes.begin() + 10, bytes.end()};
+}
+
+static NTag Read(const XMem &bytes)
+{
+    NTag tag;
+    TagID3v2().ReadFrom(bytes, tag, false);
+    return tag;
+}
+
+TEST(ID3v2, ReadsFramesAsFields)
+{
+    const struct {
+        char Version;
+        std::string Frames;
+        const wchar_t *Field;
+        const wchar_t *Value;
+    } cases[] = {
+        {3, Frame("TPE1", "\0A / B"s), L"Artist", L"A\rB"},
+        {3, Frame("TPE1", "\0AC/DC/B"s), L"Artist", L"AC/DC\rB"},
+        {4, Frame("TPE1", "\3A/B\0C"s), L"Artist", L"A/B\rC"},
+        {3, Frame("TIT2", "\1\xFF\xFE\x71\x67"s), L"Title", L"東"},
+        {3, Frame("TIT2", "\1\xFE\xFF\x67\x71"s), L"Title", L"東"},
+        {4, Frame("TIT2", "\2\x67\x71"s), L"Title", L"東"},
+        {4, Frame("TIT2", "\3\xC3("s), L"Title", L"Ã("},   // no UTF-8
+        {3, Frame("TIT2", "\0\x80"s), L"Title", L"€"},
+        {3,
+         Frame("TYER", "\0"
+                       "2004"s) +
+             Frame("TDAT", "\0"
+                           "1205"s),
+         L"Year", L"2004-05-12"},
+        {3,
+         Frame("TDAT", "\0"
+                       "0005"s) +
+             Frame("TYER", "\0"
+                           "2004"s),
+         L"Year", L"2004-05"},
+        {3, Frame("TCON", "\0(17)(6)"s), L"Genre", L"Rock"},
+        {3,
+         Frame("TCON", "\0"
+                       "17; Pop"s),
+         L"Genre", L"Rock\rPop"},
+        {3, Frame("TCON", "\0((x)"s), L"Genre", L"(x)"},
+        {3, Frame("TCON", "\0(RX)"s), L"Genre", L"Remix"},
+        {4,
+         Frame("TCON", "\0"
+                       "200\0"
+                       "40"s),
+         L"Genre", L"200\rAlternative Rock"},
+        {3, Frame("POPM", "x\0\x21"s), L"Rating", L"4"},
+        {3, Frame("POPM", "x\0\xFF"s), L"Rating", L"10"},
+        {3, Frame("COMM", "\0eng\0text"s), L"Comment", L"text"},
+        {3, Frame("COMM", "\0engabout\0text"s), L"Comment about", L"text"},
+        {3, Frame("TXXX", "\0Soloists\0A/B"s), L"Soloists", L"A\rB"},
+        {3, Frame("TXXX", "\0Mood[2]\0A/B"s), L"Mood", L"A/B"},
+        {3, Frame("WXXX", "\1\xFF\xFEx\0\0\0http://x"s), L"User defined URL link x", L"http://x"},
+        {2, "TT2\0\0\4\0Old"s, L"Title", L"Old"},
+        {2, "ULT\0\0\x0A\0eng\0Words"s, L"Lyrics", L"Words"},
+    };
+    for (const auto &expected : cases)
+        EXPECT_EQ(Read(Tag(expected.Version, expected.Frames)).GetValue(expected.Field), expected.Value)
+            << expected.Frames;
+}
+
+// Each of these is read by players, though not what the standard asks for.
+TEST(ID3v2, ReadsTagsOfCarelessPrograms)
+{
+    const std::string title = Frame("TIT2", "\0Song"s);
+    const std::string longText =
+        "TPE1\0\0\1\0\0\0\0"s + std::string(255, 'x');   // a size of 2.3 in a tag of 2.4
+    const struct {
+        const char *What;
+        XMem Bytes;
+    } cases[] = {
+        {"sizes of version 2.3 in 2.4", Tag(4, longText + title)},
+        {"unsynchronised", Tag(3, Frame("PRIV", "x\0\xFF\xE0"s).insert(13, 1, 0) + title, '\x80')},
+        {"unsynchronised in name only", Tag(3, Frame("PRIV", "x\0\xFF\xE0"s) + title, '\x80')},
+        {"cut off", Tag(3, title + "TALB\0\0\1\0\0\0\0half"s)},
+        {"padded", Tag(3, title + std::string(100, '\0'))},
+        {"with an extended header", Tag(3, "\0\0\0\6\0\0\0\0\0\0"s + title, '\x40')},
+    };
+    for (const auto &expected : cases)
+        EXPECT_EQ(Read(expected.Bytes).GetValue(L"Title"), L"Song") << expected.What;
+}
+
+TEST(ID3v2, KeepsTheFramesThatAnEditDoesNotConcern)
+{
+    const std::string protectedFrame = Frame("TALB", "\0Album"s, "\x20\0"s);
+    const std::string others = Frame("PRIV", "owner\0\xFF\xE0"s) +
+                               Frame("COMM", "\0deu\0Gr\xFC\xDF"
+                                             "e"s) +
+                               Frame("TPE1", "\0A/B"s) + protectedFrame;
+    const std::string unreadable = "TCOM\0\0\1\0\0\0half"s;
+    XMem bytes = Tag(4, Frame("TIT2", "\0Old"s) + others + unreadable);
+    NTag tag;
+    tag.Add(L"Title", L"New");
+    EXPECT_TRUE(TagID3v2().MergeInto(bytes, tag));
+    EXPECT_EQ(FramesOf(bytes), Frame("TIT2", "\0New\0"s) + others + unreadable);
+    EXPECT_TRUE(TagID3v2().RemoveFieldsFrom(bytes, {L"title", L"Genre"}));
+    EXPECT_EQ(FramesOf(bytes), others + unreadable);
+}
+
+TEST(ID3v2, WritesFieldsAsFrames)
+{
+    const struct {
+        const wchar_t *Option;
+        const wchar_t *Field;
+        const wchar_t *Value;
+        std::string Frames;
+    } cases[] = {
+        {L"", L"Year", L"2004-05-12",
+         Frame("TYER", "\0"
+                       "2004\0"s)},
+        {L"", L"Year", L"circa 1990", Frame("TYER", "\0circa 1990\0"s)},
+        {L"WriteFullDateInYearTag", L"Year", L"2004-05-12",
+         Frame("TYER", "\0"
+                       "2004-05-12\0"s)},
+        {L"WriteStrictYearDate", L"Year", L"2004-05-12",
+         Frame("TYER", "\0"
+                       "2004\0"s) +
+             Frame("TDAT", "\0"
+                           "1205\0"s)},
+        {L"WriteStrictYearDate", L"Year", L"1990s",
+         Frame("TXXX", "\0Year\0"
+                       "1990s\0"s)},
+        {L"TPE2Orchestra", L"Orchestra", L"X", Frame("TPE2", "\0X\0"s)},
+        {L"", L"Genre", L"(x)\rPop", Frame("TCON", "\0((x);Pop\0"s)},
+        {L"", L"Title", L"東", Frame("TIT2", "\1\xFF\xFE\x71\x67\0\0"s)},   // what Latin-1 cannot hold
+        {L"ID3v2EncodeUTF8", L"Title", L"é", Frame("TIT2", "\1\xFF\xFE\xE9\0\0\0"s)},   // not in version 2.3
+        {L"", L"iTunNORM", L" 0000", Frame("COMM", "\0engiTunNORM\0 0000\0"s)},
+        {L"", L"Rating", L"11",
+         Frame("TXXX", "\0Rating\0"
+                       "11\0"s)},
+        {L"", L"Mood", L"A\rB", Frame("TXXX", "\0Mood\0A\0"s) + Frame("TXXX", "\0Mood\0B\0"s)},
+        {L"", L"User defined URL link x", L"http://é東", Frame("WXXX", "\0x\0http://\xE9%E6%9D%B1"s)},
+    };
+    for (const auto &expected : cases) {
+        TagID3v2 id3;
+        id3.SetOption(expected.Option);
+        NTag tag;
+        tag.Add(expected.Field, expected.Value);
+        XMem bytes;
+        EXPECT_TRUE(id3.MergeInto(bytes, tag));
+        EXPECT_EQ(FramesOf(bytes), expected.Frames) << expected.Frames;
+    }
+}
+
+TEST(ID3v2, FillsThePlaceOfTheOldTag)
+{
+    TagID3v2 id3;
+    id3.MaxPadding = 1024;
+    id3.Alignment = 2;
+    const auto sizeWith = [&](size_t length, size_t old) {
+        NTag tag;
+        tag.Add(L"Title", std::wstring(length, L'x'));
+        XMem bytes = Tag(3, std::string(old - 10, '\0'));
+        EXPECT_TRUE(id3.MergeInto(bytes, tag));
+        return bytes.size();
+    };
+    EXPECT_EQ(sizeWith(2500, 3000), 3000u);
+    EXPECT_EQ(sizeWith(3979, 3000), 4002u + 1024);   // with one byte to make it even
+    EXPECT_EQ(sizeWith(100, 3000), 122u + 1024);
+}

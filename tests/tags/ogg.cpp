@@ -1,0 +1,82 @@
+#include "tag_files.h"
+#include "tags/vorbis/mapping.h"
+#include "tags/vorbis/ogg_pages.h"
+#include "tags/vorbis/opus_gain.h"
+
+static NTag OneField(const wchar_t *name, const XStr &value)
+{
+    NTag tag;
+    tag.Add(name, value);
+    return tag;
+}
+
+// Puts the first page of audio into the page in which the headers end, as few programs do it.
+static void JoinHeadersAndAudio(const TagFiles &files, const std::string &name, const std::string &joined)
+{
+    XFile file;
+    EXPECT_TRUE(file.OpenRead(files.Path(name)));
+    OggReader reader(file);
+    OggPage page;
+    XMem out, segments, body;
+    for (uint32_t number = 0; !reader.Next(page).empty(); number++) {
+        ASSERT_FALSE(page.IsEmpty());
+        if (number == 1 || number == 2) {
+            segments.insert(segments.end(), page.Segments().begin(), page.Segments().end());
+            body.insert(body.end(), page.Body().begin(), page.Body().end());
+        }
+        if (number == 2)
+            OggPage::Append(out, 0, page.Granule(), page.Serial(), 1, segments, body);
+        if (number > 2)
+            page.SetSequence(number - 1);
+        if (number == 0 || number > 2)
+            out.insert(out.end(), page.Bytes().begin(), page.Bytes().end());
+    }
+    files.Write(joined, out);
+}
+
+TEST(OggTags, LeaveOtherStreamsAlone)
+{
+    const TagFiles files(1);
+    files.Run("cat song.ogg song.opus song.ogg > chained.ogg");
+    files.Run("ffmpeg -v error -i song.opus -i song.ogg -map 0 -map 1 -c copy -f ogg multiplexed.ogg");
+    JoinHeadersAndAudio(files, "song.ogg", "joined.ogg");
+    files.Run("{ cat song.ogg; head -c 1000 /dev/urandom; } > trailed.ogg");
+    for (const std::string file : {"chained.ogg", "multiplexed.ogg", "joined.ogg", "trailed.ogg"}) {
+        const auto streams = [&] {
+            return files.Run("ffmpeg -v quiet -i " + file + " -map 0 -c copy -f streamhash -");
+        };
+        const std::string before = streams();
+        const auto size = files.Read(file).size();
+        for (const size_t length : {100000, 5}) {
+            WriteOggTags(files.Path(file), OneField(L"Title", std::wstring(length, L'x')));
+            NTag tag;
+            XFile reader;
+            EXPECT_TRUE(reader.OpenRead(files.Path(file)));
+            ReadOggTags(reader, tag);
+            EXPECT_EQ(tag.GetValue(L"Title").Length(), static_cast<int64_t>(length)) << file;
+            EXPECT_EQ(streams(), before) << file;
+            EXPECT_EQ(files.Run("oggz-validate " + file), "") << file;
+        }
+        EXPECT_LT(files.Read(file).size(), size + 100) << file;
+    }
+}
+
+TEST(OggTags, SayWhatIsWrongWithAFile)
+{
+    const TagFiles files(0.1);
+    files.Run("head -c 45056 /dev/zero > zeros; : > empty; head -c 2000 song.ogg > cut; flac --silent --ogg "
+              "song.wav -o song.oga");
+    for (const auto &[file, reason] : {std::pair("zeros", "Input is not an Ogg bitstream."),
+                                       {"empty", "Input truncated or empty."},
+                                       {"cut", "EOF before end of vorbis headers."},
+                                       {"song.oga", "Ogg bitstream does not contain vorbis data."}}) {
+        const XMem before = files.Read(file);
+        try {
+            WriteOggTags(files.Path(file), OneField(L"Title", L"x"));
+            ADD_FAILURE() << file;
+        } catch (const std::runtime_error &error) {
+            EXPECT_STREQ(error.what(), reason) << file;
+        }
+        EXPECT_EQ(files.Read(file), before) << file;
+    }
+}

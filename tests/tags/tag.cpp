@@ -1,0 +1,113 @@
+#include "tags/tag.h"
+
+#include "print_text.h"
+
+#include <gtest/gtest.h>
+
+static NTag Tag(std::initializer_list<std::pair<const wchar_t *, const wchar_t *>> fields)
+{
+    NTag tag;
+    for (const auto &[name, value] : fields)
+        tag.Add(name, value);
+    return tag;
+}
+
+static XStr Names(const NTag &tag)
+{
+    XStrList names;
+    for (const STInternalTag &element : tag.Tags)
+        names.Add(element.Name);
+    return names.Join(L",");
+}
+
+TEST(NTag, TravelsAsABlob)
+{
+    NTag tag = Tag({{L"Artist", L"x"}, {L"\U0001F3B5", L"\U0010FFFD"}});
+    tag.AddData(L"Pic", {1, 2, 3});
+    XMem blob = tag.ToRaw();
+    EXPECT_EQ(blob.size(), 4u + (4 + 14 + 4) + (4 + 6 + 6) + (4 + 8 + 2 + 3));
+    NTag again;
+    again.FromRaw(blob);
+    EXPECT_EQ(again.Tags, tag.Tags);
+
+    EXPECT_EQ(NTag().ToRaw(), XMem(4));
+    blob[4 + 22 + 3] = 0x80;   // the second element claims a negative size
+    again.FromRaw(blob);
+    EXPECT_EQ(Names(again), L"Artist");
+    for (size_t size = 0; size < blob.size(); size++)
+        again.FromRaw(blob.data(), size);   // for the sanitizers
+
+    const std::string utf8("\1\0\0\0\x0B\0\0\0\xC3\xA9\0x\0\7\7", 17);
+    again.FromRawUTF8(utf8.data(), utf8.size());
+    EXPECT_EQ(again.GetValue(L"é"), L"x");
+}
+
+TEST(NTag, FindsTheFirstOfAName)
+{
+    NTag tag = Tag({{L"Genre", L"a\rb"}, {L"GENRE", L"c"}, {L"Compilation", L"Yes"}});
+    EXPECT_EQ(tag.GetValue(L"genre"), L"a\rb");
+    EXPECT_EQ(tag.GetFirstValue(L"genre"), L"a");
+    EXPECT_TRUE(tag.IsCompilation());
+    tag.SetValue(L"genre", L"d");
+    EXPECT_EQ(Names(tag), L"Genre,GENRE,Compilation");
+    EXPECT_EQ(tag.TakeValue(L"genre"), L"d");
+    EXPECT_EQ(Names(tag), L"Compilation");
+}
+
+TEST(NTag, Merges)
+{
+    const NTag source = Tag({{L"Title", L"new"}, {L"Year", L"1"}, {L"Genre", L"a"}, {L"Genre", L"b"}});
+    NTag tag = Tag({{L"TITLE", L"old"}});
+    tag.MergeFrom(source, false);
+    EXPECT_EQ(tag.Tags, Tag({{L"TITLE", L"old"}, {L"Year", L"1"}, {L"Genre", L"a"}}).Tags);
+    tag.MergeFrom(source, true);
+    EXPECT_EQ(tag.Tags, Tag({{L"Title", L"new"}, {L"Year", L"1"}, {L"Genre", L"b"}}).Tags);
+}
+
+TEST(NTag, TellsPicturesApart)
+{
+    NTag tag;
+    tag.AddData(L"_albumart_12_Back Album Cover<subdesc>x", {12});
+    EXPECT_EQ(tag.FindAlbumArt(1), nullptr);
+    EXPECT_EQ(tag.TakeValue(L"_albumart_1_Front Album Cover"), L"");
+    EXPECT_EQ(tag.Tags.size(), 1u);
+    XStr type, description;
+    EXPECT_TRUE(tag.FindAlbumArt(12, &type, &description));
+    EXPECT_EQ(type + L"," + description, L"Back Album Cover,x");
+    EXPECT_TRUE(tag.Find(L"_albumart_12_Back Album Cover", true));
+
+    tag.Tags.clear();
+    tag.AddAlbumArt(3, {}, {1});
+    tag.AddAlbumArt(4, {}, {2});
+    tag.AddAlbumArt(3, L"other", {3});
+    tag.Add(L"Title", L"x");
+    EXPECT_FALSE(tag.RemoveAlbumArt(L"Back Album Cover", L"unknown"));
+    EXPECT_TRUE(tag.RemoveAlbumArt(L"Back Album Cover", {}));
+    EXPECT_EQ(Names(tag), L"Title,_albumart_1_Front Album Cover,_albumart_2_Front Album Cover<subdesc>other");
+    EXPECT_EQ(AlbumArtTypeFromName(L"publisher logo"), 20);
+    EXPECT_EQ(AlbumArtTypeFromName({}), 3);
+}
+
+TEST(NTag, RemovesInternalElements)
+{
+    const NTag all = Tag({{L"Title", L""},
+                          {L"_RIFF_1", L""},
+                          {L"_cdtoc", L""},
+                          {L"_albumart_1", L""},
+                          {L"_CRC", L""},
+                          {L"_x", L""}});
+    for (const auto &[flags, left] : {std::pair(0, L"Title"),
+                                      {NTag::KeepRiff | NTag::KeepCRC, L"Title,_RIFF_1,_CRC"},
+                                      {~NTag::KeepAlbumArt, L"Title,_RIFF_1,_cdtoc,_CRC"}}) {
+        NTag tag = all;
+        tag.RemoveInternal(flags);
+        EXPECT_EQ(Names(tag), left);
+    }
+}
+
+TEST(NTag, FormatsNumbersWithTotals)
+{
+    for (const auto &[value, text] :
+         {std::pair(L"3 / 9", L"03/09"), {L"12/15", L"12/15"}, {L"7", L"07"}, {L"0/5", L""}})
+        EXPECT_EQ(FormatNumberAndTotal(Tag({{L"Track", value}}), L"Track"), text);
+}
