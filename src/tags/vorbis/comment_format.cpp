@@ -1,5 +1,6 @@
 #include "tags/vorbis/comment_format.h"
 
+#include "core/global_options.h"
 #include "core/settings.h"
 
 #include <algorithm>
@@ -51,8 +52,8 @@ const CommentFormat FlacComments = {.Names = FlacNames,
 
 static uint32_t GetSetting(const wchar_t *name)
 {
-    constexpr const wchar_t *key = L"Software\\Merrowfield\\Vellumsong\\Tagging";
-    return name ? static_cast<uint32_t>(XRegistry::GetDWORD(name, L"HKCU", key)) : 0;
+    static const XStr key = BuildSettingsKeyPath(L"\\Tagging");
+    return name ? static_cast<uint32_t>(XRegistry::GetDWORD(name, SettingsHive, key.c_str())) : 0;
 }
 
 // The setting's choice, or the last one for a setting beyond them.

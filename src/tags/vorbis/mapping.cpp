@@ -20,11 +20,14 @@ constexpr struct {
     const wchar_t *OtherTotal;
 } Totals[] = {{L"Track", L"TRACKTOTAL", L"TOTALTRACKS"}, {L"Disc", L"DISCTOTAL", L"TOTALDISCS"}};
 
+// Whether the comment is a total that belongs to the field, which may be named by a total, too.
 bool IsTotalOf(const XStr &comment, const XStr &field)
 {
     return std::ranges::any_of(Totals, [&](const auto &total) {
-        return field.Equals(total.Field, true) &&
-               (comment.Equals(total.Total, true) || comment.Equals(total.OtherTotal, true));
+        const auto isTotal = [&total](const XStr &name) {
+            return name.Equals(total.Total, true) || name.Equals(total.OtherTotal, true);
+        };
+        return isTotal(comment) && (isTotal(field) || field.Equals(total.Field, true));
     });
 }
 

@@ -1,0 +1,138 @@
+#include "core/global_options.h"
+#include "core/settings.h"
+#include "print_text.h"
+#include "scratch_folder.h"
+#include "tags/cd_toc.h"
+#include "tags/vorbis/mapping.h"
+#include "tags/vorbis/opus_gain.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+class Comments : public testing::Test
+{
+protected:
+    Comments() { XRegistry::SetFileLocation(PathFromOS(folder_ / "XRegistry"), true); }
+
+    static void Set(const wchar_t *name, uint32_t value)
+    {
+        EXPECT_TRUE(
+            XRegistry::SetDWORD(value, name, SettingsHive, BuildSettingsKeyPath(L"\\Tagging").c_str()));
+    }
+
+    static std::vector<std::string> Write(const NTag &tag, const CommentFormat &format,
+                                          std::vector<std::string> before = {})
+    {
+        VorbisComments comments{"", std::move(before)};
+        TagToVorbisComments(tag, format, comments);
+        return comments.List;
+    }
+
+    static NTag Read(std::vector<std::string> list, const CommentFormat &format)
+    {
+        NTag tag;
+        VorbisCommentsToTag({"", std::move(list)}, format, tag);
+        return tag;
+    }
+
+private:
+    ScratchFolder folder_;
+};
+
+TEST_F(Comments, GoByTheNamesThatTheUserChose)
+{
+    const struct {
+        const CommentFormat &Format;
+        const wchar_t *Setting;
+        uint32_t Choice;
+        const wchar_t *Field;
+        const wchar_t *Value;
+        std::string Comment;
+    } cases[] = {
+        {OpusComments, L"OGGVCMap_Track", 0, L"track", L"3", "TRACKNUMBER=3"},
+        {OpusComments, L"OGGVCMap_Track", 1, L"Track", L"3", "Track=3"},
+        {OggVorbisComments, L"OGGVCMap_Track", 1, L"Track", L"3", "TRACKNUMBER=3"},
+        {OpusComments, L"OGGVCMap_Year", 1, L"Year", L"2004", "Year=2004"},
+        {OpusComments, L"OGGVCMap_Label1", 1, L"Label", L"x", "Organization=x"},
+        {OpusComments, L"OggTagForceUppercase", 1, L"a=b", L"x", "A_B=x"},
+        {OpusComments, L"OGGVCMap_Catalog", 2, L"Catalog #", L"x", "Catalog #=x"},
+        {OggVorbisComments, L"OGGVCMap_Catalog", 2, L"Catalog #", L"x", "LABELNO=x"},
+        {FlacComments, L"FLACVCMap_Catalog", 1, L"Catalog #", L"x", "Catalog #=x"},
+        {FlacComments, L"FLACVCMap_AlbumArtist", 2, L"Album Artist", L"x", "Ensemble=x"},
+        {FlacComments, L"FLACRating", 0, L"Rating", L"7", "Rating=3.5"},
+        {FlacComments, L"FLACRating", 1, L"Rating", L"7", "Rating=7"},
+        {FlacComments, L"FLACRating", 2, L"Rating", L"7", "Rating=70"},
+        {FlacComments, nullptr, 0, L"_crc", L"1234", "CRC=1234"},
+    };
+    for (const auto &expected : cases) {
+        if (expected.Setting)
+            Set(expected.Setting, expected.Choice);
+        NTag tag;
+        tag.Add(expected.Field, expected.Value);
+        EXPECT_THAT(Write(tag, expected.Format), ElementsAre(expected.Comment));
+        const XStr name = XStr(expected.Field) == L"a=b" ? L"A_B" : expected.Field;
+        EXPECT_EQ(Read({expected.Comment}, expected.Format).GetValue(name), expected.Value)
+            << expected.Comment;
+        if (expected.Setting)
+            Set(expected.Setting, 0);
+    }
+}
+
+TEST_F(Comments, ReplaceThoseOfTheirField)
+{
+    NTag tag;
+    tag.Add(L"Year", L"2005");
+    tag.Add(L"Track", L"0/9");
+    tag.Add(L"Genre", L"a\rb");
+    tag.Add(L"Title", L"c\rd");
+    EXPECT_THAT(
+        Write(tag, OpusComments, {"YEAR=1", "date=2", "TOTALTRACKS=3", "genre=4", "Mood=5", "no comment"}),
+        ElementsAre("Mood=5", "no comment", "Date=2005", "Genre=a", "Genre=b", "Title=c\rd", "TRACKTOTAL=9"));
+
+    VorbisComments comments{
+        "vendor", {"GENRE=a", "Genre=b", "ALBUM ARTIST=c", "albumartist=d", "R128_TRACK_GAIN=1", "Mood=x"}};
+    RemoveVorbisComments(comments, OpusComments, {L"genre", L"Album Artist", L"replaygain_track_gain"});
+    EXPECT_THAT(comments.List, ElementsAre("Mood=x"));
+    RemoveVorbisComments(comments, OpusComments, {});
+    EXPECT_EQ(comments, (VorbisComments{"vendor", {}}));
+}
+
+TEST_F(Comments, AreReadAsOneElementForEachField)
+{
+    const NTag tag = Read({"TRACKNUMBER=3", "GENRE=a", "TrackTotal=12", "genre=b", "rating=3.5", "Rating=1",
+                           "DiscTotal=2", "AlbumArtist=X", "Ensemble=Y", "album artist=x", "latin=\xFC",
+                           "METADATA_BLOCK_PICTURE=AAAA", "empty="},
+                          FlacComments);
+    XStrList fields;
+    for (const STInternalTag &element : tag.Tags)
+        fields.Add(element.Name + L"=" + element.Value);
+    EXPECT_EQ(fields.Join(L","), L"Track=3/12,genre=a\rb,rating=7,Ensemble=Y,latin=ü,Disc=/2,Album Artist=X");
+    EXPECT_EQ(Read({"Ensemble=Y"}, FlacComments).GetValue(L"Album Artist"), L"Y");
+}
+
+TEST(OpusGain, IsReplayGainOnAnotherScale)
+{
+    for (const auto &[r128, gain] :
+         {std::pair(L"-1536", L"-1 dB"), {L"0", L"+5 dB"}, {L"32767", L"+133 dB"}}) {
+        NTag tag;
+        tag.Add(L"R128_TRACK_GAIN", r128);
+        R128ToReplayGain(tag);
+        EXPECT_EQ(tag.GetValue(L"replaygain_track_gain"), gain);
+        ReplayGainToR128(tag);
+        EXPECT_EQ(tag.GetValue(L"R128_TRACK_GAIN"), r128);
+        EXPECT_EQ(tag.Tags.size(), 1u);
+    }
+}
+
+TEST(CDTOC, IsCarriedAsText)
+{
+    for (const wchar_t *text : {L"2+96+1096+2096", L"2+3096+4096+5096+X96", L"2+96+1096+6096+9096"}) {
+        const TOC toc = ParseCDTOCString(text);
+        EXPECT_EQ(MakeCDTOCString(toc), text);
+        const auto *bytes = reinterpret_cast<const uint8_t *>(&toc);
+        EXPECT_EQ(MakeCDTOCString(TOCFromBytes({bytes, bytes + sizeof toc})), text);
+    }
+    EXPECT_EQ(ParseCDTOCString(L"2+3096+4096+5096+X96").LastTrack, 3);
+    EXPECT_TRUE(ParseCDTOCString(L"2+96+1096+6096+9096").Tracks[2].IsData());
+}
