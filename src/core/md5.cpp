@@ -77,6 +77,8 @@ void MD5Init(MD5Context &context)
 
 void MD5Update(MD5Context &context, const void *data, size_t length)
 {
+    if (length == 0)
+        return;   // then there may be no data at all
     auto *bytes = static_cast<const uint8_t *>(data);
     const size_t pending = context.Length % 64;
     context.Length += length;
@@ -91,8 +93,7 @@ void MD5Update(MD5Context &context, const void *data, size_t length)
     }
     for (; length >= 64; bytes += 64, length -= 64)
         AddBlock(context.State, bytes);
-    if (length)
-        memcpy(context.Pending, bytes, length);
+    memcpy(context.Pending, bytes, length);
 }
 
 void MD5Final(uint8_t (&digest)[16], MD5Context &context)

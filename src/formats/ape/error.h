@@ -1,0 +1,24 @@
+#pragma once
+
+#include <stdexcept>
+
+class ApeException : public std::runtime_error
+{
+public:
+    using std::runtime_error::runtime_error;
+};
+
+namespace ApeError
+{
+
+constexpr const char *Read = "Error: I/O read error";
+constexpr const char *Write = "Error: I/O write error";
+constexpr const char *InvalidFile = "Error: Invalid Input File";
+constexpr const char *BitDepth = "Error: Input file unsupported bit depth";
+constexpr const char *Channels = "Error: Input file unsupported channel count";
+constexpr const char *TooSmall = "Error: Input file too small";
+constexpr const char *Checksum = "Error: Invalid checksum";
+constexpr const char *OldVersion = "Error: Unsupported older compression version";
+constexpr const char *TooMuchData = "Error: APE compress too much data";
+
+}   // namespace ApeError

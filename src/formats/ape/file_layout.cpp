@@ -1,0 +1,196 @@
+#include "formats/ape/file_layout.h"
+
+#include "formats/ape/error.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+namespace
+{
+
+// Goes through the start of the file and throws where the file ends too early.
+class Cursor
+{
+public:
+    Cursor(const ApeReadAt &readAt, int64_t fileSize) : readAt_(readAt), fileSize_(fileSize) {}
+
+    int64_t Position() const { return position_; }
+
+    void Skip(int64_t bytes)
+    {
+        if (bytes < 0 || bytes > fileSize_ - position_)
+            throw ApeException(ApeError::InvalidFile);
+        position_ += bytes;
+    }
+    template <class Record>
+    Record Read()
+    {
+        Record record;
+        ReadInto(&record, sizeof record);
+        return record;
+    }
+    template <class Number>
+    std::vector<Number> ReadTable(uint32_t count)
+    {
+        Cursor(*this).Skip(count * sizeof(Number));   // before so much memory is taken
+        std::vector<Number> table(count);
+        ReadInto(table.data(), count * sizeof(Number));
+        return table;
+    }
+
+private:
+    void ReadInto(void *out, size_t bytes)
+    {
+        const int64_t start = position_;
+        Skip(bytes);
+        if (!readAt_(start, out, bytes))
+            throw ApeException(ApeError::Read);
+    }
+
+    const ApeReadAt &readAt_;
+    int64_t fileSize_;
+    int64_t position_ = 0;
+};
+
+// What both kinds of header say about the frames.
+struct Frames {
+    uint32_t Count = 0;
+    std::vector<uint32_t> SeekTable;
+    int64_t SoundStart = 0;
+    int64_t SoundEnd = 0;
+};
+
+void SkipID3v2(Cursor &cursor)
+{
+    Cursor ahead = cursor;
+    const auto tag = ahead.Read<std::array<uint8_t, 10>>();
+    if (memcmp(tag.data(), "ID3", 3) != 0)
+        return;
+    const int64_t size = tag[6] << 21 | tag[7] << 14 | tag[8] << 7 | tag[9];
+    const bool hasFooter = tag[5] & 0x10;
+    cursor.Skip(10 + size + (hasFooter ? 10 : 0));
+}
+
+Frames ReadHeader(Cursor &cursor, int64_t fileSize, ApeFileLayout &layout)
+{
+    const auto descriptor = cursor.Read<ApeDescriptor>();
+    cursor.Skip(int64_t(descriptor.DescriptorBytes) - int64_t(sizeof descriptor));
+    const auto header = cursor.Read<ApeHeader>();
+    cursor.Skip(int64_t(descriptor.HeaderBytes) - int64_t(sizeof header));
+
+    layout.Flags = header.Flags;
+    layout.Format = {header.Level, header.Channels, header.BitsPerSample, header.SampleRate};
+    layout.BlocksPerFrame = header.BlocksPerFrame;
+    layout.FinalFrameBlocks = header.FinalFrameBlocks;
+
+    Frames frames = {.Count = header.Frames,
+                     .SeekTable = cursor.ReadTable<uint32_t>(descriptor.SeekTableBytes / 4)};
+    layout.SourceHeaderStart = cursor.Position();
+    layout.SourceHeaderBytes = descriptor.SourceHeaderBytes;
+    layout.SourceTailBytes = descriptor.SourceTailBytes;
+    cursor.Skip(descriptor.SourceHeaderBytes);
+    frames.SoundStart = cursor.Position();
+    frames.SoundEnd =
+        frames.SoundStart + std::min<uint64_t>(descriptor.SoundBytes, fileSize - frames.SoundStart);
+    return frames;
+}
+
+#pragma pack(push, 1)
+struct OldHeader {
+    char Identifier[4];
+    uint16_t Version;
+    uint16_t Level;
+    uint16_t Flags;
+    uint16_t Channels;
+    uint32_t SampleRate;
+    uint32_t SourceHeaderBytes;
+    uint32_t SourceTailBytes;
+    uint32_t Frames;
+    uint32_t FinalFrameBlocks;
+};
+#pragma pack(pop)
+
+uint32_t OldBlocksPerFrame(int version, int level)
+{
+    if (version >= 3950)
+        return 4 * 73728;
+    return version >= 3900 || level == 4000 ? 73728 : 9216;
+}
+
+Frames ReadOldHeader(Cursor &cursor, int64_t fileSize, ApeFileLayout &layout)
+{
+    enum { k8Bits = 1, kHasPeak = 4, k24Bits = 8, kHasTableSize = 16 };
+
+    const auto header = cursor.Read<OldHeader>();
+    const int bits = header.Flags & k8Bits ? 8 : header.Flags & k24Bits ? 24 : 16;
+    layout.Flags = header.Flags;
+    layout.Format = {header.Level, header.Channels, bits, header.SampleRate};
+    layout.BlocksPerFrame = OldBlocksPerFrame(header.Version, header.Level);
+    layout.FinalFrameBlocks = header.FinalFrameBlocks;
+    layout.SourceHeaderBytes = header.Flags & kApeNoSourceHeader ? 0 : header.SourceHeaderBytes;
+    layout.SourceTailBytes = header.SourceTailBytes;
+
+    if (header.Flags & kHasPeak)
+        cursor.Skip(4);
+    const uint32_t tableSize = header.Flags & kHasTableSize ? cursor.Read<uint32_t>() : header.Frames;
+    layout.SourceHeaderStart = cursor.Position();
+    cursor.Skip(layout.SourceHeaderBytes);
+    Frames frames = {.Count = header.Frames, .SeekTable = cursor.ReadTable<uint32_t>(tableSize)};
+    if (header.Version < 3810)
+        layout.FirstBits = cursor.ReadTable<uint8_t>(header.Frames);
+    frames.SoundStart = cursor.Position();
+    frames.SoundEnd = fileSize - header.SourceTailBytes;
+    return frames;
+}
+
+void Check(const ApeFileLayout &layout, const Frames &frames)
+{
+    const ApeFormat &format = layout.Format;
+    if (format.Channels != 1 && format.Channels != 2)
+        throw ApeException(ApeError::Channels);
+    const bool isFloat = layout.Flags & 0x1000;
+    if ((format.BitsPerSample != 8 && format.BitsPerSample != 16 && format.BitsPerSample != 24) || isFloat)
+        throw ApeException(ApeError::BitDepth);
+    constexpr uint32_t kMostBlocksPerFrame = 16 * 73728;
+    if (format.Level < 1000 || format.Level > 5000 || format.Level % 1000 != 0 || format.SampleRate == 0 ||
+        layout.BlocksPerFrame > kMostBlocksPerFrame || layout.FinalFrameBlocks > layout.BlocksPerFrame ||
+        layout.FinalFrameBlocks == 0 || frames.Count == 0 || frames.Count > frames.SeekTable.size())
+        throw ApeException(ApeError::InvalidFile);
+}
+
+}   // namespace
+
+ApeFileLayout ReadApeFileLayout(const ApeReadAt &readAt, int64_t fileSize)
+{
+    Cursor cursor(readAt, fileSize);
+    SkipID3v2(cursor);
+    const int64_t start = cursor.Position();
+
+    struct Begin {
+        char Identifier[4];
+        uint16_t Version;
+    };
+    const auto begin = Cursor(cursor).Read<Begin>();
+    if (memcmp(begin.Identifier, "MAC ", 4) != 0 || begin.Version > 3990)
+        throw ApeException(ApeError::InvalidFile);
+    if (begin.Version < 3800)
+        throw ApeException(ApeError::OldVersion);
+
+    ApeFileLayout layout;
+    layout.Version = begin.Version;
+    const Frames frames = begin.Version >= 3980 ? ReadHeader(cursor, fileSize, layout)
+                                                : ReadOldHeader(cursor, fileSize, layout);
+    Check(layout, frames);
+
+    // The table knows only the lower half of each start.
+    layout.FrameStarts = {frames.SoundStart};
+    int64_t high = 0;
+    for (uint32_t i = 1; i < frames.Count; ++i) {
+        if (frames.SeekTable[i] < frames.SeekTable[i - 1])
+            high += int64_t(1) << 32;
+        layout.FrameStarts.push_back(start + high + frames.SeekTable[i]);
+    }
+    layout.FrameStarts.push_back(frames.SoundEnd);
+    return layout;
+}

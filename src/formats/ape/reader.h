@@ -1,0 +1,36 @@
+#pragma once
+
+#include "formats/ape/file_layout.h"
+
+// Reads a Monkey's Audio file. Everything throws ApeException.
+class ApeReader
+{
+public:
+    ApeReader(ApeReadAt readAt, int64_t fileSize);
+
+    int Version() const { return layout_.Version; }   // 3990 for 3.99
+    const ApeFormat &Format() const { return layout_.Format; }
+    int64_t TotalBlocks() const { return layout_.TotalBlocks(); }
+
+    // Samples as they stand in a WAVE file. Answers how many blocks came, which is 0 only at the end. A
+    // damaged frame throws and is left behind: the next call goes on with the one after it.
+    size_t Read(void *samples, size_t blocks);
+    void Seek(int64_t block);
+    int64_t Position() const { return position_; }
+
+    // What the source file held before and after its samples, if the writer kept it.
+    XMem SourceHeader() const;
+    XMem SourceTail() const;
+
+private:
+    void LoadFrame();
+    XMem ReadSound(size_t frame, size_t blocks) const;
+    XMem ReadBytes(int64_t start, int64_t size) const;
+
+    ApeReadAt readAt_;
+    int64_t fileSize_;
+    ApeFileLayout layout_;
+    int64_t position_ = 0;
+    XMem frame_;   // the samples of one frame
+    int64_t frameStart_ = 0;
+};

@@ -1,0 +1,103 @@
+#pragma once
+
+#include "formats/ape/range_coder.h"
+
+#include <algorithm>
+#include <array>
+
+// Codes what the predictors of one channel left over. The running average of the channel says how large a
+// number to expect: a pivot splits each into a quotient with fixed odds and a remainder with even odds.
+class ResidualCoder
+{
+public:
+    static constexpr size_t kMostPuts = 5;   // of the range coder for one residual
+
+    void Encode(int32_t residual, RangeEncoder &encoder)
+    {
+        const auto doubled = static_cast<uint32_t>(residual) << 1;
+        const uint32_t value = residual > 0 ? doubled - 1 : -doubled;
+        const uint32_t pivot = Pivot();
+        const uint32_t quotient = value / pivot;
+        const uint32_t remainder = value % pivot;
+        Adapt(value);
+
+        const uint32_t symbol = std::min(quotient, kEscape);
+        encoder.Put(kStarts[symbol], kStarts[symbol + 1] - kStarts[symbol], kTotal);
+        if (symbol == kEscape) {
+            encoder.Put(quotient >> 16, 1, kTotal);
+            encoder.Put(quotient & 0xffff, 1, kTotal);
+        }
+        const int low = LowBits(pivot);
+        if (low == 0)
+            return encoder.Put(remainder, 1, pivot);
+        encoder.Put(remainder >> low, 1, (pivot >> low) + 1);
+        encoder.Put(remainder & ((1u << low) - 1), 1, 1u << low);
+    }
+
+    int32_t Decode(RangeDecoder &decoder)
+    {
+        const uint32_t place = std::min(decoder.Peek(kTotal), kTotal - 1);
+        uint32_t quotient = kFirstSymbols[place / kPlaces];
+        while (kStarts[quotient + 1] <= place)
+            ++quotient;
+        decoder.Take(kStarts[quotient], kStarts[quotient + 1] - kStarts[quotient]);
+        if (quotient == kEscape) {
+            quotient = TakeNumber(decoder, kTotal) << 16;
+            quotient |= TakeNumber(decoder, kTotal);
+        }
+        const uint32_t pivot = Pivot();
+        const int low = LowBits(pivot);
+        uint32_t remainder;
+        if (low == 0) {
+            remainder = TakeNumber(decoder, pivot);
+        } else {
+            remainder = TakeNumber(decoder, (pivot >> low) + 1) << low;
+            remainder |= TakeNumber(decoder, 1u << low);
+        }
+        const uint32_t value = quotient * pivot + remainder;
+        Adapt(value);
+        return static_cast<int32_t>(value & 1 ? (value >> 1) + 1 : -(value >> 1));
+    }
+
+private:
+    static constexpr uint32_t kTotal = 65536;
+    static constexpr uint32_t kEscape = 63;
+    static constexpr uint32_t kPlaces = 64;
+
+    // The odds of each quotient are the distances between the starts.
+    static constexpr auto kStarts = [] {
+        std::array<uint32_t, kEscape + 2> starts = {0,     19578, 36160, 48417, 56323, 60899, 63265,
+                                                    64435, 64971, 65232, 65351, 65416, 65447, 65466,
+                                                    65476, 65482, 65485, 65488, 65490, 65491};
+        for (uint32_t i = 20; i < starts.size(); ++i)
+            starts[i] = 65472 + i;
+        return starts;
+    }();
+
+    // The first quotient that a place in a stretch of kPlaces can belong to.
+    static constexpr auto kFirstSymbols = [] {
+        std::array<uint8_t, kTotal / kPlaces> symbols = {};
+        uint8_t symbol = 0;
+        for (uint32_t i = 0; i < symbols.size(); ++i) {
+            while (kStarts[symbol + 1] <= i * kPlaces)
+                ++symbol;
+            symbols[i] = symbol;
+        }
+        return symbols;
+    }();
+
+    static uint32_t TakeNumber(RangeDecoder &decoder, uint32_t total)
+    {
+        const uint32_t number = std::min(decoder.Peek(total), total - 1);
+        decoder.Take(number, 1);
+        return number;
+    }
+
+    uint32_t Pivot() const { return std::max(average_ / 32, 1u); }
+    void Adapt(uint32_t value) { average_ += (value + 1) / 2 - (average_ + 16) / 32; }
+
+    // The range coder shares out at most 65536 parts: of a larger pivot so many low bits go on their own.
+    static int LowBits(uint32_t pivot) { return std::max(0, 16 - std::countl_zero(pivot)); }
+
+    uint32_t average_ = 16384;
+};
