@@ -166,7 +166,11 @@ TEST_F(Settings, SurviveAFullDisk)
     EXPECT_EQ(XRegistry::GetDWORD(L"Number"), 1);
 }
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr size_t Changes = 50;   // each takes a hundred times as long here
+#else
 constexpr size_t Changes = 500;
+#endif
 
 TEST(SettingsProcess, DISABLED_Writes)
 {
