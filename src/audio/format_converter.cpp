@@ -20,12 +20,21 @@ bool XAudioFormatConverter::Setup(const XWaveFormat &input, const XWaveFormat &o
 bool XAudioFormatConverter::Convert(const XAudioBlock &block, const XWaveFormat &output, bool last,
                                     std::wstring_view options)
 {
-    if (!typed_.ConvertSampleType(block, output->wBitsPerSample, output.IsFloat()) ||
-        !mixer_.Mix(typed_, output->nChannels))
-        return false;
+    if (!block.Used && !resampling_) {
+        typed_.SetFormatAndAllocateFrames(0, output);
+        output_ = &typed_;
+        return true;
+    }
+    const XAudioBlock *mixed = &block;   // an empty last block may come without a format
+    if (block.Used) {
+        if (!typed_.ConvertSampleType(block, output->wBitsPerSample, output.IsFloat()) ||
+            !mixer_.Mix(typed_, output->nChannels))
+            return false;
+        mixed = &mixer_.OutputBlock();
+    }
     if (!resampling_)
-        resampling_ = resampler_.Begin(mixer_.OutputBlock().Format, output->nSamplesPerSec, options);
-    if (!resampling_ || !resampler_.Process(mixer_.OutputBlock(), last))
+        resampling_ = resampler_.Begin(mixed->Format, output->nSamplesPerSec, options);
+    if (!resampling_ || !resampler_.Process(*mixed, last))
         return false;
     output_ = &resampler_.OutputBlock();
     return true;

@@ -52,7 +52,7 @@ double XSRC_ARDFTSRC::Design(Rates rates, std::wstring_view quality)
     bandwidth_ = chosen.Bandwidth;
     phase_ = chosen.Phase;
     // Beyond this the impulse response of the roll-off stays below 1e-11.
-    constexpr double Reach = 64;
+    constexpr double Reach = 48;
     return Reach / ((1 - bandwidth_) * std::min(rates.In, rates.Out));
 }
 

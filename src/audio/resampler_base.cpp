@@ -11,6 +11,9 @@
 namespace
 {
 
+// In a window. Only rates that no audio has want more.
+constexpr size_t MostSamples = 1 << 27;
+
 // A number from n on that transforms are fast with.
 size_t RoundUpSmooth(size_t n)
 {
@@ -32,7 +35,7 @@ bool XSRC_Base::Begin(const XWaveFormat &input, uint32_t outputRate, std::wstrin
     output_.Format.SetSamplesPerSec(outputRate);
     if (rates_.In == rates_.Out)
         return true;
-    if (!rates_.In || !rates_.Out || !input->nChannels || !input->wBitsPerSample)
+    if (!rates_.In || !rates_.Out || !input->nChannels || !XAudioBlock::CanConvertSampleType(input, 64, true))
         return false;
     const double reach = Design(rates_, XListElementValue(options).Value(L"srcquality"));
     if (reach == 0)
@@ -49,6 +52,8 @@ bool XSRC_Base::Begin(const XWaveFormat &input, uint32_t outputRate, std::wstrin
     marginOut_ = margin * unitOut;
     windowIn_ = window * unitIn;
     windowOut_ = window * unitOut;
+    if (std::max(windowIn_, windowOut_) * channels_ > MostSamples)
+        return false;
 
     response_ = Response(windowIn_, windowOut_);
     response_.resize(std::min(response_.size(), windowOut_ / 2 + 1));
@@ -82,6 +87,9 @@ bool XSRC_Base::Process(const XAudioBlock &block, bool last)
         ContinueBefore();
 
     const size_t windows = last ? ContinueAfter() : WindowsQueued();
+    output_.Used = 0;
+    if (!windows)
+        return true;
     if (!output_.AllocateFrames(windows * StepOut()))
         return false;
     for (size_t i = 0; i < windows; ++i)

@@ -62,11 +62,11 @@ TEST(Resampler, KeepsASineExactAtAllRates)
                 sine[i] = Sine(i, frequency, from);
             const Samples result = Resample(sine, DoubleFormat(1, from), to);
             ASSERT_EQ(result.size(), std::llround(static_cast<double>(sine.size()) * to / from));
-            const size_t edge = size_t{to} * 6500 / lower;   // where the filter sees beyond the ends
+            const size_t edge = size_t{to} * 4900 / lower;   // where the filter sees beyond the ends
             double error = 0;
             for (size_t i = edge; i < result.size() - edge; ++i)
                 error = std::max(error, std::abs(result[i] - Sine(i, frequency, to)));
-            EXPECT_LT(error, 1e-12) << from << " to " << to;
+            EXPECT_LT(error, 1e-11) << from << " to " << to;
         }
     }
 }
@@ -134,6 +134,8 @@ TEST(Resampler, RefusesWhatItCannotConvert)
     EXPECT_FALSE(resampler.Begin(format, 8000, L"-srcmethod=ssrc"));
     EXPECT_FALSE(resampler.Begin(format, 0));
     EXPECT_FALSE(resampler.Begin(XWaveFormat(0, 7000, 16), 8000));
+    EXPECT_FALSE(resampler.Begin(XWaveFormat(2, 7000, 20), 8000));
+    EXPECT_FALSE(resampler.Begin(XWaveFormat(2, 4294967291, 16), 44100));
 
     ASSERT_TRUE(resampler.Begin(format, 7000));
     const XMem bytes(40);
@@ -161,8 +163,9 @@ TEST(FormatConverter, ConvertsTypeChannelsAndRate)
         else
             converter.Reset();
         std::vector<float> result;
-        for (const XAudioBlock *block : {&first, &second}) {
-            ASSERT_TRUE(converter.Convert(*block, output, block == &second));
+        const XAudioBlock end;   // decoders may end a stream with nothing, not even a format
+        for (const XAudioBlock *block : {&first, &second, &end}) {
+            ASSERT_TRUE(converter.Convert(*block, output, block == &end));
             const XAudioBlock &converted = converter.OutputBlock();
             EXPECT_TRUE(SameWaveFormat(converted.Format, output));
             const auto *samples = reinterpret_cast<const float *>(converted.Data());
