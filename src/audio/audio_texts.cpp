@@ -1,5 +1,6 @@
 #include "audio/audio_texts.h"
 
+#include "core/global_options.h"
 #include "core/number_format.h"
 #include "core/settings.h"
 #include "core/string_list.h"
@@ -11,7 +12,7 @@ namespace
 
 int32_t Preference(const wchar_t *name)
 {
-    return XRegistry::GetDWORD(name, L"HKCU", L"Software\\Merrowfield\\Vellumsong\\Ref");
+    return XRegistry::GetDWORD(name, SettingsHive, BuildSettingsKeyPath(L"\\Ref").c_str());
 }
 
 const wchar_t *Hint(const wchar_t *medium)

@@ -1,4 +1,5 @@
 #include "audio/audio_texts.h"
+#include "core/global_options.h"
 #include "core/settings.h"
 #include "print_text.h"
 #include "scratch_folder.h"
@@ -15,7 +16,7 @@ protected:
 
     static void Prefer(const wchar_t *name, uint32_t value)
     {
-        ASSERT_TRUE(XRegistry::SetDWORD(value, name, L"HKCU", L"Software\\Merrowfield\\Vellumsong\\Ref"));
+        ASSERT_TRUE(XRegistry::SetDWORD(value, name, SettingsHive, BuildSettingsKeyPath(L"\\Ref").c_str()));
     }
 
 private:

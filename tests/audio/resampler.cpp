@@ -62,10 +62,14 @@ TEST(Resampler, KeepsASineExactAtAllRates)
                 sine[i] = Sine(i, frequency, from);
             const Samples result = Resample(sine, DoubleFormat(1, from), to);
             ASSERT_EQ(result.size(), std::llround(static_cast<double>(sine.size()) * to / from));
-            const size_t edge = size_t{to} * 4900 / lower;   // where the filter sees beyond the ends
+            const size_t edge = size_t{to} * 4900 / lower;   // where the filter looks beyond the ends
             double error = 0;
-            for (size_t i = edge; i < result.size() - edge; ++i)
-                error = std::max(error, std::abs(result[i] - Sine(i, frequency, to)));
+            double edgeError = 0;
+            for (size_t i = 0; i < result.size(); ++i) {
+                double &largest = i < edge || i >= result.size() - edge ? edgeError : error;
+                largest = std::max(largest, std::abs(result[i] - Sine(i, frequency, to)));
+            }
+            EXPECT_LT(edgeError, 1e-6) << from << " to " << to;
             EXPECT_LT(error, 1e-11) << from << " to " << to;
         }
     }
