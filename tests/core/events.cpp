@@ -1,5 +1,6 @@
 #include "core/events.h"
 #include "core/folders.h"
+#include "core/process_events.h"
 #include "core/report.h"
 
 #include <gtest/gtest.h>
@@ -65,6 +66,45 @@ TEST(Events, AreSetWhenTheLastWriterIsGone)
     EXPECT_FALSE(event.IsSet());
     close(ends[1]);
     EXPECT_TRUE(event.Wait(1000));
+}
+
+TEST(ProcessEvents, PauseAndEndARun)
+{
+    const XTempFolderScope scope(L"events-test", true);
+    ZKTProcessEvents run;
+    XEvent worker;
+    ASSERT_TRUE(worker.Open(run.pauseName()));
+    EXPECT_TRUE(worker.ExistsBefore);
+    EXPECT_FALSE(run.bPause() || run.bEvtQuit());
+    run.waitWhilePaused();
+
+    run.setBPause(true);
+    EXPECT_FALSE(worker.IsSet());
+    std::thread user([&] {
+        std::this_thread::sleep_for(10ms);
+        run.setBEvtQuit(true);
+    });
+    run.waitWhilePaused();
+    EXPECT_TRUE(run.bPause() && run.bEvtQuit());
+    user.join();
+    run.setBPause(false);
+    EXPECT_TRUE(worker.IsSet());
+}
+
+TEST(ProcessEvents, AreNotNeededForARun)
+{
+    const char *const folder = getenv("XTempFolderScope_Location");
+    const std::string before = folder ? folder : "";
+    setenv("XTempFolderScope_Location", "/no/such/folder", 1);
+    ZKTProcessEvents run;
+    if (folder)
+        setenv("XTempFolderScope_Location", before.c_str(), 1);
+    else
+        unsetenv("XTempFolderScope_Location");
+    EXPECT_TRUE(run.quitName().IsEmpty() && run.pauseName().IsEmpty());
+    run.setBPause(true);
+    run.waitWhilePaused();
+    EXPECT_FALSE(run.bPause());
 }
 
 TEST(Reports, WriteWholeLines)
