@@ -1,6 +1,6 @@
 #include "effects/resample.h"
 
-#include "core/settings.h"
+#include "engine/module_option.h"
 
 #include <algorithm>
 
@@ -15,18 +15,16 @@ int32_t TargetRate(const XListElementValue &options, int32_t inputRate)
                   : options.IntValue(L"frequency");
 }
 
-// The effect's own choice of resampler, or the application's.
-XStr ResamplerOptions(const XListElementValue &options)
+// The effect's own choice of resampler, if it has one.
+XStr OwnResampler(const XListElementValue &options)
 {
-    XStr text = XRegistry::GetString(L"GlobalResampler");
-    if (const XStr method = options.Value(L"srcmethod"); !method.IsEmpty()) {
-        XListElementValue own;
+    XListElementValue own;
+    const XStr method = options.Value(L"srcmethod"), quality = options.Value(L"srcquality");
+    if (!method.IsEmpty())
         own.Add(L"srcmethod", method);
-        if (const XStr quality = options.Value(L"srcquality"); !quality.IsEmpty())
-            own.Add(L"srcquality", quality);
-        text = L" " + own.ToCommandLine();
-    }
-    return text + L" " + XRegistry::GetString(L"GlobalDither");
+    if (!method.IsEmpty() && !quality.IsEmpty())
+        own.Add(L"srcquality", quality);
+    return own.ToCommandLine();
 }
 
 }   // namespace
@@ -41,7 +39,7 @@ bool clDSP_Resample::BeginConversion(STQxEncoderFluid &fluid, const XStr &option
     if (rate == static_cast<int32_t>(input_->nSamplesPerSec))
         return true;
 
-    const XStr settings = ResamplerOptions(options);
+    const XStr settings = ConverterOptions(OwnResampler(options));
     active_ = rate > 0 && resampler_.Begin(input_, static_cast<uint32_t>(rate), settings);
     if (!active_) {
         ReportUnsupported(input_, output_);

@@ -1,6 +1,5 @@
 #include "engine/encoder.h"
 
-#include "core/settings.h"
 #include "engine/trace.h"
 
 bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
@@ -47,8 +46,7 @@ bool clEncoder::BeginConversion(STQxEncoderFluid &fluid)
     source_ = XWaveFormat(*fluid.Info);
     output_ = source_;
     converter_.Reset();
-    resamplerOptions_ =
-        XRegistry::GetString(L"GlobalResampler") + L" " + XRegistry::GetString(L"GlobalDither");
+    converterOptions_ = ConverterOptions();
     begun_ = Begin(fluid);
     return begun_;
 }
@@ -60,7 +58,7 @@ bool clEncoder::EncodeBlock(STQxAudioBlock &block)
     if (!block.Length && !block.Last)
         return true;
     const XAudioBlock input(block.Data, block.Length, source_, true);
-    if (!converter_.Convert(input, output_, block.Last, resamplerOptions_))
+    if (!converter_.Convert(input, output_, block.Last, converterOptions_))
         return Fail(L"Error converting audio data.", "EncodeBlock");
     return Encode(converter_.OutputBlock(), block);
 }
@@ -75,7 +73,7 @@ bool clEncoder::EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
 bool clEncoder::ConvertTo(const XWaveFormat &output)
 {
     output_ = output;
-    return converter_.Setup(source_, output_, resamplerOptions_);
+    return converter_.Setup(source_, output_, converterOptions_);
 }
 
 bool clEncoder::Fail(std::wstring_view message, const char *function) const

@@ -55,7 +55,7 @@ protected:
 
 private:
     XAudioFormatConverter converter_;
-    XStr resamplerOptions_;
+    XStr converterOptions_;
     bool begun_ = false;
 };
 

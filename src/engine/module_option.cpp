@@ -24,3 +24,12 @@ uint32_t ChosenOption(const wchar_t *settingsPath)
     return static_cast<uint32_t>(XRegistry::GetDWORD(GetFileNameBackslash(settingsPath), L"HKCU",
                                                      BuildSettingsKeyPath(L"\\" + key).c_str()));
 }
+
+XStr ConverterOptions(XStr ownResampler)
+{
+    XStr options =
+        ownResampler.IsEmpty() ? XRegistry::GetString(L"GlobalResampler") : std::move(ownResampler);
+    options += L" " + XRegistry::GetString(L"GlobalDither");
+    options.Trim();
+    return options;
+}

@@ -17,3 +17,7 @@ bool DescribeOption(std::span<const ModuleOption> options, STModuleValue &value)
 
 // The choice that the settings hold for a path of the form above.
 uint32_t ChosenOption(const wchar_t *settingsPath);
+
+// What converts formats and rates is told by the application's settings for resampling and dither. A module
+// with a resampler setting of its own hands that in. Empty when nothing is set: samples are then rounded.
+XStr ConverterOptions(XStr ownResampler = {});

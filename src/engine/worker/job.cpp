@@ -38,6 +38,12 @@ XStr CompletionText(int64_t elapsedMs, int64_t lengthMs)
     return text;
 }
 
+// Where nothing is lost if the power fails, nobody has to wait for the disk.
+bool Place(const XStr &finished, const XStr &destination)
+{
+    return MoveFile(finished, destination) || PutInPlace(finished, destination);
+}
+
 }   // namespace
 
 clCoreConverterJob::clCoreConverterJob() : control_(channel_), source_(options_, channel_.Report()) {}
@@ -46,6 +52,8 @@ clCoreConverterJob::~clCoreConverterJob()
 {
     if (!written_.IsEmpty())
         DeleteFile(written_);
+    for (const STQxEncoderFluid::Companion &file : fluid_.Companions)
+        DeleteFile(file.Written);
 }
 
 int clCoreConverterJob::Run(int argc, const char *const *argv)
@@ -267,7 +275,7 @@ void clCoreConverterJob::FinishOutput()
     }
     fluid_.Companions.push_back({written_, options_.Destination});
     for (const STQxEncoderFluid::Companion &file : fluid_.Companions) {
-        if (!PutInPlace(file.Written, file.Final)) {
+        if (!Place(file.Written, file.Final)) {
             Fail(L"Error overwriting file '" + file.Final + L"' : " + GetLastErrorText());
             return;
         }
