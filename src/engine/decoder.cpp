@@ -211,7 +211,7 @@ void clDecoder::AddCommonProperties(NTag &properties, bool gapless) const
 {
     const XStrList listed(Describe().PropertyElements, L"\r");
     const auto add = [&](const wchar_t *name, XStr value) {
-        if (listed.Find(name) && !value.IsEmpty())
+        if (listed.Find(name) && !value.IsEmpty() && !properties.Contains(name))
             properties.Add(name, std::move(value));
     };
     XStrList contents = tags_.DescribeContents();

@@ -3,6 +3,7 @@
 #include "core/string_list.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 
 // The text counts from the first frame of the disc, two seconds before the address 0.
@@ -38,6 +39,13 @@ TOC TOCFromBytes(const XMem &bytes)
     TOC toc{};
     std::memcpy(&toc, bytes.data(), std::min(bytes.size(), sizeof toc));
     return toc;
+}
+
+XMem TOCToBytes(const TOC &toc)
+{
+    const int tracks = std::clamp(toc.LastTrack - toc.FirstTrack + 2, 1, 100);
+    const auto *bytes = reinterpret_cast<const uint8_t *>(&toc);
+    return XMem(bytes, bytes + offsetof(TOC, Tracks) + tracks * sizeof(TOCTRACK));
 }
 
 XStr MakeCDTOCString(const TOC &source)

@@ -26,6 +26,7 @@ static_assert(sizeof(TOC) == 804);
 
 TOC CopyTOCClamped(const TOC &toc);    // with track numbers that a CD can have
 TOC TOCFromBytes(const XMem &bytes);   // those of the tag element "_cdtoc"
+XMem TOCToBytes(const TOC &toc);       // up to the end of the disc
 
 // A table of contents whose addresses are frames, in the form in which tags carry it: the number of audio
 // tracks, the start of each track, the end of the disc; a data track before the audio comes last, as "X…".

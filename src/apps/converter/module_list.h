@@ -2,8 +2,14 @@
 
 #include "effects/resample.h"
 #include "engine/module_tables.h"
+#include "formats/aiff/decoder.h"
+#include "formats/aiff/encoder.h"
 #include "formats/flac/decoder.h"
 #include "formats/flac/encoder.h"
+#include "formats/wave/decoder.h"
+#include "formats/wave/encoder.h"
+#include "formats/wave64/decoder.h"
+#include "formats/wave64/encoder.h"
 #include "tasks/multi_encoder.h"
 #include "tasks/test_conversion.h"
 
@@ -14,14 +20,20 @@
 
 // Those that both programs have come first.
 constexpr STDecoderModule Decoders[] = {
+    Decoder<clDecoder_AIFF>(L"AIFF"),
     Decoder<clDecoder_FLAC>(L"FLAC"),
+    Decoder<clDecoder_Wave>(L"Wave"),
+    Decoder<clDecoder_Wave64>(L"Wave64"),
 };
 constexpr size_t SharedDecoders = std::size(Decoders);
 
 constexpr STEncoderModule Encoders[] = {
+    Encoder<clEncoder_AIFF>(L"AIFF"),
     Encoder<clEncoder_FLAC>(L"FLAC"),
+    Encoder<clEncoder_Wave>(L"Wave"),
     Encoder<clEncoder_MultiEncoder>(L"[Multi Encoder]"),
     Encoder<clEncoder_TestConversion>(L"Test Conversion"),
+    Encoder<clEncoder_Wave64>(L"Wave64"),
 };
 
 constexpr std::array<STEncoderModule, 0> PseudoEncoders = {};

@@ -30,10 +30,13 @@ struct ChunkPadding {
 class ChunkFile
 {
 public:
-    ChunkFile(const ChunkLayout &layout, const STNStdReport &report) : layout_(layout), report_(report) {}
+    ChunkFile(const ChunkLayout &layout, const STNStdReport &report)
+        : FormType(layout.MakeId(layout.FormType)), layout_(layout), report_(report)
+    {
+    }
 
     std::vector<Chunk> Chunks;
-    std::string FormType = layout_.MakeId(layout_.FormType);
+    std::string FormType;
     bool MayGrowLarge = false;   // past 4 GiB, where the layout knows how
 
     // A source that is read from front to back ends for us where the sound begins, with the format chunk in

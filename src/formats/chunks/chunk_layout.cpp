@@ -2,17 +2,18 @@
 
 #include <algorithm>
 
-static std::string InCase(std::string_view name, int (*convert)(int))
+static std::string Flip(std::string_view name, char first, char last)
 {
     std::string result(name);
-    std::ranges::transform(result, result.begin(),
-                           [convert](char c) { return static_cast<char>(convert(c)); });
+    for (char &c : result)
+        if (c >= first && c <= last)
+            c ^= 'a' ^ 'A';
     return result;
 }
 
 bool ChunkLayout::IsId(const std::string &id, std::string_view name) const
 {
-    return id == MakeId(InCase(name, toupper)) || id == MakeId(InCase(name, tolower));
+    return id == MakeId(Flip(name, 'a', 'z')) || id == MakeId(Flip(name, 'A', 'Z'));
 }
 
 std::string ChunkLayout::ReadId(const uint8_t *header) const

@@ -11,13 +11,14 @@
 struct ChunkLayout {
     const wchar_t *Name;   // in messages
     std::string_view Form;
-    std::string_view FormType;      // empty: any
+    std::string_view FormType = {};      // empty: any
     std::string_view FormatChunk;   // without these two there is no audio
     std::string_view SoundChunk;
     uint64_t SoundPrefix = 0;   // bytes of the sound chunk in front of the samples
     // What a form is called that is larger than its sizes can tell, and the chunk that tells them then.
     std::string_view LargeForm = {};
     std::string_view LargeSizesChunk = {};
+    const wchar_t *TooLarge = L"";   // the message for sound that outgrows the sizes
 
     size_t IdBytes = 4;
     size_t SizeBytes = 4;

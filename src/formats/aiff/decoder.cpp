@@ -1,0 +1,98 @@
+#include "formats/aiff/decoder.h"
+
+#include "audio/audio_texts.h"
+#include "formats/aiff/byte_order.h"
+#include "formats/aiff/layout.h"
+#include "formats/chunks/id3_chunks.h"
+
+clDecoder_AIFF::clDecoder_AIFF() : clChunkDecoder(AIFFLayout) {}
+
+const DecoderDescription &clDecoder_AIFF::Describe() const
+{
+    static constexpr FileType decodes[] = {{L".aif", L"AIFF"}, {L".aiff", L"AIFF"}, {L".aifc", L"AIFC"}};
+    static constexpr const wchar_t *streamingDecodes[] = {
+        L"audio/aiff", L"application/aiff", L"audio/x-aiff", L"application/x-aiff",
+        L"audio/aif",  L"application/aif",  L"audio/x-aif",  L"application/x-aif",
+    };
+    static constexpr DecoderDescription about = {
+        L"Aiff Decoder", decodes, streamingDecodes, nullptr, nullptr, {}, {}};
+    return about;
+}
+
+bool clDecoder_AIFF::ReadFormat(const XMem &contents)
+{
+    if (contents.size() < CommonChunk::SmallestSize)
+        return Fail(L"Error 'COMM' chunk is a bad size.", "ReadFormat");
+    common_ = CommonChunk(contents, WStrEqualNoCase(XStr::FromAnsi(chunks_.FormType), L"AIFC"));
+    stored_.SetPCM(common_.Channels, static_cast<uint32_t>(common_.SamplesPerSec), common_.Bits);
+    if (common_.GetFormatTag() == FormatTag::PCM)
+        stored_.SetValidBits(common_.Bits);
+    stored_.SetFormatTag(common_.GetFormatTag());
+    return true;
+}
+
+bool clDecoder_AIFF::PrepareToDecode()
+{
+    const uint16_t tag = common_.GetFormatTag();
+    if (tag != FormatTag::PCM && tag != FormatTag::Float)
+        return Fail(L"Error - file has compressed audio (not supported).", "PrepareToDecodeAudio");
+    return clChunkDecoder::PrepareToDecode();
+}
+
+void clDecoder_AIFF::ConvertSamples(XMem &samples)
+{
+    const uint32_t bits = stored_->wBitsPerSample;
+    if (bits == 8 ? !common_.IsUnsigned() : !common_.IsLittleEndian())
+        SwapSampleBytes(samples.data(), samples.data(), samples.size(), bits);
+}
+
+void clDecoder_AIFF::ReadTags(NTag &tags, XStr &kinds)
+{
+    if (streamed_)
+        return;
+    const ID3Chunks id3(chunks_, "ID3 ", id3Overrides_);
+    id3.Read(tags);
+    if (id3.Exist())
+        kinds = L"iTunes ID3";
+}
+
+void clDecoder_AIFF::FillProperties(NTag &properties)
+{
+    const auto add = [&](const wchar_t *name, const XStr &value) {
+        if (!value.IsEmpty())
+            properties.Add(name, value);
+    };
+    add(L"Audio Quality", stored_.GetAudioQualityName());
+    if (!streamed_)
+        add(L"Encoder Settings",
+            XStr::FromAnsi(common_.Compression) + L" (" + XStr::FromAnsi(common_.CompressionName) + L")");
+    add(L"Channel Mapping", FormatSpeakers(stored_));
+    if (stream_.Frames >= 0)
+        add(L"Sample Count", FormatCount(RangeFrames()));
+    if (!streamed_)
+        add(L"Riff Chunks", ListChunks());
+    add(L"ID Tag", tagKinds_);
+    if (!tagKinds_.IsEmpty())
+        add(L"Contains", L"ID Tag [" + tagKinds_ + L"]");
+    add(L"Gapless", L"Yes");
+    if (!streamed_)
+        add(L"Wave Header", XStr::FromAnsi(chunks_.FormType));
+}
+
+bool clDecoder_AIFF::DeleteTags(const XStr &path, const XStrList &names)
+{
+    if (!names.IsEmpty())
+        return ChangeTags(path, {}, names);
+    return EditFile(path, [&](ChunkFile &chunks) {
+        ID3Chunks(chunks, "ID3 ", id3Overrides_).Remove();
+        return true;
+    });
+}
+
+bool clDecoder_AIFF::ChangeTags(const XStr &path, const NTag &tags, const XStrList &removed)
+{
+    return EditFile(path, [&](ChunkFile &chunks) {
+        return ID3Chunks(chunks, "ID3 ", id3Overrides_).Change(tags, removed) ||
+               Fail(L"Error writing the tags.", "IDTagWriter");
+    });
+}

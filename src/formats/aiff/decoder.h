@@ -1,0 +1,26 @@
+#pragma once
+
+#include "formats/aiff/common_chunk.h"
+#include "formats/chunks/chunk_decoder.h"
+
+// Reads AIFF files, and AIFC files with samples as they are. Their tags lie in an ID3 chunk.
+class clDecoder_AIFF : public clChunkDecoder
+{
+public:
+    clDecoder_AIFF();
+
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadFormat(const XMem &contents) override;
+    bool PrepareToDecode() override;
+    void ConvertSamples(XMem &samples) override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    void FillProperties(NTag &properties) override;
+    bool WriteTags(const XStr &path, NTag &tags) override { return ChangeTags(path, tags, {}); }
+    bool DeleteTags(const XStr &path, const XStrList &names) override;
+
+private:
+    bool ChangeTags(const XStr &path, const NTag &tags, const XStrList &removed);
+
+    CommonChunk common_;
+};

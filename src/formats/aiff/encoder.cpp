@@ -1,0 +1,69 @@
+#include "formats/aiff/encoder.h"
+
+#include "formats/aiff/byte_order.h"
+#include "formats/aiff/common_chunk.h"
+#include "formats/aiff/layout.h"
+
+namespace
+{
+
+XWaveFormat ChooseOutput(const XListElementValue &options, XWaveFormat format)
+{
+    format.MakePlain();
+    const auto set = [&](const wchar_t *option, auto setter) {
+        if (!options.Value(option).IsEmpty())
+            (format.*setter)(options.IntValue(option), true);
+    };
+    set(L"channels", &XWaveFormat::SetChannels);
+    set(L"freq", &XWaveFormat::SetSamplesPerSec);
+    set(L"bits", &XWaveFormat::SetBitsPerSample);
+    if (format.IsFloat() && !IsSupportedSampleBits(format->wBitsPerSample, true))
+        format.SetFormatTag(FormatTag::PCM);
+    return format;
+}
+
+}   // namespace
+
+clEncoder_AIFF::clEncoder_AIFF() : clChunkEncoder(AIFFLayout) {}
+
+const EncoderDescription &clEncoder_AIFF::Describe() const
+{
+    static constexpr EncoderDescription about = {L".aiff", true};
+    return about;
+}
+
+bool clEncoder_AIFF::Begin(STQxEncoderFluid &fluid)
+{
+    XFile file;
+    if (!file.Create(fluid.Destination))
+        return Fail(L"Error failed to create output file.", "BeginConversion");
+    if (!ConvertTo(ChooseOutput(options_, source_)))
+        return Fail(L"Error failed to initialize sample rate converter.", "BeginConversion");
+    const CommonChunk common(output_, 0);
+    chunks_.FormType = common.IsAIFC() ? "AIFC" : "AIFF";
+    chunks_.Chunks = {chunks_.Make("COMM", common.ToBytes())};
+    const uint8_t prefix[8] = {};
+    return BeginFile(std::move(file)) && WriteSound(prefix, sizeof prefix);
+}
+
+bool clEncoder_AIFF::Encode(XAudioBlock &audio, STQxAudioBlock &)
+{
+    swapped_.resize(audio.Used);
+    SwapSampleBytes(audio.Data(), swapped_.data(), audio.Used, output_->wBitsPerSample);
+    return WriteSound(swapped_.data(), audio.Used);
+}
+
+bool clEncoder_AIFF::End(STQxEncoderFluid &)
+{
+    if (!IsOpen())
+        return false;
+    chunks_.Chunks.front() =
+        chunks_.Make("COMM", CommonChunk(output_, soundBytes_ - AIFFLayout.SoundPrefix).ToBytes());
+    return FinishFile();
+}
+
+int64_t clEncoder_AIFF::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                                         int64_t milliseconds)
+{
+    return ChooseOutput(options, info)->nAvgBytesPerSec * milliseconds / 1000;
+}

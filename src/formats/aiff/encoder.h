@@ -1,0 +1,21 @@
+#pragma once
+
+#include "formats/chunks/chunk_encoder.h"
+
+// Writes AIFF files, and AIFC files when the samples are floats.
+class clEncoder_AIFF : public clChunkEncoder
+{
+public:
+    clEncoder_AIFF();
+
+protected:
+    const EncoderDescription &Describe() const override;
+    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
+    bool End(STQxEncoderFluid &fluid) override;
+    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                             int64_t milliseconds) override;
+
+private:
+    XMem swapped_;
+};

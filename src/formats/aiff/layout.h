@@ -1,0 +1,14 @@
+#pragma once
+
+#include "formats/chunks/chunk_layout.h"
+
+// AIFF, and AIFC, which tells how the samples are written.
+constexpr ChunkLayout AIFFLayout = {
+    .Name = L"AIFF",
+    .Form = "FORM",
+    .FormatChunk = "COMM",
+    .SoundChunk = "SSND",
+    .SoundPrefix = 8,   // an offset and a block size, which nobody uses
+    .TooLarge = L"Error 4GB AIFF limit reached.",
+    .BigEndian = true,
+};

@@ -1,0 +1,122 @@
+#include "formats/chunks/chunk_decoder.h"
+
+#include "core/files.h"
+#include "core/number_format.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr uint64_t LargestFormat = 128000;
+
+}   // namespace
+
+bool clChunkDecoder::ReadHeader()
+{
+    streamed_ = XMediaFile::IsURL(input_.Source());
+    if (!chunks_.Scan(input_, streamed_ ? ChunkFile::Extent::UpToSound : ChunkFile::Extent::Whole))
+        return false;
+    const Chunk *format = chunks_.Find(layout_.FormatChunk), *sound = chunks_.Find(layout_.SoundChunk);
+    for (const auto &[chunk, name] : {std::pair(format, layout_.FormatChunk), {sound, layout_.SoundChunk}})
+        if (!chunk)
+            return Fail(L"Error cannot find '" + XStr::FromAnsi(name) + L"' chunk.", "ReadHeader");
+    XMem contents;
+    if (format->Length > LargestFormat)
+        return Fail(L"Error '" + format->Name() + L"' chunk is a bad size.", "ReadHeader");
+    if (!chunks_.Read(*format, contents) || !ReadFormat(contents))
+        return false;
+
+    soundBegin_ = sound->Position + static_cast<int64_t>(layout_.SoundPrefix);
+    soundBytes_ = static_cast<int64_t>(sound->Length - std::min(sound->Length, layout_.SoundPrefix));
+    read_ = streamed_ ? -static_cast<int64_t>(layout_.SoundPrefix) : -1;
+    stream_.Format = stored_;
+    stream_.BitRate = static_cast<int32_t>(std::min<uint64_t>(stored_->nAvgBytesPerSec * 8ull, INT32_MAX));
+    stream_.Frames = sound->Length == Chunk::Unknown ? -1 : soundBytes_ / stored_->nBlockAlign;
+    return true;
+}
+
+void clChunkDecoder::FillAudioInfo(STQxAudioInfo &info)
+{
+    clDecoder::FillAudioInfo(info);
+    info.FileSize = RangeFrames() * stored_->nBlockAlign;
+}
+
+bool clChunkDecoder::PrepareToDecode()
+{
+    if (stored_->nChannels == 0)
+        return Fail(L"Invalid channel count.", "PrepareToDecodeAudio");
+    if (!stored_.IsSupportedSampleFormat())
+        return Fail(L"Invalid bit depth value.", "PrepareToDecodeAudio");
+    const int64_t offset = FirstFrame() * stored_->nBlockAlign;
+    // A stream that can't go back can still be read up to where the range begins.
+    for (XMem skipped; !input_.CanSeek() && read_ < offset;)
+        if (!ReadSound(skipped, std::min(offset - read_, PieceBytes)) || skipped.empty())
+            return Fail(L"Error SetPosition returned false.", "PrepareToDecodeAudio");
+    return SeekSound(offset) || Fail(L"Error SetPosition returned false.", "PrepareToDecodeAudio");
+}
+
+bool clChunkDecoder::SeekSound(int64_t offset)
+{
+    if (read_ != offset && !(input_.CanSeek() && input_.Seek(soundBegin_ + offset)))
+        return false;
+    read_ = offset;
+    return true;
+}
+
+bool clChunkDecoder::Seek(int64_t frame)
+{
+    return SeekSound(frame * stored_->nBlockAlign);
+}
+
+bool clChunkDecoder::ReadSound(XMem &bytes, int64_t most)
+{
+    const int64_t wanted = std::clamp<int64_t>(soundBytes_ - read_, 0, most);
+    bytes.resize(wanted);
+    bool error = false;
+    bytes.resize(input_.Read(bytes.data(), bytes.size(), XMediaFile::Where::Current, &error));
+    read_ += std::ssize(bytes);
+    return (!error && (std::ssize(bytes) == wanted || stream_.Frames < 0)) ||
+           Fail(L"Error reading data from file.", "ReadDataBlock");
+}
+
+bool clChunkDecoder::Decode(STQxAudioBlock &block)
+{
+    int64_t most = stored_.AlignBytes(PieceBytes);
+    if (EndFrame() >= 0)
+        most = std::min(most, EndFrame() * stored_->nBlockAlign - read_);
+    if (!ReadSound(buffer_, most))
+        return false;
+    ConvertSamples(buffer_);
+    block.Data = buffer_.data();
+    block.Length = static_cast<uint32_t>(buffer_.size());
+    block.Last = std::ssize(buffer_) < most;
+    return true;
+}
+
+bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change)
+{
+    StdReportDebug(L"Opening file '" + path + L"' for write access: ", report_, nullptr, false);
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        return Fail(FormatOpenFileError(path), "IDTagWriter");
+    StdReportDebug(L"Opened", report_, "IDTagWriter");
+    XMediaFile source;
+    source.Attach(file.Descriptor());
+    ChunkFile chunks(layout_, report_);
+    if (!chunks.Scan(source))
+        return false;
+    if (!chunks.IsWhole())
+        return Fail(L"The file '" + path + L"' is damaged or incomplete. Its tags were left as they are.",
+                    "IDTagWriter");
+    return change(chunks) && chunks.Save(file) && (file.Close() || Fail(GetLastErrorText(), "IDTagWriter"));
+}
+
+XStr clChunkDecoder::ListChunks() const
+{
+    XStrList list;
+    for (const Chunk &chunk : chunks_.Chunks)
+        list.Add(ShowName(chunk) + L" " +
+                 FormatFileSize(static_cast<int64_t>(chunk.Length), false, ignoreSettings_ ? 1 : 0));
+    return list.Join(L",  ");
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "engine/decoder.h"
+#include "formats/chunks/chunk_file.h"
+
+#include <functional>
+
+// The base of the decoders that find samples in a chunk as they are. Local files are read wherever it is
+// needed, streams once from front to back, up to the sound.
+class clChunkDecoder : public clDecoder
+{
+protected:
+    explicit clChunkDecoder(const ChunkLayout &layout) : layout_(layout), chunks_(layout, report_) {}
+
+    // Makes stored_ out of the format chunk.
+    virtual bool ReadFormat(const XMem &contents) = 0;
+    // Changes samples from the file's form to the engine's.
+    virtual void ConvertSamples(XMem &) {}
+
+    bool ReadHeader() override;
+    void FillAudioInfo(STQxAudioInfo &info) override;
+    bool PrepareToDecode() override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+
+    // The next bytes of the sound chunk, most at the most; fewer only at its end.
+    bool ReadSound(XMem &bytes, int64_t most);
+    bool SeekSound(int64_t offset);
+    bool IsSoundRead() const { return read_ >= soundBytes_; }
+
+    // Opens the file, lets the change edit its chunks, and saves them. Files that are damaged or were not
+    // understood to the last byte stay as they are, and that is a failure.
+    bool EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change);
+
+    // The file's chunks with their sizes, for the properties.
+    XStr ListChunks() const;
+    virtual XStr ShowName(const Chunk &chunk) const { return L"'" + chunk.Name() + L"'"; }
+
+    static constexpr int64_t PieceBytes = 65536;
+
+    const ChunkLayout &layout_;
+    ChunkFile chunks_;
+    XWaveFormat stored_;
+    int64_t soundBegin_ = 0;
+    int64_t soundBytes_ = 0;   // Chunk::Unknown in a stream that may have no end
+    bool streamed_ = false;    // the tags and what follows the sound are out of reach
+
+private:
+    XMem buffer_;
+    int64_t read_ = 0;   // offset in the sound at which the input stands
+};

@@ -1,0 +1,38 @@
+#include "formats/wave/encoder.h"
+
+#include "formats/wave/layout.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr wchar_t SupportLargeFiles[] = L"CodecOptions\\WaveSupportRIFF64";
+constexpr ModuleOption Options[] = {
+    {L"Write Extensible Header",
+     L"CodecOptions\\WaveEncNoExtensible",
+     {L"When source has Extensible", L"Never"}},
+    {L"Enable RIFF64 Support",
+     SupportLargeFiles,
+     {L"No", L"Yes: RIFF64 will be used for files larger than 4GB"}},
+};
+
+}   // namespace
+
+clEncoder_Wave::clEncoder_Wave() : clWaveWriter(WaveLayout) {}
+
+const EncoderDescription &clEncoder_Wave::Describe() const
+{
+    static constexpr EncoderDescription About = {L".wav", true, Options};
+    return About;
+}
+
+// The 64-bit sizes take the place of this chunk when the file needs them.
+void clEncoder_Wave::AddFiller(std::vector<Chunk> &chunks)
+{
+    chunks_.MayGrowLarge = ChosenOption(SupportLargeFiles) != 0;
+    if (!chunks_.MayGrowLarge)
+        return;
+    const int64_t format = chunks_.IndexOf("fmt ");
+    chunks.insert(chunks.begin() + format + 1, chunks_.Make("JUNK", XMem(28)));
+}

@@ -1,0 +1,76 @@
+#include "formats/wave/list_info.h"
+
+#include "tags/cd_toc.h"
+#include "tags/tag_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+constexpr std::wstring_view OtherPrefix = L"WAVELIST-";
+constexpr size_t IdLength = 4, EntryHeader = 8;
+
+void AddEntry(const std::string &id, const XStr &text, const ListNames &names, NTag &tags)
+{
+    const XStr field = FieldOfListEntry(id, names);
+    if (id == "ITOC")
+        tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(text)));
+    else if (!field.IsEmpty())
+        tags.Add(field, text);
+    else if (!text.IsEmpty())
+        tags.Add(XStr(OtherPrefix) + XStr::FromAnsi(id), text);
+}
+
+void AppendEntry(XMem &list, std::string id, std::string text)
+{
+    text.resize((text.size() + 2) / 2 * 2);   // ends with a zero, and is even
+    const auto length = static_cast<uint32_t>(text.size());
+    id.append(reinterpret_cast<const char *>(&length), sizeof length);
+    list.insert(list.end(), id.begin(), id.end());
+    list.insert(list.end(), text.begin(), text.end());
+}
+
+}   // namespace
+
+bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags)
+{
+    const std::string_view list(reinterpret_cast<const char *>(contents.data()), contents.size());
+    if (!XStr::FromAnsi(list.substr(0, IdLength)).Equals(L"INFO", true))
+        return false;
+    size_t at = IdLength;
+    while (at + EntryHeader <= list.size() && list[at] != 0) {   // some fill the rest with zeros
+        uint32_t length;
+        std::memcpy(&length, &list[at + IdLength], sizeof length);
+        const std::string id(list.substr(at, IdLength));
+        at += EntryHeader;
+        if (length > list.size() - at)
+            return false;
+        AddEntry(id, DecodeTagText(list.substr(at, length)), names, tags);
+        at += length + length % 2;
+    }
+    return true;
+}
+
+XMem WriteListInfo(const NTag &tags, const ListNames &names)
+{
+    XMem list;
+    for (const STInternalTag &element : tags.Tags) {
+        std::string id = ListEntryOfField(element.Name, names);
+        XStr text = element.Value;
+        if (element.Name.StartsWith(OtherPrefix, true) &&
+            element.Name.Length() == OtherPrefix.size() + IdLength) {
+            id = element.Name.Right(IdLength).ToAnsi();
+        } else if (element.Name.Equals(L"_cdtoc", true) && element.Data.size() >= 4) {
+            id = "ITOC";
+            text = MakeCDTOCString(TOCFromBytes(element.Data));
+        }
+        if (id.empty() || text.IsEmpty())
+            continue;
+        if (list.empty())
+            list = {'I', 'N', 'F', 'O'};
+        AppendEntry(list, std::move(id), text.ToAnsi());
+    }
+    return list;
+}

@@ -1,0 +1,46 @@
+#include "formats/wave/list_options.h"
+
+#include "engine/module_option.h"
+
+#include <algorithm>
+
+ListOptions::ListOptions(const XStr &format, std::span<const std::string_view> trackIds)
+{
+    constexpr std::string_view fillers[] = {"JUNK", "PAD ", ""};
+    constexpr uint64_t paddingBytes[] = {2048, 1024, 4096, 8192, 16384};
+    const auto chosen = [&](const wchar_t *name, size_t choices) {
+        const size_t choice = ChosenOption((L"Tagging\\" + format + name).c_str());
+        return choice < choices ? choice : 0;
+    };
+    TagDefault = static_cast<uint32_t>(chosen(L"TagDefault", 4));
+    BeforeSound = chosen(L"LISTPos", 2) == 1;
+    Names.AlbumIsISRC = chosen(L"LISTAlbum", 2) == 1;
+    Names.Track = trackIds[chosen(L"LISTTrack", trackIds.size())];
+    Padding.Filler = fillers[chosen(L"LISTPadding", std::size(fillers))];
+    Padding.Bytes = paddingBytes[chosen(L"LISTPaddingSize", std::size(paddingBytes))];
+}
+
+size_t ListOptions::FindPlace(const ChunkFile &chunks) const
+{
+    const int64_t format = chunks.IndexOf("fmt "), sound = chunks.IndexOf("data");
+    if (!BeforeSound || sound < 0)
+        return chunks.Chunks.size();
+    for (int64_t index = format + 1; index < sound; ++index)
+        if (chunks.IsFiller(chunks.Chunks[index]))
+            return index;
+    return sound;
+}
+
+void ListOptions::Put(ChunkFile &chunks, int64_t index, std::string_view name, XMem contents) const
+{
+    if (contents.empty()) {
+        if (index >= 0)
+            chunks.Remove(index, Padding);
+        return;
+    }
+    Chunk list = chunks.Make(name, std::move(contents));
+    if (index < 0)
+        chunks.Insert(FindPlace(chunks), std::move(list), Padding);
+    else
+        chunks.Replace(index, std::move(list), Padding);
+}

@@ -1,0 +1,204 @@
+#include "formats/wave/reader.h"
+
+#include "audio/audio_texts.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace
+{
+
+// Chunks travel with the tags, in memory.
+constexpr uint64_t MostCarriedBytes = 16 << 20;
+
+const wchar_t *DescribeRecord(const XWaveFormat &format, size_t size)
+{
+    if (format.IsExtensible())
+        return L"Wave Format Extensible";
+    return size == 14 ? L"Wave Format" : size == 16 ? L"Wave Format PCM" : L"Wave Format Extended";
+}
+
+}   // namespace
+
+bool clWaveReader::IsMPEG() const
+{
+    const uint16_t tag = stored_.GetFormatTag();
+    return tag == FormatTag::MPEG || tag == FormatTag::MP3;
+}
+
+bool clWaveReader::IsPlain() const
+{
+    const uint16_t tag = stored_.GetFormatTag();
+    return tag == FormatTag::PCM || tag == FormatTag::Float;
+}
+
+XStr clWaveReader::DescribeCodec() const
+{
+    switch (stored_.GetFormatTag()) {
+    case FormatTag::PCM:
+        return L"PCM";
+    case FormatTag::Float:
+        return L"IEEE Float";
+    case FormatTag::MPEG:
+        return L"MPEG-1 Layer 1 or 2";
+    case FormatTag::MP3:
+        return L"MPEG-1 Layer 3";
+    default:
+        return L"Unknown ACM ID: " + XStr::FromInt64(stored_.GetFormatTag());
+    }
+}
+
+bool clWaveReader::ReadFormat(const XMem &contents)
+{
+    if (contents.size() < 14)
+        return Fail(L"Error 'fmt ' chunk is a bad size.", "ReadFormat");
+    stored_.SetSized(contents.data(), contents.size());
+    recordKind_ = DescribeRecord(stored_, contents.size());
+    if (stored_.GetFormatTag() == FormatTag::PCM && stored_->wBitsPerSample % 8 != 0)
+        stored_.SetValidBits(stored_->wBitsPerSample);
+    return true;
+}
+
+bool clWaveReader::ReadHeader()
+{
+    if (!clChunkDecoder::ReadHeader())
+        return false;
+    factFrames_ = 0;
+    const Chunk *fact = streamed_ ? nullptr : chunks_.Find("fact");
+    if (XMem contents; fact && fact->Length >= 4 && chunks_.Read(*fact, contents)) {
+        uint32_t frames;
+        std::memcpy(&frames, contents.data(), sizeof frames);
+        factFrames_ = frames;
+    }
+    if (!IsPlain()) {
+        const uint16_t bits = std::max<uint16_t>(stored_->wBitsPerSample, 16);
+        stream_.Format.SetPCM(stored_->nChannels, stored_->nSamplesPerSec, bits);
+        stream_.Frames = -1;   // nobody knows before they are decoded
+    }
+    return true;
+}
+
+int64_t clWaveReader::CountFrames() const
+{
+    if (factFrames_ != 0 && (!IsPlain() || TrustsFact()))
+        return factFrames_;
+    if (IsPlain() || soundBytes_ == Chunk::Unknown)
+        return std::max<int64_t>(stream_.Frames, 0);
+    return stored_.BytesToMS(soundBytes_) * stored_->nSamplesPerSec / 1000;
+}
+
+void clWaveReader::FillAudioInfo(STQxAudioInfo &info)
+{
+    clChunkDecoder::FillAudioInfo(info);
+    if (!IsPlain())
+        info.FileSize = soundBytes_;
+    const int64_t end = EndFrame() == stream_.Frames ? CountFrames() : EndFrame();
+    info.Lengthmsec =
+        std::max<int64_t>(end - FirstFrame(), 0) * 1000 / std::max<int64_t>(stored_->nSamplesPerSec, 1);
+}
+
+void clWaveReader::FillProperties(NTag &properties)
+{
+    const uint16_t tag = stored_.GetFormatTag();
+    properties.Add(L"Audio Quality", stored_.GetAudioQualityName());
+    properties.Add(L"Encoder Settings", DescribeCodec());
+    properties.Add(L"Wave Header", recordKind_);
+    properties.Add(L"Channel Mapping", FormatSpeakers(stored_));
+    if (factFrames_ != 0 && (!IsPlain() || TrustsFact()))
+        properties.Add(L"Sample Count", FormatCount(factFrames_));
+    if (!streamed_)
+        properties.Add(L"Riff Chunks", ListChunks());
+    AddCommonProperties(properties, IsPlain() || tag == FormatTag::ADPCM);
+}
+
+void clWaveReader::AddOtherChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const
+{
+    uint64_t carried = 0;
+    int number = 0;
+    for (const Chunk &chunk : chunks_.Chunks) {
+        if (chunks_.IsFiller(chunk) || chunks_.Is(chunk, "ds64") || chunks_.Is(chunk, "fact") ||
+            holdsTags(chunk))
+            continue;
+        XMem contents;
+        // The two that every file has only mark their places.
+        if (!chunks_.Is(chunk, layout_.FormatChunk) && !chunks_.Is(chunk, layout_.SoundChunk)) {
+            if (chunk.Length > MostCarriedBytes - carried) {
+                StdReportInfo(L"The chunk '" + chunk.Name() + L"' is too large to be carried over.", report_,
+                              "ReadIDTags");
+                continue;
+            }
+            if (!chunks_.Read(chunk, contents))
+                continue;
+            carried += chunk.Length;
+        }
+        contents.insert(contents.begin(), chunk.Id.begin(), chunk.Id.begin() + 4);
+        tags.AddData(L"_riff_" + XStr::FromInt64(++number), std::move(contents));
+    }
+}
+
+bool clWaveReader::PrepareToDecode()
+{
+    if (IsMPEG()) {
+        if (!OpenMPEG() || !DecodeMPEG(pending_))
+            return false;
+        if (pending_.Length)
+            stream_.Format = pending_.Info;
+        return true;
+    }
+    if (!IsPlain())
+        return Fail(L"Error Cannot Create Wave Decoder (" + DescribeCodec() + L")?", "PrepareToDecodeAudio");
+    return clChunkDecoder::PrepareToDecode();
+}
+
+bool clWaveReader::Decode(STQxAudioBlock &block)
+{
+    if (!IsMPEG())
+        return clChunkDecoder::Decode(block);
+    block = std::exchange(pending_, {});
+    return block.Length || block.Last || DecodeMPEG(block);
+}
+
+bool clWaveReader::Seek(int64_t frame)
+{
+    if (!IsMPEG())
+        return clChunkDecoder::Seek(frame);
+    // Frames of MPEG audio lean on those before them, so that only the way from the start is exact.
+    pending_ = {};
+    skip_ = frame;
+    return OpenMPEG();
+}
+
+bool clWaveReader::OpenMPEG()
+{
+    STDecoderOpenRequest packets;
+    packets.Flags = STDecoderOpenRequest::ExternalPackets;
+    if (!SeekSound(0))
+        return false;
+    if (!LoadDecoderForFile(L"abc.mp3", mpeg_, report_))
+        return Fail(L"Error loading MP3 Sub-Decoder", "PrepareToDecodeAudio");
+    return mpeg_.Open(packets) || Fail(L"Error opening external Decoder.", "InitializeExternalDecoder");
+}
+
+// Feeds the decoder until audio comes out or nothing is left to feed.
+bool clWaveReader::DecodeMPEG(STQxAudioBlock &block)
+{
+    do {
+        if (!ReadSound(packet_, PieceBytes))
+            return false;
+        const bool last = packet_.empty() || IsSoundRead();
+        block = {};
+        block.Data = packet_.data();
+        block.Length = static_cast<uint32_t>(packet_.size());
+        block.Last = last;
+        if (!mpeg_.DecodeBlock(block))
+            return Fail(L"Error decoding audio with external Decoder.", "ExternalDecodeData");
+        block.Last = last;
+        const uint32_t frameBytes = XWaveFormat(block.Info)->nBlockAlign;
+        const auto skipped = static_cast<uint32_t>(std::min<int64_t>(skip_, block.Length / frameBytes));
+        skip_ -= skipped;
+        block.Data += skipped * frameBytes;
+        block.Length -= skipped * frameBytes;
+    } while (block.Length == 0 && !block.Last);
+    return true;
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "engine/module_lookup.h"
+#include "formats/chunks/chunk_decoder.h"
+
+// What Wave and Wave64 files have in common: the format record, samples or MPEG audio behind it, and chunks
+// that go with the audio into a converted file.
+class clWaveReader : public clChunkDecoder
+{
+protected:
+    using clChunkDecoder::clChunkDecoder;
+
+    static constexpr wchar_t PropertyElements[] =
+        L"Audio Quality\rChannel Mapping\rEncoder Settings\rWave Header\rRiff Chunks\rSample Count\rGapless\r"
+        L"ID Tag\rContains";
+    static constexpr wchar_t DefaultPropertyElements[] = L"Audio Quality\rEncoder Settings\rContains";
+
+    bool ReadHeader() override;
+    bool ReadFormat(const XMem &contents) override;
+    void FillAudioInfo(STQxAudioInfo &info) override;
+    void FillProperties(NTag &properties) override;
+    bool PrepareToDecode() override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+    void CloseStream() override { mpeg_.Destroy(); }
+
+    // Adds every chunk that holds neither tags, sizes nor nothing, in their order. The encoders of this
+    // family write them again.
+    void AddOtherChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const;
+
+    int64_t factFrames_ = 0;   // as a "fact" chunk counts them
+    // Whether that count is told for samples, too.
+    virtual bool TrustsFact() const { return false; }
+
+private:
+    bool IsMPEG() const;
+    bool IsPlain() const;   // samples as they are
+    XStr DescribeCodec() const;
+    int64_t CountFrames() const;
+    bool OpenMPEG();
+    bool DecodeMPEG(STQxAudioBlock &block);
+
+    const wchar_t *recordKind_ = L"";
+    clQxDecoder mpeg_;
+    XMem packet_;
+    STQxAudioBlock pending_;   // decoded to learn the format, not delivered yet
+    int64_t skip_ = 0;         // frames between the start and the place sought
+};

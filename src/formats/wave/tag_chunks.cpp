@@ -1,0 +1,150 @@
+#include "formats/wave/tag_chunks.h"
+
+#include "formats/wave/bext.h"
+#include "formats/wave/list_info.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr std::string_view TrackIds[] = {"ITRK", "TRCK", "itrk"};
+enum TagDefault : uint32_t { Both, OnlyList, None, OnlyID3 };
+// What LIST has no place for.
+constexpr const wchar_t *ReplayGainFields[] = {L"replaygain_track_gain", L"replaygain_track_peak",
+                                               L"replaygain_album_gain", L"replaygain_album_peak"};
+
+template <class Names>
+bool ContainsAny(const NTag &tags, const Names &names)
+{
+    return std::ranges::any_of(names, [&](const wchar_t *name) { return tags.Contains(name); });
+}
+
+}   // namespace
+
+WaveTagChunks::WaveTagChunks(ChunkFile &file, const ID3v2OptionOverrides &overrides)
+    : file_(file), id3_(file, "id3 ", overrides), options_(L"Wave", TrackIds)
+{
+}
+
+bool WaveTagChunks::IsList(const Chunk &chunk, NTag &tags) const
+{
+    XMem contents;
+    return file_.Is(chunk, "LIST") && file_.Read(chunk, contents) &&
+           ReadListInfo(contents, options_.Names, tags);
+}
+
+bool WaveTagChunks::Holds(const Chunk &chunk) const
+{
+    NTag ignored;
+    return file_.Is(chunk, "id3 ") || file_.Is(chunk, "bext") || IsList(chunk, ignored);
+}
+
+XStr WaveTagChunks::Read(NTag &tags) const
+{
+    id3_.Read(tags);
+    bool hasList = false;
+    XStr bextVersion;
+    for (const Chunk &chunk : file_.Chunks) {
+        NTag fields;
+        XMem contents;
+        if (IsList(chunk, fields)) {
+            hasList = true;
+        } else if (file_.Is(chunk, "bext") && file_.Read(chunk, contents)) {
+            ReadBext(contents, fields);
+            if (bextVersion.IsEmpty())
+                bextVersion = L"BEXT v" + XStr::FromInt64(GetBextVersion(contents));
+        }
+        tags.MergeMoveFrom(fields, false);
+    }
+    XStrList kinds;
+    if (hasList)
+        kinds.Add(L"LIST");
+    if (id3_.Exist())
+        kinds.Add(L"ID3");
+    if (!bextVersion.IsEmpty())
+        kinds.Add(bextVersion);
+    return kinds.Join(L" & ");
+}
+
+bool WaveTagChunks::Change(NTag tags, XStrList removed)
+{
+    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt);
+    const bool hadBext = file_.Find("bext") != nullptr;
+    const bool concernsBext = ContainsAny(tags, BextFields) ||
+                              (hadBext && std::ranges::any_of(BextFields, [&](const wchar_t *name) {
+                                   return removed.Find(name, true);
+                               }));
+    NTag existing;
+    Read(existing);
+    existing.RemoveInternal(NTag::KeepCDTOC);   // pictures lie in the ID3 chunk and stay there
+    for (const XStr &name : removed)
+        existing.RemoveByName(name);
+    tags.MergeMoveFrom(existing, false);
+
+    if (concernsBext && !ChangeBext(tags))
+        return false;
+    for (const wchar_t *name : BextFields) {   // what bext tells, the others don't repeat
+        if (file_.Find("bext"))
+            tags.RemoveByName(name);
+        if (concernsBext)
+            removed.Add(name);
+    }
+    const bool hadList = FindList() >= 0;
+    if (hadList || options_.TagDefault == Both || options_.TagDefault == OnlyList)
+        ChangeList(tags);
+    const bool wantsID3 = !hadList && (options_.TagDefault == Both || options_.TagDefault == OnlyID3);
+    return (!id3_.Exist() && !wantsID3 && !ContainsAny(tags, ReplayGainFields)) ||
+           id3_.Change(tags, removed, options_.Padding);
+}
+
+// What the old chunk holds besides the fields stays.
+bool WaveTagChunks::ChangeBext(const NTag &tags)
+{
+    const int64_t index = file_.IndexOf("bext");
+    XMem contents;
+    if (index >= 0 && !file_.Read(file_.Chunks[index], contents))
+        return false;
+    if (ContainsAny(tags, BextFields)) {
+        WriteBext(contents, tags);
+        Chunk chunk = file_.Make("bext", std::move(contents));
+        if (index >= 0)
+            file_.Replace(index, std::move(chunk));
+        else
+            file_.Insert(file_.IndexOf("fmt "), std::move(chunk));
+    } else if (index >= 0) {
+        file_.Remove(index);
+    }
+    return true;
+}
+
+void WaveTagChunks::ChangeList(const NTag &tags)
+{
+    const int64_t index = FindList();
+    if (index >= 0)
+        RemoveLists(index + 1);   // their texts go into the first
+    options_.Put(file_, index, "LIST", WriteListInfo(tags, options_.Names));
+}
+
+int64_t WaveTagChunks::FindList(int64_t from) const
+{
+    NTag ignored;
+    for (int64_t index = from; index < std::ssize(file_.Chunks); ++index)
+        if (IsList(file_.Chunks[index], ignored))
+            return index;
+    return -1;
+}
+
+void WaveTagChunks::RemoveLists(int64_t from)
+{
+    for (int64_t index; (index = FindList(from)) >= 0;)
+        file_.Remove(index, options_.Padding);
+}
+
+void WaveTagChunks::Remove()
+{
+    for (int64_t index; (index = file_.IndexOf("bext")) >= 0;)
+        file_.Remove(index);
+    RemoveLists();
+    id3_.Remove(options_.Padding);
+}

@@ -1,0 +1,184 @@
+#include "formats/wave/writer.h"
+
+#include "engine/module_option.h"
+#include "formats/wave/mp3_record.h"
+#include "tags/tag.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace
+{
+
+XListElementValue MP3Options(const XListElementValue &options)
+{
+    return XListElementValue(ShowQuotes(options.Value(L"wavemp3")) + L" -cbr_only");
+}
+
+bool IsMode(const XListElementValue &options, const wchar_t *mode)
+{
+    return options.Value(L"compression").Equals(mode, true);
+}
+
+// The record of the option "acm", in hexadecimal digits.
+bool ReadRecord(const XListElementValue &options, XWaveFormat &format)
+{
+    const XStr digits = options.Value(L"acm");
+    XMem bytes;
+    for (int64_t i = 1; digits.Length() % 2 == 0 && i < digits.Length(); i += 2)
+        bytes.push_back(static_cast<uint8_t>(digits.SubStr(i, i + 1).HexToUInt64()));
+    if (bytes.size() < 18 || bytes.size() < 18u + bytes[16] + 256u * bytes[17])
+        return false;
+    format.SetSized(bytes.data(), bytes.size());
+    return true;
+}
+
+bool IsPlain(const XWaveFormat &format)
+{
+    return format.GetFormatTag() == FormatTag::PCM || format.IsFloat();
+}
+
+XMem RecordBytes(XWaveFormat format)
+{
+    if (ChosenOption(L"CodecOptions\\WaveEncNoExtensible") == 1)
+        format.MakePlain();
+    XMem bytes = format.ToBytes();
+    if (format->wFormatTag == FormatTag::PCM)
+        bytes.resize(16);   // without the count of extra bytes
+    return bytes;
+}
+
+}   // namespace
+
+bool clWaveWriter::Begin(STQxEncoderFluid &fluid)
+{
+    XFile file;
+    if (!file.Create(fluid.Destination))
+        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
+                    "BeginConversion");
+    XWaveFormat output;
+    if (!ChooseOutput(fluid, output))
+        return false;
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    ArrangeChunks(tags, output);
+    frames_ = 0;
+    return BeginFile(std::move(file));
+}
+
+bool clWaveWriter::ChooseOutput(const STQxEncoderFluid &fluid, XWaveFormat &output)
+{
+    if (IsMode(options_, L"WAVEMP3"))
+        return BeginMP3(fluid, output);
+    if (!IsMode(options_, L"ACM"))
+        output = ChooseFormat(options_, source_);
+    else if (!ReadRecord(options_, output))
+        return Fail(L"Error ACM command settings not specified.", "BeginConversion");
+    if (output->nChannels != source_->nChannels)
+        output.MakePlain();   // nobody knows which speakers they belong to
+    if (IsPlain(output) && ConvertTo(output))
+        return true;
+    return Fail(L"Wave Encoder: Error Converting from '" + source_.ToText() + L"' to '" + output.ToText() +
+                    L"'",
+                "BeginConversion");
+}
+
+// The MP3 encoder hands its output back in the blocks that it gets.
+bool clWaveWriter::BeginMP3(const STQxEncoderFluid &fluid, XWaveFormat &output)
+{
+    const XListElementValue options = MP3Options(options_);
+    mp3Fluid_ = fluid;
+    mp3Fluid_.Destination = L"[memory]";
+    mp3Fluid_.Args = options.ToCommandLine();
+    if (!LoadEncoder(L"mp3 (Lame)", mp3_, report_))
+        return Fail(L"Error loading mp3 encoder.", "BeginConversion");
+    if (!mp3_.BeginConversion(mp3Fluid_))
+        return false;
+    output = MakeMP3Record(*mp3Fluid_.Info, options);
+    return true;
+}
+
+void clWaveWriter::ArrangeChunks(const NTag &tags, const XWaveFormat &output)
+{
+    std::vector<Chunk> &chunks = chunks_.Chunks;
+    chunks.clear();
+    behindSound_.clear();
+    const Chunk format = chunks_.Make("fmt ", RecordBytes(output));
+    bool hasFormat = false, behind = false;
+    for (int number = 1;; ++number) {
+        const STInternalTag *element = tags.Find(L"_riff_" + XStr::FromInt64(number));
+        if (!element || element->Data.size() < 4)
+            break;
+        std::string id(element->Data.begin(), element->Data.begin() + 4);
+        if (id == "list")
+            id = "LIST";   // as Wave files have it, for labels of cue points among others
+        if (id == "fmt ") {
+            if (!behind && !std::exchange(hasFormat, true))
+                chunks.push_back(format);
+        } else if (id == "data") {
+            behind = true;
+        } else {
+            (behind ? behindSound_ : chunks)
+                .push_back(chunks_.Make(id, XMem(element->Data.begin() + 4, element->Data.end())));
+        }
+    }
+    if (!hasFormat)
+        chunks.push_back(format);
+    AddFiller(chunks);
+    if (!IsPlain(output))
+        chunks.push_back(chunks_.Make("fact", XMem(4)));
+}
+
+bool clWaveWriter::Encode(XAudioBlock &audio, STQxAudioBlock &block)
+{
+    frames_ += audio.Frames();
+    if (!mp3_.IsCreated())
+        return WriteSound(audio.Data(), audio.Used);
+    STQxAudioBlock packets = block;
+    packets.Data = audio.Data();
+    packets.Length = audio.Used;
+    return mp3_.EncodeBlock(packets) && WriteSound(packets.Data, packets.Length);
+}
+
+bool clWaveWriter::End(STQxEncoderFluid &)
+{
+    bool ignored = false;
+    const bool encoded = !mp3_.IsCreated() || mp3_.EndConversion(mp3Fluid_, ignored);
+    mp3_.Destroy();
+    if (!IsOpen())
+        return false;
+    if (const int64_t fact = chunks_.IndexOf("fact"); fact >= 0) {
+        const auto frames = static_cast<uint32_t>(frames_);
+        std::memcpy(chunks_.Chunks[fact].Data.data(), &frames, sizeof frames);
+    }
+    return FinishFile(std::move(behindSound_)) && encoded;
+}
+
+int64_t clWaveWriter::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                                       int64_t milliseconds)
+{
+    if (IsMode(options, L"WAVEMP3")) {
+        STQxAudioInfo source = info;
+        STModuleValue value;
+        value.InValue = milliseconds;
+        value.Text1 = MP3Options(options).ToCommandLine();
+        value.Data = &source;
+        clQxEncoder mp3;
+        return LoadEncoder(L"mp3 (Lame)", mp3, report_) && mp3.Get(L"GetEstimatedFileSize", value)
+                   ? value.OutValue
+                   : 0;
+    }
+    XWaveFormat output;
+    if (!IsMode(options, L"ACM"))
+        output = ChooseFormat(options, info);
+    else if (!ReadRecord(options, output))
+        return 0;
+    return output->nAvgBytesPerSec * milliseconds / 1000;
+}
+
+bool clWaveWriter::NeedsHighQuality(const XListElementValue &options) const
+{
+    const XStr bits = options.Value(L"bits").Lower();
+    return bits == L"float" || bits == L"64float" || bits.ToInt64() == 24 || bits.ToInt64() == 32;
+}

@@ -1,0 +1,93 @@
+#include "formats/wave64/decoder.h"
+
+#include "formats/wave64/layout.h"
+#include "formats/wave64/summary_list.h"
+
+namespace
+{
+
+constexpr FileType Decodes[] = {{L".w64", L"Wave64"}};
+constexpr ModuleOption IDTagOptions[] = {
+    {L"Tag Creation", L"Tagging\\Wave64TagDefault", {L"(default)", L"LIST", L"(none)"}},
+    {L"LIST Chunk Position",
+     L"Tagging\\Wave64LISTPos",
+     {L"[data]  [LIST]", L"[LIST]  [optional padding]  [data]"}},
+    {L"LIST Album Tag", L"Tagging\\Wave64LISTAlbum", {L"IPRD", L"ISRC"}},
+    {L"LIST Track Tag", L"Tagging\\Wave64LISTTrack", {L"itrk", L"TRCK"}},
+    {L"LIST Padding Type", L"Tagging\\Wave64LISTPadding", {L"'JUNK' Chunk", L"'PAD ' Chunk", L"(none)"}},
+    {L"LIST Padding Size", L"Tagging\\Wave64LISTPaddingSize", {L"2 KB", L"1 KB", L"4 KB", L"8 KB", L"16 KB"}},
+};
+
+// Of several lists the first wins.
+NTag ReadLists(const ChunkFile &chunks, const ListNames &names)
+{
+    NTag tags;
+    for (const Chunk &chunk : chunks.Chunks) {
+        XMem contents;
+        NTag fields;
+        if (chunks.Is(chunk, SummaryList) && chunks.Read(chunk, contents) &&
+            ReadSummaryList(contents, names, fields))
+            tags.MergeMoveFrom(fields, false);
+    }
+    return tags;
+}
+
+void RemoveLists(ChunkFile &chunks, const ChunkPadding &padding, int64_t from = 0)
+{
+    for (int64_t index = std::ssize(chunks.Chunks); index-- > from;)
+        if (chunks.Is(chunks.Chunks[index], SummaryList))
+            chunks.Remove(index, padding);
+}
+
+}   // namespace
+
+clDecoder_Wave64::clDecoder_Wave64() : clWaveReader(Wave64Layout) {}
+
+const DecoderDescription &clDecoder_Wave64::Describe() const
+{
+    static constexpr DecoderDescription About = {L"Wave64 Decoder",       Decodes,      {}, PropertyElements,
+                                                 DefaultPropertyElements, IDTagOptions, {}};
+    return About;
+}
+
+XStr clDecoder_Wave64::ShowName(const Chunk &chunk) const
+{
+    return chunks_.Is(chunk, SummaryList) ? L"SUMMARYLIST" : clWaveReader::ShowName(chunk);
+}
+
+void clDecoder_Wave64::ReadTags(NTag &tags, XStr &kinds)
+{
+    tags = ReadLists(chunks_, Wave64ListOptions().Names);
+    if (!tags.Tags.empty())
+        kinds = L"SUMMARYLIST";
+    AddOtherChunks(tags, [&](const Chunk &chunk) { return chunks_.Is(chunk, SummaryList); });
+}
+
+bool clDecoder_Wave64::DeleteTags(const XStr &path, const XStrList &names)
+{
+    if (!names.IsEmpty())
+        return ChangeTags(path, {}, names);
+    return EditFile(path, [&](ChunkFile &chunks) {
+        RemoveLists(chunks, Wave64ListOptions().Padding);
+        return true;
+    });
+}
+
+bool clDecoder_Wave64::ChangeTags(const XStr &path, NTag tags, const XStrList &removed)
+{
+    return EditFile(path, [&](ChunkFile &chunks) {
+        constexpr uint32_t noTags = 2;
+        const ListOptions options = Wave64ListOptions();
+        const int64_t index = chunks.IndexOf(SummaryList);
+        if (index < 0 && options.TagDefault == noTags)
+            return true;
+        NTag existing = ReadLists(chunks, options.Names);
+        for (const XStr &name : removed)
+            existing.RemoveByName(name);
+        tags.MergeMoveFrom(existing, false);
+        if (index >= 0)
+            RemoveLists(chunks, options.Padding, index + 1);
+        options.Put(chunks, index, SummaryList, WriteSummaryList(tags, options.Names));
+        return true;
+    });
+}

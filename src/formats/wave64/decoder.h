@@ -1,0 +1,21 @@
+#pragma once
+
+#include "formats/wave/reader.h"
+
+// Reads Wave64 files: Wave with 64-bit sizes. Their tags lie in a summary list.
+class clDecoder_Wave64 : public clWaveReader
+{
+public:
+    clDecoder_Wave64();
+
+protected:
+    const DecoderDescription &Describe() const override;
+    bool TrustsFact() const override { return true; }
+    XStr ShowName(const Chunk &chunk) const override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    bool WriteTags(const XStr &path, NTag &tags) override { return ChangeTags(path, tags, {}); }
+    bool DeleteTags(const XStr &path, const XStrList &names) override;
+
+private:
+    bool ChangeTags(const XStr &path, NTag tags, const XStrList &removed);
+};
