@@ -304,7 +304,7 @@ XStr CreateFileBeside(std::wstring_view target, int newFileMode)
     return FindTarget(target, file, exists) ? CreateBeside(file, exists ? 0600 : newFileMode) : XStr();
 }
 
-bool PutInPlace(std::wstring_view finished, std::wstring_view target)
+bool PrepareReplacement(std::wstring_view finished, std::wstring_view target)
 {
     XStr file;
     bool exists;
@@ -315,7 +315,15 @@ bool PutInPlace(std::wstring_view finished, std::wstring_view target)
     if (exists && (!old.Open(file, Access::Read, Disposition::OpenExisting, Locking::None) ||
                    !CopyAttributes(old, replacement)))
         return false;
-    if (!replacement.Sync() || !replacement.Close() || !Rename(finished, file, true))
+    return replacement.Sync() && replacement.Close();
+}
+
+bool PutInPlace(std::wstring_view finished, std::wstring_view target)
+{
+    XStr file;
+    bool exists;
+    if (!PrepareReplacement(finished, target) || !FindTarget(target, file, exists) ||
+        !Rename(finished, file, true))
         return false;
     SyncFolderOf(file);
     return true;

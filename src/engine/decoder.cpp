@@ -207,14 +207,14 @@ bool clDecoder::Fail(std::wstring_view message, const char *function) const
     return false;
 }
 
-void clDecoder::AddCommonProperties(NTag &properties, bool gapless) const
+void clDecoder::AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums) const
 {
     const XStrList listed(Describe().PropertyElements, L"\r");
     const auto add = [&](const wchar_t *name, XStr value) {
         if (listed.Find(name) && !value.IsEmpty() && !properties.Contains(name))
             properties.Add(name, std::move(value));
     };
-    XStrList contents = tags_.DescribeContents();
+    XStrList contents = tags_.DescribeContents(checksums);
     if (!tagKinds_.IsEmpty())
         contents.Add(L"ID Tag [" + tagKinds_ + L"]");
     if (stream_.Frames >= 0)

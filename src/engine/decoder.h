@@ -67,8 +67,8 @@ protected:
     // Reports why something failed and answers false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
     // "Sample Count", "Gapless", "ID Tag" and "Contains", as far as the format lists them and has not added
-    // its own.
-    void AddCommonProperties(NTag &properties, bool gapless) const;
+    // its own. Checksums are the kinds that the file has outside of its tags.
+    void AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums = {}) const;
     XStr FormatCount(int64_t number) const;   // grouped as the user likes it
     int64_t FirstFrame() const;
     int64_t EndFrame() const;   // behind the last frame to decode; -1: not known

@@ -57,7 +57,7 @@ struct STQxEncoderFluid {
 
     // Files that an encoder wrote besides the destination; they take their places together with it, or go.
     struct Companion {
-        XStr Written;
+        XStr Written;   // empty: there is none this time, and an old one goes
         XStr Final;
     };
     std::vector<Companion> Companions;

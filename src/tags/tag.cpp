@@ -135,14 +135,15 @@ STInternalTag *NTag::FindAlbumArt(int number, XStr *typeText, XStr *description)
     return const_cast<STInternalTag *>(std::as_const(*this).FindAlbumArt(number, typeText, description));
 }
 
-XStrList NTag::DescribeContents() const
+XStrList NTag::DescribeContents(const XStrList &checksums) const
 {
     XStrList contents;
     if (FindAlbumArt(1))
         contents.Add(L"Album Art");
     if (Contains(L"_cdtoc"))
         contents.Add(L"CD TOC");
-    if (Contains(L"_CRC"))
+    contents.Append(checksums);
+    if (Contains(L"_CRC") && !checksums.Find(L"CRC"))
         contents.Add(L"CRC");
     if (Contains(L"replaygain_track_gain") || Contains(L"replaygain_album_gain"))
         contents.Add(L"ReplayGain");

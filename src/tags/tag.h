@@ -42,7 +42,7 @@ public:
     STInternalTag *FindAlbumArt(int number, XStr *typeText = nullptr, XStr *description = nullptr);
     const STInternalTag *FindAlbumArt(int number, XStr *typeText = nullptr,
                                       XStr *description = nullptr) const;
-    XStrList DescribeContents() const;
+    XStrList DescribeContents(const XStrList &checksums = {}) const;
 
     void RemoveAt(size_t index);
     bool RemoveByName(std::wstring_view name);

@@ -10,6 +10,8 @@
 #include "formats/wave/encoder.h"
 #include "formats/wave64/decoder.h"
 #include "formats/wave64/encoder.h"
+#include "formats/wavpack/decoder.h"
+#include "formats/wavpack/encoder.h"
 #include "tasks/multi_encoder.h"
 #include "tasks/test_conversion.h"
 
@@ -24,6 +26,7 @@ constexpr STDecoderModule Decoders[] = {
     Decoder<clDecoder_FLAC>(L"FLAC"),
     Decoder<clDecoder_Wave>(L"Wave"),
     Decoder<clDecoder_Wave64>(L"Wave64"),
+    Decoder<clDecoder_WavPack>(L"WavPack"),
 };
 constexpr size_t SharedDecoders = std::size(Decoders);
 
@@ -31,6 +34,7 @@ constexpr STEncoderModule Encoders[] = {
     Encoder<clEncoder_AIFF>(L"AIFF"),
     Encoder<clEncoder_FLAC>(L"FLAC"),
     Encoder<clEncoder_Wave>(L"Wave"),
+    Encoder<clEncoder_WavPack>(L"WavPack"),
     Encoder<clEncoder_MultiEncoder>(L"[Multi Encoder]"),
     Encoder<clEncoder_TestConversion>(L"Test Conversion"),
     Encoder<clEncoder_Wave64>(L"Wave64"),

@@ -8,6 +8,7 @@
 #include "engine/worker/read_ahead.h"
 #include "engine/worker/tag_assembly.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include <sys/resource.h>
@@ -38,10 +39,19 @@ XStr CompletionText(int64_t elapsedMs, int64_t lengthMs)
     return text;
 }
 
-// Where nothing is lost if the power fails, nobody has to wait for the disk.
-bool Place(const XStr &finished, const XStr &destination)
+using OutputFile = STQxEncoderFluid::Companion;
+
+bool Prepare(const OutputFile &file)
 {
-    return MoveFile(finished, destination) || PutInPlace(finished, destination);
+    return file.Written.IsEmpty() || !FileExists(file.Final) || PrepareReplacement(file.Written, file.Final);
+}
+
+// Where nothing is lost if the power fails, nobody has to wait for the disk.
+bool Place(const OutputFile &file)
+{
+    if (file.Written.IsEmpty())
+        return !FileExists(file.Final) || DeleteFile(file.Final);
+    return MoveFile(file.Written, file.Final) || PutInPlace(file.Written, file.Final);
 }
 
 }   // namespace
@@ -52,7 +62,7 @@ clCoreConverterJob::~clCoreConverterJob()
 {
     if (!written_.IsEmpty())
         DeleteFile(written_);
-    for (const STQxEncoderFluid::Companion &file : fluid_.Companions)
+    for (const OutputFile &file : fluid_.Companions)
         DeleteFile(file.Written);
 }
 
@@ -273,16 +283,24 @@ void clCoreConverterJob::FinishOutput()
         if (!WriteIDTags(written_, tags_, options_.TagLoadName, channel_.Report()) || HasFailed())
             return fail(L"Unable to tag file '");
     }
-    fluid_.Companions.push_back({written_, options_.Destination});
-    for (const STQxEncoderFluid::Companion &file : fluid_.Companions) {
-        if (!Place(file.Written, file.Final)) {
-            Fail(L"Error overwriting file '" + file.Final + L"' : " + GetLastErrorText());
-            return;
-        }
-    }
+    if (!PlaceFiles())
+        return;
     fluid_.Companions.clear();
     written_.Clear();
     fluid_.Destination = options_.Destination;
+}
+
+// What belongs together stays together: the first file takes its place only when all that can still fail for
+// any of them is done.
+bool clCoreConverterJob::PlaceFiles()
+{
+    std::vector<OutputFile> files = fluid_.Companions;
+    files.insert(files.begin(), {written_, options_.Destination});
+    auto failed = std::ranges::find_if_not(files, Prepare);
+    if (failed == files.end())
+        failed = std::ranges::find_if_not(files, Place);
+    return failed == files.end() ||
+           Fail(L"Error overwriting file '" + failed->Final + L"' : " + GetLastErrorText());
 }
 
 void clCoreConverterJob::AfterConversion()

@@ -41,6 +41,7 @@ private:
     void ShowAction(const wchar_t *kind, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
+    bool PlaceFiles();
     void AfterConversion();
     XStrList OutputFiles();
 

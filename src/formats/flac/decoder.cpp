@@ -102,7 +102,7 @@ void clDecoder_FLAC::FillProperties(NTag &properties)
     properties.Add(L"Audio Quality", L"Perfect (Lossless)");
     if (!flac_.Comments.Vendor.empty())
         properties.Add(L"Encoder", L"FLAC " + XStr::FromUTF8(flac_.Comments.Vendor));
-    AddCommonProperties(properties, true);
+    AddCommonProperties(properties, true, flac_.HasMD5() ? XStrList{L"CRC"} : XStrList());
 }
 
 bool clDecoder_FLAC::Decode(STQxAudioBlock &block)

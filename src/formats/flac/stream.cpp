@@ -64,16 +64,20 @@ bool FlacStream::IsOver() const
            get_state() == FLAC__STREAM_DECODER_END_OF_STREAM;
 }
 
+bool FlacStream::HasMD5() const
+{
+    return std::ranges::any_of(Info.md5sum, [](FLAC__byte byte) { return byte != 0; });
+}
+
 bool FlacStream::Close()
 {
     const bool isChecked = isWhole_ && IsOver();
-    const bool isSigned = std::ranges::any_of(Info.md5sum, [](FLAC__byte byte) { return byte != 0; });
     const bool isIntact = finish();
     isWhole_ = false;
     XStr problem;
     if (isChecked && !isIntact)
         problem = L"MD5 did not match decoded data, file is corrupt.";
-    else if (isChecked && !isSigned && Info.total_samples && Info.total_samples != decoded_)
+    else if (isChecked && !HasMD5() && Info.total_samples && Info.total_samples != decoded_)
         problem = L"indicated sample count does not match decoded sample count, possible file corruption";
     if (problem.IsEmpty())
         return true;

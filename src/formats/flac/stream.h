@@ -26,6 +26,7 @@ public:
     bool Close();
 
     XWaveFormat Format() const;
+    bool HasMD5() const;
     size_t PendingBytes() const { return pending_; }
     std::span<uint8_t> TakeSamples();   // good until the next call
 

@@ -1,0 +1,338 @@
+#include "formats/wavpack/decoder.h"
+
+#include "audio/integer_samples.h"
+#include "core/files.h"
+#include "tags/ape/apev2.h"
+#include "tags/id3/id3v1.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr uint32_t StepFrames = 8192;
+constexpr wchar_t CannotDecode[] = L"Error cannot decode data, audio file corrupt?";
+
+}   // namespace
+
+const DecoderDescription &clDecoder_WavPack::Describe() const
+{
+    static constexpr FileType decodes[] = {{L".wv", L"WavPack"}};
+    static constexpr const wchar_t *streams[] = {
+        L"audio/wavpack", L"application/wavpack", L"audio/x-wavpack", L"application/x-wavpack",
+        L"audio/wv",      L"application/wv",      L"audio/x-wv",      L"application/x-wv"};
+    static constexpr ModuleOption options[] = {
+        {L"Corrupt WavPack File",
+         L"CodecOptions\\WavPackIgnoreErrors",
+         {L"Stop Decoding on Error", L"Continue Decoding (show error as information)"}},
+        {L"DSD Processing", L"CodecOptions\\WavPackDSDProcessing", {L"Decode to PCM", L"Embed as DoP"}},
+    };
+    static constexpr DecoderDescription description = {
+        .Description = L"WavPack Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rRiff Chunks\rSample Count\rGapless"
+                            L"\rID Tag\rContains",
+        .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
+        .IDTagOptions = {},
+        .Options = options,
+    };
+    return description;
+}
+
+bool clDecoder_WavPack::Set(std::wstring_view name, STModuleValue &value)
+{
+    if (name == L"ForceDOP" || name == L"ForceNoneDOP")
+        dopOverride_ = name == L"ForceDOP";
+    else if (name == L"Checksumming")
+        isChecksumming_ = true;
+    return clDecoder::Set(name, value);
+}
+
+bool clDecoder_WavPack::ChoosesDoP() const
+{
+    if (dopOverride_ || isChecksumming_)
+        return dopOverride_.value_or(true);
+    return !ignoreSettings_ && ChosenOption(L"CodecOptions\\WavPackDSDProcessing") == 1;
+}
+
+bool clDecoder_WavPack::ReadHeader()
+{
+    ignoreErrors_ = !ignoreSettings_ && ChosenOption(L"CodecOptions\\WavPackIgnoreErrors") != 0;
+    const bool isFile = !XMediaFile::IsURL(input_.Source());
+    const bool wantsDoP = ChoosesDoP();
+    if (isFile && FileExists(CorrectionPath(input_.Source())))
+        correction_.Open(CorrectionPath(input_.Source()));
+    XStr error;
+    context_ = OpenWavPack(input_, correction_,
+                           OPEN_NORMALIZE | OPEN_ALT_TYPES | (isFile ? OPEN_WRAPPER : 0) |
+                               (wantsDoP ? OPEN_DSD_NATIVE : OPEN_DSD_AS_PCM),
+                           error);
+    if (!context_)
+        return Fail(error);
+    mode_ = WavpackGetMode(context_.get());
+    qualifyMode_ = WavpackGetQualifyMode(context_.get());
+    isDoP_ = IsDSD() && wantsDoP;
+    chunks_ = {};
+    if (isFile)
+        ReadRiffChunks();
+    FindFormat();
+    return true;
+}
+
+void clDecoder_WavPack::ReadRiffChunks()
+{
+    const auto takeWrapper = [this] {
+        const uint8_t *const bytes = WavpackGetWrapperData(context_.get());
+        XMem wrapper(bytes, bytes + WavpackGetWrapperBytes(context_.get()));
+        WavpackFreeWrapper(context_.get());
+        return wrapper;
+    };
+    const XMem header = takeWrapper();
+    WavpackSeekTrailingWrapper(context_.get());
+    const XMem trailer = takeWrapper();
+    chunks_.Read(header, trailer, ignoreSettings_ ? 1 : 0);
+    if (chunks_.IsCut)
+        StdReportInfo(L"Riff Chunk is out of file.", report_, "Open");
+}
+
+void clDecoder_WavPack::FindFormat()
+{
+    const int64_t frames = WavpackGetNumSamples64(context_.get());
+    const auto channels = static_cast<uint16_t>(WavpackGetNumChannels(context_.get()));
+    const uint32_t rate = WavpackGetSampleRate(context_.get());
+    stream_.Frames = isDoP_ && frames > 0 ? frames / 2 : frames;
+    stream_.Format = XWaveFormat(channels, isDoP_ ? rate / 2 : rate, 24);
+    if (!isDoP_)
+        stream_.Format.SetValidBits(static_cast<uint16_t>(WavpackGetBitsPerSample(context_.get())));
+    if (mode_ & MODE_FLOAT)
+        stream_.Format.SetFormatTag(FormatTag::Float);
+    // The file's own record says more, but only the library knows what will come.
+    if (!IsDSD() && SameWaveFormat(chunks_.Format, stream_.Format) &&
+        chunks_.Format.GetFormatTag() == stream_.Format.GetFormatTag())
+        stream_.Format = chunks_.Format;
+    stream_.BitRate =
+        static_cast<int32_t>(mode_ & MODE_LOSSLESS ? stream_.Format->nAvgBytesPerSec * 8
+                                                   : WavpackGetAverageBitrate(context_.get(), true));
+}
+
+void clDecoder_WavPack::ReadTags(NTag &tags, XStr &kinds)
+{
+    const auto read = [&](BaseTag &&tag) {
+        NTag found;
+        if (!tag.Read(found, true))
+            StdReportInfo(L"Error reading " + tag.GetTypeName() + L" tag.", report_, "ReadIDTags");
+        const XStr version = found.TakeValue(L"TagVersion");
+        kinds += (kinds.IsEmpty() || version.IsEmpty() ? L"" : L" & ") + version;
+        tags.MergeMoveFrom(found, false);
+    };
+    XFile file;
+    if (!XMediaFile::IsURL(input_.Source()) && file.OpenReadMedia(input_.Source())) {
+        read(TagAPEv2(file.Descriptor()));
+        read(TagID3v1(file.Descriptor()));
+    }
+    tags.MergeFrom(chunks_.Elements, false);
+}
+
+static const wchar_t *LossyQuality(double bitRatePerChannel)
+{
+    if (bitRatePerChannel >= 117500)
+        return L"Very High  (Lossy)";
+    if (bitRatePerChannel >= 95500)
+        return L"High  (Lossy)";
+    return bitRatePerChannel >= 63500 ? L"Medium  (Lossy)" : L"Low  (Lossy)";
+}
+
+void clDecoder_WavPack::FillProperties(NTag &properties)
+{
+    const bool isLossless = mode_ & MODE_LOSSLESS;
+    properties.Add(L"Audio Quality", isLossless
+                                         ? L"Perfect (Lossless)"
+                                         : LossyQuality(WavpackGetAverageBitrate(context_.get(), true) /
+                                                        stream_.Format->nChannels));
+    properties.Add(L"Encoder", XStr::Printf(L"WavPack v%d", WavpackGetVersion(context_.get())));
+    XStr settings = isLossless ? L"Lossless" : L"Lossy";
+    settings += mode_ & MODE_FAST        ? L" Fast"
+                : mode_ & MODE_VERY_HIGH ? L" Very High"
+                : mode_ & MODE_HIGH      ? L" High"
+                                         : L"";
+    settings += IsDSD() ? L" [DSD]" : mode_ & MODE_FLOAT ? L" [IEEE Float]" : L"";
+    properties.Add(L"Encoder Settings", settings + L" Compression");
+    if (!chunks_.Summary.IsEmpty())
+        properties.Add(L"Riff Chunks", chunks_.Summary);
+    AddCommonProperties(properties, true, mode_ & MODE_MD5 ? XStrList{L"MD5", L"CRC"} : XStrList{L"CRC"});
+    if (IsDSD())
+        properties.Add(L"DSD Passthrough", isDoP_ ? L"Yes" : L"No");
+}
+
+bool clDecoder_WavPack::PrepareToDecode()
+{
+    if (isDoP_ && !isChecksumming_) {
+        const uint32_t multiple = WavpackGetSampleRate(context_.get()) * 8 / 44100;
+        if (multiple != 64 && multiple != 128 && multiple != 256)
+            return Fail(XStr::Printf(L"DSD%u not supported for DoP embed, expected DSD64, DSD128 or DSD256",
+                                     multiple));
+    }
+    BeginMD5();
+    return true;
+}
+
+bool clDecoder_WavPack::Seek(int64_t frame)
+{
+    if (frame == 0)
+        BeginMD5();
+    else
+        md5_.reset();
+    return frame == stream_.Frames || WavpackSeekSample64(context_.get(), isDoP_ ? frame * 2 : frame);
+}
+
+// Unpacks the next frames. The library may stumble many times over a part that it cannot read.
+bool clDecoder_WavPack::Unpack(uint32_t &count)
+{
+    constexpr int mostAttempts = 100;
+    for (int attempt = 0; attempt < mostAttempts; ++attempt) {
+        char *const error = WavpackGetErrorMessage(context_.get());
+        *error = 0;
+        count = WavpackUnpackSamples(context_.get(), unpacked_.data(), StepFrames);
+        if (!*error)
+            return true;
+        if (!ignoreErrors_) {
+            Fail(XStr::FromUTF8(error));
+            return Fail(CannotDecode);
+        }
+        notices_.Add(XStr::FromUTF8(error));
+        if (count)
+            return true;
+    }
+    return false;
+}
+
+bool clDecoder_WavPack::Decode(STQxAudioBlock &block)
+{
+    unpacked_.resize(size_t{StepFrames} * WavpackGetNumChannels(context_.get()));
+    uint32_t count;
+    if (!Unpack(count))
+        return false;
+    const int64_t total = WavpackGetNumSamples64(context_.get());
+    const int64_t position = WavpackGetSampleIndex64(context_.get());
+    block.Last = count < StepFrames || position == total;
+    if (block.Last && position < total) {
+        if (!ignoreErrors_)
+            return Fail(CannotDecode);
+        notices_.Add(CannotDecode);
+    }
+    const std::span<uint8_t> samples = isDoP_ ? EmbedDSD(count) : Pack(count);
+    block.Data = samples.data();
+    block.Length = static_cast<uint32_t>(samples.size());
+    if (md5_)
+        AddToMD5(samples);
+    if (md5_ && block.Last)
+        CheckMD5();
+    return true;
+}
+
+std::span<uint8_t> clDecoder_WavPack::Pack(uint32_t frames)
+{
+    const size_t count = size_t{frames} * stream_.Format->nChannels;
+    const uint32_t bits = stream_.Format->wBitsPerSample;
+    if (bits == 32)
+        return {reinterpret_cast<uint8_t *>(unpacked_.data()), count * 4};
+    samples_.resize(unpacked_.size() * 4);
+    PackSamples(unpacked_.data(), count, bits, samples_.data());
+    return std::span(samples_).first(count * bits / 8);
+}
+
+// Two frames of DSD bytes become one. The markers, which alternate, tell a converter that this is no sound.
+std::span<uint8_t> clDecoder_WavPack::EmbedDSD(uint32_t frames)
+{
+    constexpr uint8_t markers[] = {0x05, 0xFA};
+    const size_t channels = stream_.Format->nChannels;
+    samples_.resize(unpacked_.size() * 2);
+    uint8_t *to = samples_.data();
+    for (size_t frame = 0; frame < frames / 2; ++frame) {
+        const int32_t *const earlier = &unpacked_[frame * 2 * channels];
+        for (size_t channel = 0; channel < channels; ++channel) {
+            *to++ = static_cast<uint8_t>(earlier[channels + channel]);
+            *to++ = static_cast<uint8_t>(earlier[channel]);
+            *to++ = markers[frame % 2];
+        }
+    }
+    return {samples_.data(), to};
+}
+
+// The sum that some files carry is that of the whole audio.
+void clDecoder_WavPack::BeginMD5()
+{
+    md5_.reset();
+    constexpr int checked = MODE_MD5 | MODE_LOSSLESS;
+    if (!IsDSD() && (mode_ & checked) == checked && FirstFrame() == 0 && EndFrame() == stream_.Frames)
+        md5_.emplace();
+}
+
+// Files made from other ones than WAV tell the sum of what these held.
+void clDecoder_WavPack::AddToMD5(std::span<const uint8_t> samples)
+{
+    const size_t bytes = stream_.Format->wBitsPerSample / 8;
+    const bool isOtherSign = qualifyMode_ & (bytes == 1 ? QMODE_SIGNED_BYTES : QMODE_UNSIGNED_WORDS);
+    const bool isBigEndian = qualifyMode_ & QMODE_BIG_ENDIAN;
+    if (!isOtherSign && (!isBigEndian || bytes == 1)) {
+        md5_->Add(samples.data(), samples.size());
+        return;
+    }
+    XMem source(samples.begin(), samples.end());
+    for (auto sample = source.begin(); sample != source.end(); sample += bytes) {
+        if (isOtherSign)
+            sample[bytes - 1] ^= 0x80;
+        if (isBigEndian)
+            std::reverse(sample, sample + bytes);
+    }
+    md5_->Add(source.data(), source.size());
+}
+
+void clDecoder_WavPack::CheckMD5()
+{
+    const AudioMD5::Digest computed = md5_->Finish();
+    md5_.reset();
+    AudioMD5::Digest stored;
+    const auto text = [](const AudioMD5::Digest &digest) {
+        return XStr::FromBytesHex(digest.data(), digest.size());
+    };
+    if (!WavpackGetMD5Sum(context_.get(), stored.data()))
+        Fail(L"Could not read MD5 checksum from WavPack file");
+    else if (stored != computed)
+        Fail(L"WavPack MD5 mismatch, " + text(stored) + L" vs " + text(computed) + L" decoded");
+    else
+        StdReportInfo(L"WavPack MD5 OK: " + text(stored), report_);
+}
+
+void clDecoder_WavPack::CloseStream()
+{
+    notices_.Report(report_, L"errors");
+    if (const int errors = context_ ? WavpackGetNumErrors(context_.get()) : 0) {
+        const XStr text = XStr::Printf(L"Error %d CRC errors detected, audio file corrupted.", errors);
+        ignoreErrors_ ? StdReportInfo(text, report_) : StdReportError(text, report_);
+    }
+    md5_.reset();
+    context_.reset();
+    correction_.Close();
+}
+
+bool clDecoder_WavPack::WriteTags(const XStr &path, NTag &tags)
+{
+    tags.RemoveInternal(NTag::KeepAlbumArt);
+    if (tags.Tags.empty())
+        return true;
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        return Fail(FormatOpenFileError(path), "WriteIDTags");
+    return TagAPEv2(file.Descriptor()).Merge(tags);
+}
+
+bool clDecoder_WavPack::DeleteTags(const XStr &path, const XStrList &names)
+{
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        return Fail(FormatOpenFileError(path), "DeleteATag");
+    TagAPEv2 tag(file.Descriptor());
+    return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "engine/decoder.h"
+#include "engine/decoding_notices.h"
+#include "formats/wavpack/audio_md5.h"
+#include "formats/wavpack/input.h"
+#include "formats/wavpack/riff_chunks.h"
+
+// WavPack files, with the correction file that stands beside a lossy one. DSD audio goes out as PCM, or
+// embedded in PCM (DoP): two bytes of a channel and a marker make one sample of 24 bits.
+class clDecoder_WavPack : public clDecoder
+{
+public:
+    bool Set(std::wstring_view name, STModuleValue &value) override;
+
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadHeader() override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    void FillProperties(NTag &properties) override;
+    bool PrepareToDecode() override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+    void CloseStream() override;
+    bool WriteTags(const XStr &path, NTag &tags) override;
+    bool DeleteTags(const XStr &path, const XStrList &names) override;
+
+private:
+    bool ChoosesDoP() const;
+    void FindFormat();
+    void ReadRiffChunks();
+    bool Unpack(uint32_t &count);
+    std::span<uint8_t> Pack(uint32_t frames);
+    std::span<uint8_t> EmbedDSD(uint32_t frames);
+    void BeginMD5();
+    void AddToMD5(std::span<const uint8_t> samples);
+    void CheckMD5();
+    bool IsDSD() const { return qualifyMode_ & QMODE_DSD_AUDIO; }
+
+    bool ignoreErrors_ = false;
+    bool isChecksumming_ = false;
+    std::optional<bool> dopOverride_;
+    DecodingNotices notices_;
+
+    XMediaFile correction_;
+    WavPackContext context_;   // goes before the files that it reads
+    int mode_ = 0;
+    int qualifyMode_ = 0;
+    bool isDoP_ = false;
+    RiffChunks chunks_;
+
+    std::vector<int32_t> unpacked_;
+    XMem samples_;
+    std::optional<AudioMD5> md5_;
+};

@@ -1,0 +1,231 @@
+#include "formats/wavpack/encoder.h"
+
+#include "audio/integer_samples.h"
+#include "core/files.h"
+#include "formats/wavpack/riff_chunks.h"
+#include "formats/wavpack/verify.h"
+
+#include <algorithm>
+
+static bool IsLossy(const XListElementValue &options)
+{
+    return options.Contains(L"b") && !options.Contains(L"c");
+}
+
+const EncoderDescription &clEncoder_WavPack::Describe() const
+{
+    static constexpr EncoderDescription description = {.Extension = L".wv", .IsLossless = true};
+    return description;
+}
+
+bool clEncoder_WavPack::Get(std::wstring_view name, STModuleValue &value)
+{
+    return name == L"IsLossless" ? !IsLossy(XListElementValue(value.Text1)) : clEncoder::Get(name, value);
+}
+
+bool clEncoder_WavPack::NeedsHighQuality(const XListElementValue &options) const
+{
+    return IsLossy(options);
+}
+
+XStr clEncoder_WavPack::ComponentVersion() const
+{
+    return L"WavPack " + XStr::FromUTF8(WavpackGetLibraryVersionString());
+}
+
+int64_t clEncoder_WavPack::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                                            int64_t milliseconds)
+{
+    const int64_t bytesPerSecond = info.WFXEx.nAvgBytesPerSec;
+    if (IsLossy(options))
+        return std::min<int64_t>(bytesPerSecond / 125, options.IntValue(L"b")) * 125 * milliseconds / 1000;
+    const int64_t sizeOf474 = options.Contains(L"f") ? 319 : options.Contains(L"h") ? 303 : 311;
+    return bytesPerSecond * milliseconds / 1000 * sizeOf474 / 474;
+}
+
+bool clEncoder_WavPack::Begin(STQxEncoderFluid &fluid)
+{
+    NTag properties;
+    properties.FromRaw(fluid.PropsData);
+    isDSD_ = properties.GetValue(L"DSD Passthrough").Equals(L"yes", true);
+    audioBytes_ = 0;
+    if (source_.IsFloat()) {
+        XWaveFormat narrow = source_;
+        narrow.SetBitsPerSample(32);
+        ConvertTo(narrow);
+    }
+    return OpenFiles(fluid) && Configure(fluid);
+}
+
+bool clEncoder_WavPack::OpenFiles(const STQxEncoderFluid &fluid)
+{
+    file_.FirstBlock = correction_.FirstBlock = 0;
+    if (!file_.File.Create(fluid.Destination))
+        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
+    const bool hasCorrection = options_.Contains(L"c");
+    if (hasCorrection) {
+        if (!options_.Contains(L"b"))
+            return Fail(L"-c Correction file specified, but no bitrate supplied!");
+        const XStr path = CorrectionPath(fluid.FinalDestination);
+        correctionFile_.Assign(CreateFileBeside(path));
+        if (!correction_.File.Create(correctionFile_))
+            return Fail(L"Error unable to open Correction File '" + path + L"' for writing.");
+    }
+    context_.reset(WavpackOpenFileOutput(WriteBlock, &file_, hasCorrection ? &correction_ : nullptr));
+    return context_ != nullptr;
+}
+
+static int ModeFlags(const XListElementValue &options)
+{
+    int flags = 0;
+    if (options.Contains(L"f"))
+        flags = CONFIG_FAST_FLAG;
+    else if (options.Contains(L"h"))
+        flags = CONFIG_HIGH_FLAG;
+    else if (options.Contains(L"hh"))
+        flags = CONFIG_HIGH_FLAG | CONFIG_VERY_HIGH_FLAG;
+    if (options.Contains(L"b"))
+        flags |= CONFIG_HYBRID_FLAG | CONFIG_BITRATE_KBPS;
+    if (options.Contains(L"c"))
+        flags |= CONFIG_CREATE_WVC;
+    return flags;
+}
+
+bool clEncoder_WavPack::Configure(const STQxEncoderFluid &fluid)
+{
+    constexpr int64_t unknownLength = -1;
+    const uint16_t channels = output_->nChannels;
+    WavpackConfig config = {};
+    config.num_channels = channels;
+    config.channel_mask = channels == 1 ? 4 : (1 << std::min<int>(channels, 18)) - 1;
+    config.sample_rate = static_cast<int32_t>(output_->nSamplesPerSec);
+    config.bits_per_sample = output_->wBitsPerSample;
+    config.bytes_per_sample = output_->wBitsPerSample / 8;
+    config.float_norm_exp = output_.IsFloat() ? 127 : 0;
+    config.flags = ModeFlags(options_);
+    config.bitrate = static_cast<float>(options_.IntValue(L"b"));
+    if (isDSD_) {
+        if (output_.IsFloat() || output_->wBitsPerSample != 24)
+            return Fail(L"Invalid DSD audio format parameters");
+        if (output_->nSamplesPerSec % 4)
+            return Fail(L"Invalid DSD sample rate");
+        config.qmode = QMODE_DSD_LSB_FIRST;
+        config.sample_rate *= 2;
+        config.bits_per_sample = 8;
+        config.bytes_per_sample = 1;
+    } else {
+        config.flags |= CONFIG_MD5_CHECKSUM;
+        md5_.emplace();
+    }
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    XMem header = MakeRiffHeader(tags, output_);
+    trailer_ = MakeRiffTrailer(tags);
+    if (!WavpackAddWrapper(context_.get(), header.data(), static_cast<uint32_t>(header.size())))
+        return Fail(L"Error unable to write RIFF header, disk full?");
+    if (!WavpackSetConfiguration64(context_.get(), &config, unknownLength, nullptr))
+        return FailWith(L"Error unable to Set Wavpack Configuration.");
+    return WavpackPackInit(context_.get()) || FailWith(L"Error unable to Init Wavpack.");
+}
+
+int clEncoder_WavPack::WriteBlock(void *id, void *bytes, int32_t count)
+{
+    Output &output = *static_cast<Output *>(id);
+    const auto size = static_cast<uint32_t>(std::max(count, 0));
+    if (!output.FirstBlock)
+        output.FirstBlock = size;
+    return output.File.Write(bytes, size);
+}
+
+bool clEncoder_WavPack::FailWith(const XStr &message)
+{
+    Fail(message);
+    return Fail(XStr::FromUTF8(WavpackGetErrorMessage(context_.get())));
+}
+
+bool clEncoder_WavPack::FailWriting()
+{
+    return FailWith(L"Error writing to file '" + file_.File + L"', disk full?");
+}
+
+// The two DSD bytes of a sample become two samples, the earlier one first.
+static void TakeDSD(const uint8_t *embedded, size_t frames, size_t channels, int32_t *samples)
+{
+    for (; frames > 0; --frames, samples += 2 * channels) {
+        for (size_t channel = 0; channel < channels; ++channel, embedded += 3) {
+            samples[channel] = embedded[1];
+            samples[channels + channel] = embedded[0];
+        }
+    }
+}
+
+bool clEncoder_WavPack::Encode(XAudioBlock &audio, STQxAudioBlock &block)
+{
+    if (block.Last && options_.Contains(L"verify"))
+        block.ActionText = L"WavPack Encoder: Verifying Written File...";
+    if (!audio.Used)
+        return true;
+    uint32_t frames = audio.Frames();
+    if (!frames)
+        return Fail(L"Error no samples.");
+    if (md5_)
+        md5_->Add(audio.Data(), audio.Used);
+    audioBytes_ += audio.Used;
+    const size_t count = size_t{frames} * output_->nChannels;
+    samples_.resize(isDSD_ ? 2 * count : count);
+    if (isDSD_) {
+        TakeDSD(audio.Data(), frames, output_->nChannels, samples_.data());
+        frames *= 2;
+    } else {
+        UnpackSamples(audio.Data(), count, output_->wBitsPerSample, samples_.data());
+    }
+    return WavpackPackSamples(context_.get(), samples_.data(), frames) || FailWriting();
+}
+
+bool clEncoder_WavPack::End(STQxEncoderFluid &fluid)
+{
+    const bool isWritten = !fluid.Error && context_ && FinishStream();
+    context_.reset();
+    md5_.reset();
+    const bool isClosed = file_.File.Close() & correction_.File.Close();
+    if (!isWritten)
+        return fluid.Error;
+    if (!isClosed)
+        return Fail(L"Error writing to file '" + file_.File + L"', disk full?");
+    if (options_.Contains(L"verify")) {
+        if (!TestWavPackFile(file_.File, correctionFile_))
+            return Fail(L"Error audio file failed verification '" + file_.File + L"'.");
+        StdReportInfo(L"Audio File Passed Verification", report_);
+    }
+    // Also without a new correction file: an old one does not fit the new audio.
+    fluid.Companions.push_back({correctionFile_, CorrectionPath(fluid.FinalDestination)});
+    correctionFile_.Clear();
+    return true;
+}
+
+bool clEncoder_WavPack::FinishStream()
+{
+    bool isWritten = WavpackFlushSamples(context_.get());
+    if (md5_)
+        isWritten = WavpackStoreMD5Sum(context_.get(), md5_->Finish().data()) && isWritten;
+    if (audioBytes_ && !trailer_.empty())
+        isWritten =
+            WavpackAddWrapper(context_.get(), trailer_.data(), static_cast<uint32_t>(trailer_.size())) &&
+            isWritten;
+    isWritten = WavpackFlushSamples(context_.get()) && isWritten;
+    return (isWritten && CompleteFirstBlock(file_) &&
+            (!correction_.File.IsOpen() || CompleteFirstBlock(correction_))) ||
+           FailWriting();
+}
+
+bool clEncoder_WavPack::CompleteFirstBlock(Output &output)
+{
+    XMem block(output.FirstBlock);
+    if (block.empty() || !output.File.ReadAt(0, block.data(), block.size()))
+        return block.empty();
+    uint32_t size;
+    if (void *const header = WavpackGetWrapperLocation(block.data(), &size))
+        SetRiffSizes({static_cast<uint8_t *>(header), size}, audioBytes_, trailer_.size());
+    WavpackUpdateNumSamples(context_.get(), block.data());
+    return output.File.WriteAt(0, block.data(), block.size());
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "core/folders.h"
+#include "engine/encoder.h"
+#include "formats/wavpack/audio_md5.h"
+#include "formats/wavpack/input.h"
+
+#include <optional>
+
+// Writes WavPack files: lossless ones, or lossy ones with or without a correction file beside them.
+class clEncoder_WavPack : public clEncoder
+{
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+
+protected:
+    const EncoderDescription &Describe() const override;
+    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
+    bool End(STQxEncoderFluid &fluid) override;
+    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                             int64_t milliseconds) override;
+    XStr ComponentVersion() const override;
+    bool NeedsHighQuality(const XListElementValue &options) const override;
+
+private:
+    struct Output {
+        XFile File;
+        uint32_t FirstBlock = 0;   // its size: the number of frames stands there, known at the end
+    };
+    static int WriteBlock(void *output, void *bytes, int32_t count);
+
+    bool OpenFiles(const STQxEncoderFluid &fluid);
+    bool Configure(const STQxEncoderFluid &fluid);
+    bool FinishStream();
+    bool CompleteFirstBlock(Output &output);
+    bool FailWith(const XStr &message);   // adds what the library says
+    bool FailWriting();
+
+    Output file_;
+    Output correction_;
+    XTempFileNoCreate correctionFile_;
+    WavPackContext context_;
+    bool isDSD_ = false;
+    std::optional<AudioMD5> md5_;
+    std::vector<int32_t> samples_;
+    uint64_t audioBytes_ = 0;
+    XMem trailer_;
+};

@@ -1,0 +1,40 @@
+#include "formats/wavpack/input.h"
+
+#include <cstdio>
+
+static XMediaFile &File(void *id)
+{
+    return *static_cast<XMediaFile *>(id);
+}
+
+static int SeekRelative(void *id, int64_t delta, int mode)
+{
+    using enum XMediaFile::Where;
+    return File(id).Seek(delta, mode == SEEK_SET ? Start : mode == SEEK_END ? End : Current) ? 0 : -1;
+}
+
+static WavpackStreamReader64 Reader = {
+    .read_bytes = [](void *id, void *data, int32_t count) -> int32_t {
+        return static_cast<int32_t>(File(id).Read(data, static_cast<size_t>(count)));
+    },
+    .write_bytes = [](void *, void *, int32_t) -> int32_t { return 0; },
+    .get_pos = [](void *id) -> int64_t { return File(id).Tell(); },
+    .set_pos_abs = [](void *id, int64_t position) { return File(id).Seek(position) ? 0 : -1; },
+    .set_pos_rel = SeekRelative,
+    .push_back_byte = [](void *id, int byte) { return SeekRelative(id, -1, SEEK_CUR) == 0 ? byte : EOF; },
+    .get_length = [](void *id) -> int64_t { return File(id).GetSize(); },
+    .can_seek = [](void *id) -> int { return File(id).CanSeek(); },
+    .truncate_here = [](void *) { return -1; },
+    .close = [](void *) { return 0; },
+};
+
+WavPackContext OpenWavPack(XMediaFile &input, XMediaFile &correction, int flags, XStr &error)
+{
+    char message[80] = "";
+    if (correction.IsOpen())
+        flags |= OPEN_WVC;
+    WavPackContext context(WavpackOpenFileInputEx64(
+        &Reader, &input, correction.IsOpen() ? &correction : nullptr, message, flags, 0));
+    error = XStr::FromUTF8(message);
+    return context;
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "core/paths.h"
+#include "net/media_file.h"
+
+#include <memory>
+
+#include <wavpack/wavpack.h>
+
+struct CloseWavPack {
+    void operator()(WavpackContext *context) const { WavpackCloseFile(context); }
+};
+using WavPackContext = std::unique_ptr<WavpackContext, CloseWavPack>;
+
+// Opens what the inputs hold; the correction need not be open. They stay the caller's, and must outlive the
+// context. The flags are the library's. Without a context the text says why.
+WavPackContext OpenWavPack(XMediaFile &input, XMediaFile &correction, int flags, XStr &error);
+
+// The file that makes a lossy one lossless stands beside it.
+inline XStr CorrectionPath(const XStr &path)
+{
+    return RemoveFileExtension(path) + L".wvc";
+}
