@@ -84,7 +84,7 @@ std::vector<XMem> ReadSamples(ByteView bytes, bool &allInMedia)
     mp4file file;
     file.Open(reader);
     for (const mp4track &track : file.Tracks) {
-        file.AudioSpan(track);
+        file.SubTrackRange(track, 44100);
         track.AverageBitRate();
         for (uint64_t sample = 0; sample < std::min<uint64_t>(track.SampleCount, 200); ++sample) {
             samples.emplace_back();
@@ -134,7 +134,7 @@ TEST_F(DamagedMP4, KeepsItsAudioWhenTagged)
     for (uint32_t round = 0; round < 1000; ++round) {
         const XMem bytes = Damage();
         folder.Write("damaged.m4a", bytes);
-        if (!WriteTagBlob(path, tags.ToRaw(), {.FileOrder = round % 2}, {})) {
+        if (!MergeFileTags(path, tags, {.FileOrder = round % 2}, {})) {
             ASSERT_EQ(folder.Read("damaged.m4a"), bytes) << round;
             continue;
         }

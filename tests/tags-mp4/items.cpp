@@ -52,8 +52,9 @@ TEST_F(MP4Items, MeanTheSameToOthers)
     for (const auto &entry : cases)
         tags.Add(entry.Field, entry.Value);
     ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
-    NTag readBack;
-    ASSERT_TRUE(ReadFileTags(readBack, path, {}));
+    const XMem bytes = folder.Read("file.m4a");
+    memory_reader reader(bytes);
+    const NTag readBack = ReadTags(reader, {});
     for (const auto &[field, value, key, expected, changed] : cases) {
         EXPECT_EQ(
             Python("import mutagen.mp4; print(mutagen.mp4.MP4('file.m4a')['" + std::string(key) + "'])"),
@@ -85,13 +86,13 @@ f.save())");
     NTag changes;
     changes.Add(L"Title", L"New");
     for (const uint32_t multiTagHandling : {0, 1}) {
-        ASSERT_TRUE(WriteTagBlob(path, changes.ToRaw(), {.MultiTagHandling = multiTagHandling}, {}));
+        ASSERT_TRUE(MergeFileTags(path, changes, {.MultiTagHandling = multiTagHandling}, {}));
         EXPECT_EQ(Python(list), before);
     }
     // A field that was edited stays in the namespace of its owner. Only what is new is cut.
     changes.Add(L"Note", L"third");
     changes.Add(L"Comment", std::wstring(300, L'x'));
-    ASSERT_TRUE(WriteTagBlob(path, changes.ToRaw(), {}, {}));
+    ASSERT_TRUE(MergeFileTags(path, changes, {}, {}));
     EXPECT_EQ(Python("import mutagen.mp4\nf = mutagen.mp4.MP4('file.m4a')\n"
                      "print(bytes(f['----:org.example:Note'][0]), len(f['\\xa9cmt'][0]))"),
               "b'third' 255\n");

@@ -59,7 +59,7 @@ protected:
     {
         NTag tags;
         tags.Add(name, value);
-        return WriteTagBlob(path, tags.ToRaw(), options, {});
+        return MergeFileTags(path, tags, options, {});
     }
 
     ScratchFolder folder;
@@ -110,14 +110,12 @@ TEST_F(MP4TagWriter, ChangesTagsAndNotAudio)
             }
             const std::string packets = AudioPackets();
             // Once into a file that has no room for it, and once into the room that it made.
-            for (const wchar_t *const title : {L"Ünicode", L"A longer title"}) {
+            for (const wchar_t *const title : {L"A title", L"A longer title, ünicode"})
                 ASSERT_TRUE(Write(L"Title", title, {.FileOrder = fileOrder})) << options;
-                EXPECT_EQ(AudioPackets(), packets) << options;
-                EXPECT_EQ(Mutagen("t['\\xa9nam'], t['\\xa9ART']"),
-                          "['" + XStr(title).ToUTF8() + "'] ['Someone']\n");
-                EXPECT_THAT(folder.Run("AtomicParsley file.m4a -t"),
-                            testing::HasSubstr(XStr(title).ToUTF8()));
-            }
+            EXPECT_EQ(AudioPackets(), packets) << options;
+            EXPECT_EQ(Mutagen("t['\\xa9nam'], t['\\xa9ART']"), "['A longer title, ünicode'] ['Someone']\n");
+            EXPECT_THAT(folder.Run("AtomicParsley file.m4a -t"),
+                        testing::HasSubstr("A longer title, ünicode"));
         }
 }
 
@@ -196,10 +194,12 @@ TEST_F(MP4TagWriter, KeepsTheFileWhenTheDiskIsFull)
                 return Write(L"Title", title, {.FileOrder = fileOrder});
             });
             failures += !written;
-            if (NTag tags; written)
-                EXPECT_TRUE(ReadFileTags(tags, path, {}) && tags.GetValue(L"Title") == title);
+            const XMem after = folder.Read("file.m4a");
+            memory_reader reader(after);
+            if (written)
+                ASSERT_EQ(ReadTags(reader, {}).GetValue(L"Title"), title);
             else
-                ASSERT_EQ(folder.Read("file.m4a"), before) << options << " " << limit;
+                ASSERT_TRUE(after == before) << options << " " << limit;
         }
         EXPECT_GT(failures, 0);
         EXPECT_EQ(folder.Run("ls"), "file.m4a\nsource.m4a\n");

@@ -1,5 +1,6 @@
 #include "tags/mp4/encoder_info.h"
 
+#include <cmath>
 #include <cstdlib>
 #include <utility>
 
@@ -79,13 +80,14 @@ static GaplessRange ParseGaplessInfo(const std::string &text)
     return {fields[1], fields[3]};
 }
 
-std::pair<uint64_t, uint64_t> mp4file::AudioSpan(const mp4track &track) const
+// Start and end in units of 100 ns.
+static std::pair<uint64_t, uint64_t> AudioSpan(const mp4file &file, const mp4track &track)
 {
     constexpr uint64_t HalfSecond = 5000000;
     constexpr uint64_t MostSamples = uint64_t{1} << 40;
-    const uint64_t movieEnd = ToHundredNanoseconds(Duration, TimeScale);
+    const uint64_t movieEnd = ToHundredNanoseconds(file.Duration, file.TimeScale);
 
-    GaplessRange gapless = ParseGaplessInfo(GaplessInfo);
+    GaplessRange gapless = ParseGaplessInfo(file.GaplessInfo);
     if (gapless.Samples > 0 && gapless.Samples < MostSamples && gapless.Delay < MostSamples) {
         if (track.Codec == "mp4a"_box && track.SampleRate / 2 >= track.TimeScale)
             gapless.Delay += 481;   // of the band replication
@@ -97,11 +99,20 @@ std::pair<uint64_t, uint64_t> mp4file::AudioSpan(const mp4track &track) const
     }
 
     // Edits in a coarser scale than that of the samples are too rough to cut by.
-    if (track.EditLength && track.SampleRate == TimeScale) {
-        const uint64_t start = ToHundredNanoseconds(track.EditStart, TimeScale);
-        return {start, start + ToHundredNanoseconds(track.EditLength, TimeScale)};
+    if (track.EditLength && track.SampleRate == file.TimeScale) {
+        const uint64_t start = ToHundredNanoseconds(track.EditStart, file.TimeScale);
+        return {start, start + ToHundredNanoseconds(track.EditLength, file.TimeScale)};
     }
     return {0, track.Duration ? ToHundredNanoseconds(track.Duration, track.TimeScale) : movieEnd};
+}
+
+std::pair<uint64_t, uint64_t> mp4file::SubTrackRange(const mp4track &track, uint32_t sampleRate) const
+{
+    const auto [start, end] = AudioSpan(*this, track);
+    const auto toSamples = [sampleRate](uint64_t time) {
+        return static_cast<uint64_t>(std::llround(static_cast<double>(time) * sampleRate / 10000000));
+    };
+    return {toSamples(start), toSamples(end - start)};
 }
 
 }   // namespace lib4pm

@@ -28,8 +28,9 @@ public:
     void Open(file_reader &reader);
 
     const mp4track *FindTrackByCodec(uint32_t codec) const;
-    // The part of a track that is music and not padding of the encoder: start and end in units of 100 ns.
-    std::pair<uint64_t, uint64_t> AudioSpan(const mp4track &track) const;
+    // The part of a track that is music and not padding of the encoder: its first sample and their number,
+    // for a decoder that delivers so many samples a second.
+    std::pair<uint64_t, uint64_t> SubTrackRange(const mp4track &track, uint32_t sampleRate) const;
     bool IsNeroEncoded() const { return EncodingTool.find("Nero AAC codec") != std::string::npos; }
 };
 

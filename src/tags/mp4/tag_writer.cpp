@@ -36,48 +36,42 @@ static void UpdateUdta(XFile &file, ByteView udta, const MP4TagOptions &options)
     }
 }
 
-static void Rewrite(const NTag &tags, std::wstring_view path, const MP4TagOptions &options,
-                    const STNStdReport &report, bool strip)
-{
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        throw exception(FormatOpenFileError(path).ToUTF8());
-    xfile_reader reader(file);
-    const XMem udta = extract_udta(reader);
-    const MultiValues multiValues = MultiValuesOf(options);
-    ItemList old = ReadUdata(udta, multiValues, report);
-    if (strip)
-        old.Unknown.clear();
-    else if (old.Damaged)
-        throw exception("iTunes Tag is Corrupt");
-    UpdateUdta(file, BuildUdta(tags, old, CollectOtherUdtaChildren(udta), multiValues), options);
-}
-
-bool ReadFileTags(NTag &tags, std::wstring_view path, const MP4TagOptions &options)
+// Makes new tags of the old ones and puts them into the file.
+template <class MakeTags>
+static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, const STNStdReport &report,
+                       bool strip, MakeTags makeTags)
 {
     try {
         XFile file;
-        if (!file.OpenReadMedia(path))
-            return false;
+        if (!file.OpenUpdateMedia(path))
+            throw exception(FormatOpenFileError(path).ToUTF8());
         xfile_reader reader(file);
-        tags = ReadUdata(extract_udta(reader), MultiValuesOf(options)).Tags;
-        return true;
-    } catch (const std::exception &) {
-        return false;
-    }
-}
-
-bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOptions &options,
-                    const STNStdReport &report, bool strip)
-{
-    StdReportDebug(L"Writing ID Tags to m4a:" + tags.ToDebugText(), report, "WriteTheseTags");
-    try {
-        Rewrite(tags, path, options, report, strip);
+        const XMem udta = extract_udta(reader);
+        ItemList old = ReadUdata(udta, MultiValuesOf(options), report);
+        if (strip)
+            old.Unknown.clear();
+        else if (old.Damaged)
+            throw exception("iTunes Tag is Corrupt");
+        const NTag tags = makeTags(old.Tags);
+        StdReportDebug(L"Writing ID Tags to m4a:" + tags.ToDebugText(), report, "WriteTheseTags");
+        UpdateUdta(file, BuildUdta(tags, old, CollectOtherUdtaChildren(udta), MultiValuesOf(options)),
+                   options);
         return true;
     } catch (const std::exception &error) {
         StdReportError(L"Tag write failure: " + XStr::FromUTF8(error.what()), report, "WriteTheseTags");
         return false;
     }
+}
+
+NTag ReadTags(file_reader &reader, const MP4TagOptions &options, const STNStdReport &report)
+{
+    return ReadUdata(extract_udta(reader), MultiValuesOf(options), report).Tags;
+}
+
+bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOptions &options,
+                    const STNStdReport &report)
+{
+    return ChangeTags(path, options, report, false, [&](const NTag &) { return tags; });
 }
 
 // Pictures of an MP4 file have a number, but neither type nor description: a new one replaces the old one of
@@ -90,36 +84,33 @@ static void NumberPictures(NTag &tags)
             element.Name = element.Name.Text().substr(0, element.Name.Text().find(L'_', Prefix.size()));
 }
 
-bool WriteTagBlob(std::wstring_view path, const XMem &blob, const MP4TagOptions &options,
-                  const STNStdReport &report)
+bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &options,
+                   const STNStdReport &report)
 {
-    if (path.empty() || blob.empty())
-        return false;
-    NTag changes, tags;
-    changes.FromRaw(blob);
     changes.RemoveInternal(NTag::KeepAlbumArt);
-    if (changes.Tags.empty())
-        return true;
-    if (!ReadFileTags(tags, path, options))
-        return false;
     NumberPictures(changes);
-    tags.MergeFrom(changes, true);
-    return WriteTheseTags(tags, path, options, report);
+    return changes.Tags.empty() || ChangeTags(path, options, report, false, [&](NTag tags) {
+               tags.MergeMoveFrom(changes, true);
+               return tags;
+           });
 }
 
-bool DeleteATag(std::wstring_view path, const XStrList &names, const MP4TagOptions &options)
+static NTag TagsForPlaying(const NTag &tags)
 {
-    NTag tags;
-    if (!ReadFileTags(tags, path, options))
-        return false;
-    if (!names.IsEmpty()) {
-        for (const XStr &name : names)
-            tags.TakeValue(name);
-        return WriteTheseTags(tags, path, options, {});
-    }
     NTag kept;
     for (const wchar_t *name : {L"iTunSMPB", L"Encoding Tool"})
         if (const STInternalTag *element = tags.Find(name))
             kept.Tags.push_back(*element);
-    return WriteTheseTags(kept, path, options, {}, true);
+    return kept;
+}
+
+bool DeleteATag(std::wstring_view path, const XStrList &names, const MP4TagOptions &options)
+{
+    if (names.IsEmpty())
+        return ChangeTags(path, options, {}, true, TagsForPlaying);
+    return ChangeTags(path, options, {}, false, [&](NTag tags) {
+        for (const XStr &name : names)
+            tags.TakeValue(name);
+        return tags;
+    });
 }

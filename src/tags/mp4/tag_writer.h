@@ -1,10 +1,11 @@
 #pragma once
 
 #include "core/report.h"
+#include "tags/mp4/readers.h"
 #include "tags/tag.h"
 
-// Reading and changing the tags of MP4 files by their path, for the module of the format. What can't be done
-// leaves the file as it was, and answers false.
+// Reading and changing the tags of MP4 files, for the module of the format. What can't be done leaves the
+// file as it was, and answers false.
 
 // The user's choices, as the settings hold them below "Tagging".
 struct MP4TagOptions {
@@ -13,15 +14,16 @@ struct MP4TagOptions {
     uint32_t MultiTagHandling = 0;   // M4aMultiTagHandling
 };
 
-bool ReadFileTags(NTag &tags, std::wstring_view path, const MP4TagOptions &options);
+// Throws when the boxes of the file can't be followed to its tags.
+NTag ReadTags(lib4pm::file_reader &reader, const MP4TagOptions &options, const STNStdReport &report = {});
 
-// Merges the tags of a blob into those of the file.
-bool WriteTagBlob(std::wstring_view path, const XMem &blob, const MP4TagOptions &options,
-                  const STNStdReport &report);
+// Adds tags to those of the file, or puts them in their place.
+bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &options,
+                   const STNStdReport &report);
 
-// Without names all tags go, but for those that a player needs to play without gaps.
-bool DeleteATag(std::wstring_view path, const XStrList &names, const MP4TagOptions &options);
-
-// Gives the file exactly these tags. Items that make no tag stay, unless they are to be stripped.
+// Gives the file exactly these tags. Items that make no tag stay.
 bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOptions &options,
-                    const STNStdReport &report, bool strip = false);
+                    const STNStdReport &report);
+
+// Without names everything goes, but for what a player needs to play without gaps.
+bool DeleteATag(std::wstring_view path, const XStrList &names, const MP4TagOptions &options);

@@ -1,0 +1,59 @@
+#include "tags/mp4/mp4file.h"
+
+#include "net/media_file.h"
+#include "print_text.h"
+#include "scratch_folder.h"
+#include "tags/mp4/media_reader.h"
+
+using namespace lib4pm;
+
+static mp4file OpenFile(const std::string &path)
+{
+    XMediaFile file;
+    EXPECT_TRUE(file.Open(PathFromOS(path)));
+    media_reader reader(file);
+    mp4file model;
+    model.Open(reader);
+    return model;
+}
+
+TEST(MP4File, KnowsWhatIsMusicAndWhatIsPadding)
+{
+    using Range = std::pair<uint64_t, uint64_t>;
+    const ScratchFolder folder;
+    const struct {
+        const char *Options, *GaplessInfo;
+        Range Expected;
+    } cases[] = {
+        {"", "", {0, 133324}},   // with 1024 samples of padding
+        {"", " 00000000 00000840 00000194 000000000002026C", {2112, 131692}},
+        {"", " 00000000 00000840 00000194 0000000000010000", {0, 133324}},   // another file's: too short
+        {"", " 00000000 00008000 00000194 000000000002026C", {0, 133324}},   // a delay of most of a second
+        {"", "nonsense", {0, 133324}},
+        {"-movie_timescale 44100", "", {1024, 132300}},   // the edit list is exact
+    };
+    for (const auto &[options, gaplessInfo, expected] : cases) {
+        folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=3 -c:a aac " + std::string(options) + " file.m4a");
+        folder.Run("/usr/bin/python3 -c \"import mutagen.mp4 as m; f = m.MP4('file.m4a'); "
+                   "f['----:com.apple.iTunes:iTunSMPB'] = b'" +
+                   std::string(gaplessInfo) + "'; f.save()\"");
+        const mp4file file = OpenFile(folder / "file.m4a");
+        EXPECT_EQ(file.SubTrackRange(file.Tracks.at(0), 44100), expected) << options << gaplessInfo;
+        EXPECT_EQ(file.EncodingTool.substr(0, 4), "Lavf");
+    }
+}
+
+TEST(MP4File, ListsChapters)
+{
+    const ScratchFolder folder;
+    folder.Run("printf ';FFMETADATA1\\n[CHAPTER]\\nTIMEBASE=1/1000\\nSTART=0\\nEND=1000\\ntitle=Début\\n"
+               "[CHAPTER]\\nTIMEBASE=1/1000\\nSTART=1000\\nEND=3000\\ntitle=Fin\\n' >chapters; "
+               "ffmpeg -v error -f lavfi -i sine=d=3 -i chapters -c:a aac file.m4a");
+    const mp4file file = OpenFile(folder / "file.m4a");
+    ASSERT_EQ(file.Chapters.size(), 2u);
+    EXPECT_EQ(file.Chapters[0].Title, L"Début");
+    EXPECT_EQ(file.Chapters[1].Title, L"Fin");
+    EXPECT_EQ(file.Chapters[1].Start, 10000000u);
+    // Chapters don't shorten the music.
+    EXPECT_EQ(file.SubTrackRange(file.Tracks.at(0), 44100).first, 0u);
+}
