@@ -90,7 +90,7 @@ std::vector<XMem> ReadSamples(ByteView bytes, bool &allInMedia)
             samples.emplace_back();
             try {
                 const SampleInfo info = track.GetSampleInfo(sample);
-                track.SampleForTime(info.DecodeTime);
+                track.SampleForTime(info.Time);
                 track.ReadSample(sample, reader, samples.back());
                 allInMedia &= IsInMedia(reader, info);
             } catch (const exception &) {

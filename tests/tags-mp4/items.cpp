@@ -97,3 +97,47 @@ f.save())");
                      "print(bytes(f['----:org.example:Note'][0]), len(f['\\xa9cmt'][0]))"),
               "b'third' 255\n");
 }
+
+TEST_F(MP4Items, HoldSeveralValuesAsTheUserLikes)
+{
+    const char *const expected[] = {"['One', 'Two']", "['Two', 'One']", "['One/Two']"};
+    for (uint32_t handling = 0; handling < 3; ++handling) {
+        NTag tags;
+        tags.Add(L"Artist", L"One\rTwo");
+        tags.Add(L"Album Artist", L"AC/DC");   // one artist, in spite of the slash
+        ASSERT_TRUE(WriteTheseTags(tags, path, {.MultiTagHandling = handling}, {}));
+        EXPECT_EQ(Python("import mutagen.mp4; print(mutagen.mp4.MP4('file.m4a')['\\xa9ART'])"),
+                  std::string(expected[handling]) + "\n");
+        const XMem bytes = folder.Read("file.m4a");
+        memory_reader reader(bytes);
+        EXPECT_EQ(ReadTags(reader, {.MultiTagHandling = handling}).Tags, tags.Tags);
+    }
+}
+
+TEST_F(MP4Items, GoWhenDeleted)
+{
+    const auto keys = [&] {
+        return Python("import mutagen.mp4; print(sorted(mutagen.mp4.MP4('file.m4a')))");
+    };
+    const XMem front = {0xFF, 0xD8, 1}, back = {0xFF, 0xD8, 2}, newFront = {0x89, 'P', 'N', 'G'};
+    NTag tags;
+    tags.Add(L"Title", L"T");
+    tags.Add(L"Artist", L"A");
+    tags.Add(L"Encoding Tool", L"E");
+    tags.Add(L"iTunSMPB", L" 00000000 00000840");
+    tags.AddData(L"_albumart_1_Front Album Cover", front);
+    tags.AddData(L"_albumart_2_Back Album Cover", back);
+    ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
+
+    // A new picture takes the place of the one with its number.
+    NTag picture;
+    picture.AddData(L"_albumart_1_Front Album Cover", newFront);
+    ASSERT_TRUE(MergeFileTags(path, picture, {}, {}));
+    EXPECT_EQ(Python("import mutagen.mp4; print([bytes(c) for c in mutagen.mp4.MP4('file.m4a')['covr']])"),
+              "[b'\\x89PNG', b'\\xff\\xd8\\x02']\n");
+
+    ASSERT_TRUE(DeleteATag(path, {L"artist", L"_albumart_1", L"_albumart_2"}, {}));
+    EXPECT_EQ(keys(), "['----:com.apple.iTunes:iTunSMPB', '©nam', '©too']\n");
+    ASSERT_TRUE(DeleteATag(path, {}, {}));
+    EXPECT_EQ(keys(), "['----:com.apple.iTunes:iTunSMPB', '©too']\n");
+}

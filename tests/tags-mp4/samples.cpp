@@ -40,7 +40,7 @@ std::vector<Packet> ListPackets(const mp4track &track)
     std::vector<Packet> packets;
     for (uint64_t sample = 0; sample < track.SampleCount; ++sample) {
         const SampleInfo info = track.GetSampleInfo(sample);
-        packets.push_back({info.Offset, info.Size, info.DecodeTime});
+        packets.push_back({info.Offset, info.Size, info.Time});
     }
     return packets;
 }

@@ -33,6 +33,17 @@ struct Box {
     uint64_t End() const { return Start + Size; }
 };
 
+// The bytes of a box that was found in memory.
+inline ByteView PayloadOf(ByteView parent, const Box &box)
+{
+    return parent.subspan(box.PayloadStart(), box.PayloadSize());
+}
+
+inline ByteView WholeOf(ByteView parent, const Box &box)
+{
+    return parent.subspan(box.Start, box.Size);
+}
+
 // Walks the boxes that lie end to end in a part of a file. It tells what it finds; whether a box that was
 // cut off or bytes that are no box are an error is for the caller to say.
 class BoxWalker

@@ -50,7 +50,7 @@ static std::vector<Chapter> ReadChapters(file_reader &reader, const mp4track &tr
     const uint64_t count = std::min<uint64_t>(track.SampleCount, MaximumChapters);
     for (uint64_t index = 0; index < count; ++index) {
         const SampleInfo sample = track.GetSampleInfo(index);
-        Chapter chapter{ToHundredNanoseconds(sample.DecodeTime, track.TimeScale), {}};
+        Chapter chapter{ConvertTime(sample.Time, track.TimeScale, HundredNanoseconds), {}};
         try {
             chapter.Title = ReadTitle(reader, sample);
         } catch (const exception &) {

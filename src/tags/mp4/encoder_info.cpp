@@ -1,6 +1,5 @@
 #include "tags/mp4/encoder_info.h"
 
-#include <cmath>
 #include <cstdlib>
 #include <utility>
 
@@ -85,14 +84,15 @@ static std::pair<uint64_t, uint64_t> AudioSpan(const mp4file &file, const mp4tra
 {
     constexpr uint64_t HalfSecond = 5000000;
     constexpr uint64_t MostSamples = uint64_t{1} << 40;
-    const uint64_t movieEnd = ToHundredNanoseconds(file.Duration, file.TimeScale);
+    const uint64_t movieEnd = ConvertTime(file.Duration, file.TimeScale, HundredNanoseconds);
 
     GaplessRange gapless = ParseGaplessInfo(file.GaplessInfo);
     if (gapless.Samples > 0 && gapless.Samples < MostSamples && gapless.Delay < MostSamples) {
         if (track.Codec == "mp4a"_box && track.SampleRate / 2 >= track.TimeScale)
             gapless.Delay += 481;   // of the band replication
-        const uint64_t start = ToHundredNanoseconds(gapless.Delay, track.TimeScale);
-        const uint64_t end = ToHundredNanoseconds(gapless.Delay + gapless.Samples, track.TimeScale);
+        const uint64_t start = ConvertTime(gapless.Delay, track.TimeScale, HundredNanoseconds);
+        const uint64_t end =
+            ConvertTime(gapless.Delay + gapless.Samples, track.TimeScale, HundredNanoseconds);
         // Text that was copied from another file would cut the music.
         if (start < HalfSecond && end + HalfSecond >= movieEnd)
             return {start, end};
@@ -100,19 +100,17 @@ static std::pair<uint64_t, uint64_t> AudioSpan(const mp4file &file, const mp4tra
 
     // Edits in a coarser scale than that of the samples are too rough to cut by.
     if (track.EditLength && track.SampleRate == file.TimeScale) {
-        const uint64_t start = ToHundredNanoseconds(track.EditStart, file.TimeScale);
-        return {start, start + ToHundredNanoseconds(track.EditLength, file.TimeScale)};
+        const uint64_t start = ConvertTime(track.EditStart, file.TimeScale, HundredNanoseconds);
+        return {start, start + ConvertTime(track.EditLength, file.TimeScale, HundredNanoseconds)};
     }
-    return {0, track.Duration ? ToHundredNanoseconds(track.Duration, track.TimeScale) : movieEnd};
+    return {0, track.Duration ? ConvertTime(track.Duration, track.TimeScale, HundredNanoseconds) : movieEnd};
 }
 
 std::pair<uint64_t, uint64_t> mp4file::SubTrackRange(const mp4track &track, uint32_t sampleRate) const
 {
     const auto [start, end] = AudioSpan(*this, track);
-    const auto toSamples = [sampleRate](uint64_t time) {
-        return static_cast<uint64_t>(std::llround(static_cast<double>(time) * sampleRate / 10000000));
-    };
-    return {toSamples(start), toSamples(end - start)};
+    return {ConvertTime(start, HundredNanoseconds, sampleRate),
+            ConvertTime(end - start, HundredNanoseconds, sampleRate)};
 }
 
 }   // namespace lib4pm

@@ -35,11 +35,15 @@ void FileEdit::Write(uint64_t offset, ByteView bytes)
     Check(file_.ReadAt(static_cast<int64_t>(offset), old.Bytes.data(), old.Bytes.size()));
     overwritten_.push_back(std::move(old));
 
+    // From the end, so that the header comes last: until then a box is as long as it was. Should the power go
+    // out in between, players still find their way.
     const ByteView before = overwritten_.back().Bytes;
-    for (size_t at = 0; at < bytes.size(); at += PieceSize) {
-        const ByteView piece = bytes.subspan(at, std::min(PieceSize, bytes.size() - at));
-        if (at + piece.size() > before.size() || !std::ranges::equal(piece, before.subspan(at, piece.size())))
+    for (size_t end = bytes.size(); end > 0;) {
+        const size_t at = (end - 1) / PieceSize * PieceSize;
+        const ByteView piece = bytes.subspan(at, end - at);
+        if (end > before.size() || !std::ranges::equal(piece, before.subspan(at, piece.size())))
             Check(file_.WriteAt(static_cast<int64_t>(offset + at), piece.data(), piece.size()));
+        end = at;
     }
 }
 

@@ -8,16 +8,6 @@
 namespace lib4pm
 {
 
-static ByteView Payload(ByteView parent, const Box &box)
-{
-    return parent.subspan(box.PayloadStart(), box.PayloadSize());
-}
-
-static ByteView Whole(ByteView parent, const Box &box)
-{
-    return parent.subspan(box.Start, box.Size);
-}
-
 // The first child of a type; empty when there is none.
 static ByteView FindChild(ByteView parent, uint32_t type)
 {
@@ -25,7 +15,7 @@ static ByteView FindChild(ByteView parent, uint32_t type)
     BoxWalker walker(reader, 0, parent.size());
     for (Box child; walker.Next(child);)
         if (child.Type == type)
-            return Payload(parent, child);
+            return PayloadOf(parent, child);
     return {};
 }
 
@@ -89,7 +79,7 @@ void ItemListReader::Read(ByteView ilst)
     memory_reader reader(ilst);
     BoxWalker walker(reader, 0, ilst.size());
     for (Box item; walker.Next(item);) {
-        const ByteView payload = Payload(ilst, item), whole = Whole(ilst, item);
+        const ByteView payload = PayloadOf(ilst, item), whole = WholeOf(ilst, item);
         List.Damaged |= item.Truncated || item.OpenEnded;
         const bool known =
             item.Type == "----"_box ? ReadFreeform(payload, whole) : ReadItem(item.Type, payload);
@@ -108,7 +98,7 @@ bool ItemListReader::ReadItem(uint32_t code, ByteView item)
     BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);)
         if (child.Type == "data"_box && child.PayloadSize() >= 8) {
-            const ByteView data = Payload(item, child);
+            const ByteView data = PayloadOf(item, child);
             known |= ReadValue(code, stream_reader_mem(data).ReadU32BE(), data.subspan(8));
         }
     return known;
@@ -181,7 +171,7 @@ bool ItemListReader::ReadFreeform(ByteView payload, ByteView whole)
     memory_reader reader(payload);
     BoxWalker walker(reader, 0, payload.size());
     for (Box child; walker.Next(child);) {
-        const ByteView data = Payload(payload, child);
+        const ByteView data = PayloadOf(payload, child);
         if (child.Type == "data"_box && data.size() > 8 && stream_reader_mem(data).ReadU32BE() == TextData)
             values.Add(TextOf(data.subspan(8)));
     }
@@ -232,7 +222,7 @@ XMem CollectOtherUdtaChildren(ByteView udta)
     XMem others;
     memory_reader reader(udta);
     parse_with(reader, 0, udta.size(), [&](const Box &child) {
-        const ByteView whole = Whole(udta, child);
+        const ByteView whole = WholeOf(udta, child);
         if (child.Type != "meta"_box && child.Type != "free"_box)
             others.insert(others.end(), whole.begin(), whole.end());
     });

@@ -220,7 +220,7 @@ void ItemListWriter::WriteUnknownItems()
     BoxWalker walker(reader, 0, old_.Unknown.size());
     for (Box item; walker.Next(item);)
         if (!written_.contains(item.Type))
-            out_.WriteBytes(ByteView(old_.Unknown).subspan(item.Start, item.Size));
+            out_.WriteBytes(WholeOf(old_.Unknown, item));
 }
 
 }   // namespace

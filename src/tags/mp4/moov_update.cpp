@@ -85,6 +85,7 @@ static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, u
             edit.Write(openEnded->Start, size.Bytes);
         }
         StoreType(edit, start, "moov"_box);
+        edit.Sync();
         StoreType(edit, old.Start, "free"_box);
     }
     edit.Commit(fileEnd);

@@ -10,12 +10,12 @@
 namespace lib4pm
 {
 
-uint64_t ToHundredNanoseconds(uint64_t time, uint32_t scale)
+uint64_t ConvertTime(uint64_t time, uint32_t fromScale, uint32_t toScale)
 {
-    if (scale == 0)
+    if (fromScale == 0)
         throw exception_invalid_timescale();
     // In two steps, because long times in fine scales would overflow in one.
-    return time / scale * 10000000 + (time % scale * 10000000 + scale / 2) / scale;
+    return time / fromScale * toScale + (time % fromScale * toScale + fromScale / 2) / fromScale;
 }
 
 // Version 1 of a header has 64-bit times. A duration of all ones is unknown in both.
@@ -58,15 +58,11 @@ private:
 
 void MovieParser::ParseTopLevel()
 {
-    bool moovSeen = false, mediaSeen = false;
+    bool moovSeen = false;
     BoxWalker walker(reader_, 0, reader_.size());
     for (Box box; walker.Next(box);) {
-        mediaSeen |= box.Type == "mdat"_box;
-        if (box.Truncated) {
-            if (!mediaSeen)
-                throw exception_truncation();
+        if (box.Truncated)
             break;   // the rest of the file is missing; what is there may play
-        }
         if (box.Type == "moov"_box) {
             if (moovSeen)
                 throw exception("duplicate moov box");
@@ -177,8 +173,6 @@ void MovieParser::ParseStbl(const Box &stbl, mp4track &track)
             return ParseStsd(track, Load(child));
         case "stts"_box:
             return track.ParseStts(stream_reader_mem(Load(child)));
-        case "ctts"_box:
-            return track.ParseCtts(stream_reader_mem(Load(child)));
         case "stsz"_box:
             return track.ParseStsz(stream_reader_mem(Load(child)));
         case "stz2"_box:
@@ -215,8 +209,7 @@ void mp4file::Open(file_reader &reader)
         throw exception("invalid or missing mvhd data");
     for (const mp4track &track : Tracks)
         if ((Duration == 0 || Duration == UnknownTime) && track.Duration)
-            Duration = static_cast<uint64_t>(
-                static_cast<double>(track.Duration) / track.TimeScale * TimeScale + 0.5);
+            Duration = ConvertTime(track.Duration, track.TimeScale, TimeScale);
     if (Duration == 0 || Duration == UnknownTime)
         throw exception("could not determine file duration");
     ReadChapterTrack(reader, *this);

@@ -5,8 +5,10 @@
 namespace lib4pm
 {
 
-// Times that have to be compared across time scales are in units of 100 ns.
-uint64_t ToHundredNanoseconds(uint64_t time, uint32_t scale);
+// A time scale says how many units make a second. Times of different scales are compared in this one.
+constexpr uint32_t HundredNanoseconds = 10000000;
+
+uint64_t ConvertTime(uint64_t time, uint32_t fromScale, uint32_t toScale);   // rounded
 
 struct Chapter {
     uint64_t Start = 0;   // in units of 100 ns

@@ -42,12 +42,6 @@ static const KnownCodec *FindCodec(uint32_t entryType)
     return found == std::end(KnownCodecs) ? nullptr : found;
 }
 
-bool mp4track::IsAudio() const
-{
-    const KnownCodec *const codec = FindCodec(Codec);
-    return codec && codec->Kind == KnownCodec::Audio;
-}
-
 bool mp4track::IsVideo() const
 {
     const KnownCodec *const codec = FindCodec(Codec);
@@ -161,9 +155,8 @@ static void ParseAudioSampleEntry(mp4track &track, ByteView payload)
     fields.Skip(2);
 
     memory_reader reader(payload);
-    parse_with(reader, payload.size() - fields.Left(), payload.size(), [&](const Box &child) {
-        ParseCodecSetup(track, child.Type, payload.subspan(child.PayloadStart(), child.PayloadSize()));
-    });
+    parse_with(reader, payload.size() - fields.Left(), payload.size(),
+               [&](const Box &child) { ParseCodecSetup(track, child.Type, PayloadOf(payload, child)); });
     if (track.Codec == "mp4a"_box && !track.Setup.empty())
         ReadAudioSpecificConfig(track);
 }
@@ -188,7 +181,7 @@ void ParseStsd(mp4track &track, ByteView payload)
         if (!codec)
             return;
         track.Codec = codec->Codec;
-        const ByteView content = payload.subspan(entry.PayloadStart(), entry.PayloadSize());
+        const ByteView content = PayloadOf(payload, entry);
         if (track.Codec == "samr"_box || track.Codec == "sawp"_box) {
             track.SampleRate = track.Codec == "samr"_box ? 8000 : 16000;
             track.Channels = 1;

@@ -36,22 +36,6 @@ uint64_t mp4track::EndTime() const
     return last.FirstTime + (timeCount_ - last.FirstSample) * last.Duration;
 }
 
-void mp4track::ParseCtts(stream_reader_mem fields)
-{
-    if (!compositions_.empty())
-        throw exception("duplicate ctts data");
-    fields.Skip(4);
-    const uint32_t entries = fields.ReadU32BE();
-    fields.need(uint64_t{entries} * 8);
-    compositions_.reserve(entries);
-    uint64_t sample = 0;
-    for (uint32_t entry = 0; entry < entries; ++entry) {
-        const uint32_t count = fields.ReadU32BE();
-        compositions_.push_back({sample, static_cast<int32_t>(fields.ReadU32BE())});
-        sample += count;
-    }
-}
-
 void mp4track::ParseStsz(stream_reader_mem fields)
 {
     fields.Skip(4);

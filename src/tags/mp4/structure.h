@@ -14,14 +14,4 @@ std::vector<Box> CheckStructure(file_reader &reader);
 // The same for boxes inside another one, in memory.
 std::vector<Box> CheckChildren(ByteView boxes);
 
-inline ByteView PayloadOf(ByteView parent, const Box &box)
-{
-    return parent.subspan(box.PayloadStart(), box.PayloadSize());
-}
-
-inline ByteView WholeOf(ByteView parent, const Box &box)
-{
-    return parent.subspan(box.Start, box.Size);
-}
-
 }   // namespace lib4pm

@@ -67,10 +67,7 @@ SampleInfo mp4track::GetSampleInfo(uint64_t sample) const
     SampleInfo info{.Offset = SampleOffset(sample), .Size = SampleSize(sample)};
     const TimeEntry &time = EntryOf(times_, sample);
     info.Duration = time.Duration;
-    info.DecodeTime = time.FirstTime + (sample - time.FirstSample) * time.Duration;
-    info.PresentationTime = static_cast<int64_t>(info.DecodeTime);
-    if (!compositions_.empty())
-        info.PresentationTime += EntryOf(compositions_, sample).Offset;
+    info.Time = time.FirstTime + (sample - time.FirstSample) * time.Duration;
     return info;
 }
 

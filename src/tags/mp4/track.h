@@ -15,8 +15,7 @@ struct SampleInfo {
     uint64_t Offset = 0;
     uint32_t Size = 0;
     uint32_t Duration = 0;   // times are in units of the track's time scale
-    uint64_t DecodeTime = 0;
-    int64_t PresentationTime = 0;
+    uint64_t Time = 0;
 };
 
 // Samples of a movie fragment that lie end to end in the file.
@@ -54,7 +53,6 @@ public:
 
     uint64_t SampleCount = 0;
 
-    bool IsAudio() const;
     bool IsVideo() const;
     uint32_t AverageBitRate() const;
 
@@ -71,7 +69,6 @@ public:
 
     // The sample tables of the file. Each stands in it once, at most.
     void ParseStts(stream_reader_mem fields);
-    void ParseCtts(stream_reader_mem fields);
     void ParseStsz(stream_reader_mem fields);
     void ParseStz2(stream_reader_mem fields);
     void ParseStsc(stream_reader_mem fields);
@@ -87,10 +84,6 @@ private:
         uint64_t FirstSample;
         uint64_t FirstTime;
         uint32_t Duration;
-    };
-    struct CompositionEntry {
-        uint64_t FirstSample;
-        int32_t Offset;
     };
     struct ChunkEntry {
         uint64_t FirstSample;
@@ -108,7 +101,6 @@ private:
     uint64_t sizeCount_ = 0;
     std::vector<TimeEntry> times_;
     uint64_t timeCount_ = 0;
-    std::vector<CompositionEntry> compositions_;
     std::vector<ChunkEntry> chunks_;
     std::vector<uint64_t> chunkOffsets_;
 };
