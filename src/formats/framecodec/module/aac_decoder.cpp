@@ -1,0 +1,59 @@
+#include "formats/framecodec/module/aac_decoder.h"
+
+// The channel count in an AudioSpecificConfig: behind 5 bits of object type and 4 of sample rate, which may
+// both have a longer form.
+static int ChannelsOfConfiguration(const XMem &bytes)
+{
+    uint64_t bits = 0;
+    for (size_t i = 0; i < 8; ++i)
+        bits = bits << 8 | (i < bytes.size() ? bytes[i] : 0);
+    const auto take = [&](int count) {
+        const uint64_t value = bits >> (64 - count);
+        bits <<= count;
+        return value;
+    };
+    if (take(5) == 31)
+        take(6);
+    if (take(4) == 15)
+        take(24);
+    return take(4);
+}
+
+static int ChannelsOfADTSHeader(std::span<const uint8_t> packet)
+{
+    return packet.size() < 4 ? 0 : (packet[2] & 1) << 2 | packet[3] >> 6;
+}
+
+AACDecoder::AACDecoder(const XMem &configuration)
+    : LibraryDecoder(AV_CODEC_ID_AAC, configuration), coreChannels_(ChannelsOfConfiguration(configuration))
+{
+}
+
+bool AACDecoder::Decode(std::span<const uint8_t> packet, XMem &samples)
+{
+    if (coreChannels_ == 0)
+        coreChannels_ = ChannelsOfADTSHeader(packet);
+    if (!LibraryDecoder::Decode(packet, samples))
+        return false;
+    // What the first packet says about the channels holds for the stream.
+    isMono_ = isMono_.value_or(Format().Channels == 1);
+    hasSBR_ = samples.size() > 1024 * Format().BlockBytes();
+    return true;
+}
+
+// The library gives two channels whenever one might become two by parametric stereo.
+FrameFormat AACDecoder::Format() const
+{
+    FrameFormat format = LibraryDecoder::Format();
+    if (isMono_.value_or(coreChannels_ == 1 && !HasPS()))
+        format.Channels = 1;
+    return format;
+}
+
+AACKind AACDecoder::Kind() const
+{
+    constexpr int kDelayOfSBR = 962;
+    const int profile = context_->profile;
+    const bool isExtended = profile == FF_PROFILE_AAC_HE || HasPS();
+    return {isExtended ? 2 : profile + 1, hasSBR_, HasPS(), hasSBR_ ? kDelayOfSBR : 0};
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "formats/framecodec/module/library_decoder.h"
+
+#include <optional>
+
+class AACDecoder final : public LibraryDecoder
+{
+public:
+    explicit AACDecoder(const XMem &configuration);
+
+    bool Decode(std::span<const uint8_t> packet, XMem &samples) override;
+    FrameFormat Format() const override;
+    AACKind Kind() const override;
+
+private:
+    bool HasPS() const { return context_->profile == FF_PROFILE_AAC_HE_V2; }
+
+    int coreChannels_;   // 0 until an ADTS header has told
+    std::optional<bool> isMono_;
+    bool hasSBR_ = false;
+};

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "formats/framecodec/module/codec_context.h"
+
+// A decoder of the codec library, from packets to blocks.
+class LibraryDecoder : public FrameDecoder
+{
+public:
+    LibraryDecoder(AVCodecID codec, const XMem &configuration, const FrameFormat &format = {});
+
+    bool Decode(std::span<const uint8_t> packet, XMem &samples) override;
+    void Reset() override { avcodec_flush_buffers(context_.get()); }
+    FrameFormat Format() const override;
+
+protected:
+    CodecPointer<AVCodecContext> context_;
+    CodecPointer<AVPacket> packet_;
+    CodecPointer<AVFrame> frame_;
+
+private:
+    void AppendFrame(XMem &samples) const;
+};

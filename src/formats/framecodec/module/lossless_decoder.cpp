@@ -1,0 +1,35 @@
+#include "formats/framecodec/module/lossless_decoder.h"
+
+#include "formats/framecodec/module/lossless_packet.h"
+
+#include <cstring>
+
+// The library wants the whole "alac" box.
+static XMem BoxOf(const XMem &configuration)
+{
+    if (configuration.size() < 24)
+        throw std::runtime_error("The configuration of this Apple Lossless stream is too short.");
+    XMem box(36);
+    memcpy(&box[0],
+           "\0\0\0\x24"
+           "alac"
+           "\0\0\0\0",
+           12);
+    memcpy(&box[12], configuration.data(), 24);
+    return box;
+}
+
+LosslessDecoder::LosslessDecoder(const XMem &configuration)
+    : LibraryDecoder(AV_CODEC_ID_ALAC, BoxOf(configuration)),
+      blocksPerPacket_(configuration[0] << 24 | configuration[1] << 16 | configuration[2] << 8 |
+                       configuration[3])
+{
+}
+
+bool LosslessDecoder::Decode(std::span<const uint8_t> packet, XMem &samples)
+{
+    if (LibraryDecoder::Decode(packet, samples))
+        return true;
+    const XMem marked = WithEndMark(packet, Format(), blocksPerPacket_);
+    return !marked.empty() && LibraryDecoder::Decode(marked, samples);
+}
