@@ -1,19 +1,17 @@
 #pragma once
 
 #include <stdexcept>
+#include <string>
 
 namespace KL
 {
 
-// An exception that always says the same.
+// An exception that says the same each time, unless it has something to add.
 #define VELLUMSONG_EXCEPTION(name, base, message)                                                            \
     class name : public base                                                                                 \
     {                                                                                                        \
     public:                                                                                                  \
-        name() : base(message) {}                                                                            \
-                                                                                                             \
-    protected:                                                                                               \
-        explicit name(const char *text) : base(text) {}                                                      \
+        explicit name(const std::string &text = message) : base(text) {}                                     \
     }
 
 VELLUMSONG_EXCEPTION(invalid_input, std::runtime_error, "invalid input");
@@ -22,7 +20,7 @@ VELLUMSONG_EXCEPTION(function_interrupted, std::runtime_error, "function interru
 VELLUMSONG_EXCEPTION(file_access_error, std::runtime_error, "file access error");
 VELLUMSONG_EXCEPTION(file_not_found, file_access_error, "file not found");
 VELLUMSONG_EXCEPTION(bug_check, std::runtime_error, "bug check");
-VELLUMSONG_EXCEPTION(overflow, std::runtime_error, "overflow");
+VELLUMSONG_EXCEPTION(overflow, std::overflow_error, "overflow");
 VELLUMSONG_EXCEPTION(network_error, std::runtime_error, "network error");
 VELLUMSONG_EXCEPTION(network_error_timeout, network_error, "network timeout");
 

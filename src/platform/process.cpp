@@ -5,6 +5,7 @@
 #include <csignal>
 #include <filesystem>
 #include <mutex>
+#include <system_error>
 #include <thread>
 
 #include <fcntl.h>
@@ -74,7 +75,8 @@ void ResetSignals()
 // Runs in the new process but in the memory of the old one: system calls only.
 [[noreturn]] void BecomeProgram(const Launch &launch)
 {
-    const int report = fcntl(launch.Report, F_DUPFD_CLOEXEC, 3);
+    // The places of the standard streams are needed for those.
+    const int report = launch.Report > 2 ? launch.Report : fcntl(launch.Report, F_DUPFD_CLOEXEC, 3);
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (getppid() != launch.Parent)
         _exit(127);   // it ended before the line above
@@ -161,7 +163,7 @@ static int ReadReport(int descriptor)
 }
 
 pid_t StartChild(const ChildProgram &program)
-{
+try {
     static Starter &starter = *new Starter;   // never destroyed: its thread uses it to the last
     int report[2];
     if (pipe2(report, O_CLOEXEC) != 0)
@@ -176,6 +178,9 @@ pid_t StartChild(const ChildProgram &program)
     close(report[0]);
     errno = error;
     return child;
+} catch (const std::system_error &noThread) {
+    errno = noThread.code().value();
+    return -1;
 }
 
 int OpenChildEnd(pid_t child)

@@ -12,6 +12,7 @@
 #include <csignal>
 #include <fstream>
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace
@@ -94,6 +95,33 @@ TEST(ChildProcess, InheritsNoDescriptorsOfOurs)
     XWorkerProcess process;
     ASSERT_TRUE(process.Start(arguments, XWorkerProcess::OutputPipe));
     EXPECT_EQ(ReadAll(process.m_StdOut), "");
+}
+
+TEST(ChildProcess, StartsWhollyOrNotAtAllWhenDescriptorsRunOut)
+{
+    const int next = dup(0);
+    close(next);
+    rlimit old;
+    getrlimit(RLIMIT_NOFILE, &old);
+    bool started = false;
+    for (rlim_t room = 0; !started; ++room) {
+        XWorkerProcess process;
+        const rlimit few = {static_cast<rlim_t>(next) + room, old.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &few);
+        started = process.Start({L"/bin/true"}, 7);
+        const int error = errno;
+        setrlimit(RLIMIT_NOFILE, &old);
+        ASSERT_LT(room, 20u);
+        if (started) {
+            EXPECT_TRUE(process.Wait(WaitForever));
+            EXPECT_EQ(process.ExitCode(), 0);
+            continue;
+        }
+        EXPECT_EQ(error, EMFILE);
+        const int after = dup(0);
+        close(after);
+        EXPECT_EQ(after, next);   // nothing stayed open
+    }
 }
 
 TEST(ChildProcess, OutlivesTheThreadThatStartedIt)

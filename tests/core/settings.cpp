@@ -147,6 +147,15 @@ TEST_F(Settings, ThatCannotBeReadArePutAside)
     EXPECT_EQ(std::string(aside.begin(), aside.end()), "{\"HKCU\":{\"Precious\":1}");
 }
 
+TEST_F(Settings, ThatCannotBeLockedAreReadAndNotWritten)
+{
+    Store("{\"HKCU\":{\"Number\":7.9}}");
+    std::filesystem::create_directory(folder / "XRegistry.lock");
+    EXPECT_EQ(XRegistry::GetDWORD(L"Number", nullptr, L""), 7);
+    EXPECT_FALSE(XRegistry::SetDWORD(1, L"Number", nullptr, L""));
+    EXPECT_EQ(XRegistry::GetDWORD(L"Number", nullptr, L""), 7);
+}
+
 TEST_F(Settings, SurviveAFullDisk)
 {
     ASSERT_TRUE(XRegistry::SetString(XStr(std::wstring(5000, L'x')), L"Long"));
