@@ -62,6 +62,7 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
         tags.FromRaw(value.Data, value.Number);
         return tags.Tags.empty() || WriteTags(value.Text1, tags);
     }
+    settings_.emplace_back(name, value);
     if (name == L"Set Decode Range" && TakesRange()) {
         rangeStart_ = std::max<int64_t>(value.InValue, 0);
         rangeEnd_ = value.OutValue;
@@ -77,6 +78,7 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
 bool clDecoder::Open(STDecoderOpenRequest &request)
 {
     const EntryTrace trace(report_, "Open");
+    other_.Destroy();
     packets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;
     position_ = 0;
     finished_ = false;
@@ -91,6 +93,10 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
     StdReportDebug(L"Opened", report_, "Open");
     if (!ReadHeader())
         return false;
+    if (IsHandedOver()) {
+        input_.Close();
+        return other_.Open(request);
+    }
     if (request.Flags & (STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps))
         TakeTags(request);
     if (request.Flags & (STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo))
@@ -126,9 +132,11 @@ try {
     return false;
 }
 
-bool clDecoder::Close(STQxEncoderFluid *)
+bool clDecoder::Close(STQxEncoderFluid *fluid)
 {
     const EntryTrace trace(report_, "Close");
+    if (IsHandedOver())
+        return other_.Close(fluid);
     CloseStream();
     input_.Close();
     return true;
@@ -136,6 +144,8 @@ bool clDecoder::Close(STQxEncoderFluid *)
 
 bool clDecoder::DecodeBlock(STQxAudioBlock &block)
 {
+    if (IsHandedOver())
+        return other_.DecodeBlock(block);
     if (packets_)
         return DecodePacket(block);
 
@@ -166,6 +176,8 @@ bool clDecoder::DecodeBlock(STQxAudioBlock &block)
 bool clDecoder::SetPosition(int64_t frame)
 {
     const EntryTrace trace(report_, "SetPosition");
+    if (IsHandedOver())
+        return other_.SetPosition(frame);
     int64_t target = FirstFrame() + std::max<int64_t>(frame, 0);
     if (EndFrame() >= 0)
         target = std::min(target, EndFrame());
@@ -199,6 +211,15 @@ void clDecoder::FillAudioInfo(STQxAudioInfo &info)
     info.bps = stream_.BitRate;
     info.Lengthmsec = FramesToMS(RangeFrames(), stream_.Format);
     info.FileSize = input_.GetSize();
+}
+
+bool clDecoder::HandOver(const XStr &fileName)
+{
+    if (!other_.LoadForFile(fileName, report_))
+        return false;
+    for (auto &[name, value] : settings_)
+        other_.Set(name, value);
+    return true;
 }
 
 bool clDecoder::Fail(std::wstring_view message, const char *function) const

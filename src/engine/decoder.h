@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/module.h"
+#include "engine/module_lookup.h"
 #include "engine/module_option.h"
 #include "net/media_file.h"
 #include "tags/id3/id3v2.h"
@@ -64,6 +64,11 @@ protected:
     virtual bool DecodePacket(STQxAudioBlock &) { return false; }
     virtual bool TakesRange() const { return true; }
 
+    // For ReadHeader, when it finds what another module decodes: from now on the one for files of that name
+    // does all the work, under the settings that this one was given. False when there is none.
+    bool HandOver(const XStr &fileName);
+    bool IsHandedOver() const { return other_.IsCreated(); }
+
     // Reports why something failed and answers false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
     // "Sample Count", "Gapless", "ID Tag" and "Contains", as far as the format lists them and has not added
@@ -91,6 +96,8 @@ protected:
 private:
     bool TakeTags(STDecoderOpenRequest &request);
 
+    clQxDecoder other_;
+    std::vector<std::pair<XStr, STModuleValue>> settings_;
     int64_t rangeStart_ = 0;
     int64_t rangeEnd_ = -1;
     int64_t position_ = 0;   // frames from the start of the stream
