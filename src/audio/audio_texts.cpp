@@ -107,3 +107,12 @@ XStr FormatSpeakers(const XWaveFormat &format)
         return named.Join(L",  ");
     return format->nChannels < std::size(usual) ? usual[format->nChannels] : L"";
 }
+
+const wchar_t *LossyQualityName(int64_t bitRatePerChannel, const QualitySteps &steps)
+{
+    if (bitRatePerChannel >= steps.VeryHigh)
+        return L"Very High  (Lossy)";
+    if (bitRatePerChannel >= steps.High)
+        return L"High  (Lossy)";
+    return bitRatePerChannel >= steps.Medium ? L"Medium  (Lossy)" : L"Low  (Lossy)";
+}

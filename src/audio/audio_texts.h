@@ -10,3 +10,12 @@ XStr FormatBitRate(int64_t bitsPerSecond, int64_t channels, int64_t sampleRate);
 
 // The speakers that the channels belong to, in their order. Empty when nobody knows.
 XStr FormatSpeakers(const XWaveFormat &format);
+
+// How good a lossy codec sounds with so many bits per second for each channel. The steps are the rates from
+// which on it is called so.
+struct QualitySteps {
+    int64_t Medium = 63500;
+    int64_t High = 95500;
+    int64_t VeryHigh = 117500;
+};
+const wchar_t *LossyQualityName(int64_t bitRatePerChannel, const QualitySteps &steps = {});

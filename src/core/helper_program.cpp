@@ -21,6 +21,7 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
 {
     name_ = arguments.IsEmpty() ? XStr() : arguments[0];
     quit_ = setup.QuitDescriptor;
+    longestStallMs_ = setup.LongestStallMs;
     process_.m_folder = setup.Folder;
     int input = -1;
     if (!setup.InputFile.IsEmpty()) {
@@ -101,8 +102,9 @@ bool HelperProgram::Exchange(std::span<const char> &input, size_t outputLimit, u
 bool HelperProgram::Write(const void *bytes, size_t count)
 {
     std::span<const char> input(static_cast<const char *>(bytes), count);
-    while (!input.empty() && process_.m_StdIn >= 0 && Exchange(input, NoLimit, WaitForever)) {
+    while (!input.empty() && process_.m_StdIn >= 0 && Exchange(input, NoLimit, longestStallMs_)) {
     }
+    outOfTime_ = !input.empty() && process_.m_StdIn >= 0 && !stopped_;
     return input.empty();
 }
 

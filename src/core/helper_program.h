@@ -8,9 +8,10 @@
 struct HelperSetup {
     bool FeedInput = false;   // through Write; otherwise it reads the file, or nothing
     XFileName InputFile = {};
-    bool CatchOutput = false;   // for Read and TakeOutput; otherwise it is thrown away
-    int QuitDescriptor = -1;    // once this is readable the program is not needed any more
-    XFileName Folder = {};      // where it works; empty: where we do
+    bool CatchOutput = false;                // for Read and TakeOutput; otherwise it is thrown away
+    int QuitDescriptor = -1;                 // once this is readable the program is not needed any more
+    uint32_t LongestStallMs = WaitForever;   // in which it takes nothing of its input
+    XFileName Folder = {};                   // where it works; empty: where we do
 };
 
 // A program that does a part of the work: an encoder, a decoder, one of our own helpers. Whichever way the
@@ -33,6 +34,7 @@ public:
     bool Finish(uint32_t timeoutMs = WaitForever);
     void Kill();
     bool WasStopped() const { return stopped_; }   // by the quit descriptor or an abort of the thread
+    bool WasTooSlow() const { return outOfTime_; }
     int ExitCode() const { return process_.ExitCode(); }
     // Why it could not start or did not finish, with its own last words.
     XStr GetFailureText() const;
@@ -45,6 +47,7 @@ private:
     XWorkerProcess process_;
     XStr name_;
     int quit_ = -1;
+    uint32_t longestStallMs_ = WaitForever;
     int startError_ = 0;
     bool stopped_ = false;
     bool outOfTime_ = false;

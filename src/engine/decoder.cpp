@@ -222,6 +222,18 @@ bool clDecoder::HandOver(const XStr &fileName)
     return true;
 }
 
+void clDecoder::AddTag(BaseTag &&tag, NTag &tags, XStr &kinds) const
+{
+    NTag found;
+    if (!tag.Read(found, true))
+        StdReportInfo(L"Error reading " + tag.GetTypeName() + L" tag.", report_, "ReadIDTags");
+    const XStr version = found.TakeValue(L"TagVersion");
+    if (!kinds.IsEmpty() && !version.IsEmpty())
+        kinds += L" & ";
+    kinds += version;
+    tags.MergeMoveFrom(found, false);
+}
+
 bool clDecoder::Fail(std::wstring_view message, const char *function) const
 {
     StdReportError(message, report_, function);
@@ -232,7 +244,7 @@ void clDecoder::AddCommonProperties(NTag &properties, bool gapless, const XStrLi
 {
     const XStrList listed(Describe().PropertyElements, L"\r");
     const auto add = [&](const wchar_t *name, XStr value) {
-        if (listed.Find(name) && !value.IsEmpty() && !properties.Contains(name))
+        if ((listed.IsEmpty() || listed.Find(name)) && !value.IsEmpty() && !properties.Contains(name))
             properties.Add(name, std::move(value));
     };
     XStrList contents = tags_.DescribeContents(checksums);
@@ -252,17 +264,19 @@ XStr clDecoder::FormatCount(int64_t number) const
 
 int64_t clDecoder::FirstFrame() const
 {
-    return stream_.Frames >= 0 ? std::min(rangeStart_, stream_.Frames) : rangeStart_;
+    const bool isExact = stream_.Frames >= 0 && !stream_.IsEstimate;
+    return isExact ? std::min(rangeStart_, stream_.Frames) : rangeStart_;
 }
 
 int64_t clDecoder::EndFrame() const
 {
-    const int64_t end =
-        rangeEnd_ < 0 || (stream_.Frames >= 0 && rangeEnd_ > stream_.Frames) ? stream_.Frames : rangeEnd_;
+    const int64_t last = stream_.IsEstimate ? -1 : stream_.Frames;
+    const int64_t end = rangeEnd_ < 0 || (last >= 0 && rangeEnd_ > last) ? last : rangeEnd_;
     return end < 0 ? end : std::max(end, FirstFrame());
 }
 
 int64_t clDecoder::RangeFrames() const
 {
-    return std::max<int64_t>(EndFrame() - FirstFrame(), 0);
+    const bool toTheEnd = rangeEnd_ < 0 || (stream_.Frames >= 0 && rangeEnd_ > stream_.Frames);
+    return std::max<int64_t>((toTheEnd ? stream_.Frames : rangeEnd_) - FirstFrame(), 0);
 }

@@ -69,6 +69,10 @@ protected:
     bool HandOver(const XStr &fileName);
     bool IsHandedOver() const { return other_.IsCreated(); }
 
+    // Reads one more kind of tag of the file. Where it names a field that is there already, the old one
+    // stays.
+    void AddTag(BaseTag &&tag, NTag &tags, XStr &kinds) const;
+
     // Reports why something failed and answers false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
     // "Sample Count", "Gapless", "ID Tag" and "Contains", as far as the format lists them and has not added
@@ -80,9 +84,10 @@ protected:
     int64_t RangeFrames() const;
 
     struct Stream {
-        XWaveFormat Format;    // of the decoded audio
-        int64_t Frames = -1;   // -1: not known
-        int32_t BitRate = 0;   // bits per second in the file
+        XWaveFormat Format;        // of the decoded audio
+        int64_t Frames = -1;       // -1: not known
+        bool IsEstimate = false;   // the frames are good for showing; the audio ends where it ends
+        int32_t BitRate = 0;       // bits per second in the file
     };
 
     STNStdReport report_;

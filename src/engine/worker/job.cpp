@@ -426,6 +426,8 @@ int CoreConverterMain(int argc, char **argv)
 try {
     setpriority(PRIO_PROCESS, 0, 10);
     return clCoreConverterJob().Run(argc, argv);
+} catch (const KL::user_abort &) {
+    return 1;
 } catch (const std::exception &error) {
     fprintf(stderr, "%s\r\n", error.what());
     return 1;

@@ -2,7 +2,9 @@
 
 #include <csignal>
 
+#include <sys/epoll.h>
 #include <sys/prctl.h>
+#include <unistd.h>
 
 namespace
 {
@@ -13,6 +15,19 @@ XEvent Interrupted;
 void Interrupt(int)
 {
     Interrupted.Set();
+}
+
+// One descriptor that is readable while one of the events is set.
+KL::aborter SetByEither(const XEvent &first, const XEvent &second)
+{
+    int either = epoll_create1(EPOLL_CLOEXEC);
+    for (const XEvent *event : {&first, &second}) {
+        epoll_event wanted = {.events = EPOLLIN, .data = {}};
+        epoll_ctl(either, EPOLL_CTL_ADD, event->Descriptor(), &wanted);
+    }
+    const KL::aborter aborter(either);
+    CloseDescriptor(either);
+    return aborter;
 }
 
 }   // namespace
@@ -39,6 +54,8 @@ void RunControl::OpenEvents(const XListElementValue &arguments)
     open(quit_, L"evtquit", L"quitterfd");
     open(pause_, L"evtpause", L"pauserfd");
     open(failAfterwards_, L"evtafterconvseterror", L"");
+    aborter_ = SetByEither(Interrupted, quit_);
+    abortScope_.emplace(*aborter_);
 }
 
 bool RunControl::ShouldQuit() const

@@ -1,8 +1,10 @@
 #pragma once
 
-#include "core/events.h"
+#include "core/abort.h"
 #include "engine/worker/report_channel.h"
 #include "engine/worker/worker_options.h"
+
+#include <optional>
 
 // Whether the worker may go on. It ends early when the quit event is set, when it is told to by a signal, and
 // when the parent that reads its status is gone; and it rests while the pause event is clear.
@@ -11,6 +13,7 @@ class RunControl
 public:
     // From now on SIGINT, SIGTERM and the end of the parent process stop the run in good order.
     explicit RunControl(const ReportChannel &channel);
+    // And no wait of this thread goes on when the run is to end.
     void OpenEvents(const XListElementValue &arguments);
 
     bool ShouldQuit() const;
@@ -24,4 +27,6 @@ private:
     XEvent pause_;   // set while the worker may run
     XEvent quit_;
     XEvent failAfterwards_;
+    std::optional<KL::aborter> aborter_;
+    std::optional<KL::abortScope> abortScope_;
 };

@@ -1,5 +1,6 @@
 #include "formats/wavpack/decoder.h"
 
+#include "audio/audio_texts.h"
 #include "audio/integer_samples.h"
 #include "core/files.h"
 #include "tags/ape/apev2.h"
@@ -118,38 +119,22 @@ void clDecoder_WavPack::FindFormat()
 
 void clDecoder_WavPack::ReadTags(NTag &tags, XStr &kinds)
 {
-    const auto read = [&](BaseTag &&tag) {
-        NTag found;
-        if (!tag.Read(found, true))
-            StdReportInfo(L"Error reading " + tag.GetTypeName() + L" tag.", report_, "ReadIDTags");
-        const XStr version = found.TakeValue(L"TagVersion");
-        kinds += (kinds.IsEmpty() || version.IsEmpty() ? L"" : L" & ") + version;
-        tags.MergeMoveFrom(found, false);
-    };
     XFile file;
     if (!XMediaFile::IsURL(input_.Source()) && file.OpenReadMedia(input_.Source())) {
-        read(TagAPEv2(file.Descriptor()));
-        read(TagID3v1(file.Descriptor()));
+        AddTag(TagAPEv2(file.Descriptor()), tags, kinds);
+        AddTag(TagID3v1(file.Descriptor()), tags, kinds);
     }
     tags.MergeFrom(chunks_.Elements, false);
-}
-
-static const wchar_t *LossyQuality(double bitRatePerChannel)
-{
-    if (bitRatePerChannel >= 117500)
-        return L"Very High  (Lossy)";
-    if (bitRatePerChannel >= 95500)
-        return L"High  (Lossy)";
-    return bitRatePerChannel >= 63500 ? L"Medium  (Lossy)" : L"Low  (Lossy)";
 }
 
 void clDecoder_WavPack::FillProperties(NTag &properties)
 {
     const bool isLossless = mode_ & MODE_LOSSLESS;
-    properties.Add(L"Audio Quality", isLossless
-                                         ? L"Perfect (Lossless)"
-                                         : LossyQuality(WavpackGetAverageBitrate(context_.get(), true) /
-                                                        stream_.Format->nChannels));
+    properties.Add(
+        L"Audio Quality",
+        isLossless ? L"Perfect (Lossless)"
+                   : LossyQualityName(static_cast<int64_t>(WavpackGetAverageBitrate(context_.get(), true)) /
+                                      stream_.Format->nChannels));
     properties.Add(L"Encoder", XStr::Printf(L"WavPack v%d", WavpackGetVersion(context_.get())));
     XStr settings = isLossless ? L"Lossless" : L"Lossy";
     settings += mode_ & MODE_FAST        ? L" Fast"
