@@ -70,8 +70,10 @@ bool XFile::Open(std::wstring_view path, Access access, Disposition disposition,
     // A file system without locks, or one that is lenient about them, doesn't keep the file from being used.
     const bool heldElsewhere =
         locking != Locking::None && !Lock(!sharedLock, locking != Locking::Wait) && errno == EWOULDBLOCK;
-    // The file is emptied only now: another process may have held it.
-    if ((!heldElsewhere || locking == Locking::Optional) && (!empties || ftruncate(descriptor_, 0) == 0))
+    // The file is emptied only now: another process may have held it. An empty one is left alone, since ext4
+    // writes out what was cut to nothing the moment it is closed.
+    const bool mayUse = !heldElsewhere || locking == Locking::Optional;
+    if (mayUse && (!empties || GetSize() == 0 || ftruncate(descriptor_, 0) == 0))
         return true;
     const int error = errno;
     Close();

@@ -11,9 +11,9 @@
 void clCoreConverterJob::EncodeBlocks()
 {
     StdReportDebug(L"============= CONVERSION BEGIN =============", channel_.Report());
-    for (bool last = false; !last && !HasFailed();) {
+    for (bool last = false; !last && !fluid_.Error && !channel_.SawErrors();) {
         STQxAudioBlock block;
-        if (control_.ShouldQuit() || !NextBlock(block) || !CutToFrames(block)) {
+        if (!control_.MayGoOn() || !NextBlock(block) || !CutToFrames(block)) {
             Fail();
             break;
         }
@@ -21,7 +21,7 @@ void clCoreConverterJob::EncodeBlocks()
         ShowAction(L"ActionInput: ", block.ActionText, lastInput_);
         ShowProgress(block.PositionMs);
         block.ActionText.Clear();
-        if (!EncodeBlock(block) || !control_.WaitWhilePaused())
+        if (!EncodeBlock(block))
             Fail();
     }
     StdReportDebug(L"============= CONVERSION END =============", channel_.Report());
@@ -32,6 +32,8 @@ void clCoreConverterJob::EncodeBlocks()
 bool clCoreConverterJob::NextBlock(STQxAudioBlock &block)
 {
     for (int pause = 0;; pause = std::min(pause + 25, 50)) {
+        if (options_.FromStandardInput && !control_.WaitFor(STDIN_FILENO))
+            return false;
         if (!source_.NextBlock(block))
             return false;
         if (block.Last || (block.Data && block.Length))

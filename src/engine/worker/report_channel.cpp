@@ -97,14 +97,7 @@ void ReportChannel::Print(std::wstring_view text, bool lineEnd)
 bool ReportChannel::HadErrors()
 {
     PassOn();
-    const std::lock_guard lock(mutex_);
     return hadErrors_;
-}
-
-bool ReportChannel::IsParentGone() const
-{
-    pollfd output = {output_, 0, 0};
-    return toParent_ && PollFor(&output, 1, 0) > 0 && (output.revents & POLLERR);
 }
 
 void ReportChannel::PassOnUntilStopped()
@@ -130,7 +123,7 @@ void ReportChannel::PassOn()
     }
 }
 
-// Nobody reads any more when this fails: IsParentGone will tell.
+// Nobody reads any more when this fails: the parent is gone, and the run ends.
 void ReportChannel::Write(int descriptor, std::string_view bytes)
 {
     WriteAll(descriptor, bytes.data(), bytes.size());

@@ -32,21 +32,24 @@ public:
 
     // Passes on all that the modules have reported until now, and tells whether there was ever an error line.
     bool HadErrors();
-    bool IsParentGone() const;
+    // The same without the passing on: an error line of this moment may show a little later.
+    bool SawErrors() const { return hadErrors_; }
+    // Where a parent reads the status lines; -1 when there is none.
+    int ParentDescriptor() const { return toParent_ ? output_ : -1; }
 
 private:
     void PassOnUntilStopped();
     void PassOn();
     void Write(int descriptor, std::string_view bytes);
 
-    std::mutex mutex_;   // guards the reading ends, the two outputs and hadErrors_
+    std::mutex mutex_;   // guards the reading ends and the two outputs
     int errors_[2] = {-1, -1};
     int information_[2] = {-1, -1};
     int stop_[2] = {-1, -1};
     int output_ = 1;
     int errorOutput_ = 2;
     int debugLog_ = -1;
-    bool hadErrors_ = false;
+    std::atomic<bool> hadErrors_ = false;
     std::atomic<bool> toParent_ = false;
     std::atomic<bool> silent_ = false;
     STNStdReport report_;

@@ -58,21 +58,13 @@ void RunControl::OpenEvents(const XListElementValue &arguments)
     abortScope_.emplace(*aborter_);
 }
 
-bool RunControl::ShouldQuit() const
+bool RunControl::WaitFor(int descriptor, uint32_t timeoutMs) const
 {
-    return Interrupted.IsSet() || quit_.IsSet() || channel_.IsParentGone();
-}
-
-bool RunControl::WaitFor(int descriptor) const
-{
-    if (descriptor < 0)
-        return !ShouldQuit();
-    while (!ShouldQuit()) {
-        pollfd entries[] = {
-            {descriptor, POLLIN, 0}, {quit_.Descriptor(), POLLIN, 0}, {Interrupted.Descriptor(), POLLIN, 0}};
-        // Wakes now and then: the end of a parent that only reads can't be waited for.
-        if (PollFor(entries, std::size(entries), 500) < 0 || entries[0].revents)
-            return !ShouldQuit();
-    }
-    return false;
+    // An output that nobody reads any more reports an error without being asked.
+    pollfd entries[] = {{channel_.ParentDescriptor(), 0, 0},
+                        {Interrupted.Descriptor(), POLLIN, 0},
+                        {quit_.Descriptor(), POLLIN, 0},
+                        {descriptor, POLLIN, 0}};
+    return PollFor(entries, std::size(entries), descriptor < 0 ? 0 : timeoutMs) >= 0 && !entries[0].revents &&
+           !entries[1].revents && !entries[2].revents;
 }

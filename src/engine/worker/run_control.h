@@ -16,11 +16,12 @@ public:
     // And no wait of this thread goes on when the run is to end.
     void OpenEvents(const XListElementValue &arguments);
 
-    bool ShouldQuit() const;
+    bool ShouldQuit() const { return !WaitFor(-1, 0); }
     bool FailsAfterwards() const { return failAfterwards_.IsSet(); }
-    // Both answer false when the run shall end instead.
-    bool WaitWhilePaused() const { return WaitFor(pause_.Descriptor()); }
-    bool WaitFor(int descriptor) const;
+    // Rests while the worker is paused. False when the run shall end.
+    bool MayGoOn() const { return WaitFor(pause_.Descriptor()); }
+    // Waits until the descriptor can be read. False when the run shall end.
+    bool WaitFor(int descriptor, uint32_t timeoutMs = WaitForever) const;
 
 private:
     const ReportChannel &channel_;
