@@ -38,3 +38,13 @@ inline XMem ReadApe(const XMem &file)
         samples.insert(samples.end(), part.data(), part.data() + blocks * reader.Format().BlockBytes());
     return samples;
 }
+
+inline XStr DigestOf(const XMem &bytes)
+{
+    MD5Context context;
+    MD5Init(context);
+    MD5Update(context, bytes.data(), bytes.size());
+    uint8_t digest[16];
+    MD5Final(digest, context);
+    return XStr::FromBytesHex(digest, sizeof digest).Lower();
+}

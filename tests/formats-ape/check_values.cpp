@@ -9,16 +9,6 @@
 namespace
 {
 
-XStr DigestOf(const XMem &bytes)
-{
-    MD5Context context;
-    MD5Init(context);
-    MD5Update(context, bytes.data(), bytes.size());
-    uint8_t digest[16];
-    MD5Final(digest, context);
-    return XStr::FromBytesHex(digest, sizeof digest).Lower();
-}
-
 XMem Samples16(const std::vector<int16_t> &values)
 {
     auto *bytes = reinterpret_cast<const uint8_t *>(values.data());

@@ -1,6 +1,6 @@
 #include "ape_files.h"
 
-#include "formats/ape/error.h"
+#include "damage.h"
 
 #include <algorithm>
 #include <random>
@@ -155,8 +155,8 @@ TEST(ApeFiles, ADamagedFrameIsReportedAndTheNextOneStillPlays)
     try {
         reader.Read(part.data(), 1);
         ADD_FAILURE();
-    } catch (const ApeException &exception) {
-        EXPECT_STREQ(exception.what(), "Error: Invalid checksum");
+    } catch (const std::runtime_error &error) {
+        EXPECT_STREQ(error.what(), "Error: Invalid checksum");
     }
     EXPECT_EQ(reader.Position(), 2 * 73728);
     EXPECT_EQ(reader.Read(part.data(), 1), 1u);
@@ -171,16 +171,12 @@ TEST(ApeFiles, RandomDamageIsSurvived)
     const XMem whole = folder.Read("a.ape");
     std::mt19937 random(1);
     for (int i = 0; i < 3000; ++i) {
-        XMem file = whole;
-        for (int changes = random() % 4; changes >= 0; --changes)
-            file[random() % (random() % 2 ? 84 : file.size())] = random();
-        if (random() % 4 == 0)
-            file.resize(random() % file.size());
+        const XMem file = Damaged(whole, random);
         try {
             ApeReader reader = ReaderOf(file);
             if (reader.TotalBlocks() < 10000000)
                 ReadApe(file);
-        } catch (const ApeException &) {
+        } catch (const std::runtime_error &) {
         }
     }
 }
@@ -190,11 +186,11 @@ TEST(ApeFiles, WhatCannotBeWrittenIsAnError)
     const ScratchFolder folder;
     XFile file;
     ASSERT_TRUE(file.Create(PathFromOS(folder / "a.ape")));
-    EXPECT_THROW(ApeWriter(file, {}).Finish(), ApeException) << "a file without a single block";
+    EXPECT_THROW(ApeWriter(file, {}).Finish(), std::runtime_error) << "a file without a single block";
 
     ASSERT_TRUE(file.Open(L"/dev/full", XFile::Access::ReadWrite, XFile::Disposition::OpenExisting));
     ApeWriter writer(file, {});
     const XMem samples(4000);
     writer.Add(samples.data(), samples.size());
-    EXPECT_THROW(writer.Finish(), ApeException);
+    EXPECT_THROW(writer.Finish(), std::runtime_error);
 }

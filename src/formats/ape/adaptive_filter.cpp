@@ -50,10 +50,7 @@ public:
         return (sum + kHalf) >> Shift;
     }
 
-    void Learn(int32_t output)
-    {
-        sign_ = static_cast<int16_t>(SignOf(output));
-    }
+    void Learn(int32_t output) { sign_ = static_cast<int16_t>(SignOf(output)); }
 
     void MoveBack(size_t count)
     {

@@ -2,12 +2,7 @@
 
 #include <stdexcept>
 
-class ApeException : public std::runtime_error
-{
-public:
-    using std::runtime_error::runtime_error;
-};
-
+// What std::runtime_error says when something is wrong with a Monkey's Audio file.
 namespace ApeError
 {
 

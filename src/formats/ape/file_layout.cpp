@@ -20,7 +20,7 @@ public:
     void Skip(int64_t bytes)
     {
         if (bytes < 0 || bytes > fileSize_ - position_)
-            throw ApeException(ApeError::InvalidFile);
+            throw std::runtime_error(ApeError::InvalidFile);
         position_ += bytes;
     }
     template <class Record>
@@ -44,8 +44,8 @@ private:
     {
         const int64_t start = position_;
         Skip(bytes);
-        if (!readAt_(start, out, bytes))
-            throw ApeException(ApeError::Read);
+        if (bytes > 0 && !readAt_(start, out, bytes))
+            throw std::runtime_error(ApeError::Read);
     }
 
     const ApeReadAt &readAt_;
@@ -148,15 +148,15 @@ void Check(const ApeFileLayout &layout, const Frames &frames)
 {
     const ApeFormat &format = layout.Format;
     if (format.Channels != 1 && format.Channels != 2)
-        throw ApeException(ApeError::Channels);
+        throw std::runtime_error(ApeError::Channels);
     const bool isFloat = layout.Flags & 0x1000;
     if ((format.BitsPerSample != 8 && format.BitsPerSample != 16 && format.BitsPerSample != 24) || isFloat)
-        throw ApeException(ApeError::BitDepth);
+        throw std::runtime_error(ApeError::BitDepth);
     constexpr uint32_t kMostBlocksPerFrame = 16 * 73728;
     if (format.Level < 1000 || format.Level > 5000 || format.Level % 1000 != 0 || format.SampleRate == 0 ||
         layout.BlocksPerFrame > kMostBlocksPerFrame || layout.FinalFrameBlocks > layout.BlocksPerFrame ||
         layout.FinalFrameBlocks == 0 || frames.Count == 0 || frames.Count > frames.SeekTable.size())
-        throw ApeException(ApeError::InvalidFile);
+        throw std::runtime_error(ApeError::InvalidFile);
 }
 
 }   // namespace
@@ -173,9 +173,9 @@ ApeFileLayout ReadApeFileLayout(const ApeReadAt &readAt, int64_t fileSize)
     };
     const auto begin = Cursor(cursor).Read<Begin>();
     if (memcmp(begin.Identifier, "MAC ", 4) != 0 || begin.Version > 3990)
-        throw ApeException(ApeError::InvalidFile);
+        throw std::runtime_error(ApeError::InvalidFile);
     if (begin.Version < 3800)
-        throw ApeException(ApeError::OldVersion);
+        throw std::runtime_error(ApeError::OldVersion);
 
     ApeFileLayout layout;
     layout.Version = begin.Version;
@@ -193,4 +193,20 @@ ApeFileLayout ReadApeFileLayout(const ApeReadAt &readAt, int64_t fileSize)
     }
     layout.FrameStarts.push_back(frames.SoundEnd);
     return layout;
+}
+
+ApeFrameGroups FindApeFrame(const ApeFileLayout &layout, size_t frame)
+{
+    // No more than a frame can have: the last one may have a tag behind it.
+    const int64_t most = 16 + 10 * layout.Format.Channels * layout.BlocksOf(frame);
+    const int64_t origin = layout.FrameStarts.front(), whole = (layout.FrameStarts.back() - origin) / 4 * 4;
+    const int64_t start = layout.FrameStarts[frame] - origin;
+    const int64_t end = std::min(layout.FrameStarts[frame + 1] - origin, start + most);
+    // A frame that ends inside a byte shares it with the next one.
+    const bool sharesByte = frame + 1 < layout.FirstBits.size() && layout.FirstBits[frame + 1] > 0;
+    const int64_t firstGroup = start / 4 * 4;
+    const int64_t lastGroup = std::min((end + 3) / 4 * 4 + (sharesByte ? 4 : 0), whole);
+    if (start < 0 || lastGroup <= firstGroup)
+        throw std::runtime_error(ApeError::Checksum);
+    return {origin + firstGroup, lastGroup - firstGroup, uint32_t(start - firstGroup)};
 }

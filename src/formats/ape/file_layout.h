@@ -53,11 +53,21 @@ struct ApeFileLayout {
     uint32_t SourceHeaderBytes = 0;
     uint32_t SourceTailBytes = 0;
     std::vector<int64_t> FrameStarts;   // and, last, the end of the sound
-    XMem FirstBits;                     // before 3.81 a frame starts inside a byte
+    XMem FirstBits;                     // before 3.81 frames start inside a byte
 
     size_t Frames() const { return FrameStarts.size() - 1; }
+    size_t BlocksOf(size_t frame) const { return frame + 1 < Frames() ? BlocksPerFrame : FinalFrameBlocks; }
     int64_t TotalBlocks() const { return (Frames() - 1) * BlocksPerFrame + FinalFrameBlocks; }
 };
 
-// Throws ApeException for what is no such file or claims more than the file holds.
+// Throws std::runtime_error for what is no such file or claims more than the file holds.
 ApeFileLayout ReadApeFileLayout(const ApeReadAt &readAt, int64_t fileSize);
+
+// The part of the file that a frame stands in. All frames together are one string of bytes, and every four of
+// them stand in the file in reverse: only such groups can be read.
+struct ApeFrameGroups {
+    int64_t Start;
+    int64_t Size;
+    uint32_t Skip;   // this much of the first group belongs to the frame before
+};
+ApeFrameGroups FindApeFrame(const ApeFileLayout &layout, size_t frame);

@@ -1,6 +1,7 @@
 #include "formats/ape/reader.h"
 
 #include "formats/ape/error.h"
+#include "formats/ape/old_frames.h"
 
 #include <algorithm>
 #include <cstring>
@@ -43,47 +44,50 @@ XMem ApeReader::SourceTail() const
 void ApeReader::LoadFrame()
 {
     const size_t index = position_ / layout_.BlocksPerFrame;
-    const size_t blocks = index + 1 < layout_.Frames() ? layout_.BlocksPerFrame : layout_.FinalFrameBlocks;
     frameStart_ = index * layout_.BlocksPerFrame;
     frame_.clear();
-
-    const int64_t wanted = std::exchange(position_, frameStart_ + blocks);
-    const XMem sound = ReadSound(index, blocks);
-    XMem samples(blocks * Format().BlockBytes());
-    // Of a source with big-endian or signed 8-bit samples the checksum may be over its own bytes.
-    const bool hasOwnBytes = layout_.Flags & (0x200 | 0x800);
-    if (!DecodeApeFrame(Format(), sound.data(), sound.size(), samples.data(), blocks) && !hasOwnBytes)
-        throw ApeException(ApeError::Checksum);
-    frame_ = std::move(samples);
+    const int64_t wanted = std::exchange(position_, frameStart_ + layout_.BlocksOf(index));
+    frame_ = Version() < 3990 ? DecodeOldFrame(index) : DecodeFrame(index);
     position_ = wanted;
 }
 
-// All frames together are one string of bytes, and every four of them stand in the file in reverse.
-XMem ApeReader::ReadSound(size_t frame, size_t blocks) const
+XMem ApeReader::DecodeFrame(size_t index) const
 {
-    // No more than a frame can have: the last one may have a tag behind it.
-    const int64_t most = 16 + 10 * Format().Channels * blocks;
-    const int64_t origin = layout_.FrameStarts.front(), whole = (layout_.FrameStarts.back() - origin) / 4 * 4;
-    const int64_t start = layout_.FrameStarts[frame] - origin;
-    const int64_t end = std::min(layout_.FrameStarts[frame + 1] - origin, start + most);
-    const int64_t firstGroup = start / 4 * 4, lastGroup = std::min((end + 3) / 4 * 4, whole);
-
-    if (start < 0 || lastGroup <= firstGroup)
-        throw ApeException(ApeError::Checksum);
-
-    XMem bytes = ReadBytes(origin + firstGroup, lastGroup - firstGroup);
-    for (auto at = bytes.begin(); at != bytes.end(); at += 4)
+    const ApeFrameGroups groups = FindApeFrame(layout_, index);
+    XMem sound = ReadBytes(groups.Start, groups.Size);
+    for (auto at = sound.begin(); at != sound.end(); at += 4)
         std::reverse(at, at + 4);
-    bytes.erase(bytes.begin(), bytes.begin() + start % 4);
-    return bytes;
+
+    const size_t blocks = layout_.BlocksOf(index);
+    XMem samples(blocks * Format().BlockBytes());
+    const bool isSound = DecodeApeFrame(Format(), sound.data() + groups.Skip, sound.size() - groups.Skip,
+                                        samples.data(), blocks);
+    // Of a source with big-endian or signed 8-bit samples the checksum may be over its own bytes.
+    const bool hasOwnBytes = layout_.Flags & (0x200 | 0x800);
+    if (!isSound && !hasOwnBytes)
+        throw std::runtime_error(ApeError::Checksum);
+    return samples;
+}
+
+XMem ApeReader::DecodeOldFrame(size_t index)
+{
+    if (!oldDecoder_)
+        oldDecoder_ = OpenOldApeDecoder(layout_);
+    const ApeFrameGroups groups = FindApeFrame(layout_, index);
+    const XMem packet = MakeOldApePacket(layout_, index, groups, ReadBytes(groups.Start, groups.Size));
+    XMem samples;
+    if (!oldDecoder_->Decode(packet, samples) ||
+        samples.size() != layout_.BlocksOf(index) * Format().BlockBytes())
+        throw std::runtime_error(ApeError::Checksum);
+    return samples;
 }
 
 XMem ApeReader::ReadBytes(int64_t start, int64_t size) const
 {
     if (start < 0 || size < 0 || size > fileSize_ - start)
-        throw ApeException(ApeError::Read);
+        throw std::runtime_error(ApeError::Read);
     XMem bytes(size);
-    if (!readAt_(start, bytes.data(), bytes.size()))
-        throw ApeException(ApeError::Read);
+    if (size > 0 && !readAt_(start, bytes.data(), bytes.size()))
+        throw std::runtime_error(ApeError::Read);
     return bytes;
 }

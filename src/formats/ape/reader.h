@@ -1,8 +1,9 @@
 #pragma once
 
 #include "formats/ape/file_layout.h"
+#include "formats/framecodec/frame_codec.h"
 
-// Reads a Monkey's Audio file. Everything throws ApeException.
+// Reads a Monkey's Audio file of version 3.80 or later. Everything throws std::runtime_error.
 class ApeReader
 {
 public:
@@ -24,7 +25,8 @@ public:
 
 private:
     void LoadFrame();
-    XMem ReadSound(size_t frame, size_t blocks) const;
+    XMem DecodeFrame(size_t index) const;
+    XMem DecodeOldFrame(size_t index);
     XMem ReadBytes(int64_t start, int64_t size) const;
 
     ApeReadAt readAt_;
@@ -33,4 +35,5 @@ private:
     int64_t position_ = 0;
     XMem frame_;   // the samples of one frame
     int64_t frameStart_ = 0;
+    std::unique_ptr<FrameDecoder> oldDecoder_;   // for versions before 3.99
 };

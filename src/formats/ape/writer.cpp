@@ -23,7 +23,7 @@ void ApeWriter::Add(const void *samples, size_t bytes)
 {
     sourceBytes_ += bytes;
     if (sourceBytes_ > std::numeric_limits<uint32_t>::max())
-        throw ApeException(ApeError::TooMuchData);
+        throw std::runtime_error(ApeError::TooMuchData);
     Collect(static_cast<const uint8_t *>(samples), bytes);
 }
 
@@ -32,7 +32,7 @@ void ApeWriter::Finish(const XMem &sourceTail)
     while (!samples_.empty())   // again when the level had to change
         WriteFrame();
     if (frameStarts_.empty())
-        throw ApeException(ApeError::TooSmall);
+        throw std::runtime_error(ApeError::TooSmall);
     End(sourceTail);
     if (start_ > 0)
         MoveToStart();
@@ -96,7 +96,7 @@ void ApeWriter::End(const XMem &sourceTail)
     if (frameStarts_.size() > seekTableRoom_) {
         const size_t missing = 4 * (frameStarts_.size() - seekTableRoom_);
         if (!file_.ShiftData(start_ + kSeekTableStart + 4 * seekTableRoom_, missing, false))
-            throw ApeException(ApeError::Write);
+            throw std::runtime_error(ApeError::Write);
         seekTableRoom_ = frameStarts_.size();
         end_ += missing;
     }
@@ -127,7 +127,7 @@ void ApeWriter::End(const XMem &sourceTail)
     if (!file_.WriteAt(start_, &descriptor, sizeof descriptor) ||
         !file_.WriteAt(start_ + sizeof descriptor, &header, sizeof header) ||
         !file_.WriteAt(start_ + kSeekTableStart, seekTable.data(), 4 * seekTable.size()))
-        throw ApeException(ApeError::Write);
+        throw std::runtime_error(ApeError::Write);
 }
 
 // Some decoders misread sums that leave 32 bits. The lower a level, the shorter its sums; the lowest has none
@@ -159,18 +159,18 @@ void ApeWriter::MoveToStart()
     for (int64_t at = start_; at < end_; at += part.size()) {
         part.resize(std::min<int64_t>(part.size(), end_ - at));
         if (!file_.ReadAt(at, part.data(), part.size()))
-            throw ApeException(ApeError::Read);
+            throw std::runtime_error(ApeError::Read);
         if (!file_.WriteAt(at - start_, part.data(), part.size()))
-            throw ApeException(ApeError::Write);
+            throw std::runtime_error(ApeError::Write);
     }
     if (!file_.SetSize(end_ - start_))
-        throw ApeException(ApeError::Write);
+        throw std::runtime_error(ApeError::Write);
 }
 
 void ApeWriter::Append(const void *data, size_t bytes)
 {
     MD5Update(digest_, data, bytes);
     if (!file_.WriteAt(end_, data, bytes))
-        throw ApeException(ApeError::Write);
+        throw std::runtime_error(ApeError::Write);
     end_ += bytes;
 }

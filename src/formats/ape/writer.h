@@ -4,7 +4,7 @@
 #include "core/md5.h"
 #include "formats/ape/frame.h"
 
-// Writes a Monkey's Audio file that every decoder reads alike. Everything throws ApeException.
+// Writes a Monkey's Audio file that every decoder reads alike. Everything throws std::runtime_error.
 class ApeWriter
 {
 public:
