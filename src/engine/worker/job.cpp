@@ -87,8 +87,10 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
 {
     if (!ReadArguments(argc, argv, options_, channel_.Report()))
         return false;
-    if (options_.FromCommandFile)
+    if (options_.FromCommandFile) {
         channel_.ServeParent();
+        control_.StopWithParent();
+    }
     if (const XStr path = options_.Arguments.Value(L"errorfile");
         !path.IsEmpty() && !channel_.SendErrorsTo(path))
         return Fail(FormatOpenFileError(path), "ParseCommandLine");

@@ -38,9 +38,15 @@ RunControl::RunControl(const ReportChannel &channel) : channel_(channel)
     pause_.Open();
     pause_.Set();
     signal(SIGPIPE, SIG_IGN);
-    signal(SIGINT, Interrupt);
-    signal(SIGTERM, Interrupt);
-    prctl(PR_SET_PDEATHSIG, SIGTERM);   // a worker that was killed outright could not clean up
+    for (const int number : {SIGINT, SIGTERM, SIGHUP})
+        if (signal(number, Interrupt) == SIG_IGN)
+            signal(number, SIG_IGN);   // whoever started us wants it so
+}
+
+// A child is killed when its parent ends; a worker would then leave an unfinished file behind.
+void RunControl::StopWithParent()
+{
+    prctl(PR_SET_PDEATHSIG, SIGTERM);
 }
 
 void RunControl::OpenEvents(const XListElementValue &arguments)

@@ -11,8 +11,9 @@
 class RunControl
 {
 public:
-    // From now on SIGINT, SIGTERM and the end of the parent process stop the run in good order.
+    // From now on signals stop the run in good order.
     explicit RunControl(const ReportChannel &channel);
+    void StopWithParent();
     // And no wait of this thread goes on when the run is to end.
     void OpenEvents(const XListElementValue &arguments);
 

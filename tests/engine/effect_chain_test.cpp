@@ -1,0 +1,30 @@
+#include "engine/effect_chain.h"
+
+#include <gtest/gtest.h>
+
+TEST(EffectChain, ReadsWhatItWrites)
+{
+    const DSPChain chain = {{L"Fade", L"-fadein=\"1\""},
+                            {L"Run External", L"-cmd=\"a=b \\ \\\"c\\\" $(d)\\\""},
+                            {L"Volume Normalize", L""},
+                            {L"{AU}:Maker:Type:Name", L"-path=\"C:\\\""}};
+    EXPECT_EQ(ParseDSPChain(WriteDSPChain(chain)), chain);
+    EXPECT_EQ(WriteDSPChain({{L"Fade", L"-fadein=\"1\""}}), L" -dspeffect1=\"Fade=-fadein={qt}1{qt}\"");
+}
+
+TEST(EffectChain, FollowsTheNumbersNotTheOrder)
+{
+    const struct {
+        const wchar_t *Text;
+        DSPChain Chain;
+    } Cases[] = {
+        {L"-dspeffect2=\"B=\" -dspeffect1=\"A=x\"", {{L"A", L"x"}, {L"B", L""}}},
+        {L"-dspeffect1=\"A=\" -dspeffect3=\"C=\"", {{L"A", L""}}},
+        {L"-dspeffect2=\"B=\"", {}},
+        {L"-dspeffect1=\"no options\" -dspeffect2=\"B=-a=b\"", {{L"B", L"-a=b"}}},
+    };
+    for (const auto &test : Cases)
+        EXPECT_EQ(ParseDSPChain(test.Text), test.Chain);
+    EXPECT_EQ(CombineDSPStrings(L" -dspeffect1=\"A=\"", L" -dspeffect1=\"B=\""),
+              L" -dspeffect1=\"A=\" -dspeffect2=\"B=\"");
+}
