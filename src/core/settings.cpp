@@ -65,6 +65,15 @@ Object &MakeKey(Object &root, const Address &address)
     return *key;
 }
 
+AnyType ReadValue(const Object &root, std::wstring_view name, const wchar_t *hive, const wchar_t *key)
+{
+    const Object *parent = FindKey(root, MakeAddress(hive, key));
+    if (!parent)
+        return {};
+    const auto found = FindMember(*parent, name, false);
+    return found == parent->end() ? AnyType() : found->Value;
+}
+
 SettingsChange SetValue(AnyType value, std::wstring_view name, const wchar_t *hive, const wchar_t *key)
 {
     return [value = std::move(value), name = XStr(name), address = MakeAddress(hive, key)](Object &root) {
@@ -133,12 +142,7 @@ std::shared_ptr<const AnyType> XRegistry::ReadTree()
 
 AnyType XRegistry::GetValue(std::wstring_view name, const wchar_t *hive, const wchar_t *key)
 {
-    const std::shared_ptr<const AnyType> tree = ReadTree();
-    const Object *parent = FindKey(tree->AsObject(), MakeAddress(hive, key));
-    if (!parent)
-        return {};
-    const auto found = FindMember(*parent, name, false);
-    return found == parent->end() ? AnyType() : found->Value;
+    return ReadValue(ReadTree()->AsObject(), name, hive, key);
 }
 
 int32_t XRegistry::GetDWORD(std::wstring_view name, const wchar_t *hive, const wchar_t *key, bool *missing)
@@ -240,6 +244,17 @@ bool XRegistry::DeleteValue(std::wstring_view name, const wchar_t *hive, const w
 bool XRegistry::DeleteKey(const wchar_t *hive, const wchar_t *key, std::wstring_view subkey)
 {
     return Change(Remove(subkey, true, hive, key));
+}
+
+uint32_t XRegistry::Increment(std::wstring_view name, const wchar_t *hive, const wchar_t *key)
+{
+    uint32_t number = 0;
+    const bool kept = ChangeSettings({[&](Object &root) {
+        const double last = ReadValue(root, name, hive, key).AsNumber();
+        number = last >= 0 && last < UINT32_MAX ? static_cast<uint32_t>(last) + 1 : 1;
+        return SetValue(number, name, hive, key)(root);
+    }});
+    return kept ? number : 0;
 }
 
 XRegistryTransaction::XRegistryTransaction() : previous_(std::exchange(current, this)) {}

@@ -44,6 +44,10 @@ public:
     static bool DeleteValue(std::wstring_view name, const wchar_t *hive = nullptr,
                             const wchar_t *key = nullptr);
     static bool DeleteKey(const wchar_t *hive, const wchar_t *key, std::wstring_view subkey);
+    // Adds one to a number and gives the new one, which no other call gets, in whatever process. At once,
+    // also inside a transaction. 0 when it could not be kept.
+    static uint32_t Increment(std::wstring_view name, const wchar_t *hive = nullptr,
+                              const wchar_t *key = nullptr);
     static XRegistryTransaction *CurrentTransaction();
 
 private:

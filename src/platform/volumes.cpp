@@ -1,19 +1,108 @@
 #include "platform/volumes.h"
 
+#include "platform/process.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <string>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <vector>
 
 #include <pwd.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
-static std::string UserName()
+namespace fs = std::filesystem;
+
+namespace
+{
+
+const fs::path DevicesByUuid = "/dev/disk/by-uuid";
+
+std::string UserName()
 {
     char buffer[4096];
     passwd entry, *found = nullptr;
     return getpwuid_r(geteuid(), &entry, buffer, sizeof buffer, &found) == 0 && found ? found->pw_name : "";
 }
+
+// The number of a block device, 0 for anything else.
+dev_t DeviceNumber(const fs::path &device)
+{
+    struct stat status;
+    return stat(device.c_str(), &status) == 0 && S_ISBLK(status.st_mode) ? status.st_rdev : 0;
+}
+
+struct Mount {
+    dev_t Device;
+    std::string Root;   // what of the file system is to be seen there
+    std::string Point;
+};
+
+// Blanks and their like stand as \040.
+std::string Unescape(const std::string &text)
+{
+    std::string plain;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '\\' && i + 3 < text.size()) {
+            plain += static_cast<char>(std::stoi(text.substr(i + 1, 3), nullptr, 8));
+            i += 3;
+        } else {
+            plain += text[i];
+        }
+    }
+    return plain;
+}
+
+// All mounts of block devices; the later one covers the earlier.
+std::vector<Mount> ReadMounts()
+{
+    std::vector<Mount> mounts;
+    std::ifstream table("/proc/self/mountinfo");
+    for (std::string line; std::getline(table, line);) {
+        std::istringstream fields(line);
+        std::string skipped, root, point, type, source;
+        fields >> skipped >> skipped >> skipped >> root >> point;
+        while (fields >> skipped && skipped != "-")
+            ;
+        fields >> type >> source;
+        if (const dev_t device = DeviceNumber(Unescape(source)))
+            mounts.push_back({device, Unescape(root), Unescape(point)});
+    }
+    return mounts;
+}
+
+// What follows the folder in the path, with its "/"; nullopt when the path lies elsewhere.
+bool Holds(const std::string &folder, const std::string &path, std::string &rest)
+{
+    const std::string start = folder == "/" ? "" : folder;
+    if (!path.starts_with(start) || (path.size() > start.size() && path[start.size()] != '/'))
+        return false;
+    rest = path.substr(start.size());
+    return true;
+}
+
+std::string FindUuid(dev_t device)
+{
+    std::error_code error;
+    for (const fs::directory_entry &entry : fs::directory_iterator(DevicesByUuid, error))
+        if (DeviceNumber(entry.path()) == device)
+            return entry.path().filename();
+    return {};
+}
+
+bool MountDevice(const fs::path &device)
+{
+    const pid_t child = StartChild(
+        {{"/usr/bin/udisksctl", "mount", "--no-user-interaction", "--block-device", device}, {}, {}});
+    int status = -1;
+    return child > 0 && waitpid(child, &status, 0) == child && status == 0;
+}
+
+}   // namespace
 
 bool IsMountParent(std::string_view folder)
 {
@@ -24,4 +113,51 @@ bool IsMountParent(std::string_view folder)
     const std::array<std::string, 5> parents = {"/mnt", "/media", "/media/" + user, "/run/media/" + user,
                                                 std::string(runtime ? runtime : "") + "/gvfs"};
     return std::ranges::find(parents, folder) != parents.end();
+}
+
+std::string FindRemovableVolume(std::string_view path)
+{
+    fs::path folder;
+    for (const fs::path &component : fs::path(path)) {
+        const bool isMounted = IsMountParent(folder.native());
+        folder /= component;
+        if (isMounted && !component.empty() && !IsMountParent(folder.native()))
+            return folder;
+    }
+    return {};
+}
+
+VolumeFolder LocateOnVolume(const std::string &folder)
+{
+    std::error_code error;
+    const std::string path = fs::weakly_canonical(folder, error);
+    const std::vector<Mount> mounts = ReadMounts();
+    const Mount *holder = nullptr;
+    std::string inside;
+    for (const Mount &mount : mounts) {
+        std::string rest;
+        if (Holds(mount.Point, path, rest) && (!holder || mount.Point.size() >= holder->Point.size())) {
+            holder = &mount;
+            inside = rest;
+        }
+    }
+    if (!holder || holder->Point == "/")
+        return {};
+    const std::string uuid = FindUuid(holder->Device);
+    return uuid.empty() ? VolumeFolder()
+                        : VolumeFolder{uuid, fs::path(holder->Root + inside).lexically_normal()};
+}
+
+std::string FindMountedFolder(const VolumeFolder &place, bool mount)
+{
+    const fs::path device = DevicesByUuid / place.Volume;
+    const dev_t number = DeviceNumber(device);
+    if (number == 0)
+        return {};
+    for (const Mount &candidate : ReadMounts()) {
+        std::string rest;
+        if (candidate.Device == number && Holds(candidate.Root, place.Folder, rest))
+            return fs::path(candidate.Point + rest).lexically_normal();
+    }
+    return mount && MountDevice(device) ? FindMountedFolder(place, false) : std::string();
 }

@@ -1,7 +1,20 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 // Whether volumes are mounted directly in this folder. What is missing there is a volume that is not
 // connected, never a folder to make.
 bool IsMountParent(std::string_view folder);
+// The mount point of the volume that holds the path, when it is one that comes and goes; else empty.
+std::string FindRemovableVolume(std::string_view path);
+
+// A folder on a volume, wherever that is mounted.
+struct VolumeFolder {
+    std::string Volume;   // the UUID of its file system
+    std::string Folder;   // from the root of that file system
+};
+// Empty when the volume has no UUID, or is the one that the system runs from.
+VolumeFolder LocateOnVolume(const std::string &folder);
+// Where the folder is now. Empty while its volume is not mounted; on request the desktop is asked to do that.
+std::string FindMountedFolder(const VolumeFolder &place, bool mount);

@@ -1,0 +1,53 @@
+#include "engine/tag_update.h"
+
+QXTagUpdate::QXTagUpdate(const XStr &path) : path_(path)
+{
+    errors_.Create(errorFile_);
+    STNStdReport report;
+    report.hFileError = errors_.Descriptor();
+    LoadDecoderForFile(path_, decoder_, report);
+}
+
+bool QXTagUpdate::canWriteTags()
+{
+    STModuleValue value;
+    value.Text1 = path_;
+    return isOpen() && (!decoder_.Get(L"CanWriteIDTags", value) || value.Number != 0);
+}
+
+std::optional<QXTag> QXTagUpdate::readBack()
+{
+    STDecoderOpenRequest request;
+    request.FileName = path_;
+    request.Flags = STDecoderOpenRequest::IDTags;
+    if (!decoder_.Open(request))
+        return std::nullopt;
+    decoder_.Close();
+    QXTag tags;
+    tags.FromRaw(request.TagData);
+    return tags;
+}
+
+bool QXTagUpdate::writeTags(const NTag &tags)
+{
+    XMem blob = tags.ToRaw();
+    STModuleValue value;
+    value.Text1 = path_;
+    value.Data = blob.data();
+    value.Number = static_cast<uint32_t>(blob.size());
+    return decoder_.Set(L"IDTags", value);
+}
+
+bool QXTagUpdate::deleteTags(const XStrList &names)
+{
+    return names.IsEmpty() || decoder_.DeleteATag(path_, names);
+}
+
+XStrList QXTagUpdate::getErrors()
+{
+    XStrList lines;
+    errors_.Seek(0);
+    for (XStr line; errors_.ReadLine(line, false, true);)
+        lines.Add(line);
+    return lines;
+}

@@ -1,0 +1,236 @@
+#include "naming/file_naming.h"
+
+#include "core/files.h"
+#include "core/global_options.h"
+#include "engine/encoder_descriptor.h"
+#include "naming/ascii_names.h"
+#include "naming/example_tags.h"
+#include "naming/pattern.h"
+#include "naming/variables.h"
+#include "naming/vocabulary.h"
+
+namespace
+{
+
+// What a pattern begins with when outputs keep the folders of their sources. Those names stay as they are.
+constexpr std::wstring_view SourcePrefixes[] = {L"[origpath]/[origfilename]", L"[origpath]"};
+
+// Without "..", which could lead out of the destination.
+XStr DirectPath(const XStr &path)
+{
+    return path.Contains(L"/../") ? MakeAbsolutePath(path) : path;
+}
+
+// The longest part of the path that is a folder on the way to the source, with a "/" at its end.
+XStr SharedFolder(const XStr &path, const XStr &source)
+{
+    XStr folder = source.Contains(L"/") ? GetParentFolder(DirectPath(source)) : XStr();
+    while (!path.StartsWith(folder))
+        folder = folder.Contains(L"/") ? GetParentFolder(RemoveTrailingSlashes(folder)) : XStr();
+    return folder.Contains(L"/../") ? XStr() : folder;
+}
+
+}   // namespace
+
+ZKTFileNaming::ZKTFileNaming()
+    : destination(ZKTLocationDescriptor::withDefaultFolder()),
+      characterReplacement(
+          XRegistry::GetString(L"zKTFileNameChrReplace", SettingsHive, BuildSettingsKeyPath().c_str())),
+      ansiOnly(XRegistry::GetDWORD(L"zKTFileNameANSIFilenameOnly", SettingsHive,
+                                   BuildSettingsKeyPath().c_str()) != 0)
+{
+    if (characterReplacement.IsEmpty())
+        characterReplacement = defaultReplacement;
+}
+
+ZKTFileNaming ZKTFileNaming::exampleNamingGen(std::wstring_view pattern)
+{
+    ZKTFileNaming naming{Bare()};
+    naming.fileNamingType = Dynamic;
+    naming.dynamicFormat = pattern;
+    naming.isExample_ = true;
+    return naming;
+}
+
+QXMediaFileInfo ZKTFileNaming::exampleMediaInfo(bool compilation, bool multiDisc)
+{
+    QXMediaFileInfo info;
+    info.IDTags = QXTag(NamingExampleTags(compilation, multiDisc));
+    return info;
+}
+
+ZKTFileNaming ZKTFileNaming::namingSameFolder()
+{
+    ZKTFileNaming naming;
+    naming.convertToR16Dynamic();
+    return naming;
+}
+
+ZKTFileNaming ZKTFileNaming::namingSingleFolderLoc(const ZKTLocationDescriptor &location)
+{
+    ZKTFileNaming naming;
+    naming.fileNamingType = SingleFolder;
+    naming.destination = location;
+    naming.convertToR16Dynamic();
+    return naming;
+}
+
+ZKTFileNaming ZKTFileNaming::namingPreservePath(std::wstring_view folder)
+{
+    ZKTFileNaming naming = namingSameFolder();
+    naming.destination = ZKTLocationDescriptor::withURL(folder);
+    return naming;
+}
+
+void ZKTFileNaming::convertToR16Dynamic()
+{
+    if (fileNamingType == Dynamic)
+        return;
+    const bool inFolder = fileNamingType == SingleFolder;
+    dynamicFormat = inFolder ? L"[origfilename]" : SourcePrefixes[0];
+    if (!inFolder)
+        destination = ZKTLocationDescriptor::root();
+    fileNamingType = Dynamic;
+}
+
+std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QXMediaFileInfo *info) const
+{
+    if (fileNamingType == Parent || (needsMetaFromFiles() && !info))
+        return std::nullopt;
+    const XStr direct = DirectPath(source);
+    if (fileNamingType != Dynamic)
+        return GetFileTitle(direct);
+
+    const NTag variables = variablesFor(direct, info);
+    XStr path;
+    std::wstring_view rest = dynamicFormat;
+    for (const std::wstring_view prefix : SourcePrefixes) {
+        if (rest.starts_with(prefix)) {
+            path = ExpandNamingPattern(prefix, variables, {}, true);
+            rest.remove_prefix(prefix.size());
+            break;
+        }
+    }
+    if (!rest.empty())
+        path += makeSafe(ExpandNamingPattern(rest, variables, {}, true));
+    path.Replace(L"//", L"/");
+    return RemoveTrailingSlashes(path);
+}
+
+NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info) const
+{
+    NTag variables;
+    if (isExample_ && info)
+        variables = info->IDTags;
+    else if (needsMetaFromFiles()) {
+        variables = NamingVariablesFromTags(info->IDTags);
+        variables.MergeFrom(NamingVariablesFromTags(info->MediaProps), false);
+        NamingAddAudioInfoVariables(variables, info->AudioInfo);
+        NamingAddEncoderVariables(variables, info->MediaProps);
+    }
+    NamingAddDateVariables(variables, source);
+    if (!dspEffectsString.IsEmpty())
+        NamingApplyTagEffects(variables, dspEffectsString);
+    if (info)
+        NamingAddLengthVariables(variables, info->lengthMS());
+    if (dynamicFormat.Contains(L"[unique]", true) && !isExample_)
+        NamingAddUniqueVariable(variables);
+    addEncoderVariables(variables, info);
+
+    if (!source.IsEmpty()) {
+        variables.SetValue(L"origpath", GetParentFolder(source));
+        variables.SetValue(L"origfilename", GetFileTitle(source));
+        variables.SetValue(L"origext", GetFileExtension(source).Mid(2));
+    } else if (info && !isExample_) {
+        XStr name =
+            NamingNumberPart(info->IDTags.GetValue(L"track"), false) + L" " + info->IDTags.GetValue(L"title");
+        name.Trim();
+        variables.SetValue(L"origfilename", name);
+    }
+    return variables;
+}
+
+void ZKTFileNaming::addEncoderVariables(NTag &variables, const QXMediaFileInfo *info) const
+{
+    if (encoderName.IsEmpty() && encoderExtra.IsEmpty())
+        return;
+    XStr withOptions = encoderName + L" " + encoderExtra;
+    withOptions.Trim();
+    variables.SetValue(L"encoder", encoderName);
+    variables.SetValue(L"encoder+", withOptions);
+    if (!info || !dynamicFormat.Contains(L"bitrate]", true))
+        return;
+    if (const int64_t kilobits = QXEncoderInstance(encoderName).kBitrateFor(*info, encoderExtra)) {
+        variables.SetValue(L"k_bitrate", XStr::FromInt64(kilobits));
+        variables.SetValue(L"bitrate", XStr::FromInt64(kilobits * 1000));
+    }
+}
+
+// Twice in ASCII: what replaces a character may be none.
+XStr ZKTFileNaming::makeSafe(const XStr &name) const
+{
+    const auto fold = [this](const XStr &text) { return ansiOnly ? FoldToAnsiFileName(text) : text; };
+    return RemoveLeadingDots(fold(MakeSafeFilePath(fold(name), false, characterReplacement, true, false)));
+}
+
+std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const XStr &source,
+                                                      const XStr &extension)
+{
+    const XStr name = subPath + extension;
+    if (fileNamingType == SameFolder && !source.IsEmpty())
+        return AppendSafePath(GetParentFolder(source), name);
+    if (fileNamingType == SameFolder || fileNamingType == Parent || !destination ||
+        !destination->resolveAndMount())
+        return std::nullopt;
+    // The folders of the source keep their names, whatever those are.
+    const XStr folder = SharedFolder(name, source);
+    return AppendSafePath(AppendPathComponent(destination->url(), folder), name.Mid(folder.Length() + 1));
+}
+
+std::optional<XStr> ZKTFileNaming::fullPathForSource(const XStr &source, const QXMediaFileInfo *info,
+                                                     const XStr &extension)
+{
+    const std::optional<XStr> subPath = subPathForSource(source, info);
+    return subPath ? fullPathForSubPath(*subPath, source, extension) : std::nullopt;
+}
+
+bool ZKTFileNaming::prepareFolder()
+{
+    return fileNamingType == SameFolder ||
+           (fileNamingType != Parent && destination && destination->prepareFolder());
+}
+
+bool ZKTFileNaming::needsMetaFromFiles() const
+{
+    return fileNamingType == Dynamic && NamingPatternUsesTags(dynamicFormat);
+}
+
+bool ZKTFileNaming::isSameFolder() const
+{
+    return fileNamingType == SameFolder || (fileNamingType == Dynamic && dynamicFormat == SourcePrefixes[0] &&
+                                            destination && destination->url() == L"/");
+}
+
+bool ZKTFileNaming::isOrigFileName() const
+{
+    return fileNamingType == SameFolder ||
+           (fileNamingType == Dynamic && dynamicFormat.EndsWith(L"[origfilename]"));
+}
+
+bool ZKTFileNaming::usesEncoderInfo() const
+{
+    return dynamicFormat.Contains(L"[encoder]") || dynamicFormat.Contains(L"[k_bitrate]") ||
+           dynamicFormat.Contains(L"[encoder+]");
+}
+
+XStr ZKTFileNaming::descriptionRaw() const
+{
+    return destination ? EnsureTrailingSlash(destination->url()) + dynamicFormat : dynamicFormat;
+}
+
+bool ZKTFileNaming::operator==(const ZKTFileNaming &other) const
+{
+    return fileNamingType == other.fileNamingType && destination == other.destination &&
+           dynamicFormat == other.dynamicFormat && ansiOnly == other.ansiOnly &&
+           characterReplacement == other.characterReplacement;
+}

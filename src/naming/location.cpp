@@ -1,0 +1,105 @@
+#include "naming/location.h"
+
+#include "core/application.h"
+#include "core/clock.h"
+#include "core/file.h"
+#include "core/files.h"
+#include "core/options.h"
+#include "naming/friendly_names.h"
+#include "platform/volumes.h"
+
+#include <cerrno>
+
+static XStr WithoutLastSlash(std::wstring_view folder)
+{
+    const XStr path = RemoveTrailingSlashes(folder);
+    return path.IsEmpty() && !folder.empty() ? L"/" : path;
+}
+
+ZKTLocationDescriptor ZKTLocationDescriptor::withURL(std::wstring_view folder)
+{
+    ZKTLocationDescriptor location;
+    location.url_ = WithoutLastSlash(folder);
+    location.friendlyName_ = friendlyFolderName(location.url_);
+    return location;
+}
+
+ZKTLocationDescriptor ZKTLocationDescriptor::withDefaultFolder()
+{
+    return withURL(GetKnownFolder(KnownFolder::Music));
+}
+
+ZKTLocationDescriptor ZKTLocationDescriptor::withBookmark(const XMem &bookmark,
+                                                          std::wstring_view friendlyName,
+                                                          std::wstring_view lastKnownURL)
+{
+    ZKTLocationDescriptor location = withURL(lastKnownURL);
+    if (!friendlyName.empty())
+        location.friendlyName_ = friendlyName;
+    location.bookmark_ = bookmark;
+    location.resolved_ = bookmark.empty();
+    return location;
+}
+
+// An option string in the bytes of the file system.
+XMem ZKTLocationDescriptor::bookmark() const
+{
+    if (!bookmark_.empty() || url_.IsEmpty())
+        return bookmark_;
+    const VolumeFolder place = LocateOnVolume(PathToOS(url_));
+    XListElementValue fields;
+    fields.Add(L"path", url_);
+    if (!place.Volume.empty()) {
+        fields.Add(L"volume", PathFromOS(place.Volume));
+        fields.Add(L"folder", PathFromOS(place.Folder));
+    }
+    const std::string bytes = PathToOS(fields.ToCommandLine());
+    return XMem(bytes.begin(), bytes.end());
+}
+
+bool ZKTLocationDescriptor::canStoreAsURL() const
+{
+    return FindRemovableVolume(PathToOS(url_)).empty();
+}
+
+bool ZKTLocationDescriptor::resolve(bool mount)
+{
+    constexpr uint32_t pauseMs = 60000;
+    if (resolved_)
+        return true;
+    if (failedAt_ && GetTickCountMs() - *failedAt_ < pauseMs)
+        return false;
+    const XListElementValue fields(
+        PathFromOS({reinterpret_cast<const char *>(bookmark_.data()), bookmark_.size()}));
+    const VolumeFolder place = {PathToOS(fields.Value(L"volume")), PathToOS(fields.Value(L"folder"))};
+    const XStr path = fields.Value(L"path", url_);
+    XStr found = path;
+    if (!place.Volume.empty()) {
+        found = PathFromOS(FindMountedFolder(place, mount));
+        // A built-in disk that was replaced by another.
+        if (found.IsEmpty() && canStoreAsURL() && !LocateOnVolume(PathToOS(path)).Volume.empty())
+            found = path;
+    }
+    resolved_ = !found.IsEmpty();
+    if (resolved_)
+        url_ = found;
+    else
+        failedAt_ = GetTickCountMs();
+    return resolved_;
+}
+
+bool ZKTLocationDescriptor::prepareFolder()
+{
+    if (!resolveAndMount())
+        errno = ENODEV;
+    if (!resolved_ || !CreateFolderPath(url_))
+        return false;
+    const XStr path = AppendPathComponent(url_, L".vellumsong-write-test");
+    XFile file;
+    return file.Create(path) && file.Close() && DeleteFile(path);
+}
+
+bool ZKTLocationDescriptor::operator==(const ZKTLocationDescriptor &other) const
+{
+    return url_ == other.url_ || bookmark() == other.bookmark();
+}

@@ -1,0 +1,305 @@
+#include "naming/pattern_functions.h"
+
+#include "core/paths.h"
+#include "naming/pattern.h"
+
+#include <algorithm>
+
+XStr PatternArguments::Next()
+{
+    return text_.FindChar(L',') ? SplitOffAtCharacter(text_, L',') : Rest();
+}
+
+namespace
+{
+
+using Arguments = PatternArguments;
+using Values = PatternValues;
+
+bool SameText(std::wstring_view a, std::wstring_view b)
+{
+    return Unshield(a).Equals(Unshield(b), true);
+}
+
+// Characters from a text
+
+XStr Upper(Arguments &arguments, const Values &)
+{
+    return arguments.Rest().Upper();
+}
+
+XStr Lower(Arguments &arguments, const Values &)
+{
+    return arguments.Rest().Lower();
+}
+
+XStr Trim(Arguments &arguments, const Values &)
+{
+    XStr text = arguments.Rest();
+    text.Trim();
+    return text;
+}
+
+XStr Right(Arguments &arguments, const Values &)
+{
+    const int64_t count = arguments.NextNumber();
+    return arguments.Rest().Right(count);
+}
+
+XStr Grab(Arguments &arguments, const Values &)
+{
+    const int64_t from = arguments.NextNumber(), to = arguments.NextNumber();
+    const XStr text = arguments.Rest();
+    return text.SubStr(from, to <= 0 ? text.Length() : to);
+}
+
+XStr Del(Arguments &arguments, const Values &)
+{
+    const int64_t from = arguments.NextNumber(), to = arguments.NextNumber();
+    XStr text = arguments.Rest();
+    text.DeleteRange(from, to <= 0 ? text.Length() : to);
+    return text;
+}
+
+XStr MaxLength(Arguments &arguments, const Values &)
+{
+    const int64_t count = arguments.NextNumber();
+    const XStr text = Shield(arguments.Rest());
+    return count < 0 ? text : text.Left(count);
+}
+
+XStr SetLen(Arguments &arguments, const Values &)
+{
+    constexpr int64_t longest = 4096;   // as long as a path can be
+    const int64_t length = arguments.NextNumber();
+    const auto fill = [&] {
+        const int64_t code = arguments.NextNumber();
+        const bool isCharacter = code > 0 && code < 0x110000 && (code & 0x1FF800) != 0xD800;
+        return Shield(std::wstring(isCharacter, static_cast<wchar_t>(code)));
+    };
+    const XStr front = fill(), back = fill();
+    XStr text = arguments.Rest();
+    if (length < 0)
+        return text;
+    const int64_t missing = std::min(length, longest) - text.Length();
+    if (missing <= 0)
+        return text.Left(length);
+    const wchar_t filler = !front.IsEmpty() ? front[0] : !back.IsEmpty() ? back[0] : L' ';
+    text.Insert(std::wstring(static_cast<size_t>(missing), filler), front.IsEmpty() ? text.Length() + 1 : 1);
+    return text;
+}
+
+XStr Word(Arguments &arguments, const Values &)
+{
+    const XStr text = arguments.Next();
+    const std::wstring_view all = text;
+    size_t end = 0;
+    for (int64_t count = arguments.Rest().ToInt64(); count > 0 && end != all.npos; --count)
+        end = all.find(L' ', all.find_first_not_of(L' ', end));
+    if (end == 0 || all.find_first_not_of(L' ', end) == all.npos)
+        return text;
+    XStr words = all.substr(0, end);
+    for (const wchar_t c : {L';', ShieldCharacter(L',')})
+        if (words.EndsWith({&c, 1}))
+            words.RemoveRight(1);
+    return words;
+}
+
+// The part of an index in which the text stands: a-c, 0-9, or @ for all others.
+XStr Group(Arguments &arguments, const Values &)
+{
+    const int64_t size = std::clamp<int64_t>(arguments.NextNumber(), 1, 26);
+    XStr text = arguments.Rest().Lower();
+    text.TrimLeft();
+    const wchar_t first = text.IsEmpty() ? 0 : text[0];
+    if (first >= L'0' && first <= L'9')
+        return L"0-9";
+    if (first < L'a' || first > L'z')
+        return L"@";
+    const auto from = static_cast<wchar_t>(first - (first - L'a') % size);
+    const auto to = static_cast<wchar_t>(std::min<int64_t>(from + size - 1, L'z'));
+    return size == 1 ? XStr(std::wstring{from}) : XStr(std::wstring{from, L'-', to});
+}
+
+XStr Replace(Arguments &arguments, const Values &)
+{
+    const XStr search = Unshield(arguments.Next()), replacement = Unshield(arguments.Next());
+    XStr text = Unshield(arguments.Rest());
+    text.Replace(search, replacement, true);
+    return Shield(text);
+}
+
+XStr Split(Arguments &arguments, const Values &)
+{
+    const XStr separator = Unshield(arguments.Next());
+    const XStrList pieces(Unshield(arguments.Next()), separator);
+    const auto index = static_cast<size_t>(std::max<int64_t>(arguments.Rest().ToInt64(), 1) - 1);
+    return index < pieces.Count() ? Shield(pieces[index]) : XStr();
+}
+
+// Conditions
+
+XStr IfComp(Arguments &arguments, const Values &values)
+{
+    return values.IsCompilation() ? arguments.Rest() : XStr();
+}
+
+XStr IfNotComp(Arguments &arguments, const Values &values)
+{
+    return values.IsCompilation() ? XStr() : arguments.Rest();
+}
+
+bool HasManyDiscs(const Values &values)
+{
+    return NamingNumberPart(values.FirstEntry(L"disc"), true).ToInt64() >= 2;
+}
+
+XStr IfMulti(Arguments &arguments, const Values &values)
+{
+    return HasManyDiscs(values) ? arguments.Rest() : XStr();
+}
+
+XStr IfNotMulti(Arguments &arguments, const Values &values)
+{
+    return HasManyDiscs(values) ? XStr() : arguments.Rest();
+}
+
+bool TakeComparison(Arguments &arguments, const Values &values)
+{
+    const XStr name = Unshield(arguments.Next()), value = arguments.Next();
+    const XStrList entries(values.AllEntries(name), L"\r");
+    return SameText(name, value) ||
+           std::ranges::any_of(entries, [&](const XStr &entry) { return SameText(entry, value); });
+}
+
+XStr IfEquals(Arguments &arguments, const Values &values)
+{
+    return TakeComparison(arguments, values) ? ReplaceCommaTokens(arguments.Rest()) : XStr();
+}
+
+XStr IfNotEquals(Arguments &arguments, const Values &values)
+{
+    return TakeComparison(arguments, values) ? XStr() : ReplaceCommaTokens(arguments.Rest());
+}
+
+XStr IfValue(Arguments &arguments, const Values &values)
+{
+    const XStr name = Unshield(arguments.Next());
+    const XStr then = arguments.Next();
+    return values.AllEntries(name).IsEmpty() ? arguments.Rest() : then;
+}
+
+XStr If(Arguments &arguments, const Values &)
+{
+    const XStr a = arguments.Next(), condition = arguments.Next(), b = arguments.Next();
+    const XStr then = arguments.Next();
+    const int64_t length = b.ToInt64();
+    const bool holds = condition == L"="      ? SameText(a, b)
+                       : condition == L"len<" ? a.Length() < length
+                       : condition == L"len>" ? a.Length() > length
+                                              : condition == L"len=" && a.Length() == length;
+    return ReplaceCommaTokens(holds ? then : arguments.Rest());
+}
+
+// Folders
+
+XStr TrimLastFolder(Arguments &arguments, const Values &)
+{
+    XStr path = arguments.Rest();
+    PopLastPathComponent(path, true);
+    return path;
+}
+
+XStr TrimFirstFolder(Arguments &arguments, const Values &)
+{
+    XStr path = arguments.Rest();
+    XStrList folders;
+    XStr last;
+    while (!(last = PopLastPathComponent(path, true)).IsEmpty())
+        folders.InsertAt(0, last);
+    return folders.Join(L"/");   // what is left of the path is the first folder
+}
+
+XStr FrontFolder(Arguments &arguments, const Values &values)
+{
+    const XStrList folders = values.SourceFolders();
+    const uint64_t number = static_cast<uint64_t>(arguments.Rest().ToInt64());
+    return number >= 1 && number <= folders.Count() ? folders[number - 1] : XStr();
+}
+
+XStr BackFolder(Arguments &arguments, const Values &values)
+{
+    const XStrList folders = values.SourceFolders();
+    const uint64_t number = static_cast<uint64_t>(arguments.Rest().ToInt64());
+    return number >= 1 && number <= folders.Count() ? folders[folders.Count() - number] : XStr();
+}
+
+XStr SourceDate(Arguments &arguments, const Values &values)
+{
+    const XStrList date(Unshield(values.FirstEntry(L"source_date")), L",");
+    if (date.Count() != 7)
+        return {};
+    enum { Year, Month, Day, Hour, Minute, Second, Millisecond };
+    const auto padded = [&](int field, int64_t digits) {
+        return std::wstring(static_cast<size_t>(std::max<int64_t>(digits - date[field].Length(), 0)), L'0') +
+               date[field].Text();
+    };
+    const std::pair<const wchar_t *, XStr> tokens[] = {
+        {L"ms", padded(Millisecond, 3)},
+        {L"yyyy", date[Year]},
+        {L"yy", date[Year].Mid(3)},
+        {L"mm", padded(Month, 2)},
+        {L"m", date[Month]},
+        {L"dd", padded(Day, 2)},
+        {L"d", date[Day]},
+        {L"hh", padded(Hour, 2)},
+        {L"h", date[Hour]},
+        {L"xx", padded(Minute, 2)},
+        {L"x", date[Minute]},
+        {L"ss", padded(Second, 2)},
+        {L"s", date[Second]},
+    };
+    XStr text = arguments.Rest();
+    for (const auto &[token, value] : tokens)
+        text.Replace(token, Shield(value));
+    return text;
+}
+
+constexpr PatternFunction Functions[] = {
+    {L"[UPPER]", Upper},
+    {L"[LOWER]", Lower},
+    {L"[RIGHT]", Right},
+    {L"[GRAB]", Grab},
+    {L"[DEL]", Del},
+    {L"[TRIM]", Trim},
+    {L"[SETLEN]", SetLen},
+    {L"[IFCOMP]", IfComp},
+    {L"[IF!COMP]", IfNotComp},
+    {L"[IFMULTI]", IfMulti},
+    {L"[IF!MULTI]", IfNotMulti},
+    {L"[IFEQUALS]", IfEquals},
+    {L"[IF!EQUALS]", IfNotEquals},
+    {L"[IF]", If},
+    {L"[IFVALUE]", IfValue},
+    {L"[TRIMFIRSTFOLDER]", TrimFirstFolder},
+    {L"[TRIMLASTFOLDER]", TrimLastFolder},
+    {L"[MAXLENGTH]", MaxLength},
+    {L"[FRONTFOLDER]", FrontFolder},
+    {L"[BACKFOLDER]", BackFolder},
+    {L"[REPLACE]", Replace},
+    {L"[WORD]", Word},
+    {L"[GROUP]", Group},
+    {L"[SPLIT]", Split},
+    {L"[SOURCE_DATE]", SourceDate},
+};
+
+}   // namespace
+
+const PatternFunction *FindPatternFunction(std::wstring_view pattern, size_t place)
+{
+    const std::wstring_view text = pattern.substr(place);
+    const auto *const found = std::ranges::find_if(Functions, [&](const PatternFunction &function) {
+        return WStrEqualNoCase(text.substr(0, function.Name.size()), function.Name);
+    });
+    return found == std::end(Functions) ? nullptr : found;
+}

@@ -1,0 +1,97 @@
+#include "naming/pattern_values.h"
+
+#include "naming/pattern.h"
+
+#include <algorithm>
+
+namespace
+{
+
+enum class Padding { AsItIs, Added, Removed };
+
+// Variables that show one side of a value like 5/12.
+struct NumberVariable {
+    std::wstring_view Name;
+    std::wstring_view Element;
+    bool IsTotal;
+    Padding Zero;
+};
+constexpr NumberVariable NumberVariables[] = {
+    {L"track", L"track", false, Padding::Added},
+    {L"track_total", L"track", true, Padding::Added},
+    {L"track_unpad", L"track", false, Padding::Removed},
+    {L"track_total_unpad", L"track", true, Padding::Removed},
+    {L"disc", L"disc", false, Padding::AsItIs},
+    {L"disc_total", L"disc", true, Padding::AsItIs},
+};
+
+}   // namespace
+
+XStr Shield(std::wstring_view text)
+{
+    std::wstring shielded(text);
+    for (wchar_t &c : shielded)
+        if (c == L',' || c == L'[' || c == L']')
+            c = ShieldCharacter(c);
+    return shielded;
+}
+
+XStr Unshield(std::wstring_view text)
+{
+    std::wstring plain(text);
+    for (wchar_t &c : plain)
+        c &= ~ShieldCharacter(0);
+    return plain;
+}
+
+XStr ReplaceCommaTokens(XStr text)
+{
+    text.Replace(L"_COMMA_", Shield(L","));
+    return text;
+}
+
+XStr PatternValues::AllEntries(std::wstring_view name) const
+{
+    if (isCompilation_ && WStrEqualNoCase(name, L"compilation"))
+        return L"1";
+    const STInternalTag *const element = variables_.Find(name);
+    if (!element)
+        return {};
+    XStr value = Shield(element->Value);
+    if (isPath_ && !MayHoldFolders(name)) {
+        value.Replace(L"\\", L"-");
+        value.Replace(L"/", L"-");
+    }
+    return value;
+}
+
+XStr PatternValues::FirstEntry(std::wstring_view name) const
+{
+    const XStr value = AllEntries(name);
+    const int64_t end = value.FindChar(L'\r');
+    return end ? value.Left(end - 1) : value;
+}
+
+XStr PatternValues::VariableValue(std::wstring_view name) const
+{
+    const auto *const number = std::ranges::find(NumberVariables, name, &NumberVariable::Name);
+    if (number == std::end(NumberVariables))
+        return FirstEntry(name);
+    const XStr digits = NamingNumberPart(FirstEntry(number->Element), number->IsTotal);
+    if (number->Zero == Padding::Added && digits.Length() == 1)
+        return L"0" + digits;
+    return number->Zero == Padding::Removed && digits.StartsWith(L"0") ? digits.Mid(2) : digits;
+}
+
+XStrList PatternValues::SourceFolders() const
+{
+    return {Shield(variables_.GetValue(L"origpath")), L"/"};
+}
+
+bool PatternValues::MayHoldFolders(std::wstring_view name) const
+{
+    constexpr std::wstring_view places[] = {L"origpath", L"origfilename", L"origdrive", L"subpath"};
+    return std::ranges::any_of(places,
+                               [&](std::wstring_view place) { return WStrEqualNoCase(place, name); }) ||
+           extraNames_.Find(name, true);
+}

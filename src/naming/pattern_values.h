@@ -1,0 +1,40 @@
+#pragma once
+
+#include "tags/tag.h"
+
+// Text on its way through a pattern. Brackets and commas that are no syntax, because they came out of a
+// value, travel as characters of their own, which no encoding knows. Each stays one character, so that
+// functions count and cut right.
+constexpr wchar_t ShieldCharacter(wchar_t c)
+{
+    return c | 0x40000000;
+}
+XStr Shield(std::wstring_view text);
+XStr Unshield(std::wstring_view text);
+// Users write _COMMA_ for a comma that parts no arguments.
+XStr ReplaceCommaTokens(XStr text);
+
+// The values of a set as a pattern sees them: shielded, and for a path without "/".
+class PatternValues
+{
+public:
+    PatternValues(const NTag &variables, const XStrList &extraNames, bool isPath)
+        : variables_(variables), extraNames_(extraNames), isPath_(isPath),
+          isCompilation_(variables.IsCompilation())
+    {
+    }
+
+    XStr FirstEntry(std::wstring_view name) const;
+    XStr AllEntries(std::wstring_view name) const;      // parted by carriage returns
+    XStr VariableValue(std::wstring_view name) const;   // also of those that show a part of an element
+    XStrList SourceFolders() const;
+    bool IsCompilation() const { return isCompilation_; }
+
+private:
+    bool MayHoldFolders(std::wstring_view name) const;
+
+    const NTag &variables_;
+    const XStrList &extraNames_;
+    bool isPath_;
+    bool isCompilation_;
+};

@@ -1,0 +1,174 @@
+#include "naming/vocabulary.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr NamingVariable Variables[] = {
+    {L"[origdrive]", L"Source Drive:\\", false},
+    {L"[origpath]", L"[Source Path]", false},
+    {L"[subpath]", L"[Sub Path]", false},
+    {L"[origfilename]", L"[Source Filename]", false},
+    {L"[extension]", L"[Encoder Extension]", false},
+    {L"[origext]", L"[Source Extension]", false},
+    {L"[unique]", L"[Unique]", false},
+    {L"[discunique]", L"[Disc Unique]", false},
+
+    {L"[artist]", L"[Artist]", true},
+    {L"[album]", L"[Album]", true},
+    {L"[album artist]", L"[Album Artist]", true},
+    {L"[composer]", L"[Composer]", true},
+    {L"[conductor]", L"[Conductor]", true},
+    {L"[title]", L"[Title]", true},
+    {L"[genre]", L"[Genre]", true},
+    {L"[year]", L"[Year]", true},
+    {L"[track]", L"[TrackNum]", true},
+    {L"[track_unpad]", L"[TrackNum Unpaddded]", true},
+    {L"[track_total]", L"[Track Total]", true},
+    {L"[track_total_unpad]", L"[Track Total Unpaddded]", true},
+    {L"[disc]", L"[Disc]", true},
+    {L"[disc_total]", L"[Disc Total]", true},
+    {L"[band]", L"[Band]", true},
+    {L"[rating]", L"[Rating]", true},
+    {L"[tempo]", L"[Tempo]", true},
+    {L"[label]", L"[Label]", true},
+    {L"[isrc]", L"[ISRC]", true},
+    {L"[upc]", L"[UPC]", true},
+    {L"[compilation]", L"[Compilation]", true},
+    {L"[mood]", L"[Mood]", true},
+    {L"[style]", L"[Style]", true},
+    {L"[copyright]", L"[Copyright]", true},
+    {L"[subtitle]", L"[Subtitle]", true},
+    {L"[orchestra]", L"[Orchestra]", true},
+    {L"[soloists]", L"[Soloists]", true},
+    {L"[instrument]", L"[Instrument]", true},
+    {L"[period]", L"[Period]", true},
+    {L"[chorus]", L"[Chorus]", true},
+    {L"[catalog #]", L"[Catalog #]", true},
+    {L"[work]", L"[Work]", true},
+    {L"[movement name]", L"[Movement Name]", true},
+    {L"[movement count]", L"[Movement Count]", true},
+    {L"[movement number]", L"[Movement Number]", true},
+    {L"[title sort]", L"[Title Sort]", true},
+    {L"[artist sort]", L"[Artist Sort]", true},
+    {L"[album artist sort]", L"[Album Artist Sort]", true},
+    {L"[album sort]", L"[Album Sort]", true},
+    {L"[soloistssort]", L"[Soloists Sort]", true},
+    {L"[composersort]", L"[Composer Sort]", true},
+    {L"[conductorsort]", L"[Conductor Sort]", true},
+
+    {L"[length]", L"[Length MS]", true},
+    {L"[length_seconds]", L"[Length Seconds]", true},
+    {L"[length_mmss]", L"[Length mm:ss]", true},
+    {L"[length_hhmmss]", L"[Length hh:mm:ss]", true},
+    {L"[encoder]", L"[Encoder]", true},
+    {L"[encoder+]", L"[Encoder Extra]", true},
+    {L"[cddb_id]", L"[CDDB ID]", false},
+    {L"[protected]", L"[Protected]", true},
+    {L"[id_tag]", L"[ID Tag]", true},
+    {L"[audio_quality]", L"[Audio Quality]", true},
+    {L"[gapless]", L"[Gapless]", true},
+    {L"[frequency]", L"[Frequency]", true},
+    {L"[channels]", L"[Channels]", true},
+    {L"[channels_subone]", L"[Channels -1]", true},
+    {L"[bits_per_sample]", L"[Bits Per Sample]", true},
+    {L"[bytes_per_sample]", L"[Bytes Per Sample]", true},
+    {L"[bitrate]", L"[Bitrate]", true},
+    {L"[k_bitrate]", L"[Kbps]", true},
+
+    {L"[date]", L"[Date]", false},
+    {L"[time]", L"[Now Time]", false},
+    {L"[day_of_week]", L"[Now Day of Week]", false},
+    {L"[now_year]", L"[Now Year]", false},
+    {L"[batchname]", L"", false},
+    {L"[batchid]", L"", false},
+};
+
+struct Function {
+    std::wstring_view Text;
+    bool NeedsTags = false;
+};
+constexpr Function Functions[] = {
+    {L"[]"},
+    {L"[TAG]", true},
+    {L"[TAGS]", true},
+    {L"[MULTITAG]", true},
+    {L"[IFVALUE]", true},
+    {L"[IFEQUALS]", true},
+    {L"[IF!EQUALS]", true},
+    {L"[IFCOMP]", true},
+    {L"[IF!COMP]", true},
+    {L"[IFMULTI]", true},
+    {L"[IF!MULTI]", true},
+    {L"[IF]"},
+    {L"[UPPER]"},
+    {L"[LOWER]"},
+    {L"[RIGHT]"},
+    {L"[GRAB]"},
+    {L"[DEL]"},
+    {L"[TRIM]"},
+    {L"[SETLEN]"},
+    {L"[TRIMFIRSTFOLDER]"},
+    {L"[TRIMLASTFOLDER]"},
+    {L"[MAXLENGTH]"},
+    {L"[FRONTFOLDER]"},
+    {L"[BACKFOLDER]"},
+    {L"[REPLACE]"},
+    {L"[WORD]"},
+    {L"[GROUP]"},
+    {L"[SPLIT]"},
+    {L"[SOURCE_DATE]"},
+};
+
+// The entry of a table whose text stands at this place of the pattern, in whatever case.
+template <class Form, size_t Count>
+const Form *Find(const Form (&forms)[Count], std::wstring_view pattern, size_t place)
+{
+    const size_t end = pattern.find(L']', place);
+    if (end == pattern.npos)
+        return nullptr;
+    const std::wstring_view text = pattern.substr(place, end + 1 - place);
+    const Form *const found =
+        std::ranges::find_if(forms, [&](const Form &form) { return WStrEqualNoCase(form.Text, text); });
+    return found == std::end(forms) ? nullptr : found;
+}
+
+}   // namespace
+
+const NamingVariable *FindNamingVariable(std::wstring_view pattern, size_t place)
+{
+    return Find(Variables, pattern, place);
+}
+
+bool NamingPatternUsesTags(std::wstring_view pattern)
+{
+    for (size_t place = pattern.find(L'['); place != pattern.npos; place = pattern.find(L'[', place + 1)) {
+        const NamingVariable *const variable = Find(Variables, pattern, place);
+        const Function *const function = Find(Functions, pattern, place);
+        if ((variable && variable->NeedsTags) || (function && function->NeedsTags))
+            return true;
+    }
+    return false;
+}
+
+XStr ColouriseNamingPattern(std::wstring_view pattern)
+{
+    constexpr const wchar_t *colours[] = {L"000-000-120", L"000-120-000", L"120-000-000"};
+    constexpr std::wstring_view mark = L"_RGB_-RGB-";
+    size_t coloured = 0;
+    XStr text;
+    for (size_t place = 0; place < pattern.size();) {
+        const NamingVariable *const variable = Find(Variables, pattern, place);
+        const Function *const function = Find(Functions, pattern, place);
+        const std::wstring_view shown = variable ? variable->Shown : function ? function->Text : L"";
+        if (shown.empty()) {
+            text += pattern[place++];
+            continue;
+        }
+        text += XStr(mark) + colours[coloured++ % std::size(colours)] + shown + mark + L"000-000-000";
+        place += variable ? variable->Text.size() : function->Text.size();
+    }
+    text.Replace(L"{_._}", L"");
+    return text;
+}

@@ -1,0 +1,176 @@
+#include "naming/file_naming.h"
+
+#include "core/file.h"
+#include "core/files.h"
+#include "core/random.h"
+#include "own_settings.h"
+#include "print_text.h"
+
+#include <filesystem>
+
+namespace
+{
+
+class FileNaming : public testing::Test
+{
+protected:
+    static ZKTFileNaming Below(const XStr &folder, std::wstring_view pattern)
+    {
+        ZKTFileNaming naming;
+        naming.fileNamingType = ZKTFileNaming::Dynamic;
+        naming.destination = ZKTLocationDescriptor::withURL(folder);
+        naming.dynamicFormat = pattern;
+        return naming;
+    }
+    static QXMediaFileInfo Song(std::initializer_list<std::pair<const wchar_t *, const wchar_t *>> tags)
+    {
+        QXMediaFileInfo info;
+        for (const auto &[name, value] : tags)
+            info.IDTags.Add(name, value);
+        return info;
+    }
+
+    const OwnSettings settings;
+};
+
+}   // namespace
+
+TEST_F(FileNaming, PutsOutputsWhereTheUserWantsThem)
+{
+    const XStr source = L"/home/u/.music/ a:b/Song.live.flac";
+    const auto path = [&](ZKTFileNaming naming) {
+        return naming.fullPathForSource(source, nullptr, L".mp3");
+    };
+    EXPECT_EQ(path(ZKTFileNaming()), L"/home/u/.music/ a:b/Song.live.mp3");
+    EXPECT_EQ(path(ZKTFileNaming::namingSameFolder()), L"/home/u/.music/ a:b/Song.live.mp3");
+    EXPECT_TRUE(ZKTFileNaming::namingSameFolder().isSameFolder());
+    EXPECT_EQ(path(ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(L"/srv/.out"))),
+              L"/srv/.out/Song.live.mp3");
+    EXPECT_EQ(path(ZKTFileNaming::namingPreservePath(L"/srv/out")),
+              L"/srv/out/home/u/.music/ a:b/Song.live.mp3");
+    EXPECT_EQ(path(Below(L"/srv", L"[origpath]")), L"/srv/home/u/.music/a:b.mp3");
+    EXPECT_EQ(path(Below(L"/srv", L"[BACKFOLDER]2[]/[origfilename]")), L"/srv/a;b/Song.live.mp3");
+    EXPECT_FALSE(path(Below(L"/srv", L"[artist]")));   // nobody has read the tags
+    ZKTFileNaming none;
+    none.fileNamingType = ZKTFileNaming::Parent;
+    EXPECT_FALSE(path(none));
+
+    ZKTFileNaming edited = Below(L"/srv", L"");
+    EXPECT_EQ(edited.fullPathForSubPath(L"../.x/y\n/z", source, L".mp3"), L"/srv/_/x/y_/z.mp3");
+}
+
+TEST_F(FileNaming, NamesAfterTags)
+{
+    const QXMediaFileInfo song =
+        Song({{L"artist", L".38 Spécial/B"}, {L"title", L"Why?"}, {L"track", L"3/12"}});
+    const auto name = [&](const ZKTFileNaming &naming, const wchar_t *source = L"/a/x.flac") {
+        return naming.subPathForSource(source, &song).value_or(L"nothing");
+    };
+    ZKTFileNaming naming = Below(L"/srv", L"[artist]/[track] [title]");
+    EXPECT_EQ(name(naming), L"38 Spécial-B/03 Why\xFF1F");
+    naming.ansiOnly = true;
+    EXPECT_EQ(name(naming), L"38 Special-B/03 Why_");
+    naming.ansiOnly = false;
+    naming.characterReplacement = L"é*?!";
+    EXPECT_EQ(name(naming), L"38 Spcial-B/03 Why!");
+
+    EXPECT_EQ(name(Below(L"/srv", L"[origfilename]"), L""), L"3 Why\xFF1F");
+    EXPECT_EQ(name(ZKTFileNaming::exampleNamingGen(L"[origpath]/[origfilename]")), L"/a/x");
+    const QXMediaFileInfo example = ZKTFileNaming::exampleMediaInfo(true, false);
+    EXPECT_EQ(ZKTFileNaming::exampleNamingGen(L"[origfilename] [unique] [IFCOMP][track][]")
+                  .subPathForSource(L"", &example),
+              L"A Filename 5754 05");
+    EXPECT_EQ(XRegistry::GetDWORD(L"Unique"), 0);
+    EXPECT_EQ(name(Below(L"/srv", L"[unique]")), L"1");
+    EXPECT_EQ(name(Below(L"/srv", L"[UNIQUE]")), L"2");
+}
+
+TEST_F(FileNaming, KnowsWhatTheEncoderWillMake)
+{
+    QXMediaFileInfo song = Song({});
+    song.AudioInfo.Lengthmsec = 1500;
+    song.AudioInfo.bps = 900000;
+    ZKTFileNaming naming = Below(L"/srv", L"[encoder+] [k_bitrate] [bitrate]");
+    EXPECT_EQ(naming.subPathForSource(L"/x.wav", &song), L"900 900000");
+    naming.encoderName = L"Steady";
+    naming.encoderExtra = L"-k=192";
+    EXPECT_EQ(naming.subPathForSource(L"/x.wav", &song), L"Steady -k=192 192 192000");
+}
+
+TEST_F(FileNaming, IsKeptInTheSettings)
+{
+    const XStr key = BuildSettingsKeyPath(L"\\x");
+    const ZKTFileNaming naming = Below(L"/srv/\"a\\b\"", L"[artist]\\x");
+    XRegistryTransaction transaction;
+    naming.serializeToRegKey(key, transaction);
+    transaction.SetDWORD(7, L"ZKTUserFolder", SettingsHive, BuildSettingsKeyPath(L"\\old").c_str());
+    ASSERT_TRUE(transaction.Commit());
+    EXPECT_EQ(ZKTFileNaming::fromRegKey(key), naming);
+    EXPECT_TRUE(ZKTFileNaming::fromRegKey(BuildSettingsKeyPath(L"\\old")).isSameFolder());
+
+    std::vector<ZKTFileNaming> recent(12, naming);
+    recent[0].dynamicFormat = L"first";
+    EXPECT_TRUE(ZKTFileNaming::saveRecentList(recent));
+    ASSERT_EQ(ZKTFileNaming::loadRecentList().size(), 10u);
+    EXPECT_EQ(ZKTFileNaming::loadRecentList()[0], recent[0]);
+    EXPECT_TRUE(ZKTFileNaming::saveRecentList({naming}));
+    EXPECT_EQ(ZKTFileNaming::loadRecentList(), std::vector{naming});
+}
+
+namespace
+{
+
+XStr RandomText()
+{
+    constexpr const wchar_t *pieces[] = {
+        L"/",       L"..",     L".",        L"[",     L"]",    L"[]",     L",",       L"\r",
+        L"\n",      L"\x01",   L"\\",       L" ",     L"\x7F", L"\xDCFF", L"a",       L"Song",
+        L"[UPPER]", L"\"",     L"[artist]", L"*",     L"'",    L"$",      L"\x1F3B5", L"~",
+        L"../..",   L"/etc/x", L"-",        L"[tag]", L"é",    L"\x202E",
+    };
+    XStr text;
+    for (uint32_t count = XRandom::Next(8); count > 0; --count)
+        text += pieces[XRandom::Next(std::size(pieces))];
+    if (XRandom::Next(10) == 0)
+        text += std::wstring(300, L'\x4E2D');
+    return text;
+}
+
+}   // namespace
+
+// Whatever a file says about itself, its output lies below the destination and can be made.
+TEST_F(FileNaming, WithstandsAllTags)
+{
+    const XStr destination = PathFromOS(settings / "out.d/. music");
+    const wchar_t *const patterns[] = {
+        L"[artist]/[artist] - [title]",
+        L"[IFVALUE]album artist,[album artist],[artist][]/[album]/[track] [title]",
+        L"[origpath]/[tag]origpath[][subpath]/[title]",
+        L"[SPLIT]/,[album],2[]/[REPLACE]a,/,[title][]",
+        L"[GRAB]1,9,[multitag]artist[][]/../[title]",
+    };
+    const wchar_t *const names[] = {L"artist",   L"album",   L"title",       L"track",
+                                    L"ORIGPATH", L"subpath", L"album artist"};
+    std::vector<ZKTFileNaming> namings;
+    for (const wchar_t *pattern : patterns)
+        namings.push_back(Below(destination, pattern));
+    const std::string base = PathToOS(destination) + "/";
+    for (int round = 0; round < 100000; ++round) {
+        QXMediaFileInfo song;
+        for (const wchar_t *name : names)
+            if (XRandom::Next(4))
+                song.IDTags.Add(name, RandomText());
+        ZKTFileNaming &naming = namings[static_cast<size_t>(round) % namings.size()];
+        naming.ansiOnly = XRandom::Next(4) == 0;
+        const XStr path = naming.fullPathForSource(L"/m/.x/Song.flac", &song, L".mp3").value_or(L"");
+        const std::string bytes = PathToOS(path);
+        ASSERT_TRUE(bytes.starts_with(base) && bytes.ends_with(".mp3")) << bytes;
+        for (const std::filesystem::path &component : std::filesystem::path(bytes.substr(base.size()))) {
+            ASSERT_NE(component, "..") << bytes;
+            ASSERT_LT(component.native().size(), 250u) << bytes;
+        }
+        if (round % 20 == 0) {
+            ASSERT_TRUE(CreateFolderPath(GetParentFolder(path)) && XFile().Create(path)) << bytes;
+        }
+    }
+}

@@ -1,0 +1,66 @@
+#include "naming/location.h"
+
+#include "core/files.h"
+#include "naming/friendly_names.h"
+#include "print_text.h"
+#include "scratch_folder.h"
+
+#include <cstdlib>
+
+TEST(Location, IsFoundAgainWhereItsVolumeIsMountedNow)
+{
+    const ScratchFolder folder;
+    const std::string enter = "cd '" + (folder / "") + "' && ";
+    // Without a desktop nobody makes the link by which the volume is known.
+    if (system(
+            (enter +
+             "truncate -s 8M image && mkfs.ext4 -q image && mkdir here there && mount -o loop image here &&"
+             " mkdir -p here/Music /dev/disk/by-uuid && uuid=/dev/disk/by-uuid/$(blkid -s UUID -o value "
+             "image) &&"
+             " { [ -e $uuid ] || ln -s $(losetup -nO NAME -j image) $uuid; }")
+                .c_str()) != 0)
+        GTEST_SKIP() << "no volume can be mounted here";
+
+    const auto at = [&](const char *name) { return PathFromOS(folder / name); };
+    const XMem bookmark = ZKTLocationDescriptor::withURL(at("here/Music/")).bookmark();
+    folder.Run("umount here");
+    ZKTLocationDescriptor away = ZKTLocationDescriptor::withBookmark(bookmark, L"My music", at("here/Music"));
+    EXPECT_FALSE(away.resolve());
+    EXPECT_FALSE(away.prepareFolder());
+    EXPECT_FALSE(FileExists(at("here/Music")));   // that would be another disk
+    EXPECT_EQ(away.url(), at("here/Music"));
+
+    folder.Run("mount -o loop image there");
+    EXPECT_FALSE(away.resolve());   // not again within a minute
+    ZKTLocationDescriptor moved = ZKTLocationDescriptor::withBookmark(bookmark, {}, at("here/Music"));
+    EXPECT_TRUE(moved.resolveAndMount());
+    EXPECT_EQ(moved.url(), at("there/Music"));
+    EXPECT_TRUE(moved.prepareFolder());
+    folder.Run("umount there; find /dev/disk/by-uuid -xtype l -delete; find /dev/disk/by-uuid -lname "
+               "'/dev/loop*' -delete");
+}
+
+TEST(Location, IsMadeAndProvedToBeWritable)
+{
+    const ScratchFolder folder;
+    ZKTLocationDescriptor location = ZKTLocationDescriptor::withURL(PathFromOS(folder / "a/b/"));
+    EXPECT_TRUE(location.resolved());
+    EXPECT_TRUE(location.prepareFolder());
+    EXPECT_EQ(folder.Run("find a"), "a\na/b\n");
+    folder.Run("touch file");
+    EXPECT_FALSE(ZKTLocationDescriptor::withURL(PathFromOS(folder / "file/c")).prepareFolder());
+    EXPECT_FALSE(ZKTLocationDescriptor::withURL(L"/media/nobody/Disk/Music").prepareFolder());
+    EXPECT_FALSE(FileExists(L"/media/nobody/Disk"));
+}
+
+TEST(Location, HasANameForPeople)
+{
+    const XStr home = PathFromOS(getenv("HOME"));
+    EXPECT_EQ(friendlyNameExt(home), L"~");
+    EXPECT_EQ(friendlyNameExt(home + L"/Music/Rock/"), L"Music/Rock");
+    EXPECT_EQ(friendlyNameExt(home + L"/x"), L"~/x");
+    EXPECT_EQ(friendlyFolderName(L"/mnt/Backup/"), L"Volume: Backup");
+    EXPECT_EQ(friendlyFolderName(L"/mnt/Backup/Music/Rock"), L"Music/Rock on Backup");
+    EXPECT_EQ(friendlyFolderName(L"/srv/music"), L"/srv/music");
+    EXPECT_FALSE(ZKTLocationDescriptor::withURL(L"/mnt/Backup").canStoreAsURL());
+}

@@ -1,0 +1,52 @@
+// Two modules that names ask: one changes tags, the other knows how large its files will be.
+
+#include "core/options.h"
+#include "engine/effect.h"
+#include "engine/encoder.h"
+#include "engine/module_tables.h"
+#include "tags/tag.h"
+
+namespace
+{
+
+class TagProcessing : public clDSP
+{
+public:
+    // Adds a tag, and another that tells what else it was asked to do.
+    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override
+    {
+        NTag tags;
+        tags.FromRaw(fluid.TagData);
+        const XListElementValue asked(options);
+        tags.SetValue(L"mood", asked.Value(L"mood"));
+        tags.SetValue(L"asked", options);
+        fluid.TagData = tags.ToRaw();
+        return true;
+    }
+};
+
+class SteadyEncoder : public clEncoder
+{
+    const EncoderDescription &Describe() const override
+    {
+        static constexpr EncoderDescription About = {L".steady"};
+        return About;
+    }
+    bool Begin(STQxEncoderFluid &) override { return false; }
+    bool Encode(XAudioBlock &, STQxAudioBlock &) override { return false; }
+    bool End(STQxEncoderFluid &) override { return false; }
+    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &, int64_t ms) override
+    {
+        return options.IntValue(L"k") * ms / 8;
+    }
+};
+
+}   // namespace
+
+const ModuleTables &BuiltInModules()
+{
+    static constexpr STEncoderModule Encoders[] = {Encoder<SteadyEncoder>(L"Steady")};
+    static constexpr STDSPModule Effects[] = {Effect<TagProcessing>(L"ID Tag Processing")};
+    static constexpr ModuleTables Tables = {{}, Encoders, {}, Effects};
+    return Tables;
+}
