@@ -41,3 +41,9 @@ XStr DecodeTagText(std::string_view bytes)
     XStr decoded = XStr::FromUTF8(text);
     return decoded.ToUTF8() == text ? decoded : XStr::FromAnsi(text);
 }
+
+bool IsTagWordCharacter(wchar_t c)
+{
+    constexpr std::wstring_view separators = L"\r\n #-'/\\()~<>{}_&.@";
+    return separators.find(c) == separators.npos;
+}

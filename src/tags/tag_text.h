@@ -12,3 +12,7 @@ void NormalizeSpaces(XStr &text);
 
 // The text of a field that ought to be UTF-8. Where it is none, a program wrote it in Windows-1252.
 XStr DecodeTagText(std::string_view bytes);
+
+// Whether it is a part of a word when the case of tags is changed. Only the characters that part words are
+// none.
+bool IsTagWordCharacter(wchar_t c);

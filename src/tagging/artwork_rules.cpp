@@ -1,0 +1,67 @@
+#include "tagging/artwork_rules.h"
+
+#include "core/file.h"
+#include "core/files.h"
+#include "images/image_bytes.h"
+#include "naming/pattern.h"
+#include "naming/replacement.h"
+#include "naming/variables.h"
+
+// What a tag says may choose a picture of the folder, but not leave the folder.
+static XStr AsFileName(XStr text)
+{
+    text.Replace(L"/", L"-");
+    text.Replace(L"\\", L"-");
+    return RemoveLeadingDots(text);
+}
+
+void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
+{
+    const XStr folder = GetParentFolder(source);
+    if (pattern.IsEmpty() || folder.IsEmpty())   // what comes through a pipe has no folder
+        return;
+    pattern.Replace(L"[filename]", GetFileTitle(source));
+    pattern.Replace(L"[artist]", AsFileName(tags.GetFirstValue(L"artist")));
+    pattern.Replace(L"[album]", AsFileName(tags.GetFirstValue(L"album")));
+    const XStr path = folder + pattern;
+
+    constexpr int64_t LargestPicture = 0x0FFFFFFF;
+    XMem picture;
+    if (GetFileSize(path) > LargestPicture || !XFile::LoadFile(path, picture) ||
+        XImageInfo(picture).Type == XImageInfo::Unknown)
+        return;
+    while (const STInternalTag *first = tags.FindAlbumArt(1))
+        tags.RemoveAt(static_cast<size_t>(first - tags.Tags.data()));
+    tags.AddData(MakeAlbumArtName(1, L"Front Album Cover", {}), std::move(picture));
+}
+
+void ConvertAlbumArtToJpeg(NTag &tags)
+{
+    for (int number = 1; STInternalTag *picture = tags.FindAlbumArt(number); ++number)
+        if (XImageInfo(picture->Data).Type == XImageInfo::PNG)
+            ConvertImageBytes(picture->Data, XImageInfo::JPEG);
+}
+
+void ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination)
+{
+    const XStr folder = GetParentFolder(destination);
+    const STInternalTag *const art = tags.FindAlbumArt(1);
+    if (pattern.IsEmpty() || folder.IsEmpty() || !art)
+        return;
+    XMem picture = art->Data;
+    const auto wanted = GetFileExtension(pattern).Equals(L".png", true) ? XImageInfo::PNG : XImageInfo::JPEG;
+    const auto type = XImageInfo(picture).Type;
+    if ((type != XImageInfo::JPEG && type != XImageInfo::PNG) ||
+        (type != wanted && !ConvertImageBytes(picture, wanted)))
+        return;
+
+    NTag variables = NamingVariablesFromTags(tags);
+    if (!variables.Contains(L"artist"))
+        variables.Add(L"artist", L"Unknown Artist");
+    variables.Add(L"[filename]", GetFileTitle(destination));
+    const XStr name = ExpandNamingPattern(pattern, variables, {L"[filename]"}, true);
+    const XStr path = AppendSafePath(folder, name, FileNameReplacement());
+    // Workers that convert an album write the same picture at the same time.
+    if (CreateFolderPath(GetParentFolder(path)))
+        XFile::WriteFileAtomic(path, picture.data(), picture.size());
+}

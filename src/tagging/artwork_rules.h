@@ -1,0 +1,12 @@
+#pragma once
+
+#include "tags/artwork.h"
+
+// Rules for the pictures of a tag. No pattern, no rule.
+
+// Puts a picture from the folder of a file in the place of the first one. [filename], [artist] and [album] in
+// the pattern stand for what they say.
+void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source);
+void ConvertAlbumArtToJpeg(NTag &tags);
+// Writes the first picture into the folder of a file, under a name that a naming pattern gives.
+void ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination);

@@ -1,0 +1,61 @@
+#include "tagging/conditional_rules.h"
+
+#include "naming/pattern.h"
+#include "naming/variables.h"
+#include "tagging/field_rules.h"
+
+namespace
+{
+
+// "SET comment=[genre]" taken apart.
+struct Statement {
+    explicit Statement(XStr line)
+    {
+        Keyword = SplitOffAtCharacter(line, L' ');
+        Field = SplitOffAtCharacter(line, L'=');
+        Value = std::move(line);
+    }
+    bool IsComplete() const { return !Keyword.IsEmpty() && !Field.IsEmpty(); }
+    bool Is(const wchar_t *keyword) const { return Keyword.Equals(keyword, true); }
+
+    XStr Keyword;
+    XStr Field;
+    XStr Value;
+};
+
+bool Holds(const Statement &condition, const NTag &tags)
+{
+    const XStr value = tags.GetValue(condition.Field);
+    if (!condition.Is(L"if") && !condition.Is(L"IFCONTAINS"))
+        return false;
+    if (condition.Value.IsEmpty())
+        return value.IsEmpty();
+    if (condition.Value.Equals(L"[anyvalue]", true) && !value.IsEmpty())
+        return true;
+    return condition.Is(L"if") ? value.Equals(condition.Value, true) : value.Contains(condition.Value, true);
+}
+
+void Perform(const Statement &action, NTag &tags)
+{
+    if (!action.Is(L"SET"))
+        return;
+    const XStr value = ExpandNamingPattern(action.Value, NamingVariablesFromTags(tags));
+    tags.RemoveByName(action.Field);
+    if (!value.IsEmpty())
+        tags.Add(action.Field, value);
+}
+
+}   // namespace
+
+void ApplyConditionalRules(NTag &tags, const XStr &rules)
+{
+    XStrList lines;
+    SplitTextLines(rules, lines);
+    for (size_t i = 0; i + 1 < lines.Count(); ++i) {
+        if (lines[i].IsEmpty())
+            continue;
+        const Statement condition(lines[i]), action(lines[++i]);
+        if (condition.IsComplete() && action.IsComplete() && Holds(condition, tags))
+            Perform(action, tags);
+    }
+}

@@ -1,0 +1,114 @@
+#include "tagging/field_rules.h"
+
+#include <algorithm>
+
+// Stands for all pictures among the names of fields.
+static constexpr wchar_t AllArtwork[] = L"[Album Artwork]";
+
+void ReplaceField(NTag &tags, XStr name, XStr value)
+{
+    tags.RemoveByName(name);
+    tags.Add(std::move(name), std::move(value));
+}
+
+static XStr Trimmed(XStr text)
+{
+    text.Trim();
+    return text;
+}
+
+void MoveArtistsToTitle(NTag &tags)
+{
+    XStrList artists(tags.GetValue(L"artist"), L"\r");
+    if (artists.Count() < 2)
+        return;
+    const XStr first = artists[0];
+    artists.RemoveAt(0);
+    for (XStr &artist : artists)
+        artist.Trim();
+    const XStr title = tags.GetValue(L"title") + L" (feat. " + artists.Join(L"; ") + L")";
+    ReplaceField(tags, L"Artist", first);
+    ReplaceField(tags, L"Title", title);
+}
+
+void MoveArtistsFromTitle(NTag &tags)
+{
+    XStr title = tags.GetValue(L"title");
+    XStr artists = tags.GetValue(L"artist");
+    for (const std::wstring_view marker : {L"(feat. ", L"(ft. ", L"(feat ", L"(ft "}) {
+        const int64_t start = title.Find(marker, 1, true);
+        const int64_t end = start ? title.FindChar(L')', start) : 0;
+        if (!end)
+            continue;
+        const int64_t name = start + static_cast<int64_t>(marker.size());
+        if (!artists.IsEmpty())
+            artists += L'\r';
+        artists += Trimmed(title.SubStr(name, end - 1));
+        const XStr before = Trimmed(title.Left(start - 1)), after = Trimmed(title.Mid(end + 1));
+        title = Trimmed(before + L" " + after);
+    }
+    if (!title.IsEmpty())
+        ReplaceField(tags, L"Title", title);
+    if (!artists.IsEmpty())
+        ReplaceField(tags, L"Artist", artists);
+}
+
+void CutYear(NTag &tags)
+{
+    const XStr year = tags.GetValue(L"year");
+    if (year.ToInt64() != 0 && year.Length() > 4)
+        ReplaceField(tags, L"Year", year.Left(4));
+}
+
+void DropTotal(NTag &tags, const wchar_t *name)
+{
+    const XStr value = tags.GetValue(name);
+    if (const int64_t slash = value.FindChar(L'/'))
+        ReplaceField(tags, name, Trimmed(value.Left(slash - 1)));
+}
+
+// Calls the function with both sides of every rule that has an "=".
+template <class Function>
+static void ForEachAssignment(const XStrList &rules, Function function)
+{
+    for (const XStr &rule : rules)
+        if (const int64_t equals = rule.FindChar(L'='))
+            function(rule.Left(equals - 1), rule.Mid(equals + 1));
+}
+
+void CopyFields(NTag &tags, const XStrList &rules)
+{
+    ForEachAssignment(rules, [&](const XStr &source, const XStr &destination) {
+        const XStr value = tags.GetValue(source);
+        if (!value.IsEmpty())
+            ReplaceField(tags, destination, value);
+    });
+}
+
+void DeleteFields(NTag &tags, const XStrList &names)
+{
+    for (const XStr &name : names) {
+        if (name == AllArtwork)
+            tags.RemoveInternal(NTag::KeepRiff | NTag::KeepCDTOC | NTag::KeepCRC);
+        else
+            tags.TakeValue(name);
+    }
+}
+
+void KeepOnlyFields(NTag &tags, const XStrList &names)
+{
+    const bool keepsArtwork = names.Find(AllArtwork);
+    std::erase_if(tags.Tags, [&](const STInternalTag &element) {
+        return !names.Find(element.Name, true) &&
+               !(keepsArtwork && element.Name.StartsWith(L"_albumart_", true));
+    });
+}
+
+void AddFields(NTag &tags, const XStrList &rules)
+{
+    ForEachAssignment(rules, [&](const XStr &name, XStr value) {
+        if (!IsSingleValueTagField(name))
+            value.Replace(L"; ", L"\r");
+        ReplaceField(tags, name, value);
+    });
+}

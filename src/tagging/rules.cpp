@@ -1,0 +1,87 @@
+#include "tagging/rules.h"
+
+#include "tagging/artwork_rules.h"
+#include "tagging/conditional_rules.h"
+#include "tagging/field_rules.h"
+#include "tagging/tag_script.h"
+#include "tagging/text_rules.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// The options map0, map1, and so on, up to the first that is missing or empty.
+XStrList ReadFamily(const XListElementValue &options, const wchar_t *name)
+{
+    XStrList values;
+    for (int number = 0;; ++number) {
+        XStr value = options.Value(name + XStr::FromInt64(number));
+        if (value.IsEmpty())
+            return values;
+        value.Replace(L"{qtD}", L"\"");
+        values.Add(std::move(value));
+    }
+}
+
+// Texts of several lines, as option strings carry them.
+XStr ReadLines(const XListElementValue &options, const wchar_t *name)
+{
+    XStr text = options.Value(name);
+    text.Replace(L"{_RET_}", L"\r\n");
+    text.Replace(L"{_QUTE_}", L"\"");
+    return text;
+}
+
+uint32_t ReadLimit(const XListElementValue &options, const wchar_t *name)
+{
+    constexpr uint64_t Otherwise = 10'000'000;
+    const int64_t limit = options.Value(name).ToInt64();
+    return static_cast<uint32_t>(limit < 1 ? Otherwise : std::min<int64_t>(limit, UINT32_MAX));
+}
+
+XStr ReadFilePattern(const XListElementValue &options, const wchar_t *name)
+{
+    const XStr pattern = options.Value(name);
+    return pattern == L"(none)" ? XStr() : pattern;
+}
+
+}   // namespace
+
+void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
+                   const STNStdReport &report)
+{
+    const auto isOn = [&](const wchar_t *name) { return options.Contains(name); };
+
+    ReplaceTexts(tags, ReadLines(options, L"charreplacement"));
+    if (isOn(L"mularttotitle"))
+        MoveArtistsToTitle(tags);
+    if (isOn(L"mulartfromtitle"))
+        MoveArtistsFromTitle(tags);
+    if (isOn(L"nomultiart"))
+        ReplaceInMultiFields(tags, L"\r", L"; ");
+    if (isOn(L"fromcolonart"))
+        ReplaceInMultiFields(tags, L"; ", L"\r");
+    if (isOn(L"removemonthdayfromyear"))
+        CutYear(tags);
+    if (isOn(L"droptrackcount"))
+        DropTotal(tags, L"Track");
+    if (isOn(L"dropdisccount"))
+        DropTotal(tags, L"Disc");
+
+    ImportAlbumArt(tags, ReadFilePattern(options, L"importart"), source);
+    if (isOn(L"arttojpg"))
+        ConvertAlbumArtToJpeg(tags);
+    ShrinkTagArtwork(tags, ReadLimit(options, L"maxart"), ReadLimit(options, L"maxartkb"));
+    ExportAlbumArt(tags, ReadFilePattern(options, L"exportart"), destination);
+
+    CopyFields(tags, ReadFamily(options, L"map"));
+    DeleteFields(tags, ReadFamily(options, L"delsingle"));
+    const XStrList kept = ReadFamily(options, L"delexcept");
+    if (!kept.IsEmpty() || isOn(L"delall0"))
+        KeepOnlyFields(tags, kept);
+    ChangeLetterCase(tags, static_cast<LetterCase>(options.IntValue(L"case")));
+    ApplyConditionalRules(tags, ReadLines(options, L"rulemap"));
+    AddFields(tags, ReadFamily(options, L"add"));
+    RunTagScript(tags, ReadLines(options, L"scripttags"), report);
+}

@@ -1,0 +1,123 @@
+#include "tagging/tag_script.h"
+
+#include "core/file.h"
+#include "core/files.h"
+#include "core/folders.h"
+#include "core/helper_program.h"
+
+#include <stdexcept>
+
+namespace
+{
+
+// What would end a line or a name stands in braces.
+constexpr const wchar_t *Escapes[][2] = {{L"\r", L"{_MUL_}"}, {L"\n", L"{_LF_}"}};
+constexpr const wchar_t *NameEscapes[][2] = {{L"\r", L"{_MUL_}"}, {L"\n", L"{_LF_}"}, {L"=", L"{_EQ_}"}};
+
+template <class Pairs>
+XStr Escaped(XStr text, const Pairs &escapes)
+{
+    for (const auto &[character, escape] : escapes)
+        text.Replace(character, escape);
+    return text;
+}
+
+template <class Pairs>
+XStr Unescaped(XStr text, const Pairs &escapes)
+{
+    for (const auto &[character, escape] : escapes)
+        text.Replace(escape, character);
+    return text;
+}
+
+[[noreturn]] void Fail(const XStr &message)
+{
+    throw std::runtime_error(message.ToUTF8());
+}
+
+// The tags as files that any program can read and change.
+class TagFolder
+{
+public:
+    const XStr &ListPath() const { return list_; }
+    void Write(const NTag &tags) const;
+    NTag Read() const;
+
+private:
+    XTempFolder folder_{"vlm"};
+    XStr list_ = folder_ + L"idtags.txt";
+};
+
+void TagFolder::Write(const NTag &tags) const
+{
+    XFile list;
+    bool written = list.Create(list_) && list.WriteUTF16BOM();
+    for (size_t i = 0; written && i < tags.Tags.size(); ++i) {
+        const STInternalTag &element = tags.Tags[i];
+        XStr value = Escaped(element.Value, Escapes);
+        if (!element.Data.empty()) {
+            value = XStr::Printf(L"%s%d.bin", folder_, i);
+            XFile file;
+            written =
+                file.Create(value) && file.Write(element.Data.data(), element.Data.size()) && file.Close();
+        }
+        written = written && list.WriteLineUTF16(Escaped(element.Name, NameEscapes) + L"=" + value, true);
+    }
+    if (!written || !list.Close())
+        Fail(L"The list of tags can't be written: " + GetLastErrorText());
+}
+
+NTag TagFolder::Read() const
+{
+    XFile list;
+    uint8_t mark[2];
+    if (!list.OpenRead(list_) || !list.ReadAt(0, mark, sizeof mark) || mark[0] != 0xFF || mark[1] != 0xFE)
+        Fail(L"It left no list of tags in UTF-16");
+    NTag tags;
+    for (XStr line; list.ReadLine(line, true, false);) {
+        const int64_t equals = line.FindChar(L'=');
+        XStr name = Unescaped(equals ? line.Left(equals - 1) : line, NameEscapes);
+        const XStr value = equals ? line.Mid(equals + 1) : XStr();
+        if (name.IsEmpty())
+            continue;
+        if (!value.StartsWith(folder_, true)) {
+            tags.Add(std::move(name), Unescaped(value, Escapes));
+            continue;
+        }
+        XMem bytes;
+        if (!XFile::LoadFile(value, bytes))
+            Fail(FormatOpenFileError(value));
+        tags.AddData(std::move(name), std::move(bytes));
+    }
+    return tags;
+}
+
+// A command without quotes may still be the path of a program, blanks and all.
+XStrList ParseCommand(const XStr &command, const XStr &listPath)
+{
+    XStrList arguments;
+    if (FileExists(command))
+        arguments.Add(command);
+    else
+        arguments.ParseCommandLine(command);
+    for (XStr &argument : arguments)
+        argument.Replace(L"%idtagstxt%", listPath);
+    return arguments;
+}
+
+}   // namespace
+
+void RunTagScript(NTag &tags, const XStr &command, const STNStdReport &report)
+try {
+    if (command.IsEmpty())
+        return;
+    const TagFolder folder;
+    folder.Write(tags);
+    HelperProgram program;
+    if (!program.Start(ParseCommand(command, folder.ListPath())) || !program.Finish())
+        Fail(program.GetFailureText());
+    tags = folder.Read();
+} catch (const std::runtime_error &error) {
+    StdReportInfo(L"The tags stay as they were before the tag script: " + XStr::FromUTF8(error.what()),
+                  report, "RunTagScript");
+}

@@ -1,0 +1,67 @@
+#include "tagging/text_rules.h"
+
+#include "tags/tag_text.h"
+
+#include <algorithm>
+
+void ReplaceTexts(NTag &tags, const XStr &pairs)
+{
+    XStrList lines;
+    SplitTextLines(pairs, lines);
+    for (size_t i = 0; i + 1 < lines.Count(); i += 2) {
+        XStr from = lines[i];
+        const int64_t mark = from.Find(L"[nocase]");
+        if (mark)
+            from = from.Left(mark - 1);
+        const XStr to = lines[i + 1] == L"[remove]" ? XStr() : lines[i + 1];
+        if (!from.IsEmpty())
+            for (STInternalTag &element : tags.Tags)
+                element.Value.Replace(from, to, mark != 0);
+    }
+}
+
+void ReplaceInMultiFields(NTag &tags, std::wstring_view from, std::wstring_view to)
+{
+    constexpr std::wstring_view fields[] = {
+        L"artist",      L"genre",        L"album artist", L"composer",          L"style",
+        L"artist sort", L"SoloistsSort", L"ComposerSort", L"album artist sort",
+    };
+    for (STInternalTag &element : tags.Tags)
+        if (std::ranges::any_of(fields, [&](auto field) { return WStrEqualNoCase(element.Name, field); }))
+            element.Value.Replace(from, to);
+}
+
+// A word that a mere apostrophe parts from the one before it counts as long enough or not at all.
+static bool IsCapital(const XStr &text, size_t place, LetterCase letterCase)
+{
+    const wchar_t before = place ? text[place - 1] : L'\r';
+    if (before == L'\r' || before == L'\n')
+        return true;
+    if (IsTagWordCharacter(before))
+        return false;
+    if (letterCase == LetterCase::EveryWord)
+        return before != L'\'';
+    const auto word = text.begin() + static_cast<std::ptrdiff_t>(place);
+    return std::find_if_not(word, text.end(), IsTagWordCharacter) - word >= 4;
+}
+
+static XStr WithCase(const XStr &text, LetterCase letterCase)
+{
+    if (letterCase == LetterCase::Upper)
+        return text.Upper();
+    const XStr lower = text.Lower();
+    XStr result = lower;
+    if (letterCase != LetterCase::Lower)
+        for (size_t i = 0; i < lower.Text().size(); ++i)
+            if (lower[i] >= L'a' && lower[i] <= L'z' && IsCapital(lower, i, letterCase))
+                result[i] = lower[i] - L'a' + L'A';
+    return result;
+}
+
+void ChangeLetterCase(NTag &tags, LetterCase letterCase)
+{
+    if (letterCase < LetterCase::Lower || letterCase > LetterCase::LongWords)
+        return;
+    for (STInternalTag &element : tags.Tags)
+        element.Value = WithCase(element.Value, letterCase);
+}

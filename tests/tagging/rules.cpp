@@ -1,0 +1,182 @@
+#include "tagging/rules.h"
+
+#include "core/files.h"
+#include "engine/module_tables.h"
+#include "images/image_info.h"
+#include "print_text.h"
+#include "scratch_folder.h"
+
+// The engine asks for it; rules need no modules.
+const ModuleTables &BuiltInModules()
+{
+    static constexpr ModuleTables Nothing;
+    return Nothing;
+}
+
+namespace
+{
+
+// "Artist=A\rB|Title=Song"
+NTag Tags(const wchar_t *text)
+{
+    NTag tags;
+    for (const XStr &element : XStrList(text, L"|")) {
+        const int64_t equals = element.FindChar(L'=');
+        tags.Add(element.Left(equals - 1), element.Mid(equals + 1));
+    }
+    return tags;
+}
+
+XStr Text(const NTag &tags)
+{
+    XStrList elements;
+    for (const STInternalTag &element : tags.Tags)
+        elements.Add(element.Name + L"=" + element.Value);
+    return elements.Join(L"|");
+}
+
+XStr Apply(const wchar_t *before, const wchar_t *options)
+{
+    NTag tags = Tags(before);
+    ApplyTagRules(tags, XListElementValue(options), {}, {}, {});
+    return Text(tags);
+}
+
+}   // namespace
+
+TEST(TagRules, ChangeTexts)
+{
+    const struct {
+        const wchar_t *Options, *Before, *After;
+    } cases[] = {
+        {L"", L"Title=Song|Artist=A\rB|Comment=", L"Title=Song|Artist=A\rB|Comment="},
+
+        {L"-charreplacement=\"ft.[nocase]{_RET_}feat.\"", L"title=FT. ft. Ft.", L"title=feat. feat. feat."},
+        {L"-charreplacement=\"a{_RET_}[remove]{_RET_}b{_RET_}{_QUTE_}{_RET_}c\"", L"x=abcA|y=a",
+         L"x=\"cA|y="},
+
+        {L"-mularttotitle", L"artist=A\r B \rC|title=Song", L"Artist=A|Title=Song (feat. B; C)"},
+        {L"-mularttotitle=0", L"artist=A|title=Song", L"artist=A|title=Song"},
+        {L"-mulartfromtitle", L"artist=A|title=Song (Feat. B & C) [Live]",
+         L"Title=Song [Live]|Artist=A\rB & C"},
+        {L"-mulartfromtitle", L"title=(ft B) Song (feat. C)", L"Title=Song|Artist=C\rB"},
+        {L"-mulartfromtitle", L"artist=A|title=Song (feat. B", L"Title=Song (feat. B|Artist=A"},
+        {L"-nomultiart", L"Genre=a\rb|composersort=a\rb|comment=a\rb",
+         L"Genre=a; b|composersort=a; b|comment=a\rb"},
+        {L"-fromcolonart", L"album artist=a; b|album=a; b", L"album artist=a\rb|album=a; b"},
+
+        {L"-removemonthdayfromyear", L"year=2001-05-03", L"Year=2001"},
+        {L"-removemonthdayfromyear", L"year=20010503", L"Year=2001"},
+        {L"-removemonthdayfromyear", L"year=0000-01-01", L"year=0000-01-01"},
+        {L"-removemonthdayfromyear", L"year=2001", L"year=2001"},
+        {L"-droptrackcount -dropdisccount", L"track=3 /12|disc=1", L"disc=1|Track=3"},
+
+        {L"-case=1", L"a=LoUD", L"a=loud"},
+        {L"-case=2", L"a=it's\u00E9", L"a=IT'S\u00E9"},
+        {L"-case=3", L"a=don't STOP (live)\rthe b-side", L"a=Don't Stop (Live)\rThe B-Side"},
+        {L"-case=4", L"a=the END of the world\rof it", L"a=The end of the World\rOf it"},
+        {L"-case=5", L"a=As It Is", L"a=As It Is"},
+    };
+    for (const auto &[options, before, after] : cases)
+        EXPECT_EQ(Apply(before, options), after) << XStr(options).ToUTF8();
+}
+
+TEST(TagRules, CopyDeleteAndAddFields)
+{
+    const struct {
+        const wchar_t *Options, *Before, *After;
+    } cases[] = {
+        {L"-map0=\"artist=Band\" -map1=x -map2=\"none=title\" -map4=\"artist=other\"",
+         L"artist=A|band=B|title=T", L"artist=A|title=T|Band=A"},
+        {L"-delsingle0=genre -delsingle1=\"[Album Artwork]\"",
+         L"Genre=a|genre=b|title=T|_albumart_1_Media=x|_albumart_12=y|_cdtoc=z|_own=w", L"title=T|_cdtoc=z"},
+        {L"-delsingle0=\"_albumart_1_Media\"", L"_albumart_12=a|_albumart_1_Media=b|_albumart_1_Band=c",
+         L"_albumart_12=a|_albumart_1_Band=c"},
+        {L"-delexcept0=Title -delexcept1=\"[Album Artwork]\"", L"title=a|x=b|title=c|_albumart_1=d|_cdtoc=e",
+         L"title=a|title=c|_albumart_1=d"},
+        {L"-delexcept0=title", L"artist=A|_albumart_1=d", L""},
+        {L"-delall0", L"artist=A|_cdtoc=x", L""},
+        {L"-add0=\"genre=Rock; Pop\" -add1=\"Title=A; B\" -add2=\"comment=\" -add3=\"n=say {qtD}a=b{qtD}\"",
+         L"title=x|Comment=y", L"genre=Rock\rPop|Title=A; B|comment=|n=say \"a=b\""},
+        // The order of the rules, not of the options, counts.
+        {L"-add0=\"title=b\" -map0=\"title=comment\" -case=2", L"title=a", L"comment=A|title=b"},
+    };
+    for (const auto &[options, before, after] : cases)
+        EXPECT_EQ(Apply(before, options), after) << XStr(options).ToUTF8();
+}
+
+TEST(TagRules, FollowConditions)
+{
+    const struct {
+        const wchar_t *Rules, *Before, *After;
+    } cases[] = {
+        {L"if genre={_RET_}SET genre=Unknown", L"title=T", L"title=T|genre=Unknown"},
+        {L"if genre={_RET_}SET genre=Unknown", L"genre=Rock", L"genre=Rock"},
+        {L"{_RET_}IF Genre=[anyvalue]{_RET_}set Comment=[UPPER][genre][]!", L"genre=Rock",
+         L"genre=Rock|Comment=ROCK!"},
+        {L"IFCONTAINS title=LIVE{_RET_}SET comment=a = b{_RET_}if comment=A = B{_RET_}SET title=",
+         L"title=Alive", L"comment=a = b"},
+        {L"if title=x{_RET_}{_RET_}if title=x{_RET_}SET a=1", L"title=x", L"title=x|a=1"},
+        {L"unless title=x{_RET_}SET a=1{_RET_}if title{_RET_}SET a=1{_RET_}if title=x", L"title=x",
+         L"title=x"},
+    };
+    for (const auto &[rules, before, after] : cases)
+        EXPECT_EQ(Apply(before, (L"-rulemap=\"" + XStr(rules) + L"\"").c_str()), after)
+            << XStr(rules).ToUTF8();
+}
+
+class TagPictures : public testing::Test
+{
+protected:
+    TagPictures() { folder_.Run("mkdir in out; convert -size 40x20 xc:red in/cover.png"); }
+
+    XStr Path(const char *name) const { return PathFromOS(folder_ / name); }
+    void Apply(const wchar_t *options)
+    {
+        ApplyTagRules(tags_, XListElementValue(options), Path("in/song.flac"), Path("out/copy.mp3"), {});
+    }
+
+    ScratchFolder folder_;
+    NTag tags_;
+};
+
+TEST_F(TagPictures, ComeFromTheFolderOfTheSource)
+{
+    folder_.Run("cp in/cover.png in/AC-DC.png; cp in/cover.png in/song.png; echo text >in/notes.txt;"
+                "cp in/cover.png secret.png");
+    tags_ = Tags(L"artist=AC/DC\rB|album=../secret|_albumart_1_Media=x|_albumart_2_Media=y");
+    const NTag before = tags_;
+    for (const wchar_t *unusable : {L"-importart=missing.png", L"-importart=notes.txt",
+                                    L"-importart=[album].png", L"-importart=(none)"}) {
+        Apply(unusable);
+        EXPECT_EQ(tags_.Tags, before.Tags) << XStr(unusable).ToUTF8();
+    }
+    for (const wchar_t *name :
+         {L"-importart=cover.png", L"-importart=[artist].png", L"-importart=[filename].png"}) {
+        tags_ = before;
+        Apply(name);
+        EXPECT_EQ(Text(tags_), L"artist=AC/DC\rB|album=../secret|_albumart_2_Media=y|"
+                               L"_albumart_1_Front Album Cover=");
+        EXPECT_EQ(tags_.FindAlbumArt(1)->Data, folder_.Read("in/cover.png")) << XStr(name).ToUTF8();
+    }
+}
+
+TEST_F(TagPictures, AreConvertedAndShrunk)
+{
+    Apply(L"-importart=cover.png -arttojpg -maxart=10");
+    const XImageInfo info(tags_.FindAlbumArt(1)->Data);
+    EXPECT_EQ(info.Type, XImageInfo::JPEG);
+    EXPECT_EQ(info.Width, 10u);
+    EXPECT_EQ(info.Height, 5u);
+}
+
+TEST_F(TagPictures, GoIntoTheFolderOfTheDestination)
+{
+    tags_ = Tags(L"album=a/b?|artist=|origpath=/tmp/");
+    Apply(L"-importart=cover.png -exportart=\"[album] [filename].png\"");
+    EXPECT_EQ(folder_.Read("out/a-b\uFF1F copy.png"), folder_.Read("in/cover.png"));
+    Apply(L"-exportart=../[origpath]art/folder.jpg");
+    EXPECT_EQ(folder_.Run("find . -type f | LC_ALL=C sort"),
+              "./in/cover.png\n./out/_/art/folder.jpg\n./out/a-b\uFF1F copy.png\n");
+    EXPECT_EQ(XImageInfo(folder_.Read("out/_/art/folder.jpg")).Type, XImageInfo::JPEG);
+}
