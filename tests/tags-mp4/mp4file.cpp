@@ -25,12 +25,14 @@ TEST(MP4File, KnowsWhatIsMusicAndWhatIsPadding)
         const char *Options, *GaplessInfo;
         Range Expected;
     } cases[] = {
-        {"", "", {0, 133324}},   // with 1024 samples of padding
+        {"", "", {1024, 132300}},   // by the edit list, whose length is in milliseconds
+        {"-movflags delay_moov+frag_keyframe", "", {1024, 132300}},
+        {"-use_editlist 0", "", {0, 133324}},
         {"", " 00000000 00000840 00000194 000000000002026C", {2112, 131692}},
-        {"", " 00000000 00000840 00000194 0000000000010000", {0, 133324}},   // another file's: too short
-        {"", " 00000000 00008000 00000194 000000000002026C", {0, 133324}},   // a delay of most of a second
-        {"", "nonsense", {0, 133324}},
-        {"-movie_timescale 44100", "", {1024, 132300}},   // the edit list is exact
+        {"", " 00000000 00000840 00000194 0000000000010000", {1024, 132300}},   // another file's: too short
+        {"", " 00000000 00008000 00000194 000000000002026C", {1024, 132300}},   // a delay of most of a second
+        {"", "nonsense", {1024, 132300}},
+        {"-movie_timescale 44100", "", {1024, 132300}},
     };
     for (const auto &[options, gaplessInfo, expected] : cases) {
         folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=3 -c:a aac " + std::string(options) + " file.m4a");
@@ -55,5 +57,5 @@ TEST(MP4File, ListsChapters)
     EXPECT_EQ(file.Chapters[1].Title, L"Fin");
     EXPECT_EQ(file.Chapters[1].Start, 10000000u);
     // Chapters don't shorten the music.
-    EXPECT_EQ(file.SubTrackRange(file.Tracks.at(0), 44100).first, 0u);
+    EXPECT_EQ(file.SubTrackRange(file.Tracks.at(0), 44100), std::pair(uint64_t{1024}, uint64_t{132300}));
 }

@@ -1,5 +1,6 @@
 #include "tags/mp4/encoder_info.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -79,38 +80,45 @@ static GaplessRange ParseGaplessInfo(const std::string &text)
     return {fields[1], fields[3]};
 }
 
-// Start and end in units of 100 ns.
-static std::pair<uint64_t, uint64_t> AudioSpan(const mp4file &file, const mp4track &track)
+// In units of 100 ns.
+struct AudioSpan {
+    uint64_t Start;
+    uint64_t End;
+    bool CountsDecoder;   // whether the start is that in the decoder's output, however late this comes
+};
+
+static AudioSpan FindAudioSpan(const mp4file &file, const mp4track &track)
 {
     constexpr uint64_t HalfSecond = 5000000;
     constexpr uint64_t MostSamples = uint64_t{1} << 40;
     const uint64_t movieEnd = ConvertTime(file.Duration, file.TimeScale, HundredNanoseconds);
 
-    GaplessRange gapless = ParseGaplessInfo(file.GaplessInfo);
+    const GaplessRange gapless = ParseGaplessInfo(file.GaplessInfo);
     if (gapless.Samples > 0 && gapless.Samples < MostSamples && gapless.Delay < MostSamples) {
-        if (track.Codec == "mp4a"_box && track.SampleRate / 2 >= track.TimeScale)
-            gapless.Delay += 481;   // of the band replication
         const uint64_t start = ConvertTime(gapless.Delay, track.TimeScale, HundredNanoseconds);
         const uint64_t end =
             ConvertTime(gapless.Delay + gapless.Samples, track.TimeScale, HundredNanoseconds);
         // Text that was copied from another file would cut the music.
         if (start < HalfSecond && end + HalfSecond >= movieEnd)
-            return {start, end};
+            return {start, end, file.IsNeroEncoded()};
     }
 
-    // Edits in a coarser scale than that of the samples are too rough to cut by.
-    if (track.EditLength && track.SampleRate == file.TimeScale) {
-        const uint64_t start = ConvertTime(track.EditStart, file.TimeScale, HundredNanoseconds);
-        return {start, start + ConvertTime(track.EditLength, file.TimeScale, HundredNanoseconds)};
-    }
-    return {0, track.Duration ? ConvertTime(track.Duration, track.TimeScale, HundredNanoseconds) : movieEnd};
+    const uint64_t trackEnd =
+        track.Duration ? ConvertTime(track.Duration, track.TimeScale, HundredNanoseconds) : movieEnd;
+    const uint64_t start = ConvertTime(track.EditStart, track.TimeScale, HundredNanoseconds);
+    const uint64_t end = start + ConvertTime(track.EditLength, file.TimeScale, HundredNanoseconds);
+    // The length is in the scale of the movie, often milliseconds: the rest of the track is meant then.
+    const uint64_t unit = HundredNanoseconds / file.TimeScale + 1;
+    const bool endsEarlier = track.EditLength && end + unit < trackEnd;
+    return {std::min(start, trackEnd), endsEarlier ? end : trackEnd, true};
 }
 
-std::pair<uint64_t, uint64_t> mp4file::SubTrackRange(const mp4track &track, uint32_t sampleRate) const
+std::pair<uint64_t, uint64_t> mp4file::SubTrackRange(const mp4track &track, uint32_t sampleRate,
+                                                     uint32_t decoderDelay) const
 {
-    const auto [start, end] = AudioSpan(*this, track);
-    return {ConvertTime(start, HundredNanoseconds, sampleRate),
-            ConvertTime(end - start, HundredNanoseconds, sampleRate)};
+    const AudioSpan span = FindAudioSpan(*this, track);
+    return {ConvertTime(span.Start, HundredNanoseconds, sampleRate) + (span.CountsDecoder ? 0 : decoderDelay),
+            ConvertTime(span.End - span.Start, HundredNanoseconds, sampleRate)};
 }
 
 }   // namespace lib4pm

@@ -31,8 +31,9 @@ public:
 
     const mp4track *FindTrackByCodec(uint32_t codec) const;
     // The part of a track that is music and not padding of the encoder: its first sample and their number,
-    // for a decoder that delivers so many samples a second.
-    std::pair<uint64_t, uint64_t> SubTrackRange(const mp4track &track, uint32_t sampleRate) const;
+    // for a decoder that delivers so many samples a second, each as many samples late as its delay says.
+    std::pair<uint64_t, uint64_t> SubTrackRange(const mp4track &track, uint32_t sampleRate,
+                                                uint32_t decoderDelay = 0) const;
     bool IsNeroEncoded() const { return EncodingTool.find("Nero AAC codec") != std::string::npos; }
 };
 

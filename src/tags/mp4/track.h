@@ -49,7 +49,7 @@ public:
     uint32_t TimeScale = 0;
     uint64_t Duration = 0;
     uint32_t EditStart = 0;    // the part that is heard, when one edit says so
-    uint32_t EditLength = 0;   // in the time scale of the movie
+    uint32_t EditLength = 0;   // in the time scale of the movie; 0: up to the end
 
     uint64_t SampleCount = 0;
 
