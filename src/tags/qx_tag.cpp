@@ -34,7 +34,7 @@ QXTag QXTag::subsetTextOnly() const
 QXTag QXTag::subsetAlbumArtOnly() const
 {
     QXTag subset = *this;
-    std::erase_if(subset.Tags, [](const STInternalTag &element) { return !elemIsAlbumArt(element.Name); });
+    std::erase_if(subset.Tags, [](const STInternalTag &element) { return !IsAlbumArtName(element.Name); });
     return subset;
 }
 
@@ -71,11 +71,6 @@ QXTag QXTag::combineTags(std::span<const QXTag> tags, std::wstring_view differen
     return common;
 }
 
-bool QXTag::elemIsAlbumArt(std::wstring_view name)
-{
-    return XStr(name).StartsWith(L"_albumart_", true);
-}
-
 bool QXTag::isFieldMultiVal(std::wstring_view name)
 {
     const XStr field = XStr(name).Lower();
@@ -105,7 +100,7 @@ XStr QXTag::unknownValFor(std::wstring_view name)
 
 XStr TagElementDisplayName(std::wstring_view name)
 {
-    if (QXTag::elemIsAlbumArt(name))
+    if (IsAlbumArtName(name))
         return L"Album Art";
     if (WStrEqualNoCase(name, L"compilation"))
         return L"Compilation Flag";

@@ -24,7 +24,7 @@ public:
     // What several files have in common.
     static QXTag combineTags(std::span<const QXTag> tags, std::wstring_view different = strDifferent);
 
-    static bool elemIsAlbumArt(std::wstring_view name);
+    static bool elemIsAlbumArt(std::wstring_view name) { return IsAlbumArtName(name); }
     static bool isFieldMultiVal(std::wstring_view name);
     static XStr multiValToDisplay(XStr value);   // the values parted by "; "
     static XStr multiValFromDisplay(XStr text);

@@ -62,8 +62,13 @@ public:
     void FromRaw(const XMem &blob) { FromRaw(blob.data(), blob.size()); }
     void FromRawUTF8(const void *data, size_t size);
     XStr ToDebugText() const;
+
+private:
+    void RemoveNumberedAlbumArt(std::wstring_view name);
 };
 
+bool IsAlbumArtName(std::wstring_view name);
+std::wstring_view AlbumArtCompareKey(std::wstring_view name);   // a picture's name without its description
 void SplitAlbumArtName(std::wstring_view name, XStr &typeText, XStr &description);
 XStr MakeAlbumArtName(int number, std::wstring_view typeText, std::wstring_view description);
 XStr AlbumArtTypeSuffix(int type);

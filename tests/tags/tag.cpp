@@ -37,7 +37,7 @@ TEST(NTag, TravelsAsABlob)
     for (size_t size = 0; size < blob.size(); size++)
         again.FromRaw(blob.data(), size);   // for the sanitizers
 
-    const std::string utf8("\1\0\0\0\x0B\0\0\0\xC3\xA9\0x\0\7\7", 17);
+    const std::string utf8("\1\0\0\0\x0B\0\0\0\xC3\xA9\0x\0\7\7", 15);
     again.FromRawUTF8(utf8.data(), utf8.size());
     EXPECT_EQ(again.GetValue(L"é"), L"x");
 }

@@ -16,11 +16,6 @@ constexpr struct {
     const wchar_t *Element;
 } KeyNames[] = {{L"Tool Name", L"Encoded by"}, {L"BPM", L"tempo"}, {L"CRC", L"_crc"}};
 
-bool IsAlbumArt(const XStr &name)
-{
-    return name.StartsWith(L"_albumart_", true);
-}
-
 bool IsCover(const XStr &key)
 {
     return key.StartsWith(CoverPrefix, true);
@@ -58,7 +53,7 @@ XStr CoverKey(const XStr &elementName)
 
 XStr ItemKey(const XStr &elementName)
 {
-    if (IsAlbumArt(elementName))
+    if (IsAlbumArtName(elementName))
         return CoverKey(elementName);
     for (const auto &names : KeyNames)
         if (elementName.Equals(names.Element, true))
@@ -104,7 +99,7 @@ void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
 bool HoldsField(const ApeItem &item, const XStr &elementName)
 {
     const XStr key = XStr::FromUTF8(item.Key);
-    if (!IsAlbumArt(elementName))
+    if (!IsAlbumArtName(elementName))
         return ElementName(key).Equals(elementName, true);
     XStr typeText, description;
     SplitAlbumArtName(elementName, typeText, description);

@@ -1,5 +1,7 @@
 #include "tags/id3/field_table.h"
 
+#include "core/string_list.h"
+
 #include <algorithm>
 
 namespace id3fields
@@ -24,6 +26,14 @@ std::wstring_view FieldOf(const Rule &rule, const ID3FieldOptions &options)
     if (options.StyleInTIT1 && rule.Id() == id3parser::frameId("TIT1"))
         return L"Style";
     return rule.Field;
+}
+
+XStr Join(const std::vector<XStr> &values, std::wstring_view separator)
+{
+    XStrList list;
+    for (const XStr &value : values)
+        list.Add(value);
+    return list.Join(separator);
 }
 
 bool IsReplayGain(std::wstring_view field)

@@ -106,6 +106,7 @@ const Rule *FindRule(uint32_t id);
 // With a field of its own for TPE2 and TIT1, where the options want one.
 std::wstring_view FieldOf(const Rule &rule, const ID3FieldOptions &options);
 
+XStr Join(const std::vector<XStr> &values, std::wstring_view separator);
 bool IsReplayGain(std::wstring_view field);
 bool KeepsSlashes(std::wstring_view field);   // user texts whose values are parted by slashes in version 2.3
 XStr WithoutIndex(std::wstring_view name);    // some programs number user texts: "name[2]"

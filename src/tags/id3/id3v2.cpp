@@ -1,6 +1,7 @@
 #include "tags/id3/id3v2.h"
 
 #include "tags/artist_names.h"
+#include "tags/id3/field_table.h"
 #include "tags/replace_bytes.h"
 
 #include <algorithm>
@@ -12,11 +13,6 @@ namespace
 {
 
 constexpr uint32_t PictureId = frameId("APIC"), CDTOCId = frameId("MCDI");
-
-bool IsAlbumArt(const XStr &name)
-{
-    return name.StartsWith(L"_albumart_", true);
-}
 
 int PictureType(const XStr &typeText)
 {
@@ -36,10 +32,7 @@ XStr FieldName(const XStr &elementName)
 // The values as the container has them: in one text.
 XStr ToElementValue(const XStr &field, const std::vector<XStr> &values)
 {
-    XStrList list;
-    for (const XStr &value : values)
-        list.Add(value);
-    XStr text = list.Join(L"\r");
+    XStr text = id3fields::Join(values, L"\r");
     if (field.StartsWith(L"artist", true) || field.StartsWith(L"album artist", true))
         RestoreSlashNames(text);
     return text;
@@ -63,7 +56,7 @@ void MergePictures(tag &parsed, const NTag &tag)
     std::set<int> types;
     std::vector<frame> pictures;
     for (const STInternalTag &element : tag.Tags) {
-        if (!IsAlbumArt(element.Name))
+        if (!IsAlbumArtName(element.Name))
             continue;
         XStr typeText, description;
         SplitAlbumArtName(element.Name, typeText, description);
@@ -263,7 +256,7 @@ bool TagID3v2::RemoveFieldsFrom(XMem &bytes, const XStrList &names) const
         bool removed = false;
         ID3FieldMap fields = ReadFields(parsed.frames, parsed.version, fieldOptions_);
         for (const XStr &name : names) {
-            if (IsAlbumArt(name))
+            if (IsAlbumArtName(name))
                 removed |= RemovePicture(parsed, name);
             else if (name.Equals(L"_cdtoc", true))
                 removed |= removeFrames(parsed, CDTOCId);

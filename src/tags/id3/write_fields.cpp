@@ -11,14 +11,6 @@ namespace
 
 using Values = std::vector<XStr>;
 
-XStr Join(const Values &values, std::wstring_view separator)
-{
-    XStr text;
-    for (const XStr &value : values)
-        text += text.IsEmpty() ? std::wstring_view(value) : std::wstring_view(XStr(separator) + value);
-    return text;
-}
-
 // Makes the frames of the fields that it is given.
 class FrameWriter
 {

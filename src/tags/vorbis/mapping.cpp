@@ -31,11 +31,6 @@ bool IsTotalOf(const XStr &comment, const XStr &field)
     });
 }
 
-bool IsAlbumArt(const XStr &name)
-{
-    return name.StartsWith(L"_albumart_", true);
-}
-
 XStr NameOf(const std::string &comment)
 {
     return DecodeTagText(std::string_view(comment).substr(0, comment.find('=')));
@@ -63,7 +58,7 @@ std::string MakePictureComment(const STInternalTag &albumArt)
 bool HoldsField(const std::string &comment, const XStr &field, const CommentMapping &mapping)
 {
     const XStr name = NameOf(comment);
-    if (!IsAlbumArt(field))
+    if (!IsAlbumArtName(field))
         return mapping.ToField(name).Equals(field, true) || name.Equals(mapping.ToComment(field), true) ||
                IsTotalOf(name, field) || AreOneGain(name, field);
     XStr typeText, description;
@@ -163,7 +158,7 @@ static void AppendComments(const STInternalTag &element, const CommentMapping &m
                            std::vector<std::string> &comments)
 {
     const XStr name = mapping.ToComment(element.Name);
-    if (IsAlbumArt(element.Name)) {
+    if (IsAlbumArtName(element.Name)) {
         if (mapping.WritePictures && !element.Data.empty())
             comments.push_back(MakePictureComment(element));
     } else if (element.Value.IsEmpty()) {
@@ -221,8 +216,8 @@ bool TagToVorbisComments(const NTag &tag, const CommentFormat &format, VorbisCom
         if (written.size() == before)
             continue;
         std::erase_if(comments.List, [&](const std::string &comment) {
-            return IsAlbumArt(element.Name) ? NameOf(comment).Equals(PictureComment, true)
-                                            : HoldsField(comment, element.Name, mapping);
+            return IsAlbumArtName(element.Name) ? NameOf(comment).Equals(PictureComment, true)
+                                                : HoldsField(comment, element.Name, mapping);
         });
     }
     std::ranges::move(written, std::back_inserter(comments.List));

@@ -1,0 +1,69 @@
+#include "tags/tag.h"
+
+#include <algorithm>
+
+void ParseNumberAndTotal(std::wstring_view text, int64_t &number, int64_t &total)
+{
+    XStr numberText, totalText;
+    SplitNumberAndTotal(text, numberText, totalText);
+    number = numberText.ToInt64();
+    total = totalText.ToInt64();
+}
+
+void SplitNumberAndTotal(std::wstring_view text, XStr &numberText, XStr &totalText)
+{
+    const size_t slash = text.find(L'/');
+    XStr total = slash == text.npos ? std::wstring_view() : text.substr(slash + 1);
+    total.Trim();
+    numberText = text.substr(0, slash);
+    totalText = std::move(total);
+}
+
+XStr FormatNumberAndTotal(const NTag &tag, std::wstring_view name)
+{
+    int64_t number, total;
+    ParseNumberAndTotal(tag.GetValue(name), number, total);
+    if (number == 0)
+        return {};
+    const auto twoDigits = [](int64_t value) {
+        const XStr digits = XStr::FromInt64(value);
+        return digits.Length() == 1 ? L"0" + digits : digits;
+    };
+    return total == 0 ? twoDigits(number) : twoDigits(number) + L"/" + twoDigits(total);
+}
+
+static constexpr const wchar_t *SortTagPairs[][2] = {
+    {L"title", L"title sort"},        {L"artist", L"artist sort"},    {L"album artist", L"album artist sort"},
+    {L"album", L"album sort"},        {L"soloists", L"soloistssort"}, {L"composer", L"composersort"},
+    {L"conductor", L"conductorsort"},
+};
+
+int SortTagPairCount()
+{
+    return static_cast<int>(std::size(SortTagPairs));
+}
+
+const wchar_t *SortTagPairName(int index)
+{
+    return SortTagPairs[index][0];
+}
+
+const wchar_t *SortTagPairSortName(int index)
+{
+    return SortTagPairs[index][1];
+}
+
+bool IsSingleValueTagField(std::wstring_view name)
+{
+    // clang-format off
+    static constexpr std::wstring_view fields[] = {
+        L"album", L"album sort", L"subtitle", L"set subtitle", L"encoded by", L"label",
+        L"encoder settings", L"tempo", L"source", L"initial key", L"contact", L"copyright", L"title",
+        L"comment", L"title sort", L"length", L"year", L"original release year", L"release date",
+        L"recording dates", L"description", L"cuesheet", L"eaclog",
+    };
+    // clang-format on
+    return XStr(name).Contains(L"lyrics", true) ||
+           std::ranges::any_of(fields,
+                               [name](std::wstring_view field) { return WStrEqualNoCase(field, name); });
+}
