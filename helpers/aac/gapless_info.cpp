@@ -1,0 +1,81 @@
+#include "gapless_info.h"
+
+#include "core/file.h"
+#include "tags/mp4/boxes.h"
+#include "tags/mp4/tag_writer.h"
+
+#include <unistd.h>
+
+using namespace lib4pm;
+
+// The muxer counts the movie's time in milliseconds, and with it the length of the edit. This gives them the
+// time scale of the sound.
+class EditListCorrection
+{
+public:
+    EditListCorrection(XFile &file, uint32_t sampleRate, uint32_t frames)
+        : file_(file), reader_(file), sampleRate_(sampleRate), frames_(frames)
+    {
+        Walk(0, reader_.size());
+    }
+
+private:
+    void Walk(uint64_t start, uint64_t end)
+    {
+        parse_with(reader_, start, end, [&](const Box &box) {
+            const uint64_t fields = box.PayloadStart() + 4;
+            if (box.Type == "moov"_box || box.Type == "trak"_box || box.Type == "edts"_box) {
+                Walk(box.PayloadStart(), box.End());
+            } else if (box.Type == "mvhd"_box) {
+                Write(fields + 8, sampleRate_);
+                Write(fields + 12, frames_);
+            } else if (box.Type == "tkhd"_box) {
+                Write(fields + 16, frames_);
+            } else if (box.Type == "elst"_box) {
+                Write(fields + 4, frames_);
+            }
+        });
+    }
+
+    void Write(uint64_t at, uint32_t value)
+    {
+        membuffer field;
+        field.WriteU32BE(value);
+        if (!file_.WriteAt(at, field.Bytes.data(), field.Bytes.size()))
+            throw exception("The output can't be written.");
+    }
+
+    XFile &file_;
+    xfile_reader reader_;
+    uint32_t sampleRate_;
+    uint32_t frames_;
+};
+
+// Hexadecimal fields: 0, frames of delay, of padding and of sound, and more that nobody has explained.
+static XStr GaplessText(const AACExtent &extent)
+{
+    XStr text = L" 00000000 " + XStr::Hex32(extent.Delay) + L" " + XStr::Hex32(extent.Padding) + L" " +
+                XStr::Hex(extent.Sound, 16);
+    for (int i = 0; i < 8; ++i)
+        text += L" 00000000";
+    return text;
+}
+
+void WriteGaplessInfo(std::wstring_view path, const AACExtent &extent, uint32_t sampleRate,
+                      const XStr &soundCheck)
+{
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        throw exception("The output can't be opened again.");
+    if (extent.Sound <= UINT32_MAX)   // else milliseconds have to do
+        EditListCorrection(file, sampleRate, extent.Sound);
+    file.Close();
+
+    NTag tags;
+    tags.Add(L"iTunSMPB", GaplessText(extent));
+    if (!soundCheck.IsEmpty())
+        tags.Add(L"iTunNORM", soundCheck);
+    constexpr MP4TagOptions kBehindTheSound = {.FileOrder = 1, .Padding = 1};
+    if (!MergeFileTags(path, tags, kBehindTheSound, {.hFileError = STDERR_FILENO}))
+        throw exception("The output can't be tagged.");
+}

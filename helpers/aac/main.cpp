@@ -1,0 +1,47 @@
+// Makes AAC files of WAV files, for the encoders that run a program.
+
+#include "aac_file.h"
+#include "gapless_info.h"
+#include "options.h"
+
+#include "audio/ebu_r128.h"
+#include "wave_input/wave_input.h"
+
+#include <cstdio>
+
+static void Convert(const AACOptions &options)
+{
+    std::FILE *const input = options.Input == "-" ? stdin : fopen(options.Input.c_str(), "rbe");
+    if (!input)
+        throw std::runtime_error("Unable to open " + options.Input);
+    WaveInput wave(input,
+                   options.IgnoresLength ? WaveInput::Extent::ToTheEnd : WaveInput::Extent::AsTheHeaderSays);
+
+    AACFile file(options, wave.Channels(), wave.SampleRate());
+    clEBUR128 loudness(wave.Channels(), wave.SampleRate());
+    std::vector<double> samples(AACFile::FramesPerPacket * wave.Channels());
+    while (const size_t frames = wave.Read(samples.data(), AACFile::FramesPerPacket)) {
+        file.Add(samples.data(), frames);
+        if (options.MakesSoundCheck)
+            loudness.AddFrames(samples.data(), frames);
+    }
+    const AACExtent extent = file.Finish();
+    if (options.Output.ends_with(".aac"))
+        return;
+    constexpr double kTargetLoudness = -18;
+    const double gain = clEBUR128::GainFromBlocks(loudness.Blocks(), kTargetLoudness);
+    WriteGaplessInfo(PathFromOS(options.Output), extent, wave.SampleRate(),
+                     options.MakesSoundCheck ? clEBUR128::ITunNormText(gain) : XStr());
+}
+
+int main(int count, char **arguments)
+{
+    av_log_set_level(AV_LOG_ERROR);
+    try {
+        Convert(ParseOptions(count, arguments));
+        return 0;
+    } catch (const std::exception &error) {
+        fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+}

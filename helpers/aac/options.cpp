@@ -1,0 +1,83 @@
+#include "options.h"
+
+#include "audio/aac_bit_rates.h"
+
+#include <charconv>
+#include <stdexcept>
+#include <vector>
+
+static int64_t NumberOf(const std::string &text)
+{
+    int64_t number = 0;
+    const char *const end = text.data() + text.size();
+    if (const auto result = std::from_chars(text.data(), end, number); result.ptr != end || text.empty())
+        throw std::runtime_error("\"" + text + "\" is no number.");
+    return number;
+}
+
+static void Require(bool isPossible, const char *otherwise)
+{
+    if (!isPossible)
+        throw std::runtime_error(otherwise);
+}
+
+AACOptions ParseOptions(int count, char **arguments)
+{
+    constexpr const char *kOnlyLC =
+        "This encoder makes AAC-LC only. For HE-AAC there is none: choose the profile AAC-LC.";
+    AACOptions options;
+    std::vector<std::string> files;
+    int at = 1;
+    const auto next = [&]() -> std::string {
+        Require(at < count, "The command line ends in the middle of an option.");
+        return arguments[at++];
+    };
+    while (at < count) {
+        const std::string word = next();
+        if (word == "-b")
+            options.BitRate = NumberOf(next());
+        else if (word == "-m")
+            options.Mode = NumberOf(next());
+        else if (word == "-w")
+            options.Bandwidth = NumberOf(next());
+        else if (word == "-p")
+            Require(NumberOf(next()) == 2, kOnlyLC);
+        else if (word == "-d")
+            Require(next() == "aac", kOnlyLC);
+        else if (word == "-f")
+            Require(next() == "m4af", "This encoder makes M4A files only.");
+        else if (word == "-q")
+            options.IsThorough = NumberOf(next()) >= 31;
+        else if (word == "-s")
+            NumberOf(next());   // how the bit rate may vary: this encoder knows one way
+        else if (word == "-u" || word == "-ue") {
+            Require(next() == "vbrq", "The only property that can be set is vbrq.");
+            options.Quality = NumberOf(next());
+        } else if (word == "--ignorelength")
+            options.IgnoresLength = true;
+        else if (word == "--soundcheck-generate")
+            options.MakesSoundCheck = true;
+        else if (word == "-o")
+            options.Output = next();
+        else if (word == "-" || !word.starts_with("-"))
+            files.push_back(word);
+        else if (word != "-S")   // silent it is anyway
+            throw std::runtime_error("Unknown option " + word);
+    }
+    if (options.Output.empty() && files.size() == 2) {
+        options.Output = files.back();
+        files.pop_back();
+    }
+    Require(files.size() == 1 && !options.Output.empty(), "One input and one output are needed.");
+    options.Input = files.front();
+    return options;
+}
+
+int64_t AACOptions::BitRateFor(uint32_t channels) const
+{
+    if (Quality >= 0)
+        return AACQualityBitRate(static_cast<uint32_t>(Quality), AACFormat::LC) * int64_t(500) * channels;
+    if (Mode > 0)
+        return AACModeBitRate(2, Mode, channels) * int64_t(1000);
+    return BitRate;
+}

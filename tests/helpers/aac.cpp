@@ -1,0 +1,97 @@
+#include "scratch_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <cstring>
+
+namespace
+{
+
+const std::string kProgram = PROGRAM_FOLDER "/vellumsong-aac ";
+
+// 16-bit stereo samples.
+std::vector<int16_t> ReadSamples(const ScratchFolder &folder, const std::string &name)
+{
+    const XMem bytes = folder.Read(name);
+    std::vector<int16_t> samples(bytes.size() / 2);
+    memcpy(samples.data(), bytes.data(), 2 * samples.size());
+    return samples;
+}
+
+// The part of the source's energy that is wrong in the copy.
+double Difference(const std::vector<int16_t> &source, const std::vector<int16_t> &copy)
+{
+    double difference = 0, power = 0;
+    for (size_t i = 0; i < source.size(); ++i) {
+        difference += std::pow(copy[i] - source[i], 2);
+        power += std::pow(source[i], 2);
+    }
+    return difference / power;
+}
+
+}   // namespace
+
+TEST(AACProgram, StoredSettingsMakeFilesOfTheirBitRateThatBeginAndEndWithTheSound)
+{
+    const struct {
+        std::string Arguments;
+        int BitRate;
+    } cases[] = {
+        {"-b 128000 -p 2 --ignorelength -S -o 'my song.m4a' - < source.wav", 128000},
+        {"-b 320000 -w 22050 -p 2 --ignorelength -S -o 'my song.m4a' - < source.wav", 320000},
+        {"-m 3 -p 2 --ignorelength -S -o 'my song.m4a' - < source.wav", 135000},
+        {"-f m4af -d aac -b 192000 -q 127 source.wav 'my song.m4a'", 192000},
+        {"-f m4af -s 3 -d aac -ue vbrq 95 -q 0 --soundcheck-generate source.wav 'my song.m4a'", 192000},
+    };
+    const ScratchFolder folder;
+    folder.Run("sox -V1 -R -n -r 44100 -c 2 -b 16 source.wav synth 8.00003 sawtooth 110 sawtooth 155 "
+               "synth 8.00003 pinknoise mix gain -n -3 && "
+               "sox source.wav -t raw source.raw");
+    const std::vector<int16_t> source = ReadSamples(folder, "source.raw");
+    const size_t frames = source.size() / 2;
+    for (const auto &test : cases) {
+        SCOPED_TRACE(test.Arguments);
+        folder.Run(kProgram + test.Arguments);
+        const std::string probe = "ffprobe -v error -of csv=p=0 'my song.m4a' -show_entries ";
+        EXPECT_EQ(folder.Run(probe + "stream=codec_name,profile,duration_ts"),
+                  "aac,LC," + std::to_string(frames) + "\n");
+        EXPECT_NEAR(std::stoi(folder.Run(probe + "stream=bit_rate")), test.BitRate, test.BitRate * 0.15);
+
+        unsigned delay, padding, sound;
+        const std::string tag = folder.Run(probe + "format_tags=iTunSMPB");
+        ASSERT_EQ(sscanf(tag.c_str(), " 00000000 %x %x %x", &delay, &padding, &sound), 3) << tag;
+        EXPECT_EQ(sound, frames);
+        EXPECT_EQ((delay + sound + padding) % 1024, 0u);
+
+        folder.Run("ffmpeg -v error -y -i 'my song.m4a' -f s16le copy.raw");
+        EXPECT_LT(Difference(source, ReadSamples(folder, "copy.raw")), 0.05);
+    }
+    EXPECT_NE(folder.Run("ffprobe -v error 'my song.m4a' -show_entries format_tags=iTunNORM"), "");
+}
+
+TEST(AACProgram, ReadsThePipeToItsEndWhateverTheHeaderSays)
+{
+    const ScratchFolder folder;
+    folder.Run("sox -V1 -R -n -r 48000 -c 1 -b 24 source.wav synth 1 sine 440");
+    XMem wave = folder.Read("source.wav");
+    for (const uint32_t size : {0u, 1000u, 2000000000u, 0xffffffffu}) {
+        const std::string_view bytes(reinterpret_cast<const char *>(wave.data()), wave.size());
+        memcpy(&wave[bytes.find("data") + 4], &size, sizeof size);
+        folder.Write("odd.wav", wave);
+        folder.Run(kProgram + "-b 64000 --ignorelength -o a.m4a - < odd.wav");
+        EXPECT_EQ(folder.Run("ffprobe -v error -of csv=p=0 -show_entries stream=duration_ts a.m4a"),
+                  "48000\n");
+    }
+}
+
+TEST(AACProgram, SaysWhatItCannotDo)
+{
+    const ScratchFolder folder;
+    folder.Run("sox -V1 -R -n -r 44100 -c 2 a.wav synth 0.1 sine 440");
+    for (const char *arguments : {"-p 5 -b 64000 -o a.m4a a.wav", "-f m4af -d aach -b 64000 a.wav a.m4a"})
+        EXPECT_THAT(folder.Run("! " + kProgram + arguments), testing::HasSubstr("HE-AAC"));
+    EXPECT_THAT(folder.Run("! " + kProgram + "--fast -o a.m4a a.wav"), testing::HasSubstr("--fast"));
+    EXPECT_NE(folder.Run("! " + kProgram + "-o a.m4a - < /dev/null"), "");
+    EXPECT_NE(folder.Run("! " + kProgram + "-o /dev/full a.wav"), "");
+}
