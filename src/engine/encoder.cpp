@@ -2,6 +2,8 @@
 
 #include "engine/trace.h"
 
+#include <algorithm>
+
 bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
 {
     StdReportDebug(name, report_, "Get");
@@ -25,13 +27,20 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
                                           *static_cast<STQxAudioInfo *>(value.Data), value.InValue);
         return value.OutValue != 0;
     }
-    return false;
+    if (name == L"RequiresDSP" && about.BatchEffect) {
+        value.Text2 = about.BatchEffect;
+        return true;
+    }
+    return std::ranges::find(about.Affirms, name) != about.Affirms.end();
 }
 
-bool clEncoder::Set(std::wstring_view name, STModuleValue &)
+bool clEncoder::Set(std::wstring_view name, STModuleValue &value)
 {
     StdReportDebug(name, report_, "Set");
-    return false;
+    if (name != L"BatchID")
+        return false;
+    batchId_ = value.Number;
+    return true;
 }
 
 bool clEncoder::BeginConversion(STQxEncoderFluid &fluid)

@@ -10,6 +10,9 @@ struct EncoderDescription {
     const wchar_t *Extension;   // ".IGNORE": writes no audio file
     bool IsLossless = false;
     std::span<const ModuleOption> Options = {};
+    std::span<const std::wstring_view> Affirms = {};   // further questions that it answers with yes
+    // What a batch adds to each of its conversions, and runs when all are done: "effect=options".
+    const wchar_t *BatchEffect = nullptr;
 };
 
 // The base of every encoder. It speaks the property protocol, reads the option string, puts the format
@@ -51,7 +54,8 @@ protected:
     STNStdReport report_;
     XListElementValue options_;
     XWaveFormat source_;
-    XWaveFormat output_;   // of the audio that Encode gets
+    XWaveFormat output_;     // of the audio that Encode gets
+    uint32_t batchId_ = 0;   // 0 outside of a batch
 
 private:
     XAudioFormatConverter converter_;

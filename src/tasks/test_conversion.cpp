@@ -2,14 +2,10 @@
 
 #include <thread>
 
-bool clEncoder_TestConversion::Get(std::wstring_view name, STModuleValue &value)
-{
-    return name == L"DisableSameFolder" || name == L"DisableConvertToFolder" || clEncoder::Get(name, value);
-}
-
 const EncoderDescription &clEncoder_TestConversion::Describe() const
 {
-    static constexpr EncoderDescription About = {L".IGNORE"};
+    static constexpr std::wstring_view affirms[] = {L"DisableSameFolder", L"DisableConvertToFolder"};
+    static constexpr EncoderDescription About = {.Extension = L".IGNORE", .Affirms = affirms};
     return About;
 }
 

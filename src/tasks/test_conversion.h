@@ -8,9 +8,6 @@
 // no faster than it plays ("speed").
 class clEncoder_TestConversion : public clEncoder
 {
-public:
-    bool Get(std::wstring_view name, STModuleValue &value) override;
-
 protected:
     const EncoderDescription &Describe() const override;
     bool NeedsHighQuality(const XListElementValue &options) const override

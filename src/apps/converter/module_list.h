@@ -1,5 +1,6 @@
 #pragma once
 
+#include "effects/id_tag_processing.h"
 #include "effects/resample.h"
 #include "engine/module_tables.h"
 #include "formats/aiff/decoder.h"
@@ -22,10 +23,8 @@
 
 // Those that both programs have come first.
 constexpr STDecoderModule Decoders[] = {
-    Decoder<clDecoder_AIFF>(L"AIFF"),
-    Decoder<clDecoder_FLAC>(L"FLAC"),
-    Decoder<clDecoder_Wave>(L"Wave"),
-    Decoder<clDecoder_Wave64>(L"Wave64"),
+    Decoder<clDecoder_AIFF>(L"AIFF"),       Decoder<clDecoder_FLAC>(L"FLAC"),
+    Decoder<clDecoder_Wave>(L"Wave"),       Decoder<clDecoder_Wave64>(L"Wave64"),
     Decoder<clDecoder_WavPack>(L"WavPack"),
 };
 constexpr size_t SharedDecoders = std::size(Decoders);
@@ -43,5 +42,6 @@ constexpr STEncoderModule Encoders[] = {
 constexpr std::array<STEncoderModule, 0> PseudoEncoders = {};
 
 constexpr STDSPModule Effects[] = {
+    Effect<clDSP_IDTagProcessing>(L"ID Tag Processing"),
     Effect<clDSP_Resample>(L"Resample"),
 };

@@ -215,7 +215,6 @@ bool clCoreConverterJob::Convert()
 void clCoreConverterJob::DescribeConversion(STDecoderOpenRequest &request)
 {
     const bool keepReplayGain = keepReplayGain_ || encoder_.Asks(L"SendOverReplayGainTags", encoderOptions_);
-    tags_ = AssembleTags(options_, request.TagData, request.PropsData, keepReplayGain, encoderOptions_);
     NTag properties;
     properties.FromRaw(request.PropsData);
     properties.Add(L"_encoder", options_.Encoder);
@@ -225,7 +224,8 @@ void clCoreConverterJob::DescribeConversion(STDecoderOpenRequest &request)
     fluid_.FinalDestination = options_.Destination;
     fluid_.Args = encoderOptions_;
     fluid_.Info = &currentInfo_;
-    fluid_.TagData = tags_.ToRaw();
+    fluid_.TagData =
+        AssembleTags(options_, request.TagData, request.PropsData, keepReplayGain, encoderOptions_).ToRaw();
     fluid_.PropsData = properties.ToRaw();
 }
 
@@ -282,7 +282,7 @@ void clCoreConverterJob::FinishOutput()
                                          : L"Encoder did not create file '");
     if (writeTags_ && options_.WriteTags) {
         channel_.SendStatus(L"Action: Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
-        if (!WriteIDTags(written_, tags_, options_.TagLoadName, channel_.Report()) || HasFailed())
+        if (!WriteIDTags(written_, fluid_.TagData, options_.TagLoadName, channel_.Report()) || HasFailed())
             return fail(L"Unable to tag file '");
     }
     if (!PlaceFiles())

@@ -78,7 +78,6 @@ private:
     STQxAudioInfo currentInfo_;   // as the effects leave it
     bool keepReplayGain_ = false;
     STQxEncoderFluid fluid_;
-    NTag tags_;
     XStr written_;   // the file beside the destination, until it takes its place
     bool writeTags_ = false;
     int64_t percent_ = 0;

@@ -113,14 +113,14 @@ NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XM
     return tags;
 }
 
-bool WriteIDTags(const XStr &path, const NTag &tags, const XStr &tagLoadName, const STNStdReport &report)
+bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagLoadName, const STNStdReport &report)
 {
     const EntryTrace trace(report, "IDTagWriter");
     const auto nothingToDo = [&](const wchar_t *why) {
         StdReportDebug(why, report);
         return true;
     };
-    if (tags.Tags.empty())
+    if (tags.empty())
         return nothingToDo(L"Tags NOT written, empty data passed");
     if (GetFileExtension(tagLoadName).Equals(L".iGnore", true))
         return nothingToDo(L"Tags NOT written, file format is .ignore");
@@ -128,11 +128,10 @@ bool WriteIDTags(const XStr &path, const NTag &tags, const XStr &tagLoadName, co
     if (!LoadDecoderForFile(tagLoadName, decoder, report))
         return nothingToDo(L"Tags NOT written, no matching codec found");
 
-    XMem blob = tags.ToRaw();
     STModuleValue value;
     value.Text1 = path;
-    value.Data = blob.data();
-    value.Number = static_cast<uint32_t>(blob.size());
+    value.Data = tags.data();
+    value.Number = static_cast<uint32_t>(tags.size());
     StdReportDebug(L"Writing tags...", report);
     const bool written = decoder.Set(L"IDTags", value);
     StdReportDebug(written ? L"... writing tags succeeded" : L"... writing tags failed", report);

@@ -8,6 +8,6 @@
 NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XMem &sourceProperties,
                   bool keepReplayGain, const XStr &encoderOptions);
 
-// Writes tags into a finished file through the decoder of the tag-load name. A format without one has no
-// tags, and that is no failure.
-bool WriteIDTags(const XStr &path, const NTag &tags, const XStr &tagLoadName, const STNStdReport &report);
+// Writes a tag blob into a finished file through the decoder of the tag-load name. A format without one has
+// no tags, and that is no failure.
+bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagLoadName, const STNStdReport &report);
