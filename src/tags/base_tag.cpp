@@ -1,5 +1,7 @@
 #include "tags/base_tag.h"
 
+#include "tags/replace_bytes.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -21,6 +23,34 @@ bool BaseTag::ReadID3v1Block(XMem &block)
     if (std::memcmp(tail, "APETAG", 6) != 0 && std::memcmp(tail + 3, "TAG", 3) == 0)
         block.assign(tail + 3, std::end(tail));
     return true;
+}
+
+bool BaseTag::Replace(int64_t offset, int64_t length, const XMem &bytes)
+{
+    XMem old(length);
+    if (!file_.ReadAt(offset, old.data(), old.size()) || !ReplaceBytes(file_, offset, length, bytes))
+        return false;
+    last_ = {offset, std::ssize(bytes), std::move(old)};
+    return true;
+}
+
+bool BaseTag::ChangeTogether(std::initializer_list<BaseTag *> tags,
+                             const std::function<bool(BaseTag &)> &change)
+{
+    // Where the last byte can be written, a shortened file can become as long as it was again.
+    XFile &file = (*tags.begin())->file_;
+    const int64_t end = file.GetSize() - 1;
+    uint8_t last;
+    if (end >= 0 && !(file.ReadAt(end, &last, 1) && file.WriteAt(end, &last, 1)))
+        return false;
+    for (BaseTag *tag : tags)
+        tag->last_.reset();
+    if (std::ranges::all_of(tags, [&change](BaseTag *tag) { return change(*tag); }))
+        return true;
+    for (auto tag = std::rbegin(tags); tag != std::rend(tags); ++tag)
+        if (const auto &done = (*tag)->last_)
+            ReplaceBytes(file, done->Offset, done->Length, done->OldBytes);
+    return false;
 }
 
 bool KeepsSeveralValues(std::wstring_view name)

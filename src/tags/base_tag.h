@@ -3,6 +3,9 @@
 #include "core/file.h"
 #include "tags/tag.h"
 
+#include <functional>
+#include <optional>
+
 // A tag that lives in an audio file as a block of its own. A handler finds, reads, writes and cuts off its
 // block, never the audio beside it. An edit that fails leaves the file as it was.
 class BaseTag
@@ -25,11 +28,25 @@ public:
     virtual bool RemoveFields(const XStrList &names) = 0;
     virtual bool Remove() = 0;   // true also when there was none
 
+    // Changes several tags of one file, or none: when one change fails, those before it are taken back.
+    static bool ChangeTogether(std::initializer_list<BaseTag *> tags,
+                               const std::function<bool(BaseTag &)> &change);
+
 protected:
+    // Every change of the file goes through this.
+    bool Replace(int64_t offset, int64_t length, const XMem &bytes);
     // The 128 bytes of an ID3v1 tag, which is always the last thing in a file; none when it has no such tag.
     bool ReadID3v1Block(XMem &block);
 
     XFile file_;
+
+private:
+    struct Replacement {
+        int64_t Offset;
+        int64_t Length;
+        XMem OldBytes;
+    };
+    std::optional<Replacement> last_;
 };
 
 // The fields in which ID3v1 and APE tags keep several values.

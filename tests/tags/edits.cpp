@@ -138,3 +138,32 @@ TEST(TagEdits, LeaveTheOldFileWhenTheDiskIsFull)
     }
     EXPECT_EQ(files.Run("ls -A folder"), "song\n");
 }
+
+TEST(TagEdits, ChangeSeveralTagsOrNone)
+{
+    const TagFiles files(0.5);
+    const XStr path = files.Path("song.mp3");
+    const auto merge = [&path](const XStr &title) {
+        XFile file;
+        if (!file.OpenUpdateMedia(path))
+            return false;
+        TagID3v1 id3v1(file.Descriptor());
+        TagID3v2 id3v2(file.Descriptor());
+        TagAPEv2 ape(file.Descriptor());
+        return BaseTag::ChangeTogether({&ape, &id3v2, &id3v1},
+                                       [&](BaseTag &tag) { return tag.Merge(OneField(L"Title", title)); });
+    };
+    EXPECT_TRUE(merge(XStr(std::wstring(300, L'x'))));
+    const XMem old = files.Read("song.mp3");
+    for (const size_t length : {10, 1000}) {
+        const std::function<bool()> edit = [&] { return merge(XStr(std::wstring(length, L'y'))); };
+        EXPECT_TRUE(edit());
+        const XMem edited = files.Read("song.mp3");
+        for (size_t limit = old.size() - 2000; limit < old.size() + 3000; limit += 97) {
+            files.Write("song.mp3", old);
+            const bool succeeded = SucceedsWithLimit(limit, edit);
+            EXPECT_TRUE(files.Read("song.mp3") == (succeeded ? edited : old)) << limit - old.size();
+        }
+        files.Write("song.mp3", old);
+    }
+}

@@ -1,7 +1,5 @@
 #include "tags/ape/apev2.h"
 
-#include "tags/replace_bytes.h"
-
 #include <algorithm>
 #include <cstring>
 
@@ -186,7 +184,7 @@ bool TagAPEv2::Store(const Stored &stored)
 {
     XMem tail = stored.Tag.ToBytes();
     tail.insert(tail.end(), stored.ID3v1.begin(), stored.ID3v1.end());
-    return ReplaceBytes(file_, stored.Start, file_.GetSize() - stored.Start, tail);
+    return Replace(stored.Start, file_.GetSize() - stored.Start, tail);
 }
 
 bool TagAPEv2::IsPresent()

@@ -1,7 +1,6 @@
 #include "tags/id3/id3v1.h"
 
 #include "tags/genres.h"
-#include "tags/replace_bytes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -101,7 +100,7 @@ bool TagID3v1::Read(NTag &tag, bool addTagVersion)
 bool TagID3v1::Store(const XMem &old, const NTag &tag)
 {
     const int64_t size = file_.GetSize();
-    return size >= 0 && ReplaceBytes(file_, size - std::ssize(old), std::ssize(old), ToBlock(tag, write10_));
+    return size >= 0 && Replace(size - std::ssize(old), std::ssize(old), ToBlock(tag, write10_));
 }
 
 bool TagID3v1::Merge(const NTag &tag)

@@ -2,7 +2,6 @@
 
 #include "tags/artist_names.h"
 #include "tags/id3/field_table.h"
-#include "tags/replace_bytes.h"
 
 #include <algorithm>
 #include <set>
@@ -141,7 +140,7 @@ bool TagID3v2::Merge(const NTag &tag)
     if (!LoadTag(bytes))
         return false;
     const int64_t oldSize = std::ssize(bytes);
-    return MergeInto(bytes, tag) && ReplaceBytes(file_, position_, oldSize, bytes);
+    return MergeInto(bytes, tag) && Replace(position_, oldSize, bytes);
 }
 
 bool TagID3v2::RemoveFields(const XStrList &names)
@@ -150,13 +149,13 @@ bool TagID3v2::RemoveFields(const XStrList &names)
     if (!LoadTag(bytes))
         return false;
     const int64_t oldSize = std::ssize(bytes);
-    return RemoveFieldsFrom(bytes, names) && ReplaceBytes(file_, position_, oldSize, bytes);
+    return RemoveFieldsFrom(bytes, names) && Replace(position_, oldSize, bytes);
 }
 
 bool TagID3v2::Remove()
 {
     XMem bytes;
-    return LoadTag(bytes) && ReplaceBytes(file_, position_, std::ssize(bytes), {});
+    return LoadTag(bytes) && Replace(position_, std::ssize(bytes), {});
 }
 
 void TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const
