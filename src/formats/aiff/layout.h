@@ -6,6 +6,8 @@
 constexpr ChunkLayout AIFFLayout = {
     .Name = L"AIFF",
     .Form = "FORM",
+    .FormType = "AIFF",
+    .OtherFormType = "AIFC",
     .FormatChunk = "COMM",
     .SoundChunk = "SSND",
     .SoundPrefix = 8,   // an offset and a block size, which nobody uses

@@ -32,14 +32,14 @@ bool clChunkDecoder::ReadHeader()
     read_ = streamed_ ? -static_cast<int64_t>(layout_.SoundPrefix) : -1;
     stream_.Format = stored_;
     stream_.BitRate = static_cast<int32_t>(std::min<uint64_t>(stored_->nAvgBytesPerSec * 8ull, INT32_MAX));
-    stream_.Frames = sound->Length == Chunk::Unknown ? -1 : soundBytes_ / stored_->nBlockAlign;
+    stream_.Frames = sound->Length == Chunk::Unknown ? -1 : soundBytes_ / FrameBytes();
     return true;
 }
 
 void clChunkDecoder::FillAudioInfo(STQxAudioInfo &info)
 {
     clDecoder::FillAudioInfo(info);
-    info.FileSize = RangeFrames() * stored_->nBlockAlign;
+    info.FileSize = RangeFrames() * FrameBytes();
 }
 
 bool clChunkDecoder::PrepareToDecode()
@@ -48,7 +48,7 @@ bool clChunkDecoder::PrepareToDecode()
         return Fail(L"Invalid channel count.", "PrepareToDecodeAudio");
     if (!stored_.IsSupportedSampleFormat())
         return Fail(L"Invalid bit depth value.", "PrepareToDecodeAudio");
-    const int64_t offset = FirstFrame() * stored_->nBlockAlign;
+    const int64_t offset = FirstFrame() * FrameBytes();
     // A stream that can't go back can still be read up to where the range begins.
     for (XMem skipped; !input_.CanSeek() && read_ < offset;)
         if (!ReadSound(skipped, std::min(offset - read_, PieceBytes)) || skipped.empty())
@@ -66,7 +66,7 @@ bool clChunkDecoder::SeekSound(int64_t offset)
 
 bool clChunkDecoder::Seek(int64_t frame)
 {
-    return SeekSound(frame * stored_->nBlockAlign);
+    return SeekSound(frame * FrameBytes());
 }
 
 bool clChunkDecoder::ReadSound(XMem &bytes, int64_t most)
@@ -84,7 +84,7 @@ bool clChunkDecoder::Decode(STQxAudioBlock &block)
 {
     int64_t most = stored_.AlignBytes(PieceBytes);
     if (EndFrame() >= 0)
-        most = std::min(most, EndFrame() * stored_->nBlockAlign - read_);
+        most = std::min(most, EndFrame() * FrameBytes() - read_);
     if (!ReadSound(buffer_, most))
         return false;
     ConvertSamples(buffer_);

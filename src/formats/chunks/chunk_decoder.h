@@ -46,6 +46,8 @@ protected:
     bool streamed_ = false;    // the tags and what follows the sound are out of reach
 
 private:
+    int64_t FrameBytes() const { return stored_->nBlockAlign ? stored_->nBlockAlign : 1; }   // a claim, too
+
     XMem buffer_;
     int64_t read_ = 0;   // offset in the sound at which the input stands
 };

@@ -5,7 +5,7 @@
 namespace
 {
 
-constexpr uint64_t LargestZeroedFiller = 65536;
+constexpr uint64_t LargestFiller = 1 << 20;
 constexpr uint64_t DefaultPadding = 2048, SmallestPadding = 256;
 
 }   // namespace
@@ -16,27 +16,31 @@ Chunk ChunkFile::Make(std::string_view name, XMem contents) const
     return {layout_.MakeId(name), length, -1, std::move(contents)};
 }
 
-// Where a filler ends stays the same. A large one need not be written for that: its contents are whatever the
-// file has there.
+// A larger one is left alone: to change it would mean to write it.
+bool ChunkFile::IsFillerAt(size_t index) const
+{
+    return index < Chunks.size() && IsFiller(Chunks[index]) && Chunks[index].Length <= LargestFiller;
+}
+
 void ChunkFile::ResizeFiller(size_t index, int64_t change)
 {
     Chunk &filler = Chunks[index];
     filler.Length += change;
-    if (filler.Position >= 0 && filler.Length > LargestZeroedFiller) {
-        filler.Position -= change;
-    } else {
-        filler.Position = -1;
-        filler.Data.assign(filler.Length, 0);
-    }
+    filler.Position = -1;
+    filler.Data.assign(filler.Length, 0);
 }
 
 void ChunkFile::InsertFiller(size_t index, const ChunkPadding &padding)
 {
-    if (padding.Filler.empty())
-        return;
     const uint64_t bytes = padding.Bytes ? std::max(padding.Bytes, SmallestPadding) : DefaultPadding;
-    Chunks.insert(Chunks.begin() + index,
-                  Make(padding.Filler, XMem(layout_.Align(bytes) - layout_.HeaderBytes())));
+    if (!padding.Filler.empty())
+        Chunks.insert(Chunks.begin() + index,
+                      Make(padding.Filler, XMem(layout_.Align(bytes) - layout_.HeaderBytes())));
+}
+
+bool ChunkFile::SoundFollows(size_t index) const
+{
+    return IndexOf(layout_.SoundChunk) > static_cast<int64_t>(index);
 }
 
 void ChunkFile::Insert(size_t index, Chunk chunk, const ChunkPadding &padding)
@@ -53,28 +57,31 @@ void ChunkFile::Insert(size_t index, Chunk chunk, const ChunkPadding &padding)
             Chunks.erase(Chunks.begin() + index);
     }
     Chunks.insert(Chunks.begin() + index, std::move(chunk));
-    if (index + 1 < Chunks.size())
+    if (SoundFollows(index))
         InsertFiller(index + 1, padding);
 }
 
 void ChunkFile::Replace(size_t index, Chunk chunk, const ChunkPadding &padding)
 {
     const int64_t change = static_cast<int64_t>(Span(chunk)) - static_cast<int64_t>(Span(Chunks[index]));
-    Chunks[index] = std::move(chunk);
     const size_t next = index + 1;
-    if (change == 0 || (IsFillerAt(next) && change <= static_cast<int64_t>(Chunks[next].Length))) {
-        if (change != 0)
+    Chunks[index] = std::move(chunk);
+    if (change == 0)
+        return;
+    if (IsFillerAt(next)) {
+        if (change <= static_cast<int64_t>(Chunks[next].Length)) {
             ResizeFiller(next, -change);
-        return;
+            return;
+        }
+        if (!padding.Filler.empty())
+            Chunks.erase(Chunks.begin() + next);
     }
-    if (padding.Filler.empty())
+    if (!SoundFollows(index))
         return;
-    const bool usedUp = IsFillerAt(next);
-    if (usedUp)
-        Chunks.erase(Chunks.begin() + next);
-    if (-change >= static_cast<int64_t>(layout_.HeaderBytes()) && next < Chunks.size())
-        Chunks.insert(Chunks.begin() + next, Make(padding.Filler, XMem(-change - layout_.HeaderBytes())));
-    else if (usedUp || IndexOf(layout_.SoundChunk) > static_cast<int64_t>(index))
+    const int64_t freed = -change - static_cast<int64_t>(layout_.HeaderBytes());
+    if (freed >= 0 && !padding.Filler.empty())
+        Chunks.insert(Chunks.begin() + next, Make(padding.Filler, XMem(freed)));
+    else
         InsertFiller(next, padding);
 }
 
@@ -83,7 +90,7 @@ void ChunkFile::Remove(size_t index, const ChunkPadding &padding)
     Chunk &chunk = Chunks[index];
     if (IsFillerAt(index + 1)) {
         ResizeFiller(index + 1, static_cast<int64_t>(Span(chunk)));
-    } else if (!padding.Filler.empty() && index + 1 < Chunks.size()) {
+    } else if (!padding.Filler.empty() && SoundFollows(index)) {
         chunk.Id = layout_.MakeId(padding.Filler);
         ResizeFiller(index, 0);
         return;

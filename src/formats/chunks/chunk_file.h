@@ -73,9 +73,10 @@ private:
     void ReadLargeSizes(const Chunk &chunk);
 
     uint64_t Span(const Chunk &chunk) const { return layout_.HeaderBytes() + layout_.Align(chunk.Length); }
-    bool IsFillerAt(size_t index) const { return index < Chunks.size() && IsFiller(Chunks[index]); }
+    bool IsFillerAt(size_t index) const;
     void ResizeFiller(size_t index, int64_t change);
     void InsertFiller(size_t index, const ChunkPadding &padding);
+    bool SoundFollows(size_t index) const;
 
     bool HoldSmallChunks(XFile &file);
     uint64_t FormLength() const;

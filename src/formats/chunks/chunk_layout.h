@@ -11,8 +11,9 @@
 struct ChunkLayout {
     const wchar_t *Name;   // in messages
     std::string_view Form;
-    std::string_view FormType = {};      // empty: any
-    std::string_view FormatChunk;   // without these two there is no audio
+    std::string_view FormType;             // of new files
+    std::string_view OtherFormType = {};   // read as well
+    std::string_view FormatChunk;          // without these two there is no audio
     std::string_view SoundChunk;
     uint64_t SoundPrefix = 0;   // bytes of the sound chunk in front of the samples
     // What a form is called that is larger than its sizes can tell, and the chunk that tells them then.

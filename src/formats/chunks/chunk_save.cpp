@@ -70,6 +70,8 @@ bool ChunkFile::FitSizes()
 // back by as much, so that the sound stays where it is.
 bool ChunkFile::MakeRoomForLargeSizes()
 {
+    if (layout_.LargeForm.empty())
+        return false;
     const Chunk sizes = Make(layout_.LargeSizesChunk, XMem(LargeSizesLength));
     const int64_t sound = IndexOf(layout_.SoundChunk);
     for (int64_t index = 0; index < sound; ++index) {

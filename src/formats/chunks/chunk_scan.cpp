@@ -56,7 +56,7 @@ bool ChunkFile::ReadForm(XMediaFile &file)
     FormType = layout_.ReadId(header.data() + layout_.HeaderBytes());
     if (!layout_.IsId(form_, layout_.Form) && (layout_.LargeForm.empty() || form_ != layout_.LargeForm))
         return Fail(XStr::Printf(L"Error %s chunk unknown '%s'", layout_.Name, NameOf(form_)), "ScanFile");
-    if (!layout_.FormType.empty() && !layout_.IsId(FormType, layout_.FormType))
+    if (!layout_.IsId(FormType, layout_.FormType) && !layout_.IsId(FormType, layout_.OtherFormType))
         return Fail(XStr::Printf(L"Error %s form chunk unknown '%s'", layout_.Name, NameOf(FormType)),
                     "ScanFile");
     const uint64_t length = layout_.ReadLength(header.data());

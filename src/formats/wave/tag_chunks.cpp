@@ -141,10 +141,11 @@ void WaveTagChunks::RemoveLists(int64_t from)
         file_.Remove(index, options_.Padding);
 }
 
+// From the end of the file, where a chunk leaves no filler behind.
 void WaveTagChunks::Remove()
 {
+    id3_.Remove(options_.Padding);
+    RemoveLists();
     for (int64_t index; (index = file_.IndexOf("bext")) >= 0;)
         file_.Remove(index);
-    RemoveLists();
-    id3_.Remove(options_.Padding);
 }

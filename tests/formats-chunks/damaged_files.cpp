@@ -1,0 +1,125 @@
+// Files with wrong sizes are read as far as they make sense, and no edit touches them.
+
+#include "damage.h"
+#include "raw_file.h"
+#include "support/module_folder.h"
+
+#include <algorithm>
+
+namespace
+{
+
+struct Patch {
+    const char *File;
+    size_t Offset;
+    int Size;
+    uint64_t Number;
+};
+
+NTag MakeTitle()
+{
+    NTag tags;
+    tags.Add(L"Title", L"x");
+    return tags;
+}
+
+}   // namespace
+
+TEST(DamagedFiles, AreReadAsFarAsTheyMakeSense)
+{
+    ModuleFolder folder;
+    const XMem noise = MakeNoise(200000);
+    folder.Write("song.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", noise}}));
+    ASSERT_TRUE(folder.Convert("song.wav", "song.w64", L"Wave64") &&
+                folder.Convert("song.wav", "song.aiff", L"AIFF"));
+    const std::vector<std::vector<Patch>> damages = {
+        // The header of a recording that was interrupted, or that went through a pipe.
+        {{"song.wav", 4, 4, 0}, {"song.wav", 40, 4, 0}},
+        {{"song.wav", 4, 4, 36}, {"song.wav", 40, 4, 0}},
+        {{"song.wav", 4, 4, 0xFFFFFFFF}, {"song.wav", 40, 4, 0xFFFFFFFF}},
+        {{"song.w64", 16, 8, 0}, {"song.w64", 96, 8, 0}},
+        {{"song.w64", 16, 8, 104}, {"song.w64", 96, 8, 24}},
+        {{"song.aiff", 4, 4, 0}, {"song.aiff", 42, 4, 0}},
+        // Sizes that don't fit one another.
+        {{"song.wav", 40, 4, 200001}},
+        {{"song.wav", 4, 4, 1000}},
+        {{"song.w64", 16, 8, 1000}},
+        {{"song.w64", 96, 8, 1ull << 40}},
+        {{"song.aiff", 42, 4, 0xF0000000}},
+    };
+    for (const std::vector<Patch> &damage : damages) {
+        const std::string name = damage[0].File;
+        SCOPED_TRACE(name + " " + std::to_string(&damage - damages.data()));
+        XMem file = folder.Read(name);
+        for (const auto &[ignored, offset, size, number] : damage) {
+            XMem bytes;
+            AppendNumber(bytes, number, size, name == "song.aiff");
+            std::ranges::copy(bytes, file.begin() + static_cast<ptrdiff_t>(offset));
+        }
+        const std::string damaged = "damaged" + name.substr(4);
+        folder.Write(damaged, file);
+        EXPECT_EQ(folder.Decode(damaged), noise);
+        EXPECT_EQ(folder.TakeErrors(), "");
+        EXPECT_FALSE(folder.WriteTags(damaged, MakeTitle()));
+        EXPECT_FALSE(folder.DeleteTags(damaged));
+        EXPECT_NE(folder.TakeErrors(), "");
+        EXPECT_EQ(folder.Read(damaged), file);
+    }
+}
+
+// Some programs leave a few bytes behind the last chunk.
+TEST(DamagedFiles, KeepTheirTrailingBytes)
+{
+    ModuleFolder folder;
+    const XMem noise = MakeNoise(2000), trailing = MakeNoise(130, 2);
+    const XMem song = MakeRawFile("WAVE", {MakeFormat(1, 8000, 8, 1), {"data", noise}});
+    XMem file = song;
+    file.insert(file.end(), trailing.begin(), trailing.end());
+    folder.Write("song.wav", file);
+    ASSERT_TRUE(folder.WriteTags("song.wav", MakeTitle()));
+    EXPECT_EQ(folder.Decode("song.wav"), noise);
+    EXPECT_EQ(folder.ReadTags("song.wav").GetValue(L"Title"), L"x");
+    ASSERT_TRUE(folder.DeleteTags("song.wav"));
+    EXPECT_EQ(folder.Read("song.wav"), file);
+}
+
+TEST(DamagedFiles, NeverLoseTheirSound)
+{
+    ModuleFolder folder;
+    const XMem noise = MakeNoise(3000);
+    folder.Write("song.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 24, 6), {"data", noise}}));
+    folder.Convert("song.wav", "song.w64", L"Wave64");
+    folder.Convert("song.wav", "song.aiff", L"AIFF");
+    folder.Choose(L"Tagging\\WaveLISTPos", 1);
+    const auto holdsSound = [&](const XMem &file) {
+        return std::search(file.begin(), file.end(), noise.begin() + 1000, noise.begin() + 2000) !=
+               file.end();
+    };
+    std::mt19937 random(1);
+    int edited = 0;
+    for (const char *name : {"song.wav", "song.w64", "song.aiff"}) {
+        NTag tags = MakeTitle();
+        tags.Add(L"Description", L"for bext");
+        ASSERT_TRUE(folder.WriteTags(name, tags));
+        const XMem good = folder.Read(name);
+        for (int i = 0; i < 500; ++i) {
+            const XMem damaged = Damaged(good, random);
+            folder.Write(name, damaged);
+            clQxDecoder decoder;
+            STDecoderOpenRequest request;
+            STQxAudioBlock block;
+            if (folder.Open(decoder, name, request))
+                while (!block.Last && decoder.DecodeBlock(block = {})) {
+                }
+            const bool changed = folder.WriteTags(name, MakeTitle());
+            const XMem after = folder.Read(name);
+            ASSERT_TRUE(changed || after == damaged);
+            // What the damage has left of the sound survives the edit.
+            if (changed && holdsSound(damaged)) {
+                ++edited;
+                ASSERT_TRUE(holdsSound(after)) << name << " " << i;
+            }
+        }
+    }
+    EXPECT_GT(edited, 100);
+}

@@ -1,0 +1,84 @@
+#include "formats/aiff/decoder.h"
+#include "formats/aiff/encoder.h"
+#include "formats/wave/decoder.h"
+#include "formats/wave/encoder.h"
+#include "formats/wave64/decoder.h"
+#include "formats/wave64/encoder.h"
+
+namespace
+{
+
+// Stand in for the MP3 modules: what the one writes is no MPEG, but only the other can read it.
+void Scramble(const uint8_t *data, size_t size, XMem &out)
+{
+    out.assign(data, data + size);
+    for (uint8_t &byte : out)
+        byte ^= 0x55;
+}
+
+class PacketEncoder : public clEncoder
+{
+protected:
+    const EncoderDescription &Describe() const override
+    {
+        static constexpr EncoderDescription about = {L".mp3"};
+        return about;
+    }
+    bool TakesMemory() const override { return true; }
+    bool Begin(STQxEncoderFluid &) override { return true; }
+    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override
+    {
+        Scramble(audio.Data(), audio.Used, packet_);
+        block.Data = packet_.data();
+        return true;
+    }
+    bool End(STQxEncoderFluid &) override { return true; }
+
+private:
+    XMem packet_;
+};
+
+class PacketDecoder : public clDecoder
+{
+protected:
+    const DecoderDescription &Describe() const override
+    {
+        static constexpr FileType decodes[] = {{L".mp3", L"MP3"}};
+        static constexpr DecoderDescription about = {L"", decodes, {}, nullptr, nullptr, {}, {}};
+        return about;
+    }
+    bool ReadHeader() override { return false; }
+    bool Decode(STQxAudioBlock &) override { return false; }
+    bool Seek(int64_t) override { return false; }
+    bool TakesPackets() const override { return true; }
+    bool DecodePacket(STQxAudioBlock &block) override
+    {
+        Scramble(block.Data, block.Length, samples_);
+        block.Data = samples_.data();
+        XWaveFormat(2, 44100, 16).CopyToExtensible(block.Info.WFXEx);
+        return true;
+    }
+
+private:
+    XMem samples_;
+};
+
+}   // namespace
+
+const ModuleTables &BuiltInModules()
+{
+    static constexpr STDecoderModule decoders[] = {
+        Decoder<clDecoder_AIFF>(L"AIFF"),
+        Decoder<clDecoder_Wave>(L"Wave"),
+        Decoder<clDecoder_Wave64>(L"Wave64"),
+        Decoder<PacketDecoder>(L"MP3"),
+    };
+    static constexpr STEncoderModule encoders[] = {
+        Encoder<clEncoder_AIFF>(L"AIFF"),
+        Encoder<clEncoder_Wave>(L"Wave"),
+        Encoder<clEncoder_Wave64>(L"Wave64"),
+        Encoder<PacketEncoder>(L"mp3 (Lame)"),
+    };
+    static constexpr ModuleTables tables = {decoders, encoders, {}, {}};
+    return tables;
+}

@@ -1,0 +1,147 @@
+#pragma once
+
+#include "core/global_options.h"
+#include "core/paths.h"
+#include "core/settings.h"
+#include "engine/module_lookup.h"
+#include "print_text.h"
+#include "scratch_folder.h"
+#include "tags/tag.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+// A temporary folder whose files the modules read, write and convert in this process, with settings of its
+// own. A program that uses it defines BuiltInModules.
+class ModuleFolder : public ScratchFolder
+{
+public:
+    ModuleFolder()
+    {
+        XRegistry::SetFileLocation(Path("settings.json"), true);
+        XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
+    }
+    ~ModuleFolder()
+    {
+        close(report_.hFileError);
+        close(report_.hFileInfo);
+    }
+
+    XStr Path(const std::string &name) const { return PathFromOS(*this / name); }   // a whole path stays
+
+    // Sets a module option: "Tagging\\WaveLISTPos".
+    static void Choose(const wchar_t *settingsPath, uint32_t choice)
+    {
+        XStr key, name;
+        XStr(settingsPath).SplitAt(L"\\", key, name);
+        ASSERT_TRUE(
+            XRegistry::SetDWORD(choice, name, SettingsHive, BuildSettingsKeyPath(L"\\" + key).c_str()));
+    }
+
+    // What the modules have reported since the last call.
+    std::string TakeErrors() { return Take(report_.hFileError); }
+    std::string TakeInformation() { return Take(report_.hFileInfo); }
+
+    bool Open(clQxDecoder &decoder, const std::string &name, STDecoderOpenRequest &request) const
+    {
+        request.FileName = Path(name);
+        request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo |
+                        STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
+        return (decoder.IsCreated() || LoadDecoderForFile(request.FileName, decoder, report_)) &&
+               decoder.Open(request);
+    }
+
+    // Decodes a file into an encoder and tags the result, as a conversion does. Any error line fails it.
+    bool Convert(const std::string &from, const std::string &to, const wchar_t *encoderName,
+                 const wchar_t *options = L"")
+    {
+        clQxDecoder decoder;
+        clQxEncoder encoder;
+        STDecoderOpenRequest source;
+        if (!Open(decoder, from, source) || !LoadEncoder(encoderName, encoder, report_))
+            return false;
+        STQxEncoderFluid fluid;
+        fluid.Source = source.FileName;
+        fluid.Destination = fluid.FinalDestination = Path(to);
+        fluid.Args = options;
+        fluid.Info = &source.Info;
+        fluid.TagData = source.TagData;
+        bool converted = encoder.BeginConversion(fluid), writeTags = false;
+        for (STQxAudioBlock block; converted && !block.Last;) {
+            block = {};
+            converted = decoder.DecodeBlock(block) && encoder.EncodeBlock(block);
+        }
+        converted = encoder.EndConversion(fluid, writeTags) && converted;
+        NTag tags;
+        tags.FromRaw(source.TagData);
+        return converted && (!writeTags || WriteTags(to, tags)) &&
+               lseek(report_.hFileError, 0, SEEK_CUR) == 0;
+    }
+
+    // The samples of a range of frames, as the engine gets them.
+    XMem Decode(const std::string &name, int64_t first = 0, int64_t end = -1, int64_t seekTo = 0) const
+    {
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        STModuleValue range;
+        range.InValue = first;
+        range.OutValue = end;
+        XMem samples;
+        EXPECT_TRUE(LoadDecoderForFile(Path(name), decoder, report_) &&
+                    decoder.Set(L"Set Decode Range", range) && Open(decoder, name, request) &&
+                    (seekTo == 0 || decoder.SetPosition(seekTo)));
+        for (STQxAudioBlock block; !block.Last;) {
+            block = {};
+            if (!decoder.DecodeBlock(block)) {
+                ADD_FAILURE() << name;
+                break;
+            }
+            samples.insert(samples.end(), block.Data, block.Data + block.Length);
+        }
+        return samples;
+    }
+
+    NTag ReadTags(const std::string &name, NTag *properties = nullptr) const
+    {
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        NTag tags;
+        EXPECT_TRUE(Open(decoder, name, request)) << name;
+        tags.FromRaw(request.TagData);
+        if (properties)
+            properties->FromRaw(request.PropsData);
+        return tags;
+    }
+    bool WriteTags(const std::string &name, const NTag &tags) const
+    {
+        XMem blob = tags.ToRaw();
+        STModuleValue value;
+        value.Text1 = Path(name);
+        value.Data = blob.data();
+        value.Number = static_cast<uint32_t>(blob.size());
+        clQxDecoder decoder;
+        return LoadDecoderForFile(value.Text1, decoder, report_) && decoder.Set(L"IDTags", value);
+    }
+    bool DeleteTags(const std::string &name, const XStrList &names = {}) const
+    {
+        clQxDecoder decoder;
+        return LoadDecoderForFile(Path(name), decoder, report_) && decoder.DeleteATag(Path(name), names);
+    }
+
+    // A checksum over every bit of the samples that ffmpeg finds. It complains about some files of its own.
+    std::string Hash(const std::string &name) const
+    {
+        return Run("ffmpeg -v quiet -i '" + name + "' -map 0:a -c:a pcm_f64le -f md5 -");
+    }
+
+private:
+    static std::string Take(int file)
+    {
+        std::string text(static_cast<size_t>(lseek(file, 0, SEEK_CUR)), 0);
+        EXPECT_EQ(pread(file, text.data(), text.size(), 0), static_cast<ssize_t>(text.size()));
+        lseek(file, 0, SEEK_SET);
+        return text;
+    }
+
+    STNStdReport report_ = {memfd_create("errors", MFD_CLOEXEC), memfd_create("information", MFD_CLOEXEC), 0};
+};
