@@ -28,8 +28,8 @@ void ReadSamples(const uint8_t *from, size_t count, double *values)
     }
 }
 
-template <class Type, int Precision>
-void WriteSamples(const double *values, size_t count, uint8_t *to)
+template <class Type, int Precision, class Value>
+void WriteSamples(const Value *values, size_t count, uint8_t *to)
 {
     for (size_t i = 0; i < count; ++i) {
         if constexpr (IsFloatSample<Type>)
@@ -76,7 +76,8 @@ void XSampleView::GetSamples(size_t first, size_t count, double *values) const
         std::fill_n(values, count, 0.0);
 }
 
-void XSampleView::SetSamples(size_t first, size_t count, const double *values)
+template <class Value>
+void XSampleView::Write(size_t first, size_t count, const Value *values)
 {
     WithSampleType(bits_, isFloat_, [&]<class Type>() {
         uint8_t *to = data_ + first * SampleBytes<Type>;
@@ -85,4 +86,14 @@ void XSampleView::SetSamples(size_t first, size_t count, const double *values)
         else
             WriteSamples<Type, std::min(Type::Bits, 32)>(values, count, to);
     });
+}
+
+void XSampleView::SetSamples(size_t first, size_t count, const double *values)
+{
+    Write(first, count, values);
+}
+
+void XSampleView::SetSamples(size_t first, size_t count, const float *values)
+{
+    Write(first, count, values);
 }

@@ -24,8 +24,12 @@ public:
     void SetSample(size_t index, double value);
     void GetSamples(size_t first, size_t count, double *values) const;
     void SetSamples(size_t first, size_t count, const double *values);
+    void SetSamples(size_t first, size_t count, const float *values);
 
 private:
+    template <class Value>
+    void Write(size_t first, size_t count, const Value *values);
+
     uint8_t *data_ = nullptr;
     uint16_t bits_ = 0;
     bool isFloat_ = false;

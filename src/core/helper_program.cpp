@@ -102,7 +102,13 @@ bool HelperProgram::Exchange(std::span<const char> &input, size_t outputLimit, u
 bool HelperProgram::Write(const void *bytes, size_t count)
 {
     std::span<const char> input(static_cast<const char *>(bytes), count);
-    while (!input.empty() && process_.m_StdIn >= 0 && Exchange(input, NoLimit, longestStallMs_)) {
+    std::span<const char> nothing;
+    constexpr size_t little = 1 << 13;
+    for (size_t left = count; left > 0 && process_.m_StdIn >= 0 && Exchange(input, NoLimit, longestStallMs_);
+         left = input.size()) {
+        // A program that takes a little at a time would wake us each time.
+        if (!input.empty() && left - input.size() <= little)
+            Exchange(nothing, NoLimit, 1);
     }
     outOfTime_ = !input.empty() && process_.m_StdIn >= 0 && !stopped_;
     return input.empty();

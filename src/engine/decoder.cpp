@@ -146,11 +146,20 @@ bool clDecoder::DecodeBlock(STQxAudioBlock &block)
 {
     if (IsHandedOver())
         return other_.DecodeBlock(block);
-    if (packets_)
-        return DecodePacket(block);
+    if (!(packets_ ? DecodePacket(block) : DecodeInRange(block)))
+        return false;
+    const int64_t frames = block.Length / std::max<uint32_t>(stream_.Format->nBlockAlign, 1);
+    stream_.Format.CopyToExtensible(block.Info.WFXEx);
+    block.Info.bps = stream_.BitRate;
+    block.Info.Lengthmsec = FramesToMS(frames, stream_.Format);
+    block.PositionMs = FramesToMS(position_ - FirstFrame(), stream_.Format);
+    position_ += frames;
+    return true;
+}
 
+bool clDecoder::DecodeInRange(STQxAudioBlock &block)
+{
     const int64_t end = EndFrame();
-    const int64_t start = position_;
     block.Data = nullptr;
     block.Length = 0;
     block.Last = finished_ || (end >= 0 && position_ >= end);
@@ -163,13 +172,8 @@ bool clDecoder::DecodeBlock(STQxAudioBlock &block)
         frames = end - position_;
         block.Last = true;
     }
-    position_ += frames;
     finished_ = block.Last;
     block.Length = static_cast<uint32_t>(frames * frameBytes);
-    stream_.Format.CopyToExtensible(block.Info.WFXEx);
-    block.Info.bps = stream_.BitRate;
-    block.Info.Lengthmsec = FramesToMS(frames, stream_.Format);
-    block.PositionMs = FramesToMS(start - FirstFrame(), stream_.Format);
     return true;
 }
 
@@ -222,7 +226,7 @@ bool clDecoder::HandOver(const XStr &fileName)
     return true;
 }
 
-void clDecoder::AddTag(BaseTag &&tag, NTag &tags, XStr &kinds) const
+void clDecoder::AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const
 {
     NTag found;
     if (!tag.Read(found, true))

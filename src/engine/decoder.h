@@ -59,8 +59,10 @@ protected:
     virtual bool WriteTags(const XStr &path, NTag &tags);
     virtual bool DeleteTags(const XStr &path, const XStrList &names);   // no names: all tags
 
-    // For decoders that are fed compressed packets instead of a file.
+    // For decoders that are fed compressed packets instead of a file: the block brings one and takes away the
+    // samples that it gave, if any.
     virtual bool TakesPackets() const { return false; }
+    bool IsFedPackets() const { return packets_; }
     virtual bool DecodePacket(STQxAudioBlock &) { return false; }
     virtual bool TakesRange() const { return true; }
 
@@ -71,7 +73,7 @@ protected:
 
     // Reads one more kind of tag of the file. Where it names a field that is there already, the old one
     // stays.
-    void AddTag(BaseTag &&tag, NTag &tags, XStr &kinds) const;
+    void AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const;
 
     // Reports why something failed and answers false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
@@ -100,6 +102,7 @@ protected:
 
 private:
     bool TakeTags(STDecoderOpenRequest &request);
+    bool DecodeInRange(STQxAudioBlock &block);
 
     clQxDecoder other_;
     std::vector<std::pair<XStr, STModuleValue>> settings_;

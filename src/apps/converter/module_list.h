@@ -7,6 +7,8 @@
 #include "formats/aiff/encoder.h"
 #include "formats/flac/decoder.h"
 #include "formats/flac/encoder.h"
+#include "formats/mp3/decoder.h"
+#include "formats/mp3/encoder.h"
 #include "formats/wave/decoder.h"
 #include "formats/wave/encoder.h"
 #include "formats/wave64/decoder.h"
@@ -21,15 +23,20 @@
 // Everything that the two programs can read, write and do, on one page. To add a module, add its folder and a
 // line here. The order counts: a file goes to the first decoder that lists its ending.
 
+// clang-format off
 // Those that both programs have come first.
 constexpr STDecoderModule Decoders[] = {
-    Decoder<clDecoder_AIFF>(L"AIFF"),       Decoder<clDecoder_FLAC>(L"FLAC"),
-    Decoder<clDecoder_Wave>(L"Wave"),       Decoder<clDecoder_Wave64>(L"Wave64"),
+    Decoder<clDecoder_AIFF>(L"AIFF"),
+    Decoder<clDecoder_FLAC>(L"FLAC"),
+    Decoder<clDecoder_MP3>(L"MP3-mpeg123"),
+    Decoder<clDecoder_Wave>(L"Wave"),
+    Decoder<clDecoder_Wave64>(L"Wave64"),
     Decoder<clDecoder_WavPack>(L"WavPack"),
 };
 constexpr size_t SharedDecoders = std::size(Decoders);
 
 constexpr STEncoderModule Encoders[] = {
+    Encoder<clEncoder_LAME>(L"mp3 (Lame)"),
     Encoder<clEncoder_AIFF>(L"AIFF"),
     Encoder<clEncoder_FLAC>(L"FLAC"),
     Encoder<clEncoder_Wave>(L"Wave"),
@@ -45,3 +52,4 @@ constexpr STDSPModule Effects[] = {
     Effect<clDSP_IDTagProcessing>(L"ID Tag Processing"),
     Effect<clDSP_Resample>(L"Resample"),
 };
+// clang-format on

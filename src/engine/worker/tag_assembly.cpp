@@ -72,7 +72,8 @@ void DescribeConversion(NTag &tags, const WorkerOptions &options, const NTag &pr
         tags.RemoveByName(L"Encoder Settings");
         return;
     }
-    Refresh(tags, L"Encoder", EncoderVersion(options.Encoder));
+    if (tags.Contains(L"Encoder"))   // asking for the version may take a while
+        Refresh(tags, L"Encoder", EncoderVersion(options.Encoder));
     RefreshEncoderSettings(tags, encoderOptions);
 }
 

@@ -121,8 +121,10 @@ void clDecoder_WavPack::ReadTags(NTag &tags, XStr &kinds)
 {
     XFile file;
     if (!XMediaFile::IsURL(input_.Source()) && file.OpenReadMedia(input_.Source())) {
-        AddTag(TagAPEv2(file.Descriptor()), tags, kinds);
-        AddTag(TagID3v1(file.Descriptor()), tags, kinds);
+        TagAPEv2 ape(file.Descriptor());
+        TagID3v1 id3v1(file.Descriptor());
+        AddTag(ape, tags, kinds);
+        AddTag(id3v1, tags, kinds);
     }
     tags.MergeFrom(chunks_.Elements, false);
 }

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "engine/decoder.h"
+
+// The base of the decoders whose codecs compute with floating-point samples. What becomes of these the user
+// chooses, unless the conversion asks for the best or for the same each time.
+class clLossyDecoder : public clDecoder
+{
+public:
+    bool Set(std::wstring_view name, STModuleValue &value) override;
+
+protected:
+    enum SampleType : uint32_t { Int16, Int24, Int32, Float32, Int16Dithered, Int24Dithered };
+    static constexpr ModuleOption SampleTypeOption(const wchar_t *settingsPath)
+    {
+        return {L"Output",
+                settingsPath,
+                {L"16 bit", L"24 bit", L"32 bit", L"32 bit IEEE Float", L"16 bit (dithered)",
+                 L"24 bit (dithered)"}};
+    }
+
+    bool NeedsFloat() const { return wantsBest_ || isScanningGain_; }
+    bool IgnoresSettings() const { return ignoreSettings_ || isChecksumming_; }
+
+    // Makes stream_.Format. More than two channels stand for the usual speakers.
+    void SetFormat(uint32_t channels, uint32_t rate, SampleType type);
+    // Hands out interleaved samples in that format. They stay the caller's.
+    void Deliver(float *samples, size_t count, STQxAudioBlock &block);
+
+    bool isScanningGain_ = false;
+
+private:
+    bool wantsBest_ = false;
+    bool isChecksumming_ = false;
+    XStr dither_;
+    XMem delivered_;
+};

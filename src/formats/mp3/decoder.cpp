@@ -1,0 +1,211 @@
+#include "formats/mp3/decoder.h"
+
+#include "core/files.h"
+#include "formats/mp3/properties.h"
+#include "formats/mp3/tags.h"
+
+const DecoderDescription &clDecoder_MP3::Describe() const
+{
+    static constexpr FileType decodes[] = {
+        {L".mp3", L"MPEG-1 Layer 3"}, {L".mp2", L"MPEG-1 Layer 2"}, {L".m2a", L"MPEG-1 Layer 2"},
+        {L".mpga", L"MPEG Audio"},    {L".mpa", L"MPEG Audio"},     {L".mpx", L"MPEG X"},
+        {L".mpg", L"MPEG"},           {L".mp1", L"MPEG-1 Layer 1"}, {L".mpeg", L"MPEG"}};
+    static constexpr const wchar_t *streams[] = {
+        L"audio/mp1",  L"application/mp1",  L"audio/mp2",   L"application/mp2",
+        L"audio/mp3",  L"application/mp3",  L"audio/x-mp3", L"application/x-mp3",
+        L"audio/mpeg", L"application/mpeg", L"audio/mpeg3", L"application/mpeg3",
+        L"audio/mpg",  L"application/mpg"};
+    static constexpr ModuleOption tagOptions[] = {
+        {L"Tag Creation",
+         L"Tagging\\Mp3TagDefault",
+         {L"Ape2 & ID3v1", L"Ape2", L"ID3v1", L"ID3v2", L"ID3v2 & ID3v1"}},
+        {L"ID3v1 Version", L"Tagging\\Mp3ID3v1WriteV10", {L"v1.1", L"v1.0"}},
+        {L"ID3v2 Version", L"Tagging\\Mp3ID3v2Version", {L"v2.3", L"v2.2", L"v2.21", L"v2.4"}},
+        {L"ID3v2 Text Encoding",
+         L"Tagging\\Mp3ID3v2UnicodeEncode",
+         {L"ANSI", L"Unicode-16", L"Unicode-UTF8"}},
+        {L"ID3v2 Allow MM DD with Year", L"Tagging\\Mp3ID3v2AllowFullDate", {L"No", L"Yes"}},
+        {L"ID3v2 Use Year/Date Frames", L"Tagging\\Mp3ID3v2WriteStrictYearDate", {L"No", L"Yes"}},
+        {L"ID3v2 Map TPE2 to Orchestra", L"Tagging\\Mp3ID3v2TPE2Orchestra", {L"No", L"Yes"}},
+        {L"ID3v2 Map TIT1 to Style", L"Tagging\\Mp3ID3v2TIT1Style", {L"No", L"Yes"}},
+    };
+    static constexpr ModuleOption options[] = {
+        SampleTypeOption(L"CodecOptions\\Mp3DecodeTo"),
+        {L"Decode Errors",
+         L"CodecOptions\\Mp3DecodeErrors",
+         {L"Report as Information, continue to decode", L"Report as Error"}},
+    };
+    static constexpr DecoderDescription description = {
+        .Description = L"mp3 Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements = L"Audio Quality\rChannel Coupling\rEncoder\rEncoder Settings\rMPEG Technical"
+                            L"\rMPEG Version\rSample Count\rGapless\rID Tag\rContains",
+        .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
+        .IDTagOptions = tagOptions,
+        .Options = options,
+    };
+    return description;
+}
+
+clLossyDecoder::SampleType clDecoder_MP3::ChooseSampleType() const
+{
+    if (NeedsFloat())
+        return Float32;
+    return IgnoresSettings() ? Int16 : static_cast<SampleType>(ChosenOption(L"CodecOptions\\Mp3DecodeTo"));
+}
+
+bool clDecoder_MP3::Open(STDecoderOpenRequest &request)
+{
+    if (!clLossyDecoder::Open(request))
+        return false;
+    if ((request.Flags & STDecoderOpenRequest::IDTags) && AddLameGains())
+        request.TagData = tags_.ToRaw();
+    return true;
+}
+
+static XStr FormatGain(int32_t tenths)
+{
+    return (tenths > 0 ? L"+" : L"") + XStr::FromDouble(tenths / 10.0, 2, true) + L" dB";
+}
+
+// What the encoder measured counts where no tag says it.
+bool clDecoder_MP3::AddLameGains()
+{
+    const size_t before = tags_.Tags.size();
+    const auto add = [this](const wchar_t *name, int32_t gain) {
+        if (gain != 0 && !tags_.Contains(name))
+            tags_.Add(name, FormatGain(gain));
+    };
+    if (const auto &lame = info_.Info.LameValues) {
+        add(L"replaygain_track_gain", lame->TrackGain);
+        add(L"replaygain_album_gain", lame->AlbumGain);
+    }
+    return tags_.Tags.size() > before;
+}
+
+bool clDecoder_MP3::ReadHeader()
+{
+    audio_.emplace(input_);
+    MPEGFrameHeader first;
+    if (!audio_->FindAudio(first))
+        return Fail(L"Error valid mp3 frame not found.", "Init");
+    StdReportDebug(L"mpeg data stream begins at byte position: " + XStr::FromInt64(audio_->Begin()), report_);
+    info_ = MPEGStreamInfo(input_, *audio_, first);
+    SetFormat(first.Channels(), first.SampleRate, ChooseSampleType());
+    stream_.BitRate = info_.BitRate;
+    stream_.Frames = info_.Samples;
+    stream_.IsEstimate = true;
+    return true;
+}
+
+void clDecoder_MP3::ReadTags(NTag &tags, XStr &kinds)
+{
+    XFile file;
+    if (XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
+        return;
+    MP3Tags stored(file.Descriptor(), id3Overrides_);
+    AddTag(stored.Ape, tags, kinds);
+    AddTag(stored.ID3v2, tags, kinds);
+    AddTag(stored.ID3v1, tags, kinds);
+}
+
+void clDecoder_MP3::FillProperties(NTag &properties)
+{
+    AddMPEGProperties(info_, FormatCount(RangeFrames()), properties);
+    AddCommonProperties(properties, info_.IsGapless);
+}
+
+void clDecoder_MP3::FillAudioInfo(STQxAudioInfo &info)
+{
+    clDecoder::FillAudioInfo(info);
+    info.FileSize = audio_->Size();
+}
+
+bool clDecoder_MP3::PrepareToDecode()
+{
+    stopsAtDamage_ = ChosenOption(L"CodecOptions\\Mp3DecodeErrors") == 1;
+    toldDamage_ = false;
+    if (IsFedPackets())
+        SetFormat(2, 44100, ChooseSampleType());   // until the first frame tells
+    else
+        audio_->Seek(0);
+    return mpeg_.Open(IsFedPackets() ? nullptr : &*audio_) || Fail(L"Error Initializing mpg123.", "Init");
+}
+
+bool clDecoder_MP3::AcceptDamage()
+{
+    constexpr wchar_t message[] = L"Error decoding mp3 data stream, is corrupt?";
+    if (!mpeg_.WasDamaged() || toldDamage_)
+        return true;
+    toldDamage_ = true;
+    if (stopsAtDamage_)
+        return Fail(message, "FillMp3Buffer");
+    StdReportInfo(message, report_, "FillMp3Buffer");
+    return true;
+}
+
+bool clDecoder_MP3::Decode(STQxAudioBlock &block)
+{
+    constexpr size_t milliseconds = 500;
+    samples_.resize(stream_.Format->nSamplesPerSec * milliseconds / 1000 * stream_.Format->nChannels);
+    const size_t count = mpeg_.Read(samples_.data(), samples_.size());
+    if (!AcceptDamage())
+        return false;
+    if (audio_->HasFailed())
+        return Fail(L"Error reading from file.", "FeedDataInMPG123");
+    Deliver(samples_.data(), count, block);
+    block.Last = mpeg_.IsAtEnd();
+    if (const int32_t rate = mpeg_.BitRate())
+        stream_.BitRate = rate;
+    return true;
+}
+
+bool clDecoder_MP3::Seek(int64_t frame)
+{
+    return mpeg_.Seek(frame);
+}
+
+bool clDecoder_MP3::DecodePacket(STQxAudioBlock &block)
+{
+    constexpr size_t step = 1 << 16;
+    if (block.Length && !mpeg_.Feed({block.Data, block.Length}))
+        return Fail(L"Error allocating memory.", "FeedDataInMPG123");
+    size_t count = 0;
+    for (size_t read = step; read == step; count += read) {
+        samples_.resize(count + step);
+        read = mpeg_.Read(samples_.data() + count, step);
+    }
+    if (!AcceptDamage())
+        return false;
+    if (mpeg_.HasFormat() &&
+        (mpeg_.Rate() != stream_.Format->nSamplesPerSec || mpeg_.Channels() != stream_.Format->nChannels))
+        SetFormat(mpeg_.Channels(), mpeg_.Rate(), ChooseSampleType());
+    Deliver(samples_.data(), count, block);
+    return true;
+}
+
+void clDecoder_MP3::CloseStream()
+{
+    mpeg_.Close();
+    audio_.reset();
+}
+
+bool clDecoder_MP3::WriteTags(const XStr &path, NTag &tags)
+{
+    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
+    if (tags.Tags.empty())
+        return true;
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        return Fail(FormatOpenFileError(path), "WriteIDTags");
+    return MP3Tags(file.Descriptor(), id3Overrides_).Merge(tags);
+}
+
+bool clDecoder_MP3::DeleteTags(const XStr &path, const XStrList &names)
+{
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        return Fail(FormatOpenFileError(path), "DeleteATag");
+    return MP3Tags(file.Descriptor(), id3Overrides_).Remove(names);
+}

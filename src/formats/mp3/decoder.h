@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/lossy_decoder.h"
+#include "formats/mp3/mpeg_decoder.h"
+#include "formats/mp3/stream_info.h"
+
+// MPEG audio of all three layers, from files or in packets.
+class clDecoder_MP3 : public clLossyDecoder
+{
+public:
+    bool Open(STDecoderOpenRequest &request) override;
+
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadHeader() override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    void FillProperties(NTag &properties) override;
+    void FillAudioInfo(STQxAudioInfo &info) override;
+    bool PrepareToDecode() override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+    void CloseStream() override;
+
+    bool TakesPackets() const override { return true; }
+    bool DecodePacket(STQxAudioBlock &block) override;
+
+    bool WriteTags(const XStr &path, NTag &tags) override;
+    bool DeleteTags(const XStr &path, const XStrList &names) override;
+
+private:
+    SampleType ChooseSampleType() const;
+    bool AddLameGains();
+    bool AcceptDamage();
+
+    std::optional<MPEGInput> audio_;
+    MPEGStreamInfo info_;
+    MPEGDecoder mpeg_;
+    std::vector<float> samples_;
+    bool stopsAtDamage_ = false;
+    bool toldDamage_ = false;
+};

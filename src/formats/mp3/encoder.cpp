@@ -1,0 +1,74 @@
+#include "formats/mp3/encoder.h"
+
+#include "core/files.h"
+#include "formats/mp3/info_frame.h"
+#include "formats/mp3/input.h"
+#include "formats/mp3/lame_arguments.h"
+
+const EncoderDescription &clEncoder_LAME::Describe() const
+{
+    static constexpr EncoderDescription description = {.Extension = L".mp3"};
+    return description;
+}
+
+static XStr ChooseProgram(const XListElementValue &options)
+{
+    const XStr name = options.Value(L"lameversion").Lower();
+    const bool isKnown = name == L"lame3100" || name == L"lame3995";
+    return isKnown && FileExists(FindHelperProgram(name)) ? name : L"lame";
+}
+
+bool clEncoder_LAME::Begin(STQxEncoderFluid &fluid)
+{
+    XWaveFormat input = ChooseLameInput(options_, source_);
+    XStrList arguments = {ChooseProgram(options_).c_str()};
+    arguments.ParseCommandLine(BuildLameArguments(options_, input));
+    arguments.Add(L"-");
+    if (!ConvertTo(input))
+        return Fail(L"Lame Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
+                        L"'",
+                    "BeginConversion");
+    if (!StartProgram(arguments, fluid))
+        return false;
+    if (fluid.Destination == L"[memory]") {
+        encoded_ = *fluid.Info;
+        input.CopyToExtensible(encoded_.WFXEx);
+        fluid.Info = &encoded_;
+    }
+    return true;
+}
+
+// LAME overlooks that a disk is full when only the end of the file has no place there.
+bool clEncoder_LAME::IsWhole(const XStr &path) const
+{
+    XMediaFile file;
+    MPEGFrameHeader frame;
+    if (!file.Open(path))
+        return false;
+    MPEGInput audio(file);
+    if (!audio.FindAudio(frame))
+        return false;
+    if (const MPEGInfoFrame info(frame, audio.Peek(frame.Length)); info.ByteCount)
+        return *info.ByteCount == audio.Size();
+    constexpr size_t longestFrame = 1 << 13;
+    int64_t position = 0;
+    while (position < audio.Size() && frame.Read(audio.Peek(longestFrame))) {
+        position += frame.Length;
+        audio.Seek(position);
+    }
+    return position == audio.Size();
+}
+
+int64_t clEncoder_LAME::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &,
+                                         int64_t milliseconds)
+{
+    return EstimateLameBitRate(options) * 125 * milliseconds / 1000;
+}
+
+// "LAME 64bits version 3.100 (http://lame.sf.net)"
+XStr clEncoder_LAME::ComponentVersion() const
+{
+    const XStr text = AskForVersion({L"lame", L"--version"});
+    const XStr version = text.Mid(text.Find(L"version ") + 8);
+    return text.Contains(L"version ") ? L"Lame " + version.Left(version.FindChar(L' ') - 1) : XStr();
+}

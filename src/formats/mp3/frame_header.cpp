@@ -1,0 +1,98 @@
+#include "formats/mp3/frame_header.h"
+
+namespace
+{
+
+constexpr uint16_t BitRates[][15] = {
+    {0, 32, 64, 96, 128, 160, 192, 224, 256, 288, 320, 352, 384, 416, 448},   // MPEG 1, layer I
+    {0, 32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384},      // layer II
+    {0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320},       // layer III
+    {0, 32, 48, 56, 64, 80, 96, 112, 128, 144, 160, 176, 192, 224, 256},      // MPEG 2 and 2.5, layer I
+    {0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160},           // layers II and III
+};
+
+bool HasSync(std::span<const uint8_t> bytes)
+{
+    return bytes.size() >= 4 && bytes[0] == 0xFF && bytes[1] >= 0xE0 && (bytes[1] >> 3 & 3) != 1 &&
+           (bytes[1] >> 1 & 3) != 0 && bytes[2] >> 4 != 15 && (bytes[2] >> 2 & 3) != 3;
+}
+
+}   // namespace
+
+bool MPEGFrameHeader::Read(std::span<const uint8_t> bytes)
+{
+    if (!HasSync(bytes))
+        return false;
+    Version = bytes[1] >> 3 & 3;
+    Layer = bytes[1] >> 1 & 3;
+    HasCRC = !(bytes[1] & 1);
+    IsPrivate = bytes[2] & 1;
+    ChannelMode = bytes[3] >> 6;
+    ModeExtension = bytes[3] >> 4 & 3;
+    IsCopyright = bytes[3] & 8;
+    IsOriginal = bytes[3] & 4;
+    Emphasis = bytes[3] & 3;
+
+    constexpr uint32_t sampleRates[] = {44100, 48000, 32000};
+    SampleRate = sampleRates[bytes[2] >> 2 & 3] >> (Version == MPEG1 ? 0 : Version == MPEG2 ? 1 : 2);
+    Samples = Layer == LayerI ? 384 : Layer == LayerIII && Version != MPEG1 ? 576 : 1152;
+    padding_ = !(bytes[2] & 2) ? 0 : Layer == LayerI ? 4 : 1;
+    const size_t table = Version == MPEG1 ? 3 - Layer : Layer == LayerI ? 3 : 4;
+    BitRate = BitRates[table][bytes[2] >> 4];
+    IsFreeFormat = BitRate == 0;
+    if (IsFreeFormat)
+        FindFreeFormatRate(bytes);
+    Length = LengthAt(BitRate);
+    return true;
+}
+
+uint32_t MPEGFrameHeader::LengthAt(uint32_t bitRate) const
+{
+    if (bitRate == 0)
+        return 0;
+    const uint32_t slots = bitRate * 1000 * (Samples / 8) / SampleRate;
+    return (Layer == LayerI ? slots / 4 * 4 : slots) + padding_;
+}
+
+// Such a frame tells its length only by where the next one begins.
+void MPEGFrameHeader::FindFreeFormatRate(std::span<const uint8_t> bytes)
+{
+    for (uint32_t rate = 320; rate <= 640; ++rate) {
+        const size_t next = LengthAt(rate);
+        if (next + 4 > bytes.size())
+            return;
+        // The next header differs from this one in the padding at most.
+        if (HasSync(bytes.subspan(next)) && bytes[next + 1] == bytes[1] &&
+            (bytes[next + 2] & 0xFC) == (bytes[2] & 0xFC)) {
+            BitRate = rate;
+            return;
+        }
+    }
+}
+
+// Sound of other kinds has the first bits of a header in many places, but not in the right distances.
+static bool IsFollowed(std::span<const uint8_t> bytes, const MPEGFrameHeader &first)
+{
+    constexpr int enough = 3;
+    MPEGFrameHeader next = first;
+    for (int followers = 0; followers < enough; ++followers) {
+        if (next.Length == 0)
+            return false;
+        if (next.Length > bytes.size())
+            return followers > 0;
+        bytes = bytes.subspan(next.Length);
+        if (bytes.size() < 4)
+            return true;
+        if (!next.Read(bytes) || !next.IsOfStream(first))
+            return false;
+    }
+    return true;
+}
+
+size_t FindMPEGFrame(std::span<const uint8_t> bytes, MPEGFrameHeader &header)
+{
+    for (size_t at = 0; at + 4 <= bytes.size(); ++at)
+        if (header.Read(bytes.subspan(at)) && IsFollowed(bytes.subspan(at), header))
+            return at;
+    return bytes.size();
+}

@@ -1,0 +1,95 @@
+#include "formats/mp3/input.h"
+
+#include "tags/ape/apev2.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr size_t PieceSize = 1 << 16;
+
+bool MPEGInput::FindAudio(MPEGFrameHeader &first)
+{
+    const int64_t size = file_.GetSize();
+    end_ = size > 0 ? size : INT64_MAX;
+    if (size > 0 && !XMediaFile::IsURL(file_.Source()))
+        end_ -= TagAPEv2(file_.Source(), false).TrailingTagSize();
+    SkipID3v2Tags();
+
+    constexpr int64_t mostJunk = 2 << 20;
+    for (int64_t skipped = 0; skipped < mostJunk; skipped += PieceSize) {
+        const std::span<const uint8_t> bytes = Peek(2 * PieceSize);
+        const size_t offset = FindMPEGFrame(bytes, first);
+        if (offset < std::min(bytes.size(), PieceSize)) {
+            position_ += static_cast<int64_t>(offset);
+            begin_ = position_;
+            return true;
+        }
+        if (bytes.size() <= PieceSize)
+            break;
+        position_ += PieceSize;
+    }
+    return false;
+}
+
+void MPEGInput::SkipID3v2Tags()
+{
+    constexpr size_t headerSize = 10;
+    for (;;) {
+        const std::span<const uint8_t> header = Peek(headerSize);
+        if (header.size() < headerSize || std::memcmp(header.data(), "ID3", 3) != 0 || (header[5] & 0xF) ||
+            std::ranges::any_of(header.subspan(6, 4), [](uint8_t byte) { return byte >= 0x80; }))
+            return;
+        const int64_t size = header[6] << 21 | header[7] << 14 | header[8] << 7 | header[9];
+        const bool hasFooter = header[5] & 0x10;
+        position_ = std::min<int64_t>(position_ + headerSize * (hasFooter ? 2 : 1) + size, end_);
+    }
+}
+
+std::span<const uint8_t> MPEGInput::Peek(size_t count)
+{
+    if (position_ < bufferStart_ || position_ > BufferEnd())
+        MoveBuffer();
+    if (BufferEnd() - position_ < static_cast<int64_t>(count) && BufferEnd() < end_) {
+        buffer_.erase(buffer_.begin(), buffer_.begin() + (position_ - bufferStart_));
+        bufferStart_ = position_;
+        Fill(std::max(count, PieceSize));
+    }
+    const std::span<const uint8_t> left =
+        std::span(buffer_).subspan(static_cast<size_t>(position_ - bufferStart_));
+    return left.first(std::min(count, left.size()));
+}
+
+void MPEGInput::MoveBuffer()
+{
+    // A stream that can't seek goes on: what lies between is read, too.
+    while (!file_.CanSeek() && position_ > BufferEnd() && !failed_) {
+        bufferStart_ = BufferEnd();
+        buffer_.clear();
+        Fill(static_cast<size_t>(std::min<int64_t>(position_ - bufferStart_, PieceSize)));
+    }
+    buffer_.clear();
+    bufferStart_ = position_;
+    failed_ = failed_ || (file_.CanSeek() && !file_.Seek(position_));
+}
+
+void MPEGInput::Fill(size_t size)
+{
+    const size_t old = buffer_.size();
+    buffer_.resize(std::max<int64_t>(std::min<int64_t>(static_cast<int64_t>(size), end_ - bufferStart_), 0));
+    bool error = false;
+    const size_t count =
+        file_.Read(buffer_.data() + old, buffer_.size() - old, XMediaFile::Where::Current, &error);
+    failed_ = failed_ || error;
+    if (old + count < buffer_.size()) {
+        buffer_.resize(old + count);
+        end_ = BufferEnd();
+    }
+}
+
+size_t MPEGInput::Read(void *buffer, size_t count)
+{
+    const std::span<const uint8_t> bytes = Peek(count);
+    std::memcpy(buffer, bytes.data(), bytes.size());
+    position_ += std::ssize(bytes);
+    return bytes.size();
+}

@@ -1,0 +1,97 @@
+#include "formats/mp3/tags.h"
+
+#include "core/global_options.h"
+#include "core/settings.h"
+#include "engine/module_option.h"
+#include "tags/genres.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// Which choices of a setting turn a writing option on.
+struct OptionChoice {
+    const wchar_t *Setting;
+    uint32_t Choice;   // 0: any but the first
+    const wchar_t *Option;
+};
+constexpr OptionChoice WritingOptions[] = {
+    {L"Tagging\\Mp3ID3v2Version", 1, L"ID3v2WriteV22"},
+    {L"Tagging\\Mp3ID3v2Version", 2, L"ID3v2WriteV221"},
+    {L"Tagging\\Mp3ID3v2Version", 3, L"ID3v2WriteV24"},
+    {L"Tagging\\Mp3ID3v2UnicodeEncode", 1, L"ID3v2EncodeUni"},
+    {L"Tagging\\Mp3ID3v2UnicodeEncode", 2, L"ID3v2EncodeUTF8"},
+    {L"Tagging\\Mp3ID3v2AllowFullDate", 0, L"WriteFullDateInYearTag"},
+    {L"Tagging\\Mp3ID3v2WriteStrictYearDate", 0, L"WriteStrictYearDate"},
+};
+
+size_t ChosenPadding()
+{
+    bool missing;
+    const int32_t bytes = XRegistry::GetDWORD(L"Mp3TagPadding", SettingsHive,
+                                              BuildSettingsKeyPath(L"\\Tagging").c_str(), &missing);
+    return missing ? 1024 : static_cast<size_t>(std::max(bytes, 0));
+}
+
+}   // namespace
+
+MP3Tags::MP3Tags(int descriptor, const ID3v2OptionOverrides &overrides)
+    : Ape(descriptor), ID3v2(descriptor), ID3v1(descriptor)
+{
+    for (const OptionChoice &option : WritingOptions) {
+        const uint32_t chosen = ChosenOption(option.Setting);
+        if (option.Choice ? chosen == option.Choice : chosen != 0)
+            ID3v2.SetOption(option.Option);
+    }
+    overrides.Apply(ID3v2);
+    if (overrides.TPE2 == ID3v2OptionOverrides::NotGiven && ChosenOption(L"Tagging\\Mp3ID3v2TPE2Orchestra"))
+        ID3v2.SetOption(L"TPE2Orchestra");
+    if (overrides.TIT1 == ID3v2OptionOverrides::NotGiven && ChosenOption(L"Tagging\\Mp3ID3v2TIT1Style"))
+        ID3v2.SetOption(L"TIT1Style");
+    ID3v2.MaxPadding = ChosenPadding();
+    writesID3v10_ = ChosenOption(L"Tagging\\Mp3ID3v1WriteV10") != 0;
+    if (writesID3v10_)
+        ID3v1.SetOption(L"ID3v1Write10");
+}
+
+bool MP3Tags::Merge(const NTag &tags)
+{
+    enum TagDefault : uint32_t { ApeAndID3v1, OnlyApe, OnlyID3v1, OnlyID3v2, ID3v2AndID3v1 };
+    const uint32_t setting = ChosenOption(L"Tagging\\Mp3TagDefault");
+    const bool prefersApe = setting == ApeAndID3v1 || setting == OnlyApe;
+    const bool prefersID3v2 = setting == OnlyID3v2 || setting == ID3v2AndID3v1;
+
+    bool ape = Ape.IsPresent(), id3v2 = ID3v2.IsPresent(), id3v1 = ID3v1.IsPresent();
+    if (!ape && !id3v2 && (!id3v1 || !CanHold(tags))) {
+        id3v1 = id3v1 || setting == ApeAndID3v1 || setting == OnlyID3v1 || setting == ID3v2AndID3v1;
+        ape = prefersApe;
+        id3v2 = prefersID3v2;
+    }
+    return (!ape || Ape.Merge(tags)) && (!id3v2 || ID3v2.Merge(tags)) && (!id3v1 || ID3v1.Merge(tags));
+}
+
+bool MP3Tags::CanHold(const NTag &tags) const
+{
+    return std::ranges::all_of(tags.Tags, [this](const STInternalTag &element) {
+        const XStr name = element.Name.Upper();
+        const int64_t length = element.Value.Length();
+        if (XStr::FromAnsi(element.Value.ToAnsi()) != element.Value)
+            return false;
+        if (name == L"ARTIST" || name == L"TITLE" || name == L"ALBUM")
+            return length <= 30;
+        if (name == L"COMMENT")
+            return length <= (writesID3v10_ ? 30 : 28);
+        if (name == L"GENRE")
+            return element.Value.IsEmpty() || GenreCode(element.Value, GenreList::ID3v1) >= 0;
+        return name == L"YEAR" || name == L"TRACK";
+    });
+}
+
+bool MP3Tags::Remove(const XStrList &names)
+{
+    bool removed = true;
+    for (BaseTag *tag : std::initializer_list<BaseTag *>{&Ape, &ID3v2, &ID3v1})
+        removed = (names.IsEmpty() ? tag->Remove() : tag->RemoveFields(names)) && removed;
+    return removed;
+}

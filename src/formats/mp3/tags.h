@@ -1,0 +1,23 @@
+#pragma once
+
+#include "tags/ape/apev2.h"
+#include "tags/id3/id3v1.h"
+#include "tags/id3/id3v2.h"
+
+// The three kinds of tags that an MP3 file may have, set up as the user's settings want them.
+struct MP3Tags {
+    MP3Tags(int descriptor, const ID3v2OptionOverrides &overrides);   // stays the caller's
+
+    TagAPEv2 Ape;
+    TagID3v2 ID3v2;
+    TagID3v1 ID3v1;
+
+    // Into the kinds that the file has; into those that the settings name when it has none.
+    bool Merge(const NTag &tags);
+    bool Remove(const XStrList &names);   // without names, all
+
+private:
+    bool CanHold(const NTag &tags) const;   // ID3v1 can
+
+    bool writesID3v10_ = false;
+};
