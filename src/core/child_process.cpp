@@ -82,11 +82,7 @@ bool XWorkerProcess::Start(const XStrList &arguments, int pipes, int input)
 
 bool XWorkerProcess::LaunchWorker(std::wstring_view commandFile, int input, int output, int errors)
 {
-    XStrList arguments;
-    arguments.Add(GetExecutablePath());
-    arguments.Add(L"-coreconverter");
-    arguments.Add(L"-qxcmd=" + XStr(commandFile));
-    return StartWithDescriptors(arguments, input, output, errors);
+    return StartWithDescriptors(MakeWorkerArguments(commandFile), input, output, errors);
 }
 
 bool XWorkerProcess::LaunchWorkerWithFiles(std::wstring_view commandFile, XPipePair &input, XPipePair &output,
@@ -159,6 +155,15 @@ void XWorkerProcess::ClosePipes()
     CloseDescriptor(m_StdIn);
     CloseDescriptor(m_StdOut);
     CloseDescriptor(m_StdErr);
+}
+
+XStrList MakeWorkerArguments(std::wstring_view commandFile)
+{
+    XStrList arguments;
+    arguments.Add(GetExecutablePath());
+    arguments.Add(L"-coreconverter");
+    arguments.Add(L"-qxcmd=" + XStr(commandFile));
+    return arguments;
 }
 
 bool WriteWideTextFile(std::wstring_view path, std::wstring_view text)

@@ -55,5 +55,7 @@ private:
     int waitStatus_ = -1;
 };
 
+// This program again, as a worker that follows the command file.
+XStrList MakeWorkerArguments(std::wstring_view commandFile);
 // A command file: 4 bytes a character, nothing before or behind.
 bool WriteWideTextFile(std::wstring_view path, std::wstring_view text);

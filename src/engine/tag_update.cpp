@@ -2,10 +2,7 @@
 
 QXTagUpdate::QXTagUpdate(const XStr &path) : path_(path)
 {
-    errors_.Create(errorFile_);
-    STNStdReport report;
-    report.hFileError = errors_.Descriptor();
-    LoadDecoderForFile(path_, decoder_, report);
+    LoadDecoderForFile(path_, decoder_, recorder_.Report());
 }
 
 bool QXTagUpdate::canWriteTags()
@@ -41,13 +38,4 @@ bool QXTagUpdate::writeTags(const NTag &tags)
 bool QXTagUpdate::deleteTags(const XStrList &names)
 {
     return names.IsEmpty() || decoder_.DeleteATag(path_, names);
-}
-
-XStrList QXTagUpdate::getErrors()
-{
-    XStrList lines;
-    errors_.Seek(0);
-    for (XStr line; errors_.ReadLine(line, false, true);)
-        lines.Add(line);
-    return lines;
 }

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "core/file.h"
-#include "core/folders.h"
 #include "engine/module_lookup.h"
+#include "engine/report_recorder.h"
 #include "tags/qx_tag.h"
 
 #include <optional>
@@ -19,11 +18,10 @@ public:
     bool writeTags(const NTag &tags);
     bool deleteTags(const XStrList &names);
     bool deleteAllTags() { return decoder_.DeleteATag(path_, {}); }
-    XStrList getErrors();
+    XStrList getErrors() { return recorder_.GetErrors(); }
 
 private:
     XFileName path_;
-    XTempFile errorFile_;
-    XFile errors_;
+    StdReportRecorder recorder_;
     clQxDecoder decoder_;
 };

@@ -75,7 +75,15 @@ int clCoreConverterJob::Run(int argc, const char *const *argv)
     const auto begin = std::chrono::steady_clock::now();
     const bool converted = LoadModules() && (ReadsSourceItself() ? ConvertUndecoded() : Convert());
     const auto elapsed = std::chrono::steady_clock::now() - begin;
-    const bool failed = !converted || HasFailed();
+    bool failed = !converted || HasFailed();
+    if (options_.OwnBatch.BatchID) {
+        STPassDSPListFiles file;
+        file.in = options_.Source;
+        file.out = options_.Destination;
+        file.conversionhaderrors = failed;
+        options_.OwnBatch.End({file}, channel_.Report());
+        failed = failed || HasFailed();
+    }
     const XStr result = CompletionText(std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count(),
                                        sourceInfo_.Lengthmsec);
     StdReportDebug(result, channel_.Report());
@@ -244,7 +252,15 @@ bool clCoreConverterJob::PlaceOutput()
     if (written_.IsEmpty())
         return Fail(L"Error: Unable to create a file in '" + folder + L"' : " + GetLastErrorText());
     fluid_.Destination = written_;
+    AnnounceUnfinished(written_);
     return true;
+}
+
+// Whoever started us removes it when we no longer can.
+void clCoreConverterJob::AnnounceUnfinished(const XStr &path)
+{
+    if (!path.Contains(L"\r") && !path.Contains(L"\n"))
+        channel_.SendStatus(L"Writing: " + path);
 }
 
 bool clCoreConverterJob::BeginModules()
@@ -255,6 +271,8 @@ bool clCoreConverterJob::BeginModules()
             begun = slot->Module.BeginConversion(fluid_, slot->Effect.Options) && begun;
     if (!begun || !encoder_.BeginConversion(fluid_))
         return false;
+    for (const OutputFile &file : fluid_.Companions)
+        AnnounceUnfinished(file.Written);
     Communicate(L"BeforeEncoding");
     return true;
 }

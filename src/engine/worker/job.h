@@ -32,6 +32,7 @@ private:
     bool ConvertUndecoded();
     void DescribeConversion(STDecoderOpenRequest &request);
     bool PlaceOutput();
+    void AnnounceUnfinished(const XStr &path);
     bool BeginModules();
     void EncodeBlocks();
     bool NextBlock(STQxAudioBlock &block);

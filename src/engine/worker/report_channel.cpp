@@ -83,7 +83,7 @@ void ReportChannel::SendStatus(std::wstring_view text)
     if (!toParent_)
         return;
     const std::lock_guard lock(mutex_);
-    Write(output_, (L"MSGTO: zKT: " + XStr(text) + L"\r\n").ToUTF8());
+    Write(output_, PathToOS(L"MSGTO: zKT: " + XStr(text) + L"\r\n"));   // it may hold file names
 }
 
 void ReportChannel::Print(std::wstring_view text, bool lineEnd)

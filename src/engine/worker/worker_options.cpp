@@ -41,7 +41,8 @@ constexpr const wchar_t *OwnOptions[] = {L"coreconverter",
                                          L"fntousefortagloaddec",
                                          L"DecoderSet",
                                          L"dsppreset",
-                                         L"application"};
+                                         L"application",
+                                         L"literalpaths"};
 
 bool IsOwnOption(const XStr &name, size_t effects)
 {
@@ -141,16 +142,22 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
     StdReportDebug(L"Command-line:", report);
     StdReportDebug(arguments.ToCommandLine(), report);
 
+    // Older commands write double quotes as {qt}, which a name can hold, too.
+    const bool literal = arguments.Contains(L"literalpaths");
+    const auto path = [&](const wchar_t *name) {
+        const XStr value = arguments.Value(name);
+        return literal ? value : ShowQuotes(value);
+    };
     options.Encoder = arguments.Value(L"convert_to");
-    options.Source = ShowQuotes(arguments.Value(L"infile"));
+    options.Source = path(L"infile");
     options.FromStandardInput = options.Source == L"-";
     if (!options.FromStandardInput && !options.Source.IsEmpty())
         options.Source = MakeAbsolutePath(options.Source);
-    if (const XStr destination = ShowQuotes(arguments.Value(L"outfile")); !destination.IsEmpty())
+    if (const XStr destination = path(L"outfile"); !destination.IsEmpty())
         options.Destination = MakeAbsolutePath(destination);
     options.TagLoadName = options.Destination;
     if (arguments.Contains(L"fntousefortagloaddec"))
-        options.TagLoadName = ShowQuotes(arguments.Value(L"fntousefortagloaddec"));
+        options.TagLoadName = path(L"fntousefortagloaddec");
 
     showUsage = arguments.Contains(L"help") ||
                 (options.Encoder.IsEmpty() && options.Source.IsEmpty() && options.Destination.IsEmpty());
@@ -166,13 +173,19 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
     options.WriteTags = !arguments.Contains(L"noidtag");
     options.Silent = options.FromCommandFile || arguments.Contains(L"silent");
     options.QuitEvent = arguments.Value(L"evtquit");
-    options.BatchId = static_cast<uint32_t>(arguments.Value(L"batchid").ToInt64());
+    const XStr batchId = arguments.Value(L"batchid");
+    options.BatchId = static_cast<uint32_t>(batchId.ToInt64());
     if (const XStr folder = arguments.Value(L"tmpfolder"); !folder.IsEmpty())
         options.TemporaryFolder = EnsureTrailingSlash(folder);
 
     options.Effects = ReadPreset(arguments.Value(L"dsppreset"));
     for (ChainEffect &effect : ParseDSPChainFromOptions(arguments))
         options.Effects.push_back(std::move(effect));
+    if (batchId.Equals(L"auto", true)) {
+        options.OwnBatch.Begin(WriteDSPChain(options.Effects), options.Encoder, options.EncoderOptions());
+        options.BatchId = options.OwnBatch.BatchID;
+        options.Effects = ParseDSPChain(options.OwnBatch.DSPEffects);
+    }
     MoveReplayGainToEnd(options.Effects);
     return true;
 }

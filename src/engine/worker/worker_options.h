@@ -2,7 +2,7 @@
 
 #include "core/options.h"
 #include "core/report.h"
-#include "engine/effect_chain.h"
+#include "engine/batch.h"
 
 // What a worker is told to do: its arguments, or the command file that replaces them.
 struct WorkerOptions {
@@ -17,7 +17,8 @@ struct WorkerOptions {
     DSPChain Effects;
     XStr QuitEvent;
     uint32_t BatchId = 0;
-    XStr TemporaryFolder;   // ends with "/" when there is one
+    clsBatchConversion OwnBatch;   // begun when this one file is a batch of its own
+    XStr TemporaryFolder;          // ends with "/" when there is one
     bool WriteTags = true;
     bool Silent = false;
 

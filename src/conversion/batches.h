@@ -1,0 +1,31 @@
+#pragma once
+
+#include "conversion/conversion_spec.h"
+#include "engine/batch.h"
+
+#include <memory>
+
+// The batches of a specification, one for each encoder. The specification outlives them.
+class ZKTBatch
+{
+public:
+    explicit ZKTBatch(const QXConversionSpec &spec);
+
+    // What the workers of an encoder's entries are told.
+    XStr multiCommandLine(size_t encoder) const { return batches_[encoder]->CommandLine(); }
+
+    // The run over the outputs that one of the codecs of BatchPassCodecs does. Its entries stand for those of
+    // the specification that origins tells. Nothing when no output needs it.
+    std::optional<QXConversionSpec> getSecondPass(std::wstring_view codec,
+                                                  std::vector<size_t> &origins) const;
+
+    // Once all passes are done: the effects that work on whole batches do so, and sources go that are to be
+    // deleted. Gives what went wrong.
+    XStrList finish();
+
+private:
+    std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;
+
+    const QXConversionSpec &spec_;
+    std::vector<std::unique_ptr<clsBatchConversion>> batches_;
+};

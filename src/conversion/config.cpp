@@ -1,0 +1,111 @@
+#include "conversion/config.h"
+
+#include "core/global_options.h"
+
+#include <algorithm>
+
+ZKTConfig::ZKTConfig(XStr batchConverterProfile) : batchProfile_(std::move(batchConverterProfile))
+{
+    const XStr root = BuildSettingsKeyPath();
+    allowUserProfiles_ = XRegistry::GetDWORD(L"zKTAllowProfiles", SettingsHive, root.c_str()) != 0;
+    const auto fetch = [this](Profiles &profiles, const XStr &name) {
+        profiles.push_back(std::make_unique<ZKTProfile>(ZKTProfile::fetchFromRegistry(name, batchProfile_)));
+    };
+    if (allowUserProfiles_)
+        for (const XStr &name : ZKTProfile::listStored())
+            if (name.EndsWith(L"\""))
+                fetch(userProfiles_, name);
+    XStrList encoders = ListEncoderNames();
+    encoders.Sort(true);
+    for (const XStr &name : encoders)
+        fetch(encoderProfiles_, name);
+    moveSettingsIntoMultiEncoders();
+
+    activeProfile_ = XRegistry::GetString(lastCodecName(), SettingsHive, root.c_str());
+    if (!activeProfile())
+        activeProfile_ = ZKTProfile::defaultProfileName;
+}
+
+ZKTProfile *ZKTConfig::profileNamed(std::wstring_view name) const
+{
+    for (const Profiles *profiles : {&encoderProfiles_, &userProfiles_})
+        for (const auto &profile : *profiles)
+            if (profile->profileName == name)
+                return profile.get();
+    return nullptr;
+}
+
+bool ZKTConfig::setActiveProfileName(const XStr &name)
+{
+    activeProfile_ = name;
+    return XRegistry::SetString(name, lastCodecName(), SettingsHive, BuildSettingsKeyPath().c_str());
+}
+
+ZKTProfile *ZKTConfig::newUserProfile(const XStr &userName, const XStr &encoder)
+{
+    const XStr name = ZKTProfile::userProfileNameFor(userName, encoder);
+    const bool taken = std::ranges::any_of(   // the settings don't tell upper and lower case apart
+        userProfiles_, [&](const auto &profile) { return profile->profileName.Equals(name, true); });
+    if (!allowUserProfiles_ || taken)
+        return nullptr;
+    userProfiles_.push_back(std::make_unique<ZKTProfile>(ZKTProfile::fetchFromRegistry(name, batchProfile_)));
+    return userProfiles_.back().get();
+}
+
+bool ZKTConfig::deleteProfile(ZKTProfile &profile)
+{
+    XRegistryTransaction transaction;
+    profile.deleteFromRegistry(transaction);
+    std::erase_if(userProfiles_, [&](const auto &own) { return own.get() == &profile; });
+    return transaction.Commit();
+}
+
+bool ZKTConfig::saveAll() const
+{
+    XRegistryTransaction transaction;
+    for (const Profiles *profiles : {&encoderProfiles_, &userProfiles_})
+        for (const auto &profile : *profiles)
+            profile->saveToRegistry(transaction);
+    transaction.SetString(activeProfile_, lastCodecName(), SettingsHive, BuildSettingsKeyPath().c_str());
+    return transaction.Commit();
+}
+
+bool ZKTConfig::cloneBatchConverterData(const XStr &from, const XStr &to)
+{
+    ZKTConfig config(from);
+    config.batchProfile_ = to;
+    for (Profiles *profiles : {&config.encoderProfiles_, &config.userProfiles_})
+        for (const auto &profile : *profiles)
+            profile->batchProfileName = to;
+    return config.saveAll();
+}
+
+// The outputs of a multi encoder once shared the effects and the naming of their profile.
+void ZKTConfig::moveSettingsIntoMultiEncoders()
+{
+    XRegistryTransaction transaction;
+    for (const Profiles *profiles : {&encoderProfiles_, &userProfiles_}) {
+        for (const auto &profile : *profiles) {
+            ZKTMultiEncEntry &output = profile->output;
+            if (output.encoder != QXEncoderDesc::strMultiEncoder)
+                continue;
+            ZKTMultiEncConfig config = ZKTMultiEncConfig::fromString(output.encoderArgsV2.strArgs);
+            bool changed = !output.dspEffects.empty();
+            for (ZKTMultiEncEntry &entry : config.entries) {
+                entry.dspEffects.insert(entry.dspEffects.begin(), output.dspEffects.begin(),
+                                        output.dspEffects.end());
+                if (entry.fileNaming.fileNamingType == ZKTFileNaming::Parent) {
+                    entry.fileNaming = output.fileNaming;
+                    changed = true;
+                }
+            }
+            if (!changed)
+                continue;
+            output.dspEffects.clear();
+            output.encoderArgsV2.strArgs = config.toString();
+            output.tellNaming();
+            profile->saveToRegistry(transaction);
+        }
+    }
+    transaction.Commit();
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "conversion/convert_source.h"
+#include "conversion/multi_encoder.h"
+
+// One output that is to be made.
+struct QXConversionEntry {
+    QXConvertSource convertFrom;
+    XFileName urlTo;      // empty: the encoder writes no file
+    size_t encoder = 0;   // which of the specification's
+    bool justCopy = false;
+    bool hadErrors = false;
+    bool isDone = false;   // the output is there, and was verified if that was asked for
+    uint64_t sourceSizeBytes = 0;
+};
+
+// All that a user asks for at once.
+struct QXConversionSpec {
+    std::vector<QXConversionEntry> entries;
+    std::vector<ZKTMultiEncEntry> encoders;
+
+    XStr encoderName() const
+    {
+        return encoders.size() == 1 ? encoders[0].encoder : XStr(QXEncoderDesc::strMultiEncoder);
+    }
+};

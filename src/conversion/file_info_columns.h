@@ -1,0 +1,23 @@
+#pragma once
+
+#include "engine/media_file_info.h"
+
+// What lists of files show about one of them, by the names of the columns.
+class QXFileInfoColumns
+{
+public:
+    explicit QXFileInfoColumns(const QXMediaFileInfo &info);
+
+    XStr getValue(const XStr &column) const;
+    // By which the column is sorted; nothing where that is the text.
+    std::optional<int64_t> getSortKey(const XStr &column) const;
+    int64_t lengthMS() const { return lengthMs_; }
+
+private:
+    void addTitle(const wchar_t *column, std::initializer_list<XStr> parts);
+
+    NTag values_;
+    int64_t lengthMs_;
+    int64_t channels_;
+    int64_t bitRate_;
+};

@@ -1,0 +1,142 @@
+#include "conversion/multi_encoder.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// Values hold option strings, which hold others: each level has a mark of its own for double quotes.
+constexpr std::wstring_view QuoteMark = L"{mqt}";
+constexpr std::wstring_view FrontendPrefix = L"encoder-private-";
+
+XStr Wrap(XStr text)
+{
+    text.Replace(L"\"", QuoteMark);
+    return text;
+}
+
+XStr Unwrap(XStr text)
+{
+    text.Replace(QuoteMark, L"\"");
+    return text;
+}
+
+void StoreNaming(const ZKTFileNaming &naming, XListElementValue &options)
+{
+    if (naming.fileNamingType == ZKTFileNaming::SameFolder)
+        return;
+    if (naming.destination) {
+        options.Add(L"tofolder", naming.destination->url());
+        if (!naming.destination->canStoreAsURL()) {
+            options.AddBinary(L"tofolderbookmark", naming.destination->bookmark());
+            options.Add(L"tofolderfriendly", naming.destination->friendlyName());
+        }
+    }
+    if (naming.fileNamingType == ZKTFileNaming::Dynamic)
+        options.Add(L"dynamic", naming.dynamicFormat);
+    if (naming.fileNamingType == ZKTFileNaming::Parent)
+        options.Add(L"parentnaming");
+}
+
+ZKTFileNaming RestoreNaming(const XListElementValue &options)
+{
+    if (options.Contains(L"parentnaming")) {
+        ZKTFileNaming naming = ZKTFileNaming::namingSameFolder();
+        naming.fileNamingType = ZKTFileNaming::Parent;
+        return naming;
+    }
+    ZKTFileNaming naming;
+    const XStr folder = options.Value(L"tofolder");
+    XMem bookmark;
+    options.BinaryValue(L"tofolderbookmark", bookmark);
+    if (folder.IsEmpty() && bookmark.empty())
+        return naming;
+    naming.destination =
+        ZKTLocationDescriptor::withBookmark(bookmark, options.Value(L"tofolderfriendly"), folder);
+    naming.fileNamingType = ZKTFileNaming::SingleFolder;
+    if (options.GetValue(L"dynamic", naming.dynamicFormat))
+        naming.fileNamingType = ZKTFileNaming::Dynamic;
+    return naming;
+}
+
+}   // namespace
+
+XStr ZKTMultiEncEntry::outputExtension() const
+{
+    XStr extension = encoderArgsV2.customFormatExt;
+    if (extension.IsEmpty() && encoderDesc())
+        extension = encoderDesc()->formatExtension;
+    return extension.IsEmpty() || extension.StartsWith(L".") ? extension : L"." + extension;
+}
+
+void ZKTMultiEncEntry::tellNaming()
+{
+    fileNaming.encoderName = encoder;
+    fileNaming.encoderExtra = encoderArgsV2.strArgs;
+    fileNaming.dspEffectsString = WriteDSPChain(dspEffects);
+}
+
+ZKTMultiEncConfig ZKTMultiEncConfig::fromString(const XStr &text)
+{
+    const XListElementValue options(text);
+    const QXEncoderDesc::List offered = QXEncoderDesc::listEncoders_dropSpecial();
+    ZKTMultiEncConfig config;
+    StoredEntry stored;
+    for (int number = 1; options.GetValue(XStr::Printf(L"enc%d", number), stored.Encoder); ++number) {
+        stored.Options = options.Value(XStr::Printf(L"encMopt%d", number));
+        stored.Effects = options.Value(XStr::Printf(L"encDSP%d", number));
+        const XStr name = Unwrap(stored.Encoder.Left(stored.Encoder.FindChar(L'=') - 1));
+        if (std::ranges::any_of(offered, [&](const QXEncoderDesc *encoder) { return encoder->name == name; }))
+            config.entries.push_back(Restore(name, stored));
+        else
+            config.notOffered_.push_back(stored);
+    }
+    return config;
+}
+
+ZKTMultiEncEntry ZKTMultiEncConfig::Restore(const XStr &encoder, const StoredEntry &stored)
+{
+    const XListElementValue options(Unwrap(stored.Options));
+    ZKTMultiEncEntry entry;
+    entry.encoder = encoder;
+    entry.encoderArgsV2.strArgs = Unwrap(stored.Encoder.Mid(stored.Encoder.FindChar(L'=') + 1));
+    entry.encoderArgsV2.customFormatExt = options.Value(L"customFormatExt");
+    for (const auto &[name, value] : options)
+        if (name.StartsWith(FrontendPrefix))
+            entry.encoderArgsV2.frontendData[name.Mid(static_cast<int64_t>(FrontendPrefix.size()) + 1)] =
+                value;
+    entry.fileNaming = RestoreNaming(options);
+    entry.dspEffects = ParseDSPChain(Unwrap(stored.Effects));
+    entry.tellNaming();
+    return entry;
+}
+
+ZKTMultiEncConfig::StoredEntry ZKTMultiEncConfig::Store(const ZKTMultiEncEntry &entry)
+{
+    XListElementValue options;
+    if (!entry.encoderArgsV2.customFormatExt.IsEmpty())
+        options.Add(L"customFormatExt", entry.encoderArgsV2.customFormatExt);
+    for (const auto &[key, value] : entry.encoderArgsV2.frontendData)
+        options.Add(XStr(FrontendPrefix) + key, value);
+    StoreNaming(entry.fileNaming, options);
+    return {Wrap(entry.encoder + L"=" + entry.encoderArgsV2.strArgs), Wrap(options.ToCommandLine()),
+            Wrap(WriteDSPChain(entry.dspEffects))};
+}
+
+XStr ZKTMultiEncConfig::toString() const
+{
+    XListElementValue options;
+    int number = 0;
+    const auto add = [&](const StoredEntry &entry) {
+        options.Add(XStr::Printf(L"enc%d", ++number), entry.Encoder);
+        if (!entry.Options.IsEmpty())
+            options.Add(XStr::Printf(L"encMopt%d", number), entry.Options);
+        if (!entry.Effects.IsEmpty())
+            options.Add(XStr::Printf(L"encDSP%d", number), entry.Effects);
+    };
+    for (const ZKTMultiEncEntry &entry : entries)
+        add(Store(entry));
+    for (const StoredEntry &entry : notOffered_)
+        add(entry);
+    return options.ToCommandLine();
+}

@@ -1,0 +1,205 @@
+#include "conversion/process.h"
+
+#include "core/abort.h"
+#include "core/child_process.h"
+#include "core/file.h"
+#include "core/files.h"
+#include "core/options.h"
+#include "core/settings.h"
+#include "platform/process.h"
+
+#include <csignal>
+#include <optional>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace
+{
+
+// For encoders that write no file. Workers want one all the same, and name it in their status.
+constexpr const wchar_t *NoOutput = L"/tmp/no-output-file-specified.ignore";
+
+// The lines that come through a pipe, also the last one, and also when they are no valid UTF-8.
+class LineReader
+{
+public:
+    explicit LineReader(int descriptor) : descriptor_(descriptor) {}
+
+    int Descriptor() const { return descriptor_; }
+    bool IsOpen() const { return descriptor_ >= 0; }
+    template <class Function>
+    void Read(Function takeLine)
+    {
+        char piece[65536];
+        const ssize_t count = read(descriptor_, piece, sizeof piece);
+        if (count < 0 && errno == EINTR)
+            return;
+        text_.append(piece, static_cast<size_t>(std::max<ssize_t>(count, 0)));
+        if (count <= 0) {
+            descriptor_ = -1;
+            text_ += '\n';
+        }
+        size_t start = 0;
+        for (size_t end; (end = text_.find_first_of("\r\n", start)) != text_.npos; start = end + 1)
+            if (end > start)
+                takeLine(PathFromOS(std::string_view(text_).substr(start, end - start)));
+        text_.erase(0, start);
+    }
+
+private:
+    int descriptor_;
+    std::string text_;
+};
+
+class Conversion
+{
+public:
+    Conversion(const ZKTProcessArg &arg, ZKTStatusCallback &callback) : arg_(arg), callback_(callback) {}
+
+    bool Run();
+
+private:
+    bool WriteSourceList();
+    XStr MakeCommand() const;
+    void ReadLines();
+    void TakeLine(const XStr &line);
+    bool Judge();
+    bool Fail(const XStr &line);
+
+    const ZKTProcessArg &arg_;
+    ZKTStatusCallback &callback_;
+    XTempFile commandFile_;
+    std::optional<XTempFile> sourceList_;
+    XWorkerProcess process_;
+    XStrList unfinished_;   // where the worker writes until the outputs take their places
+    bool severalOutputs_ = false;
+    bool ended_ = false;   // by the user
+    bool failed_ = false;
+};
+
+bool Conversion::Run()
+{
+    if (arg_.srcFrom.urlForConversion.IsEmpty())
+        return Fail(L"There is no file to convert.");
+    if (!arg_.srcFrom.concatURLs.IsEmpty() && !WriteSourceList())
+        return Fail(L"Could not write the list of files to join: " + GetLastErrorText());
+    if (!WriteWideTextFile(commandFile_, MakeCommand()))
+        return Fail(XStr::Printf(L"Could not write command file (%i): %s", errno, commandFile_));
+    if (!process_.Start(MakeWorkerArguments(commandFile_),
+                        XWorkerProcess::OutputPipe | XWorkerProcess::ErrorPipe))
+        return Fail(XStr::Printf(L"Could not start worker process: %i", errno));
+    ReadLines();
+    return Judge();
+}
+
+// For the decoder that joins files.
+bool Conversion::WriteSourceList()
+{
+    sourceList_.emplace("con", ".vellumsong-concat");
+    XFile file;
+    bool written = file.Create(*sourceList_);
+    for (const XStr &path : arg_.srcFrom.concatURLs)
+        written = written && file.WriteLine(PathToOS(path), true);
+    return written && file.Close();
+}
+
+XStr Conversion::MakeCommand() const
+{
+    XListElementValue options;
+    options.Add(L"infile", sourceList_ ? *sourceList_ : arg_.srcFrom.urlForConversion);
+    options.Add(L"outfile", arg_.urlTo.IsEmpty() ? XStr(NoOutput) : arg_.urlTo);
+    options.Add(L"literalpaths");
+    if (arg_.events && !arg_.events->pauseName().IsEmpty())
+        options.Add(L"evtpause", arg_.events->pauseName());
+    if (arg_.events && !arg_.events->quitName().IsEmpty())
+        options.Add(L"evtquit", arg_.events->quitName());
+    if (const XStr folder = XRegistry::GetString(L"QxTempFileLocation"); !folder.IsEmpty())
+        options.Add(L"tmpfolder", folder);
+    return options.ToCommandLine() + L" " + arg_.args;
+}
+
+// Until the worker has ended and its last line is read. When the run is to end, the worker has a while to
+// leave everything in order.
+void Conversion::ReadLines()
+{
+    constexpr uint32_t graceMs = 2000;
+    LineReader output(process_.m_StdOut), errors(process_.m_StdErr);
+    int workerEnd = OpenChildEnd(process_.m_Process);
+    std::optional<Deadline> grace;
+    for (bool running = true; running || output.IsOpen() || errors.IsOpen();) {
+        pollfd entries[] = {{output.Descriptor(), POLLIN, 0},
+                            {errors.Descriptor(), POLLIN, 0},
+                            {running ? workerEnd : -1, POLLIN, 0},
+                            {arg_.events && !grace ? arg_.events->quitDescriptor() : -1, POLLIN, 0},
+                            {grace ? -1 : KL::abortFd(-1), POLLIN, 0}};
+        const uint32_t timeout = !running ? 0 : grace ? grace->Left() : WaitForever;
+        if (PollFor(entries, std::size(entries), timeout) <= 0)
+            break;
+        if (entries[0].revents)
+            output.Read([this](const XStr &line) { TakeLine(line); });
+        if (entries[1].revents)
+            errors.Read([this](const XStr &line) { Fail(line); });
+        running = running && !entries[2].revents;
+        if (entries[3].revents || entries[4].revents) {
+            kill(process_.m_Process, SIGTERM);
+            grace.emplace(graceMs);
+        }
+    }
+    ended_ = grace.has_value();
+    CloseDescriptor(workerEnd);
+    process_.Close(0);
+}
+
+void Conversion::TakeLine(const XStr &line)
+{
+    XStr status = line;
+    if (!status.ReplacePrefix(L"MSGTO: zKT: ", L""))
+        return callback_.onInfoLine(line);
+    const auto is = [&status](const wchar_t *kind) { return status.ReplacePrefix(kind, L""); };
+    if (is(L"msLen: "))
+        callback_.onLengthMS(status.ToInt64());
+    else if (is(L"PCDone: "))
+        callback_.onPercentDone(static_cast<int>(status.ToInt64()));
+    else if (is(L"Action: "))
+        callback_.onAction(status == L"Encoding 'no-output-file-specified'" ? XStr(L"Encoding...") : status);
+    else if (is(L"ActionOutput: "))
+        callback_.onAction(status);
+    else if (is(L"Writing: "))
+        unfinished_.Add(status);
+    else if (is(L"FileName: "))
+        severalOutputs_ = true;
+}
+
+bool Conversion::Judge()
+{
+    const int status = process_.WaitStatus();
+    if (WIFSIGNALED(status))
+        for (const XStr &file : unfinished_)
+            DeleteFile(file);
+    if (ended_ || failed_)
+        return false;
+    if (WIFSIGNALED(status))
+        return Fail(XStr::Printf(L"The conversion crashed (signal %i).", WTERMSIG(status)));
+    if (process_.ExitCode() != 0)
+        return Fail(XStr::Printf(L"The conversion failed with status %i.", process_.ExitCode()));
+    const bool writesFile =
+        !arg_.urlTo.IsEmpty() && !GetFileExtension(arg_.urlTo).Equals(L".ignore", true) && !severalOutputs_;
+    if (writesFile && GetFileSize(arg_.urlTo) == 0)
+        return Fail(L"The encoder did not write '" + arg_.urlTo + L"'.");
+    return true;
+}
+
+bool Conversion::Fail(const XStr &line)
+{
+    callback_.onErrorLine(line);
+    failed_ = true;
+    return false;
+}
+
+}   // namespace
+
+bool ConvertWithWorker(const ZKTProcessArg &arg, ZKTStatusCallback &callback)
+{
+    return Conversion(arg, callback).Run();
+}

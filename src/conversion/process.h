@@ -1,0 +1,27 @@
+#pragma once
+
+#include "conversion/convert_source.h"
+#include "core/process_events.h"
+
+// What a worker tells while it converts a file. Called on the thread that waits for the worker.
+class ZKTStatusCallback
+{
+public:
+    virtual ~ZKTStatusCallback() = default;
+    virtual void onLengthMS(int64_t) {}
+    virtual void onPercentDone(int) {}
+    virtual void onAction(const XStr &) {}
+    virtual void onInfoLine(const XStr &) {}
+    virtual void onErrorLine(const XStr &) {}
+};
+
+struct ZKTProcessArg {
+    QXConvertSource srcFrom;
+    XFileName urlTo;                            // empty: the encoder writes no file
+    XStr args;                                  // the batch's part of the command
+    const ZKTProcessEvents *events = nullptr;   // that pause and end the whole run
+};
+
+// Converts one file in a worker and waits for it. True when its output is complete; otherwise there was an
+// error line, or the run was ended. What a worker that crashed leaves behind is removed.
+bool ConvertWithWorker(const ZKTProcessArg &arg, ZKTStatusCallback &callback);

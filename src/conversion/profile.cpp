@@ -1,0 +1,116 @@
+#include "conversion/profile.h"
+
+#include "core/global_options.h"
+
+static XStr RootPath()
+{
+    return BuildSettingsKeyPath(L"\\zKTCodec");
+}
+
+static XStr FrontendPath(const XStr &profile)
+{
+    return profile + L"\\encFrontendData";
+}
+
+XStr ZKTProfile::storableName(XStr name)
+{
+    name.Replace(L"\"", L"''");
+    name.Replace(L"\\", L"/");
+    return name;
+}
+
+XStr ZKTProfile::userProfileNameFor(const XStr &userName, const XStr &encoder)
+{
+    return storableName(userName) + L" \"" + encoder + L"\"";
+}
+
+XStr ZKTProfile::regPath() const
+{
+    const XStr path = RootPath() + L"\\" + profileName;
+    return batchProfileName.IsEmpty() ? path : path + L"\\" + storableName(batchProfileName);
+}
+
+XStrList ZKTProfile::listStored()
+{
+    XStrList names;
+    XRegistry::EnumerateSubkeys(SettingsHive, RootPath().c_str(), names);
+    return names;
+}
+
+ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &batchProfileName)
+{
+    ZKTProfile profile;
+    profile.profileName = profileName;
+    profile.batchProfileName = batchProfileName;
+    const XStr key = profile.regPath();
+    const auto text = [&key](const wchar_t *name) {
+        return XRegistry::GetString(name, SettingsHive, key.c_str());
+    };
+    profile.output.encoder = profileName;
+    if (profile.isUserProfile()) {
+        const XStr open = profileName.Left(profileName.Length() - 1);
+        profile.output.encoder = open.Mid(open.ReverseFindChar(L'"') + 1);
+    }
+    profile.output.encoderArgsV2.strArgs = text(L"zKT_CLI");
+    profile.output.encoderArgsV2.customFormatExt = text(L"zKT_CustomExt");
+    profile.fetchFrontendData();
+    profile.output.dspEffects = ParseDSPChain(text(L"ZKTDSPEffects"));
+    profile.output.fileNaming = ZKTFileNaming::fromRegKey(key);
+    profile.output.tellNaming();
+    return profile;
+}
+
+void ZKTProfile::fetchFrontendData()
+{
+    const XStr key = FrontendPath(regPath());
+    XStrList names;
+    XRegistry::EnumerateValues(SettingsHive, key.c_str(), names);
+    for (const XStr &name : names)
+        output.encoderArgsV2.frontendData[name] = XRegistry::GetString(name, SettingsHive, key.c_str());
+}
+
+void ZKTProfile::saveToRegistry(XRegistryTransaction &transaction) const
+{
+    const XStr key = regPath();
+    const QXEncoderArgs &args = output.encoderArgsV2;
+    transaction.SetString(args.strArgs, L"zKT_CLI", SettingsHive, key.c_str());
+    if (args.customFormatExt.IsEmpty())
+        transaction.DeleteValue(L"zKT_CustomExt", SettingsHive, key.c_str());
+    else
+        transaction.SetString(args.customFormatExt, L"zKT_CustomExt", SettingsHive, key.c_str());
+    transaction.DeleteKey(SettingsHive, key.c_str(), L"encFrontendData");
+    for (const auto &[name, value] : args.frontendData)
+        transaction.SetString(value, name, SettingsHive, FrontendPath(key).c_str());
+    transaction.SetString(WriteDSPChain(output.dspEffects), L"ZKTDSPEffects", SettingsHive, key.c_str());
+    output.fileNaming.serializeToRegKey(key, transaction);
+}
+
+bool ZKTProfile::saveProfile() const
+{
+    XRegistryTransaction transaction;
+    saveToRegistry(transaction);
+    return transaction.Commit();
+}
+
+void ZKTProfile::deleteFromRegistry(XRegistryTransaction &transaction) const
+{
+    transaction.DeleteKey(SettingsHive, RootPath().c_str(), profileName);
+}
+
+XStr ZKTProfile::userProfileName() const
+{
+    if (!isUserProfile())
+        return {};
+    XStr name = profileName;
+    name.TrimRightChar(L'"');
+    name = name.Left(name.ReverseFindChar(L'"') - 1);
+    name.TrimRight();
+    return name;
+}
+
+std::vector<ZKTMultiEncEntry> ZKTProfile::multiEncoders() const
+{
+    if (output.encoder == QXEncoderDesc::strMultiEncoder)
+        return ZKTMultiEncConfig::fromString(output.encoderArgsV2.strArgs).entries;
+    return {output};
+}

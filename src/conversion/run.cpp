@@ -1,0 +1,303 @@
+#include "conversion/run.h"
+
+#include "core/files.h"
+#include "core/global_options.h"
+#include "core/waits.h"
+
+#include <algorithm>
+#include <set>
+
+// One run through the entries of a specification.
+struct ConversionRun::Pass {
+    explicit Pass(QXConversionSpec &spec) : Spec(spec), Batch(spec)
+    {
+        for (size_t i = 0; i < spec.entries.size(); ++i)
+            Waiting.insert(Waiting.end(), i);
+    }
+
+    QXConversionSpec &Spec;
+    ZKTBatch Batch;
+    std::set<size_t> Waiting;
+    std::set<XStr> Destinations;   // that somebody writes at the moment
+    size_t FirstLog = 0;
+};
+
+// Takes what the worker of an encoder tells.
+class ConversionRun::Reporter : public ZKTStatusCallback
+{
+public:
+    Reporter(ConversionRun &run, size_t encoder, size_t log) : run_(run), encoder_(encoder), log_(log) {}
+
+    void onLengthMS(int64_t length) override
+    {
+        run_.Change([&] { run_.progress_.Encoders[encoder_].LengthMs = length; });
+    }
+    void onPercentDone(int percent) override
+    {
+        run_.Change([&] { run_.progress_.Encoders[encoder_].PercentDone = std::clamp(percent, 0, 100); });
+    }
+    void onInfoLine(const XStr &line) override
+    {
+        run_.Change([&] { run_.logs_[log_].Infos.Add(line); });
+    }
+    void onErrorLine(const XStr &line) override
+    {
+        run_.Change([&] { run_.logs_[log_].Errors.Add(line); });
+    }
+
+private:
+    ConversionRun &run_;
+    const size_t encoder_;
+    const size_t log_;
+};
+
+ConversionRun::ConversionRun(QXConversionSpec spec, size_t encoders, std::function<void()> onChange)
+    : spec_(std::move(spec)), onChange_(std::move(onChange)),
+      encoderCount_(
+          std::min<size_t>(encoders ? encoders : QXGlobalOptions::numThreads(), spec_.entries.size()))
+{
+    for (const QXConversionEntry &entry : spec_.entries)
+        bytesTotal_ += entry.sourceSizeBytes;
+    progress_.Encoders.resize(encoderCount_);
+    conductor_ = std::thread([this] { Conduct(); });
+}
+
+ConversionRun::~ConversionRun()
+{
+    Cancel();
+    conductor_.join();
+}
+
+template <class Function>
+void ConversionRun::Change(Function change)
+{
+    {
+        const std::lock_guard lock(mutex_);
+        change();
+    }
+    changed_.notify_all();
+    if (onChange_)
+        onChange_();
+}
+
+void ConversionRun::Conduct()
+{
+    try {
+        RunAllPasses();
+    } catch (const std::exception &error) {
+        Change([&] { logs_.emplace_back().Errors.Add(XStr::FromUTF8(error.what())); });
+    }
+    Change([this] { progress_.At = cancelled_ ? Stage::Cancelled : Stage::Done; });
+    done_.set();
+}
+
+void ConversionRun::RunAllPasses()
+{
+    Pass first(spec_);
+    RunPass(first);
+    for (const wchar_t *codec : BatchPassCodecs) {
+        std::vector<size_t> origins;
+        std::optional<QXConversionSpec> outputs = first.Batch.getSecondPass(codec, origins);
+        if (!outputs || IsCancelled())
+            continue;
+        Pass pass(*outputs);
+        RunPass(pass);
+        for (size_t i = 0; i < origins.size(); ++i) {
+            spec_.entries[origins[i]].isDone = outputs->entries[i].isDone;
+            spec_.entries[origins[i]].hadErrors = outputs->entries[i].hadErrors;
+        }
+        FinishBatches(pass.Batch);
+    }
+    FinishBatches(first.Batch);
+}
+
+// One that was cancelled just ends: its effects would work on half of the files.
+void ConversionRun::FinishBatches(ZKTBatch &batch)
+{
+    if (IsCancelled())
+        return;
+    Change([this] { progress_.At = Stage::Finishing; });
+    Log log;
+    log.Errors = batch.finish();
+    Change([&] { logs_.push_back(std::move(log)); });
+}
+
+void ConversionRun::RunPass(Pass &pass)
+{
+    Change([&] {
+        pass.FirstLog = logs_.size();
+        for (const QXConversionEntry &entry : pass.Spec.entries)
+            logs_.push_back({entry.convertFrom.urlPerceived,
+                             entry.urlTo,
+                             pass.Spec.encoders[entry.encoder].encoder,
+                             {},
+                             {}});
+        progress_.At = Stage::Converting;
+        progress_.Files = pass.Spec.entries.size();
+        progress_.FilesDone = 0;
+    });
+    std::vector<std::thread> others;
+    for (size_t encoder = 1; encoder < progress_.Encoders.size(); ++encoder)
+        others.emplace_back([this, &pass, encoder] { RunEncoder(pass, encoder); });
+    if (!progress_.Encoders.empty())
+        RunEncoder(pass, 0);
+    for (std::thread &other : others)
+        other.join();
+}
+
+void ConversionRun::RunEncoder(Pass &pass, size_t encoder)
+{
+    while (const std::optional<size_t> entry = TakeEntry(pass, encoder))
+        FinishEntry(pass, encoder, *entry, Convert(pass, encoder, *entry));
+}
+
+// The next entry, except that two with the same destination follow one another.
+std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
+{
+    const auto isFree = [&](size_t entry) {
+        return !pass.Destinations.contains(pass.Spec.entries[entry].urlTo);
+    };
+    const auto mayBegin = [&] {
+        const auto busy = std::ranges::count_if(
+            progress_.Encoders, [](const Encoder &other) { return other.Entry != Encoder::Idle; });
+        return !paused_ && static_cast<size_t>(busy) < encoderCount_ &&
+               std::ranges::any_of(pass.Waiting, isFree);
+    };
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return cancelled_ || pass.Waiting.empty() || mayBegin(); });
+    if (cancelled_ || pass.Waiting.empty())
+        return std::nullopt;
+    const size_t index = *std::ranges::find_if(pass.Waiting, isFree);
+    const QXConversionEntry &entry = pass.Spec.entries[index];
+    pass.Waiting.erase(index);
+    if (!entry.urlTo.IsEmpty())
+        pass.Destinations.insert(entry.urlTo);
+
+    const bool writesFile = !entry.urlTo.IsEmpty() && !GetFileExtension(entry.urlTo).Equals(L".ignore", true);
+    const XStr name = GetFileTitle(writesFile ? entry.urlTo : entry.convertFrom.urlPerceived);
+    progress_.Encoders[encoder] = {index, 0, 0,
+                                   (entry.justCopy ? L"Copying '" : L"Encoding '") + name + L"'"};
+    return index;
+}
+
+bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
+{
+    const QXConversionEntry &entry = pass.Spec.entries[index];
+    Reporter reporter(*this, encoder, pass.FirstLog + index);
+    if (!entry.justCopy)
+        return ConvertWithWorker(
+            {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder), &events_}, reporter);
+    const XStr &source = entry.convertFrom.urlForConversion;
+    if (IsSameFile(source, entry.urlTo) ||
+        (CreateFolderPath(GetParentFolder(entry.urlTo)) && CopyFile(source, entry.urlTo, false)))
+        return true;
+    reporter.onErrorLine(XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo, GetLastErrorText()));
+    return false;
+}
+
+void ConversionRun::FinishEntry(Pass &pass, size_t encoder, size_t index, bool converted)
+{
+    Change([&] {
+        QXConversionEntry &entry = pass.Spec.entries[index];
+        entry.isDone = converted;
+        entry.hadErrors = !converted;
+        pass.Destinations.erase(entry.urlTo);
+        bytesDone_ += entry.sourceSizeBytes;
+        ++progress_.FilesDone;
+        progress_.LengthDoneMs += progress_.Encoders[encoder].LengthMs;
+        progress_.Encoders[encoder] = {};
+    });
+}
+
+ConversionRun::Progress ConversionRun::GetProgress() const
+{
+    const std::lock_guard lock(mutex_);
+    Progress progress = progress_;
+    double bytes = static_cast<double>(bytesDone_);
+    for (const Encoder &encoder : progress_.Encoders) {
+        progress.LengthDoneMs += encoder.LengthMs * encoder.PercentDone / 100;
+        if (encoder.Entry < spec_.entries.size())
+            bytes +=
+                static_cast<double>(spec_.entries[encoder.Entry].sourceSizeBytes) * encoder.PercentDone / 100;
+    }
+    progress.Ratio = bytesTotal_ ? std::min(bytes / static_cast<double>(bytesTotal_), 1.0) : 0;
+    return progress;
+}
+
+std::vector<ConversionRun::Log> ConversionRun::GetLogs() const
+{
+    const std::lock_guard lock(mutex_);
+    std::vector<Log> logs;
+    std::ranges::copy_if(logs_, std::back_inserter(logs),
+                         [](const Log &log) { return !log.Errors.IsEmpty() || !log.Infos.IsEmpty(); });
+    return logs;
+}
+
+void ConversionRun::SetPause(bool pause)
+{
+    Change([&] { paused_ = pause; });
+    events_.setBPause(pause);
+}
+
+void ConversionRun::SetEncoderCount(size_t count)
+{
+    Change([&] {
+        encoderCount_ = std::clamp<size_t>(count, 1, std::max<size_t>(progress_.Encoders.size(), 1));
+    });
+}
+
+// What is paused must run to end.
+void ConversionRun::Cancel()
+{
+    events_.setBEvtQuit(true);
+    events_.setBPause(false);
+    {
+        const std::lock_guard lock(mutex_);
+        cancelled_ = cancelled_ || progress_.At != Stage::Done;
+    }
+    changed_.notify_all();
+}
+
+bool ConversionRun::IsCancelled() const
+{
+    const std::lock_guard lock(mutex_);
+    return cancelled_;
+}
+
+bool ConversionRun::Wait()
+{
+    KL::waitFor(done_);
+    const std::lock_guard lock(mutex_);
+    return std::ranges::all_of(spec_.entries, &QXConversionEntry::isDone) &&
+           std::ranges::all_of(logs_, [](const Log &log) { return log.Errors.IsEmpty(); });
+}
+
+std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
+                                              const std::vector<STPassDSPListFiles> &files, size_t encoders)
+{
+    std::vector<STPassDSPListFiles> outputs;
+    for (const STPassDSPListFiles &file : files)
+        if (!file.conversionhaderrors && !file.out.IsEmpty() && file.out != L"-")
+            outputs.emplace_back().in = file.out;
+    for (const wchar_t *codec : BatchPassCodecs) {
+        const std::optional<STBatchPass> pass = batch.GetPass(codec);
+        if (!pass)
+            continue;
+        QXConversionSpec spec;
+        spec.encoders.emplace_back().encoder = pass->ConvertTo;
+        spec.encoders[0].encoderArgsV2.strArgs = pass->EncoderArgs;
+        for (const STPassDSPListFiles &output : outputs)
+            if (!output.conversionhaderrors)
+                spec.entries.emplace_back().convertFrom = QXConvertSource::withURL(output.in);
+        ConversionRun run(std::move(spec), encoders);
+        run.Wait();
+        for (const ConversionRun::Log &log : run.GetLogs()) {
+            const auto output = std::ranges::find(outputs, log.Source, &STPassDSPListFiles::in);
+            if (output == outputs.end() || log.Errors.IsEmpty())
+                continue;
+            output->conversionhaderrors = true;
+            output->errors.Append(log.Errors);
+        }
+    }
+    return outputs;
+}

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "conversion/batches.h"
+#include "conversion/process.h"
+#include "core/abort.h"
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+// Converts everything that a specification lists: several files at once, each in a worker of its own, then
+// the passes over the outputs, then the end of the batches. Windows only show it.
+class ConversionRun
+{
+public:
+    // What one of those that work at once does at the moment.
+    struct Encoder {
+        static constexpr size_t Idle = SIZE_MAX;
+        size_t Entry = Idle;
+        int PercentDone = 0;
+        int64_t LengthMs = 0;
+        XStr Status = L"Idle.";
+    };
+    enum class Stage { Converting, Finishing, Done, Cancelled };
+    struct Progress {
+        Stage At = Stage::Converting;
+        size_t Files = 0;   // of this pass
+        size_t FilesDone = 0;
+        double Ratio = 0;           // of the whole work, by the sizes of the sources
+        int64_t LengthDoneMs = 0;   // of audio
+        std::vector<Encoder> Encoders;
+    };
+    // What there is to say about a file, or in the end about the whole batch.
+    struct Log {
+        XStr Source;
+        XStr Destination;
+        XStr EncoderName;
+        XStrList Errors;
+        XStrList Infos;
+    };
+
+    // Begins at once, with an encoder for each processor unless a number is given. Changes are told on the
+    // threads of the run, which must not be waited for there.
+    explicit ConversionRun(QXConversionSpec spec, size_t encoders = 0, std::function<void()> onChange = {});
+    ~ConversionRun();   // cancels what still runs
+    ConversionRun(const ConversionRun &) = delete;
+    ConversionRun &operator=(const ConversionRun &) = delete;
+
+    Progress GetProgress() const;
+    std::vector<Log> GetLogs() const;   // in the order of the entries, pass by pass
+    void SetPause(bool pause);
+    void SetEncoderCount(size_t count);   // up to the number at the start; what is being converted goes on
+    void Cancel();                        // does not wait
+    bool Wait();   // true when everything went well. An abort of the thread ends the wait
+
+private:
+    struct Pass;
+    class Reporter;
+
+    void Conduct();
+    void RunAllPasses();
+    void RunPass(Pass &pass);
+    void RunEncoder(Pass &pass, size_t encoder);
+    std::optional<size_t> TakeEntry(Pass &pass, size_t encoder);
+    bool Convert(Pass &pass, size_t encoder, size_t index);
+    void FinishEntry(Pass &pass, size_t encoder, size_t index, bool converted);
+    void FinishBatches(ZKTBatch &batch);
+    template <class Function>
+    void Change(Function change);
+    bool IsCancelled() const;
+
+    QXConversionSpec spec_;
+    const std::function<void()> onChange_;
+    ZKTProcessEvents events_;
+    KL::waitable done_;
+
+    mutable std::mutex mutex_;   // guards what follows, and what the entries say of their conversion
+    std::condition_variable changed_;
+    Progress progress_;
+    std::vector<Log> logs_;   // one for each entry of each pass, and one for the end of each
+    size_t encoderCount_;
+    bool paused_ = false;
+    bool cancelled_ = false;
+    uint64_t bytesTotal_ = 0;
+    uint64_t bytesDone_ = 0;
+
+    std::thread conductor_;
+};
+
+// Puts the outputs of a batch through the passes that it wants, for those who ran its workers themselves.
+// Gives them back as sources, with what went wrong.
+std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
+                                              const std::vector<STPassDSPListFiles> &files, size_t encoders);

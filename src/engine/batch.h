@@ -1,0 +1,64 @@
+#pragma once
+
+#include "core/report.h"
+#include "engine/effect_chain.h"
+
+#include <optional>
+
+// A file of a batch, as the effects that work on whole batches see it. "-" stands for no file.
+struct STPassDSPListFiles {
+    XStr in = L"-";
+    XStr outtmp;
+    XStr out = L"-";
+    bool conversionhaderrors = false;
+    bool sourceIsDone = false;   // nothing needs the source any more: every output of it is as it should be
+    XStrList errors;
+};
+
+// A further run over the outputs of a batch.
+struct STBatchPass {
+    XStr ConvertTo;
+    XStr EncoderArgs;
+};
+// What outputs can be put through, in this order: their loudness is measured, then they are verified.
+constexpr const wchar_t *BatchPassCodecs[] = {L"[ReplayGain]", L"Test Conversion"};
+
+// The conversions of one encoder that belong together. They share an id, by which the modules of all their
+// workers find a folder: "Qx" and the id, in the temporary folder.
+class clsBatchConversion
+{
+public:
+    XStr ConvertTo;
+    XStr EncoderArgs;
+    XStr DSPEffects;
+    uint32_t BatchID = 0;   // 0 as long as there is no folder
+
+    // What a single worker can't do leaves the chain and is done in passes: measuring the loudness of lossy
+    // outputs, verifying outputs. Sources are then deleted in the end.
+    bool BatchLevel = false;
+    bool SharesSources = false;   // with another batch: they are deleted in the end, too
+
+    clsBatchConversion() = default;
+    ~clsBatchConversion() { RemoveFolder(); }
+    clsBatchConversion(const clsBatchConversion &) = delete;
+    clsBatchConversion &operator=(const clsBatchConversion &) = delete;
+
+    // False with errno when there can be no folder; the batch works without one as far as its modules do.
+    bool Begin(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
+    XStr PrepareDSPChain(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
+    XStr CommandLine() const;   // what every worker of the batch is told
+    // The run over the outputs that this codec does, when one is wanted. It makes a batch of its own.
+    std::optional<STBatchPass> GetPass(std::wstring_view codec) const;
+    // Hands the files to every effect of the chain, once all passes are done.
+    void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report);
+
+private:
+    bool CreateFolder();
+    void RemoveFolder();
+    void DeleteSources(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report) const;
+
+    XStr folder_;
+    DSPChain measuring_;   // effects that left the chain
+    DSPChain verifying_;
+    DSPChain deletingSources_;
+};

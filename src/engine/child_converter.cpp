@@ -1,0 +1,162 @@
+#include "engine/child_converter.h"
+
+#include "core/abort.h"
+#include "core/file.h"
+#include "core/options.h"
+#include "core/random.h"
+#include "core/settings.h"
+
+bool clChildConverter::Start(const ChildConversion &conversion, const STNStdReport &report)
+{
+    codec_ = conversion.Codec;
+    report_ = report;
+    const XMem tags = conversion.Tags.ToRaw();
+    XFile tagFile;
+    if (!tagFile.Create(tagFile_) || !tagFile.Write(tags.data(), tags.size()) || !tagFile.Close() ||
+        !WriteWideTextFile(commandFile_, MakeCommand(conversion)))
+        return Fail(L"Error creating qxcmd temporary file '" + commandFile_ + L"'");
+    HelperSetup setup;
+    setup.FeedInput = true;
+    setup.CatchOutput = true;
+    running_ = program_.Start(MakeWorkerArguments(commandFile_), setup);
+    return running_ || Fail(L"Error running CoreConverter");
+}
+
+XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
+{
+    const XWaveFormat &format = conversion.Format;
+    XListElementValue options;
+    options.Add(L"infile", L"-");
+    options.Add(L"outfile", conversion.Output);
+    options.Add(L"literalpaths");
+    options.Add(L"convert_to", conversion.Codec);
+    if (const XStr name = MakeRandomHexId(); incomplete_.CreateNew(name))
+        options.Add(L"evtafterconvseterror", name);
+    if (!conversion.QuitEvent.IsEmpty())
+        options.Add(L"evtquit", conversion.QuitEvent);
+    if (const XStr folder = XRegistry::GetString(L"QxTempFileLocation"); !folder.IsEmpty())
+        options.Add(L"tmpfolder", folder);
+    if (conversion.BatchId)
+        options.AddInt(L"batchid", conversion.BatchId);
+    options.AddInt(L"sourcefreq", format->nSamplesPerSec);
+    options.AddInt(L"sourcebits", format->wBitsPerSample);
+    options.AddInt(L"sourcechannels", format->nChannels);
+    if (format.IsFloat())
+        options.Add(L"sourceisfloat");
+    options.AddInt(L"sourcelength", conversion.LengthMs);
+    options.Add(L"idtags", tagFile_);
+    options.Append(XListElementValue(conversion.Options));
+    return options.ToCommandLine();
+}
+
+bool clChildConverter::WriteAudio(const void *bytes, size_t count)
+{
+    const KL::noAbortScope childHearsOfIt;
+    const bool written = !failed_ && program_.Write(bytes, count);
+    PassOnLines();   // they may say why
+    return !failed_ && (written || Fail(L"Error writing audio data to the encoder"));
+}
+
+bool clChildConverter::Finish()
+{
+    if (!running_)
+        return false;
+    const KL::noAbortScope childHearsOfIt;
+    running_ = false;
+    const bool succeeded = program_.Finish();
+    PassOnLines();
+    return !failed_ && (succeeded || Fail(program_.GetFailureText()));
+}
+
+void clChildConverter::Stop()
+{
+    if (!running_)
+        return;
+    incomplete_.Set();
+    const KL::noAbortScope childHearsOfIt;
+    running_ = false;
+    program_.Finish();
+}
+
+// Status lines are for parents that show them.
+void clChildConverter::PassOnLines()
+{
+    for (const XStr &line : program_.TakeErrorLines())
+        Fail(line);
+    const XMem bytes = program_.TakeOutput();
+    output_.append(bytes.begin(), bytes.end());
+    for (size_t end; (end = output_.find('\n')) != output_.npos; output_.erase(0, end + 1)) {
+        XStr line = PathFromOS(std::string_view(output_).substr(0, end));
+        line.TrimRightChar(L'\r');
+        if (!line.IsEmpty() && !line.Contains(L"MSGTO: "))
+            StdReportInfo(codec_ + L": " + line, report_);
+    }
+}
+
+bool clChildConverter::Fail(const XStr &message)
+{
+    StdReportError(codec_ + L": " + message, report_);
+    failed_ = true;
+    return false;
+}
+
+bool clChildConverterQueued::Start(const ChildConversion &conversion, const STNStdReport &report)
+{
+    if (!child_.Start(conversion, report))
+        return false;
+    feeder_ = std::thread([this] { Feed(); });
+    return true;
+}
+
+bool clChildConverterQueued::WriteAudio(const void *bytes, size_t count)
+{
+    constexpr size_t longestQueue = 40;
+    const auto *const start = static_cast<const uint8_t *>(bytes);
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return queue_.size() < longestQueue || failed_; });
+    queue_.emplace_back(start, start + count);
+    changed_.notify_all();
+    return !failed_;
+}
+
+void clChildConverterQueued::Feed()
+{
+    for (std::unique_lock lock(mutex_); !failed_;) {
+        changed_.wait(lock, [this] { return !queue_.empty() || ended_; });
+        if (queue_.empty())
+            return;
+        const XMem block = std::move(queue_.front());
+        queue_.pop_front();
+        changed_.notify_all();
+        lock.unlock();
+        const bool written = child_.WriteAudio(block.data(), block.size());
+        lock.lock();
+        failed_ = !written;
+        changed_.notify_all();
+    }
+}
+
+void clChildConverterQueued::EndFeeding(bool dropRest)
+{
+    {
+        const std::lock_guard lock(mutex_);
+        ended_ = true;
+        if (dropRest)
+            queue_.clear();
+        changed_.notify_all();
+    }
+    if (feeder_.joinable())
+        feeder_.join();
+}
+
+bool clChildConverterQueued::Finish()
+{
+    EndFeeding(false);
+    return child_.Finish();
+}
+
+void clChildConverterQueued::Stop()
+{
+    EndFeeding(true);
+    child_.Stop();
+}
