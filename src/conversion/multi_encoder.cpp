@@ -23,7 +23,9 @@ XStr Unwrap(XStr text)
 
 void StoreNaming(const ZKTFileNaming &naming, XListElementValue &options)
 {
-    if (naming.fileNamingType == ZKTFileNaming::SameFolder)
+    if (naming.fileNamingType == ZKTFileNaming::Parent)
+        options.Add(L"parentnaming");
+    if (naming.fileNamingType == ZKTFileNaming::Parent || naming.fileNamingType == ZKTFileNaming::SameFolder)
         return;
     if (naming.destination) {
         options.Add(L"tofolder", naming.destination->url());
@@ -34,8 +36,6 @@ void StoreNaming(const ZKTFileNaming &naming, XListElementValue &options)
     }
     if (naming.fileNamingType == ZKTFileNaming::Dynamic)
         options.Add(L"dynamic", naming.dynamicFormat);
-    if (naming.fileNamingType == ZKTFileNaming::Parent)
-        options.Add(L"parentnaming");
 }
 
 ZKTFileNaming RestoreNaming(const XListElementValue &options)

@@ -60,12 +60,17 @@ ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &ba
     return profile;
 }
 
+static XStrList StoredFrontendNames(const XStr &key)
+{
+    XStrList names;
+    XRegistry::EnumerateValues(SettingsHive, key.c_str(), names);
+    return names;
+}
+
 void ZKTProfile::fetchFrontendData()
 {
     const XStr key = FrontendPath(regPath());
-    XStrList names;
-    XRegistry::EnumerateValues(SettingsHive, key.c_str(), names);
-    for (const XStr &name : names)
+    for (const XStr &name : StoredFrontendNames(key))
         output.encoderArgsV2.frontendData[name] = XRegistry::GetString(name, SettingsHive, key.c_str());
 }
 
@@ -78,9 +83,12 @@ void ZKTProfile::saveToRegistry(XRegistryTransaction &transaction) const
         transaction.DeleteValue(L"zKT_CustomExt", SettingsHive, key.c_str());
     else
         transaction.SetString(args.customFormatExt, L"zKT_CustomExt", SettingsHive, key.c_str());
-    transaction.DeleteKey(SettingsHive, key.c_str(), L"encFrontendData");
+    const XStr frontendKey = FrontendPath(key);
+    for (const XStr &name : StoredFrontendNames(frontendKey))
+        if (!args.frontendData.contains(name))
+            transaction.DeleteValue(name, SettingsHive, frontendKey.c_str());
     for (const auto &[name, value] : args.frontendData)
-        transaction.SetString(value, name, SettingsHive, FrontendPath(key).c_str());
+        transaction.SetString(value, name, SettingsHive, frontendKey.c_str());
     transaction.SetString(WriteDSPChain(output.dspEffects), L"ZKTDSPEffects", SettingsHive, key.c_str());
     output.fileNaming.serializeToRegKey(key, transaction);
 }

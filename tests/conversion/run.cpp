@@ -1,0 +1,199 @@
+#include "conversion/run.h"
+
+#include "core/files.h"
+#include "own_settings.h"
+#include "print_text.h"
+
+#include <gmock/gmock.h>
+
+#include <unistd.h>
+
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+namespace
+{
+
+class Run : public testing::Test
+{
+protected:
+    Run()
+    {
+        files.Run("mkdir in && cd in && sox -n -r 44100 -b 16 -c 2 song.wav synth 0.4 pinknoise && "
+                  "flac -s --tag=TITLE=Song song.wav && ffmpeg -v error -i song.wav song.aif && wavpack -q "
+                  "song.wav");
+    }
+
+    XStr At(const std::string &name) const { return PathFromOS(files / name); }
+    // Every file of "in" becomes one of "out".
+    QXConversionSpec Everything(const wchar_t *encoder, const DSPChain &effects = {}) const
+    {
+        QXConversionSpec spec;
+        ZKTMultiEncEntry &output = spec.encoders.emplace_back();
+        output.encoder = encoder;
+        output.dspEffects = effects;
+        output.fileNaming = ZKTFileNaming::namingPreservePath(At("out"));
+        for (const fs::directory_entry &file : fs::recursive_directory_iterator(files / "in"))
+            if (!file.is_directory() || file.path().extension() == ".flac")
+                Add(spec, 0, PathFromOS(file.path().native()));
+        return spec;
+    }
+    static void Add(QXConversionSpec &spec, size_t encoder, const XStr &source)
+    {
+        ZKTMultiEncEntry &output = spec.encoders[encoder];
+        QXConversionEntry &entry = spec.entries.emplace_back();
+        entry.convertFrom = QXConvertSource::withURL(source);
+        entry.urlTo = output.fileNaming.fullPathForSource(source, nullptr, output.outputExtension()).value();
+        entry.encoder = encoder;
+        entry.sourceSizeBytes = static_cast<uint64_t>(GetFileSize(source));
+    }
+    std::string Outputs() const
+    {
+        return files.Run("mkdir -p out && find out -type f | sed 's,.*/,,' | sort");
+    }
+
+    const OwnSettings files;
+    const XTempFolderScope temporary{L"vellumsong-run", true};
+};
+
+}   // namespace
+
+TEST_F(Run, ConvertsAFolderOfAllSorts)
+{
+    const char *const names[] = {
+        "plain",     " blank ",        "a\"quoted\"", "ends with \\", "-dash",      "{qt}",
+        "new\nline", "\xff\xfe bytes", "é 🎵",         "[UPPER]x",     "a, b",       "$(touch x)",
+        "it's; ls",  "%s %n",          "..dots..",    "*?<>|",        "-tag=x=\"y", "\x01\x7f",
+    };
+    const fs::path in = files / "in";
+    size_t good = 1;   // the four songs have one name: the last one stays
+    for (const char *folder : {"A", "B \\", "-C\"{qt}"}) {
+        fs::create_directories(in / folder / ".hidden");
+        for (const char *name : names) {
+            for (const char *extension : {".wav", ".flac", ".aif"}) {
+                fs::copy_file(in / ("song" + std::string(extension)),
+                              in / folder / (name + std::to_string(good++) + extension));
+            }
+        }
+    }
+    files.Run("cd in && mkdir bad folder.flac && for i in 1 2 3 4 5; do"
+              " head -c 5000 song.flac > bad/cut$i.flac; head -c 9000 /dev/urandom > bad/noise$i.wav;"
+              " : > bad/empty$i.aif; echo text > bad/text$i.flac; cp song.wav bad/unknown$i.xyz;"
+              " mkdir bad/folder$i.flac; done; ln -s nowhere bad/gone.wav; rmdir folder.flac");
+    const std::string before = files.Run("cd in && find . -type f -exec md5sum {} + | sort");
+
+    ConversionRun run(Everything(L"FLAC"), 8);
+    EXPECT_FALSE(run.Wait());
+    std::map<std::string, std::string> reasons;
+    for (const ConversionRun::Log &log : run.GetLogs())
+        if (!log.Errors.IsEmpty())
+            reasons[PathToOS(log.Source)] = PathToOS(log.Errors[0]);
+    EXPECT_EQ(reasons.size(), 31u);
+    EXPECT_THAT(reasons, testing::Each(testing::Key(HasSubstr("/bad/"))));
+    EXPECT_EQ(files.Run("find out -type f -printf x | wc -c"), std::to_string(good) + "\n");
+    EXPECT_EQ(files.Run("find out -type f -print0 | xargs -0 -P8 -n9 flac -st && "
+                        "find out -type f -print0 | xargs -0 metaflac --no-filename --show-md5sum | sort -u"),
+              files.Run("metaflac --show-md5sum in/song.flac"));
+    EXPECT_EQ(files.Run("cd in && find . -type f -exec md5sum {} + | sort"), before);
+    EXPECT_EQ(files.Run("ls '" + PathToOS(GetTempFolder()) + "' | grep -v event-"), "XTempFolderLock\n");
+}
+
+TEST_F(Run, VerifiesOutputsBeforeSourcesGo)
+{
+    files.Run("cd in && rm *.wav *.aif *.wv && cp song.flac spoilt.flac && echo old > text.flac");
+    const DSPChain effects = {{L"List Batch", L"-to=\"" + At("list") + L"\""},
+                              {L"Spoil", L""},
+                              {L"Verify Output Integrity", L""},
+                              {L"Delete Source File", L""}};
+    ConversionRun run(Everything(L"FLAC", effects), 3);
+    EXPECT_FALSE(run.Wait());
+    EXPECT_EQ(files.Run("ls in"), "spoilt.flac\ntext.flac\n");
+    EXPECT_EQ(Outputs(), "song.flac\nspoilt.flac\n");
+    const std::string list = files.Run("cat list");
+    EXPECT_THAT(list, HasSubstr("song.flac\r\nfile"));
+    EXPECT_THAT(files.Run("grep -c conversionhaderrors list"), "2\n");
+    EXPECT_EQ(run.GetProgress().At, ConversionRun::Stage::Done);
+    EXPECT_EQ(run.GetProgress().Ratio, 1);
+}
+
+TEST_F(Run, MeasuresLossyOutputsAndThenVerifiesThem)
+{
+    files.Run("rm in/*.aif in/*.wv in/*.flac");
+    const DSPChain effects = {
+        {L"ReplayGain", L""}, {L"Verify Output Integrity", L""}, {L"ReplayGain", L"-x"}};
+    ConversionRun run(Everything(L"Lossy Wave", effects));
+    EXPECT_TRUE(run.Wait());
+    EXPECT_EQ(Outputs(), "song.wav\nsong.wav.measured\n");
+}
+
+// The first to finish must not take the source away from the other.
+TEST_F(Run, DeletesASourceWhenItHasAllItsOutputs)
+{
+    files.Run("rm in/*.aif in/*.wv in/*.flac; cp in/song.wav in/half.wav; mkdir -p out/blocked.flac");
+    QXConversionSpec spec = Everything(L"Wave", {{L"Delete Source File", L""}});
+    spec.encoders.push_back(spec.encoders[0]);
+    spec.encoders[1].encoder = L"FLAC";
+    Add(spec, 1, At("in/song.wav"));
+    Add(spec, 1, At("in/half.wav"));
+    spec.entries.back().urlTo = At("out/blocked.flac");
+    EXPECT_FALSE(ConversionRun(std::move(spec), 1).Wait());
+    EXPECT_EQ(files.Run("ls in"), "half.wav\n");
+    EXPECT_EQ(Outputs(), "half.wav\nsong.flac\nsong.wav\n");
+}
+
+TEST_F(Run, SurvivesCrashesOfCodecs)
+{
+    files.Run("rm in/*.aif in/*.wv in/*.flac");
+    QXConversionSpec spec = Everything(L"FLAC", {{L"Crash", L""}});
+    files.Run("mkdir -p \"$(dirname '" + PathToOS(spec.entries[0].urlTo) + "')\"");
+    ASSERT_TRUE(CopyFile(At("in/song.wav"), spec.entries[0].urlTo, true));
+    ConversionRun run(std::move(spec));
+    EXPECT_FALSE(run.Wait());
+    ASSERT_EQ(run.GetLogs().size(), 1u);
+    EXPECT_EQ(run.GetLogs()[0].Errors[0], L"The conversion crashed (signal 9).");
+    EXPECT_EQ(Outputs(), "song.flac\n");
+    EXPECT_EQ(files.Run("cat $(find out -type f) | cmp - in/song.wav"), "");
+}
+
+TEST_F(Run, RestsAndEndsWhenToldTo)
+{
+    files.Run("cd in && rm *.aif *.wv *.flac && for i in 1 2 3 4 5 6 7 8; do cp song.wav $i.wav; done");
+    std::atomic<int> changes = 0;
+    ConversionRun run(Everything(L"FLAC"), 2, [&] { ++changes; });
+    run.SetPause(true);
+    usleep(300000);
+    const int before = changes;
+    usleep(300000);
+    EXPECT_EQ(changes, before);
+    EXPECT_LT(run.GetProgress().FilesDone, 9u);
+    run.SetEncoderCount(1);
+    run.SetPause(false);
+    while (run.GetProgress().FilesDone < 3)
+        usleep(1000);
+    run.Cancel();
+    EXPECT_FALSE(run.Wait());
+    EXPECT_EQ(run.GetProgress().At, ConversionRun::Stage::Cancelled);
+    EXPECT_LT(run.GetProgress().FilesDone, 9u);
+    EXPECT_EQ(files.Run("find out -name '*.flac' -print0 | xargs -0 flac -st; find out -name '*.tmp*'"), "");
+}
+
+TEST_F(Run, CopiesAndTellsWhatFails)
+{
+    QXConversionSpec spec = Everything(L"FLAC");
+    for (QXConversionEntry &entry : spec.entries) {
+        entry.justCopy = true;
+        entry.urlTo = At("out/") + GetFileName(entry.convertFrom.urlForConversion);
+    }
+    spec.entries[0].urlTo = spec.entries[0].convertFrom.urlForConversion;   // nothing to do
+    spec.entries[1].urlTo = L"/proc/no/such.wav";
+    ConversionRun run(std::move(spec));
+    EXPECT_FALSE(run.Wait());
+    ASSERT_EQ(run.GetLogs().size(), 1u);
+    EXPECT_TRUE(run.GetLogs()[0].Errors[0].StartsWith(L"Could not copy to '/proc/no/such.wav': "));
+    EXPECT_EQ(files.Run("ls in | wc -l; ls out | wc -l"), "4\n2\n");
+}
+
+TEST_F(Run, OfNothingIsDoneAtOnce)
+{
+    EXPECT_TRUE(ConversionRun({}).Wait());
+}
