@@ -13,3 +13,12 @@ XStr GetExecutableFolder()
 {
     return GetParentFolder(GetExecutablePath());
 }
+
+XStrList GetResourceFolders()
+{
+    const XStr own = GetExecutableFolder();
+    XStrList folders = {own.c_str()};
+    folders.Add(GetParentFolder(RemoveTrailingSlashes(own)) + L"Resources");
+    folders.Add(own + L"../share/vellumsong");
+    return folders;
+}

@@ -229,10 +229,7 @@ XStr FindHelperProgram(std::wstring_view name)
 {
     if (name.find(L'/') != name.npos)
         return XStr(name);
-    const XStr own = GetExecutableFolder();
-    XStrList folders = {own.c_str()};
-    folders.Add(GetParentFolder(RemoveTrailingSlashes(own)) + L"Resources");
-    folders.Add(own + L"../share/vellumsong");
+    XStrList folders = GetResourceFolders();
     if (const char *path = getenv("PATH"))
         folders.Append(XStrList(PathFromOS(path), L":"));
     for (const XStr &folder : folders) {
@@ -240,7 +237,7 @@ XStr FindHelperProgram(std::wstring_view name)
         if (folder.StartsWith(L"/") && IsProgram(path))
             return path;
     }
-    return own + name;
+    return GetExecutableFolder() + name;
 }
 
 int RunShellCommand(XStrList arguments)

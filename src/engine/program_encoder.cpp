@@ -2,18 +2,21 @@
 
 #include "core/file.h"
 
-static constexpr uint32_t LongestWaitMs = 90000;
-
 bool clProgramEncoder::StartProgram(XStrList arguments, const STQxEncoderFluid &fluid)
 {
     inMemory_ = fluid.Destination == L"[memory]";
-    finished_ = false;
     if (!inMemory_ && !XFile().Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
                     "BeginConversion");
     arguments.Add(inMemory_ ? XStr(L"-") : fluid.Destination);
+    return StartProgram(std::move(arguments), {.FeedInput = true, .CatchOutput = inMemory_});
+}
+
+bool clProgramEncoder::StartProgram(XStrList arguments, HelperSetup setup)
+{
+    finished_ = false;
+    setup.LongestStallMs = 90000;
     StdReportDebug(L"Encoder command line: " + arguments.ToCommandLine(), report_);
-    const HelperSetup setup = {.FeedInput = true, .CatchOutput = inMemory_, .LongestStallMs = LongestWaitMs};
     return program_.Start(std::move(arguments), setup) || Fail(program_.GetFailureText(), "BeginConversion");
 }
 
@@ -43,10 +46,10 @@ bool clProgramEncoder::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     return true;
 }
 
-bool clProgramEncoder::Finish()
+bool clProgramEncoder::Finish(uint32_t timeoutMs)
 {
     finished_ = true;
-    if (program_.Finish(LongestWaitMs))
+    if (program_.Finish(timeoutMs))
         return true;
     if (program_.WasTooSlow())
         Fail(L"Decoder unresponsive, terminating.", "EndConversion");

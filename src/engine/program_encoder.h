@@ -16,7 +16,11 @@ protected:
 
     // For Begin. The destination is no argument yet: it becomes the last one.
     bool StartProgram(XStrList arguments, const STQxEncoderFluid &fluid);
+    // For arguments that are complete.
+    bool StartProgram(XStrList arguments, HelperSetup setup);
     bool Send(const void *bytes, size_t count);
+    // Waits for the program's end. It has all that it needs, so that this should not take long.
+    bool Finish(uint32_t timeoutMs = 90000);
 
     // Whether the finished file is whole: some programs don't notice that the disk is full.
     virtual bool IsWhole(const XStr &) const { return true; }
@@ -25,11 +29,10 @@ protected:
     bool End(STQxEncoderFluid &fluid) override;
     bool TakesMemory() const override { return true; }
 
-private:
-    bool Finish();
-
-    const wchar_t *const writeFailure_;
     HelperProgram program_;
+
+private:
+    const wchar_t *const writeFailure_;
     bool inMemory_ = false;
     bool finished_ = false;
     XMem encoded_;

@@ -5,8 +5,12 @@
 #include "engine/module_tables.h"
 #include "formats/aiff/decoder.h"
 #include "formats/aiff/encoder.h"
+#include "formats/cli/aac_encoders.h"
+#include "formats/cli/dsd_encoder.h"
 #include "formats/flac/decoder.h"
 #include "formats/flac/encoder.h"
+#include "formats/m4a/decoder.h"
+#include "formats/m4a/encoder.h"
 #include "formats/mp3/decoder.h"
 #include "formats/mp3/encoder.h"
 #include "formats/wave/decoder.h"
@@ -28,6 +32,7 @@
 constexpr STDecoderModule Decoders[] = {
     Decoder<clDecoder_AIFF>(L"AIFF"),
     Decoder<clDecoder_FLAC>(L"FLAC"),
+    Decoder<clDecoder_M4A>(L"M4A"),
     Decoder<clDecoder_MP3>(L"MP3-mpeg123"),
     Decoder<clDecoder_Wave>(L"Wave"),
     Decoder<clDecoder_Wave64>(L"Wave64"),
@@ -38,11 +43,15 @@ constexpr size_t SharedDecoders = std::size(Decoders);
 constexpr STEncoderModule Encoders[] = {
     Encoder<clEncoder_LAME>(L"mp3 (Lame)"),
     Encoder<clEncoder_AIFF>(L"AIFF"),
+    Encoder<clEncoder_ALAC>(L"Apple Lossless"),
     Encoder<clEncoder_FLAC>(L"FLAC"),
     Encoder<clEncoder_Wave>(L"Wave"),
     Encoder<clEncoder_WavPack>(L"WavPack"),
     Encoder<clEncoder_MultiEncoder>(L"[Multi Encoder]"),
     Encoder<clEncoder_TestConversion>(L"Test Conversion"),
+    Encoder<clEncoder_FDKAAC>(L"m4a FDK (AAC)"),
+    Encoder<clEncoder_AppleAAC>(L"Apple AAC"),
+    Encoder<clEncoder_DSD>(L"DSD"),
     Encoder<clEncoder_Wave64>(L"Wave64"),
 };
 

@@ -7,6 +7,10 @@
 
 #include <dlfcn.h>
 
+extern "C" {
+#include <libavcodec/version.h>
+}
+
 // The functions of the module, which stays open once it was needed.
 template <class Function>
 static Function *FindEntry(const char *name)
@@ -17,6 +21,11 @@ static Function *FindEntry(const char *name)
     if (!entry)
         throw std::runtime_error(std::string("The codec module can't be used: ") + dlerror());
     return reinterpret_cast<Function *>(entry);
+}
+
+std::string FrameCodecVersion()
+{
+    return "libavcodec " AV_STRINGIFY(LIBAVCODEC_VERSION);
 }
 
 std::unique_ptr<FrameDecoder> OpenFrameDecoder(FrameCodec codec, const XMem &configuration,

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <span>
+#include <string>
 
 // Decodes and encodes single packets of sound with the large codec library. The library sits in a module of
 // its own that is opened by the first of these calls: programs that never need it start faster.
@@ -54,6 +55,9 @@ public:
     // 24 bytes, with a channel layout box behind them for more than two channels.
     virtual XMem Configuration() const = 0;
 };
+
+// Of the codec library.
+std::string FrameCodecVersion();
 
 // The configuration of AAC is its AudioSpecificConfig, or nothing for packets with ADTS headers; of Apple
 // Lossless its 24 bytes, with or without more behind them; of Monkey's Audio version, level and flags in 2

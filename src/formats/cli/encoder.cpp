@@ -1,0 +1,240 @@
+#include "formats/cli/encoder.h"
+
+#include "core/files.h"
+#include "core/options.h"
+#include "formats/cli/settings_markup.h"
+#include "formats/cli/wave_header.h"
+#include "naming/pattern.h"
+#include "naming/variables.h"
+
+static bool Names(const XStr &command, const wchar_t *file)
+{
+    return command.Contains(XStr(L"[") + file + L"]") || command.Contains(XStr(L"[") + file + L"_long]");
+}
+
+static XStr WithoutExe(XStr program)
+{
+    if (program.EndsWith(L".exe", true))
+        program.RemoveRight(4);
+    return program;
+}
+
+clEncoder_CLI::clEncoder_CLI(const wchar_t *registeredName)
+    : description_(registeredName), about_{.Extension = description_.Extension.c_str()}
+{
+}
+
+bool clEncoder_CLI::Get(std::wstring_view name, STModuleValue &value)
+{
+    return name == L"NoMultiCPU" ? description_.Has(L"[nomulticpu]") : clProgramEncoder::Get(name, value);
+}
+
+bool clEncoder_CLI::NeedsHighQuality(const XListElementValue &options) const
+{
+    return options.Count() &&
+           (options.Contains(L"hi_quality") || description_.Has(L"[highestqualitydecode]"));
+}
+
+int64_t clEncoder_CLI::BitRateOf(const XStr &command, const XWaveFormat &) const
+{
+    return description_.BitRateOf(command);
+}
+
+int64_t clEncoder_CLI::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                                        int64_t milliseconds)
+{
+    XStr command;
+    options.GetCLIVal(command);
+    return BitRateOf(command, info) / 8 * milliseconds / 1000;
+}
+
+bool clEncoder_CLI::Begin(STQxEncoderFluid &fluid)
+{
+    if (!source_.IsSupportedSampleFormat() ||
+        (source_.GetFormatTag() != FormatTag::PCM && !source_.IsFloat()))
+        return Fail(L"Invalid input stream format.");
+    if (!ChooseCommand())
+        return false;
+    XWaveFormat format = ChooseFormat(options_, source_);
+    PrepareCommand(format, command_);
+    description_.Limit(format);
+    if (!description_.Has(L"[allowextensible]"))
+        format.MakePlain();
+    if (!ConvertTo(format))
+        return Fail(L"Invalid input stream format.");
+
+    hasWaveHeader_ = !options_.Contains(L"nowavehdr") && !description_.Has(L"[nowavehdr]");
+    if (!ChooseOutputFile(fluid))
+        return false;
+    const bool readsFile = Names(command_, L"infile");
+    if (readsFile && !OpenSoundFile(fluid))
+        return false;
+    SetVariables(fluid);
+    if (readsFile)
+        return true;
+    const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, UnknownSoundSize) : XMem();
+    return StartProgram(Arguments(encoder_, command_), {.FeedInput = true}) &&
+           Send(header.data(), header.size());
+}
+
+bool clEncoder_CLI::ChooseCommand()
+{
+    encoder_ = options_.Value(L"cli_encoder");
+    command_.Clear();
+    if (encoder_.IsEmpty()) {
+        encoder_ = description_.Program;
+        command_ = BuildDefaultCommandLine(description_.Lines);
+    }
+    encoder_ = WithoutExe(encoder_);
+    if (encoder_.IsEmpty())
+        return Fail(L"CLI Encoder is not specified.");
+    if (XStr chosen; options_.GetCLIVal(chosen))
+        command_ = chosen;
+    if (!Names(command_, L"outfile"))
+        return Fail(L"Error [outfile] not specified on command line.");
+    if (FileExists(FindHelperProgram(encoder_)))
+        return true;
+    Fail(L"Encoder binary not found:");
+    return Fail(encoder_);
+}
+
+// Some programs tell the format by the extension, and know one only.
+bool clEncoder_CLI::ChooseOutputFile(const STQxEncoderFluid &fluid)
+{
+    using Disposition = XFile::Disposition;
+    written_.Assign({});
+    const bool renames = description_.Has(L"[forceextension]") &&
+                         !GetFileExtension(fluid.Destination).Equals(description_.Extension, true);
+    const XStr path = renames ? RemoveFileExtension(fluid.Destination) + L".temp" + description_.Extension
+                              : fluid.Destination;
+    if (!XFile().Open(path, XFile::Access::ReadWrite,
+                      renames ? Disposition::CreateNew : Disposition::CreateAlways))
+        return Fail(L"Unable to open '" + path + L"'");
+    if (renames)
+        written_.Assign(path);
+    return true;
+}
+
+bool clEncoder_CLI::OpenSoundFile(const STQxEncoderFluid &fluid)
+{
+    XTempFile file("cli", ".wav");
+    soundPath_.Assign(file);
+    file.Clear();
+    soundBytes_ = 0;
+    // What the length promises may come out a little longer.
+    hasLargeHeader_ = fluid.Info->Lengthmsec * output_->nAvgBytesPerSec / 1000 > 4'000'000'000;
+    const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, 0, hasLargeHeader_) : XMem();
+    if (!sound_.Create(soundPath_))
+        return Fail(L"Unable to open '" + soundPath_ + L"'");
+    return sound_.Write(header.data(), header.size()) || Fail(L"Unable to write '" + soundPath_ + L"'");
+}
+
+bool clEncoder_CLI::CompleteSoundFile()
+{
+    const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, soundBytes_, hasLargeHeader_) : XMem();
+    if (hasWaveHeader_ && !hasLargeHeader_ && soundBytes_ + header.size() > UINT32_MAX)
+        return Fail(L"The audio became too long for a WAV file: '" + soundPath_ + L"'");
+    const bool isWritten = sound_.WriteAt(0, header.data(), header.size());
+    return (sound_.Close() && isWritten) || Fail(L"Unable to write '" + soundPath_ + L"'");
+}
+
+void clEncoder_CLI::SetVariables(const STQxEncoderFluid &fluid)
+{
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    variables_ = NamingVariablesFromTags(tags);
+    for (STInternalTag &variable : variables_.Tags)
+        variable.Value.Replace(L"\"", L"'");
+    if (command_.Contains(L"[unique]", true))
+        NamingAddUniqueVariable(variables_);
+    variables_.Add(L"extension", description_.Extension.Mid(2));
+    NamingAddDateVariables(variables_, fluid.Source);
+    STQxAudioInfo info;
+    output_.CopyToExtensible(info.WFXEx);
+    NamingAddAudioFormatVariables(variables_, info);
+    SetFileVariables(L"outfile", written_.IsEmpty() ? fluid.Destination : written_);
+    SetFileVariables(L"infile", soundPath_);
+}
+
+void clEncoder_CLI::SetFileVariables(const XStr &name, const XStr &path)
+{
+    variables_.SetValue(L"[" + name + L"]", path);
+    variables_.SetValue(L"[" + name + L"_long]", path);
+}
+
+// What a value holds never becomes more than one argument, nor a part of another.
+XStrList clEncoder_CLI::Arguments(const XStr &program, const XStr &command) const
+{
+    static const XStrList files = {L"[outfile]", L"[outfile_long]", L"[infile]", L"[infile_long]"};
+    XStrList words, arguments;
+    words.ParseCommandLine(command);
+    arguments.Add(program);
+    for (const XStr &word : words)
+        arguments.Add(ExpandNamingPattern(word, variables_, files));
+    return arguments;
+}
+
+bool clEncoder_CLI::Encode(XAudioBlock &audio, STQxAudioBlock &block)
+{
+    if (!sound_.IsOpen())
+        return clProgramEncoder::Encode(audio, block);
+    if (!sound_.Write(audio.Data(), audio.Used))
+        return Fail(L"Unable to write '" + soundPath_ + L"'");
+    soundBytes_ += audio.Used;
+    if (block.Last)
+        block.ActionText = L"Compressing audio with CLI encoder...";
+    return true;
+}
+
+bool clEncoder_CLI::End(STQxEncoderFluid &fluid)
+{
+    const bool isDone = !fluid.Error && RunToItsEnd() && TakeOutput(fluid);
+    program_.Kill();
+    sound_.Close();
+    soundPath_.Assign({});
+    written_.Assign({});
+    if (isDone)
+        RunAfterwards(fluid);
+    return isDone || fluid.Error;
+}
+
+bool clEncoder_CLI::RunToItsEnd()
+{
+    if (soundPath_.IsEmpty())
+        return Finish();
+    return CompleteSoundFile() && StartProgram(Arguments(encoder_, command_), HelperSetup()) &&
+           Finish(WaitForever);
+}
+
+bool clEncoder_CLI::TakeOutput(const STQxEncoderFluid &fluid)
+{
+    const XStr &path = written_.IsEmpty() ? fluid.Destination : written_;
+    const bool isThere = GetFileSize(path) > 0 || GetFileExtension(path).Equals(L".IGNORE", true);
+    for (const XStr &line : program_.TakeErrorLines())
+        (isThere ? StdReportInfo : StdReportError)(L"[encoder] " + line, report_, nullptr);
+    if (!isThere)
+        return Fail(L"No file was created by the encoder");
+    return written_.IsEmpty() || RenameFile(written_, fluid.Destination) || Fail(GetLastErrorText());
+}
+
+// What this program makes of the finished file is its own affair.
+void clEncoder_CLI::RunAfterwards(const STQxEncoderFluid &fluid)
+{
+    const XStrList lines = description_.ValuesOf(L"[afterencoderun]", 2);
+    if (lines.IsEmpty())
+        return;
+    SetFileVariables(L"outfile", fluid.Destination);
+    const XStrList arguments = Arguments(AppendPathComponent(description_.Folder, lines[0]), lines[1]);
+    StdReportDebug(L"Running program after conversion: " + arguments.ToCommandLine(), report_);
+    HelperProgram program;
+    if (program.Start(arguments, {.Folder = XFileName(description_.Folder)}))
+        program.Finish();
+    StdReportDebug(L"Program completed", report_);
+}
+
+bool clEncoder_CLI::EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
+{
+    const bool isDone = clProgramEncoder::EndConversion(fluid, writeTags);
+    writeTags = writeTags && !options_.Contains(L"noqxtag") && !description_.Has(L"[qxnotag]");
+    return isDone;
+}

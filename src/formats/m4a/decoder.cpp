@@ -1,0 +1,294 @@
+#include "formats/m4a/decoder.h"
+
+#include "audio/audio_texts.h"
+#include "core/files.h"
+#include "core/number_format.h"
+#include "formats/m4a/adts_packets.h"
+#include "formats/m4a/raw_aac_tags.h"
+#include "tags/ape/apev2.h"
+#include "tags/id3/id3v1.h"
+
+#include <algorithm>
+#include <cstring>
+
+using namespace lib4pm;
+
+const DecoderDescription &clDecoder_M4A::Describe() const
+{
+    static constexpr FileType decodes[] = {{L".m4a", L"m4a Audio"},
+                                           {L".mp4", L"mp4"},
+                                           {L".m4b", L"m4b Audio Book"},
+                                           {L".3gp", L"3GPP"},
+                                           {L".aac", L"AAC Audio"}};
+    static constexpr const wchar_t *streams[] = {
+        L"audio/mp4",   L"application/mp4",   L"audio/m4a",   L"application/m4a",
+        L"audio/x-mp4", L"application/x-mp4", L"audio/x-m4a", L"application/x-m4a",
+        L"audio/mpeg4", L"application/mpeg4", L"audio/aacp",  L"audio/aac"};
+    static constexpr ModuleOption tagOptions[] = {
+        {L"M4A Layout",
+         L"Tagging\\M4aFileOrder",
+         {L"Optimized for Streaming (Fast Start)", L"Streaming Incompatible"}},
+        {L"Tag Padding",
+         L"Tagging\\M4aTagPadding",
+         {L"2 KB", L"(none)", L"1 KB", L"4 KB", L"8 KB", L"16 KB", L"32 KB", L"64 KB"}},
+        {L"Compatibility", L"Tagging\\M4aTagCompatible", {L"(default) iTunes Tags", L"Sony / Nokia (id3)"}},
+        {L"Multi Tagging",
+         L"Tagging\\M4aMultiTagHandling",
+         {L"Separate Multi Items", L"Separate Multi Items (reverse order)",
+          L"As a single tag '/' separated"}},
+    };
+    static constexpr ModuleOption options[] = {
+        {L"Corrupt m4a File",
+         L"CodecOptions\\m4aIgnoreErrors",
+         {L"Stop Decoding on Error", L"Continue Decoding (show error as information)"}},
+        {L"Output (AAC)", L"CodecOptions\\M4aDecodeTo", {L"16 bit", L"24 bit", L"32 bit"}},
+    };
+    static constexpr DecoderDescription description = {
+        .Description = L"m4a / mp4 Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements =
+            L"Audio Quality\rEncoder\rEncoder Settings\rSample Count\rGapless\rID Tag\rContains\rAtoms",
+        .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
+        .IDTagOptions = tagOptions,
+        .Options = options,
+    };
+    return description;
+}
+
+// Files that are no MP4 files must be raw AAC, whatever their names say.
+static bool IsRawAAC(XMediaFile &file)
+{
+    const XStr type = file.ContentType();
+    char head[8];
+    return type.Equals(L"audio/aacp", true) || type.Equals(L"audio/aac", true) ||
+           (file.ReadAt(0, head, sizeof head) && std::memcmp(head + 4, "ftyp", 4) != 0);
+}
+
+static MP4TagOptions TagOptions()
+{
+    return {.FileOrder = ChosenOption(L"Tagging\\M4aFileOrder"),
+            .Padding = ChosenOption(L"Tagging\\M4aTagPadding"),
+            .MultiTagHandling = ChosenOption(L"Tagging\\M4aMultiTagHandling")};
+}
+
+bool clDecoder_M4A::Open(STDecoderOpenRequest &request)
+{
+    wantsOnlyTags_ = request.Flags == STDecoderOpenRequest::IDTags;
+    const bool isOpen = clLossyDecoder::Open(request);
+    if (!IsHandedOver())
+        return isOpen;
+    // The other module decodes, but it does not know the tags of MP4 files.
+    if (request.Flags & STDecoderOpenRequest::IDTags)
+        request.TagData = tags_.ToRaw();
+    return isOpen || Fail(L"Unable to decode m4a file (no supported audio track found).");
+}
+
+bool clDecoder_M4A::ReadHeader()
+{
+    start_ = 0;
+    isRaw_ = IsRawAAC(input_);
+    ignoreErrors_ = Option(isRaw_ ? L"CodecOptions\\aacIgnoreErrors" : L"CodecOptions\\m4aIgnoreErrors") != 0;
+    return isRaw_ ? wantsOnlyTags_ || OpenRawAAC() : OpenMP4();
+}
+
+uint32_t clDecoder_M4A::Option(const wchar_t *settingsPath) const
+{
+    return IgnoresSettings() ? 0 : ChosenOption(settingsPath);
+}
+
+bool clDecoder_M4A::OpenMP4()
+{
+    if (!input_.CanSeek())
+        return Fail(L"Non-seekable MP4 streams are not supported.", "Open");
+    reader_.emplace(input_);
+    if (wantsOnlyTags_)
+        return true;
+    try {
+        file_.Open(*reader_);
+    } catch (const lib4pm::exception &error) {
+        Fail(XStr::FromUTF8(error.what()), "Open");
+        return Fail(L"Error opening tag reader.", "Open");
+    }
+    constexpr uint32_t AACTypes[] = {0x40, 0x66, 0x67, 0x68};
+    for (const mp4track &track : file_.Tracks)
+        if (track.Codec == "mp4a"_box && std::ranges::find(AACTypes, track.ObjectType) != std::end(AACTypes))
+            return OpenAACTrack(track);
+    if (const mp4track *track = file_.FindTrackByCodec("alac"_box))
+        return OpenLosslessTrack(*track);
+    XStr kinds;
+    ReadTags(tags_ = {}, kinds);
+    return HandOver(L"abc.mka") || Fail(L"Unable to decode m4a file (no supported audio track found).");
+}
+
+// Answers whether there is any sound.
+bool clDecoder_M4A::Play(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration)
+{
+    try {
+        player_.emplace(std::move(packets), OpenFrameDecoder(codec, configuration));
+        return true;
+    } catch (const std::runtime_error &error) {
+        return Fail(XStr::FromUTF8(error.what()), "Open");
+    }
+}
+
+bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
+{
+    StdReportDebug(L"AAC Track Found", report_);
+    if (!Play(std::make_unique<TrackPackets>(track, *reader_), FrameCodec::AAC, track.Setup))
+        return Fail(L"Unable to decode m4a file (is corrupt or not supported audio type).");
+    SetAACFormat(L"CodecOptions\\M4aDecodeTo");
+    const auto decoded = static_cast<int64_t>(track.SampleCount) * player_->PacketFrames();
+    const auto [start, frames] =
+        file_.SubTrackRange(track, stream_.Format->nSamplesPerSec, player_->Kind().Delay);
+    start_ = std::min<int64_t>(start, decoded);
+    stream_.Frames = std::min<int64_t>(frames, decoded - start_);
+    player_->MoveTo(start_);
+    stream_.BitRate = track.AverageBitRate();
+    return true;
+}
+
+void clDecoder_M4A::SetAACFormat(const wchar_t *widthSetting)
+{
+    constexpr SampleType Widths[] = {Int16, Int24, Int32};
+    const uint32_t chosen = Option(widthSetting);
+    const FrameFormat format = player_->Format();
+    SetFormat(format.Channels, format.SampleRate,
+              isScanningGain_              ? Float32
+              : chosen < std::size(Widths) ? Widths[chosen]
+                                           : Int16);
+    stream_.Format.MakePlain();
+}
+
+bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
+{
+    StdReportDebug(L"ALAC Track Found", report_);
+    // In front of the configuration stand version and flags of its box.
+    const XMem configuration(track.Setup.begin() + std::min<std::ptrdiff_t>(4, std::ssize(track.Setup)),
+                             track.Setup.end());
+    if (!Play(std::make_unique<TrackPackets>(track, *reader_), FrameCodec::AppleLossless, configuration))
+        return Fail(L"ALAC: ALAC decoder initialization failure.", "Open");
+    const FrameFormat format = player_->Format();
+    const auto channels = static_cast<uint16_t>(format.Channels);
+    stream_.Format.SetPCM(channels, format.SampleRate, (format.BitsPerSample + 7) / 8 * 8);
+    if (format.BitsPerSample % 8)
+        stream_.Format.SetValidBits(static_cast<uint16_t>(format.BitsPerSample));
+    if (channels > 2) {
+        constexpr uint32_t FrontAndRearCentre = 0x107;
+        stream_.Format.MakeExtensible();
+        stream_.Format.SetChannelMask(channels == 4 ? FrontAndRearCentre : DefaultChannelMask(channels));
+    }
+    stream_.Frames = std::min(ConvertTime(track.Duration, track.TimeScale, format.SampleRate),
+                              track.SampleCount * player_->PacketFrames());
+    stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
+    return true;
+}
+
+bool clDecoder_M4A::OpenRawAAC()
+{
+    int64_t end = input_.CanSeek() ? input_.GetSize() : INT64_MAX;
+    if (!XMediaFile::IsURL(input_.Source()))
+        end -= TagAPEv2(input_.Source(), false).TrailingTagSize();
+    auto packets = std::make_unique<ADTSPackets>(input_, end);
+    if (!packets->FindFirst())
+        return Fail(L"Unsupported AAC file type.", "Create");
+    const int64_t count = input_.CanSeek() ? packets->CountAll() : -1;
+    if (!Play(std::move(packets), FrameCodec::AAC, {}))
+        return Fail(L"Error decoding AAC, file is AAC?", "Create");
+    SetAACFormat(L"CodecOptions\\aacDecodeTo");
+    if (count > 0) {
+        stream_.Frames = count * player_->PacketFrames();
+        stream_.BitRate = static_cast<int32_t>(end * 8 * stream_.Format->nSamplesPerSec / stream_.Frames);
+    }
+    return true;
+}
+
+bool clDecoder_M4A::Decode(STQxAudioBlock &block)
+{
+    constexpr size_t Enough = 1 << 17;
+    samples_.clear();
+    while (samples_.size() < Enough && !block.Last) {
+        const PacketPlayer::Result result = player_->Next(packet_);
+        block.Last = result == PacketPlayer::Result::End;
+        if (!block.Last && result != PacketPlayer::Result::Sound && !TakeDamage(result))
+            return false;
+        if (!block.Last)
+            samples_.insert(samples_.end(), packet_.begin(), packet_.end());
+    }
+    if (player_->Format().IsFloat) {
+        Deliver(reinterpret_cast<float *>(samples_.data()), samples_.size() / sizeof(float), block);
+    } else {
+        block.Data = samples_.data();
+        block.Length = static_cast<uint32_t>(samples_.size());
+    }
+    return true;
+}
+
+// Answers whether to go on.
+bool clDecoder_M4A::TakeDamage(PacketPlayer::Result result)
+{
+    const XStr text = isRaw_ ? L"Error aac audio file is corrupt."
+                      : result == PacketPlayer::Result::Damaged && !player_->Format().IsFloat
+                          ? L"Error in ALAC data, file is corrupted."
+                          : L"Error m4a audio file is corrupt.";
+    if (!ignoreErrors_)
+        return Fail(text, "DecodeBlock");
+    notices_.Add(text);
+    return true;
+}
+
+bool clDecoder_M4A::Seek(int64_t frame)
+{
+    player_->MoveTo(start_ + frame);
+    return true;
+}
+
+void clDecoder_M4A::CloseStream()
+{
+    notices_.Report(report_, L"errors");
+    player_.reset();
+    reader_.reset();
+}
+
+void clDecoder_M4A::ReadTags(NTag &tags, XStr &kinds)
+{
+    if (!isRaw_) {
+        tags = ::ReadTags(*reader_, TagOptions(), report_);
+        kinds = tags.Tags.empty() ? L"" : L"Apple iTunes";
+        return;
+    }
+    XFile file;
+    if (XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
+        return;
+    TagAPEv2 ape(file.Descriptor());
+    TagID3v2 id3v2(file.Descriptor());
+    TagID3v1 id3v1(file.Descriptor());
+    id3Overrides_.Apply(id3v2);
+    for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v2, &id3v1})
+        AddTag(*tag, tags, kinds);
+}
+
+bool clDecoder_M4A::WriteTags(const XStr &path, NTag &tags)
+{
+    XMediaFile media;
+    if (!media.Open(path))
+        return Fail(FormatOpenFileError(path), "WriteIDTags");
+    if (!IsRawAAC(media))
+        return MergeFileTags(path, std::move(tags), TagOptions(), report_);
+    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt);
+    XFile file;
+    return tags.Tags.empty() || (file.OpenUpdateMedia(path) ? WriteRawAACTags(file.Descriptor(), tags)
+                                                            : Fail(FormatOpenFileError(path), "WriteIDTags"));
+}
+
+bool clDecoder_M4A::DeleteTags(const XStr &path, const XStrList &names)
+{
+    XMediaFile media;
+    if (!media.Open(path))
+        return Fail(FormatOpenFileError(path), "DeleteATag");
+    if (!IsRawAAC(media))
+        return ::DeleteATag(path, names, TagOptions());
+    XFile file;
+    return file.OpenUpdateMedia(path) ? RemoveRawAACTags(file.Descriptor(), names)
+                                      : Fail(FormatOpenFileError(path), "DeleteATag");
+}

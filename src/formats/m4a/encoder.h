@@ -1,0 +1,33 @@
+#pragma once
+
+#include "audio/audio_rebuffer.h"
+#include "core/md5.h"
+#include "engine/encoder.h"
+#include "formats/framecodec/frame_codec.h"
+#include "tags/mp4/m4a_writer.h"
+
+#include <optional>
+
+// Writes Apple Lossless files.
+class clEncoder_ALAC : public clEncoder
+{
+protected:
+    const EncoderDescription &Describe() const override;
+    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
+    bool End(STQxEncoderFluid &fluid) override;
+    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                             int64_t milliseconds) override;
+    XStr ComponentVersion() const override;
+
+private:
+    bool FailWriting();
+    bool Verify();
+
+    XFile file_;
+    std::optional<M4AWriter> writer_;
+    std::unique_ptr<FrameEncoder> codec_;
+    XAudioRebuffer rebuffer_;
+    XMem packet_;
+    MD5Context md5_;   // of the audio, for the verification
+};

@@ -1,0 +1,53 @@
+#include "formats/m4a/packet_player.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <utility>
+
+PacketPlayer::PacketPlayer(std::unique_ptr<PacketSource> source, std::unique_ptr<FrameDecoder> decoder)
+    : source_(std::move(source)), decoder_(std::move(decoder))
+{
+    if (DecodeNext(first_) != Result::Sound || first_.empty())
+        throw std::runtime_error("The first packet can't be decoded.");
+    packetFrames_ = static_cast<int64_t>(first_.size() / Format().BlockBytes());
+}
+
+PacketPlayer::Result PacketPlayer::DecodeNext(XMem &samples)
+{
+    try {
+        if (!source_->Next(packet_))
+            return Result::End;
+    } catch (const lib4pm::exception &) {
+        return Result::Missing;
+    }
+    return decoder_->Decode(packet_, samples) ? Result::Sound : Result::Damaged;
+}
+
+PacketPlayer::Result PacketPlayer::Next(XMem &samples)
+{
+    Result result = Result::Sound;
+    if (first_.empty())
+        result = DecodeNext(samples);
+    else
+        samples = std::exchange(first_, {});
+    const size_t frameBytes = Format().BlockBytes();
+    if (result == Result::Missing || result == Result::Damaged)
+        samples.assign(static_cast<size_t>(packetFrames_) * frameBytes, 0);
+    const auto skipped = std::min(static_cast<size_t>(skip_), samples.size() / frameBytes);
+    samples.erase(samples.begin(), samples.begin() + static_cast<std::ptrdiff_t>(skipped * frameBytes));
+    skip_ -= static_cast<int64_t>(skipped);
+    return result;
+}
+
+// The sound of an AAC packet grows out of the one before it, and its upper band comes later still.
+void PacketPlayer::MoveTo(int64_t frame)
+{
+    constexpr int64_t RunUp = 2;
+    const int64_t packet = std::max<int64_t>(frame / packetFrames_ - RunUp, 0);
+    skip_ = frame - packet * packetFrames_;
+    if (packet == 0 && !first_.empty())
+        return;
+    first_.clear();
+    decoder_->Reset();
+    source_->MoveTo(static_cast<uint64_t>(packet));
+}

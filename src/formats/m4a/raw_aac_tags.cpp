@@ -1,0 +1,48 @@
+#include "formats/m4a/raw_aac_tags.h"
+
+#include "engine/module_option.h"
+#include "tags/ape/apev2.h"
+#include "tags/id3/id3v1.h"
+#include "tags/id3/id3v2.h"
+
+#include <algorithm>
+
+static bool HasReplayGain(const NTag &tags)
+{
+    return std::ranges::any_of(tags.Tags, [](const STInternalTag &element) {
+        return element.Name.StartsWith(L"replaygain_", true);
+    });
+}
+
+bool WriteRawAACTags(int descriptor, const NTag &tags)
+{
+    enum TagDefault : uint32_t { OnlyApe, OnlyID3v1, OnlyID3v2 };
+    const uint32_t wanted = ChosenOption(L"Tagging\\aacTagDefault");
+    TagAPEv2 ape(descriptor);
+    TagID3v2 id3v2(descriptor);
+    TagID3v1 id3v1(descriptor);
+    if (ChosenOption(L"Tagging\\aacID3v2UnicodeEncode"))
+        id3v2.SetOption(L"ID3v2EncodeUni");
+
+    bool writesApe = ape.IsPresent(), writesID3v2 = id3v2.IsPresent(), writesID3v1 = id3v1.IsPresent();
+    // An ID3v1 tag alone holds only the beginnings of texts, and no loudness.
+    if (!writesApe && !writesID3v2) {
+        writesID3v1 = writesID3v1 || wanted == OnlyID3v1;
+        writesID3v2 = wanted == OnlyID3v2 || (wanted == OnlyID3v1 && HasReplayGain(tags));
+        writesApe = wanted != OnlyID3v1 && wanted != OnlyID3v2;
+    }
+    return BaseTag::ChangeTogether({&ape, &id3v2, &id3v1}, [&](BaseTag &tag) {
+        const bool writes = &tag == &ape ? writesApe : &tag == &id3v2 ? writesID3v2 : writesID3v1;
+        return !writes || tag.Merge(tags);
+    });
+}
+
+bool RemoveRawAACTags(int descriptor, const XStrList &names)
+{
+    TagAPEv2 ape(descriptor);
+    TagID3v2 id3v2(descriptor);
+    TagID3v1 id3v1(descriptor);
+    return BaseTag::ChangeTogether({&ape, &id3v2, &id3v1}, [&names](BaseTag &tag) {
+        return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
+    });
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "tags/tag.h"
+
+// Raw AAC files have no place for tags. Players put those of MP3 files around the audio.
+
+// Into the kinds of tags that the file has, or those that the settings want for a file without any.
+bool WriteRawAACTags(int descriptor, const NTag &tags);
+bool RemoveRawAACTags(int descriptor, const XStrList &names);   // no names: all
