@@ -25,6 +25,7 @@ QXMediaFileInfo QXMediaFileInfo::cddaInfoWithLengthFrames(int64_t frames, const 
     constexpr int64_t frameBytes = 2352;
     XWaveFormat format(2, 44100, 16);
     format.MakeExtensible();
+    format.SetChannelMask(DefaultChannelMask(2));
     QXMediaFileInfo info;
     format.CopyToExtensible(info.AudioInfo.WFXEx);
     info.AudioInfo.bps = static_cast<int32_t>(format->nAvgBytesPerSec * 8);
