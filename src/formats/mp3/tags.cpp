@@ -68,7 +68,10 @@ bool MP3Tags::Merge(const NTag &tags)
         ape = prefersApe;
         id3v2 = prefersID3v2;
     }
-    return (!ape || Ape.Merge(tags)) && (!id3v2 || ID3v2.Merge(tags)) && (!id3v1 || ID3v1.Merge(tags));
+    return BaseTag::ChangeTogether({&Ape, &ID3v2, &ID3v1}, [&](BaseTag &tag) {
+        const bool wanted = &tag == &Ape ? ape : &tag == &ID3v2 ? id3v2 : id3v1;
+        return !wanted || tag.Merge(tags);
+    });
 }
 
 bool MP3Tags::CanHold(const NTag &tags) const
@@ -90,8 +93,7 @@ bool MP3Tags::CanHold(const NTag &tags) const
 
 bool MP3Tags::Remove(const XStrList &names)
 {
-    bool removed = true;
-    for (BaseTag *tag : std::initializer_list<BaseTag *>{&Ape, &ID3v2, &ID3v1})
-        removed = (names.IsEmpty() ? tag->Remove() : tag->RemoveFields(names)) && removed;
-    return removed;
+    return BaseTag::ChangeTogether({&Ape, &ID3v2, &ID3v1}, [&names](BaseTag &tag) {
+        return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
+    });
 }
