@@ -3,6 +3,7 @@
 #include "audio/sample_view.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <stdexcept>
@@ -53,7 +54,11 @@ size_t WaveInput::Read(double *samples, size_t frames)
     if (bytesLeft_ != kUnknown)
         bytesLeft_ -= bytes;
     const size_t count = bytes / frameBytes;
-    XSampleView(buffer_.data(), format_).GetSamples(0, count * format_->nChannels, samples);
+    double *const end = samples + count * format_->nChannels;
+    XSampleView(buffer_.data(), format_).GetSamples(0, end - samples, samples);
+    // Float samples can be no numbers, which no filter would ever forget.
+    std::replace_if(
+        samples, end, [](double sample) { return !std::isfinite(sample); }, 0);
     return count;
 }
 

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "core/memory.h"
+#include "interpolator.h"
+#include "modulator.h"
+
+// Takes one channel from samples to the bytes of a DSF file.
+class Channel
+{
+public:
+    explicit Channel(int doublings) : interpolator_(doublings), toDrop_(interpolator_.Delay()) {}
+
+    // The samples that are missing at the end: so many zeros bring out the last sound.
+    size_t Delay() const { return interpolator_.Delay(); }
+    XMem Encode(std::vector<float> samples);
+
+private:
+    Interpolator interpolator_;
+    Modulator modulator_;
+    size_t toDrop_;
+    std::vector<float> rest_;   // less than a byte
+};

@@ -1,0 +1,91 @@
+#include "dsf_file.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+constexpr size_t kBlock = 4096;
+
+#pragma pack(push, 1)
+struct DSFHeader {
+    char FileId[4] = {'D', 'S', 'D', ' '};
+    uint64_t FileIdSize = 28;
+    uint64_t FileSize;
+    uint64_t TagPosition = 0;
+
+    char FormatId[4] = {'f', 'm', 't', ' '};
+    uint64_t FormatSize = 52;
+    uint32_t Version = 1;
+    uint32_t Format = 0;   // not compressed
+    uint32_t ChannelType;
+    uint32_t Channels;
+    uint32_t SampleRate;
+    uint32_t BitsPerSample = 1;
+    uint64_t Samples;
+    uint32_t BlockSize = kBlock;
+    uint32_t Reserved = 0;
+
+    char DataId[4] = {'d', 'a', 't', 'a'};
+    uint64_t DataSize;
+};
+#pragma pack(pop)
+static_assert(sizeof(DSFHeader) == 92);
+
+static void Require(bool written)
+{
+    if (!written)
+        throw std::runtime_error("The output can't be written.");
+}
+
+DSFFile::DSFFile(std::wstring_view path, uint32_t channels, uint32_t sampleRate)
+    : sampleRate_(sampleRate), waiting_(channels)
+{
+    if (!file_.Create(path))
+        throw std::runtime_error("Unable to open " + XStr(path).ToUTF8());
+    WriteHeader(0);
+}
+
+void DSFFile::Add(const std::vector<XMem> &channels)
+{
+    for (size_t i = 0; i < channels.size(); ++i)
+        waiting_[i].insert(waiting_[i].end(), channels[i].begin(), channels[i].end());
+    while (waiting_.front().size() >= 2 * kBlock)
+        WriteBlocks();
+}
+
+void DSFFile::WriteBlocks()
+{
+    for (XMem &channel : waiting_) {
+        Require(file_.Write(channel.data(), kBlock));
+        channel.erase(channel.begin(), channel.begin() + kBlock);
+        dataBytes_ += kBlock;
+    }
+}
+
+void DSFFile::Finish(uint64_t samples)
+{
+    constexpr uint8_t kSilence = 0x69;
+    const uint64_t written = dataBytes_ / waiting_.size(), left = (samples + 7) / 8 - written;
+    for (XMem &channel : waiting_) {
+        channel.resize(left);
+        channel.resize((left + kBlock - 1) / kBlock * kBlock, kSilence);
+    }
+    while (!waiting_.front().empty())
+        WriteBlocks();
+    Require(file_.Seek(0));
+    WriteHeader(samples);
+    Require(file_.Close());
+}
+
+void DSFFile::WriteHeader(uint64_t samples)
+{
+    // Mono, stereo, three in front, four corners, and 5 and 6 channels of 5.1. Others have no number.
+    constexpr uint32_t kTypes[] = {0, 1, 2, 3, 4, 6, 7};
+    const auto channels = static_cast<uint32_t>(waiting_.size());
+    const DSFHeader header = {.FileSize = sizeof(DSFHeader) + dataBytes_,
+                              .ChannelType = channels < std::size(kTypes) ? kTypes[channels] : 0,
+                              .Channels = channels,
+                              .SampleRate = sampleRate_,
+                              .Samples = samples,
+                              .DataSize = 12 + dataBytes_};
+    Require(file_.Write(&header, sizeof header));
+}
