@@ -5,6 +5,7 @@
 // AIFF, and AIFC, which tells how the samples are written.
 constexpr ChunkLayout AIFFLayout = {
     .Name = L"AIFF",
+    .UnknownForm = L"Error first chunk unknown: %s",
     .Form = "FORM",
     .FormType = "AIFF",
     .OtherFormType = "AIFC",

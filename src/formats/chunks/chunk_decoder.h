@@ -36,7 +36,7 @@ protected:
     XStr ListChunks() const;
     virtual XStr ShowName(const Chunk &chunk) const { return L"'" + chunk.Name() + L"'"; }
 
-    static constexpr int64_t PieceBytes = 65536;
+    static constexpr int64_t PieceBytes = 256 << 10;   // with smaller ones the calls around a block tell
 
     const ChunkLayout &layout_;
     ChunkFile chunks_;

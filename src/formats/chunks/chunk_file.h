@@ -82,7 +82,7 @@ private:
     uint64_t FormLength() const;
     bool FitSizes();
     bool MakeRoomForLargeSizes();
-    void WriteLargeSizes();
+    bool WriteLargeSizes();
     std::vector<Run> Render(int64_t end) const;
     bool Write(XFile &file, std::vector<Run> &runs) const;
     void LocateChunks();

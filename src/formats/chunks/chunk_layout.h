@@ -10,6 +10,7 @@
 // type and the other chunks.
 struct ChunkLayout {
     const wchar_t *Name;   // in messages
+    const wchar_t *UnknownForm = L"Error RIFF chunk unknown '%s'";
     std::string_view Form;
     std::string_view FormType;             // of new files
     std::string_view OtherFormType = {};   // read as well

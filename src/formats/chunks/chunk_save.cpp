@@ -61,9 +61,8 @@ bool ChunkFile::FitSizes()
     if (FormLength() >= layout_.LargestLength() && form_ != layout_.LargeForm &&
         !(MayGrowLarge && MakeRoomForLargeSizes()))
         return Fail(L"4GB wave limit exceeded.", "Save");
-    if (form_ == layout_.LargeForm)
-        WriteLargeSizes();
-    return true;
+    return form_ != layout_.LargeForm || WriteLargeSizes() ||
+           Fail(L"Could not write proper RIFF64 header.", "Save");
 }
 
 // The chunk with the large sizes must be the first. The chunks before the filler that gives it the room move
@@ -90,18 +89,17 @@ bool ChunkFile::MakeRoomForLargeSizes()
     return false;
 }
 
-void ChunkFile::WriteLargeSizes()
+bool ChunkFile::WriteLargeSizes()
 {
     const int64_t index = IndexOf(layout_.LargeSizesChunk);
     const Chunk *sound = Find(layout_.SoundChunk), *format = Find(layout_.FormatChunk);
-    if (index < 0 || Chunks[index].Data.size() < LargeSizesLength || !sound || !format) {
-        Tell(L"Could not write proper RIFF64 header.");
-        return;
-    }
+    if (index < 0 || Chunks[index].Data.size() < LargeSizesLength || !sound || !format)
+        return false;
     constexpr size_t blockAlign = 12;   // its place in the format record
     const uint64_t frames = sound->Length / std::max<uint64_t>(ReadUInt16(format->Data, blockAlign), 1);
     const uint64_t sizes[] = {FormLength(), sound->Length, frames};
     std::memcpy(Chunks[index].Data.data(), sizes, sizeof sizes);
+    return true;
 }
 
 std::vector<ChunkFile::Run> ChunkFile::Render(int64_t end) const

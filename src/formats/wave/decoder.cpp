@@ -41,12 +41,13 @@ void clDecoder_Wave::ReadTags(NTag &tags, XStr &kinds)
         return;
     const WaveTagChunks tagChunks(chunks_, id3Overrides_);
     kinds = tagChunks.Read(tags);
-    AddOtherChunks(tags, [&](const Chunk &chunk) { return tagChunks.Holds(chunk); });
+    AddCarriedChunks(tags, [&](const Chunk &chunk) { return tagChunks.Holds(chunk); });
 }
 
 bool clDecoder_Wave::WriteTags(const XStr &path, NTag &tags)
 {
     return EditFile(path, [&](ChunkFile &chunks) {
+        chunks.MayGrowLarge = ChosenOption(L"CodecOptions\\WaveSupportRIFF64") != 0;
         return WaveTagChunks(chunks, id3Overrides_).Change(tags, {}) ||
                Fail(L"Error writing the tags.", "IDTagWriter");
     });

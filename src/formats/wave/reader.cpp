@@ -1,6 +1,7 @@
 #include "formats/wave/reader.h"
 
 #include "audio/audio_texts.h"
+#include "formats/wave/carried_chunks.h"
 
 #include <algorithm>
 #include <cstring>
@@ -79,9 +80,14 @@ bool clWaveReader::ReadHeader()
     return true;
 }
 
+bool clWaveReader::IsCountedByFact() const
+{
+    return factFrames_ != 0 && (!IsPlain() || TrustsFact());
+}
+
 int64_t clWaveReader::CountFrames() const
 {
-    if (factFrames_ != 0 && (!IsPlain() || TrustsFact()))
+    if (IsCountedByFact())
         return factFrames_;
     if (IsPlain() || soundBytes_ == Chunk::Unknown)
         return std::max<int64_t>(stream_.Frames, 0);
@@ -105,23 +111,21 @@ void clWaveReader::FillProperties(NTag &properties)
     properties.Add(L"Encoder Settings", DescribeCodec());
     properties.Add(L"Wave Header", recordKind_);
     properties.Add(L"Channel Mapping", FormatSpeakers(stored_));
-    if (factFrames_ != 0 && (!IsPlain() || TrustsFact()))
+    if (IsCountedByFact())
         properties.Add(L"Sample Count", FormatCount(factFrames_));
     if (!streamed_)
         properties.Add(L"Riff Chunks", ListChunks());
     AddCommonProperties(properties, IsPlain() || tag == FormatTag::ADPCM);
 }
 
-void clWaveReader::AddOtherChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const
+void clWaveReader::AddCarriedChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const
 {
     uint64_t carried = 0;
     int number = 0;
     for (const Chunk &chunk : chunks_.Chunks) {
-        if (chunks_.IsFiller(chunk) || chunks_.Is(chunk, "ds64") || chunks_.Is(chunk, "fact") ||
-            holdsTags(chunk))
+        if (!IsCarried(chunks_, chunk) || holdsTags(chunk))
             continue;
         XMem contents;
-        // The two that every file has only mark their places.
         if (!chunks_.Is(chunk, layout_.FormatChunk) && !chunks_.Is(chunk, layout_.SoundChunk)) {
             if (chunk.Length > MostCarriedBytes - carried) {
                 StdReportInfo(L"The chunk '" + chunk.Name() + L"' is too large to be carried over.", report_,
@@ -133,7 +137,7 @@ void clWaveReader::AddOtherChunks(NTag &tags, const std::function<bool(const Chu
             carried += chunk.Length;
         }
         contents.insert(contents.begin(), chunk.Id.begin(), chunk.Id.begin() + 4);
-        tags.AddData(L"_riff_" + XStr::FromInt64(++number), std::move(contents));
+        tags.AddData(CarriedChunk + XStr::FromInt64(++number), std::move(contents));
     }
 }
 

@@ -24,23 +24,23 @@ protected:
     bool Seek(int64_t frame) override;
     void CloseStream() override { mpeg_.Destroy(); }
 
-    // Adds every chunk that holds neither tags, sizes nor nothing, in their order. The encoders of this
-    // family write them again.
-    void AddOtherChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const;
+    // Adds the chunks that hold no tags, for the encoders of this family to write them again.
+    void AddCarriedChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const;
 
-    int64_t factFrames_ = 0;   // as a "fact" chunk counts them
-    // Whether that count is told for samples, too.
+    // Whether the count of a fact chunk is told as the length of samples, too.
     virtual bool TrustsFact() const { return false; }
 
 private:
     bool IsMPEG() const;
     bool IsPlain() const;   // samples as they are
     XStr DescribeCodec() const;
+    bool IsCountedByFact() const;
     int64_t CountFrames() const;
     bool OpenMPEG();
     bool DecodeMPEG(STQxAudioBlock &block);
 
     const wchar_t *recordKind_ = L"";
+    int64_t factFrames_ = 0;
     clQxDecoder mpeg_;
     XMem packet_;
     STQxAudioBlock pending_;   // decoded to learn the format, not delivered yet

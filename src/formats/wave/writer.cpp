@@ -1,8 +1,8 @@
 #include "formats/wave/writer.h"
 
 #include "engine/module_option.h"
+#include "formats/wave/carried_chunks.h"
 #include "formats/wave/mp3_record.h"
-#include "tags/tag.h"
 
 #include <algorithm>
 #include <cstring>
@@ -57,35 +57,33 @@ bool clWaveWriter::Begin(STQxEncoderFluid &fluid)
     if (!file.Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
                     "BeginConversion");
-    XWaveFormat output;
-    if (!ChooseOutput(fluid, output))
+    if (!ChooseRecord(fluid))
         return false;
     NTag tags;
     tags.FromRaw(fluid.TagData);
-    ArrangeChunks(tags, output);
+    ArrangeChunks(tags);
     frames_ = 0;
     return BeginFile(std::move(file));
 }
 
-bool clWaveWriter::ChooseOutput(const STQxEncoderFluid &fluid, XWaveFormat &output)
+bool clWaveWriter::ChooseRecord(const STQxEncoderFluid &fluid)
 {
     if (IsMode(options_, L"WAVEMP3"))
-        return BeginMP3(fluid, output);
+        return BeginMP3(fluid);
     if (!IsMode(options_, L"ACM"))
-        output = ChooseFormat(options_, source_);
-    else if (!ReadRecord(options_, output))
+        record_ = ChooseFormat(options_, source_);
+    else if (!ReadRecord(options_, record_))
         return Fail(L"Error ACM command settings not specified.", "BeginConversion");
-    if (output->nChannels != source_->nChannels)
-        output.MakePlain();   // nobody knows which speakers they belong to
-    if (IsPlain(output) && ConvertTo(output))
-        return true;
-    return Fail(L"Wave Encoder: Error Converting from '" + source_.ToText() + L"' to '" + output.ToText() +
-                    L"'",
+    if (record_->nChannels != source_->nChannels)
+        record_.MakePlain();   // nobody knows which speakers they belong to
+    return (IsPlain(record_) && ConvertTo(record_)) ||
+           Fail(XStr::Printf(L"Wave Encoder: Error Converting from '%s' to '%s'", source_.ToText(),
+                             record_.ToText()),
                 "BeginConversion");
 }
 
 // The MP3 encoder hands its output back in the blocks that it gets.
-bool clWaveWriter::BeginMP3(const STQxEncoderFluid &fluid, XWaveFormat &output)
+bool clWaveWriter::BeginMP3(const STQxEncoderFluid &fluid)
 {
     const XListElementValue options = MP3Options(options_);
     mp3Fluid_ = fluid;
@@ -95,38 +93,34 @@ bool clWaveWriter::BeginMP3(const STQxEncoderFluid &fluid, XWaveFormat &output)
         return Fail(L"Error loading mp3 encoder.", "BeginConversion");
     if (!mp3_.BeginConversion(mp3Fluid_))
         return false;
-    output = MakeMP3Record(*mp3Fluid_.Info, options);
+    record_ = MakeMP3Record(*mp3Fluid_.Info, options);
     return true;
 }
 
-void clWaveWriter::ArrangeChunks(const NTag &tags, const XWaveFormat &output)
+void clWaveWriter::ArrangeChunks(const NTag &tags)
 {
     std::vector<Chunk> &chunks = chunks_.Chunks;
     chunks.clear();
     behindSound_.clear();
-    const Chunk format = chunks_.Make("fmt ", RecordBytes(output));
-    bool hasFormat = false, behind = false;
+    bool isBehind = false;
     for (int number = 1;; ++number) {
-        const STInternalTag *element = tags.Find(L"_riff_" + XStr::FromInt64(number));
+        const STInternalTag *element = tags.Find(CarriedChunk + XStr::FromInt64(number));
         if (!element || element->Data.size() < 4)
             break;
         std::string id(element->Data.begin(), element->Data.begin() + 4);
         if (id == "list")
             id = "LIST";   // as Wave files have it, for labels of cue points among others
-        if (id == "fmt ") {
-            if (!behind && !std::exchange(hasFormat, true))
-                chunks.push_back(format);
-        } else if (id == "data") {
-            behind = true;
-        } else {
-            (behind ? behindSound_ : chunks)
-                .push_back(chunks_.Make(id, XMem(element->Data.begin() + 4, element->Data.end())));
-        }
+        Chunk chunk = chunks_.Make(id, XMem(element->Data.begin() + 4, element->Data.end()));
+        if (id == "data")
+            isBehind = true;
+        else if (id == "fmt " ? !isBehind && !chunks_.Find("fmt ") : IsCarried(chunks_, chunk))
+            (isBehind ? behindSound_ : chunks).push_back(std::move(chunk));
     }
-    if (!hasFormat)
-        chunks.push_back(format);
+    if (!chunks_.Find("fmt "))
+        chunks.push_back(chunks_.Make("fmt ", {}));
+    chunks[chunks_.IndexOf("fmt ")] = chunks_.Make("fmt ", RecordBytes(record_));
     AddFiller(chunks);
-    if (!IsPlain(output))
+    if (!IsPlain(record_))
         chunks.push_back(chunks_.Make("fact", XMem(4)));
 }
 
@@ -149,7 +143,8 @@ bool clWaveWriter::End(STQxEncoderFluid &)
     if (!IsOpen())
         return false;
     if (const int64_t fact = chunks_.IndexOf("fact"); fact >= 0) {
-        const auto frames = static_cast<uint32_t>(frames_);
+        const int64_t rate = std::max<int64_t>(output_->nSamplesPerSec, 1);
+        const auto frames = static_cast<uint32_t>(frames_ * record_->nSamplesPerSec / rate);
         std::memcpy(chunks_.Chunks[fact].Data.data(), &frames, sizeof frames);
     }
     return FinishFile(std::move(behindSound_)) && encoded;

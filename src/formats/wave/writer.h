@@ -23,10 +23,11 @@ protected:
     virtual void AddFiller(std::vector<Chunk> &chunks) = 0;
 
 private:
-    bool ChooseOutput(const STQxEncoderFluid &fluid, XWaveFormat &output);
-    bool BeginMP3(const STQxEncoderFluid &fluid, XWaveFormat &output);
-    void ArrangeChunks(const NTag &tags, const XWaveFormat &output);
+    bool ChooseRecord(const STQxEncoderFluid &fluid);
+    bool BeginMP3(const STQxEncoderFluid &fluid);
+    void ArrangeChunks(const NTag &tags);
 
+    XWaveFormat record_;   // what the format chunk says
     std::vector<Chunk> behindSound_;
     int64_t frames_ = 0;
     clQxEncoder mp3_;

@@ -60,7 +60,7 @@ void clDecoder_Wave64::ReadTags(NTag &tags, XStr &kinds)
     tags = ReadLists(chunks_, Wave64ListOptions().Names);
     if (!tags.Tags.empty())
         kinds = L"SUMMARYLIST";
-    AddOtherChunks(tags, [&](const Chunk &chunk) { return chunks_.Is(chunk, SummaryList); });
+    AddCarriedChunks(tags, [&](const Chunk &chunk) { return chunks_.Is(chunk, SummaryList); });
 }
 
 bool clDecoder_Wave64::DeleteTags(const XStr &path, const XStrList &names)

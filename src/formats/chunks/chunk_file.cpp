@@ -55,7 +55,7 @@ bool ChunkFile::ReadForm(XMediaFile &file)
     form_ = layout_.ReadId(header.data());
     FormType = layout_.ReadId(header.data() + layout_.HeaderBytes());
     if (!layout_.IsId(form_, layout_.Form) && (layout_.LargeForm.empty() || form_ != layout_.LargeForm))
-        return Fail(XStr::Printf(L"Error %s chunk unknown '%s'", layout_.Name, NameOf(form_)), "ScanFile");
+        return Fail(XStr::Printf(layout_.UnknownForm, NameOf(form_)), "ScanFile");
     if (!layout_.IsId(FormType, layout_.FormType) && !layout_.IsId(FormType, layout_.OtherFormType))
         return Fail(XStr::Printf(L"Error %s form chunk unknown '%s'", layout_.Name, NameOf(FormType)),
                     "ScanFile");
@@ -64,7 +64,7 @@ bool ChunkFile::ReadForm(XMediaFile &file)
                                 length, NameOf(FormType)),
                    report_);
     statedEnd_ = static_cast<int64_t>(std::min<uint64_t>(length, INT64_MAX / 2) + layout_.HeaderBytes());
-    if (statedEnd_ % static_cast<int64_t>(layout_.Alignment))
+    if (length < layout_.LargestLength() && length % layout_.Alignment)
         Tell(XStr::Printf(L"Warning: %s chunk has uneven databytes, is non-compliant %s.", layout_.Name,
                           layout_.Name));
     if (statedEnd_ != fileSize_ && form_ != layout_.LargeForm && fileSize_ != Chunk::Unknown)
@@ -117,10 +117,12 @@ void ChunkFile::FitLength(Chunk &chunk)
     const bool isSound = Is(chunk, layout_.SoundChunk);
     if (isSound && largeSound_ != 0)
         chunk.Length = largeSound_;
-    if (isSound && chunk.Length <= layout_.SoundPrefix && chunk.Length < behind &&
-        (chunk.Length >= inForm || statedEnd_ != formEnd_)) {
+    const bool isEmpty = isSound && chunk.Length <= layout_.SoundPrefix;
+    if (fileSize_ == Chunk::Unknown && (isEmpty || chunk.Length >= layout_.LargestLength())) {
+        chunk.Length = Chunk::Unknown;
+    } else if (isEmpty && chunk.Length < behind && (chunk.Length >= inForm || statedEnd_ != formEnd_)) {
         Tell(L"Warning: the recording was interrupted, its audio reaches to the end of the file.");
-        chunk.Length = fileSize_ == Chunk::Unknown ? Chunk::Unknown : behind;
+        chunk.Length = behind;
         damaged_ = true;
     } else if (chunk.Length > behind) {
         Tell(XStr::Printf(L"Error Chunk is out of file. '%s'", chunk.Name()));
