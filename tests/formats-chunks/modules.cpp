@@ -33,6 +33,10 @@ protected:
         return true;
     }
     bool End(STQxEncoderFluid &) override { return true; }
+    int64_t EstimateFileSize(const XListElementValue &, const STQxAudioInfo &, int64_t milliseconds) override
+    {
+        return 176400 * milliseconds / 1000;
+    }
 
 private:
     XMem packet_;
@@ -55,7 +59,7 @@ protected:
     {
         Scramble(block.Data, block.Length, samples_);
         block.Data = samples_.data();
-        XWaveFormat(2, 44100, 16).CopyToExtensible(block.Info.WFXEx);
+        stream_.Format.SetPCM(2, 44100, 16);
         return true;
     }
 

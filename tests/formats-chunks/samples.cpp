@@ -139,8 +139,7 @@ TEST(Samples, GoThroughTheMP3Modules)
     const XMem noise = MakeNoise(400000);
     folder.Write("in.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", noise}}));
     for (const auto &[file, encoder] : {std::pair("out.wav", L"Wave"), {"out.w64", L"Wave64"}}) {
-        ASSERT_TRUE(
-            folder.Convert("in.wav", file, encoder, L"-compression=\"WAVEMP3\" -wavemp3=\"-b {qt}200{qt}\""))
+        ASSERT_TRUE(folder.Convert("in.wav", file, encoder, L"-compression=\"WAVEMP3\""))
             << folder.TakeErrors();
         EXPECT_EQ(folder.Decode(file), noise);
         EXPECT_EQ(folder.Decode(file, 30000, 70000, 100),
@@ -149,6 +148,6 @@ TEST(Samples, GoThroughTheMP3Modules)
         STDecoderOpenRequest request;
         ASSERT_TRUE(folder.Open(decoder, file, request));
         EXPECT_EQ(request.Info.Lengthmsec, 100000 * 1000 / 44100);
-        EXPECT_EQ(request.Info.bps, 160000) << "the rate that stands in for one that MP3 does not have";
+        EXPECT_EQ(request.Info.bps, 176400 * 8);
     }
 }

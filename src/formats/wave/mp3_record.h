@@ -1,7 +1,6 @@
 #pragma once
 
 #include "audio/wave_format.h"
-#include "core/options.h"
 
-// The format record of MP3 audio in a WAV file, for a stream that the MP3 encoder makes with these options.
-XWaveFormat MakeMP3Record(const XWaveFormat &encoded, const XListElementValue &options);
+// The format record of MP3 audio in a WAV file. The encoded format is that of the samples that went in.
+XWaveFormat MakeMP3Record(const XWaveFormat &encoded, int64_t bytesPerSecond);

@@ -65,33 +65,24 @@ bool clWaveReader::ReadHeader()
 {
     if (!clChunkDecoder::ReadHeader())
         return false;
-    factFrames_ = 0;
+    int64_t factFrames = 0;
     const Chunk *fact = streamed_ ? nullptr : chunks_.Find("fact");
     if (XMem contents; fact && fact->Length >= 4 && chunks_.Read(*fact, contents)) {
         uint32_t frames;
         std::memcpy(&frames, contents.data(), sizeof frames);
-        factFrames_ = frames;
+        factFrames = frames;
     }
     if (!IsPlain()) {
         const uint16_t bits = std::max<uint16_t>(stored_->wBitsPerSample, 16);
         stream_.Format.SetPCM(stored_->nChannels, stored_->nSamplesPerSec, bits);
-        stream_.Frames = -1;   // nobody knows before they are decoded
+        if (stream_.Frames >= 0)
+            stream_.Frames = stored_.BytesToMS(soundBytes_) * stored_->nSamplesPerSec / 1000;
     }
+    const bool isCounted = factFrames != 0 && (!IsPlain() || TrustsFact());
+    if (isCounted)
+        stream_.Frames = factFrames;
+    stream_.IsEstimate = isCounted || !IsPlain();
     return true;
-}
-
-bool clWaveReader::IsCountedByFact() const
-{
-    return factFrames_ != 0 && (!IsPlain() || TrustsFact());
-}
-
-int64_t clWaveReader::CountFrames() const
-{
-    if (IsCountedByFact())
-        return factFrames_;
-    if (IsPlain() || soundBytes_ == Chunk::Unknown)
-        return std::max<int64_t>(stream_.Frames, 0);
-    return stored_.BytesToMS(soundBytes_) * stored_->nSamplesPerSec / 1000;
 }
 
 void clWaveReader::FillAudioInfo(STQxAudioInfo &info)
@@ -99,9 +90,6 @@ void clWaveReader::FillAudioInfo(STQxAudioInfo &info)
     clChunkDecoder::FillAudioInfo(info);
     if (!IsPlain())
         info.FileSize = soundBytes_;
-    const int64_t end = EndFrame() == stream_.Frames ? CountFrames() : EndFrame();
-    info.Lengthmsec =
-        std::max<int64_t>(end - FirstFrame(), 0) * 1000 / std::max<int64_t>(stored_->nSamplesPerSec, 1);
 }
 
 void clWaveReader::FillProperties(NTag &properties)
@@ -111,8 +99,6 @@ void clWaveReader::FillProperties(NTag &properties)
     properties.Add(L"Encoder Settings", DescribeCodec());
     properties.Add(L"Wave Header", recordKind_);
     properties.Add(L"Channel Mapping", FormatSpeakers(stored_));
-    if (IsCountedByFact())
-        properties.Add(L"Sample Count", FormatCount(factFrames_));
     if (!streamed_)
         properties.Add(L"Riff Chunks", ListChunks());
     AddCommonProperties(properties, IsPlain() || tag == FormatTag::ADPCM);

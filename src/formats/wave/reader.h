@@ -27,20 +27,17 @@ protected:
     // Adds the chunks that hold no tags, for the encoders of this family to write them again.
     void AddCarriedChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const;
 
-    // Whether the count of a fact chunk is told as the length of samples, too.
+    // Whether a fact chunk tells the length of samples, too, not only that of compressed audio.
     virtual bool TrustsFact() const { return false; }
 
 private:
     bool IsMPEG() const;
     bool IsPlain() const;   // samples as they are
     XStr DescribeCodec() const;
-    bool IsCountedByFact() const;
-    int64_t CountFrames() const;
     bool OpenMPEG();
     bool DecodeMPEG(STQxAudioBlock &block);
 
     const wchar_t *recordKind_ = L"";
-    int64_t factFrames_ = 0;
     clQxDecoder mpeg_;
     XMem packet_;
     STQxAudioBlock pending_;   // decoded to learn the format, not delivered yet

@@ -93,7 +93,7 @@ bool clWaveWriter::BeginMP3(const STQxEncoderFluid &fluid)
         return Fail(L"Error loading mp3 encoder.", "BeginConversion");
     if (!mp3_.BeginConversion(mp3Fluid_))
         return false;
-    record_ = MakeMP3Record(*mp3Fluid_.Info, options);
+    record_ = MakeMP3Record(*mp3Fluid_.Info, EstimateFileSize(options_, *fluid.Info, 1000));
     return true;
 }
 
