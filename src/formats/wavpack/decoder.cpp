@@ -280,6 +280,7 @@ void clDecoder_WavPack::CheckMD5()
 {
     const AudioMD5::Digest computed = md5_->Finish();
     md5_.reset();
+    WavpackUnpackSamples(context_.get(), unpacked_.data(), 1);   // there is none, but the sum stands there
     AudioMD5::Digest stored;
     const auto text = [](const AudioMD5::Digest &digest) {
         return XStr::FromBytesHex(digest.data(), digest.size());

@@ -6,6 +6,7 @@
 #include "formats/wavpack/verify.h"
 
 #include <algorithm>
+#include <cstring>
 
 static bool IsLossy(const XListElementValue &options)
 {
@@ -59,7 +60,8 @@ bool clEncoder_WavPack::Begin(STQxEncoderFluid &fluid)
 
 bool clEncoder_WavPack::OpenFiles(const STQxEncoderFluid &fluid)
 {
-    file_.FirstBlock = correction_.FirstBlock = 0;
+    file_ = {};
+    correction_ = {};
     if (!file_.File.Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
     const bool hasCorrection = options_.Contains(L"c");
@@ -109,7 +111,7 @@ bool clEncoder_WavPack::Configure(const STQxEncoderFluid &fluid)
             return Fail(L"Invalid DSD audio format parameters");
         if (output_->nSamplesPerSec % 4)
             return Fail(L"Invalid DSD sample rate");
-        config.qmode = QMODE_DSD_LSB_FIRST;
+        config.qmode = QMODE_DSD_LSB_FIRST | QMODE_DSD_IN_BLOCKS;   // as DSF files have them
         config.sample_rate *= 2;
         config.bits_per_sample = 8;
         config.bytes_per_sample = 1;
@@ -117,23 +119,43 @@ bool clEncoder_WavPack::Configure(const STQxEncoderFluid &fluid)
         config.flags |= CONFIG_MD5_CHECKSUM;
         md5_.emplace();
     }
-    NTag tags;
-    tags.FromRaw(fluid.TagData);
-    XMem header = MakeRiffHeader(tags, output_);
-    trailer_ = MakeRiffTrailer(tags);
-    if (!WavpackAddWrapper(context_.get(), header.data(), static_cast<uint32_t>(header.size())))
+    if (!AddRiffHeader(fluid))
         return Fail(L"Error unable to write RIFF header, disk full?");
     if (!WavpackSetConfiguration64(context_.get(), &config, unknownLength, nullptr))
         return FailWith(L"Error unable to Set Wavpack Configuration.");
     return WavpackPackInit(context_.get()) || FailWith(L"Error unable to Init Wavpack.");
 }
 
+bool clEncoder_WavPack::AddWrapper(XMem &bytes)
+{
+    return WavpackAddWrapper(context_.get(), bytes.data(), static_cast<uint32_t>(bytes.size()));
+}
+
+// DSD audio never was in a WAV file: this header would make one out of it that is noise.
+bool clEncoder_WavPack::AddRiffHeader(const STQxEncoderFluid &fluid)
+{
+    riffHeader_.clear();
+    riffTrailer_.clear();
+    if (isDSD_) {
+        char extension[] = "dsf";
+        WavpackSetFileInformation(context_.get(), extension, WP_FORMAT_DSF);
+        return true;
+    }
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    riffHeader_ = MakeRiffHeader(tags, output_);
+    riffTrailer_ = MakeRiffTrailer(tags);
+    return AddWrapper(riffHeader_);
+}
+
 int clEncoder_WavPack::WriteBlock(void *id, void *bytes, int32_t count)
 {
     Output &output = *static_cast<Output *>(id);
     const auto size = static_cast<uint32_t>(std::max(count, 0));
-    if (!output.FirstBlock)
-        output.FirstBlock = size;
+    if (!output.HasAudio && size >= sizeof(WavpackHeader)) {
+        output.FirstBlocks.push_back(size);
+        output.HasAudio = static_cast<const WavpackHeader *>(bytes)->block_samples != 0;
+    }
     return output.File.Write(bytes, size);
 }
 
@@ -208,24 +230,33 @@ bool clEncoder_WavPack::FinishStream()
     bool isWritten = WavpackFlushSamples(context_.get());
     if (md5_)
         isWritten = WavpackStoreMD5Sum(context_.get(), md5_->Finish().data()) && isWritten;
-    if (audioBytes_ && !trailer_.empty())
-        isWritten =
-            WavpackAddWrapper(context_.get(), trailer_.data(), static_cast<uint32_t>(trailer_.size())) &&
-            isWritten;
+    if (audioBytes_ && !riffTrailer_.empty())
+        isWritten = AddWrapper(riffTrailer_) && isWritten;
     isWritten = WavpackFlushSamples(context_.get()) && isWritten;
-    return (isWritten && CompleteFirstBlock(file_) &&
-            (!correction_.File.IsOpen() || CompleteFirstBlock(correction_))) ||
+    return (isWritten && CompleteFirstBlocks(file_) &&
+            (!correction_.File.IsOpen() || CompleteFirstBlocks(correction_))) ||
            FailWriting();
 }
 
-bool clEncoder_WavPack::CompleteFirstBlock(Output &output)
+// How long the audio is stands in the file's first blocks and in the RIFF header that lies in them.
+bool clEncoder_WavPack::CompleteFirstBlocks(Output &output)
 {
-    XMem block(output.FirstBlock);
-    if (block.empty() || !output.File.ReadAt(0, block.data(), block.size()))
-        return block.empty();
-    uint32_t size;
-    if (void *const header = WavpackGetWrapperLocation(block.data(), &size))
-        SetRiffSizes({static_cast<uint8_t *>(header), size}, audioBytes_, trailer_.size());
-    WavpackUpdateNumSamples(context_.get(), block.data());
-    return output.File.WriteAt(0, block.data(), block.size());
+    SetRiffSizes(riffHeader_, audioBytes_, riffTrailer_.size());
+    int64_t at = 0;
+    size_t copied = 0;
+    for (const uint32_t blockSize : output.FirstBlocks) {
+        XMem block(blockSize);
+        if (!output.File.ReadAt(at, block.data(), block.size()))
+            return false;
+        uint32_t size = 0;
+        void *const part = WavpackGetWrapperLocation(block.data(), &size);
+        if (part && copied + size <= riffHeader_.size())
+            std::memcpy(part, &riffHeader_[copied], size);
+        copied += size;
+        WavpackUpdateNumSamples(context_.get(), block.data());
+        if (!output.File.WriteAt(at, block.data(), block.size()))
+            return false;
+        at += blockSize;
+    }
+    return true;
 }

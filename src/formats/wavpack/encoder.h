@@ -26,14 +26,17 @@ protected:
 private:
     struct Output {
         XFile File;
-        uint32_t FirstBlock = 0;   // its size: the number of frames stands there, known at the end
+        std::vector<uint32_t> FirstBlocks;   // their sizes, up to the first block with audio
+        bool HasAudio = false;
     };
     static int WriteBlock(void *output, void *bytes, int32_t count);
 
     bool OpenFiles(const STQxEncoderFluid &fluid);
     bool Configure(const STQxEncoderFluid &fluid);
+    bool AddWrapper(XMem &bytes);
+    bool AddRiffHeader(const STQxEncoderFluid &fluid);
     bool FinishStream();
-    bool CompleteFirstBlock(Output &output);
+    bool CompleteFirstBlocks(Output &output);
     bool FailWith(const XStr &message);   // adds what the library says
     bool FailWriting();
 
@@ -45,5 +48,6 @@ private:
     std::optional<AudioMD5> md5_;
     std::vector<int32_t> samples_;
     uint64_t audioBytes_ = 0;
-    XMem trailer_;
+    XMem riffHeader_;
+    XMem riffTrailer_;
 };

@@ -134,6 +134,8 @@ XMem MakeRiffTrailer(const NTag &tags)
 
 void SetRiffSizes(std::span<uint8_t> header, uint64_t audioBytes, uint64_t trailerBytes)
 {
-    SetNumber(&header[4], header.size() - ChunkHeader + audioBytes + trailerBytes);
+    if (header.empty())
+        return;
+    SetNumber(&header[4], header.size() - ChunkHeader + audioBytes + audioBytes % 2 + trailerBytes);
     SetNumber(&header[header.size() - 4], audioBytes);
 }
