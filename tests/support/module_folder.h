@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/files.h"
 #include "core/global_options.h"
 #include "core/paths.h"
 #include "core/settings.h"
@@ -66,12 +67,16 @@ public:
         fluid.Args = options;
         fluid.Info = &source.Info;
         fluid.TagData = source.TagData;
+        fluid.PropsData = source.PropsData;
         bool converted = encoder.BeginConversion(fluid), writeTags = false;
         for (STQxAudioBlock block; converted && !block.Last;) {
             block = {};
             converted = decoder.DecodeBlock(block) && encoder.EncodeBlock(block);
         }
+        converted = decoder.Close(&fluid) && converted;
         converted = encoder.EndConversion(fluid, writeTags) && converted;
+        for (const STQxEncoderFluid::Companion &file : fluid.Companions)
+            file.Written.IsEmpty() ? DeleteFile(file.Final) : RenameFile(file.Written, file.Final);
         NTag tags;
         tags.FromRaw(source.TagData);
         return converted && (!writeTags || WriteTags(to, tags)) &&

@@ -280,7 +280,9 @@ void clDecoder_WavPack::CheckMD5()
 {
     const AudioMD5::Digest computed = md5_->Finish();
     md5_.reset();
-    WavpackUnpackSamples(context_.get(), unpacked_.data(), 1);   // there is none, but the sum stands there
+    // There is no other frame, but the sum stands where it would be.
+    std::vector<int32_t> frame(WavpackGetNumChannels(context_.get()));
+    WavpackUnpackSamples(context_.get(), frame.data(), 1);
     AudioMD5::Digest stored;
     const auto text = [](const AudioMD5::Digest &digest) {
         return XStr::FromBytesHex(digest.data(), digest.size());

@@ -156,7 +156,8 @@ int clEncoder_WavPack::WriteBlock(void *id, void *bytes, int32_t count)
         output.FirstBlocks.push_back(size);
         output.HasAudio = static_cast<const WavpackHeader *>(bytes)->block_samples != 0;
     }
-    return output.File.Write(bytes, size);
+    output.HasFailed = !output.File.Write(bytes, size) || output.HasFailed;
+    return !output.HasFailed;
 }
 
 bool clEncoder_WavPack::FailWith(const XStr &message)
@@ -227,13 +228,11 @@ bool clEncoder_WavPack::End(STQxEncoderFluid &fluid)
 
 bool clEncoder_WavPack::FinishStream()
 {
-    bool isWritten = WavpackFlushSamples(context_.get());
-    if (md5_)
-        isWritten = WavpackStoreMD5Sum(context_.get(), md5_->Finish().data()) && isWritten;
-    if (audioBytes_ && !riffTrailer_.empty())
-        isWritten = AddWrapper(riffTrailer_) && isWritten;
-    isWritten = WavpackFlushSamples(context_.get()) && isWritten;
-    return (isWritten && CompleteFirstBlocks(file_) &&
+    const bool isFinished = WavpackFlushSamples(context_.get()) &&
+                            (!md5_ || WavpackStoreMD5Sum(context_.get(), md5_->Finish().data())) &&
+                            (riffTrailer_.empty() || !audioBytes_ || AddWrapper(riffTrailer_)) &&
+                            WavpackFlushSamples(context_.get());
+    return (isFinished && !file_.HasFailed && !correction_.HasFailed && CompleteFirstBlocks(file_) &&
             (!correction_.File.IsOpen() || CompleteFirstBlocks(correction_))) ||
            FailWriting();
 }

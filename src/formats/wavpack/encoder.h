@@ -28,6 +28,7 @@ private:
         XFile File;
         std::vector<uint32_t> FirstBlocks;   // their sizes, up to the first block with audio
         bool HasAudio = false;
+        bool HasFailed = false;   // the library does not always tell
     };
     static int WriteBlock(void *output, void *bytes, int32_t count);
 
