@@ -1,6 +1,7 @@
 // Tags, pictures and the other metadata of FLAC files.
 
 #include "core/child.h"
+#include "damage.h"
 #include "support/module_folder.h"
 
 #include <gmock/gmock.h>
@@ -150,4 +151,25 @@ TEST_F(FlacTags, StayWhenTheDiskIsFull)
         EXPECT_GT(failures, 0);
     }
     EXPECT_EQ(folder.Run("ls -A disk"), "song.flac\n");
+}
+
+// Whatever a disk or a download has done to a file: reading it ends, and an edit that fails changes nothing.
+TEST_F(FlacTags, OfDamagedFilesDoNoHarm)
+{
+    std::mt19937 random;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 song.wav synth 0.2 noise && flac -s -f song.wav &&"
+               "flac -s --ogg song.wav -o ogg.flac");
+    ASSERT_TRUE(folder.WriteTags("song.flac", tags));
+    for (const char *source : {"song.flac", "ogg.flac"}) {
+        const XMem whole = folder.Read(source);
+        for (int round = 0; round < 300; round++) {
+            const XMem damaged = Damaged(whole, random);
+            folder.Write("bad.flac", damaged);
+            folder.Convert("bad.flac", "out.wav", L"Wave");
+            folder.TakeErrors();
+            if (!folder.WriteTags("bad.flac", tags)) {
+                ASSERT_TRUE(folder.Read("bad.flac") == damaged) << round;
+            }
+        }
+    }
 }

@@ -1,5 +1,6 @@
 // What WavPack files hold beside the audio, and the correction files that stand beside them.
 
+#include "damage.h"
 #include "formats/wavpack/input.h"
 #include "support/module_folder.h"
 
@@ -207,4 +208,23 @@ TEST(WavPackFiles, StayWithTheirCorrectionFiles)
     EXPECT_EQ(convert("short.wav", "-b=200 -c"), "0\n" + pair);
     EXPECT_FALSE(folder.Read("out/song.wvc") == correction);
     EXPECT_EQ(convert("in.wav", ""), "0\nsong.wv\n");
+}
+
+TEST(WavPackFiles, ThatAreDamagedDoNoHarm)
+{
+    ModuleFolder folder;
+    std::mt19937 random;
+    folder.Write("in.wav", MakeWave(33));
+    folder.Write("in.dsf", MakeDSF());
+    folder.Run("sox -n -r 44100 -c 3 -b 24 3.wav synth 0.2 noise;"
+               "wavpack -q -m in.wav -o 1.wv; wavpack -q in.dsf -o 2.wv; wavpack -q -b300 -c 3.wav -o 3.wv; "
+               "cp 3.wvc bad.wvc");
+    for (const char *source : {"1.wv", "2.wv", "3.wv"}) {
+        const XMem whole = folder.Read(source);
+        for (int round = 0; round < 200; round++) {
+            folder.Write("bad.wv", Damaged(whole, random));
+            folder.Convert("bad.wv", "out.wav", L"Wave");
+            folder.TakeErrors();
+        }
+    }
 }
