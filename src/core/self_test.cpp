@@ -10,7 +10,7 @@
 
 #include <unistd.h>
 
-static void Print(const XStr &line)
+void PrintLine(const XStr &line)
 {
     std::printf("%s\n", line.ToUTF8().c_str());
     std::fflush(stdout);   // before a child writes
@@ -20,11 +20,11 @@ static int RunTestVectors(std::wstring_view testName)
 {
     const char *const folder = getenv("QX_TEST_VECTORS");
     if (!folder) {
-        Print(L"QX_TEST_VECTORS not set");
+        PrintLine(L"QX_TEST_VECTORS not set");
         return -1;
     }
     if (chdir(folder) != 0) {
-        Print(L"Cannot enter QX_TEST_VECTORS folder");
+        PrintLine(L"Cannot enter QX_TEST_VECTORS folder");
         return -1;
     }
     XStrList arguments = {L"./tests.sh"};
@@ -39,21 +39,21 @@ int RunSelfTest(const std::vector<InternalTest> &internalTests, bool hasTestVect
 {
     XStr processor = XStr::FromUTF8(ProcessorName);
     processor.Replace(L"_", L"-");
-    Print(XStr::Printf(L"%s\nVersion: %s [%s]", GetAppDisplayName(), GetAppVersion(), processor));
+    PrintLine(XStr::Printf(L"%s\nVersion: %s [%s]", GetAppDisplayName(), GetAppVersion(), processor));
     if (!testName.empty())
         return RunTestVectors(testName);
     for (const InternalTest &test : internalTests) {
-        Print(XStr::Printf(L"Internal test: %s...", XStr::FromUTF8(test.Name)));
+        PrintLine(XStr::Printf(L"Internal test: %s...", XStr::FromUTF8(test.Name)));
         const XStr problem = test.Run();
         if (!problem.IsEmpty()) {
-            Print(problem);
+            PrintLine(problem);
             return 1;
         }
     }
     if (internalTests.empty())
-        Print(L"There are no internal tests.");
+        PrintLine(L"There are no internal tests.");
     if (hasTestVectors)
         return RunTestVectors({});
-    Print(L"Test vectors skipped.");
+    PrintLine(L"Test vectors skipped.");
     return 0;
 }

@@ -15,3 +15,6 @@ struct InternalTest {
 // standard output what ran, and answers the exit status.
 int RunSelfTest(const std::vector<InternalTest> &internalTests, bool hasTestVectors,
                 std::wstring_view testName = {});
+
+// On standard output, at once.
+void PrintLine(const XStr &line);

@@ -98,6 +98,16 @@ bool clQxDecoder::Lists(const XStr &type, bool stream)
     }
 }
 
+bool clQxDecoder::WriteTags(const XStr &path, const NTag &tags)
+{
+    XMem blob = tags.ToRaw();
+    STModuleValue value;
+    value.Text1 = path;
+    value.Data = blob.data();
+    value.Number = static_cast<uint32_t>(blob.size());
+    return Set(L"IDTags", value);
+}
+
 bool clQxEncoder::Load(std::wstring_view name)
 {
     const STEncoderModule *record = FindEncoder(name, false);

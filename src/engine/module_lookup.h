@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/module_handle.h"
+#include "tags/tag.h"
 
 class clQxDecoder : public ModuleHandle<DecoderModule>
 {
@@ -22,6 +23,8 @@ public:
     {
         return Call("DeleteATag", &DecoderModule::DeleteATag, path, names);
     }
+    // Into a file of the decoder's format, whatever its name. What the file has besides these tags stays.
+    bool WriteTags(const XStr &path, const NTag &tags);
 
 private:
     bool Lists(const XStr &type, bool stream);

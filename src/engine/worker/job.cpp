@@ -187,6 +187,7 @@ bool clCoreConverterJob::ConvertUndecoded()
     if (!source_.Open(request))
         return Fail(L"Error: cannot open source '" + options_.Source + L"'.");
     DescribeConversion(request);
+    fluid_.PropsData = request.PropsData;
     fluid_.Destination = options_.Destination;
     return source_.Close(nullptr) && encoder_.BeginConversion(fluid_);
 }
