@@ -133,6 +133,10 @@ static bool CopyAttributes(const XFile &from, const XFile &to)
 
 bool CopyBytes(XFile &from, XFile &to)
 {
+    // Some file systems let two files share their data. What this can't copy is left to the loop below.
+    constexpr size_t piece = size_t{1} << 30;
+    while (copy_file_range(from.Descriptor(), nullptr, to.Descriptor(), nullptr, piece, 0) > 0) {
+    }
     XMem buffer(1 << 20);
     for (;;) {
         bool error;

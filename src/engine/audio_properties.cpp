@@ -22,6 +22,8 @@ XStr FormatSize(int64_t bytes)
                               : FormatFileSize(bytes, unit == AlwaysKB, 0);
 }
 
+}   // namespace
+
 XStr FormatBitDepth(const XWaveFormat &format)
 {
     const int valid = format.IsExtensible() ? format->wValidBitsPerSample : 0;
@@ -37,8 +39,6 @@ int64_t DSDBitRate(const XStr &type)
                                                           : 1;
     return 2822400 * factor;
 }
-
-}   // namespace
 
 STAudioPropTexts FormatAudioProperties(std::wstring_view fileName, const NTag &properties,
                                        const STQxAudioInfo &info)

@@ -18,4 +18,7 @@ struct STAudioPropTexts {
 STAudioPropTexts FormatAudioProperties(std::wstring_view fileName, const NTag &properties,
                                        const STQxAudioInfo &info);
 
+XStr FormatBitDepth(const XWaveFormat &format);
+int64_t DSDBitRate(const XStr &type);   // of one channel; the type as the property "DSD Type" tells it
+
 bool IsLosslessSource(const XStr &extension, const XStr &audioQuality);

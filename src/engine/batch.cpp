@@ -44,6 +44,11 @@ NTag ListFiles(const std::vector<STPassDSPListFiles> &files)
 
 }   // namespace
 
+XStr GetBatchFolder(uint32_t batchId)
+{
+    return XStr::Printf(L"%sQx%u/", GetTempFolder(), batchId);
+}
+
 bool clsBatchConversion::Begin(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs)
 {
     const bool hasFolder = CreateFolder();
@@ -60,7 +65,7 @@ bool clsBatchConversion::CreateFolder()
     RemoveFolder();
     for (uint32_t id = GetTickCountMs();; ++id) {
         const uint32_t candidate = std::max(id & 0x7fffffff, 1u);
-        const XStr folder = XStr::Printf(L"%sQx%u", GetTempFolder(), candidate);
+        const XStr folder = GetBatchFolder(candidate);
         if (mkdir(PathToOS(folder).c_str(), 0700) == 0) {
             BatchID = candidate;
             folder_ = folder;

@@ -23,8 +23,11 @@ struct STBatchPass {
 // What outputs can be put through, in this order: their loudness is measured, then they are verified.
 constexpr const wchar_t *BatchPassCodecs[] = {L"[ReplayGain]", L"Test Conversion"};
 
-// The conversions of one encoder that belong together. They share an id, by which the modules of all their
-// workers find a folder: "Qx" and the id, in the temporary folder.
+// Where the modules of all workers of a batch share their files; ends with "/".
+XStr GetBatchFolder(uint32_t batchId);
+
+// The conversions of one encoder that belong together. They share an id, by which their workers find the
+// folder of the batch.
 class clsBatchConversion
 {
 public:

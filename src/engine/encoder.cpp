@@ -37,9 +37,12 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
 bool clEncoder::Set(std::wstring_view name, STModuleValue &value)
 {
     StdReportDebug(name, report_, "Set");
-    if (name != L"BatchID")
+    if (name == L"BatchID")
+        batchId_ = value.Number;
+    else if (name == L"EventQuit")
+        quitEvent_ = value.Text1;
+    else
         return false;
-    batchId_ = value.Number;
     return true;
 }
 

@@ -56,6 +56,7 @@ protected:
     XWaveFormat source_;
     XWaveFormat output_;     // of the audio that Encode gets
     uint32_t batchId_ = 0;   // 0 outside of a batch
+    XStr quitEvent_;         // set when the run is to end; for the programs that an encoder starts
 
 private:
     XAudioFormatConverter converter_;

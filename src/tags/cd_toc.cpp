@@ -9,10 +9,10 @@
 // The text counts from the first frame of the disc, two seconds before the address 0.
 static constexpr uint32_t LeadInFrames = 150;
 
-static uint32_t GetAddress(const TOCTRACK &track)
+uint32_t TOCTRACK::GetAddress() const
 {
     uint32_t frame = 0;
-    for (const uint8_t byte : track.Address)
+    for (const uint8_t byte : Address)
         frame = frame << 8 | byte;
     return frame;
 }
@@ -55,7 +55,7 @@ XStr MakeCDTOCString(const TOC &source)
     XStr starts, leadingData;
     for (size_t i = 0; i < std::size(toc.Tracks); i++) {
         const TOCTRACK &track = toc.Tracks[i];
-        const XStr start = XStr::Hex64(GetAddress(track) + LeadInFrames);
+        const XStr start = XStr::Hex64(track.GetAddress() + LeadInFrames);
         if (track.IsData() && track.TrackNumber == toc.FirstTrack)
             leadingData = L"+X" + start;
         else
@@ -64,7 +64,7 @@ XStr MakeCDTOCString(const TOC &source)
         if (track.TrackNumber != toc.LastTrack)
             continue;
         if (i + 1 < std::size(toc.Tracks))
-            starts += L"+" + XStr::Hex64(GetAddress(toc.Tracks[i + 1]) + LeadInFrames);
+            starts += L"+" + XStr::Hex64(toc.Tracks[i + 1].GetAddress() + LeadInFrames);
         break;
     }
     return XStr::Hex64(audioTracks) + starts + leadingData;

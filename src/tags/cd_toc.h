@@ -14,6 +14,7 @@ struct TOCTRACK {
     uint8_t Address[4];
 
     bool IsData() const { return AdrControl & 4; }
+    uint32_t GetAddress() const;
 };
 
 struct TOC {

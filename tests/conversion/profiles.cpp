@@ -148,7 +148,7 @@ TEST_F(Profiles, OfferTheEncodersThatThereAre)
     ASSERT_EQ(groups.size(), 3u);
     EXPECT_TRUE(groups[0][0]->isMultiEncoder());
     EXPECT_EQ(groups[1][0]->name, L"AIFF");
-    EXPECT_EQ(groups[2][0]->name, L"[ReplayGain]");
+    EXPECT_EQ(groups[2][0]->name, L"[Arrange Audio]");
     QXEncoderDesc::setHiddenEncoderNames({L"FLAC", L"Wave"});
     EXPECT_EQ(QXEncoderDesc::listEncoders().size() + 2, QXEncoderDesc::listEncoders_includeHidden().size());
     EXPECT_TRUE(QXEncoderDesc::findEncoder(L"FLAC"));

@@ -19,10 +19,16 @@
 #include "formats/wave64/encoder.h"
 #include "formats/wavpack/decoder.h"
 #include "formats/wavpack/encoder.h"
+#include "tasks/arrange_audio.h"
+#include "tasks/audio_info.h"
+#include "tasks/calculate_crc.h"
+#include "tasks/channel_split.h"
+#include "tasks/cue_image.h"
+#include "tasks/id_tag_update.h"
+#include "tasks/length_split.h"
 #include "tasks/multi_encoder.h"
+#include "tasks/tag_from_filename.h"
 #include "tasks/test_conversion.h"
-
-#include <array>
 
 // Everything that the two programs can read, write and do, on one page. To add a module, add its folder and a
 // line here. The order counts: a file goes to the first decoder that lists its ending.
@@ -55,7 +61,16 @@ constexpr STEncoderModule Encoders[] = {
     Encoder<clEncoder_Wave64>(L"Wave64"),
 };
 
-constexpr std::array<STEncoderModule, 0> PseudoEncoders = {};
+constexpr STEncoderModule PseudoEncoders[] = {
+    Encoder<clEncoder_ArrangeAudio>(L"[Arrange Audio]"),
+    Encoder<clEncoder_AudioInfo>(L"[Audio Info]"),
+    Encoder<clEncoder_CalcAudioCRC>(L"[Calculate Audio CRC]"),
+    Encoder<clEncoder_ChannelSplit>(L"[Channel Split]"),
+    Encoder<clEncoder_IDTagUpdate>(L"[ID Tag Update]"),
+    Encoder<clEncoder_LengthSplit>(L"[Length Split]"),
+    Encoder<clEncoder_TagFromFilename>(L"[Tag From Filename]"),
+    Encoder<clEncoder_CUEImage>(L"[CUE Single File Image]"),
+};
 
 constexpr STDSPModule Effects[] = {
     Effect<clDSP_IDTagProcessing>(L"ID Tag Processing"),

@@ -1,0 +1,83 @@
+#include "tasks/channel_split.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// The ending of a channel's file; "naming" chooses between short and long ones and bare numbers.
+XStr ChannelEnding(int naming, int channel)
+{
+    constexpr const wchar_t *endings[][2] = {
+        {L"_FL", L"_Left"},      {L"_FR", L"_Right"},      {L"_C", L"_Center"},     {L"_LFE", L"_Sub-woofer"},
+        {L"_BL", L"_Back Left"}, {L"_BR", L"_Back Right"}, {L"_sL", L"_Side Left"}, {L"_sR", L"_Side Right"},
+    };
+    if ((naming == 1 || naming == 2) && channel < std::ssize(endings))
+        return endings[channel][naming - 1];
+    return XStr::Printf(L"_Ch%d", channel + 1);
+}
+
+}   // namespace
+
+const EncoderDescription &clEncoder_ChannelSplit::Describe() const
+{
+    static constexpr std::wstring_view affirms[] = {L"NoMultiCPU"};
+    static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Affirms = affirms};
+    return about;
+}
+
+bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &fluid)
+{
+    const ChosenEncoder encoder(options_);
+    if (encoder.Name.IsEmpty())
+        return Fail(L"Error encoder not specified.");
+    ChildConversion conversion;
+    conversion.Codec = encoder.Name;
+    conversion.Options = encoder.Settings;
+    conversion.Tags = encoder.MakeTags(fluid);
+    conversion.Format = source_;
+    conversion.Format.SetChannels(1);
+    conversion.LengthMs = fluid.Info->Lengthmsec;
+    conversion.QuitEvent = quitEvent_;
+    channels_.clear();
+    for (int i = 0; i < source_->nChannels; ++i) {
+        auto channel = std::make_unique<Channel>();
+        channel->Path =
+            encoder.MakePath(fluid.FinalDestination, ChannelEnding(options_.IntValue(L"naming"), i));
+        conversion.Output = channel->Path;
+        if (!channel->Encoder.Start(conversion, report_))
+            return false;
+        channels_.push_back(std::move(channel));
+    }
+    return true;
+}
+
+bool clEncoder_ChannelSplit::Encode(XAudioBlock &audio, STQxAudioBlock &)
+{
+    const size_t width = source_.BytesPerSample(), frame = source_->nBlockAlign;
+    if (audio.Used % frame != 0)
+        return Fail(L"Error input data is not channel aligned.");
+    samples_.resize(audio.Used / frame * width);
+    for (size_t i = 0; i < channels_.size(); ++i) {
+        const uint8_t *sample = audio.Data() + i * width;
+        for (size_t at = 0; at < samples_.size(); at += width, sample += frame)
+            std::copy_n(sample, width, samples_.data() + at);
+        if (!channels_[i]->Encoder.WriteAudio(samples_.data(), samples_.size()))
+            return false;
+    }
+    return true;
+}
+
+// The files belong together, but those that are whole stay.
+bool clEncoder_ChannelSplit::End(STQxEncoderFluid &fluid)
+{
+    std::vector<XStr> finished;
+    if (!fluid.Error)
+        for (const auto &channel : channels_)
+            if (channel->Encoder.Finish())
+                finished.push_back(channel->Path);
+    const bool complete = finished.size() == channels_.size();
+    channels_.clear();
+    ReportFiles(fluid, finished);
+    return complete;
+}

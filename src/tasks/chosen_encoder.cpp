@@ -1,0 +1,46 @@
+#include "tasks/chosen_encoder.h"
+
+#include "core/paths.h"
+#include "engine/module_lookup.h"
+
+ChosenEncoder::ChosenEncoder(const XListElementValue &options)
+    : Name(options.Value(L"encoder")), Settings(options.Value(L"enc_settings"))
+{
+    Settings.Replace(L"{cqt}", L"\"");
+}
+
+int64_t ChosenEncoder::EstimateFileSize(const STQxAudioInfo &info, int64_t lengthMs) const
+{
+    clQxEncoder encoder;
+    STQxAudioInfo source = info;
+    STModuleValue value;
+    value.Text1 = Settings;
+    value.InValue = lengthMs;
+    value.Data = &source;
+    return LoadEncoder(Name, encoder, {}) && encoder.Get(L"GetEstimatedFileSize", value) ? value.OutValue : 0;
+}
+
+NTag ChosenEncoder::MakeTags(const STQxEncoderFluid &fluid) const
+{
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    const XStr old = tags.TakeValue(L"Encoder Settings");
+    if (!old.IsEmpty() && !Settings.IsEmpty())
+        tags.Add(L"Encoder Settings", Settings);
+    return tags;
+}
+
+XStr ChosenEncoder::MakePath(const XStr &destination, const XStr &ending) const
+{
+    return RemoveFileExtension(destination) + ending + GetEncoderExtension(Name);
+}
+
+void ReportFiles(STQxEncoderFluid &fluid, const std::vector<XStr> &files)
+{
+    NTag properties;
+    properties.FromRaw(fluid.PropsData);
+    int number = 0;
+    for (const XStr &file : files)
+        properties.Add(XStr::Printf(L"FileName%d", ++number), file);
+    fluid.PropsData = properties.ToRaw();
+}

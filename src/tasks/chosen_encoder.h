@@ -1,0 +1,27 @@
+#pragma once
+
+#include "core/options.h"
+#include "tags/tag.h"
+
+#include <vector>
+
+struct STQxAudioInfo;
+struct STQxEncoderFluid;
+
+// The encoder to which a task hands its audio, as the options "encoder" and "enc_settings" name it.
+struct ChosenEncoder {
+    ChosenEncoder() = default;
+    explicit ChosenEncoder(const XListElementValue &options);
+
+    XStr Name;
+    XStr Settings;
+
+    int64_t EstimateFileSize(const STQxAudioInfo &info, int64_t lengthMs) const;   // 0: nobody knows
+    // The tags of the conversion, telling the settings of this encoder where they tell any.
+    NTag MakeTags(const STQxEncoderFluid &fluid) const;
+    // "Song-001.flac" for the destination "Song.IGNORE" and the ending "-001".
+    XStr MakePath(const XStr &destination, const XStr &ending) const;
+};
+
+// Tells the worker which files there are in the place of the destination.
+void ReportFiles(STQxEncoderFluid &fluid, const std::vector<XStr> &files);

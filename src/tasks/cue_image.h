@@ -1,0 +1,31 @@
+#pragma once
+
+#include "core/file.h"
+#include "engine/encoder.h"
+#include "tasks/chosen_encoder.h"
+
+// "[CUE Single File Image]": collects the tracks of a CD for one file with a CUE sheet. Each track leaves its
+// samples in a temporary file, and its format and tags in the folder of the batch. The effect that the batch
+// runs in the end makes the image of them.
+class clEncoder_CUEImage : public clEncoder
+{
+protected:
+    const EncoderDescription &Describe() const override;
+    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
+    bool End(STQxEncoderFluid &fluid) override;
+    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                             int64_t lengthMs) override
+    {
+        return ChosenEncoder(options).EstimateFileSize(info, lengthMs);
+    }
+
+private:
+    XStr MakePath(int64_t track) const;
+    bool WriteSilence(int64_t bytes);
+    bool WriteDescription(const STQxEncoderFluid &fluid, int64_t track) const;
+    bool FailToWrite() const;
+
+    XFile file_;
+    int64_t start_ = 0;   // what the file held before
+};

@@ -1,0 +1,32 @@
+#include "tasks/id_tag_update.h"
+
+#include "core/files.h"
+#include "engine/module_lookup.h"
+#include "tagging/rules.h"
+#include "tasks/file_tags.h"
+
+bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
+{
+    clQxDecoder format;
+    STDecoderOpenRequest request;
+    request.FileName = fluid.Source;
+    request.Flags = STDecoderOpenRequest::IDTags;
+    if (!LoadDecoderForFile(fluid.Source, format, report_))
+        return Fail(L"ID Tag Update: Error cannot find tag reader for file, codec installed?");
+    // A file without tags gives an empty set. Nothing at all means that what is there can't be read.
+    if (!format.Open(request) || request.TagData.empty())
+        return Fail(L"ID Tag Update: Error reading existing ID Tags");
+    format.Close();
+
+    NTag tags;
+    tags.FromRaw(request.TagData);
+    ApplyTagRules(tags, options_, fluid.Source, fluid.Source, report_);
+
+    FileTimes times;
+    const bool keepsTimes = options_.Contains(L"preservefiletime") && GetFileTimes(fluid.Source, times);
+    if (!ReplaceFileTags(fluid.Source, tags, report_))
+        return Fail(L"ID Tag Update: Error writing new ID Tags");
+    if (keepsTimes)
+        SetFileTimes(fluid.Source, times);
+    return true;
+}
