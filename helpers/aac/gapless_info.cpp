@@ -75,7 +75,7 @@ void WriteGaplessInfo(std::wstring_view path, const AACExtent &extent, uint32_t 
     tags.Add(L"iTunSMPB", GaplessText(extent));
     if (!soundCheck.IsEmpty())
         tags.Add(L"iTunNORM", soundCheck);
-    constexpr MP4TagOptions kBehindTheSound = {.FileOrder = 1, .Padding = 1};
-    if (!MergeFileTags(path, tags, kBehindTheSound, {.hFileError = STDERR_FILENO}))
+    constexpr MP4TagOptions BehindTheSound = {.FileOrder = 1, .Padding = 1};
+    if (!MergeFileTags(path, tags, BehindTheSound, {.hFileError = STDERR_FILENO}))
         throw exception("The output can't be tagged.");
 }

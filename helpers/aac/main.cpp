@@ -28,8 +28,8 @@ static void Convert(const AACOptions &options)
     const AACExtent extent = file.Finish();
     if (options.Output.ends_with(".aac"))
         return;
-    constexpr double kTargetLoudness = -18;
-    const double gain = clEBUR128::GainFromBlocks(loudness.Blocks(), kTargetLoudness);
+    constexpr double TargetLoudness = -18;
+    const double gain = clEBUR128::GainFromBlocks(loudness.Blocks(), TargetLoudness);
     WriteGaplessInfo(PathFromOS(options.Output), extent, wave.SampleRate(),
                      options.MakesSoundCheck ? clEBUR128::ITunNormText(gain) : XStr());
 }

@@ -23,7 +23,7 @@ static void Require(bool isPossible, const char *otherwise)
 
 AACOptions ParseOptions(int count, char **arguments)
 {
-    constexpr const char *kOnlyLC =
+    constexpr const char *OnlyLC =
         "This encoder makes AAC-LC only. For HE-AAC there is none: choose the profile AAC-LC.";
     AACOptions options;
     std::vector<std::string> files;
@@ -41,9 +41,9 @@ AACOptions ParseOptions(int count, char **arguments)
         else if (word == "-w")
             options.Bandwidth = NumberOf(next());
         else if (word == "-p")
-            Require(NumberOf(next()) == 2, kOnlyLC);
+            Require(NumberOf(next()) == 2, OnlyLC);
         else if (word == "-d")
-            Require(next() == "aac", kOnlyLC);
+            Require(next() == "aac", OnlyLC);
         else if (word == "-f")
             Require(next() == "m4af", "This encoder makes M4A files only.");
         else if (word == "-q")

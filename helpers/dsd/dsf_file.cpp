@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-constexpr size_t kBlock = 4096;
+constexpr size_t Block = 4096;
 
 #pragma pack(push, 1)
 struct DSFHeader {
@@ -21,7 +21,7 @@ struct DSFHeader {
     uint32_t SampleRate;
     uint32_t BitsPerSample = 1;
     uint64_t Samples;
-    uint32_t BlockSize = kBlock;
+    uint32_t BlockSize = Block;
     uint32_t Reserved = 0;
 
     char DataId[4] = {'d', 'a', 't', 'a'};
@@ -48,26 +48,26 @@ void DSFFile::Add(const std::vector<XMem> &channels)
 {
     for (size_t i = 0; i < channels.size(); ++i)
         waiting_[i].insert(waiting_[i].end(), channels[i].begin(), channels[i].end());
-    while (waiting_.front().size() >= 2 * kBlock)
+    while (waiting_.front().size() >= 2 * Block)
         WriteBlocks();
 }
 
 void DSFFile::WriteBlocks()
 {
     for (XMem &channel : waiting_) {
-        Require(file_.Write(channel.data(), kBlock));
-        channel.erase(channel.begin(), channel.begin() + kBlock);
-        dataBytes_ += kBlock;
+        Require(file_.Write(channel.data(), Block));
+        channel.erase(channel.begin(), channel.begin() + Block);
+        dataBytes_ += Block;
     }
 }
 
 void DSFFile::Finish(uint64_t samples)
 {
-    constexpr uint8_t kSilence = 0x69;
+    constexpr uint8_t Silence = 0x69;
     const uint64_t written = dataBytes_ / waiting_.size(), left = (samples + 7) / 8 - written;
     for (XMem &channel : waiting_) {
         channel.resize(left);
-        channel.resize((left + kBlock - 1) / kBlock * kBlock, kSilence);
+        channel.resize((left + Block - 1) / Block * Block, Silence);
     }
     while (!waiting_.front().empty())
         WriteBlocks();
@@ -79,10 +79,10 @@ void DSFFile::Finish(uint64_t samples)
 void DSFFile::WriteHeader(uint64_t samples)
 {
     // Mono, stereo, three in front, four corners, and 5 and 6 channels of 5.1. Others have no number.
-    constexpr uint32_t kTypes[] = {0, 1, 2, 3, 4, 6, 7};
+    constexpr uint32_t Types[] = {0, 1, 2, 3, 4, 6, 7};
     const auto channels = static_cast<uint32_t>(waiting_.size());
     const DSFHeader header = {.FileSize = sizeof(DSFHeader) + dataBytes_,
-                              .ChannelType = channels < std::size(kTypes) ? kTypes[channels] : 0,
+                              .ChannelType = channels < std::size(Types) ? Types[channels] : 0,
                               .Channels = channels,
                               .SampleRate = sampleRate_,
                               .Samples = samples,

@@ -15,13 +15,13 @@ Interpolator::Interpolator(int doublings)
 // Makes a filter that keeps so much of the band, with Kaiser's window.
 Interpolator::Doubler Interpolator::MakeDoubler(double bandwidth)
 {
-    constexpr double kAttenuation = 130, kBeta = 0.1102 * (kAttenuation - 8.7);
-    const double reach = (kAttenuation - 8) / (2.285 * std::numbers::pi * (1 - bandwidth)) / 2 + 1;
+    constexpr double Attenuation = 130, Beta = 0.1102 * (Attenuation - 8.7);
+    const double reach = (Attenuation - 8) / (2.285 * std::numbers::pi * (1 - bandwidth)) / 2 + 1;
     std::vector<double> taps;
     double sum = 0;
     for (double distance = 1; distance < reach; distance += 2) {
         const double place = distance / reach;
-        const double window = std::cyl_bessel_i(0, kBeta * std::sqrt(1 - place * place));
+        const double window = std::cyl_bessel_i(0, Beta * std::sqrt(1 - place * place));
         taps.push_back(std::sin(distance * std::numbers::pi / 2) / distance * window);
         sum += 2 * taps.back();
     }
@@ -34,19 +34,19 @@ Interpolator::Doubler Interpolator::MakeDoubler(double bandwidth)
 
 void Interpolator::Double(Doubler &doubler, std::vector<float> &samples)
 {
-    constexpr size_t kTogether = 32;   // so many sums fit into registers
+    constexpr size_t Together = 32;   // so many sums fit into registers
     const size_t count = samples.size(), taps = doubler.Taps.size(), past = 2 * taps;
     std::vector<float> &input = doubler.Input;
     input.insert(input.end(), samples.begin(), samples.end());
-    input.resize(input.size() + kTogether);
+    input.resize(input.size() + Together);
     samples.resize(2 * count);
-    for (size_t start = 0; start < count; start += kTogether) {
+    for (size_t start = 0; start < count; start += Together) {
         const float *const left = &input[taps + start], *const right = left + 1;
-        float sums[kTogether] = {};
+        float sums[Together] = {};
         for (size_t tap = 0; tap < taps; ++tap)
-            for (size_t i = 0; i < kTogether; ++i)
+            for (size_t i = 0; i < Together; ++i)
                 sums[i] += doubler.Taps[tap] * (left[i - tap] + right[i + tap]);
-        for (size_t i = 0; i < std::min(kTogether, count - start); ++i) {
+        for (size_t i = 0; i < std::min(Together, count - start); ++i) {
             samples[2 * (start + i)] = left[i];
             samples[2 * (start + i) + 1] = sums[i];
         }

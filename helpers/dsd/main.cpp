@@ -17,16 +17,16 @@ struct Options {
 // The command line is always of one form: stored settings have it.
 static Options ParseOptions(int count, char **arguments)
 {
-    constexpr std::string_view kForm[] = {"", "-t", "wav", "-", "--no-glob", "", "rate", "-v", "", "sdm"};
-    bool isRight = count == std::ssize(kForm);
+    constexpr std::string_view Form[] = {"", "-t", "wav", "-", "--no-glob", "", "rate", "-v", "", "sdm"};
+    bool isRight = count == std::ssize(Form);
     for (int i = 1; i < count && isRight; ++i)
-        isRight = kForm[i].empty() || kForm[i] == arguments[i];
+        isRight = Form[i].empty() || Form[i] == arguments[i];
     if (!isRight)
         throw std::runtime_error("Usage: vellumsong-dsd -t wav - --no-glob FILE rate -v RATE sdm");
 
-    constexpr uint32_t kLowest = 2822400;
+    constexpr uint32_t Lowest = 2822400;
     const uint32_t rate = std::strtoul(arguments[8], nullptr, 10);
-    if (rate % kLowest != 0 || !std::has_single_bit(rate / kLowest) || rate / kLowest > 32)
+    if (rate % Lowest != 0 || !std::has_single_bit(rate / Lowest) || rate / Lowest > 32)
         throw std::runtime_error("The rate is to be 2822400, or that doubled up to five times.");
     return {arguments[5], rate};
 }

@@ -8,7 +8,7 @@
 #include <limits>
 #include <stdexcept>
 
-constexpr uint64_t kUnknown = std::numeric_limits<uint64_t>::max();
+constexpr uint64_t Unknown = std::numeric_limits<uint64_t>::max();
 
 struct ChunkHeader {
     char Id[4];
@@ -26,7 +26,7 @@ WaveInput::WaveInput(std::FILE *file, Extent extent) : file_(file)
     if (!(chunk.Is("RIFF") || chunk.Is("RF64")) || std::string_view(form, 4) != "WAVE")
         throw std::runtime_error("The input is no WAV file.");
 
-    uint64_t longSize = kUnknown;
+    uint64_t longSize = Unknown;
     for (ReadExactly(&chunk, sizeof chunk); !chunk.Is("data"); ReadExactly(&chunk, sizeof chunk)) {
         XMem start(std::min<uint32_t>(chunk.Size, 4096));
         ReadExactly(start.data(), start.size());
@@ -41,7 +41,7 @@ WaveInput::WaveInput(std::FILE *file, Extent extent) : file_(file)
         format_->nSamplesPerSec == 0)
         throw std::runtime_error("The input has no samples of a known kind.");
     const bool isKnown = chunk.Size != std::numeric_limits<uint32_t>::max();
-    bytesLeft_ = extent == Extent::ToTheEnd ? kUnknown : isKnown ? chunk.Size : longSize;
+    bytesLeft_ = extent == Extent::ToTheEnd ? Unknown : isKnown ? chunk.Size : longSize;
 }
 
 size_t WaveInput::Read(double *samples, size_t frames)
@@ -51,7 +51,7 @@ size_t WaveInput::Read(double *samples, size_t frames)
     const size_t bytes = fread(buffer_.data(), 1, buffer_.size(), file_);
     if (ferror(file_))
         throw std::runtime_error("The input can't be read.");
-    if (bytesLeft_ != kUnknown)
+    if (bytesLeft_ != Unknown)
         bytesLeft_ -= bytes;
     const size_t count = bytes / frameBytes;
     double *const end = samples + count * format_->nChannels;

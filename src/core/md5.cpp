@@ -9,10 +9,10 @@ static_assert(std::endian::native == std::endian::little, "MD5 reads its words a
 namespace
 {
 
-constexpr uint32_t kInitialState[4] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
+constexpr uint32_t InitialState[4] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
 
 // floor(2^32 * |sin(i + 1)|)
-constexpr uint32_t kSines[64] = {
+constexpr uint32_t Sines[64] = {
     0xd76aa478, 0xe8c7b756, 0x242070db, 0xc1bdceee, 0xf57c0faf, 0x4787c62a, 0xa8304613, 0xfd469501,
     0x698098d8, 0x8b44f7af, 0xffff5bb1, 0x895cd7be, 0x6b901122, 0xfd987193, 0xa679438e, 0x49b40821,
     0xf61e2562, 0xc040b340, 0x265e5a51, 0xe9b6c7aa, 0xd62f105d, 0x02441453, 0xd8a1e681, 0xe7d3fbc8,
@@ -22,7 +22,7 @@ constexpr uint32_t kSines[64] = {
     0xf4292244, 0x432aff97, 0xab9423a7, 0xfc93a039, 0x655b59c3, 0x8f0ccc92, 0xffeff47d, 0x85845dd1,
     0x6fa87e4f, 0xfe2ce6e0, 0xa3014314, 0x4e0811a1, 0xf7537e82, 0xbd3af235, 0x2ad7d2bb, 0xeb86d391};
 
-constexpr int kRotations[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
+constexpr int Rotations[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
 
 template <int Round>
 uint32_t Mix(uint32_t b, uint32_t c, uint32_t d)
@@ -40,15 +40,15 @@ uint32_t Mix(uint32_t b, uint32_t c, uint32_t d)
 template <int Round>
 void RunRound(uint32_t &a, uint32_t &b, uint32_t &c, uint32_t &d, const uint32_t *words)
 {
-    constexpr int kFactors[4] = {1, 5, 3, 7}, kOffsets[4] = {0, 1, 5, 0};
+    constexpr int Factors[4] = {1, 5, 3, 7}, Offsets[4] = {0, 1, 5, 0};
 #pragma GCC unroll 16
     for (int i = 0; i < 16; ++i) {
-        const uint32_t word = words[(kFactors[Round] * i + kOffsets[Round]) % 16];
-        const uint32_t sum = a + kSines[Round * 16 + i] + word + Mix<Round>(b, c, d);
+        const uint32_t word = words[(Factors[Round] * i + Offsets[Round]) % 16];
+        const uint32_t sum = a + Sines[Round * 16 + i] + word + Mix<Round>(b, c, d);
         a = d;
         d = c;
         c = b;
-        b += std::rotl(sum, kRotations[Round][i % 4]);
+        b += std::rotl(sum, Rotations[Round][i % 4]);
     }
 }
 
@@ -72,7 +72,7 @@ void AddBlock(uint32_t (&state)[4], const uint8_t *bytes)
 void MD5Init(MD5Context &context)
 {
     context = {};
-    std::ranges::copy(kInitialState, context.State);
+    std::ranges::copy(InitialState, context.State);
 }
 
 void MD5Update(MD5Context &context, const void *data, size_t length)
@@ -98,9 +98,9 @@ void MD5Update(MD5Context &context, const void *data, size_t length)
 
 void MD5Final(uint8_t (&digest)[16], MD5Context &context)
 {
-    static constexpr uint8_t kPadding[64] = {0x80};
+    static constexpr uint8_t Padding[64] = {0x80};
     const uint64_t bits = context.Length * 8;
-    MD5Update(context, kPadding, 1 + (119 - context.Length % 64) % 64);
+    MD5Update(context, Padding, 1 + (119 - context.Length % 64) % 64);
     MD5Update(context, &bits, sizeof bits);
     memcpy(digest, context.State, sizeof digest);
     context = {};

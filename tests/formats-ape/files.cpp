@@ -10,7 +10,7 @@
 namespace
 {
 
-constexpr int kLevels[] = {1000, 2000, 3000, 4000, 5000};
+constexpr int Levels[] = {1000, 2000, 3000, 4000, 5000};
 
 const char *FormatName(int bits)
 {
@@ -44,7 +44,7 @@ XMem FileOfOneFrame(const ApeFormat &format, const XMem &samples)
 
     const ApeDescriptor descriptor = {.SeekTableBytes = 4, .SoundBytes = sound.size()};
     const ApeHeader header = {uint16_t(format.Level),
-                              kApeNoSourceHeader,
+                              ApeNoSourceHeader,
                               format.BlocksPerFrame(),
                               uint32_t(blocks),
                               1,
@@ -74,14 +74,14 @@ TEST(ApeFiles, AnotherDecoderGivesTheSourceBack)
             SCOPED_TRACE(signal + ", " + std::to_string(bits) + " bits, " + std::to_string(channels));
             const XMem samples = Sound(folder, signal + (channels == 1 ? " remix 1" : ""), bits, channels);
             std::string inputs, outputs;
-            for (size_t i = 0; i < std::size(kLevels); ++i) {
-                const std::string name = std::to_string(kLevels[i]);
-                WriteApe((folder / name) + ".ape", {kLevels[i], channels, bits, 44100}, samples);
+            for (size_t i = 0; i < std::size(Levels); ++i) {
+                const std::string name = std::to_string(Levels[i]);
+                WriteApe((folder / name) + ".ape", {Levels[i], channels, bits, 44100}, samples);
                 inputs += " -i " + name + ".ape";
                 outputs += " -map " + std::to_string(i) + " -f " + FormatName(bits) + " " + name + ".raw";
             }
             folder.Run("ffmpeg -v error -y" + inputs + outputs);
-            for (const int level : kLevels) {
+            for (const int level : Levels) {
                 EXPECT_TRUE(folder.Read(std::to_string(level) + ".raw") == samples) << level;
                 EXPECT_TRUE(ReadApe(folder.Read(std::to_string(level) + ".ape")) == samples) << level;
             }

@@ -7,12 +7,12 @@
 namespace
 {
 
-constexpr size_t kHeader = 7;   // of an ADTS packet
+constexpr size_t Header = 7;   // of an ADTS packet
 
 std::vector<XMem> PacketsOf(const XMem &stream)
 {
     std::vector<XMem> packets;
-    for (size_t at = 0; at + kHeader < stream.size();) {
+    for (size_t at = 0; at + Header < stream.size();) {
         const size_t size = (stream[at + 3] & 3) << 11 | stream[at + 4] << 3 | stream[at + 5] >> 5;
         packets.emplace_back(&stream[at], &stream[at] + size);
         at += size;
@@ -45,7 +45,7 @@ TEST(AAC, PacketsGiveFloatSamples)
 
     for (const bool withHeaders : {true, false}) {
         const auto decoder = OpenFrameDecoder(FrameCodec::AAC, withHeaders ? XMem() : configuration);
-        const std::vector<float> samples = Decode(*decoder, packets, withHeaders ? 0 : kHeader);
+        const std::vector<float> samples = Decode(*decoder, packets, withHeaders ? 0 : Header);
         ASSERT_EQ(samples.size() * sizeof(float), witness.size());
         EXPECT_EQ(memcmp(samples.data(), witness.data(), witness.size()), 0);
         const FrameFormat format = decoder->Format();
@@ -64,8 +64,8 @@ TEST(AAC, SoundOfHighEfficiencyStreamsIsLateByTheDelayThatIsTold)
     const std::vector<XMem> packets = PacketsOf(folder.Read("a.aac"));
     const auto plain = OpenFrameDecoder(FrameCodec::AAC, {0x13, 0x88});
     const auto extended = OpenFrameDecoder(FrameCodec::AAC, {0x2b, 0x8a, 0x08});
-    const std::vector<float> core = Decode(*plain, packets, kHeader),
-                             sound = Decode(*extended, packets, kHeader);
+    const std::vector<float> core = Decode(*plain, packets, Header),
+                             sound = Decode(*extended, packets, Header);
 
     EXPECT_EQ(extended->Format().Channels, 1);
     EXPECT_EQ(extended->Format().SampleRate, 44100);

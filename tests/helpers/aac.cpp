@@ -8,7 +8,7 @@
 namespace
 {
 
-const std::string kProgram = PROGRAM_FOLDER "/vellumsong-aac ";
+const std::string Program = PROGRAM_FOLDER "/vellumsong-aac ";
 
 // 16-bit stereo samples.
 std::vector<int16_t> ReadSamples(const ScratchFolder &folder, const std::string &name)
@@ -52,7 +52,7 @@ TEST(AACProgram, StoredSettingsMakeFilesOfTheirBitRateThatBeginAndEndWithTheSoun
     const size_t frames = source.size() / 2;
     for (const auto &test : cases) {
         SCOPED_TRACE(test.Arguments);
-        folder.Run(kProgram + test.Arguments);
+        folder.Run(Program + test.Arguments);
         const std::string probe = "ffprobe -v error -of csv=p=0 'my song.m4a' -show_entries ";
         EXPECT_EQ(folder.Run(probe + "stream=codec_name,profile,duration_ts"),
                   "aac,LC," + std::to_string(frames) + "\n");
@@ -79,7 +79,7 @@ TEST(AACProgram, ReadsThePipeToItsEndWhateverTheHeaderSays)
         const std::string_view bytes(reinterpret_cast<const char *>(wave.data()), wave.size());
         memcpy(&wave[bytes.find("data") + 4], &size, sizeof size);
         folder.Write("odd.wav", wave);
-        folder.Run(kProgram + "-b 64000 --ignorelength -o a.m4a - < odd.wav");
+        folder.Run(Program + "-b 64000 --ignorelength -o a.m4a - < odd.wav");
         EXPECT_EQ(folder.Run("ffprobe -v error -of csv=p=0 -show_entries stream=duration_ts a.m4a"),
                   "48000\n");
     }
@@ -90,8 +90,8 @@ TEST(AACProgram, SaysWhatItCannotDo)
     const ScratchFolder folder;
     folder.Run("sox -V1 -R -n -r 44100 -c 2 a.wav synth 0.1 sine 440");
     for (const char *arguments : {"-p 5 -b 64000 -o a.m4a a.wav", "-f m4af -d aach -b 64000 a.wav a.m4a"})
-        EXPECT_THAT(folder.Run("! " + kProgram + arguments), testing::HasSubstr("HE-AAC"));
-    EXPECT_THAT(folder.Run("! " + kProgram + "--fast -o a.m4a a.wav"), testing::HasSubstr("--fast"));
-    EXPECT_NE(folder.Run("! " + kProgram + "-o a.m4a - < /dev/null"), "");
-    EXPECT_NE(folder.Run("! " + kProgram + "-o /dev/full a.wav"), "");
+        EXPECT_THAT(folder.Run("! " + Program + arguments), testing::HasSubstr("HE-AAC"));
+    EXPECT_THAT(folder.Run("! " + Program + "--fast -o a.m4a a.wav"), testing::HasSubstr("--fast"));
+    EXPECT_NE(folder.Run("! " + Program + "-o a.m4a - < /dev/null"), "");
+    EXPECT_NE(folder.Run("! " + Program + "-o /dev/full a.wav"), "");
 }

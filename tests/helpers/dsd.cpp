@@ -11,12 +11,12 @@
 namespace
 {
 
-const std::string kProgram = PROGRAM_FOLDER "/vellumsong-dsd ";
+const std::string Program = PROGRAM_FOLDER "/vellumsong-dsd ";
 
 // One channel of a DSF file as samples of 1 and -1.
 std::vector<double> ReadChannel(const XMem &file, size_t channel)
 {
-    constexpr size_t kHeader = 92, kBlock = 4096;
+    constexpr size_t Header = 92, Block = 4096;
     const auto field = [&](size_t at, size_t bytes) {
         uint64_t value = 0;
         memcpy(&value, &file[at], bytes);
@@ -24,11 +24,11 @@ std::vector<double> ReadChannel(const XMem &file, size_t channel)
     };
     const size_t channels = field(52, 4), samples = field(64, 8);
     EXPECT_EQ(field(12, 8), file.size());
-    EXPECT_EQ(field(84, 8), file.size() - kHeader + 12);
+    EXPECT_EQ(field(84, 8), file.size() - Header + 12);
     std::vector<double> values(samples);
     for (size_t i = 0; i < samples; ++i) {
-        const size_t byte = i / 8, at = (byte / kBlock * channels + channel) * kBlock + byte % kBlock;
-        values[i] = file[kHeader + at] >> i % 8 & 1 ? 1 : -1;
+        const size_t byte = i / 8, at = (byte / Block * channels + channel) * Block + byte % Block;
+        values[i] = file[Header + at] >> i % 8 & 1 ? 1 : -1;
     }
     return values;
 }
@@ -40,26 +40,26 @@ struct Level {
 // Measures a tone and everything else from 20 Hz to 20 kHz.
 Level Measure(const std::vector<double> &samples, double rate, double frequency)
 {
-    constexpr size_t kLength = 1 << 20;
+    constexpr size_t Length = 1 << 20;
     // Blackman-Harris with seven terms: what is beside a line is 180 dB down.
-    constexpr double kTerms[] = {0.27105140069342, -0.43329793923448, 0.21812299954311, -0.06592544638803,
-                                 0.01081174209837, -0.00077658482522, 0.00001388721735};
-    std::vector<double> part(kLength);
+    constexpr double Terms[] = {0.27105140069342, -0.43329793923448, 0.21812299954311, -0.06592544638803,
+                                0.01081174209837, -0.00077658482522, 0.00001388721735};
+    std::vector<double> part(Length);
     double power = 0;
-    for (size_t i = 0; i < kLength; ++i) {
+    for (size_t i = 0; i < Length; ++i) {
         double window = 0;
-        for (size_t term = 0; term < std::size(kTerms); ++term)
-            window += kTerms[term] * std::cos(2 * std::numbers::pi * term * i / kLength);
-        part[i] = window * samples.at(samples.size() - kLength - 100000 + i);
+        for (size_t term = 0; term < std::size(Terms); ++term)
+            window += Terms[term] * std::cos(2 * std::numbers::pi * term * i / Length);
+        part[i] = window * samples.at(samples.size() - Length - 100000 + i);
         power += window * window;
     }
-    std::vector<std::complex<double>> bins(kLength / 2 + 1);
-    TransformToBins(part.data(), kLength, 1, bins.data());
-    const double width = rate / kLength;
+    std::vector<std::complex<double>> bins(Length / 2 + 1);
+    TransformToBins(part.data(), Length, 1, bins.data());
+    const double width = rate / Length;
     double tone = 0, noise = 0;
     for (size_t bin = std::ceil(20 / width); bin * width < 20000; ++bin)
         (std::abs(bin * width - frequency) < 12 * width ? tone : noise) += std::norm(bins[bin]);
-    const auto decibels = [&](double sum) { return 10 * std::log10(4 * sum / (kLength * power)); };
+    const auto decibels = [&](double sum) { return 10 * std::log10(4 * sum / (Length * power)); };
     return {decibels(tone), decibels(noise)};
 }
 
@@ -82,7 +82,7 @@ TEST(DSDProgram, KeepsTheLevelAndLeavesTheBandClean)
         SCOPED_TRACE(testing::Message() << test.Source << ", " << test.Level << " dB");
         folder.Run("sox -V1 -R -n " + std::string(test.Source) + " a.wav synth 0.5 sine 1000 gain " +
                    std::to_string(test.Level));
-        folder.Run(kProgram + "-t wav - --no-glob 'my song.dsf' rate -v 2822400 sdm < a.wav");
+        folder.Run(Program + "-t wav - --no-glob 'my song.dsf' rate -v 2822400 sdm < a.wav");
         const std::vector<double> samples = ReadChannel(folder.Read("my song.dsf"), 0);
         EXPECT_EQ(samples.size(), 1411200u);
         const Level level = Measure(samples, 2822400, 1000);
@@ -97,7 +97,7 @@ TEST(DSDProgram, AnotherDecoderHearsEveryChannelInItsPlace)
     folder.Run("sox -V1 -R -n -r 44100 -c 6 a.wav synth 0.5 sine 200 sine 300 sine 400 sine 500 sine 600 "
                "sine 700 gain -6");
     for (const char *rate : {"2822400", "5644800", "11289600"}) {
-        folder.Run(kProgram + "-t wav - --no-glob a.dsf rate -v " + rate + " sdm < a.wav");
+        folder.Run(Program + "-t wav - --no-glob a.dsf rate -v " + rate + " sdm < a.wav");
         folder.Run("ffmpeg -v error -y -i a.dsf -ar 44100 -f s16le a.raw");
         const XMem bytes = folder.Read("a.raw");
         std::vector<int16_t> samples(bytes.size() / 2);
@@ -115,8 +115,8 @@ TEST(DSDProgram, SaysWhatItCannotDo)
 {
     const ScratchFolder folder;
     folder.Run("sox -V1 -R -n -r 44100 -c 2 a.wav synth 0.1 sine 440");
-    EXPECT_NE(folder.Run("! " + kProgram + "-t wav - --no-glob a.dsf rate -v 3000000 sdm < a.wav"), "");
-    EXPECT_NE(folder.Run("! " + kProgram + "-t wav - --no-glob a.dsf rate -v 2822400 sdm < /dev/null"), "");
-    EXPECT_NE(folder.Run("! " + kProgram + "-t wav - --no-glob /dev/full rate -v 2822400 sdm < a.wav"), "");
-    EXPECT_NE(folder.Run("! " + kProgram + "a.wav a.dsf"), "");
+    EXPECT_NE(folder.Run("! " + Program + "-t wav - --no-glob a.dsf rate -v 3000000 sdm < a.wav"), "");
+    EXPECT_NE(folder.Run("! " + Program + "-t wav - --no-glob a.dsf rate -v 2822400 sdm < /dev/null"), "");
+    EXPECT_NE(folder.Run("! " + Program + "-t wav - --no-glob /dev/full rate -v 2822400 sdm < a.wav"), "");
+    EXPECT_NE(folder.Run("! " + Program + "a.wav a.dsf"), "");
 }

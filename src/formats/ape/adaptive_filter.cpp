@@ -29,25 +29,25 @@ public:
     // Moves the weights by the sign of the last output and predicts the next value, all in one pass.
     int32_t Predict(size_t at, bool &hasWrapped)
     {
-        constexpr size_t kOlder = Taps - std::size(kReach);
+        constexpr size_t Older = Taps - std::size(Reach);
         int16_t *__restrict const weights = weights_;
         const int16_t *__restrict const steps = steps_ + at;
         const int16_t *__restrict const inputs = inputs_ + at;
 
         int32_t sum = 0;
-        for (size_t i = 0; i < kOlder; ++i) {
+        for (size_t i = 0; i < Older; ++i) {
             weights[i] += sign_ * steps[i];
             sum += weights[i] * inputs[i];
         }
         int32_t newest = 0;
-        for (size_t i = 0; i < std::size(kReach); ++i) {
-            weights[kOlder + i] += static_cast<int16_t>(sign_ * kReach[i]) * steps[kOlder + i];
-            newest += weights[kOlder + i] * inputs[kOlder + i];
+        for (size_t i = 0; i < std::size(Reach); ++i) {
+            weights[Older + i] += static_cast<int16_t>(sign_ * Reach[i]) * steps[Older + i];
+            newest += weights[Older + i] * inputs[Older + i];
         }
         sum += newest;
-        constexpr int32_t kHalf = 1 << (Shift - 1);
-        hasWrapped |= sum > std::numeric_limits<int32_t>::max() - kHalf;
-        return (sum + kHalf) >> Shift;
+        constexpr int32_t Half = 1 << (Shift - 1);
+        hasWrapped |= sum > std::numeric_limits<int32_t>::max() - Half;
+        return (sum + Half) >> Shift;
     }
 
     void Learn(int32_t output) { sign_ = static_cast<int16_t>(SignOf(output)); }
@@ -60,11 +60,11 @@ public:
 
 private:
     // Newer values move the weights further.
-    static constexpr int16_t kReach[16] = {1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 4, 8};
+    static constexpr int16_t Reach[16] = {1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 4, 8};
 
     alignas(64) int16_t weights_[Taps] = {};
-    alignas(64) int16_t inputs_[Taps + AdaptiveFilter::kMostValues] = {};
-    alignas(64) int16_t steps_[Taps + AdaptiveFilter::kMostValues + 1] =
+    alignas(64) int16_t inputs_[Taps + AdaptiveFilter::MostValues] = {};
+    alignas(64) int16_t steps_[Taps + AdaptiveFilter::MostValues + 1] =
         {};   // one value behind: weights move after their use
     int32_t average_ = 0;
     int16_t sign_ = 0;

@@ -13,7 +13,7 @@ public:
     virtual ~AdaptiveFilter() = default;
 
     // Both work in place on the next values of every channel.
-    static constexpr size_t kMostValues = 2048;
+    static constexpr size_t MostValues = 2048;
     virtual void Encode(std::span<int32_t *const> channels, size_t count) = 0;
     virtual void Decode(std::span<int32_t *const> channels, size_t count) = 0;
 

@@ -120,20 +120,20 @@ uint32_t OldBlocksPerFrame(int version, int level)
 
 Frames ReadOldHeader(Cursor &cursor, int64_t fileSize, ApeFileLayout &layout)
 {
-    enum { k8Bits = 1, kHasPeak = 4, k24Bits = 8, kHasTableSize = 16 };
+    enum { Has8Bits = 1, HasPeak = 4, Has24Bits = 8, HasTableSize = 16 };
 
     const auto header = cursor.Read<OldHeader>();
-    const int bits = header.Flags & k8Bits ? 8 : header.Flags & k24Bits ? 24 : 16;
+    const int bits = header.Flags & Has8Bits ? 8 : header.Flags & Has24Bits ? 24 : 16;
     layout.Flags = header.Flags;
     layout.Format = {header.Level, header.Channels, bits, header.SampleRate};
     layout.BlocksPerFrame = OldBlocksPerFrame(header.Version, header.Level);
     layout.FinalFrameBlocks = header.FinalFrameBlocks;
-    layout.SourceHeaderBytes = header.Flags & kApeNoSourceHeader ? 0 : header.SourceHeaderBytes;
+    layout.SourceHeaderBytes = header.Flags & ApeNoSourceHeader ? 0 : header.SourceHeaderBytes;
     layout.SourceTailBytes = header.SourceTailBytes;
 
-    if (header.Flags & kHasPeak)
+    if (header.Flags & HasPeak)
         cursor.Skip(4);
-    const uint32_t tableSize = header.Flags & kHasTableSize ? cursor.Read<uint32_t>() : header.Frames;
+    const uint32_t tableSize = header.Flags & HasTableSize ? cursor.Read<uint32_t>() : header.Frames;
     layout.SourceHeaderStart = cursor.Position();
     cursor.Skip(layout.SourceHeaderBytes);
     Frames frames = {.Count = header.Frames, .SeekTable = cursor.ReadTable<uint32_t>(tableSize)};
@@ -152,9 +152,9 @@ void Check(const ApeFileLayout &layout, const Frames &frames)
     const bool isFloat = layout.Flags & 0x1000;
     if ((format.BitsPerSample != 8 && format.BitsPerSample != 16 && format.BitsPerSample != 24) || isFloat)
         throw std::runtime_error(ApeError::BitDepth);
-    constexpr uint32_t kMostBlocksPerFrame = 16 * 73728;
+    constexpr uint32_t MostBlocksPerFrame = 16 * 73728;
     if (format.Level < 1000 || format.Level > 5000 || format.Level % 1000 != 0 || format.SampleRate == 0 ||
-        layout.BlocksPerFrame > kMostBlocksPerFrame || layout.FinalFrameBlocks > layout.BlocksPerFrame ||
+        layout.BlocksPerFrame > MostBlocksPerFrame || layout.FinalFrameBlocks > layout.BlocksPerFrame ||
         layout.FinalFrameBlocks == 0 || frames.Count == 0 || frames.Count > frames.SeekTable.size())
         throw std::runtime_error(ApeError::InvalidFile);
 }

@@ -37,7 +37,7 @@ struct ApeHeader {
 
 static_assert(sizeof(ApeDescriptor) == 52 && sizeof(ApeHeader) == 24);
 
-constexpr uint16_t kApeNoSourceHeader = 32;   // of the header's flags: who wants a WAVE file makes its header
+constexpr uint16_t ApeNoSourceHeader = 32;   // of the header's flags: who wants a WAVE file makes its header
 
 // Reads so many bytes from that offset, or answers false.
 using ApeReadAt = std::function<bool(int64_t offset, void *buffer, size_t bytes)>;

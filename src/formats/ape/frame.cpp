@@ -12,11 +12,11 @@
 namespace
 {
 
-constexpr uint32_t kHasFlags = 1u << 31;   // in the checksum word
-constexpr uint32_t kSilentMono = 1, kSilentStereo = 3, kEqualChannels = 4;
+constexpr uint32_t HasFlags = 1u << 31;   // in the checksum word
+constexpr uint32_t SilentMono = 1, SilentStereo = 3, EqualChannels = 4;
 
-constexpr size_t kPart = AdaptiveFilter::kMostValues;
-using Part = int32_t[kPart];
+constexpr size_t PartBlocks = AdaptiveFilter::MostValues;
+using Part = int32_t[PartBlocks];
 
 template <int Bits>
 int32_t ReadSample(const uint8_t *at)
@@ -95,7 +95,7 @@ public:
         for (const auto &filter : filters_)
             filter->Encode({values_, channels_}, count);
 
-        encoder.Reserve(count * channels_ * ResidualCoder::kMostPuts);
+        encoder.Reserve(count * channels_ * ResidualCoder::MostPuts);
         RangeEncoder local = encoder;   // a copy that nothing points to stays in registers
         for (size_t i = 0; i < count; ++i)
             for (size_t c = 0; c < channels_; ++c)
@@ -144,14 +144,14 @@ uint32_t FlagsOf(const ApeFormat &format, const uint8_t *samples, size_t bytes)
 {
     const uint8_t silence = format.BitsPerSample == 8 ? 128 : 0;
     if (std::all_of(samples, samples + bytes, [=](uint8_t byte) { return byte == silence; }))
-        return format.Channels == 1 ? kSilentMono : kSilentStereo | kEqualChannels;
+        return format.Channels == 1 ? SilentMono : SilentStereo | EqualChannels;
     if (format.Channels == 1)
         return 0;
     const size_t width = format.BlockBytes() / 2;
     for (const uint8_t *at = samples; at < samples + bytes; at += 2 * width)
         if (!std::equal(at, at + width, at + width))
             return 0;
-    return kEqualChannels;
+    return EqualChannels;
 }
 
 uint32_t ChecksumOf(const uint8_t *samples, size_t bytes)
@@ -181,15 +181,15 @@ bool EncodeApeFrame(const ApeFormat &format, const uint8_t *samples, size_t bloc
 {
     const size_t bytes = blocks * format.BlockBytes();
     const uint32_t flags = FlagsOf(format, samples, bytes);
-    AppendBigEndian(out, ChecksumOf(samples, bytes) | (flags ? kHasFlags : 0));
+    AppendBigEndian(out, ChecksumOf(samples, bytes) | (flags ? HasFlags : 0));
     if (flags)
         AppendBigEndian(out, flags);
 
     RangeEncoder encoder(out);
-    SoundCoder coder(format.Level, flags & kEqualChannels ? 1 : format.Channels);
+    SoundCoder coder(format.Level, flags & EqualChannels ? 1 : format.Channels);
     Part left, right;
-    for (size_t done = 0, count; done < blocks && !(flags & kSilentStereo); done += count) {
-        count = std::min(blocks - done, kPart);
+    for (size_t done = 0, count; done < blocks && !(flags & SilentStereo); done += count) {
+        count = std::min(blocks - done, PartBlocks);
         Unpack(format, samples + done * format.BlockBytes(), count, left, right);
         coder.Encode(left, right, count, encoder);
     }
@@ -203,21 +203,21 @@ bool DecodeApeFrame(const ApeFormat &format, const uint8_t *frame, size_t size, 
     if (size < 8)
         return false;
     const uint32_t checksum = ReadBigEndian(frame);
-    const uint32_t flags = checksum & kHasFlags ? ReadBigEndian(frame + 4) : 0;
-    const size_t start = checksum & kHasFlags ? 8 : 4, bytes = blocks * format.BlockBytes();
+    const uint32_t flags = checksum & HasFlags ? ReadBigEndian(frame + 4) : 0;
+    const size_t start = checksum & HasFlags ? 8 : 4, bytes = blocks * format.BlockBytes();
 
-    const uint32_t silent = format.Channels == 1 ? kSilentMono : kSilentStereo;
+    const uint32_t silent = format.Channels == 1 ? SilentMono : SilentStereo;
     if ((flags & silent) == silent) {
         std::fill_n(samples, bytes, format.BitsPerSample == 8 ? 128 : 0);
-        return ChecksumOf(samples, bytes) == (checksum & ~kHasFlags);
+        return ChecksumOf(samples, bytes) == (checksum & ~HasFlags);
     }
     RangeDecoder decoder(frame + start, size - start);
-    SoundCoder coder(format.Level, flags & kEqualChannels ? 1 : format.Channels);
+    SoundCoder coder(format.Level, flags & EqualChannels ? 1 : format.Channels);
     Part left, right;
     for (size_t done = 0, count; done < blocks && !decoder.HasOverrun(); done += count) {
-        count = std::min(blocks - done, kPart);
+        count = std::min(blocks - done, PartBlocks);
         coder.Decode(decoder, count, left, right);
         Pack(format, left, right, count, samples + done * format.BlockBytes());
     }
-    return !decoder.HasOverrun() && ChecksumOf(samples, bytes) == (checksum & ~kHasFlags);
+    return !decoder.HasOverrun() && ChecksumOf(samples, bytes) == (checksum & ~HasFlags);
 }

@@ -10,7 +10,7 @@
 class ResidualCoder
 {
 public:
-    static constexpr size_t kMostPuts = 5;   // of the range coder for one residual
+    static constexpr size_t MostPuts = 5;   // of the range coder for one residual
 
     void Encode(int32_t residual, RangeEncoder &encoder)
     {
@@ -21,11 +21,11 @@ public:
         const uint32_t remainder = value % pivot;
         Adapt(value);
 
-        const uint32_t symbol = std::min(quotient, kEscape);
-        encoder.Put(kStarts[symbol], kStarts[symbol + 1] - kStarts[symbol], kTotal);
-        if (symbol == kEscape) {
-            encoder.Put(quotient >> 16, 1, kTotal);
-            encoder.Put(quotient & 0xffff, 1, kTotal);
+        const uint32_t symbol = std::min(quotient, Escape);
+        encoder.Put(Starts[symbol], Starts[symbol + 1] - Starts[symbol], Total);
+        if (symbol == Escape) {
+            encoder.Put(quotient >> 16, 1, Total);
+            encoder.Put(quotient & 0xffff, 1, Total);
         }
         const int low = LowBits(pivot);
         if (low == 0)
@@ -36,14 +36,14 @@ public:
 
     int32_t Decode(RangeDecoder &decoder)
     {
-        const uint32_t place = std::min(decoder.Peek(kTotal), kTotal - 1);
-        uint32_t quotient = kFirstSymbols[place / kPlaces];
-        while (kStarts[quotient + 1] <= place)
+        const uint32_t place = std::min(decoder.Peek(Total), Total - 1);
+        uint32_t quotient = FirstSymbols[place / Places];
+        while (Starts[quotient + 1] <= place)
             ++quotient;
-        decoder.Take(kStarts[quotient], kStarts[quotient + 1] - kStarts[quotient]);
-        if (quotient == kEscape) {
-            quotient = TakeNumber(decoder, kTotal) << 16;
-            quotient |= TakeNumber(decoder, kTotal);
+        decoder.Take(Starts[quotient], Starts[quotient + 1] - Starts[quotient]);
+        if (quotient == Escape) {
+            quotient = TakeNumber(decoder, Total) << 16;
+            quotient |= TakeNumber(decoder, Total);
         }
         const uint32_t pivot = Pivot();
         const int low = LowBits(pivot);
@@ -60,26 +60,26 @@ public:
     }
 
 private:
-    static constexpr uint32_t kTotal = 65536;
-    static constexpr uint32_t kEscape = 63;
-    static constexpr uint32_t kPlaces = 64;
+    static constexpr uint32_t Total = 65536;
+    static constexpr uint32_t Escape = 63;
+    static constexpr uint32_t Places = 64;
 
     // The odds of each quotient are the distances between the starts.
-    static constexpr auto kStarts = [] {
-        std::array<uint32_t, kEscape + 2> starts = {0,     19578, 36160, 48417, 56323, 60899, 63265,
-                                                    64435, 64971, 65232, 65351, 65416, 65447, 65466,
-                                                    65476, 65482, 65485, 65488, 65490, 65491};
+    static constexpr auto Starts = [] {
+        std::array<uint32_t, Escape + 2> starts = {0,     19578, 36160, 48417, 56323, 60899, 63265,
+                                                   64435, 64971, 65232, 65351, 65416, 65447, 65466,
+                                                   65476, 65482, 65485, 65488, 65490, 65491};
         for (uint32_t i = 20; i < starts.size(); ++i)
             starts[i] = 65472 + i;
         return starts;
     }();
 
-    // The first quotient that a place in a stretch of kPlaces can belong to.
-    static constexpr auto kFirstSymbols = [] {
-        std::array<uint8_t, kTotal / kPlaces> symbols = {};
+    // The first quotient that a place in a stretch of Places can belong to.
+    static constexpr auto FirstSymbols = [] {
+        std::array<uint8_t, Total / Places> symbols = {};
         uint8_t symbol = 0;
         for (uint32_t i = 0; i < symbols.size(); ++i) {
-            while (kStarts[symbol + 1] <= i * kPlaces)
+            while (Starts[symbol + 1] <= i * Places)
                 ++symbol;
             symbols[i] = symbol;
         }

@@ -8,7 +8,7 @@
 #include <limits>
 #include <utility>
 
-static constexpr int64_t kSeekTableStart = sizeof(ApeDescriptor) + sizeof(ApeHeader);
+static constexpr int64_t SeekTableStart = sizeof(ApeDescriptor) + sizeof(ApeHeader);
 
 ApeWriter::ApeWriter(XFile &file, const ApeFormat &format, uint64_t expectedBlocks, XMem sourceHeader)
     : file_(file), format_(format), expectedBlocks_(expectedBlocks), sourceHeader_(std::move(sourceHeader))
@@ -45,7 +45,7 @@ void ApeWriter::Begin()
     soundBytes_ = 0;
     frameStarts_.clear();
     seekTableRoom_ = (expectedBlocks_ + format_.BlocksPerFrame() - 1) / format_.BlocksPerFrame();
-    end_ = start_ + kSeekTableStart + 4 * seekTableRoom_;
+    end_ = start_ + SeekTableStart + 4 * seekTableRoom_;
     Append(sourceHeader_.data(), sourceHeader_.size());
 }
 
@@ -95,19 +95,19 @@ void ApeWriter::End(const XMem &sourceTail)
 
     if (frameStarts_.size() > seekTableRoom_) {
         const size_t missing = 4 * (frameStarts_.size() - seekTableRoom_);
-        if (!file_.ShiftData(start_ + kSeekTableStart + 4 * seekTableRoom_, missing, false))
+        if (!file_.ShiftData(start_ + SeekTableStart + 4 * seekTableRoom_, missing, false))
             throw std::runtime_error(ApeError::Write);
         seekTableRoom_ = frameStarts_.size();
         end_ += missing;
     }
     std::vector<uint32_t> seekTable(seekTableRoom_);
-    const size_t firstFrame = kSeekTableStart + 4 * seekTable.size() + sourceHeader_.size();
+    const size_t firstFrame = SeekTableStart + 4 * seekTable.size() + sourceHeader_.size();
     std::ranges::transform(frameStarts_, seekTable.begin(),
                            [=](uint32_t start) { return firstFrame + start; });
 
     const ApeHeader header = {
         .Level = static_cast<uint16_t>(format_.Level),
-        .Flags = sourceHeader_.empty() ? kApeNoSourceHeader : uint16_t(0),
+        .Flags = sourceHeader_.empty() ? ApeNoSourceHeader : uint16_t(0),
         .BlocksPerFrame = format_.BlocksPerFrame(),
         .FinalFrameBlocks = lastFrameBlocks_,
         .Frames = static_cast<uint32_t>(frameStarts_.size()),
@@ -126,7 +126,7 @@ void ApeWriter::End(const XMem &sourceTail)
     MD5Final(descriptor.Digest, digest_);
     if (!file_.WriteAt(start_, &descriptor, sizeof descriptor) ||
         !file_.WriteAt(start_ + sizeof descriptor, &header, sizeof header) ||
-        !file_.WriteAt(start_ + kSeekTableStart, seekTable.data(), 4 * seekTable.size()))
+        !file_.WriteAt(start_ + SeekTableStart, seekTable.data(), 4 * seekTable.size()))
         throw std::runtime_error(ApeError::Write);
 }
 

@@ -52,8 +52,8 @@ FrameFormat AACDecoder::Format() const
 
 AACKind AACDecoder::Kind() const
 {
-    constexpr int kDelayOfSBR = 962;
+    constexpr int DelayOfSBR = 962;
     const int profile = context_->profile;
     const bool isExtended = profile == FF_PROFILE_AAC_HE || HasPS();
-    return {isExtended ? 2 : profile + 1, hasSBR_, HasPS(), hasSBR_ ? kDelayOfSBR : 0};
+    return {isExtended ? 2 : profile + 1, hasSBR_, HasPS(), hasSBR_ ? DelayOfSBR : 0};
 }

@@ -49,13 +49,13 @@ static void SpreadChannel(const uint8_t *from, size_t valueBytes, int count, uin
 
 void LibraryDecoder::AppendFrame(XMem &samples) const
 {
-    constexpr decltype(&SpreadChannel<1>) kSpread[] = {SpreadChannel<1>, SpreadChannel<2>, SpreadChannel<3>,
-                                                       SpreadChannel<4>};
+    constexpr decltype(&SpreadChannel<1>) Spread[] = {SpreadChannel<1>, SpreadChannel<2>, SpreadChannel<3>,
+                                                      SpreadChannel<4>};
     const FrameFormat format = Format();
     const size_t blockBytes = format.BlockBytes(), bytes = blockBytes / format.Channels;
     const size_t valueBytes = av_get_bytes_per_sample(context_->sample_fmt), old = samples.size();
     samples.resize(old + frame_->nb_samples * blockBytes);
     for (int channel = 0; channel < format.Channels; ++channel)
-        kSpread[bytes - 1](frame_->extended_data[channel], valueBytes, frame_->nb_samples,
-                           &samples[old + channel * bytes], blockBytes);
+        Spread[bytes - 1](frame_->extended_data[channel], valueBytes, frame_->nb_samples,
+                          &samples[old + channel * bytes], blockBytes);
 }

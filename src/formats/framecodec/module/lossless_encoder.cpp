@@ -47,11 +47,11 @@ void LosslessEncoder::OpenLibrary()
 template <size_t Bytes>
 static void GatherChannel(const uint8_t *from, size_t blockBytes, size_t count, uint8_t *to)
 {
-    constexpr size_t kValueBytes = Bytes == 2 ? 2 : 4;
+    constexpr size_t ValueBytes = Bytes == 2 ? 2 : 4;
     for (size_t i = 0; i < count; ++i) {
-        uint8_t value[kValueBytes] = {};
-        memcpy(value + kValueBytes - Bytes, from + i * blockBytes, Bytes);
-        memcpy(to + i * kValueBytes, value, kValueBytes);
+        uint8_t value[ValueBytes] = {};
+        memcpy(value + ValueBytes - Bytes, from + i * blockBytes, Bytes);
+        memcpy(to + i * ValueBytes, value, ValueBytes);
     }
 }
 
@@ -91,12 +91,12 @@ XMem LosslessEncoder::Configuration() const
         return bytes;
 
     // The number of channels alone does not say which they are. Their names are numbers of the format.
-    constexpr uint32_t kLayouts[] = {113, 116, 120, 124, 142, 127};
+    constexpr uint32_t Layouts[] = {113, 116, 120, 124, 142, 127};
     AppendBigEndian(bytes, 24, 4);
     for (const char letter : {'c', 'h', 'a', 'n'})
         bytes.push_back(letter);
     AppendBigEndian(bytes, 0, 4);
-    AppendBigEndian(bytes, kLayouts[format_.Channels - 3] << 16 | format_.Channels, 4);
+    AppendBigEndian(bytes, Layouts[format_.Channels - 3] << 16 | format_.Channels, 4);
     AppendBigEndian(bytes, 0, 4);
     AppendBigEndian(bytes, 0, 4);
     return bytes;

@@ -9,14 +9,14 @@ namespace
 enum Element { Single = 0, Pair = 1, LowFrequency = 3, End = 7 };
 
 // The channels of a WAVE file in the order of the packets, for each number of channels.
-constexpr std::array<int, 8> kOrder[] = {{0},
-                                         {0, 1},
-                                         {2, 0, 1},
-                                         {2, 0, 1, 3},
-                                         {2, 0, 1, 3, 4},
-                                         {2, 0, 1, 4, 5, 3},
-                                         {2, 0, 1, 4, 5, 6, 3},
-                                         {2, 6, 7, 0, 1, 4, 5, 3}};
+constexpr std::array<int, 8> Order[] = {{0},
+                                        {0, 1},
+                                        {2, 0, 1},
+                                        {2, 0, 1, 3},
+                                        {2, 0, 1, 3, 4},
+                                        {2, 0, 1, 4, 5, 3},
+                                        {2, 0, 1, 4, 5, 6, 3},
+                                        {2, 6, 7, 0, 1, 4, 5, 3}};
 
 class BitWriter
 {
@@ -75,7 +75,7 @@ XMem PackUncompressed(const FrameFormat &format, const void *samples, size_t blo
         writer.Put(1, 3);   // not compressed
         if (isShort)
             writer.Put(blocks, 32);
-        auto *at = static_cast<const uint8_t *>(samples) + kOrder[format.Channels - 1][i] * bytes;
+        auto *at = static_cast<const uint8_t *>(samples) + Order[format.Channels - 1][i] * bytes;
         for (size_t block = 0; block < blocks; ++block, at += blockBytes) {
             uint32_t value = 0;
             memcpy(&value, at, bytes);
