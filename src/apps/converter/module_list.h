@@ -13,6 +13,11 @@
 #include "formats/m4a/encoder.h"
 #include "formats/mp3/decoder.h"
 #include "formats/mp3/encoder.h"
+#include "formats/musepack/decoder.h"
+#include "formats/opus/decoder.h"
+#include "formats/opus/encoder.h"
+#include "formats/vorbis/decoder.h"
+#include "formats/vorbis/encoder.h"
 #include "formats/wave/decoder.h"
 #include "formats/wave/encoder.h"
 #include "formats/wave64/decoder.h"
@@ -40,6 +45,9 @@ constexpr STDecoderModule Decoders[] = {
     Decoder<clDecoder_FLAC>(L"FLAC"),
     Decoder<clDecoder_M4A>(L"M4A"),
     Decoder<clDecoder_MP3>(L"MP3-mpeg123"),
+    Decoder<clDecoder_MPC>(L"Musepack"),
+    Decoder<clDecoder_Vorbis>(L"Ogg Vorbis"),
+    Decoder<clDecoder_Opus>(L"Opus"),
     Decoder<clDecoder_Wave>(L"Wave"),
     Decoder<clDecoder_Wave64>(L"Wave64"),
     Decoder<clDecoder_WavPack>(L"WavPack"),
@@ -51,6 +59,8 @@ constexpr STEncoderModule Encoders[] = {
     Encoder<clEncoder_AIFF>(L"AIFF"),
     Encoder<clEncoder_ALAC>(L"Apple Lossless"),
     Encoder<clEncoder_FLAC>(L"FLAC"),
+    Encoder<clEncoder_Vorbis>(L"Ogg Vorbis"),
+    Encoder<clEncoder_Opus>(L"Opus"),
     Encoder<clEncoder_Wave>(L"Wave"),
     Encoder<clEncoder_WavPack>(L"WavPack"),
     Encoder<clEncoder_MultiEncoder>(L"[Multi Encoder]"),

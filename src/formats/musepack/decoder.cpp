@@ -1,0 +1,202 @@
+#include "formats/musepack/decoder.h"
+
+#include "audio/audio_texts.h"
+#include "core/files.h"
+#include "formats/musepack/stream_gains.h"
+#include "tags/ape/apev2.h"
+#include "tags/id3/id3v1.h"
+
+#include <algorithm>
+
+namespace
+{
+
+XMediaFile &FileOf(mpc_reader *reader)
+{
+    return *static_cast<XMediaFile *>(reader->data);
+}
+
+mpc_int32_t ReadFile(mpc_reader *reader, void *buffer, mpc_int32_t size)
+{
+    return static_cast<mpc_int32_t>(FileOf(reader).Read(buffer, static_cast<size_t>(std::max(size, 0))));
+}
+
+mpc_bool_t SeekFile(mpc_reader *reader, mpc_int32_t offset)
+{
+    return FileOf(reader).CanSeek() && FileOf(reader).Seek(offset);
+}
+
+mpc_int32_t TellFile(mpc_reader *reader)
+{
+    return static_cast<mpc_int32_t>(FileOf(reader).Tell());
+}
+
+mpc_int32_t SizeOfFile(mpc_reader *reader)
+{
+    return static_cast<mpc_int32_t>(std::min<int64_t>(FileOf(reader).GetSize(), INT32_MAX));
+}
+
+mpc_bool_t CanSeekFile(mpc_reader *reader)
+{
+    return FileOf(reader).CanSeek();
+}
+
+XStr FormatGain(uint16_t field)
+{
+    return XStr::FromDouble(MPC_OLD_GAIN_REF - field / 256.0, 2) + L" dB";
+}
+
+XStr FormatPeak(uint16_t field)
+{
+    return XStr::FromDouble(std::pow(10, field / 256.0 / 20) / 32767, 6);
+}
+
+}   // namespace
+
+const DecoderDescription &clDecoder_MPC::Describe() const
+{
+    static constexpr FileType decodes[] = {
+        {L".mpc", L"Musepack"}, {L".mpp", L"Musepack"}, {L".mp+", L"Musepack"}};
+    static constexpr const wchar_t *streams[] = {
+        L"audio/musepack", L"application/musepack", L"audio/x-musepack", L"application/x-musepack",
+        L"audio/mpc",      L"application/mpc",      L"audio/x-mpc",      L"application/x-mpc"};
+    static constexpr ModuleOption options[] = {SampleTypeOption(L"CodecOptions\\MPCDecodeTo")};
+    static constexpr DecoderDescription description = {
+        .Description = L"Musepack Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements = L"Audio Quality\rChannel Coupling\rEncoder\rEncoder Settings\rSample "
+                            L"Count\rGapless\rID Tag\rContains",
+        .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
+        .IDTagOptions = {},
+        .Options = options,
+    };
+    return description;
+}
+
+clLossyDecoder::SampleType clDecoder_MPC::ChooseSampleType() const
+{
+    if (NeedsFloat())
+        return Float32;
+    return IgnoresSettings() ? Int16 : static_cast<SampleType>(ChosenOption(L"CodecOptions\\MPCDecodeTo"));
+}
+
+bool clDecoder_MPC::ReadHeader()
+{
+    reader_ = {ReadFile, SeekFile, TellFile, SizeOfFile, CanSeekFile, &input_};
+    demuxer_.reset(mpc_demux_init(&reader_));
+    if (!demuxer_)
+        return Fail(L"Error reading mpc file, is corrupt?", "Open");
+    mpc_demux_get_info(demuxer_.get(), &info_);
+    SetFormat(info_.channels, info_.sample_freq, ChooseSampleType());
+    stream_.Frames = mpc_streaminfo_get_length_samples(&info_);
+    stream_.BitRate = static_cast<int32_t>(info_.average_bitrate);
+    return true;
+}
+
+void clDecoder_MPC::ReadTags(NTag &tags, XStr &kinds)
+{
+    XFile file;
+    if (!XMediaFile::IsURL(input_.Source()) && file.OpenReadMedia(input_.Source())) {
+        TagAPEv2 ape(file.Descriptor());
+        TagID3v1 id3v1(file.Descriptor());
+        AddTag(ape, tags, kinds);
+        AddTag(id3v1, tags, kinds);
+    }
+    for (const wchar_t *name : StreamGains::Names)
+        tags.RemoveByName(name);
+    const auto add = [&tags](StreamGains::Fields field, uint16_t value, XStr (*format)(uint16_t)) {
+        if (value != 0)
+            tags.Add(StreamGains::Names[field], format(value));
+    };
+    add(StreamGains::TrackGain, info_.gain_title, FormatGain);
+    add(StreamGains::AlbumGain, info_.gain_album, FormatGain);
+    add(StreamGains::TrackPeak, info_.peak_title, FormatPeak);
+    add(StreamGains::AlbumPeak, info_.peak_album, FormatPeak);
+}
+
+void clDecoder_MPC::FillProperties(NTag &properties)
+{
+    const uint32_t channels = std::max<uint32_t>(info_.channels, 1);
+    properties.Add(L"Audio Quality", LossyQualityName(stream_.BitRate / channels,
+                                                      {.Medium = 63500, .High = 85500, .VeryHigh = 100000}));
+    properties.Add(L"Encoder", L"Musepack " + XStr::FromAnsi(info_.encoder));
+    XStr settings = XStr::FromAnsi(info_.profile_name ? info_.profile_name : "");
+    if (info_.stream_version)
+        settings += XStr::Printf(L"%s(SV%u)", settings.IsEmpty() ? L"" : L"  ", info_.stream_version);
+    if (!settings.IsEmpty())
+        properties.Add(L"Encoder Settings", settings);
+    properties.Add(L"Channel Mapping", FormatSpeakers(XWaveFormat(stream_.Format->nChannels, 44100, 16)));
+    if (info_.ms && info_.channels == 2)
+        properties.Add(L"Channel Coupling", L"Stereo  (Mid Side)");
+    properties.Add(L"Sample Count", FormatCount(stream_.Frames));
+    AddCommonProperties(properties, info_.is_true_gapless);
+}
+
+bool clDecoder_MPC::Decode(STQxAudioBlock &block)
+{
+    constexpr size_t enough = 1 << 16;
+    size_t count = 0;
+    while (count < enough && !block.Last) {
+        samples_.resize(enough + MPC_DECODER_BUFFER_LENGTH);
+        mpc_frame_info frame = {.samples = 0, .bits = 0, .buffer = &samples_[count], .is_key_frame = 0};
+        if (mpc_demux_decode(demuxer_.get(), &frame) != MPC_STATUS_OK)
+            return Fail(L"Error decoding mpc stream, file is corrupted?");
+        block.Last = frame.bits == -1;
+        if (!block.Last)
+            count += size_t{frame.samples} * stream_.Format->nChannels;
+    }
+    Deliver(samples_.data(), count, block);
+    return true;
+}
+
+bool clDecoder_MPC::Seek(int64_t frame)
+{
+    return input_.CanSeek() &&
+           mpc_demux_seek_sample(demuxer_.get(), static_cast<mpc_uint64_t>(frame)) == MPC_STATUS_OK;
+}
+
+bool clDecoder_MPC::WriteTags(const XStr &path, NTag &tags)
+{
+    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt);
+    if (tags.Tags.empty())
+        return true;
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        return Fail(FormatOpenFileError(path), "WriteIDTags");
+    StreamGains gains;
+    bool hasGains = false;
+    for (size_t field = 0; field < StreamGains::Count; ++field) {
+        const XStr text = tags.TakeValue(StreamGains::Names[field]);
+        if (text.IsEmpty())
+            continue;
+        gains.Values[field] = ParseDouble(text);
+        hasGains = true;
+    }
+    const bool areGainsWritten =
+        !hasGains || gains.WriteTo(file) || Fail(L"Writing ReplayGain failed", "WriteIDTags");
+    return TagAPEv2(file.Descriptor()).Merge(tags) && areGainsWritten;
+}
+
+bool clDecoder_MPC::DeleteTags(const XStr &path, const XStrList &names)
+{
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        return Fail(FormatOpenFileError(path), "DeleteATag");
+    StreamGains gains;
+    bool hasGains = false;
+    for (size_t field = 0; field < StreamGains::Count; ++field) {
+        if (!names.Find(StreamGains::Names[field], true))
+            continue;
+        gains.Values[field] = StreamGains::None;
+        hasGains = true;
+    }
+    if (hasGains)
+        gains.WriteTo(file);   // a file without a place for them has none to delete
+    TagAPEv2 ape(file.Descriptor());
+    TagID3v1 id3v1(file.Descriptor());
+    bool removed = true;
+    for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v1})
+        removed = (names.IsEmpty() ? tag->Remove() : tag->RemoveFields(names)) && removed;
+    return removed;
+}

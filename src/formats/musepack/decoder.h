@@ -1,0 +1,34 @@
+#pragma once
+
+#include "engine/lossy_decoder.h"
+
+#include <memory>
+
+#include <mpc/mpcdec.h>
+
+// Musepack files of the stream versions 7 and 8.
+class clDecoder_MPC : public clLossyDecoder
+{
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadHeader() override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    void FillProperties(NTag &properties) override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+    void CloseStream() override { demuxer_.reset(); }
+    bool WriteTags(const XStr &path, NTag &tags) override;
+    bool DeleteTags(const XStr &path, const XStrList &names) override;
+
+private:
+    struct Deleter {
+        void operator()(mpc_demux *demuxer) const { mpc_demux_exit(demuxer); }
+    };
+
+    SampleType ChooseSampleType() const;
+
+    mpc_reader reader_ = {};
+    std::unique_ptr<mpc_demux, Deleter> demuxer_;
+    mpc_streaminfo info_ = {};
+    std::vector<float> samples_;
+};

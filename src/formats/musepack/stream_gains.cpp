@@ -1,0 +1,112 @@
+#include "formats/musepack/stream_gains.h"
+
+#include "core/memory.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+uint16_t ToField(double value)
+{
+    return static_cast<uint16_t>(std::clamp(value, 0.0, 65535.0));
+}
+
+// Stream version 8: packets of a two-letter key and a size, which counts from the key on. The one called RG
+// has a version and four numbers.
+struct GainPacket {
+    static constexpr size_t Size = 9;
+    int64_t Position = 0;
+    uint8_t Bytes[Size];
+
+    bool Find(XFile &file);
+    void Set(const StreamGains &gains);
+};
+
+bool GainPacket::Find(XFile &file)
+{
+    constexpr size_t keySize = 2, longestSize = 4;
+    for (int64_t start = 4;;) {
+        uint8_t head[keySize + longestSize];
+        if (!file.ReadAt(start, head, sizeof head) || std::memcmp(head, "SE", keySize) == 0)
+            return false;
+        int64_t size = 0;
+        size_t at = keySize;
+        do
+            size = size << 7 | (head[at] & 0x7F);
+        while (head[at++] & 0x80 && at < sizeof head);
+        if (head[at - 1] & 0x80 || size < static_cast<int64_t>(at))
+            return false;
+        if (std::memcmp(head, "RG", keySize) == 0) {
+            Position = start + static_cast<int64_t>(at);
+            return size - static_cast<int64_t>(at) >= static_cast<int64_t>(Size) &&
+                   file.ReadAt(Position, Bytes, Size);
+        }
+        start += size;
+    }
+}
+
+void GainPacket::Set(const StreamGains &gains)
+{
+    constexpr float reference = 64.82f;   // dB
+    Bytes[0] = 1;
+    for (size_t field = 0; field < StreamGains::Count; ++field) {
+        if (!gains.Values[field])
+            continue;
+        const double value = *gains.Values[field];
+        const bool isGain = field == StreamGains::TrackGain || field == StreamGains::AlbumGain;
+        const double decibels = isGain ? reference - value : 20 * std::log10(value * 32768);
+        const uint16_t stored = std::isnan(value) ? 0 : ToField(std::round(decibels * 256));
+        Bytes[1 + 2 * field] = static_cast<uint8_t>(stored >> 8);
+        Bytes[2 + 2 * field] = static_cast<uint8_t>(stored);
+    }
+}
+
+// Stream version 7: little-endian numbers in the first 20 bytes, the track's peak twice.
+void SetInHeader(uint8_t *header, const StreamGains &gains)
+{
+    struct Place {
+        size_t Field;
+        size_t Offset;
+        double Scale;
+    };
+    constexpr Place places[] = {
+        {StreamGains::TrackGain, 14, 100},         {StreamGains::TrackPeak, 12, 32768},
+        {StreamGains::TrackPeak, 8, 32768 / 1.18}, {StreamGains::AlbumGain, 18, 100},
+        {StreamGains::AlbumPeak, 16, 32768},
+    };
+    for (const Place &place : places) {
+        const auto &value = gains.Values[place.Field];
+        if (!value)
+            continue;
+        const bool isGain = place.Scale == 100;
+        const double scaled = std::floor(*value * place.Scale + 0.5);
+        const uint16_t stored =
+            std::isnan(*value) ? 0
+            : isGain ? static_cast<uint16_t>(static_cast<int16_t>(std::clamp(scaled, -32768.0, 32767.0)))
+                     : ToField(scaled);
+        header[place.Offset] = static_cast<uint8_t>(stored);
+        header[place.Offset + 1] = static_cast<uint8_t>(stored >> 8);
+    }
+}
+
+}   // namespace
+
+bool StreamGains::WriteTo(XFile &file) const
+{
+    uint8_t header[20];
+    if (!file.ReadAt(0, header, sizeof header))
+        return false;
+    if (std::memcmp(header, "MPCK", 4) == 0) {
+        GainPacket packet;
+        if (!packet.Find(file))
+            return false;
+        packet.Set(*this);
+        return file.WriteAt(packet.Position, packet.Bytes, sizeof packet.Bytes);
+    }
+    if (std::memcmp(header, "MP+", 3) != 0 || (header[3] & 0xF) != 7)
+        return false;
+    SetInHeader(header, *this);
+    return file.WriteAt(0, header, sizeof header);
+}

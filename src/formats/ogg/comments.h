@@ -1,0 +1,17 @@
+#pragma once
+
+#include "tags/vorbis/comments.h"
+
+// The comments as the codec libraries keep them: vorbis_comment and OpusTags are alike.
+template <class LibraryComments>
+VorbisComments CopyComments(const LibraryComments *from)
+{
+    VorbisComments comments;
+    if (!from)
+        return comments;
+    if (from->vendor)
+        comments.Vendor = from->vendor;
+    for (int i = 0; i < from->comments; ++i)
+        comments.List.emplace_back(from->user_comments[i], static_cast<size_t>(from->comment_lengths[i]));
+    return comments;
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "engine/lossy_decoder.h"
+#include "formats/ogg/parallel_sound.h"
+#include "tags/vorbis/comment_format.h"
+#include "tags/vorbis/comments.h"
+
+// What the decoders of Ogg Vorbis and Opus files have in common: how they read their sound, and their tags.
+class clOggDecoder : public clLossyDecoder
+{
+protected:
+    // The sound stands at its start. Its class can read a file several times.
+    template <class Sound>
+    void BeginSound(Sound &sound, int64_t frames, uint32_t rate)
+    {
+        const auto open = [&sound]() -> std::unique_ptr<OggSound> {
+            auto other = std::make_unique<Sound>();
+            return other->OpenBeside(sound) ? std::move(other) : nullptr;
+        };
+        sound_.emplace(sound, open, frames, stream_.Format->nChannels);
+        soundRate_ = rate;
+        toldDamage_ = false;
+    }
+    // The next half second. Less only at the end, which is told.
+    bool ReadSound(std::vector<float> &samples, bool &last);
+    // What the library answers when something is wrong. False when it can't go on behind that.
+    virtual bool AcceptError(int64_t error) = 0;
+    enum Damage : uint32_t { IsInformation, IsError, IsIgnored };
+    bool AcceptDamage(const wchar_t *message, uint32_t choice = IsInformation);   // tells it once
+
+    void FillTags(const VorbisComments &comments, const CommentFormat &format, NTag &tags, XStr &kinds);
+    bool WriteTags(const XStr &path, NTag &tags) override;
+    bool DeleteTags(const XStr &path, const XStrList &names) override;
+
+    std::optional<ParallelSound> sound_;
+
+private:
+    uint32_t soundRate_ = 0;
+    bool toldDamage_ = false;
+};

@@ -1,0 +1,150 @@
+#include "formats/opus/decoder.h"
+
+#include "audio/audio_texts.h"
+#include "formats/ogg/comments.h"
+#include "tags/vorbis/opus_gain.h"
+
+#include <algorithm>
+#include <numeric>
+
+// Frames of the codec as frames, or milliseconds, of another rate.
+static int64_t ScaleTime(int64_t frames, int64_t rate)
+{
+    return (frames * rate + OpusSound::Rate / 2) / OpusSound::Rate;
+}
+
+const DecoderDescription &clDecoder_Opus::Describe() const
+{
+    static constexpr FileType decodes[] = {{L".opus", L"Opus"}};
+    static constexpr const wchar_t *streams[] = {L"audio/opus", L"audio/x-opus"};
+    static constexpr ModuleOption options[] = {
+        {L"Output", L"CodecOptions\\OpusDecodeTo", {L"16 bit", L"32 bit IEEE Float"}},
+        {L"Sample Rate", L"CodecOptions\\OpusDecode48K", {L"Original sample rate", L"48000Hz"}},
+    };
+    static constexpr DecoderDescription description = {
+        .Description = L"Opus Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements = L"",
+        .DefaultPropertyElements = L"",
+        .IDTagOptions = {},
+        .Options = options,
+    };
+    return description;
+}
+
+clLossyDecoder::SampleType clDecoder_Opus::ChooseSampleType() const
+{
+    if (IgnoresSettings())
+        return Int16;
+    return isScanningGain_ || ChosenOption(L"CodecOptions\\OpusDecodeTo") ? Float32 : Int16;
+}
+
+uint32_t clDecoder_Opus::ChooseRate() const
+{
+    constexpr uint32_t lowest = 8000, highest = 384000;
+    const uint32_t original = opus_.Head().input_sample_rate;
+    const bool wants48k =
+        !IgnoresSettings() && (isScanningGain_ || ChosenOption(L"CodecOptions\\OpusDecode48K"));
+    return wants48k || original < lowest || original > highest ? OpusSound::Rate : original;
+}
+
+bool clDecoder_Opus::ReadHeader()
+{
+    if (const int error = opus_.Open(input_)) {
+        StdReportInfo(XStr::Printf(L"opusfile failed with code %i, trying alternate decoder", error), report_,
+                      "Open");
+        return HandOver(L"abc.mka") || Fail(L"Unsupported file format.", "Open");
+    }
+    SetFormat(opus_.Channels(), ChooseRate(), ChooseSampleType());
+    stream_.Frames = opus_.Frames() < 0 ? -1 : ScaleTime(opus_.Frames(), stream_.Format->nSamplesPerSec);
+    stream_.BitRate = opus_.BitRate();
+    return true;
+}
+
+void clDecoder_Opus::ReadTags(NTag &tags, XStr &kinds)
+{
+    FillTags(CopyComments(opus_.Tags()), OpusComments, tags, kinds);
+    R128ToReplayGain(tags);
+}
+
+void clDecoder_Opus::FillProperties(NTag &properties)
+{
+    properties.Add(L"Sample Count", FormatCount(opus_.Frames()));
+    if (const OpusTags *const tags = opus_.Tags(); tags && tags->vendor)
+        properties.Add(L"Encoder", XStr::FromUTF8(tags->vendor));
+    if (opus_.Channels() != 3)
+        properties.Add(L"Channel Mapping",
+                       FormatSpeakers(XWaveFormat(stream_.Format->nChannels, OpusSound::Rate, 16)));
+    AddCommonProperties(properties, true);
+}
+
+void clDecoder_Opus::FillAudioInfo(STQxAudioInfo &info)
+{
+    clOggDecoder::FillAudioInfo(info);
+    info.Lengthmsec = ScaleTime(std::max<int64_t>(opus_.Frames(), 0), 1000);
+}
+
+bool clDecoder_Opus::PrepareToDecode()
+{
+    opus_.ClipsSoftly = !stream_.Format.IsFloat();
+    BeginSound(opus_, opus_.Frames(), OpusSound::Rate);
+    return BeginResampling();
+}
+
+bool clDecoder_Opus::BeginResampling()
+{
+    soundFormat_.SetPCM(stream_.Format->nChannels, OpusSound::Rate, 32);
+    soundFormat_.SetFormatTag(FormatTag::Float);
+    skip_ = 0;
+    return resampler_.Begin(soundFormat_, stream_.Format->nSamplesPerSec,
+                            IgnoresSettings() ? XStr(L"-srcmethod=\"ssrc\"") : ConverterOptions());
+}
+
+bool clDecoder_Opus::Decode(STQxAudioBlock &block)
+{
+    const size_t channels = stream_.Format->nChannels;
+    do {
+        if (!ReadSound(samples_, block.Last))
+            return false;
+        const XAudioBlock sound(samples_.data(), static_cast<uint32_t>(samples_.size() * sizeof(float)),
+                                soundFormat_, true);
+        if (!resampler_.Process(sound, block.Last))
+            return Fail(L"Error converting audio data.", "DecodeBlock");
+        XAudioBlock &output = resampler_.OutputBlock();
+        const int64_t skipped = std::min<int64_t>(skip_, output.Frames());
+        skip_ -= skipped;
+        Deliver(reinterpret_cast<float *>(output.Data()) + skipped * channels,
+                (output.Frames() - skipped) * channels, block);
+    } while (block.Length == 0 && !block.Last);
+    return true;
+}
+
+bool clDecoder_Opus::AcceptError(int64_t error)
+{
+    if (error == OP_HOLE || error == OP_EBADPACKET || error == OP_EBADLINK)
+        return AcceptDamage(L"Error opus audio stream is corrupted.");
+    return Fail(error == OpusSound::FormatChanged ? L"Audio format changed in mid-file."
+                : error == OP_EREAD               ? L"Error reading file."
+                                                  : L"Unknown decoding error.",
+                "DecodeBlock");
+}
+
+// The resampler begins anew where whole frames of both rates meet, early enough to be in full swing.
+bool clDecoder_Opus::Seek(int64_t frame)
+{
+    const int64_t rate = stream_.Format->nSamplesPerSec;
+    const int64_t meetings = std::gcd(rate, OpusSound::Rate);   // in a second
+    const int64_t leadIn = rate == OpusSound::Rate ? 0 : rate;
+    const int64_t start = std::max<int64_t>(frame - leadIn, 0) / (rate / meetings);
+    if (!BeginResampling() || !sound_->Seek(start * (OpusSound::Rate / meetings)))
+        return false;
+    skip_ = frame - start * (rate / meetings);
+    return true;
+}
+
+void clDecoder_Opus::CloseStream()
+{
+    sound_.reset();
+    opus_.Close();
+}

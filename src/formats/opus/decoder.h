@@ -1,0 +1,34 @@
+#pragma once
+
+#include "audio/resampler.h"
+#include "formats/ogg/ogg_decoder.h"
+#include "formats/opus/sound.h"
+
+// Ogg Opus files. The codec works at 48 kHz; the file tells the sample rate that its source had, to which the
+// sound is brought back.
+class clDecoder_Opus : public clOggDecoder
+{
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadHeader() override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    void FillProperties(NTag &properties) override;
+    void FillAudioInfo(STQxAudioInfo &info) override;
+    bool PrepareToDecode() override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool AcceptError(int64_t error) override;
+    bool Seek(int64_t frame) override;
+    void CloseStream() override;
+    bool TakesRange() const override { return false; }
+
+private:
+    SampleType ChooseSampleType() const;
+    uint32_t ChooseRate() const;
+    bool BeginResampling();
+
+    OpusSound opus_;
+    XWaveFormat soundFormat_;   // before it is resampled
+    XAudioFreqConv resampler_;
+    std::vector<float> samples_;
+    int64_t skip_ = 0;   // frames before the place sought
+};

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "engine/program_encoder.h"
+
+// Ogg Opus files, written by the program opusenc.
+class clEncoder_Opus : public clProgramEncoder
+{
+public:
+    clEncoder_Opus() : clProgramEncoder(L"Could not write to the encoder process") {}
+
+protected:
+    const EncoderDescription &Describe() const override;
+    bool Begin(STQxEncoderFluid &fluid) override;
+    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                             int64_t milliseconds) override;
+    XStr ComponentVersion() const override;
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "formats/ogg/ogg_decoder.h"
+#include "formats/vorbis/sound.h"
+
+// Ogg files. Those that hold something else than Vorbis go to the module that reads it.
+class clDecoder_Vorbis : public clOggDecoder
+{
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadHeader() override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    void FillProperties(NTag &properties) override;
+    bool PrepareToDecode() override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+    void CloseStream() override;
+    bool AcceptError(int64_t error) override;
+
+private:
+    SampleType ChooseSampleType() const;
+
+    VorbisSound vorbis_;
+    std::vector<float> samples_;
+    bool hasOutput_ = false;
+};

@@ -1,0 +1,197 @@
+#include "formats/vorbis/encoder.h"
+
+#include "core/random.h"
+#include "formats/ogg/channel_order.h"
+#include "tags/vorbis/mapping.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <vorbis/vorbisenc.h>
+
+const EncoderDescription &clEncoder_Vorbis::Describe() const
+{
+    static constexpr EncoderDescription description = {.Extension = L".ogg"};
+    return description;
+}
+
+// "Xiph.Org libVorbis 1.3.7"
+XStr clEncoder_Vorbis::ComponentVersion() const
+{
+    const XStr text = XStr::FromUTF8(vorbis_version_string());
+    return L"libvorbis" + text.Mid(text.ReverseFindChar(L' '));
+}
+
+// The encoder gets the source's channels and sample rate, unless the options "downmix" and "resample" say
+// something else.
+static XWaveFormat ChooseInput(const XListElementValue &options, const XWaveFormat &source)
+{
+    const int32_t rate = options.IntValue(L"resample");
+    XWaveFormat format(source->nChannels, rate ? rate : source->nSamplesPerSec, 32);
+    if (options.Contains(L"downmix"))
+        format.SetChannels(options.IntValue(L"downmix") == 2 ? 2 : 1);
+    format.SetFormatTag(FormatTag::Float);
+    return format;
+}
+
+bool clEncoder_Vorbis::Begin(STQxEncoderFluid &fluid)
+{
+    Clear();
+    const XWaveFormat input = ChooseInput(options_, source_);
+    if (!file_.Create(fluid.Destination))
+        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
+                    "BeginConversion");
+    if (!ConvertTo(input))
+        return Fail(L"Ogg Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
+                        L"'",
+                    "BeginConversion");
+    StdReportDebug(L"Ogg Encoder: Internal from '" + source_.ToText() + L"' to '" + input.ToText() + L"'",
+                   report_);
+    vorbis_info_init(&info_);
+    return SetQuality() && WriteHeaders(fluid.TagData);
+}
+
+bool clEncoder_Vorbis::SetQuality()
+{
+    const long channels = output_->nChannels, rate = output_->nSamplesPerSec;
+    if (!options_.Contains(L"b")) {
+        const XStr quality = options_.Value(L"q");
+        return vorbis_encode_init_vbr(&info_, channels, rate,
+                                      quality.IsEmpty() ? 0.4f : static_cast<float>(ParseDouble(quality))) ==
+                   0 ||
+               Fail(L"Error initializing Ogg Vorbis VBR: vorbis_encode_init_vbr", "BeginConversion");
+    }
+    // Bit rates are those of sound at 44.1 kHz: other sample rates have no settings for many of them.
+    constexpr long usualRate = 44100;
+    const long bitRate = options_.IntValue(L"b") * 1000L;
+    const bool isManaged = options_.Contains(L"managed");
+    const bool isSet = isManaged ? vorbis_encode_setup_managed(&info_, channels, usualRate, bitRate, bitRate,
+                                                               bitRate) == 0 &&
+                                       vorbis_encode_ctl(&info_, OV_ECTL_RATEMANAGE2_SET, nullptr) == 0 &&
+                                       vorbis_encode_setup_init(&info_) == 0
+                                 : vorbis_encode_init(&info_, channels, usualRate, -1, bitRate, -1) == 0;
+    info_.rate = rate;
+    return isSet || Fail(L"Error initializing Ogg Vorbis ABR: vorbis_encode_init", "BeginConversion");
+}
+
+// As large as the comments that the tags will become, and a little more: then they go in without moving the
+// audio.
+static size_t RoomForTags(const XMem &tagData)
+{
+    constexpr size_t more = 1024;
+    NTag tags;
+    tags.FromRaw(tagData);
+    VorbisComments comments;
+    TagToVorbisComments(tags, OggVorbisComments, comments);
+    XMem bytes;
+    comments.AppendTo(bytes);
+    return bytes.size() + more;
+}
+
+bool clEncoder_Vorbis::WriteHeaders(const XMem &tagData)
+{
+    vorbis_comment noComments;
+    vorbis_comment_init(&noComments);
+    ogg_packet packets[3];
+    const bool isReady =
+        vorbis_analysis_init(&analysis_, &info_) == 0 && vorbis_block_init(&analysis_, &block_) == 0 &&
+        ogg_stream_init(&stream_, static_cast<int>(XRandom::Next())) == 0 &&
+        vorbis_analysis_headerout(&analysis_, &noComments, &packets[0], &packets[1], &packets[2]) == 0;
+    vorbis_comment_clear(&noComments);
+    if (!isReady)
+        return Fail(L"Error allocating memory.", "BeginConversion");
+
+    XMem comments(packets[1].packet, packets[1].packet + packets[1].bytes);
+    comments.resize(comments.size() + RoomForTags(tagData));
+    packets[1].packet = comments.data();
+    packets[1].bytes = std::ssize(comments);
+    for (ogg_packet &packet : packets)
+        ogg_stream_packetin(&stream_, &packet);
+    return WritePages(ogg_stream_flush);   // the audio begins with a page of its own
+}
+
+// Takes the pages out of the stream with one of the library's two functions for that.
+bool clEncoder_Vorbis::WritePages(int (*takePage)(ogg_stream_state *, ogg_page *))
+{
+    for (ogg_page page; takePage(&stream_, &page);)
+        if (!file_.Write(page.header, static_cast<size_t>(page.header_len)) ||
+            !file_.Write(page.body, static_cast<size_t>(page.body_len)))
+            return Fail(L"Error writing to file '" + file_ + L"', disk full?", "EncodeBlock");
+    return true;
+}
+
+bool clEncoder_Vorbis::Encode(XAudioBlock &audio, STQxAudioBlock &)
+{
+    constexpr uint32_t pieceFrames = 1024;
+    const size_t channels = output_->nChannels;
+    const auto *samples = reinterpret_cast<const float *>(audio.Data());
+    for (uint32_t left = audio.Frames(); left > 0;) {
+        const uint32_t frames = std::min(left, pieceFrames);
+        float **const planes = vorbis_analysis_buffer(&analysis_, static_cast<int>(frames));
+        for (size_t channel = 0; channel < channels; ++channel) {
+            float *const plane = planes[OggChannel(channels, channel)];
+            for (size_t frame = 0; frame < frames; ++frame)
+                plane[frame] = samples[frame * channels + channel];
+        }
+        if (!EncodeBuffered(frames))
+            return false;
+        samples += frames * channels;
+        left -= frames;
+        hasAudio_ = true;
+    }
+    return true;
+}
+
+// No frames mark the end of the sound.
+bool clEncoder_Vorbis::EncodeBuffered(uint32_t frames)
+{
+    if (vorbis_analysis_wrote(&analysis_, static_cast<int>(frames)) != 0)
+        return Fail(L"Error converting audio data.", "EncodeBlock");
+    while (vorbis_analysis_blockout(&analysis_, &block_) == 1) {
+        vorbis_analysis(&block_, nullptr);
+        vorbis_bitrate_addblock(&block_);
+        for (ogg_packet packet; vorbis_bitrate_flushpacket(&analysis_, &packet);)
+            ogg_stream_packetin(&stream_, &packet);
+        if (!WritePages(ogg_stream_pageout))
+            return false;
+    }
+    return true;
+}
+
+bool clEncoder_Vorbis::End(STQxEncoderFluid &fluid)
+{
+    const bool isComplete = fluid.Error || !hasAudio_ || (EncodeBuffered(0) && WritePages(ogg_stream_flush));
+    Clear();
+    if (!file_.Close() && !fluid.Error)
+        return Fail(L"Error writing to file '" + file_ + L"', disk full?", "EndConversion");
+    return isComplete;
+}
+
+void clEncoder_Vorbis::Clear()
+{
+    ogg_stream_clear(&stream_);
+    vorbis_block_clear(&block_);
+    vorbis_dsp_clear(&analysis_);
+    vorbis_info_clear(&info_);
+    hasAudio_ = false;
+}
+
+int64_t clEncoder_Vorbis::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &,
+                                           int64_t milliseconds)
+{
+    // In kbit/s, from quality -0.1 to 1 in steps of 0.025.
+    constexpr int64_t rates[] = {48,  52,  56,  60,  64,  68,  72,  76,  80,  84,  88,  92,  96,  100, 104,
+                                 108, 112, 116, 120, 124, 128, 136, 144, 152, 160, 168, 176, 184, 192, 200,
+                                 208, 216, 224, 232, 240, 248, 256, 278, 302, 326, 350, 388, 425, 462, 500};
+    int64_t rate = options.IntValue(L"b");
+    if (!options.Contains(L"b")) {
+        const XStr text = options.Value(L"q");
+        const double step = ((text.IsEmpty() ? 0.4 : ParseDouble(text)) + 0.1) / 0.025;
+        const bool isKnown =
+            step > -0.5 && step < std::size(rates) - 0.5 && std::abs(step - std::round(step)) < 1e-6;
+        rate = isKnown ? rates[std::lround(step)] : 0;
+    } else if (rate == 0) {
+        rate = 128;
+    }
+    return rate * 125 * milliseconds / 1000;
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "core/file.h"
+#include "engine/encoder.h"
+
+#include <vorbis/codec.h>
+
+// Writes Ogg Vorbis files, with room for the tags that the worker puts in afterwards.
+class clEncoder_Vorbis : public clEncoder
+{
+public:
+    ~clEncoder_Vorbis() override { Clear(); }
+
+protected:
+    const EncoderDescription &Describe() const override;
+    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
+    bool End(STQxEncoderFluid &fluid) override;
+    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                             int64_t milliseconds) override;
+    XStr ComponentVersion() const override;
+    bool NeedsHighQuality(const XListElementValue &) const override { return true; }
+
+private:
+    bool SetQuality();
+    bool WriteHeaders(const XMem &tagData);
+    bool EncodeBuffered(uint32_t frames);
+    bool WritePages(int (*takePage)(ogg_stream_state *, ogg_page *));
+    void Clear();
+
+    XFile file_;
+    vorbis_info info_ = {};
+    vorbis_dsp_state analysis_ = {};
+    vorbis_block block_ = {};
+    ogg_stream_state stream_ = {};
+    bool hasAudio_ = false;
+};

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "formats/ogg/sound.h"
+#include "net/media_file.h"
+
+#include <vorbis/vorbisfile.h>
+
+// Ogg Vorbis files through libvorbisfile. Several streams may follow one another in a file; they sound as
+// one, as long as their format stays.
+class VorbisSound : public OggSound
+{
+public:
+    static constexpr int64_t FormatChanged = -1000;   // an answer of Read
+
+    VorbisSound() = default;
+    ~VorbisSound() override { Close(); }
+    VorbisSound(const VorbisSound &) = delete;
+    VorbisSound &operator=(const VorbisSound &) = delete;
+
+    // Answers 0 or the library's error. What was read from the file already comes in start.
+    int Open(XMediaFile &file, std::string_view start = {});
+    bool OpenBeside(const VorbisSound &other) { return own_.Open(other.file_->Source()) && Open(own_) == 0; }
+    void Close();
+
+    const vorbis_info &Info() { return *ov_info(&library_, -1); }
+    const vorbis_comment *Comments() { return ov_comment(&library_, -1); }
+    int64_t Frames() { return ov_seekable(&library_) ? ov_pcm_total(&library_, -1) : -1; }
+    int32_t BitRate() { return static_cast<int32_t>(ov_bitrate(&library_, -1)); }
+
+    int64_t Read(float *samples, int64_t frames) override;
+    bool Seek(int64_t frame) override { return ov_pcm_seek(&library_, frame) == 0; }
+
+private:
+    XMediaFile own_;   // of a second reader
+    const XMediaFile *file_ = nullptr;
+    OggVorbis_File library_ = {};
+    bool isOpen_ = false;
+    int channels_ = 0;
+    long rate_ = 0;
+};
