@@ -83,7 +83,7 @@ public:
                lseek(report_.hFileError, 0, SEEK_CUR) == 0;
     }
 
-    // The samples of a range of frames, as the engine gets them.
+    // The samples of a range of frames, as the engine gets them. Not every decoder takes a range.
     XMem Decode(const std::string &name, int64_t first = 0, int64_t end = -1, int64_t seekTo = 0) const
     {
         clQxDecoder decoder;
@@ -92,8 +92,9 @@ public:
         range.InValue = first;
         range.OutValue = end;
         XMem samples;
+        const bool isWhole = first == 0 && end == -1;
         EXPECT_TRUE(LoadDecoderForFile(Path(name), decoder, report_) &&
-                    decoder.Set(L"Set Decode Range", range) && Open(decoder, name, request) &&
+                    (isWhole || decoder.Set(L"Set Decode Range", range)) && Open(decoder, name, request) &&
                     (seekTo == 0 || decoder.SetPosition(seekTo)));
         for (STQxAudioBlock block; !block.Last;) {
             block = {};

@@ -69,12 +69,16 @@ bool clEncoder_ALAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
 
 bool clEncoder_ALAC::End(STQxEncoderFluid &fluid)
 {
-    const bool isWritten = writer_ && M4AWriterFinish(*writer_);
+    if (!writer_)
+        return true;   // nothing was begun
+    const bool isEmpty = writer_->Frames == 0, isWritten = M4AWriterFinish(*writer_);
     writer_.reset();
     codec_.reset();
     const bool isClosed = file_.Close();
     if (fluid.Error)
         return true;
+    if (isEmpty)
+        return Fail(L"Error no samples.");
     if (!isWritten || !isClosed)
         return FailWriting();
     if (!options_.Contains(L"v"))

@@ -1,0 +1,61 @@
+#include "core/small_disk.h"
+#include "support/module_folder.h"
+
+#include <gmock/gmock.h>
+
+namespace
+{
+
+constexpr wchar_t Lossless[] = L"Apple Lossless";
+
+std::string MakeNoise(int bits, int channels, int rate)
+{
+    return "ffmpeg -v error -y -f lavfi -i anoisesrc=c=pink:a=0.5:d=0.3:r=" + std::to_string(rate) + " -ac " +
+           std::to_string(channels) + " -c:a pcm_s" + std::to_string(bits) + "le in.wav";
+}
+
+}   // namespace
+
+TEST(AppleLosslessFiles, GiveBackTheAudio)
+{
+    ModuleFolder folder;
+    for (const int bits : {16, 24, 32}) {
+        for (const auto &[channels, rate] : {std::pair{1, 8000}, {2, 44100}, {6, 96000}, {8, 192000}}) {
+            SCOPED_TRACE(std::to_string(bits) + " bits x " + std::to_string(channels));
+            folder.Run(MakeNoise(bits, channels, rate));
+            EXPECT_TRUE(folder.Convert("in.wav", "out.m4a", Lossless, L"-v")) << folder.TakeErrors();
+            EXPECT_EQ(folder.TakeInformation(), "Audio File Passed Verification\r\n");
+            EXPECT_EQ(folder.Hash("out.m4a"), folder.Hash("in.wav"));
+            EXPECT_EQ(folder.Decode("out.m4a"), folder.Decode("in.wav"));
+        }
+    }
+}
+
+TEST(AppleLosslessFiles, OfOthersAreReadFromAnyPlaceOn)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -R -n -r 48000 -c 2 -b 24 in.wav synth 1 pinknoise && ffmpeg -v error -i in.wav -c:a alac "
+        "in.m4a && ffmpeg -v error -i in.wav -c:a alac -movflags frag_keyframe fragments.mp4");
+    const XMem samples = folder.Decode("in.wav");
+    for (const char *file : {"in.m4a", "fragments.mp4"}) {
+        EXPECT_EQ(folder.Decode(file), samples);
+        for (const int frame : {1, 4096, 30001, 47999})
+            EXPECT_EQ(folder.Decode(file, 0, -1, frame), XMem(samples.begin() + frame * 6, samples.end()));
+    }
+}
+
+TEST(AppleLosslessFiles, AreRefusedOrFailWithAReason)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -c:a pcm_f32le float.wav; ffmpeg -v error -f lavfi -i "
+               "anoisesrc=d=10 -c:a pcm_s16le long.wav");
+    EXPECT_FALSE(folder.Convert("float.wav", "out.m4a", Lossless));
+    EXPECT_EQ(folder.TakeErrors(), "Error Apple Lossless accepts only PCM audio source.\r\n");
+
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a small disk.";
+    EXPECT_FALSE(folder.Convert("long.wav", disk.Path() + "out.m4a", Lossless));
+    EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("disk full?"));
+}
