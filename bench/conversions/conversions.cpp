@@ -55,7 +55,8 @@ constexpr char MakeInput[] =
     "ffmpeg -v error -y -f lavfi -i 'anoisesrc=c=pink:r=44100:d=240:a=0.4:s=3,tremolo=f=3' "
     "-f lavfi -i 'sine=330:r=44100:d=240,vibrato' -filter_complex "
     "'[0][1]join=inputs=2:channel_layout=stereo,volume=0.7' "
-    "-c:a pcm_s16le in.wav && flac -s -f in.wav && wavpack -q -y in.wav && lame --quiet -b 192 in.wav in.mp3 "
+    "-fflags +bitexact -c:a pcm_s16le in.wav && flac -s -f in.wav && wavpack -q -y in.wav && lame --quiet -b "
+    "192 in.wav in.mp3 "
     "&& "
     "ffmpeg -v error -y -i in.wav -c:a aac -b:a 192k in.m4a && ffmpeg -v error -y -i in.wav -t 0.1 tiny.wav";
 

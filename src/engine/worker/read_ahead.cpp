@@ -5,18 +5,36 @@
 #include "core/settings.h"
 
 #include <sys/mman.h>
+#include <sys/uio.h>
+
+namespace
+{
+
+// Looks at a few places: a file is mostly read as a whole or not at all.
+bool IsCached(const XFile &file, int64_t size)
+{
+    for (int place = 0; place <= 4; ++place) {
+        char byte;
+        const iovec one = {&byte, 1};
+        if (preadv2(file.Descriptor(), &one, 1, std::max<int64_t>(size - 1, 0) * place / 4, RWF_NOWAIT) < 0)
+            return false;
+    }
+    return true;
+}
+
+}   // namespace
 
 void ReadAhead(const XStr &path)
 {
     constexpr int64_t Piece = 16 << 20;
-    if (XRegistry::GetDWORD(L"zKTNoPreCache"))
+    XFile file;
+    if (XRegistry::GetDWORD(L"zKTNoPreCache") || !file.OpenReadMedia(path))
+        return;
+    const int64_t size = file.GetSize();
+    if (IsCached(file, size))
         return;
     XProcessMutex oneAtATime(L"mutzKTPrecacheread");
     const XProcessMutex::Guard guard(oneAtATime);
-    XFile file;
-    if (!file.OpenReadMedia(path))
-        return;
-    const int64_t size = file.GetSize();
     for (int64_t at = 0; at < size; at += Piece) {
         const size_t length = static_cast<size_t>(std::min(Piece, size - at));
         void *view = mmap(nullptr, length, PROT_READ, MAP_SHARED, file.Descriptor(), at);
