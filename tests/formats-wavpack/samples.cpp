@@ -68,7 +68,7 @@ TEST(WavPackSamples, AreCheckedAgainstWhatWasEncoded)
 TEST(WavPackSamples, ThatAreDamagedFailTheConversion)
 {
     ModuleFolder folder;
-    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && wavpack -q in.wav");
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && wavpack -q -m in.wav");
     for (const char *damage :
          {"head -c 100000 in.wv > bad.wv",
           "cp in.wv bad.wv; printf X | dd of=bad.wv bs=1 seek=100000 conv=notrunc status=none"}) {

@@ -17,7 +17,7 @@ namespace
 
 bool IsAlbumArt(const STInternalTag &element)
 {
-    return element.Name.StartsWith(L"_albumart_", true);
+    return IsAlbumArtName(element.Name);
 }
 
 XFile OpenForUpdate(const XStr &path)
@@ -49,6 +49,7 @@ private:
 
     XFile file_;
     FlacMetadata metadata_;
+    VorbisComments oldComments_;
     NTag oldPictures_;
     std::vector<XMem> oldBlocks_;   // of these pictures: they hold more than the container does
 };
@@ -62,6 +63,7 @@ void FlacTags::ReadComments()
         if (!Comments.Read(bytes))
             throw std::runtime_error("The comments of the FLAC file are damaged.");
     }
+    oldComments_ = Comments;
     if (Comments.Vendor.empty())
         Comments.Vendor = FLAC__VENDOR_STRING;
 }
@@ -103,6 +105,8 @@ void FlacTags::ReplacePictures()
 
 void FlacTags::Write()
 {
+    if (Comments.List == oldComments_.List && Pictures.Tags == oldPictures_.Tags)
+        return;
     if (Pictures.Tags != oldPictures_.Tags)
         ReplacePictures();
     auto block = std::ranges::find(metadata_.Blocks, FlacMetadata::Comments, &FlacMetadata::Block::Type);
@@ -143,7 +147,7 @@ void RemoveFlacTags(std::wstring_view path, const XStrList &names)
     FlacTags file(path);
     XStrList fields;
     for (const XStr &name : names) {
-        if (name.StartsWith(L"_albumart_", true))
+        if (IsAlbumArtName(name))
             file.Pictures.TakeValue(name);
         else
             fields.Add(name);

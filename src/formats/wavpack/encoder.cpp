@@ -210,7 +210,8 @@ bool clEncoder_WavPack::End(STQxEncoderFluid &fluid)
     const bool isWritten = !fluid.Error && context_ && FinishStream();
     context_.reset();
     md5_.reset();
-    const bool isClosed = file_.File.Close() & correction_.File.Close();
+    bool isClosed = file_.File.Close();
+    isClosed = correction_.File.Close() && isClosed;
     if (!isWritten)
         return fluid.Error;
     if (!isClosed)
