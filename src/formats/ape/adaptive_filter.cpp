@@ -64,8 +64,8 @@ private:
 
     alignas(64) int16_t weights_[Taps] = {};
     alignas(64) int16_t inputs_[Taps + AdaptiveFilter::MostValues] = {};
-    alignas(64) int16_t steps_[Taps + AdaptiveFilter::MostValues + 1] =
-        {};   // one value behind: weights move after their use
+    // One value behind the inputs: weights move only after they were used.
+    alignas(64) int16_t steps_[Taps + AdaptiveFilter::MostValues + 1] = {};
     int32_t average_ = 0;
     int16_t sign_ = 0;
 };
