@@ -1,0 +1,99 @@
+#include "support/module_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace
+{
+
+NTag MakeTag(std::initializer_list<std::pair<const wchar_t *, const wchar_t *>> fields)
+{
+    NTag tag;
+    for (const auto &[name, value] : fields)
+        tag.Add(name, value);
+    return tag;
+}
+
+std::string Kinds(const ModuleFolder &folder, const char *file)
+{
+    NTag properties;
+    folder.ReadTags(file, &properties);
+    return properties.GetValue(L"ID Tag").ToUTF8();
+}
+
+}   // namespace
+
+TEST(MP3Tags, GoIntoTheKindsThatAreThere)
+{
+    const struct {
+        const char *Make;
+        uint32_t Setting;
+        const wchar_t *Field;
+        const wchar_t *Value;
+        const char *Kinds;
+    } cases[] = {
+        {"", 0, L"Artist", L"A", "APEv2 & ID3v1.0"},
+        {"", 1, L"Artist", L"A", "APEv2"},
+        {"", 2, L"Artist", L"A", "ID3v1.0"},
+        {"", 3, L"Artist", L"A", "ID3v2.3"},
+        {"", 4, L"Artist", L"A", "ID3v2.3 & ID3v1.0"},
+        {"--id3v1-only --tt Title", 0, L"Genre", L"Rock", "ID3v1.0"},
+        {"--id3v1-only --tt Title", 0, L"Composer", L"C", "APEv2 & ID3v1.0"},
+        {"--id3v1-only --tt Title", 4, L"Artist", L"longer than thirty characters are", "ID3v2.3 & ID3v1.0"},
+        {"--id3v2-only --tt Title", 0, L"Artist", L"A", "ID3v2.3"},
+        {"--add-id3v2 --tt Title", 1, L"Composer", L"C", "ID3v2.3 & ID3v1.0"},
+    };
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise");
+    for (const auto &[make, setting, field, value, kinds] : cases) {
+        SCOPED_TRACE(std::string(make) + " " + std::to_string(setting));
+        folder.Run(std::string("lame --quiet ") + make + " in.wav out.mp3; mpg123 -q -s out.mp3 > sound");
+        folder.Choose(L"Tagging\\Mp3TagDefault", setting);
+        ASSERT_TRUE(folder.WriteTags("out.mp3", MakeTag({{field, value}})));
+        EXPECT_EQ(Kinds(folder, "out.mp3"), kinds);
+        EXPECT_EQ(folder.ReadTags("out.mp3").GetValue(field).ToUTF8(), XStr(value).ToUTF8());
+        folder.Run("mpg123 -q -s out.mp3 | cmp - sound");
+    }
+    EXPECT_EQ(folder.TakeErrors(), "");
+}
+
+TEST(MP3Tags, OfSeveralKindsReadAsOne)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet --add-id3v2 --ta B --tl Album "
+        "in.wav out.mp3;"
+        "/usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2(); t['Artist'] = 'A'; t.save('out.mp3')\"");
+    const NTag tags = folder.ReadTags("out.mp3");
+    EXPECT_EQ(tags.GetValue(L"Artist"), L"A");
+    EXPECT_EQ(tags.GetValue(L"Album"), L"Album");
+
+    ASSERT_TRUE(folder.DeleteTags("out.mp3", {L"Artist"}));
+    EXPECT_FALSE(folder.ReadTags("out.mp3").Contains(L"Artist"));
+    EXPECT_EQ(folder.ReadTags("out.mp3").GetValue(L"Album"), L"Album");
+    ASSERT_TRUE(folder.DeleteTags("out.mp3"));
+    EXPECT_EQ(Kinds(folder, "out.mp3"), "");
+}
+
+TEST(MP3Tags, CountBeforeWhatLameMeasured)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise; lame --quiet --replaygain-accurate "
+               "in.wav out.mp3");
+    const XStr gain = folder.ReadTags("out.mp3").GetValue(L"replaygain_track_gain");
+    EXPECT_THAT(gain.ToUTF8(), testing::MatchesRegex("[-+][0-9]+\\.[0-9]0 dB"));
+    EXPECT_THAT(folder.Run("lame --replaygain-accurate in.wav x.mp3"),
+                HasSubstr(gain.Left(gain.Length() - 4).ToUTF8()));
+    ASSERT_TRUE(folder.WriteTags("out.mp3", MakeTag({{L"replaygain_track_gain", L"+1.00 dB"}})));
+    EXPECT_EQ(folder.ReadTags("out.mp3").GetValue(L"replaygain_track_gain"), L"+1.00 dB");
+}
+
+TEST(MP3Tags, ThatCantBeWrittenAreAFailure)
+{
+    ModuleFolder folder;
+    folder.Run("mkdir file.mp3");
+    EXPECT_FALSE(folder.WriteTags("file.mp3", MakeTag({{L"Artist", L"A"}})));
+    EXPECT_FALSE(folder.DeleteTags("missing.mp3"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error opening file"));
+}
