@@ -81,11 +81,12 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
     other_.Destroy();
     packets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;
     position_ = 0;
-    finished_ = false;
+    finished_ = prepared_ = false;
     stream_ = {};
+    if (packets_ && !TakesPackets())
+        return Fail(L"Error cannot decode external-packet data.", "Open");
     if (packets_)
-        return TakesPackets() ? PrepareToDecode()
-                              : Fail(L"Error cannot decode external-packet data.", "Open");
+        return prepared_ = PrepareToDecode();
 
     StdReportDebug(L"Opening file '" + request.FileName + L"' for read access: ", report_, nullptr, false);
     if (!input_.Open(request.FileName))
@@ -102,7 +103,8 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
     if (request.Flags & (STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo))
         FillAudioInfo(request.Info);
     if (request.Flags & STDecoderOpenRequest::PrepareDecode) {
-        if (!PrepareToDecode())
+        prepared_ = PrepareToDecode();
+        if (!prepared_)
             return false;
         stream_.Format.CopyToExtensible(request.Info.WFXEx);
         if (FirstFrame() > 0)
@@ -135,6 +137,7 @@ try {
 bool clDecoder::Close(STQxEncoderFluid *fluid)
 {
     const EntryTrace trace(report_, "Close");
+    prepared_ = false;
     if (IsHandedOver())
         return other_.Close(fluid);
     CloseStream();
@@ -146,7 +149,7 @@ bool clDecoder::DecodeBlock(STQxAudioBlock &block)
 {
     if (IsHandedOver())
         return other_.DecodeBlock(block);
-    if (!(packets_ ? DecodePacket(block) : DecodeInRange(block)))
+    if (!prepared_ || !(packets_ ? DecodePacket(block) : DecodeInRange(block)))
         return false;
     const int64_t frames = block.Length / std::max<uint32_t>(stream_.Format->nBlockAlign, 1);
     stream_.Format.CopyToExtensible(block.Info.WFXEx);
@@ -182,6 +185,8 @@ bool clDecoder::SetPosition(int64_t frame)
     const EntryTrace trace(report_, "SetPosition");
     if (IsHandedOver())
         return other_.SetPosition(frame);
+    if (!prepared_)
+        return false;
     int64_t target = FirstFrame() + std::max<int64_t>(frame, 0);
     if (EndFrame() >= 0)
         target = std::min(target, EndFrame());

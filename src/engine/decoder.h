@@ -111,4 +111,5 @@ private:
     int64_t position_ = 0;   // frames from the start of the stream
     bool finished_ = false;
     bool packets_ = false;
+    bool prepared_ = false;   // to decode
 };

@@ -78,8 +78,7 @@ TEST(MP3Decoder, KeepsTheFormatOfTheBeginning)
     const XMem sound = folder.Decode("ab.mp3");
     EXPECT_NEAR(static_cast<double>(sound.size()) / 4, 4 * 44100, 3000);
     const XMem second(sound.end() - 44100 * 4, sound.end());
-    EXPECT_THAT(FindTones(second, 2, 44100),
-                testing::Each(testing::AllOf(testing::Ge(498), testing::Le(502))));
+    EXPECT_THAT(FindTones(second, 2, 44100), testing::ElementsAre(500, 500));
 }
 
 TEST(MP3Decoder, GoesOnBehindDamage)

@@ -113,7 +113,7 @@ TEST(MP3Encoder, TakesAnySource)
         folder.Run("ffmpeg -v error -y -f lavfi -i sine=440:d=3 " + std::string(format) + " in.wav");
         ASSERT_TRUE(folder.Convert("in.wav", "out.mp3", L"mp3 (Lame)")) << folder.TakeErrors();
         folder.Run("ffmpeg -v error -y -i out.mp3 -ac 1 -ar 44100 -f s16le out");
-        EXPECT_NEAR(FindTones(folder.Read("out"), 1, 44100)[0], 440, 1) << format;
+        EXPECT_EQ(FindTones(folder.Read("out"), 1, 44100)[0], 440) << format;
     }
 }
 

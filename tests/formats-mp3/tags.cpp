@@ -64,7 +64,8 @@ TEST(MP3Tags, OfSeveralKindsReadAsOne)
     folder.Run(
         "sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet --add-id3v2 --ta B --tl Album "
         "in.wav out.mp3;"
-        "/usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2(); t['Artist'] = 'A'; t.save('out.mp3')\"");
+        "/usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2(); t['Artist'] = 'A'; "
+        "t.save('out.mp3')\"");
     const NTag tags = folder.ReadTags("out.mp3");
     EXPECT_EQ(tags.GetValue(L"Artist"), L"A");
     EXPECT_EQ(tags.GetValue(L"Album"), L"Album");
@@ -79,8 +80,9 @@ TEST(MP3Tags, OfSeveralKindsReadAsOne)
 TEST(MP3Tags, CountBeforeWhatLameMeasured)
 {
     ModuleFolder folder;
-    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise; lame --quiet --replaygain-accurate "
-               "in.wav out.mp3");
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise vol 0.1; lame --quiet --replaygain-accurate "
+        "in.wav out.mp3");
     const XStr gain = folder.ReadTags("out.mp3").GetValue(L"replaygain_track_gain");
     EXPECT_THAT(gain.ToUTF8(), testing::MatchesRegex("[-+][0-9]+\\.[0-9]0 dB"));
     EXPECT_THAT(folder.Run("lame --replaygain-accurate in.wav x.mp3"),

@@ -17,8 +17,8 @@ inline void ExpectFailuresAreSeen(const std::string &encoder, const std::string 
         {writePart("kill -9 $$"), "'" + program + "' was ended by signal 9"},
         {writePart("cat > /dev/null; echo broken >&2; exit 3"),
          "'" + program + "' ended with status 3; broken"},
-        {writePart("exit 0"), "rror"},   // it has not heard the rest
-        {"cat > /dev/null", "rror"},
+        {writePart("exit 0"), "  ["},   // it has not heard the rest
+        {"cat > /dev/null", "  ["},
     };
     WorkerFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 20 pinknoise; mkdir bin settings; echo old > old; ls "

@@ -7,12 +7,6 @@
 #include <algorithm>
 #include <numeric>
 
-// Frames of the codec as frames, or milliseconds, of another rate.
-static int64_t ScaleTime(int64_t frames, int64_t rate)
-{
-    return (frames * rate + OpusSound::Rate / 2) / OpusSound::Rate;
-}
-
 const DecoderDescription &clDecoder_Opus::Describe() const
 {
     static constexpr FileType decodes[] = {{L".opus", L"Opus"}};
@@ -57,7 +51,9 @@ bool clDecoder_Opus::ReadHeader()
         return HandOver(L"abc.mka") || Fail(L"Unsupported file format.", "Open");
     }
     SetFormat(opus_.Channels(), ChooseRate(), ChooseSampleType());
-    stream_.Frames = opus_.Frames() < 0 ? -1 : ScaleTime(opus_.Frames(), stream_.Format->nSamplesPerSec);
+    // Encoders round the length up: this gives back that of the source.
+    stream_.Frames =
+        opus_.Frames() < 0 ? -1 : opus_.Frames() * stream_.Format->nSamplesPerSec / OpusSound::Rate;
     stream_.BitRate = opus_.BitRate();
     return true;
 }
@@ -82,7 +78,8 @@ void clDecoder_Opus::FillProperties(NTag &properties)
 void clDecoder_Opus::FillAudioInfo(STQxAudioInfo &info)
 {
     clOggDecoder::FillAudioInfo(info);
-    info.Lengthmsec = ScaleTime(std::max<int64_t>(opus_.Frames(), 0), 1000);
+    constexpr int64_t perMillisecond = OpusSound::Rate / 1000;
+    info.Lengthmsec = (std::max<int64_t>(opus_.Frames(), 0) + perMillisecond / 2) / perMillisecond;
 }
 
 bool clDecoder_Opus::PrepareToDecode()

@@ -1,5 +1,9 @@
 #include "formats/opus/encoder.h"
 
+#include "formats/ogg/channel_order.h"
+
+#include <algorithm>
+
 const EncoderDescription &clEncoder_Opus::Describe() const
 {
     static constexpr EncoderDescription description = {.Extension = L".opus"};
@@ -53,6 +57,20 @@ bool clEncoder_Opus::Begin(STQxEncoderFluid &fluid)
     arguments.Add(L"-");
     const XMem header = MakeWaveHeader(output_);
     return StartProgram(arguments, fluid) && Send(header.data(), header.size());
+}
+
+// Of seven channels the program wants the one behind the listener before the last pair, whatever the header
+// says.
+bool clEncoder_Opus::Encode(XAudioBlock &audio, STQxAudioBlock &block)
+{
+    if (output_->nChannels != 7 || HasRearBeforeSides(output_))
+        return clProgramEncoder::Encode(audio, block);
+    XAudioBlock reordered(audio.Data(), audio.Used, audio.Format, false);
+    const size_t sampleBytes = output_.BytesPerSample();
+    uint8_t *const end = reordered.Data() + reordered.Used;
+    for (uint8_t *frame = reordered.Data(); frame != end; frame += 7 * sampleBytes)
+        std::rotate(frame + 4 * sampleBytes, frame + 6 * sampleBytes, frame + 7 * sampleBytes);
+    return clProgramEncoder::Encode(reordered, block);
 }
 
 int64_t clEncoder_Opus::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &,

@@ -125,11 +125,13 @@ bool clEncoder_Vorbis::Encode(XAudioBlock &audio, STQxAudioBlock &)
     constexpr uint32_t pieceFrames = 1024;
     const size_t channels = output_->nChannels;
     const auto *samples = reinterpret_cast<const float *>(audio.Data());
+    const bool isRearFirst = channels == 7 && HasRearBeforeSides(source_);
     for (uint32_t left = audio.Frames(); left > 0;) {
         const uint32_t frames = std::min(left, pieceFrames);
         float **const planes = vorbis_analysis_buffer(&analysis_, static_cast<int>(frames));
         for (size_t channel = 0; channel < channels; ++channel) {
-            float *const plane = planes[OggChannel(channels, channel)];
+            const size_t own = isRearFirst && channel >= 4 ? 4 + (channel + 1) % 3 : channel;
+            float *const plane = planes[OggChannel(channels, own)];
             for (size_t frame = 0; frame < frames; ++frame)
                 plane[frame] = samples[frame * channels + channel];
         }

@@ -1,0 +1,16 @@
+#include "formats/musepack/decoder.h"
+#include "formats/wave/decoder.h"
+#include "formats/wave/encoder.h"
+
+const ModuleTables &BuiltInModules()
+{
+    static constexpr STDecoderModule decoders[] = {
+        Decoder<clDecoder_MPC>(L"Musepack"),
+        Decoder<clDecoder_Wave>(L"Wave"),
+    };
+    static constexpr STEncoderModule encoders[] = {
+        Encoder<clEncoder_Wave>(L"Wave"),
+    };
+    static constexpr ModuleTables tables = {decoders, encoders, {}, {}};
+    return tables;
+}
