@@ -105,6 +105,33 @@ TEST(AACFiles, MayBeRaw)
         EXPECT_EQ(folder.Decode("raw.aac", 0, -1, frame), XMem(samples.begin() + 4 * frame, samples.end()));
 }
 
+// Files of the oldest kind have one header for all packets. Nothing writes them any more.
+TEST(AACFiles, MayHaveOneHeader)
+{
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 sine 300 sine 400 && ffmpeg -v error -i in.wav "
+               "-aac_pns 0 packets.aac");
+    folder.Run(R"--(/usr/bin/python3 -c "
+data = open('packets.aac', 'rb').read()
+# One program of one pair of channels, AAC-LC at 44100 Hz.
+fields = [(0, 3), (1, 1), (128000, 23), (0, 4), (0, 4), (1, 2), (4, 4), (1, 4), (0, 4), (0, 4), (0, 2), (0, 3),
+          (0, 4), (0, 3), (1, 1), (0, 4)]
+bits = ''.join(format(value, '0%db' % width) for value, width in fields)
+bits += '0' * (-len(bits) % 8)
+out = b'ADIF' + int(bits, 2).to_bytes(len(bits) // 8, 'big') + b'\x02hi'
+at = 0
+while at < len(data):
+    size = (data[at + 3] & 3) << 11 | data[at + 4] << 3 | data[at + 5] >> 5
+    out += data[at + 7:at + size]
+    at += size
+open('one.aac', 'wb').write(out)")--");
+    EXPECT_EQ(folder.Decode("one.aac").size(), folder.Decode("packets.aac").size());
+    EXPECT_TRUE(folder.Decode("one.aac") == folder.Decode("packets.aac"));
+    NTag properties;
+    folder.ReadTags("one.aac", &properties);
+    EXPECT_EQ(properties.GetValue(L"Encoder"), L"AAC (LC)  (Header: ADIF)");
+}
+
 TEST(AACFiles, AreDecodedAsTheOptionsSay)
 {
     ModuleFolder folder;

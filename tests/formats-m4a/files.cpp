@@ -5,6 +5,12 @@
 
 #include <gmock/gmock.h>
 
+// All tests of this program have to do with 256 MB of memory.
+extern "C" const char *__asan_default_options()
+{
+    return "hard_rss_limit_mb=256:max_allocation_size_mb=256:quarantine_size_mb=16";
+}
+
 TEST(M4AFiles, TellWhatTheyHold)
 {
     const struct {

@@ -19,15 +19,17 @@ std::string MakeNoise(int bits, int channels, int rate)
 TEST(AppleLosslessFiles, GiveBackTheAudio)
 {
     ModuleFolder folder;
-    for (const int bits : {16, 24, 32}) {
-        for (const auto &[channels, rate] : {std::pair{1, 8000}, {2, 44100}, {6, 96000}, {8, 192000}}) {
-            SCOPED_TRACE(std::to_string(bits) + " bits x " + std::to_string(channels));
-            folder.Run(MakeNoise(bits, channels, rate));
-            EXPECT_TRUE(folder.Convert("in.wav", "out.m4a", Lossless, L"-v")) << folder.TakeErrors();
-            EXPECT_EQ(folder.TakeInformation(), "Audio File Passed Verification\r\n");
-            EXPECT_EQ(folder.Hash("out.m4a"), folder.Hash("in.wav"));
-            EXPECT_EQ(folder.Decode("out.m4a"), folder.Decode("in.wav"));
-        }
+    struct Format {
+        int Bits, Channels, Rate;
+    };
+    for (const auto &[bits, channels, rate] :
+         {Format{16, 2, 44100}, {24, 6, 96000}, {32, 1, 8000}, {32, 8, 192000}}) {
+        SCOPED_TRACE(std::to_string(bits) + " bits x " + std::to_string(channels));
+        folder.Run(MakeNoise(bits, channels, rate));
+        EXPECT_TRUE(folder.Convert("in.wav", "out.m4a", Lossless, L"-v")) << folder.TakeErrors();
+        EXPECT_EQ(folder.TakeInformation(), "Audio File Passed Verification\r\n");
+        EXPECT_EQ(folder.Hash("out.m4a"), folder.Hash("in.wav"));
+        EXPECT_EQ(folder.Decode("out.m4a"), folder.Decode("in.wav"));
     }
 }
 

@@ -18,6 +18,7 @@ struct FrameFormat {
     bool IsFloat = false;
 
     size_t BlockBytes() const { return Channels * ((BitsPerSample + 7) / 8); }
+    bool operator==(const FrameFormat &) const = default;
 };
 
 // What an AAC stream turned out to be.

@@ -3,6 +3,7 @@
 #include "audio/audio_texts.h"
 #include "core/files.h"
 #include "core/number_format.h"
+#include "formats/m4a/adif_file.h"
 #include "formats/m4a/adts_packets.h"
 #include "formats/m4a/raw_aac_tags.h"
 #include "tags/ape/apev2.h"
@@ -189,17 +190,30 @@ bool clDecoder_M4A::OpenRawAAC()
     int64_t end = input_.CanSeek() ? input_.GetSize() : INT64_MAX;
     if (!XMediaFile::IsURL(input_.Source()))
         end -= TagAPEv2(input_.Source(), false).TrailingTagSize();
+    if (auto file = std::make_unique<ADIFFile>(input_, end); file->ReadHeader()) {
+        rawHeader_ = L"ADIF";
+        const XMem configuration = file->Configuration();
+        return PlayRawAAC(std::move(file), configuration, 1);
+    }
+    rawHeader_ = L"ADTS";
     auto packets = std::make_unique<ADTSPackets>(input_, end);
     if (!packets->FindFirst())
         return Fail(L"Unsupported AAC file type.", "Create");
-    const int64_t count = input_.CanSeek() ? packets->CountAll() : -1;
-    if (!Play(std::move(packets), FrameCodec::AAC, {}))
+    const uint64_t count = input_.CanSeek() ? packets->CountAll() : 0;
+    return PlayRawAAC(std::move(packets), {}, count);
+}
+
+bool clDecoder_M4A::PlayRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration,
+                               uint64_t count)
+{
+    if (!Play(std::move(packets), FrameCodec::AAC, configuration))
         return Fail(L"Error decoding AAC, file is AAC?", "Create");
     SetAACFormat(L"CodecOptions\\aacDecodeTo");
-    if (count > 0) {
-        stream_.Frames = count * player_->PacketFrames();
-        stream_.BitRate = static_cast<int32_t>(end * 8 * stream_.Format->nSamplesPerSec / stream_.Frames);
-    }
+    if (count == 0)
+        return true;
+    stream_.Frames = static_cast<int64_t>(count) * player_->PacketFrames();
+    stream_.BitRate =
+        static_cast<int32_t>(input_.GetSize() * 8 * stream_.Format->nSamplesPerSec / stream_.Frames);
     return true;
 }
 

@@ -33,12 +33,14 @@ private:
     bool OpenAACTrack(const lib4pm::mp4track &track);
     bool OpenLosslessTrack(const lib4pm::mp4track &track);
     bool OpenRawAAC();
+    bool PlayRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration, uint64_t count);
     bool Play(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration);
     void SetAACFormat(const wchar_t *widthSetting);
     bool TakeDamage(PacketPlayer::Result result);
 
     bool wantsOnlyTags_ = false;
     bool isRaw_ = false;
+    const wchar_t *rawHeader_ = L"";   // what kind of raw file it is
     bool ignoreErrors_ = false;
     DecodingNotices notices_;
 

@@ -9,7 +9,8 @@ PacketPlayer::PacketPlayer(std::unique_ptr<PacketSource> source, std::unique_ptr
 {
     if (DecodeNext(first_) != Result::Sound || first_.empty())
         throw std::runtime_error("The first packet can't be decoded.");
-    packetFrames_ = static_cast<int64_t>(first_.size() / Format().BlockBytes());
+    format_ = decoder_->Format();
+    packetFrames_ = static_cast<int64_t>(first_.size() / format_.BlockBytes());
 }
 
 PacketPlayer::Result PacketPlayer::DecodeNext(XMem &samples)
@@ -30,7 +31,9 @@ PacketPlayer::Result PacketPlayer::Next(XMem &samples)
         result = DecodeNext(samples);
     else
         samples = std::exchange(first_, {});
-    const size_t frameBytes = Format().BlockBytes();
+    if (result == Result::Sound && decoder_->Format() != format_)
+        result = Result::Damaged;
+    const size_t frameBytes = format_.BlockBytes();
     if (result == Result::Missing || result == Result::Damaged)
         samples.assign(static_cast<size_t>(packetFrames_) * frameBytes, 0);
     const auto skipped = std::min(static_cast<size_t>(skip_), samples.size() / frameBytes);

@@ -10,13 +10,13 @@ public:
     // Decodes the first packet: only then is it known what will come. Throws when that can't be done.
     PacketPlayer(std::unique_ptr<PacketSource> source, std::unique_ptr<FrameDecoder> decoder);
 
-    FrameFormat Format() const { return decoder_->Format(); }
+    const FrameFormat &Format() const { return format_; }
     AACKind Kind() const { return decoder_->Kind(); }
     int64_t PacketFrames() const { return packetFrames_; }
 
     void MoveTo(int64_t frame);
-    // Replaces the samples by those of the next packet. One that is missing or damaged gives silence of its
-    // length.
+    // Replaces the samples by those of the next packet. One that is missing, damaged or of another format
+    // gives silence of its length.
     enum class Result { Sound, Missing, Damaged, End };
     Result Next(XMem &samples);
 
@@ -25,6 +25,7 @@ private:
 
     std::unique_ptr<PacketSource> source_;
     std::unique_ptr<FrameDecoder> decoder_;
+    FrameFormat format_;
     XMem packet_;
     XMem first_;   // samples of the first packet, until they are asked for
     int64_t packetFrames_ = 0;

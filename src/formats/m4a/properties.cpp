@@ -70,7 +70,8 @@ void clDecoder_M4A::FillProperties(NTag &properties)
         const int64_t bitRate = EffectiveBitRate(stream_.BitRate / stream_.Format->nChannels, kind);
         properties.Add(L"Audio Quality",
                        LossyQualityName(bitRate, isRaw_ ? QualitySteps() : QualitySteps{.Medium = 50000}));
-        properties.Add(L"Encoder", EncoderText(kind) + (isRaw_ ? L"  (Header: ADTS)" : L""));
+        properties.Add(L"Encoder",
+                       EncoderText(kind) + (isRaw_ ? XStr(L"  (Header: ") + rawHeader_ + L")" : XStr()));
     } else {
         properties.Add(L"Audio Quality", L"Perfect (Lossless)");
         properties.Add(L"Encoder", L"Apple Lossless (ALAC)");

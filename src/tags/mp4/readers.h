@@ -81,6 +81,7 @@ class BitReader
 public:
     explicit BitReader(ByteView bytes) : bytes_(bytes) {}
     uint32_t Read(size_t bits);
+    size_t BytesUsed() const { return (position_ + 7) / 8; }
 
 private:
     ByteView bytes_;

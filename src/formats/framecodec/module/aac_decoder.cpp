@@ -25,19 +25,20 @@ static int ChannelsOfADTSHeader(std::span<const uint8_t> packet)
 }
 
 AACDecoder::AACDecoder(const XMem &configuration)
-    : LibraryDecoder(AV_CODEC_ID_AAC, configuration), coreChannels_(ChannelsOfConfiguration(configuration))
+    : LibraryDecoder(AV_CODEC_ID_AAC, configuration), hasHeaders_(configuration.empty()),
+      coreChannels_(ChannelsOfConfiguration(configuration))
 {
 }
 
 bool AACDecoder::Decode(std::span<const uint8_t> packet, XMem &samples)
 {
-    if (coreChannels_ == 0)
+    if (hasHeaders_ && coreChannels_ == 0)
         coreChannels_ = ChannelsOfADTSHeader(packet);
     if (!LibraryDecoder::Decode(packet, samples))
         return false;
     // What the first packet says about the channels holds for the stream.
     isMono_ = isMono_.value_or(Format().Channels == 1);
-    hasSBR_ = samples.size() > 1024 * Format().BlockBytes();
+    hasSBR_ = lastBlocks_ > 1024;
     return true;
 }
 

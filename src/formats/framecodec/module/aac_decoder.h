@@ -16,7 +16,8 @@ public:
 private:
     bool HasPS() const { return context_->profile == FF_PROFILE_AAC_HE_V2; }
 
-    int coreChannels_;   // 0 until an ADTS header has told
+    const bool hasHeaders_;
+    int coreChannels_;   // 0 until an ADTS header has told, and where a list names the channels
     std::optional<bool> isMono_;
     bool hasSBR_ = false;
 };

@@ -47,8 +47,9 @@ static void SpreadChannel(const uint8_t *from, size_t valueBytes, int count, uin
         memcpy(to + i * blockBytes, from + i * valueBytes, Bytes);
 }
 
-void LibraryDecoder::AppendFrame(XMem &samples) const
+void LibraryDecoder::AppendFrame(XMem &samples)
 {
+    lastBlocks_ = frame_->nb_samples;
     constexpr decltype(&SpreadChannel<1>) Spread[] = {SpreadChannel<1>, SpreadChannel<2>, SpreadChannel<3>,
                                                       SpreadChannel<4>};
     const FrameFormat format = Format();

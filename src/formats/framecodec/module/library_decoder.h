@@ -16,7 +16,8 @@ protected:
     CodecPointer<AVCodecContext> context_;
     CodecPointer<AVPacket> packet_;
     CodecPointer<AVFrame> frame_;
+    int lastBlocks_ = 0;   // of the last frame that came
 
 private:
-    void AppendFrame(XMem &samples) const;
+    void AppendFrame(XMem &samples);
 };

@@ -1,0 +1,93 @@
+#include "formats/m4a/adif_file.h"
+
+#include "tags/id3/frames.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+class BitWriter
+{
+public:
+    void Put(uint32_t value, size_t bits)
+    {
+        for (; bits > 0; --bits, ++count_) {
+            if (count_ % 8 == 0)
+                Bytes.push_back(0);
+            Bytes.back() |= (value >> (bits - 1) & 1) << (7 - count_ % 8);
+        }
+    }
+    XMem Bytes;
+
+private:
+    size_t count_ = 0;
+};
+
+}   // namespace
+
+// Throws when the header does not end in the file.
+bool ADIFFile::ReadHeader()
+{
+    constexpr size_t LargestHeader = 4096;
+    uint8_t first[10] = {};
+    input_.ReadAt(0, first, sizeof first);
+    const auto start = static_cast<int64_t>(id3parser::tagSize(first));
+    XMem head(static_cast<size_t>(std::clamp<int64_t>(end_ - start, 0, LargestHeader)));
+    if (head.size() < 4 || !input_.ReadAt(start, head.data(), head.size()) ||
+        std::memcmp(head.data(), "ADIF", 4) != 0)
+        return false;
+
+    lib4pm::BitReader bits(head);
+    bits.Read(32);
+    for (int bytes = bits.Read(1) ? 9 : 0; bytes > 0; --bytes)
+        bits.Read(8);   // who holds the copyright
+    bits.Read(2);
+    const bool isConstantRate = bits.Read(1) == 0;
+    bits.Read(23);
+    bits.Read(4);   // more programs than this one; nobody has seen any
+    if (isConstantRate)
+        bits.Read(20);
+    ReadProgram(bits);
+    const size_t comment = bits.BytesUsed();
+    audio_ = start + static_cast<int64_t>(comment + 1 + (comment < head.size() ? head[comment] : 0));
+    return true;
+}
+
+// Lists the channels. A configuration for the decoder can hold the same list.
+void ADIFFile::ReadProgram(lib4pm::BitReader &bits)
+{
+    BitWriter configuration;
+    const auto copy = [&](size_t count) {
+        const uint32_t value = bits.Read(count);
+        configuration.Put(value, count);
+        return value;
+    };
+    const uint32_t tag = bits.Read(4), profile = bits.Read(2), rate = bits.Read(4);
+    configuration.Put(profile + 1, 5);
+    configuration.Put(rate, 4);
+    configuration.Put(0, 4 + 3);   // the channels are in the list
+    configuration.Put(tag, 4);
+    configuration.Put(profile, 2);
+    configuration.Put(rate, 4);
+    size_t bitsOfElements = 0;
+    for (const auto &[countBits, elementBits] : {std::pair{4, 5}, {4, 5}, {4, 5}, {2, 4}, {3, 4}, {4, 5}})
+        bitsOfElements += copy(countBits) * elementBits;
+    for (const size_t mixdown : {4, 4, 3})
+        if (copy(1))
+            copy(mixdown);
+    for (; bitsOfElements > 0; --bitsOfElements)
+        copy(1);
+    configuration.Bytes.push_back(0);   // no comment
+    configuration_ = std::move(configuration.Bytes);
+}
+
+bool ADIFFile::Next(XMem &packet)
+{
+    if (isRead_ || audio_ >= end_)
+        return false;
+    isRead_ = true;
+    packet.resize(static_cast<size_t>(end_ - audio_));
+    return input_.ReadAt(audio_, packet.data(), packet.size());
+}
