@@ -54,13 +54,12 @@ void RemoveEmptyFolders(XStr folder)
 XStr clEncoder_ArrangeAudio::FindRoot() const
 {
     const XStr root = options_.Value(L"root");
+    if (!options_.Contains(L"rootbookmark"))
+        return root.IsEmpty() ? GetKnownFolder(KnownFolder::Music) : root;
     std::string bookmark;
-    if (Base64Decode(options_.Value(L"rootbookmark").ToAnsi(), bookmark) && !bookmark.empty()) {
-        auto location = ZKTLocationDescriptor::withBookmark(XMem(bookmark.begin(), bookmark.end()), {}, {});
-        if (location.resolve() || root.IsEmpty())
-            return location.resolved() ? location.url() : XStr();
-    }
-    return root.IsEmpty() ? GetKnownFolder(KnownFolder::Music) : root;
+    Base64Decode(options_.Value(L"rootbookmark").ToAnsi(), bookmark);
+    auto location = ZKTLocationDescriptor::withBookmark(XMem(bookmark.begin(), bookmark.end()), {}, root);
+    return location.resolve() ? location.url() : root;
 }
 
 XStr clEncoder_ArrangeAudio::MakeTarget(const XStr &root, const STQxEncoderFluid &fluid) const

@@ -51,13 +51,8 @@ bool ReadAudioFile(const XStr &path, Sections &sections)
     return true;
 }
 
-bool ReadExpected(const XStr &path, Sections &sections)
+bool ReadExpected(XFile &file, Sections &sections)
 {
-    XFile file;
-    if (!file.OpenRead(path)) {
-        PrintLine(L"Couldn't open text file for reading");
-        return false;
-    }
     uint8_t mark[2] = {};
     const bool utf16 = file.ReadAt(0, mark, 2) && mark[0] == 0xFF && mark[1] == 0xFE;
     XStrList *section = nullptr;
@@ -127,7 +122,12 @@ int TestTagsCommand(const XStr &audioPath, const XStr &textPath)
     Sections actual, expected;
     if (!ReadAudioFile(audioPath, actual))
         return -1;
-    const bool understood = ReadExpected(textPath, expected);
+    XFile file;
+    if (!file.OpenRead(textPath)) {
+        PrintLine(L"Couldn't open text file for reading");
+        return -1;
+    }
+    const bool understood = ReadExpected(file, expected);
     bool matches = understood;
     for (size_t i = 0; understood && i < actual.size(); ++i)
         matches = HasAll(expected[i], actual[i]) && matches;

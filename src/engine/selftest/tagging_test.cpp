@@ -27,7 +27,7 @@ Pictures PicturesOf(const XStr &path)
         return std::ranges::any_of(others, [&](auto other) { return extension.Equals(other, true); });
     };
     return isOneOf({L".w64", L".caf", L".spx"})   ? Pictures::None
-           : isOneOf({L".m4a", L".mp4", L".3gp"}) ? Pictures::Numbered
+           : isOneOf({L".m4a", L".m4b", L".mp4", L".3gp"}) ? Pictures::Numbered
                                                   : Pictures::Typed;
 }
 

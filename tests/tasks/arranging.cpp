@@ -1,0 +1,69 @@
+#include "support/worker_folder.h"
+
+#include <gmock/gmock.h>
+
+namespace
+{
+
+class Arranging : public testing::Test
+{
+protected:
+    Arranging()
+    {
+        folder_.Run(
+            "mkdir -p in/album sorted; sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise;"
+            "flac -s --tag=title='What?' --tag=artist=AC/DC --tag=album=.Live --tag=tracknumber=3 in.wav "
+            "-o in/album/song.flac; cp in/album/song.flac song");
+    }
+    std::string Arrange(const std::string &file, const std::string &options) const
+    {
+        return folder_.Run("cd in && " +
+                           folder_.Command("../" + file, "[Arrange Audio]",
+                                           "-root='" + folder_ / "sorted" + "' " + options) +
+                           " || printf failed");
+    }
+    std::string Files() const { return folder_.Run("find in sorted -mindepth 1 | LC_ALL=C sort"); }
+
+    const WorkerFolder folder_;
+};
+
+}   // namespace
+
+TEST_F(Arranging, MovesFilesToWhereTheirTagsSay)
+{
+    folder_.Run("cd in/album; touch Cover.JPG song.jpg other.jpg .DS_Store");
+    EXPECT_EQ(Arrange("in/album/song.flac", "-extablumart -rmvemptyfolders"), "");
+    EXPECT_EQ(Files(), "in/album\nin/album/.DS_Store\nin/album/other.jpg\nsorted/AC-DC\n"
+                       "sorted/AC-DC/AC-DC - .Live - 03 - What\uFF1F.flac\n"
+                       "sorted/AC-DC/AC-DC - .Live - 03 - What\uFF1F.jpg\nsorted/AC-DC/Cover.JPG\n");
+    folder_.Run("cmp song sorted/AC-DC/*.flac; cp song in/album/again.flac; rm in/album/other.jpg");
+
+    // There is a file of that name, and the folder is empty after all.
+    EXPECT_EQ(Arrange("in/album/again.flac", "-naming=[album]/[mood] -rmvemptyfolders"), "");
+    folder_.Run("cmp song sorted/Live/again.flac; ! test -e in");
+}
+
+TEST_F(Arranging, LosesNoFile)
+{
+    folder_.Run("mkdir sorted/x; echo other > sorted/x/a.flac; ln -s album in/link");
+    EXPECT_THAT(Arrange("in/album/song.flac", "-naming=x/a"), "");
+    EXPECT_EQ(folder_.Run("cat sorted/x/a.flac; cmp song in/album/song.flac"), "other\n");
+
+    // The target is the source by another path.
+    folder_.Run("ln -s ../in/album sorted/y");
+    EXPECT_EQ(Arrange("in/link/song.flac", "-naming=y/song -overwrite"), "");
+    folder_.Run("cmp song in/album/song.flac");
+
+    folder_.Run("mkdir sorted/x/folder.flac; touch sorted/file");
+    for (const char *impossible : {"-naming=x/folder", "-naming=file/a"}) {
+        EXPECT_THAT(Arrange("in/album/song.flac", std::string(impossible) + " -overwrite"),
+                    testing::EndsWith("failed"))
+            << impossible;
+        folder_.Run("cmp song in/album/song.flac");
+    }
+    EXPECT_THAT(
+        folder_.Convert("in/album/song.flac", "[Arrange Audio]", "-rootbookmark=! -rootfriendly=Music"),
+        testing::StartsWith("Cannot resolve output folder: Music"));
+    EXPECT_EQ(Arrange("in/album/song.flac", "-naming=x/a -overwrite"), "");
+    folder_.Run("cmp song sorted/x/a.flac; ! test -e in/album/song.flac");
+}

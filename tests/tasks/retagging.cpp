@@ -1,0 +1,108 @@
+// Tasks that write tags into the source file itself.
+
+#include "support/worker_folder.h"
+#include "tasks/filename_pattern.h"
+
+#include <gmock/gmock.h>
+
+using testing::EndsWith;
+using testing::HasSubstr;
+
+namespace
+{
+
+class Retagging : public testing::Test
+{
+protected:
+    Retagging()
+    {
+        folder_.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise;"
+                    "flac -s --tag=title=Song --tag=artist=A --tag=comment=old in.wav");
+    }
+    std::string Tags(const std::string &file) const
+    {
+        return folder_.Run("ffprobe -v error -show_entries format_tags " + file +
+                           " | grep -i '^TAG:[atcg]' | sort");
+    }
+
+    const WorkerFolder folder_;
+};
+
+}   // namespace
+
+TEST_F(Retagging, TagsFollowTheRulesInEveryFormat)
+{
+    for (const std::string file : {"a.flac", "a.mp3", "a.m4a", "a.wv", "a.wav"}) {
+        folder_.Run("ffmpeg -v error -i in.flac -write_id3v2 1 " + file + " || ffmpeg -v error -i in.flac " +
+                    file);
+        const std::string audio = folder_.Hash(file);
+        folder_.Run("touch -d 2001-02-03 " + file + "; chmod 640 " + file + "; ln -sf " + file + " link-" +
+                    file);
+        EXPECT_EQ(folder_.Convert("link-" + file, "[ID Tag Update]",
+                                  "-preservefiletime -delsingle0=comment -add0=genre=Rock -case=2"),
+                  "");
+        const std::string tags = Tags(file);
+        EXPECT_THAT(tags, testing::AllOf(HasSubstr("=SONG\n"), HasSubstr("=A\n"), HasSubstr("Rock"))) << file;
+        EXPECT_THAT(tags, testing::Not(HasSubstr("old"))) << file;
+        EXPECT_EQ(folder_.Hash(file), audio);
+        EXPECT_EQ(folder_.Run("stat -c '%a %y' " + file + " | cut -c1-14; readlink link-" + file),
+                  "640 2001-02-03\n" + file + "\n");
+        EXPECT_EQ(folder_.Convert(file, "[ID Tag Update]", "-delall0"), "");
+        EXPECT_THAT(Tags(file), testing::Not(HasSubstr("SONG"))) << file;
+    }
+}
+
+// Whatever goes wrong, the file stays as it was to its last byte, and nothing is left beside it.
+TEST_F(Retagging, FailuresLeaveTheFile)
+{
+    folder_.Run("cp in.flac before");
+    const std::string full = "bash -c 'trap \"\" XFSZ; ulimit -f 20; \"$@\"' - ";
+    for (const char *command :
+         {"'[ID Tag Update]' -case=2", "'[Tag From Filename]' -naming=[title] -dropidtags"}) {
+        EXPECT_THAT(folder_.Run(full +
+                                PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=in.flac "
+                                               "-outfile=out.IGNORE -convert_to=" +
+                                command + " || printf failed"),
+                    testing::AllOf(HasSubstr("Error writing new ID Tags"), EndsWith("failed")));
+        EXPECT_EQ(folder_.Run("cmp in.flac before; ls in*"), "in.flac\nin.wav\n");
+    }
+    EXPECT_THAT(folder_.Convert("in.txt", "[ID Tag Update]"), EndsWith("failed"));
+    // The script's failure is no failure of the conversion.
+    EXPECT_EQ(folder_.Convert("in.flac", "[ID Tag Update]",
+                              "'-scripttags=sh -c {_QUTE_}echo >$0; exit 1{_QUTE_} %idtagstxt%'"),
+              "");
+    EXPECT_THAT(Tags("in.flac"), HasSubstr("=Song\n"));
+}
+
+TEST_F(Retagging, PathsBecomeTags)
+{
+    folder_.Run("mkdir -p 'Band/Record'; cp in.flac 'Band/Record/07a Tune.flac'");
+    const std::string file = "Band/Record/07a Tune.flac", tags = "metaflac --export-tags-to=- '" + file + "'";
+    EXPECT_EQ(folder_.Convert(file, "[Tag From Filename]", "'-naming=[artist]/[album]/[track] [title]'"), "");
+    EXPECT_EQ(folder_.Run(tags + " | sort -f"),
+              "album=Record\nartist=Band\ncomment=old\ntitle=Tune\nTRACKNUMBER=7\n");
+    EXPECT_EQ(folder_.Convert(file, "[Tag From Filename]", "'-naming=[title]' -dropidtags"), "");
+    EXPECT_EQ(folder_.Run(tags), "title=07a Tune\n");
+}
+
+TEST(FilenamePattern, FindsTheTagsOfAPath)
+{
+    const struct {
+        const wchar_t *Pattern, *Path, *Tags;
+    } cases[] = {
+        {L"[artist] - [title]", L"/Music/Band - Song.mp3", L"artist: Band\r\ntitle: Song"},
+        {L"[artist] - [title]", L"/Music/Song.mp3", L"title: Song"},
+        {L"[artist] - [title]", L"/Music/A - B - C.mp3", L"artist: A\r\ntitle: B - C"},
+        {L"/[genre]/[artist]/[album] ([year])/[track]-[title]",
+         L"/x/Rock/Band/Record (1999 live)/03- Song.flac",
+         L"year: 1999\r\nalbum: Record\r\nartist: Band\r\ngenre: Rock\r\ntrack: 3\r\ntitle: Song"},
+        {L"[album]/[track]", L"/Record/Song.flac", L"album: Record"},
+        {L"[[[disc]]] [title]", L"[2] Song.flac", L"disc: [2\r\ntitle: Song"},
+        {L"[artist] [title", L"Band Song.flac", L"artist: Band"},
+        {L"[artist]_[artist]", L"A_B.flac", L"artist: B"},
+        {L"no fields", L"A.flac", L""},
+    };
+    for (const auto &[pattern, path, tags] : cases)
+        EXPECT_EQ(ReadTagsFromPath(path, pattern).ToDebugText().ToUTF8(), XStr(tags).ToUTF8())
+            << XStr(pattern).ToUTF8();
+}

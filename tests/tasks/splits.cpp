@@ -1,0 +1,108 @@
+// Tasks that make several files of one.
+
+#include "support/worker_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace
+{
+
+class Splits : public testing::Test
+{
+protected:
+    void MakeSource(const std::string &name, const std::string &codec, int channels) const
+    {
+        folder_.Run(
+            "sox -n -r 44100 -b 32 -e float -c " + std::to_string(channels) +
+            " noise.wav synth 5.3 whitenoise gain 6; ffmpeg -v error -y -i noise.wav -metadata title=Song "
+            "-metadata 'encoder settings=old' -c:a " +
+            codec + " " + name);
+    }
+
+    const WorkerFolder folder_;
+};
+
+}   // namespace
+
+TEST_F(Splits, PiecesJoinToTheSource)
+{
+    const struct {
+        const char *Source, *Codec, *Encoder, *Pieces;
+    } cases[] = {
+        {"a b.flac", "flac", "FLAC", "a*-*.flac"},
+        {"integer.wav", "pcm_s32le", "Wave", "integer-*.wav"},
+        {"float.wav", "pcm_f32le", "Wave", "float-*.wav"},
+        {"double.wav", "pcm_f64le", "WavPack", "double-*.wv"},
+    };
+    for (const auto &[source, codec, encoder, pieces] : cases) {
+        MakeSource("'" + std::string(source) + "'", codec, 3);
+        const std::string title = std::string(source).substr(0, std::string(source).rfind('.'));
+        EXPECT_EQ(folder_.Convert(source, "[Length Split]",
+                                  "-lengthms=2000 '-encoder=" + std::string(encoder) + "'",
+                                  title + ".IGNORE"),
+                  "");
+        EXPECT_EQ(folder_.Run("ls " + std::string(pieces) + " | wc -l"), "3\n");
+        EXPECT_EQ(folder_.Hash(pieces), folder_.Hash("'" + std::string(source) + "'")) << source;
+    }
+}
+
+TEST_F(Splits, PiecesMayOverlap)
+{
+    MakeSource("in.wav", "pcm_s16le", 2);
+    EXPECT_EQ(folder_.Convert("in.wav", "[Length Split]", "-lengthms=2000 -gobackms=500 -encoder=Wave"), "");
+    EXPECT_EQ(folder_.Run("for f in out-*.wav; do soxi -D $f; done"), "2.000000\n2.500000\n1.800000\n");
+    folder_.Run("sox in.wav expected.wav trim 1.5 2.5");
+    EXPECT_EQ(folder_.Hash("out-002.wav"), folder_.Hash("expected.wav"));
+}
+
+TEST_F(Splits, ChannelsAreThoseOfTheSource)
+{
+    const struct {
+        const char *Source, *Codec, *Naming, *Files;
+    } cases[] = {
+        {"integer.wav", "pcm_s24le", "-naming=1", "out_FL.wav out_FR.wav out_C.wav"},
+        {"float.wav", "pcm_f32le", "-naming=2", "out_Left.wav out_Right.wav out_Center.wav"},
+        {"bytes.wav", "pcm_u8", "", "out_Ch1.wav out_Ch2.wav out_Ch3.wav"},
+    };
+    for (const auto &[source, codec, naming, files] : cases) {
+        MakeSource(source, codec, 3);
+        EXPECT_EQ(folder_.Convert(source, "[Channel Split]", std::string(naming) + " -encoder=Wave"), "");
+        // Interleaved again they are the source.
+        std::string inputs;
+        for (const char c : " " + std::string(files))
+            inputs += c == ' ' ? std::string(" -i ") : std::string(1, c);
+        folder_.Run("ffmpeg -v error -y" + inputs +
+                    " -filter_complex amerge=inputs=3 -c:a pcm_f64le joined.wav");
+        EXPECT_EQ(folder_.Hash("joined.wav"), folder_.Hash(source)) << source;
+    }
+}
+
+TEST_F(Splits, TellTheirFilesAndTagThem)
+{
+    MakeSource("in.flac", "flac", 2);
+    const std::string options = "-infile=\"in.flac\" -outfile=\"out.IGNORE\" -convert_to=\"[Length Split]\" "
+                                "-encoder=\"FLAC\" -enc_settings=\"-compression={cqt}5{cqt}\" -length=\"3\"";
+    folder_.Write("command", XMem(options.begin(), options.end()));
+    EXPECT_THAT(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -qxcmd8=command"),
+                testing::AllOf(HasSubstr("/out-001.flac\r\n"), HasSubstr("MSGTO: zKT: FileName: "),
+                               HasSubstr("/out-002.flac\r\n")));
+    EXPECT_EQ(folder_.Run("metaflac --show-tag=title --show-tag='encoder settings' out-002.flac"),
+              "title=Song\nEncoder Settings=-compression=\"5\"\n");
+}
+
+TEST_F(Splits, FailWhenAnEncoderFails)
+{
+    MakeSource("in.wav", "pcm_s16le", 2);
+    for (const char *task : {"[Length Split]", "[Channel Split]"}) {
+        EXPECT_THAT(folder_.Convert("in.wav", task), HasSubstr("Error encoder not specified."));
+        EXPECT_THAT(folder_.Convert("in.wav", task, "-encoder=Nothing"), testing::EndsWith("failed"));
+        // No file may grow beyond that.
+        EXPECT_THAT(folder_.Run("bash -c 'trap \"\" XFSZ; ulimit -f 100; \"$@\"' - " +
+                                folder_.Command("in.wav", task, "-encoder=Wave -lengthms=2000") +
+                                " || printf failed"),
+                    testing::EndsWith("failed"));
+        EXPECT_EQ(folder_.Run("ls"), "in.wav\nnoise.wav\nsettings\ntmp\n") << task;
+    }
+}
