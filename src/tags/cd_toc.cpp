@@ -97,3 +97,13 @@ TOC ParseCDTOCString(std::wstring_view text)
     toc.TOCLength[1] = static_cast<uint8_t>(length);
     return toc;
 }
+
+std::vector<CDIndex> ParseCDIndexes(std::wstring_view text)
+{
+    const XStrList pieces(text, L":");
+    std::vector<CDIndex> indexes;
+    for (size_t i = 2; i < pieces.Count(); i++)
+        if (const XStrList parts(pieces[i], L","); parts.Count() == 2)
+            indexes.push_back({parts[0].Mid(2).ToInt64(), parts[1].ToInt64()});
+    return indexes;
+}

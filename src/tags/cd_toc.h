@@ -3,6 +3,8 @@
 #include "core/memory.h"
 #include "core/text.h"
 
+#include <vector>
+
 // A CD's table of contents as the drive reports it. Numbers of several bytes are big-endian.
 struct TOCTRACK {
     static constexpr uint8_t LeadOut = 0xAA;
@@ -33,3 +35,12 @@ XMem TOCToBytes(const TOC &toc);       // up to the end of the disc
 // tracks, the start of each track, the end of the disc; a data track before the audio comes last, as "X…".
 XStr MakeCDTOCString(const TOC &toc);
 TOC ParseCDTOCString(std::wstring_view text);
+
+// Where the indexes of a track lie, in frames. Index 0 is the gap before the music at index 1. The tag
+// element
+// "_cdindex" tells them as "start:end:I0,position:I1,position".
+struct CDIndex {
+    int64_t Number;
+    int64_t Frame;
+};
+std::vector<CDIndex> ParseCDIndexes(std::wstring_view text);

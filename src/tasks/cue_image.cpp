@@ -3,26 +3,30 @@
 #include "core/files.h"
 #include "core/folders.h"
 #include "engine/batch.h"
+#include "tags/cd_toc.h"
 
 #include <algorithm>
 
 namespace
 {
 
-// How many frames of the disc, 1/75 of a second each, lie between the start of the gap before a track (index
-// 0) and the track itself. The text is "start:end:I0,position:I1,position".
 int64_t GapFrames(const XStr &indexText)
 {
-    const XStrList pieces(indexText, L":");
-    std::vector<std::pair<int64_t, int64_t>> indexes;
-    for (size_t i = 2; i < pieces.Count(); ++i)
-        if (const XStrList parts(pieces[i], L","); parts.Count() == 2)
-            indexes.emplace_back(parts[0].Mid(2).ToInt64(), parts[1].ToInt64());
-    const bool hasGap = indexes.size() >= 2 && indexes[0].first == 0;
-    return hasGap ? std::max<int64_t>(indexes[1].second - indexes[0].second, 0) : 0;
+    const std::vector<CDIndex> indexes = ParseCDIndexes(indexText);
+    const bool hasGap = indexes.size() >= 2 && indexes[0].Number == 0;
+    return hasGap ? std::max<int64_t>(indexes[1].Frame - indexes[0].Frame, 0) : 0;
 }
 
 }   // namespace
+
+XStr GetCueTrackPath(const XListElementValue &options, uint32_t batchId, int64_t track)
+{
+    XStr folder = options.Value(L"temp");
+    if (folder.IsEmpty())
+        folder = L"%tmp%";
+    folder.Replace(L"%tmp%", GetTempFolder());
+    return XStr::Printf(L"%sCueWriteTmp-%u-%lld.bin", EnsureTrailingSlash(folder), batchId, track);
+}
 
 const EncoderDescription &clEncoder_CUEImage::Describe() const
 {
@@ -45,7 +49,7 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
         return Fail(L"CUE Image requires the CD TOC ID Tag (in CD Ripper >> Options >> Meta Data & ID Tag "
                     L"Options >> Enable 'Raw CD TOC').");
     const int64_t track = tags.GetValue(L"track").ToInt64();
-    const XStr path = MakePath(track);
+    const XStr path = GetCueTrackPath(options_, batchId_, track);
     if (!CreateFolderPath(GetParentFolder(path)) || !file_.OpenAlways(path))
         return Fail(FormatOpenFileError(path));
     start_ = file_.GetSize();
@@ -54,15 +58,6 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
     const int64_t gap = track == 1 && start_ == 0 ? GapFrames(tags.GetValue(L"_cdindex")) : 0;
     return WriteSilence(source_.AlignBytes(gap * source_->nAvgBytesPerSec / framesPerSecond)) &&
            WriteDescription(fluid, track);
-}
-
-XStr clEncoder_CUEImage::MakePath(int64_t track) const
-{
-    XStr folder = options_.Value(L"temp");
-    if (folder.IsEmpty())
-        folder = L"%tmp%";
-    folder.Replace(L"%tmp%", GetTempFolder());
-    return XStr::Printf(L"%sCueWriteTmp-%u-%lld.bin", EnsureTrailingSlash(folder), batchId_, track);
 }
 
 bool clEncoder_CUEImage::WriteSilence(int64_t bytes)

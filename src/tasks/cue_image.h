@@ -4,6 +4,9 @@
 #include "engine/encoder.h"
 #include "tasks/chosen_encoder.h"
 
+// Where a track's samples wait for the end of the batch.
+XStr GetCueTrackPath(const XListElementValue &options, uint32_t batchId, int64_t track);
+
 // "[CUE Single File Image]": collects the tracks of a CD for one file with a CUE sheet. Each track leaves its
 // samples in a temporary file, and its format and tags in the folder of the batch. The effect that the batch
 // runs in the end makes the image of them.
@@ -21,7 +24,6 @@ protected:
     }
 
 private:
-    XStr MakePath(int64_t track) const;
     bool WriteSilence(int64_t bytes);
     bool WriteDescription(const STQxEncoderFluid &fluid, int64_t track) const;
     bool FailToWrite() const;

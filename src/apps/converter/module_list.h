@@ -1,7 +1,9 @@
 #pragma once
 
+#include "effects/cue_encoder.h"
 #include "effects/id_tag_processing.h"
 #include "effects/resample.h"
+#include "effects/show_results.h"
 #include "engine/module_tables.h"
 #include "formats/aiff/decoder.h"
 #include "formats/aiff/encoder.h"
@@ -85,5 +87,8 @@ constexpr STEncoderModule PseudoEncoders[] = {
 constexpr STDSPModule Effects[] = {
     Effect<clDSP_IDTagProcessing>(L"ID Tag Processing"),
     Effect<clDSP_Resample>(L"Resample"),
+    Effect<clDSP_AudioInfoShowResults>(L"_AudioInfoShowResults"),
+    Effect<clDSP_CUEEncoder>(L"_CUEEncoder"),
+    Effect<clDSP_CalcAudioCRCShowResults>(L"_CalcAudioCRCShowResults"),
 };
 // clang-format on

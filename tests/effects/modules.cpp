@@ -1,0 +1,7 @@
+#include "apps/converter/module_list.h"
+
+const ModuleTables &BuiltInModules()
+{
+    static constexpr ModuleTables tables = {Decoders, Encoders, PseudoEncoders, Effects};
+    return tables;
+}
