@@ -11,6 +11,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <csignal>
 
 #include <sys/resource.h>
@@ -96,7 +97,9 @@ TEST_F(Worker, ConvertsAndTellsItsParent)
     EXPECT_EQ(status, 0);
     EXPECT_TRUE(lines.Find(L"MSGTO: zKT: msLen: 20000"));
     EXPECT_TRUE(lines.Find(L"MSGTO: zKT: Action: Encoding 'out \"1\"\\'"));
-    EXPECT_TRUE(lines.Find(L"MSGTO: zKT: PCDone: 50 %"));
+    EXPECT_GT(std::ranges::count_if(
+                  lines, [](const XStr &line) { return line.StartsWith(L"MSGTO: zKT: PCDone: "); }),
+              5);
     folder_.Run("mv out* out.wav");
     EXPECT_EQ(MD5("out.wav"), MD5("in.wav"));
     EXPECT_THAT(folder_.Run("ffprobe -v error -show_entries format_tags out.wav"),
