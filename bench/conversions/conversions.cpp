@@ -45,6 +45,8 @@ constexpr Comparison Comparisons[] = {
      "opusenc --quiet in.wav theirs.opus", 1.1},
     {"Apple Lossless encoding, ffmpeg", "-infile=in.wav -outfile=out.m4a \"-convert_to=Apple Lossless\"",
      "ffmpeg -v error -y -i in.wav -c:a alac theirs.m4a", 1.15},
+    {"AAC encoding, ffmpeg", "-infile=in.wav -outfile=out.m4a \"-convert_to=m4a FDK (AAC)\"",
+     "ffmpeg -v error -y -i in.wav -c:a aac -b:a 128k theirs.m4a", 1.15},
     {"AAC decoding, ffmpeg", "-infile=in.m4a -outfile=out.wav -convert_to=Wave",
      "ffmpeg -v error -y -i in.m4a theirs.wav", 1.15},
     {"Monkey's Audio encoding, flac -5", "-infile=in.wav -outfile=out.ape \"-convert_to=Monkey's Audio\"",

@@ -117,12 +117,10 @@ bool clDecoder_M4A::OpenMP4()
             return OpenAACTrack(track);
     if (const mp4track *track = file_.FindTrackByCodec("alac"_box))
         return OpenLosslessTrack(*track);
-    XStr kinds;
-    ReadTags(tags_ = {}, kinds);
+    tags_ = ::ReadTags(*reader_, TagOptions(), report_);
     return HandOver(L"abc.mka") || Fail(L"Unable to decode m4a file (no supported audio track found).");
 }
 
-// Answers whether there is any sound.
 bool clDecoder_M4A::Play(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration)
 {
     try {
