@@ -103,3 +103,10 @@ TEST(VorbisEncoder, EstimatesTheSize)
     }
     EXPECT_EQ(GetComponentVersion(L"Ogg Vorbis"), L"libvorbis 1.3.7");
 }
+
+// Asked by the leak check of the sanitizer build: the library loses a table each time it is set up for six
+// channels.
+extern "C" const char *__lsan_default_suppressions()
+{
+    return "leak:vorbis_encode_setup_init\n";
+}

@@ -22,7 +22,9 @@ bool clEncoder_LAME::Begin(STQxEncoderFluid &fluid)
 {
     XWaveFormat input = ChooseLameInput(options_, source_);
     XStrList arguments = {ChooseProgram(options_).c_str()};
-    arguments.ParseCommandLine(BuildLameArguments(options_, input));
+    const XStr settings = BuildLameArguments(options_, input);
+    StdReportDebug(L"Lame encoder settings: " + settings, report_);
+    arguments.ParseCommandLine(settings);
     arguments.Add(L"-");
     if (!ConvertTo(input))
         return Fail(L"Lame Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +

@@ -46,6 +46,12 @@ bool MPEGFrameHeader::Read(std::span<const uint8_t> bytes)
     return true;
 }
 
+bool MPEGFrameHeader::IsOfStream(const MPEGFrameHeader &other) const
+{
+    return Version == other.Version && Layer == other.Layer && SampleRate == other.SampleRate &&
+           IsFreeFormat == other.IsFreeFormat && (!IsFreeFormat || BitRate == other.BitRate);
+}
+
 uint32_t MPEGFrameHeader::LengthAt(uint32_t bitRate) const
 {
     if (bitRate == 0)
@@ -73,7 +79,7 @@ void MPEGFrameHeader::FindFreeFormatRate(std::span<const uint8_t> bytes)
 // Sound of other kinds has the first bits of a header in many places, but not in the right distances.
 static bool IsFollowed(std::span<const uint8_t> bytes, const MPEGFrameHeader &first)
 {
-    constexpr int enough = 3;
+    constexpr int enough = 4;
     MPEGFrameHeader next = first;
     for (int followers = 0; followers < enough; ++followers) {
         if (next.Length == 0)

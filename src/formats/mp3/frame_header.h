@@ -27,10 +27,7 @@ struct MPEGFrameHeader {
     uint32_t Length = 0;    // bytes, with the header
 
     uint32_t Channels() const { return ChannelMode == Mono ? 1 : 2; }
-    bool IsOfStream(const MPEGFrameHeader &other) const
-    {
-        return Version == other.Version && Layer == other.Layer && SampleRate == other.SampleRate;
-    }
+    bool IsOfStream(const MPEGFrameHeader &other) const;
 
     // False when the bytes don't begin with a frame.
     bool Read(std::span<const uint8_t> bytes);
