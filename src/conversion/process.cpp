@@ -124,23 +124,27 @@ XStr Conversion::MakeCommand() const
 void Conversion::ReadLines()
 {
     constexpr uint32_t graceMs = 2000;
+    constexpr uint32_t restMs = 100;   // quick workers tell of their progress a thousand times a second
     LineReader output(process_.m_StdOut), errors(process_.m_StdErr);
     int workerEnd = OpenChildEnd(process_.m_Process);
     std::optional<Deadline> grace;
+    bool resting = false;
     for (bool running = true; running || output.IsOpen() || errors.IsOpen();) {
-        pollfd entries[] = {{output.Descriptor(), POLLIN, 0},
+        pollfd entries[] = {{resting ? -1 : output.Descriptor(), POLLIN, 0},
                             {errors.Descriptor(), POLLIN, 0},
                             {running ? workerEnd : -1, POLLIN, 0},
                             {arg_.events && !grace ? arg_.events->quitDescriptor() : -1, POLLIN, 0},
                             {grace ? -1 : KL::abortFd(-1), POLLIN, 0}};
-        const uint32_t timeout = !running ? 0 : grace ? grace->Left() : WaitForever;
-        if (PollFor(entries, std::size(entries), timeout) <= 0)
+        const uint32_t longest = !running ? 0 : grace ? grace->Left() : WaitForever;
+        const int ready = PollFor(entries, std::size(entries), resting ? std::min(longest, restMs) : longest);
+        if (ready < 0 || (ready == 0 && !resting))
             break;
         if (entries[0].revents)
             output.Read([this](const XStr &line) { TakeLine(line); });
         if (entries[1].revents)
             errors.Read([this](const XStr &line) { Fail(line); });
         running = running && !entries[2].revents;
+        resting = running && entries[0].revents;
         if (entries[3].revents || entries[4].revents) {
             kill(process_.m_Process, SIGTERM);
             grace.emplace(graceMs);
