@@ -74,7 +74,7 @@ private:
     XWorkerProcess process_;
     XStrList unfinished_;   // where the worker writes until the outputs take their places
     bool severalOutputs_ = false;
-    bool ended_ = false;   // by the user
+    bool stopped_ = false;   // by the user
     bool failed_ = false;
 };
 
@@ -129,13 +129,14 @@ void Conversion::ReadLines()
     int workerEnd = OpenChildEnd(process_.m_Process);
     std::optional<Deadline> grace;
     bool resting = false;
-    for (bool running = true; running || output.IsOpen() || errors.IsOpen();) {
+    bool ended = false;
+    while ((!ended && workerEnd >= 0) || output.IsOpen() || errors.IsOpen()) {
         pollfd entries[] = {{resting ? -1 : output.Descriptor(), POLLIN, 0},
                             {errors.Descriptor(), POLLIN, 0},
-                            {running ? workerEnd : -1, POLLIN, 0},
+                            {ended ? -1 : workerEnd, POLLIN, 0},
                             {arg_.events && !grace ? arg_.events->quitDescriptor() : -1, POLLIN, 0},
                             {grace ? -1 : KL::abortFd(-1), POLLIN, 0}};
-        const uint32_t longest = !running ? 0 : grace ? grace->Left() : WaitForever;
+        const uint32_t longest = ended ? 0 : grace ? grace->Left() : WaitForever;
         const int ready = PollFor(entries, std::size(entries), resting ? std::min(longest, restMs) : longest);
         if (ready < 0 || (ready == 0 && !resting))
             break;
@@ -143,16 +144,16 @@ void Conversion::ReadLines()
             output.Read([this](const XStr &line) { TakeLine(line); });
         if (entries[1].revents)
             errors.Read([this](const XStr &line) { Fail(line); });
-        running = running && !entries[2].revents;
-        resting = running && entries[0].revents;
+        ended = ended || entries[2].revents;
+        resting = !ended && entries[0].revents;
         if (entries[3].revents || entries[4].revents) {
             kill(process_.m_Process, SIGTERM);
             grace.emplace(graceMs);
         }
     }
-    ended_ = grace.has_value();
+    stopped_ = grace.has_value();
     CloseDescriptor(workerEnd);
-    process_.Close(0);
+    process_.Close(grace ? grace->Left() : graceMs);
 }
 
 void Conversion::TakeLine(const XStr &line)
@@ -181,7 +182,7 @@ bool Conversion::Judge()
     if (WIFSIGNALED(status))
         for (const XStr &file : unfinished_)
             DeleteFile(file);
-    if (ended_ || failed_)
+    if (stopped_ || failed_)
         return false;
     if (WIFSIGNALED(status))
         return Fail(XStr::Printf(L"The conversion crashed (signal %i).", WTERMSIG(status)));
@@ -203,7 +204,7 @@ bool Conversion::Fail(const XStr &line)
 
 }   // namespace
 
-bool ConvertWithWorker(const ZKTProcessArg &arg, ZKTStatusCallback &callback)
+bool ZKTProcess::convertWithArg(const ZKTProcessArg &arg, ZKTStatusCallback &callback)
 {
     return Conversion(arg, callback).Run();
 }

@@ -22,6 +22,8 @@ struct ZKTProcessArg {
     const ZKTProcessEvents *events = nullptr;   // that pause and end the whole run
 };
 
-// Converts one file in a worker and waits for it. True when its output is complete; otherwise there was an
-// error line, or the run was ended. What a worker that crashed leaves behind is removed.
-bool ConvertWithWorker(const ZKTProcessArg &arg, ZKTStatusCallback &callback);
+struct ZKTProcess {
+    // Converts one file in a worker and waits for it. True when its output is complete; otherwise there was
+    // an error line, or the run was ended. What a worker that crashed leaves behind is removed.
+    static bool convertWithArg(const ZKTProcessArg &arg, ZKTStatusCallback &callback);
+};

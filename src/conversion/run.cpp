@@ -185,7 +185,7 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
     const QXConversionEntry &entry = pass.Spec.entries[index];
     Reporter reporter(*this, encoder, pass.FirstLog + index);
     if (!entry.justCopy)
-        return ConvertWithWorker(
+        return ZKTProcess::convertWithArg(
             {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder), &events_}, reporter);
     const XStr &source = entry.convertFrom.urlForConversion;
     if (IsSameFile(source, entry.urlTo) ||

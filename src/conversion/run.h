@@ -14,7 +14,7 @@
 class ConversionRun
 {
 public:
-    // What one of those that work at once does at the moment.
+    // What one of the encoders that work side by side is doing.
     struct Encoder {
         static constexpr size_t Idle = SIZE_MAX;
         size_t Entry = Idle;

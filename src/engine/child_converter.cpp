@@ -30,8 +30,10 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
     options.Add(L"outfile", conversion.Output);
     options.Add(L"literalpaths");
     options.Add(L"convert_to", conversion.Codec);
-    if (const XStr name = MakeRandomHexId(); incomplete_.CreateNew(name))
+    if (const XStr name = MakeRandomHexId(); incomplete_.CreateNew(name)) {
+        incompleteFifo_.Assign(XEvent::MakeFifoPath(name));
         options.Add(L"evtafterconvseterror", name);
+    }
     if (!conversion.QuitEvent.IsEmpty())
         options.Add(L"evtquit", conversion.QuitEvent);
     if (const XStr folder = XRegistry::GetString(L"QxTempFileLocation"); !folder.IsEmpty())

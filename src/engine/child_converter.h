@@ -45,6 +45,7 @@ private:
     XTempFile commandFile_;
     XTempFile tagFile_;
     XEvent incomplete_;   // set when the audio that the child got is not all
+    XTempFileNoCreate incompleteFifo_;
     HelperProgram program_;
     std::string output_;   // the beginning of a line
     bool running_ = false;

@@ -65,8 +65,9 @@ constexpr Transliteration Transliterations[] = {
 
 wchar_t Transliterate(wchar_t c)
 {
-    const auto *const found = std::ranges::find_if(
-        Transliterations, [c](const Transliteration &entry) { return entry.Stands.find(c) != entry.Stands.npos; });
+    const auto *const found = std::ranges::find_if(Transliterations, [c](const Transliteration &entry) {
+        return entry.Stands.find(c) != entry.Stands.npos;
+    });
     return found == std::end(Transliterations) ? c : found->Letter;
 }
 

@@ -17,7 +17,6 @@ public:
     static constexpr std::wstring_view defaultDynamicFormat = L"[artist]/[artist] - [title]";
     // Pairs of characters, what is replaced and by what; "*" deletes.
     static constexpr std::wstring_view defaultReplacement = L"/-:;?\uFF1F";
-    static constexpr std::wstring_view windowsReplacement = L"\"'>\u00BB<\u00AB?\u00BF:;\\-/-*-|-";
 
     Type fileNamingType = SameFolder;
     XStr dynamicFormat = defaultDynamicFormat;

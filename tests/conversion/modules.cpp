@@ -88,6 +88,7 @@ constexpr auto AllEncoders = [] {
 }();
 
 constexpr STDSPModule TestEffects[] = {
+    Effect<clDSP_IDTagProcessing>(L"ID Tag Processing"),
     Effect<clDSP>(L"ReplayGain"),
     Effect<clDSP>(L"Verify Output Integrity"),
     Effect<DeleteSource>(L"Delete Source File"),

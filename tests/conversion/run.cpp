@@ -1,5 +1,6 @@
 #include "conversion/run.h"
 
+#include "core/executable.h"
 #include "core/files.h"
 #include "own_settings.h"
 #include "print_text.h"
@@ -76,6 +77,10 @@ TEST_F(Run, ConvertsAFolderOfAllSorts)
             }
         }
     }
+    files.Run(
+        "cd in && mkdir lossy && ffmpeg -v error -i song.wav lossy/a.mp3 -c:a libvorbis lossy/b.ogg "
+        "-c:a libopus lossy/c.opus -c:a aac lossy/d.m4a && for i in 1 2 3 4; do for f in a.mp3 b.ogg c.opus"
+        " d.m4a; do cp lossy/$f lossy/$i$f; done; done");
     files.Run("cd in && mkdir bad folder.flac && for i in 1 2 3 4 5; do"
               " head -c 5000 song.flac > bad/cut$i.flac; head -c 9000 /dev/urandom > bad/noise$i.wav;"
               " : > bad/empty$i.aif; echo text > bad/text$i.flac; cp song.wav bad/unknown$i.xyz;"
@@ -90,9 +95,10 @@ TEST_F(Run, ConvertsAFolderOfAllSorts)
             reasons[PathToOS(log.Source)] = PathToOS(log.Errors[0]);
     EXPECT_EQ(reasons.size(), 31u);
     EXPECT_THAT(reasons, testing::Each(testing::Key(HasSubstr("/bad/"))));
-    EXPECT_EQ(files.Run("find out -type f -printf x | wc -c"), std::to_string(good) + "\n");
+    EXPECT_EQ(files.Run("find out -type f -printf x | wc -c"), std::to_string(good + 20) + "\n");
     EXPECT_EQ(files.Run("find out -type f -print0 | xargs -0 -P8 -n9 flac -st && "
-                        "find out -type f -print0 | xargs -0 metaflac --no-filename --show-md5sum | sort -u"),
+                        "find out -type f ! -path '*/lossy/*' -print0 | xargs -0 metaflac --no-filename "
+                        "--show-md5sum | sort -u"),
               files.Run("metaflac --show-md5sum in/song.flac"));
     EXPECT_EQ(files.Run("cd in && find . -type f -exec md5sum {} + | sort"), before);
     EXPECT_EQ(files.Run("ls '" + PathToOS(GetTempFolder()) + "' | grep -v event-"), "XTempFolderLock\n");
@@ -191,6 +197,46 @@ TEST_F(Run, CopiesAndTellsWhatFails)
     ASSERT_EQ(run.GetLogs().size(), 1u);
     EXPECT_TRUE(run.GetLogs()[0].Errors[0].StartsWith(L"Could not copy to '/proc/no/such.wav': "));
     EXPECT_EQ(files.Run("ls in | wc -l; ls out | wc -l"), "4\n2\n");
+}
+
+// A worker that is told to makes a batch of its one file.
+TEST_F(Run, EndsABatchOfOneFile)
+{
+    const std::string out = files / "out.flac", list = files / "list";
+    files.Run(PathToOS(GetExecutablePath()) + " -coreconverter -silent -infile=in/song.wav -outfile=" + out +
+              " -convert_to=FLAC -batchid=auto '-dspeffect1=List Batch=-to=" + list + "'");
+    EXPECT_EQ(files.Run("cat list"), "file1_in: " + files / "in/song.wav" + "\r\nfile1_out: " + out);
+}
+
+// As the ripper does it.
+TEST_F(Run, PutsFinishedOutputsThroughThePasses)
+{
+    clsBatchConversion batch;
+    batch.BatchLevel = true;
+    EXPECT_TRUE(batch.Begin(L" -dspeffect1=\"Verify Output Integrity=\"", L"FLAC", L""));
+    EXPECT_EQ(batch.DSPEffects, L"");
+    files.Run("cd in && head -c 9000 song.flac > cut.flac");
+    std::vector<STPassDSPListFiles> outputs(3);
+    outputs[0].out = At("in/song.flac");
+    outputs[1].out = At("in/cut.flac");
+    outputs[2].out = At("in/gone.flac");
+    outputs[2].conversionhaderrors = true;
+    const std::vector<STPassDSPListFiles> results = RunSecondPass(batch, outputs, 2);
+    ASSERT_EQ(results.size(), 2u);
+    EXPECT_FALSE(results[0].conversionhaderrors);
+    EXPECT_TRUE(results[1].conversionhaderrors);
+    EXPECT_EQ(results[1].in, outputs[1].out);
+    EXPECT_FALSE(results[1].errors.IsEmpty());
+}
+
+TEST_F(Run, NamesOutputsAfterTheTagsThatTheyWillHave)
+{
+    ZKTFileNaming naming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(L"/srv"));
+    naming.dynamicFormat = L"[artist]/[title]";
+    naming.dspEffectsString =
+        WriteDSPChain({{L"ID Tag Processing", L"-map0=\"title=artist\" -delall0 -scripttags=\"touch x\""}});
+    const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(At("in/song.flac"));
+    EXPECT_EQ(naming.fullPathForSource(At("in/song.flac"), &info, L".mp3"), L"/srv/Song/Song.mp3");
 }
 
 TEST_F(Run, OfNothingIsDoneAtOnce)
