@@ -27,12 +27,7 @@ std::optional<QXTag> QXTagUpdate::readBack()
 
 bool QXTagUpdate::writeTags(const NTag &tags)
 {
-    XMem blob = tags.ToRaw();
-    STModuleValue value;
-    value.Text1 = path_;
-    value.Data = blob.data();
-    value.Number = static_cast<uint32_t>(blob.size());
-    return decoder_.Set(L"IDTags", value);
+    return decoder_.WriteTags(path_, tags);
 }
 
 bool QXTagUpdate::deleteTags(const XStrList &names)

@@ -96,11 +96,16 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &fluid)
     if (IsSameFile(source, target))
         return true;
 
-    const auto move = options_.Contains(L"overwrite") ? RenameFile : MoveFile;
-    const bool hasFolder = CreateFolderPath(GetParentFolder(target));
-    if (!hasFolder || !move(source, target)) {
-        if (!hasFolder || errno != EEXIST)
-            return Fail(L"Error Moving File '" + source + L"' to '" + target + L"' " + GetLastErrorText());
+    const auto place = [&] {
+        return CreateFolderPath(GetParentFolder(target)) &&
+               (options_.Contains(L"overwrite") ? RenameFile : MoveFile)(source, target);
+    };
+    // Another worker may find the new folder still empty and remove it.
+    if (!place() && (errno != ENOENT || !place())) {
+        const bool isTaken = errno == EEXIST;
+        const XStr reason = GetLastErrorText();
+        if (!isTaken || !FileExists(target))
+            return Fail(L"Error Moving File '" + source + L"' to '" + target + L"' " + reason);
         StdReportInfo(L"File Exists, overwrite option off '" + target + L"'", report_);
         return true;
     }

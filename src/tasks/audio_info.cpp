@@ -171,8 +171,8 @@ bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &fl
     return AppendText(report, text + L"\r\n");
 }
 
-// The titles stand in a file of their own: later files may bring new ones. Whoever has the report has it,
-// too.
+// The titles stand in a file of their own, since later files may bring new ones. It belongs to whoever has
+// the report.
 bool clEncoder_AudioInfo::WriteRow(XFile &report, const STQxEncoderFluid &fluid) const
 {
     XFile titleFile;
