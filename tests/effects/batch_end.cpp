@@ -92,10 +92,16 @@ TEST_F(BatchEnd, ShowsReports)
                 "sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise");
     const std::string path = getenv("PATH");
     setenv("PATH", (folder_ / "bin:" + path).c_str(), 1);
-    EXPECT_EQ(folder_.Run(PROGRAM_FOLDER
-                          "/vellumsong-converter -coreconverter -silent -infile=in.wav "
-                          "-outfile=x.IGNORE '-convert_to=[Calculate Audio CRC]' -md5 -batchid=auto"),
-              "");
+    const auto show = [&](const std::string &task) {
+        EXPECT_EQ(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=in.wav "
+                                             "-outfile=x.IGNORE -batchid=auto -convert_to=" +
+                              task),
+                  "");
+    };
+    show("'[Calculate Audio CRC]' -md5");
     EXPECT_THAT(folder_.Run("cat shown"), HasSubstr("/in.wav"));
+    show("'[Audio Info]' -tab");
+    EXPECT_THAT(folder_.Run("iconv -f UTF-16 -t UTF-8 shown"),
+                testing::AllOf(testing::StartsWith("File Name\tLength\t"), HasSubstr("\r\nin\t00:00:01\t")));
     setenv("PATH", path.c_str(), 1);
 }
