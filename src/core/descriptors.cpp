@@ -109,6 +109,15 @@ bool CreatePipe(int ends[2], bool nonBlocking)
     return false;
 }
 
+void EnlargePipe(int descriptor)
+{
+#ifdef F_SETPIPE_SZ
+    fcntl(descriptor, F_SETPIPE_SZ, 1 << 20);
+#else
+    (void)descriptor;
+#endif
+}
+
 void CloseDescriptor(int &descriptor)
 {
     if (descriptor >= 0)

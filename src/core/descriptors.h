@@ -38,6 +38,7 @@ int DuplicateDescriptor(int descriptor);   // closed on exec; -1 stays -1
 
 // A pipe, read end first, closed on exec. Its ends never take the numbers of the standard streams.
 bool CreatePipe(int ends[2], bool nonBlocking = false);
+void EnlargePipe(int descriptor);        // so that both sides wait less often; where that can't be, it stays
 void CloseDescriptor(int &descriptor);   // leaves -1
 bool WriteAll(int descriptor, const void *bytes, size_t count);
 

@@ -38,8 +38,10 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
     const bool started = process_.Start(arguments, pipes, input);
     startError_ = started ? 0 : errno;
     CloseDescriptor(input);
-    if (setup.FeedInput && started)
+    if (setup.FeedInput && started) {
         SetNonBlocking(process_.m_StdIn);
+        EnlargePipe(process_.m_StdIn);
+    }
     return started;
 }
 
@@ -108,7 +110,7 @@ bool HelperProgram::Write(const void *bytes, size_t count)
          left = input.size()) {
         // A program that takes a little at a time would wake us each time.
         if (!input.empty() && left - input.size() <= little)
-            Exchange(nothing, NoLimit, 1);
+            Exchange(nothing, NoLimit, 5);
     }
     outOfTime_ = !input.empty() && process_.m_StdIn >= 0 && !stopped_;
     return input.empty();

@@ -73,7 +73,7 @@ TEST(HelperProgram, StopsAtOnceWhenItIsNotNeededAnyMore)
 {
     XEvent quit;
     quit.Open();
-    const XMem block(1 << 20);
+    const XMem block(4 << 20);   // more than a pipe holds
     for (const bool byEvent : {true, false}) {
         bool stopped = false;
         KL::waitable started;
