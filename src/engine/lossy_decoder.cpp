@@ -2,6 +2,8 @@
 
 #include "audio/sample_view.h"
 
+#include <algorithm>
+
 bool clLossyDecoder::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name == L"Decode As" && value.Text1 == L"Highest Quality")

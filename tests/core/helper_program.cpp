@@ -95,6 +95,17 @@ TEST(HelperProgram, StopsAtOnceWhenItIsNotNeededAnyMore)
     }
 }
 
+TEST(HelperProgram, MayNotRefuseItsInputForEver)
+{
+    const XMem block(4 << 20);
+    HelperProgram program;
+    ASSERT_TRUE(program.Start({L"sleep", L"1000"}, {.FeedInput = true, .LongestStallMs = 100}));
+    EXPECT_FALSE(program.Write(block.data(), block.size()));
+    EXPECT_TRUE(program.WasTooSlow());
+    EXPECT_FALSE(program.Finish());
+    EXPECT_EQ(program.GetFailureText(), L"'sleep' did not end in time");
+}
+
 // As with a decoder: what it says about its input is wanted while its output is not read yet.
 TEST(HelperProgram, HandsOutErrorLinesWhileItRuns)
 {

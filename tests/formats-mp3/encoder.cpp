@@ -74,6 +74,7 @@ TEST(MP3Encoder, WritesWhatLameWrites)
         {L"-V=\"2\"", "-V 2"},
         {L"-b=\"192\" -channels=\"forced stereo\"", "-b 192 -m s"},
         {L"-b=\"96\" -abr -freq=\"32000\"", "--abr 96"},
+        {L"-b=\"400\" -freeformat -force_iso", "-b 400 --freeformat -t --strictly-enforce-ISO"},
         {L"-channels=\"mono\" -force_iso -V=\"6\"", "-V 6 -t --strictly-enforce-ISO -m m"},
     };
     ModuleFolder folder;

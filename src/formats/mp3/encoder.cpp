@@ -52,6 +52,8 @@ bool clEncoder_LAME::IsWhole(const XStr &path) const
         return false;
     if (const MPEGInfoFrame info(frame, audio.Peek(frame.Length)); info.ByteCount)
         return *info.ByteCount == audio.Size();
+    if (frame.IsFreeFormat)
+        return true;   // its last frame does not tell where it ends
     constexpr size_t longestFrame = 1 << 13;
     int64_t position = 0;
     while (position < audio.Size() && frame.Read(audio.Peek(longestFrame))) {
