@@ -104,6 +104,7 @@ public:
             }
             samples.insert(samples.end(), block.Data, block.Data + block.Length);
         }
+        decoder.Close();   // tells what was wrong
         return samples;
     }
 

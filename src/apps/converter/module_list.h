@@ -7,6 +7,8 @@
 #include "engine/module_tables.h"
 #include "formats/aiff/decoder.h"
 #include "formats/aiff/encoder.h"
+#include "formats/ape/decoder.h"
+#include "formats/ape/encoder.h"
 #include "formats/cli/aac_encoders.h"
 #include "formats/cli/dsd_encoder.h"
 #include "formats/flac/decoder.h"
@@ -53,6 +55,7 @@ constexpr STDecoderModule Decoders[] = {
     Decoder<clDecoder_Wave>(L"Wave"),
     Decoder<clDecoder_Wave64>(L"Wave64"),
     Decoder<clDecoder_WavPack>(L"WavPack"),
+    Decoder<clDecoder_APE>(L"Monkey's Audio"),
 };
 constexpr size_t SharedDecoders = std::size(Decoders);
 
@@ -61,6 +64,7 @@ constexpr STEncoderModule Encoders[] = {
     Encoder<clEncoder_AIFF>(L"AIFF"),
     Encoder<clEncoder_ALAC>(L"Apple Lossless"),
     Encoder<clEncoder_FLAC>(L"FLAC"),
+    Encoder<clEncoder_APE>(L"Monkey's Audio"),
     Encoder<clEncoder_Vorbis>(L"Ogg Vorbis"),
     Encoder<clEncoder_Opus>(L"Opus"),
     Encoder<clEncoder_Wave>(L"Wave"),

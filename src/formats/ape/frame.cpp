@@ -177,6 +177,12 @@ uint32_t ApeFormat::BlocksPerFrame() const
     return 73728 * (Level == 5000 ? 16 : Level == 4000 ? 4 : 1);
 }
 
+const wchar_t *ApeFormat::LevelName() const
+{
+    static constexpr const wchar_t *names[] = {L"Fast", L"Normal", L"High", L"Extra High", L"Insane"};
+    return names[Level / 1000 - 1];
+}
+
 bool EncodeApeFrame(const ApeFormat &format, const uint8_t *samples, size_t blocks, XMem &out)
 {
     const size_t bytes = blocks * format.BlockBytes();

@@ -6,13 +6,14 @@
 
 // The sound of a Monkey's Audio file of version 3.99.
 struct ApeFormat {
-    int Level = 2000;   // 1000 "Fast" to 5000 "Insane"
+    int Level = 2000;   // 1000 to 5000
     int Channels = 2;
     int BitsPerSample = 16;
     uint32_t SampleRate = 44100;
 
     size_t BlockBytes() const { return Channels * BitsPerSample / 8; }
     uint32_t BlocksPerFrame() const;
+    const wchar_t *LevelName() const;
 };
 
 // A frame depends on nothing but its own bytes. The samples are those of a WAVE file.

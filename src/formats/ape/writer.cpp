@@ -96,7 +96,7 @@ void ApeWriter::End(const XMem &sourceTail)
     if (frameStarts_.size() > seekTableRoom_) {
         const size_t missing = 4 * (frameStarts_.size() - seekTableRoom_);
         if (!file_.ShiftData(start_ + SeekTableStart + 4 * seekTableRoom_, missing, false))
-            throw std::runtime_error(ApeError::Write);
+            throw ApeError::Write();
         seekTableRoom_ = frameStarts_.size();
         end_ += missing;
     }
@@ -127,7 +127,7 @@ void ApeWriter::End(const XMem &sourceTail)
     if (!file_.WriteAt(start_, &descriptor, sizeof descriptor) ||
         !file_.WriteAt(start_ + sizeof descriptor, &header, sizeof header) ||
         !file_.WriteAt(start_ + SeekTableStart, seekTable.data(), 4 * seekTable.size()))
-        throw std::runtime_error(ApeError::Write);
+        throw ApeError::Write();
 }
 
 // Some decoders misread sums that leave 32 bits. The lower a level, the shorter its sums; the lowest has none
@@ -161,16 +161,16 @@ void ApeWriter::MoveToStart()
         if (!file_.ReadAt(at, part.data(), part.size()))
             throw std::runtime_error(ApeError::Read);
         if (!file_.WriteAt(at - start_, part.data(), part.size()))
-            throw std::runtime_error(ApeError::Write);
+            throw ApeError::Write();
     }
     if (!file_.SetSize(end_ - start_))
-        throw std::runtime_error(ApeError::Write);
+        throw ApeError::Write();
 }
 
 void ApeWriter::Append(const void *data, size_t bytes)
 {
     MD5Update(digest_, data, bytes);
     if (!file_.WriteAt(end_, data, bytes))
-        throw std::runtime_error(ApeError::Write);
+        throw ApeError::Write();
     end_ += bytes;
 }

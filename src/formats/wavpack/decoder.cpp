@@ -3,8 +3,6 @@
 #include "audio/audio_texts.h"
 #include "audio/integer_samples.h"
 #include "core/files.h"
-#include "tags/ape/apev2.h"
-#include "tags/id3/id3v1.h"
 
 #include <algorithm>
 
@@ -119,13 +117,7 @@ void clDecoder_WavPack::FindFormat()
 
 void clDecoder_WavPack::ReadTags(NTag &tags, XStr &kinds)
 {
-    XFile file;
-    if (!XMediaFile::IsURL(input_.Source()) && file.OpenReadMedia(input_.Source())) {
-        TagAPEv2 ape(file.Descriptor());
-        TagID3v1 id3v1(file.Descriptor());
-        AddTag(ape, tags, kinds);
-        AddTag(id3v1, tags, kinds);
-    }
+    clApeTaggedDecoder::ReadTags(tags, kinds);
     tags.MergeFrom(chunks_.Elements, false);
 }
 
@@ -309,24 +301,4 @@ void clDecoder_WavPack::CloseStream()
     md5_.reset();
     context_.reset();
     correction_.Close();
-}
-
-bool clDecoder_WavPack::WriteTags(const XStr &path, NTag &tags)
-{
-    tags.RemoveInternal(NTag::KeepAlbumArt);
-    if (tags.Tags.empty())
-        return true;
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        return Fail(FormatOpenFileError(path), "WriteIDTags");
-    return TagAPEv2(file.Descriptor()).Merge(tags);
-}
-
-bool clDecoder_WavPack::DeleteTags(const XStr &path, const XStrList &names)
-{
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        return Fail(FormatOpenFileError(path), "DeleteATag");
-    TagAPEv2 tag(file.Descriptor());
-    return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
 }

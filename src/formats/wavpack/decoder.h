@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/decoder.h"
+#include "engine/ape_tagged_decoder.h"
 #include "engine/decoding_notices.h"
 #include "formats/wavpack/audio_md5.h"
 #include "formats/wavpack/input.h"
@@ -8,7 +8,7 @@
 
 // WavPack files, with the correction file that stands beside a lossy one. DSD audio goes out as PCM, or
 // embedded in PCM (DoP): two bytes of a channel and a marker make one sample of 24 bits.
-class clDecoder_WavPack : public clDecoder
+class clDecoder_WavPack : public clApeTaggedDecoder
 {
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override;
@@ -22,8 +22,6 @@ protected:
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
     void CloseStream() override;
-    bool WriteTags(const XStr &path, NTag &tags) override;
-    bool DeleteTags(const XStr &path, const XStrList &names) override;
 
 private:
     bool ChoosesDoP() const;

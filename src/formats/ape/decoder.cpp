@@ -1,0 +1,93 @@
+#include "formats/ape/decoder.h"
+
+#include <algorithm>
+
+const DecoderDescription &clDecoder_APE::Describe() const
+{
+    static constexpr FileType decodes[] = {{L".ape", L"Monkeys Audio"}};
+    static constexpr const wchar_t *streams[] = {L"audio/ape",
+                                                 L"application/ape",
+                                                 L"audio/x-ape",
+                                                 L"application/x-ape",
+                                                 L"audio/monkeysaudio",
+                                                 L"application/monkeysaudio",
+                                                 L"audio/x-monkeysaudio",
+                                                 L"application/x-monkeysaudio",
+                                                 L"audio/monkeys-audio",
+                                                 L"application/monkeys-audio",
+                                                 L"audio/x-monkeys-audio",
+                                                 L"application/x-monkeys-audio"};
+    static constexpr ModuleOption options[] = {
+        {L"Corrupt APE File",
+         L"CodecOptions\\ApeIgnoreErrors",
+         {L"Stop Decoding on Error", L"Continue Decoding (show error as information)"}},
+    };
+    static constexpr DecoderDescription description = {
+        .Description = L"Monkeys Audio Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements =
+            L"Audio Quality\rEncoder\rEncoder Settings\rSample Count\rGapless\rID Tag\rContains",
+        .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
+        .IDTagOptions = {},
+        .Options = options,
+    };
+    return description;
+}
+
+bool clDecoder_APE::ReadHeader()
+{
+    ignoreErrors_ = ChosenOption(L"CodecOptions\\ApeIgnoreErrors") != 0;
+    ape_.emplace([this](int64_t at, void *out, size_t bytes) { return input_.ReadAt(at, out, bytes); },
+                 input_.GetSize());
+    const ApeFormat &format = ape_->Format();
+    stream_.Format = XWaveFormat(static_cast<uint16_t>(format.Channels), format.SampleRate,
+                                 static_cast<uint16_t>(format.BitsPerSample));
+    stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
+    stream_.Frames = ape_->TotalBlocks();
+    return true;
+}
+
+void clDecoder_APE::FillProperties(NTag &properties)
+{
+    properties.Add(L"Audio Quality", L"Perfect (Lossless)");
+    properties.Add(L"Encoder", L"Monkey's Audio v" + XStr::FromDouble(ape_->Version() / 1000.0, 2));
+    properties.Add(L"Encoder Settings", ape_->Format().LevelName() + XStr(L" Compression"));
+    AddCommonProperties(properties, true);
+}
+
+bool clDecoder_APE::Decode(STQxAudioBlock &block)
+{
+    constexpr int64_t most = 32768;
+    samples_.resize(most * stream_.Format->nBlockAlign);
+    // Damaged frames are left out, so the end may come before as many samples were delivered.
+    while (ape_->Position() < EndFrame()) {
+        try {
+            const int64_t wanted = std::min(most, EndFrame() - ape_->Position());
+            block.Length = ape_->Read(samples_.data(), wanted) * stream_.Format->nBlockAlign;
+            block.Data = samples_.data();
+            break;
+        } catch (const std::runtime_error &error) {
+            const XStr message = XStr::FromUTF8(error.what());
+            if (!ignoreErrors_) {
+                Fail(message, "DecodeBlock");
+                return Fail(L"Error cannot decode data, audio file corrupt?", "DecodeBlock");
+            }
+            notices_.Add(message);
+        }
+    }
+    block.Last = ape_->Position() >= EndFrame();
+    return true;
+}
+
+bool clDecoder_APE::Seek(int64_t frame)
+{
+    ape_->Seek(frame);
+    return true;
+}
+
+void clDecoder_APE::CloseStream()
+{
+    notices_.Report(report_, L"errors");
+    ape_.reset();
+}

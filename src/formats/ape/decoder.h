@@ -1,0 +1,24 @@
+#pragma once
+
+#include "engine/ape_tagged_decoder.h"
+#include "engine/decoding_notices.h"
+#include "formats/ape/reader.h"
+
+#include <optional>
+
+class clDecoder_APE : public clApeTaggedDecoder
+{
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadHeader() override;
+    void FillProperties(NTag &properties) override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+    void CloseStream() override;
+
+private:
+    bool ignoreErrors_ = false;
+    DecodingNotices notices_;
+    std::optional<ApeReader> ape_;
+    XMem samples_;
+};
