@@ -11,6 +11,7 @@
 #include "formats/ape/encoder.h"
 #include "formats/cli/aac_encoders.h"
 #include "formats/cli/dsd_encoder.h"
+#include "formats/dsd/decoder.h"
 #include "formats/flac/decoder.h"
 #include "formats/flac/encoder.h"
 #include "formats/m4a/decoder.h"
@@ -55,6 +56,7 @@ constexpr STDecoderModule Decoders[] = {
     Decoder<clDecoder_Wave>(L"Wave"),
     Decoder<clDecoder_Wave64>(L"Wave64"),
     Decoder<clDecoder_WavPack>(L"WavPack"),
+    Decoder<clDecoder_DSD>(L"DSD-sacd"),
     Decoder<clDecoder_APE>(L"Monkey's Audio"),
 };
 constexpr size_t SharedDecoders = std::size(Decoders);

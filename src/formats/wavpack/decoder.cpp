@@ -41,25 +41,15 @@ const DecoderDescription &clDecoder_WavPack::Describe() const
 
 bool clDecoder_WavPack::Set(std::wstring_view name, STModuleValue &value)
 {
-    if (name == L"ForceDOP" || name == L"ForceNoneDOP")
-        dopOverride_ = name == L"ForceDOP";
-    else if (name == L"Checksumming")
-        isChecksumming_ = true;
+    dop_.Set(name);
     return clDecoder::Set(name, value);
-}
-
-bool clDecoder_WavPack::ChoosesDoP() const
-{
-    if (dopOverride_ || isChecksumming_)
-        return dopOverride_.value_or(true);
-    return !ignoreSettings_ && ChosenOption(L"CodecOptions\\WavPackDSDProcessing") == 1;
 }
 
 bool clDecoder_WavPack::ReadHeader()
 {
     ignoreErrors_ = !ignoreSettings_ && ChosenOption(L"CodecOptions\\WavPackIgnoreErrors") != 0;
     const bool isFile = !XMediaFile::IsURL(input_.Source());
-    const bool wantsDoP = ChoosesDoP();
+    const bool wantsDoP = dop_.IsChosen(L"CodecOptions\\WavPackDSDProcessing", ignoreSettings_);
     if (isFile && FileExists(CorrectionPath(input_.Source())))
         correction_.Open(CorrectionPath(input_.Source()));
     XStr error;
@@ -146,12 +136,10 @@ void clDecoder_WavPack::FillProperties(NTag &properties)
 
 bool clDecoder_WavPack::PrepareToDecode()
 {
-    if (isDoP_ && !isChecksumming_) {
-        const uint32_t multiple = WavpackGetSampleRate(context_.get()) * 8 / 44100;
-        if (multiple != 64 && multiple != 128 && multiple != 256)
-            return Fail(XStr::Printf(L"DSD%u not supported for DoP embed, expected DSD64, DSD128 or DSD256",
-                                     multiple));
-    }
+    if (isDoP_)
+        if (const XStr obstacle = dop_.FindObstacle(WavpackGetSampleRate(context_.get()) * 8);
+            !obstacle.IsEmpty())
+            return Fail(obstacle);
     BeginMD5();
     return true;
 }
@@ -200,7 +188,7 @@ bool clDecoder_WavPack::Decode(STQxAudioBlock &block)
             return Fail(CannotDecode);
         notices_.Add(CannotDecode);
     }
-    const std::span<uint8_t> samples = isDoP_ ? EmbedDSD(count) : Pack(count);
+    const std::span<uint8_t> samples = isDoP_ ? PackDSD(count) : Pack(count);
     block.Data = samples.data();
     block.Length = static_cast<uint32_t>(samples.size());
     if (md5_)
@@ -221,22 +209,14 @@ std::span<uint8_t> clDecoder_WavPack::Pack(uint32_t frames)
     return std::span(samples_).first(count * bits / 8);
 }
 
-// Two frames of DSD bytes become one. The markers, which alternate, tell a converter that this is no sound.
-std::span<uint8_t> clDecoder_WavPack::EmbedDSD(uint32_t frames)
+std::span<uint8_t> clDecoder_WavPack::PackDSD(uint32_t frames)
 {
-    constexpr uint8_t markers[] = {0x05, 0xFA};
     const size_t channels = stream_.Format->nChannels;
     samples_.resize(unpacked_.size() * 2);
-    uint8_t *to = samples_.data();
-    for (size_t frame = 0; frame < frames / 2; ++frame) {
-        const int32_t *const earlier = &unpacked_[frame * 2 * channels];
-        for (size_t channel = 0; channel < channels; ++channel) {
-            *to++ = static_cast<uint8_t>(earlier[channels + channel]);
-            *to++ = static_cast<uint8_t>(earlier[channel]);
-            *to++ = markers[frame % 2];
-        }
-    }
-    return {samples_.data(), to};
+    EmbedDSD(
+        frames / 2, channels,
+        [&](size_t byte, size_t channel) { return unpacked_[byte * channels + channel]; }, samples_.data());
+    return std::span(samples_).first(frames / 2 * channels * 3);
 }
 
 // The sum that some files carry is that of the whole audio.

@@ -2,12 +2,13 @@
 
 #include "engine/ape_tagged_decoder.h"
 #include "engine/decoding_notices.h"
+#include "engine/dsd_over_pcm.h"
 #include "formats/wavpack/audio_md5.h"
 #include "formats/wavpack/input.h"
 #include "formats/wavpack/riff_chunks.h"
 
 // WavPack files, with the correction file that stands beside a lossy one. DSD audio goes out as PCM, or
-// embedded in PCM (DoP): two bytes of a channel and a marker make one sample of 24 bits.
+// embedded in PCM.
 class clDecoder_WavPack : public clApeTaggedDecoder
 {
 public:
@@ -24,12 +25,11 @@ protected:
     void CloseStream() override;
 
 private:
-    bool ChoosesDoP() const;
     void FindFormat();
     void ReadRiffChunks();
     bool Unpack(uint32_t &count);
     std::span<uint8_t> Pack(uint32_t frames);
-    std::span<uint8_t> EmbedDSD(uint32_t frames);
+    std::span<uint8_t> PackDSD(uint32_t frames);
     void BeginMD5();
     void AddToMD5(std::span<const uint8_t> samples);
     void CheckMD5();
@@ -37,8 +37,7 @@ private:
     bool IsDSD() const { return qualifyMode_ & QMODE_DSD_AUDIO; }
 
     bool ignoreErrors_ = false;
-    bool isChecksumming_ = false;
-    std::optional<bool> dopOverride_;
+    DoPChoice dop_;
     DecodingNotices notices_;
 
     XMediaFile correction_;

@@ -1,0 +1,228 @@
+#include "formats/dsd/decoder.h"
+
+#include "core/files.h"
+#include "core/number_format.h"
+#include "formats/dsd/tags.h"
+
+#include <algorithm>
+#include <numeric>
+
+const DecoderDescription &clDecoder_DSD::Describe() const
+{
+    static constexpr FileType decodes[] = {{L".dff", L"DSDIFF (DFF)"}, {L".dsf", L"DSD (DSF)"}};
+    static constexpr const wchar_t *streams[] = {L"audio/x-dff"};
+    static constexpr ModuleOption options[] = {
+        {L"DSD Processing", L"CodecOptions\\DSDProcessing", {L"Decode to PCM", L"Embed as DoP"}},
+        {L"Decoding Down Sampling",
+         L"CodecOptions\\DSDDownSample1",
+         {L"96 kHz (recommended)", L"44.1 kHz", L"48 kHz", L"88.2 kHz",
+          L"176 kHz (contains ultra-sonic noise)", L"192 kHz (contains ultra-sonic noise)",
+          L"352 kHz (contains ultra-sonic noise)"}},
+        {L"Decode to",
+         L"CodecOptions\\DSDDecodeTo",
+         {L"24 bit", L"16 bit", L"32 bit", L"32 bit float", L"64 bit float"}},
+    };
+    static constexpr DecoderDescription description = {
+        .Description = L"DSD Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements =
+            L"Audio Quality\rEncoder\rEncoder Settings\rSample Count\rGapless\rID Tag\rContains"
+            L"\rDSD Type\rRiff Chunks",
+        .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
+        .IDTagOptions = {},
+        .Options = options,
+    };
+    return description;
+}
+
+bool clDecoder_DSD::Get(std::wstring_view name, STModuleValue &value)
+{
+    if (name != L"CanWriteIDTags")
+        return clDecoder::Get(name, value);
+    value.Number = value.Text1.EndsWith(L".dsf", true);
+    return true;
+}
+
+bool clDecoder_DSD::Set(std::wstring_view name, STModuleValue &value)
+{
+    dop_.Set(name);
+    if (name == L"OutputRate")
+        outputRate_ = value.Number;
+    return clDecoder::Set(name, value);
+}
+
+XWaveFormat clDecoder_DSD::ChooseFormat() const
+{
+    static constexpr uint32_t rates[] = {96000, 44100, 48000, 88200, 176400, 192000, 352800};
+    static constexpr uint16_t bits[] = {24, 16, 32, 32, 64};
+    const auto choose = [this](const wchar_t *setting, size_t choices) {
+        const uint32_t chosen = ignoreSettings_ ? 0 : ChosenOption(setting);
+        return chosen < choices ? chosen : 0;
+    };
+    const uint32_t rate = rates[choose(L"CodecOptions\\DSDDownSample1", std::size(rates))];
+    const uint32_t type = choose(L"CodecOptions\\DSDDecodeTo", std::size(bits));
+    XWaveFormat format(static_cast<uint16_t>(layout_.Channels), outputRate_ ? outputRate_ : rate, bits[type]);
+    if (type >= 3)
+        format.SetFormatTag(FormatTag::Float);
+    return format;
+}
+
+bool clDecoder_DSD::ReadHeader()
+{
+    layout_ = ReadDSDLayout(input_);
+    if (layout_.IsCut)
+        StdReportInfo(L"Warning: the file is shorter than it says, its end is missing.", report_, "Open");
+    position_ = toSkip_ = 0;
+    isDoP_ = dop_.IsChosen(L"CodecOptions\\DSDProcessing", ignoreSettings_);
+    if (isDoP_) {
+        const uint32_t rate = std::max(layout_.SampleRate / 2822400, 1u) * 176400;
+        stream_.Format = XWaveFormat(static_cast<uint16_t>(layout_.Channels), rate, 24);
+        stream_.Frames = reader_.Bytes() / 2;
+    } else {
+        stream_.Format = ChooseFormat();
+        const int64_t rate = stream_.Format->nSamplesPerSec;
+        const int64_t seconds = layout_.Samples / layout_.SampleRate,
+                      rest = layout_.Samples % layout_.SampleRate;
+        stream_.Frames = seconds * rate + rest * rate / layout_.SampleRate;
+    }
+    stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
+    return true;
+}
+
+void clDecoder_DSD::ReadTags(NTag &tags, XStr &kinds)
+{
+    XFile file;
+    if (!layout_.TagStart || XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
+        return;
+    TagID3v2 id3v2(file.Descriptor(), *layout_.TagStart);
+    id3Overrides_.Apply(id3v2);
+    AddTag(id3v2, tags, kinds);
+}
+
+void clDecoder_DSD::FillProperties(NTag &properties)
+{
+    XStrList chunks;
+    for (const auto &[name, size] : layout_.Chunks)
+        chunks.Add(L"'" + name + L"' " + FormatFileSize(size, false, ignoreSettings_ ? 1 : 0));
+    properties.Add(L"Audio Quality", L"Perfect (Lossless)");
+    AddCommonProperties(properties, true);
+    properties.Add(L"DSD Type", XStr::Printf(L"DSD%u   %.4f MHz", layout_.SampleRate / 44100,
+                                             layout_.SampleRate / 1000000.0));
+    properties.Add(L"DSD Passthrough", isDoP_ ? L"Yes" : L"No");
+    properties.Add(L"Riff Chunks", chunks.Join(L"   "));
+}
+
+void clDecoder_DSD::FillAudioInfo(STQxAudioInfo &info)
+{
+    clDecoder::FillAudioInfo(info);
+    info.FileSize = stream_.Frames * layout_.Channels * 3;
+}
+
+bool clDecoder_DSD::PrepareToDecode()
+{
+    if (!isDoP_)
+        return BeginPCM();
+    const XStr obstacle = dop_.FindObstacle(layout_.SampleRate);
+    return obstacle.IsEmpty() || Fail(obstacle, "Open");
+}
+
+bool clDecoder_DSD::BeginPCM()
+{
+    if (pcm_.Begin(layout_.SampleRate, stream_.Format,
+                   ignoreSettings_ ? XStr(L"-srcmethod=ssrc") : ConverterOptions()))
+        return true;
+    XWaveFormat source = stream_.Format;
+    source.SetSamplesPerSec(layout_.SampleRate / 8);
+    return Fail(L"Error Converting from '" + source.ToText() + L"' to '" + stream_.Format.ToText() + L"'",
+                "Open");
+}
+
+bool clDecoder_DSD::Seek(int64_t frame)
+{
+    if (isDoP_) {
+        position_ = frame * 2;
+        return true;
+    }
+    // The resampler needs to know what was before. It starts where a frame and a byte begin together.
+    const int64_t rate = stream_.Format->nSamplesPerSec, byteRate = layout_.SampleRate / 8;
+    const int64_t divisor = std::gcd(rate, byteRate);
+    const int64_t start = std::max<int64_t>(frame - rate / 4, 0) / (rate / divisor);
+    position_ = start * (byteRate / divisor);
+    toSkip_ = frame - start * (rate / divisor);
+    return BeginPCM();
+}
+
+bool clDecoder_DSD::Decode(STQxAudioBlock &block)
+{
+    constexpr int64_t most = 65536;
+    std::span<uint8_t> samples;
+    while (samples.empty() && !block.Last) {
+        const int64_t count = std::min(most, reader_.Bytes() - position_);
+        block.Last = position_ + count == reader_.Bytes();
+        samples =
+            isDoP_ ? Embed(reader_.Read(position_, count)) : pcm_.Convert(ReadWithoutMute(count), block.Last);
+        position_ += count;
+        const int64_t skipped = std::min(toSkip_, std::ssize(samples) / stream_.Format->nBlockAlign);
+        samples = samples.subspan(skipped * stream_.Format->nBlockAlign);
+        toSkip_ -= skipped;
+    }
+    block.Data = samples.data();
+    block.Length = static_cast<uint32_t>(samples.size());
+    return true;
+}
+
+std::span<uint8_t> clDecoder_DSD::Embed(const std::vector<XMem> &sound)
+{
+    const size_t frames = sound.front().size() / 2;
+    embedded_.resize(frames * sound.size() * 3);
+    EmbedDSD(
+        frames, sound.size(), [&](size_t byte, size_t channel) { return sound[channel][byte]; },
+        embedded_.data());
+    return embedded_;
+}
+
+// Some files are mute where they have zeros only: as sound, that would be full scale.
+std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
+{
+    constexpr int64_t shortest = 4096, shortestAtEnds = 10;
+    constexpr uint8_t idle = 0xAA;
+    const int64_t first = std::max<int64_t>(position_ - shortest, 0);
+    const int64_t end = std::min(position_ + count + shortest, reader_.Bytes());
+    std::vector<XMem> sound = reader_.Read(first, end - first);
+    for (XMem &channel : sound) {
+        for (auto at = channel.begin(); at != channel.end();) {
+            const auto start = std::find(at, channel.end(), 0);
+            at = std::find_if(start, channel.end(), [](uint8_t byte) { return byte != 0; });
+            const bool isAtEnd =
+                (start == channel.begin() && first == 0) || (at == channel.end() && end == reader_.Bytes());
+            if (at - start >= (isAtEnd ? shortestAtEnds : shortest))
+                std::fill(start, at, idle);
+        }
+        channel.erase(channel.begin(), channel.begin() + (position_ - first));
+        channel.resize(count);
+    }
+    return sound;
+}
+
+bool clDecoder_DSD::WriteTags(const XStr &path, NTag &tags)
+{
+    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
+    return tags.Tags.empty() ||
+           EditTag(path, "WriteIDTags", [&tags](BaseTag &tag) { return tag.Merge(tags); });
+}
+
+bool clDecoder_DSD::DeleteTags(const XStr &path, const XStrList &names)
+{
+    return EditTag(path, "DeleteATag", [&names](BaseTag &tag) {
+        return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
+    });
+}
+
+bool clDecoder_DSD::EditTag(const XStr &path, const char *function,
+                            const std::function<bool(BaseTag &)> &change)
+{
+    XFile file;
+    return file.OpenUpdateMedia(path) ? EditDSFTag(file, id3Overrides_, change)
+                                      : Fail(FormatOpenFileError(path), function);
+}

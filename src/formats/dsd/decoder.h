@@ -1,0 +1,44 @@
+#pragma once
+
+#include "engine/decoder.h"
+#include "engine/dsd_over_pcm.h"
+#include "formats/dsd/pcm_converter.h"
+#include "formats/dsd/reader.h"
+
+// DSF and DSDIFF files. Their sound goes out as PCM, or as it is, embedded in PCM (DoP).
+class clDecoder_DSD : public clDecoder
+{
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+    bool Set(std::wstring_view name, STModuleValue &value) override;
+
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadHeader() override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    void FillProperties(NTag &properties) override;
+    void FillAudioInfo(STQxAudioInfo &info) override;
+    bool PrepareToDecode() override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+    bool WriteTags(const XStr &path, NTag &tags) override;
+    bool DeleteTags(const XStr &path, const XStrList &names) override;
+
+private:
+    XWaveFormat ChooseFormat() const;
+    bool BeginPCM();
+    std::vector<XMem> ReadWithoutMute(int64_t count);
+    std::span<uint8_t> Embed(const std::vector<XMem> &sound);
+    bool EditTag(const XStr &path, const char *function, const std::function<bool(BaseTag &)> &change);
+
+    DoPChoice dop_;
+    uint32_t outputRate_ = 0;   // 0: as the user likes
+
+    DSDLayout layout_;
+    DSDReader reader_{input_, layout_};
+    int64_t position_ = 0;   // in the bytes of a channel
+    bool isDoP_ = false;
+    XMem embedded_;
+    DSDToPCM pcm_;
+    int64_t toSkip_ = 0;   // frames that come before the one that was sought
+};

@@ -1,0 +1,211 @@
+#include "formats/dsd/layout.h"
+
+#include "tags/id3/frames.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace
+{
+
+#pragma pack(push, 1)
+struct DSFHeader {
+    uint64_t FileSize;
+    uint64_t TagStart;
+};
+struct DSFFormat {
+    uint32_t Version;
+    uint32_t Format;
+    uint32_t ChannelType;
+    uint32_t Channels;
+    uint32_t SampleRate;
+    uint32_t BitsPerSample;
+    uint64_t Samples;
+    uint32_t BlockSize;
+    uint32_t Reserved;
+};
+#pragma pack(pop)
+static_assert(sizeof(DSFHeader) == 16 && sizeof(DSFFormat) == 40);
+
+struct Chunk {
+    std::string Id;
+    int64_t Start;   // of the contents
+    int64_t Size;
+
+    int64_t End() const { return Start + Size; }
+};
+
+class LayoutReader
+{
+public:
+    explicit LayoutReader(XMediaFile &file) : file_(file), fileSize_(file.GetSize()) {}
+
+    DSDLayout Read()
+    {
+        const int64_t leadingTag = TagSizeAt(0);
+        layout_.IsDSF = ReadId(leadingTag) == "DSD ";
+        if (layout_.IsDSF)
+            ReadDSF(leadingTag);
+        else if (ReadId(0) == "FRM8" && ReadId(12) == "DSD ")
+            ReadDSDIFF(0, INT64_MAX);
+        else
+            throw std::runtime_error("Error Format Chunk Invalid");
+        if (!layout_.DataStart)
+            throw std::runtime_error("Cannot find DSD data chunk");
+        if (layout_.Channels < 1 || layout_.Channels > 32)
+            throw std::runtime_error("Error invalid DSD channel count");
+        constexpr uint32_t lowestRate = 8 * 44100, highestRate = 2048 * 48000;
+        if (layout_.SampleRate < lowestRate || layout_.SampleRate > highestRate)
+            throw std::runtime_error("Error invalid DSD sample rate");
+        CountSamples();
+        return std::move(layout_);
+    }
+
+private:
+    template <class Record>
+    Record ReadRecord(int64_t at) const
+    {
+        Record record;
+        if (!file_.ReadAt(at, &record, sizeof record))
+            throw std::runtime_error("Error reading Riff Chunk");
+        return record;
+    }
+    std::string ReadId(int64_t at) const
+    {
+        char id[4] = {};
+        file_.ReadAt(at, id, sizeof id);
+        return {id, sizeof id};
+    }
+    uint32_t ReadBigEndian(int64_t at, int bytes) const
+    {
+        uint8_t number[4] = {};
+        file_.ReadAt(at, number + 4 - bytes, bytes);
+        return uint32_t{number[0]} << 24 | number[1] << 16 | number[2] << 8 | number[3];
+    }
+
+    // The size of the ID3v2 tag at that place; 0 when none is there.
+    int64_t TagSizeAt(int64_t at) const
+    {
+        uint8_t header[10];
+        if (at < 0 || !file_.ReadAt(at, header, sizeof header))
+            return 0;
+        const auto size = static_cast<int64_t>(id3parser::tagSize(header));
+        return size <= fileSize_ - at ? size : 0;
+    }
+
+    // Moves on to the chunk behind. Nothing comes at the end, nor from a file with more chunks than any good
+    // one has.
+    std::optional<Chunk> NextChunk(int64_t &at, int64_t end)
+    {
+        constexpr int64_t headerSize = 12;
+        constexpr size_t mostChunks = 1000;
+        uint8_t header[headerSize];
+        if (end - at < headerSize || layout_.Chunks.size() >= mostChunks ||
+            !file_.ReadAt(at, header, sizeof header))
+            return std::nullopt;
+        uint64_t stated = 0;
+        for (int i = 0; i < 8; ++i)
+            stated = stated << 8 | header[layout_.IsDSF ? 11 - i : 4 + i];
+        auto size = static_cast<int64_t>(std::min<uint64_t>(stated, INT64_MAX / 4));
+        layout_.Chunks.emplace_back(XStr::FromAnsi({reinterpret_cast<char *>(header), 4}), size);
+        if (layout_.IsDSF)   // where it counts the header
+            size = std::max(size - headerSize, int64_t{0});
+        Chunk chunk = {{header, header + 4}, at + headerSize, size};
+        at = chunk.End() + size % 2;
+        return chunk;
+    }
+
+    void ReadDSF(int64_t leadingTag)
+    {
+        layout_.HeaderStart = leadingTag;
+        if (leadingTag) {
+            layout_.TagStart = 0;
+            layout_.Chunks.emplace_back(L"ID3 ", leadingTag);
+        }
+        int64_t at = leadingTag, tagStart = 0;
+        while (!layout_.DataStart) {
+            const auto chunk = NextChunk(at, fileSize_);
+            if (!chunk)
+                return;
+            if (chunk->Id == "DSD ")
+                tagStart = static_cast<int64_t>(ReadRecord<DSFHeader>(chunk->Start).TagStart);
+            else if (chunk->Id == "fmt ")
+                TakeFormat(ReadRecord<DSFFormat>(chunk->Start));
+            else if (chunk->Id == "data")
+                TakeSound(*chunk);
+        }
+        if (!hasFormat_)
+            throw std::runtime_error("Error DSF format chunk missing");
+        const int64_t tagSize = TagSizeAt(tagStart);
+        if (leadingTag || !tagSize || tagStart < layout_.DataStart)
+            return;
+        layout_.TagStart = tagStart;
+        layout_.DataSize = std::min(layout_.DataSize, tagStart - layout_.DataStart);
+        layout_.Chunks.emplace_back(L"ID3 ", tagSize);
+    }
+
+    void TakeFormat(const DSFFormat &format)
+    {
+        constexpr uint32_t mostBlockSize = 16384;
+        if (format.Format != 0)
+            throw std::runtime_error("Error Only format id: 0 (raw) supported");
+        if (format.BitsPerSample != 1)
+            throw std::runtime_error("Error Only 1 bits per sample supported");
+        if (format.BlockSize == 0 || format.BlockSize % 2 != 0 || format.BlockSize > mostBlockSize)
+            throw std::runtime_error("Error invalid DSF block size");
+        layout_.SampleRate = format.SampleRate;
+        layout_.Channels = format.Channels;
+        layout_.BlockSize = format.BlockSize;
+        layout_.Samples = static_cast<int64_t>(std::min<uint64_t>(format.Samples, INT64_MAX / 4));
+        hasFormat_ = true;
+    }
+
+    // Also for the chunks that hold others.
+    void ReadDSDIFF(int64_t at, int64_t end)
+    {
+        while (!layout_.DataStart) {
+            const auto chunk = NextChunk(at, end);
+            if (!chunk || chunk->End() > end)
+                return;
+            if (chunk->Id == "FRM8" || chunk->Id == "PROP")
+                ReadDSDIFF(chunk->Start + 4, chunk->End());
+            else if (chunk->Id == "FS  ")
+                layout_.SampleRate = ReadBigEndian(chunk->Start, 4);
+            else if (chunk->Id == "CHNL")
+                layout_.Channels = ReadBigEndian(chunk->Start, 2);
+            else if (chunk->Id == "CMPR" && ReadId(chunk->Start) != "DSD ")
+                throw std::runtime_error("DSD is not uncompressed, cannot decode");
+            else if (chunk->Id == "DSD ")
+                TakeSound(*chunk);
+        }
+    }
+
+    void TakeSound(const Chunk &chunk)
+    {
+        layout_.DataStart = chunk.Start;
+        layout_.DataSize = chunk.Size;
+    }
+
+    void CountSamples()
+    {
+        const int64_t inFile = std::min(layout_.DataSize, fileSize_ - layout_.DataStart);
+        layout_.IsCut = inFile < layout_.DataSize;
+        layout_.DataSize = inFile;
+        const int64_t group = int64_t{layout_.BlockSize} * layout_.Channels;
+        const int64_t groups = layout_.IsDSF ? (inFile + group - 1) / group : inFile / group;
+        const int64_t most = groups * layout_.BlockSize * 8;
+        layout_.Samples = layout_.Samples ? std::min(layout_.Samples, most) : most;
+    }
+
+    XMediaFile &file_;
+    const int64_t fileSize_;
+    DSDLayout layout_;
+    bool hasFormat_ = false;
+};
+
+}   // namespace
+
+DSDLayout ReadDSDLayout(XMediaFile &file)
+{
+    return LayoutReader(file).Read();
+}
