@@ -18,6 +18,15 @@ XStr defaultHive = L"UNSPEC";
 XStr defaultKey;
 
 thread_local XRegistryTransaction *current = nullptr;
+thread_local std::shared_ptr<const AnyType> snapshot;
+
+bool Store(const std::vector<SettingsChange> &changes)
+{
+    const bool stored = ChangeSettings(changes);
+    if (snapshot)
+        snapshot = ReadSettings();
+    return stored;
+}
 
 // The names on the way from the root to a key, the hive first.
 using Address = XStrList;
@@ -131,7 +140,7 @@ XRegistryTransaction *XRegistry::CurrentTransaction()
 // As the thread sees it: with what its transaction has not written yet.
 std::shared_ptr<const AnyType> XRegistry::ReadTree()
 {
-    const std::shared_ptr<const AnyType> stored = ReadSettings();
+    const std::shared_ptr<const AnyType> stored = snapshot ? snapshot : ReadSettings();
     if (!current)
         return stored;
     const auto changed = std::make_shared<AnyType>(*stored);
@@ -214,7 +223,7 @@ bool XRegistry::EnumerateValues(const wchar_t *hive, const wchar_t *key, XStrLis
 bool XRegistry::Change(SettingsChange change)
 {
     if (!current)
-        return ChangeSettings({std::move(change)});
+        return Store({std::move(change)});
     current->changes_.push_back(std::move(change));
     return true;
 }
@@ -249,12 +258,24 @@ bool XRegistry::DeleteKey(const wchar_t *hive, const wchar_t *key, std::wstring_
 uint32_t XRegistry::Increment(std::wstring_view name, const wchar_t *hive, const wchar_t *key)
 {
     uint32_t number = 0;
-    const bool kept = ChangeSettings({[&](Object &root) {
+    const bool kept = Store({[&](Object &root) {
         const double last = ReadValue(root, name, hive, key).AsNumber();
         number = last >= 0 && last < UINT32_MAX ? static_cast<uint32_t>(last) + 1 : 1;
         return SetValue(number, name, hive, key)(root);
     }});
     return kept ? number : 0;
+}
+
+XRegistrySnapshot::XRegistrySnapshot() : own_(!snapshot)
+{
+    if (own_)
+        snapshot = ReadSettings();
+}
+
+XRegistrySnapshot::~XRegistrySnapshot()
+{
+    if (own_)
+        snapshot.reset();
 }
 
 XRegistryTransaction::XRegistryTransaction() : previous_(std::exchange(current, this)) {}
@@ -322,7 +343,7 @@ bool XRegistryTransaction::Commit()
 {
     if (changes_.empty())
         return true;
-    if (!ChangeSettings(changes_))
+    if (!Store(changes_))
         return false;
     changes_.clear();
     return true;

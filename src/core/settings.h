@@ -101,3 +101,17 @@ public:
 private:
     std::optional<XRegistryTransaction> own_;
 };
+
+// For many reads in a row: while one lives, its thread reads the settings as they were at its start, or after
+// its own last change.
+class XRegistrySnapshot
+{
+public:
+    XRegistrySnapshot();
+    ~XRegistrySnapshot();
+    XRegistrySnapshot(const XRegistrySnapshot &) = delete;
+    XRegistrySnapshot &operator=(const XRegistrySnapshot &) = delete;
+
+private:
+    bool own_;   // false inside another one
+};

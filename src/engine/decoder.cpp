@@ -2,6 +2,7 @@
 
 #include "core/files.h"
 #include "core/number_format.h"
+#include "core/settings.h"
 #include "engine/trace.h"
 
 #include <algorithm>
@@ -78,6 +79,7 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
 bool clDecoder::Open(STDecoderOpenRequest &request)
 {
     const EntryTrace trace(report_, "Open");
+    const XRegistrySnapshot settings;   // opening a file asks for many
     other_.Destroy();
     packets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;
     position_ = 0;

@@ -137,6 +137,21 @@ TEST_F(Settings, OfATransactionAreSeenByItsThreadAloneUntilTheyAreCommitted)
     EXPECT_EQ(bytes, XMem({0, 255, 7}));
 }
 
+TEST_F(Settings, OfASnapshotStayAsTheyWereButForChangesOfItsOwn)
+{
+    EXPECT_TRUE(XRegistry::SetDWORD(1, L"Number"));
+    {
+        const XRegistrySnapshot snapshot;
+        KL::thread other;
+        other.start([] { EXPECT_TRUE(XRegistry::SetDWORD(2, L"Number")); });
+        other.join();
+        EXPECT_EQ(XRegistry::GetDWORD(L"Number"), 1);
+        EXPECT_TRUE(XRegistry::SetDWORD(3, L"Other"));
+        EXPECT_EQ(XRegistry::GetDWORD(L"Other"), 3);
+    }
+    EXPECT_EQ(XRegistry::GetDWORD(L"Number"), 2);
+}
+
 TEST_F(Settings, ThatCannotBeReadArePutAside)
 {
     Store("{\"HKCU\":{\"Precious\":1}");
