@@ -59,11 +59,13 @@ TEST(MP3Decoder, FindsTheSoundAmongOtherThings)
                "lame --quiet in.wav plain.mp3; head -c 300000 /dev/urandom > picture;"
                "(printf 'ID3\\3\\0\\0\\0\\0\\40\\0'; head -c 4096 /dev/zero; head -c 300 /dev/zero; cat "
                "plain.mp3) > front.mp3;"
-               "cp plain.mp3 back.mp3; /usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2();"
+               "(printf 'ID3\\3\\0\\0\\177\\0\\0\\0'; cat plain.mp3) > claim.mp3; cp plain.mp3 back.mp3; "
+               "/usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2();"
                "t['Cover'] = a.APEValue(open('picture', 'rb').read(), a.BINARY); t.save('back.mp3')\" &&"
                "(printf TAG; head -c 125 /dev/zero) >> back.mp3");
     const XMem plain = folder.Decode("plain.mp3");
     EXPECT_TRUE(folder.Decode("front.mp3") == plain);
+    EXPECT_TRUE(folder.Decode("claim.mp3") == plain);
     EXPECT_TRUE(folder.Decode("back.mp3") == plain);
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }

@@ -39,9 +39,12 @@ void MPEGInput::SkipID3v2Tags()
         if (header.size() < headerSize || std::memcmp(header.data(), "ID3", 3) != 0 || (header[5] & 0xF) ||
             std::ranges::any_of(header.subspan(6, 4), [](uint8_t byte) { return byte >= 0x80; }))
             return;
-        const int64_t size = header[6] << 21 | header[7] << 14 | header[8] << 7 | header[9];
         const bool hasFooter = header[5] & 0x10;
-        position_ = std::min<int64_t>(position_ + headerSize * (hasFooter ? 2 : 1) + size, end_);
+        const int64_t size = (header[6] << 21 | header[7] << 14 | header[8] << 7 | header[9]) +
+                             static_cast<int64_t>(headerSize) * (hasFooter ? 2 : 1);
+        if (size > end_ - position_)
+            return;   // a claim that can't be true: the sound is looked for inside
+        position_ += size;
     }
 }
 

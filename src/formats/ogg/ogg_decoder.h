@@ -9,13 +9,13 @@
 class clOggDecoder : public clLossyDecoder
 {
 protected:
-    // The sound stands at its start. Its class can read a file several times.
-    template <class Sound>
-    void BeginSound(Sound &sound, int64_t frames, uint32_t rate)
+    // The sound stands at its start. Others of its class, made from the settings, read the file beside it.
+    template <class Sound, class... Settings>
+    void BeginSound(Sound &sound, int64_t frames, uint32_t rate, Settings... settings)
     {
-        const auto open = [&sound]() -> std::unique_ptr<OggSound> {
-            auto other = std::make_unique<Sound>();
-            return other->OpenBeside(sound) ? std::move(other) : nullptr;
+        const auto open = [path = input_.Source(), settings...]() -> std::unique_ptr<OggSound> {
+            auto other = std::make_unique<Sound>(settings...);
+            return other->Open(path) ? std::move(other) : nullptr;
         };
         sound_.emplace(sound, open, frames, stream_.Format->nChannels);
         soundRate_ = rate;

@@ -85,7 +85,7 @@ void clDecoder_Opus::FillAudioInfo(STQxAudioInfo &info)
 bool clDecoder_Opus::PrepareToDecode()
 {
     opus_.ClipsSoftly = !stream_.Format.IsFloat();
-    BeginSound(opus_, opus_.Frames(), OpusSound::Rate);
+    BeginSound(opus_, opus_.Frames(), OpusSound::Rate, opus_.ClipsSoftly);
     return BeginResampling();
 }
 

@@ -32,19 +32,12 @@ int OpusSound::Open(XMediaFile &file)
     library_.reset(op_open_callbacks(&file, &callbacks, nullptr, 0, &error));
     if (!library_)
         return std::min(error, -1);
-    file_ = &file;
     channels_ = op_channel_count(library_.get(), 0);
     constexpr size_t longestPacket = 5760;
     packet_.resize(longestPacket * static_cast<size_t>(channels_));
     clipState_.assign(static_cast<size_t>(channels_), 0);
     left_ = 0;
     return 0;
-}
-
-bool OpusSound::OpenBeside(const OpusSound &other)
-{
-    ClipsSoftly = other.ClipsSoftly;
-    return own_.Open(other.file_->Source()) && Open(own_) == 0;
 }
 
 // Answers 0 at the end, or the error.

@@ -16,11 +16,13 @@ public:
     static constexpr int64_t Rate = 48000;
     static constexpr int64_t FormatChanged = -1000;   // an answer of Read
 
-    bool ClipsSoftly = false;   // rounds off what is louder than full scale, for integer samples
+    // Clipping softly rounds off what is louder than full scale, for integer samples.
+    explicit OpusSound(bool clipsSoftly = false) : ClipsSoftly(clipsSoftly) {}
+    bool ClipsSoftly;
 
     // Answers 0 or the library's error.
     int Open(XMediaFile &file);
-    bool OpenBeside(const OpusSound &other);
+    bool Open(const XStr &path) { return own_.Open(path) && Open(own_) == 0; }
     void Close() { library_.reset(); }
 
     int Channels() const { return channels_; }
@@ -39,8 +41,7 @@ private:
 
     int DecodePacket();
 
-    XMediaFile own_;   // of a second reader
-    const XMediaFile *file_ = nullptr;
+    XMediaFile own_;   // when it was opened by its path
     std::unique_ptr<OggOpusFile, Deleter> library_;
     int channels_ = 0;
     std::vector<float> packet_;   // as decoded last, with how many frames were taken and are left

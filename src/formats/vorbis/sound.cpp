@@ -25,7 +25,6 @@ static long TellFile(void *file)
 int VorbisSound::Open(XMediaFile &file, std::string_view start)
 {
     Close();
-    file_ = &file;
     const int error = ov_open_callbacks(&file, &library_, start.data(), static_cast<long>(start.size()),
                                         {ReadFile, SeekFile, nullptr, TellFile});
     isOpen_ = error == 0;

@@ -19,7 +19,7 @@ public:
 
     // Answers 0 or the library's error. What was read from the file already comes in start.
     int Open(XMediaFile &file, std::string_view start = {});
-    bool OpenBeside(const VorbisSound &other) { return own_.Open(other.file_->Source()) && Open(own_) == 0; }
+    bool Open(const XStr &path) { return own_.Open(path) && Open(own_) == 0; }
     void Close();
 
     const vorbis_info &Info() { return *ov_info(&library_, -1); }
@@ -31,8 +31,7 @@ public:
     bool Seek(int64_t frame) override { return ov_pcm_seek(&library_, frame) == 0; }
 
 private:
-    XMediaFile own_;   // of a second reader
-    const XMediaFile *file_ = nullptr;
+    XMediaFile own_;   // when it was opened by its path
     OggVorbis_File library_ = {};
     bool isOpen_ = false;
     int channels_ = 0;
