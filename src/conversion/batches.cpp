@@ -58,7 +58,9 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
         file.in = orNone(entry.convertFrom.urlForConversion);
         file.out = orNone(entry.urlTo);
         file.conversionhaderrors = entry.hadErrors;
-        file.sourceIsDone = sourcesDone[entry.convertFrom.urlForConversion];
+        // Of joined files the list knows only the first.
+        file.sourceIsDone =
+            entry.convertFrom.concatURLs.IsEmpty() && sourcesDone[entry.convertFrom.urlForConversion];
     }
     return files;
 }
