@@ -5,7 +5,7 @@
 
 #include <memory>
 
-// The batches of a specification, one for each encoder. The specification outlives them.
+// The batches of a request, one for each encoder. The request outlives them.
 class ZKTBatch
 {
 public:
@@ -15,7 +15,7 @@ public:
     XStr multiCommandLine(size_t encoder) const { return batches_[encoder]->CommandLine(); }
 
     // The run over the outputs that one of the codecs of BatchPassCodecs does. Its entries stand for those of
-    // the specification that origins tells. Nothing when no output needs it.
+    // the request that origins tells. Nothing when no output needs it.
     std::optional<QXConversionSpec> getSecondPass(std::wstring_view codec,
                                                   std::vector<size_t> &origins) const;
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <set>
 
-// One run through the entries of a specification.
+// One run through all entries of a request.
 struct ConversionRun::Pass {
     explicit Pass(QXConversionSpec &spec) : Spec(spec), Batch(spec)
     {
@@ -136,13 +136,11 @@ void ConversionRun::RunPass(Pass &pass)
         progress_.Files = pass.Spec.entries.size();
         progress_.FilesDone = 0;
     });
-    std::vector<std::thread> others;
+    std::vector<std::jthread> others;   // joined at the end
     for (size_t encoder = 1; encoder < progress_.Encoders.size(); ++encoder)
         others.emplace_back([this, &pass, encoder] { RunEncoder(pass, encoder); });
     if (!progress_.Encoders.empty())
         RunEncoder(pass, 0);
-    for (std::thread &other : others)
-        other.join();
 }
 
 void ConversionRun::RunEncoder(Pass &pass, size_t encoder)
@@ -184,14 +182,19 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
 {
     const QXConversionEntry &entry = pass.Spec.entries[index];
     Reporter reporter(*this, encoder, pass.FirstLog + index);
-    if (!entry.justCopy)
-        return ZKTProcess::convertWithArg(
-            {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder), &events_}, reporter);
-    const XStr &source = entry.convertFrom.urlForConversion;
-    if (IsSameFile(source, entry.urlTo) ||
-        (CreateFolderPath(GetParentFolder(entry.urlTo)) && CopyFile(source, entry.urlTo, false)))
-        return true;
-    reporter.onErrorLine(XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo, GetLastErrorText()));
+    try {
+        if (!entry.justCopy)
+            return ZKTProcess::convertWithArg(
+                {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder), &events_},
+                reporter);
+        const XStr &source = entry.convertFrom.urlForConversion;
+        if (IsSameFile(source, entry.urlTo) ||
+            (CreateFolderPath(GetParentFolder(entry.urlTo)) && CopyFile(source, entry.urlTo, false)))
+            return true;
+        reporter.onErrorLine(XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo, GetLastErrorText()));
+    } catch (const std::exception &error) {
+        reporter.onErrorLine(XStr::FromUTF8(error.what()));
+    }
     return false;
 }
 

@@ -9,7 +9,7 @@
 #include <mutex>
 #include <thread>
 
-// Converts everything that a specification lists: several files at once, each in a worker of its own, then
+// Converts everything that a request lists: several files at once, each in a worker of its own, then
 // the passes over the outputs, then the end of the batches. Windows only show it.
 class ConversionRun
 {

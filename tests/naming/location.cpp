@@ -36,8 +36,8 @@ TEST(Location, IsFoundAgainWhereItsVolumeIsMountedNow)
     EXPECT_TRUE(moved.resolveAndMount());
     EXPECT_EQ(moved.url(), at("there/Music"));
     EXPECT_TRUE(moved.prepareFolder());
-    folder.Run("umount there; find /dev/disk/by-uuid -xtype l -delete; find /dev/disk/by-uuid -lname "
-               "'/dev/loop*' -delete");
+    folder.Run("umount there; find /dev/disk/by-uuid -lname '/dev/loop*' -delete;"
+               " rmdir --ignore-fail-on-non-empty /dev/disk/by-uuid /dev/disk 2>/dev/null; true");
 }
 
 TEST(Location, IsMadeAndProvedToBeWritable)
