@@ -51,6 +51,13 @@ constexpr Comparison Comparisons[] = {
      "ffmpeg -v error -y -i in.m4a theirs.wav", 1.15},
     {"Monkey's Audio encoding, flac -5", "-infile=in.wav -outfile=out.ape \"-convert_to=Monkey's Audio\"",
      "flac -s -f -5 in.wav -o theirs.flac", 3},
+    {"Monkey's Audio Extra High, flac -5",
+     "-infile=in.wav -outfile=out.ape \"-convert_to=Monkey's Audio\" -c=4000",
+     "flac -s -f -5 in.wav -o theirs.flac", 3},
+    {"Monkey's Audio decoding, ffmpeg", "-infile=in.ape -outfile=out.wav -convert_to=Wave",
+     "ffmpeg -v error -y -i in.ape theirs.wav", 1.15},
+    {"DSD decoding, ffmpeg", "-infile=in.dsf -outfile=out.wav -convert_to=Wave",
+     "ffmpeg -v error -y -i in.dsf -ar 96000 -c:a pcm_s24le theirs.wav", 2},
 };
 
 constexpr char MakeInput[] =
@@ -60,7 +67,10 @@ constexpr char MakeInput[] =
     "-fflags +bitexact -c:a pcm_s16le in.wav && flac -s -f in.wav && wavpack -q -y in.wav && lame --quiet -b "
     "192 in.wav in.mp3 "
     "&& "
-    "ffmpeg -v error -y -i in.wav -c:a aac -b:a 192k in.m4a && ffmpeg -v error -y -i in.wav -t 0.1 tiny.wav";
+    "ffmpeg -v error -y -i in.wav -c:a aac -b:a 192k in.m4a && ffmpeg -v error -y -i in.wav -t 0.1 tiny.wav"
+    " && " PROGRAM_FOLDER "/vellumsong-dsd -t wav - --no-glob in.dsf rate -v 2822400 sdm < in.wav"
+    " && " PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=in.wav -outfile=in.ape "
+    "\"-convert_to=Monkey's Audio\"";
 
 struct Measure {
     double WallSeconds;
