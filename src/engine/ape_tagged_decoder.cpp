@@ -1,6 +1,5 @@
 #include "engine/ape_tagged_decoder.h"
 
-#include "core/files.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 
@@ -18,19 +17,15 @@ void clApeTaggedDecoder::ReadTags(NTag &tags, XStr &kinds)
 bool clApeTaggedDecoder::WriteTags(const XStr &path, NTag &tags)
 {
     tags.RemoveInternal(NTag::KeepAlbumArt);
-    if (tags.Tags.empty())
-        return true;
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        return Fail(FormatOpenFileError(path), "WriteIDTags");
-    return TagAPEv2(file.Descriptor()).Merge(tags);
+    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&tags](XFile &file) {
+               return TagAPEv2(file.Descriptor()).Merge(tags);
+           });
 }
 
 bool clApeTaggedDecoder::DeleteTags(const XStr &path, const XStrList &names)
 {
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        return Fail(FormatOpenFileError(path), "DeleteATag");
-    TagAPEv2 tag(file.Descriptor());
-    return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
+    return UpdateFile(path, "DeleteATag", [&names](XFile &file) {
+        TagAPEv2 tag(file.Descriptor());
+        return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
+    });
 }

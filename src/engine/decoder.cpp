@@ -245,6 +245,17 @@ void clDecoder::AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const
     tags.MergeMoveFrom(found, false);
 }
 
+bool clDecoder::UpdateFile(const XStr &path, const char *function,
+                           const std::function<bool(XFile &)> &change) const
+{
+    StdReportDebug(L"Opening file '" + path + L"' for write access: ", report_, nullptr, false);
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        return Fail(FormatOpenFileError(path), function);
+    StdReportDebug(L"Opened", report_, function);
+    return change(file) && (file.Close() || Fail(GetLastErrorText(), function));
+}
+
 bool clDecoder::Fail(std::wstring_view message, const char *function) const
 {
     StdReportError(message, report_, function);

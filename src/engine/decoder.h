@@ -5,6 +5,8 @@
 #include "net/media_file.h"
 #include "tags/id3/id3v2.h"
 
+#include <functional>
+
 struct FileType {
     const wchar_t *Extension;
     const wchar_t *Description;
@@ -74,6 +76,9 @@ protected:
     // Reads one more kind of tag of the file. Where it names a field that is there already, the old one
     // stays.
     void AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const;
+
+    // Opens a file for WriteTags and DeleteTags, and sees to it that what they change is kept.
+    bool UpdateFile(const XStr &path, const char *function, const std::function<bool(XFile &)> &change) const;
 
     // Reports why something failed and answers false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;

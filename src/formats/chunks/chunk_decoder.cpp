@@ -1,6 +1,5 @@
 #include "formats/chunks/chunk_decoder.h"
 
-#include "core/files.h"
 #include "core/number_format.h"
 
 #include <algorithm>
@@ -96,20 +95,17 @@ bool clChunkDecoder::Decode(STQxAudioBlock &block)
 
 bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change)
 {
-    StdReportDebug(L"Opening file '" + path + L"' for write access: ", report_, nullptr, false);
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        return Fail(FormatOpenFileError(path), "IDTagWriter");
-    StdReportDebug(L"Opened", report_, "IDTagWriter");
-    XMediaFile source;
-    source.Attach(file.Descriptor());
-    ChunkFile chunks(layout_, report_);
-    if (!chunks.Scan(source))
-        return false;
-    if (!chunks.IsWhole())
-        return Fail(L"The file '" + path + L"' is damaged or incomplete. Its tags were left as they are.",
-                    "IDTagWriter");
-    return change(chunks) && chunks.Save(file) && (file.Close() || Fail(GetLastErrorText(), "IDTagWriter"));
+    return UpdateFile(path, "IDTagWriter", [&](XFile &file) {
+        XMediaFile source;
+        source.Attach(file.Descriptor());
+        ChunkFile chunks(layout_, report_);
+        if (!chunks.Scan(source))
+            return false;
+        if (!chunks.IsWhole())
+            return Fail(L"The file '" + path + L"' is damaged or incomplete. Its tags were left as they are.",
+                        "IDTagWriter");
+        return change(chunks) && chunks.Save(file);
+    });
 }
 
 XStr clChunkDecoder::ListChunks() const

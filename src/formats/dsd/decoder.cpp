@@ -1,6 +1,5 @@
 #include "formats/dsd/decoder.h"
 
-#include "core/files.h"
 #include "core/number_format.h"
 #include "formats/dsd/tags.h"
 
@@ -82,8 +81,8 @@ bool clDecoder_DSD::ReadHeader()
     } else {
         stream_.Format = ChooseFormat();
         const int64_t rate = stream_.Format->nSamplesPerSec;
-        const int64_t seconds = layout_.Samples / layout_.SampleRate,
-                      rest = layout_.Samples % layout_.SampleRate;
+        const int64_t seconds = layout_.Samples / layout_.SampleRate;
+        const int64_t rest = layout_.Samples % layout_.SampleRate;
         stream_.Frames = seconds * rate + rest * rate / layout_.SampleRate;
     }
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
@@ -144,7 +143,8 @@ bool clDecoder_DSD::Seek(int64_t frame)
         position_ = frame * 2;
         return true;
     }
-    // The resampler needs to know what was before. It starts where a frame and a byte begin together.
+    // The resampler needs to hear what was before: the last quarter of a second is enough. It starts where a
+    // frame and a byte begin together.
     const int64_t rate = stream_.Format->nSamplesPerSec, byteRate = layout_.SampleRate / 8;
     const int64_t divisor = std::gcd(rate, byteRate);
     const int64_t start = std::max<int64_t>(frame - rate / 4, 0) / (rate / divisor);
@@ -186,7 +186,6 @@ std::span<uint8_t> clDecoder_DSD::Embed(const std::vector<XMem> &sound)
 std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
 {
     constexpr int64_t shortest = 4096, shortestAtEnds = 10;
-    constexpr uint8_t idle = 0xAA;
     const int64_t first = std::max<int64_t>(position_ - shortest, 0);
     const int64_t end = std::min(position_ + count + shortest, reader_.Bytes());
     std::vector<XMem> sound = reader_.Read(first, end - first);
@@ -197,7 +196,7 @@ std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
             const bool isAtEnd =
                 (start == channel.begin() && first == 0) || (at == channel.end() && end == reader_.Bytes());
             if (at - start >= (isAtEnd ? shortestAtEnds : shortest))
-                std::fill(start, at, idle);
+                std::fill(start, at, DSDReader::Idle);
         }
         channel.erase(channel.begin(), channel.begin() + (position_ - first));
         channel.resize(count);
@@ -208,21 +207,16 @@ std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
 bool clDecoder_DSD::WriteTags(const XStr &path, NTag &tags)
 {
     tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
-    return tags.Tags.empty() ||
-           EditTag(path, "WriteIDTags", [&tags](BaseTag &tag) { return tag.Merge(tags); });
+    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&](XFile &file) {
+               return EditDSFTag(file, id3Overrides_, [&tags](BaseTag &tag) { return tag.Merge(tags); });
+           });
 }
 
 bool clDecoder_DSD::DeleteTags(const XStr &path, const XStrList &names)
 {
-    return EditTag(path, "DeleteATag", [&names](BaseTag &tag) {
-        return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
+    return UpdateFile(path, "DeleteATag", [&](XFile &file) {
+        return EditDSFTag(file, id3Overrides_, [&names](BaseTag &tag) {
+            return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
+        });
     });
-}
-
-bool clDecoder_DSD::EditTag(const XStr &path, const char *function,
-                            const std::function<bool(BaseTag &)> &change)
-{
-    XFile file;
-    return file.OpenUpdateMedia(path) ? EditDSFTag(file, id3Overrides_, change)
-                                      : Fail(FormatOpenFileError(path), function);
 }

@@ -29,7 +29,6 @@ private:
     bool BeginPCM();
     std::vector<XMem> ReadWithoutMute(int64_t count);
     std::span<uint8_t> Embed(const std::vector<XMem> &sound);
-    bool EditTag(const XStr &path, const char *function, const std::function<bool(BaseTag &)> &change);
 
     DoPChoice dop_;
     uint32_t outputRate_ = 0;   // 0: as the user likes

@@ -7,6 +7,8 @@
 class DSDReader
 {
 public:
+    static constexpr uint8_t Idle = 0xAA;   // silence
+
     DSDReader(XMediaFile &file, const DSDLayout &layout) : file_(file), layout_(layout) {}
 
     int64_t Bytes() const { return (layout_.Samples + 7) / 8; }   // of each channel

@@ -288,9 +288,9 @@ bool clDecoder_M4A::WriteTags(const XStr &path, NTag &tags)
     if (!IsRawAAC(media))
         return MergeFileTags(path, std::move(tags), TagOptions(), report_);
     tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt);
-    XFile file;
-    return tags.Tags.empty() || (file.OpenUpdateMedia(path) ? WriteRawAACTags(file.Descriptor(), tags)
-                                                            : Fail(FormatOpenFileError(path), "WriteIDTags"));
+    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&tags](XFile &file) {
+               return WriteRawAACTags(file.Descriptor(), tags);
+           });
 }
 
 bool clDecoder_M4A::DeleteTags(const XStr &path, const XStrList &names)
@@ -300,7 +300,6 @@ bool clDecoder_M4A::DeleteTags(const XStr &path, const XStrList &names)
         return Fail(FormatOpenFileError(path), "DeleteATag");
     if (!IsRawAAC(media))
         return ::DeleteATag(path, names, TagOptions());
-    XFile file;
-    return file.OpenUpdateMedia(path) ? RemoveRawAACTags(file.Descriptor(), names)
-                                      : Fail(FormatOpenFileError(path), "DeleteATag");
+    return UpdateFile(path, "DeleteATag",
+                      [&names](XFile &file) { return RemoveRawAACTags(file.Descriptor(), names); });
 }

@@ -1,6 +1,5 @@
 #include "formats/mp3/decoder.h"
 
-#include "core/files.h"
 #include "formats/mp3/properties.h"
 #include "formats/mp3/tags.h"
 
@@ -194,18 +193,13 @@ void clDecoder_MP3::CloseStream()
 bool clDecoder_MP3::WriteTags(const XStr &path, NTag &tags)
 {
     tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
-    if (tags.Tags.empty())
-        return true;
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        return Fail(FormatOpenFileError(path), "WriteIDTags");
-    return MP3Tags(file.Descriptor(), id3Overrides_).Merge(tags);
+    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&](XFile &file) {
+               return MP3Tags(file.Descriptor(), id3Overrides_).Merge(tags);
+           });
 }
 
 bool clDecoder_MP3::DeleteTags(const XStr &path, const XStrList &names)
 {
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        return Fail(FormatOpenFileError(path), "DeleteATag");
-    return MP3Tags(file.Descriptor(), id3Overrides_).Remove(names);
+    return UpdateFile(path, "DeleteATag",
+                      [&](XFile &file) { return MP3Tags(file.Descriptor(), id3Overrides_).Remove(names); });
 }

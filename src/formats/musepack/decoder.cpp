@@ -1,7 +1,6 @@
 #include "formats/musepack/decoder.h"
 
 #include "audio/audio_texts.h"
-#include "core/files.h"
 #include "formats/musepack/stream_gains.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
@@ -161,9 +160,6 @@ bool clDecoder_MPC::WriteTags(const XStr &path, NTag &tags)
     tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt);
     if (tags.Tags.empty())
         return true;
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        return Fail(FormatOpenFileError(path), "WriteIDTags");
     StreamGains gains;
     bool hasGains = false;
     for (size_t field = 0; field < StreamGains::Count; ++field) {
@@ -173,16 +169,15 @@ bool clDecoder_MPC::WriteTags(const XStr &path, NTag &tags)
         gains.Values[field] = ParseDouble(text);
         hasGains = true;
     }
-    const bool areGainsWritten =
-        !hasGains || gains.WriteTo(file) || Fail(L"Writing ReplayGain failed", "WriteIDTags");
-    return TagAPEv2(file.Descriptor()).Merge(tags) && areGainsWritten;
+    return UpdateFile(path, "WriteIDTags", [&](XFile &file) {
+        const bool areGainsWritten =
+            !hasGains || gains.WriteTo(file) || Fail(L"Writing ReplayGain failed", "WriteIDTags");
+        return TagAPEv2(file.Descriptor()).Merge(tags) && areGainsWritten;
+    });
 }
 
 bool clDecoder_MPC::DeleteTags(const XStr &path, const XStrList &names)
 {
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        return Fail(FormatOpenFileError(path), "DeleteATag");
     StreamGains gains;
     bool hasGains = false;
     for (size_t field = 0; field < StreamGains::Count; ++field) {
@@ -191,12 +186,14 @@ bool clDecoder_MPC::DeleteTags(const XStr &path, const XStrList &names)
         gains.Values[field] = StreamGains::None;
         hasGains = true;
     }
-    if (hasGains)
-        gains.WriteTo(file);   // a file without a place for them has none to delete
-    TagAPEv2 ape(file.Descriptor());
-    TagID3v1 id3v1(file.Descriptor());
-    bool removed = true;
-    for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v1})
-        removed = (names.IsEmpty() ? tag->Remove() : tag->RemoveFields(names)) && removed;
-    return removed;
+    return UpdateFile(path, "DeleteATag", [&](XFile &file) {
+        if (hasGains)
+            gains.WriteTo(file);   // a file without a place for them has none to delete
+        TagAPEv2 ape(file.Descriptor());
+        TagID3v1 id3v1(file.Descriptor());
+        bool removed = true;
+        for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v1})
+            removed = (names.IsEmpty() ? tag->Remove() : tag->RemoveFields(names)) && removed;
+        return removed;
+    });
 }
