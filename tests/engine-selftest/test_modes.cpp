@@ -53,6 +53,10 @@ std::string MakingOf(const std::string &extension)
         {".aifc", "ffmpeg -v error -i in.wav -f aiff"},
         {".m4b .3gp", "ffmpeg -v error -i in.wav -f ipod"},
         {".mpc .mp+ .mpp", "mpcenc --silent in.wav"},
+        {".ape", PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=in.wav "
+                                "\"-convert_to=Monkey's Audio\" -outfile"},
+        {".dsf", PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=in.wav "
+                                "-convert_to=DSD -outfile"},
     };
     for (const auto &[extensions, command] : formats)
         if ((std::string(extensions) + " ").find(extension + " ") != std::string::npos)
@@ -64,7 +68,9 @@ std::string MakingOf(const std::string &extension)
 
 TEST_P(TestModes, TagsOfEveryFormatKeepTheAudio)
 {
-    for (const XStr &extension : ListDecodableTypes(false).Extensions)
+    XStrList extensions = ListDecodableTypes(false).Extensions;
+    extensions.RemoveAll(L".dff");   // takes no tags
+    for (const XStr &extension : extensions)
         folder_.Run(MakingOf(extension.ToUTF8()) + " songs/song" + extension.ToUTF8());
     EXPECT_THAT(Run("-test-tagging songs"), EndsWith("\nAll OK\nstatus 0"));
 }
