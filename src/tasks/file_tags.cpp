@@ -5,10 +5,14 @@
 #include "core/folders.h"
 #include "engine/module_lookup.h"
 
-bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report)
+#include <algorithm>
+#include <functional>
+
+static bool ChangeInCopy(const XStr &path, const STNStdReport &report,
+                         const std::function<bool(clQxDecoder &format, const XStr &copy)> &change)
 {
     const auto fail = [&](const XStr &message) {
-        StdReportError(message, report, "ReplaceFileTags");
+        StdReportError(message, report, "ChangeInCopy");
         return false;
     };
     clQxDecoder format;
@@ -18,10 +22,42 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
     XTempFileNoCreate copy(CreateFileBeside(path));
     if (copy.IsEmpty() || !output.OpenAlways(copy) || !CopyBytes(file, output) || !output.Close())
         return fail(L"Error copying file '" + path + L"' : " + GetLastErrorText());
-    if (!format.DeleteATag(copy, {}) || !format.WriteTags(copy, tags))
+    if (!change(format, copy))
         return false;
     if (!PutInPlace(copy, path))
         return fail(L"Error overwriting file '" + path + L"' : " + GetLastErrorText());
     copy.Clear();
     return true;
+}
+
+bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report)
+{
+    return ChangeInCopy(path, report, [&tags](clQxDecoder &format, const XStr &copy) {
+        return format.DeleteATag(copy, {}) && format.WriteTags(copy, tags);
+    });
+}
+
+static NTag PicturesOf(const NTag &tags)
+{
+    NTag pictures = tags;
+    std::erase_if(pictures.Tags, [](const STInternalTag &element) { return !IsAlbumArtName(element.Name); });
+    return pictures;
+}
+
+bool EditFileTags(const XStr &path, const NTag &before, const NTag &after, const STNStdReport &report)
+{
+    // Pictures are told apart by numbers that change with any of them, so they go together.
+    const bool samePictures = PicturesOf(before).Tags == PicturesOf(after).Tags;
+    NTag changed;
+    XStrList removed;
+    for (const STInternalTag &element : after.Tags)
+        if (IsAlbumArtName(element.Name) ? !samePictures
+                                         : std::ranges::find(before.Tags, element) == before.Tags.end())
+            changed.Tags.push_back(element);
+    for (const STInternalTag &element : before.Tags)
+        if (IsAlbumArtName(element.Name) ? !samePictures : !after.Contains(element.Name))
+            removed.Add(element.Name);
+    return ChangeInCopy(path, report, [&](clQxDecoder &format, const XStr &copy) {
+        return (removed.IsEmpty() || format.DeleteATag(copy, removed)) && format.WriteTags(copy, changed);
+    });
 }

@@ -3,6 +3,11 @@
 #include "core/report.h"
 #include "tags/tag.h"
 
-// Puts tags in the place of all that a file has. It happens in a copy, which then takes the place of the
-// file: whatever goes wrong, the old tags are still there.
+// Both change a copy, which then takes the place of the file: whatever goes wrong, the old tags are still
+// there.
+
+// Puts tags in the place of all that a file has.
 bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report);
+// Writes what differs between the tags that the file was read with and the new ones. All else stays as it
+// is, also what the container does not show, such as the identifiers, markers and objects of other programs.
+bool EditFileTags(const XStr &path, const NTag &before, const NTag &after, const STNStdReport &report);

@@ -18,13 +18,18 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
         return Fail(L"ID Tag Update: Error reading existing ID Tags");
     format.Close();
 
-    NTag tags;
-    tags.FromRaw(request.TagData);
+    NTag before;
+    before.FromRaw(request.TagData);
+    NTag tags = before;
     ApplyTagRules(tags, options_, fluid.Source, fluid.Source, report_);
 
     FileTimes times;
     const bool keepsTimes = options_.Contains(L"preservefiletime") && GetFileTimes(fluid.Source, times);
-    if (!ReplaceFileTags(fluid.Source, tags, report_))
+    // Who keeps only some fields wants all else gone, be it shown or not.
+    const bool written = options_.Contains(L"delall0") || options_.Contains(L"delexcept0")
+                             ? ReplaceFileTags(fluid.Source, tags, report_)
+                             : EditFileTags(fluid.Source, before, tags, report_);
+    if (!written)
         return Fail(L"ID Tag Update: Error writing new ID Tags");
     if (keepsTimes)
         SetFileTimes(fluid.Source, times);

@@ -52,6 +52,28 @@ TEST_F(Retagging, TagsFollowTheRulesInEveryFormat)
     }
 }
 
+// What a rule does not name stays in its frame, also where no field shows it.
+TEST_F(Retagging, OnlyTheFieldsOfTheRulesChange)
+{
+    const std::string tags = R"(/usr/bin/python3 - <<'END'
+from mutagen.id3 import ID3, Frames as F
+tag = ID3()
+for frame in (F['TIT2'](text='Song'), F['TDRC'](text='2004-05-12'), F['TCON'](text=['Rock', 'Pop']),
+              F['COMM'](lang='eng', text='one'), F['COMM'](lang='deu', text='eins'), F['PCNT'](count=42),
+              F['UFID'](owner='id', data=b'123'), F['PRIV'](owner='player', data=b'own'),
+              F['POPM'](email='me', rating=196, count=17), F['GEOB'](desc='thing', data=b'data')):
+    tag.add(frame)
+tag.save('a.mp3')
+END
+)";
+    const std::string show = "/usr/bin/python3 -c \"from mutagen.id3 import ID3\n"
+                             "print(*sorted(frame.pprint() for frame in ID3('a.mp3').values()), sep='\\n')\"";
+    folder_.Run("lame --quiet in.wav a.mp3;" + tags + show + " > before");
+    EXPECT_EQ(folder_.Convert("a.mp3", "[ID Tag Update]", "-add0=title=Tune -delsingle0=genre"), "");
+    EXPECT_EQ(folder_.Run(show + " | diff before - | grep '[<>]'"),
+              "< TCON=Rock / Pop\n< TIT2=Song\n> TIT2=Tune\n");
+}
+
 // Whatever goes wrong, the file stays as it was to its last byte, and nothing is left beside it.
 TEST_F(Retagging, FailuresLeaveTheFile)
 {
