@@ -89,5 +89,7 @@ bool ADIFFile::Next(XMem &packet)
         return false;
     isRead_ = true;
     packet.resize(static_cast<size_t>(end_ - audio_));
-    return input_.ReadAt(audio_, packet.data(), packet.size());
+    if (!input_.ReadAt(audio_, packet.data(), packet.size()))
+        throw lib4pm::exception("I/O error");
+    return true;
 }

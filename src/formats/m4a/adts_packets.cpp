@@ -6,7 +6,8 @@
 
 static constexpr size_t HeaderSize = 7;
 
-// Puts so many unused bytes into the buffer. False when the file ends before.
+// Puts so many unused bytes into the buffer. False when the file ends before. Throws when it can't be read
+// any further, which is its end from then on.
 bool ADTSPackets::Fill(size_t count)
 {
     constexpr int64_t Piece = 65536;
@@ -17,11 +18,15 @@ bool ADTSPackets::Fill(size_t count)
     while (buffer_.size() < count && readTo_ < end_) {
         const size_t old = buffer_.size();
         buffer_.resize(old + static_cast<size_t>(std::min(Piece, end_ - readTo_)));
-        const size_t read = input_.Read(&buffer_[old], buffer_.size() - old);
+        bool error = false;
+        const size_t read =
+            input_.Read(&buffer_[old], buffer_.size() - old, XMediaFile::Where::Current, &error);
         buffer_.resize(old + read);
         readTo_ += static_cast<int64_t>(read);
-        if (read == 0)
+        if (read == 0 || error)
             end_ = readTo_;
+        if (error)
+            throw lib4pm::exception("I/O error");
     }
     return buffer_.size() >= count;
 }

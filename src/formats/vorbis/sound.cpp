@@ -4,28 +4,32 @@
 
 #include <algorithm>
 
-static size_t ReadFile(void *buffer, size_t size, size_t count, void *file)
+static size_t ReadFile(void *buffer, size_t size, size_t count, void *source)
 {
-    return size == 0 ? 0 : static_cast<XMediaFile *>(file)->Read(buffer, size * count) / size;
+    VorbisInput &input = *static_cast<VorbisInput *>(source);
+    return size == 0
+               ? 0
+               : input.File->Read(buffer, size * count, XMediaFile::Where::Current, &input.HasFailed) / size;
 }
 
-static int SeekFile(void *file, ogg_int64_t offset, int origin)
+static int SeekFile(void *source, ogg_int64_t offset, int origin)
 {
     using Where = XMediaFile::Where;
-    XMediaFile &media = *static_cast<XMediaFile *>(file);
+    XMediaFile &media = *static_cast<VorbisInput *>(source)->File;
     const Where where = origin == SEEK_SET ? Where::Start : origin == SEEK_CUR ? Where::Current : Where::End;
     return media.CanSeek() && media.Seek(offset, where) ? 0 : -1;
 }
 
-static long TellFile(void *file)
+static long TellFile(void *source)
 {
-    return static_cast<XMediaFile *>(file)->Tell();
+    return static_cast<VorbisInput *>(source)->File->Tell();
 }
 
 int VorbisSound::Open(XMediaFile &file, std::string_view start)
 {
     Close();
-    const int error = ov_open_callbacks(&file, &library_, start.data(), static_cast<long>(start.size()),
+    input_ = {&file};
+    const int error = ov_open_callbacks(&input_, &library_, start.data(), static_cast<long>(start.size()),
                                         {ReadFile, SeekFile, nullptr, TellFile});
     isOpen_ = error == 0;
     if (isOpen_) {
@@ -49,7 +53,7 @@ int64_t VorbisSound::Read(float *samples, int64_t frames)
     const long count =
         ov_read_float(&library_, &planes, static_cast<int>(std::min<int64_t>(frames, 1 << 20)), &link);
     if (count <= 0)
-        return count;
+        return count == 0 && input_.HasFailed ? OV_EREAD : count;
     if (Info().channels != channels_ || Info().rate != rate_)
         return FormatChanged;
     const auto channels = static_cast<size_t>(channels_);
@@ -59,4 +63,10 @@ int64_t VorbisSound::Read(float *samples, int64_t frames)
             samples[frame * channels + channel] = from[frame];
     }
     return count;
+}
+
+bool VorbisSound::Seek(int64_t frame)
+{
+    input_.HasFailed = false;
+    return ov_pcm_seek(&library_, frame) == 0;
 }

@@ -5,6 +5,12 @@
 
 #include <vorbis/vorbisfile.h>
 
+// What the library reads from. It takes a read that failed for the end of the file.
+struct VorbisInput {
+    XMediaFile *File = nullptr;
+    bool HasFailed = false;
+};
+
 // Ogg Vorbis files through libvorbisfile. Several streams may follow one another in a file; they sound as
 // one, as long as their format stays.
 class VorbisSound : public OggSound
@@ -28,10 +34,11 @@ public:
     int32_t BitRate() { return static_cast<int32_t>(ov_bitrate(&library_, -1)); }
 
     int64_t Read(float *samples, int64_t frames) override;
-    bool Seek(int64_t frame) override { return ov_pcm_seek(&library_, frame) == 0; }
+    bool Seek(int64_t frame) override;
 
 private:
     XMediaFile own_;   // when it was opened by its path
+    VorbisInput input_;
     OggVorbis_File library_ = {};
     bool isOpen_ = false;
     int channels_ = 0;
