@@ -147,17 +147,15 @@ bool clEncoder_Vorbis::Encode(XAudioBlock &audio, STQxAudioBlock &)
 // No frames mark the end of the sound.
 bool clEncoder_Vorbis::EncodeBuffered(uint32_t frames)
 {
-    if (vorbis_analysis_wrote(&analysis_, static_cast<int>(frames)) != 0)
-        return Fail(L"Error converting audio data.", "EncodeBlock");
-    while (vorbis_analysis_blockout(&analysis_, &block_) == 1) {
-        vorbis_analysis(&block_, nullptr);
-        vorbis_bitrate_addblock(&block_);
-        for (ogg_packet packet; vorbis_bitrate_flushpacket(&analysis_, &packet);)
-            ogg_stream_packetin(&stream_, &packet);
+    bool isEncoded = vorbis_analysis_wrote(&analysis_, static_cast<int>(frames)) == 0;
+    while (isEncoded && vorbis_analysis_blockout(&analysis_, &block_) == 1) {
+        isEncoded = vorbis_analysis(&block_, nullptr) == 0 && vorbis_bitrate_addblock(&block_) == 0;
+        for (ogg_packet packet; isEncoded && vorbis_bitrate_flushpacket(&analysis_, &packet);)
+            isEncoded = ogg_stream_packetin(&stream_, &packet) == 0;
         if (!WritePages(ogg_stream_pageout))
             return false;
     }
-    return true;
+    return isEncoded || Fail(L"Error converting audio data.", "EncodeBlock");
 }
 
 bool clEncoder_Vorbis::End(STQxEncoderFluid &fluid)
