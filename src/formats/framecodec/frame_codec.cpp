@@ -11,16 +11,20 @@ extern "C" {
 #include <libavcodec/version.h>
 }
 
+static void *Require(void *found)
+{
+    if (!found)
+        throw std::runtime_error(std::string("The codec module can't be used: ") + dlerror());
+    return found;
+}
+
 // The functions of the module, which stays open once it was needed.
 template <class Function>
 static Function *FindEntry(const char *name)
 {
-    static void *const module =
-        dlopen(PathToOS(GetExecutableFolder() + L"vellumsong-framecodec.so").c_str(), RTLD_NOW | RTLD_LOCAL);
-    void *const entry = module ? dlsym(module, name) : nullptr;
-    if (!entry)
-        throw std::runtime_error(std::string("The codec module can't be used: ") + dlerror());
-    return reinterpret_cast<Function *>(entry);
+    static void *const module = Require(
+        dlopen(PathToOS(GetExecutableFolder() + L"vellumsong-framecodec.so").c_str(), RTLD_NOW | RTLD_LOCAL));
+    return reinterpret_cast<Function *>(Require(dlsym(module, name)));
 }
 
 std::string FrameCodecVersion()

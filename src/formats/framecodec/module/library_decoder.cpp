@@ -1,6 +1,7 @@
 #include "formats/framecodec/module/library_decoder.h"
 
 #include <cstring>
+#include <limits>
 
 LibraryDecoder::LibraryDecoder(AVCodecID codec, const XMem &configuration, const FrameFormat &format)
     : packet_(av_packet_alloc()), frame_(av_frame_alloc())
@@ -20,6 +21,9 @@ LibraryDecoder::LibraryDecoder(AVCodecID codec, const XMem &configuration, const
 bool LibraryDecoder::Decode(std::span<const uint8_t> packet, XMem &samples)
 {
     samples.clear();
+    // The library counts in an int. A file that claims packets so large has none that sounds.
+    if (packet.size() > std::numeric_limits<int>::max() - AV_INPUT_BUFFER_PADDING_SIZE)
+        return false;
     av_packet_unref(packet_.get());
     if (av_new_packet(packet_.get(), packet.size()) < 0)
         throw std::bad_alloc();
