@@ -59,3 +59,16 @@ TEST(MP4File, ListsChapters)
     // Chapters don't shorten the music.
     EXPECT_EQ(file.SubTrackRange(file.Tracks.at(0), 44100), std::pair(uint64_t{1024}, uint64_t{132300}));
 }
+
+TEST(MP4File, IsNotReadAsZerosWhereItCannotBeRead)
+{
+    const ScratchFolder folder;
+    folder.Write("file.m4a", XMem(10000, 1));
+    XMediaFile file;
+    ASSERT_TRUE(file.Open(PathFromOS(folder / "file.m4a")));
+    media_reader reader(file);
+    std::filesystem::resize_file(folder / "file.m4a", 5000);
+    uint8_t byte;
+    for (int attempt = 0; attempt < 2; ++attempt)
+        EXPECT_THROW(reader.read_exact(6000, &byte, 1), lib4pm::exception);
+}

@@ -2,6 +2,7 @@
 #include "scratch_folder.h"
 #include "tags/mp4/mp4file.h"
 
+#include <algorithm>
 #include <sstream>
 
 using namespace lib4pm;
@@ -85,4 +86,21 @@ TEST(MP4Samples, LieWhereFFprobeFindsThem)
             EXPECT_EQ(ListPackets(file.Tracks[stream]), expected) << options << ", stream " << stream;
         }
     }
+}
+
+// Twelve bytes announce four thousand million samples of one byte each, in front of fragments.
+TEST(MP4Samples, ThatNoFileCanHoldTakeNoMemory)
+{
+    const ScratchFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=3 -c:a alac -frag_duration 1000000 file.mp4");
+    XMem bytes = folder.Read("file.mp4");
+    for (const std::string_view table : {"stsz", "stts"}) {
+        const auto name = std::ranges::search(bytes, table).begin();
+        ASSERT_NE(name, bytes.end());
+        std::fill_n(name + 12, 4, 0xFF);   // the number of samples
+        if (table == "stsz")
+            std::ranges::copy(XMem{0, 0, 0, 1}, name + 8);   // and their size
+    }
+    folder.Write("file.mp4", bytes);
+    EXPECT_THROW(OpenFile(folder / "file.mp4"), lib4pm::exception);
 }

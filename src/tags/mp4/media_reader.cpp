@@ -37,8 +37,10 @@ bool media_reader::ReadAhead(uint64_t offset)
     const size_t piece = readsOn ? std::min(2 * ahead_.size(), Largest) : Smallest;
     start_ = offset;
     ahead_.resize(offset < size_ ? std::min<uint64_t>(piece, size_ - offset) : 0);
-    if (!file_.ReadAt(static_cast<int64_t>(offset), ahead_.data(), ahead_.size()))
+    if (!file_.ReadAt(static_cast<int64_t>(offset), ahead_.data(), ahead_.size())) {
+        ahead_.clear();
         throw exception("I/O error");
+    }
     return !ahead_.empty();
 }
 

@@ -194,8 +194,12 @@ void MovieParser::AddFragments()
         mp4track &track = file_.Tracks[index];
         // Without an ID the position has to do.
         const auto found = runs.find(track.Id ? track.Id : static_cast<uint32_t>(index + 1));
-        if (found != runs.end())
-            track.BuildFromFragments(found->second);
+        if (found == runs.end())
+            continue;
+        // A few bytes in a table can claim any number of samples of one size. In a list they take memory.
+        if (track.SampleRangeBytes(0, track.SampleCount) > reader_.size())
+            throw exception("Malformed file");
+        track.BuildFromFragments(found->second);
     }
 }
 
