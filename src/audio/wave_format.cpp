@@ -210,7 +210,10 @@ int64_t XWaveFormat::AlignBytes(int64_t bytes) const
 
 bool XWaveFormat::IsSupportedSampleFormat() const
 {
-    return !IsPCMOrFloat(GetFormatTag()) || IsSupportedSampleBits(record_.wBitsPerSample, IsFloat());
+    const bool hasFrameSize =
+        BytesPerSample() * record_.nChannels <= UINT16_MAX;   // that nBlockAlign can hold
+    return !IsPCMOrFloat(GetFormatTag()) ||
+           (hasFrameSize && IsSupportedSampleBits(record_.wBitsPerSample, IsFloat()));
 }
 
 XStr XWaveFormat::ToText() const

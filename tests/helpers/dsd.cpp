@@ -119,4 +119,8 @@ TEST(DSDProgram, SaysWhatItCannotDo)
     EXPECT_NE(folder.Run("! " + Program + "-t wav - --no-glob a.dsf rate -v 2822400 sdm < /dev/null"), "");
     EXPECT_NE(folder.Run("! " + Program + "-t wav - --no-glob /dev/full rate -v 2822400 sdm < a.wav"), "");
     EXPECT_NE(folder.Run("! " + Program + "a.wav a.dsf"), "");
+    // So many channels that the size of a frame does not fit into its field.
+    folder.Run("printf '\\0\\200' | dd of=a.wav bs=1 seek=22 conv=notrunc status=none");
+    EXPECT_EQ(folder.Run("! " + Program + "-t wav - --no-glob a.dsf rate -v 2822400 sdm < a.wav"),
+              "The input has no samples of a known kind.\n");
 }
