@@ -55,6 +55,10 @@ TEST(M4AFiles, AreTaggedWithoutAChangeOfTheAudio)
     EXPECT_TRUE(folder.DeleteTags("in.m4a", {L"Artist"}));
     EXPECT_FALSE(folder.ReadTags("in.m4a").Contains(L"Artist"));
     EXPECT_EQ(folder.Decode("in.m4a"), samples);
+
+    folder.Run("head -c 5000 in.m4a >cut.m4a");
+    EXPECT_FALSE(folder.DeleteTags("cut.m4a"));
+    EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("Tag write failure: "));
 }
 
 TEST(M4AFiles, ThatCannotBeReadAreRefusedWithAReason)

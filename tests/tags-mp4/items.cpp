@@ -136,8 +136,8 @@ TEST_F(MP4Items, GoWhenDeleted)
     EXPECT_EQ(Python("import mutagen.mp4; print([bytes(c) for c in mutagen.mp4.MP4('file.m4a')['covr']])"),
               "[b'\\x89PNG', b'\\xff\\xd8\\x02']\n");
 
-    ASSERT_TRUE(DeleteATag(path, {L"artist", L"_albumart_1", L"_albumart_2"}, {}));
+    ASSERT_TRUE(DeleteATag(path, {L"artist", L"_albumart_1", L"_albumart_2"}, {}, {}));
     EXPECT_EQ(keys(), "['----:com.apple.iTunes:iTunSMPB', '©nam', '©too']\n");
-    ASSERT_TRUE(DeleteATag(path, {}, {}));
+    ASSERT_TRUE(DeleteATag(path, {}, {}, {}));
     EXPECT_EQ(keys(), "['----:com.apple.iTunes:iTunSMPB', '©too']\n");
 }

@@ -169,7 +169,7 @@ TEST_F(MP4TagWriter, RefusesWhatItDoesNotUnderstand)
         for (const uint32_t fileOrder : {0, 1}) {
             folder.Write("file.m4a", bytes);
             EXPECT_FALSE(Write(L"Title", L"New", {.FileOrder = fileOrder})) << name;
-            EXPECT_FALSE(DeleteATag(path, {}, {.FileOrder = fileOrder})) << name;
+            EXPECT_FALSE(DeleteATag(path, {}, {.FileOrder = fileOrder}, {})) << name;
             EXPECT_EQ(folder.Read("file.m4a"), bytes) << name;
         }
 }

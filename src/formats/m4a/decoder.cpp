@@ -299,7 +299,7 @@ bool clDecoder_M4A::DeleteTags(const XStr &path, const XStrList &names)
     if (!media.Open(path))
         return Fail(FormatOpenFileError(path), "DeleteATag");
     if (!IsRawAAC(media))
-        return ::DeleteATag(path, names, TagOptions());
+        return ::DeleteATag(path, names, TagOptions(), report_);
     return UpdateFile(path, "DeleteATag",
                       [&names](XFile &file) { return RemoveRawAACTags(file.Descriptor(), names); });
 }

@@ -2,6 +2,7 @@
 #include "tags/genres.h"
 #include "tags/mp4/item_table.h"
 #include "tags/mp4/items.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 
@@ -17,14 +18,6 @@ static ByteView FindChild(ByteView parent, uint32_t type)
         if (child.Type == type)
             return PayloadOf(parent, child);
     return {};
-}
-
-// Some programs store Windows-1252 where UTF-8 belongs.
-static XStr TextOf(ByteView bytes)
-{
-    const std::string_view text = AsText(bytes).substr(0, AsText(bytes).find('\0'));
-    XStr decoded = XStr::FromUTF8(text);
-    return decoded.ToUTF8() == text ? decoded : XStr::FromAnsi(text);
 }
 
 static int64_t IntegerOf(ByteView value)
@@ -129,7 +122,7 @@ bool ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
     const auto *const item = std::ranges::find(TextItems, code, &TextItem::Code);
     if (type != TextData || value.empty() || item == std::end(TextItems))
         return false;
-    if (XStr text = TextOf(value); !text.IsEmpty()) {
+    if (XStr text = DecodeTagText(AsText(value)); !text.IsEmpty()) {
         XStr present = List.Tags.TakeValue(item->Field);
         List.Tags.Add(item->Field, Join(item->Field, std::move(present), std::move(text)));
     }
@@ -163,7 +156,7 @@ bool ItemListReader::ReadGenre(ByteView value)
 bool ItemListReader::ReadFreeform(ByteView payload, ByteView whole)
 {
     const ByteView name = FindChild(payload, "name"_box), mean = FindChild(payload, "mean"_box);
-    const XStr field = name.size() > 4 ? TextOf(name.subspan(4)) : XStr();
+    const XStr field = name.size() > 4 ? DecodeTagText(AsText(name.subspan(4))) : XStr();
     if (field.IsEmpty() || field[0] == L'_')   // such names are the engine's own
         return false;
 
@@ -173,7 +166,7 @@ bool ItemListReader::ReadFreeform(ByteView payload, ByteView whole)
     for (Box child; walker.Next(child);) {
         const ByteView data = PayloadOf(payload, child);
         if (child.Type == "data"_box && data.size() > 8 && stream_reader_mem(data).ReadU32BE() == TextData)
-            values.Add(TextOf(data.subspan(8)));
+            values.Add(DecodeTagText(AsText(data.subspan(8))));
     }
     if (values.IsEmpty())
         return false;
@@ -181,8 +174,8 @@ bool ItemListReader::ReadFreeform(ByteView payload, ByteView whole)
     auto known = std::ranges::find_if(
         List.Freeform, [&](const FreeformField &other) { return other.Name.Equals(field, true); });
     if (known == List.Freeform.end())
-        known =
-            List.Freeform.insert(known, {field, {}, mean.size() > 4 ? TextOf(mean.subspan(4)) : XStr(), {}});
+        known = List.Freeform.insert(
+            known, {field, {}, mean.size() > 4 ? DecodeTagText(AsText(mean.subspan(4))) : XStr(), {}});
     known->Items.insert(known->Items.end(), whole.begin(), whole.end());
     XStr present = List.Tags.TakeValue(field);
     for (const XStr &value : values) {

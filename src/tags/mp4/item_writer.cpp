@@ -85,7 +85,7 @@ XMem ItemListWriter::Write()
     for (const STInternalTag &field : tags_.Tags) {
         if (field.Data.empty())
             WriteField(field);
-        else if (field.Name.StartsWith(L"_albumart_", true) && !written_.contains("covr"_box))
+        else if (IsAlbumArtName(field.Name) && !written_.contains("covr"_box))
             WritePictures();
     }
     WriteUnknownItems();
@@ -204,7 +204,7 @@ void ItemListWriter::WritePictures()
     constexpr std::string_view PNGMark = "\x89PNG";
     out_.WriteBox("covr"_box, [&] {
         for (const STInternalTag &field : tags_.Tags) {
-            if (field.Data.empty() || !field.Name.StartsWith(L"_albumart_", true))
+            if (field.Data.empty() || !IsAlbumArtName(field.Name))
                 continue;
             const bool isPNG = AsText(field.Data).starts_with(PNGMark);
             WriteData(isPNG ? PNGData : JPEGData, [&] { out_.WriteBytes(field.Data); });

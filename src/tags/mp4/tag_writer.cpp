@@ -80,7 +80,7 @@ static void NumberPictures(NTag &tags)
 {
     constexpr std::wstring_view Prefix = L"_albumart_";
     for (STInternalTag &element : tags.Tags)
-        if (element.Name.StartsWith(Prefix, true))
+        if (IsAlbumArtName(element.Name))
             element.Name = element.Name.Text().substr(0, element.Name.Text().find(L'_', Prefix.size()));
 }
 
@@ -104,11 +104,12 @@ static NTag TagsForPlaying(const NTag &tags)
     return kept;
 }
 
-bool DeleteATag(std::wstring_view path, const XStrList &names, const MP4TagOptions &options)
+bool DeleteATag(std::wstring_view path, const XStrList &names, const MP4TagOptions &options,
+                const STNStdReport &report)
 {
     if (names.IsEmpty())
-        return ChangeTags(path, options, {}, true, TagsForPlaying);
-    return ChangeTags(path, options, {}, false, [&](NTag tags) {
+        return ChangeTags(path, options, report, true, TagsForPlaying);
+    return ChangeTags(path, options, report, false, [&](NTag tags) {
         for (const XStr &name : names)
             tags.TakeValue(name);
         return tags;

@@ -26,4 +26,5 @@ bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOption
                     const STNStdReport &report);
 
 // Without names everything goes, but for what a player needs to play without gaps.
-bool DeleteATag(std::wstring_view path, const XStrList &names, const MP4TagOptions &options);
+bool DeleteATag(std::wstring_view path, const XStrList &names, const MP4TagOptions &options,
+                const STNStdReport &report);
