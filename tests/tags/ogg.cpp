@@ -48,7 +48,10 @@ TEST(OggTags, LeaveOtherStreamsAlone)
         const std::string before = streams();
         const auto size = files.Read(file).size();
         for (const size_t length : {100000, 5}) {
-            WriteOggTags(files.Path(file), OneField(L"Title", std::wstring(length, L'x')));
+            XFile writer;
+            EXPECT_TRUE(writer.OpenUpdateMedia(files.Path(file)));
+            WriteOggTags(writer, OneField(L"Title", std::wstring(length, L'x')));
+            EXPECT_TRUE(writer.Close());
             NTag tag;
             XFile reader;
             EXPECT_TRUE(reader.OpenRead(files.Path(file)));
@@ -71,8 +74,10 @@ TEST(OggTags, SayWhatIsWrongWithAFile)
                                        {"cut", "EOF before end of vorbis headers."},
                                        {"song.oga", "Ogg bitstream does not contain vorbis data."}}) {
         const XMem before = files.Read(file);
+        XFile writer;
+        EXPECT_TRUE(writer.OpenUpdateMedia(files.Path(file)));
         try {
-            WriteOggTags(files.Path(file), OneField(L"Title", L"x"));
+            WriteOggTags(writer, OneField(L"Title", L"x"));
             ADD_FAILURE() << file;
         } catch (const std::runtime_error &error) {
             EXPECT_STREQ(error.what(), reason) << file;

@@ -62,15 +62,16 @@ struct TagFormat {
     }
     bool Merge(const XStr &path, const NTag &tag) const
     {
-        return Open ? Open(path)->Merge(tag) : Try([&] { WriteOggTags(path, tag); });
+        return Open ? Open(path)->Merge(tag) : Edit(path, [&](XFile &file) { WriteOggTags(file, tag); });
     }
     bool RemoveFields(const XStr &path, const XStrList &names) const
     {
-        return Open ? Open(path)->RemoveFields(names) : Try([&] { RemoveOggTags(path, names); });
+        return Open ? Open(path)->RemoveFields(names)
+                    : Edit(path, [&](XFile &file) { RemoveOggTags(file, names); });
     }
     bool Remove(const XStr &path) const
     {
-        return Open ? Open(path)->Remove() : Try([&] { RemoveOggTags(path, {}); });
+        return Open ? Open(path)->Remove() : Edit(path, [](XFile &file) { RemoveOggTags(file, {}); });
     }
 
 private:
@@ -82,6 +83,11 @@ private:
         } catch (const std::runtime_error &) {
             return false;
         }
+    }
+    static bool Edit(const XStr &path, const std::function<void(XFile &)> &edit)
+    {
+        XFile file;
+        return file.OpenUpdateMedia(path) && Try([&] { edit(file); }) && file.Close();
     }
 };
 

@@ -146,12 +146,17 @@ bool clDecoder_FLAC::Close(STQxEncoderFluid *fluid)
 
 bool clDecoder_FLAC::WriteTags(const XStr &path, NTag &tags)
 {
-    WriteFlacTags(path, tags);
-    return true;
+    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
+    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&tags](XFile &file) {
+               WriteFlacTags(file, tags);
+               return true;
+           });
 }
 
 bool clDecoder_FLAC::DeleteTags(const XStr &path, const XStrList &names)
 {
-    RemoveFlacTags(path, names);
-    return true;
+    return UpdateFile(path, "DeleteATag", [&names](XFile &file) {
+        RemoveFlacTags(file, names);
+        return true;
+    });
 }

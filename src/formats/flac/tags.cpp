@@ -1,11 +1,11 @@
 #include "formats/flac/tags.h"
 
-#include "core/files.h"
 #include "formats/flac/metadata.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/picture_block.h"
 
 #include <algorithm>
+#include <functional>
 #include <stdexcept>
 
 #include <FLAC/format.h>
@@ -20,19 +20,11 @@ bool IsAlbumArt(const STInternalTag &element)
     return IsAlbumArtName(element.Name);
 }
 
-XFile OpenForUpdate(const XStr &path)
-{
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        throw std::runtime_error(FormatOpenFileError(path).ToUTF8());
-    return file;
-}
-
 // The tags of a file on their way through an edit.
 class FlacTags
 {
 public:
-    explicit FlacTags(const XStr &path) : file_(OpenForUpdate(path)), metadata_(file_)
+    explicit FlacTags(XFile &file) : metadata_(file)
     {
         ReadComments();
         ReadPictures();
@@ -47,7 +39,6 @@ private:
     void ReadPictures();
     void ReplacePictures();
 
-    XFile file_;
     FlacMetadata metadata_;
     VorbisComments oldComments_;
     NTag oldPictures_;
@@ -119,42 +110,38 @@ void FlacTags::Write()
 
 }   // namespace
 
-void WriteFlacTags(std::wstring_view path, const NTag &tag)
+void WriteFlacTags(XFile &file, const NTag &tag)
 {
-    NTag fields = tag;
-    fields.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
-    if (fields.Tags.empty())
-        return;
-    FlacTags file(path);
+    FlacTags stored(file);
     NTag pictures;
     XStrList emptied;
-    for (const STInternalTag &element : fields.Tags) {
+    for (const STInternalTag &element : tag.Tags) {
         if (IsAlbumArt(element) && !element.Data.empty())
             pictures.Tags.push_back(element);
         else if (element.Value.IsEmpty() && element.Data.empty())
             emptied.Add(element.Name);
     }
-    pictures.MergeFrom(file.Pictures, false, true);
-    file.Pictures = std::move(pictures);
+    pictures.MergeFrom(stored.Pictures, false, true);
+    stored.Pictures = std::move(pictures);
     if (!emptied.IsEmpty())
-        RemoveVorbisComments(file.Comments, FlacComments, emptied);
-    TagToVorbisComments(fields, FlacComments, file.Comments);
-    file.Write();
+        RemoveVorbisComments(stored.Comments, FlacComments, emptied);
+    TagToVorbisComments(tag, FlacComments, stored.Comments);
+    stored.Write();
 }
 
-void RemoveFlacTags(std::wstring_view path, const XStrList &names)
+void RemoveFlacTags(XFile &file, const XStrList &names)
 {
-    FlacTags file(path);
+    FlacTags stored(file);
     XStrList fields;
     for (const XStr &name : names) {
         if (IsAlbumArtName(name))
-            file.Pictures.TakeValue(name);
+            stored.Pictures.TakeValue(name);
         else
             fields.Add(name);
     }
     if (names.IsEmpty())
-        file.Pictures.Tags.clear();
+        stored.Pictures.Tags.clear();
     if (names.IsEmpty() || !fields.IsEmpty())
-        RemoveVorbisComments(file.Comments, FlacComments, fields);
-    file.Write();
+        RemoveVorbisComments(stored.Comments, FlacComments, fields);
+    stored.Write();
 }

@@ -43,12 +43,16 @@ void clOggDecoder::FillTags(const VorbisComments &comments, const CommentFormat 
 
 bool clOggDecoder::WriteTags(const XStr &path, NTag &tags)
 {
-    WriteOggTags(path, tags);
-    return true;
+    return UpdateFile(path, "WriteIDTags", [&tags](XFile &file) {
+        WriteOggTags(file, tags);
+        return true;
+    });
 }
 
 bool clOggDecoder::DeleteTags(const XStr &path, const XStrList &names)
 {
-    RemoveOggTags(path, names);
-    return true;
+    return UpdateFile(path, "DeleteATag", [&names](XFile &file) {
+        RemoveOggTags(file, names);
+        return true;
+    });
 }

@@ -230,13 +230,10 @@ VorbisComments ReadOggComments(XFile &file, OggCodec &codec)
     return headers.Comments();
 }
 
-void UpdateOggComments(std::wstring_view path, const std::function<void(VorbisComments &, OggCodec)> &change)
+void UpdateOggComments(XFile &file, const std::function<void(VorbisComments &, OggCodec)> &change)
 {
     constexpr const char *writeFailed =
         "Error writing stream to output. Output stream may be corrupted or truncated.";
-    XFile file;
-    if (!file.OpenUpdateMedia(path))
-        throw std::runtime_error(FormatOpenFileError(path).ToUTF8());
     OggReader reader(file);
     Headers headers(reader);
     VorbisComments comments = headers.Comments();
@@ -254,7 +251,7 @@ void UpdateOggComments(std::wstring_view path, const std::function<void(VorbisCo
         return;
     }
     XMem firstPage(headers.Start);
-    const bool replaced = ReplaceFile(path, [&](XFile &output) {
+    const bool replaced = ReplaceFile(file, [&](XFile &output) {
         return file.ReadAt(0, firstPage.data(), firstPage.size()) &&
                output.Write(firstPage.data(), firstPage.size()) && output.Write(pages.data(), pages.size()) &&
                CopyRest(reader, headers.Serial, shift, output);

@@ -13,4 +13,4 @@ enum class OggCodec { Vorbis, Opus };
 // These throw a std::runtime_error that says what is wrong with the file.
 VorbisComments ReadOggComments(XFile &file, OggCodec &codec);
 // In place where the packet has enough free space; else the file is replaced as a whole.
-void UpdateOggComments(std::wstring_view path, const std::function<void(VorbisComments &, OggCodec)> &change);
+void UpdateOggComments(XFile &file, const std::function<void(VorbisComments &, OggCodec)> &change);

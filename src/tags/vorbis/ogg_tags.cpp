@@ -18,9 +18,9 @@ void ReadOggTags(XFile &file, NTag &tag)
         R128ToReplayGain(tag);
 }
 
-void WriteOggTags(std::wstring_view path, const NTag &tag)
+void WriteOggTags(XFile &file, const NTag &tag)
 {
-    UpdateOggComments(path, [&tag](VorbisComments &comments, OggCodec codec) {
+    UpdateOggComments(file, [&tag](VorbisComments &comments, OggCodec codec) {
         NTag fields = tag;
         if (codec == OggCodec::Opus)
             ReplayGainToR128(fields);
@@ -28,9 +28,9 @@ void WriteOggTags(std::wstring_view path, const NTag &tag)
     });
 }
 
-void RemoveOggTags(std::wstring_view path, const XStrList &names)
+void RemoveOggTags(XFile &file, const XStrList &names)
 {
-    UpdateOggComments(path, [&names](VorbisComments &comments, OggCodec codec) {
+    UpdateOggComments(file, [&names](VorbisComments &comments, OggCodec codec) {
         RemoveVorbisComments(comments, FormatOf(codec), names);
     });
 }
