@@ -69,7 +69,8 @@ void WriteGaplessInfo(std::wstring_view path, const AACExtent &extent, uint32_t 
         throw exception("The output can't be opened again.");
     if (extent.Sound <= UINT32_MAX)   // else milliseconds have to do
         EditListCorrection(file, sampleRate, extent.Sound);
-    file.Close();
+    if (!file.Close())
+        throw exception("The output can't be written.");
 
     NTag tags;
     tags.Add(L"iTunSMPB", GaplessText(extent));
