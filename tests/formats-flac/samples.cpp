@@ -117,7 +117,7 @@ TEST(FlacSamples, AreCheckedAgainstWhatWasEncoded)
         {"echo text > bad.flac", "Error reading metadata"},
     };
     ModuleFolder folder;
-    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && flac -s in.wav");
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && flac -s in.wav");
     for (const auto &[damage, error] : cases) {
         folder.Run(damage);
         folder.Choose(L"CodecOptions\\FLACIgnoreErrors", 0);
