@@ -22,6 +22,11 @@ using testing::HasSubstr;
 namespace
 {
 
+#if defined(__SANITIZE_ADDRESS__)
+constexpr uint32_t EndTimeMs = 30000;   // it looks for leaks before it ends
+#else
+constexpr uint32_t EndTimeMs = 2000;
+#endif
 constexpr char Converter[] = PROGRAM_FOLDER "/vellumsong-converter";
 
 class Worker : public testing::Test
@@ -115,7 +120,7 @@ TEST_F(Worker, RestsWhilePausedAndStopsWhenToldTo)
     EXPECT_FALSE(process.Wait(700)) << "a paused worker went on";
     events.setBEvtQuit(true);
     int status = -1;
-    ASSERT_TRUE(process.Wait(2000, &status)) << "a paused worker does not hear that it shall stop";
+    ASSERT_TRUE(process.Wait(EndTimeMs, &status)) << "a paused worker does not hear that it shall stop";
     EXPECT_EQ(status, 1);
     EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
     EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
@@ -131,7 +136,7 @@ TEST_F(Worker, EndsWithItsParentAndCleansUp)
         usleep(1000);
     CloseDescriptor(process.m_StdOut);   // as when the parent has gone
     int status = -1;
-    ASSERT_TRUE(process.Wait(2000, &status));
+    ASSERT_TRUE(process.Wait(EndTimeMs, &status));
     EXPECT_EQ(status, 1);
     EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
     EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
