@@ -98,6 +98,21 @@ TEST_F(Tags, AreReadByOthers)
               "Album,3/12,2004\n");
 }
 
+// Most programs write no more than a LIST into a Wave file.
+TEST_F(Tags, GoWhereAListHasNoPlaceForThem)
+{
+    folder.Choose(L"Tagging\\WaveTagDefault", 1);
+    NTag plain;
+    plain.Add(L"Title", L"Song");
+    ASSERT_TRUE(folder.WriteTags("song.wav", plain));
+    folder.Choose(L"Tagging\\WaveTagDefault", 0);
+    plain.Add(L"Artist", L"Björk");
+    ASSERT_TRUE(folder.WriteTags("song.wav", plain));
+    EXPECT_EQ(Chunks("song.wav").find("id3"), std::string::npos);
+    ASSERT_TRUE(folder.WriteTags("song.wav", MakeTags()));
+    EXPECT_EQ(Missing(MakeTags(), folder.ReadTags("song.wav")), "");
+}
+
 // The first edit makes room in front of the sound, the others use it.
 TEST_F(Tags, InFrontOfTheSoundMoveItOnce)
 {

@@ -98,6 +98,7 @@ TEST(ID3v2, ReadsTagsOfCarelessPrograms)
         XMem Bytes;
     } cases[] = {
         {"sizes of version 2.3 in 2.4", Tag(4, longText + title)},
+        {"sizes of version 2.4 in 2.3", Tag(3, "TPE1\0\0\2\0\0\0\0"s + std::string(255, 'x') + title)},
         {"unsynchronised", Tag(3, Frame("PRIV", "x\0\xFF\xE0"s).insert(13, 1, 0) + title, '\x80')},
         {"unsynchronised in name only", Tag(3, Frame("PRIV", "x\0\xFF\xE0"s) + title, '\x80')},
         {"cut off", Tag(3, title + "TALB\0\0\1\0\0\0\0half"s)},

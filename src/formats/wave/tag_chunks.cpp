@@ -10,7 +10,7 @@ namespace
 
 constexpr std::string_view TrackIds[] = {"ITRK", "TRCK", "itrk"};
 enum TagDefault : uint32_t { Both, OnlyList, None, OnlyID3 };
-// What LIST has no place for.
+// They get an ID3 chunk whatever the user chose.
 constexpr const wchar_t *ReplayGainFields[] = {L"replaygain_track_gain", L"replaygain_track_peak",
                                                L"replaygain_album_gain", L"replaygain_album_peak"};
 
@@ -18,6 +18,17 @@ template <class Names>
 bool ContainsAny(const NTag &tags, const Names &names)
 {
     return std::ranges::any_of(names, [&](const wchar_t *name) { return tags.Contains(name); });
+}
+
+// A list knows few fields, no pictures, and only the letters of Windows-1252.
+bool ListCanHold(const NTag &tags, const ListNames &names)
+{
+    NTag held;
+    ReadListInfo(WriteListInfo(tags, names), names, held);
+    return std::ranges::all_of(tags.Tags, [&held](const STInternalTag &element) {
+        const STInternalTag *const text = held.Find(element.Name);
+        return text && text->Value == element.Value;
+    });
 }
 
 }   // namespace
@@ -93,7 +104,8 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
     const bool hadList = FindList() >= 0;
     if (hadList || options_.TagDefault == Both || options_.TagDefault == OnlyList)
         ChangeList(tags);
-    const bool wantsID3 = !hadList && (options_.TagDefault == Both || options_.TagDefault == OnlyID3);
+    const bool wantsID3 = (options_.TagDefault == Both || options_.TagDefault == OnlyID3) &&
+                          (!hadList || !ListCanHold(tags, options_.Names));
     return (!id3_.Exist() && !wantsID3 && !ContainsAny(tags, ReplayGainFields)) ||
            id3_.Change(tags, removed, options_.Padding);
 }

@@ -106,7 +106,7 @@ struct FrameHeader {
 };
 
 // Nothing when the bytes are no frame, or claim more than there is.
-std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version)
+std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version, bool syncsafe)
 {
     FrameHeader header{0, version == 2 ? size_t(6) : HeaderSize, 0, 0};
     if (bytes.size() < header.Length)
@@ -121,7 +121,7 @@ std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version)
     if (version == 2) {
         header.Size = BigEndian(bytes.subspan(3, 3));
     } else {
-        header.Size = version == 3 ? BigEndian(bytes.subspan(4, 4)) : Syncsafe(bytes.subspan(4, 4));
+        header.Size = syncsafe ? Syncsafe(bytes.subspan(4, 4)) : BigEndian(bytes.subspan(4, 4));
         header.Flags = static_cast<uint16_t>(BigEndian(bytes.subspan(8, 2)));
     }
     if (header.Size > bytes.size() - header.Length)
@@ -150,15 +150,11 @@ frame MakeFrame(const FrameHeader &header, Bytes body, int version)
     return frame;
 }
 
-tag ReadFrames(Bytes body, int version, bool extendedHeader)
+tag ReadFrames(Bytes body, int version, bool syncsafe)
 {
     tag tag{version, {}, {}};
-    if (extendedHeader && body.size() >= 4) {
-        const uint64_t size = version == 3 ? uint64_t(4) + BigEndian(body.first(4)) : Syncsafe(body.first(4));
-        body = body.subspan(std::min<uint64_t>(size, body.size()));
-    }
     while (!body.empty() && body[0] != 0) {
-        const auto header = ReadFrameHeader(body, version);
+        const auto header = ReadFrameHeader(body, version, syncsafe);
         if (!header) {
             tag.rest.assign(body.begin(), body.end());
             break;
@@ -193,16 +189,21 @@ tag parseTag(std::span<const uint8_t> bytes)
         throw parseError();
 
     const size_t size = std::min<size_t>(Syncsafe(bytes.subspan(6, 4)), bytes.size() - HeaderSize);
-    const Bytes body = bytes.subspan(HeaderSize, size);
-    if (version < 4)
-        return ReadFrames(unsynchronised ? Bytes(WithoutUnsynchronisation(body)) : body, version,
-                          extendedHeader);
-    tag tag = ReadFrames(body, 4, extendedHeader);
-    if (!tag.rest.empty()) {
-        // Some programs write the sizes of version 2.3 into tags of version 2.4.
-        id3parser::tag older = ReadFrames(body, 3, extendedHeader);
-        if (older.rest.empty())
-            return older;
+    Bytes body = bytes.subspan(HeaderSize, size);
+    XMem plain;
+    if (unsynchronised && version < 4)
+        body = plain = WithoutUnsynchronisation(body);
+    if (extendedHeader && body.size() >= 4) {
+        const uint64_t length =
+            version == 3 ? uint64_t(4) + BigEndian(body.first(4)) : Syncsafe(body.first(4));
+        body = body.subspan(std::min<uint64_t>(length, body.size()));
+    }
+    tag tag = ReadFrames(body, version, version == 4);
+    if (!tag.rest.empty() && version > 2) {
+        // Some programs write the sizes of version 2.3 into tags of version 2.4, and the reverse.
+        id3parser::tag other = ReadFrames(body, version, version == 3);
+        if (other.rest.empty())
+            return other;
     }
     return tag;
 }
