@@ -1,6 +1,7 @@
 #include "formats/ape/file_layout.h"
 
 #include "formats/ape/error.h"
+#include "tags/id3/frames.h"
 
 #include <algorithm>
 #include <array>
@@ -64,12 +65,7 @@ struct Frames {
 void SkipID3v2(Cursor &cursor)
 {
     Cursor ahead = cursor;
-    const auto tag = ahead.Read<std::array<uint8_t, 10>>();
-    if (memcmp(tag.data(), "ID3", 3) != 0)
-        return;
-    const int64_t size = tag[6] << 21 | tag[7] << 14 | tag[8] << 7 | tag[9];
-    const bool hasFooter = tag[5] & 0x10;
-    cursor.Skip(10 + size + (hasFooter ? 10 : 0));
+    cursor.Skip(static_cast<int64_t>(id3parser::tagSize(ahead.Read<std::array<uint8_t, 10>>())));
 }
 
 Frames ReadHeader(Cursor &cursor, int64_t fileSize, ApeFileLayout &layout)

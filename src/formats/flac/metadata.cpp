@@ -1,6 +1,7 @@
 #include "formats/flac/metadata.h"
 
 #include "core/files.h"
+#include "tags/id3/frames.h"
 #include "tags/replace_bytes.h"
 
 #include <algorithm>
@@ -20,25 +21,13 @@ constexpr uint8_t LastBlock = 0x80;
     throw std::runtime_error(reason);
 }
 
-// The size of an ID3v2 tag with its header; 0 when there is none.
-int64_t SizeOfID3v2(XFile &file, int64_t offset)
-{
-    uint8_t header[10];
-    if (!file.ReadAt(offset, header, sizeof header) || std::memcmp(header, "ID3", 3) != 0)
-        return 0;
-    const bool hasFooter = header[5] & 0x10;
-    int64_t size = 0;
-    for (int i = 6; i < 10; i++)
-        size = size << 7 | (header[i] & 0x7F);
-    return size + (hasFooter ? 20 : 10);
-}
-
 }   // namespace
 
 FlacMetadata::FlacMetadata(XFile &file) : file_(file)
 {
-    while (const int64_t size = SizeOfID3v2(file, start_))
-        start_ += size;
+    uint8_t header[10];
+    while (file.ReadAt(start_, header, sizeof header) && id3parser::tagSize(header) > 0)
+        start_ += static_cast<int64_t>(id3parser::tagSize(header));
     char signature[sizeof Signature];
     if (!file.ReadAt(start_, signature, sizeof signature) ||
         std::memcmp(signature, Signature, sizeof signature) != 0)

@@ -1,6 +1,7 @@
 #include "formats/mp3/input.h"
 
 #include "tags/ape/apev2.h"
+#include "tags/id3/frames.h"
 
 #include <algorithm>
 #include <cstring>
@@ -34,14 +35,7 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
 void MPEGInput::SkipID3v2Tags()
 {
     constexpr size_t headerSize = 10;
-    for (;;) {
-        const std::span<const uint8_t> header = Peek(headerSize);
-        if (header.size() < headerSize || std::memcmp(header.data(), "ID3", 3) != 0 || (header[5] & 0xF) ||
-            std::ranges::any_of(header.subspan(6, 4), [](uint8_t byte) { return byte >= 0x80; }))
-            return;
-        const bool hasFooter = header[5] & 0x10;
-        const int64_t size = (header[6] << 21 | header[7] << 14 | header[8] << 7 | header[9]) +
-                             static_cast<int64_t>(headerSize) * (hasFooter ? 2 : 1);
+    while (const auto size = static_cast<int64_t>(id3parser::tagSize(Peek(headerSize)))) {
         if (size > end_ - position_)
             return;   // a claim that can't be true: the sound is looked for inside
         position_ += size;
