@@ -10,13 +10,20 @@ clDecoder_AIFF::clDecoder_AIFF() : clChunkDecoder(AIFFLayout) {}
 const DecoderDescription &clDecoder_AIFF::Describe() const
 {
     static constexpr FileType decodes[] = {{L".aif", L"AIFF"}, {L".aiff", L"AIFF"}, {L".aifc", L"AIFC"}};
-    static constexpr const wchar_t *streamingDecodes[] = {
+    static constexpr const wchar_t *streams[] = {
         L"audio/aiff", L"application/aiff", L"audio/x-aiff", L"application/x-aiff",
         L"audio/aif",  L"application/aif",  L"audio/x-aif",  L"application/x-aif",
     };
-    static constexpr DecoderDescription about = {
-        L"Aiff Decoder", decodes, streamingDecodes, nullptr, nullptr, {}, {}};
-    return about;
+    static constexpr DecoderDescription description = {
+        .Description = L"Aiff Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements = nullptr,
+        .DefaultPropertyElements = nullptr,
+        .IDTagOptions = {},
+        .Options = {},
+    };
+    return description;
 }
 
 bool clDecoder_AIFF::ReadFormat(const XMem &contents)

@@ -28,8 +28,8 @@ clEncoder_AIFF::clEncoder_AIFF() : clChunkEncoder(AIFFLayout) {}
 
 const EncoderDescription &clEncoder_AIFF::Describe() const
 {
-    static constexpr EncoderDescription about = {L".aiff", true};
-    return about;
+    static constexpr EncoderDescription description = {.Extension = L".aiff", .IsLossless = true};
+    return description;
 }
 
 bool clEncoder_AIFF::Begin(STQxEncoderFluid &fluid)

@@ -3,36 +3,40 @@
 #include "formats/wave/layout.h"
 #include "formats/wave/tag_chunks.h"
 
-namespace
-{
-
-constexpr FileType Decodes[] = {{L".wav", L"Wave"}, {L".bwf", L"Broadcast Wave Format"}};
-constexpr const wchar_t *StreamingDecodes[] = {
-    L"audio/wav",  L"application/wav",  L"audio/x-wav",  L"application/x-wav",
-    L"audio/wave", L"application/wave", L"audio/x-wave", L"application/x-wave",
-};
-constexpr ModuleOption IDTagOptions[] = {
-    {L"Tag Creation", L"Tagging\\WaveTagDefault", {L"(default - LIST & ID3)", L"LIST", L"(none)", L"ID3"}},
-    {L"LIST Chunk Position",
-     L"Tagging\\WaveLISTPos",
-     {L"[data]  [LIST]", L"[LIST]  [optional padding]  [data]"}},
-    {L"LIST Album Tag", L"Tagging\\WaveLISTAlbum", {L"IPRD", L"ISRC"}},
-    {L"LIST Track Tag", L"Tagging\\WaveLISTTrack", {L"ITRK", L"TRCK", L"itrk"}},
-    {L"LIST Padding Type", L"Tagging\\WaveLISTPadding", {L"'JUNK' Chunk", L"'PAD ' Chunk", L"(none)"}},
-    {L"LIST Padding Size", L"Tagging\\WaveLISTPaddingSize", {L"2 KB", L"1 KB", L"4 KB", L"8 KB", L"16 KB"}},
-    {L"ID3v2 Version", L"Tagging\\WaveID3v2Version", {L"v2.3", L"v2.2", L"v2.21"}},
-};
-
-}   // namespace
-
 clDecoder_Wave::clDecoder_Wave() : clWaveReader(WaveLayout) {}
 
 const DecoderDescription &clDecoder_Wave::Describe() const
 {
-    static constexpr DecoderDescription About = {
-        L"Wave Decoder", Decodes, StreamingDecodes, PropertyElements, DefaultPropertyElements,
-        IDTagOptions,    {}};
-    return About;
+    static constexpr FileType decodes[] = {{L".wav", L"Wave"}, {L".bwf", L"Broadcast Wave Format"}};
+    static constexpr const wchar_t *streams[] = {
+        L"audio/wav",  L"application/wav",  L"audio/x-wav",  L"application/x-wav",
+        L"audio/wave", L"application/wave", L"audio/x-wave", L"application/x-wave",
+    };
+    static constexpr ModuleOption tagOptions[] = {
+        {L"Tag Creation",
+         L"Tagging\\WaveTagDefault",
+         {L"(default - LIST & ID3)", L"LIST", L"(none)", L"ID3"}},
+        {L"LIST Chunk Position",
+         L"Tagging\\WaveLISTPos",
+         {L"[data]  [LIST]", L"[LIST]  [optional padding]  [data]"}},
+        {L"LIST Album Tag", L"Tagging\\WaveLISTAlbum", {L"IPRD", L"ISRC"}},
+        {L"LIST Track Tag", L"Tagging\\WaveLISTTrack", {L"ITRK", L"TRCK", L"itrk"}},
+        {L"LIST Padding Type", L"Tagging\\WaveLISTPadding", {L"'JUNK' Chunk", L"'PAD ' Chunk", L"(none)"}},
+        {L"LIST Padding Size",
+         L"Tagging\\WaveLISTPaddingSize",
+         {L"2 KB", L"1 KB", L"4 KB", L"8 KB", L"16 KB"}},
+        {L"ID3v2 Version", L"Tagging\\WaveID3v2Version", {L"v2.3", L"v2.2", L"v2.21"}},
+    };
+    static constexpr DecoderDescription description = {
+        .Description = L"Wave Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements = PropertyElements,
+        .DefaultPropertyElements = DefaultPropertyElements,
+        .IDTagOptions = tagOptions,
+        .Options = {},
+    };
+    return description;
 }
 
 void clDecoder_Wave::ReadTags(NTag &tags, XStr &kinds)

@@ -4,27 +4,23 @@
 
 #include <algorithm>
 
-namespace
-{
-
-constexpr wchar_t SupportLargeFiles[] = L"CodecOptions\\WaveSupportRIFF64";
-constexpr ModuleOption Options[] = {
-    {L"Write Extensible Header",
-     L"CodecOptions\\WaveEncNoExtensible",
-     {L"When source has Extensible", L"Never"}},
-    {L"Enable RIFF64 Support",
-     SupportLargeFiles,
-     {L"No", L"Yes: RIFF64 will be used for files larger than 4GB"}},
-};
-
-}   // namespace
+static constexpr wchar_t SupportLargeFiles[] = L"CodecOptions\\WaveSupportRIFF64";
 
 clEncoder_Wave::clEncoder_Wave() : clWaveWriter(WaveLayout) {}
 
 const EncoderDescription &clEncoder_Wave::Describe() const
 {
-    static constexpr EncoderDescription About = {L".wav", true, Options};
-    return About;
+    static constexpr ModuleOption options[] = {
+        {L"Write Extensible Header",
+         L"CodecOptions\\WaveEncNoExtensible",
+         {L"When source has Extensible", L"Never"}},
+        {L"Enable RIFF64 Support",
+         SupportLargeFiles,
+         {L"No", L"Yes: RIFF64 will be used for files larger than 4GB"}},
+    };
+    static constexpr EncoderDescription description = {
+        .Extension = L".wav", .IsLossless = true, .Options = options};
+    return description;
 }
 
 // The 64-bit sizes take the place of this chunk when the file needs them.

@@ -6,18 +6,6 @@
 namespace
 {
 
-constexpr FileType Decodes[] = {{L".w64", L"Wave64"}};
-constexpr ModuleOption IDTagOptions[] = {
-    {L"Tag Creation", L"Tagging\\Wave64TagDefault", {L"(default)", L"LIST", L"(none)"}},
-    {L"LIST Chunk Position",
-     L"Tagging\\Wave64LISTPos",
-     {L"[data]  [LIST]", L"[LIST]  [optional padding]  [data]"}},
-    {L"LIST Album Tag", L"Tagging\\Wave64LISTAlbum", {L"IPRD", L"ISRC"}},
-    {L"LIST Track Tag", L"Tagging\\Wave64LISTTrack", {L"itrk", L"TRCK"}},
-    {L"LIST Padding Type", L"Tagging\\Wave64LISTPadding", {L"'JUNK' Chunk", L"'PAD ' Chunk", L"(none)"}},
-    {L"LIST Padding Size", L"Tagging\\Wave64LISTPaddingSize", {L"2 KB", L"1 KB", L"4 KB", L"8 KB", L"16 KB"}},
-};
-
 // Of several lists the first wins.
 NTag ReadLists(const ChunkFile &chunks, const ListNames &names)
 {
@@ -45,9 +33,29 @@ clDecoder_Wave64::clDecoder_Wave64() : clWaveReader(Wave64Layout) {}
 
 const DecoderDescription &clDecoder_Wave64::Describe() const
 {
-    static constexpr DecoderDescription About = {L"Wave64 Decoder",       Decodes,      {}, PropertyElements,
-                                                 DefaultPropertyElements, IDTagOptions, {}};
-    return About;
+    static constexpr FileType decodes[] = {{L".w64", L"Wave64"}};
+    static constexpr ModuleOption tagOptions[] = {
+        {L"Tag Creation", L"Tagging\\Wave64TagDefault", {L"(default)", L"LIST", L"(none)"}},
+        {L"LIST Chunk Position",
+         L"Tagging\\Wave64LISTPos",
+         {L"[data]  [LIST]", L"[LIST]  [optional padding]  [data]"}},
+        {L"LIST Album Tag", L"Tagging\\Wave64LISTAlbum", {L"IPRD", L"ISRC"}},
+        {L"LIST Track Tag", L"Tagging\\Wave64LISTTrack", {L"itrk", L"TRCK"}},
+        {L"LIST Padding Type", L"Tagging\\Wave64LISTPadding", {L"'JUNK' Chunk", L"'PAD ' Chunk", L"(none)"}},
+        {L"LIST Padding Size",
+         L"Tagging\\Wave64LISTPaddingSize",
+         {L"2 KB", L"1 KB", L"4 KB", L"8 KB", L"16 KB"}},
+    };
+    static constexpr DecoderDescription description = {
+        .Description = L"Wave64 Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = {},
+        .PropertyElements = PropertyElements,
+        .DefaultPropertyElements = DefaultPropertyElements,
+        .IDTagOptions = tagOptions,
+        .Options = {},
+    };
+    return description;
 }
 
 XStr clDecoder_Wave64::ShowName(const Chunk &chunk) const

@@ -10,8 +10,9 @@ const EncoderDescription &clEncoder_Wave64::Describe() const
     static constexpr ModuleOption options[] = {{L"Write Extensible Header",
                                                 L"CodecOptions\\WaveEncNoExtensible",
                                                 {L"When source has Extensible", L"Never"}}};
-    static constexpr EncoderDescription about = {L".w64", true, options};
-    return about;
+    static constexpr EncoderDescription description = {
+        .Extension = L".w64", .IsLossless = true, .Options = options};
+    return description;
 }
 
 void clEncoder_Wave64::AddFiller(std::vector<Chunk> &chunks)
