@@ -1,5 +1,7 @@
 #include "tags/vorbis/opus_gain.h"
 
+#include "audio/ebu_r128.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -16,8 +18,8 @@ void R128ToReplayGain(NTag &tag)
     for (const auto &gain : GainFields) {
         const XStr value = tag.TakeValue(gain.R128);
         if (!value.IsEmpty())
-            tag.SetValue(gain.ReplayGain,
-                         FormatGainText(static_cast<double>(value.ToInt64()) / 256 + ReferenceDifference));
+            tag.SetValue(gain.ReplayGain, clEBUR128::GainText(static_cast<double>(value.ToInt64()) / 256 +
+                                                              ReferenceDifference));
     }
 }
 
@@ -38,10 +40,4 @@ bool AreOneGain(std::wstring_view name, std::wstring_view other)
         return (WStrEqualNoCase(name, gain.ReplayGain) && WStrEqualNoCase(other, gain.R128)) ||
                (WStrEqualNoCase(name, gain.R128) && WStrEqualNoCase(other, gain.ReplayGain));
     });
-}
-
-XStr FormatGainText(double gain)
-{
-    const XStr number = XStr::FromDouble(gain, 2);
-    return (number.StartsWith(L"-") ? number : L"+" + number) + L" dB";
 }

@@ -6,4 +6,3 @@
 void R128ToReplayGain(NTag &tag);
 void ReplayGainToR128(NTag &tag);
 bool AreOneGain(std::wstring_view name, std::wstring_view other);   // the two names of one gain
-XStr FormatGainText(double gain);                                   // "+1.5 dB"
