@@ -21,7 +21,6 @@ public:
     uint8_t *Data() { return borrowed_ ? borrowed_ : own_.data(); }
     const uint8_t *Data() const { return borrowed_ ? borrowed_ : own_.data(); }
     uint32_t Capacity() const { return borrowed_ ? borrowedBytes_ : static_cast<uint32_t>(own_.size()); }
-    bool IsBorrowed() const { return borrowed_ != nullptr; }
     uint32_t FrameBytes() const;
     uint32_t Frames() const { return Used / FrameBytes(); }
 

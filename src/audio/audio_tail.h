@@ -9,7 +9,6 @@ public:
     void Init(int64_t milliseconds, const XWaveFormat &format);
     void Push(const void *bytes, size_t count);
     XAudioBlock AsBlock() const;   // borrows the kept bytes
-    size_t Kept() const { return kept_.size(); }
 
 private:
     XWaveFormat format_;

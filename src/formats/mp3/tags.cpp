@@ -17,8 +17,6 @@ struct OptionChoice {
     const wchar_t *Option;
 };
 constexpr OptionChoice WritingOptions[] = {
-    {L"Tagging\\Mp3ID3v2Version", 1, L"ID3v2WriteV22"},
-    {L"Tagging\\Mp3ID3v2Version", 2, L"ID3v2WriteV221"},
     {L"Tagging\\Mp3ID3v2Version", 3, L"ID3v2WriteV24"},
     {L"Tagging\\Mp3ID3v2UnicodeEncode", 1, L"ID3v2EncodeUni"},
     {L"Tagging\\Mp3ID3v2UnicodeEncode", 2, L"ID3v2EncodeUTF8"},

@@ -7,6 +7,8 @@
 class OggSound
 {
 public:
+    static constexpr int64_t FormatChanged = -1000;   // an answer of Read that no library gives
+
     virtual ~OggSound() = default;
 
     // Up to so many frames; 0 at the end. A negative answer is the library's error, behind which the next

@@ -14,7 +14,6 @@ class OpusSound : public OggSound
 {
 public:
     static constexpr int64_t Rate = 48000;
-    static constexpr int64_t FormatChanged = -1000;   // an answer of Read
 
     // Clipping softly rounds off what is louder than full scale, for integer samples.
     explicit OpusSound(bool clipsSoftly = false) : ClipsSoftly(clipsSoftly) {}

@@ -16,8 +16,6 @@ struct VorbisInput {
 class VorbisSound : public OggSound
 {
 public:
-    static constexpr int64_t FormatChanged = -1000;   // an answer of Read
-
     VorbisSound() = default;
     ~VorbisSound() override { Close(); }
     VorbisSound(const VorbisSound &) = delete;
