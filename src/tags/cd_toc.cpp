@@ -1,5 +1,6 @@
 #include "tags/cd_toc.h"
 
+#include "core/byte_order.h"
 #include "core/string_list.h"
 
 #include <algorithm>
@@ -11,10 +12,7 @@ static constexpr uint32_t LeadInFrames = 150;
 
 uint32_t TOCTRACK::GetAddress() const
 {
-    uint32_t frame = 0;
-    for (const uint8_t byte : Address)
-        frame = frame << 8 | byte;
-    return frame;
+    return ReadBigEndian(Address);
 }
 
 static TOCTRACK MakeTrack(uint8_t number, bool data, std::wstring_view start)

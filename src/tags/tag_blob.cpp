@@ -1,5 +1,7 @@
 #include "tags/tag.h"
 
+#include "core/byte_order.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -10,21 +12,13 @@
 namespace
 {
 
-void AppendNumber(XMem &out, uint32_t value)
-{
-    for (int shift = 0; shift < 32; shift += 8)
-        out.push_back(static_cast<uint8_t>(value >> shift));
-}
-
 void AppendText(XMem &out, const XStr &text)
 {
     std::u16string units = text.ToUTF16();
     units.resize(std::min(units.find(u'\0'), units.size()));
     units.push_back(u'\0');
-    for (const char16_t unit : units) {
-        out.push_back(static_cast<uint8_t>(unit));
-        out.push_back(static_cast<uint8_t>(unit >> 8));
-    }
+    for (const char16_t unit : units)
+        AppendLittleEndian(out, unit, 2);
 }
 
 struct BlobReader {
@@ -35,9 +29,8 @@ struct BlobReader {
 
     int32_t Number()
     {
-        const uint32_t value = At[0] | At[1] << 8 | At[2] << 16 | static_cast<uint32_t>(At[3]) << 24;
         At += 4;
-        return static_cast<int32_t>(value);
+        return ReadLittleEndian<int32_t>(At - 4);
     }
 
     // A text without its zero reads as empty and stays where it is.
@@ -98,12 +91,12 @@ void ReadBlob(std::vector<STInternalTag> &elements, const void *data, size_t siz
 XMem NTag::ToRaw() const
 {
     XMem blob;
-    AppendNumber(blob, static_cast<uint32_t>(Tags.size()));
+    AppendLittleEndian(blob, Tags.size());
     for (const STInternalTag &element : Tags) {
         XMem texts;
         AppendText(texts, element.Name);
         AppendText(texts, element.Value);
-        AppendNumber(blob, static_cast<uint32_t>(4 + texts.size() + element.Data.size()));
+        AppendLittleEndian(blob, 4 + texts.size() + element.Data.size());
         blob.insert(blob.end(), texts.begin(), texts.end());
         blob.insert(blob.end(), element.Data.begin(), element.Data.end());
     }

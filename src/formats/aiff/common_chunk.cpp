@@ -1,32 +1,20 @@
 #include "formats/aiff/common_chunk.h"
 
+#include "core/byte_order.h"
+
 #include <algorithm>
 #include <cmath>
 
 namespace
 {
 
-uint64_t ReadNumber(const XMem &bytes, size_t offset, size_t size)
-{
-    uint64_t number = 0;
-    for (size_t i = 0; i < size; ++i)
-        number = number << 8 | bytes[offset + i];
-    return number;
-}
-
-void AppendNumber(XMem &bytes, uint64_t number, size_t size)
-{
-    while (size-- > 0)
-        bytes.push_back(static_cast<uint8_t>(number >> 8 * size));
-}
-
 // An 80-bit float: the sign, 15 bits of exponent, and a mantissa that has its integer bit.
 constexpr int ExponentBias = 16383;
 
-int64_t ReadExtended(const XMem &bytes, size_t offset)
+int64_t ReadExtended(const uint8_t *bytes)
 {
-    const auto exponent = static_cast<int>(ReadNumber(bytes, offset, 2));
-    const double value = std::ldexp(static_cast<double>(ReadNumber(bytes, offset + 2, 8)),
+    const int exponent = ReadBigEndian<uint16_t>(bytes);
+    const double value = std::ldexp(static_cast<double>(ReadBigEndian<uint64_t>(bytes + 2)),
                                     (exponent & 0x7FFF) - ExponentBias - 63);
     return exponent & 0x8000 || value >= INT32_MAX ? 0 : static_cast<int64_t>(value);
 }
@@ -34,8 +22,8 @@ int64_t ReadExtended(const XMem &bytes, size_t offset)
 void AppendExtended(XMem &bytes, uint32_t value)
 {
     const int exponent = value ? std::ilogb(value) : -ExponentBias;
-    AppendNumber(bytes, exponent + ExponentBias, 2);
-    AppendNumber(bytes, value ? uint64_t{value} << (63 - exponent) : 0, 8);
+    AppendBigEndian(bytes, exponent + ExponentBias, 2);
+    AppendBigEndian(bytes, value ? uint64_t{value} << (63 - exponent) : 0, 8);
 }
 
 bool IsOneOf(const std::string &type, std::initializer_list<std::string_view> types)
@@ -46,9 +34,8 @@ bool IsOneOf(const std::string &type, std::initializer_list<std::string_view> ty
 }   // namespace
 
 CommonChunk::CommonChunk(const XMem &contents, bool isAIFC)
-    : Channels(static_cast<uint16_t>(ReadNumber(contents, 0, 2))),
-      Frames(static_cast<uint32_t>(ReadNumber(contents, 2, 4))),
-      Bits(static_cast<uint16_t>(ReadNumber(contents, 6, 2))), SamplesPerSec(ReadExtended(contents, 8))
+    : Channels(ReadBigEndian<uint16_t>(&contents[0])), Frames(ReadBigEndian(&contents[2])),
+      Bits(ReadBigEndian<uint16_t>(&contents[6])), SamplesPerSec(ReadExtended(&contents[8]))
 {
     constexpr size_t type = 18, name = 23;   // behind its length
     if (!isAIFC || contents.size() < type + 4)
@@ -94,9 +81,9 @@ bool CommonChunk::IsUnsigned() const
 XMem CommonChunk::ToBytes() const
 {
     XMem bytes;
-    AppendNumber(bytes, Channels, 2);
-    AppendNumber(bytes, Frames, 4);
-    AppendNumber(bytes, Bits, 2);
+    AppendBigEndian(bytes, Channels, 2);
+    AppendBigEndian(bytes, Frames, 4);
+    AppendBigEndian(bytes, Bits, 2);
     AppendExtended(bytes, static_cast<uint32_t>(SamplesPerSec));
     if (IsAIFC()) {
         bytes.insert(bytes.end(), Compression.begin(), Compression.end());

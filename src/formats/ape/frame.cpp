@@ -1,5 +1,6 @@
 #include "formats/ape/frame.h"
 
+#include "core/byte_order.h"
 #include "formats/ape/adaptive_filter.h"
 #include "formats/ape/predictor.h"
 #include "formats/ape/residual_coder.h"
@@ -157,17 +158,6 @@ uint32_t FlagsOf(const ApeFormat &format, const uint8_t *samples, size_t bytes)
 uint32_t ChecksumOf(const uint8_t *samples, size_t bytes)
 {
     return static_cast<uint32_t>(crc32_z(0, samples, bytes)) >> 1;
-}
-
-void AppendBigEndian(XMem &out, uint32_t value)
-{
-    for (const int shift : {24, 16, 8, 0})
-        out.push_back(static_cast<uint8_t>(value >> shift));
-}
-
-uint32_t ReadBigEndian(const uint8_t *at)
-{
-    return static_cast<uint32_t>(at[0]) << 24 | static_cast<uint32_t>(at[1] << 16 | at[2] << 8 | at[3]);
 }
 
 }   // namespace

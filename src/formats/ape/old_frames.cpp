@@ -1,10 +1,6 @@
 #include "formats/ape/old_frames.h"
 
-static void AppendLittleEndian(XMem &out, uint32_t value, int bytes)
-{
-    for (int i = 0; i < bytes; ++i)
-        out.push_back(static_cast<uint8_t>(value >> (8 * i)));
-}
+#include "core/byte_order.h"
 
 std::unique_ptr<FrameDecoder> OpenOldApeDecoder(const ApeFileLayout &layout)
 {
@@ -21,8 +17,8 @@ XMem MakeOldApePacket(const ApeFileLayout &layout, size_t frame, const ApeFrameG
 {
     const bool countsBits = !layout.FirstBits.empty();
     XMem packet;
-    AppendLittleEndian(packet, layout.BlocksOf(frame), 4);
-    AppendLittleEndian(packet, countsBits ? 8 * groups.Skip + layout.FirstBits[frame] : groups.Skip, 4);
+    AppendLittleEndian(packet, layout.BlocksOf(frame));
+    AppendLittleEndian(packet, countsBits ? 8 * groups.Skip + layout.FirstBits[frame] : groups.Skip);
     packet.insert(packet.end(), bytes.begin(), bytes.end());
     return packet;
 }

@@ -1,5 +1,7 @@
 #include "formats/chunks/chunk_layout.h"
 
+#include "core/byte_order.h"
+
 #include <algorithm>
 
 static std::string Flip(std::string_view name, char first, char last)
@@ -23,9 +25,8 @@ std::string ChunkLayout::ReadId(const uint8_t *header) const
 
 uint64_t ChunkLayout::ReadLength(const uint8_t *header) const
 {
-    uint64_t size = 0;
-    for (size_t i = 0; i < SizeBytes; ++i)
-        size |= uint64_t{header[IdBytes + i]} << 8 * (BigEndian ? SizeBytes - 1 - i : i);
+    const auto read = BigEndian ? ReadBigEndian<uint64_t> : ReadLittleEndian<uint64_t>;
+    const uint64_t size = read(header + IdBytes, SizeBytes);
     if (!SizesCountHeaders)
         return size;
     return size < HeaderBytes() ? UINT64_MAX : size - HeaderBytes();
@@ -35,6 +36,5 @@ void ChunkLayout::AppendHeader(XMem &bytes, const std::string &id, uint64_t leng
 {
     const uint64_t size = std::min(length, LargestLength()) + (SizesCountHeaders ? HeaderBytes() : 0);
     bytes.insert(bytes.end(), id.begin(), id.end());
-    for (size_t i = 0; i < SizeBytes; ++i)
-        bytes.push_back(static_cast<uint8_t>(size >> 8 * (BigEndian ? SizeBytes - 1 - i : i)));
+    (BigEndian ? AppendBigEndian : AppendLittleEndian)(bytes, size, SizeBytes);
 }

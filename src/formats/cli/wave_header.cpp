@@ -1,5 +1,7 @@
 #include "formats/cli/wave_header.h"
 
+#include "core/byte_order.h"
+
 #include <string_view>
 
 XMem MakeWaveHeader(XWaveFormat format, uint64_t soundSize, bool isLarge)
@@ -12,10 +14,7 @@ XMem MakeWaveHeader(XWaveFormat format, uint64_t soundSize, bool isLarge)
 
     XMem header;
     const auto text = [&](std::string_view id) { header.insert(header.end(), id.begin(), id.end()); };
-    const auto number = [&](uint64_t value, int bytes) {
-        for (; bytes > 0; --bytes, value >>= 8)
-            header.push_back(static_cast<uint8_t>(value));
-    };
+    const auto number = [&](uint64_t value, size_t bytes) { AppendLittleEndian(header, value, bytes); };
     text(hasLongSizes ? "RF64" : "RIFF");
     number(hasLongSizes || soundSize == UnknownSoundSize ? UINT32_MAX : formSize, 4);
     text("WAVE");

@@ -1,5 +1,6 @@
 #include "formats/dsd/layout.h"
 
+#include "core/byte_order.h"
 #include "tags/id3/frames.h"
 
 #include <algorithm>
@@ -76,11 +77,11 @@ private:
         file_.ReadAt(at, id, sizeof id);
         return {id, sizeof id};
     }
-    uint32_t ReadBigEndian(int64_t at, int bytes) const
+    uint32_t ReadNumber(int64_t at, size_t bytes) const
     {
         uint8_t number[4] = {};
-        file_.ReadAt(at, number + 4 - bytes, bytes);
-        return uint32_t{number[0]} << 24 | number[1] << 16 | number[2] << 8 | number[3];
+        file_.ReadAt(at, number, bytes);
+        return ReadBigEndian(number, bytes);
     }
 
     // The size of the ID3v2 tag at that place; 0 when none is there.
@@ -103,9 +104,8 @@ private:
         if (end - at < headerSize || layout_.Chunks.size() >= mostChunks ||
             !file_.ReadAt(at, header, sizeof header))
             return std::nullopt;
-        uint64_t stated = 0;
-        for (int i = 0; i < 8; ++i)
-            stated = stated << 8 | header[layout_.IsDSF ? 11 - i : 4 + i];
+        const auto stated =
+            layout_.IsDSF ? ReadLittleEndian<uint64_t>(header + 4) : ReadBigEndian<uint64_t>(header + 4);
         auto size = static_cast<int64_t>(std::min<uint64_t>(stated, INT64_MAX / 4));
         layout_.Chunks.emplace_back(XStr::FromAnsi({reinterpret_cast<char *>(header), 4}), size);
         if (layout_.IsDSF)   // where it counts the header
@@ -170,9 +170,9 @@ private:
             if (chunk->Id == "FRM8" || chunk->Id == "PROP")
                 ReadDSDIFF(chunk->Start + 4, chunk->End());
             else if (chunk->Id == "FS  ")
-                layout_.SampleRate = ReadBigEndian(chunk->Start, 4);
+                layout_.SampleRate = ReadNumber(chunk->Start, 4);
             else if (chunk->Id == "CHNL")
-                layout_.Channels = ReadBigEndian(chunk->Start, 2);
+                layout_.Channels = ReadNumber(chunk->Start, 2);
             else if (chunk->Id == "CMPR" && ReadId(chunk->Start) != "DSD ")
                 throw std::runtime_error("DSD is not uncompressed, cannot decode");
             else if (chunk->Id == "DSD ")

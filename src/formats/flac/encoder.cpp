@@ -1,6 +1,7 @@
 #include "formats/flac/encoder.h"
 
 #include "audio/integer_samples.h"
+#include "core/byte_order.h"
 #include "core/files.h"
 #include "formats/flac/metadata.h"
 #include "formats/flac/verify.h"
@@ -213,14 +214,10 @@ bool clEncoder_FLAC::End(STQxEncoderFluid &fluid)
 void clEncoder_FLAC::ReplaceSeekTable()
 try {
     FlacMetadata::Block table{FlacMetadata::SeekTable, {}};
-    const auto append = [&table](uint64_t number, int bytes) {
-        while (bytes-- > 0)
-            table.Data.push_back(static_cast<uint8_t>(number >> 8 * bytes));
-    };
     for (const FLAC__StreamMetadata_SeekPoint &point : points_) {
-        append(point.sample_number, 8);
-        append(point.stream_offset, 8);
-        append(point.frame_samples, 2);
+        AppendBigEndian(table.Data, point.sample_number, 8);
+        AppendBigEndian(table.Data, point.stream_offset, 8);
+        AppendBigEndian(table.Data, point.frame_samples, 2);
     }
     XFile file;
     if (!file.OpenUpdateMedia(file_))

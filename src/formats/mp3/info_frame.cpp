@@ -1,5 +1,7 @@
 #include "formats/mp3/info_frame.h"
 
+#include "core/byte_order.h"
+
 #include <algorithm>
 #include <string_view>
 
@@ -10,10 +12,7 @@ using Bytes = std::span<const uint8_t>;
 
 uint32_t Number(Bytes bytes, size_t offset, size_t size)
 {
-    uint32_t value = 0;
-    for (const uint8_t byte : bytes.subspan(offset, size))
-        value = value << 8 | byte;
-    return value;
+    return ReadBigEndian(&bytes[offset], size);
 }
 
 bool StartsWith(Bytes bytes, std::string_view text)

@@ -1,16 +1,11 @@
 #include "formats/wave64/summary_list.h"
 
+#include "core/byte_order.h"
+
 #include <cstring>
 
 namespace
 {
-
-uint32_t ReadUInt32(const XMem &bytes, size_t offset)
-{
-    uint32_t number;
-    std::memcpy(&number, &bytes[offset], sizeof number);
-    return number;
-}
 
 void Append(XMem &bytes, const void *data, size_t length)
 {
@@ -25,15 +20,15 @@ bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags)
     constexpr size_t entryHeader = 8;
     if (contents.size() < 4)
         return false;
-    uint32_t left = ReadUInt32(contents, 0);
+    uint32_t left = ReadLittleEndian(&contents[0]);
     for (size_t at = 4; left > 0 && at + entryHeader <= contents.size(); --left) {
         const std::string id(contents.begin() + at, contents.begin() + at + 4);
-        const uint32_t length = ReadUInt32(contents, at + 4);
+        const uint32_t length = ReadLittleEndian(&contents[at + 4]);
         at += entryHeader;
         if (length > contents.size() - at)
             break;
         std::u16string text(length / 2, 0);
-        std::memcpy(text.data(), &contents[at], text.size() * 2);
+        std::memcpy(text.data(), contents.data() + at, text.size() * 2);
         text.resize(text.find(u'\0') == text.npos ? text.size() : text.find(u'\0'));
         if (const XStr field = FieldOfListEntry(id, names); !field.IsEmpty())
             tags.Add(field, XStr::FromUTF16(text));

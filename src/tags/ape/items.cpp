@@ -1,5 +1,6 @@
 #include "tags/ape/items.h"
 
+#include "core/byte_order.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -11,17 +12,6 @@ namespace
 constexpr std::string_view Magic = "APETAGEX";
 constexpr uint32_t HasHeaderFlag = 1u << 31, IsHeaderFlag = 1u << 29;
 constexpr uint32_t LargestValue = 16 << 20;
-
-uint32_t LittleEndian(const uint8_t *bytes)
-{
-    return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | static_cast<uint32_t>(bytes[3]) << 24;
-}
-
-void AppendLittleEndian(XMem &out, uint32_t value)
-{
-    for (int shift = 0; shift < 32; shift += 8)
-        out.push_back(static_cast<uint8_t>(value >> shift));
-}
 
 void AppendFooter(XMem &out, uint32_t version, uint32_t size, uint32_t count, uint32_t flags)
 {
@@ -36,27 +26,27 @@ ApeFooter::ApeFooter(std::span<const uint8_t, Size> bytes)
 {
     if (std::memcmp(bytes.data(), Magic.data(), Magic.size()) != 0)
         return;
-    const uint32_t version = LittleEndian(&bytes[8]);
+    const uint32_t version = ReadLittleEndian(&bytes[8]);
     if (version != ApeTag::Version1 && version != ApeTag::Version2)
         return;
     Version = version;
-    TagSize = LittleEndian(&bytes[12]);
-    ItemCount = LittleEndian(&bytes[16]);
-    Flags = LittleEndian(&bytes[20]);
+    TagSize = ReadLittleEndian(&bytes[12]);
+    ItemCount = ReadLittleEndian(&bytes[16]);
+    Flags = ReadLittleEndian(&bytes[20]);
 }
 
 void ApeTag::ReadItems(std::span<const uint8_t> bytes, uint32_t count)
 {
     constexpr size_t mostItems = 10000;
     for (; count > 0 && bytes.size() >= 8 && Items.size() < mostItems; count--) {
-        const uint32_t size = LittleEndian(&bytes[0]);
+        const uint32_t size = ReadLittleEndian(&bytes[0]);
         const auto key = bytes.subspan(8);
         const auto keyEnd = std::ranges::find(key, 0);
         if (size > LargestValue || keyEnd == key.end() || size > static_cast<size_t>(key.end() - keyEnd - 1))
             break;
         const auto value = keyEnd + 1;
         Items.push_back(
-            {std::string(key.begin(), keyEnd), LittleEndian(&bytes[4]), XMem(value, value + size)});
+            {std::string(key.begin(), keyEnd), ReadLittleEndian(&bytes[4]), XMem(value, value + size)});
         bytes = {value + size, bytes.end()};
     }
     Rest.assign(bytes.begin(), bytes.end());
@@ -69,7 +59,7 @@ XMem ApeTag::ToBytes() const
         return {};
     XMem items;
     for (const ApeItem &item : Items) {
-        AppendLittleEndian(items, static_cast<uint32_t>(item.Value.size()));
+        AppendLittleEndian(items, item.Value.size());
         AppendLittleEndian(items, item.Flags);
         items.insert(items.end(), item.Key.c_str(), item.Key.c_str() + item.Key.size() + 1);
         items.insert(items.end(), item.Value.begin(), item.Value.end());

@@ -1,5 +1,7 @@
 #include "tags/id3/frames.h"
 
+#include "core/byte_order.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -42,14 +44,6 @@ uint32_t IdOfVersion22(std::string_view name)
     return 0;
 }
 
-uint32_t BigEndian(Bytes bytes)
-{
-    uint32_t value = 0;
-    for (const uint8_t byte : bytes)
-        value = value << 8 | byte;
-    return value;
-}
-
 // Four bytes of seven bits each; too large a number for any tag when they are not.
 uint32_t Syncsafe(Bytes bytes)
 {
@@ -59,10 +53,10 @@ uint32_t Syncsafe(Bytes bytes)
     return value;
 }
 
-void AppendBigEndian(XMem &out, uint32_t value, int bitsInByte = 8)
+void AppendSyncsafe(XMem &out, uint32_t value)
 {
-    for (int place = 3; place >= 0; place--)
-        out.push_back(static_cast<uint8_t>(value >> place * bitsInByte & ((1 << bitsInByte) - 1)));
+    for (int shift = 21; shift >= 0; shift -= 7)
+        out.push_back(value >> shift & 0x7F);
 }
 
 // Unsynchronisation puts a zero behind every 0xFF that could be taken for the start of audio. Some programs
@@ -119,10 +113,10 @@ std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version, bool syncsa
         return {};
     header.Id = shortName ? IdOfVersion22(name.substr(0, 3)) : frameId(name);
     if (version == 2) {
-        header.Size = BigEndian(bytes.subspan(3, 3));
+        header.Size = ReadBigEndian(&bytes[3], 3);
     } else {
-        header.Size = syncsafe ? Syncsafe(bytes.subspan(4, 4)) : BigEndian(bytes.subspan(4, 4));
-        header.Flags = static_cast<uint16_t>(BigEndian(bytes.subspan(8, 2)));
+        header.Size = syncsafe ? Syncsafe(bytes.subspan(4, 4)) : ReadBigEndian(&bytes[4]);
+        header.Flags = ReadBigEndian<uint16_t>(&bytes[8]);
     }
     if (header.Size > bytes.size() - header.Length)
         return {};
@@ -195,7 +189,7 @@ tag parseTag(std::span<const uint8_t> bytes)
         body = plain = WithoutUnsynchronisation(body);
     if (extendedHeader && body.size() >= 4) {
         const uint64_t length =
-            version == 3 ? uint64_t(4) + BigEndian(body.first(4)) : Syncsafe(body.first(4));
+            version == 3 ? uint64_t(4) + ReadBigEndian(body.data()) : Syncsafe(body.first(4));
         body = body.subspan(std::min<uint64_t>(length, body.size()));
     }
     tag tag = ReadFrames(body, version, version == 4);
@@ -215,10 +209,11 @@ XMem writeTag(const tag &tag, const space &space)
         if (out.size() + frame.data.size() >= SizeLimit)
             throw writeError();
         AppendBigEndian(out, frame.id);
-        AppendBigEndian(out, static_cast<uint32_t>(frame.data.size()), tag.version == 4 ? 7 : 8);
-        const uint16_t flags = frame.opaque ? frame.flags : 0;
-        out.push_back(static_cast<uint8_t>(flags >> 8));
-        out.push_back(static_cast<uint8_t>(flags));
+        if (tag.version == 4)
+            AppendSyncsafe(out, static_cast<uint32_t>(frame.data.size()));
+        else
+            AppendBigEndian(out, frame.data.size());
+        AppendBigEndian(out, frame.opaque ? frame.flags : 0, 2);
         out.insert(out.end(), frame.data.begin(), frame.data.end());
     }
     out.insert(out.end(), tag.rest.begin(), tag.rest.end());

@@ -46,12 +46,6 @@ bool BoxWalker::Next(Box &box)
     return true;
 }
 
-void membuffer::WriteNumber(uint64_t value, size_t bytes)
-{
-    for (size_t shift = bytes * 8; shift > 0; shift -= 8)
-        Bytes.push_back(static_cast<uint8_t>(value >> (shift - 8)));
-}
-
 void membuffer::StoreSize(size_t start)
 {
     const size_t size = Bytes.size() - start;

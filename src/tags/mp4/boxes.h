@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/byte_order.h"
 #include "core/text.h"
 #include "tags/mp4/readers.h"
 
@@ -90,7 +91,7 @@ class membuffer
 public:
     XMem Bytes;
 
-    void WriteNumber(uint64_t value, size_t bytes);
+    void WriteNumber(uint64_t value, size_t bytes) { AppendBigEndian(Bytes, value, bytes); }
     void WriteU8(uint8_t value) { WriteNumber(value, 1); }
     void WriteU16BE(uint16_t value) { WriteNumber(value, 2); }
     void WriteU32BE(uint32_t value) { WriteNumber(value, 4); }

@@ -67,14 +67,6 @@ ByteView stream_reader_mem::ReadBytes(uint64_t count)
     return bytes;
 }
 
-uint64_t stream_reader_mem::ReadNumber(size_t bytes)
-{
-    uint64_t value = 0;
-    for (const uint8_t byte : ReadBytes(bytes))
-        value = value << 8 | byte;
-    return value;
-}
-
 uint32_t stream_reader_mem::ReadDescriptorLength()
 {
     uint32_t length = 0;

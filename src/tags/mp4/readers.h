@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/memory.h"
+#include "core/byte_order.h"
 #include "core/text.h"
 #include "tags/mp4/exceptions.h"
 
@@ -63,7 +63,7 @@ public:
     void need(uint64_t count) const;
     ByteView ReadBytes(uint64_t count);
     void Skip(uint64_t count) { ReadBytes(count); }
-    uint64_t ReadNumber(size_t bytes);
+    uint64_t ReadNumber(size_t bytes) { return ReadBigEndian<uint64_t>(ReadBytes(bytes).data(), bytes); }
     uint8_t ReadU8() { return static_cast<uint8_t>(ReadNumber(1)); }
     uint16_t ReadU16BE() { return static_cast<uint16_t>(ReadNumber(2)); }
     uint32_t ReadU24BE() { return static_cast<uint32_t>(ReadNumber(3)); }

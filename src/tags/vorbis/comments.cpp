@@ -1,12 +1,14 @@
 #include "tags/vorbis/comments.h"
 
+#include "core/byte_order.h"
+
 #include <algorithm>
 
 static bool TakeNumber(std::span<const uint8_t> &bytes, uint32_t &number)
 {
     if (bytes.size() < 4)
         return false;
-    number = bytes[0] | bytes[1] << 8 | bytes[2] << 16 | static_cast<uint32_t>(bytes[3]) << 24;
+    number = ReadLittleEndian(bytes.data());
     bytes = bytes.subspan(4);
     return true;
 }
@@ -21,15 +23,9 @@ static bool TakeText(std::span<const uint8_t> &bytes, std::string &text)
     return true;
 }
 
-static void AppendNumber(XMem &bytes, size_t number)
-{
-    for (int shift = 0; shift < 32; shift += 8)
-        bytes.push_back(static_cast<uint8_t>(number >> shift));
-}
-
 static void AppendText(XMem &bytes, const std::string &text)
 {
-    AppendNumber(bytes, text.size());
+    AppendLittleEndian(bytes, text.size());
     bytes.insert(bytes.end(), text.begin(), text.end());
 }
 
@@ -45,7 +41,7 @@ bool VorbisComments::Read(std::span<const uint8_t> &bytes)
 void VorbisComments::AppendTo(XMem &bytes) const
 {
     AppendText(bytes, Vendor);
-    AppendNumber(bytes, List.size());
+    AppendLittleEndian(bytes, List.size());
     for (const std::string &text : List)
         AppendText(bytes, text);
 }

@@ -1,5 +1,7 @@
 #include "tags/vorbis/ogg_pages.h"
 
+#include "core/byte_order.h"
+
 #include <algorithm>
 #include <cstring>
 #include <numeric>
@@ -33,8 +35,7 @@ void OggPage::Append(XMem &out, uint8_t flags, int64_t granule, uint32_t serial,
     const size_t start = out.size();
     out.insert(out.end(), std::begin(Capture), std::end(Capture));
     out.insert(out.end(), {0, flags});
-    for (int shift = 0; shift < 64; shift += 8)
-        out.push_back(static_cast<uint8_t>(granule >> shift));
+    AppendLittleEndian(out, granule, 8);
     out.resize(start + HeaderSize - 1);
     out.push_back(static_cast<uint8_t>(segments.size()));
     out.insert(out.end(), segments.begin(), segments.end());
@@ -46,7 +47,7 @@ void OggPage::Append(XMem &out, uint8_t flags, int64_t granule, uint32_t serial,
 
 int64_t OggPage::Granule() const
 {
-    return static_cast<int64_t>(Number(6) | static_cast<uint64_t>(Number(10)) << 32);
+    return ReadLittleEndian<int64_t>(&bytes_[6]);
 }
 
 void OggPage::SetSequence(uint32_t sequence)
@@ -57,8 +58,7 @@ void OggPage::SetSequence(uint32_t sequence)
 
 uint32_t OggPage::Number(size_t offset) const
 {
-    const uint8_t *bytes = &bytes_[offset];
-    return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | static_cast<uint32_t>(bytes[3]) << 24;
+    return ReadLittleEndian(&bytes_[offset]);
 }
 
 void OggPage::SetNumber(size_t offset, uint32_t value)

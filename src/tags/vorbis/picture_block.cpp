@@ -1,18 +1,13 @@
 #include "tags/vorbis/picture_block.h"
 
+#include "core/byte_order.h"
 #include "images/image_info.h"
 #include "tags/tag_text.h"
-
-static void AppendNumber(XMem &bytes, size_t number)
-{
-    for (int shift = 24; shift >= 0; shift -= 8)
-        bytes.push_back(static_cast<uint8_t>(number >> shift));
-}
 
 template <class Field>
 static void AppendField(XMem &bytes, const Field &field)
 {
-    AppendNumber(bytes, field.size());
+    AppendBigEndian(bytes, field.size());
     bytes.insert(bytes.end(), field.begin(), field.end());
 }
 
@@ -20,7 +15,7 @@ static bool TakeNumber(std::span<const uint8_t> &bytes, uint32_t &number)
 {
     if (bytes.size() < 4)
         return false;
-    number = static_cast<uint32_t>(bytes[0]) << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+    number = ReadBigEndian(bytes.data());
     bytes = bytes.subspan(4);
     return true;
 }
@@ -62,11 +57,11 @@ bool PictureBlock::Read(std::span<const uint8_t> bytes)
 XMem PictureBlock::ToBytes() const
 {
     XMem bytes;
-    AppendNumber(bytes, Type);
+    AppendBigEndian(bytes, Type);
     AppendField(bytes, MimeType);
     AppendField(bytes, Description.ToUTF8());
     for (const uint32_t number : {Width, Height, 0u, 0u})   // no colour depth, no colour table
-        AppendNumber(bytes, number);
+        AppendBigEndian(bytes, number);
     AppendField(bytes, Data);
     return bytes;
 }

@@ -1,5 +1,6 @@
 #include "formats/framecodec/module/lossless_decoder.h"
 
+#include "core/byte_order.h"
 #include "formats/framecodec/module/lossless_packet.h"
 
 #include <cstring>
@@ -21,8 +22,7 @@ static XMem BoxOf(const XMem &configuration)
 
 LosslessDecoder::LosslessDecoder(const XMem &configuration)
     : LibraryDecoder(AV_CODEC_ID_ALAC, BoxOf(configuration)),
-      blocksPerPacket_(configuration[0] << 24 | configuration[1] << 16 | configuration[2] << 8 |
-                       configuration[3])
+      blocksPerPacket_(ReadBigEndian(configuration.data()))
 {
 }
 

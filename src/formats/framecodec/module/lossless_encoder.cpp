@@ -1,14 +1,9 @@
 #include "formats/framecodec/module/lossless_encoder.h"
 
+#include "core/byte_order.h"
 #include "formats/framecodec/module/lossless_packet.h"
 
 #include <cstring>
-
-static void AppendBigEndian(XMem &out, uint32_t value, int bytes)
-{
-    while (--bytes >= 0)
-        out.push_back(static_cast<uint8_t>(value >> (8 * bytes)));
-}
 
 LosslessEncoder::LosslessEncoder(const FrameFormat &format) : format_(format)
 {
@@ -79,25 +74,25 @@ bool LosslessEncoder::Encode(const void *samples, size_t blocks, XMem &packet)
 XMem LosslessEncoder::Configuration() const
 {
     XMem bytes;
-    AppendBigEndian(bytes, BlocksPerPacket, 4);
+    AppendBigEndian(bytes, BlocksPerPacket);
     AppendBigEndian(bytes, 0, 1);
     for (const int value : {format_.BitsPerSample, 40, 10, 14, format_.Channels})
         AppendBigEndian(bytes, value, 1);
     AppendBigEndian(bytes, 255, 2);
-    AppendBigEndian(bytes, 0, 4);   // the largest packet, and
-    AppendBigEndian(bytes, 0, 4);   // the bit rate: known only at the end
-    AppendBigEndian(bytes, format_.SampleRate, 4);
+    AppendBigEndian(bytes, 0);   // the largest packet, and
+    AppendBigEndian(bytes, 0);   // the bit rate: known only at the end
+    AppendBigEndian(bytes, format_.SampleRate);
     if (format_.Channels <= 2)
         return bytes;
 
     // The number of channels alone does not say which they are. Their names are numbers of the format.
     constexpr uint32_t Layouts[] = {113, 116, 120, 124, 142, 127};
-    AppendBigEndian(bytes, 24, 4);
+    AppendBigEndian(bytes, 24);
     for (const char letter : {'c', 'h', 'a', 'n'})
         bytes.push_back(letter);
-    AppendBigEndian(bytes, 0, 4);
-    AppendBigEndian(bytes, Layouts[format_.Channels - 3] << 16 | format_.Channels, 4);
-    AppendBigEndian(bytes, 0, 4);
-    AppendBigEndian(bytes, 0, 4);
+    AppendBigEndian(bytes, 0);
+    AppendBigEndian(bytes, Layouts[format_.Channels - 3] << 16 | format_.Channels);
+    AppendBigEndian(bytes, 0);
+    AppendBigEndian(bytes, 0);
     return bytes;
 }
