@@ -186,6 +186,7 @@ TEST_F(Worker, SaysWhatIsWrong)
         {"-infile=in.wav -outfile=/proc/x/x.wav -convert_to=Wave",
          "Error: Unable to create output folder '/proc/x/'"},
         {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "Error: File too small for RIFF."},
+        {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "/old.wav'."},
     };
     for (const auto &test : Cases) {
         std::string output;

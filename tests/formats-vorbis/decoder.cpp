@@ -100,6 +100,15 @@ TEST(VorbisDecoder, TellsOfDamageAsTheUserLikes)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
 }
 
+TEST(VorbisDecoder, RefusesAFileWithoutSound)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 5 pinknoise; oggenc -Q in.wav -o whole.ogg;"
+               "head -c 6000 whole.ogg > cut.ogg");
+    EXPECT_FALSE(folder.Convert("cut.ogg", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("Decoder produced no output."));
+}
+
 TEST(VorbisDecoder, SurvivesAnyDamage)
 {
     ModuleFolder folder;

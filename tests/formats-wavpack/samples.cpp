@@ -34,6 +34,10 @@ TEST(WavPackSamples, PassUnchanged)
         folder.Run("wvunpack -q -vm out.wv && wvunpack -q out.wv -o out.wav");
         EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("in.wav"));
         EXPECT_EQ(folder.Decode("out.wv"), folder.Decode("in.wav"));
+        if (channels <= 2)
+            continue;
+        const std::string speakers = "ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 ";
+        EXPECT_EQ(folder.Run(speakers + "out.wv"), folder.Run(speakers + "in.wav"));
     }
 }
 

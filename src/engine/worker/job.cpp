@@ -185,7 +185,7 @@ bool clCoreConverterJob::ConvertUndecoded()
     request.Flags =
         STDecoderOpenRequest::AudioInfo | STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
     if (!source_.Open(request))
-        return Fail(L"Error: cannot open source '" + options_.Source + L"'.");
+        return FailToOpen();
     DescribeConversion(request);
     fluid_.PropsData = request.PropsData;
     fluid_.Destination = options_.Destination;
@@ -206,7 +206,7 @@ bool clCoreConverterJob::Convert()
     request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo |
                     STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
     if (!source_.Open(request))
-        return false;
+        return FailToOpen();
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
     DescribeConversion(request);
     if (!PlaceOutput() || !RenderForEffects() || HasFailed())
@@ -392,6 +392,12 @@ void clCoreConverterJob::Communicate(const wchar_t *stage)
 bool clCoreConverterJob::WritesNoFile() const
 {
     return GetFileExtension(options_.Destination).Equals(L".IGNORE", true);
+}
+
+// The decoder has said why, but seldom of which file.
+bool clCoreConverterJob::FailToOpen()
+{
+    return Fail(L"Error: cannot open source '" + options_.Source + L"'.");
 }
 
 bool clCoreConverterJob::Fail(std::wstring_view message, const char *function)

@@ -57,6 +57,7 @@ private:
 
     bool Fail() { return !(fluid_.Error = true); }
     bool Fail(std::wstring_view message, const char *function = "QxCoreConverter");
+    bool FailToOpen();
     bool HasFailed();   // also when a module reported an error and answered that all is well
     bool WritesNoFile() const;
     void Communicate(const wchar_t *stage);

@@ -28,6 +28,7 @@ constexpr Content OtherContents[] = {
 // The first packet of a file and what is enough to tell its kind.
 constexpr size_t PacketStart = OggPage::HeaderSize + 1;
 constexpr size_t StartSize = 40;
+constexpr wchar_t NoOutput[] = L"Decoder produced no output.";
 
 // Several streams side by side, of sound and pictures most often.
 bool IsMultiplex(const XStr &path)
@@ -197,6 +198,8 @@ void clDecoder_Vorbis::FillProperties(NTag &properties)
 
 bool clDecoder_Vorbis::PrepareToDecode()
 {
+    if (stream_.Frames == 0)   // a download that broke off behind the headers
+        return Fail(NoOutput, "Open");
     BeginSound(vorbis_, stream_.Frames, stream_.Format->nSamplesPerSec);
     hasOutput_ = false;
     return true;
@@ -208,7 +211,7 @@ bool clDecoder_Vorbis::Decode(STQxAudioBlock &block)
         return false;
     hasOutput_ = hasOutput_ || !samples_.empty();
     if (!hasOutput_)
-        return Fail(L"Decoder produced no output.", "DecodeBlock");
+        return Fail(NoOutput, "DecodeBlock");
     Deliver(samples_.data(), samples_.size(), block);
     return true;
 }
