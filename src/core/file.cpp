@@ -142,6 +142,17 @@ void XFile::Attach(int descriptor)
     descriptor_ = descriptor;
 }
 
+void XFile::Attach(const XFile &file)
+{
+    Attach(file.Descriptor());
+    XFileName::operator=(file);
+}
+
+bool XFile::GoOnWith(const XFile &other)
+{
+    return dup2(other.Descriptor(), descriptor_) >= 0 && fcntl(descriptor_, F_SETFD, FD_CLOEXEC) == 0;
+}
+
 bool XFile::AttachDup(int descriptor)
 {
     Close();

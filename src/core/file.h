@@ -34,8 +34,11 @@ public:
     bool IsOpen() const { return descriptor_ >= 0; }
     int Descriptor() const { return descriptor_; }
     bool Close();   // false when the file system reports, only now, that it could not keep what was written
-    void Attach(int descriptor);   // stays the caller's
+    void Attach(int descriptor);      // stays the caller's
+    void Attach(const XFile &file);   // with its path
     bool AttachDup(int descriptor);
+    // From now on the descriptor stands for the other's file, for everybody who holds it.
+    bool GoOnWith(const XFile &other);
     bool Lock(bool exclusive, bool noWait);
 
     // Up to length bytes; fewer only at the end of the file or after an error.

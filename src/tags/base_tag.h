@@ -12,6 +12,7 @@ class BaseTag
 {
 public:
     explicit BaseTag(int descriptor) { file_.Attach(descriptor); }   // stays the caller's
+    explicit BaseTag(const XFile &file) { file_.Attach(file); }
     BaseTag(std::wstring_view path, bool writable);
     virtual ~BaseTag() = default;
 

@@ -1,5 +1,7 @@
 #include "tags/replace_bytes.h"
 
+#include "core/files.h"
+
 #include <algorithm>
 #include <span>
 
@@ -29,8 +31,35 @@ static bool Lengthen(XFile &file, int64_t offset, const XMem &old, const XMem &b
     return false;
 }
 
+static bool CopyFront(XFile &file, XFile &output, int64_t length)
+{
+    XMem buffer;
+    for (file.Seek(0); length > 0; length -= std::ssize(buffer)) {
+        buffer.resize(std::min<int64_t>(length, 1 << 20));
+        if (!file.ReadExactly(buffer.data(), buffer.size()) || !output.Write(buffer.data(), buffer.size()))
+            return false;
+    }
+    return true;
+}
+
+static bool ReplaceInNewFile(XFile &file, int64_t offset, int64_t length, const XMem &bytes)
+{
+    XFile replacement;
+    return ReplaceFile(file,
+                       [&](XFile &output) {
+                           return output.Lock(true, true) && replacement.AttachDup(output.Descriptor()) &&
+                                  CopyFront(file, output, offset) &&
+                                  output.Write(bytes.data(), bytes.size()) && file.Seek(offset + length) &&
+                                  CopyBytes(file, output);
+                       }) &&
+           file.GoOnWith(replacement);
+}
+
 bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, const XMem &bytes)
 {
+    constexpr int64_t mostMoved = 65536;   // in one piece
+    if (std::ssize(bytes) != length && file.GetSize() - offset - length > mostMoved && !file.IsEmpty())
+        return ReplaceInNewFile(file, offset, length, bytes);
     XMem old(length);
     if (!file.ReadAt(offset, old.data(), old.size()))
         return false;

@@ -96,6 +96,22 @@ TEST_F(Retagging, FailuresLeaveTheFile)
     EXPECT_THAT(Tags("in.flac"), HasSubstr("=Song\n"));
 }
 
+// A crash while sound moves in its own file would ruin it. The second link shows the old file.
+TEST_F(Retagging, SoundMovesOnlyInANewFile)
+{
+    const std::string title(200, 'x');
+    folder_.Run("sox in.wav long.wav repeat 9; lame --quiet --id3v2-only --tt a long.wav " + title +
+                ".mp3; ffmpeg -v error -i long.wav -metadata title=a " + title + ".wav");
+    for (const std::string &file : {title + ".mp3", title + ".wav"}) {
+        folder_.Run("ln " + file + " old; cp " + file + " before");
+        const std::string audio = folder_.Hash(file);
+        EXPECT_EQ(folder_.Convert(file, "[Tag From Filename]", "'-naming=[title]'"), "");
+        EXPECT_EQ(folder_.Run("cmp old before; rm old before; ls x*" + file.substr(200)), file + "\n");
+        EXPECT_THAT(Tags(file), HasSubstr("=" + title));
+        EXPECT_EQ(folder_.Hash(file), audio);
+    }
+}
+
 TEST_F(Retagging, PathsBecomeTags)
 {
     folder_.Run("mkdir -p 'Band/Record'; cp in.flac 'Band/Record/07a Tune.flac'");

@@ -288,9 +288,8 @@ bool clDecoder_M4A::WriteTags(const XStr &path, NTag &tags)
     if (!IsRawAAC(media))
         return MergeFileTags(path, std::move(tags), TagOptions(), report_);
     tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt);
-    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&tags](XFile &file) {
-               return WriteRawAACTags(file.Descriptor(), tags);
-           });
+    return tags.Tags.empty() ||
+           UpdateFile(path, "WriteIDTags", [&tags](XFile &file) { return WriteRawAACTags(file, tags); });
 }
 
 bool clDecoder_M4A::DeleteTags(const XStr &path, const XStrList &names)
@@ -300,6 +299,5 @@ bool clDecoder_M4A::DeleteTags(const XStr &path, const XStrList &names)
         return Fail(FormatOpenFileError(path), "DeleteATag");
     if (!IsRawAAC(media))
         return ::DeleteATag(path, names, TagOptions(), report_);
-    return UpdateFile(path, "DeleteATag",
-                      [&names](XFile &file) { return RemoveRawAACTags(file.Descriptor(), names); });
+    return UpdateFile(path, "DeleteATag", [&names](XFile &file) { return RemoveRawAACTags(file, names); });
 }

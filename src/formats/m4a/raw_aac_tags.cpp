@@ -14,13 +14,13 @@ static bool HasReplayGain(const NTag &tags)
     });
 }
 
-bool WriteRawAACTags(int descriptor, const NTag &tags)
+bool WriteRawAACTags(const XFile &file, const NTag &tags)
 {
     enum TagDefault : uint32_t { OnlyApe, OnlyID3v1, OnlyID3v2 };
     const uint32_t wanted = ChosenOption(L"Tagging\\aacTagDefault");
-    TagAPEv2 ape(descriptor);
-    TagID3v2 id3v2(descriptor);
-    TagID3v1 id3v1(descriptor);
+    TagAPEv2 ape(file);
+    TagID3v2 id3v2(file);
+    TagID3v1 id3v1(file);
     if (ChosenOption(L"Tagging\\aacID3v2UnicodeEncode"))
         id3v2.SetOption(L"ID3v2EncodeUni");
 
@@ -37,11 +37,11 @@ bool WriteRawAACTags(int descriptor, const NTag &tags)
     });
 }
 
-bool RemoveRawAACTags(int descriptor, const XStrList &names)
+bool RemoveRawAACTags(const XFile &file, const XStrList &names)
 {
-    TagAPEv2 ape(descriptor);
-    TagID3v2 id3v2(descriptor);
-    TagID3v1 id3v1(descriptor);
+    TagAPEv2 ape(file);
+    TagID3v2 id3v2(file);
+    TagID3v1 id3v1(file);
     return BaseTag::ChangeTogether({&ape, &id3v2, &id3v1}, [&names](BaseTag &tag) {
         return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
     });

@@ -1,9 +1,10 @@
 #pragma once
 
+#include "core/file.h"
 #include "tags/tag.h"
 
 // Raw AAC files have no place for tags. Players put those of MP3 files around the audio.
 
 // Into the kinds of tags that the file has, or those that the settings want for a file without any.
-bool WriteRawAACTags(int descriptor, const NTag &tags);
-bool RemoveRawAACTags(int descriptor, const XStrList &names);   // no names: all
+bool WriteRawAACTags(const XFile &file, const NTag &tags);
+bool RemoveRawAACTags(const XFile &file, const XStrList &names);   // no names: all

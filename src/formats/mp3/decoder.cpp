@@ -103,7 +103,7 @@ void clDecoder_MP3::ReadTags(NTag &tags, XStr &kinds)
     XFile file;
     if (XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
         return;
-    MP3Tags stored(file.Descriptor(), id3Overrides_);
+    MP3Tags stored(file, id3Overrides_);
     AddTag(stored.Ape, tags, kinds);
     AddTag(stored.ID3v2, tags, kinds);
     AddTag(stored.ID3v1, tags, kinds);
@@ -194,12 +194,12 @@ bool clDecoder_MP3::WriteTags(const XStr &path, NTag &tags)
 {
     tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
     return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&](XFile &file) {
-               return MP3Tags(file.Descriptor(), id3Overrides_).Merge(tags);
+               return MP3Tags(file, id3Overrides_).Merge(tags);
            });
 }
 
 bool clDecoder_MP3::DeleteTags(const XStr &path, const XStrList &names)
 {
     return UpdateFile(path, "DeleteATag",
-                      [&](XFile &file) { return MP3Tags(file.Descriptor(), id3Overrides_).Remove(names); });
+                      [&](XFile &file) { return MP3Tags(file, id3Overrides_).Remove(names); });
 }

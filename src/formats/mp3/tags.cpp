@@ -34,8 +34,8 @@ size_t ChosenPadding()
 
 }   // namespace
 
-MP3Tags::MP3Tags(int descriptor, const ID3v2OptionOverrides &overrides)
-    : Ape(descriptor), ID3v2(descriptor), ID3v1(descriptor)
+MP3Tags::MP3Tags(const XFile &file, const ID3v2OptionOverrides &overrides)
+    : Ape(file), ID3v2(file), ID3v1(file)
 {
     for (const OptionChoice &option : WritingOptions) {
         const uint32_t chosen = ChosenOption(option.Setting);

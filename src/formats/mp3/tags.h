@@ -6,7 +6,7 @@
 
 // The three kinds of tags that an MP3 file may have, set up as the user's settings want them.
 struct MP3Tags {
-    MP3Tags(int descriptor, const ID3v2OptionOverrides &overrides);   // stays the caller's
+    MP3Tags(const XFile &file, const ID3v2OptionOverrides &overrides);
 
     TagAPEv2 Ape;
     TagID3v2 ID3v2;
