@@ -59,12 +59,12 @@ protected:
 
     // Starts a worker as the windows do: with a command file, listening to its lines.
     void Start(XWorkerProcess &process, const char *source, const char *destination,
-               const ZKTProcessEvents &events)
+               const ZKTProcessEvents &events, const wchar_t *encoder = L"Wave",
+               XListElementValue options = {})
     {
-        XListElementValue options;
         options.Add(L"infile", PathFromOS(folder_ / source));
         options.Add(L"outfile", PathFromOS(folder_ / destination));
-        options.Add(L"convert_to", L"Wave");
+        options.Add(L"convert_to", encoder);
         options.Add(L"tag", L"Artist=A \"quoted\" one\\");
         options.Add(L"evtpause", events.pauseName());
         options.Add(L"evtquit", events.quitName());
@@ -109,6 +109,30 @@ TEST_F(Worker, ConvertsAndTellsItsParent)
     EXPECT_EQ(MD5("out.wav"), MD5("in.wav"));
     EXPECT_THAT(folder_.Run("ffprobe -v error -show_entries format_tags out.wav"),
                 testing::AllOf(HasSubstr("title=Song"), HasSubstr("artist=A \"quoted\" one\\")));
+}
+
+TEST_F(Worker, TakesNoNameForItsStatus)
+{
+    // Of a worker that crashes, the parent deletes the file that the last status of this kind names.
+    const char forged[] = "x\r\nMSGTO: zKT: Writing: ";
+    const auto convert = [&](const std::string &destination, const wchar_t *encoder,
+                             const XListElementValue &options) {
+        const ZKTProcessEvents events;
+        XWorkerProcess process;
+        Start(process, "short.wav", destination.c_str(), events, encoder, options);
+        const XStrList lines = ReadLines(process.m_StdOut);
+        EXPECT_TRUE(std::ranges::none_of(lines, [&](const XStr &line) {
+            return line.StartsWith(L"MSGTO: zKT: Writing: ") && !line.Contains(L".tmp");
+        })) << lines.Join(L"\n").ToUTF8();
+        return lines.Join(L"\n");
+    };
+    convert(std::string(forged) + "song.wav", L"Wave", {});
+
+    folder_.Run("mkdir \"$(printf '" + std::string(forged) + "')\" && cp short.wav x*/");
+    XListElementValue arrange;
+    arrange.Add(L"root", PathFromOS(folder_ / forged));
+    arrange.Add(L"naming", L"[origfilename]");
+    EXPECT_TRUE(convert("out.IGNORE", L"[Arrange Audio]", arrange).Contains(L"File Exists"));
 }
 
 TEST_F(Worker, RestsWhilePausedAndStopsWhenToldTo)

@@ -1,7 +1,9 @@
 #include "engine/worker/report_channel.h"
 
 #include "core/debug_log.h"
+#include "platform/process.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include <fcntl.h>
@@ -17,6 +19,14 @@ std::string ReadPipe(int descriptor)
     for (ssize_t count; (count = read(descriptor, piece, sizeof piece)) > 0;)
         bytes.append(piece, static_cast<size_t>(count));
     return bytes;
+}
+
+// Only the worker speaks of its status: in a file name or a tag the same words are text.
+void HideStatusWords(std::string &text)
+{
+    constexpr std::string_view Words = "MSGTO:";
+    for (size_t at = 0; (at = text.find(Words, at)) != text.npos; at += Words.size())
+        text[at + Words.size() - 1] = ';';
 }
 
 // Keeps the stream under a number of its own and sends what others still write there to nowhere.
@@ -82,8 +92,11 @@ void ReportChannel::SendStatus(std::wstring_view text)
 {
     if (!toParent_)
         return;
+    std::string line = PathToOS(L"MSGTO: zKT: " + XStr(text));   // it may hold file names
+    std::ranges::replace_if(
+        line, [](char c) { return c == '\r' || c == '\n'; }, ' ');
     const std::lock_guard lock(mutex_);
-    Write(output_, PathToOS(L"MSGTO: zKT: " + XStr(text) + L"\r\n"));   // it may hold file names
+    Write(output_, line + "\r\n");
 }
 
 void ReportChannel::Print(std::wstring_view text, bool lineEnd)
@@ -102,7 +115,7 @@ bool ReportChannel::HadErrors()
 
 void ReportChannel::PassOnUntilStopped()
 {
-    pthread_setname_np(pthread_self(), "worker reports");
+    SetCurrentThreadName("worker reports");
     pollfd sources[] = {{stop_[0], POLLIN, 0}, {errors_[0], POLLIN, 0}, {information_[0], POLLIN, 0}};
     while (PollFor(sources, std::size(sources), WaitForever) >= 0 && !sources[0].revents)
         PassOn();
@@ -111,7 +124,11 @@ void ReportChannel::PassOnUntilStopped()
 void ReportChannel::PassOn()
 {
     const std::lock_guard lock(mutex_);
-    if (const std::string information = ReadPipe(information_[0]); !information.empty()) {
+    unfinishedLine_ += ReadPipe(information_[0]);
+    if (const size_t end = unfinishedLine_.rfind('\n') + 1) {
+        std::string information = unfinishedLine_.substr(0, end);
+        unfinishedLine_.erase(0, end);
+        HideStatusWords(information);
         if (toParent_)
             Write(output_, information);
         else if (!silent_)

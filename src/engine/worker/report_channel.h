@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <string>
 #include <thread>
 
 // How a worker talks to whoever started it: status lines and information on standard output, errors on
@@ -45,6 +46,7 @@ private:
     std::mutex mutex_;   // guards the reading ends and the two outputs
     int errors_[2] = {-1, -1};
     int information_[2] = {-1, -1};
+    std::string unfinishedLine_;   // of the information
     int stop_[2] = {-1, -1};
     int output_ = 1;
     int errorOutput_ = 2;
