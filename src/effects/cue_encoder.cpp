@@ -19,8 +19,6 @@
 namespace
 {
 
-constexpr int64_t MostTracks = 99;
-
 NTag ReadTags(const XStr &path)
 {
     XMem blob;
@@ -66,7 +64,7 @@ bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
     const XListElementValue options(value.Text2);
     const auto batchId = static_cast<uint32_t>(value.InValue);
     const bool made = MakeImage(options, batchId);
-    for (int64_t track = 0; track <= MostTracks; ++track)
+    for (int64_t track = 1; track <= MostCueTracks; ++track)
         DeleteFile(GetCueTrackPath(options, batchId, track));
     return made;
 }
@@ -76,7 +74,7 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, uint32_t batc
     const XStr batchFolder = GetBatchFolder(batchId);
     XMem format;
     STQxAudioInfo info;
-    for (int64_t track = 1; track <= MostTracks; ++track)
+    for (int64_t track = 1; track <= MostCueTracks; ++track)
         info.FileSize += GetFileSize(GetCueTrackPath(options, batchId, track));
     if (!XFile::LoadFile(batchFolder + L"AudioFormatSettings.bin", format) ||
         format.size() != sizeof info.WFXEx || !info.FileSize)
@@ -106,7 +104,7 @@ bool clDSP_CUEEncoder::Encode(const XListElementValue &options, uint32_t batchId
     if (!child.Start(conversion, report_))
         return false;
     XMem piece(1 << 16);
-    for (int64_t track = 1; track <= MostTracks; ++track) {
+    for (int64_t track = 1; track <= MostCueTracks; ++track) {
         XFile samples;
         const XStr source = GetCueTrackPath(options, batchId, track);
         if (FileExists(source) && !samples.OpenRead(source))

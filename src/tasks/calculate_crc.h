@@ -4,8 +4,7 @@
 #include "engine/encoder.h"
 
 // "[Calculate Audio CRC]": checksums of the decoded audio, a line for each file of the batch: CRC-32 ("crc"),
-// MD5
-// ("md5"), and the sum by which the databases of CD rips know a track ("cv").
+// MD5 ("md5"), and the sum by which the databases of CD rips know a track ("cv").
 class clEncoder_CalcAudioCRC : public clEncoder
 {
 protected:

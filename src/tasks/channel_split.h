@@ -1,22 +1,16 @@
 #pragma once
 
 #include "engine/child_converter.h"
-#include "engine/encoder.h"
 #include "tasks/chosen_encoder.h"
 
 // "[Channel Split]": makes a file of its own of every channel.
-class clEncoder_ChannelSplit : public clEncoder
+class clEncoder_ChannelSplit : public ChosenEncoderTask
 {
 protected:
     const EncoderDescription &Describe() const override;
     bool Begin(STQxEncoderFluid &fluid) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
     bool End(STQxEncoderFluid &fluid) override;
-    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
-                             int64_t lengthMs) override
-    {
-        return ChosenEncoder(options).EstimateFileSize(info, lengthMs);
-    }
 
 private:
     struct Channel {

@@ -1,12 +1,7 @@
 #pragma once
 
-#include "core/options.h"
+#include "engine/encoder.h"
 #include "tags/tag.h"
-
-#include <vector>
-
-struct STQxAudioInfo;
-struct STQxEncoderFluid;
 
 // The encoder to which a task hands its audio, as the options "encoder" and "enc_settings" name it.
 struct ChosenEncoder {
@@ -21,6 +16,17 @@ struct ChosenEncoder {
     NTag MakeTags(const STQxEncoderFluid &fluid) const;
     // "Song-001.flac" for the destination "Song.IGNORE" and the ending "-001".
     XStr MakePath(const XStr &destination, const XStr &ending) const;
+};
+
+// The base of the tasks that have such an encoder.
+class ChosenEncoderTask : public clEncoder
+{
+protected:
+    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
+                             int64_t lengthMs) override
+    {
+        return ChosenEncoder(options).EstimateFileSize(info, lengthMs);
+    }
 };
 
 // Tells the worker which files there are in the place of the destination.

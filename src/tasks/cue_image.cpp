@@ -49,6 +49,8 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
         return Fail(L"CUE Image requires the CD TOC ID Tag (in CD Ripper >> Options >> Meta Data & ID Tag "
                     L"Options >> Enable 'Raw CD TOC').");
     const int64_t track = tags.GetValue(L"track").ToInt64();
+    if (track < 1 || track > MostCueTracks)
+        return Fail(L"CUE Image requires the number of the track.");
     const XStr path = GetCueTrackPath(options_, batchId_, track);
     if (!CreateFolderPath(GetParentFolder(path)) || !file_.OpenAlways(path))
         return Fail(FormatOpenFileError(path));
@@ -76,7 +78,7 @@ bool clEncoder_CUEImage::WriteDescription(const STQxEncoderFluid &fluid, int64_t
     const XMem &tags = fluid.TagData;
     return write(L"AudioFormatSettings.bin", &fluid.Info->WFXEx, sizeof fluid.Info->WFXEx) &&
            write(L"MainTag.bin", tags.data(), tags.size()) &&
-           (!track || write(XStr::Printf(L"MainTag-%lld.bin", track), tags.data(), tags.size()));
+           write(XStr::Printf(L"MainTag-%lld.bin", track), tags.data(), tags.size());
 }
 
 bool clEncoder_CUEImage::Encode(XAudioBlock &audio, STQxAudioBlock &)

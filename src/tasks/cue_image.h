@@ -1,27 +1,22 @@
 #pragma once
 
 #include "core/file.h"
-#include "engine/encoder.h"
 #include "tasks/chosen_encoder.h"
 
+constexpr int64_t MostCueTracks = 99;
 // Where a track's samples wait for the end of the batch.
 XStr GetCueTrackPath(const XListElementValue &options, uint32_t batchId, int64_t track);
 
 // "[CUE Single File Image]": collects the tracks of a CD for one file with a CUE sheet. Each track leaves its
 // samples in a temporary file, and its format and tags in the folder of the batch. The effect that the batch
 // runs in the end makes the image of them.
-class clEncoder_CUEImage : public clEncoder
+class clEncoder_CUEImage : public ChosenEncoderTask
 {
 protected:
     const EncoderDescription &Describe() const override;
     bool Begin(STQxEncoderFluid &fluid) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
     bool End(STQxEncoderFluid &fluid) override;
-    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
-                             int64_t lengthMs) override
-    {
-        return ChosenEncoder(options).EstimateFileSize(info, lengthMs);
-    }
 
 private:
     bool WriteSilence(int64_t bytes);

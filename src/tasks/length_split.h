@@ -2,23 +2,17 @@
 
 #include "audio/audio_tail.h"
 #include "engine/child_converter.h"
-#include "engine/encoder.h"
 #include "tasks/chosen_encoder.h"
 
 // "[Length Split]": cuts the audio into pieces of one length ("lengthms"), each a file of its own. On request
 // every piece but the first begins with the last seconds of the one before it ("gobackms").
-class clEncoder_LengthSplit : public clEncoder
+class clEncoder_LengthSplit : public ChosenEncoderTask
 {
 protected:
     const EncoderDescription &Describe() const override;
     bool Begin(STQxEncoderFluid &fluid) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
     bool End(STQxEncoderFluid &fluid) override;
-    int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
-                             int64_t lengthMs) override
-    {
-        return ChosenEncoder(options).EstimateFileSize(info, lengthMs);
-    }
 
 private:
     bool StartPiece();

@@ -85,6 +85,19 @@ FILE "Say 'はい'.flac" FLAC
     EXPECT_EQ(folder_.Run("ls tmp | grep -v event"), "Qx7\n");
 }
 
+// Its audio would be missing in the image, and nobody would know.
+TEST_F(BatchEnd, RefusesATrackWithoutItsNumber)
+{
+    NTag tags;
+    tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(L"1+96+1000")));
+    folder_.Write("tags", tags.ToRaw());
+    EXPECT_THAT(folder_.Run("head -c 4000 /dev/zero | " +
+                            folder_.Command("-", "[CUE Single File Image]",
+                                            "-sourcefreq=44100 -sourcebits=16 -sourcechannels=2 "
+                                            "-idtags=tags || printf failed")),
+                testing::AllOf(HasSubstr("requires the number of the track"), testing::EndsWith("failed")));
+}
+
 // The user's text editor is one that makes a copy.
 TEST_F(BatchEnd, ShowsReports)
 {
