@@ -96,7 +96,8 @@ bool ZKTLocationDescriptor::prepareFolder()
         return false;
     const XStr path = AppendPathComponent(url_, L".vellumsong-write-test");
     XFile file;
-    return file.Create(path) && file.Close() && DeleteFile(path);
+    // Whoever proves the same at this moment may delete the file first.
+    return file.Create(path) && file.Close() && (DeleteFile(path) || errno == ENOENT);
 }
 
 bool ZKTLocationDescriptor::operator==(const ZKTLocationDescriptor &other) const

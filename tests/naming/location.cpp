@@ -5,7 +5,10 @@
 #include "print_text.h"
 #include "scratch_folder.h"
 
+#include <atomic>
 #include <cstdlib>
+#include <thread>
+#include <vector>
 
 TEST(Location, IsFoundAgainWhereItsVolumeIsMountedNow)
 {
@@ -51,6 +54,20 @@ TEST(Location, IsMadeAndProvedToBeWritable)
     EXPECT_FALSE(ZKTLocationDescriptor::withURL(PathFromOS(folder / "file/c")).prepareFolder());
     EXPECT_FALSE(ZKTLocationDescriptor::withURL(L"/media/nobody/Disk/Music").prepareFolder());
     EXPECT_FALSE(FileExists(L"/media/nobody/Disk"));
+}
+
+TEST(Location, IsProvedByManyAtOnce)
+{
+    const ScratchFolder folder;
+    std::atomic<int> failures = 0;
+    std::vector<std::jthread> threads(4);
+    for (std::jthread &thread : threads)
+        thread = std::jthread([&] {
+            for (int i = 0; i < 500; ++i)
+                failures += !ZKTLocationDescriptor::withURL(PathFromOS(folder / "")).prepareFolder();
+        });
+    threads.clear();
+    EXPECT_EQ(failures, 0);
 }
 
 TEST(Location, HasANameForPeople)
