@@ -322,15 +322,19 @@ bool PrepareReplacement(std::wstring_view finished, std::wstring_view target)
     return replacement.Sync() && replacement.Close();
 }
 
-bool PutInPlace(std::wstring_view finished, std::wstring_view target)
+bool PutPreparedInPlace(std::wstring_view finished, std::wstring_view target)
 {
     XStr file;
     bool exists;
-    if (!PrepareReplacement(finished, target) || !FindTarget(target, file, exists) ||
-        !Rename(finished, file, true))
+    if (!FindTarget(target, file, exists) || !Rename(finished, file, true))
         return false;
     SyncFolderOf(file);
     return true;
+}
+
+bool PutInPlace(std::wstring_view finished, std::wstring_view target)
+{
+    return PrepareReplacement(finished, target) && PutPreparedInPlace(finished, target);
 }
 
 bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &write, int newFileMode)

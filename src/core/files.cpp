@@ -119,6 +119,8 @@ bool CreateFolderPath(std::wstring_view path, int mode)
         errno = ENOENT;
         return false;
     }
+    if (IsFolder(path))
+        return true;
     std::filesystem::path level;
     for (const std::filesystem::path &component : std::filesystem::path(PathToOS(path))) {
         if (component.empty())   // behind a "/" at the end

@@ -51,8 +51,9 @@ bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &w
 // there stays the caller's; hold its path in an XTempFileNoCreate.
 XStr CreateFileBeside(std::wstring_view target, int newFileMode = 0666);
 bool PutInPlace(std::wstring_view finished, std::wstring_view target);
-// All of PutInPlace but its last step: what else can fail is then done.
+// The two steps of PutInPlace, for files that belong together: nearly all that can fail does so in the first.
 bool PrepareReplacement(std::wstring_view finished, std::wstring_view target);
+bool PutPreparedInPlace(std::wstring_view finished, std::wstring_view target);
 
 XStr GetErrnoText(int number);
 XStr GetLastErrorText();

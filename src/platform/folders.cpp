@@ -78,11 +78,11 @@ std::string FindUserFolder(UserFolder folder)
 {
     static constexpr struct {
         const char *Key, *Default;
-    } kFolders[] = {{"XDG_DOCUMENTS_DIR=\"", "Documents/"},
-                    {"XDG_MUSIC_DIR=\"", "Music/"},
-                    {"XDG_VIDEOS_DIR=\"", "Videos/"},
-                    {"XDG_PICTURES_DIR=\"", "Pictures/"}};
-    const auto &[key, name] = kFolders[static_cast<int>(folder)];
+    } Folders[] = {{"XDG_DOCUMENTS_DIR=\"", "Documents/"},
+                   {"XDG_MUSIC_DIR=\"", "Music/"},
+                   {"XDG_VIDEOS_DIR=\"", "Videos/"},
+                   {"XDG_PICTURES_DIR=\"", "Pictures/"}};
+    const auto &[key, name] = Folders[static_cast<int>(folder)];
 
     const std::string configuration = FromEnvironment("XDG_CONFIG_HOME");
     std::ifstream file((configuration.empty() ? HomeFolder() + ".config/" : configuration) +

@@ -188,6 +188,11 @@ int OpenChildEnd(pid_t child)
     return static_cast<int>(syscall(SYS_pidfd_open, child, 0));
 }
 
+void HearOfParentEnd()
+{
+    prctl(PR_SET_PDEATHSIG, SIGTERM);
+}
+
 void SetCurrentThreadName(const std::string &name)
 {
     pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());

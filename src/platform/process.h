@@ -21,6 +21,9 @@ pid_t StartChild(const ChildProgram &program);
 // A descriptor that is readable once the child has ended; -1 when there is none to be had.
 int OpenChildEnd(pid_t child);
 
+// For a child with something to put in order first: instead of being killed with its parent it gets SIGTERM.
+void HearOfParentEnd();
+
 void SetCurrentThreadName(const std::string &name);   // the system keeps 15 bytes
 // For work that must not slow down what the user does: this thread and those that it starts from now on.
 void SetThreadQosUtility();

@@ -2,8 +2,6 @@
 
 #include "platform/process.h"
 
-#include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -12,8 +10,11 @@
 
 #include <pwd.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include <linux/magic.h>
 
 namespace fs = std::filesystem;
 
@@ -22,11 +23,15 @@ namespace
 
 const fs::path DevicesByUuid = "/dev/disk/by-uuid";
 
-std::string UserName()
+const std::string &UserName()
 {
-    char buffer[4096];
-    passwd entry, *found = nullptr;
-    return getpwuid_r(geteuid(), &entry, buffer, sizeof buffer, &found) == 0 && found ? found->pw_name : "";
+    static const std::string name = [] {
+        char buffer[4096];
+        passwd entry, *found = nullptr;
+        return getpwuid_r(geteuid(), &entry, buffer, sizeof buffer, &found) == 0 && found ? found->pw_name
+                                                                                          : "";
+    }();
+    return name;
 }
 
 // The number of a block device, 0 for anything else.
@@ -75,7 +80,7 @@ std::vector<Mount> ReadMounts()
     return mounts;
 }
 
-// What follows the folder in the path, with its "/"; nullopt when the path lies elsewhere.
+// Whether the path lies in the folder. The rest is what follows the folder in it, with its "/".
 bool Holds(const std::string &folder, const std::string &path, std::string &rest)
 {
     const std::string start = folder == "/" ? "" : folder;
@@ -108,11 +113,13 @@ bool IsMountParent(std::string_view folder)
 {
     while (folder.size() > 1 && folder.ends_with('/'))
         folder.remove_suffix(1);
-    const std::string user = UserName();
     const char *const runtime = getenv("XDG_RUNTIME_DIR");
-    const std::array<std::string, 5> parents = {"/mnt", "/media", "/media/" + user, "/run/media/" + user,
-                                                std::string(runtime ? runtime : "") + "/gvfs"};
-    return std::ranges::find(parents, folder) != parents.end();
+    if (folder == "/mnt" || folder == "/media" || folder == std::string(runtime ? runtime : "") + "/gvfs")
+        return true;
+    for (const std::string_view parent : {"/media/", "/run/media/"})
+        if (folder.starts_with(parent))
+            return folder.substr(parent.size()) == UserName();
+    return false;
 }
 
 std::string FindRemovableVolume(std::string_view path)
@@ -125,6 +132,12 @@ std::string FindRemovableVolume(std::string_view path)
             return folder;
     }
     return {};
+}
+
+bool IsInMemory(const std::string &folder)
+{
+    struct statfs status;
+    return statfs(folder.c_str(), &status) == 0 && status.f_type == TMPFS_MAGIC;
 }
 
 VolumeFolder LocateOnVolume(const std::string &folder)

@@ -9,6 +9,8 @@ bool IsMountParent(std::string_view folder);
 // The mount point of the volume that holds the path, when it is one that comes and goes; else empty.
 std::string FindRemovableVolume(std::string_view path);
 
+bool IsInMemory(const std::string &folder);   // what is written there takes no disk space, but memory
+
 // A folder on a volume, wherever that is mounted.
 struct VolumeFolder {
     std::string Volume;   // the UUID of its file system

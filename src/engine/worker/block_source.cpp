@@ -8,18 +8,7 @@
 
 #include <unistd.h>
 
-namespace
-{
-
-constexpr size_t InputPiece = 64 * 1024;
-
-}   // namespace
-
-BlockSource::~BlockSource()
-{
-    if (rendered_.IsOpen())
-        DeleteFile(rendered_);
-}
+static constexpr size_t InputPiece = 64 * 1024;
 
 bool BlockSource::LoadDecoder()
 {

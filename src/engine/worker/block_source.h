@@ -12,13 +12,12 @@ public:
     BlockSource(const WorkerOptions &options, const STNStdReport &report) : options_(options), report_(report)
     {
     }
-    ~BlockSource();
 
     bool LoadDecoder();
     bool Open(STDecoderOpenRequest &request);
     // A block without data says that the source has nothing yet.
     bool NextBlock(STQxAudioBlock &block);
-    // From now on the audio comes from this file of bare samples, which goes when the source does.
+    // From now on the audio comes from this file of bare samples. Its name is not needed any more.
     bool ReadRendered(const XStr &path, const XWaveFormat &format);
     bool Close(STQxEncoderFluid *fluid);
 

@@ -7,25 +7,16 @@
 #include "core/number_format.h"
 #include "engine/worker/read_ahead.h"
 #include "engine/worker/tag_assembly.h"
+#include "platform/process.h"
+#include "platform/volumes.h"
 
 #include <algorithm>
 #include <chrono>
-
-#include <sys/resource.h>
-#include <sys/vfs.h>
-
-#include <linux/magic.h>
 
 namespace
 {
 
 constexpr wchar_t Ruler[] = L" 0%-----------25%-----------50%-----------75%-----------100%";
-
-bool IsInMemory(const XStr &folder)
-{
-    struct statfs status;
-    return statfs(PathToOS(folder).c_str(), &status) == 0 && status.f_type == TMPFS_MAGIC;
-}
 
 // How long the run took, and how many times faster than the music plays.
 XStr CompletionText(int64_t elapsedMs, int64_t lengthMs)
@@ -39,20 +30,25 @@ XStr CompletionText(int64_t elapsedMs, int64_t lengthMs)
     return text;
 }
 
-using OutputFile = STQxEncoderFluid::Companion;
+// A finished file on its way to its place.
+struct OutputFile : STQxEncoderFluid::Companion {
+    bool Prepare()
+    {
+        Replaces = !Written.IsEmpty() && FileExists(Final);
+        return !Replaces || PrepareReplacement(Written, Final);
+    }
+    bool Place() const
+    {
+        if (Written.IsEmpty())
+            return !FileExists(Final) || DeleteFile(Final);
+        if (Replaces)
+            return PutPreparedInPlace(Written, Final);
+        // Where nothing is lost if the power fails, nobody has to wait for the disk.
+        return MoveFile(Written, Final) || PutInPlace(Written, Final);
+    }
 
-bool Prepare(const OutputFile &file)
-{
-    return file.Written.IsEmpty() || !FileExists(file.Final) || PrepareReplacement(file.Written, file.Final);
-}
-
-// Where nothing is lost if the power fails, nobody has to wait for the disk.
-bool Place(const OutputFile &file)
-{
-    if (file.Written.IsEmpty())
-        return !FileExists(file.Final) || DeleteFile(file.Final);
-    return MoveFile(file.Written, file.Final) || PutInPlace(file.Written, file.Final);
-}
+    bool Replaces = false;
+};
 
 }   // namespace
 
@@ -62,7 +58,7 @@ clCoreConverterJob::~clCoreConverterJob()
 {
     if (!written_.IsEmpty())
         DeleteFile(written_);
-    for (const OutputFile &file : fluid_.Companions)
+    for (const auto &file : fluid_.Companions)
         DeleteFile(file.Written);
 }
 
@@ -97,7 +93,7 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
         return false;
     if (options_.FromCommandFile) {
         channel_.ServeParent();
-        control_.StopWithParent();
+        HearOfParentEnd();   // a worker that is killed leaves an unfinished file behind
     }
     if (const XStr path = options_.Arguments.Value(L"errorfile");
         !path.IsEmpty() && !channel_.SendErrorsTo(path))
@@ -272,7 +268,7 @@ bool clCoreConverterJob::BeginModules()
             begun = slot->Module.BeginConversion(fluid_, slot->Effect.Options) && begun;
     if (!begun || !encoder_.BeginConversion(fluid_))
         return false;
-    for (const OutputFile &file : fluid_.Companions)
+    for (const auto &file : fluid_.Companions)
         AnnounceUnfinished(file.Written);
     Communicate(L"BeforeEncoding");
     return true;
@@ -315,11 +311,12 @@ void clCoreConverterJob::FinishOutput()
 // any of them is done.
 bool clCoreConverterJob::PlaceFiles()
 {
-    std::vector<OutputFile> files = fluid_.Companions;
-    files.insert(files.begin(), {written_, options_.Destination});
-    auto failed = std::ranges::find_if_not(files, Prepare);
+    std::vector<OutputFile> files = {{{written_, options_.Destination}}};
+    for (const auto &file : fluid_.Companions)
+        files.push_back({file});
+    auto failed = std::ranges::find_if_not(files, &OutputFile::Prepare);
     if (failed == files.end())
-        failed = std::ranges::find_if_not(files, Place);
+        failed = std::ranges::find_if_not(files, &OutputFile::Place);
     return failed == files.end() ||
            Fail(L"Error overwriting file '" + failed->Final + L"' : " + GetLastErrorText());
 }
@@ -439,7 +436,7 @@ XStr clCoreConverterJob::CreateTemporaryFile(const wchar_t *prefix)
     XStr folder = options_.TemporaryFolder;
     if (folder.IsEmpty() || !CreateFolderPath(folder))
         folder = GetTempFolder();
-    if (options_.TemporaryFolder.IsEmpty() && IsInMemory(folder))
+    if (options_.TemporaryFolder.IsEmpty() && IsInMemory(PathToOS(folder)))
         folder = L"/var/tmp/";
     const XStr path = XStr::Printf(L"%s%s-%s.tmp", folder, prefix, MakeUniqueTag());
     XFile file;
@@ -451,7 +448,7 @@ XStr clCoreConverterJob::CreateTemporaryFile(const wchar_t *prefix)
 
 int CoreConverterMain(int argc, char **argv)
 try {
-    setpriority(PRIO_PROCESS, 0, 10);
+    SetThreadQosUtility();
     return clCoreConverterJob().Run(argc, argv);
 } catch (const KL::user_abort &) {
     return 1;

@@ -55,7 +55,11 @@ private:
     XStr CreateOutputBeside(const XStr &destination);
     XStr CreateTemporaryFile(const wchar_t *prefix);
 
-    bool Fail() { return !(fluid_.Error = true); }
+    bool Fail()
+    {
+        fluid_.Error = true;
+        return false;
+    }
     bool Fail(std::wstring_view message, const char *function = "QxCoreConverter");
     bool FailToOpen();
     bool HasFailed();   // also when a module reported an error and answered that all is well

@@ -22,7 +22,7 @@ bool clCoreConverterJob::RenderForEffects()
 {
     if (std::all_of(effects_.begin(), effects_.end(), [](const auto &slot) { return slot->Live; }))
         return true;
-    const XStr path = CreateTemporaryFile(L"DSP");
+    const XTempFileNoCreate path(CreateTemporaryFile(L"DSP"));
     if (path.IsEmpty())
         return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
                     "HandleNonLiveDSPs");
@@ -41,8 +41,6 @@ bool clCoreConverterJob::RenderForEffects()
         MeasureRendered(path);
     }
     rendered = rendered && source_.ReadRendered(path, *fluid_.Info);
-    if (!rendered)
-        DeleteFile(path);
     channel_.SendStatus(L"Action: ");
     return rendered;
 }
@@ -59,7 +57,8 @@ bool clCoreConverterJob::RenderSource(const XStr &path)
             return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
                         "HandleNonLiveDSPs");
     }
-    return true;
+    return file.Close() ||
+           Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(), "HandleNonLiveDSPs");
 }
 
 // A live effect works on the rendered file block by block, and is then out of the loop.
@@ -71,11 +70,10 @@ bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
     if (!slot.Module.BeginConversion(fluid_, slot.Effect.Options))
         return false;
     XFile input, output;
-    const XStr result = CreateTemporaryFile(L"DSP");
+    const XTempFileNoCreate result(CreateTemporaryFile(L"DSP"));
     if (!input.OpenRead(path) || !output.Create(result))
         return Fail(L"Error: Reading Temporary Rendered DSP file.", "HandleNonLiveDSPs");
 
-    const XTempFileNoCreate remover(result);
     XMem piece(static_cast<size_t>(std::max<int64_t>(format.MSToBytes(500), format->nBlockAlign)));
     const int64_t size = input.GetSize();
     for (int64_t position = 0; position < size;) {
@@ -96,7 +94,7 @@ bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
         if (block.Last)
             fluid_.Info->WFXEx = block.Info.WFXEx;
     }
-    if (!RenameFile(result, path))
+    if (!output.Close() || !RenameFile(result, path))
         return Fail(
             L"Error: Copying Temporary Rendered Live-DSP file, over Temp Non-Live DSP file, disk full?.",
             "HandleNonLiveDSPs");

@@ -3,8 +3,6 @@
 #include <csignal>
 
 #include <sys/epoll.h>
-#include <sys/prctl.h>
-#include <unistd.h>
 
 namespace
 {
@@ -41,12 +39,6 @@ RunControl::RunControl(const ReportChannel &channel) : channel_(channel)
     for (const int number : {SIGINT, SIGTERM, SIGHUP})
         if (signal(number, Interrupt) == SIG_IGN)
             signal(number, SIG_IGN);   // whoever started us wants it so
-}
-
-// A child is killed when its parent ends; a worker would then leave an unfinished file behind.
-void RunControl::StopWithParent()
-{
-    prctl(PR_SET_PDEATHSIG, SIGTERM);
 }
 
 void RunControl::OpenEvents(const XListElementValue &arguments)

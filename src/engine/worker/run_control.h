@@ -13,7 +13,6 @@ class RunControl
 public:
     // From now on signals stop the run in good order.
     explicit RunControl(const ReportChannel &channel);
-    void StopWithParent();
     // And no wait of this thread goes on when the run is to end.
     void OpenEvents(const XListElementValue &arguments);
 
