@@ -13,7 +13,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
-static constexpr const char *kScopeVariable = "XTempFolderScope_Location";
+static constexpr const char *ScopeVariable = "XTempFolderScope_Location";
 
 XFindFile::XFindFile(std::wstring_view pattern, std::wstring_view folder) : folder_(folder), pattern_(pattern)
 {
@@ -56,7 +56,7 @@ uint64_t XFindFile::GetModifiedTime() const
 
 XStr GetTempFolder()
 {
-    const char *const scope = getenv(kScopeVariable);
+    const char *const scope = getenv(ScopeVariable);
     return EnsureTrailingSlash(PathFromOS(scope && *scope ? scope : TemporaryFolder()));
 }
 
@@ -85,7 +85,8 @@ bool XTempFile::Create(const char *prefix, const char *extension)
 {
     Assign(MakeTemporaryName(prefix, extension));
     XFile file;
-    if (file.Open(*this, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None))
+    if (file.Open(*this, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None, true,
+                  0600))
         return true;
     Clear();
     return false;
@@ -124,7 +125,7 @@ static int LockFolder(const XStr &folder)
 
 XTempFolderScope::XTempFolderScope(std::wstring_view name, bool nest)
 {
-    const char *const inherited = getenv(kScopeVariable);
+    const char *const inherited = getenv(ScopeVariable);
     if (inherited && !nest)
         return;
     if (inherited)
@@ -138,7 +139,7 @@ XTempFolderScope::XTempFolderScope(std::wstring_view name, bool nest)
             lock_ = LockFolder(ownFolder_);
     }
     if (lock_ >= 0)
-        setenv(kScopeVariable, PathToOS(ownFolder_).c_str(), 1);
+        setenv(ScopeVariable, PathToOS(ownFolder_).c_str(), 1);
 }
 
 XTempFolderScope::~XTempFolderScope()
@@ -146,9 +147,9 @@ XTempFolderScope::~XTempFolderScope()
     if (lock_ < 0)
         return;
     if (previous_.IsEmpty())
-        unsetenv(kScopeVariable);
+        unsetenv(ScopeVariable);
     else
-        setenv(kScopeVariable, PathToOS(previous_).c_str(), 1);
+        setenv(ScopeVariable, PathToOS(previous_).c_str(), 1);
     DeleteFolderContents(ownFolder_, true);
     close(lock_);
 }

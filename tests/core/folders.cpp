@@ -62,6 +62,7 @@ TEST(TempFolder, HoldsFilesUntilTheirOwnersGo)
         const XTempFolder inner("batch");
         EXPECT_THAT(PathToOS(file), MatchesRegex((folder / "abc-XTempFile-[0-9A-F]+-[0-9]+.wav")));
         EXPECT_TRUE(FileExists(file) && IsFolder(inner) && inner.EndsWith(L"/"));
+        EXPECT_EQ(folder.Run("stat -c %a abc*"), "600\n");   // the folder may be everybody's
         XFile().Create(inner + L"file");
         XTempFileNoCreate other(XTempFile().Text());
         XFile().Create(other);
