@@ -3,8 +3,9 @@
 #include <chrono>
 
 QXFileInfoCache::QXFileInfoCache(XStrList files, std::function<void(size_t)> onInfosLoaded)
-    : files_(std::move(files)), onInfosLoaded_(std::move(onInfosLoaded)), loader_([this] { load(); })
+    : files_(std::move(files)), onInfosLoaded_(std::move(onInfosLoaded))
 {
+    loader_.start([this] { load(); });
 }
 
 QXFileInfoCache::~QXFileInfoCache()
@@ -14,7 +15,7 @@ QXFileInfoCache::~QXFileInfoCache()
         quit_ = true;
     }
     changed_.notify_all();
-    loader_.join();
+    loader_.abortAndJoin();   // a file may be busy for a minute
 }
 
 size_t QXFileInfoCache::countLoaded() const

@@ -1,12 +1,7 @@
 #pragma once
 
 #include "conversion/file_info_columns.h"
-
-#include <atomic>
-#include <condition_variable>
-#include <functional>
-#include <mutex>
-#include <thread>
+#include "core/threads.h"
 
 // Reads the columns of many files in the background, in their order. The first 500 at once; the others only
 // while somebody looks at them.
@@ -15,7 +10,7 @@ class QXFileInfoCache
 public:
     // Told at most once a second, and in the end, how many are loaded: on the loader's thread.
     explicit QXFileInfoCache(XStrList files, std::function<void(size_t countLoaded)> onInfosLoaded);
-    ~QXFileInfoCache();   // waits for the file that is being read
+    ~QXFileInfoCache();
     QXFileInfoCache(const QXFileInfoCache &) = delete;
     QXFileInfoCache &operator=(const QXFileInfoCache &) = delete;
 
@@ -36,5 +31,5 @@ private:
     std::vector<std::unique_ptr<QXFileInfoColumns>> content_;
     bool watched_ = false;
     bool quit_ = false;
-    std::thread loader_;
+    KL::thread loader_{"file information", KL::thread::Abortable};
 };
