@@ -135,7 +135,7 @@ void Conversion::ReadLines()
                             {errors.Descriptor(), POLLIN, 0},
                             {ended ? -1 : workerEnd, POLLIN, 0},
                             {arg_.events && !grace ? arg_.events->quitDescriptor() : -1, POLLIN, 0},
-                            {grace ? -1 : KL::abortFd(-1), POLLIN, 0}};
+                            {grace ? -1 : KL::abortFd(), POLLIN, 0}};
         const uint32_t longest = ended ? 0 : grace ? grace->Left() : WaitForever;
         const int ready = PollFor(entries, std::size(entries), resting ? std::min(longest, restMs) : longest);
         if (ready < 0 || (ready == 0 && !resting))

@@ -21,8 +21,8 @@ public:
     static ZKTProfile fetchFromRegistry(const XStr &profileName, const XStr &batchProfileName);
     void saveToRegistry(XRegistryTransaction &transaction) const;
     bool saveProfile() const;
-    void
-    deleteFromRegistry(XRegistryTransaction &transaction) const;   // with the copies of all batch profiles
+    // With the copies of all batch profiles.
+    void deleteFromRegistry(XRegistryTransaction &transaction) const;
     static XStrList listStored();
 
     bool isUserProfile() const { return profileName.EndsWith(L"\""); }

@@ -5,14 +5,14 @@
 namespace
 {
 
-constexpr char alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr char Alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 // The value of every byte as a digit, or -1.
 constexpr auto DigitValues = [] {
     std::array<int8_t, 256> values;
     values.fill(-1);
     for (int i = 0; i < 64; i++)
-        values[static_cast<uint8_t>(alphabet[i])] = static_cast<int8_t>(i);
+        values[static_cast<uint8_t>(Alphabet[i])] = static_cast<int8_t>(i);
     return values;
 }();
 
@@ -31,14 +31,14 @@ std::string Base64Encode(const void *bytes, size_t count)
     for (; count >= 3; count -= 3, in += 3) {
         const unsigned group = in[0] << 16 | in[1] << 8 | in[2];
         for (int shift = 18; shift >= 0; shift -= 6)
-            *out++ = alphabet[group >> shift & 63];
+            *out++ = Alphabet[group >> shift & 63];
     }
     if (count) {
         const unsigned group = in[0] << 16 | (count == 2 ? in[1] << 8 : 0);
-        *out++ = alphabet[group >> 18];
-        *out++ = alphabet[group >> 12 & 63];
+        *out++ = Alphabet[group >> 18];
+        *out++ = Alphabet[group >> 12 & 63];
         if (count == 2)
-            *out = alphabet[group >> 6 & 63];
+            *out = Alphabet[group >> 6 & 63];
     }
     return text;
 }

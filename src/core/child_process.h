@@ -28,12 +28,11 @@ public:
     XWorkerProcess(const XWorkerProcess &) = delete;
     XWorkerProcess &operator=(const XWorkerProcess &) = delete;
 
-    // The first argument is the program's path. A previous child is ended first. False with errno.
-    bool StartWithDescriptors(const XStrList &arguments, int input, int output,
-                              int errors);   // -1: null device
+    // The first argument is the program's path; a descriptor of -1 is the null device. A previous child is
+    // ended first. False with errno.
+    bool StartWithDescriptors(const XStrList &arguments, int input, int output, int errors);
     // Streams without a pipe are the null device; for the input another descriptor may be given.
     bool Start(const XStrList &arguments, int pipes, int input = -1);
-    // This program again as a worker, which follows the command file.
     bool LaunchWorker(std::wstring_view commandFile, int input, int output, int errors);
     // Hands the child its ends of the three pipes; ours stay open.
     bool LaunchWorkerWithFiles(std::wstring_view commandFile, XPipePair &input, XPipePair &output,

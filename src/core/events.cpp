@@ -2,8 +2,6 @@
 
 #include "core/folders.h"
 
-#include "core/folders.h"
-
 #include <cerrno>
 #include <utility>
 
@@ -89,8 +87,8 @@ void XEvent::Close()
 void XEvent::Set()
 {
     // A write that finds the pipe full changes nothing: the event is set then.
-    if (writeEnd_ >= 0 && !IsSet())
-        [[maybe_unused]] const ssize_t written = write(writeEnd_, "", 1);
+    if (writeEnd_ >= 0 && !IsSet()) [[maybe_unused]]
+        const ssize_t written = write(writeEnd_, "", 1);
 }
 
 void XEvent::Reset()

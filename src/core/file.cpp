@@ -353,6 +353,12 @@ bool XFile::WriteUTF16BOM()
     return Write("\xFF\xFE", 2, Where::Start);
 }
 
+bool XFile::HasUTF16BOM()
+{
+    uint8_t mark[2];
+    return ReadAt(0, mark, sizeof mark) && mark[0] == 0xFF && mark[1] == 0xFE;
+}
+
 bool XFile::ReadLine(XStr &line, bool utf16, bool utf8)
 {
     const int64_t start = Tell();

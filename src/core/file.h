@@ -64,6 +64,7 @@ public:
     bool WriteLine(std::string_view text, bool crlf);
     bool WriteLineUTF16(std::wstring_view text, bool crlf);
     bool WriteUTF16BOM();
+    bool HasUTF16BOM();   // the position stays
     bool ReadLine(XStr &line, bool utf16, bool utf8);
 
     // A missing file reads as an empty one.

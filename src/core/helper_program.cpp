@@ -74,7 +74,7 @@ bool HelperProgram::Exchange(std::span<const char> &input, size_t outputLimit, u
     const bool wantsOutput = output_.size() - outputTaken_ < outputLimit;
     pollfd entries[Count] = {
         {quit_, POLLIN, 0},
-        {KL::abortFd(-1), POLLIN, 0},
+        {KL::abortFd(), POLLIN, 0},
         {input.empty() ? -1 : process_.m_StdIn, POLLOUT, 0},
         {wantsOutput ? process_.m_StdOut : -1, POLLIN, 0},
         {process_.m_StdErr, POLLIN, 0},

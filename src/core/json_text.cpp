@@ -9,8 +9,8 @@ namespace XJSON
 namespace
 {
 
-constexpr std::wstring_view escapedCharacters = L"\"\\/\b\f\n\r\t";
-constexpr std::wstring_view escapeLetters = L"\"\\/bfnrt";
+constexpr std::wstring_view EscapedCharacters = L"\"\\/\b\f\n\r\t";
+constexpr std::wstring_view EscapeLetters = L"\"\\/bfnrt";
 
 class Writer
 {
@@ -90,8 +90,8 @@ private:
         for (const wchar_t c : string) {
             if (c >= L' ' && c != L'"' && c != L'\\' && !(asciiOnly_ && c > 0x7F))
                 text += c;
-            else if (const size_t place = escapedCharacters.find(c); place != std::wstring_view::npos)
-                text.append({L'\\', escapeLetters[place]});
+            else if (const size_t place = EscapedCharacters.find(c); place != std::wstring_view::npos)
+                text.append({L'\\', EscapeLetters[place]});
             else
                 for (const char16_t unit : XStr(std::wstring(1, c)).ToUTF16())
                     text += L"\\u" + XStr::Hex(unit, 4).Text();
@@ -117,7 +117,7 @@ public:
         else if ((c >= L'0' && c <= L'9') || c == L'+' || c == L'-')
             value = ReadNumber();
         else if (c == L'[' || c == L'{')
-            return level < deepest && (c == L'[' ? ReadArray(value.MakeArray(), level + 1)
+            return level < Deepest && (c == L'[' ? ReadArray(value.MakeArray(), level + 1)
                                                  : ReadObject(value.MakeObject(), level + 1));
         else if (SkipWord(L"true"))
             value = true;
@@ -131,7 +131,7 @@ public:
     }
 
 private:
-    static constexpr int deepest = 200;
+    static constexpr int Deepest = 200;
 
     wchar_t Next() const { return text_.empty() ? L'\0' : text_.front(); }
 
@@ -215,8 +215,8 @@ private:
         text_.remove_prefix(std::min<size_t>(text_.size(), 1));
         if (letter == L'u' || letter == L'U')
             AddUnit(string, ReadHex());
-        else if (const size_t place = escapeLetters.find(letter); place != std::wstring_view::npos)
-            string += escapedCharacters[place];
+        else if (const size_t place = EscapeLetters.find(letter); place != std::wstring_view::npos)
+            string += EscapedCharacters[place];
     }
 
     wchar_t ReadHex()

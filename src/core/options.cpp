@@ -3,12 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace
-{
-
-constexpr std::wstring_view quotePlaceholder = L"{qt}";
-
-}   // namespace
+static constexpr std::wstring_view QuotePlaceholder = L"{qt}";
 
 void XListElementValue::Parse(std::wstring_view text, int64_t start)
 {
@@ -190,12 +185,12 @@ int64_t XListElementValue::BestMatch(const XStrList &candidates) const
 
 XStr HideQuotes(XStr text)
 {
-    text.Replace(L"\"", quotePlaceholder);
+    text.Replace(L"\"", QuotePlaceholder);
     return text;
 }
 
 XStr ShowQuotes(XStr text)
 {
-    text.Replace(quotePlaceholder, L"\"");
+    text.Replace(QuotePlaceholder, L"\"");
     return text;
 }

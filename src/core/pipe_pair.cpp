@@ -98,7 +98,7 @@ bool XPipePair::ReadLines(XStrList &lines, bool *ended)
 
 bool XPipePair::Write(const void *bytes, size_t count, int abortDescriptor)
 {
-    const int aborted = KL::abortFd(-1);
+    const int aborted = KL::abortFd();
     if (abortDescriptor < 0 && aborted < 0)
         return WriteAll(writeEnd_, bytes, count);
 

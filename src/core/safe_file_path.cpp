@@ -7,7 +7,7 @@ namespace
 {
 
 // A name takes fewer bytes than this. The file system allows 255: endings like ".tmp" have to fit, too.
-constexpr size_t usualNameLimit = 250;
+constexpr size_t UsualNameLimit = 250;
 
 size_t ByteLength(std::wstring_view text)
 {
@@ -20,8 +20,8 @@ size_t NameLimit(XStr path)
     long longest;
     while ((longest = pathconf(PathToOS(path).c_str(), _PC_NAME_MAX)) < 0)
         if (PopLastPathComponent(path, true).IsEmpty())
-            return usualNameLimit;
-    return std::clamp<size_t>(static_cast<size_t>(longest) - 5, 50, usualNameLimit);
+            return UsualNameLimit;
+    return std::clamp<size_t>(static_cast<size_t>(longest) - 5, 50, UsualNameLimit);
 }
 
 // Takes characters off the end of the title until it has at most that many bytes.
@@ -140,7 +140,7 @@ XStr MakeSafeFilePath(std::wstring_view path, bool limitLength, std::wstring_vie
     if (!isPath) {
         if (names.IsEmpty())
             names.Add(L"");
-        return JoinSafely(start, names, usualNameLimit, limitLength);
+        return JoinSafely(start, names, UsualNameLimit, limitLength);
     }
     if (slashes == 0 && !names.IsEmpty()) {   // "." and ".." begin relative paths
         start = names[0];

@@ -8,7 +8,7 @@ namespace
 {
 
 // How an empty text stands in a block whose end an empty text marks.
-constexpr std::wstring_view emptyItem = L"[Empty]";
+constexpr std::wstring_view EmptyItem = L"[Empty]";
 
 XStr ToText(std::wstring_view item)
 {
@@ -41,7 +41,7 @@ XStrList ReadBlock(const void *data, size_t byteLength, wchar_t separator, bool 
             break;
         const XStr text = ToText(item);
         if (!text.IsEmpty())
-            list.Add(text == emptyItem ? XStr() : text);
+            list.Add(text == EmptyItem ? XStr() : text);
     }
     return list;
 }
@@ -180,7 +180,7 @@ XMem XStrList::ToMultiString(Unit unit) const
         unit == Unit::Wide ? append(text.Text()) : append(text.ToAnsi());
     };
     for (const XStr &item : items_)
-        appendItem(item.IsEmpty() ? XStr(emptyItem) : item);
+        appendItem(item.IsEmpty() ? XStr(EmptyItem) : item);
     appendItem({});
     return block;
 }

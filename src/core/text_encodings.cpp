@@ -31,8 +31,8 @@ struct CodePoint {
 // The general form of UTF-8: up to 6 bytes and 31 bits, surrogates included.
 CodePoint DecodeSequence(const Byte *at, const Byte *end)
 {
-    // The smallest value that needs 2, 3, … 6 bytes.
-    static constexpr uint32_t smallest[] = {0x80, 0x800, 0x10000, 0x200000, 0x4000000};
+    // The Smallest value that needs 2, 3, … 6 bytes.
+    static constexpr uint32_t Smallest[] = {0x80, 0x800, 0x10000, 0x200000, 0x4000000};
 
     const size_t count = static_cast<size_t>(std::countl_one(*at));
     if (count < 2 || count > 6 || static_cast<size_t>(end - at) < count)
@@ -43,7 +43,7 @@ CodePoint DecodeSequence(const Byte *at, const Byte *end)
             return {};
         value = value << 6 | (at[i] & 0x3F);
     }
-    return value < smallest[count - 2] ? CodePoint{} : CodePoint{value, count};
+    return value < Smallest[count - 2] ? CodePoint{} : CodePoint{value, count};
 }
 
 CodePoint DecodeText(const Byte *at, const Byte *end)
@@ -109,17 +109,17 @@ char *EncodeCharacter(uint32_t c, char *out)
 }
 
 // 0x80 to 0x9F of Windows-1252; its five holes read as "_".
-constexpr wchar_t ansiTable[] =
+constexpr wchar_t AnsiTable[] =
     L"\u20AC_\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152_\u017D_"
     L"_\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122\u0161\u203A\u0153_\u017E\u0178";
-static_assert(std::size(ansiTable) == 33);
+static_assert(std::size(AnsiTable) == 33);
 
 char AnsiByte(wchar_t c)
 {
     if (c < 0x80 || (c >= 0xA0 && c <= 0xFF))
         return static_cast<char>(c);
-    const wchar_t *found = std::find(ansiTable, ansiTable + 32, c);
-    return found == ansiTable + 32 ? '_' : static_cast<char>(0x80 + (found - ansiTable));
+    const wchar_t *found = std::find(AnsiTable, AnsiTable + 32, c);
+    return found == AnsiTable + 32 ? '_' : static_cast<char>(0x80 + (found - AnsiTable));
 }
 
 }   // namespace
@@ -171,7 +171,7 @@ XStr XStr::FromAnsi(std::string_view bytes)
     std::wstring text(bytes.size(), L'\0');
     std::ranges::transform(bytes, text.begin(), [](char c) -> wchar_t {
         const Byte byte = static_cast<Byte>(c);
-        return byte >= 0x80 && byte < 0xA0 ? ansiTable[byte - 0x80] : byte;
+        return byte >= 0x80 && byte < 0xA0 ? AnsiTable[byte - 0x80] : byte;
     });
     return text;
 }

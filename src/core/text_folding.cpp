@@ -6,7 +6,7 @@ namespace
 {
 
 // Each base letter, then the accented letters that become it.
-constexpr const wchar_t *baseLetters[] = {
+constexpr const wchar_t *BaseLetters[] = {
     L"AÀÁÂÃÄÅĀĂĄ", L"CÇĆĈĊČ", L"DĎĐ",         L"EÈÉÊËĒĔĖĘĚ", L"GĜĞĠĢ",       L"IÌÍÎÏĨĪĬĮİ",
     L"JĴ",         L"KĶ",     L"LĹĻĽĿŁ",      L"NÑŃŅŇŊ",     L"OÒÓÔÕÖØŌŎŐ",  L"RŔŖŘ",
     L"SŚŜŞŠ",      L"TŢŤŦ",   L"UÙÚÛÜŨŪŬŮŰŲ", L"WŴ",         L"YÝŶŸ",        L"ZŹŻŽ",
@@ -19,7 +19,7 @@ wchar_t BaseLetter(wchar_t c)
 {
     if (c < 0x80)
         return c;
-    for (const std::wstring_view letters : baseLetters)
+    for (const std::wstring_view letters : BaseLetters)
         if (letters.find(c) != std::wstring_view::npos)
             return letters.front();
     return L'_';

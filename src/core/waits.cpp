@@ -19,7 +19,7 @@ static int ToMilliseconds(double seconds)
 int64_t waitForAny(std::initializer_list<const waitable *> list, double seconds)
 {
     // The aborter comes first: it wins over what is set at the same time.
-    std::vector<pollfd> entries = {{abortFd(-1), POLLIN, 0}};
+    std::vector<pollfd> entries = {{abortFd(), POLLIN, 0}};
     for (const waitable *one : list)
         entries.push_back({one->descriptor(), POLLIN, 0});
     if (PollFor(entries.data(), entries.size(), static_cast<uint32_t>(ToMilliseconds(seconds))) <= 0)
@@ -47,7 +47,7 @@ void abortableYield()
 
 bool fdSelect::wait(double seconds)
 {
-    const int aborted = abortFd(-1);
+    const int aborted = abortFd();
     if (aborted >= 0)
         Read.insert(aborted);
     const int ready = Wait(ToMilliseconds(seconds));

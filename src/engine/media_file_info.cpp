@@ -36,7 +36,7 @@ QXMediaFileInfo QXMediaFileInfo::cddaInfoWithLengthFrames(int64_t frames, const 
     return info;
 }
 
-bool QXMediaFileInfo::readAudioInfo()
+void QXMediaFileInfo::readAudioInfo()
 {
     clQxDecoder decoder;
     STDecoderOpenRequest request;
@@ -44,7 +44,7 @@ bool QXMediaFileInfo::readAudioInfo()
     request.Flags =
         STDecoderOpenRequest::AudioInfo | STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
     if (!LoadDecoderForFile(url, decoder, {}) || !decoder.Open(request))
-        return false;
+        return;
     AudioInfo = request.Info;
     IDTags.FromRaw(request.TagData);
     MediaProps.FromRaw(request.PropsData);
@@ -53,7 +53,6 @@ bool QXMediaFileInfo::readAudioInfo()
     for (STModuleValue type; formatName.IsEmpty() && decoder.Get(L"Decodes", type); ++type.Index)
         if (type.Text1.Equals(extension, true))
             formatName = type.Text2;
-    return true;
 }
 
 std::set<XStr> QXMediaFileInfo::metaFilterValues(const XStr &field) const

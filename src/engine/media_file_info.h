@@ -28,5 +28,5 @@ public:
     std::set<XStr> metaFilterValues(const XStr &field) const;
 
 private:
-    bool readAudioInfo();
+    void readAudioInfo();
 };

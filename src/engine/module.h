@@ -49,8 +49,8 @@ struct STQxEncoderFluid {
     XStr Destination;   // where the encoder writes: beside the final name until the file is complete
     XStr FinalDestination;
     XStr Args;   // the encoder's option string
-    STQxAudioInfo *Info =
-        nullptr;   // of the audio that will arrive; effects that change it point it elsewhere
+    // Of the audio that will arrive; effects that change it point it elsewhere.
+    STQxAudioInfo *Info = nullptr;
     XMem TagData;
     XMem PropsData;
     bool Error = false;

@@ -98,9 +98,8 @@ bool clQxDecoder::Lists(const XStr &type, bool stream)
     }
 }
 
-bool clQxDecoder::WriteTags(const XStr &path, const NTag &tags)
+bool clQxDecoder::WriteTags(const XStr &path, XMem blob)
 {
-    XMem blob = tags.ToRaw();
     STModuleValue value;
     value.Text1 = path;
     value.Data = blob.data();
@@ -151,15 +150,14 @@ bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report
 XStr GetEncoderExtension(std::wstring_view name)
 {
     clQxEncoder encoder;
-    return encoder.Load(name) && encoder.Create({}) ? encoder.GetText(L"Extension") : XStr();
+    return LoadEncoder(name, encoder, {}) ? encoder.GetText(L"Extension") : XStr();
 }
 
 XStr GetComponentVersion(std::wstring_view name)
 {
     clQxEncoder encoder;
-    return encoder.Load(name) && encoder.GetName() == XStr(name) && encoder.Create({})
-               ? encoder.GetText(L"Component Version")
-               : XStr();
+    return LoadEncoder(name, encoder, {}) && encoder.GetName() == name ? encoder.GetText(L"Component Version")
+                                                                       : XStr();
 }
 
 XStrList ListDecoderNames()

@@ -24,7 +24,8 @@ public:
         return Call("DeleteATag", &DecoderModule::DeleteATag, path, names);
     }
     // Into a file of the decoder's format, whatever its name. What the file has besides these tags stays.
-    bool WriteTags(const XStr &path, const NTag &tags);
+    bool WriteTags(const XStr &path, const NTag &tags) { return WriteTags(path, tags.ToRaw()); }
+    bool WriteTags(const XStr &path, XMem blob);
 
 private:
     bool Lists(const XStr &type, bool stream);

@@ -70,8 +70,7 @@ void TagFolder::Write(const NTag &tags) const
 NTag TagFolder::Read() const
 {
     XFile list;
-    uint8_t mark[2];
-    if (!list.OpenRead(list_) || !list.ReadAt(0, mark, sizeof mark) || mark[0] != 0xFF || mark[1] != 0xFE)
+    if (!list.OpenRead(list_) || !list.HasUTF16BOM())
         Fail(L"It left no list of tags in UTF-16");
     NTag tags;
     for (XStr line; list.ReadLine(line, true, false);) {

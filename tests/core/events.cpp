@@ -2,6 +2,7 @@
 #include "core/folders.h"
 #include "core/process_events.h"
 #include "core/report.h"
+#include "environment.h"
 
 #include <gtest/gtest.h>
 
@@ -93,14 +94,8 @@ TEST(ProcessEvents, PauseAndEndARun)
 
 TEST(ProcessEvents, AreNotNeededForARun)
 {
-    const char *const folder = getenv("XTempFolderScope_Location");
-    const std::string before = folder ? folder : "";
-    setenv("XTempFolderScope_Location", "/no/such/folder", 1);
+    const EnvironmentChange folder("XTempFolderScope_Location", "/no/such/folder");
     ZKTProcessEvents run;
-    if (folder)
-        setenv("XTempFolderScope_Location", before.c_str(), 1);
-    else
-        unsetenv("XTempFolderScope_Location");
     EXPECT_TRUE(run.quitName().IsEmpty() && run.pauseName().IsEmpty());
     run.setBPause(true);
     run.waitWhilePaused();

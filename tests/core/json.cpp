@@ -1,11 +1,11 @@
 #include "core/json.h"
 #include "core/files.h"
 #include "print_text.h"
+#include "scratch_folder.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <filesystem>
 
 using XJSON::AnyType;
 using XJSON::Parse;
@@ -129,14 +129,11 @@ TEST(Json, LooksUpAndChanges)
 
 TEST(Json, ReadsAndWritesFiles)
 {
-    const std::filesystem::path folder =
-        std::filesystem::temp_directory_path() / ("json-" + std::to_string(getpid()));
-    std::filesystem::create_directories(folder);
-    const XStr path = PathFromOS((folder / "a.json").string());
+    const ScratchFolder folder;
+    const XStr path = PathFromOS(folder / "a.json");
     EXPECT_FALSE(XJSON::ReadFile(path, 100));
     EXPECT_TRUE(XJSON::WriteFile(path, L"ä"));
     EXPECT_EQ(XJSON::ReadFile(path, 4)->AsString(), L"ä");
     EXPECT_FALSE(XJSON::ReadFile(path, 3));
     EXPECT_FALSE(XJSON::WriteFile(path + L"/no/such/folder", L"x"));
-    std::filesystem::remove_all(folder);
 }

@@ -1,9 +1,8 @@
 #include "core/paths.h"
+#include "environment.h"
 #include "print_text.h"
 
 #include <gtest/gtest.h>
-
-#include <cstdlib>
 
 namespace
 {
@@ -81,8 +80,7 @@ TEST(Paths, PopTheLastComponent)
 
 TEST(Paths, KnowTheHomeFolder)
 {
-    const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "/";
-    setenv("HOME", "/home/\xE9", 1);
+    const EnvironmentChange variable("HOME", "/home/\xE9");
     const XStr home = PathFromOS("/home/\xE9");
 
     XStr path = L"~/x";
@@ -99,7 +97,6 @@ TEST(Paths, KnowTheHomeFolder)
     EXPECT_EQ(HomeRelativeDisplayPath(home + L"/"), L"~");
     EXPECT_EQ(HomeRelativeDisplayPath(L"/"), L"/");
     EXPECT_EQ(HomeRelativeDisplayPath(L"/mnt/x/"), L"/mnt/x");
-    setenv("HOME", before.c_str(), 1);
 }
 
 TEST(Paths, MatchWildcards)

@@ -121,13 +121,8 @@ public:
     }
     bool WriteTags(const std::string &name, const NTag &tags) const
     {
-        XMem blob = tags.ToRaw();
-        STModuleValue value;
-        value.Text1 = Path(name);
-        value.Data = blob.data();
-        value.Number = static_cast<uint32_t>(blob.size());
         clQxDecoder decoder;
-        return LoadDecoderForFile(value.Text1, decoder, report_) && decoder.Set(L"IDTags", value);
+        return LoadDecoderForFile(Path(name), decoder, report_) && decoder.WriteTags(Path(name), tags);
     }
     bool DeleteTags(const std::string &name, const XStrList &names = {}) const
     {

@@ -53,8 +53,7 @@ bool ReadAudioFile(const XStr &path, Sections &sections)
 
 bool ReadExpected(XFile &file, Sections &sections)
 {
-    uint8_t mark[2] = {};
-    const bool utf16 = file.ReadAt(0, mark, 2) && mark[0] == 0xFF && mark[1] == 0xFE;
+    const bool utf16 = file.HasUTF16BOM();
     XStrList *section = nullptr;
     for (XStr line; file.ReadLine(line, utf16, false);) {
         const auto *name = std::ranges::find(SectionNames, line);

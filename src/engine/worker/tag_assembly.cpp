@@ -7,9 +7,6 @@
 #include "engine/trace.h"
 #include "tags/tag_text.h"
 
-#include <chrono>
-#include <thread>
-
 namespace
 {
 
@@ -129,12 +126,8 @@ bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagLoadName, const STN
     if (!LoadDecoderForFile(tagLoadName, decoder, report))
         return nothingToDo(L"Tags NOT written, no matching codec found");
 
-    STModuleValue value;
-    value.Text1 = path;
-    value.Data = tags.data();
-    value.Number = static_cast<uint32_t>(tags.size());
     StdReportDebug(L"Writing tags...", report);
-    const bool written = decoder.Set(L"IDTags", value);
+    const bool written = decoder.WriteTags(path, std::move(tags));
     StdReportDebug(written ? L"... writing tags succeeded" : L"... writing tags failed", report);
     return written;
 }

@@ -63,9 +63,7 @@ DSPChain ReadPreset(const XStr &path)
     XStr line;
     if (path.IsEmpty() || !file.OpenRead(path))
         return {};
-    uint8_t mark[2] = {};
-    const bool utf16 = file.ReadAt(0, mark, 2) && mark[0] == 0xFF && mark[1] == 0xFE;
-    file.ReadLine(line, utf16, true);
+    file.ReadLine(line, file.HasUTF16BOM(), true);
     return ParseDSPChain(line);
 }
 
@@ -80,15 +78,11 @@ void MoveReplayGainToEnd(DSPChain &chain)
 
 XStr WorkerOptions::EncoderOptions() const
 {
-    XStr text;
-    for (const XListElementValue::Element &element : Arguments) {
-        if (IsOwnOption(element.Name, Effects.size()))
-            continue;
-        text += L" -" + element.Name;
-        if (!element.Value.IsEmpty())
-            text += L"=\"" + EscapeQuoted(element.Value) + L"\"";
-    }
-    return text;
+    XListElementValue options;
+    for (const auto &[name, value] : Arguments)
+        if (!IsOwnOption(name, Effects.size()))
+            options.Add(name, value);
+    return options.ToCommandLine();
 }
 
 bool ReadArguments(int argc, const char *const *argv, WorkerOptions &options, const STNStdReport &report)
