@@ -11,14 +11,12 @@ constexpr std::wstring_view FrontendPrefix = L"encoder-private-";
 
 XStr Wrap(XStr text)
 {
-    text.Replace(L"\"", QuoteMark);
-    return text;
+    return HideQuotes(std::move(text), QuoteMark);
 }
 
 XStr Unwrap(XStr text)
 {
-    text.Replace(QuoteMark, L"\"");
-    return text;
+    return ShowQuotes(std::move(text), QuoteMark);
 }
 
 void StoreNaming(const ZKTFileNaming &naming, XListElementValue &options)

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr std::wstring_view QuotePlaceholder = L"{qt}";
-
 void XListElementValue::Parse(std::wstring_view text, int64_t start)
 {
     const size_t skipped = start > 1 ? static_cast<size_t>(start - 1) : 0;
@@ -183,14 +181,14 @@ int64_t XListElementValue::BestMatch(const XStrList &candidates) const
     return best;
 }
 
-XStr HideQuotes(XStr text)
+XStr HideQuotes(XStr text, std::wstring_view mark)
 {
-    text.Replace(L"\"", QuotePlaceholder);
+    text.Replace(L"\"", mark);
     return text;
 }
 
-XStr ShowQuotes(XStr text)
+XStr ShowQuotes(XStr text, std::wstring_view mark)
 {
-    text.Replace(QuotePlaceholder, L"\"");
+    text.Replace(mark, L"\"");
     return text;
 }

@@ -58,6 +58,6 @@ private:
     std::vector<Element> elements_;
 };
 
-// Double quotes as {qt}, for texts that travel inside option strings, and back.
-XStr HideQuotes(XStr text);
-XStr ShowQuotes(XStr text);
+// Double quotes as {qt} or another mark, for texts that travel inside option strings, and back.
+XStr HideQuotes(XStr text, std::wstring_view mark = L"{qt}");
+XStr ShowQuotes(XStr text, std::wstring_view mark = L"{qt}");

@@ -83,15 +83,20 @@ AnyType ReadValue(const Object &root, std::wstring_view name, const wchar_t *hiv
     return found == parent->end() ? AnyType() : found->Value;
 }
 
+// Adds a value or a subkey, or takes the place of the one of that name.
+void Put(Object &key, const XStr &name, const AnyType &value)
+{
+    const auto found = FindMember(key, name, value.GetType() == Type::Object);
+    if (found == key.end())
+        key.Add(name, value);
+    else
+        found->Value = value;
+}
+
 SettingsChange SetValue(AnyType value, std::wstring_view name, const wchar_t *hive, const wchar_t *key)
 {
     return [value = std::move(value), name = XStr(name), address = MakeAddress(hive, key)](Object &root) {
-        Object &parent = MakeKey(root, address);
-        const auto found = FindMember(parent, name, false);
-        if (found == parent.end())
-            parent.Add(name, value);
-        else
-            found->Value = value;
+        Put(MakeKey(root, address), name, value);
         return true;
     };
 }
@@ -327,14 +332,11 @@ void XRegistryTransaction::CopyKey(const wchar_t *hive, std::wstring_view source
     const XStr name = parent[parent.Count() - 1];
     parent.RemoveAt(parent.Count() - 1);
     changes_.push_back([source, parent, name](Object &root) {
-        const Object *key = FindKey(root, source);
-        const AnyType copy = key ? AnyType(*key) : AnyType();
-        Object &destination = MakeKey(root, parent);
-        const auto found = FindMember(destination, name, true);
-        if (found == destination.end())
-            destination.Add(name, copy);
-        else
-            found->Value = copy;
+        const Object *const key = FindKey(root, source);
+        if (!key)
+            return false;
+        const AnyType copy = *key;   // the destination may lie in it
+        Put(MakeKey(root, parent), name, copy);
         return true;
     });
 }

@@ -31,11 +31,7 @@ NTag ReadTags(const XStr &path)
 XStr MakeImagePath(const XListElementValue &options, const NTag &album, const STQxAudioInfo &info,
                    const XStr &extension)
 {
-    const auto option = [&](const wchar_t *name) {
-        XStr value = options.Value(name);
-        value.Replace(L"{qtcue}", L"\"");
-        return value;
-    };
+    const auto option = [&](const wchar_t *name) { return ShowQuotes(options.Value(name), L"{qtcue}"); };
     const XStr pattern = option(L"filename");
     XStr folder = option(L"path");
     if (folder.IsEmpty())

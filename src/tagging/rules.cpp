@@ -19,8 +19,7 @@ XStrList ReadFamily(const XListElementValue &options, const wchar_t *name)
         XStr value = options.Value(name + XStr::FromInt64(number));
         if (value.IsEmpty())
             return values;
-        value.Replace(L"{qtD}", L"\"");
-        values.Add(std::move(value));
+        values.Add(ShowQuotes(std::move(value), L"{qtD}"));
     }
 }
 
@@ -29,8 +28,7 @@ XStr ReadLines(const XListElementValue &options, const wchar_t *name)
 {
     XStr text = options.Value(name);
     text.Replace(L"{_RET_}", L"\r\n");
-    text.Replace(L"{_QUTE_}", L"\"");
-    return text;
+    return ShowQuotes(std::move(text), L"{_QUTE_}");
 }
 
 uint32_t ReadLimit(const XListElementValue &options, const wchar_t *name)

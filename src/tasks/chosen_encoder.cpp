@@ -4,9 +4,8 @@
 #include "engine/module_lookup.h"
 
 ChosenEncoder::ChosenEncoder(const XListElementValue &options)
-    : Name(options.Value(L"encoder")), Settings(options.Value(L"enc_settings"))
+    : Name(options.Value(L"encoder")), Settings(ShowQuotes(options.Value(L"enc_settings"), L"{cqt}"))
 {
-    Settings.Replace(L"{cqt}", L"\"");
 }
 
 int64_t ChosenEncoder::EstimateFileSize(const STQxAudioInfo &info, int64_t lengthMs) const

@@ -129,6 +129,7 @@ TEST_F(Settings, OfATransactionAreSeenByItsThreadAloneUntilTheyAreCommitted)
         const uint8_t bytes[] = {0, 255, 7};
         outer.SetBinary(L"Bytes", bytes, sizeof bytes);
         outer.CopyKey(nullptr, BuildSettingsKeyPath(), L"Copy\\Of");
+        outer.CopyKey(nullptr, L"Missing", L"Copy\\Of");   // takes nothing away
         EXPECT_TRUE(outer.Commit());
         EXPECT_EQ(asOthersSeeIt(), L"new");
     }

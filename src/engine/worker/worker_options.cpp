@@ -74,6 +74,21 @@ void MoveReplayGainToEnd(DSPChain &chain)
                           [](const ChainEffect &effect) { return effect.Path != L"ReplayGain"; });
 }
 
+// The preset's, and those of the arguments. A file that is a batch of its own has what the batch leaves.
+void ReadEffects(WorkerOptions &options)
+{
+    const XListElementValue &arguments = options.Arguments;
+    options.Effects = ReadPreset(arguments.Value(L"dsppreset"));
+    for (ChainEffect &effect : ParseDSPChainFromOptions(arguments))
+        options.Effects.push_back(std::move(effect));
+    if (arguments.Value(L"batchid").Equals(L"auto", true)) {
+        options.OwnBatch.Begin(WriteDSPChain(options.Effects), options.Encoder, options.EncoderOptions());
+        options.BatchId = options.OwnBatch.BatchID;
+        options.Effects = ParseDSPChain(options.OwnBatch.DSPEffects);
+    }
+    MoveReplayGainToEnd(options.Effects);
+}
+
 }   // namespace
 
 XStr WorkerOptions::EncoderOptions() const
@@ -167,19 +182,9 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
     options.WriteTags = !arguments.Contains(L"noidtag");
     options.Silent = options.FromCommandFile || arguments.Contains(L"silent");
     options.QuitEvent = arguments.Value(L"evtquit");
-    const XStr batchId = arguments.Value(L"batchid");
-    options.BatchId = static_cast<uint32_t>(batchId.ToInt64());
+    options.BatchId = static_cast<uint32_t>(arguments.Value(L"batchid").ToInt64());
     if (const XStr folder = arguments.Value(L"tmpfolder"); !folder.IsEmpty())
         options.TemporaryFolder = EnsureTrailingSlash(folder);
-
-    options.Effects = ReadPreset(arguments.Value(L"dsppreset"));
-    for (ChainEffect &effect : ParseDSPChainFromOptions(arguments))
-        options.Effects.push_back(std::move(effect));
-    if (batchId.Equals(L"auto", true)) {
-        options.OwnBatch.Begin(WriteDSPChain(options.Effects), options.Encoder, options.EncoderOptions());
-        options.BatchId = options.OwnBatch.BatchID;
-        options.Effects = ParseDSPChain(options.OwnBatch.DSPEffects);
-    }
-    MoveReplayGainToEnd(options.Effects);
+    ReadEffects(options);
     return true;
 }
