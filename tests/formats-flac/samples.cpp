@@ -27,6 +27,36 @@ TEST(FlacSamples, PassUnchanged)
     }
 }
 
+TEST(FlacSamples, StayWithTheirSpeakers)
+{
+    ModuleFolder folder;
+    const auto speakers = [&](const std::string &file) {
+        return folder.Run("ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 " + file);
+    };
+    for (const std::string layout : {"2.1", "5.1(side)", "6.1", "6.1(back)"}) {
+        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.1 -af 'aformat=channel_layouts=" + layout +
+                   "' in.wav");
+        EXPECT_TRUE(folder.Convert("in.wav", "out.flac", L"FLAC"));
+        EXPECT_EQ(speakers("out.flac"), layout + "\n");
+        EXPECT_TRUE(folder.Convert("out.flac", "out.wav", L"Wave"));
+        EXPECT_EQ(speakers("out.wav"), layout + "\n");
+    }
+}
+
+// The comment that names the speakers describes the audio of this one file.
+TEST(FlacSamples, KeepTheirSpeakersFromTagsAndTheOtherWayRound)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.1 -af 'aformat=channel_layouts=5.1(side)' in.wav;"
+        "flac -s in.wav -T TITLE=Rain");
+    const NTag tags = folder.ReadTags("in.flac");
+    EXPECT_EQ(tags.Tags.size(), 1u);
+    EXPECT_TRUE(folder.DeleteTags("in.flac"));
+    EXPECT_EQ(folder.Run("metaflac --export-tags-to=- in.flac"),
+              "WAVEFORMATEXTENSIBLE_CHANNEL_MASK=0x060F\n");
+}
+
 // The program and the library do the same when they are told the same.
 TEST(FlacSamples, MakeTheFramesThatFlacMakes)
 {

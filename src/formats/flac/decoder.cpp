@@ -1,5 +1,6 @@
 #include "formats/flac/decoder.h"
 
+#include "formats/flac/speakers.h"
 #include "formats/flac/tags.h"
 #include "tags/vorbis/mapping.h"
 
@@ -90,7 +91,7 @@ bool clDecoder_FLAC::ReadHeader()
 
 void clDecoder_FLAC::ReadTags(NTag &tags, XStr &kinds)
 {
-    VorbisCommentsToTag(flac_.Comments, FlacComments, tags);
+    VorbisCommentsToTag(FlacSpeakers::WithoutThem(flac_.Comments), FlacComments, tags);
     if (!tags.Tags.empty())
         kinds = L"Vorbis Comments";
     for (const PictureBlock &picture : flac_.Pictures)

@@ -4,6 +4,7 @@
 #include "core/byte_order.h"
 #include "core/files.h"
 #include "formats/flac/metadata.h"
+#include "formats/flac/speakers.h"
 #include "formats/flac/verify.h"
 #include "tags/tag.h"
 
@@ -141,6 +142,11 @@ void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &fluid)
     auto seekTable = std::make_unique<FLAC::Metadata::SeekTable>();
     seekTable->template_append_spaced_points_by_samples(SeekPointSeconds * rate, expected_);
     metadata_.push_back(std::move(seekTable));
+    if (const std::string speakers = FlacSpeakers::Describe(source_); !speakers.empty()) {
+        auto comments = std::make_unique<FLAC::Metadata::VorbisComment>();
+        comments->append_comment({FlacSpeakers::Name, speakers.c_str()});
+        metadata_.push_back(std::move(comments));
+    }
 
     const uint32_t setting = ChosenOption(L"CodecOptions\\FLACPadding");
     uint64_t padding = std::max(EstimateTagSize(fluid.TagData),

@@ -1,6 +1,7 @@
 #include "formats/flac/stream.h"
 
 #include "audio/sample_types.h"
+#include "formats/flac/speakers.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -87,21 +88,11 @@ bool FlacStream::Close()
     return true;
 }
 
-// Some programs tell in a comment where the speakers stand.
-static uint32_t FindChannelMask(const VorbisComments &comments)
-{
-    constexpr std::string_view name = "WAVEFORMATEXTENSIBLE_CHANNEL_MASK=0x";
-    for (const std::string &comment : comments.List)
-        if (strncasecmp(comment.c_str(), name.data(), name.size()) == 0)
-            return static_cast<uint32_t>(std::strtoul(&comment[name.size()], nullptr, 16));
-    return 0;
-}
-
 XWaveFormat FlacStream::Format() const
 {
     XWaveFormat format(static_cast<uint16_t>(Info.channels), Info.sample_rate, 0);
     format.SetValidBits(static_cast<uint16_t>(Info.bits_per_sample));
-    const uint32_t mask = FindChannelMask(Comments);
+    const uint32_t mask = FlacSpeakers::Find(Comments, Info.channels);
     if (mask)
         format.MakeExtensible();
     if (format.IsExtensible())

@@ -1,6 +1,7 @@
 #include "formats/flac/tags.h"
 
 #include "formats/flac/metadata.h"
+#include "formats/flac/speakers.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/picture_block.h"
 
@@ -96,6 +97,7 @@ void FlacTags::ReplacePictures()
 
 void FlacTags::Write()
 {
+    FlacSpeakers::Keep(oldComments_, Comments);
     if (Comments.List == oldComments_.List && Pictures.Tags == oldPictures_.Tags)
         return;
     if (Pictures.Tags != oldPictures_.Tags)
