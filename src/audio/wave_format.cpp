@@ -276,3 +276,9 @@ uint32_t DefaultChannelMask(uint16_t channels)
     constexpr uint32_t masks[] = {0, 0x4, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x13F, 0x63F};
     return channels < std::size(masks) ? masks[channels] : 0;
 }
+
+bool HasRearBeforeSides(const XWaveFormat &format)
+{
+    constexpr uint32_t sides = 0x600;
+    return format->nChannels == 7 && format.IsExtensible() && (format->dwChannelMask & sides) == sides;
+}

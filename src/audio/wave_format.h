@@ -115,3 +115,6 @@ bool IsSupportedSampleBits(uint32_t bits, bool isFloat);
 bool SameWaveFormat(const XWaveFormat &a, const XWaveFormat &b);
 // The speakers that so many channels usually stand for; 0 when there is no usual place for them.
 uint32_t DefaultChannelMask(uint16_t channels);
+// Of seven channels the engine has the one behind the listener last, as the default mask does. Where the pair
+// of the surround stands at his sides, that one comes before it.
+bool HasRearBeforeSides(const XWaveFormat &format);

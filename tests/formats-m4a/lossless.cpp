@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 namespace
 {
 
@@ -31,6 +33,18 @@ TEST(AppleLosslessFiles, GiveBackTheAudio)
         EXPECT_EQ(folder.Hash("out.m4a"), folder.Hash("in.wav"));
         EXPECT_EQ(folder.Decode("out.m4a"), folder.Decode("in.wav"));
     }
+}
+
+// A wave file has the speaker behind the listener before those at his sides, the format has it last.
+TEST(AppleLosslessFiles, KeepSevenSpeakersApart)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i 'aevalsrc=0.1|0.2|0.3|0.4|0.5|0.6|0.7:c=6.1:d=0.1' in.wav");
+    ASSERT_TRUE(folder.Convert("in.wav", "out.m4a", Lossless, L"-v")) << folder.TakeErrors();
+    const XMem wave = folder.Decode("in.wav"), samples = folder.Decode("out.m4a");
+    ASSERT_EQ(samples.size(), wave.size());
+    const std::vector<int16_t> expected = {3277, 6554, 9830, 13107, 19661, 22938, 16384};
+    EXPECT_EQ(std::memcmp(samples.data(), expected.data(), 14), 0);
 }
 
 TEST(AppleLosslessFiles, OfOthersAreReadFromAnyPlaceOn)

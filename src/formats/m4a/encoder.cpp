@@ -2,6 +2,7 @@
 
 #include "engine/module_lookup.h"
 
+#include <algorithm>
 #include <cstring>
 
 const EncoderDescription &clEncoder_ALAC::Describe() const
@@ -48,7 +49,20 @@ bool clEncoder_ALAC::FailWriting()
     return Fail(L"Error Writing To File (disk full?): " + file_);
 }
 
+// The format has one order for seven channels: the one behind the listener comes last.
 bool clEncoder_ALAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
+{
+    if (!HasRearBeforeSides(source_))
+        return EncodeInOrder(audio, block);
+    XAudioBlock reordered(audio.Data(), audio.Used, audio.Format, false);
+    const size_t sampleBytes = source_.BytesPerSample();
+    uint8_t *const end = reordered.Data() + reordered.Used;
+    for (uint8_t *frame = reordered.Data(); frame != end; frame += 7 * sampleBytes)
+        std::rotate(frame + 4 * sampleBytes, frame + 5 * sampleBytes, frame + 7 * sampleBytes);
+    return EncodeInOrder(reordered, block);
+}
+
+bool clEncoder_ALAC::EncodeInOrder(const XAudioBlock &audio, STQxAudioBlock &block)
 {
     constexpr uint32_t wholePacket = FrameEncoder::BlocksPerPacket;
     const bool verifies = options_.Contains(L"v");

@@ -21,6 +21,7 @@ protected:
     XStr ComponentVersion() const override;
 
 private:
+    bool EncodeInOrder(const XAudioBlock &audio, STQxAudioBlock &block);
     bool FailWriting();
     bool Verify();
 

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "audio/wave_format.h"
+#include <cstddef>
+#include <cstdint>
 
 // Vorbis and Opus streams have their channels in an order of their own: the centre between left and right,
 // the subwoofer last. Gives the place that the engine's channel has there.
@@ -11,12 +12,4 @@ inline size_t OggChannel(size_t channels, size_t channel)
         {0, 2, 1, 5, 3, 4}, {0, 2, 1, 6, 3, 4, 5}, {0, 2, 1, 7, 5, 6, 3, 4},
     };
     return channels >= 3 && channels <= 8 ? places[channels - 3][channel] : channel;
-}
-
-// Of seven channels the engine has the one behind the listener last, as the default mask does. Where the pair
-// of the surround stands at his sides, that one comes before it.
-inline bool HasRearBeforeSides(const XWaveFormat &format)
-{
-    constexpr uint32_t sides = 0x600;
-    return format->nChannels == 7 && format.IsExtensible() && (format->dwChannelMask & sides) == sides;
 }

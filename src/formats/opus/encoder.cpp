@@ -1,7 +1,5 @@
 #include "formats/opus/encoder.h"
 
-#include "formats/ogg/channel_order.h"
-
 #include <algorithm>
 
 const EncoderDescription &clEncoder_Opus::Describe() const
