@@ -146,6 +146,7 @@ void XFile::Attach(const XFile &file)
 {
     Attach(file.Descriptor());
     XFileName::operator=(file);
+    IsTemporary = file.IsTemporary;
 }
 
 bool XFile::GoOnWith(const XFile &other)

@@ -56,6 +56,7 @@ public:
     // length of the file stays. What lies before from is not going to be written.
     bool Reserve(int64_t size, int64_t from = 0);
     bool Sync();
+    bool IsTemporary = false;   // nobody misses it after a crash
 
     // Moves what lies from offset to the end by delta bytes, in place: opens a gap at the offset, or removes
     // what stands before it. What was moved before a failure goes back. The position stays.

@@ -71,6 +71,8 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
     }
     if (name == L"IgnoreRegistrySettings")
         ignoreSettings_ = true;
+    else if (name == L"Temporary File")
+        isTemporary_ = true;
     else
         id3Overrides_.Set(name, value.Number);
     return false;
@@ -252,6 +254,7 @@ bool clDecoder::UpdateFile(const XStr &path, const char *function,
     XFile file;
     if (!file.OpenUpdateMedia(path))
         return Fail(FormatOpenFileError(path), function);
+    file.IsTemporary = isTemporary_;
     StdReportDebug(L"Opened", report_, function);
     return change(file) && (file.Close() || Fail(GetLastErrorText(), function));
 }

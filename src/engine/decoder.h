@@ -116,5 +116,6 @@ private:
     int64_t position_ = 0;   // frames from the start of the stream
     bool finished_ = false;
     bool packets_ = false;
-    bool prepared_ = false;   // to decode
+    bool prepared_ = false;      // to decode
+    bool isTemporary_ = false;   // the file whose tags change
 };

@@ -58,7 +58,8 @@ static bool ReplaceInNewFile(XFile &file, int64_t offset, int64_t length, const 
 bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, const XMem &bytes)
 {
     constexpr int64_t mostMoved = 65536;   // in one piece
-    if (std::ssize(bytes) != length && file.GetSize() - offset - length > mostMoved && !file.IsEmpty())
+    const bool moves = std::ssize(bytes) != length && file.GetSize() - offset - length > mostMoved;
+    if (moves && !file.IsTemporary && !file.IsEmpty())
         return ReplaceInNewFile(file, offset, length, bytes);
     XMem old(length);
     if (!file.ReadAt(offset, old.data(), old.size()))

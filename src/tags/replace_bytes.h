@@ -4,5 +4,5 @@
 
 // Puts bytes in the place of others in an open file; what lies behind them moves. Writes no more than has
 // changed. A failure, a full disk included, leaves the file as it was. So does a crash: where sound would
-// have to move, a new file takes the place of a file that has a path, and its descriptor.
+// have to move, a new file takes the place, and the descriptor, of one that has a path and is not temporary.
 bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, const XMem &bytes);

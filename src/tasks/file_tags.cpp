@@ -22,6 +22,7 @@ static bool ChangeInCopy(const XStr &path, const STNStdReport &report,
     XTempFileNoCreate copy(CreateFileBeside(path));
     if (copy.IsEmpty() || !output.OpenAlways(copy) || !CopyBytes(file, output) || !output.Close())
         return fail(L"Error copying file '" + path + L"' : " + GetLastErrorText());
+    format.Set(L"Temporary File");
     if (!change(format, copy))
         return false;
     if (!PutInPlace(copy, path))

@@ -126,6 +126,7 @@ bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagLoadName, const STN
     if (!LoadDecoderForFile(tagLoadName, decoder, report))
         return nothingToDo(L"Tags NOT written, no matching codec found");
 
+    decoder.Set(L"Temporary File");
     StdReportDebug(L"Writing tags...", report);
     const bool written = decoder.WriteTags(path, std::move(tags));
     StdReportDebug(written ? L"... writing tags succeeded" : L"... writing tags failed", report);
