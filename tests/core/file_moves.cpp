@@ -10,6 +10,7 @@
 #include <cstring>
 #include <map>
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
