@@ -29,7 +29,10 @@ protected:
         tags.AddAlbumArt(4, L"", folder.Read("back.jpg"));
     }
 
-    std::string Comments() const { return folder.Run("metaflac --export-tags-to=- song.flac"); }
+    std::string Comments() const
+    {
+        return folder.Run("metaflac --no-utf8-convert --export-tags-to=- song.flac");
+    }
     // What mutagen sees of the pictures.
     std::string Pictures() const
     {
