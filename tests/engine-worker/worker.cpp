@@ -211,11 +211,14 @@ TEST_F(Worker, SaysWhatIsWrong)
          "Error: Unable to create output folder '/proc/x/'"},
         {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "Error: File too small for RIFF."},
         {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "/old.wav'."},
+        {"-infile=cut.wav -outfile=x.flac -convert_to=FLAC", "No audio received from '"},
     };
+    folder_.Run("ffmpeg -v error -i short.wav -map_metadata -1 -fflags +bitexact whole.wav; head -c 44 "
+                "whole.wav > cut.wav");
     for (const auto &test : Cases) {
         std::string output;
         EXPECT_EQ(Convert(test.Arguments, &output), 1) << test.Arguments;
         EXPECT_THAT(output, HasSubstr(test.Message));
     }
-    EXPECT_THAT(Files(), testing::Not(HasSubstr("x.wav")));
+    EXPECT_THAT(Files(), testing::Not(testing::AnyOf(HasSubstr("x.wav"), HasSubstr("x.flac"))));
 }

@@ -292,6 +292,10 @@ void clCoreConverterJob::FinishOutput()
     if (HasFailed() || WritesNoFile())
         return;
     const auto fail = [&](const wchar_t *what) { Fail(what + options_.Destination + L"'"); };
+    if (!hadAudio_) {   // a file that was cut off behind its header
+        Fail(L"No audio received from '" + options_.Source + L"'");
+        return;
+    }
     if (GetFileSize(written_) == 0)
         return fail(FileExists(written_) ? L"Encoder created an empty file '"
                                          : L"Encoder did not create file '");

@@ -86,6 +86,7 @@ private:
     STQxEncoderFluid fluid_;
     XStr written_;   // the file beside the destination, until it takes its place
     bool writeTags_ = false;
+    bool hadAudio_ = false;
     int64_t percent_ = 0;
     XStr lastInput_;
     XStr lastOutput_;

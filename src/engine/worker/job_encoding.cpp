@@ -18,6 +18,7 @@ void clCoreConverterJob::EncodeBlocks()
             break;
         }
         last = block.Last;
+        hadAudio_ = hadAudio_ || block.Length;
         ShowAction(L"ActionInput: ", block.ActionText, lastInput_);
         ShowProgress(block.PositionMs);
         block.ActionText.Clear();
