@@ -28,7 +28,7 @@ TEST(Samples, PassUnchanged)
     ModuleFolder folder;
     for (const auto &[codec, channels, rate] : sources) {
         SCOPED_TRACE(std::string(codec) + " x " + std::to_string(channels));
-        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.3:a=0.5:r=" + std::to_string(rate) +
+        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:d=0.3:a=0.5:r=" + std::to_string(rate) +
                    " -ac " + std::to_string(channels) + " -c:a " + codec + " in.wav");
         const std::string hash = folder.Hash("in.wav");
         for (const auto &[file, encoder] : Targets) {

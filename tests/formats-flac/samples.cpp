@@ -18,7 +18,7 @@ TEST(FlacSamples, PassUnchanged)
     ModuleFolder folder;
     for (const auto &[codec, channels, rate] : sources) {
         SCOPED_TRACE(std::string(codec) + " x " + std::to_string(channels));
-        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.3:a=0.5:r=" + std::to_string(rate) +
+        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:d=0.3:a=0.5:r=" + std::to_string(rate) +
                    " -ac " + std::to_string(channels) + " -c:a " + codec + " in.wav");
         EXPECT_TRUE(folder.Convert("in.wav", "out.flac", L"FLAC", L"-verify")) << folder.TakeErrors();
         folder.Run("flac -s -t out.flac && flac -s -d -f out.flac");
@@ -34,7 +34,7 @@ TEST(FlacSamples, StayWithTheirSpeakers)
         return folder.Run("ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 " + file);
     };
     for (const std::string layout : {"2.1", "5.1(side)", "6.1", "6.1(back)"}) {
-        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.1 -af 'aformat=channel_layouts=" + layout +
+        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:d=0.1 -af 'aformat=channel_layouts=" + layout +
                    "' in.wav");
         EXPECT_TRUE(folder.Convert("in.wav", "out.flac", L"FLAC"));
         EXPECT_EQ(speakers("out.flac"), layout + "\n");
@@ -48,7 +48,7 @@ TEST(FlacSamples, KeepTheirSpeakersFromTagsAndTheOtherWayRound)
 {
     ModuleFolder folder;
     folder.Run(
-        "ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.1 -af 'aformat=channel_layouts=5.1(side)' in.wav;"
+        "ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:d=0.1 -af 'aformat=channel_layouts=5.1(side)' in.wav;"
         "flac -s in.wav -T TITLE=Rain");
     const NTag tags = folder.ReadTags("in.flac");
     EXPECT_EQ(tags.Tags.size(), 1u);

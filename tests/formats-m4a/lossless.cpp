@@ -12,7 +12,7 @@ constexpr wchar_t Lossless[] = L"Apple Lossless";
 
 std::string MakeNoise(int bits, int channels, int rate)
 {
-    return "ffmpeg -v error -y -f lavfi -i anoisesrc=c=pink:a=0.5:d=0.3:r=" + std::to_string(rate) + " -ac " +
+    return "ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:c=pink:a=0.5:d=0.3:r=" + std::to_string(rate) + " -ac " +
            std::to_string(channels) + " -c:a pcm_s" + std::to_string(bits) + "le in.wav";
 }
 
@@ -65,7 +65,7 @@ TEST(AppleLosslessFiles, AreRefusedOrFailWithAReason)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -c:a pcm_f32le float.wav; ffmpeg -v error -f lavfi -i "
-               "anoisesrc=d=10 -c:a pcm_s16le long.wav");
+               "anoisesrc=s=1:d=10 -c:a pcm_s16le long.wav");
     EXPECT_FALSE(folder.Convert("float.wav", "out.m4a", Lossless));
     EXPECT_EQ(folder.TakeErrors(), "Error Apple Lossless accepts only PCM audio source.\r\n");
 

@@ -27,7 +27,7 @@ TEST(WavPackSamples, PassUnchanged)
     ModuleFolder folder;
     for (const auto &[codec, channels, rate, options] : sources) {
         SCOPED_TRACE(std::string(codec) + " x " + std::to_string(channels));
-        folder.Run("rm -f out.*; ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.3:a=0.5:r=" +
+        folder.Run("rm -f out.*; ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:d=0.3:a=0.5:r=" +
                    std::to_string(rate) + " -ac " + std::to_string(channels) + " -c:a " + codec + " in.wav");
         EXPECT_TRUE(folder.Convert("in.wav", "out.wv", L"WavPack", (XStr(options) + L" -verify").c_str()))
             << folder.TakeErrors();

@@ -25,7 +25,7 @@ protected:
     {
         folder.Run("printf ';FFMETADATA1\\ntitle=T\\n[CHAPTER]\\nSTART=0\\nEND=500000000\\ntitle=One\\n"
                    "[CHAPTER]\\nSTART=500000000\\nEND=900000000\\ntitle=Two\\n' >meta; "
-                   "ffmpeg -v error -f lavfi -i anoisesrc=d=1 -i meta -c:a aac -b:a 32k plain.m4a; "
+                   "ffmpeg -v error -f lavfi -i anoisesrc=s=1:d=1 -i meta -c:a aac -b:a 32k plain.m4a; "
                    "ffmpeg -v error -i plain.m4a -c copy -movflags faststart front.m4a; "
                    "ffmpeg -v error -i plain.m4a -map 0:a -c copy -movflags empty_moov -frag_duration 300000 "
                    "fragments.m4a; "

@@ -62,7 +62,7 @@ TEST(MP4Samples, LieWhereFFprobeFindsThem)
 {
     const ScratchFolder folder;
     folder.Run(
-        "ffmpeg -v error -f lavfi -i sine=440:d=3 -f lavfi -i anoisesrc=d=3:r=48000 "
+        "ffmpeg -v error -f lavfi -i sine=440:d=3 -f lavfi -i anoisesrc=s=1:d=3:r=48000 "
         "-f lavfi -i testsrc=d=3:s=64x64 -map 0 -map 1 -map 2 -c:v mpeg4 -c:a:0 aac -c:a:1 alac all.mov");
     const char *const cases[] = {
         "-map 0:0",

@@ -84,6 +84,32 @@ void AppendZeros(XMem &bytes)
     bytes.resize(bytes.size() + 1000);
 }
 
+// The offsets of the fragments count from the start of the file in place of the start of their fragment.
+void CountFromTheStart(XMem &bytes)
+{
+    memory_reader reader(bytes);
+    const auto number = [&](uint64_t at) {
+        uint64_t value = 0;
+        for (const uint8_t byte : reader.Load(at, 4))
+            value = value << 8 | byte;
+        return value;
+    };
+    for (const Box &moof : CheckStructure(reader))
+        if (moof.Type == "moof"_box)
+            parse_with(reader, moof, [&](const Box &traf) {
+                if (traf.Type != "traf"_box)
+                    return;
+                parse_with(reader, traf, [&](const Box &child) {
+                    const uint64_t offset = child.PayloadStart() + (child.Type == "tfhd"_box ? 12 : 8);
+                    if (child.Type != "tfhd"_box && child.Type != "trun"_box)
+                        return;
+                    const uint64_t value = child.Type == "trun"_box ? number(offset) + moof.Start : 0;
+                    for (int byte = 0; byte < 4; ++byte)
+                        bytes[offset + byte] = static_cast<uint8_t>(value >> (24 - 8 * byte));
+                });
+            });
+}
+
 }   // namespace
 
 TEST_F(MP4TagWriter, ChangesTagsAndNotAudio)
@@ -98,6 +124,7 @@ TEST_F(MP4TagWriter, ChangesTagsAndNotAudio)
         {"-movflags faststart", AppendID3v1},
         {"", AppendZeros},
         {"-movflags empty_moov -frag_duration 1000000"},
+        {"-movflags empty_moov -frag_duration 1000000", CountFromTheStart},
         {"-movflags empty_moov+default_base_moof+global_sidx -frag_duration 1000000"},
     };
     for (const auto &[options, change] : cases)

@@ -1,6 +1,7 @@
 #include "tags/mp4/relocation.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace lib4pm
 {
@@ -70,17 +71,32 @@ void Relocation::RelocateMoof(XMem &moof) const
     Box whole;
     BoxWalker(reader, 0, moof.size()).Next(whole);
     parse_with(reader, whole, [&](const Box &traf) {
+        constexpr uint32_t HasOffset = 1;   // both headers have it
         if (traf.Type != "traf"_box)
             return;
-        parse_with(reader, traf, [&](const Box &tfhd) {
-            constexpr uint32_t HasBaseOffset = 1;
-            if (tfhd.Type != "tfhd"_box)
+        // Without an offset of its own a track fragment counts from where the whole one lies.
+        std::optional<uint64_t> oldBase;
+        uint64_t newBase = 0;
+        parse_with(reader, traf, [&](const Box &child) {
+            if (child.Type != "tfhd"_box && child.Type != "trun"_box)
                 return;
-            stream_reader_mem fields(PayloadOf(moof, tfhd));
-            if (!(fields.ReadU32BE() & HasBaseOffset))
-                return;   // then offsets count from the fragment itself
+            stream_reader_mem fields(PayloadOf(moof, child));
+            if (!(fields.ReadU32BE() & HasOffset))
+                return;
             fields.Skip(4);
-            StoreNumber(moof, tfhd.PayloadStart() + 8, RemapOffset(fields.ReadU64BE()), 8);
+            if (child.Type == "tfhd"_box) {
+                oldBase = fields.ReadU64BE();
+                newBase = RemapOffset(*oldBase);
+                StoreNumber(moof, child.PayloadStart() + 8, newBase, 8);
+            } else if (oldBase) {
+                // The samples of a run can lie in another box than the offset that they count from.
+                const auto oldOffset = static_cast<int32_t>(fields.ReadU32BE());
+                const uint64_t data = RemapOffset(*oldBase + static_cast<uint64_t>(int64_t{oldOffset}));
+                const auto offset = static_cast<int64_t>(data - newBase);
+                if (offset != static_cast<int32_t>(offset))
+                    throw exception_cannot_relocate();
+                StoreNumber(moof, child.PayloadStart() + 8, static_cast<uint32_t>(offset), 4);
+            }
         });
     });
 }
