@@ -19,6 +19,7 @@ public:
     {
         std::string name = (parent / "vellumsong-test-XXXXXX").string();
         path_ = mkdtemp(name.data());
+        setenv("SOX_OPTS", "-R", true);   // the same noise in every run
     }
     ~ScratchFolder() { std::filesystem::remove_all(path_); }
     ScratchFolder(const ScratchFolder &) = delete;
