@@ -16,10 +16,8 @@ void clApeTaggedDecoder::ReadTags(NTag &tags, XStr &kinds)
 
 bool clApeTaggedDecoder::WriteTags(const XStr &path, NTag &tags)
 {
-    tags.RemoveInternal(NTag::KeepAlbumArt);
-    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&tags](XFile &file) {
-               return TagAPEv2(file.Descriptor()).Merge(tags);
-           });
+    return UpdateTags(path, tags, NTag::KeepAlbumArt,
+                      [&tags](XFile &file) { return TagAPEv2(file.Descriptor()).Merge(tags); });
 }
 
 bool clApeTaggedDecoder::DeleteTags(const XStr &path, const XStrList &names)

@@ -259,6 +259,13 @@ bool clDecoder::UpdateFile(const XStr &path, const char *function,
     return change(file) && (file.Close() || Fail(GetLastErrorText(), function));
 }
 
+bool clDecoder::UpdateTags(const XStr &path, NTag &tags, int keepFlags,
+                           const std::function<bool(XFile &)> &write) const
+{
+    tags.RemoveInternal(keepFlags);
+    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", write);
+}
+
 bool clDecoder::Fail(std::wstring_view message, const char *function) const
 {
     StdReportError(message, report_, function);

@@ -79,6 +79,10 @@ protected:
 
     // Opens a file for WriteTags and DeleteTags, and sees to it that what they change is kept.
     bool UpdateFile(const XStr &path, const char *function, const std::function<bool(XFile &)> &change) const;
+    // The same for WriteTags, when tags are left that go into a file. Of the engine's own only these kinds of
+    // NTag::Keep do.
+    bool UpdateTags(const XStr &path, NTag &tags, int keepFlags,
+                    const std::function<bool(XFile &)> &write) const;
 
     // Reports why something failed and answers false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;

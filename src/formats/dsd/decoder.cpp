@@ -206,10 +206,9 @@ std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
 
 bool clDecoder_DSD::WriteTags(const XStr &path, NTag &tags)
 {
-    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
-    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&](XFile &file) {
-               return EditDSFTag(file, id3Overrides_, [&tags](BaseTag &tag) { return tag.Merge(tags); });
-           });
+    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&](XFile &file) {
+        return EditDSFTag(file, id3Overrides_, [&tags](BaseTag &tag) { return tag.Merge(tags); });
+    });
 }
 
 bool clDecoder_DSD::DeleteTags(const XStr &path, const XStrList &names)

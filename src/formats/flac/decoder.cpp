@@ -147,11 +147,10 @@ bool clDecoder_FLAC::Close(STQxEncoderFluid *fluid)
 
 bool clDecoder_FLAC::WriteTags(const XStr &path, NTag &tags)
 {
-    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
-    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&tags](XFile &file) {
-               WriteFlacTags(file, tags);
-               return true;
-           });
+    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&tags](XFile &file) {
+        WriteFlacTags(file, tags);
+        return true;
+    });
 }
 
 bool clDecoder_FLAC::DeleteTags(const XStr &path, const XStrList &names)

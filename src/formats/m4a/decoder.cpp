@@ -287,9 +287,8 @@ bool clDecoder_M4A::WriteTags(const XStr &path, NTag &tags)
         return Fail(FormatOpenFileError(path), "WriteIDTags");
     if (!IsRawAAC(media))
         return MergeFileTags(path, std::move(tags), TagOptions(), report_);
-    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt);
-    return tags.Tags.empty() ||
-           UpdateFile(path, "WriteIDTags", [&tags](XFile &file) { return WriteRawAACTags(file, tags); });
+    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt,
+                      [&tags](XFile &file) { return WriteRawAACTags(file, tags); });
 }
 
 bool clDecoder_M4A::DeleteTags(const XStr &path, const XStrList &names)

@@ -192,10 +192,8 @@ void clDecoder_MP3::CloseStream()
 
 bool clDecoder_MP3::WriteTags(const XStr &path, NTag &tags)
 {
-    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC);
-    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", [&](XFile &file) {
-               return MP3Tags(file, id3Overrides_).Merge(tags);
-           });
+    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC,
+                      [&](XFile &file) { return MP3Tags(file, id3Overrides_).Merge(tags); });
 }
 
 bool clDecoder_MP3::DeleteTags(const XStr &path, const XStrList &names)
