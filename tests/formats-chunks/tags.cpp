@@ -159,6 +159,15 @@ TEST_F(Tags, OfBroadcastWaveKeepTheRestOfTheirChunk)
     EXPECT_TRUE(std::equal(bext.begin() + 346, bext.begin() + 602, file.begin() + 12 + 8 + 346));
     EXPECT_EQ(folder.Run("grep -c Wald song.wav"), "1\n");
     EXPECT_EQ(folder.Run("grep -ac W.a.l.d song.wav || true"), "0\n") << "nor in the ID3 tag";
+
+    // What the chunk has no room or no letters for is not lost.
+    for (const XStr &text : {XStr(L"Лес"), XStr(std::wstring(300, L'x'))}) {
+        tags.SetValue(L"Description", text);
+        ASSERT_TRUE(folder.WriteTags("song.wav", tags));
+        EXPECT_EQ(Missing(tags, folder.ReadTags("song.wav")), "");
+    }
+    ASSERT_TRUE(folder.DeleteTags("song.wav", {L"description"}));
+    EXPECT_FALSE(folder.ReadTags("song.wav").Contains(L"Description"));
 }
 
 // Cue points, their labels and whatever else a program has put there.

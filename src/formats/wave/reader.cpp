@@ -17,7 +17,9 @@ const wchar_t *DescribeRecord(const XWaveFormat &format, size_t size)
 {
     if (format.IsExtensible())
         return L"Wave Format Extensible";
-    return size == 14 ? L"Wave Format" : size == 16 ? L"Wave Format PCM" : L"Wave Format Extended";
+    if (size >= 18)
+        return L"Wave Format Extended";
+    return size == 14 ? L"Wave Format" : size == 16 ? L"Wave Format PCM" : L"Invalid";
 }
 
 }   // namespace
@@ -78,10 +80,10 @@ bool clWaveReader::ReadHeader()
         if (stream_.Frames >= 0)
             stream_.Frames = stored_.BytesToMS(soundBytes_) * stored_->nSamplesPerSec / 1000;
     }
-    const bool isCounted = factFrames != 0 && (!IsPlain() || TrustsFact());
-    if (isCounted)
+    isCounted_ = factFrames != 0 && (!IsPlain() || TrustsFact());
+    if (isCounted_)
         stream_.Frames = factFrames;
-    stream_.IsEstimate = isCounted || !IsPlain();
+    stream_.IsEstimate = isCounted_ || !IsPlain();
     return true;
 }
 
@@ -102,6 +104,8 @@ void clWaveReader::FillProperties(NTag &properties)
     if (!streamed_)
         properties.Add(L"Riff Chunks", ListChunks());
     AddCommonProperties(properties, IsPlain() || tag == FormatTag::ADPCM);
+    if (!IsPlain() && !isCounted_)
+        properties.RemoveByName(L"Sample Count");   // nobody knows it
 }
 
 void clWaveReader::AddCarriedChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const

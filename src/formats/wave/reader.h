@@ -38,6 +38,7 @@ private:
     bool DecodeMPEG(STQxAudioBlock &block);
 
     const wchar_t *recordKind_ = L"";
+    bool isCounted_ = false;   // the length is that of a fact chunk
     clQxDecoder mpeg_;
     XMem packet_;
     STQxAudioBlock pending_;   // decoded to learn the format, not delivered yet

@@ -95,8 +95,14 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
 
     if (concernsBext && !ChangeBext(tags))
         return false;
-    for (const wchar_t *name : BextFields) {   // what bext tells, the others don't repeat
-        if (file_.Find("bext"))
+    NTag told;
+    const Chunk *bext = file_.Find("bext");
+    if (XMem contents; bext && file_.Read(*bext, contents))
+        ReadBext(contents, told);
+    for (const wchar_t *name : BextFields) {
+        // What bext tells to the letter, the others don't repeat. Its fields are short, and Windows-1252.
+        const STInternalTag *field = told.Find(name);
+        if (field && field->Value == tags.GetValue(name))
             tags.RemoveByName(name);
         if (concernsBext)
             removed.Add(name);

@@ -51,6 +51,14 @@ XMem RecordBytes(XWaveFormat format)
 
 }   // namespace
 
+bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
+{
+    if (name != L"NoMultiCPU")
+        return clChunkEncoder::Get(name, value);
+    const XListElementValue options(value.Text1);   // samples are written as fast as the disk takes them
+    return !IsMode(options, L"ACM") && !IsMode(options, L"WAVEMP3");
+}
+
 bool clWaveWriter::Begin(STQxEncoderFluid &fluid)
 {
     XFile file;

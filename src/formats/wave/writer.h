@@ -9,6 +9,9 @@
 // options in "wavemp3"). Chunks that came with the tags of a file of this family go where they were.
 class clWaveWriter : public clChunkEncoder
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+
 protected:
     using clChunkEncoder::clChunkEncoder;
 
