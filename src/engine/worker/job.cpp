@@ -271,7 +271,27 @@ bool clCoreConverterJob::BeginModules()
     for (const auto &file : fluid_.Companions)
         AnnounceUnfinished(file.Written);
     Communicate(L"BeforeEncoding");
+    LogSettings();
     return true;
+}
+
+void clCoreConverterJob::LogSettings() const
+{
+    const auto log = [&](const XStr &line) { StdReportDebug(line, channel_.Report()); };
+    log(L"Encoding To: " + options_.Encoder);
+    log(L"Encoder Cmd Line: " + encoderOptions_);
+    if (!effects_.empty())
+        log(L"DSP Effects:");
+    for (const auto &slot : effects_)
+        log(L"    " + slot->Effect.Path + (slot->Live ? L": " : L" (non-live): ") + slot->Effect.Options);
+    log(L"");
+}
+
+void clCoreConverterJob::LogFileSize(const wchar_t *when, const XStr &path) const
+{
+    StdReportDebug(
+        XStr::Printf(L"File Size Check (%s): %lld bytes   Filename: %s", when, GetFileSize(path), path),
+        channel_.Report());
 }
 
 void clCoreConverterJob::EndModules()
@@ -299,13 +319,17 @@ void clCoreConverterJob::FinishOutput()
     if (GetFileSize(written_) == 0)
         return fail(FileExists(written_) ? L"Encoder created an empty file '"
                                          : L"Encoder did not create file '");
+    LogFileSize(L"before ID Tags Written", written_);
     if (writeTags_ && options_.WriteTags) {
         channel_.SendStatus(L"Action: Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
+        channel_.Print(L"Writing ID Tags: ", false);
         if (!WriteIDTags(written_, fluid_.TagData, options_.TagLoadName, channel_.Report()) || HasFailed())
             return fail(L"Unable to tag file '");
+        channel_.Print(L"Done");
     }
     if (!PlaceFiles())
         return;
+    LogFileSize(L"core converter exit", options_.Destination);
     fluid_.Companions.clear();
     written_.Clear();
     fluid_.Destination = options_.Destination;

@@ -34,6 +34,8 @@ private:
     bool PlaceOutput();
     void AnnounceUnfinished(const XStr &path);
     bool BeginModules();
+    void LogSettings() const;
+    void LogFileSize(const wchar_t *when, const XStr &path) const;
     void EncodeBlocks();
     bool NextBlock(STQxAudioBlock &block);
     bool EncodeBlock(STQxAudioBlock &block);

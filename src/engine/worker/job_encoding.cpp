@@ -13,7 +13,7 @@ void clCoreConverterJob::EncodeBlocks()
     StdReportDebug(L"============= CONVERSION BEGIN =============", channel_.Report());
     for (bool last = false; !last && !fluid_.Error && !channel_.SawErrors();) {
         STQxAudioBlock block;
-        if (!control_.MayGoOn() || !NextBlock(block) || !CutToFrames(block)) {
+        if (!NextBlock(block)) {
             Fail();
             break;
         }
@@ -26,21 +26,22 @@ void clCoreConverterJob::EncodeBlocks()
             Fail();
     }
     StdReportDebug(L"============= CONVERSION END =============", channel_.Report());
+    StdReportDebug(XStr::Printf(L"LastPCDone=%lld, EncoderError=%d, evtShouldQuit=%d", percent_, fluid_.Error,
+                                control_.ShouldQuit()),
+                   channel_.Report());
     channel_.Print(L"\r\n");
 }
 
-// Waits while a source has nothing yet, a little longer each time.
+// Rests while the worker is paused, and waits while the source has nothing yet, a little longer each time.
 bool clCoreConverterJob::NextBlock(STQxAudioBlock &block)
 {
     for (int pause = 0;; pause = std::min(pause + 25, 50)) {
-        if (options_.FromStandardInput && !control_.WaitFor(STDIN_FILENO))
+        if (!control_.MayGoOn() || (options_.FromStandardInput && !control_.WaitFor(STDIN_FILENO)))
             return false;
         if (!source_.NextBlock(block))
             return false;
         if (block.Last || (block.Data && block.Length))
-            return true;
-        if (control_.ShouldQuit())
-            return false;
+            return CutToFrames(block);
         usleep(static_cast<useconds_t>(pause) * 1000);
     }
 }

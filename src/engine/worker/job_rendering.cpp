@@ -51,7 +51,7 @@ bool clCoreConverterJob::RenderSource(const XStr &path)
     if (!file.Create(path))
         return Fail(FormatOpenFileError(path), "HandleNonLiveDSPs");
     for (STQxAudioBlock block; !block.Last;) {
-        if (control_.ShouldQuit() || !NextBlock(block))
+        if (!NextBlock(block))
             return false;
         if (!WriteBlock(file, block))
             return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
@@ -87,7 +87,7 @@ bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
             return Fail(L"Error: Reading Temporary Rendered DSP file.", "HandleNonLiveDSPs");
         position += block.Length;
         block.Last = position >= size;
-        if (control_.ShouldQuit() || !slot.Module.PassAudioBlock(block))
+        if (!control_.MayGoOn() || !slot.Module.PassAudioBlock(block))
             return false;
         if (!WriteBlock(output, block))
             return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.", "HandleNonLiveDSPs");

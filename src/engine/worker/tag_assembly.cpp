@@ -31,7 +31,8 @@ void RefreshSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
     Refresh(tags, L"Source", value);
 }
 
-// The version without the component's name: "FLAC 1.4.2" gives "1.4.2".
+// The version without the component's name: "libvorbis 1.3.7" gives "1.3.7". Of a short name nothing is
+// left, and the encoder's stands.
 XStr EncoderVersion(const XStr &encoder)
 {
     XStr version = GetComponentVersion(encoder);
