@@ -26,9 +26,9 @@ Pictures PicturesOf(const XStr &path)
     const auto isOneOf = [&](std::initializer_list<std::wstring_view> others) {
         return std::ranges::any_of(others, [&](auto other) { return extension.Equals(other, true); });
     };
-    return isOneOf({L".w64", L".caf", L".spx"})   ? Pictures::None
+    return isOneOf({L".w64", L".caf", L".spx"})            ? Pictures::None
            : isOneOf({L".m4a", L".m4b", L".mp4", L".3gp"}) ? Pictures::Numbered
-                                                  : Pictures::Typed;
+                                                           : Pictures::Typed;
 }
 
 bool TakesAnyEnding(const XStr &path)

@@ -24,8 +24,8 @@ private:
     struct Control {
         const wchar_t *Keyword;
         Kind What;
-        size_t LeastLines;        // with fewer behind it the keyword means nothing
-        size_t HeadLines;         // before the items; the last one is the number of the first choice
+        size_t LeastLines;    // with fewer behind it the keyword means nothing
+        size_t HeadLines;     // before the items; the last one is the number of the first choice
         size_t LinesOfItem;   // the last one is its piece of the command line
     };
     static constexpr Control Controls[] = {
