@@ -111,8 +111,12 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
             break;
         }
     }
-    if (!rest.empty())
-        path += makeSafe(ExpandNamingPattern(rest, variables, {}, true));
+    if (!rest.empty()) {
+        // What follows the name of the source goes on with it: no blank and no dot there is the first
+        // character of a name.
+        const XStr begun = path.IsEmpty() || path.EndsWith(L"/") ? L"" : L"x";
+        path += makeSafe(begun + ExpandNamingPattern(rest, variables, {}, true)).Mid(begun.Length() + 1);
+    }
     path.Replace(L"//", L"/");
     return RemoveTrailingSlashes(path);
 }
@@ -176,7 +180,8 @@ XStr ZKTFileNaming::makeSafe(const XStr &name) const
 std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const XStr &source,
                                                       const XStr &extension)
 {
-    const XStr name = subPath + extension;
+    const bool hasName = !subPath.IsEmpty() && !subPath.EndsWith(L"/");
+    const XStr name = subPath + (hasName ? L"" : L"_") + extension;
     if (fileNamingType == SameFolder && !source.IsEmpty())
         return AppendSafePath(GetParentFolder(source), name);
     if (fileNamingType == SameFolder || fileNamingType == Parent || !destination ||
@@ -225,7 +230,11 @@ bool ZKTFileNaming::usesEncoderInfo() const
 
 XStr ZKTFileNaming::descriptionRaw() const
 {
-    return destination ? EnsureTrailingSlash(destination->url()) + dynamicFormat : dynamicFormat;
+    if (!destination)
+        return dynamicFormat;
+    ZKTLocationDescriptor present = *destination;
+    present.resolve();
+    return EnsureTrailingSlash(present.url()) + dynamicFormat;
 }
 
 bool ZKTFileNaming::operator==(const ZKTFileNaming &other) const

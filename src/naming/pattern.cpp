@@ -59,7 +59,7 @@ void InsertVariables(std::wstring &text, const PatternValues &values, const XStr
             replace(variable->Text,
                     values.VariableValue(variable->Text.substr(1, variable->Text.size() - 2)));
         else if (extra != extraNames.end())
-            replace(*extra, values.AllEntries(*extra));
+            replace(*extra, values.FirstEntry(*extra));
         else
             ++place;
     }

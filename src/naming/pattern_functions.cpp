@@ -16,11 +16,6 @@ namespace
 using Arguments = PatternArguments;
 using Values = PatternValues;
 
-bool SameText(std::wstring_view a, std::wstring_view b)
-{
-    return Unshield(a).Equals(Unshield(b), true);
-}
-
 // Characters from a text
 
 XStr Upper(Arguments &arguments, const Values &)
@@ -168,8 +163,8 @@ bool TakeComparison(Arguments &arguments, const Values &values)
 {
     const XStr name = Unshield(arguments.Next()), value = arguments.Next();
     const XStrList entries(values.AllEntries(name), L"\r");
-    return SameText(name, value) ||
-           std::ranges::any_of(entries, [&](const XStr &entry) { return SameText(entry, value); });
+    return values.SameText(name, value) ||
+           std::ranges::any_of(entries, [&](const XStr &entry) { return values.SameText(entry, value); });
 }
 
 XStr IfEquals(Arguments &arguments, const Values &values)
@@ -189,12 +184,12 @@ XStr IfValue(Arguments &arguments, const Values &values)
     return values.AllEntries(name).IsEmpty() ? arguments.Rest() : then;
 }
 
-XStr If(Arguments &arguments, const Values &)
+XStr If(Arguments &arguments, const Values &values)
 {
     const XStr a = arguments.Next(), condition = arguments.Next(), b = arguments.Next();
     const XStr then = arguments.Next();
     const int64_t length = b.ToInt64();
-    const bool holds = condition == L"="      ? SameText(a, b)
+    const bool holds = condition == L"="      ? values.SameText(a, b)
                        : condition == L"len<" ? a.Length() < length
                        : condition == L"len>" ? a.Length() > length
                                               : condition == L"len=" && a.Length() == length;

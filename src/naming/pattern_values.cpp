@@ -25,6 +25,13 @@ constexpr NumberVariable NumberVariables[] = {
     {L"disc_total", L"disc", true, Padding::AsItIs},
 };
 
+XStr WithoutFolders(XStr value)
+{
+    value.Replace(L"\\", L"-");
+    value.Replace(L"/", L"-");
+    return value;
+}
+
 }   // namespace
 
 XStr Shield(std::wstring_view text)
@@ -57,19 +64,24 @@ XStr PatternValues::AllEntries(std::wstring_view name) const
     const STInternalTag *const element = variables_.Find(name);
     if (!element)
         return {};
-    XStr value = Shield(element->Value);
-    if (isPath_ && !MayHoldFolders(name)) {
-        value.Replace(L"\\", L"-");
-        value.Replace(L"/", L"-");
-    }
-    return value;
+    const XStr value = Shield(element->Value);
+    return isPath_ && !MayHoldFolders(name) ? WithoutFolders(value) : value;
+}
+
+bool PatternValues::SameText(std::wstring_view a, std::wstring_view b) const
+{
+    const auto asValue = [this](std::wstring_view text) {
+        return isPath_ ? WithoutFolders(Unshield(text)) : Unshield(text);
+    };
+    return asValue(a).Equals(asValue(b), true);
 }
 
 XStr PatternValues::FirstEntry(std::wstring_view name) const
 {
     const XStr value = AllEntries(name);
     const int64_t end = value.FindChar(L'\r');
-    return end ? value.Left(end - 1) : value;
+    return end && !MayHoldFolders(name) ? value.Left(end - 1)
+                                        : value;   // names of files can hold any character
 }
 
 XStr PatternValues::VariableValue(std::wstring_view name) const

@@ -24,6 +24,8 @@ public:
     {
     }
 
+    // Whether they mean the same, in whatever case. A "/" that the user typed is like that of a value.
+    bool SameText(std::wstring_view a, std::wstring_view b) const;
     XStr FirstEntry(std::wstring_view name) const;
     XStr AllEntries(std::wstring_view name) const;      // parted by carriage returns
     XStr VariableValue(std::wstring_view name) const;   // also of those that show a part of an element

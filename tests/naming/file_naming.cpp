@@ -2,11 +2,11 @@
 
 #include "core/file.h"
 #include "core/files.h"
-#include "core/random.h"
 #include "own_settings.h"
 #include "print_text.h"
 
 #include <filesystem>
+#include <random>
 
 namespace
 {
@@ -50,6 +50,8 @@ TEST_F(FileNaming, PutsOutputsWhereTheUserWantsThem)
               L"/srv/out/home/u/.music/ a:b/Song.live.mp3");
     EXPECT_EQ(path(Below(L"/srv", L"[origpath]")), L"/srv/home/u/.music/a:b.mp3");
     EXPECT_EQ(path(Below(L"/srv", L"[BACKFOLDER]2[]/[origfilename]")), L"/srv/a;b/Song.live.mp3");
+    EXPECT_EQ(path(Below(L"/", L"[origpath]/[origfilename] .new")),
+              L"/home/u/.music/ a:b/Song.live .new.mp3");
     EXPECT_FALSE(path(Below(L"/srv", L"[artist]")));   // nobody has read the tags
     ZKTFileNaming none;
     none.fileNamingType = ZKTFileNaming::Parent;
@@ -57,6 +59,9 @@ TEST_F(FileNaming, PutsOutputsWhereTheUserWantsThem)
 
     ZKTFileNaming edited = Below(L"/srv", L"");
     EXPECT_EQ(edited.fullPathForSubPath(L"../.x/y\n/z", source, L".mp3"), L"/srv/_/x/y_/z.mp3");
+    EXPECT_EQ(edited.fullPathForSubPath(L"x/", source, L".mp3"), L"/srv/x/_.mp3");
+    EXPECT_EQ(ZKTFileNaming::namingSameFolder().fullPathForSource(L"/m/a\rb/c\rd.flac", nullptr, L".mp3"),
+              L"/m/a\rb/c_d.mp3");
 }
 
 TEST_F(FileNaming, NamesAfterTags)
@@ -120,6 +125,12 @@ TEST_F(FileNaming, IsKeptInTheSettings)
 namespace
 {
 
+uint32_t Next(uint32_t limit)
+{
+    static std::mt19937 random;   // the same numbers in every run
+    return static_cast<uint32_t>(random()) % limit;
+}
+
 XStr RandomText()
 {
     constexpr const wchar_t *pieces[] = {
@@ -129,9 +140,9 @@ XStr RandomText()
         L"../..",   L"/etc/x", L"-",        L"[tag]", L"é",    L"\x202E",
     };
     XStr text;
-    for (uint32_t count = XRandom::Next(8); count > 0; --count)
-        text += pieces[XRandom::Next(std::size(pieces))];
-    if (XRandom::Next(10) == 0)
+    for (uint32_t count = Next(8); count > 0; --count)
+        text += pieces[Next(std::size(pieces))];
+    if (Next(10) == 0)
         text += std::wstring(300, L'\x4E2D');
     return text;
 }
@@ -158,10 +169,10 @@ TEST_F(FileNaming, WithstandsAllTags)
     for (int round = 0; round < 100000; ++round) {
         QXMediaFileInfo song;
         for (const wchar_t *name : names)
-            if (XRandom::Next(4))
+            if (Next(4))
                 song.IDTags.Add(name, RandomText());
         ZKTFileNaming &naming = namings[static_cast<size_t>(round) % namings.size()];
-        naming.ansiOnly = XRandom::Next(4) == 0;
+        naming.ansiOnly = Next(4) == 0;
         const XStr path = naming.fullPathForSource(L"/m/.x/Song.flac", &song, L".mp3").value_or(L"");
         const std::string bytes = PathToOS(path);
         ASSERT_TRUE(bytes.starts_with(base) && bytes.ends_with(".mp3")) << bytes;

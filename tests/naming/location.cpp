@@ -10,18 +10,25 @@
 #include <thread>
 #include <vector>
 
+static XMem Script(std::string_view text)
+{
+    return XMem(text.begin(), text.end());
+}
+
 TEST(Location, IsFoundAgainWhereItsVolumeIsMountedNow)
 {
     const ScratchFolder folder;
-    const std::string enter = "cd '" + (folder / "") + "' && ";
-    // Without a desktop nobody makes the link by which the volume is known.
-    if (system(
-            (enter +
-             "truncate -s 8M image && mkfs.ext4 -q image && mkdir here there && mount -o loop image here &&"
-             " mkdir -p here/Music /dev/disk/by-uuid && uuid=/dev/disk/by-uuid/$(blkid -s UUID -o value "
-             "image) &&"
-             " { [ -e $uuid ] || ln -s $(losetup -nO NAME -j image) $uuid; }")
-                .c_str()) != 0)
+    folder.Write("attach", Script(R"(
+        truncate -s 8M image && mkfs.ext4 -q image && mkdir here there && losetup -f --show image > device &&
+        mount $(cat device) here && mkdir -p here/Music /dev/disk/by-uuid || exit 1
+        # Without a desktop nobody makes the link by which the volume is known.
+        blkid -s UUID -o value image > uuid && find /dev/disk/by-uuid -lname $(cat device) -delete
+        ln -sf $(cat device) /dev/disk/by-uuid/$(cat uuid))"));
+    folder.Write("detach", Script(R"(
+        umount here there
+        [ ! -s device ] || losetup -d $(cat device)
+        [ ! -s uuid ] || rm -f /dev/disk/by-uuid/$(cat uuid))"));
+    if (folder.Run("sh attach >/dev/null 2>&1 && echo attached || sh detach >/dev/null 2>&1; true").empty())
         GTEST_SKIP() << "no volume can be mounted here";
 
     const auto at = [&](const char *name) { return PathFromOS(folder / name); };
@@ -33,14 +40,13 @@ TEST(Location, IsFoundAgainWhereItsVolumeIsMountedNow)
     EXPECT_FALSE(FileExists(at("here/Music")));   // that would be another disk
     EXPECT_EQ(away.url(), at("here/Music"));
 
-    folder.Run("mount -o loop image there");
+    folder.Run("mount $(cat device) there");
     EXPECT_FALSE(away.resolve());   // not again within a minute
     ZKTLocationDescriptor moved = ZKTLocationDescriptor::withBookmark(bookmark, {}, at("here/Music"));
     EXPECT_TRUE(moved.resolveAndMount());
     EXPECT_EQ(moved.url(), at("there/Music"));
     EXPECT_TRUE(moved.prepareFolder());
-    folder.Run("umount there; find /dev/disk/by-uuid -lname '/dev/loop*' -delete;"
-               " rmdir --ignore-fail-on-non-empty /dev/disk/by-uuid /dev/disk 2>/dev/null; true");
+    folder.Run("sh detach >/dev/null 2>&1; true");
 }
 
 TEST(Location, IsMadeAndProvedToBeWritable)

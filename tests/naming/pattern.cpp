@@ -79,6 +79,7 @@ TEST(Pattern, GivesTheNameThatItDescribes)
         {L"[IF][year],len<,4,yes,no[] [IF][year],len>,3,yes,no[] [IF]a,=,A,x_COMMA_y,no[]", L"no yes x,y"},
         {L"[IF]a,like,a,yes,no[]", L"no"},
         {L"[IFEQUALS]genre,Rock,R_COMMA_[]|[IF!EQUALS]genre,Rock,R[]|[IFEQUALS]x,X,same[]", L"R,||same"},
+        {L"[IFEQUALS]title,ac/dc,yes[]|[IF][title],=,AC/DC,yes,no[]", L"yes|yes"},
         {L"[IFEQUALS][genre],jazz,J[]|[IF!EQUALS][tag]genre[],jazz,no jazz[]", L"|no jazz"},
         {L"[IFVALUE][album artist],[album artist],[artist][]", L"Earth, Wind [Live]"},
         {L"[IFVALUE][tag]genre[],yes,no[]", L"yes"},
