@@ -3,14 +3,21 @@
 #include "core/files.h"
 #include "engine/report_recorder.h"
 
+#include <algorithm>
 #include <map>
 
 ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 {
+    for (const QXConversionEntry &entry : spec.entries)
+        if (!entry.urlTo.IsEmpty())
+            places_.insert(entry.urlTo);
+    const bool isContested = std::ranges::any_of(spec.entries, [this](const QXConversionEntry &entry) {
+        return places_.count(entry.urlTo) > 1 || places_.contains(entry.convertFrom.urlForConversion);
+    });
     for (const ZKTMultiEncEntry &encoder : spec.encoders) {
         clsBatchConversion &batch = *batches_.emplace_back(std::make_unique<clsBatchConversion>());
         batch.BatchLevel = true;
-        batch.SharesSources = spec.encoders.size() > 1;
+        batch.KeepsSources = spec.encoders.size() > 1 || isContested;
         batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
     }
 }
@@ -31,13 +38,15 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(std::wstring_view codec,
     origins.clear();
     for (size_t i = 0; i < spec_.entries.size(); ++i) {
         const QXConversionEntry &entry = spec_.entries[i];
-        if (!places.contains(entry.encoder) || entry.hadErrors || entry.justCopy || entry.urlTo.IsEmpty())
+        if (!places.contains(entry.encoder) || entry.hadErrors)
             continue;
-        QXConversionEntry &output = pass.entries.emplace_back();
-        output.convertFrom = QXConvertSource::withURL(entry.urlTo);
-        output.encoder = places[entry.encoder];
-        output.sourceSizeBytes = static_cast<uint64_t>(GetFileSize(entry.urlTo));
-        origins.push_back(i);
+        for (const XStr &file : entry.outputs) {
+            QXConversionEntry &output = pass.entries.emplace_back();
+            output.convertFrom = QXConvertSource::withURL(file);
+            output.encoder = places[entry.encoder];
+            output.sourceSizeBytes = static_cast<uint64_t>(GetFileSize(file));
+            origins.push_back(i);
+        }
     }
     return pass.entries.empty() ? std::nullopt : std::optional(std::move(pass));
 }
@@ -46,8 +55,9 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
 {
     std::map<XStr, bool> sourcesDone;
     for (const QXConversionEntry &entry : spec_.entries) {
-        const auto [source, isNew] = sourcesDone.emplace(entry.convertFrom.urlForConversion, true);
-        source->second = source->second && entry.isDone;
+        const XStr &path = entry.convertFrom.urlForConversion;
+        const auto [source, isNew] = sourcesDone.emplace(path, !places_.contains(path));
+        source->second = source->second && entry.isDone && places_.count(entry.urlTo) <= 1;
     }
     const auto orNone = [](const XStr &path) { return path.IsEmpty() ? XStr(L"-") : path; };
     std::vector<STPassDSPListFiles> files;

@@ -56,8 +56,10 @@ bool ZKTConfig::deleteProfile(ZKTProfile &profile)
 {
     XRegistryTransaction transaction;
     profile.deleteFromRegistry(transaction);
+    if (!transaction.Commit())
+        return false;
     std::erase_if(userProfiles_, [&](const auto &own) { return own.get() == &profile; });
-    return transaction.Commit();
+    return true;
 }
 
 bool ZKTConfig::saveAll() const

@@ -8,6 +8,7 @@ struct QXConversionEntry {
     QXConvertSource convertFrom;
     XFileName urlTo;      // empty: the encoder writes no file
     size_t encoder = 0;   // which of the request's
+    XStrList outputs;     // the files that it has made: some encoders write several
     bool justCopy = false;
     bool hadErrors = false;
     bool isDone = false;   // the output is there, and was verified if that was asked for

@@ -72,8 +72,8 @@ private:
     XTempFile commandFile_;
     std::optional<XTempFile> sourceList_;
     XWorkerProcess process_;
-    XStrList unfinished_;   // where the worker writes until the outputs take their places
-    bool severalOutputs_ = false;
+    XStrList unfinished_;    // where the worker writes until the outputs take their places
+    XStrList outputs_;       // those of encoders that write several files
     bool stopped_ = false;   // by the user
     bool failed_ = false;
 };
@@ -173,7 +173,7 @@ void Conversion::TakeLine(const XStr &line)
     else if (is(L"Writing: "))
         unfinished_.Add(status);
     else if (is(L"FileName: "))
-        severalOutputs_ = true;
+        outputs_.Add(status);
 }
 
 bool Conversion::Judge()
@@ -188,10 +188,14 @@ bool Conversion::Judge()
         return Fail(XStr::Printf(L"The conversion crashed (signal %i).", WTERMSIG(status)));
     if (process_.ExitCode() != 0)
         return Fail(XStr::Printf(L"The conversion failed with status %i.", process_.ExitCode()));
-    const bool writesFile =
-        !arg_.urlTo.IsEmpty() && !GetFileExtension(arg_.urlTo).Equals(L".ignore", true) && !severalOutputs_;
-    if (writesFile && GetFileSize(arg_.urlTo) == 0)
-        return Fail(L"The encoder did not write '" + arg_.urlTo + L"'.");
+    if (outputs_.IsEmpty() && !arg_.urlTo.IsEmpty() &&
+        !GetFileExtension(arg_.urlTo).Equals(L".ignore", true)) {
+        if (GetFileSize(arg_.urlTo) == 0)
+            return Fail(L"The encoder did not write '" + arg_.urlTo + L"'.");
+        outputs_.Add(arg_.urlTo);
+    }
+    for (const XStr &file : outputs_)
+        callback_.onOutput(file);
     return true;
 }
 

@@ -11,14 +11,30 @@
 struct ConversionRun::Pass {
     explicit Pass(QXConversionSpec &spec) : Spec(spec), Batch(spec)
     {
-        for (size_t i = 0; i < spec.entries.size(); ++i)
+        for (size_t i = 0; i < spec.entries.size(); ++i) {
             Waiting.insert(Waiting.end(), i);
+            Unconverted.insert(SourceOf(spec.entries[i]));
+        }
+    }
+
+    // A source, and whether its output takes its place.
+    static std::pair<XStr, bool> SourceOf(const QXConversionEntry &entry)
+    {
+        const XStr &path = entry.convertFrom.urlForConversion;
+        return {path, path == entry.urlTo};
+    }
+    // Whether the output would take the place of a source that another entry still needs.
+    bool ReplacesSource(const QXConversionEntry &entry) const
+    {
+        return Unconverted.contains({entry.urlTo, false}) ||
+               (!SourceOf(entry).second && Unconverted.contains({entry.urlTo, true}));
     }
 
     QXConversionSpec &Spec;
     ZKTBatch Batch;
     std::set<size_t> Waiting;
     std::set<XStr> Destinations;   // that somebody writes at the moment
+    std::multiset<std::pair<XStr, bool>> Unconverted;
     size_t FirstLog = 0;
 };
 
@@ -26,7 +42,10 @@ struct ConversionRun::Pass {
 class ConversionRun::Reporter : public ZKTStatusCallback
 {
 public:
-    Reporter(ConversionRun &run, size_t encoder, size_t log) : run_(run), encoder_(encoder), log_(log) {}
+    Reporter(ConversionRun &run, QXConversionEntry &entry, size_t encoder, size_t log)
+        : run_(run), entry_(entry), encoder_(encoder), log_(log)
+    {
+    }
 
     void onLengthMS(int64_t length) override
     {
@@ -44,9 +63,11 @@ public:
     {
         run_.Change([&] { run_.logs_[log_].Errors.Add(line); });
     }
+    void onOutput(const XStr &path) override { entry_.outputs.Add(path); }
 
 private:
     ConversionRun &run_;
+    QXConversionEntry &entry_;
     const size_t encoder_;
     const size_t log_;
 };
@@ -103,8 +124,9 @@ void ConversionRun::RunAllPasses()
         Pass pass(*outputs);
         RunPass(pass);
         for (size_t i = 0; i < origins.size(); ++i) {
-            spec_.entries[origins[i]].isDone = outputs->entries[i].isDone;
-            spec_.entries[origins[i]].hadErrors = outputs->entries[i].hadErrors;
+            QXConversionEntry &entry = spec_.entries[origins[i]];
+            entry.isDone = entry.isDone && outputs->entries[i].isDone;
+            entry.hadErrors = entry.hadErrors || outputs->entries[i].hadErrors;
         }
         FinishBatches(pass.Batch);
     }
@@ -149,25 +171,31 @@ void ConversionRun::RunEncoder(Pass &pass, size_t encoder)
         FinishEntry(pass, encoder, *entry, Convert(pass, encoder, *entry));
 }
 
-// The next entry, except that two with the same destination follow one another.
+// The next entry, except that two with the same destination follow one another, and that a source is
+// converted before another output takes its place.
 std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
 {
-    const auto isFree = [&](size_t entry) {
-        return !pass.Destinations.contains(pass.Spec.entries[entry].urlTo);
-    };
+    auto next = pass.Waiting.end();
     const auto mayBegin = [&] {
         const auto busy = std::ranges::count_if(
             progress_.Encoders, [](const Encoder &other) { return other.Entry != Encoder::Idle; });
-        return !paused_ && static_cast<size_t>(busy) < encoderCount_ &&
-               std::ranges::any_of(pass.Waiting, isFree);
+        if (paused_ || static_cast<size_t>(busy) >= encoderCount_)
+            return false;
+        next = std::ranges::find_if(pass.Waiting, [&](size_t index) {
+            const QXConversionEntry &entry = pass.Spec.entries[index];
+            return !pass.Destinations.contains(entry.urlTo) && !pass.ReplacesSource(entry);
+        });
+        if (busy == 0 && next == pass.Waiting.end())   // waiting won't help
+            next = pass.Waiting.begin();
+        return next != pass.Waiting.end();
     };
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return cancelled_ || pass.Waiting.empty() || mayBegin(); });
     if (cancelled_ || pass.Waiting.empty())
         return std::nullopt;
-    const size_t index = *std::ranges::find_if(pass.Waiting, isFree);
+    const size_t index = *next;
     const QXConversionEntry &entry = pass.Spec.entries[index];
-    pass.Waiting.erase(index);
+    pass.Waiting.erase(next);
     if (!entry.urlTo.IsEmpty())
         pass.Destinations.insert(entry.urlTo);
 
@@ -180,8 +208,13 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
 
 bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
 {
-    const QXConversionEntry &entry = pass.Spec.entries[index];
-    Reporter reporter(*this, encoder, pass.FirstLog + index);
+    QXConversionEntry &entry = pass.Spec.entries[index];
+    Reporter reporter(*this, entry, encoder, pass.FirstLog + index);
+    if (std::unique_lock lock(mutex_); pass.ReplacesSource(entry)) {
+        lock.unlock();
+        reporter.onErrorLine(L"'" + entry.urlTo + L"' could not be converted itself, and is not replaced.");
+        return false;
+    }
     try {
         if (!entry.justCopy)
             return ZKTProcess::convertWithArg(
@@ -205,6 +238,8 @@ void ConversionRun::FinishEntry(Pass &pass, size_t encoder, size_t index, bool c
         entry.isDone = converted;
         entry.hadErrors = !converted;
         pass.Destinations.erase(entry.urlTo);
+        if (converted)
+            pass.Unconverted.erase(pass.Unconverted.find(Pass::SourceOf(entry)));
         bytesDone_ += entry.sourceSizeBytes;
         ++progress_.FilesDone;
         progress_.LengthDoneMs += progress_.Encoders[encoder].LengthMs;

@@ -94,7 +94,7 @@ XStr clsBatchConversion::PrepareDSPChain(const XStr &text, const XStr &convertTo
         measuring_ = TakeOut(chain, L"ReplayGain");
     if (BatchLevel && convertTo != VerifyPass)
         verifying_ = TakeOut(chain, L"Verify Output Integrity");
-    if (!verifying_.empty() || SharesSources)
+    if (!verifying_.empty() || KeepsSources)
         deletingSources_ = TakeOut(chain, L"Delete Source File");
 
     STModuleValue required;

@@ -39,7 +39,7 @@ public:
     // What a single worker can't do leaves the chain and is done in passes: measuring the loudness of lossy
     // outputs, verifying outputs. Sources are then deleted in the end.
     bool BatchLevel = false;
-    bool SharesSources = false;   // with another batch: they are deleted in the end, too
+    bool KeepsSources = false;   // until the end in any case: more than one output depends on them
 
     clsBatchConversion() = default;
     ~clsBatchConversion() { RemoveFolder(); }

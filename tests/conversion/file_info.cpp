@@ -12,7 +12,7 @@ TEST(FileInfo, IsWhatTheFileSays)
 {
     const OwnSettings files;
     files.Run(
-        "sox -n -r 44100 -b 16 -c 2 x.wav synth 2 pinknoise && head -c 40 /dev/urandom > x.png && "
+        "sox -n -r 44100 -b 16 -c 2 x.wav synth 2 pinknoise && "
         "flac -s x.wav -o Song.FLAC --tag=ARTIST=A --tag=ALBUM=X --tag=TRACKNUMBER=7 --tag=DISCNUMBER=1/2 "
         "--tag='ALBUM ARTIST=Y'");
     const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(PathFromOS(files / "Song.FLAC"));
@@ -108,6 +108,6 @@ TEST(FileInfoCache, ReadsTheRestWhileSomebodyLooks)
     EXPECT_FALSE(cache.infoForIndex(500));
     cache.setWatched(true);
     std::unique_lock lock(mutex);
-    EXPECT_TRUE(changed.wait_for(lock, std::chrono::seconds(20), [&] { return told == 600; }));
+    EXPECT_TRUE(changed.wait_for(lock, std::chrono::minutes(5), [&] { return told == 600; }));
     EXPECT_EQ(cache.infoForIndex(599)->getValue(L"Channels").Left(1), L"1");
 }

@@ -7,6 +7,8 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include <unistd.h>
 
 using testing::HasSubstr;
@@ -81,10 +83,11 @@ TEST_F(Run, ConvertsAFolderOfAllSorts)
         "cd in && mkdir lossy && ffmpeg -v error -i song.wav lossy/a.mp3 -c:a libvorbis lossy/b.ogg "
         "-c:a libopus lossy/c.opus -c:a aac lossy/d.m4a && for i in 1 2 3 4; do for f in a.mp3 b.ogg c.opus"
         " d.m4a; do cp lossy/$f lossy/$i$f; done; done");
-    files.Run("cd in && mkdir bad folder.flac && for i in 1 2 3 4 5; do"
-              " head -c 5000 song.flac > bad/cut$i.flac; head -c 9000 /dev/urandom > bad/noise$i.wav;"
-              " : > bad/empty$i.aif; echo text > bad/text$i.flac; cp song.wav bad/unknown$i.xyz;"
-              " mkdir bad/folder$i.flac; done; ln -s nowhere bad/gone.wav; rmdir folder.flac");
+    files.Run(
+        "cd in && mkdir bad folder.flac && for i in 1 2 3 4 5; do"
+        " head -c 5000 song.flac > bad/cut$i.flac; seq $i 9999 | gzip -n | head -c 9000 > bad/noise$i.wav;"
+        " : > bad/empty$i.aif; echo text > bad/text$i.flac; cp song.wav bad/unknown$i.xyz;"
+        " mkdir bad/folder$i.flac; done; ln -s nowhere bad/gone.wav; rmdir folder.flac");
     const std::string before = files.Run("cd in && find . -type f -exec md5sum {} + | sort");
 
     ConversionRun run(Everything(L"FLAC"), 8);
@@ -147,6 +150,50 @@ TEST_F(Run, DeletesASourceWhenItHasAllItsOutputs)
     EXPECT_EQ(Outputs(), "half.wav\nsong.flac\nsong.wav\n");
 }
 
+TEST_F(Run, ConvertsASourceBeforeItIsReplaced)
+{
+    files.Run("cd in && rm * && for i in 1 2 3; do sox -n -r 44100 -b 16 $i.wav synth 0.$i sine $i; done");
+    const auto songs = [&] { return files.Run("cd in && for i in *; do echo $i $(soxi -D $i); done"); };
+    QXConversionSpec spec = Everything(L"Wave", {{L"Delete Source File", L""}});
+    for (QXConversionEntry &entry : spec.entries) {
+        const int64_t number = GetFileTitle(entry.convertFrom.urlPerceived).ToInt64();
+        entry.urlTo = At("in/" + std::to_string(number % 3 + 1) + ".wav");
+    }
+    ConversionRun circle(spec);
+    EXPECT_FALSE(circle.Wait());
+    EXPECT_EQ(circle.GetLogs().size(), 3u);
+    EXPECT_EQ(songs(), "1.wav 0.100000\n2.wav 0.200000\n3.wav 0.300000\n");
+
+    for (QXConversionEntry &entry : spec.entries)
+        if (entry.urlTo.EndsWith(L"/1.wav"))
+            entry.urlTo = At("in/4.wav");
+    EXPECT_TRUE(ConversionRun(spec).Wait());
+    EXPECT_EQ(songs(), "2.wav 0.100000\n3.wav 0.200000\n4.wav 0.300000\n");
+}
+
+TEST_F(Run, KeepsSourcesWhoseOutputsWereReplaced)
+{
+    files.Run("cd in && rm *.aif *.wv *.flac && cp song.wav again.wav");
+    QXConversionSpec spec = Everything(L"FLAC", {{L"Delete Source File", L""}});
+    for (QXConversionEntry &entry : spec.entries)
+        entry.urlTo = At("out/_.flac");
+    EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    EXPECT_EQ(files.Run("ls in"), "again.wav\nsong.wav\n");
+}
+
+TEST_F(Run, VerifiesAllFilesOfAnEncoder)
+{
+    files.Run("cd in && rm *.aif *.wv *.flac && mv song.wav spoilt.wav");
+    const DSPChain effects = {{L"Spoil", L""}, {L"Verify Output Integrity", L""}};
+    QXConversionSpec spec = Everything(L"[Channel Split]", effects);
+    spec.encoders[0].encoderArgsV2.strArgs = L"-encoder=FLAC";
+    ConversionRun split(std::move(spec));
+    EXPECT_FALSE(split.Wait());
+    EXPECT_EQ(split.GetLogs().size(), 2u);
+    EXPECT_EQ(Outputs(), "spoilt_Ch1.flac\nspoilt_Ch2.flac\n");
+    EXPECT_TRUE(ConversionRun(Everything(L"[Audio Info]", effects)).Wait());
+}
+
 TEST_F(Run, SurvivesCrashesOfCodecs)
 {
     files.Run("rm in/*.aif in/*.wv in/*.flac");
@@ -164,22 +211,27 @@ TEST_F(Run, SurvivesCrashesOfCodecs)
 TEST_F(Run, RestsAndEndsWhenToldTo)
 {
     files.Run("cd in && rm *.aif *.wv *.flac && for i in 1 2 3 4 5 6 7 8; do cp song.wav $i.wav; done");
+    std::promise<ConversionRun *> made;
+    const std::shared_future<ConversionRun *> running = made.get_future().share();
     std::atomic<int> changes = 0;
-    ConversionRun run(Everything(L"FLAC"), 2, [&] { ++changes; });
-    run.SetPause(true);
-    usleep(300000);
-    const int before = changes;
-    usleep(300000);
-    EXPECT_EQ(changes, before);
-    EXPECT_LT(run.GetProgress().FilesDone, 9u);
+    const auto onChange = [&] {
+        ConversionRun &run = *running.get();
+        if (++changes == 3)
+            run.SetPause(true);
+        if (run.GetProgress().FilesDone >= 3)
+            run.Cancel();
+    };
+    ConversionRun run(Everything(L"FLAC"), 2, onChange);
+    made.set_value(&run);
+    for (int before = -1; before != changes || before < 3;
+         usleep(1000000))   // workers take time to hear of it
+        before = changes;
+    EXPECT_LT(run.GetProgress().FilesDone, 3u);
     run.SetEncoderCount(1);
     run.SetPause(false);
-    while (run.GetProgress().FilesDone < 3)
-        usleep(1000);
-    run.Cancel();
     EXPECT_FALSE(run.Wait());
     EXPECT_EQ(run.GetProgress().At, ConversionRun::Stage::Cancelled);
-    EXPECT_LT(run.GetProgress().FilesDone, 9u);
+    EXPECT_LT(run.GetProgress().FilesDone, 5u);
     EXPECT_EQ(files.Run("find out -name '*.flac' -print0 | xargs -0 flac -st; find out -name '*.tmp*'"), "");
 }
 

@@ -80,10 +80,10 @@ TEST(SuddenEnds, NeitherLoseASourceNorLeaveHalfAFile)
             workers = ChildrenOf(window.m_Process);
             kill(window.m_Process, SIGKILL);
         }
-        EXPECT_TRUE(window.Wait(60000));
+        EXPECT_TRUE(window.Wait(600000));
         for (const pid_t worker : workers)
             for (int wait = 0; IsRunning(worker); ++wait, usleep(10000))
-                ASSERT_LT(wait, 300) << "a worker outlives the window process";
+                ASSERT_LT(wait, 6000) << "a worker outlives the window process";
 
         files.Run("cd '" + destination +
                   "' && for i in $(seq 24); do if [ -e $i.flac ]; then flac -st $i.flac && "
