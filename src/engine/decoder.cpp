@@ -4,6 +4,8 @@
 #include "core/number_format.h"
 #include "core/settings.h"
 #include "engine/trace.h"
+#include "tags/ape/apev2.h"
+#include "tags/id3/id3v1.h"
 
 #include <algorithm>
 
@@ -247,6 +249,17 @@ void clDecoder::AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const
     tags.MergeMoveFrom(found, false);
 }
 
+void clDecoder::AddTagsAtEnd(NTag &tags, XStr &kinds) const
+{
+    XFile file;
+    if (XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
+        return;
+    TagAPEv2 ape(file.Descriptor());
+    TagID3v1 id3v1(file.Descriptor());
+    AddTag(ape, tags, kinds);
+    AddTag(id3v1, tags, kinds);
+}
+
 bool clDecoder::UpdateFile(const XStr &path, const char *function,
                            const std::function<bool(XFile &)> &change) const
 {
@@ -270,6 +283,11 @@ bool clDecoder::Fail(std::wstring_view message, const char *function) const
 {
     StdReportError(message, report_, function);
     return false;
+}
+
+void clDecoder::TellMissingEnd() const
+{
+    StdReportInfo(L"Warning: the file is shorter than it says, its end is missing.", report_, "Open");
 }
 
 void clDecoder::AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums) const

@@ -76,6 +76,8 @@ protected:
     // Reads one more kind of tag of the file. Where it names a field that is there already, the old one
     // stays.
     void AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const;
+    // The APE tag that a file ends with, and the ID3v1 tag behind it.
+    void AddTagsAtEnd(NTag &tags, XStr &kinds) const;
 
     // Opens a file for WriteTags and DeleteTags, and sees to it that what they change is kept.
     bool UpdateFile(const XStr &path, const char *function, const std::function<bool(XFile &)> &change) const;
@@ -86,6 +88,8 @@ protected:
 
     // Reports why something failed and answers false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
+    // For a file that was cut off. What is left of it is decoded.
+    void TellMissingEnd() const;
     // "Sample Count", "Gapless", "ID Tag" and "Contains", as far as the format lists them and has not added
     // its own. Checksums are the kinds that the file has outside of its tags.
     void AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums = {}) const;

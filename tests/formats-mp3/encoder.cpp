@@ -21,6 +21,7 @@ TEST(LameArguments, SayWhatTheOptionsSay)
         // MPEG 2 has no 320 kbit/s, MPEG 1 no 8; 100 is no bit rate at all.
         {L"-b=\"320\"", {2, 22050, 16}, "-b 320 --noreplaygain -r --little-endian --bitwidth 16"},
         {L"-b=\"8\"", {2, 44100, 16}, "-b 8 --noreplaygain -r --little-endian -s 22.05 --bitwidth 16"},
+        {L"", {2, 11025, 16}, "-V 4 --noreplaygain -r --little-endian -s 11.025 --bitwidth 16"},
         {L"-b=\"100\" -abr", {2, 44100, 16}, "--abr 160 --noreplaygain -r --little-endian --bitwidth 16"},
         {L"-b=\"500\" -freeformat",
          {2, 44100, 16},

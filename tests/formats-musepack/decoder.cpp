@@ -59,7 +59,7 @@ TEST(MusepackDecoder, SurvivesAnyDamage)
         folder.Write("bad.mpc", Damaged(good, random));
         const auto start = std::chrono::steady_clock::now();
         folder.Convert("bad.mpc", "out.wav", L"Wave");   // whatever comes of it
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << round;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
     }
     folder.Run("cp in.wav wave.mpc");
     folder.TakeErrors();

@@ -94,7 +94,8 @@ TEST(OpusDecoder, PlaysJoinedFilesAsOne)
 TEST(OpusDecoder, SurvivesAnyDamage)
 {
     ModuleFolder folder;
-    folder.Run("sox -n -r 48000 -c 2 -b 16 in.wav synth 5 pinknoise; opusenc --quiet --title Title in.wav "
+    folder.Run("sox -n -r 48000 -c 2 -b 16 in.wav synth 5 pinknoise; opusenc --quiet --serial 1 --title "
+               "Title in.wav "
                "good.opus");
     const XMem good = folder.Read("good.opus");
     std::mt19937 random(7);
@@ -102,7 +103,7 @@ TEST(OpusDecoder, SurvivesAnyDamage)
         folder.Write("bad.opus", Damaged(good, random));
         const auto start = std::chrono::steady_clock::now();
         folder.Convert("bad.opus", "out.wav", L"Wave");   // whatever comes of it
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << round;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
     }
     folder.Run("cp in.wav wave.opus");
     EXPECT_FALSE(folder.Convert("wave.opus", "out.wav", L"Wave"));

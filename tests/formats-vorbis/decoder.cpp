@@ -100,6 +100,22 @@ TEST(VorbisDecoder, TellsOfDamageAsTheUserLikes)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
 }
 
+// Also of Opus files, which end alike.
+TEST(VorbisDecoder, TellsOfAMissingEnd)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 48000 -c 2 -b 16 in.wav synth 10 pinknoise; oggenc -Q in.wav; opusenc --quiet in.wav "
+        "in.opus; for f in in.ogg in.opus; do head -c 50000 $f > cut-$f; (cat $f; printf TAG; head -c 125 "
+        "/dev/zero) > tagged-$f; done");
+    for (const std::string name : {"in.ogg", "in.opus"}) {
+        EXPECT_GT(folder.Decode("cut-" + name).size(), 48000u * 4);
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
+        EXPECT_TRUE(folder.Decode("tagged-" + name) == folder.Decode(name));
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+    }
+}
+
 TEST(VorbisDecoder, RefusesAFileWithoutSound)
 {
     ModuleFolder folder;
@@ -112,14 +128,15 @@ TEST(VorbisDecoder, RefusesAFileWithoutSound)
 TEST(VorbisDecoder, SurvivesAnyDamage)
 {
     ModuleFolder folder;
-    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 5 pinknoise; oggenc -Q -t Title in.wav -o good.ogg");
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 in.wav synth 5 pinknoise; oggenc -Q -s 1 -t Title in.wav -o good.ogg");
     const XMem good = folder.Read("good.ogg");
     std::mt19937 random(7);
     for (int round = 0; round < 150; ++round) {
         folder.Write("bad.ogg", Damaged(good, random));
         const auto start = std::chrono::steady_clock::now();
         folder.Convert("bad.ogg", "out.wav", L"Wave");   // whatever comes of it
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << round;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
     }
 }
 

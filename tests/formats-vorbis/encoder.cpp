@@ -55,7 +55,8 @@ TEST(VorbisEncoder, LeavesClicksWhereTheyAre)
 TEST(VorbisEncoder, HasRoomForTheTags)
 {
     ModuleFolder folder;
-    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 3 pinknoise; head -c 100000 /dev/urandom > picture;"
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 3 pinknoise; sox -n -r 44100 -c 2 -b 16 -t raw "
+               "picture synth 0.5 whitenoise;"
                "flac -s --picture=3\\|image/png\\|\\|16x16x24\\|picture -T 'ARTIST=An Artist' in.wav");
     clQxEncoder encoder;
     clQxDecoder decoder;

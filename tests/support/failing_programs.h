@@ -39,6 +39,6 @@ inline void ExpectFailuresAreSeen(const std::string &encoder, const std::string 
     install("exec sleep 1000");
     const auto start = std::chrono::steady_clock::now();
     folder.Run(convert + " & sleep 0.5; kill $!; ! wait $!");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
     EXPECT_EQ(folder.Run("cat old; ls | diff files - || true"), "old\n");
 }

@@ -71,7 +71,7 @@ bool clDecoder_DSD::ReadHeader()
 {
     layout_ = ReadDSDLayout(input_);
     if (layout_.IsCut)
-        StdReportInfo(L"Warning: the file is shorter than it says, its end is missing.", report_, "Open");
+        TellMissingEnd();
     position_ = toSkip_ = 0;
     isDoP_ = dop_.IsChosen(L"CodecOptions\\DSDProcessing", ignoreSettings_);
     if (isDoP_) {

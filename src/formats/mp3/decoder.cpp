@@ -144,17 +144,29 @@ bool clDecoder_MP3::AcceptDamage()
     return true;
 }
 
+// Where the first frame tells how much sound there is, the end shows whether all of it came.
+bool clDecoder_MP3::AcceptEnd()
+{
+    const int64_t missing = info_.Samples - mpeg_.Position();
+    if (missing <= 0)
+        return true;   // what other programs left behind the sound is no damage
+    const int64_t tolerance = 2 * info_.First.Samples;   // some encoders count their own first frame
+    if (missing > tolerance && !mpeg_.WasDamaged())
+        TellMissingEnd();
+    return AcceptDamage();
+}
+
 bool clDecoder_MP3::Decode(STQxAudioBlock &block)
 {
     constexpr size_t milliseconds = 500;
     samples_.resize(stream_.Format->nSamplesPerSec * milliseconds / 1000 * stream_.Format->nChannels);
     const size_t count = mpeg_.Read(samples_.data(), samples_.size());
-    if (!AcceptDamage())
+    block.Last = mpeg_.IsAtEnd();
+    if (!(block.Last && info_.Info.FrameCount ? AcceptEnd() : AcceptDamage()))
         return false;
     if (audio_->HasFailed())
         return Fail(L"Error reading from file.", "FeedDataInMPG123");
     Deliver(samples_.data(), count, block);
-    block.Last = mpeg_.IsAtEnd();
     if (const int32_t rate = mpeg_.BitRate())
         stream_.BitRate = rate;
     return true;

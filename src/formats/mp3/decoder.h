@@ -31,6 +31,7 @@ private:
     SampleType ChooseSampleType() const;
     bool AddLameGains();
     bool AcceptDamage();
+    bool AcceptEnd();
 
     std::optional<MPEGInput> audio_;
     MPEGStreamInfo info_;

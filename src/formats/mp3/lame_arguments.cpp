@@ -50,7 +50,7 @@ const ChannelMode *FindChannelMode(const XListElementValue &options)
 
 XStr Kilohertz(int64_t hertz)
 {
-    return XStr::FromDouble(static_cast<double>(hertz) / 1000, 2);
+    return XStr::FromDouble(static_cast<double>(hertz) / 1000, 3);
 }
 
 XStr BitRateArgument(const XListElementValue &options, const XStr &value, XWaveFormat &input)

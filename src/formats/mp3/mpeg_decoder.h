@@ -26,6 +26,7 @@ public:
     bool IsAtEnd() const { return atEnd_; }
     bool WasDamaged() const { return damaged_; }   // up to now
     bool Seek(int64_t frame);
+    int64_t Position() const { return mpg123_tell(handle_.get()); }   // of the next sample frame
 
 private:
     struct Deleter {

@@ -95,13 +95,8 @@ bool clDecoder_MPC::ReadHeader()
 
 void clDecoder_MPC::ReadTags(NTag &tags, XStr &kinds)
 {
-    XFile file;
-    if (!XMediaFile::IsURL(input_.Source()) && file.OpenReadMedia(input_.Source())) {
-        TagAPEv2 ape(file.Descriptor());
-        TagID3v1 id3v1(file.Descriptor());
-        AddTag(ape, tags, kinds);
-        AddTag(id3v1, tags, kinds);
-    }
+    AddTagsAtEnd(tags, kinds);
+    // Those in the head of the stream count.
     for (const wchar_t *name : StreamGains::Names)
         tags.RemoveByName(name);
     const auto add = [&tags](StreamGains::Fields field, uint16_t value, XStr (*format)(uint16_t)) {
@@ -121,8 +116,8 @@ void clDecoder_MPC::FillProperties(NTag &properties)
                                                       {.Medium = 63500, .High = 85500, .VeryHigh = 100000}));
     properties.Add(L"Encoder", L"Musepack " + XStr::FromAnsi(info_.encoder));
     XStr settings = XStr::FromAnsi(info_.profile_name ? info_.profile_name : "");
-    if (info_.stream_version)
-        settings += XStr::Printf(L"%s(SV%u)", settings.IsEmpty() ? L"" : L"  ", info_.stream_version);
+    if (const uint32_t version = info_.stream_version & 0xF)   // without the part behind the point
+        settings += XStr::Printf(L"%s(SV%u)", settings.IsEmpty() ? L"" : L"  ", version);
     if (!settings.IsEmpty())
         properties.Add(L"Encoder Settings", settings);
     properties.Add(L"Channel Mapping", FormatSpeakers(XWaveFormat(stream_.Format->nChannels, 44100, 16)));
@@ -191,9 +186,8 @@ bool clDecoder_MPC::DeleteTags(const XStr &path, const XStrList &names)
             gains.WriteTo(file);   // a file without a place for them has none to delete
         TagAPEv2 ape(file.Descriptor());
         TagID3v1 id3v1(file.Descriptor());
-        bool removed = true;
-        for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v1})
-            removed = (names.IsEmpty() ? tag->Remove() : tag->RemoveFields(names)) && removed;
-        return removed;
+        return BaseTag::ChangeTogether({&ape, &id3v1}, [&names](BaseTag &tag) {
+            return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
+        });
     });
 }

@@ -1,10 +1,27 @@
 #include "formats/ogg/ogg_decoder.h"
 
 #include "tags/vorbis/mapping.h"
+#include "tags/vorbis/ogg_pages.h"
 #include "tags/vorbis/ogg_tags.h"
 
 #include <algorithm>
 #include <utility>
+
+// The last page of a stream says that it is the last. False when the file ends before.
+bool clOggDecoder::HasLastPage()
+{
+    if (!input_.CanSeek())
+        return true;
+    const int64_t size = input_.GetSize();
+    XMem tail(static_cast<size_t>(std::min<int64_t>(size, 2 * OggPage::LargestSize)));
+    if (!input_.ReadAt(size - std::ssize(tail), tail.data(), tail.size()))
+        return true;
+    std::string_view text(reinterpret_cast<const char *>(tail.data()), tail.size());
+    for (size_t at; (at = text.rfind("OggS")) != text.npos; text = text.substr(0, at))
+        if (const OggPage page = OggPage::Find(std::span(tail).subspan(at)); !page.IsEmpty())
+            return page.Flags() & OggPage::Last;
+    return true;
+}
 
 bool clOggDecoder::ReadSound(std::vector<float> &samples, bool &last)
 {

@@ -17,6 +17,8 @@ protected:
             auto other = std::make_unique<Sound>(settings...);
             return other->Open(path) ? std::move(other) : nullptr;
         };
+        if (!HasLastPage())
+            TellMissingEnd();
         sound_.emplace(sound, open, frames, stream_.Format->nChannels);
         soundRate_ = rate;
         toldDamage_ = false;
@@ -35,6 +37,8 @@ protected:
     std::optional<ParallelSound> sound_;
 
 private:
+    bool HasLastPage();
+
     uint32_t soundRate_ = 0;
     bool toldDamage_ = false;
 };

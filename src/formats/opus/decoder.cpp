@@ -69,6 +69,9 @@ void clDecoder_Opus::FillProperties(NTag &properties)
     properties.Add(L"Sample Count", FormatCount(opus_.Frames()));
     if (const OpusTags *const tags = opus_.Tags(); tags && tags->vendor)
         properties.Add(L"Encoder", XStr::FromUTF8(tags->vendor));
+    if (!tagKinds_.IsEmpty())
+        properties.Add(L"ID Tag", tagKinds_);
+    properties.Add(L"Gapless", L"Yes");
     if (opus_.Channels() != 3)
         properties.Add(L"Channel Mapping",
                        FormatSpeakers(XWaveFormat(stream_.Format->nChannels, OpusSound::Rate, 16)));
