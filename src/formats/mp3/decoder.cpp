@@ -148,7 +148,7 @@ bool clDecoder_MP3::AcceptDamage()
 bool clDecoder_MP3::AcceptEnd()
 {
     const int64_t missing = info_.Samples - mpeg_.Position();
-    if (missing <= 0)
+    if (missing == 0)
         return true;   // what other programs left behind the sound is no damage
     const int64_t tolerance = 2 * info_.First.Samples;   // some encoders count their own first frame
     if (missing > tolerance && !mpeg_.WasDamaged())
