@@ -111,6 +111,11 @@ static bool RetryWhileBusy(Open open)
 
 bool XFile::OpenReadMedia(std::wstring_view path)
 {
+    struct stat status;
+    if (stat(PathToOS(path).c_str(), &status) == 0 && S_ISFIFO(status.st_mode)) {
+        errno = ESPIPE;   // opening it could wait for ever
+        return false;
+    }
     return RetryWhileBusy([&] { return Open(path, Access::Read, Disposition::OpenExisting, Locking::None); });
 }
 

@@ -182,6 +182,9 @@ TEST(File, SaysWhyItDidNotOpen)
     EXPECT_EQ(FormatOpenFileError(L"/no/'such'/file"),
               L"Error opening file '/no/'such'/file'. No such file or directory (errno:2)");
     EXPECT_EQ(FormatOpenFileError({}), L"No file specified!");
+    const ScratchFolder folder;
+    folder.Run("mkfifo pipe.wav");
+    EXPECT_FALSE(XFile().OpenReadMedia(PathFromOS(folder / "pipe.wav")));   // nobody will ever write into it
 }
 
 TEST(MemoryFile, WritesLikeAFile)

@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include <sys/epoll.h>
+#include <unistd.h>
 
 namespace
 {
@@ -13,6 +14,7 @@ XEvent Interrupted;
 void Interrupt(int)
 {
     Interrupted.Set();
+    alarm(30);   // ends the process when it hangs in a share that is gone, and never hears of this
 }
 
 // One descriptor that is readable while one of the events is set.
