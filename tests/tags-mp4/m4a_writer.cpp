@@ -58,7 +58,8 @@ TEST(M4AWriter, WritesFilesThatDecodeToTheSource)
         "-ar 96000 -ac 6 -sample_fmt s32p -t 1",
     };
     for (const std::string options : cases) {
-        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:r=192000 -c:a alac " + options + " source.m4a");
+        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:r=192000 -c:a alac " + options +
+                   " source.m4a");
         const EncodedAudio audio(folder / "source.m4a");
         XFile file;
         ASSERT_TRUE(file.Create(PathFromOS(folder / "written.m4a")));

@@ -29,3 +29,53 @@ TEST(Relocation, TurnsOffsetsThatOutgrow32BitsInto64)
     for (uint64_t sample = 0; sample < after.Tracks[0].SampleCount; ++sample)
         EXPECT_EQ(after.Tracks[0].SampleOffset(sample), before.Tracks[0].SampleOffset(sample) + Distance);
 }
+
+// A track fragment counts from the start of the file, which stays, to samples and keys behind it, which move.
+TEST(Relocation, CorrectsDistancesThatChange)
+{
+    const auto makeMoof = [](uint32_t samples, uint32_t keys) {
+        membuffer moof;
+        moof.WriteBox("moof"_box, [&] {
+            moof.WriteBox("traf"_box, [&] {
+                moof.WriteBox("tfhd"_box, [&] {
+                    moof.WriteU32BE(1);
+                    moof.WriteU32BE(1);
+                    moof.WriteU64BE(0);
+                });
+                for (const auto &[type, offset] : {std::pair{"trun"_box, samples}, {"saio"_box, keys}})
+                    moof.WriteBox(type, [&] {
+                        moof.WriteU32BE(type == "trun"_box);
+                        moof.WriteU32BE(1);
+                        moof.WriteU32BE(offset);
+                    });
+            });
+        });
+        return moof.Bytes;
+    };
+    Relocation relocation;
+    relocation.Add(0, 100, 0);
+    relocation.Add(1000, 2000, 5000);
+    XMem moof = makeMoof(1100, 1900);
+    relocation.RelocateMoof(moof);
+    EXPECT_EQ(moof, makeMoof(5100, 5900));
+}
+
+TEST(Relocation, KnowsWhichOffsetsItDoesNotCorrect)
+{
+    const auto describeMedia = [](uint32_t flags, std::string_view place) {
+        membuffer boxes;
+        boxes.WriteBox("dinf"_box, [&] {
+            boxes.WriteBox("dref"_box, [&] {
+                boxes.WriteU64BE(1);
+                boxes.WriteBox("url "_box, [&] {
+                    boxes.WriteU32BE(flags);
+                    boxes.WriteText(place);
+                });
+            });
+        });
+        return boxes.Bytes;
+    };
+    EXPECT_FALSE(HoldsOtherOffsets(describeMedia(1, "")));
+    EXPECT_FALSE(HoldsOtherOffsets(describeMedia(0, "")));   // forgotten flag
+    EXPECT_TRUE(HoldsOtherOffsets(describeMedia(0, "other.mp4")));
+}

@@ -167,6 +167,34 @@ TEST_F(MP4TagWriter, UsesTheGapInFrontOfTheAudio)
     }
 }
 
+// Pictures and other items of a file have a table of their own that says where they are.
+TEST_F(MP4TagWriter, KeepsItemsWhereTheirTableSays)
+{
+    for (const std::string options : {"", "-movflags faststart"})
+        for (const uint32_t fileOrder : {0, 1}) {
+            MakeFile(options);
+            const std::vector<Box> boxes = ListBoxes();
+            const uint64_t place = std::ranges::find(boxes, "mdat"_box, &Box::Type)->PayloadStart() + 1000;
+            membuffer meta;
+            meta.WriteBox("meta"_box, [&] {
+                meta.WriteU32BE(0);
+                meta.WriteBox("iloc"_box, [&] {
+                    meta.WriteU32BE(0);
+                    for (const uint16_t field : {0x4400, 1, 1, 0, 1})   // one item of one piece
+                        meta.WriteU16BE(field);
+                    meta.WriteU32BE(static_cast<uint32_t>(place));
+                    meta.WriteU32BE(500);
+                });
+            });
+            XMem bytes = folder.Read("file.m4a");
+            bytes.insert(bytes.end(), meta.Bytes.begin(), meta.Bytes.end());
+            folder.Write("file.m4a", bytes);
+            ASSERT_TRUE(Write(L"Title", std::wstring(200, L'x'), {.FileOrder = fileOrder}));
+            EXPECT_TRUE(std::ranges::equal(ByteView(folder.Read("file.m4a")).subspan(place, 500),
+                                           ByteView(bytes).subspan(place, 500)));
+        }
+}
+
 TEST_F(MP4TagWriter, RefusesWhatItDoesNotUnderstand)
 {
     MakeFile("-movflags faststart");
@@ -190,6 +218,7 @@ TEST_F(MP4TagWriter, RefusesWhatItDoesNotUnderstand)
         {"a second moov", withBytes(good.size(), {0, 0, 0, 8, 'm', 'o', 'o', 'v'})},
         {"a track larger than moov", withBytes(moov + 8 + 108, {0x7F})},
         {"a box smaller than its header", withBytes(moov + 8 + 108, {0, 0, 0, 7})},
+        {"compressed tracks", withBytes(moov + 8 + 108 + 4, {'c', 'm', 'o', 'v'})},
         {"nothing", {}},
     };
     for (const auto &[name, bytes] : cases)

@@ -38,9 +38,12 @@ static XMem makeNewMoov(file_reader &reader, const Box &moov, ByteView udta)
 {
     const XMem old = reader.Load(moov.PayloadStart(), moov.PayloadSize());
     membuffer payload;
-    for (const Box &child : CheckChildren(old))
+    for (const Box &child : CheckChildren(old)) {
+        if (child.Type == "cmov"_box)   // compressed, and the offsets with it
+            throw exception_cannot_relocate();
         if (child.Type != "udta"_box)
             payload.WriteBytes(WholeOf(old, child));
+    }
     payload.WriteBox("udta"_box, [&] { payload.WriteBytes(udta); });
     return std::move(payload.Bytes);
 }

@@ -71,33 +71,51 @@ void Relocation::RelocateMoof(XMem &moof) const
     Box whole;
     BoxWalker(reader, 0, moof.size()).Next(whole);
     parse_with(reader, whole, [&](const Box &traf) {
-        constexpr uint32_t HasOffset = 1;   // both headers have it
-        if (traf.Type != "traf"_box)
+        if (traf.Type == "traf"_box)
+            RelocateTraf(moof, traf);
+    });
+}
+
+void Relocation::RelocateTraf(XMem &moof, const Box &traf) const
+{
+    // Without an offset of its own a track fragment counts from where the whole one lies.
+    std::optional<uint64_t> oldBase;
+    uint64_t newBase = 0;
+    // What an offset leads to can lie in another box than the place that it counts from.
+    const auto correct = [&](uint64_t at, size_t width) {
+        const auto number = ReadBigEndian<uint64_t>(&moof[at], width);
+        const uint64_t distance = width == 4 ? int64_t{static_cast<int32_t>(number)} : number;
+        const auto corrected = static_cast<int64_t>(RemapOffset(*oldBase + distance) - newBase);
+        if (width == 4 && corrected != static_cast<int32_t>(corrected))
+            throw exception_cannot_relocate();
+        StoreNumber(moof, at, static_cast<uint64_t>(corrected), width);
+    };
+
+    memory_reader reader(moof);
+    parse_with(reader, traf, [&](const Box &child) {
+        if (child.Type != "tfhd"_box && child.Type != "trun"_box && child.Type != "saio"_box)
             return;
-        // Without an offset of its own a track fragment counts from where the whole one lies.
-        std::optional<uint64_t> oldBase;
-        uint64_t newBase = 0;
-        parse_with(reader, traf, [&](const Box &child) {
-            if (child.Type != "tfhd"_box && child.Type != "trun"_box)
-                return;
-            stream_reader_mem fields(PayloadOf(moof, child));
-            if (!(fields.ReadU32BE() & HasOffset))
-                return;
-            fields.Skip(4);
-            if (child.Type == "tfhd"_box) {
-                oldBase = fields.ReadU64BE();
-                newBase = RemapOffset(*oldBase);
-                StoreNumber(moof, child.PayloadStart() + 8, newBase, 8);
-            } else if (oldBase) {
-                // The samples of a run can lie in another box than the offset that they count from.
-                const auto oldOffset = static_cast<int32_t>(fields.ReadU32BE());
-                const uint64_t data = RemapOffset(*oldBase + static_cast<uint64_t>(int64_t{oldOffset}));
-                const auto offset = static_cast<int64_t>(data - newBase);
-                if (offset != static_cast<int32_t>(offset))
-                    throw exception_cannot_relocate();
-                StoreNumber(moof, child.PayloadStart() + 8, static_cast<uint32_t>(offset), 4);
+        stream_reader_mem fields(PayloadOf(moof, child));
+        const uint8_t version = fields.ReadU8();
+        const bool isFlagged = fields.ReadU24BE() & 1;
+        if (child.Type == "saio"_box) {   // where the data for deciphering lies
+            if (isFlagged)
+                fields.Skip(8);
+            const size_t width = version == 0 ? 4 : 8;
+            for (uint32_t count = fields.ReadU32BE(); oldBase && count > 0; --count) {
+                const uint64_t at = child.End() - fields.Left();
+                fields.Skip(width);
+                correct(at, width);
             }
-        });
+        } else if (isFlagged && child.Type == "tfhd"_box) {
+            fields.Skip(4);
+            oldBase = fields.ReadU64BE();
+            newBase = RemapOffset(*oldBase);
+            StoreNumber(moof, child.PayloadStart() + 8, newBase, 8);
+        } else if (isFlagged && oldBase) {
+            fields.Skip(8);
+            correct(child.PayloadStart() + 8, 4);
+        }
     });
 }
 
@@ -125,6 +143,39 @@ void Relocation::RelocateFragmentIndex(XMem &mfra) const
             fields.Skip(rest);
         }
     });
+}
+
+bool HoldsOtherOffsets(ByteView boxes)
+{
+    memory_reader reader(boxes);
+    BoxWalker walker(reader, 0, boxes.size());
+    for (Box box; walker.Next(box);) {
+        const ByteView payload = PayloadOf(boxes, box);
+        switch (box.Type) {
+        case "trak"_box:
+        case "mdia"_box:
+        case "minf"_box:
+        case "dinf"_box:
+            if (HoldsOtherOffsets(payload))
+                return true;
+            break;
+        case "dref"_box:   // version, flags and count, then where the track's media lies
+            if (payload.size() > 8 && HoldsOtherOffsets(payload.subspan(8)))
+                return true;
+            break;
+        case "url "_box:
+        case "urn "_box:
+        case "alis"_box:
+            if (payload.size() > 4 && !(payload[3] & 1))   // not in this file
+                return true;
+            break;
+        case "meta"_box:
+            if (AsText(payload).find("iloc") != std::string_view::npos)
+                return true;
+            break;
+        }
+    }
+    return false;
 }
 
 }   // namespace lib4pm

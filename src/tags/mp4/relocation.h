@@ -30,10 +30,15 @@ private:
         uint64_t NewStart;
     };
 
+    void RelocateTraf(XMem &moof, const Box &traf) const;
     void CopyTables(membuffer &out, ByteView boxes, std::span<const uint32_t> path) const;
     void CopyChunkOffsets(membuffer &out, ByteView payload, size_t width) const;
 
     std::vector<Move> moves_;
 };
+
+// Whether these boxes hold offsets that a relocation does not correct: those of pictures and other items, and
+// those into other files.
+bool HoldsOtherOffsets(ByteView boxes);
 
 }   // namespace lib4pm

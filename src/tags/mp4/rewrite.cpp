@@ -114,6 +114,11 @@ static bool CopyBox(file_reader &reader, const Box &box, const Relocation &reloc
 void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> &boxes, size_t boxBehindMoov,
                  ByteView moovPayload, uint64_t padding)
 {
+    for (const Box &box : boxes)
+        if (box.Type == "meta"_box && HoldsOtherOffsets(reader.Load(box.Start, box.Size)))
+            throw exception_cannot_relocate();
+    if (HoldsOtherOffsets(moovPayload))
+        throw exception_cannot_relocate();
     const NewOrder order = OrderBoxes(boxes, boxBehindMoov);
     const XMem free = MakeFreeBox(padding);
     XMem moov = MakeMoovBox(moovPayload);
