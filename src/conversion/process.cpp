@@ -6,6 +6,7 @@
 #include "core/files.h"
 #include "core/options.h"
 #include "core/settings.h"
+#include "core/text_lines.h"
 #include "platform/process.h"
 
 #include <csignal>
@@ -20,7 +21,7 @@ namespace
 // For encoders that write no file. Workers want one all the same, and name it in their status.
 constexpr const wchar_t *NoOutput = L"/tmp/no-output-file-specified.ignore";
 
-// The lines that come through a pipe, also the last one, and also when they are no valid UTF-8.
+// The lines that come through a pipe.
 class LineReader
 {
 public:
@@ -36,15 +37,10 @@ public:
         if (count < 0 && errno == EINTR)
             return;
         text_.append(piece, static_cast<size_t>(std::max<ssize_t>(count, 0)));
-        if (count <= 0) {
+        if (count <= 0)
             descriptor_ = -1;
-            text_ += '\n';
-        }
-        size_t start = 0;
-        for (size_t end; (end = text_.find_first_of("\r\n", start)) != text_.npos; start = end + 1)
-            if (end > start)
-                takeLine(PathFromOS(std::string_view(text_).substr(start, end - start)));
-        text_.erase(0, start);
+        for (const XStr &line : TakePipeLines(text_, !IsOpen()))
+            takeLine(line);
     }
 
 private:

@@ -3,7 +3,6 @@
 #include "core/debug_log.h"
 #include "core/executable.h"
 #include "core/file.h"
-#include "core/pipe_pair.h"
 #include "core/threads.h"
 
 #include <algorithm>
@@ -78,23 +77,6 @@ bool XWorkerProcess::Start(const XStrList &arguments, int pipes, int input)
     m_StdErr = ours[2];
     errno = error;
     return ready;
-}
-
-bool XWorkerProcess::LaunchWorker(std::wstring_view commandFile, int input, int output, int errors)
-{
-    return StartWithDescriptors(MakeWorkerArguments(commandFile), input, output, errors);
-}
-
-bool XWorkerProcess::LaunchWorkerWithFiles(std::wstring_view commandFile, XPipePair &input, XPipePair &output,
-                                           XPipePair &errors)
-{
-    const bool started = LaunchWorker(commandFile, input.ReadFd(), output.WriteFd(), errors.WriteFd());
-    const int error = errno;
-    input.CloseRead();
-    output.CloseWrite();
-    errors.CloseWrite();
-    errno = error;
-    return started;
 }
 
 bool XWorkerProcess::Wait(uint32_t timeoutMs, int *exitCode)

@@ -8,8 +8,6 @@
 
 #include <sys/types.h>
 
-class XPipePair;
-
 // A child process, the ends of its pipes, and what became of it. It ends with this process at the latest.
 class XWorkerProcess
 {
@@ -33,10 +31,6 @@ public:
     bool StartWithDescriptors(const XStrList &arguments, int input, int output, int errors);
     // Streams without a pipe are the null device; for the input another descriptor may be given.
     bool Start(const XStrList &arguments, int pipes, int input = -1);
-    bool LaunchWorker(std::wstring_view commandFile, int input, int output, int errors);
-    // Hands the child its ends of the three pipes; ours stay open.
-    bool LaunchWorkerWithFiles(std::wstring_view commandFile, XPipePair &input, XPipePair &output,
-                               XPipePair &errors);
 
     // Closes the child's input and waits for its end. False when the time is over first.
     bool Wait(uint32_t timeoutMs, int *exitCode = nullptr);

@@ -79,11 +79,6 @@ bool ClearNonBlocking(int descriptor)
     return SetFlag(descriptor, F_GETFL, F_SETFL, O_NONBLOCK, false);
 }
 
-bool SetInheritable(int descriptor, bool inheritable)
-{
-    return SetFlag(descriptor, F_GETFD, F_SETFD, FD_CLOEXEC, !inheritable);
-}
-
 int DuplicateDescriptor(int descriptor)
 {
     return descriptor < 0 ? -1 : fcntl(descriptor, F_DUPFD_CLOEXEC, 3);

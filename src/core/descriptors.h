@@ -33,7 +33,6 @@ int PollFor(pollfd *entries, size_t count, uint32_t timeoutMs);
 
 bool SetNonBlocking(int descriptor);
 bool ClearNonBlocking(int descriptor);
-bool SetInheritable(int descriptor, bool inheritable);
 int DuplicateDescriptor(int descriptor);   // closed on exec; -1 stays -1
 
 // A pipe, read end first, closed on exec. Its ends never take the numbers of the standard streams.

@@ -3,6 +3,7 @@
 #include "core/abort.h"
 #include "core/executable.h"
 #include "core/files.h"
+#include "core/text_lines.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -144,32 +145,20 @@ void HelperProgram::DropTakenOutput()
     outputTaken_ = 0;
 }
 
-static XStrList SplitErrorLines(std::string_view text)
-{
-    XStrList lines;
-    while (!text.empty()) {
-        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
-        if (end > 0)
-            lines.Add(PathFromOS(text.substr(0, end)));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return lines;
-}
-
 XStrList HelperProgram::TakeErrorLines(uint32_t timeoutMs)
 {
     constexpr size_t OutputLimit = 1 << 20;
     const Deadline end(timeoutMs);
     std::span<const char> nothing;
-    const auto complete = [this] {
-        const size_t lineEnd = process_.m_StdErr < 0 ? errors_.size() : errors_.find_last_of("\r\n") + 1;
-        return std::max(lineEnd, errorsTaken_);
-    };
-    bool waiting = true;
-    while (waiting && process_.m_StdErr >= 0 && complete() == errorsTaken_)
+    for (bool waiting = true;;) {
+        const bool ended = process_.m_StdErr < 0;
+        std::string untaken = errors_.substr(errorsTaken_);
+        const XStrList lines = TakePipeLines(untaken, ended);
+        errorsTaken_ = errors_.size() - untaken.size();
+        if (!lines.IsEmpty() || ended || !waiting)
+            return lines;
         waiting = Exchange(nothing, OutputLimit, end.Left()) && end.Left() > 0;
-    const size_t start = std::exchange(errorsTaken_, complete());
-    return SplitErrorLines(std::string_view(errors_).substr(start, errorsTaken_ - start));
+    }
 }
 
 bool HelperProgram::Finish(uint32_t timeoutMs)
@@ -214,7 +203,8 @@ XStr HelperProgram::GetFailureText() const
         text = XStr::Printf(L"'%s' ended with status %d", name_, ExitCode());
 
     constexpr size_t LastWords = 3;
-    const XStrList lines = SplitErrorLines(errors_);
+    std::string errors = errors_;
+    const XStrList lines = TakePipeLines(errors, true);
     for (size_t i = lines.Count() - std::min(lines.Count(), LastWords); i < lines.Count(); ++i)
         text += L"; " + lines[i];
     return text;

@@ -15,92 +15,107 @@ constexpr std::wstring_view EscapeLetters = L"\"\\/bfnrt";
 class Writer
 {
 public:
-    explicit Writer(int form) : indented_(form & Indented), asciiOnly_(form & AsciiOnly) {}
+    explicit Writer(int form) : form_(form) {}
 
-    std::wstring Text(const AnyType &value, size_t level = 0) const
+    std::wstring Text(const AnyType &value, size_t level = 0)
     {
-        switch (value.GetType()) {
-        case Type::Object:
-            return ObjectText(value.AsObject(), level);
-        case Type::Array:
-            return ArrayText(value.AsArray(), level);
-        case Type::String:
-            return Quoted(value.AsString());
-        case Type::Number:
-            return NumberText(value.AsNumber());
-        case Type::Boolean:
-            return value.AsBoolean() ? L"true" : L"false";
-        case Type::Null:
-            break;
-        }
-        return L"null";
+        Write(value, level);
+        return std::move(text_);
     }
 
 private:
-    std::wstring LineStart(size_t level) const
+    void Write(const AnyType &value, size_t level)
     {
-        return indented_ ? L'\n' + std::wstring(level * 4, L' ') : std::wstring();
+        switch (value.GetType()) {
+        case Type::Object:
+            return WriteObject(value.AsObject(), level);
+        case Type::Array:
+            return WriteArray(value.AsArray(), level);
+        case Type::String:
+            return WriteQuoted(value.AsString());
+        case Type::Number:
+            return WriteNumber(value.AsNumber());
+        case Type::Boolean:
+            text_ += value.AsBoolean() ? L"true" : L"false";
+            return;
+        case Type::Null:
+            text_ += L"null";
+        }
     }
 
-    std::wstring ObjectText(const Object &object, size_t level) const
+    void StartLine(size_t level)
     {
-        std::wstring text = L"{";
+        if (form_ & Indented)
+            text_.append(1, L'\n').append(level * 4, L' ');
+    }
+
+    void WriteObject(const Object &object, size_t level)
+    {
+        text_ += L'{';
         for (const Object::Member &member : object) {
-            if (text.size() > 1)
-                text += L',';
-            text += LineStart(level + 1) + Quoted(member.Name) + L':' + Text(member.Value, level + 1);
+            if (&member != &*object.begin())
+                text_ += L',';
+            StartLine(level + 1);
+            WriteQuoted(member.Name);
+            text_ += L':';
+            Write(member.Value, level + 1);
         }
-        return text + LineStart(level) + L'}';
+        StartLine(level);
+        text_ += L'}';
     }
 
     // Short lists of plain values stay on one line.
-    std::wstring ArrayText(const Array &array, size_t level) const
+    void WriteArray(const Array &array, size_t level)
     {
         std::vector<std::wstring> elements;
         size_t size = 0;
         bool oneLine = true;
         for (const AnyType &value : array) {
-            elements.push_back(Text(value, level + 1));
+            elements.push_back(Writer(form_).Text(value, level + 1));
             size += elements.back().size() + 4;
             oneLine = oneLine && size < 200 && elements.back().find(L'\n') == std::wstring::npos;
         }
-        const std::wstring start = oneLine ? L"" : LineStart(level + 1);
-        const std::wstring_view separator = indented_ && oneLine ? L", " : L",";
-        std::wstring text = L"[";
+        text_ += L'[';
         for (const std::wstring &element : elements) {
-            if (text.size() > 1)
-                text += separator;
-            text.append(start).append(element);
+            if (&element != &elements.front())
+                text_ += (form_ & Indented) && oneLine ? L", " : L",";
+            if (!oneLine)
+                StartLine(level + 1);
+            text_ += element;
         }
-        return text + (oneLine ? L"" : LineStart(level)) + L']';
+        if (!oneLine)
+            StartLine(level);
+        text_ += L']';
     }
 
-    static std::wstring NumberText(double number)
+    void WriteNumber(double number)
     {
         const bool fits64Bits = number >= -0x1p63 && number < 0x1p63;
-        if (fits64Bits && number == std::trunc(number))
-            return XStr::FromInt64(static_cast<int64_t>(number)).Text();
+        if (fits64Bits && number == std::trunc(number)) {
+            text_ += XStr::FromInt64(static_cast<int64_t>(number));
+            return;
+        }
         const XStr text = XStr::FromDouble(number, 7);
-        return text.IsNAN() ? L'"' + text.Text() + L'"' : text.Text();
+        text_ += text.IsNAN() ? L'"' + text.Text() + L'"' : text.Text();
     }
 
-    std::wstring Quoted(const XStr &string) const
+    void WriteQuoted(const XStr &string)
     {
-        std::wstring text = L"\"";
+        text_ += L'"';
         for (const wchar_t c : string) {
-            if (c >= L' ' && c != L'"' && c != L'\\' && !(asciiOnly_ && c > 0x7F))
-                text += c;
+            if (c >= L' ' && c != L'"' && c != L'\\' && !((form_ & AsciiOnly) && c > 0x7F))
+                text_ += c;
             else if (const size_t place = EscapedCharacters.find(c); place != std::wstring_view::npos)
-                text.append({L'\\', EscapeLetters[place]});
+                text_.append({L'\\', EscapeLetters[place]});
             else
                 for (const char16_t unit : XStr(std::wstring(1, c)).ToUTF16())
-                    text += L"\\u" + XStr::Hex(unit, 4).Text();
+                    text_ += L"\\u" + XStr::Hex(unit, 4).Text();
         }
-        return text + L'"';
+        text_ += L'"';
     }
 
-    bool indented_;
-    bool asciiOnly_;
+    int form_;
+    std::wstring text_;
 };
 
 class Parser

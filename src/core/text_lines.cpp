@@ -48,3 +48,16 @@ bool TakeTextLine(std::string_view &rest, bool utf16, bool utf8, XStr &line)
     line = utf8 ? XStr::FromUTF8(bytes) : XStr::FromAnsi(bytes);
     return ended || !bytes.empty();
 }
+
+XStrList TakePipeLines(std::string &text, bool ended)
+{
+    if (ended)
+        text += '\n';
+    XStrList lines;
+    size_t start = 0;
+    for (size_t end; (end = text.find_first_of("\r\n", start)) != text.npos; start = end + 1)
+        if (end > start)
+            lines.Add(PathFromOS(std::string_view(text).substr(start, end - start)));
+    text.erase(0, start);
+    return lines;
+}

@@ -5,6 +5,7 @@
 #include "core/options.h"
 #include "core/random.h"
 #include "core/settings.h"
+#include "core/text_lines.h"
 
 bool clChildConverter::Start(const ChildConversion &conversion, const STNStdReport &report)
 {
@@ -87,12 +88,9 @@ void clChildConverter::PassOnLines()
         Fail(line);
     const XMem bytes = program_.TakeOutput();
     output_.append(bytes.begin(), bytes.end());
-    for (size_t end; (end = output_.find('\n')) != output_.npos; output_.erase(0, end + 1)) {
-        XStr line = PathFromOS(std::string_view(output_).substr(0, end));
-        line.TrimRightChar(L'\r');
-        if (!line.IsEmpty() && !line.Contains(L"MSGTO: "))
+    for (const XStr &line : TakePipeLines(output_, !running_))
+        if (!line.Contains(L"MSGTO: "))
             StdReportInfo(codec_ + L": " + line, report_);
-    }
 }
 
 bool clChildConverter::Fail(const XStr &message)

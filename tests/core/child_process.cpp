@@ -1,7 +1,7 @@
 #include "core/child_process.h"
 #include "core/files.h"
 #include "core/folders.h"
-#include "core/pipe_pair.h"
+#include "core/text_lines.h"
 #include "core/threads.h"
 
 #include "another_process.h"
@@ -84,17 +84,19 @@ TEST(ChildProcess, SeesTheEndOfItsInput)
 
 TEST(ChildProcess, InheritsNoDescriptorsOfOurs)
 {
-    XPipePair pipe;
-    ASSERT_TRUE(pipe.Create());
+    int pipe[2];
+    ASSERT_TRUE(CreatePipe(pipe));
     XEvent event;
     ASSERT_TRUE(event.Open());
     XStrList arguments = Shell(L"for n; do [ -e /proc/$$/fd/$n ] && echo $n; done");
     arguments.Add(L"sh");
-    for (const int descriptor : {pipe.ReadFd(), pipe.WriteFd(), event.Descriptor()})
+    for (const int descriptor : {pipe[0], pipe[1], event.Descriptor()})
         arguments.Add(XStr::FromInt64(descriptor));
     XWorkerProcess process;
     ASSERT_TRUE(process.Start(arguments, XWorkerProcess::OutputPipe));
     EXPECT_EQ(ReadAll(process.m_StdOut), "");
+    for (int &end : pipe)
+        CloseDescriptor(end);
 }
 
 TEST(ChildProcess, StartsWhollyOrNotAtAllWhenDescriptorsRunOut)
@@ -153,40 +155,15 @@ TEST(ChildProcess, DiesWithItsParent)
     ReadAll(parent.m_StdOut);
 }
 
-TEST(PipePair, KeepsUnfinishedLinesForTheNextRead)
+TEST(PipeLines, MayComeInPieces)
 {
-    XPipePair pipe;
-    ASSERT_TRUE(pipe.Create());
     XStrList lines;
-    bool ended = false;
-    EXPECT_FALSE(pipe.ReadLines(lines, &ended));
-    pipe.Write("one\r\ntw", 7);
-    EXPECT_TRUE(pipe.ReadLines(lines, &ended));
-    pipe.Write("o\r", 2);
-    pipe.ReadLines(lines, &ended);
-    pipe.Write("\n\r\nthree", 8);
-    pipe.ReadLines(lines, &ended);
-    EXPECT_FALSE(ended);
-    EXPECT_EQ(lines.Join(L"|"), L"one|two|");
-    pipe.CloseWrite();
-    EXPECT_TRUE(pipe.ReadLines(lines, &ended));
-    EXPECT_TRUE(ended);
-    EXPECT_EQ(lines.Join(L"|"), L"one|two||three");
-}
-
-TEST(PipePair, GivesUpWritingWhenAborted)
-{
-    XPipePair pipe;
-    ASSERT_TRUE(pipe.Create());
-    XEvent quit;
-    quit.Open();
-    const XMem much(1 << 20);
-    std::thread other([&] {
-        usleep(20000);
-        quit.Set();
-    });
-    EXPECT_FALSE(pipe.Write(much.data(), much.size(), quit.Descriptor()));
-    other.join();
+    std::string text;
+    for (const char *piece : {"one\r\ntw", "o\r", "\n\nthree\rfo", "\xFF"})
+        lines.Append(TakePipeLines(text.append(piece), false));
+    EXPECT_EQ(lines.Join(L"|"), L"one|two|three");
+    EXPECT_EQ(TakePipeLines(text, true).Join(L"|"), L"fo\xDCFF");
+    EXPECT_TRUE(TakePipeLines(text, true).IsEmpty());
 }
 
 TEST(WorkerProcess, FollowsItsCommandFile)

@@ -60,13 +60,17 @@ TEST(HelperProgram, SaysWhyItFailed)
         {Shell(L"for i in 1 2 3 4; do echo line $i >&2; done; printf end >&2; exit 2"),
          L"'/bin/sh' ended with status 2; line 3; line 4; end"},
         {Shell(L"kill -9 $$"), L"'/bin/sh' was ended by signal 9"},
-        {Shell(L"echo busy >&2; exec sleep 1000"), L"'/bin/sh' did not end in time; busy"},
     };
     for (const auto &[arguments, text] : cases) {
         HelperProgram program;
-        EXPECT_FALSE(program.Start(arguments) && program.Finish(500));
+        EXPECT_FALSE(program.Start(arguments) && program.Finish());
         EXPECT_EQ(program.GetFailureText(), text);
     }
+    HelperProgram endless;
+    ASSERT_TRUE(endless.Start(Shell(L"echo busy >&2; exec sleep 1000")));
+    EXPECT_EQ(endless.TakeErrorLines(WaitForever).Join(L"|"), L"busy");
+    EXPECT_FALSE(endless.Finish(50));
+    EXPECT_EQ(endless.GetFailureText(), L"'/bin/sh' did not end in time; busy");
 }
 
 TEST(HelperProgram, StopsAtOnceWhenItIsNotNeededAnyMore)
@@ -114,7 +118,7 @@ TEST(HelperProgram, HandsOutErrorLinesWhileItRuns)
                               {.CatchOutput = true}));
     XStrList lines;
     while (lines.Count() < 2)
-        lines.Append(program.TakeErrorLines(10000));
+        lines.Append(program.TakeErrorLines(WaitForever));
     EXPECT_EQ(lines.Join(L"|"), L"a|b");
     EXPECT_TRUE(program.TakeErrorLines(20).IsEmpty());
     XMem output(9000001);

@@ -191,23 +191,21 @@ TEST_F(Settings, SurviveAFullDisk)
     EXPECT_EQ(XRegistry::GetDWORD(L"Number"), 1);
 }
 
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr size_t Changes = 50;   // each takes a hundred times as long here
-#else
-constexpr size_t Changes = 500;
-#endif
+constexpr int32_t Changes = 500;
 
-TEST(SettingsProcess, DISABLED_Writes)
+int32_t GetCount(const XStr &name)
 {
-    for (size_t i = 0; i < Changes; ++i)
-        ASSERT_TRUE(XRegistry::SetDWORD(1, XStr::FromUInt64(i), L"Many", XStr::FromInt64(getpid()).c_str()));
+    return XRegistry::GetDWORD(name, L"Counts", L"");
 }
 
-size_t CountChanges(const XStr &writer)
+// Counts under its own name and under one that all writers share.
+TEST(SettingsProcess, DISABLED_Writes)
 {
-    XStrList names;
-    XRegistry::EnumerateValues(L"Many", writer.c_str(), names);
-    return names.Count();
+    const XStr own = XStr::FromInt64(getpid());
+    for (int32_t i = 1; i <= Changes; ++i) {
+        ASSERT_TRUE(XRegistry::SetDWORD(i, own, L"Counts", L""));
+        ASSERT_TRUE(XRegistry::Increment(L"All", L"Counts", L""));
+    }
 }
 
 TEST_F(Settings, OfManyProcessesAllArrive)
@@ -215,23 +213,24 @@ TEST_F(Settings, OfManyProcessesAllArrive)
     const ScratchFolder memory("/dev/shm");   // a disk takes minutes to sync so often
     XRegistry::SetFileLocation(PathFromOS(memory / "XRegistry"), true);
     std::vector<XWorkerProcess> writers(8);
-    std::vector<XStr> keys;
+    std::vector<XStr> names;
     for (XWorkerProcess &writer : writers) {
         ASSERT_TRUE(writer.Start(InAnotherProcess(L"SettingsProcess.DISABLED_Writes"), 0));
-        keys.push_back(XStr::FromInt64(writer.m_Process));
+        names.push_back(XStr::FromInt64(writer.m_Process));
     }
-    std::vector<size_t> counts(writers.size());
+    std::vector<int32_t> counts(writers.size());
     for (size_t ended = 0; ended < writers.size();) {
         ended = 0;
         for (size_t i = 0; i < writers.size(); ++i) {
             const bool complete = writers[i].HasExited();
-            const size_t now = CountChanges(keys[i]);
+            const int32_t now = GetCount(names[i]);
             EXPECT_GE(now, complete ? Changes : counts[i]);
             counts[i] = now;
             ended += complete;
         }
         usleep(1000);
     }
+    EXPECT_EQ(GetCount(L"All"), Changes * static_cast<int32_t>(writers.size()));
 }
 
 TEST_F(Settings, StayReadableWhenAWriterIsKilled)
@@ -239,14 +238,14 @@ TEST_F(Settings, StayReadableWhenAWriterIsKilled)
     for (useconds_t i = 0; i < 20; ++i) {
         XWorkerProcess writer;
         ASSERT_TRUE(writer.Start(InAnotherProcess(L"SettingsProcess.DISABLED_Writes"), 0));
-        const XStr key = XStr::FromInt64(writer.m_Process);
-        while (CountChanges(key) < 3 && !writer.HasExited()) {
-        }
+        const XStr name = XStr::FromInt64(writer.m_Process);
+        while (GetCount(name) < 3 && !writer.HasExited())
+            usleep(100);
         usleep(i * 500);
-        const size_t before = CountChanges(key);
+        const int32_t before = GetCount(name);
         kill(writer.m_Process, SIGKILL);
         writer.Wait(WaitForever);
-        EXPECT_GE(CountChanges(key), before);
+        EXPECT_GE(GetCount(name), std::max(before, 3));
         EXPECT_TRUE(XRegistry::SetDWORD(1, L"StillWritable"));
         EXPECT_FALSE(FileExists(XRegistry::GetStoreFilePath() + L".damaged"));
     }

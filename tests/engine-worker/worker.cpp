@@ -5,8 +5,8 @@
 #include "core/files.h"
 #include "core/folders.h"
 #include "core/options.h"
-#include "core/pipe_pair.h"
 #include "core/process_events.h"
+#include "core/text_lines.h"
 #include "scratch_folder.h"
 
 #include <gmock/gmock.h>
@@ -78,12 +78,11 @@ protected:
     }
     static XStrList ReadLines(int descriptor)
     {
-        XPipePair pipe;
-        pipe.Attach(descriptor, -1);
-        XStrList lines;
-        for (bool ended = false; !ended && WaitReadable(descriptor, 20000) > 0;)
-            pipe.ReadLines(lines, &ended);
-        return lines;
+        std::string text;
+        char piece[4096];
+        for (ssize_t count; (count = read(descriptor, piece, sizeof piece)) > 0;)
+            text.append(piece, static_cast<size_t>(count));
+        return TakePipeLines(text, true);
     }
 
     ScratchFolder folder_;
