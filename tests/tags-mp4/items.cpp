@@ -2,7 +2,10 @@
 
 #include "print_text.h"
 #include "scratch_folder.h"
+#include "tags/mp4/mp4file.h"
 #include "tags/mp4/tag_writer.h"
+
+#include <gmock/gmock.h>
 
 using namespace lib4pm;
 
@@ -96,6 +99,33 @@ f.save())");
     EXPECT_EQ(Python("import mutagen.mp4\nf = mutagen.mp4.MP4('file.m4a')\n"
                      "print(bytes(f['----:org.example:Note'][0]), len(f['\\xa9cmt'][0]))"),
               "b'third' 255\n");
+}
+
+// Phones write tags with keys in place of codes into a box of the same name.
+TEST_F(MP4Items, LeaveTagsOfAnotherKindAlone)
+{
+    const auto list = [&] { return folder.Run("ffprobe -v error -show_entries format_tags file.m4a"); };
+    folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata com.example.place=here "
+               "-movflags use_metadata_tags file.m4a");
+    NTag tags;
+    tags.Add(L"Title", L"New");
+    ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
+    EXPECT_THAT(list(), testing::AllOf(testing::HasSubstr("title=New"),
+                                       testing::HasSubstr("com.example.place=here")));
+    ASSERT_TRUE(DeleteATag(path, {}, {}, {}));
+    EXPECT_EQ(list().find("com.example"), std::string::npos);
+}
+
+// Some programs leave out the version of the box around the items.
+TEST_F(MP4Items, AreFoundWithoutAVersion)
+{
+    folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata artist=Someone file.m4a");
+    const XMem bytes = folder.Read("file.m4a");
+    memory_reader reader(bytes);
+    XMem udta = extract_udta(reader);
+    udta.erase(udta.begin() + 8, udta.begin() + 12);
+    udta[3] -= 4;
+    EXPECT_EQ(ReadUdata(udta, MultiValues::SeparateItems).Tags.GetValue(L"Artist"), L"Someone");
 }
 
 TEST_F(MP4Items, HoldSeveralValuesAsTheUserLikes)

@@ -20,6 +20,22 @@ static ByteView FindChild(ByteView parent, uint32_t type)
     return {};
 }
 
+// What is in a "meta" box. Some programs leave out its version and flags.
+static ByteView ChildrenOfMeta(ByteView meta)
+{
+    const bool hasVersion = meta.size() >= 4 && stream_reader_mem(meta).ReadU32BE() == 0;
+    return meta.subspan(hasVersion ? 4 : 0);
+}
+
+// Phones and cameras keep tags of their own kind in a box of the same name. Those stay as they are.
+static bool IsItemMeta(ByteView parent, const Box &box)
+{
+    if (box.Type != "meta"_box)
+        return false;
+    const ByteView handler = FindChild(ChildrenOfMeta(PayloadOf(parent, box)), "hdlr"_box);
+    return handler.size() < 12 || AsText(handler.subspan(8, 4)) != "mdta";
+}
+
 static int64_t IntegerOf(ByteView value)
 {
     stream_reader_mem fields(value);
@@ -202,21 +218,26 @@ XStr ItemListReader::Join(std::wstring_view field, XStr present, XStr value) con
 ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &report)
 {
     ItemListReader reader(multiValues);
-    const ByteView meta = FindChild(udta, "meta"_box);
-    if (meta.size() > 4)   // version and flags
-        reader.Read(FindChild(meta.subspan(4), "ilst"_box));
+    memory_reader boxes(udta);
+    BoxWalker walker(boxes, 0, udta.size());
+    for (Box child; walker.Next(child);)
+        if (IsItemMeta(udta, child)) {
+            reader.Read(FindChild(ChildrenOfMeta(PayloadOf(udta, child)), "ilst"_box));
+            break;
+        }
     if (reader.List.Damaged)
         StdReportInfo(L"iTunes Tag is Corrupt", report, "ReadUdata");
     return std::move(reader.List);
 }
 
-XMem CollectOtherUdtaChildren(ByteView udta)
+XMem CollectOtherUdtaChildren(ByteView udta, bool withTags)
 {
     XMem others;
     memory_reader reader(udta);
     parse_with(reader, 0, udta.size(), [&](const Box &child) {
         const ByteView whole = WholeOf(udta, child);
-        if (child.Type != "meta"_box && child.Type != "free"_box)
+        const bool isTags = child.Type == "meta"_box && (!withTags || IsItemMeta(udta, child));
+        if (!isTags && child.Type != "free"_box)
             others.insert(others.end(), whole.begin(), whole.end());
     });
     return others;

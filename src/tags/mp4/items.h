@@ -32,8 +32,9 @@ struct ItemList {
 
 ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &report = {});
 
-// What else is in a "udta" box: everything but tags and free space.
-XMem CollectOtherUdtaChildren(ByteView udta);
+// What else is in a "udta" box: everything but the item list and free space. Tags of other kinds may stay or
+// go.
+XMem CollectOtherUdtaChildren(ByteView udta, bool withTags = true);
 
 // The payload of a new "udta" box. Of the old items it takes over those that the tags don't replace.
 XMem BuildUdta(const NTag &tags, const ItemList &old, ByteView otherChildren, MultiValues multiValues);

@@ -54,8 +54,8 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
             throw exception("iTunes Tag is Corrupt");
         const NTag tags = makeTags(old.Tags);
         StdReportDebug(L"Writing ID Tags to m4a:" + tags.ToDebugText(), report, "WriteTheseTags");
-        UpdateUdta(file, BuildUdta(tags, old, CollectOtherUdtaChildren(udta), MultiValuesOf(options)),
-                   options);
+        const XMem others = CollectOtherUdtaChildren(udta, !strip);
+        UpdateUdta(file, BuildUdta(tags, old, others, MultiValuesOf(options)), options);
         return true;
     } catch (const std::exception &error) {
         StdReportError(L"Tag write failure: " + XStr::FromUTF8(error.what()), report, "WriteTheseTags");
