@@ -202,6 +202,10 @@ TEST(MP3Decoder, ReadsMPEGAudioInsideWaveFiles)
     EXPECT_THAT(
         folder.Run("ffprobe -v error -show_entries stream=codec_name,bit_rate -of csv=p=0 layer3.wav"),
         HasSubstr("mp3,192000"));
+    ASSERT_TRUE(folder.Convert("in.wav", "usual.wav", L"Wave", L"-compression=\"WAVEMP3\""));
+    EXPECT_THAT(folder.Run("ffprobe -v error -show_entries stream=bit_rate -of csv=p=0 usual.wav"),
+                HasSubstr("160000"));
+    EXPECT_NEAR(static_cast<double>(folder.Read("usual.wav").size()), 4 * 20000, 2000);
     for (const char *name : {"layer2.wav", "layer3.wav"}) {
         folder.Run("ffmpeg -v error -y -i " + std::string(name) + " -f s16le theirs");
         const XMem ours = folder.Decode(name);

@@ -13,7 +13,10 @@ namespace
 
 XListElementValue MP3Options(const XListElementValue &options)
 {
-    return XListElementValue(ShowQuotes(options.Value(L"wavemp3")) + L" -cbr_only");
+    XListElementValue mp3(ShowQuotes(options.Value(L"wavemp3")) + L" -cbr_only");
+    if (!mp3.Contains(L"b") && !mp3.Contains(L"V"))
+        mp3.AddInt(L"b", 160);   // what the format record says when nobody chose a bit rate
+    return mp3;
 }
 
 bool IsMode(const XListElementValue &options, const wchar_t *mode)
