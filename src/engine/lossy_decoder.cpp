@@ -3,6 +3,7 @@
 #include "audio/sample_view.h"
 
 #include <algorithm>
+#include <utility>
 
 bool clLossyDecoder::Set(std::wstring_view name, STModuleValue &value)
 {
@@ -13,6 +14,13 @@ bool clLossyDecoder::Set(std::wstring_view name, STModuleValue &value)
     else if (name == L"Checksumming")
         isChecksumming_ = true;
     return clDecoder::Set(name, value);
+}
+
+clLossyDecoder::SampleType clLossyDecoder::ChooseSampleType(const wchar_t *settingsPath) const
+{
+    if (NeedsFloat())
+        return Float32;
+    return IgnoresSettings() ? Int16 : static_cast<SampleType>(ChosenOption(settingsPath));
 }
 
 void clLossyDecoder::SetFormat(uint32_t channels, uint32_t rate, SampleType type)
@@ -44,4 +52,14 @@ void clLossyDecoder::Deliver(float *samples, size_t count, STQxAudioBlock &block
     delivered_.resize(std::max<size_t>(delivered_.size(), block.Length));
     XSampleView(delivered_.data(), stream_.Format, dither_).SetSamples(0, count, samples);
     block.Data = delivered_.data();
+}
+
+bool clLossyDecoder::AcceptDamage(const wchar_t *message, const char *function, uint32_t choice)
+{
+    if (std::exchange(toldDamage_, true) || choice == IsIgnored)
+        return true;
+    if (choice == IsError)
+        return Fail(message, function);
+    StdReportInfo(message, report_, function);
+    return true;
 }

@@ -21,13 +21,19 @@ protected:
 
     bool NeedsFloat() const { return wantsBest_ || isScanningGain_; }
     bool IgnoresSettings() const { return ignoreSettings_ || isChecksumming_; }
+    SampleType ChooseSampleType(const wchar_t *settingsPath) const;   // by that option
 
     // Makes stream_.Format. More than two channels stand for the usual speakers.
     void SetFormat(uint32_t channels, uint32_t rate, SampleType type);
     // Hands out interleaved samples in that format. They stay the caller's.
     void Deliver(float *samples, size_t count, STQxAudioBlock &block);
 
+    // Tells once what is wrong with the sound. False when the user takes it for an error.
+    enum Damage : uint32_t { IsInformation, IsError, IsIgnored };
+    bool AcceptDamage(const wchar_t *message, const char *function, uint32_t choice = IsInformation);
+
     bool isScanningGain_ = false;
+    bool toldDamage_ = false;   // since decoding began
 
 private:
     bool wantsBest_ = false;

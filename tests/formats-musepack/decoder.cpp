@@ -129,4 +129,10 @@ TEST(MusepackDecoder, DescribesTheStream)
                                       {L"Channel Coupling", "Stereo  (Mid Side)"},
                                       {L"Gapless", "Yes"}})
         EXPECT_EQ(properties.GetValue(name).ToUTF8(), value);
+
+    XMem old(4000);                                              // version 7.1 of the stream, without sound
+    std::copy_n("MP+\x17\1\0\0\0\0\0\0\x14", 12, old.begin());   // one frame, 20 bands
+    folder.Write("old.mpc", old);
+    folder.ReadTags("old.mpc", &properties);
+    EXPECT_THAT(properties.GetValue(L"Encoder Settings").ToUTF8(), testing::EndsWith("(SV7)"));
 }

@@ -20,6 +20,15 @@ TEST(VorbisDecoder, HearsWhatOggdecHears)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }
 
+TEST(VorbisDecoder, DeliversTheChosenSamples)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 1 -b 16 in.wav synth 1 sine 440; oggenc -Q in.wav");
+    EXPECT_EQ(folder.Decode("in.ogg").size(), 44100u * sizeof(int16_t));
+    folder.Choose(L"CodecOptions\\OggDecodeTo", 1);
+    EXPECT_EQ(folder.Decode("in.ogg").size(), 44100u * sizeof(float));
+}
+
 // Long files are decoded by several threads.
 TEST(VorbisDecoder, SeeksToTheSample)
 {

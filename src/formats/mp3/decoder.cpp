@@ -3,6 +3,8 @@
 #include "formats/mp3/properties.h"
 #include "formats/mp3/tags.h"
 
+static constexpr wchar_t OutputSetting[] = L"CodecOptions\\Mp3DecodeTo";
+
 const DecoderDescription &clDecoder_MP3::Describe() const
 {
     static constexpr FileType decodes[] = {
@@ -29,7 +31,7 @@ const DecoderDescription &clDecoder_MP3::Describe() const
         {L"ID3v2 Map TIT1 to Style", L"Tagging\\Mp3ID3v2TIT1Style", {L"No", L"Yes"}},
     };
     static constexpr ModuleOption options[] = {
-        SampleTypeOption(L"CodecOptions\\Mp3DecodeTo"),
+        SampleTypeOption(OutputSetting),
         {L"Decode Errors",
          L"CodecOptions\\Mp3DecodeErrors",
          {L"Report as Information, continue to decode", L"Report as Error"}},
@@ -45,13 +47,6 @@ const DecoderDescription &clDecoder_MP3::Describe() const
         .Options = options,
     };
     return description;
-}
-
-clLossyDecoder::SampleType clDecoder_MP3::ChooseSampleType() const
-{
-    if (NeedsFloat())
-        return Float32;
-    return IgnoresSettings() ? Int16 : static_cast<SampleType>(ChosenOption(L"CodecOptions\\Mp3DecodeTo"));
 }
 
 bool clDecoder_MP3::Open(STDecoderOpenRequest &request)
@@ -91,7 +86,7 @@ bool clDecoder_MP3::ReadHeader()
         return Fail(L"Error valid mp3 frame not found.", "Init");
     StdReportDebug(L"mpeg data stream begins at byte position: " + XStr::FromInt64(audio_->Begin()), report_);
     info_ = MPEGStreamInfo(input_, *audio_, first);
-    SetFormat(first.Channels(), first.SampleRate, ChooseSampleType());
+    SetFormat(first.Channels(), first.SampleRate, ChooseSampleType(OutputSetting));
     stream_.BitRate = info_.BitRate;
     stream_.Frames = info_.Samples;
     stream_.IsEstimate = true;
@@ -123,25 +118,19 @@ void clDecoder_MP3::FillAudioInfo(STQxAudioInfo &info)
 
 bool clDecoder_MP3::PrepareToDecode()
 {
-    stopsAtDamage_ = ChosenOption(L"CodecOptions\\Mp3DecodeErrors") == 1;
     toldDamage_ = false;
     if (IsFedPackets())
-        SetFormat(2, 44100, ChooseSampleType());   // until the first frame tells
+        SetFormat(2, 44100, ChooseSampleType(OutputSetting));   // until the first frame tells
     else
         audio_->Seek(0);
     return mpeg_.Open(IsFedPackets() ? nullptr : &*audio_) || Fail(L"Error Initializing mpg123.", "Init");
 }
 
-bool clDecoder_MP3::AcceptDamage()
+bool clDecoder_MP3::AcceptSound()
 {
-    constexpr wchar_t message[] = L"Error decoding mp3 data stream, is corrupt?";
-    if (!mpeg_.WasDamaged() || toldDamage_)
-        return true;
-    toldDamage_ = true;
-    if (stopsAtDamage_)
-        return Fail(message, "FillMp3Buffer");
-    StdReportInfo(message, report_, "FillMp3Buffer");
-    return true;
+    return !mpeg_.WasDamaged() || toldDamage_ ||
+           AcceptDamage(L"Error decoding mp3 data stream, is corrupt?", "FillMp3Buffer",
+                        ChosenOption(L"CodecOptions\\Mp3DecodeErrors"));
 }
 
 // Where the first frame tells how much sound there is, the end shows whether all of it came.
@@ -153,7 +142,7 @@ bool clDecoder_MP3::AcceptEnd()
     const int64_t tolerance = 2 * info_.First.Samples;   // some encoders count their own first frame
     if (missing > tolerance && !mpeg_.WasDamaged())
         TellMissingEnd();
-    return AcceptDamage();
+    return AcceptSound();
 }
 
 bool clDecoder_MP3::Decode(STQxAudioBlock &block)
@@ -162,7 +151,7 @@ bool clDecoder_MP3::Decode(STQxAudioBlock &block)
     samples_.resize(stream_.Format->nSamplesPerSec * milliseconds / 1000 * stream_.Format->nChannels);
     const size_t count = mpeg_.Read(samples_.data(), samples_.size());
     block.Last = mpeg_.IsAtEnd();
-    if (!(block.Last && info_.Info.FrameCount ? AcceptEnd() : AcceptDamage()))
+    if (!(block.Last && info_.Info.FrameCount ? AcceptEnd() : AcceptSound()))
         return false;
     if (audio_->HasFailed())
         return Fail(L"Error reading from file.", "FeedDataInMPG123");
@@ -187,11 +176,11 @@ bool clDecoder_MP3::DecodePacket(STQxAudioBlock &block)
         samples_.resize(count + step);
         read = mpeg_.Read(samples_.data() + count, step);
     }
-    if (!AcceptDamage())
+    if (!AcceptSound())
         return false;
     if (mpeg_.HasFormat() &&
         (mpeg_.Rate() != stream_.Format->nSamplesPerSec || mpeg_.Channels() != stream_.Format->nChannels))
-        SetFormat(mpeg_.Channels(), mpeg_.Rate(), ChooseSampleType());
+        SetFormat(mpeg_.Channels(), mpeg_.Rate(), ChooseSampleType(OutputSetting));
     Deliver(samples_.data(), count, block);
     return true;
 }

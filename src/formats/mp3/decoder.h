@@ -28,15 +28,12 @@ protected:
     bool DeleteTags(const XStr &path, const XStrList &names) override;
 
 private:
-    SampleType ChooseSampleType() const;
     bool AddLameGains();
-    bool AcceptDamage();
+    bool AcceptSound();
     bool AcceptEnd();
 
     std::optional<MPEGInput> audio_;
     MPEGStreamInfo info_;
     MPEGDecoder mpeg_;
     std::vector<float> samples_;
-    bool stopsAtDamage_ = false;
-    bool toldDamage_ = false;
 };

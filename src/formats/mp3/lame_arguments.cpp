@@ -8,7 +8,7 @@ namespace
 constexpr int32_t BitRates[] = {8,  16,  24,  32,  40,  48,  56,  64,  80,
                                 96, 112, 128, 144, 160, 192, 224, 256, 320};
 
-int32_t NearestBitRate(int32_t rate)
+int32_t UsualBitRate(int32_t rate)
 {
     return std::ranges::find(BitRates, rate) == std::end(BitRates) ? 160 : rate;
 }
@@ -57,7 +57,7 @@ XStr BitRateArgument(const XListElementValue &options, const XStr &value, XWaveF
 {
     XStr rate = value;
     if (!options.Contains(L"freeformat")) {
-        const int32_t usual = NearestBitRate(static_cast<int32_t>(value.ToInt64()));
+        const int32_t usual = UsualBitRate(static_cast<int32_t>(value.ToInt64()));
         input.SetSamplesPerSec(SampleRateFor(usual, input->nSamplesPerSec));
         rate = XStr::FromInt64(usual);
     }
@@ -125,7 +125,7 @@ int32_t EstimateLameBitRate(const XListElementValue &options)
         const int32_t rate = options.IntValue(L"b");
         if (options.Contains(L"freeformat") && !options.Contains(L"abr"))
             return rate >= 320 && rate <= 640 ? rate : 384;
-        return NearestBitRate(rate);
+        return UsualBitRate(rate);
     }
     // By half steps of the quality.
     constexpr int32_t rates[] = {240, 230, 220, 205, 190, 180, 170, 165, 160, 145,

@@ -10,6 +10,8 @@
 namespace
 {
 
+constexpr wchar_t OutputSetting[] = L"CodecOptions\\MPCDecodeTo";
+
 XMediaFile &FileOf(mpc_reader *reader)
 {
     return *static_cast<XMediaFile *>(reader->data);
@@ -59,7 +61,7 @@ const DecoderDescription &clDecoder_MPC::Describe() const
     static constexpr const wchar_t *streams[] = {
         L"audio/musepack", L"application/musepack", L"audio/x-musepack", L"application/x-musepack",
         L"audio/mpc",      L"application/mpc",      L"audio/x-mpc",      L"application/x-mpc"};
-    static constexpr ModuleOption options[] = {SampleTypeOption(L"CodecOptions\\MPCDecodeTo")};
+    static constexpr ModuleOption options[] = {SampleTypeOption(OutputSetting)};
     static constexpr DecoderDescription description = {
         .Description = L"Musepack Decoder",
         .Decodes = decodes,
@@ -73,13 +75,6 @@ const DecoderDescription &clDecoder_MPC::Describe() const
     return description;
 }
 
-clLossyDecoder::SampleType clDecoder_MPC::ChooseSampleType() const
-{
-    if (NeedsFloat())
-        return Float32;
-    return IgnoresSettings() ? Int16 : static_cast<SampleType>(ChosenOption(L"CodecOptions\\MPCDecodeTo"));
-}
-
 bool clDecoder_MPC::ReadHeader()
 {
     reader_ = {ReadFile, SeekFile, TellFile, SizeOfFile, CanSeekFile, &input_};
@@ -87,7 +82,7 @@ bool clDecoder_MPC::ReadHeader()
     if (!demuxer_)
         return Fail(L"Error reading mpc file, is corrupt?", "Open");
     mpc_demux_get_info(demuxer_.get(), &info_);
-    SetFormat(info_.channels, info_.sample_freq, ChooseSampleType());
+    SetFormat(info_.channels, info_.sample_freq, ChooseSampleType(OutputSetting));
     stream_.Frames = mpc_streaminfo_get_length_samples(&info_);
     stream_.BitRate = static_cast<int32_t>(info_.average_bitrate);
     return true;

@@ -25,8 +25,6 @@ private:
         void operator()(mpc_demux *demuxer) const { mpc_demux_exit(demuxer); }
     };
 
-    SampleType ChooseSampleType() const;
-
     mpc_reader reader_ = {};
     std::unique_ptr<mpc_demux, Deleter> demuxer_;
     mpc_streaminfo info_ = {};

@@ -5,7 +5,6 @@
 #include "tags/vorbis/ogg_tags.h"
 
 #include <algorithm>
-#include <utility>
 
 // The last page of a stream says that it is the last. False when the file ends before.
 bool clOggDecoder::HasLastPage()
@@ -37,16 +36,6 @@ bool clOggDecoder::ReadSound(std::vector<float> &samples, bool &last)
         filled += std::max<int64_t>(count, 0);
     }
     samples.resize(static_cast<size_t>(filled) * channels);
-    return true;
-}
-
-bool clOggDecoder::AcceptDamage(const wchar_t *message, uint32_t choice)
-{
-    if (std::exchange(toldDamage_, true) || choice == IsIgnored)
-        return true;
-    if (choice == IsError)
-        return Fail(message, "DecodeBlock");
-    StdReportInfo(message, report_, "DecodeBlock");
     return true;
 }
 

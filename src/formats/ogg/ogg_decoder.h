@@ -27,8 +27,6 @@ protected:
     bool ReadSound(std::vector<float> &samples, bool &last);
     // What the library answers when something is wrong. False when it can't go on behind that.
     virtual bool AcceptError(int64_t error) = 0;
-    enum Damage : uint32_t { IsInformation, IsError, IsIgnored };
-    bool AcceptDamage(const wchar_t *message, uint32_t choice = IsInformation);   // tells it once
 
     void FillTags(const VorbisComments &comments, const CommentFormat &format, NTag &tags, XStr &kinds);
     bool WriteTags(const XStr &path, NTag &tags) override;
@@ -40,5 +38,4 @@ private:
     bool HasLastPage();
 
     uint32_t soundRate_ = 0;
-    bool toldDamage_ = false;
 };

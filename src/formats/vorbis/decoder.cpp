@@ -11,6 +11,8 @@
 namespace
 {
 
+constexpr wchar_t OutputSetting[] = L"CodecOptions\\OggDecodeTo";
+
 // What else an Ogg file may hold, by the first bytes of its first packet.
 struct Content {
     std::string_view Signature;
@@ -110,7 +112,7 @@ const DecoderDescription &clDecoder_Vorbis::Describe() const
         {L"Album Art", L"Tagging\\OGGVC_AlbumArt", {L"Store", L"Drop"}},
     };
     static constexpr ModuleOption options[] = {
-        {L"Output", L"CodecOptions\\OggDecodeTo", {L"16 bit", L"32 bit IEEE Float"}},
+        {L"Output", OutputSetting, {L"16 bit", L"32 bit IEEE Float"}},
         {L"Stream Errors",
          L"CodecOptions\\OggReportErrors",
          {L"Report as Information", L"Report as Error", L"Ignore"}},
@@ -139,13 +141,6 @@ bool clDecoder_Vorbis::Get(std::wstring_view name, STModuleValue &value)
     return true;
 }
 
-clLossyDecoder::SampleType clDecoder_Vorbis::ChooseSampleType() const
-{
-    if (NeedsFloat())
-        return Float32;
-    return !IgnoresSettings() && ChosenOption(L"CodecOptions\\OggDecodeTo") ? Float32 : Int16;
-}
-
 bool clDecoder_Vorbis::ReadHeader()
 {
     const auto handOver = [this](const wchar_t *name, const wchar_t *fileName) {
@@ -172,7 +167,7 @@ bool clDecoder_Vorbis::ReadHeader()
     const vorbis_info &info = vorbis_.Info();
     if (info.channels > 8)
         return Fail(L"Invalid number of channels.", "Open");
-    SetFormat(info.channels, info.rate, ChooseSampleType());
+    SetFormat(info.channels, info.rate, ChooseSampleType(OutputSetting) == Int16 ? Int16 : Float32);
     stream_.Frames = vorbis_.Frames();
     stream_.BitRate = vorbis_.BitRate();
     return true;
@@ -219,7 +214,7 @@ bool clDecoder_Vorbis::Decode(STQxAudioBlock &block)
 bool clDecoder_Vorbis::AcceptError(int64_t error)
 {
     if (error == OV_HOLE || error == OV_EBADLINK)
-        return AcceptDamage(L"Error ogg vorbis audio stream is corrupted.",
+        return AcceptDamage(L"Error ogg vorbis audio stream is corrupted.", "DecodeBlock",
                             ChosenOption(L"CodecOptions\\OggReportErrors"));
     return Fail(error == VorbisSound::FormatChanged ? L"Audio format changed in mid-file."
                 : error == OV_EREAD                 ? L"Error reading file."

@@ -21,8 +21,6 @@ protected:
     bool AcceptError(int64_t error) override;
 
 private:
-    SampleType ChooseSampleType() const;
-
     VorbisSound vorbis_;
     std::vector<float> samples_;
     bool hasOutput_ = false;
