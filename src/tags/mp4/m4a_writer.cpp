@@ -65,7 +65,8 @@ class MoovBuilder
 {
 public:
     explicit MoovBuilder(const M4AWriter &writer)
-        : writer_(writer), packets_(static_cast<uint32_t>(writer.PacketSizes.size()))
+        : writer_(writer), packets_(static_cast<uint32_t>(writer.PacketSizes.size())),
+          chunks_((packets_ + PacketsPerChunk - 1) / PacketsPerChunk)
     {
     }
 
@@ -80,10 +81,12 @@ private:
     void WriteConfiguration();
     void WriteTimeTable();
     void WriteSizeTable();
-    void WriteChunkTables();
+    void WriteSampleToChunkTable();
+    void WriteChunkOffsets();
 
     const M4AWriter &writer_;
     uint32_t packets_;
+    uint32_t chunks_;
     membuffer out_;
 };
 
@@ -158,8 +161,9 @@ void MoovBuilder::WriteMedia()
         out_.WriteBox("stbl"_box, [&] {
             out_.WriteBox("stsd"_box, [&] { WriteSampleDescription(); });
             WriteTimeTable();
-            WriteChunkTables();
+            WriteSampleToChunkTable();
             WriteSizeTable();
+            WriteChunkOffsets();
         });
     });
 }
@@ -223,6 +227,21 @@ void MoovBuilder::WriteTimeTable()
     });
 }
 
+void MoovBuilder::WriteSampleToChunkTable()
+{
+    const uint32_t lastPackets = packets_ - (chunks_ - 1) * PacketsPerChunk;
+    const bool hasShortChunk = chunks_ > 1 && lastPackets < PacketsPerChunk;
+    out_.WriteBox("stsc"_box, [&] {
+        out_.WriteZeros(4);
+        out_.WriteU32BE(hasShortChunk ? 2 : 1);
+        for (const uint32_t field : {1u, std::min(packets_, PacketsPerChunk), 1u})
+            out_.WriteU32BE(field);
+        if (hasShortChunk)
+            for (const uint32_t field : {chunks_, lastPackets, 1u})
+                out_.WriteU32BE(field);
+    });
+}
+
 void MoovBuilder::WriteSizeTable()
 {
     out_.WriteBox("stsz"_box, [&] {
@@ -233,25 +252,12 @@ void MoovBuilder::WriteSizeTable()
     });
 }
 
-void MoovBuilder::WriteChunkTables()
+void MoovBuilder::WriteChunkOffsets()
 {
-    const uint32_t chunks = (packets_ + PacketsPerChunk - 1) / PacketsPerChunk;
-    const uint32_t lastPackets = packets_ - (chunks - 1) * PacketsPerChunk;
-    const bool hasShortChunk = chunks > 1 && lastPackets < PacketsPerChunk;
-    out_.WriteBox("stsc"_box, [&] {
-        out_.WriteZeros(4);
-        out_.WriteU32BE(hasShortChunk ? 2 : 1);
-        for (const uint32_t field : {1u, std::min(packets_, PacketsPerChunk), 1u})
-            out_.WriteU32BE(field);
-        if (hasShortChunk)
-            for (const uint32_t field : {chunks, lastPackets, 1u})
-                out_.WriteU32BE(field);
-    });
-
     const bool isLarge = IsLarge(writer_);
     out_.WriteBox(isLarge ? "co64"_box : "stco"_box, [&] {
         out_.WriteZeros(4);
-        out_.WriteU32BE(chunks);
+        out_.WriteU32BE(chunks_);
         uint64_t offset = DataStart;
         for (uint32_t packet = 0; packet < packets_; ++packet) {
             if (packet % PacketsPerChunk == 0)
