@@ -210,9 +210,11 @@ TEST_F(Worker, SaysWhatIsWrong)
          "Error: Unable to create output folder '/proc/x/'"},
         {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "Error: File too small for RIFF."},
         {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "/old.wav'."},
+        {"-infile=pipe.wav -outfile=x.wav -convert_to=Wave", "Error opening file '"},
         {"-infile=cut.wav -outfile=x.flac -convert_to=FLAC", "No audio received from '"},
     };
-    folder_.Run("ffmpeg -v error -i short.wav -map_metadata -1 -fflags +bitexact whole.wav; head -c 44 "
+    folder_.Run("mkfifo pipe.wav; ffmpeg -v error -i short.wav -map_metadata -1 -fflags +bitexact whole.wav; "
+                "head -c 44 "
                 "whole.wav > cut.wav");
     for (const auto &test : Cases) {
         std::string output;
