@@ -13,10 +13,10 @@ TEST(IDTagProcessing, ChangesTheTagsOfTheOutput)
               "");
     const std::string samples =
         "flac -s -d -c --force-raw-format --endian=little --sign=signed out/copy.flac";
-    EXPECT_EQ(folder.Run("metaflac --export-tags-to=- out/copy.flac | sort"),
+    EXPECT_EQ(folder.Run("metaflac --export-tags-to=- out/copy.flac | LC_ALL=C sort"),
               folder.Run("printf 'Artist=A\\nArtist=B\\nTitle=Song [Live]\\ncrc=%s\\nmd5=%s\\n' $(" +
                          samples + " | gzip -c | tail -c8 | od -An -tx4 -N4 | tr a-f A-F) $(" + samples +
                          " | md5sum | cut -c1-32 | tr a-f A-F)"));
-    EXPECT_EQ(folder.Run("metaflac --export-picture-to=- out/copy.flac | cmp - cover.png; ls out"),
+    EXPECT_EQ(folder.Run("metaflac --export-picture-to=- out/copy.flac | cmp - cover.png; LC_ALL=C ls out"),
               "Song [Live].jpg\ncopy.flac\n");
 }

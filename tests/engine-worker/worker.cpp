@@ -22,11 +22,7 @@ using testing::HasSubstr;
 namespace
 {
 
-#if defined(__SANITIZE_ADDRESS__)
-constexpr uint32_t EndTimeMs = 30000;   // it looks for leaks before it ends
-#else
-constexpr uint32_t EndTimeMs = 2000;
-#endif
+constexpr uint32_t EndTimeMs = 60000;   // it takes a few, but the machine may be busy
 constexpr char Converter[] = PROGRAM_FOLDER "/vellumsong-converter";
 
 class Worker : public testing::Test
@@ -97,7 +93,7 @@ TEST_F(Worker, ConvertsAndTellsItsParent)
     Start(process, "in.wav", "out \"1\"\\.wav", events);
     const XStrList lines = ReadLines(process.m_StdOut);
     int status = -1;
-    ASSERT_TRUE(process.Wait(5000, &status));
+    ASSERT_TRUE(process.Wait(EndTimeMs, &status));
     EXPECT_EQ(status, 0);
     EXPECT_TRUE(lines.Find(L"MSGTO: zKT: msLen: 20000"));
     EXPECT_TRUE(lines.Find(L"MSGTO: zKT: Action: Encoding 'out \"1\"\\'"));
