@@ -49,6 +49,17 @@ bool TakeTextLine(std::string_view &rest, bool utf16, bool utf8, XStr &line)
     return ended || !bytes.empty();
 }
 
+XStrList SplitTextLines(const XMem &text)
+{
+    std::string_view rest(reinterpret_cast<const char *>(text.data()), text.size());
+    const bool utf16 = rest.starts_with("\xFF\xFE");
+    const bool utf8 = XStr::FromUTF8(rest).ToUTF8() == rest;
+    XStrList lines;
+    for (XStr line; TakeTextLine(rest, utf16, utf8, line);)
+        lines.Add(line);
+    return lines;
+}
+
 XStrList TakePipeLines(std::string &text, bool ended)
 {
     if (ended)

@@ -40,17 +40,12 @@ static bool SaveText(const XStr &path, std::wstring_view text)
 
 static void LoadNames(const XStr &path, const XStrList &builtIn, XStrList &names)
 {
-    names.Clear();
     if (!FileExists(path))
         SaveText(path, builtIn.Join(L"\r\n") + L"\r\n");
-    XMem bytes;
-    XFile::LoadFile(path, bytes);
-    std::string_view rest(reinterpret_cast<const char *>(bytes.data()), bytes.size());
-    const bool utf8 = XStr::FromUTF8(rest).ToUTF8() == rest;
-    const bool utf16 = rest.starts_with("\xFF\xFE");
-    for (XStr line; TakeTextLine(rest, utf16, utf8, line);)
-        if (!line.IsEmpty())
-            names.Add(line);
+    XMem text;
+    XFile::LoadFile(path, text);
+    names = SplitTextLines(text);
+    names.RemoveAll(L"");
 }
 
 void LoadGenreList(XStrList &genres)

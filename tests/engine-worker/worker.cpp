@@ -181,9 +181,8 @@ TEST_F(Worker, TakesRawAudioAndEffects)
                 "-convert_to=Wave -sourcefreq=44100 -sourcechannels=2 -sourcebits=16");
     EXPECT_EQ(MD5("raw.wav"), MD5("expected.wav"));
 
-    EXPECT_EQ(Convert("-silent -infile=short.wav -outfile=48.wav -convert_to=Wave "
-                      "-dspeffect1=Resample=-frequency=48000"),
-              0);
+    folder_.Run("printf ' -dspeffect1=\"Resample=-frequency={qt}48000{qt}\"\\r\\nnotes' > preset");
+    EXPECT_EQ(Convert("-silent -infile=short.wav -outfile=48.wav -convert_to=Wave -dsppreset=preset"), 0);
     EXPECT_EQ(folder_.Run("ffprobe -v error -show_entries stream=sample_rate,duration_ts -of csv=p=0 48.wav"),
               "48000,48000\n");
 }

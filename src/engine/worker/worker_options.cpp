@@ -2,6 +2,7 @@
 
 #include "core/file.h"
 #include "core/files.h"
+#include "core/text_lines.h"
 #include "engine/trace.h"
 
 #include <algorithm>
@@ -59,12 +60,10 @@ bool IsOwnOption(const XStr &name, size_t effects)
 // The first line of the file is a chain.
 DSPChain ReadPreset(const XStr &path)
 {
-    XFile file;
-    XStr line;
-    if (path.IsEmpty() || !file.OpenRead(path))
-        return {};
-    file.ReadLine(line, file.HasUTF16BOM(), true);
-    return ParseDSPChain(line);
+    XMem text;
+    XFile::LoadFile(path, text);
+    const XStrList lines = SplitTextLines(text);
+    return lines.IsEmpty() ? DSPChain() : ParseDSPChain(lines[0]);
 }
 
 // ReplayGain measures what leaves the chain, so it comes last.
