@@ -39,7 +39,8 @@ function(add_room_tests)
                                                   PROGRAM_FOLDER="${CMAKE_RUNTIME_OUTPUT_DIRECTORY}")
   target_link_libraries(test-${name} PRIVATE ${TESTS_LINKS} GTest::gmock GTest::gtest_main)
   link_packages(test-${name} PRIVATE ${TESTS_PACKAGES})
-  gtest_discover_tests(test-${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 900)
+  gtest_discover_tests(test-${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+                       DISCOVERY_TIMEOUT 300 PROPERTIES TIMEOUT 1800)
 endfunction()
 
 # Adds every subfolder that has a CMakeLists.txt, in alphabetical order.

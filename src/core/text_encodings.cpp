@@ -137,10 +137,13 @@ XStr PathFromOS(std::string_view bytes)
 std::string XStr::ToUTF8() const
 {
     size_t size = 0;
-    for (const wchar_t c : text_)
+    uint32_t bits = 0;
+    for (const wchar_t c : text_) {
         size += EncodedSize(static_cast<uint32_t>(c));
+        bits |= static_cast<uint32_t>(c);
+    }
     std::string bytes(size, '\0');
-    if (size == text_.size()) {
+    if (bits < 0x80) {
         std::ranges::copy(text_, bytes.begin());
     } else {
         char *out = bytes.data();

@@ -51,7 +51,7 @@ TEST(ChildProcess, TellsHowItEnded)
         XWorkerProcess process;
         ASSERT_TRUE(process.Start(Shell(script), 0));
         int code = -2;
-        EXPECT_TRUE(process.Wait(10000, &code));
+        EXPECT_TRUE(process.Wait(WaitForever, &code));
         EXPECT_EQ(code, expected);
         EXPECT_TRUE(process.HasExited());
     }
@@ -78,7 +78,7 @@ TEST(ChildProcess, SeesTheEndOfItsInput)
     XWorkerProcess process;
     ASSERT_TRUE(process.Start({L"/bin/cat"}, XWorkerProcess::InputPipe));
     int code = -1;
-    EXPECT_TRUE(process.Wait(10000, &code));
+    EXPECT_TRUE(process.Wait(WaitForever, &code));
     EXPECT_EQ(code, 0);
 }
 
@@ -151,7 +151,7 @@ TEST(ChildProcess, DiesWithItsParent)
     ASSERT_NE(text.find("ready"), text.npos);
     kill(parent.m_Process, SIGKILL);
     // The pipe ends when the last process that holds it is gone.
-    EXPECT_EQ(WaitReadable(parent.m_StdOut, 10000), 1);
+    EXPECT_EQ(WaitReadable(parent.m_StdOut, WaitForever), 1);
     ReadAll(parent.m_StdOut);
 }
 

@@ -9,7 +9,8 @@
 
 TEST(Clock, TurnsFileTimesIntoLocalOnes)
 {
-    const EnvironmentChange zone("TZ", "Europe/Berlin");
+    const EnvironmentChange zone("TZ", "CET-1");
+    tzset();
     const uint64_t fileTime = FileTimeFromUnix(1709251509);   // 2024-03-01 00:05:09 UTC
     EXPECT_EQ(FormatDate(FileTimeToLocalTm(fileTime)), L"2024-03-01");
     EXPECT_EQ(FormatTime(FileTimeToLocalTm(fileTime)), L"01:05:09");

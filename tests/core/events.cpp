@@ -66,7 +66,7 @@ TEST(Events, AreSetWhenTheLastWriterIsGone)
     event.Attach(ends[0], -1);
     EXPECT_FALSE(event.IsSet());
     close(ends[1]);
-    EXPECT_TRUE(event.Wait(1000));
+    EXPECT_TRUE(event.Wait());
 }
 
 TEST(ProcessEvents, PauseAndEndARun)

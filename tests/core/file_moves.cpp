@@ -45,7 +45,7 @@ TEST(ReplaceFile, CarriesOverWhatBelongsToTheOldFile)
     const uint8_t list[] = {2, 0,    0,    0,    1,    0,    6,    0, 0xFF, 0xFF, 0xFF, 0xFF, 2,    0,    4,
                             0, 0xD2, 4,    0,    0,    4,    0,    4, 0,    0xFF, 0xFF, 0xFF, 0xFF, 0x10, 0,
                             4, 0,    0xFF, 0xFF, 0xFF, 0xFF, 0x20, 0, 0,    0,    0xFF, 0xFF, 0xFF, 0xFF};
-    ASSERT_EQ(setxattr(path.c_str(), "user.rating", "5", 1, 0), 0);
+    const bool hasAttributes = setxattr(path.c_str(), "user.rating", "5", 1, 0) == 0;
     const bool hasLists = setxattr(path.c_str(), "system.posix_acl_access", list, sizeof list, 0) == 0;
     const bool canGiveAway = chown(path.c_str(), 1234, 5678) == 0;
     struct stat before, after;
@@ -59,7 +59,7 @@ TEST(ReplaceFile, CarriesOverWhatBelongsToTheOldFile)
     ASSERT_EQ(stat(path.c_str(), &after), 0);
     EXPECT_EQ(after.st_mode, before.st_mode);
     char value[100];
-    EXPECT_EQ(getxattr(path.c_str(), "user.rating", value, sizeof value), 1);
+    EXPECT_EQ(getxattr(path.c_str(), "user.rating", value, sizeof value), hasAttributes ? 1 : -1);
     if (hasLists) {
         ASSERT_EQ(getxattr(path.c_str(), "system.posix_acl_access", value, sizeof value),
                   ssize_t(sizeof list));

@@ -1,6 +1,7 @@
 #include "core/number_format.h"
 #include "core/json.h"
 #include "core/options.h"
+#include "environment.h"
 #include "print_text.h"
 #include "scratch_folder.h"
 
@@ -39,6 +40,7 @@ TEST(NumberFormat, FileSizes)
 
 TEST(NumberFormat, Durations)
 {
+    const EnvironmentChange locale("LC_ALL", "C");
     const struct {
         int64_t Milliseconds;
         int Style;

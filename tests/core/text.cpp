@@ -35,6 +35,7 @@ TEST(Text, EveryCharacterSurvivesUTF8)
         const XStr text = std::wstring(20, static_cast<wchar_t>(c)) + L"abcdefghij";
         EXPECT_EQ(XStr::FromUTF8(text.ToUTF8()), text) << std::hex << c;
     }
+    EXPECT_EQ(XStr(std::wstring{static_cast<wchar_t>(0x80000000), L'é'}).ToUTF8(), "é");   // has no form
 }
 
 TEST(Text, KeepsFileNamesThatAreNoUTF8)
