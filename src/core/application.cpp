@@ -90,7 +90,7 @@ XStr GetKnownFolder(KnownFolder folder)
 }
 
 std::function<void(std::wstring_view text)> AlertUser = [](std::wstring_view text) {
-    std::fprintf(stderr, "%s\n", XStr(text).ToUTF8().c_str());
+    std::fprintf(stderr, "%s\n", PathToOS(text).c_str());
 };
 
 XStr ZKTGlobals::sanity() const

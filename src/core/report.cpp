@@ -7,7 +7,7 @@ static void WriteText(int descriptor, const XStr &text)
 {
     if (descriptor <= 0)
         return;
-    const std::string bytes = text.ToUTF8();
+    const std::string bytes = PathToOS(text);   // it may hold file names
     WriteAll(descriptor, bytes.data(), bytes.size());
 }
 

@@ -107,7 +107,7 @@ TEST(Reports, WriteWholeLines)
     int errors[2], debug[2];
     ASSERT_TRUE(CreatePipe(errors) && CreatePipe(debug));
     const STNStdReport report = {errors[1], -1, debug[1]};
-    StdReportError(L"No ümlaut", report, "Open");
+    StdReportError(L"No ümlaut \xDCFC", report, "Open");   // a file name may be no UTF-8
     StdReportInfo(L"Quiet", report);
     StdReportDebug(L"half", report, "unused", false);
     close(errors[1]);
@@ -116,8 +116,8 @@ TEST(Reports, WriteWholeLines)
         char text[200];
         return std::string(text, static_cast<size_t>(::read(descriptor, text, sizeof text)));
     };
-    EXPECT_EQ(read(errors[0]), "No \xC3\xBCmlaut  [Open]\r\n");
-    EXPECT_EQ(read(debug[0]), "*** Error: No \xC3\xBCmlaut  [Open]\r\n*** Information: Quiet\r\nhalf");
+    EXPECT_EQ(read(errors[0]), "No \xC3\xBCmlaut \xFC  [Open]\r\n");
+    EXPECT_EQ(read(debug[0]), "*** Error: No \xC3\xBCmlaut \xFC  [Open]\r\n*** Information: Quiet\r\nhalf");
     close(errors[0]);
     close(debug[0]);
 }

@@ -104,7 +104,7 @@ void ReportChannel::Print(std::wstring_view text, bool lineEnd)
     if (silent_)
         return;
     const std::lock_guard lock(mutex_);
-    Write(output_, XStr(text).ToUTF8() + (lineEnd ? "\r\n" : ""));
+    Write(output_, PathToOS(text) + (lineEnd ? "\r\n" : ""));
 }
 
 bool ReportChannel::HadErrors()
