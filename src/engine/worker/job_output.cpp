@@ -1,0 +1,152 @@
+// Where the output is written, and how it gets to its place.
+
+#include "engine/worker/job.h"
+
+#include "core/files.h"
+#include "core/folders.h"
+#include "engine/worker/tag_assembly.h"
+#include "platform/volumes.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// A finished file on its way to its place.
+struct OutputFile : STQxEncoderFluid::Companion {
+    bool Prepare()
+    {
+        Replaces = !Written.IsEmpty() && FileExists(Final);
+        return !Replaces || PrepareReplacement(Written, Final);
+    }
+    bool Place() const
+    {
+        if (Written.IsEmpty())
+            return !FileExists(Final) || DeleteFile(Final);
+        if (Replaces)
+            return PutPreparedInPlace(Written, Final);
+        // Where nothing is lost if the power fails, nobody has to wait for the disk.
+        return MoveFile(Written, Final) || PutInPlace(Written, Final);
+    }
+
+    bool Replaces = false;
+};
+
+}   // namespace
+
+bool clCoreConverterJob::WritesNoFile() const
+{
+    return GetFileExtension(options_.Destination).Equals(L".IGNORE", true);
+}
+
+// An old file stays what it is until the new one is complete, and a new name never shows half a file.
+bool clCoreConverterJob::PlaceOutput()
+{
+    fluid_.Destination = options_.Destination;
+    if (WritesNoFile())
+        return true;
+    const XStr folder = GetParentFolder(options_.Destination);
+    if (!CreateFolderPath(folder))
+        return Fail(L"Error: Unable to create output folder '" + folder + L"' : " + GetLastErrorText());
+    // Whatever appears in that folder is taken away at once.
+    written_ = IsInITunesAutoAddFolder(options_.Destination) ? CreateTemporaryFile(L"wtf")
+                                                             : CreateOutputBeside(options_.Destination);
+    if (written_.IsEmpty())
+        return Fail(L"Error: Unable to create a file in '" + folder + L"' : " + GetLastErrorText());
+    fluid_.Destination = written_;
+    AnnounceUnfinished(written_);
+    return true;
+}
+
+// "song.mp3" is written as "song.mp3.tmp.mp3": programs tell the format by the ending.
+XStr clCoreConverterJob::CreateOutputBeside(const XStr &destination)
+{
+    XStr extension = GetFileExtension(destination);
+    if (extension == L".")
+        extension.Clear();
+    XStr name = GetFileName(destination);
+    for (int attempt = 0; attempt < 1000; ++attempt) {
+        const XStr path = GetParentFolder(destination) + name + L".tmp" +
+                          (attempt ? L"-" + MakeUniqueTag() : XStr()) + extension;
+        if (XFile().Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None))
+            return path;
+        if (errno == ENAMETOOLONG)
+            name.RemoveRight(8);
+        else if (errno != EEXIST)
+            break;
+    }
+    return {};
+}
+
+// For whole decoded files: in the folder that the options name, else on a disk.
+XStr clCoreConverterJob::CreateTemporaryFile(const wchar_t *prefix)
+{
+    XStr folder = options_.TemporaryFolder;
+    if (folder.IsEmpty() || !CreateFolderPath(folder))
+        folder = GetTempFolder();
+    if (options_.TemporaryFolder.IsEmpty() && IsInMemory(PathToOS(folder)))
+        folder = L"/var/tmp/";
+    const XStr path = XStr::Printf(L"%s%s-%s.tmp", folder, prefix, MakeUniqueTag());
+    XFile file;
+    return file.Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None,
+                     true, 0600)
+               ? path
+               : XStr();
+}
+
+// Whoever started us removes it when we no longer can.
+void clCoreConverterJob::AnnounceUnfinished(const XStr &path)
+{
+    if (!path.Contains(L"\r") && !path.Contains(L"\n"))
+        channel_.SendStatus(L"Writing: " + path);
+}
+
+// Tags go in before the file takes its place: a player may open it the moment it appears.
+void clCoreConverterJob::FinishOutput()
+{
+    if (HasFailed() || WritesNoFile())
+        return;
+    const auto fail = [&](const wchar_t *what) { Fail(what + options_.Destination + L"'"); };
+    if (!hadAudio_) {   // a file that was cut off behind its header
+        Fail(L"No audio received from '" + options_.Source + L"'");
+        return;
+    }
+    if (GetFileSize(written_) == 0)
+        return fail(FileExists(written_) ? L"Encoder created an empty file '"
+                                         : L"Encoder did not create file '");
+    LogFileSize(L"before ID Tags Written", written_);
+    if (writeTags_ && options_.WriteTags) {
+        channel_.SendStatus(L"Action: Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
+        channel_.Print(L"Writing ID Tags: ", false);
+        if (!WriteIDTags(written_, fluid_.TagData, options_.TagLoadName, channel_.Report()) || HasFailed())
+            return fail(L"Unable to tag file '");
+        channel_.Print(L"Done");
+    }
+    if (!PlaceFiles())
+        return;
+    LogFileSize(L"core converter exit", options_.Destination);
+    fluid_.Companions.clear();
+    written_.Clear();
+    fluid_.Destination = options_.Destination;
+}
+
+void clCoreConverterJob::LogFileSize(const wchar_t *when, const XStr &path) const
+{
+    StdReportDebug(
+        XStr::Printf(L"File Size Check (%s): %lld bytes   Filename: %s", when, GetFileSize(path), path),
+        channel_.Report());
+}
+
+// What belongs together stays together: the first file takes its place only when all that can still fail for
+// any of them is done.
+bool clCoreConverterJob::PlaceFiles()
+{
+    std::vector<OutputFile> files = {{{written_, options_.Destination}}};
+    for (const auto &file : fluid_.Companions)
+        files.push_back({file});
+    auto failed = std::ranges::find_if_not(files, &OutputFile::Prepare);
+    if (failed == files.end())
+        failed = std::ranges::find_if_not(files, &OutputFile::Place);
+    return failed == files.end() ||
+           Fail(L"Error overwriting file '" + failed->Final + L"' : " + GetLastErrorText());
+}
