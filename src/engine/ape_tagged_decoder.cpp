@@ -9,8 +9,10 @@ void clApeTaggedDecoder::ReadTags(NTag &tags, XStr &kinds)
 
 bool clApeTaggedDecoder::WriteTags(const XStr &path, NTag &tags)
 {
-    return UpdateTags(path, tags, NTag::KeepAlbumArt,
-                      [&tags](XFile &file) { return TagAPEv2(file.Descriptor()).Merge(tags); });
+    return UpdateTags(path, tags, NTag::KeepAlbumArt, [&](XFile &file) {
+        return TagAPEv2(file.Descriptor()).Merge(tags) ||
+               Fail(L"Error writing to file '" + path + L"', disk full?", "WriteIDTags");
+    });
 }
 
 bool clApeTaggedDecoder::DeleteTags(const XStr &path, const XStrList &names)

@@ -41,6 +41,21 @@ TEST(WavPackSamples, PassUnchanged)
     }
 }
 
+// Other programs leave out the header of the WAV file, which tells them, too.
+TEST(WavPackSamples, StayWithTheirSpeakers)
+{
+    ModuleFolder folder;
+    const auto speakers = [&](const std::string &file) {
+        return folder.Run("ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 " + file);
+    };
+    folder.Run(
+        "ffmpeg -v error -f lavfi -i anoisesrc=s=1:d=0.1 -af 'aformat=channel_layouts=5.1(side)' in.wv");
+    for (const auto &[file, encoder] : {std::pair("out.wav", L"Wave"), {"out.wv", L"WavPack"}}) {
+        EXPECT_TRUE(folder.Convert("in.wv", file, encoder)) << folder.TakeErrors();
+        EXPECT_EQ(speakers(file), "5.1(side)\n");
+    }
+}
+
 TEST(WavPackSamples, OfARangeAreExact)
 {
     ModuleFolder folder;

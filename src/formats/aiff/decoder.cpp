@@ -70,9 +70,11 @@ void clDecoder_AIFF::FillProperties(NTag &properties)
             properties.Add(name, value);
     };
     add(L"Audio Quality", stored_.GetAudioQualityName());
-    if (!streamed_)
+    if (!streamed_) {
+        const XStr name = XStr::FromAnsi(common_.CompressionName);
         add(L"Encoder Settings",
-            XStr::FromAnsi(common_.Compression) + L" (" + XStr::FromAnsi(common_.CompressionName) + L")");
+            XStr::FromAnsi(common_.Compression) + (name.IsEmpty() ? L"" : L" (" + name + L")"));
+    }
     add(L"Channel Mapping", FormatSpeakers(stored_));
     if (stream_.Frames >= 0)
         add(L"Sample Count", FormatCount(RangeFrames()));

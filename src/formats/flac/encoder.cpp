@@ -174,7 +174,7 @@ bool clEncoder_FLAC::FailInit(FLAC__StreamEncoderInitStatus status)
         reason += L"," + XStr::FromUTF8(get_state().as_cstring());
     Fail(L"Destination file: " + file_);
     Fail(L"WFX: " + source_.ToText());
-    return Fail(L"Error initializing FLAC encoder (" + reason + L")");
+    return Fail(L"Error initializing FLAC encoder (" + reason + L").");
 }
 
 bool clEncoder_FLAC::FailWriting()

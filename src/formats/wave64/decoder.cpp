@@ -7,14 +7,14 @@ namespace
 {
 
 // Of several lists the first wins.
-NTag ReadLists(const ChunkFile &chunks, const ListNames &names)
+NTag ReadLists(const ChunkFile &chunks, const ListNames &names, const STNStdReport &report)
 {
     NTag tags;
     for (const Chunk &chunk : chunks.Chunks) {
         XMem contents;
         NTag fields;
         if (chunks.Is(chunk, SummaryList) && chunks.Read(chunk, contents) &&
-            ReadSummaryList(contents, names, fields))
+            ReadSummaryList(contents, names, fields, report))
             tags.MergeMoveFrom(fields, false);
     }
     return tags;
@@ -65,7 +65,7 @@ XStr clDecoder_Wave64::ShowName(const Chunk &chunk) const
 
 void clDecoder_Wave64::ReadTags(NTag &tags, XStr &kinds)
 {
-    tags = ReadLists(chunks_, Wave64ListOptions().Names);
+    tags = ReadLists(chunks_, Wave64ListOptions().Names, report_);
     if (!tags.Tags.empty())
         kinds = L"SUMMARYLIST";
     AddCarriedChunks(tags, [&](const Chunk &chunk) { return chunks_.Is(chunk, SummaryList); });
@@ -89,7 +89,7 @@ bool clDecoder_Wave64::ChangeTags(const XStr &path, NTag tags, const XStrList &r
         const int64_t index = chunks.IndexOf(SummaryList);
         if (index < 0 && options.TagDefault == noTags)
             return true;
-        NTag existing = ReadLists(chunks, options.Names);
+        NTag existing = ReadLists(chunks, options.Names, report_);
         for (const XStr &name : removed)
             existing.RemoveByName(name);
         tags.MergeMoveFrom(existing, false);

@@ -15,7 +15,7 @@ void Append(XMem &bytes, const void *data, size_t length)
 
 }   // namespace
 
-bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags)
+bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags, const STNStdReport &report)
 {
     constexpr size_t entryHeader = 8;
     if (contents.size() < 4)
@@ -25,13 +25,18 @@ bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags)
         const std::string id(contents.begin() + at, contents.begin() + at + 4);
         const uint32_t length = ReadLittleEndian(&contents[at + 4]);
         at += entryHeader;
-        if (length > contents.size() - at)
+        if (length > contents.size() - at) {
+            StdReportInfo(L"Error LIST sub chunk is corrupted", report, "InitFrom");
             break;
+        }
         std::u16string text(length / 2, 0);
         std::memcpy(text.data(), contents.data() + at, text.size() * 2);
         text.resize(text.find(u'\0') == text.npos ? text.size() : text.find(u'\0'));
         if (const XStr field = FieldOfListEntry(id, names); !field.IsEmpty())
             tags.Add(field, XStr::FromUTF16(text));
+        else
+            StdReportInfo(L"Unknown LIST sub chunk '" + XStr::FromAnsi(id) + L"' Dropping it.", report,
+                          "InitFrom");
         at += length;
     }
     return !tags.Tags.empty();

@@ -1,12 +1,14 @@
 #pragma once
 
+#include "core/report.h"
 #include "formats/wave/list_options.h"
 #include "tags/tag.h"
 
 // The contents of a Wave64 file's summary list: a count, and texts in UTF-16, each under an id of four
 // characters.
 
-bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags);   // false: nothing in it
+// False when there is nothing in it. Texts of unknown ids are left out, and told.
+bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags, const STNStdReport &report);
 XMem WriteSummaryList(const NTag &tags, const ListNames &names);   // empty when nothing goes in
 
 ListOptions Wave64ListOptions();   // as the settings say

@@ -5,6 +5,7 @@
 #include "core/files.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace
 {
@@ -100,6 +101,10 @@ void clDecoder_WavPack::FindFormat()
     if (!IsDSD() && SameWaveFormat(chunks_.Format, stream_.Format) &&
         chunks_.Format.GetFormatTag() == stream_.Format.GetFormatTag())
         stream_.Format = chunks_.Format;
+    else if (const auto speakers = static_cast<uint32_t>(WavpackGetChannelMask(context_.get()));
+             std::popcount(speakers) == channels && speakers != DefaultChannelMask(channels) &&
+             stream_.Format.MakeExtensible())
+        stream_.Format.SetChannelMask(speakers);
     stream_.BitRate =
         static_cast<int32_t>(mode_ & MODE_LOSSLESS ? stream_.Format->nAvgBytesPerSec * 8
                                                    : WavpackGetAverageBitrate(context_.get(), true));
