@@ -1,5 +1,6 @@
 // Files with wrong sizes are read as far as they make sense, and no edit touches them.
 
+#include "core/file.h"
 #include "damage.h"
 #include "raw_file.h"
 #include "support/module_folder.h"
@@ -64,6 +65,43 @@ TEST(DamagedFiles, AreReadAsFarAsTheyMakeSense)
         EXPECT_FALSE(folder.DeleteTags(damaged));
         EXPECT_NE(folder.TakeErrors(), "");
         EXPECT_EQ(folder.Read(damaged), file);
+    }
+}
+
+// Most programs write them as if they were smaller: with the lowest 32 bits of each size, or with the largest
+// number that these hold.
+TEST(DamagedFiles, PastFourGigabytesAreReadToTheirEnd)
+{
+    constexpr int64_t hole = 4'800'000'000;   // in front of the sound
+    constexpr struct {
+        const char *File;
+        size_t SizeAt, SoundAt;
+        uint64_t Size;
+    } cases[] = {
+        {"song.wav", 40, 44, hole + 4000},
+        {"piped.wav", 40, 44, UINT32_MAX},
+        {"song.aiff", 42, 54, hole + 4008},
+    };
+    ModuleFolder folder;
+    const XMem sound(4000, 'x');   // the same in any byte order
+    folder.Write("piped.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", sound}}));
+    ASSERT_TRUE(folder.Convert("piped.wav", "song.wav", L"Wave") &&
+                folder.Convert("piped.wav", "song.aiff", L"AIFF") &&
+                folder.WriteTags("song.wav", MakeTitle()) && folder.WriteTags("song.aiff", MakeTitle()));
+    for (const auto &[name, sizeAt, soundAt, soundSize] : cases) {
+        SCOPED_TRACE(name);
+        const XMem song = folder.Read(name);
+        XMem size;
+        AppendNumber(size, soundSize, 4, name == std::string("song.aiff"));
+        XFile file;
+        ASSERT_TRUE(
+            file.Create(folder.Path(name)) && file.WriteAt(0, song.data(), soundAt) &&
+            file.WriteAt(static_cast<int64_t>(sizeAt), size.data(), size.size()) &&
+            file.WriteAt(hole + static_cast<int64_t>(soundAt), &song[soundAt], song.size() - soundAt) &&
+            file.Close());
+        EXPECT_TRUE(folder.Decode(name, hole / 4) == sound);
+        EXPECT_EQ(folder.ReadTags(name).Contains(L"Title"), soundSize != UINT32_MAX);
+        EXPECT_FALSE(folder.WriteTags(name, MakeTitle()));
     }
 }
 

@@ -108,23 +108,33 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
     return true;
 }
 
-// Makes the length what the file can hold. The sound of an interrupted recording, whose header was never
-// completed, reaches to the end of the file.
+// Whether the header never told how long the sound is: the recording was interrupted, or went through a pipe.
+bool ChunkFile::ReachesToTheEnd(const Chunk &sound) const
+{
+    if (sound.Length > layout_.SoundPrefix || fileSize_ == Chunk::Unknown)
+        return sound.Length >= layout_.LargestLength() || sound.Length <= layout_.SoundPrefix;
+    const int64_t soundEnd = sound.Position + static_cast<int64_t>(sound.Length);
+    return soundEnd < fileSize_ && (soundEnd >= formEnd_ || statedEnd_ != formEnd_);
+}
+
+// Makes the length what the file can hold.
 void ChunkFile::FitLength(Chunk &chunk)
 {
     const auto behind = static_cast<uint64_t>(fileSize_ - chunk.Position);
     const auto inForm = static_cast<uint64_t>(std::max<int64_t>(formEnd_ - chunk.Position, 0));
     const bool isSound = Is(chunk, layout_.SoundChunk);
-    if (isSound && largeSound_ != 0)
+    if (isSound && largeSound_ != 0) {
         chunk.Length = largeSound_;
-    const bool isEmpty = isSound && chunk.Length <= layout_.SoundPrefix;
-    if (fileSize_ == Chunk::Unknown && (isEmpty || chunk.Length >= layout_.LargestLength())) {
-        chunk.Length = Chunk::Unknown;
-    } else if (isEmpty && chunk.Length < behind && (chunk.Length >= inForm || statedEnd_ != formEnd_)) {
-        Tell(L"Warning: the recording was interrupted, its audio reaches to the end of the file.");
-        chunk.Length = behind;
+    } else if (isSound && ReachesToTheEnd(chunk)) {
+        Tell(L"Warning: the file does not say how long its audio is, so it is read up to the end.");
+        chunk.Length = fileSize_ == Chunk::Unknown ? Chunk::Unknown : behind;
         damaged_ = true;
-    } else if (chunk.Length > behind) {
+        return;
+    } else if (isSound && layout_.SizeBytes == 4 && fileSize_ != Chunk::Unknown && chunk.Length < behind) {
+        // Past 4 GiB, programs write the lowest 32 bits. No such file has as much behind its sound.
+        chunk.Length += (behind - chunk.Length) >> 32 << 32;
+    }
+    if (chunk.Length > behind) {
         Tell(XStr::Printf(L"Error Chunk is out of file. '%s'", chunk.Name()));
         chunk.Length = behind;
         damaged_ = true;

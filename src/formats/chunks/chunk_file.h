@@ -68,6 +68,7 @@ private:
     };
 
     bool ReadForm(XMediaFile &file);
+    bool ReachesToTheEnd(const Chunk &sound) const;
     void FitLength(Chunk &chunk);
     bool ReadOver(XMediaFile &file, Chunk &chunk);
     void ReadLargeSizes(const Chunk &chunk);
