@@ -8,15 +8,16 @@
 class Channel
 {
 public:
-    explicit Channel(int doublings) : interpolator_(doublings), toDrop_(interpolator_.Delay()) {}
+    explicit Channel(int doublings) : interpolator_(doublings), samplesToDrop_(interpolator_.Delay()) {}
 
     // The samples that are missing at the end: so many zeros bring out the last sound.
-    size_t Delay() const { return interpolator_.Delay(); }
+    size_t Delay() const { return interpolator_.Delay() + Modulator::Delay + Modulator::Block; }
     XMem Encode(std::vector<float> samples);
 
 private:
     Interpolator interpolator_;
     Modulator modulator_;
-    size_t toDrop_;
-    std::vector<float> rest_;   // less than a byte
+    size_t samplesToDrop_;
+    size_t bytesToDrop_ = Modulator::Delay / 8;
+    std::vector<float> rest_;   // less than a block
 };

@@ -62,7 +62,7 @@ static void Convert(const Options &options)
     }
     if (frames == 0)
         throw std::runtime_error("The input has no sound.");
-    encode({channels.size(), std::vector<float>(channels.front().Delay() / ratio + 8)});
+    encode({channels.size(), std::vector<float>(channels.front().Delay() / ratio + 1)});
     finish();
     file.Finish(frames * ratio);
 }

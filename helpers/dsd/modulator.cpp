@@ -1,49 +1,116 @@
 #include "modulator.h"
 
+#include "core/processor.h"
+
 #include <algorithm>
 #include <cmath>
 
-// The filter has three resonators in a row, at 0.24, 0.66 and 0.93 times 20 kHz (for 64 times 44.1 kHz; at
-// higher rates the band is wider). There the error disappears. The weights of their states make a Butterworth
-// high-pass of the rest, which lifts the error above the band by a factor of 1.3 only: a stronger filter
-// would leave less in the band, but fail earlier. This one leaves -116 dB and works up to -2.5 dB of full
-// scale.
-static constexpr double Pull[3] = {0.000112854633684, 0.000866596489218, 0.00172352622411};
-static constexpr double Weights[6] = {0.409083318912,   0.113700374251,    0.0167792959848,
-                                      0.00175368228873, 0.000109860594907, 1.72250910819e-06};
+// Sound that no bits can follow would make the filter swing ever higher. Within these limits it forgets what
+// can't be mended any more. The first state stays free, so that the level is right even at full scale.
+static constexpr float Limits[6] = {1e9F, 16, 100, 840, 7400, 240000};
 
-// Louder sound would make the filter swing ever higher. Within these limits it becomes one of a lower order
-// until it has recovered. The first state stays free, so that the level is right even at full scale.
-static constexpr double Limits[6] = {1e9, 8, 50, 420, 3700, 120000};
+struct Modulator::Loops {
+    static constexpr Integers Numbers = {0, 1, 2, 3, 4, 5, 6, 7};
+    static constexpr int32_t NumberMask = Ways - 1;
+    static constexpr int32_t FirstBit = 1 << 16;
 
-void Modulator::Modulate(const float *samples, uint8_t *bytes, size_t count)
-{
-    std::array<double, 6> s = states_;
-    double forecast = forecast_, last = last_;
-    for (size_t i = 0; i < count; ++i) {
-        unsigned byte = 0;
-        for (int bit = 0; bit < 8; ++bit) {
-            const double sample = std::clamp<double>(*samples++, -1, 1);
-            const double sum = forecast + sample - (Weights[0] + Weights[1]) * last;
-            last = std::copysign(1.0, sum);
-            byte |= static_cast<unsigned>(last > 0) << bit;
-
-            // What does not depend on this bit is worked out while it is being decided, and every sum starts
-            // with what is known first.
-            const double in0 = s[0] + sample, in1 = s[2] + s[1], in2 = s[4] + s[3];
-            const double pull0 = Pull[0] * s[1], pull1 = Pull[1] * s[3], pull2 = Pull[2] * s[5];
-            s = {in0 - pull0,        in0 + s[1] - pull0, in1 - pull1,
-                 in1 + s[3] - pull1, in2 - pull2,        in2 + s[5] - pull2};
-            forecast = Weights[5] * s[5] + Weights[4] * s[4] + Weights[3] * s[3] + Weights[2] * s[2] +
-                       (Weights[1] * s[1] + Weights[0] * s[0]);
-            s[0] -= last;
-            s[1] -= last;
-        }
-        bytes[i] = static_cast<uint8_t>(byte);
-        for (size_t k = 0; k < s.size(); ++k)
-            s[k] = std::clamp(s[k], -Limits[k], Limits[k]);
+    // The highest cost, with the number of its way in place of the lowest bits: positive numbers compare like
+    // integers.
+    [[gnu::always_inline]] static inline int32_t FindHighest(Integers &&costs)
+    {
+        Integers others = __builtin_shufflevector(costs, costs, 4, 5, 6, 7, 0, 1, 2, 3);
+        costs = costs > others ? costs : others;
+        others = __builtin_shufflevector(costs, costs, 2, 3, 0, 1, 6, 7, 4, 5);
+        costs = costs > others ? costs : others;
+        others = __builtin_shufflevector(costs, costs, 1, 0, 3, 2, 5, 4, 7, 6);
+        costs = costs > others ? costs : others;
+        return costs[0];
     }
-    states_ = s;
-    forecast_ = forecast;
-    last_ = last;
+
+    template <class Values, class Value>
+    [[gnu::always_inline]] static inline void Replace(Values &values, const Integers &where, Value value)
+    {
+        values = where ? Values{} + value : values;
+    }
+
+    VELLUMSONG_WIDE_VECTORS static void Advance(Front &front, const float *samples, const float *weights,
+                                                const float *pulls);
+};
+
+// Every way goes on with the bit that costs less. Where the other bit of one still costs less than the worst
+// of all, it takes that one's place.
+void Modulator::Loops::Advance(Front &front, const float *samples, const float *weights, const float *pulls)
+{
+    auto [s0, s1, s2, s3, s4, s5] = front.States;
+    Floats costs = front.Costs;
+    Integers paths = Numbers;
+    for (size_t i = 0; i < Block; ++i) {
+        const float sample = std::clamp(samples[i], -1.0F, 1.0F);
+        const Floats sum = (weights[5] * s5 + weights[4] * s4) + (weights[3] * s3 + weights[2] * s2) +
+                           (weights[1] * s1 + (weights[0] * s0 + sample));
+        const Integers isUp = sum >= 0;
+        const int32_t bit = FirstBit << i;
+        Floats outputs = isUp ? Floats{} + 1 : Floats{} - 1;
+        paths |= isUp & bit;
+        const Floats size = sum * outputs;
+        costs += (size - 1) * (size - 1);
+        const Floats otherCosts = costs + 4 * size;
+
+        const int32_t worst = FindHighest((reinterpret_cast<Integers>(costs) & ~NumberMask) | Numbers);
+        const int32_t best =
+            ~FindHighest(~((reinterpret_cast<Integers>(otherCosts) & ~NumberMask) | Numbers));
+        if (best < worst) {
+            const int32_t from = best & NumberMask;
+            const Integers where = Numbers == (worst & NumberMask);
+            for (Floats *state : {&s0, &s1, &s2, &s3, &s4, &s5})
+                Replace(*state, where, (*state)[from]);
+            Replace(paths, where, paths[from] ^ bit);
+            Replace(outputs, where, -outputs[from]);
+            Replace(costs, where, otherCosts[from]);
+        }
+
+        const Floats in1 = s1, in2 = s3;
+        s0 += sample - outputs - pulls[0] * s1;
+        s1 += s0;
+        s2 += in1 - pulls[1] * s3;
+        s3 += s2;
+        s4 += in2 - pulls[2] * s5;
+        s5 += s4;
+    }
+    front = {{s0, s1, s2, s3, s4, s5}, costs, paths};
+}
+
+void Modulator::Modulate(const float *samples, uint8_t *bytes, size_t blocks)
+{
+    for (; blocks > 0; --blocks, samples += Block, bytes += Block / 8) {
+        level_ = std::max(std::abs(samples[Block / 2]), 0.98F * level_);
+        const NoiseFilter::Weights &weights = filter_.WeightsAt(level_);
+        Loops::Advance(front_, samples, weights.data(), filter_.Pulls().data());
+        const uint16_t bits = Settle();
+        bytes[0] = static_cast<uint8_t>(bits);
+        bytes[1] = static_cast<uint8_t>(bits >> 8);
+    }
+}
+
+// Gives the oldest bits of the best way, and leaves the ways that began with others.
+uint16_t Modulator::Settle()
+{
+    const auto past = past_;
+    size_t best = 0;
+    for (size_t way = 0; way < Ways; ++way) {
+        past_[way] = past[front_.Paths[way] % Ways];
+        if (front_.Costs[way] < front_.Costs[best])
+            best = way;
+    }
+    const uint16_t bits = past_[best][oldest_];
+    const float lowest = front_.Costs[best];
+    for (size_t way = 0; way < Ways; ++way) {
+        const bool isSame = past_[way][oldest_] == bits;
+        front_.Costs[way] = isSame ? front_.Costs[way] - lowest : Hopeless;
+        past_[way][oldest_] = static_cast<uint16_t>(front_.Paths[way] >> 16);
+        for (size_t i = 0; i < std::size(Limits); ++i)
+            front_.States[i][way] = std::clamp(front_.States[i][way], -Limits[i], Limits[i]);
+    }
+    oldest_ = (oldest_ + 1) % past_[best].size();
+    return bits;
 }

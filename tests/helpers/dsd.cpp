@@ -75,7 +75,8 @@ TEST(DSDProgram, KeepsTheLevelAndLeavesTheBandClean)
         {"-r 44100 -b 24 -c 1", -60, -110},
         {"-r 96000 -e float -b 32 -c 2", -3, -110},
         {"-r 48000 -b 24 -c 6", -20, -110},
-        {"-r 44100 -b 24 -c 2", 0, -35},   // no sequence of bits can follow this one
+        {"-r 44100 -b 24 -c 2", -1, -100},
+        {"-r 44100 -b 24 -c 2", 0, -42},   // no sequence of bits can follow this one
     };
     const ScratchFolder folder;
     for (const auto &test : cases) {
