@@ -7,6 +7,8 @@ static constexpr wchar_t AllArtwork[] = L"[Album Artwork]";
 
 void ReplaceField(NTag &tags, XStr name, XStr value)
 {
+    if (name.IsEmpty())
+        return;
     tags.RemoveByName(name);
     tags.Add(std::move(name), std::move(value));
 }

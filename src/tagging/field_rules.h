@@ -7,9 +7,8 @@
 // One element, at the end, in the place of all of that name.
 void ReplaceField(NTag &tags, XStr name, XStr value);
 
-// "Song (feat. B; C)" by A, and back to "Song" by A, B and C.
-void MoveArtistsToTitle(NTag &tags);
-void MoveArtistsFromTitle(NTag &tags);
+void MoveArtistsToTitle(NTag &tags);     // "Song" by A, B and C to "Song (feat. B; C)" by A
+void MoveArtistsFromTitle(NTag &tags);   // back to "Song" by A and "B; C"
 
 void CutYear(NTag &tags);                             // "2001-05-03" to "2001"
 void DropTotal(NTag &tags, const wchar_t *name);      // "3/12" to "3"

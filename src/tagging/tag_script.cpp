@@ -67,6 +67,15 @@ void TagFolder::Write(const NTag &tags) const
         Fail(L"The list of tags can't be written: " + GetLastErrorText());
 }
 
+// Lines of the same name are several values of one field: of two elements, some formats would keep one.
+void AddText(NTag &tags, XStr name, const XStr &value)
+{
+    if (STInternalTag *const element = tags.Find(name))
+        element->Value += L"\r" + value;
+    else
+        tags.Add(std::move(name), value);
+}
+
 NTag TagFolder::Read() const
 {
     XFile list;
@@ -80,7 +89,7 @@ NTag TagFolder::Read() const
         if (name.IsEmpty())
             continue;
         if (!value.StartsWith(folder_, true)) {
-            tags.Add(std::move(name), Unescaped(value, Escapes));
+            AddText(tags, std::move(name), Unescaped(value, Escapes));
             continue;
         }
         XMem bytes;
@@ -91,17 +100,13 @@ NTag TagFolder::Read() const
     return tags;
 }
 
-// A command without quotes may still be the path of a program, blanks and all.
-XStrList ParseCommand(const XStr &command, const XStr &listPath)
+// What the user wrote is for the shell, unless all of it is the path of a program, blanks included.
+XStrList MakeArguments(XStr command, const XStr &listPath)
 {
-    XStrList arguments;
     if (FileExists(command))
-        arguments.Add(command);
-    else
-        arguments.ParseCommandLine(command);
-    for (XStr &argument : arguments)
-        argument.Replace(L"%idtagstxt%", listPath);
-    return arguments;
+        return {command.c_str()};
+    command.Replace(L"%idtagstxt%", listPath);
+    return {L"/bin/sh", L"-c", command.c_str()};
 }
 
 }   // namespace
@@ -113,7 +118,7 @@ try {
     const TagFolder folder;
     folder.Write(tags);
     HelperProgram program;
-    if (!program.Start(ParseCommand(command, folder.ListPath())) || !program.Finish())
+    if (!program.Start(MakeArguments(command, folder.ListPath())) || !program.Finish())
         Fail(program.GetFailureText());
     tags = folder.Read();
 } catch (const std::runtime_error &error) {

@@ -70,6 +70,15 @@ TEST_F(TagScript, ChangesTags)
     EXPECT_EQ(Report(), "");
 }
 
+TEST_F(TagScript, MayBeAnyShellCommand)
+{
+    const NTag tags = Run(L"printf 'a\\0=\\0003\\0\\r\\0\\n\\0' >> %idtagstxt%; printf 'A\\0=\\0004\\0' "
+                          L"| cat >> \"%idtagstxt%\"");
+    EXPECT_EQ(tags.GetValue(L"a"), L"3\r4");
+    EXPECT_EQ(tags.Tags.size(), tags_.Tags.size() + 1);
+    EXPECT_EQ(Report(), "");
+}
+
 TEST_F(TagScript, KeepsTheTagsWhenItFails)
 {
     for (const char *text : {"printf '\\377\\376' >\"$1\"; exit 3", "rm \"$1\"", ": >\"$1\"",
@@ -78,7 +87,7 @@ TEST_F(TagScript, KeepsTheTagsWhenItFails)
         EXPECT_THAT(Report(), testing::HasSubstr("The tags stay as they were")) << text;
     }
     EXPECT_EQ(Run(L"/no/such/program %idtagstxt%").Tags, tags_.Tags);
-    EXPECT_THAT(Report(), testing::HasSubstr("No such file"));
+    EXPECT_THAT(Report(), testing::HasSubstr("/no/such/program"));
 }
 
 TEST_F(TagScript, RunsAProgramWhosePathHasBlanks)

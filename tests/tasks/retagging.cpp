@@ -90,9 +90,7 @@ TEST_F(Retagging, FailuresLeaveTheFile)
     }
     EXPECT_THAT(folder_.Convert("in.txt", "[ID Tag Update]"), EndsWith("failed"));
     // The script's failure is no failure of the conversion.
-    EXPECT_EQ(folder_.Convert("in.flac", "[ID Tag Update]",
-                              "'-scripttags=sh -c {_QUTE_}echo >$0; exit 1{_QUTE_} %idtagstxt%'"),
-              "");
+    EXPECT_EQ(folder_.Convert("in.flac", "[ID Tag Update]", "'-scripttags=echo >%idtagstxt%; exit 1'"), "");
     EXPECT_THAT(Tags("in.flac"), HasSubstr("=Song\n"));
 }
 
