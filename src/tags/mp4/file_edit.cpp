@@ -29,7 +29,7 @@ FileEdit::~FileEdit()
 void FileEdit::Write(uint64_t offset, ByteView bytes)
 {
     constexpr size_t PieceSize = 4096;
-    Check(file_.Reserve(static_cast<int64_t>(offset + bytes.size())));
+    Check(file_.Reserve(static_cast<int64_t>(offset + bytes.size()), static_cast<int64_t>(offset)));
     const uint64_t present = std::clamp<uint64_t>(size_, offset, offset + bytes.size()) - offset;
     Overwritten old{offset, XMem(present)};
     Check(file_.ReadAt(static_cast<int64_t>(offset), old.Bytes.data(), old.Bytes.size()));

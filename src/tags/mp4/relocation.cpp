@@ -169,6 +169,9 @@ bool HoldsOtherOffsets(ByteView boxes)
             if (payload.size() > 4 && !(payload[3] & 1))   // not in this file
                 return true;
             break;
+        case "imdt"_box:
+        case "snim"_box:   // offsets count from the box that holds the media
+            return true;
         case "meta"_box:
             if (AsText(payload).find("iloc") != std::string_view::npos)
                 return true;
