@@ -4,7 +4,7 @@
 
 // What the desktop does for the engine.
 
-// True when none of them is left. What lies on a volume without a trash is deleted.
+// True when none of them is left. What lies on a removable volume without a trash is deleted.
 bool MoveFilesToTrash(const XStrList &paths);
 // Opens a file, or an address with "://", as if the user had clicked it.
 bool OpenURL(std::wstring_view document);

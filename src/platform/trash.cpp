@@ -1,6 +1,7 @@
 #include "platform/trash.h"
 
 #include "platform/folders.h"
+#include "platform/volumes.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -88,6 +89,21 @@ static bool WriteInfo(const fs::path &path, const std::string &origin)
     return false;
 }
 
+// To another volume a copy goes first, and the original only when that is on the disk.
+static bool Move(const fs::path &item, const fs::path &place)
+{
+    std::error_code error, ignored;
+    fs::rename(item, place, error);
+    if (error != std::errc::cross_device_link || access(item.parent_path().c_str(), W_OK) != 0)
+        return !error;
+    fs::copy(item, place, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
+    const int folder = open(place.parent_path().c_str(), O_RDONLY | O_CLOEXEC);
+    const bool complete = !error && syncfs(folder) == 0;
+    close(folder);
+    fs::remove_all(complete ? item : place, ignored);
+    return complete;
+}
+
 static bool MoveInto(const fs::path &trash, const fs::path &item, const std::string &origin)
 {
     if (!MakeOwnFolder(trash / "files") || !MakeOwnFolder(trash / "info"))
@@ -101,10 +117,10 @@ static bool MoveInto(const fs::path &trash, const fs::path &item, const std::str
         if (fs::exists(fs::symlink_status(place, error)))
             continue;
         if (WriteInfo(info, origin)) {
-            fs::rename(item, place, error);
-            if (error)
+            const bool moved = Move(item, place);
+            if (!moved)
                 unlink(info.c_str());
-            return !error;
+            return moved;
         }
         if (errno != EEXIST)
             return false;
@@ -131,8 +147,13 @@ TrashResult MoveToTrash(const std::string &path)
 
     const fs::path volume = FindVolumeFolder(folder);
     const fs::path trash = FindVolumeTrash(volume);
-    if (trash.empty())
-        return errno == EACCES || errno == EPERM || errno == EROFS ? TrashResult::NoTrash
-                                                                   : TrashResult::Failed;
-    return MoveInto(trash, item, item.lexically_relative(volume)) ? TrashResult::Moved : TrashResult::Failed;
+    if (!trash.empty())
+        return MoveInto(trash, item, item.lexically_relative(volume)) ? TrashResult::Moved
+                                                                      : TrashResult::Failed;
+    if (errno != EACCES && errno != EPERM && errno != EROFS)
+        return TrashResult::Failed;
+    // On the disks of the system users may make none; there their own one takes everything.
+    if (errno == EROFS || !FindRemovableVolume(item.native()).empty() || !MakeOwnFolder(home))
+        return TrashResult::NoTrash;
+    return MoveInto(home, item, item) ? TrashResult::Moved : TrashResult::Failed;
 }

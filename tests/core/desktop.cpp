@@ -39,10 +39,21 @@ TEST(Trash, IsOnTheVolumeOfTheFile)
     const XStr trash = disk / (".Trash-" + std::to_string(geteuid())).c_str();
     EXPECT_TRUE(FileExists(trash + L"/files/song"));
 
-    // Where there can be no trash, the file is gone for good.
+    // Where the user can make none, his own takes it.
+    const ScratchFolder folder;
+    const EnvironmentChange data("XDG_DATA_HOME", (folder / "").c_str());
     ASSERT_TRUE(DeleteFolderContents(trash, true) && WriteBytes(trash, {}) && WriteBytes(song, {1}));
     EXPECT_TRUE(MoveFilesToTrash({song.c_str()}));
     EXPECT_FALSE(FileExists(song));
+    EXPECT_EQ(folder.Read("Trash/files/song"), XMem({1}));
+
+    // A volume that comes and goes may have no trash. There the file is gone for good.
+    const EnvironmentChange runtime("XDG_RUNTIME_DIR", PathToOS(RemoveTrailingSlashes(disk / "")).c_str());
+    const XStr remote = disk / "gvfs/server/song";
+    std::filesystem::create_directories(PathToOS(disk / "gvfs/server"));
+    ASSERT_TRUE(WriteBytes(remote, {1}));
+    EXPECT_TRUE(MoveFilesToTrash({remote.c_str()}));
+    EXPECT_FALSE(FileExists(remote) || std::filesystem::exists(folder / "Trash/files/song.2"));
 }
 
 TEST(Desktop, OpensDocuments)
