@@ -42,7 +42,7 @@ void QXFileInfoColumns::addTitle(const wchar_t *column, std::initializer_list<XS
     XStrList known;
     for (const XStr &part : parts)
         if (!part.IsEmpty())
-            known.Add(part);
+            known.Add(QXTag::multiValToDisplay(part));
     values_.Add(column, known.Join(L" - "));
 }
 

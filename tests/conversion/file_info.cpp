@@ -14,7 +14,7 @@ TEST(FileInfo, IsWhatTheFileSays)
     files.Run(
         "sox -n -r 44100 -b 16 -c 2 x.wav synth 2 pinknoise && "
         "flac -s x.wav -o Song.FLAC --tag=ARTIST=A --tag=ALBUM=X --tag=TRACKNUMBER=7 --tag=DISCNUMBER=1/2 "
-        "--tag='ALBUM ARTIST=Y'");
+        "--tag='ALBUM ARTIST=Y' --tag='ALBUM ARTIST=Z'");
     const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(PathFromOS(files / "Song.FLAC"));
     EXPECT_EQ(info.lengthMS(), 2000);
     EXPECT_FALSE(info.formatName.IsEmpty());
@@ -22,7 +22,7 @@ TEST(FileInfo, IsWhatTheFileSays)
     EXPECT_GT(info.lastModified, 0u);
 
     const QXFileInfoColumns columns(info);
-    EXPECT_EQ(columns.getValue(L"Album Artist - Album - Disc - Track"), L"Y - X - 01/02 - 07");
+    EXPECT_EQ(columns.getValue(L"Album Artist - Album - Disc - Track"), L"Y; Z - X - 01/02 - 07");
     EXPECT_EQ(columns.getValue(L"Length"), L"0:02");
     EXPECT_EQ(columns.getSortKey(L"length"), std::nullopt);
     EXPECT_EQ(columns.getSortKey(L"Length"), 2000);
