@@ -29,6 +29,15 @@ struct ConversionRun::Pass {
         return Unconverted.contains({entry.urlTo, false}) ||
                (!SourceOf(entry).second && Unconverted.contains({entry.urlTo, true}));
     }
+    // The next entry that may begin: two with the same destination follow one another, and a source is
+    // converted before another output takes its place.
+    std::set<size_t>::iterator FindFree() const
+    {
+        return std::ranges::find_if(Waiting, [this](size_t index) {
+            const QXConversionEntry &entry = Spec.entries[index];
+            return !Destinations.contains(entry.urlTo) && !ReplacesSource(entry);
+        });
+    }
 
     QXConversionSpec &Spec;
     ZKTBatch Batch;
@@ -171,8 +180,6 @@ void ConversionRun::RunEncoder(Pass &pass, size_t encoder)
         FinishEntry(pass, encoder, *entry, Convert(pass, encoder, *entry));
 }
 
-// The next entry, except that two with the same destination follow one another, and that a source is
-// converted before another output takes its place.
 std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
 {
     auto next = pass.Waiting.end();
@@ -181,12 +188,9 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
             progress_.Encoders, [](const Encoder &other) { return other.Entry != Encoder::Idle; });
         if (paused_ || static_cast<size_t>(busy) >= encoderCount_)
             return false;
-        next = std::ranges::find_if(pass.Waiting, [&](size_t index) {
-            const QXConversionEntry &entry = pass.Spec.entries[index];
-            return !pass.Destinations.contains(entry.urlTo) && !pass.ReplacesSource(entry);
-        });
-        if (busy == 0 && next == pass.Waiting.end())   // waiting won't help
-            next = pass.Waiting.begin();
+        next = pass.FindFree();
+        if (busy == 0 && next == pass.Waiting.end())
+            next = pass.Waiting.begin();   // waiting won't help: it is refused
         return next != pass.Waiting.end();
     };
     std::unique_lock lock(mutex_);
