@@ -105,7 +105,7 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
     XStr path;
     std::wstring_view rest = dynamicFormat;
     for (const std::wstring_view prefix : SourcePrefixes) {
-        if (rest.starts_with(prefix)) {
+        if (WStrEqualNoCase(rest.substr(0, prefix.size()), prefix)) {
             path = ExpandNamingPattern(prefix, variables, {}, true);
             rest.remove_prefix(prefix.size());
             break;

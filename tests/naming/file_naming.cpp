@@ -50,7 +50,7 @@ TEST_F(FileNaming, PutsOutputsWhereTheUserWantsThem)
               L"/srv/out/home/u/.music/ a:b/Song.live.mp3");
     EXPECT_EQ(path(Below(L"/srv", L"[origpath]")), L"/srv/home/u/.music/a:b.mp3");
     EXPECT_EQ(path(Below(L"/srv", L"[BACKFOLDER]2[]/[origfilename]")), L"/srv/a;b/Song.live.mp3");
-    EXPECT_EQ(path(Below(L"/", L"[origpath]/[origfilename] .new")),
+    EXPECT_EQ(path(Below(L"/", L"[OrigPath]/[OrigFilename] .new")),
               L"/home/u/.music/ a:b/Song.live .new.mp3");
     EXPECT_FALSE(path(Below(L"/srv", L"[artist]")));   // nobody has read the tags
     ZKTFileNaming none;
