@@ -3,6 +3,8 @@
 #include "raw_file.h"
 #include "support/module_folder.h"
 
+#include <algorithm>
+
 namespace
 {
 
@@ -150,4 +152,21 @@ TEST(Samples, GoThroughTheMP3Modules)
         EXPECT_EQ(request.Info.Lengthmsec, 100000 * 1000 / 44100);
         EXPECT_EQ(request.Info.bps, 176400 * 8);
     }
+
+    // Some programs leave the byte rate out of the record.
+    XMem file = folder.Read("out.wav");
+    std::fill_n(file.begin() + 28, 4, 0);
+    folder.Write("no rate.wav", file);
+    const auto readInfo = [&] {
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        EXPECT_TRUE(folder.Open(decoder, "no rate.wav", request));
+        return request.Info;
+    };
+    EXPECT_EQ(readInfo().Lengthmsec, 100000 * 1000 / 44100);
+    EXPECT_EQ(readInfo().bps, 176400 * 8);
+    *std::ranges::search(file, std::string_view("fact")).begin() = 'x';
+    folder.Write("no rate.wav", file);
+    EXPECT_EQ(readInfo().Lengthmsec, 0) << "nobody knows it";
+    EXPECT_EQ(folder.Decode("no rate.wav"), noise);
 }

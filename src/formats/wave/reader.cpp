@@ -74,17 +74,29 @@ bool clWaveReader::ReadHeader()
         std::memcpy(&frames, contents.data(), sizeof frames);
         factFrames = frames;
     }
-    if (!IsPlain()) {
-        const uint16_t bits = std::max<uint16_t>(stored_->wBitsPerSample, 16);
-        stream_.Format.SetPCM(stored_->nChannels, stored_->nSamplesPerSec, bits);
-        if (stream_.Frames >= 0)
-            stream_.Frames = stored_.BytesToMS(soundBytes_) * stored_->nSamplesPerSec / 1000;
-    }
+    if (!IsPlain())
+        DescribeCompressed(factFrames);
     isCounted_ = factFrames != 0 && (!IsPlain() || TrustsFact());
     if (isCounted_)
         stream_.Frames = factFrames;
     stream_.IsEstimate = isCounted_ || !IsPlain();
     return true;
+}
+
+void clWaveReader::DescribeCompressed(int64_t factFrames)
+{
+    const int64_t rate = stored_->nSamplesPerSec;
+    const uint16_t bits = std::max<uint16_t>(stored_->wBitsPerSample, 16);
+    stream_.Format.SetPCM(stored_->nChannels, stored_->nSamplesPerSec, bits);
+    if (stored_->nAvgBytesPerSec <= 1 && factFrames) {   // some programs leave it out
+        constexpr int64_t most = INT32_MAX / 8;
+        stored_.SetAvgBytesPerSec(static_cast<uint32_t>(std::min(soundBytes_ * rate / factFrames, most)));
+        stream_.BitRate = static_cast<int32_t>(stored_->nAvgBytesPerSec * 8);
+    }
+    if (stored_->nAvgBytesPerSec <= 1)
+        stream_.Frames = -1;
+    else if (stream_.Frames >= 0)
+        stream_.Frames = stored_.BytesToMS(soundBytes_) * rate / 1000;
 }
 
 void clWaveReader::FillAudioInfo(STQxAudioInfo &info)

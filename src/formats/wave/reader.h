@@ -34,6 +34,7 @@ private:
     bool IsMPEG() const;
     bool IsPlain() const;   // samples as they are
     XStr DescribeCodec() const;
+    void DescribeCompressed(int64_t factFrames);   // 0: nobody has counted them
     bool OpenMPEG();
     bool DecodeMPEG(STQxAudioBlock &block);
 
