@@ -128,6 +128,28 @@ TEST_F(MP4Items, AreFoundWithoutAVersion)
     EXPECT_EQ(ReadUdata(udta, MultiValues::SeparateItems).Tags.GetValue(L"Artist"), L"Someone");
 }
 
+TEST_F(MP4Items, MayLeaveAGapBehindThem)
+{
+    for (const uint8_t filling : {0, 1}) {
+        membuffer udta;
+        udta.WriteBox("meta"_box, [&] {
+            udta.WriteU32BE(0);
+            udta.WriteBox("ilst"_box, [&] {
+                udta.WriteBox("\251nam"_box, [&] {
+                    udta.WriteBox("data"_box, [&] {
+                        udta.WriteU64BE(uint64_t{1} << 32);
+                        udta.WriteText("Song");
+                    });
+                });
+                udta.WriteBytes(XMem(20, filling));
+            });
+        });
+        const ItemList items = ReadUdata(udta.Bytes, MultiValues::SeparateItems);
+        EXPECT_EQ(items.Tags.GetValue(L"Title"), L"Song");
+        EXPECT_EQ(items.Damaged, filling != 0);
+    }
+}
+
 TEST_F(MP4Items, HoldSeveralValuesAsTheUserLikes)
 {
     const char *const expected[] = {"['One', 'Two']", "['Two', 'One']", "['One/Two']"};

@@ -2,6 +2,7 @@
 #include "tags/genres.h"
 #include "tags/mp4/item_table.h"
 #include "tags/mp4/items.h"
+#include "tags/mp4/structure.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -97,7 +98,7 @@ void ItemListReader::Read(ByteView ilst)
         else
             List.Unknown.insert(List.Unknown.end(), whole.begin(), whole.end());
     }
-    List.Damaged |= !walker.IsAtEnd();
+    List.Damaged |= !walker.IsAtEnd() && !HoldsOnlyZeros(ilst.subspan(walker.Position()));
 }
 
 bool ItemListReader::ReadItem(uint32_t code, ByteView item)

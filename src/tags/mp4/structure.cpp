@@ -5,9 +5,9 @@
 namespace lib4pm
 {
 
-static bool IsZero(uint8_t byte)
+bool HoldsOnlyZeros(ByteView bytes)
 {
-    return byte == 0;
+    return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
 }
 
 static bool IsID3v1(file_reader &reader, uint64_t at)
@@ -15,11 +15,11 @@ static bool IsID3v1(file_reader &reader, uint64_t at)
     return reader.size() - at == 128 && AsText(reader.Load(at, 3)) == "TAG";
 }
 
-static bool HoldsOnlyZeros(file_reader &reader, uint64_t at)
+static bool EndsInZeros(file_reader &reader, uint64_t at)
 {
     XMem piece(65536);
     for (size_t size; (size = reader.read(at, piece.data(), piece.size())) > 0; at += size)
-        if (!std::all_of(piece.begin(), piece.begin() + static_cast<std::ptrdiff_t>(size), IsZero))
+        if (!HoldsOnlyZeros(ByteView(piece).first(size)))
             return false;
     return true;
 }
@@ -36,7 +36,7 @@ std::vector<Box> CheckStructure(file_reader &reader)
         boxes.push_back(box);
     }
     const uint64_t end = walker.Position();
-    if (!IsID3v1(reader, end) && !HoldsOnlyZeros(reader, end))
+    if (!IsID3v1(reader, end) && !EndsInZeros(reader, end))
         throw exception(XStr::Printf(L"Invalid box header found at %llu bytes, giving up.", end).ToUTF8());
     const auto moovs = std::ranges::count(boxes, "moov"_box, &Box::Type);
     if (moovs == 0)
@@ -57,7 +57,7 @@ std::vector<Box> CheckChildren(ByteView bytes)
         boxes.push_back(box);
     }
     // Some lists close with four zeros.
-    if (!walker.IsAtEnd() || !std::ranges::all_of(bytes.subspan(walker.Position()), IsZero))
+    if (!walker.IsAtEnd() || !HoldsOnlyZeros(bytes.subspan(walker.Position())))
         throw exception("malformed file, cannot update tags");
     return boxes;
 }

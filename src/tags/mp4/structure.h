@@ -14,4 +14,7 @@ std::vector<Box> CheckStructure(file_reader &reader);
 // The same for boxes inside another one, in memory.
 std::vector<Box> CheckChildren(ByteView boxes);
 
+// Some programs leave such a gap behind the last box.
+bool HoldsOnlyZeros(ByteView bytes);
+
 }   // namespace lib4pm
