@@ -111,14 +111,19 @@ static bool CopyBox(file_reader &reader, const Box &box, const Relocation &reloc
     return false;
 }
 
+static void RequireKnownOffsets(file_reader &reader, const std::vector<Box> &boxes, ByteView moovPayload)
+{
+    bool holdsOthers = HoldsOtherOffsets(moovPayload);
+    for (const Box &box : boxes)
+        holdsOthers |= box.Type == "meta"_box && HoldsOtherOffsets(reader.Load(box.Start, box.Size));
+    if (holdsOthers)
+        throw exception_cannot_relocate();
+}
+
 void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> &boxes, size_t boxBehindMoov,
                  ByteView moovPayload, uint64_t padding)
 {
-    for (const Box &box : boxes)
-        if (box.Type == "meta"_box && HoldsOtherOffsets(reader.Load(box.Start, box.Size)))
-            throw exception_cannot_relocate();
-    if (HoldsOtherOffsets(moovPayload))
-        throw exception_cannot_relocate();
+    RequireKnownOffsets(reader, boxes, moovPayload);
     const NewOrder order = OrderBoxes(boxes, boxBehindMoov);
     const XMem free = MakeFreeBox(padding);
     XMem moov = MakeMoovBox(moovPayload);
