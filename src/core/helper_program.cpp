@@ -187,6 +187,21 @@ void HelperProgram::Kill()
     process_.Close(0);
 }
 
+// The lines as a terminal shows them, where progress is written over itself.
+static XStrList ShownLines(std::string_view text)
+{
+    XStrList lines;
+    while (!text.empty()) {
+        std::string_view line = text.substr(0, text.find('\n'));
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        line = line.substr(0, line.find_last_not_of(" \r") + 1);
+        line.remove_prefix(line.find_last_of('\r') + 1);
+        if (!line.empty())
+            lines.Add(PathFromOS(line));
+    }
+    return lines;
+}
+
 XStr HelperProgram::GetFailureText() const
 {
     if (startError_)
@@ -203,8 +218,7 @@ XStr HelperProgram::GetFailureText() const
         text = XStr::Printf(L"'%s' ended with status %d", name_, ExitCode());
 
     constexpr size_t LastWords = 3;
-    std::string errors = errors_;
-    const XStrList lines = TakePipeLines(errors, true);
+    const XStrList lines = ShownLines(errors_);
     for (size_t i = lines.Count() - std::min(lines.Count(), LastWords); i < lines.Count(); ++i)
         text += L"; " + lines[i];
     return text;

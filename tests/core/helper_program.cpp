@@ -59,6 +59,7 @@ TEST(HelperProgram, SaysWhyItFailed)
         {{L"no-such-program"}, L"Could not start 'no-such-program': No such file or directory (errno:2)"},
         {Shell(L"for i in 1 2 3 4; do echo line $i >&2; done; printf end >&2; exit 2"),
          L"'/bin/sh' ended with status 2; line 3; line 4; end"},
+        {Shell(L"printf '10%%\\r20%%\\r   \\rlost\\n' >&2; exit 3"), L"'/bin/sh' ended with status 3; lost"},
         {Shell(L"kill -9 $$"), L"'/bin/sh' was ended by signal 9"},
     };
     for (const auto &[arguments, text] : cases) {
