@@ -1,30 +1,13 @@
 #include "audio/fft.h"
 
+#include "core/freed_memory.h"
+
 #include <algorithm>
-#ifdef __GLIBC__
-#include <malloc.h>
-#endif
 
 #ifdef __SANITIZE_ADDRESS__   // refuses how the library allocates memory for vectors
 #define POCKETFFT_NO_VECTORS
 #endif
 #include <gemmi/third_party/pocketfft_hdronly.h>
-
-namespace
-{
-
-// Every transform takes and frees megabytes of memory. By default the C library hands them back to the system
-// each time, and getting new pages takes longer than the transform.
-void KeepFreedMemory()
-{
-#ifdef __GLIBC__
-    constexpr int Bytes = 32 << 20;
-    [[maybe_unused]] static const bool done =
-        mallopt(M_MMAP_THRESHOLD, Bytes) && mallopt(M_TRIM_THRESHOLD, Bytes);
-#endif
-}
-
-}   // namespace
 
 template <class Real>
 void XRealFFT<Real>::Transform(size_t n, int direction, Real *data)

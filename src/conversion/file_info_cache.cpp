@@ -1,5 +1,7 @@
 #include "conversion/file_info_cache.h"
 
+#include "core/freed_memory.h"
+
 #include <chrono>
 
 QXFileInfoCache::QXFileInfoCache(XStrList files, std::function<void(size_t)> onInfosLoaded)
@@ -45,6 +47,7 @@ void QXFileInfoCache::load()
     constexpr size_t readAtOnce = 500;
     constexpr auto pause = std::chrono::seconds(1);
     clock::time_point told = clock::now();
+    KeepFreedMemory();   // of the pictures
     for (size_t index = 0; index < files_.Count(); ++index) {
         {
             std::unique_lock lock(mutex_);

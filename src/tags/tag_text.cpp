@@ -2,6 +2,8 @@
 
 #include "tags/tag.h"
 
+#include <algorithm>
+
 void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditing, bool useBraces)
 {
     const bool single = IsSingleValueTagField(fieldName);
@@ -38,6 +40,8 @@ void NormalizeSpaces(XStr &text)
 XStr DecodeTagText(std::string_view bytes)
 {
     const std::string_view text = bytes.substr(0, bytes.find('\0'));
+    if (std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; }))
+        return std::wstring(text.begin(), text.end());
     XStr decoded = XStr::FromUTF8(text);
     return decoded.ToUTF8() == text ? decoded : XStr::FromAnsi(text);
 }

@@ -1,7 +1,5 @@
-#include "core/global_options.h"
-#include "core/settings.h"
+#include "own_settings.h"
 #include "print_text.h"
-#include "scratch_folder.h"
 #include "tags/cd_toc.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/opus_gain.h"
@@ -13,8 +11,6 @@ using testing::ElementsAre;
 class Comments : public testing::Test
 {
 protected:
-    Comments() { XRegistry::SetFileLocation(PathFromOS(folder_ / "XRegistry"), true); }
-
     static void Set(const wchar_t *name, uint32_t value)
     {
         EXPECT_TRUE(
@@ -37,7 +33,7 @@ protected:
     }
 
 private:
-    ScratchFolder folder_;
+    OwnSettings settings_;
 };
 
 TEST_F(Comments, GoByTheNamesThatTheUserChose)

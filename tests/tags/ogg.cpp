@@ -40,7 +40,7 @@ TEST(OggTags, LeaveOtherStreamsAlone)
     files.Run("cat song.ogg song.opus song.ogg > chained.ogg");
     files.Run("ffmpeg -v error -i song.opus -i song.ogg -map 0 -map 1 -c copy -f ogg multiplexed.ogg");
     JoinHeadersAndAudio(files, "song.ogg", "joined.ogg");
-    files.Run("{ cat song.ogg; head -c 1000 /dev/urandom; } > trailed.ogg");
+    files.Run("{ cat song.ogg; seq 300; } > trailed.ogg");
     for (const std::string file : {"chained.ogg", "multiplexed.ogg", "joined.ogg", "trailed.ogg"}) {
         const auto streams = [&] {
             return files.Run("ffmpeg -v quiet -i " + file + " -map 0 -c copy -f streamhash -");

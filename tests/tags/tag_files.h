@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/paths.h"
+#include "own_settings.h"
 #include "print_text.h"
-#include "scratch_folder.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 #include "tags/id3/id3v2.h"
@@ -11,7 +11,7 @@
 #include <functional>
 
 // Short songs in the formats whose tags are tested, a cover, and the other programs that judge our work.
-class TagFiles : public ScratchFolder
+class TagFiles : public OwnSettings
 {
 public:
     explicit TagFiles(double seconds = 3)

@@ -1,5 +1,7 @@
 #include "tags/ape/apev2.h"
 
+#include "tags/tag_text.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -78,7 +80,7 @@ XMem CoverValue(const XMem &picture)
 
 void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
 {
-    const XStr key = XStr::FromUTF8(item.Key);
+    const XStr key = DecodeTagText(item.Key);
     if (key.IsEmpty() || item.Value.empty())
         return;
     if (item.IsText()) {
@@ -96,7 +98,7 @@ void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
 // Whether the element is read from this item.
 bool HoldsField(const ApeItem &item, const XStr &elementName)
 {
-    const XStr key = XStr::FromUTF8(item.Key);
+    const XStr key = DecodeTagText(item.Key);
     if (!IsAlbumArtName(elementName))
         return ElementName(key).Equals(elementName, true);
     XStr typeText, description;
@@ -109,7 +111,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
 {
     const bool cover = IsCover(key);
     auto item = std::ranges::find_if(ape.Items, [&](const ApeItem &item) {
-        return cover ? XStr::FromUTF8(item.Key).Equals(key, true) : HoldsField(item, element.Name);
+        return cover ? DecodeTagText(item.Key).Equals(key, true) : HoldsField(item, element.Name);
     });
     if (element.Value.IsEmpty() && element.Data.empty()) {
         if (item != ape.Items.end())

@@ -57,16 +57,16 @@ static uint32_t GetSetting(const wchar_t *name)
 }
 
 // The setting's choice, or the last one for a setting beyond them.
-static const wchar_t *ChooseName(const CommentName &name)
+static std::wstring_view ChooseName(const CommentName &name)
 {
     const uint32_t setting = GetSetting(name.Setting);
-    const wchar_t *chosen = name.Choices[0];
-    for (uint32_t i = 1; i < name.Choices.size() && i <= setting && name.Choices[i]; i++)
+    std::wstring_view chosen = name.Choices[0];
+    for (uint32_t i = 1; i < name.Choices.size() && i <= setting && name.Choices[i].data(); i++)
         chosen = name.Choices[i];
     return chosen;
 }
 
-CommentMapping::CommentMapping(const CommentFormat &format)
+CommentMapping::CommentMapping(const CommentFormat &format, const XRegistrySnapshot &)
     : Format(format), RatingRange(GetSetting(format.RatingSetting)),
       WritePictures(format.PicturesAreComments && GetSetting(format.DropPicturesSetting) == 0),
       uppercase_(GetSetting(format.UppercaseSetting) != 0)
@@ -78,7 +78,7 @@ XStr CommentMapping::ToComment(const XStr &field) const
 {
     XStr comment = field;
     for (size_t i = 0; i < Format.Names.size(); i++)
-        if (field.Equals(Format.Names[i].Field, true) && *chosen_[i])
+        if (field.Equals(Format.Names[i].Field, true) && !chosen_[i].empty())
             comment = chosen_[i];
     comment.Replace(L"=", L"_");
     return uppercase_ ? comment.Upper() : comment;
@@ -90,8 +90,8 @@ XStr CommentMapping::ToField(const XStr &comment) const
         return comment;
     for (size_t i = 0; i < Format.Names.size(); i++) {
         const CommentName &name = Format.Names[i];
-        const bool isIts = std::ranges::any_of(name.Choices, [&](const wchar_t *choice) {
-            return choice && *choice && comment.Equals(choice, true) &&
+        const bool isIts = std::ranges::any_of(name.Choices, [&](std::wstring_view choice) {
+            return !choice.empty() && comment.Equals(choice, true) &&
                    (name.AlwaysRead || choice == chosen_[i]);
         });
         if (isIts)

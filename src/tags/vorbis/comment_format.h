@@ -1,16 +1,16 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/settings.h"
 
 #include <array>
 #include <span>
 
 // A field whose comment has another name. The user's settings choose among several.
 struct CommentName {
-    const wchar_t *Field;
-    const wchar_t *Setting;                   // none: the first name counts
-    std::array<const wchar_t *, 4> Choices;   // L"" leaves the field its own name
-    bool AlwaysRead = true;                   // or only while the setting has chosen the name
+    std::wstring_view Field;
+    const wchar_t *Setting;                     // none: the first name counts
+    std::array<std::wstring_view, 4> Choices;   // L"" leaves the field its own name
+    bool AlwaysRead = true;                     // or only while the setting has chosen the name
 };
 
 // What Opus, Ogg Vorbis and FLAC files do differently with the same kind of comments.
@@ -30,7 +30,7 @@ extern const CommentFormat OpusComments, OggVorbisComments, FlacComments;
 class CommentMapping
 {
 public:
-    explicit CommentMapping(const CommentFormat &format);
+    explicit CommentMapping(const CommentFormat &format) : CommentMapping(format, XRegistrySnapshot()) {}
 
     XStr ToComment(const XStr &field) const;
     XStr ToField(const XStr &comment) const;
@@ -40,6 +40,8 @@ public:
     const bool WritePictures;
 
 private:
+    CommentMapping(const CommentFormat &format, const XRegistrySnapshot &settings);   // asks for many
+
     const bool uppercase_;
-    std::array<const wchar_t *, 16> chosen_{};   // one for each row of the format
+    std::array<std::wstring_view, 16> chosen_;   // one for each row of the format
 };

@@ -15,9 +15,9 @@ constexpr size_t MostComments = 10000;   // of which a file shows the first
 
 // A number and its total stand in two comments, the total under one of two names.
 constexpr struct {
-    const wchar_t *Field;
-    const wchar_t *Total;
-    const wchar_t *OtherTotal;
+    std::wstring_view Field;
+    std::wstring_view Total;
+    std::wstring_view OtherTotal;
 } Totals[] = {{L"Track", L"TRACKTOTAL", L"TOTALTRACKS"}, {L"Disc", L"DISCTOTAL", L"TOTALDISCS"}};
 
 // Whether the comment is a total that belongs to the field, which may be named by a total, too.

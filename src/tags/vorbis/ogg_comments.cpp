@@ -41,10 +41,12 @@ bool StartsWith(Bytes bytes, std::string_view text)
 class Headers
 {
 public:
-    explicit Headers(OggReader &reader);
+    enum class Extent { Comments, All };   // what follows the comments matters to an edit only
+    Headers(OggReader &reader, Extent extent);
 
     OggCodec Codec() const { return format_->Codec; }
     const VorbisComments &Comments() const { return comments_; }
+    VorbisComments TakeComments() { return std::move(comments_); }
     void SetComments(const VorbisComments &comments);
 
     // New pages for the packets after the first. The pages of other streams that lay among the old ones
@@ -63,6 +65,7 @@ private:
 
     const Format *format_ = nullptr;
     uint32_t firstSequence_ = 0;
+    size_t wanted_ = 1;           // packets
     std::vector<XMem> packets_;   // behind the first
     bool packetEnded_ = true;
     VorbisComments comments_;
@@ -74,14 +77,15 @@ private:
     uint8_t lastFlag_ = 0;
 };
 
-Headers::Headers(OggReader &reader)
+Headers::Headers(OggReader &reader, Extent extent)
 {
     ReadFirstPage(reader);
+    if (extent == Extent::All)
+        wanted_ = format_->HeaderPackets - 1;
     constexpr int64_t largestHeaders = 1 << 28;
     Start = reader.Position();
     OggPage page;
-    for (bool gap = false; packets_.size() < format_->HeaderPackets - 1 || !packetEnded_;
-         gap = page.IsEmpty()) {
+    for (bool gap = false; packets_.size() < wanted_ || !packetEnded_; gap = page.IsEmpty()) {
         const auto bytes = reader.Next(page);
         if (bytes.empty())
             Fail(reader.Failed() ? "Error reading the Ogg file." : "EOF before end of vorbis headers.");
@@ -126,7 +130,7 @@ void Headers::AddPage(const OggPage &page)
     granule_ = page.Granule();
     Bytes body = page.Body();
     for (size_t i = 0; i < page.Segments().size(); i++) {
-        if (packetEnded_ && packets_.size() == format_->HeaderPackets - 1) {
+        if (packetEnded_ && packets_.size() == wanted_) {
             const Bytes audio = page.Segments().subspan(i);
             segments_.assign(audio.begin(), audio.end());
             body_.assign(body.begin(), body.end());
@@ -224,10 +228,10 @@ bool CopyRest(OggReader &reader, uint32_t serial, uint32_t shift, XFile &output)
 
 VorbisComments ReadOggComments(XFile &file, OggCodec &codec)
 {
-    OggReader reader(file);
-    const Headers headers(reader);
+    OggReader reader(file, true);
+    Headers headers(reader, Headers::Extent::Comments);
     codec = headers.Codec();
-    return headers.Comments();
+    return headers.TakeComments();
 }
 
 void UpdateOggComments(XFile &file, const std::function<void(VorbisComments &, OggCodec)> &change)
@@ -235,7 +239,7 @@ void UpdateOggComments(XFile &file, const std::function<void(VorbisComments &, O
     constexpr const char *writeFailed =
         "Error writing stream to output. Output stream may be corrupted or truncated.";
     OggReader reader(file);
-    Headers headers(reader);
+    Headers headers(reader, Headers::Extent::All);
     VorbisComments comments = headers.Comments();
     change(comments, headers.Codec());
     if (comments == headers.Comments())

@@ -11,7 +11,7 @@
 static constexpr char Capture[] = {'O', 'g', 'g', 'S'};
 static constexpr size_t SerialAt = 14, SequenceAt = 18, ChecksumAt = 22;
 
-OggPage OggPage::Find(std::span<uint8_t> data)
+OggPage OggPage::Find(std::span<uint8_t> data, bool allowDamage)
 {
     if (data.size() < HeaderSize || std::memcmp(data.data(), Capture, sizeof Capture) != 0 || data[4] != 0 ||
         data.size() < HeaderSize + data[26])
@@ -21,6 +21,8 @@ OggPage OggPage::Find(std::span<uint8_t> data)
     if (data.size() < size)
         return {};
     OggPage page(data.first(size));
+    if (allowDamage)
+        return page;
     const uint32_t checksum = page.Number(ChecksumAt);
     page.SetChecksum();
     if (page.Number(ChecksumAt) == checksum)
@@ -90,7 +92,8 @@ void OggReader::Fill()
 std::span<uint8_t> OggReader::Next(OggPage &page)
 {
     const auto data = [this] { return std::span(buffer_).subspan(at_); };
-    while ((page = OggPage::Find(data())).IsEmpty() && !ended_ && data().size() < OggPage::LargestSize)
+    while ((page = OggPage::Find(data(), allowDamage_)).IsEmpty() && !ended_ &&
+           data().size() < OggPage::LargestSize)
         Fill();
     size_t size = page.Bytes().size();
     if (page.IsEmpty() && !data().empty()) {

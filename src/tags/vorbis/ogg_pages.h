@@ -16,8 +16,9 @@ public:
 
     OggPage() = default;
     explicit OggPage(std::span<uint8_t> bytes) : bytes_(bytes) {}
-    // The page that the data begin with; an empty one when there is none, or a damaged one.
-    static OggPage Find(std::span<uint8_t> data);
+    // The page that the data begin with; an empty one when there is none or, where that counts, a damaged
+    // one.
+    static OggPage Find(std::span<uint8_t> data, bool allowDamage = false);
     // Appends a new page.
     static void Append(XMem &out, uint8_t flags, int64_t granule, uint32_t serial, uint32_t sequence,
                        std::span<const uint8_t> segments, std::span<const uint8_t> body);
@@ -44,7 +45,7 @@ private:
 class OggReader
 {
 public:
-    explicit OggReader(XFile &file) : file_(file) {}
+    explicit OggReader(XFile &file, bool allowDamage = false) : file_(file), allowDamage_(allowDamage) {}
 
     // The next bytes, and whether they are a page; none at the end. They stay until the next call.
     std::span<uint8_t> Next(OggPage &page);
@@ -55,9 +56,10 @@ private:
     void Fill();
 
     XFile &file_;
+    const bool allowDamage_;
     XMem buffer_;
     size_t at_ = 0;
-    size_t readSize_ = 1 << 14;
+    size_t readSize_ = 1 << 13;
     int64_t position_ = 0;
     bool ended_ = false;
     bool failed_ = false;
