@@ -4,6 +4,7 @@
 #include "core/folders.h"
 #include "core/waits.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -97,14 +98,15 @@ static bool IsAttributeRefused()
 static bool CopyExtendedAttributes(int from, int to)
 {
     fremovexattr(to, "system.posix_acl_access");   // one that it has from its folder
-    std::string names(XATTR_LIST_MAX, '\0');
-    std::string value(XATTR_SIZE_MAX, '\0');
-    const ssize_t size = flistxattr(from, names.data(), names.size());
+    const ssize_t room = flistxattr(from, nullptr, 0);
+    std::string names(static_cast<size_t>(std::max<ssize_t>(room, 0)), '\0');
+    const ssize_t size = room > 0 ? flistxattr(from, names.data(), names.size()) : room;
     if (size < 0)
         return IsAttributeRefused();
     for (const char *name = names.data(); name < names.data() + size; name += strlen(name) + 1) {
         if (strncmp(name, "user.", 5) != 0 && strncmp(name, "system.", 7) != 0)
             continue;
+        std::string value(XATTR_SIZE_MAX, '\0');
         const ssize_t length = fgetxattr(from, name, value.data(), value.size());
         if (length < 0 || (fsetxattr(to, name, value.data(), length, 0) != 0 && !IsAttributeRefused()))
             return false;

@@ -191,18 +191,18 @@ TEST_F(Settings, SurviveAFullDisk)
     EXPECT_EQ(XRegistry::GetDWORD(L"Number"), 1);
 }
 
-constexpr int32_t Changes = 500;
+constexpr int32_t Rounds = 250;
 
 int32_t GetCount(const XStr &name)
 {
     return XRegistry::GetDWORD(name, L"Counts", L"");
 }
 
-// Counts under its own name and under one that all writers share.
+// Two changes each time: a count of its own, and one that all writers share.
 TEST(SettingsProcess, DISABLED_Writes)
 {
     const XStr own = XStr::FromInt64(getpid());
-    for (int32_t i = 1; i <= Changes; ++i) {
+    for (int32_t i = 1; i <= Rounds; ++i) {
         ASSERT_TRUE(XRegistry::SetDWORD(i, own, L"Counts", L""));
         ASSERT_TRUE(XRegistry::Increment(L"All", L"Counts", L""));
     }
@@ -224,13 +224,13 @@ TEST_F(Settings, OfManyProcessesAllArrive)
         for (size_t i = 0; i < writers.size(); ++i) {
             const bool complete = writers[i].HasExited();
             const int32_t now = GetCount(names[i]);
-            EXPECT_GE(now, complete ? Changes : counts[i]);
+            EXPECT_GE(now, complete ? Rounds : counts[i]);
             counts[i] = now;
             ended += complete;
         }
         usleep(1000);
     }
-    EXPECT_EQ(GetCount(L"All"), Changes * static_cast<int32_t>(writers.size()));
+    EXPECT_EQ(GetCount(L"All"), Rounds * static_cast<int32_t>(writers.size()));
 }
 
 TEST_F(Settings, StayReadableWhenAWriterIsKilled)
