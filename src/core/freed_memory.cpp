@@ -1,5 +1,6 @@
 #include "core/freed_memory.h"
 
+#include <cstdlib>   // knows whose C library this is
 #ifdef __GLIBC__
 #include <malloc.h>
 #endif
