@@ -68,8 +68,8 @@ TEST(DamagedFiles, AreReadAsFarAsTheyMakeSense)
     }
 }
 
-// Most programs write them as if they were smaller: with the lowest 32 bits of each size, or with the largest
-// number that these hold.
+// Most programs write them as if they were smaller: with the lowest 32 bits of each size or, into a pipe,
+// with one that stands for any.
 TEST(DamagedFiles, PastFourGigabytesAreReadToTheirEnd)
 {
     constexpr int64_t hole = 4'800'000'000;   // in front of the sound
@@ -79,14 +79,16 @@ TEST(DamagedFiles, PastFourGigabytesAreReadToTheirEnd)
         uint64_t Size;
     } cases[] = {
         {"song.wav", 40, 44, hole + 4000},
-        {"piped.wav", 40, 44, UINT32_MAX},
+        {"piped 1.wav", 40, 44, UINT32_MAX},
+        {"piped 2.wav", 40, 44, 0x7FFFF000},
         {"song.aiff", 42, 54, hole + 4008},
     };
     ModuleFolder folder;
     const XMem sound(4000, 'x');   // the same in any byte order
-    folder.Write("piped.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", sound}}));
-    ASSERT_TRUE(folder.Convert("piped.wav", "song.wav", L"Wave") &&
-                folder.Convert("piped.wav", "song.aiff", L"AIFF") &&
+    const XMem untagged = MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", sound}});
+    for (const char *name : {"song.wav", "piped 1.wav", "piped 2.wav"})
+        folder.Write(name, untagged);
+    ASSERT_TRUE(folder.Convert("song.wav", "song.aiff", L"AIFF") &&
                 folder.WriteTags("song.wav", MakeTitle()) && folder.WriteTags("song.aiff", MakeTitle()));
     for (const auto &[name, sizeAt, soundAt, soundSize] : cases) {
         SCOPED_TRACE(name);
@@ -100,7 +102,7 @@ TEST(DamagedFiles, PastFourGigabytesAreReadToTheirEnd)
             file.WriteAt(hole + static_cast<int64_t>(soundAt), &song[soundAt], song.size() - soundAt) &&
             file.Close());
         EXPECT_TRUE(folder.Decode(name, hole / 4) == sound);
-        EXPECT_EQ(folder.ReadTags(name).Contains(L"Title"), soundSize != UINT32_MAX);
+        EXPECT_EQ(folder.ReadTags(name).Contains(L"Title"), std::string(name).starts_with("song"));
         EXPECT_FALSE(folder.WriteTags(name, MakeTitle()));
     }
 }

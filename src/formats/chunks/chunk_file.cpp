@@ -12,6 +12,8 @@ constexpr uint64_t MostReadBytes = 256 << 20;        // the largest ID3v2 tag
 constexpr uint64_t MostStreamedBytes = 10'000'000;   // of a chunk that a stream has to read over
 // Programs leave some bytes behind the form. More may be the rest of a recording that was interrupted.
 constexpr int64_t MostTrailingBytes = 65536;
+// Written by some for the length of sound that goes through a pipe; others write the largest that fits.
+constexpr uint64_t PipedLength = 0x7FFFF000;
 // Some count their own header in the form's size, or forget the last zero.
 constexpr int64_t StatedEndTolerance = 8;
 
@@ -111,8 +113,10 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
 // Whether the header never told how long the sound is: the recording was interrupted, or went through a pipe.
 bool ChunkFile::ReachesToTheEnd(const Chunk &sound) const
 {
+    if (sound.Length >= layout_.LargestLength() || sound.Length == PipedLength)
+        return true;
     if (sound.Length > layout_.SoundPrefix || fileSize_ == Chunk::Unknown)
-        return sound.Length >= layout_.LargestLength() || sound.Length <= layout_.SoundPrefix;
+        return sound.Length <= layout_.SoundPrefix;
     const int64_t soundEnd = sound.Position + static_cast<int64_t>(sound.Length);
     return soundEnd < fileSize_ && (soundEnd >= formEnd_ || statedEnd_ != formEnd_);
 }
