@@ -145,20 +145,15 @@ void HelperProgram::DropTakenOutput()
     outputTaken_ = 0;
 }
 
-XStrList HelperProgram::TakeErrorLines(uint32_t timeoutMs)
+XStrList HelperProgram::TakeErrorLines()
 {
     constexpr size_t OutputLimit = 1 << 20;
-    const Deadline end(timeoutMs);
     std::span<const char> nothing;
-    for (bool waiting = true;;) {
-        const bool ended = process_.m_StdErr < 0;
-        std::string untaken = errors_.substr(errorsTaken_);
-        const XStrList lines = TakePipeLines(untaken, ended);
-        errorsTaken_ = errors_.size() - untaken.size();
-        if (!lines.IsEmpty() || ended || !waiting)
-            return lines;
-        waiting = Exchange(nothing, OutputLimit, end.Left()) && end.Left() > 0;
-    }
+    Exchange(nothing, OutputLimit, 0);
+    std::string untaken = errors_.substr(errorsTaken_);
+    const XStrList lines = TakePipeLines(untaken, process_.m_StdErr < 0);
+    errorsTaken_ = errors_.size() - untaken.size();
+    return lines;
 }
 
 bool HelperProgram::Finish(uint32_t timeoutMs)

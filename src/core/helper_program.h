@@ -26,8 +26,7 @@ public:
     bool Write(const void *bytes, size_t count);   // all of it
     size_t Read(void *buffer, size_t count);       // less only when the output has ended
     XMem TakeOutput();                             // what came until now
-    // The lines of its standard error since the last call; waits for one as long as that.
-    XStrList TakeErrorLines(uint32_t timeoutMs = 0);
+    XStrList TakeErrorLines();                     // of its standard error, since the last call
 
     // Closes its input, waits for its end and kills it when the time is over. True when the program says that
     // all went well. What it wrote last can still be read.

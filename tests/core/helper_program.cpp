@@ -13,6 +13,7 @@
 #include <numeric>
 
 #include <sys/wait.h>
+#include <unistd.h>
 
 namespace
 {
@@ -20,6 +21,14 @@ namespace
 XStrList Shell(const wchar_t *script)
 {
     return {L"/bin/sh", L"-c", script};
+}
+
+XStrList WaitForErrorLines(HelperProgram &program, size_t count)
+{
+    XStrList lines;
+    for (; lines.Count() < count; usleep(1000))
+        lines.Append(program.TakeErrorLines());
+    return lines;
 }
 
 // More than any pipe holds, in both directions, with error text on top.
@@ -69,7 +78,7 @@ TEST(HelperProgram, SaysWhyItFailed)
     }
     HelperProgram endless;
     ASSERT_TRUE(endless.Start(Shell(L"echo busy >&2; exec sleep 1000")));
-    EXPECT_EQ(endless.TakeErrorLines(WaitForever).Join(L"|"), L"busy");
+    EXPECT_EQ(WaitForErrorLines(endless, 1).Join(L"|"), L"busy");
     EXPECT_FALSE(endless.Finish(50));
     EXPECT_EQ(endless.GetFailureText(), L"'/bin/sh' did not end in time; busy");
 }
@@ -117,11 +126,8 @@ TEST(HelperProgram, HandsOutErrorLinesWhileItRuns)
     HelperProgram program;
     ASSERT_TRUE(program.Start(Shell(L"printf 'a\\r\\n\\nb\\nc' >&2; head -c 9000000 /dev/zero; echo d >&2"),
                               {.CatchOutput = true}));
-    XStrList lines;
-    while (lines.Count() < 2)
-        lines.Append(program.TakeErrorLines(WaitForever));
-    EXPECT_EQ(lines.Join(L"|"), L"a|b");
-    EXPECT_TRUE(program.TakeErrorLines(20).IsEmpty());
+    EXPECT_EQ(WaitForErrorLines(program, 2).Join(L"|"), L"a|b");
+    EXPECT_TRUE(program.TakeErrorLines().IsEmpty());
     XMem output(9000001);
     EXPECT_EQ(program.Read(output.data(), output.size()), 9000000u);
     EXPECT_TRUE(program.Finish());
