@@ -13,3 +13,8 @@ inline XStrList InAnotherProcess(const wchar_t *test)
     arguments.Add(XStr(L"--gtest_filter=") + test);
     return arguments;
 }
+
+inline XStrList Shell(const wchar_t *script)
+{
+    return {L"/bin/sh", L"-c", script};
+}

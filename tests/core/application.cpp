@@ -1,4 +1,5 @@
 #include "core/application.h"
+#include "another_process.h"
 #include "child.h"
 #include "core/app_log.h"
 #include "core/debug_log.h"
@@ -99,7 +100,7 @@ TEST(DebugLog, IsWrittenWhileItIsSwitchedOn)
     const ScratchFolder folder;
     folder.Run("mkdir Documents");
     const EnvironmentChange home("HOME", (folder / "").c_str()), config("XDG_CONFIG_HOME", nullptr);
-    const XStrList ask = {L"/bin/sh", L"-c", L"exit ${VELLUMSONG_DEBUG:-0}"};
+    const XStrList ask = Shell(L"exit ${VELLUMSONG_DEBUG:-0}");
     XDebugLogFile closed;
     SetDebugLogEnabled(true);
     XDebugLogFile first, second;

@@ -18,11 +18,6 @@
 namespace
 {
 
-XStrList Shell(const wchar_t *script)
-{
-    return {L"/bin/sh", L"-c", script};
-}
-
 std::string ReadAll(int descriptor)
 {
     std::string text;

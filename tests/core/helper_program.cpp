@@ -5,6 +5,7 @@
 #include "core/threads.h"
 #include "core/waits.h"
 
+#include "another_process.h"
 #include "print_text.h"
 #include "scratch_folder.h"
 
@@ -17,11 +18,6 @@
 
 namespace
 {
-
-XStrList Shell(const wchar_t *script)
-{
-    return {L"/bin/sh", L"-c", script};
-}
 
 XStrList WaitForErrorLines(HelperProgram &program, size_t count)
 {
