@@ -1,4 +1,5 @@
 #include "images/decoders.h"
+#include "images/orientation.h"
 
 #include <csetjmp>
 #include <cstdio>
@@ -54,6 +55,7 @@ public:
         codec_.mem->max_memory_to_use = long{2} * CxImage::MaxBytes;
         codec_.progress = &progress_;
         jpeg_mem_src(&codec_, file.data(), file.size());
+        jpeg_save_markers(&codec_, ExifMarker, 0xFFFF);
         jpeg_read_header(&codec_, TRUE);
         const bool isCMYK = codec_.jpeg_color_space == JCS_CMYK || codec_.jpeg_color_space == JCS_YCCK;
         const bool isGrey = codec_.jpeg_color_space == JCS_GRAYSCALE;
@@ -75,8 +77,18 @@ public:
     }
 
     const jpeg_decompress_struct &Header() const { return codec_; }
+    int Orientation() const
+    {
+        int orientation = IsUpright;
+        for (jpeg_saved_marker_ptr marker = codec_.marker_list; marker && orientation == IsUpright;
+             marker = marker->next)
+            orientation = ReadOrientation({marker->data, marker->data_length});
+        return orientation;
+    }
 
 private:
+    static constexpr int ExifMarker = JPEG_APP0 + 1;
+
     // A few bytes can ask for another pass over all the pixels.
     static void LimitScans(j_common_ptr codec)
     {
@@ -180,10 +192,12 @@ bool DecodeJPEG(std::span<const uint8_t> file, CxImage &image)
     if (!image.Create(header.output_width, header.output_height, header.output_components) ||
         !jpeg.ReadPixels(image))
         return false;
-    if (header.out_color_space != JCS_CMYK)
-        return true;
-    const CxImage inks = std::move(image);
-    return InksToRGB(inks, header.saw_Adobe_marker, image);
+    if (header.out_color_space == JCS_CMYK) {
+        const CxImage inks = std::move(image);
+        if (!InksToRGB(inks, header.saw_Adobe_marker, image))
+            return false;
+    }
+    return TurnUpright(image, jpeg.Orientation());
 }
 
 bool EncodeImageAsJpeg(const CxImage &image, XMem &file, int quality)

@@ -102,6 +102,36 @@ TEST(CxImage, DecodesYCCK)
     EXPECT_LT(Difference(folder, "photo.png", "ours.png"), 0.02);
 }
 
+// Puts the mark behind the first two bytes of the file that tells how the camera was held.
+static XMem WithOrientation(XMem jpeg, uint8_t orientation, bool isLittle)
+{
+    using namespace std::string_literals;
+    std::string exif = isLittle ? "\xFF\xE1\0\x22"s + "Exif\0\0II*\0\x8\0\0\0\1\0\x12\1\3\0\1\0\0\0"s
+                                : "\xFF\xE1\0\x22"s + "Exif\0\0MM\0*\0\0\0\x8\0\1\1\x12\0\3\0\0\0\1"s;
+    exif += isLittle ? std::string{char(orientation), 0, 0, 0} : std::string{0, char(orientation), 0, 0};
+    exif += std::string(4, '\0');
+    jpeg.insert(jpeg.begin() + 2, exif.begin(), exif.end());
+    return jpeg;
+}
+
+TEST(CxImage, TurnsPhotosUpright)
+{
+    const ScratchFolder folder;
+    folder.Run(Photo + "jpg:picture");
+    const XMem photo = folder.Read("picture");
+    for (uint8_t orientation = 0; orientation < 10; ++orientation) {
+        folder.Write("turned.jpg", WithOrientation(photo, orientation, orientation % 2));
+        const CxImage image(folder.Read("turned.jpg"));
+        const bool isLying = orientation >= 5 && orientation <= 8;
+        EXPECT_EQ(image.GetWidth(), isLying ? 101u : 150u) << int(orientation);
+        XMem png;
+        ASSERT_TRUE(EncodeImageAsPng(image, png));
+        folder.Write("ours.png", png);
+        folder.Run("convert turned.jpg -auto-orient theirs.png");
+        EXPECT_LT(Difference(folder, "theirs.png", "ours.png"), 0.004) << int(orientation);
+    }
+}
+
 TEST(CxImage, WritesWhatOthersRead)
 {
     const ScratchFolder folder;
