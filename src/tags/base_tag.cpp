@@ -13,14 +13,17 @@ BaseTag::BaseTag(std::wstring_view path, bool writable)
 
 bool BaseTag::ReadID3v1Block(XMem &block)
 {
-    // An APE tag may end in such a way that its "APETAGEX" looks like the start of a block.
+    // An APE tag may end in such a way that its "APETAGEX" looks like the start of a block. So may the
+    // remains of a block in front of one.
     uint8_t tail[3 + 128];
+    const uint8_t *const footer = std::end(tail) - 32;
     const int64_t size = file_.GetSize();
     if (size < std::ssize(tail))
         return size >= 0;
     if (!file_.ReadAt(size - std::ssize(tail), tail, sizeof tail))
         return false;
-    if (std::memcmp(tail, "APETAG", 6) != 0 && std::memcmp(tail + 3, "TAG", 3) == 0)
+    if (std::memcmp(tail, "APETAG", 6) != 0 && std::memcmp(footer, "APETAGEX", 8) != 0 &&
+        std::memcmp(tail + 3, "TAG", 3) == 0)
         block.assign(tail + 3, std::end(tail));
     return true;
 }

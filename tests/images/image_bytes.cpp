@@ -82,7 +82,7 @@ TEST(ShrinkImageBytes, TakesDamagedFiles)
          {"jpg:", "-interlace plane jpg:", "-colorspace cmyk jpg:", "png:", "-colors 9 -interlace line png:",
           "gif:", "-interlace line gif:", "bmp:", "-colors 9 -compress none bmp3:", "webp:", "tiff:", "ico:",
           "avif:"}) {
-        folder.Run("convert rose: " + options + "picture");
+        folder.Run("convert rose: -strip " + options + "picture");
         const XMem whole = folder.Read("picture");
         for (int i = 0; i < 100; ++i) {
             XMem file = Damaged(whole, random);

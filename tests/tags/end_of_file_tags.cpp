@@ -110,6 +110,32 @@ TEST(TagAPEv2, KeepsWhatAnEditDoesNotConcern)
     EXPECT_EQ(folder.Read("file"), Bytes(audio + id3v1));
 }
 
+TEST(TagAPEv2, WritesATextWhereBytesStood)
+{
+    const ScratchFolder folder;
+    folder.Write("file", Bytes(std::string(300, 'x') + ApeTagOf(Item("Title", "old", 2), 1)));
+    TagAPEv2 ape(PathFromOS(folder / "file"), true);
+    NTag tag;
+    EXPECT_TRUE(ape.Read(tag, false));
+    tag.SetValue(L"Title", L"new");
+    EXPECT_TRUE(ape.Merge(tag));
+    EXPECT_TRUE(ape.Read(tag, false));
+    EXPECT_EQ(tag.GetValue(L"Title"), L"new");
+}
+
+TEST(TagAPEv2, IsNotTakenForTheRestOfAnID3v1Tag)
+{
+    const ScratchFolder folder;
+    for (size_t length = 0; length < 128; length++) {
+        folder.Write("file", Bytes(std::string(300, 'x') + "TAG" + std::string(length, 'i')));
+        TagAPEv2 ape(PathFromOS(folder / "file"), true);
+        EXPECT_TRUE(ape.Merge(OneField(L"Title", L"Song")));
+        NTag tag;
+        EXPECT_TRUE(ape.Read(tag, false));
+        EXPECT_EQ(tag.GetValue(L"Title"), L"Song") << length;
+    }
+}
+
 TEST(TagAPEv2, LeavesADamagedTagAlone)
 {
     const ScratchFolder folder;

@@ -17,9 +17,9 @@ public:
     explicit TagFiles(double seconds = 3)
     {
         Run("sox -n -r 48000 -c 2 -b 16 song.wav synth " + std::to_string(seconds) + " sine 440");
-        Run("convert rose: cover.png");
-        Run("lame --quiet -b 320 song.wav song.mp3 && oggenc -Q -q 9 song.wav &&"
-            "opusenc --quiet --bitrate 256 song.wav song.opus");
+        Run("convert rose: -strip cover.png");   // without the date
+        Run("lame --quiet -b 320 song.wav song.mp3 && oggenc -Q -s 1 -q 9 song.wav &&"
+            "opusenc --quiet --serial 2 --bitrate 256 song.wav song.opus");
     }
 
     XStr Path(const std::string &name) const { return PathFromOS(*this / name); }

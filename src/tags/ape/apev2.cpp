@@ -121,7 +121,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
     const bool isNew = item == ape.Items.end();
     if (isNew)
         item = ape.Items.insert(item, {key.ToUTF8(), ApeItem::Text, {}});
-    if (!element.Data.empty()) {
+    if (element.Value.IsEmpty()) {
         item->Flags = ApeItem::Binary;
         item->Value = cover ? CoverValue(element.Data) : element.Data;
         return;
