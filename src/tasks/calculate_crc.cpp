@@ -101,6 +101,7 @@ bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &fluid)
         return true;
     XFile report;
     if (OpenBatchReport(report, batchId_, L"CalculateAudioCRC.txt")) {
+        // Paths stand there as on the disk: no other encoding has room for all of them.
         const std::string text = PathToOS((report.GetSize() == 0 ? MakeHeader() : XStr()) + MakeLine(fluid));
         if (AppendBytes(report, text.data(), text.size()) && report.Close())
             return true;
