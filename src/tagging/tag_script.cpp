@@ -105,7 +105,8 @@ XStrList MakeArguments(XStr command, const XStr &listPath)
 {
     if (FileExists(command))
         return {command.c_str()};
-    command.Replace(L"%idtagstxt%", listPath);
+    for (const wchar_t *marker : {L"\"%idtagstxt%\"", L"%idtagstxt%"})
+        command.Replace(marker, QuoteArgument(listPath));
     return {L"/bin/sh", L"-c", command.c_str()};
 }
 

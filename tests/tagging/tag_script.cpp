@@ -17,13 +17,19 @@ class TagScript : public testing::Test
 protected:
     TagScript()
     {
+        folder_.Run("mkdir 'my files'");
+        setenv("TMPDIR", (folder_ / "my files").c_str(), 1);
         tags_.Add(L"a=b", L"first\rsecond");
         tags_.Add(L"Lyrics", L"one = 1\r\ntwo \u00E9\n");
         tags_.AddData(L"_albumart_1_Media", {0, 1, 2, 255});
         tags_.Add(L"Empty", L"");
         report_.hFileInfo = open((folder_ / "report").c_str(), O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
     }
-    ~TagScript() override { close(report_.hFileInfo); }
+    ~TagScript() override
+    {
+        close(report_.hFileInfo);
+        unsetenv("TMPDIR");
+    }
 
     // Writes a program with that text and gives its path.
     XStr Program(const std::string &text, const char *name = "fix tags.sh") const
