@@ -18,7 +18,7 @@ bool clLossyDecoder::Set(std::wstring_view name, STModuleValue &value)
 
 clLossyDecoder::SampleType clLossyDecoder::ChooseSampleType(const wchar_t *settingsPath) const
 {
-    if (NeedsFloat())
+    if (wantsBest_ || isScanningGain_)
         return Float32;
     return IgnoresSettings() ? Int16 : static_cast<SampleType>(ChosenOption(settingsPath));
 }

@@ -19,7 +19,6 @@ protected:
                  L"24 bit (dithered)"}};
     }
 
-    bool NeedsFloat() const { return wantsBest_ || isScanningGain_; }
     bool IgnoresSettings() const { return ignoreSettings_ || isChecksumming_; }
     SampleType ChooseSampleType(const wchar_t *settingsPath) const;   // by that option
 
