@@ -56,7 +56,8 @@ protected:
     }
 
     const OwnSettings files;
-    const XTempFolderScope temporary{L"vellumsong-run", true};
+    // Nobody else has left anything there.
+    const XTempFolderScope temporary{L"vellumsong-run-" + XStr::FromInt64(getpid()), true};
 };
 
 }   // namespace
