@@ -1,23 +1,28 @@
 #include "conversion/batches.h"
 
-#include "core/files.h"
+#include "conversion/file_numbers.h"
 #include "engine/report_recorder.h"
 
 #include <algorithm>
-#include <map>
+#include <set>
+
+// Whether an output may take the place of a source or of another output.
+static bool MayReplace(const QXConversionSpec &spec)
+{
+    std::set<XStr> places;   // in lower case: on some disks names are the same in any
+    return std::ranges::any_of(spec.entries, [&places](const QXConversionEntry &entry) {
+        return !entry.urlTo.IsEmpty() &&
+               (FileExists(entry.urlTo) || !places.insert(entry.urlTo.Lower()).second);
+    });
+}
 
 ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 {
-    for (const QXConversionEntry &entry : spec.entries)
-        if (!entry.urlTo.IsEmpty())
-            places_.insert(entry.urlTo);
-    const bool isContested = std::ranges::any_of(spec.entries, [this](const QXConversionEntry &entry) {
-        return places_.count(entry.urlTo) > 1 || places_.contains(entry.convertFrom.urlForConversion);
-    });
+    const bool keepsSources = spec.encoders.size() > 1 || MayReplace(spec);
     for (const ZKTMultiEncEntry &encoder : spec.encoders) {
         clsBatchConversion &batch = *batches_.emplace_back(std::make_unique<clsBatchConversion>());
         batch.BatchLevel = true;
-        batch.KeepsSources = spec.encoders.size() > 1 || isContested;
+        batch.KeepsSources = keepsSources;
         batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
     }
 }
@@ -36,11 +41,15 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(std::wstring_view codec,
         }
     }
     origins.clear();
+    FileNumbers numbers;
+    std::set<size_t> taken;   // where outputs have replaced one another, two workers would tag the same file
     for (size_t i = 0; i < spec_.entries.size(); ++i) {
         const QXConversionEntry &entry = spec_.entries[i];
         if (!places.contains(entry.encoder) || entry.hadErrors)
             continue;
         for (const XStr &file : entry.outputs) {
+            if (!taken.insert(numbers.Of(file)).second)
+                continue;
             QXConversionEntry &output = pass.entries.emplace_back();
             output.convertFrom = QXConvertSource::withURL(file);
             output.encoder = places[entry.encoder];
@@ -51,14 +60,35 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(std::wstring_view codec,
     return pass.entries.empty() ? std::nullopt : std::optional(std::move(pass));
 }
 
+// Sources that must stay: outputs have taken their places, or something that was to be made of them is
+// missing or was replaced by another output.
+static std::set<size_t> FindStayingSources(const QXConversionSpec &spec, FileNumbers &numbers)
+{
+    const auto outputsOf = [](const QXConversionEntry &entry) {
+        return entry.outputs.IsEmpty() && !entry.urlTo.IsEmpty() ? XStrList{entry.urlTo.c_str()}
+                                                                 : entry.outputs;
+    };
+    std::multiset<size_t> outputs;
+    for (const QXConversionEntry &entry : spec.entries)
+        for (const XStr &path : outputsOf(entry))
+            outputs.insert(numbers.Of(path));
+
+    std::set<size_t> staying;
+    for (const QXConversionEntry &entry : spec.entries) {
+        const bool isDone = entry.isDone && std::ranges::all_of(outputsOf(entry), [&](const XStr &path) {
+                                return outputs.count(numbers.Of(path)) == 1;
+                            });
+        for (const XStr &path : entry.convertFrom.files())
+            if (const size_t source = numbers.Of(path); !isDone || outputs.contains(source))
+                staying.insert(source);
+    }
+    return staying;
+}
+
 std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
 {
-    std::map<XStr, bool> sourcesDone;
-    for (const QXConversionEntry &entry : spec_.entries) {
-        const XStr &path = entry.convertFrom.urlForConversion;
-        const auto [source, isNew] = sourcesDone.emplace(path, !places_.contains(path));
-        source->second = source->second && entry.isDone && places_.count(entry.urlTo) <= 1;
-    }
+    FileNumbers numbers;
+    const std::set<size_t> staying = FindStayingSources(spec_, numbers);
     const auto orNone = [](const XStr &path) { return path.IsEmpty() ? XStr(L"-") : path; };
     std::vector<STPassDSPListFiles> files;
     for (const QXConversionEntry &entry : spec_.entries) {
@@ -69,8 +99,7 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
         file.out = orNone(entry.urlTo);
         file.conversionhaderrors = entry.hadErrors;
         // Of joined files the list knows only the first.
-        file.sourceIsDone =
-            entry.convertFrom.concatURLs.IsEmpty() && sourcesDone[entry.convertFrom.urlForConversion];
+        file.sourceIsDone = entry.convertFrom.concatURLs.IsEmpty() && !staying.contains(numbers.Of(file.in));
     }
     return files;
 }

@@ -4,7 +4,6 @@
 #include "engine/batch.h"
 
 #include <memory>
-#include <set>
 
 // The batches of a request, one for each encoder. The request outlives them.
 class ZKTBatch
@@ -28,6 +27,5 @@ private:
     std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;
 
     const QXConversionSpec &spec_;
-    std::multiset<XStr> places_;   // of the outputs: one can replace another, or a source
     std::vector<std::unique_ptr<clsBatchConversion>> batches_;
 };

@@ -27,6 +27,11 @@ QXConvertSource QXConvertSource::joined(const XStrList &paths)
     return source;
 }
 
+XStrList QXConvertSource::files() const
+{
+    return concatURLs.IsEmpty() ? XStrList{urlForConversion.c_str()} : concatURLs;
+}
+
 XStr QXConvertSource::perceivedFilename() const
 {
     return perceivedFilename_.IsEmpty() ? friendlyNameExt(urlPerceived) : perceivedFilename_;
@@ -34,10 +39,8 @@ XStr QXConvertSource::perceivedFilename() const
 
 int64_t QXConvertSource::probeLength() const
 {
-    if (concatURLs.IsEmpty())
-        return QXMediaFileInfo::infoForFile(urlForConversion).lengthMS();
     int64_t length = 0;
-    for (const XStr &path : concatURLs)
+    for (const XStr &path : files())
         length += QXMediaFileInfo::infoForFile(path).lengthMS();
     return length;
 }

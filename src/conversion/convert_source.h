@@ -19,6 +19,7 @@ public:
     static QXConvertSource temporary(const XStr &path);
     static QXConvertSource joined(const XStrList &paths);
 
+    XStrList files() const;           // all that the worker reads
     XStr perceivedFilename() const;   // for people
     void setPerceivedFilename(XStr name) { perceivedFilename_ = std::move(name); }
     int64_t probeLength() const;   // milliseconds; unreadable files count 0

@@ -1,6 +1,6 @@
 #include "conversion/run.h"
 
-#include "core/files.h"
+#include "conversion/file_numbers.h"
 #include "core/global_options.h"
 #include "core/waits.h"
 
@@ -11,39 +11,50 @@
 struct ConversionRun::Pass {
     explicit Pass(QXConversionSpec &spec) : Spec(spec), Batch(spec)
     {
+        FileNumbers numbers;
         for (size_t i = 0; i < spec.entries.size(); ++i) {
             Waiting.insert(Waiting.end(), i);
-            Unconverted.insert(SourceOf(spec.entries[i]));
+            EntryFiles &files = Files.emplace_back();
+            files.Output = numbers.Of(spec.entries[i].urlTo);
+            for (const XStr &path : spec.entries[i].convertFrom.files())
+                files.Sources.insert(numbers.Of(path));
+            for (const size_t source : files.Sources)
+                Unconverted.insert({source, source == files.Output});
         }
     }
 
-    // A source, and whether its output takes its place.
-    static std::pair<XStr, bool> SourceOf(const QXConversionEntry &entry)
-    {
-        const XStr &path = entry.convertFrom.urlForConversion;
-        return {path, path == entry.urlTo};
-    }
     // Whether the output would take the place of a source that another entry still needs.
-    bool ReplacesSource(const QXConversionEntry &entry) const
+    bool ReplacesSource(size_t index) const
     {
-        return Unconverted.contains({entry.urlTo, false}) ||
-               (!SourceOf(entry).second && Unconverted.contains({entry.urlTo, true}));
+        const auto &[sources, output] = Files[index];
+        return Unconverted.contains({output, false}) ||
+               (!sources.contains(output) && Unconverted.contains({output, true}));
+    }
+    void ForgetSources(size_t index)
+    {
+        for (const size_t source : Files[index].Sources)
+            Unconverted.erase(Unconverted.find({source, source == Files[index].Output}));
     }
     // The next entry that may begin: two with the same destination follow one another, and a source is
     // converted before another output takes its place.
     std::set<size_t>::iterator FindFree() const
     {
         return std::ranges::find_if(Waiting, [this](size_t index) {
-            const QXConversionEntry &entry = Spec.entries[index];
-            return !Destinations.contains(entry.urlTo) && !ReplacesSource(entry);
+            return !Destinations.contains(Spec.entries[index].urlTo) && !ReplacesSource(index);
         });
     }
 
+    struct EntryFiles {
+        std::set<size_t> Sources;
+        size_t Output;
+    };
+
     QXConversionSpec &Spec;
     ZKTBatch Batch;
+    std::vector<EntryFiles> Files;   // of the entries, by their numbers
     std::set<size_t> Waiting;
-    std::set<XStr> Destinations;   // that somebody writes at the moment
-    std::multiset<std::pair<XStr, bool>> Unconverted;
+    std::set<XStr> Destinations;                          // that somebody writes at the moment
+    std::multiset<std::pair<size_t, bool>> Unconverted;   // sources, and whether their output replaces them
     size_t FirstLog = 0;
 };
 
@@ -214,7 +225,7 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
 {
     QXConversionEntry &entry = pass.Spec.entries[index];
     Reporter reporter(*this, entry, encoder, pass.FirstLog + index);
-    if (std::unique_lock lock(mutex_); pass.ReplacesSource(entry)) {
+    if (std::unique_lock lock(mutex_); pass.ReplacesSource(index)) {
         lock.unlock();
         reporter.onErrorLine(L"'" + entry.urlTo + L"' could not be converted itself, and is not replaced.");
         return false;
@@ -243,7 +254,7 @@ void ConversionRun::FinishEntry(Pass &pass, size_t encoder, size_t index, bool c
         entry.hadErrors = !converted;
         pass.Destinations.erase(entry.urlTo);
         if (converted)
-            pass.Unconverted.erase(pass.Unconverted.find(Pass::SourceOf(entry)));
+            pass.ForgetSources(index);
         bytesDone_ += entry.sourceSizeBytes;
         ++progress_.FilesDone;
         progress_.LengthDoneMs += progress_.Encoders[encoder].LengthMs;

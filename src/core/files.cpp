@@ -65,11 +65,16 @@ bool FileExists(std::wstring_view path, bool *isFolder)
     return exists;
 }
 
+std::optional<FileIdentity> GetFileIdentity(std::wstring_view path)
+{
+    struct stat status;
+    return GetStatus(path, status) ? std::optional(FileIdentity(status.st_dev, status.st_ino)) : std::nullopt;
+}
+
 bool IsSameFile(std::wstring_view a, std::wstring_view b)
 {
-    struct stat first, second;
-    return GetStatus(a, first) && GetStatus(b, second) && first.st_dev == second.st_dev &&
-           first.st_ino == second.st_ino;
+    const std::optional<FileIdentity> file = GetFileIdentity(a);
+    return file && file == GetFileIdentity(b);
 }
 
 bool GetFileTimes(std::wstring_view path, FileTimes &times)

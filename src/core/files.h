@@ -4,6 +4,8 @@
 
 #include <ctime>
 #include <functional>
+#include <optional>
+#include <utility>
 
 class XEvent;
 class XFile;
@@ -21,7 +23,9 @@ uint64_t GetFileCreationTime(std::wstring_view path, bool *error = nullptr);   /
 uint64_t GetFileModificationTime(std::wstring_view path, bool *error = nullptr);
 bool IsFolder(std::wstring_view path, bool *error = nullptr);
 bool FileExists(std::wstring_view path, bool *isFolder = nullptr);
-bool IsSameFile(std::wstring_view a, std::wstring_view b);   // by device and inode
+using FileIdentity = std::pair<uint64_t, uint64_t>;   // device and inode
+std::optional<FileIdentity> GetFileIdentity(std::wstring_view path);
+bool IsSameFile(std::wstring_view a, std::wstring_view b);
 bool GetFileTimes(std::wstring_view path, FileTimes &times);
 bool SetFileTimes(std::wstring_view path, const FileTimes &times);
 bool CopyFileTimesFrom(std::wstring_view reference, std::wstring_view target);

@@ -153,12 +153,14 @@ TEST_F(Run, DeletesASourceWhenItHasAllItsOutputs)
 
 TEST_F(Run, ConvertsASourceBeforeItIsReplaced)
 {
-    files.Run("cd in && rm * && for i in 1 2 3; do sox -n -r 44100 -b 16 $i.wav synth 0.$i sine $i; done");
+    files.Run(
+        "ln -s in link; cd in && rm * && for i in 1 2 3; do sox -n -r 44100 -b 16 $i.wav synth 0.$i sine "
+        "$i; done");
     const auto songs = [&] { return files.Run("cd in && for i in *; do echo $i $(soxi -D $i); done"); };
     QXConversionSpec spec = Everything(L"Wave", {{L"Delete Source File", L""}});
     for (QXConversionEntry &entry : spec.entries) {
         const int64_t number = GetFileTitle(entry.convertFrom.urlPerceived).ToInt64();
-        entry.urlTo = At("in/" + std::to_string(number % 3 + 1) + ".wav");
+        entry.urlTo = At("link/" + std::to_string(number % 3 + 1) + ".wav");
     }
     ConversionRun circle(spec);
     EXPECT_FALSE(circle.Wait());
@@ -167,7 +169,7 @@ TEST_F(Run, ConvertsASourceBeforeItIsReplaced)
 
     for (QXConversionEntry &entry : spec.entries)
         if (entry.urlTo.EndsWith(L"/1.wav"))
-            entry.urlTo = At("in/4.wav");
+            entry.urlTo = At("link/4.wav");
     EXPECT_TRUE(ConversionRun(spec).Wait());
     EXPECT_EQ(songs(), "2.wav 0.100000\n3.wav 0.200000\n4.wav 0.300000\n");
 }
