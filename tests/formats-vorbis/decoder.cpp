@@ -117,10 +117,22 @@ TEST(VorbisDecoder, TellsOfAMissingEnd)
         "sox -n -r 48000 -c 2 -b 16 in.wav synth 10 pinknoise; oggenc -Q in.wav; opusenc --quiet in.wav "
         "in.opus; for f in in.ogg in.opus; do head -c 50000 $f > cut-$f; (cat $f; printf TAG; head -c 125 "
         "/dev/zero) > tagged-$f; done");
+    folder.Run(R"(/usr/bin/python3 - <<'EOF'
+from mutagen.ogg import OggPage
+for name in "in.ogg", "in.opus":
+    pages = []
+    with open(name, "rb") as file:
+        while not pages or not pages[-1].last:
+            pages.append(OggPage(file))
+    pages[-1].last = False
+    open("unmarked-" + name, "wb").write(b"".join(page.write() for page in pages))
+EOF
+)");
     for (const std::string name : {"in.ogg", "in.opus"}) {
         EXPECT_GT(folder.Decode("cut-" + name).size(), 48000u * 4);
         EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
         EXPECT_TRUE(folder.Decode("tagged-" + name) == folder.Decode(name));
+        EXPECT_TRUE(folder.Decode("unmarked-" + name) == folder.Decode(name));
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
     }
 }

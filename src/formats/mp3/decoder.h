@@ -29,7 +29,7 @@ protected:
 
 private:
     bool AddLameGains();
-    bool AcceptSound();
+    bool AcceptSound(bool isDamaged);
     bool AcceptEnd();
 
     std::optional<MPEGInput> audio_;

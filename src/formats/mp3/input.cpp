@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 static constexpr size_t PieceSize = 1 << 16;
 
@@ -89,4 +90,18 @@ size_t MPEGInput::Read(void *buffer, size_t count)
     std::memcpy(buffer, bytes.data(), bytes.size());
     position_ += std::ssize(bytes);
     return bytes.size();
+}
+
+int64_t MPEGInput::RestBehindSound()
+{
+    if (!CanSeek())
+        return MostRest;
+    const int64_t position = std::exchange(position_, std::max(begin_, end_ - MostRest));
+    std::span<const uint8_t> bytes = Peek(MostRest);
+    MPEGFrameHeader frame;
+    if (const size_t first = FindMPEGFrame(bytes, frame); first < bytes.size())
+        for (bytes = bytes.subspan(first); frame.Read(bytes) && frame.Length && frame.Length <= bytes.size();)
+            bytes = bytes.subspan(frame.Length);
+    position_ = position;
+    return std::ssize(bytes);
 }

@@ -24,6 +24,9 @@ public:
     int64_t Tell() const { return position_ - begin_; }
     // The next bytes, which stay to be read. Fewer only at the end.
     std::span<const uint8_t> Peek(size_t count);
+    // The bytes behind the last whole frame, as far as they are looked for.
+    static constexpr int64_t MostRest = 1 << 16;
+    int64_t RestBehindSound();
 
     bool HasFailed() const { return failed_; }
 

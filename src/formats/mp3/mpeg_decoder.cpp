@@ -24,7 +24,7 @@ bool MPEGDecoder::Open(MPEGInput *input)
     // So many frames before the place sought may still have a part in its sound.
     constexpr long reservoirFrames = 100;
     rate_ = 0;
-    atEnd_ = damaged_ = false;
+    atEnd_ = damaged_ = otherData_ = false;
     handle_.reset(mpg123_new(nullptr, nullptr));
     mpg123_handle *const handle = handle_.get();
     return handle &&
@@ -59,6 +59,7 @@ size_t MPEGDecoder::Read(float *samples, size_t count)
         const int result =
             mpg123_read(handle_.get(), samples + filled, (count - filled) * sizeof(float), &bytes);
         filled += bytes / sizeof(float);
+        damaged_ = damaged_ || (otherData_ && bytes > 0);
         if (result == MPG123_OK)
             continue;
         if (result == MPG123_NEW_FORMAT) {
@@ -70,7 +71,7 @@ size_t MPEGDecoder::Read(float *samples, size_t count)
             break;
         // After an error the library goes on behind it, unless it does not move any more.
         const off_t position = mpg123_tell_stream(handle_.get());
-        damaged_ = damaged_ || result != MPG123_DONE;
+        otherData_ = otherData_ || result != MPG123_DONE;
         atEnd_ = result == MPG123_DONE || position == stuckAt;
         if (atEnd_)
             break;

@@ -24,7 +24,8 @@ public:
     // Fills up to count samples; fewer at the end, or when more has to be fed. Damaged parts are left out.
     size_t Read(float *samples, size_t count);
     bool IsAtEnd() const { return atEnd_; }
-    bool WasDamaged() const { return damaged_; }   // up to now
+    bool WasDamaged() const { return damaged_; }       // up to now: sound came behind what is none
+    bool MetOtherData() const { return otherData_; }   // which is no damage where it follows the sound
     bool Seek(int64_t frame);
     int64_t Position() const { return mpg123_tell(handle_.get()); }   // of the next sample frame
 
@@ -40,4 +41,5 @@ private:
     int channels_ = 0;
     bool atEnd_ = false;
     bool damaged_ = false;
+    bool otherData_ = false;
 };

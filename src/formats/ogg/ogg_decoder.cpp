@@ -6,20 +6,19 @@
 
 #include <algorithm>
 
-// The last page of a stream says that it is the last. False when the file ends before.
-bool clOggDecoder::HasLastPage()
+// Whether the last page says that it is longer. That it is marked as the last one proves nothing: many
+// programs leave the mark out.
+bool clOggDecoder::EndsInsidePage()
 {
     if (!input_.CanSeek())
-        return true;
+        return false;
     const int64_t size = input_.GetSize();
-    XMem tail(static_cast<size_t>(std::min<int64_t>(size, 2 * OggPage::LargestSize)));
+    XMem tail(static_cast<size_t>(std::min<int64_t>(size, OggPage::LargestSize)));
     if (!input_.ReadAt(size - std::ssize(tail), tail.data(), tail.size()))
-        return true;
-    std::string_view text(reinterpret_cast<const char *>(tail.data()), tail.size());
-    for (size_t at; (at = text.rfind("OggS")) != text.npos; text = text.substr(0, at))
-        if (const OggPage page = OggPage::Find(std::span(tail).subspan(at)); !page.IsEmpty())
-            return page.Flags() & OggPage::Last;
-    return true;
+        return false;
+    const size_t page =
+        std::string_view(reinterpret_cast<const char *>(tail.data()), tail.size()).rfind("OggS");
+    return page != std::string_view::npos && OggPage::Find(std::span(tail).subspan(page), true).IsEmpty();
 }
 
 bool clOggDecoder::ReadSound(std::vector<float> &samples, bool &last)

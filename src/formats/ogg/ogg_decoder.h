@@ -17,7 +17,7 @@ protected:
             auto other = std::make_unique<Sound>(settings...);
             return other->Open(path) ? std::move(other) : nullptr;
         };
-        if (!HasLastPage())
+        if (EndsInsidePage())
             TellMissingEnd();
         sound_.emplace(sound, open, frames, stream_.Format->nChannels);
         soundRate_ = rate;
@@ -35,7 +35,7 @@ protected:
     std::optional<ParallelSound> sound_;
 
 private:
-    bool HasLastPage();
+    bool EndsInsidePage();
 
     uint32_t soundRate_ = 0;
 };
