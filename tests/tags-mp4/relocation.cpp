@@ -78,4 +78,25 @@ TEST(Relocation, KnowsWhichOffsetsItDoesNotCorrect)
     EXPECT_FALSE(HoldsOtherOffsets(describeMedia(1, "")));
     EXPECT_FALSE(HoldsOtherOffsets(describeMedia(0, "")));   // forgotten flag
     EXPECT_TRUE(HoldsOtherOffsets(describeMedia(0, "other.mp4")));
+
+    for (const size_t version : {0, 4}) {
+        const auto describeItems = [version](uint32_t type) {
+            membuffer boxes;
+            boxes.WriteBox("meta"_box, [&] {
+                boxes.WriteZeros(version);
+                boxes.WriteBox("hdlr"_box, [&] { boxes.WriteZeros(25); });
+                boxes.WriteBox(type, [&] { boxes.WriteText("kilocalories"); });
+            });
+            return boxes.Bytes;
+        };
+        EXPECT_FALSE(HoldsOtherOffsets(describeItems("ilst"_box)));
+        EXPECT_TRUE(HoldsOtherOffsets(describeItems("iloc"_box)));
+    }
+
+    membuffer nested;   // as only a file that means harm has them
+    for (uint32_t left = 1'000'000; left > 0; --left) {
+        nested.WriteU32BE(left * 8);
+        nested.WriteU32BE("trak"_box);
+    }
+    HoldsOtherOffsets(nested.Bytes);
 }

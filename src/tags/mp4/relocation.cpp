@@ -145,8 +145,11 @@ void Relocation::RelocateFragmentIndex(XMem &mfra) const
     });
 }
 
-bool HoldsOtherOffsets(ByteView boxes)
+bool HoldsOtherOffsets(ByteView boxes, int depth)
 {
+    constexpr int deepest = 8;
+    if (depth > deepest)   // no file that means well
+        return true;
     memory_reader reader(boxes);
     BoxWalker walker(reader, 0, boxes.size());
     for (Box box; walker.Next(box);) {
@@ -156,11 +159,11 @@ bool HoldsOtherOffsets(ByteView boxes)
         case "mdia"_box:
         case "minf"_box:
         case "dinf"_box:
-            if (HoldsOtherOffsets(payload))
+            if (HoldsOtherOffsets(payload, depth + 1))
                 return true;
             break;
         case "dref"_box:   // version, flags and count, then where the track's media lies
-            if (payload.size() > 8 && HoldsOtherOffsets(payload.subspan(8)))
+            if (payload.size() > 8 && HoldsOtherOffsets(payload.subspan(8), depth + 1))
                 return true;
             break;
         case "url "_box:
@@ -171,9 +174,11 @@ bool HoldsOtherOffsets(ByteView boxes)
             break;
         case "imdt"_box:
         case "snim"_box:   // offsets count from the box that holds the media
+        case "iloc"_box:
             return true;
-        case "meta"_box:
-            if (AsText(payload).find("iloc") != std::string_view::npos)
+        case "meta"_box:   // some programs leave out its version and flags
+            if (HoldsOtherOffsets(payload, depth + 1) ||
+                (payload.size() > 4 && HoldsOtherOffsets(payload.subspan(4), depth + 1)))
                 return true;
             break;
         }

@@ -39,6 +39,6 @@ private:
 
 // Whether these boxes hold offsets that a relocation does not correct: those of pictures and other items, and
 // those into other files.
-bool HoldsOtherOffsets(ByteView boxes);
+bool HoldsOtherOffsets(ByteView boxes, int depth = 0);
 
 }   // namespace lib4pm
