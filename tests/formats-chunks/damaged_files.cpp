@@ -78,15 +78,14 @@ TEST(DamagedFiles, PastFourGigabytesAreReadToTheirEnd)
         size_t SizeAt, SoundAt;
         uint64_t Size;
     } cases[] = {
-        {"song.wav", 40, 44, hole + 4000},
-        {"piped 1.wav", 40, 44, UINT32_MAX},
-        {"piped 2.wav", 40, 44, 0x7FFFF000},
+        {"song.wav", 40, 44, hole + 4000},   {"piped 1.wav", 40, 44, UINT32_MAX},
+        {"piped 2.wav", 40, 44, 0x7FFFF000}, {"piped 3.wav", 40, 44, 0x7FFFFFFF},
         {"song.aiff", 42, 54, hole + 4008},
     };
     ModuleFolder folder;
     const XMem sound(4000, 'x');   // the same in any byte order
     const XMem untagged = MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", sound}});
-    for (const char *name : {"song.wav", "piped 1.wav", "piped 2.wav"})
+    for (const char *name : {"song.wav", "piped 1.wav", "piped 2.wav", "piped 3.wav"})
         folder.Write(name, untagged);
     ASSERT_TRUE(folder.Convert("song.wav", "song.aiff", L"AIFF") &&
                 folder.WriteTags("song.wav", MakeTitle()) && folder.WriteTags("song.aiff", MakeTitle()));

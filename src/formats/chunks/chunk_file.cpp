@@ -13,7 +13,7 @@ constexpr uint64_t MostStreamedBytes = 10'000'000;   // of a chunk that a stream
 // Programs leave some bytes behind the form. More may be the rest of a recording that was interrupted.
 constexpr int64_t MostTrailingBytes = 65536;
 // Written by some for the length of sound that goes through a pipe; others write the largest that fits.
-constexpr uint64_t PipedLength = 0x7FFFF000;
+constexpr uint64_t PipedLengths[] = {0x7FFFF000, 0x7FFFFFFF, 0x7F000008};
 // Some count their own header in the form's size, or forget the last zero.
 constexpr int64_t StatedEndTolerance = 8;
 
@@ -113,7 +113,8 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
 // Whether the header never told how long the sound is: the recording was interrupted, or went through a pipe.
 bool ChunkFile::ReachesToTheEnd(const Chunk &sound) const
 {
-    if (sound.Length >= layout_.LargestLength() || sound.Length == PipedLength)
+    if (sound.Length >= layout_.LargestLength() ||
+        std::ranges::find(PipedLengths, sound.Length) != std::end(PipedLengths))
         return true;
     if (sound.Length > layout_.SoundPrefix || fileSize_ == Chunk::Unknown)
         return sound.Length <= layout_.SoundPrefix;
