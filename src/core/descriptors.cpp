@@ -60,23 +60,10 @@ int PollFor(pollfd *entries, size_t count, uint32_t timeoutMs)
     }
 }
 
-static bool SetFlag(int descriptor, int get, int set, int flag, bool on)
-{
-    const int flags = fcntl(descriptor, get);
-    if (flags < 0)
-        return false;
-    const int wanted = on ? flags | flag : flags & ~flag;
-    return wanted == flags || fcntl(descriptor, set, wanted) == 0;
-}
-
 bool SetNonBlocking(int descriptor)
 {
-    return SetFlag(descriptor, F_GETFL, F_SETFL, O_NONBLOCK, true);
-}
-
-bool ClearNonBlocking(int descriptor)
-{
-    return SetFlag(descriptor, F_GETFL, F_SETFL, O_NONBLOCK, false);
+    const int flags = fcntl(descriptor, F_GETFL);
+    return flags >= 0 && fcntl(descriptor, F_SETFL, flags | O_NONBLOCK) == 0;
 }
 
 int DuplicateDescriptor(int descriptor)

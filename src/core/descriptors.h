@@ -32,7 +32,6 @@ bool IsWritableNow(int descriptor);
 int PollFor(pollfd *entries, size_t count, uint32_t timeoutMs);
 
 bool SetNonBlocking(int descriptor);
-bool ClearNonBlocking(int descriptor);
 int DuplicateDescriptor(int descriptor);   // closed on exec; -1 stays -1
 
 // A pipe, read end first, closed on exec. Its ends never take the numbers of the standard streams.
