@@ -118,11 +118,14 @@ TEST(MP3Decoder, TakesNoWholeFileForDamaged)
                "lame --quiet --resample 32 -b 64 in.wav whole.mp3; lame --quiet -t in.wav plain.mp3;"
                "head -c $((288 * 50)) whole.mp3 > frames.mp3; cat whole.mp3 whole.mp3 > joined.mp3;"
                "(cat plain.mp3; printf LYRICSBEGIN; yes words | head -c 3000; printf LYRICS200) > lyrics.mp3;"
-               "(head -c 30000 plain.mp3; head -c 100000 /dev/zero) > lost.mp3");
+               "(head -c 30000 plain.mp3; head -c 100000 /dev/zero) > lost.mp3;"
+               "convert -seed 1 -size 400x400 plasma: picture.png; cat whole.mp3 picture.png > picture.mp3");
     for (const char *name : {"frames.mp3", "joined.mp3", "lyrics.mp3"}) {
         folder.Decode(name);
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
     }
+    EXPECT_TRUE(folder.Decode("picture.mp3") == folder.Decode("whole.mp3"));
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
     folder.Decode("lost.mp3");
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("is corrupt?"));
 }

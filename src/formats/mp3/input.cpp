@@ -18,12 +18,19 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
     SkipID3v2Tags();
 
     constexpr int64_t mostJunk = 2 << 20;
-    for (int64_t skipped = 0; skipped < mostJunk; skipped += PieceSize) {
+    if (!MoveToFrame(first, mostJunk))
+        return false;
+    begin_ = position_;
+    return true;
+}
+
+bool MPEGInput::MoveToFrame(MPEGFrameHeader &frame, int64_t most)
+{
+    for (int64_t skipped = 0; skipped < most; skipped += PieceSize) {
         const std::span<const uint8_t> bytes = Peek(2 * PieceSize);
-        const size_t offset = FindMPEGFrame(bytes, first);
+        const size_t offset = FindMPEGFrame(bytes, frame);
         if (offset < std::min(bytes.size(), PieceSize)) {
             position_ += static_cast<int64_t>(offset);
-            begin_ = position_;
             return true;
         }
         if (bytes.size() <= PieceSize)
@@ -90,6 +97,15 @@ size_t MPEGInput::Read(void *buffer, size_t count)
     std::memcpy(buffer, bytes.data(), bytes.size());
     position_ += std::ssize(bytes);
     return bytes.size();
+}
+
+int64_t MPEGInput::FindMoreSound()
+{
+    const int64_t position = position_;
+    MPEGFrameHeader frame;
+    const int64_t next = MoveToFrame(frame, end_ - position_) ? Tell() : -1;
+    position_ = position;
+    return next;
 }
 
 int64_t MPEGInput::RestBehindSound()

@@ -24,6 +24,8 @@ public:
     int64_t Tell() const { return position_ - begin_; }
     // The next bytes, which stay to be read. Fewer only at the end.
     std::span<const uint8_t> Peek(size_t count);
+    // Where the next frame begins that others follow; -1: nowhere. Only for what can seek, as the next one.
+    int64_t FindMoreSound();
     // The bytes behind the last whole frame, as far as they are looked for.
     static constexpr int64_t MostRest = 1 << 16;
     int64_t RestBehindSound();
@@ -32,6 +34,7 @@ public:
 
 private:
     void SkipID3v2Tags();
+    bool MoveToFrame(MPEGFrameHeader &frame, int64_t most);   // over so many other bytes
     int64_t BufferEnd() const { return bufferStart_ + std::ssize(buffer_); }
     void MoveBuffer();
     void Fill(size_t size);

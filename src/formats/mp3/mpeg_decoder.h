@@ -35,8 +35,11 @@ private:
     };
 
     bool TakeFormat();
+    bool HasMoreSound();
 
     std::unique_ptr<mpg123_handle, Deleter> handle_;
+    MPEGInput *input_ = nullptr;
+    int64_t nextSound_ = 0;   // in the input, behind the last place where it had none
     long rate_ = 0;
     int channels_ = 0;
     bool atEnd_ = false;
