@@ -92,7 +92,7 @@ static bool WriteInfo(const fs::path &path, const std::string &origin)
 // To another volume a copy goes first, and the original only when that is on the disk.
 static bool Move(const fs::path &item, const fs::path &place)
 {
-    std::error_code error, ignored;
+    std::error_code error;
     fs::rename(item, place, error);
     if (error != std::errc::cross_device_link || access(item.parent_path().c_str(), W_OK) != 0)
         return !error;
@@ -100,8 +100,8 @@ static bool Move(const fs::path &item, const fs::path &place)
     const int folder = open(place.parent_path().c_str(), O_RDONLY | O_CLOEXEC);
     const bool complete = !error && syncfs(folder) == 0;
     close(folder);
-    fs::remove_all(complete ? item : place, ignored);
-    return complete;
+    fs::remove_all(complete ? item : place, error);
+    return complete && !error;   // what can't be removed stays in both places
 }
 
 static bool MoveInto(const fs::path &trash, const fs::path &item, const std::string &origin)
