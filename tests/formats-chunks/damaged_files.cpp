@@ -106,6 +106,28 @@ TEST(DamagedFiles, PastFourGigabytesAreReadToTheirEnd)
     }
 }
 
+// Recorders begin a new file at 2 GiB, with a length that other programs write for sound from a pipe.
+TEST(DamagedFiles, AreNotThoseOfTwoGigabytes)
+{
+    constexpr int64_t header = 44, length = 0x7FFFF000;
+    ModuleFolder folder;
+    const XMem sound(4000, 'x');
+    XMem song = MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", sound}});
+    song.resize(header);
+    for (const auto &[at, number] : {std::pair(4, header - 8 + length), std::pair(40, length)}) {
+        XMem size;
+        AppendNumber(size, static_cast<uint64_t>(number), 4, false);
+        std::ranges::copy(size, song.begin() + at);
+    }
+    XFile file;
+    ASSERT_TRUE(file.Create(folder.Path("song.wav")) && file.WriteAt(0, song.data(), song.size()) &&
+                file.WriteAt(header + length - std::ssize(sound), sound.data(), sound.size()) &&
+                file.Close());
+    ASSERT_TRUE(folder.WriteTags("song.wav", MakeTitle()));
+    EXPECT_EQ(folder.ReadTags("song.wav").GetValue(L"Title"), L"x");
+    EXPECT_TRUE(folder.Decode("song.wav", (length - std::ssize(sound)) / 4) == sound);
+}
+
 // Some programs leave a few bytes behind the last chunk.
 TEST(DamagedFiles, KeepTheirTrailingBytes)
 {

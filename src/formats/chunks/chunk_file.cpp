@@ -113,8 +113,10 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
 // Whether the header never told how long the sound is: the recording was interrupted, or went through a pipe.
 bool ChunkFile::ReachesToTheEnd(const Chunk &sound) const
 {
+    // A recording can have just such a length. Then its file ends where it says.
     if (sound.Length >= layout_.LargestLength() ||
-        std::ranges::find(PipedLengths, sound.Length) != std::end(PipedLengths))
+        (std::ranges::find(PipedLengths, sound.Length) != std::end(PipedLengths) &&
+         std::abs(statedEnd_ - fileSize_) > StatedEndTolerance))
         return true;
     if (sound.Length > layout_.SoundPrefix || fileSize_ == Chunk::Unknown)
         return sound.Length <= layout_.SoundPrefix;
