@@ -2,7 +2,7 @@
 // very high quality. Prints the time that each takes and how far each is from the sine that it should give.
 
 #include "audio/resampler.h"
-#include "core/file.h"
+#include "core/files/file.h"
 
 #include <algorithm>
 #include <chrono>
@@ -74,7 +74,8 @@ bool ResampleWithSox(const std::string &from, const std::string &to)
 double Error(const XStr &path)
 {
     XMem bytes;
-    XFile::LoadFile(path, bytes);
+    if (!XFile::LoadFile(path, bytes))
+        return INFINITY;
     const auto *samples = reinterpret_cast<const double *>(bytes.data());
     double error = 0;
     for (size_t frame = To; frame < (Seconds - 1) * To; ++frame) {

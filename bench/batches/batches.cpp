@@ -2,9 +2,9 @@
 // what of that the process takes that only drives the workers. Both run in turn, so that a busy machine slows
 // both.
 
+#include "apps/shared/start_up.h"
 #include "conversion/run.h"
-#include "core/global_options.h"
-#include "engine/worker/start_up.h"
+#include "core/settings/global_options.h"
 
 #include <algorithm>
 #include <chrono>
@@ -21,10 +21,10 @@ namespace
 
 struct Batch {
     const char *Name;
-    const char *Sources;   // their ending
+    const char *Sources;   // their extension
     const wchar_t *Encoder;
     const wchar_t *Options;
-    const char *Theirs;   // for one file, without its ending
+    const char *Theirs;   // for one file, without its extension
 };
 constexpr Batch Batches[] = {
     {"FLAC to WAV, flac -d", ".flac", L"Wave", L"", "flac -s -f -d $0.flac -o theirs/$0.wav"},

@@ -1,8 +1,8 @@
 // How long it takes to read the tags of 10,000 files on a warm disk, against python3-mutagen. Both run in
 // turn on the same files, so that a busy machine slows both.
 
+#include "core/files/paths.h"
 #include "core/freed_memory.h"
-#include "core/paths.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 #include "tags/id3/id3v2.h"

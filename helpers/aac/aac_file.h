@@ -9,10 +9,10 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
-// Where the sound lies in an AAC stream, in frames: the encoder's delay comes before it, padding behind it.
+// Where the audio lies in an AAC stream, in frames: the encoder's delay comes before it, padding behind it.
 struct AACExtent {
     uint64_t Delay = 0;
-    uint64_t Sound = 0;
+    uint64_t Audio = 0;
     uint64_t Padding = 0;
 };
 

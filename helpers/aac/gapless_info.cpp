@@ -1,6 +1,6 @@
 #include "gapless_info.h"
 
-#include "core/file.h"
+#include "core/files/file.h"
 #include "tags/mp4/boxes.h"
 #include "tags/mp4/tag_writer.h"
 
@@ -9,7 +9,7 @@
 using namespace lib4pm;
 
 // The muxer counts the movie's time in milliseconds, and with it the length of the edit. This gives them the
-// time scale of the sound.
+// time scale of the audio.
 class EditListCorrection
 {
 public:
@@ -51,11 +51,11 @@ private:
     uint32_t frames_;
 };
 
-// Hexadecimal fields: 0, frames of delay, of padding and of sound, and more that nobody has explained.
+// Hexadecimal fields: 0, frames of delay, of padding and of audio, and more that nobody has explained.
 static XStr GaplessText(const AACExtent &extent)
 {
     XStr text = L" 00000000 " + XStr::Hex32(extent.Delay) + L" " + XStr::Hex32(extent.Padding) + L" " +
-                XStr::Hex(extent.Sound, 16);
+                XStr::Hex(extent.Audio, 16);
     for (int i = 0; i < 8; ++i)
         text += L" 00000000";
     return text;
@@ -67,8 +67,8 @@ void WriteGaplessInfo(std::wstring_view path, const AACExtent &extent, uint32_t 
     XFile file;
     if (!file.OpenUpdateMedia(path))
         throw exception("The output can't be opened again.");
-    if (extent.Sound <= UINT32_MAX)   // else milliseconds have to do
-        EditListCorrection(file, sampleRate, extent.Sound);
+    if (extent.Audio <= UINT32_MAX)   // else milliseconds have to do
+        EditListCorrection(file, sampleRate, extent.Audio);
     if (!file.Close())
         throw exception("The output can't be written.");
 
@@ -76,7 +76,7 @@ void WriteGaplessInfo(std::wstring_view path, const AACExtent &extent, uint32_t 
     tags.Add(L"iTunSMPB", GaplessText(extent));
     if (!soundCheck.IsEmpty())
         tags.Add(L"iTunNORM", soundCheck);
-    constexpr MP4TagOptions BehindTheSound = {.FileOrder = 1, .Padding = 1};
-    if (!MergeFileTags(path, tags, BehindTheSound, {.hFileError = STDERR_FILENO}))
+    constexpr MP4TagOptions BehindTheAudio = {.FileOrder = 1, .Padding = 1};
+    if (!MergeFileTags(path, tags, BehindTheAudio, {.hFileError = STDERR_FILENO}))
         throw exception("The output can't be tagged.");
 }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// What comes before the first sound, because the one who made it needed time.
+// What comes before the first audio, because the one who made it needed time.
 template <class Value>
 static void Drop(std::vector<Value> &values, size_t &left)
 {

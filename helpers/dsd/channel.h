@@ -10,7 +10,7 @@ class Channel
 public:
     explicit Channel(int doublings) : interpolator_(doublings), samplesToDrop_(interpolator_.Delay()) {}
 
-    // The samples that are missing at the end: so many zeros bring out the last sound.
+    // The samples that are missing at the end: so many zeros bring out the last audio.
     size_t Delay() const { return interpolator_.Delay() + Modulator::Delay + Modulator::Block; }
     XMem Encode(std::vector<float> samples);
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 
 // Writes a DSF file. Everything throws std::runtime_error.
 class DSFFile

@@ -5,17 +5,17 @@
 #include <algorithm>
 #include <cmath>
 
-// Sound that no bits can follow would make the filter swing ever higher. Within these limits it forgets what
+// Audio that no bits can follow would make the filter swing ever higher. Within these limits it forgets what
 // can't be mended any more. The first state stays free, so that the level is right even at full scale.
 static constexpr float Limits[6] = {1e9F, 16, 100, 840, 7400, 240000};
 
 struct Modulator::Loops {
     static constexpr Integers Numbers = {0, 1, 2, 3, 4, 5, 6, 7};
-    static constexpr int32_t NumberMask = Ways - 1;
+    static constexpr int32_t NumberMask = Paths - 1;
     static constexpr int32_t FirstBit = 1 << 16;
 
-    // The highest cost, with the number of its way in place of the lowest bits: positive numbers compare like
-    // integers.
+    // The highest cost, with the number of its path in place of the lowest bits: positive numbers compare
+    // like integers.
     [[gnu::always_inline]] static inline int32_t FindHighest(Integers &&costs)
     {
         Integers others = __builtin_shufflevector(costs, costs, 4, 5, 6, 7, 0, 1, 2, 3);
@@ -37,7 +37,7 @@ struct Modulator::Loops {
                                                 const float *pulls);
 };
 
-// Every way goes on with the bit that costs less. Where the other bit of one still costs less than the worst
+// Every path goes on with the bit that costs less. Where the other bit of one still costs less than the worst
 // of all, it takes that one's place.
 void Modulator::Loops::Advance(Front &front, const float *samples, const float *weights, const float *pulls)
 {
@@ -92,24 +92,24 @@ void Modulator::Modulate(const float *samples, uint8_t *bytes, size_t blocks)
     }
 }
 
-// Gives the oldest bits of the best way, and leaves the ways that began with others.
+// Gives the oldest bits of the best path, and leaves the paths that began with others.
 uint16_t Modulator::Settle()
 {
     const auto past = past_;
     size_t best = 0;
-    for (size_t way = 0; way < Ways; ++way) {
-        past_[way] = past[front_.Paths[way] % Ways];
-        if (front_.Costs[way] < front_.Costs[best])
-            best = way;
+    for (size_t path = 0; path < Paths; ++path) {
+        past_[path] = past[front_.Histories[path] % Paths];
+        if (front_.Costs[path] < front_.Costs[best])
+            best = path;
     }
     const uint16_t bits = past_[best][oldest_];
     const float lowest = front_.Costs[best];
-    for (size_t way = 0; way < Ways; ++way) {
-        const bool isSame = past_[way][oldest_] == bits;
-        front_.Costs[way] = isSame ? front_.Costs[way] - lowest : Hopeless;
-        past_[way][oldest_] = static_cast<uint16_t>(front_.Paths[way] >> 16);
+    for (size_t path = 0; path < Paths; ++path) {
+        const bool isSame = past_[path][oldest_] == bits;
+        front_.Costs[path] = isSame ? front_.Costs[path] - lowest : PrunedCost;
+        past_[path][oldest_] = static_cast<uint16_t>(front_.Histories[path] >> 16);
         for (size_t i = 0; i < std::size(Limits); ++i)
-            front_.States[i][way] = std::clamp(front_.States[i][way], -Limits[i], Limits[i]);
+            front_.States[i][path] = std::clamp(front_.States[i][path], -Limits[i], Limits[i]);
     }
     oldest_ = (oldest_ + 1) % past_[best].size();
     return bits;

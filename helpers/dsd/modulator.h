@@ -5,9 +5,9 @@
 #include <cstddef>
 #include <cstdint>
 
-// Makes one bit of each sample of a channel, so that the sum of the bits follows the sound up to 20 kHz. It
-// goes several ways at once, and takes the bits of the one with the least error some time later: what looks
-// best for a single bit may leave no way out in loud sound.
+// A trellis sigma-delta modulator: makes one bit of each sample of a channel, so that the bits follow the
+// audio up to 20 kHz. It keeps several candidate paths, and takes the bits of the one with the least error
+// some time later: the choice that looks best for a single bit may make the loop unstable in loud audio.
 class Modulator
 {
 public:
@@ -18,25 +18,26 @@ public:
     void Modulate(const float *samples, uint8_t *bytes, size_t blocks);
 
 private:
-    static constexpr size_t Ways = 8;
-    using Floats [[gnu::vector_size(4 * Ways)]] = float;   // one for each way
-    using Integers [[gnu::vector_size(4 * Ways)]] = int32_t;
+    static constexpr size_t Paths = 8;
+    using Floats [[gnu::vector_size(4 * Paths)]] = float;   // one for each path
+    using Integers [[gnu::vector_size(4 * Paths)]] = int32_t;
 
-    static constexpr float Hopeless = 1e9F;   // what a way costs that is to be left
+    static constexpr float PrunedCost = 1e9F;   // of a path that is to be dropped
 
-    struct alignas(4 * Ways) Front {
+    struct alignas(4 * Paths) Front {
         Floats States[6] = {};   // of the noise filter
-        // The squares of what it said. There is one way at first; the others branch off.
-        Floats Costs = {0, Hopeless, Hopeless, Hopeless, Hopeless, Hopeless, Hopeless, Hopeless};
-        Integers Paths = {};   // the way that this one comes from, and its bits since then
+        // The squares of what it said. There is one path at first; the others branch off.
+        Floats Costs = {0,          PrunedCost, PrunedCost, PrunedCost,
+                        PrunedCost, PrunedCost, PrunedCost, PrunedCost};
+        Integers Histories = {};   // the path that this one comes from, and its bits since then
     };
     struct Loops;
 
     uint16_t Settle();
 
     NoiseFilter filter_;
-    float level_ = 0;   // of the sound lately
+    float level_ = 0;   // of the audio lately
     Front front_;
-    std::array<std::array<uint16_t, Delay / Block>, Ways> past_ = {};   // bits of each way
+    std::array<std::array<uint16_t, Delay / Block>, Paths> past_ = {};   // bits of each path
     size_t oldest_ = 0;
 };

@@ -5,7 +5,7 @@
 
 #include <vector>
 
-// The sound of the standard input, at 44.1 kHz or the nearest doubling of it that loses nothing.
+// The audio of the standard input, at 44.1 kHz or the nearest doubling of it that loses nothing.
 class Source
 {
 public:

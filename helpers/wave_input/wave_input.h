@@ -4,12 +4,12 @@
 
 #include <cstdio>
 
-// Reads the sound of a WAV file from front to back, so that it can come through a pipe.
+// Reads the audio of a WAV file from front to back, so that it can come through a pipe.
 class WaveInput
 {
 public:
     // A program that writes into a pipe can't know the length when it writes the header: ToTheEnd takes
-    // everything that comes. Throws std::runtime_error when this is no sound that we can use.
+    // everything that comes. Throws std::runtime_error when this is no audio that we can use.
     enum class Extent { AsTheHeaderSays, ToTheEnd };
     WaveInput(std::FILE *file, Extent extent);
 

@@ -1,9 +1,9 @@
 #include "audio/audio_texts.h"
 
-#include "core/global_options.h"
-#include "core/number_format.h"
-#include "core/settings.h"
-#include "core/string_list.h"
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
+#include "core/text/number_format.h"
+#include "core/text/string_list.h"
 
 #include <algorithm>
 

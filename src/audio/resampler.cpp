@@ -1,18 +1,18 @@
 #include "audio/resampler.h"
 
-#include "audio/resampler_ardft.h"
-#include "audio/resampler_ssrc.h"
-#include "core/options.h"
+#include "audio/resampler_dft.h"
+#include "audio/resampler_kaiser.h"
+#include "core/text/options.h"
 
 XAudioFreqConv::XAudioFreqConv() = default;
 XAudioFreqConv::~XAudioFreqConv() = default;
 
 bool XAudioFreqConv::Begin(const XWaveFormat &input, uint32_t outputRate, std::wstring_view options)
 {
-    if (XListElementValue(options).Value(L"srcmethod") == L"ssrc")
-        engine_ = std::make_unique<XSRC_SSRC>();
+    if (XListElementValue(options).Value(L"srcmethod") == L"kaiser")
+        engine_ = std::make_unique<XSRC_Kaiser>();
     else
-        engine_ = std::make_unique<XSRC_ARDFTSRC>();
+        engine_ = std::make_unique<XSRC_DFT>();
     return engine_->Begin(input, outputRate, options);
 }
 

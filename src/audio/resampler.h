@@ -7,7 +7,7 @@
 class XSRC_Base;
 
 // Converts the sample rate of a stream, block by block. The option string names the method in "srcmethod"
-// ("ssrc", or the default one) and its steepness in "srcquality"; "dither" belongs to XSampleView.
+// ("kaiser", or the default one) and its steepness in "srcquality"; "dither" belongs to XSampleView.
 class XAudioFreqConv
 {
 public:

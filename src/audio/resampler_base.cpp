@@ -2,7 +2,7 @@
 
 #include "audio/fft.h"
 #include "audio/linear_prediction.h"
-#include "core/options.h"
+#include "core/text/options.h"
 
 #include <algorithm>
 #include <cmath>

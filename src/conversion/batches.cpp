@@ -1,7 +1,7 @@
 #include "conversion/batches.h"
 
 #include "conversion/file_numbers.h"
-#include "engine/report_recorder.h"
+#include "engine/queries/report_recorder.h"
 
 #include <algorithm>
 #include <set>
@@ -27,13 +27,12 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
     }
 }
 
-std::optional<QXConversionSpec> ZKTBatch::getSecondPass(std::wstring_view codec,
-                                                        std::vector<size_t> &origins) const
+std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vector<size_t> &origins) const
 {
     QXConversionSpec pass;
     std::map<size_t, size_t> places;   // of the encoders that take part
     for (size_t i = 0; i < batches_.size(); ++i) {
-        if (const auto wanted = batches_[i]->GetPass(codec)) {
+        if (const auto wanted = batches_[i]->GetPass(kind)) {
             places[i] = pass.encoders.size();
             ZKTMultiEncEntry &encoder = pass.encoders.emplace_back();
             encoder.encoder = wanted->ConvertTo;

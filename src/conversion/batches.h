@@ -14,10 +14,9 @@ public:
     // What the workers of an encoder's entries are told.
     XStr multiCommandLine(size_t encoder) const { return batches_[encoder]->CommandLine(); }
 
-    // The run over the outputs that one of the codecs of BatchPassCodecs does. Its entries stand for those of
+    // That run over the outputs. Its entries stand for those of
     // the request that origins tells. Nothing when no output needs it.
-    std::optional<QXConversionSpec> getSecondPass(std::wstring_view codec,
-                                                  std::vector<size_t> &origins) const;
+    std::optional<QXConversionSpec> getSecondPass(BatchPass kind, std::vector<size_t> &origins) const;
 
     // Once all passes are done: the effects that work on whole batches do so, and sources go that are to be
     // deleted. Gives what went wrong.

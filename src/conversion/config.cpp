@@ -1,6 +1,6 @@
 #include "conversion/config.h"
 
-#include "core/global_options.h"
+#include "core/settings/global_options.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "conversion/convert_source.h"
 
-#include "engine/media_file_info.h"
+#include "engine/queries/media_file_info.h"
 #include "naming/friendly_names.h"
 
 QXConvertSource QXConvertSource::withURL(const XStr &path)

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/folders.h"
-#include "core/string_list.h"
+#include "core/files/folders.h"
+#include "core/text/string_list.h"
 
 #include <memory>
 

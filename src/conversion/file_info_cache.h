@@ -1,7 +1,7 @@
 #pragma once
 
 #include "conversion/file_info_columns.h"
-#include "core/threads.h"
+#include "core/threads/threads.h"
 
 // Reads the columns of many files in the background, in their order. The first 500 at once; the others only
 // while somebody looks at them.

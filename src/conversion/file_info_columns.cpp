@@ -1,7 +1,7 @@
 #include "conversion/file_info_columns.h"
 
-#include "core/number_format.h"
-#include "engine/audio_properties.h"
+#include "core/text/number_format.h"
+#include "engine/queries/audio_properties.h"
 
 QXFileInfoColumns::QXFileInfoColumns(const QXMediaFileInfo &info)
     : values_(info.IDTags), lengthMs_(info.lengthMS()), channels_(info.AudioInfo.WFXEx.nChannels),

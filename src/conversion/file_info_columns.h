@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/media_file_info.h"
+#include "engine/queries/media_file_info.h"
 
 // What lists of files show about one of them, by the names of the columns.
 class QXFileInfoColumns

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/effect_chain.h"
-#include "engine/encoder_descriptor.h"
+#include "engine/queries/encoder_descriptor.h"
 #include "naming/file_naming.h"
 
 // One kind of output: its encoder with the settings, the effects before it, and the names.

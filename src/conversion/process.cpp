@@ -1,12 +1,12 @@
 #include "conversion/process.h"
 
-#include "core/abort.h"
-#include "core/child_process.h"
-#include "core/file.h"
-#include "core/files.h"
-#include "core/options.h"
-#include "core/settings.h"
-#include "core/text_lines.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/process/child_process.h"
+#include "core/settings/settings.h"
+#include "core/text/options.h"
+#include "core/text/text_lines.h"
+#include "core/threads/abort.h"
 #include "platform/process.h"
 
 #include <csignal>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "conversion/convert_source.h"
-#include "core/process_events.h"
+#include "core/process/process_events.h"
 
 // What a worker tells while it converts a file. Called on the thread that waits for the worker.
 class ZKTStatusCallback

@@ -1,6 +1,6 @@
 #include "conversion/profile.h"
 
-#include "core/global_options.h"
+#include "core/settings/global_options.h"
 
 static XStr RootPath()
 {

@@ -1,8 +1,8 @@
 #include "conversion/run.h"
 
 #include "conversion/file_numbers.h"
-#include "core/global_options.h"
-#include "core/waits.h"
+#include "core/settings/global_options.h"
+#include "core/threads/waits.h"
 
 #include <algorithm>
 #include <set>
@@ -136,9 +136,9 @@ void ConversionRun::RunAllPasses()
 {
     Pass first(spec_);
     RunPass(first);
-    for (const wchar_t *codec : BatchPassCodecs) {
+    for (const BatchPass kind : BatchPasses) {
         std::vector<size_t> origins;
-        std::optional<QXConversionSpec> outputs = first.Batch.getSecondPass(codec, origins);
+        std::optional<QXConversionSpec> outputs = first.Batch.getSecondPass(kind, origins);
         if (!outputs || IsCancelled())
             continue;
         Pass pass(*outputs);
@@ -332,8 +332,8 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
     for (const STPassDSPListFiles &file : files)
         if (!file.conversionhaderrors && !file.out.IsEmpty() && file.out != L"-")
             outputs.emplace_back().in = file.out;
-    for (const wchar_t *codec : BatchPassCodecs) {
-        const std::optional<STBatchPass> pass = batch.GetPass(codec);
+    for (const BatchPass kind : BatchPasses) {
+        const std::optional<STBatchPass> pass = batch.GetPass(kind);
         if (!pass)
             continue;
         QXConversionSpec spec;

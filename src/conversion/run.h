@@ -2,7 +2,7 @@
 
 #include "conversion/batches.h"
 #include "conversion/process.h"
-#include "core/abort.h"
+#include "core/threads/abort.h"
 
 #include <condition_variable>
 #include <functional>

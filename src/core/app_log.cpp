@@ -2,8 +2,8 @@
 
 #include "core/application.h"
 #include "core/desktop.h"
-#include "core/file.h"
-#include "core/files.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
 #include "platform/system.h"
 
 #include <mutex>
@@ -21,11 +21,11 @@ void AppLogWrite(std::string_view utf8)
     if (!started) {
         started = true;
         const XStr path = GetAppFolderPath(L"AppLog.txt");
-        RenameFile(path, GetAppFolderPath(L"AppLog-previous.txt"));
+        (void)RenameFile(path, GetAppFolderPath(L"AppLog-previous.txt"));
         if (file.Create(path))
-            file.Write("\xEF\xBB\xBF", 3);   // editors then read it as UTF-8
+            (void)file.Write("\xEF\xBB\xBF", 3);   // editors then read it as UTF-8
     }
-    file.Write(utf8.data(), utf8.size());
+    (void)file.Write(utf8.data(), utf8.size());
 }
 
 void AppLogStartup(std::wstring_view application, std::wstring_view version)

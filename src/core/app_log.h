@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/text/text.h"
 
 // The log of the application in its folder, with that of the run before beside it. The first text of a run
 // starts a new one. Texts bring their own line ends; where no log can be written they are dropped.

@@ -1,6 +1,6 @@
 #include "core/application.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "platform/folders.h"
 #include "platform/system.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/folders.h"
+#include "core/files/folders.h"
 
 #include <functional>
 #include <optional>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 
 // Traces for the search of faults: files in the user's Documents folder, written only while this is switched
 // on. Every child process started meanwhile writes them, too.

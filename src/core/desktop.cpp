@@ -1,8 +1,8 @@
 #include "core/desktop.h"
 
-#include "core/child_process.h"
-#include "core/files.h"
-#include "core/helper_program.h"
+#include "core/files/files.h"
+#include "core/process/child_process.h"
+#include "core/process/helper_program.h"
 #include "platform/documents.h"
 #include "platform/system.h"
 #include "platform/trash.h"

@@ -1,7 +1,7 @@
 #include "core/json.h"
 
-#include "core/file.h"
-#include "core/string_list.h"
+#include "core/files/file.h"
+#include "core/text/string_list.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/text/text.h"
 
 // Random numbers without secrets: dither noise, serial numbers of streams.
 class XRandom

@@ -1,6 +1,6 @@
 #include "core/report.h"
 
-#include "core/descriptors.h"
+#include "core/threads/descriptors.h"
 
 // One write for a whole line keeps the lines of threads and processes apart.
 static void WriteText(int descriptor, const XStr &text)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/text/text.h"
 
 // Where a module tells what it does and what went wrong. A descriptor of 0 or -1 is silent.
 struct STNStdReport {

@@ -1,8 +1,8 @@
 #include "core/self_test.h"
 
 #include "core/application.h"
-#include "core/executable.h"
-#include "core/helper_program.h"
+#include "core/process/executable.h"
+#include "core/process/helper_program.h"
 #include "platform/system.h"
 
 #include <cstdio>

@@ -1,8 +1,8 @@
 #include "engine/batch.h"
 
 #include "core/clock.h"
-#include "core/files.h"
-#include "core/folders.h"
+#include "core/files/files.h"
+#include "core/files/folders.h"
 #include "engine/module_lookup.h"
 #include "tags/tag.h"
 
@@ -14,16 +14,23 @@
 namespace
 {
 
-constexpr std::wstring_view ReplayGainPass = BatchPassCodecs[0];
-constexpr std::wstring_view VerifyPass = BatchPassCodecs[1];
-
-DSPChain TakeOut(DSPChain &chain, std::wstring_view name)
+// Removes the effects that have the property from the chain.
+DSPChain TakeOut(DSPChain &chain, Property::Name property)
 {
-    DSPChain taken;
-    std::ranges::copy_if(chain, std::back_inserter(taken),
-                         [&](const ChainEffect &effect) { return effect.Path == name; });
-    std::erase_if(chain, [&](const ChainEffect &effect) { return effect.Path == name; });
-    return taken;
+    const auto taken = std::ranges::stable_partition(
+        chain, [&](const ChainEffect &effect) { return !AskEffect(effect, property); });
+    DSPChain effects(taken.begin(), taken.end());
+    chain.erase(taken.begin(), taken.end());
+    return effects;
+}
+
+// The pass that an effect of the chain asks for in its own place, unless this batch is that pass.
+std::optional<STBatchPass> TakeOutPass(DSPChain &chain, Property::Name property, const XStr &convertTo)
+{
+    for (const ChainEffect &effect : chain)
+        if (const auto encoder = AskEffect(effect, property); encoder && !convertTo.Equals(*encoder, true))
+            return STBatchPass{*encoder, TakeOut(chain, property)[0].Options};
+    return std::nullopt;
 }
 
 NTag ListFiles(const std::vector<STPassDSPListFiles> &files)
@@ -90,16 +97,16 @@ XStr clsBatchConversion::PrepareDSPChain(const XStr &text, const XStr &convertTo
     if (!LoadEncoder(convertTo, encoder, {}))
         return text;
     DSPChain chain = ParseDSPChain(text);
-    if (BatchLevel && !convertTo.Equals(ReplayGainPass, true) && !encoder.Asks(L"IsLossless", encoderArgs))
-        measuring_ = TakeOut(chain, L"ReplayGain");
-    if (BatchLevel && convertTo != VerifyPass)
-        verifying_ = TakeOut(chain, L"Verify Output Integrity");
-    if (!verifying_.empty() || KeepsSources)
-        deletingSources_ = TakeOut(chain, L"Delete Source File");
+    if (BatchLevel && !encoder.Asks(Property::IsLossless, encoderArgs))
+        measuring_ = TakeOutPass(chain, Property::MeasuringPass, convertTo);
+    if (BatchLevel)
+        verifying_ = TakeOutPass(chain, Property::VerifyingPass, convertTo);
+    if (verifying_ || KeepsSources)
+        deletingSources_ = TakeOut(chain, Property::DeletesSource);
 
     STModuleValue required;
     required.Text1 = encoderArgs;
-    if (encoder.Get(L"RequiresDSP", required) && !required.Text2.IsEmpty()) {
+    if (encoder.Get(Property::RequiresDSP, required) && !required.Text2.IsEmpty()) {
         ChainEffect effect;
         ShowQuotes(required.Text2).SplitAt(L"=", effect.Path, effect.Options);
         chain.push_back(std::move(effect));
@@ -116,13 +123,9 @@ XStr clsBatchConversion::CommandLine() const
     return options.ToCommandLine() + DSPEffects;
 }
 
-std::optional<STBatchPass> clsBatchConversion::GetPass(std::wstring_view codec) const
+std::optional<STBatchPass> clsBatchConversion::GetPass(BatchPass pass) const
 {
-    if (codec == ReplayGainPass && !measuring_.empty())
-        return STBatchPass{codec, measuring_[0].Options};
-    if (codec == VerifyPass && !verifying_.empty())
-        return STBatchPass{codec, {}};
-    return std::nullopt;
+    return pass == BatchPass::Measure ? measuring_ : verifying_;
 }
 
 void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report)
@@ -139,7 +142,7 @@ void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const
         value.Text2 = EncoderArgs;
         value.Text3 = ConvertTo;
         value.Data = list.data();
-        module.Set(L"BatchEndConversion", value);
+        module.Set(Property::BatchEndConversion, value);
     }
     DeleteSources(files, report);
     RemoveFolder();

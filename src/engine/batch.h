@@ -21,7 +21,8 @@ struct STBatchPass {
     XStr EncoderArgs;
 };
 // What outputs can be put through, in this order: their loudness is measured, then they are verified.
-constexpr const wchar_t *BatchPassCodecs[] = {L"[ReplayGain]", L"Test Conversion"};
+enum class BatchPass { Measure, Verify };
+constexpr BatchPass BatchPasses[] = {BatchPass::Measure, BatchPass::Verify};
 
 // Where the modules of all workers of a batch share their files; ends with "/".
 XStr GetBatchFolder(uint32_t batchId);
@@ -50,8 +51,8 @@ public:
     bool Begin(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     XStr PrepareDSPChain(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     XStr CommandLine() const;   // what every worker of the batch is told
-    // The run over the outputs that this codec does, when one is wanted. It makes a batch of its own.
-    std::optional<STBatchPass> GetPass(std::wstring_view codec) const;
+    // That run over the outputs, when one is wanted. It makes a batch of its own.
+    std::optional<STBatchPass> GetPass(BatchPass pass) const;
     // Hands the files to every effect of the chain, once all passes are done.
     void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report);
 
@@ -61,7 +62,8 @@ private:
     void DeleteSources(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report) const;
 
     XStr folder_;
-    DSPChain measuring_;   // effects that left the chain
-    DSPChain verifying_;
+    // The work of effects that left the chain.
+    std::optional<STBatchPass> measuring_;
+    std::optional<STBatchPass> verifying_;
     DSPChain deletingSources_;
 };

@@ -1,11 +1,11 @@
 #include "engine/child_converter.h"
 
-#include "core/abort.h"
-#include "core/file.h"
-#include "core/options.h"
+#include "core/files/file.h"
 #include "core/random.h"
-#include "core/settings.h"
-#include "core/text_lines.h"
+#include "core/settings/settings.h"
+#include "core/text/options.h"
+#include "core/text/text_lines.h"
+#include "core/threads/abort.h"
 
 bool clChildConverter::Start(const ChildConversion &conversion, const STNStdReport &report)
 {

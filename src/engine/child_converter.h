@@ -1,10 +1,10 @@
 #pragma once
 
 #include "audio/wave_format.h"
-#include "core/events.h"
-#include "core/folders.h"
-#include "core/helper_program.h"
+#include "core/files/folders.h"
+#include "core/process/helper_program.h"
 #include "core/report.h"
+#include "core/threads/events.h"
 #include "tags/tag.h"
 
 #include <condition_variable>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/options.h"
+#include "core/text/options.h"
 
 #include <vector>
 

@@ -3,7 +3,8 @@
 #include "audio/wave_format.h"
 #include "core/memory.h"
 #include "core/report.h"
-#include "core/string_list.h"
+#include "core/text/string_list.h"
+#include "engine/properties.h"
 
 #include <memory>
 

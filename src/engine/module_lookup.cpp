@@ -1,6 +1,6 @@
 #include "engine/module_lookup.h"
 
-#include "core/paths.h"
+#include "core/files/paths.h"
 
 #include <map>
 
@@ -23,8 +23,8 @@ XStrList SortedNames(const Tables &...tables)
 const STEncoderModule *FindEncoder(std::wstring_view name, bool withoutApostrophes)
 {
     const ModuleTables &tables = BuiltInModules();
-    for (const auto &records : {tables.Encoders, tables.PseudoEncoders}) {
-        for (const STEncoderModule &record : records) {
+    for (const auto *records : {&tables.Encoders, &tables.PseudoEncoders}) {
+        for (const STEncoderModule &record : *records) {
             XStr known = record.Name;
             if (withoutApostrophes)
                 known.Replace(L"'", L"");
@@ -91,7 +91,7 @@ bool clQxDecoder::Lists(const XStr &type, bool stream)
     for (uint32_t index = 0;; ++index) {
         STModuleValue value;
         value.Index = index;
-        if (!Get(stream ? L"StreamingDecodes" : L"Decodes", value) || value.Text1.IsEmpty())
+        if (!Get(stream ? Property::StreamingDecodes : Property::Decodes, value) || value.Text1.IsEmpty())
             return false;
         if (value.Text1.Equals(type, true))
             return true;
@@ -104,7 +104,7 @@ bool clQxDecoder::WriteTags(const XStr &path, XMem blob)
     value.Text1 = path;
     value.Data = blob.data();
     value.Number = static_cast<uint32_t>(blob.size());
-    return Set(L"IDTags", value);
+    return Set(Property::IDTags, value);
 }
 
 bool clQxEncoder::Load(std::wstring_view name)
@@ -147,17 +147,28 @@ bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report
     return loaded;
 }
 
+std::optional<XStr> AskEffect(const ChainEffect &effect, std::wstring_view property)
+{
+    clQxDSP module;
+    STModuleValue value;
+    value.Text1 = effect.Options;
+    if (module.LoadByName(effect.Path) && module.Create({}) && module.Get(property, value))
+        return value.Text2;
+    return std::nullopt;
+}
+
 XStr GetEncoderExtension(std::wstring_view name)
 {
     clQxEncoder encoder;
-    return LoadEncoder(name, encoder, {}) ? encoder.GetText(L"Extension") : XStr();
+    return LoadEncoder(name, encoder, {}) ? encoder.GetText(Property::Extension) : XStr();
 }
 
 XStr GetComponentVersion(std::wstring_view name)
 {
     clQxEncoder encoder;
-    return LoadEncoder(name, encoder, {}) && encoder.GetName() == name ? encoder.GetText(L"Component Version")
-                                                                       : XStr();
+    return LoadEncoder(name, encoder, {}) && encoder.GetName() == name
+               ? encoder.GetText(Property::ComponentVersion)
+               : XStr();
 }
 
 XStrList ListDecoderNames()
@@ -179,12 +190,12 @@ DecodableTypes ListDecodableTypes(bool allFilesFilter)
     std::map<XStr, XStrList, ByDescription> extensionsOf;
     for (const STDecoderModule &record : BuiltInModules().Decoders) {
         clQxDecoder decoder;
-        if (!decoder.LoadByName(record.Name) || !decoder.Create({}) || decoder.Asks(L"Unlisted"))
+        if (!decoder.LoadByName(record.Name) || !decoder.Create({}) || decoder.Asks(Property::Unlisted))
             continue;
         for (uint32_t index = 0;; ++index) {
             STModuleValue value;
             value.Index = index;
-            if (!decoder.Get(L"Decodes", value) || value.Text1.IsEmpty())
+            if (!decoder.Get(Property::Decodes, value) || value.Text1.IsEmpty())
                 break;
             if (value.Text1.Contains(L".IGNORE", true))
                 continue;

@@ -1,7 +1,10 @@
 #pragma once
 
+#include "engine/effect_chain.h"
 #include "engine/module_handle.h"
 #include "tags/tag.h"
+
+#include <optional>
 
 class clQxDecoder : public ModuleHandle<DecoderModule>
 {
@@ -84,6 +87,9 @@ bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdRepo
                         bool stream = false);
 bool LoadEncoder(std::wstring_view name, clQxEncoder &encoder, const STNStdReport &report);
 bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report);
+// Asks the module of an effect for a property, with the effect's options. Returns Text2 of the answer;
+// nothing when the module says no, or there is none.
+std::optional<XStr> AskEffect(const ChainEffect &effect, std::wstring_view property);
 XStr GetEncoderExtension(std::wstring_view name);
 // Which codec and version does the work of the encoder of exactly that name; empty when it has none of its
 // own.

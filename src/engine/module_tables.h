@@ -2,13 +2,13 @@
 
 #include "engine/module.h"
 
-#include <span>
+#include <vector>
 
 // All that a program can read, write and do. Each application defines it, in its modules.cpp.
 struct ModuleTables {
-    std::span<const STDecoderModule> Decoders;
-    std::span<const STEncoderModule> Encoders;
-    std::span<const STEncoderModule> PseudoEncoders;   // analyse, split or re-tag in an encoder's place
-    std::span<const STDSPModule> Effects;
+    std::vector<STDecoderModule> Decoders;
+    std::vector<STEncoderModule> Encoders;
+    std::vector<STEncoderModule> PseudoEncoders;   // analyse, split or re-tag in an encoder's place
+    std::vector<STDSPModule> Effects;
 };
 const ModuleTables &BuiltInModules();

@@ -63,7 +63,7 @@ private:
 
 }   // namespace
 
-bool DecodeBMP(std::span<const uint8_t> bytes, CxImage &image)
+bool DecodeBMP(std::span<const uint8_t> bytes, XRaster &image)
 {
     const FileBytes file(bytes);
     const XImageInfo info(bytes);

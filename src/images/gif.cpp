@@ -71,7 +71,7 @@ struct RowOrder {
 };
 constexpr RowOrder Interlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}}, Plain[] = {{0, 1}};
 
-bool DecodeFrame(const FileBytes &file, size_t at, Palette palette, int transparent, CxImage &image)
+bool DecodeFrame(const FileBytes &file, size_t at, Palette palette, int transparent, XRaster &image)
 {
     const uint32_t left = file.Little(at, 2), top = file.Little(at + 2, 2);
     const uint32_t width = file.Little(at + 4, 2), height = file.Little(at + 6, 2);
@@ -100,7 +100,7 @@ bool DecodeFrame(const FileBytes &file, size_t at, Palette palette, int transpar
 
 }   // namespace
 
-bool DecodeGIF(std::span<const uint8_t> bytes, CxImage &image)
+bool DecodeGIF(std::span<const uint8_t> bytes, XRaster &image)
 {
     const FileBytes file(bytes);
     if (!image.Create(file.Little(6, 2), file.Little(8, 2), 4))

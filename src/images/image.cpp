@@ -4,7 +4,7 @@
 #include "images/decoders.h"
 #include "images/image_info.h"
 
-static bool Decode(std::span<const uint8_t> file, CxImage &image)
+static bool Decode(std::span<const uint8_t> file, XRaster &image)
 {
     switch (XImageInfo(file).Type) {
     case XImageInfo::JPEG:
@@ -22,7 +22,7 @@ static bool Decode(std::span<const uint8_t> file, CxImage &image)
     }
 }
 
-CxImage::CxImage(std::span<const uint8_t> file)
+XRaster::XRaster(std::span<const uint8_t> file)
 {
     try {
         if (Decode(file, *this))
@@ -30,12 +30,12 @@ CxImage::CxImage(std::span<const uint8_t> file)
     } catch (const KL::invalid_input &) {
         // The file ended too early.
     }
-    *this = CxImage();
+    *this = XRaster();
 }
 
-bool CxImage::Create(uint32_t width, uint32_t height, int channels)
+bool XRaster::Create(uint32_t width, uint32_t height, int channels)
 {
-    *this = CxImage();
+    *this = XRaster();
     const uint64_t count = uint64_t{width} * height;
     if (count == 0 || count > MaxBytes / static_cast<size_t>(channels))
         return false;

@@ -9,15 +9,15 @@
 
 // A picture in memory. Its rows run from the top, without padding; a pixel is one byte of grey, three of red,
 // green and blue, or four with alpha.
-class CxImage
+class XRaster
 {
 public:
     // A file that claims more than this is not decoded.
     static constexpr size_t MaxBytes = size_t{256} << 20;
 
-    CxImage() = default;
+    XRaster() = default;
     // Decodes JPEG, PNG, GIF (its first picture), BMP and WebP. Not valid when the file is damaged.
-    explicit CxImage(std::span<const uint8_t> file);
+    explicit XRaster(std::span<const uint8_t> file);
 
     // All bytes are zero. False when the picture would be empty or too large.
     bool Create(uint32_t width, uint32_t height, int channels);
@@ -44,5 +44,5 @@ private:
 };
 
 // Both leave `file` as it was when they fail. JPEG knows no alpha: there the picture lies on white.
-bool EncodeImageAsJpeg(const CxImage &image, XMem &file, int quality);
-bool EncodeImageAsPng(const CxImage &image, XMem &file);
+bool EncodeImageAsJpeg(const XRaster &image, XMem &file, int quality);
+bool EncodeImageAsPng(const XRaster &image, XMem &file);

@@ -6,13 +6,13 @@
 
 bool ConvertImageBytes(XMem &file, XImageInfo::Format format)
 {
-    const CxImage image(file);
+    const XRaster image(file);
     return format == XImageInfo::PNG ? EncodeImageAsPng(image, file) : EncodeImageAsJpeg(image, file, 99);
 }
 
 // Halves the range of qualities, 98, 96 and so on down to 6, until the best one that fits is found: the size
 // falls with the quality. The lowest is taken whatever its size.
-static bool EncodeWithin(const CxImage &image, uint64_t sizeLimit, XMem &file)
+static bool EncodeWithin(const XRaster &image, uint64_t sizeLimit, XMem &file)
 {
     constexpr int lowest = 6, highest = 98;
     XMem best;
@@ -32,7 +32,7 @@ static bool EncodeWithin(const CxImage &image, uint64_t sizeLimit, XMem &file)
     return true;
 }
 
-static bool ScaleDown(CxImage &image, uint32_t pixelLimit)
+static bool ScaleDown(XRaster &image, uint32_t pixelLimit)
 {
     const uint64_t largerSide = std::max(image.GetWidth(), image.GetHeight());
     const auto scaled = [&](uint64_t side) {
@@ -53,7 +53,7 @@ bool ShrinkImageBytes(XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit)
     if (isCommon && !isTooLarge && !isTooHeavy)
         return false;
 
-    CxImage image(file);
+    XRaster image(file);
     if (!image.IsValid() || (isTooLarge && !ScaleDown(image, pixelLimit)))
         return false;
     return kilobyteLimit > 0 ? EncodeWithin(image, sizeLimit, file) : EncodeImageAsJpeg(image, file, 85);

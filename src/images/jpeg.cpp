@@ -52,7 +52,7 @@ public:
         if (setjmp(errors_.Return))
             return false;
         jpeg_create_decompress(&codec_);
-        codec_.mem->max_memory_to_use = long{2} * CxImage::MaxBytes;
+        codec_.mem->max_memory_to_use = long{2} * XRaster::MaxBytes;
         codec_.progress = &progress_;
         jpeg_mem_src(&codec_, file.data(), file.size());
         jpeg_save_markers(&codec_, ExifMarker, 0xFFFF);
@@ -64,7 +64,7 @@ public:
         return true;
     }
 
-    bool ReadPixels(CxImage &image)
+    bool ReadPixels(XRaster &image)
     {
         if (setjmp(errors_.Return))
             return false;
@@ -113,7 +113,7 @@ public:
     Compressor(const Compressor &) = delete;
     Compressor &operator=(const Compressor &) = delete;
 
-    bool Write(const CxImage &image, int quality)
+    bool Write(const XRaster &image, int quality)
     {
         if (setjmp(errors_.Return))
             return false;
@@ -149,7 +149,7 @@ private:
 };
 
 // Programs that write the Adobe mark store the inks inverted: 255 is no ink.
-bool InksToRGB(const CxImage &inks, bool inverted, CxImage &image)
+bool InksToRGB(const XRaster &inks, bool inverted, XRaster &image)
 {
     if (!image.Create(inks.GetWidth(), inks.GetHeight(), 3))
         return false;
@@ -165,9 +165,9 @@ bool InksToRGB(const CxImage &inks, bool inverted, CxImage &image)
     return true;
 }
 
-CxImage OnWhite(const CxImage &image)
+XRaster OnWhite(const XRaster &image)
 {
-    CxImage result;
+    XRaster result;
     if (!result.Create(image.GetWidth(), image.GetHeight(), 3))
         return result;
     for (uint32_t y = 0; y < image.GetHeight(); ++y) {
@@ -183,7 +183,7 @@ CxImage OnWhite(const CxImage &image)
 
 }   // namespace
 
-bool DecodeJPEG(std::span<const uint8_t> file, CxImage &image)
+bool DecodeJPEG(std::span<const uint8_t> file, XRaster &image)
 {
     Decompressor jpeg;
     if (!jpeg.ReadHeader(file))
@@ -193,14 +193,14 @@ bool DecodeJPEG(std::span<const uint8_t> file, CxImage &image)
         !jpeg.ReadPixels(image))
         return false;
     if (header.out_color_space == JCS_CMYK) {
-        const CxImage inks = std::move(image);
+        const XRaster inks = std::move(image);
         if (!InksToRGB(inks, header.saw_Adobe_marker, image))
             return false;
     }
     return TurnUpright(image, jpeg.Orientation());
 }
 
-bool EncodeImageAsJpeg(const CxImage &image, XMem &file, int quality)
+bool EncodeImageAsJpeg(const XRaster &image, XMem &file, int quality)
 {
     if (image.GetChannels() == 4)
         return EncodeImageAsJpeg(OnWhite(image), file, quality);

@@ -28,7 +28,7 @@ try {
     return IsUpright;
 }
 
-bool TurnUpright(CxImage &image, int orientation)
+bool TurnUpright(XRaster &image, int orientation)
 {
     if (orientation <= IsUpright || orientation > 8)
         return true;
@@ -37,7 +37,7 @@ bool TurnUpright(CxImage &image, int orientation)
     const bool isUpsideDown = orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7;
     const uint32_t width = image.GetWidth(), height = image.GetHeight();
     const int channels = image.GetChannels();
-    CxImage upright;
+    XRaster upright;
     if (!upright.Create(isLying ? height : width, isLying ? width : height, channels))
         return false;
     for (uint32_t y = 0; y < height; ++y) {

@@ -8,4 +8,4 @@
 constexpr int IsUpright = 1;   // 2 to 8 are the other ways in which a picture can lie
 
 int ReadOrientation(std::span<const uint8_t> exif);
-bool TurnUpright(CxImage &image, int orientation);
+bool TurnUpright(XRaster &image, int orientation);

@@ -2,7 +2,7 @@
 
 #include <png.h>
 
-bool DecodePNG(std::span<const uint8_t> file, CxImage &image)
+bool DecodePNG(std::span<const uint8_t> file, XRaster &image)
 {
     png_image png = {};
     png.version = PNG_IMAGE_VERSION;
@@ -19,7 +19,7 @@ bool DecodePNG(std::span<const uint8_t> file, CxImage &image)
     return isWhole;
 }
 
-bool EncodeImageAsPng(const CxImage &image, XMem &file)
+bool EncodeImageAsPng(const XRaster &image, XMem &file)
 {
     if (!image.IsValid())
         return false;

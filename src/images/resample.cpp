@@ -44,9 +44,9 @@ void StorePixel(const float *sum, int channels, uint8_t *pixel)
 
 }   // namespace
 
-bool CxImage::Resample2(uint32_t width, uint32_t height)
+bool XRaster::Resample2(uint32_t width, uint32_t height)
 {
-    CxImage result;
+    XRaster result;
     if (!IsValid() || !result.Create(width, height, channels_))
         return false;
     std::vector<float> sum(GetRowSize());

@@ -2,7 +2,7 @@
 
 #include <webp/decode.h>
 
-bool DecodeWebP(std::span<const uint8_t> file, CxImage &image)
+bool DecodeWebP(std::span<const uint8_t> file, XRaster &image)
 {
     WebPBitstreamFeatures features;
     if (WebPGetFeatures(file.data(), file.size(), &features) != VP8_STATUS_OK ||

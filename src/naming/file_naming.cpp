@@ -1,8 +1,8 @@
 #include "naming/file_naming.h"
 
-#include "core/files.h"
-#include "core/global_options.h"
-#include "engine/encoder_descriptor.h"
+#include "core/files/files.h"
+#include "core/settings/global_options.h"
+#include "engine/queries/encoder_descriptor.h"
 #include "naming/ascii_names.h"
 #include "naming/example_tags.h"
 #include "naming/pattern.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/settings.h"
-#include "engine/media_file_info.h"
+#include "core/settings/settings.h"
+#include "engine/queries/media_file_info.h"
 #include "naming/location.h"
 
 // Where the outputs of an encoder go and how they are called.

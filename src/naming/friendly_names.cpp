@@ -1,6 +1,6 @@
 #include "naming/friendly_names.h"
 
-#include "core/paths.h"
+#include "core/files/paths.h"
 #include "platform/volumes.h"
 
 #include <cstdlib>

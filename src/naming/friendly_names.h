@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/text/text.h"
 
 // Paths written for people.
 XStr friendlyNameExt(std::wstring_view path);      // "Music/Album/Song.flac" for what lies in the home folder

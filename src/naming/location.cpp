@@ -2,9 +2,9 @@
 
 #include "core/application.h"
 #include "core/clock.h"
-#include "core/file.h"
-#include "core/files.h"
-#include "core/options.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/text/options.h"
 #include "naming/friendly_names.h"
 #include "platform/volumes.h"
 

@@ -1,6 +1,6 @@
 #include "naming/pattern_functions.h"
 
-#include "core/paths.h"
+#include "core/files/paths.h"
 #include "naming/pattern.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "naming/replacement.h"
 
-#include "core/settings.h"
+#include "core/settings/settings.h"
 #include "naming/file_naming.h"
 
 // Each application has settings of its own, with a name of its own for this one.

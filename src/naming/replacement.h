@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/text/text.h"
 
 // The characters that the user does not want in the names of files, each followed by what takes its place
 // ("*": nothing).

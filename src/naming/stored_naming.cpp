@@ -1,6 +1,6 @@
 // How namings are kept in the settings.
 
-#include "core/global_options.h"
+#include "core/settings/global_options.h"
 #include "naming/file_naming.h"
 
 namespace

@@ -1,10 +1,10 @@
 #include "naming/variables.h"
 
 #include "core/clock.h"
-#include "core/files.h"
-#include "core/number_format.h"
-#include "core/options.h"
-#include "core/settings.h"
+#include "core/files/files.h"
+#include "core/settings/settings.h"
+#include "core/text/number_format.h"
+#include "core/text/options.h"
 #include "engine/effect_chain.h"
 #include "engine/module_lookup.h"
 

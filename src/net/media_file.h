@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 
 // The input of the decoders: a file, or what an address names on a web server. Addresses can't be opened yet.
 class XMediaFile

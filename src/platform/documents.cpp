@@ -37,14 +37,14 @@ static std::string FindType(const std::string &database, const std::string &name
         const size_t first = line.find(':'), second = line.find(':', first + 1);
         if (second == line.npos || line.compare(second + 1, 1, "*") != 0)
             continue;
-        const std::string ending = line.substr(second + 2, line.find(':', second + 1) - second - 2);
+        const std::string suffix = line.substr(second + 2, line.find(':', second + 1) - second - 2);
         const int itsWeight = atoi(line.c_str());
         if (itsWeight < weight)
             break;
-        if (ending.size() > longest && ending.size() < name.size() &&
-            strcasecmp(name.c_str() + name.size() - ending.size(), ending.c_str()) == 0) {
+        if (suffix.size() > longest && suffix.size() < name.size() &&
+            strcasecmp(name.c_str() + name.size() - suffix.size(), suffix.c_str()) == 0) {
             type = line.substr(first + 1, second - first - 1);
-            longest = ending.size();
+            longest = suffix.size();
             weight = itsWeight;
         }
     }

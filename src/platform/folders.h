@@ -12,6 +12,6 @@ std::string TemporaryFolder();
 enum class UserFolder { Documents, Music, Movies, Pictures };
 std::string FindUserFolder(UserFolder folder);
 
-// Makes a folder that only this user can enter, or makes sure that what exists is such a folder, not a link to
-// one: where everybody may write, another user can have been faster.
+// Makes a folder that only this user can enter, or makes sure that what exists is such a folder, not a link
+// to one: where everybody may write, another user can have been faster.
 bool MakePrivateFolder(const std::string &path);

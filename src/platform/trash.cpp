@@ -110,8 +110,8 @@ static bool MoveInto(const fs::path &trash, const fs::path &item, const std::str
         return false;
     std::error_code error;
     for (int copy = 1; copy < 10000; ++copy) {
-        const std::string ending = copy == 1 ? "" : "." + std::to_string(copy);
-        const std::string name = item.filename().native().substr(0, NAME_MAX - 10 - ending.size()) + ending;
+        const std::string suffix = copy == 1 ? "" : "." + std::to_string(copy);
+        const std::string name = item.filename().native().substr(0, NAME_MAX - 10 - suffix.size()) + suffix;
         const fs::path info = trash / "info" / (name + ".trashinfo");
         const fs::path place = trash / "files" / name;
         if (fs::exists(fs::symlink_status(place, error)))

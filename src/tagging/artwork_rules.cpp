@@ -1,7 +1,7 @@
 #include "tagging/artwork_rules.h"
 
-#include "core/file.h"
-#include "core/files.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
 #include "images/image_bytes.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
@@ -63,5 +63,5 @@ void ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destinati
     const XStr path = AppendSafePath(folder, name, FileNameReplacement());
     // Workers that convert an album write the same picture at the same time.
     if (CreateFolderPath(GetParentFolder(path)))
-        XFile::WriteFileAtomic(path, picture.data(), picture.size());
+        (void)XFile::WriteFileAtomic(path, picture.data(), picture.size());
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/options.h"
 #include "core/report.h"
+#include "core/text/options.h"
 #include "tags/tag.h"
 
 // Changes tags by the rules that an option string switches on. They run in a fixed order, and each sees what

@@ -1,9 +1,9 @@
 #include "tagging/tag_script.h"
 
-#include "core/file.h"
-#include "core/files.h"
-#include "core/folders.h"
-#include "core/helper_program.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/files/folders.h"
+#include "core/process/helper_program.h"
 
 #include <stdexcept>
 

@@ -1,6 +1,6 @@
 #include "tags/artist_names.h"
 
-#include "core/string_list.h"
+#include "core/text/string_list.h"
 
 #include <algorithm>
 

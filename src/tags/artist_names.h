@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/text/text.h"
 
 // ID3v2.3 and some MP4 files put a slash between the names of several artists. These tell a list of artists
 // from one artist whose name has a slash of its own.

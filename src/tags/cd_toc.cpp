@@ -1,7 +1,7 @@
 #include "tags/cd_toc.h"
 
 #include "core/byte_order.h"
-#include "core/string_list.h"
+#include "core/text/string_list.h"
 
 #include <algorithm>
 #include <cstddef>

@@ -1,6 +1,6 @@
 #include "tags/genres.h"
 
-#include "core/text.h"
+#include "core/text/text.h"
 
 #include <iterator>
 

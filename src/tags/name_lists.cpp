@@ -1,9 +1,9 @@
 #include "tags/name_lists.h"
 
 #include "core/application.h"
-#include "core/file.h"
-#include "core/files.h"
-#include "core/text_lines.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/text/text_lines.h"
 #include "tags/genres.h"
 
 XStr GenresFilePath()
@@ -43,8 +43,7 @@ static void LoadNames(const XStr &path, const XStrList &builtIn, XStrList &names
     if (!FileExists(path))
         SaveText(path, builtIn.Join(L"\r\n") + L"\r\n");
     XMem text;
-    XFile::LoadFile(path, text);
-    names = SplitTextLines(text);
+    names = XFile::LoadFile(path, text) ? SplitTextLines(text) : builtIn;
     names.RemoveAll(L"");
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/string_list.h"
+#include "core/text/string_list.h"
 
 // Two text files in the application's folder, one name a line, by which the user shapes the tag editor: the
 // genres that it offers, and the fields that it shows. A missing file is written with the built-in names.

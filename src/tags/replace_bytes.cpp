@@ -1,6 +1,6 @@
 #include "tags/replace_bytes.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 
 #include <algorithm>
 #include <span>
@@ -15,7 +15,7 @@ static bool Overwrite(XFile &file, int64_t offset, std::span<const uint8_t> old,
         end--;
     if (first == end || file.WriteAt(offset + first, &bytes[first], end - first))
         return true;
-    file.WriteAt(offset + first, &old[first], end - first);
+    (void)file.WriteAt(offset + first, &old[first], end - first);
     return false;
 }
 
@@ -26,8 +26,8 @@ static bool Lengthen(XFile &file, int64_t offset, const XMem &old, const XMem &b
         return false;
     if (file.WriteAt(offset, bytes.data(), bytes.size()))
         return true;
-    file.WriteAt(offset, old.data(), old.size());
-    file.ShiftData(offset + std::ssize(bytes), -delta, false);
+    (void)file.WriteAt(offset, old.data(), old.size());
+    (void)file.ShiftData(offset + std::ssize(bytes), -delta, false);
     return false;
 }
 
@@ -52,14 +52,14 @@ static bool ReplaceInNewFile(XFile &file, int64_t offset, int64_t length, const 
                                   output.Write(bytes.data(), bytes.size()) && file.Seek(offset + length) &&
                                   CopyBytes(file, output);
                        }) &&
-           file.GoOnWith(replacement);
+           file.RedirectTo(replacement);
 }
 
 bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, const XMem &bytes)
 {
     constexpr int64_t mostMoved = 65536;   // in one piece
     const bool moves = std::ssize(bytes) != length && file.GetSize() - offset - length > mostMoved;
-    if (moves && !file.IsTemporary && !file.IsEmpty())
+    if (moves && !file.IsTemporary && file.HasPath())
         return ReplaceInNewFile(file, offset, length, bytes);
     XMem old(length);
     if (!file.ReadAt(offset, old.data(), old.size()))
@@ -71,6 +71,6 @@ bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, const XMem &bytes
         return false;
     if (bytes.size() == old.size() || file.ShiftData(offset + length, std::ssize(bytes) - length, false))
         return true;
-    file.WriteAt(offset, replaced.data(), replaced.size());
+    (void)file.WriteAt(offset, replaced.data(), replaced.size());
     return false;
 }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/memory.h"
-#include "core/string_list.h"
-#include "core/text.h"
+#include "core/text/string_list.h"
+#include "core/text/text.h"
 
 #include <vector>
 

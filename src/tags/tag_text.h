@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/text/text.h"
 
 // Several values of a field are parted by carriage returns in tags and by "; " in the one line in which the
 // user edits them. A field of a single value shows its own line breaks there as {CR} and {LF}, or without

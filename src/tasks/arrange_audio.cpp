@@ -1,7 +1,7 @@
 #include "tasks/arrange_audio.h"
 
 #include "core/application.h"
-#include "core/files.h"
+#include "core/files/files.h"
 #include "naming/location.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
@@ -25,9 +25,9 @@ void MoveImages(const XStr &source, const XStr &target)
         const XStr name = GetFileName(image);
         const auto isNamed = [&](std::wstring_view other) { return name.Equals(other, true); };
         if (std::ranges::any_of(albumImages, isNamed))
-            MoveFile(image, GetParentFolder(target) + name);
+            (void)MoveFile(image, GetParentFolder(target) + name);
         else if (isNamed(GetFileTitle(source) + L".jpg"))
-            MoveFile(image, RemoveFileExtension(target) + L".jpg");
+            (void)MoveFile(image, RemoveFileExtension(target) + L".jpg");
     }
 }
 

@@ -5,15 +5,15 @@
 namespace
 {
 
-// The ending of a channel's file; "naming" chooses between short and long ones and bare numbers.
-XStr ChannelEnding(int naming, int channel)
+// The suffix of a channel's file; "naming" chooses between short and long ones and bare numbers.
+XStr ChannelSuffix(int naming, int channel)
 {
-    constexpr const wchar_t *endings[][2] = {
+    constexpr const wchar_t *suffixes[][2] = {
         {L"_FL", L"_Left"},      {L"_FR", L"_Right"},      {L"_C", L"_Center"},     {L"_LFE", L"_Sub-woofer"},
         {L"_BL", L"_Back Left"}, {L"_BR", L"_Back Right"}, {L"_sL", L"_Side Left"}, {L"_sR", L"_Side Right"},
     };
-    if ((naming == 1 || naming == 2) && channel < std::ssize(endings))
-        return endings[channel][naming - 1];
+    if ((naming == 1 || naming == 2) && channel < std::ssize(suffixes))
+        return suffixes[channel][naming - 1];
     return XStr::Printf(L"_Ch%d", channel + 1);
 }
 
@@ -21,8 +21,8 @@ XStr ChannelEnding(int naming, int channel)
 
 const EncoderDescription &clEncoder_ChannelSplit::Describe() const
 {
-    static constexpr std::wstring_view affirms[] = {L"NoMultiCPU"};
-    static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Affirms = affirms};
+    static constexpr std::wstring_view flags[] = {Property::NoMultiCPU};
+    static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Flags = flags};
     return about;
 }
 
@@ -43,7 +43,7 @@ bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &fluid)
     for (int i = 0; i < source_->nChannels; ++i) {
         auto channel = std::make_unique<Channel>();
         channel->Path =
-            encoder.MakePath(fluid.FinalDestination, ChannelEnding(options_.IntValue(L"naming"), i));
+            encoder.MakePath(fluid.FinalDestination, ChannelSuffix(options_.IntValue(L"naming"), i));
         conversion.Output = channel->Path;
         if (!channel->Encoder.Start(conversion, report_))
             return false;

@@ -1,6 +1,6 @@
 #include "tasks/chosen_encoder.h"
 
-#include "core/paths.h"
+#include "core/files/paths.h"
 #include "engine/module_lookup.h"
 
 ChosenEncoder::ChosenEncoder(const XListElementValue &options)
@@ -16,7 +16,9 @@ int64_t ChosenEncoder::EstimateFileSize(const STQxAudioInfo &info, int64_t lengt
     value.Text1 = Settings;
     value.InValue = lengthMs;
     value.Data = &source;
-    return LoadEncoder(Name, encoder, {}) && encoder.Get(L"GetEstimatedFileSize", value) ? value.OutValue : 0;
+    return LoadEncoder(Name, encoder, {}) && encoder.Get(Property::GetEstimatedFileSize, value)
+               ? value.OutValue
+               : 0;
 }
 
 NTag ChosenEncoder::MakeTags(const STQxEncoderFluid &fluid) const
@@ -29,9 +31,9 @@ NTag ChosenEncoder::MakeTags(const STQxEncoderFluid &fluid) const
     return tags;
 }
 
-XStr ChosenEncoder::MakePath(const XStr &destination, const XStr &ending) const
+XStr ChosenEncoder::MakePath(const XStr &destination, const XStr &suffix) const
 {
-    return RemoveFileExtension(destination) + ending + GetEncoderExtension(Name);
+    return RemoveFileExtension(destination) + suffix + GetEncoderExtension(Name);
 }
 
 void ReportFiles(STQxEncoderFluid &fluid, const std::vector<XStr> &files)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/encoder.h"
+#include "engine/bases/encoder.h"
 #include "tags/tag.h"
 
 // The encoder to which a task hands its audio, as the options "encoder" and "enc_settings" name it.
@@ -14,8 +14,8 @@ struct ChosenEncoder {
     int64_t EstimateFileSize(const STQxAudioInfo &info, int64_t lengthMs) const;   // 0: nobody knows
     // The tags of the conversion, telling the settings of this encoder where they tell any.
     NTag MakeTags(const STQxEncoderFluid &fluid) const;
-    // "Song-001.flac" for the destination "Song.IGNORE" and the ending "-001".
-    XStr MakePath(const XStr &destination, const XStr &ending) const;
+    // "Song-001.flac" for the destination "Song.IGNORE" and the suffix "-001".
+    XStr MakePath(const XStr &destination, const XStr &suffix) const;
 };
 
 // The base of the tasks that have such an encoder.

@@ -1,8 +1,8 @@
 #include "tasks/file_tags.h"
 
-#include "core/file.h"
-#include "core/files.h"
-#include "core/folders.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/files/folders.h"
 #include "engine/module_lookup.h"
 
 #include <algorithm>
@@ -22,7 +22,7 @@ static bool ChangeInCopy(const XStr &path, const STNStdReport &report,
     XTempFileNoCreate copy(CreateFileBeside(path));
     if (copy.IsEmpty() || !output.OpenAlways(copy) || !CopyBytes(file, output) || !output.Close())
         return fail(L"Error copying file '" + path + L"' : " + GetLastErrorText());
-    format.Set(L"Temporary File");
+    format.Set(Property::TemporaryFile);
     if (!change(format, copy))
         return false;
     if (!PutInPlace(copy, path))

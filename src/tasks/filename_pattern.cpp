@@ -1,6 +1,6 @@
 #include "tasks/filename_pattern.h"
 
-#include "core/paths.h"
+#include "core/files/paths.h"
 
 #include <ranges>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "tasks/id_tag_update.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "engine/module_lookup.h"
 #include "tagging/rules.h"
 #include "tasks/file_tags.h"

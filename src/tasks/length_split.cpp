@@ -25,8 +25,8 @@ int64_t OverlapMs(const XListElementValue &options)
 
 const EncoderDescription &clEncoder_LengthSplit::Describe() const
 {
-    static constexpr std::wstring_view affirms[] = {L"NoMultiCPU"};
-    static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Affirms = affirms};
+    static constexpr std::wstring_view flags[] = {Property::NoMultiCPU};
+    static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Flags = flags};
     return about;
 }
 

@@ -11,9 +11,10 @@ public:
 
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        if (name == L"Extension")
+        if (name == Property::Extension)
             value.Text1 = L".IGNORE";
-        return name == L"Extension" || name == L"DisableSameFolder" || name == L"DisableConvertToFolder";
+        return name == Property::Extension || name == Property::DisableSameFolder ||
+               name == Property::DisableConvertToFolder;
     }
     bool Set(std::wstring_view, STModuleValue &) override { return false; }
     bool BeginConversion(STQxEncoderFluid &) override { return false; }

@@ -4,8 +4,9 @@
 
 const EncoderDescription &clEncoder_TestConversion::Describe() const
 {
-    static constexpr std::wstring_view affirms[] = {L"DisableSameFolder", L"DisableConvertToFolder"};
-    static constexpr EncoderDescription About = {.Extension = L".IGNORE", .Affirms = affirms};
+    static constexpr std::wstring_view flags[] = {Property::DisableSameFolder,
+                                                  Property::DisableConvertToFolder};
+    static constexpr EncoderDescription About = {.Extension = L".IGNORE", .Flags = flags};
     return About;
 }
 

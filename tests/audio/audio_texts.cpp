@@ -1,8 +1,8 @@
 #include "audio/audio_texts.h"
-#include "core/global_options.h"
-#include "core/settings.h"
-#include "print_text.h"
-#include "scratch_folder.h"
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "audio/ebu_r128.h"
 #include "audio/replay_gain.h"
-#include "print_text.h"
-#include "scratch_folder.h"
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
 
 #include <gtest/gtest.h>
 

@@ -82,7 +82,7 @@ TEST(Resampler, GivesTheSameHoweverTheBlocksAreCut)
     for (double &sample : noise)
         sample = std::uniform_real_distribution(-1.0, 1.0)(random);
     for (const wchar_t *options :
-         {L"-srcquality=FAST", L"-srcmethod=ssrc -srcquality=fast", L"-srcquality=\"min phase\""}) {
+         {L"-srcquality=FAST", L"-srcmethod=kaiser -srcquality=fast", L"-srcquality=\"min phase\""}) {
         const Samples once = Resample(noise, DoubleFormat(3, 44100), 48000, options, 2);
         EXPECT_EQ(Resample(noise, DoubleFormat(3, 44100), 48000, options, 3), once);
     }
@@ -90,7 +90,7 @@ TEST(Resampler, GivesTheSameHoweverTheBlocksAreCut)
 
 TEST(Resampler, ContinuesTheSignalBeyondItsEnds)
 {
-    for (const wchar_t *options : {L"", L"-srcmethod=ssrc"}) {
+    for (const wchar_t *options : {L"", L"-srcmethod=kaiser"}) {
         const Samples constant = Resample(Samples(3000, 0.5), DoubleFormat(2, 44100), 96000, options);
         for (const double sample : constant)
             ASSERT_NEAR(sample, 0.5, 1e-10);
@@ -113,8 +113,8 @@ TEST(Resampler, PassesTheBandThatBothRatesShare)
         {L"-srcquality=fast", 20900, 22050, 1e-10},
         {L"", 21800, 22050, 1e-10},
         {L"-srcquality=\"max bandwidth\"", 22020, 22050, 1e-10},
-        {L"-srcmethod=ssrc", 21940, 22050, 1e-8},
-        {L"-srcmethod=ssrc -srcquality=insane", 22015, 22050, 1e-9},
+        {L"-srcmethod=kaiser", 21940, 22050, 1e-8},
+        {L"-srcmethod=kaiser -srcquality=insane", 22015, 22050, 1e-9},
     };
     for (const auto &expected : cases) {
         for (const size_t frequency : {expected.Passed, expected.Stopped}) {
@@ -135,7 +135,7 @@ TEST(Resampler, RefusesWhatItCannotConvert)
     XAudioFreqConv resampler;
     const XWaveFormat format(2, 7000, 16);
     EXPECT_TRUE(resampler.Begin(format, 8000));
-    EXPECT_FALSE(resampler.Begin(format, 8000, L"-srcmethod=ssrc"));
+    EXPECT_FALSE(resampler.Begin(format, 8000, L"-srcmethod=kaiser"));
     EXPECT_FALSE(resampler.Begin(format, 0));
     EXPECT_FALSE(resampler.Begin(XWaveFormat(0, 7000, 16), 8000));
     EXPECT_FALSE(resampler.Begin(XWaveFormat(2, 7000, 20), 8000));

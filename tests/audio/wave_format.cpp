@@ -1,5 +1,5 @@
 #include "audio/wave_format.h"
-#include "print_text.h"
+#include "support/print_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #include "engine/child_converter.h"
 
-#include "core/files.h"
-#include "engine/report_recorder.h"
-#include "own_settings.h"
-#include "print_text.h"
+#include "core/files/files.h"
+#include "engine/queries/report_recorder.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-// A disk that fails in the middle of a file, or a share that is gone: that is no end of the sound.
+// A disk that fails in the middle of a file, or a share that is gone: that is no end of the audio.
 
 #include "support/module_folder.h"
 
@@ -25,7 +25,7 @@ void FailReading(const std::string &path)
     close(failing);
 }
 
-// How many bytes of sound come before the file ends, or nothing when that fails.
+// How many bytes of audio come before the file ends, or nothing when that fails.
 std::optional<size_t> DecodeAll(ModuleFolder &folder, const std::string &name, bool failsInTheMiddle)
 {
     clQxDecoder decoder;

@@ -1,8 +1,8 @@
 #include "conversion/file_info_cache.h"
 
-#include "engine/tag_update.h"
-#include "own_settings.h"
-#include "print_text.h"
+#include "engine/queries/tag_update.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
 
 #include <gmock/gmock.h>
 

@@ -1,10 +1,11 @@
 // The modules of the converter, and some that do what a test needs.
 
-#include "apps/converter/module_list.h"
-#include "core/file.h"
-#include "core/files.h"
-#include "engine/effect.h"
-#include "engine/encoder.h"
+#include "apps/shared/modules.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "engine/bases/effect.h"
+#include "engine/bases/encoder.h"
+#include "formats/wave/encoder.h"
 #include "tags/tag.h"
 
 #include <csignal>
@@ -17,6 +18,10 @@ namespace
 class DeleteSource : public clDSP
 {
 public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::DeletesSource || clDSP::Get(name, value);
+    }
     bool AfterConversion(STQxEncoderFluid &fluid) override { return fluid.Error || DeleteFile(fluid.Source); }
 };
 
@@ -26,7 +31,7 @@ class ListBatch : public clDSP
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override
     {
-        if (name != L"BatchEndConversion")
+        if (name != Property::BatchEndConversion)
             return false;
         NTag files;
         files.FromRaw(value.Data, value.Number);
@@ -80,27 +85,38 @@ class LossyWave : public clEncoder_Wave
     }
 };
 
-constexpr auto AllEncoders = [] {
-    std::array<STEncoderModule, std::size(Encoders) + 2> all = {Encoder<MeasureOutputs>(L"[ReplayGain]"),
-                                                                Encoder<LossyWave>(L"Lossy Wave")};
-    std::copy(std::begin(Encoders), std::end(Encoders), all.begin() + 2);
-    return all;
-}();
-
-constexpr STDSPModule TestEffects[] = {
-    Effect<clDSP_IDTagProcessing>(L"ID Tag Processing"),
-    Effect<clDSP>(L"ReplayGain"),
-    Effect<clDSP>(L"Verify Output Integrity"),
-    Effect<DeleteSource>(L"Delete Source File"),
-    Effect<ListBatch>(L"List Batch"),
-    Effect<Spoil>(L"Spoil"),
-    Effect<Crash>(L"Crash"),
+// An effect that does nothing but ask for a pass of that encoder.
+template <const Property::Name &Pass, const wchar_t *EncoderName>
+class AsksForPass : public clDSP
+{
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        value.Text2 = EncoderName;
+        return name == Pass || clDSP::Get(name, value);
+    }
 };
+constexpr wchar_t Measuring[] = L"[ReplayGain]";
+constexpr wchar_t Verifying[] = L"Test Conversion";
 
 }   // namespace
 
 const ModuleTables &BuiltInModules()
 {
-    static constexpr ModuleTables Tables = {Decoders, AllEncoders, PseudoEncoders, TestEffects};
-    return Tables;
+    static const ModuleTables tables = [] {
+        ModuleTables modules = SharedModules();
+        modules.Encoders.insert(modules.Encoders.begin(),
+                                {Encoder<MeasureOutputs>(Measuring), Encoder<LossyWave>(L"Lossy Wave")});
+        modules.Effects.insert(
+            modules.Effects.begin(),
+            {
+                Effect<AsksForPass<Property::MeasuringPass, Measuring>>(L"ReplayGain"),
+                Effect<AsksForPass<Property::VerifyingPass, Verifying>>(L"Verify Output Integrity"),
+                Effect<DeleteSource>(L"Delete Source File"),
+                Effect<ListBatch>(L"List Batch"),
+                Effect<Spoil>(L"Spoil"),
+                Effect<Crash>(L"Crash"),
+            });
+        return modules;
+    }();
+    return tables;
 }

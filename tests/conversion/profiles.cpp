@@ -1,7 +1,7 @@
 #include "conversion/config.h"
 
-#include "own_settings.h"
-#include "print_text.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
 
 #include <gmock/gmock.h>
 

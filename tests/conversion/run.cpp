@@ -1,9 +1,9 @@
 #include "conversion/run.h"
 
-#include "core/executable.h"
-#include "core/files.h"
-#include "own_settings.h"
-#include "print_text.h"
+#include "core/files/files.h"
+#include "core/process/executable.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
 
 #include <gmock/gmock.h>
 

@@ -1,12 +1,12 @@
 // Workers and the window process are killed at random moments, on a disk that is now and then full.
 
-#include "another_process.h"
 #include "conversion/run.h"
-#include "core/child_process.h"
-#include "core/files.h"
+#include "core/files/files.h"
+#include "core/process/child_process.h"
 #include "core/random.h"
-#include "core/small_disk.h"
-#include "own_settings.h"
+#include "support/another_process.h"
+#include "support/own_settings.h"
+#include "support/small_disk.h"
 
 #include <csignal>
 
@@ -37,7 +37,7 @@ bool IsRunning(pid_t process)
 
 }   // namespace
 
-TEST(SuddenEnds, DISABLED_WindowProcess)
+CHILD_PROCESS(WindowProcess)
 {
     const XTempFolderScope temporary(L"window", true);
     QXConversionSpec spec;
@@ -66,7 +66,7 @@ TEST(SuddenEnds, NeitherLoseASourceNorLeaveHalfAFile)
         XWorkerProcess window;
         window.m_folder = PathFromOS(files / "");
         window.m_env["DESTINATION"] = destination;
-        ASSERT_TRUE(window.Start(InAnotherProcess(L"SuddenEnds.DISABLED_WindowProcess"), 0));
+        ASSERT_TRUE(window.Start(InAnotherProcess(L"WindowProcess"), 0));
 
         std::vector<pid_t> workers;
         for (uint32_t kills = XRandom::Next(6); kills > 0; --kills) {

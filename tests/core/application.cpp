@@ -1,13 +1,13 @@
 #include "core/application.h"
-#include "another_process.h"
-#include "child.h"
 #include "core/app_log.h"
 #include "core/debug_log.h"
-#include "core/helper_program.h"
+#include "core/process/helper_program.h"
 #include "core/self_test.h"
-#include "environment.h"
-#include "print_text.h"
-#include "scratch_folder.h"
+#include "support/another_process.h"
+#include "support/child.h"
+#include "support/environment.h"
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
 
 #include <gmock/gmock.h>
 

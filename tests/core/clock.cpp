@@ -1,7 +1,7 @@
 #include "core/clock.h"
 #include "core/random.h"
-#include "environment.h"
-#include "print_text.h"
+#include "support/environment.h"
+#include "support/print_text.h"
 
 #include <gtest/gtest.h>
 

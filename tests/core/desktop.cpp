@@ -1,8 +1,8 @@
 #include "core/desktop.h"
-#include "core/files.h"
-#include "environment.h"
-#include "print_text.h"
-#include "small_disk.h"
+#include "core/files/files.h"
+#include "support/environment.h"
+#include "support/print_text.h"
+#include "support/small_disk.h"
 
 #include <gmock/gmock.h>
 

@@ -1,7 +1,7 @@
 #include "core/json.h"
-#include "core/files.h"
-#include "print_text.h"
-#include "scratch_folder.h"
+#include "core/files/files.h"
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
 
 #include <gtest/gtest.h>
 

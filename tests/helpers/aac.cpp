@@ -1,4 +1,4 @@
-#include "scratch_folder.h"
+#include "support/scratch_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -32,7 +32,7 @@ double Difference(const std::vector<int16_t> &source, const std::vector<int16_t>
 
 }   // namespace
 
-TEST(AACProgram, StoredSettingsMakeFilesOfTheirBitRateThatBeginAndEndWithTheSound)
+TEST(AACProgram, StoredSettingsMakeFilesOfTheirBitRateThatBeginAndEndWithTheAudio)
 {
     const struct {
         std::string Arguments;
@@ -58,11 +58,11 @@ TEST(AACProgram, StoredSettingsMakeFilesOfTheirBitRateThatBeginAndEndWithTheSoun
                   "aac,LC," + std::to_string(frames) + "\n");
         EXPECT_NEAR(std::stoi(folder.Run(probe + "stream=bit_rate")), test.BitRate, test.BitRate * 0.15);
 
-        unsigned delay, padding, sound;
+        unsigned delay, padding, audio;
         const std::string tag = folder.Run(probe + "format_tags=iTunSMPB");
-        ASSERT_EQ(sscanf(tag.c_str(), " 00000000 %x %x %x", &delay, &padding, &sound), 3) << tag;
-        EXPECT_EQ(sound, frames);
-        EXPECT_EQ((delay + sound + padding) % 1024, 0u);
+        ASSERT_EQ(sscanf(tag.c_str(), " 00000000 %x %x %x", &delay, &padding, &audio), 3) << tag;
+        EXPECT_EQ(audio, frames);
+        EXPECT_EQ((delay + audio + padding) % 1024, 0u);
 
         folder.Run("ffmpeg -v error -y -i 'my song.m4a' -f s16le copy.raw");
         EXPECT_LT(Difference(source, ReadSamples(folder, "copy.raw")), 0.05);

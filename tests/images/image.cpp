@@ -9,7 +9,7 @@
 // A photograph of 150 x 101 pixels: no side is a multiple of the blocks and words of the formats.
 static const std::string Photo = "convert rose: -resize '150x101!' ";
 
-TEST(CxImage, DecodesWhatOthersWrite)
+TEST(XRaster, DecodesWhatOthersWrite)
 {
     constexpr struct {
         const char *Options;
@@ -44,7 +44,7 @@ TEST(CxImage, DecodesWhatOthersWrite)
     const ScratchFolder folder;
     for (const auto &expected : cases) {
         folder.Run(Photo + expected.Options);
-        const CxImage image(folder.Read("picture"));
+        const XRaster image(folder.Read("picture"));
         ASSERT_TRUE(image.IsValid()) << expected.Options;
         EXPECT_EQ(image.GetWidth(), 150u) << expected.Options;
         EXPECT_EQ(image.GetHeight(), 101u) << expected.Options;
@@ -59,7 +59,7 @@ TEST(CxImage, DecodesWhatOthersWrite)
 }
 
 // Picture editors store CMYK mostly in this form, which ImageMagick reads but does not write.
-static void WriteYCCK(const CxImage &image, const std::string &path)
+static void WriteYCCK(const XRaster &image, const std::string &path)
 {
     jpeg_error_mgr errors;
     jpeg_compress_struct jpeg;
@@ -89,13 +89,13 @@ static void WriteYCCK(const CxImage &image, const std::string &path)
     std::fclose(file);
 }
 
-TEST(CxImage, DecodesYCCK)
+TEST(XRaster, DecodesYCCK)
 {
     const ScratchFolder folder;
     folder.Run(Photo + "photo.png");
-    WriteYCCK(CxImage(folder.Read("photo.png")), folder / "picture.jpg");
+    WriteYCCK(XRaster(folder.Read("photo.png")), folder / "picture.jpg");
     XMem png;
-    ASSERT_TRUE(EncodeImageAsPng(CxImage(folder.Read("picture.jpg")), png));
+    ASSERT_TRUE(EncodeImageAsPng(XRaster(folder.Read("picture.jpg")), png));
     folder.Write("ours.png", png);
     folder.Run("convert picture.jpg -colorspace sRGB theirs.png");
     EXPECT_LT(Difference(folder, "theirs.png", "ours.png"), 0.004);
@@ -114,14 +114,14 @@ static XMem WithOrientation(XMem jpeg, uint8_t orientation, bool isLittle)
     return jpeg;
 }
 
-TEST(CxImage, TurnsPhotosUpright)
+TEST(XRaster, TurnsPhotosUpright)
 {
     const ScratchFolder folder;
     folder.Run(Photo + "jpg:picture");
     const XMem photo = folder.Read("picture");
     for (uint8_t orientation = 0; orientation < 10; ++orientation) {
         folder.Write("turned.jpg", WithOrientation(photo, orientation, orientation % 2));
-        const CxImage image(folder.Read("turned.jpg"));
+        const XRaster image(folder.Read("turned.jpg"));
         const bool isLying = orientation >= 5 && orientation <= 8;
         EXPECT_EQ(image.GetWidth(), isLying ? 101u : 150u) << int(orientation);
         XMem png;
@@ -132,12 +132,12 @@ TEST(CxImage, TurnsPhotosUpright)
     }
 }
 
-TEST(CxImage, WritesWhatOthersRead)
+TEST(XRaster, WritesWhatOthersRead)
 {
     const ScratchFolder folder;
     for (const std::string options : {"", "-colorspace gray ", "-fuzz 30% -transparent red "}) {
         folder.Run(Photo + options + "photo.png; convert photo.png -background white -flatten flat.png");
-        const CxImage image(folder.Read("photo.png"));
+        const XRaster image(folder.Read("photo.png"));
         XMem file;
         ASSERT_TRUE(EncodeImageAsPng(image, file));
         folder.Write("ours.png", file);
@@ -148,13 +148,13 @@ TEST(CxImage, WritesWhatOthersRead)
     }
 }
 
-TEST(CxImage, ResamplesToTheMeanOfTheArea)
+TEST(XRaster, ResamplesToTheMeanOfTheArea)
 {
     const ScratchFolder folder;
     for (const std::string options : {"", "-colorspace gray ", "-fuzz 30% -transparent red "}) {
         folder.Run(Photo + options + "photo.png");
         for (const std::string size : {"75x50", "40x99", "149x7", "1x1", "150x101"}) {
-            CxImage image(folder.Read("photo.png"));
+            XRaster image(folder.Read("photo.png"));
             const size_t cross = size.find('x');
             ASSERT_TRUE(image.Resample2(std::stoul(size), std::stoul(size.substr(cross + 1))));
             XMem png;
@@ -166,36 +166,36 @@ TEST(CxImage, ResamplesToTheMeanOfTheArea)
     }
 }
 
-TEST(CxImage, RefusesCutFiles)
+TEST(XRaster, RefusesCutFiles)
 {
     const ScratchFolder folder;
     for (const std::string options : {"jpg:picture", "-interlace plane jpg:picture", "png:picture",
                                       "gif:picture", "bmp:picture", "webp:picture"}) {
         folder.Run(Photo + options);
         const XMem whole = folder.Read("picture");
-        ASSERT_TRUE(CxImage(whole).IsValid());
+        ASSERT_TRUE(XRaster(whole).IsValid());
         for (size_t eighths = 0; eighths < 8; ++eighths) {
             const XMem cut(whole.begin(), whole.begin() + static_cast<ptrdiff_t>(whole.size() * eighths / 8));
-            EXPECT_FALSE(CxImage(cut).IsValid()) << options << " " << eighths << "/8";
+            EXPECT_FALSE(XRaster(cut).IsValid()) << options << " " << eighths << "/8";
         }
     }
 }
 
-TEST(CxImage, ForgivesAMissingEndMarkOfJPEG)
+TEST(XRaster, ForgivesAMissingEndMarkOfJPEG)
 {
     const ScratchFolder folder;
     for (const std::string options : {"jpg:picture", "-interlace plane jpg:picture"}) {
         folder.Run(Photo + options);
         XMem file = folder.Read("picture");
         file.resize(file.size() - 2);
-        EXPECT_TRUE(CxImage(file).IsValid()) << options;
+        EXPECT_TRUE(XRaster(file).IsValid()) << options;
     }
 }
 
 // Every decoder asks for its memory here, with the size that the file claims.
-TEST(CxImage, LimitsTheSize)
+TEST(XRaster, LimitsTheSize)
 {
-    CxImage image;
+    XRaster image;
     EXPECT_TRUE(image.Create(16000, 16000, 1));
     EXPECT_FALSE(image.Create(16000, 16000, 3));
     EXPECT_FALSE(image.Create(0xFFFFFFFF, 0xFFFFFFFF, 4));

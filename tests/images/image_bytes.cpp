@@ -1,6 +1,6 @@
 #include "images/image_bytes.h"
 
-#include "damage.h"
+#include "support/damage.h"
 #include "witness.h"
 
 TEST(ShrinkImageBytes, KeepsToItsLimits)
@@ -45,7 +45,7 @@ TEST(ShrinkImageBytes, TakesTheBestQualityThatFits)
 {
     const ScratchFolder folder;
     folder.Run("convert -seed 1 -size 600x600 plasma:tan-blue png:picture");
-    const CxImage image(folder.Read("picture"));
+    const XRaster image(folder.Read("picture"));
     for (const uint32_t kilobytes : {10u, 30u, 60u, 100u}) {
         XMem best;
         for (int quality = 98; quality >= 6 && (best.empty() || best.size() > kilobytes * 1024); quality -= 2)

@@ -1,6 +1,6 @@
 #include "images/image_info.h"
 
-#include "scratch_folder.h"
+#include "support/scratch_folder.h"
 
 TEST(XImageInfo, ReadsTypeAndSizeOfWhatOthersWrite)
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "images/image.h"
-#include "scratch_folder.h"
+#include "support/scratch_folder.h"
 
 #include <string>
 

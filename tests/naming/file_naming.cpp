@@ -1,9 +1,9 @@
 #include "naming/file_naming.h"
 
-#include "core/file.h"
-#include "core/files.h"
-#include "own_settings.h"
-#include "print_text.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
 
 #include <filesystem>
 #include <random>

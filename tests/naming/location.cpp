@@ -1,9 +1,9 @@
 #include "naming/location.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "naming/friendly_names.h"
-#include "print_text.h"
-#include "scratch_folder.h"
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
 
 #include <atomic>
 #include <cstdlib>

@@ -1,8 +1,8 @@
 // Two modules that names ask: one changes tags, the other knows how large its files will be.
 
-#include "core/options.h"
-#include "engine/effect.h"
-#include "engine/encoder.h"
+#include "core/text/options.h"
+#include "engine/bases/effect.h"
+#include "engine/bases/encoder.h"
 #include "engine/module_tables.h"
 #include "tags/tag.h"
 
@@ -45,8 +45,7 @@ class SteadyEncoder : public clEncoder
 
 const ModuleTables &BuiltInModules()
 {
-    static constexpr STEncoderModule Encoders[] = {Encoder<SteadyEncoder>(L"Steady")};
-    static constexpr STDSPModule Effects[] = {Effect<TagProcessing>(L"ID Tag Processing")};
-    static constexpr ModuleTables Tables = {{}, Encoders, {}, Effects};
-    return Tables;
+    static const ModuleTables tables = {
+        {}, {Encoder<SteadyEncoder>(L"Steady")}, {}, {Effect<TagProcessing>(L"ID Tag Processing")}};
+    return tables;
 }

@@ -1,7 +1,7 @@
 #include "naming/pattern.h"
 
 #include "naming/vocabulary.h"
-#include "print_text.h"
+#include "support/print_text.h"
 
 #include <gtest/gtest.h>
 

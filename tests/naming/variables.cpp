@@ -1,11 +1,11 @@
 #include "naming/variables.h"
 
-#include "another_process.h"
-#include "core/child_process.h"
-#include "core/paths.h"
+#include "core/files/paths.h"
+#include "core/process/child_process.h"
 #include "naming/pattern.h"
-#include "own_settings.h"
-#include "print_text.h"
+#include "support/another_process.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
 
 #include <set>
 
@@ -78,7 +78,7 @@ TEST(Variables, SeeTagsAsTheEffectsLeaveThem)
     EXPECT_EQ(set.GetValue(L"asked"), L"-mood=\"Calm\" -case=\"1\"");
 }
 
-TEST(Variables, DISABLED_CountHere)
+CHILD_PROCESS(CountHere)
 {
     XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
     for (int i = 0; i < 50; ++i) {
@@ -93,8 +93,7 @@ TEST(Variables, CountOnAcrossProcesses)
     const OwnSettings settings;
     XWorkerProcess processes[4];
     for (XWorkerProcess &process : processes)
-        ASSERT_TRUE(
-            process.Start(InAnotherProcess(L"Variables.DISABLED_CountHere"), XWorkerProcess::OutputPipe));
+        ASSERT_TRUE(process.Start(InAnotherProcess(L"CountHere"), XWorkerProcess::OutputPipe));
     std::set<int> numbers;
     for (XWorkerProcess &process : processes) {
         FILE *const output = fdopen(dup(process.m_StdOut), "r");

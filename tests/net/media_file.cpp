@@ -1,5 +1,5 @@
 #include "net/media_file.h"
-#include "scratch_folder.h"
+#include "support/scratch_folder.h"
 
 TEST(MediaFile, ReadsLocalFiles)
 {

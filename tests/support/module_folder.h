@@ -1,12 +1,12 @@
 #pragma once
 
-#include "core/files.h"
-#include "core/global_options.h"
-#include "core/paths.h"
-#include "core/settings.h"
+#include "core/files/files.h"
+#include "core/files/paths.h"
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
 #include "engine/module_lookup.h"
-#include "print_text.h"
-#include "scratch_folder.h"
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
 #include "tags/tag.h"
 
 #include <sys/mman.h>
@@ -94,8 +94,8 @@ public:
         XMem samples;
         const bool isWhole = first == 0 && end == -1;
         EXPECT_TRUE(LoadDecoderForFile(Path(name), decoder, report_) &&
-                    (isWhole || decoder.Set(L"Set Decode Range", range)) && Open(decoder, name, request) &&
-                    (seekTo == 0 || decoder.SetPosition(seekTo)));
+                    (isWhole || decoder.Set(Property::SetDecodeRange, range)) &&
+                    Open(decoder, name, request) && (seekTo == 0 || decoder.SetPosition(seekTo)));
         for (STQxAudioBlock block; !block.Last;) {
             block = {};
             if (!decoder.DecodeBlock(block)) {

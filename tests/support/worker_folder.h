@@ -1,6 +1,6 @@
 #pragma once
 
-#include "scratch_folder.h"
+#include "support/scratch_folder.h"
 
 #include <cstdlib>
 

@@ -1,10 +1,10 @@
 #include "tagging/rules.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "engine/module_tables.h"
 #include "images/image_info.h"
-#include "print_text.h"
-#include "scratch_folder.h"
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
 
 // The engine asks for it; rules need no modules.
 const ModuleTables &BuiltInModules()

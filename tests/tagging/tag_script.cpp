@@ -1,8 +1,8 @@
 #include "tagging/tag_script.h"
 
-#include "core/files.h"
-#include "print_text.h"
-#include "scratch_folder.h"
+#include "core/files/files.h"
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
 
 #include <gmock/gmock.h>
 

@@ -1,7 +1,7 @@
 #include "tags/artwork.h"
 
 #include "images/image_info.h"
-#include "scratch_folder.h"
+#include "support/scratch_folder.h"
 
 TEST(ShrinkTagArtwork, ShrinksEveryPicture)
 {

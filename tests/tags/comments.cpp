@@ -1,5 +1,5 @@
-#include "own_settings.h"
-#include "print_text.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
 #include "tags/cd_toc.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/opus_gain.h"

@@ -1,4 +1,4 @@
-#include "damage.h"
+#include "support/damage.h"
 #include "tag_files.h"
 
 // The sanitizers are the judges here. --gtest_shuffle and --gtest_repeat make the damage differ.

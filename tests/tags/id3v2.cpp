@@ -1,6 +1,6 @@
 #include "tags/id3/id3v2.h"
 
-#include "print_text.h"
+#include "support/print_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #include "tags/name_lists.h"
 
 #include "core/application.h"
-#include "core/environment.h"
-#include "print_text.h"
-#include "scratch_folder.h"
+#include "support/environment.h"
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
 #include "tags/artist_names.h"
 #include "tags/genres.h"
 

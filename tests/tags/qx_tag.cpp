@@ -1,6 +1,6 @@
 #include "tags/qx_tag.h"
 
-#include "print_text.h"
+#include "support/print_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "core/paths.h"
-#include "own_settings.h"
-#include "print_text.h"
+#include "core/files/paths.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 #include "tags/id3/id3v2.h"
@@ -28,7 +28,7 @@ public:
     {
         return Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/tags/witness.py' " + arguments);
     }
-    // The packets of the audio as they stand in the file. Of MP3 files it is the sound: what reads their
+    // The packets of the audio as they stand in the file. Of MP3 files it is the audio: what reads their
     // packets takes an APE tag for audio.
     std::string AudioHash(const std::string &name) const
     {

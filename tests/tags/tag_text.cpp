@@ -1,5 +1,5 @@
 #include "tags/tag_text.h"
-#include "print_text.h"
+#include "support/print_text.h"
 
 #include <gtest/gtest.h>
 

@@ -94,8 +94,8 @@ TEST_F(Retagging, FailuresLeaveTheFile)
     EXPECT_THAT(Tags("in.flac"), HasSubstr("=Song\n"));
 }
 
-// A crash while sound moves in its own file would ruin it. The second link shows the old file.
-TEST_F(Retagging, SoundMovesOnlyInANewFile)
+// A crash while audio moves in its own file would ruin it. The second link shows the old file.
+TEST_F(Retagging, AudioMovesOnlyInANewFile)
 {
     const std::string title(200, 'x');
     folder_.Run("sox in.wav long.wav repeat 9; lame --quiet --id3v2-only --tt a long.wav " + title +

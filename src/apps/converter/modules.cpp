@@ -1,7 +1,7 @@
-#include "apps/converter/module_list.h"
+#include "apps/shared/modules.h"
 
 const ModuleTables &BuiltInModules()
 {
-    static constexpr ModuleTables Tables = {Decoders, Encoders, PseudoEncoders, Effects};
-    return Tables;
+    static const ModuleTables tables = SharedModules();
+    return tables;
 }

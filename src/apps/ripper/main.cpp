@@ -1,4 +1,4 @@
-#include "engine/worker/start_up.h"
+#include "apps/shared/start_up.h"
 
 int main(int argc, char **argv)
 {

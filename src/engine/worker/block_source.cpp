@@ -1,7 +1,7 @@
 #include "engine/worker/block_source.h"
 
-#include "core/descriptors.h"
-#include "core/files.h"
+#include "core/files/files.h"
+#include "core/threads/descriptors.h"
 #include "engine/trace.h"
 
 #include <algorithm>
@@ -29,7 +29,7 @@ bool BlockSource::Open(STDecoderOpenRequest &request)
         if (element.Name == L"DecoderSet")
             Decoder.Set(element.Value);
     if (!options_.QuitEvent.IsEmpty())
-        Decoder.Set(L"EventQuit", options_.QuitEvent);
+        Decoder.Set(Property::EventQuit, options_.QuitEvent);
     return Decoder.Open(request);
 }
 

@@ -1,9 +1,9 @@
 #include "engine/worker/job.h"
 
 #include "core/application.h"
-#include "core/files.h"
-#include "core/global_options.h"
-#include "core/number_format.h"
+#include "core/files/files.h"
+#include "core/settings/global_options.h"
+#include "core/text/number_format.h"
 #include "engine/worker/read_ahead.h"
 #include "engine/worker/tag_assembly.h"
 #include "platform/process.h"
@@ -113,11 +113,11 @@ bool clCoreConverterJob::LoadModules()
     if (!LoadEncoder(options_.Encoder, encoder_, channel_.Report()))
         return Fail(L"Error: Unable to load encoder '" + options_.Encoder + L"'.");
     if (!options_.QuitEvent.IsEmpty())
-        encoder_.Set(L"EventQuit", options_.QuitEvent);
+        encoder_.Set(Property::EventQuit, options_.QuitEvent);
     if (options_.Arguments.Contains(L"application"))
-        encoder_.Set(L"CallingApplication", options_.Arguments.Value(L"application"));
+        encoder_.Set(Property::CallingApplication, options_.Arguments.Value(L"application"));
     if (const XStr priority = options_.Arguments.Value(L"priority"); !priority.IsEmpty())
-        encoder_.Set(L"Priority", priority);
+        encoder_.Set(Property::Priority, priority);
     if (options_.BatchId) {
         SetBatch(source_.Decoder);
         SetBatch(encoder_);
@@ -132,12 +132,13 @@ bool clCoreConverterJob::LoadEffects()
         slot->Effect = effect;
         if (!LoadDSP(effect.Path, slot->Module, channel_.Report()))
             return Fail(L"Error: Unable to load DSP Effect '" + effect.Path + L"'.", "LoadDSPEffects");
-        slot->Live = slot->Module.Asks(L"IsLive", effect.Options);
-        keepReplayGain_ = keepReplayGain_ || slot->Module.Asks(L"SendOverReplayGainTags", effect.Options);
+        slot->Live = slot->Module.Asks(Property::IsLive, effect.Options);
+        keepReplayGain_ =
+            keepReplayGain_ || slot->Module.Asks(Property::SendOverReplayGainTags, effect.Options);
         if (options_.BatchId)
             SetBatch(slot->Module);
         if (!options_.QuitEvent.IsEmpty())
-            slot->Module.Set(L"EventQuit", options_.QuitEvent);
+            slot->Module.Set(Property::EventQuit, options_.QuitEvent);
         effects_.push_back(std::move(slot));
     }
     return true;
@@ -149,7 +150,7 @@ bool clCoreConverterJob::ReadsSourceItself()
     value.Text1 = options_.Source;
     value.Text2 = encoderOptions_;
     value.Text3 = options_.Destination;
-    return encoder_.Get(L"SendRawUnCompressed", value);
+    return encoder_.Get(Property::SendRawUnCompressed, value);
 }
 
 // The encoder's BeginConversion does the whole work; no audio is decoded for it.
@@ -172,8 +173,8 @@ bool clCoreConverterJob::Convert()
         return false;
     Communicate(L"BeforeOpen");
     if (!options_.FromStandardInput) {
-        if (encoder_.Asks(L"NeedHQAudio", encoderOptions_))
-            source_.Decoder.Set(L"Decode As", L"Highest Quality");
+        if (encoder_.Asks(Property::NeedHQAudio, encoderOptions_))
+            source_.Decoder.Set(Property::DecodeAs, L"Highest Quality");
         ReadAhead(options_.Source);
     }
     STDecoderOpenRequest request;
@@ -197,7 +198,8 @@ bool clCoreConverterJob::Convert()
 
 void clCoreConverterJob::DescribeConversion(STDecoderOpenRequest &request)
 {
-    const bool keepReplayGain = keepReplayGain_ || encoder_.Asks(L"SendOverReplayGainTags", encoderOptions_);
+    const bool keepReplayGain =
+        keepReplayGain_ || encoder_.Asks(Property::SendOverReplayGainTags, encoderOptions_);
     NTag properties;
     properties.FromRaw(request.PropsData);
     properties.Add(L"_encoder", options_.Encoder);
@@ -306,10 +308,10 @@ void clCoreConverterJob::Communicate(const wchar_t *stage)
             request.Index = answered;
             request.Number = fluid_.Error ? 0 : 1;
             request.Text1 = stage;
-            if (!module.Get(L"Communicate", request))
+            if (!module.Get(Property::Communicate, request))
                 return;
             request.Number = answer(request);
-            module.Set(L"CommunicateResult", request);
+            module.Set(Property::CommunicateResult, request);
         }
     };
     serve(source_.Decoder);

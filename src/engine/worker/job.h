@@ -72,7 +72,7 @@ private:
     {
         STModuleValue value;
         value.Number = options_.BatchId;
-        module.Set(L"BatchID", value);
+        module.Set(Property::BatchID, value);
     }
 
     ReportChannel channel_;

@@ -2,7 +2,7 @@
 
 #include "engine/worker/job.h"
 
-#include "core/paths.h"
+#include "core/files/paths.h"
 
 #include <algorithm>
 
@@ -36,7 +36,7 @@ void clCoreConverterJob::EncodeBlocks()
 bool clCoreConverterJob::NextBlock(STQxAudioBlock &block)
 {
     for (int pause = 0;; pause = std::min(pause + 25, 50)) {
-        if (!control_.MayGoOn() || (options_.FromStandardInput && !control_.WaitFor(STDIN_FILENO)))
+        if (!control_.MayContinue() || (options_.FromStandardInput && !control_.WaitFor(STDIN_FILENO)))
             return false;
         if (!source_.NextBlock(block))
             return false;

@@ -2,8 +2,8 @@
 
 #include "engine/worker/job.h"
 
-#include "core/files.h"
-#include "core/folders.h"
+#include "core/files/files.h"
+#include "core/files/folders.h"
 #include "engine/worker/tag_assembly.h"
 #include "platform/volumes.h"
 
@@ -58,7 +58,7 @@ bool clCoreConverterJob::PlaceOutput()
     return true;
 }
 
-// "song.mp3" is written as "song.mp3.tmp.mp3": programs tell the format by the ending.
+// "song.mp3" is written as "song.mp3.tmp.mp3": programs tell the format by the extension.
 XStr clCoreConverterJob::CreateOutputBeside(const XStr &destination)
 {
     XStr extension = GetFileExtension(destination);

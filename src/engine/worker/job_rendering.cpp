@@ -3,8 +3,8 @@
 
 #include "engine/worker/job.h"
 
-#include "core/files.h"
-#include "core/folders.h"
+#include "core/files/files.h"
+#include "core/files/folders.h"
 
 #include <algorithm>
 
@@ -33,9 +33,8 @@ bool clCoreConverterJob::RenderForEffects()
         if (!rendered || control_.ShouldQuit())
             break;
         channel_.SendStatus(L"Action: Running DSP Effect " + slot->Effect.Path);
-        // "CPU Throttle" rests here, and again between the blocks.
         rendered =
-            slot->Live && slot->Effect.Path != L"CPU Throttle"
+            slot->Live && !slot->Module.Asks(Property::StaysInBlockLoop, slot->Effect.Options)
                 ? PassRendered(*slot, path)
                 : slot->Module.PassNonLive(path, *fluid_.Info, slot->Effect.Options, options_.QuitEvent);
         MeasureRendered(path);
@@ -87,7 +86,7 @@ bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
             return Fail(L"Error: Reading Temporary Rendered DSP file.", "HandleNonLiveDSPs");
         position += block.Length;
         block.Last = position >= size;
-        if (!control_.MayGoOn() || !slot.Module.PassAudioBlock(block))
+        if (!control_.MayContinue() || !slot.Module.PassAudioBlock(block))
             return false;
         if (!WriteBlock(output, block))
             return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.", "HandleNonLiveDSPs");

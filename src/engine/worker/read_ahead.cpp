@@ -1,8 +1,8 @@
 #include "engine/worker/read_ahead.h"
 
-#include "core/file.h"
-#include "core/process_mutex.h"
-#include "core/settings.h"
+#include "core/files/file.h"
+#include "core/process/process_mutex.h"
+#include "core/settings/settings.h"
 
 #include <sys/mman.h>
 #include <sys/uio.h>

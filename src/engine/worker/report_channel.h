@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/descriptors.h"
 #include "core/report.h"
+#include "core/threads/descriptors.h"
 
 #include <atomic>
 #include <mutex>

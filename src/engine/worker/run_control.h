@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/abort.h"
+#include "core/threads/abort.h"
 #include "engine/worker/report_channel.h"
 #include "engine/worker/worker_options.h"
 
@@ -19,7 +19,7 @@ public:
     bool ShouldQuit() const { return !WaitFor(-1, 0); }
     bool FailsAfterwards() const { return failAfterwards_.IsSet(); }
     // Rests while the worker is paused. False when the run shall end.
-    bool MayGoOn() const { return WaitFor(pause_.Descriptor()); }
+    bool MayContinue() const { return WaitFor(pause_.Descriptor()); }
     // Waits until the descriptor can be read. False when the run shall end.
     bool WaitFor(int descriptor, uint32_t timeoutMs = WaitForever) const;
 

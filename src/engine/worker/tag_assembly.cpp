@@ -1,8 +1,8 @@
 #include "engine/worker/tag_assembly.h"
 
 #include "core/application.h"
-#include "core/files.h"
-#include "core/settings.h"
+#include "core/files/files.h"
+#include "core/settings/settings.h"
 #include "engine/module_lookup.h"
 #include "engine/trace.h"
 #include "tags/tag_text.h"
@@ -127,7 +127,7 @@ bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagLoadName, const STN
     if (!LoadDecoderForFile(tagLoadName, decoder, report))
         return nothingToDo(L"Tags NOT written, no matching codec found");
 
-    decoder.Set(L"Temporary File");
+    decoder.Set(Property::TemporaryFile);
     StdReportDebug(L"Writing tags...", report);
     const bool written = decoder.WriteTags(path, std::move(tags));
     StdReportDebug(written ? L"... writing tags succeeded" : L"... writing tags failed", report);

@@ -1,8 +1,9 @@
 #include "engine/worker/worker_options.h"
 
-#include "core/file.h"
-#include "core/files.h"
-#include "core/text_lines.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/text/text_lines.h"
+#include "engine/module_lookup.h"
 #include "engine/trace.h"
 
 #include <algorithm>
@@ -58,26 +59,22 @@ bool IsOwnOption(const XStr &name, size_t effects)
 }
 
 // The first line of the file is a chain.
-DSPChain ReadPreset(const XStr &path)
+bool ReadPreset(const XStr &path, DSPChain &chain)
 {
     XMem text;
-    XFile::LoadFile(path, text);
-    const XStrList lines = SplitTextLines(text);
-    return lines.IsEmpty() ? DSPChain() : ParseDSPChain(lines[0]);
-}
-
-// ReplayGain measures what leaves the chain, so it comes last.
-void MoveReplayGainToEnd(DSPChain &chain)
-{
-    std::stable_partition(chain.begin(), chain.end(),
-                          [](const ChainEffect &effect) { return effect.Path != L"ReplayGain"; });
+    if (!XFile::LoadFile(path, text))
+        return false;
+    if (const XStrList lines = SplitTextLines(text); !lines.IsEmpty())
+        chain = ParseDSPChain(lines[0]);
+    return true;
 }
 
 // The preset's, and those of the arguments. A file that is a batch of its own has what the batch leaves.
-void ReadEffects(WorkerOptions &options)
+bool ReadEffects(WorkerOptions &options)
 {
     const XListElementValue &arguments = options.Arguments;
-    options.Effects = ReadPreset(arguments.Value(L"dsppreset"));
+    if (!ReadPreset(arguments.Value(L"dsppreset"), options.Effects))
+        return false;
     for (ChainEffect &effect : ParseDSPChainFromOptions(arguments))
         options.Effects.push_back(std::move(effect));
     if (arguments.Value(L"batchid").Equals(L"auto", true)) {
@@ -85,7 +82,9 @@ void ReadEffects(WorkerOptions &options)
         options.BatchId = options.OwnBatch.BatchID;
         options.Effects = ParseDSPChain(options.OwnBatch.DSPEffects);
     }
-    MoveReplayGainToEnd(options.Effects);
+    std::ranges::stable_partition(
+        options.Effects, [](const ChainEffect &effect) { return !AskEffect(effect, Property::RunsLast); });
+    return true;
 }
 
 }   // namespace
@@ -184,6 +183,5 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
     options.BatchId = static_cast<uint32_t>(arguments.Value(L"batchid").ToInt64());
     if (const XStr folder = arguments.Value(L"tmpfolder"); !folder.IsEmpty())
         options.TemporaryFolder = EnsureTrailingSlash(folder);
-    ReadEffects(options);
-    return true;
+    return ReadEffects(options) || fail(FormatOpenFileError(arguments.Value(L"dsppreset")).c_str());
 }

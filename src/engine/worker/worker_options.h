@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/options.h"
 #include "core/report.h"
+#include "core/text/options.h"
 #include "engine/batch.h"
 
 // What a worker is told to do: its arguments, or the command file that replaces them.

@@ -47,8 +47,8 @@ CommonChunk::CommonChunk(const XMem &contents, bool isAIFC)
         CompressionName = "no compression";
 }
 
-CommonChunk::CommonChunk(const XWaveFormat &format, uint64_t soundBytes)
-    : Channels(format->nChannels), Frames(static_cast<uint32_t>(soundBytes / format->nBlockAlign)),
+CommonChunk::CommonChunk(const XWaveFormat &format, uint64_t audioBytes)
+    : Channels(format->nChannels), Frames(static_cast<uint32_t>(audioBytes / format->nBlockAlign)),
       Bits(format->wBitsPerSample), SamplesPerSec(format->nSamplesPerSec)
 {
     if (!format.IsFloat())

@@ -17,7 +17,7 @@ struct CommonChunk {
 
     CommonChunk() = default;
     CommonChunk(const XMem &contents, bool isAIFC);   // at least SmallestSize bytes
-    CommonChunk(const XWaveFormat &format, uint64_t soundBytes);
+    CommonChunk(const XWaveFormat &format, uint64_t audioBytes);
 
     uint16_t GetFormatTag() const;   // 0xFFFF: no samples that we can read
     bool IsLittleEndian() const;

@@ -43,14 +43,14 @@ bool clEncoder_AIFF::Begin(STQxEncoderFluid &fluid)
     chunks_.FormType = common.IsAIFC() ? "AIFC" : "AIFF";
     chunks_.Chunks = {chunks_.Make("COMM", common.ToBytes())};
     const uint8_t prefix[8] = {};
-    return BeginFile(std::move(file)) && WriteSound(prefix, sizeof prefix);
+    return BeginFile(std::move(file)) && WriteAudio(prefix, sizeof prefix);
 }
 
 bool clEncoder_AIFF::Encode(XAudioBlock &audio, STQxAudioBlock &)
 {
     swapped_.resize(audio.Used);
     SwapSampleBytes(audio.Data(), swapped_.data(), audio.Used, output_->wBitsPerSample);
-    return WriteSound(swapped_.data(), audio.Used);
+    return WriteAudio(swapped_.data(), audio.Used);
 }
 
 bool clEncoder_AIFF::End(STQxEncoderFluid &)
@@ -58,7 +58,7 @@ bool clEncoder_AIFF::End(STQxEncoderFluid &)
     if (!IsOpen())
         return false;
     chunks_.Chunks.front() =
-        chunks_.Make("COMM", CommonChunk(output_, soundBytes_ - AIFFLayout.SoundPrefix).ToBytes());
+        chunks_.Make("COMM", CommonChunk(output_, audioBytes_ - AIFFLayout.AudioPrefix).ToBytes());
     return FinishFile();
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/ape_tagged_decoder.h"
-#include "engine/decoding_notices.h"
+#include "engine/bases/ape_tagged_decoder.h"
+#include "engine/bases/decoding_notices.h"
 #include "formats/ape/reader.h"
 
 #include <optional>

@@ -1,6 +1,6 @@
 #include "formats/ape/encoder.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "formats/ape/error.h"
 #include "formats/ape/reader.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/encoder.h"
+#include "engine/bases/encoder.h"
 #include "formats/ape/writer.h"
 
 #include <optional>

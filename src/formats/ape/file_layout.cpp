@@ -59,7 +59,7 @@ struct Frames {
     uint32_t Count = 0;
     std::vector<uint32_t> SeekTable;
     int64_t SoundStart = 0;
-    int64_t SoundEnd = 0;
+    int64_t AudioEnd = 0;
 };
 
 void SkipID3v2(Cursor &cursor)
@@ -87,8 +87,8 @@ Frames ReadHeader(Cursor &cursor, int64_t fileSize, ApeFileLayout &layout)
     layout.SourceTailBytes = descriptor.SourceTailBytes;
     cursor.Skip(descriptor.SourceHeaderBytes);
     frames.SoundStart = cursor.Position();
-    frames.SoundEnd =
-        frames.SoundStart + std::min<uint64_t>(descriptor.SoundBytes, fileSize - frames.SoundStart);
+    frames.AudioEnd =
+        frames.SoundStart + std::min<uint64_t>(descriptor.AudioBytes, fileSize - frames.SoundStart);
     return frames;
 }
 
@@ -136,7 +136,7 @@ Frames ReadOldHeader(Cursor &cursor, int64_t fileSize, ApeFileLayout &layout)
     if (header.Version < 3810)
         layout.FirstBits = cursor.ReadTable<uint8_t>(header.Frames);
     frames.SoundStart = cursor.Position();
-    frames.SoundEnd = fileSize - header.SourceTailBytes;
+    frames.AudioEnd = fileSize - header.SourceTailBytes;
     return frames;
 }
 
@@ -187,7 +187,7 @@ ApeFileLayout ReadApeFileLayout(const ApeReadAt &readAt, int64_t fileSize)
             high += int64_t(1) << 32;
         layout.FrameStarts.push_back(start + high + frames.SeekTable[i]);
     }
-    layout.FrameStarts.push_back(frames.SoundEnd);
+    layout.FrameStarts.push_back(frames.AudioEnd);
     return layout;
 }
 

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-// A Monkey's Audio file: descriptor, header, seek table, the stored start of the source file, the sound, the
+// A Monkey's Audio file: descriptor, header, seek table, the stored start of the source file, the audio, the
 // stored end of the source file. Before version 3.98 one shorter header stands in place of the first two.
 
 #pragma pack(push, 1)
@@ -17,7 +17,7 @@ struct ApeDescriptor {
     uint32_t HeaderBytes = 24;
     uint32_t SeekTableBytes = 0;
     uint32_t SourceHeaderBytes = 0;
-    uint64_t SoundBytes = 0;
+    uint64_t AudioBytes = 0;
     uint32_t SourceTailBytes = 0;
     uint8_t Digest[16] = {};   // of what follows the seek table, then of the header and the seek table
 };
@@ -52,7 +52,7 @@ struct ApeFileLayout {
     int64_t SourceHeaderStart = 0;
     uint32_t SourceHeaderBytes = 0;
     uint32_t SourceTailBytes = 0;
-    std::vector<int64_t> FrameStarts;   // and, last, the end of the sound
+    std::vector<int64_t> FrameStarts;   // and, last, the end of the audio
     XMem FirstBits;                     // before 3.81 frames start inside a byte
 
     size_t Frames() const { return FrameStarts.size() - 1; }

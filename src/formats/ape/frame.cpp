@@ -76,10 +76,10 @@ void Pack(const ApeFormat &format, const Part &left, const Part &right, size_t c
 }
 
 // Everything that learns while a frame is coded. Two channels travel as their difference and their middle.
-class SoundCoder
+class AudioCoder
 {
 public:
-    SoundCoder(int level, size_t channels) : filters_(MakeAdaptiveFilters(level)), channels_(channels) {}
+    AudioCoder(int level, size_t channels) : filters_(MakeAdaptiveFilters(level)), channels_(channels) {}
 
     void Encode(const Part &left, const Part &right, size_t count, RangeEncoder &encoder)
     {
@@ -182,7 +182,7 @@ bool EncodeApeFrame(const ApeFormat &format, const uint8_t *samples, size_t bloc
         AppendBigEndian(out, flags);
 
     RangeEncoder encoder(out);
-    SoundCoder coder(format.Level, flags & EqualChannels ? 1 : format.Channels);
+    AudioCoder coder(format.Level, flags & EqualChannels ? 1 : format.Channels);
     Part left, right;
     for (size_t done = 0, count; done < blocks && !(flags & SilentStereo); done += count) {
         count = std::min(blocks - done, PartBlocks);
@@ -208,7 +208,7 @@ bool DecodeApeFrame(const ApeFormat &format, const uint8_t *frame, size_t size, 
         return ChecksumOf(samples, bytes) == (checksum & ~HasFlags);
     }
     RangeDecoder decoder(frame + start, size - start);
-    SoundCoder coder(format.Level, flags & EqualChannels ? 1 : format.Channels);
+    AudioCoder coder(format.Level, flags & EqualChannels ? 1 : format.Channels);
     Part left, right;
     for (size_t done = 0, count; done < blocks && !decoder.HasOverrun(); done += count) {
         count = std::min(blocks - done, PartBlocks);

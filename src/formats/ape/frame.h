@@ -4,7 +4,7 @@
 
 #include <cstddef>
 
-// The sound of a Monkey's Audio file of version 3.99.
+// The audio of a Monkey's Audio file of version 3.99.
 struct ApeFormat {
     int Level = 2000;   // 1000 to 5000
     int Channels = 2;

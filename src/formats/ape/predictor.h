@@ -42,7 +42,7 @@ public:
 private:
     static int32_t Echo(int32_t last) { return (31 * last) >> 5; }
 
-    // The latest value of a signal and its latest steps, each with a weight that follows the sound.
+    // The latest value of a signal and its latest steps, each with a weight that follows the audio.
     template <size_t Count>
     struct Terms {
         int32_t Weights[Count];

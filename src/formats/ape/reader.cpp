@@ -54,17 +54,17 @@ void ApeReader::LoadFrame()
 XMem ApeReader::DecodeFrame(size_t index) const
 {
     const ApeFrameGroups groups = FindApeFrame(layout_, index);
-    XMem sound = ReadBytes(groups.Start, groups.Size);
-    for (auto at = sound.begin(); at != sound.end(); at += 4)
+    XMem audio = ReadBytes(groups.Start, groups.Size);
+    for (auto at = audio.begin(); at != audio.end(); at += 4)
         std::reverse(at, at + 4);
 
     const size_t blocks = layout_.BlocksOf(index);
     XMem samples(blocks * Format().BlockBytes());
-    const bool isSound = DecodeApeFrame(Format(), sound.data() + groups.Skip, sound.size() - groups.Skip,
+    const bool isAudio = DecodeApeFrame(Format(), audio.data() + groups.Skip, audio.size() - groups.Skip,
                                         samples.data(), blocks);
     // Of a source with big-endian or signed 8-bit samples the checksum may be over its own bytes.
     const bool hasOwnBytes = layout_.Flags & (0x200 | 0x800);
-    if (!isSound && !hasOwnBytes)
+    if (!isAudio && !hasOwnBytes)
         throw std::runtime_error(ApeError::Checksum);
     return samples;
 }

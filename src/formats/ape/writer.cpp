@@ -13,7 +13,7 @@ static constexpr int64_t SeekTableStart = sizeof(ApeDescriptor) + sizeof(ApeHead
 ApeWriter::ApeWriter(XFile &file, const ApeFormat &format, uint64_t expectedBlocks, XMem sourceHeader)
     : file_(file), format_(format), expectedBlocks_(expectedBlocks), sourceHeader_(std::move(sourceHeader))
 {
-    // With 24 bits the highest level gains next to nothing, and some decoders misread it in loud sound.
+    // With 24 bits the highest level gains next to nothing, and some decoders misread it in loud audio.
     if (format_.BitsPerSample == 24)
         format_.Level = std::min(format_.Level, 4000);
     Begin();
@@ -41,8 +41,8 @@ void ApeWriter::Finish(const XMem &sourceTail)
 void ApeWriter::Begin()
 {
     MD5Init(digest_);
-    sound_.clear();
-    soundBytes_ = 0;
+    audio_.clear();
+    audioBytes_ = 0;
     frameStarts_.clear();
     seekTableRoom_ = (expectedBlocks_ + format_.BlocksPerFrame() - 1) / format_.BlocksPerFrame();
     end_ = start_ + SeekTableStart + 4 * seekTableRoom_;
@@ -64,33 +64,33 @@ void ApeWriter::Collect(const uint8_t *samples, size_t bytes)
 
 void ApeWriter::WriteFrame()
 {
-    const size_t blocks = samples_.size() / format_.BlockBytes(), pending = sound_.size();
-    if (!EncodeApeFrame(format_, samples_.data(), blocks, sound_)) {
-        sound_.resize(pending);
+    const size_t blocks = samples_.size() / format_.BlockBytes(), pending = audio_.size();
+    if (!EncodeApeFrame(format_, samples_.data(), blocks, audio_)) {
+        audio_.resize(pending);
         return StartAgainOneLevelLower();
     }
     samples_.clear();
     lastFrameBlocks_ = blocks;
-    frameStarts_.push_back(soundBytes_);
-    soundBytes_ += sound_.size() - pending;
-    WriteSound();
+    frameStarts_.push_back(audioBytes_);
+    audioBytes_ += audio_.size() - pending;
+    WriteAudio();
 }
 
 // All frames together are one string of bytes, and every four of them stand in the file in reverse.
-void ApeWriter::WriteSound()
+void ApeWriter::WriteAudio()
 {
-    const auto whole = sound_.begin() + sound_.size() / 4 * 4;
-    for (auto at = sound_.begin(); at != whole; at += 4)
+    const auto whole = audio_.begin() + audio_.size() / 4 * 4;
+    for (auto at = audio_.begin(); at != whole; at += 4)
         std::reverse(at, at + 4);
-    Append(sound_.data(), sound_.size() / 4 * 4);
-    sound_.erase(sound_.begin(), whole);
+    Append(audio_.data(), audio_.size() / 4 * 4);
+    audio_.erase(audio_.begin(), whole);
 }
 
 void ApeWriter::End(const XMem &sourceTail)
 {
-    const size_t padding = 4 - sound_.size();   // decoders read a little beyond the last frame
-    sound_.resize(sound_.size() + padding);
-    WriteSound();
+    const size_t padding = 4 - audio_.size();   // decoders read a little beyond the last frame
+    audio_.resize(audio_.size() + padding);
+    WriteAudio();
     Append(sourceTail.data(), sourceTail.size());
 
     if (frameStarts_.size() > seekTableRoom_) {
@@ -118,7 +118,7 @@ void ApeWriter::End(const XMem &sourceTail)
     ApeDescriptor descriptor = {
         .SeekTableBytes = static_cast<uint32_t>(4 * seekTable.size()),
         .SourceHeaderBytes = static_cast<uint32_t>(sourceHeader_.size()),
-        .SoundBytes = soundBytes_ + padding,
+        .AudioBytes = audioBytes_ + padding,
         .SourceTailBytes = static_cast<uint32_t>(sourceTail.size()),
     };
     MD5Update(digest_, &header, sizeof header);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 #include "core/md5.h"
 #include "formats/ape/frame.h"
 
@@ -21,7 +21,7 @@ private:
     void Begin();
     void Collect(const uint8_t *samples, size_t bytes);
     void WriteFrame();
-    void WriteSound();
+    void WriteAudio();
     void End(const XMem &sourceTail);
     void StartAgainOneLevelLower();
     void MoveToStart();
@@ -37,8 +37,8 @@ private:
     int64_t end_ = 0;
     MD5Context digest_;
     XMem samples_;   // of the frame that is not full yet
-    XMem sound_;     // coded, and less than a group of four bytes
-    uint64_t soundBytes_ = 0;
+    XMem audio_;     // coded, and less than a group of four bytes
+    uint64_t audioBytes_ = 0;
     std::vector<uint32_t> frameStarts_;
     size_t seekTableRoom_ = 0;
     uint32_t lastFrameBlocks_ = 0;

@@ -1,6 +1,6 @@
 #include "formats/chunks/chunk_decoder.h"
 
-#include "core/number_format.h"
+#include "core/text/number_format.h"
 
 #include <algorithm>
 
@@ -14,10 +14,10 @@ constexpr uint64_t LargestFormat = 128000;
 bool clChunkDecoder::ReadHeader()
 {
     streamed_ = XMediaFile::IsURL(input_.Source());
-    if (!chunks_.Scan(input_, streamed_ ? ChunkFile::Extent::UpToSound : ChunkFile::Extent::Whole))
+    if (!chunks_.Scan(input_, streamed_ ? ChunkFile::Extent::UpToAudio : ChunkFile::Extent::Whole))
         return false;
-    const Chunk *format = chunks_.Find(layout_.FormatChunk), *sound = chunks_.Find(layout_.SoundChunk);
-    for (const auto &[chunk, name] : {std::pair(format, layout_.FormatChunk), {sound, layout_.SoundChunk}})
+    const Chunk *format = chunks_.Find(layout_.FormatChunk), *audio = chunks_.Find(layout_.SoundChunk);
+    for (const auto &[chunk, name] : {std::pair(format, layout_.FormatChunk), {audio, layout_.SoundChunk}})
         if (!chunk)
             return Fail(L"Error cannot find '" + XStr::FromAnsi(name) + L"' chunk.", "ReadHeader");
     XMem contents;
@@ -26,12 +26,12 @@ bool clChunkDecoder::ReadHeader()
     if (!chunks_.Read(*format, contents) || !ReadFormat(contents))
         return false;
 
-    soundBegin_ = sound->Position + static_cast<int64_t>(layout_.SoundPrefix);
-    soundBytes_ = static_cast<int64_t>(sound->Length - std::min(sound->Length, layout_.SoundPrefix));
-    read_ = streamed_ ? -static_cast<int64_t>(layout_.SoundPrefix) : -1;
+    audioBegin_ = audio->Position + static_cast<int64_t>(layout_.AudioPrefix);
+    audioBytes_ = static_cast<int64_t>(audio->Length - std::min(audio->Length, layout_.AudioPrefix));
+    read_ = streamed_ ? -static_cast<int64_t>(layout_.AudioPrefix) : -1;
     stream_.Format = stored_;
     stream_.BitRate = static_cast<int32_t>(std::min<uint64_t>(stored_->nAvgBytesPerSec * 8ull, INT32_MAX));
-    stream_.Frames = sound->Length == Chunk::Unknown ? -1 : soundBytes_ / FrameBytes();
+    stream_.Frames = audio->Length == Chunk::Unknown ? -1 : audioBytes_ / FrameBytes();
     return true;
 }
 
@@ -50,14 +50,14 @@ bool clChunkDecoder::PrepareToDecode()
     const int64_t offset = FirstFrame() * FrameBytes();
     // A stream that can't go back can still be read up to where the range begins.
     for (XMem skipped; !input_.CanSeek() && read_ < offset;)
-        if (!ReadSound(skipped, std::min(offset - read_, PieceBytes)) || skipped.empty())
+        if (!ReadAudio(skipped, std::min(offset - read_, PieceBytes)) || skipped.empty())
             return Fail(L"Error SetPosition returned false.", "PrepareToDecodeAudio");
-    return SeekSound(offset) || Fail(L"Error SetPosition returned false.", "PrepareToDecodeAudio");
+    return SeekAudio(offset) || Fail(L"Error SetPosition returned false.", "PrepareToDecodeAudio");
 }
 
-bool clChunkDecoder::SeekSound(int64_t offset)
+bool clChunkDecoder::SeekAudio(int64_t offset)
 {
-    if (read_ != offset && !(input_.CanSeek() && input_.Seek(soundBegin_ + offset)))
+    if (read_ != offset && !(input_.CanSeek() && input_.Seek(audioBegin_ + offset)))
         return false;
     read_ = offset;
     return true;
@@ -65,12 +65,12 @@ bool clChunkDecoder::SeekSound(int64_t offset)
 
 bool clChunkDecoder::Seek(int64_t frame)
 {
-    return SeekSound(frame * FrameBytes());
+    return SeekAudio(frame * FrameBytes());
 }
 
-bool clChunkDecoder::ReadSound(XMem &bytes, int64_t most)
+bool clChunkDecoder::ReadAudio(XMem &bytes, int64_t most)
 {
-    const int64_t wanted = std::clamp<int64_t>(soundBytes_ - read_, 0, most);
+    const int64_t wanted = std::clamp<int64_t>(audioBytes_ - read_, 0, most);
     bytes.resize(wanted);
     bool error = false;
     bytes.resize(input_.Read(bytes.data(), bytes.size(), XMediaFile::Where::Current, &error));
@@ -84,7 +84,7 @@ bool clChunkDecoder::Decode(STQxAudioBlock &block)
     int64_t most = stored_.AlignBytes(PieceBytes);
     if (EndFrame() >= 0)
         most = std::min(most, EndFrame() * FrameBytes() - read_);
-    if (!ReadSound(buffer_, most))
+    if (!ReadAudio(buffer_, most))
         return false;
     ConvertSamples(buffer_);
     block.Data = buffer_.data();

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "engine/decoder.h"
+#include "engine/bases/decoder.h"
 #include "formats/chunks/chunk_file.h"
 
 #include <functional>
 
 // The base of the decoders that find samples in a chunk as they are. Local files are read wherever it is
-// needed, streams once from front to back, up to the sound.
+// needed, streams once from front to back, up to the audio.
 class clChunkDecoder : public clDecoder
 {
 protected:
@@ -24,9 +24,9 @@ protected:
     bool Seek(int64_t frame) override;
 
     // The next bytes of the sound chunk, most at the most; fewer only at its end.
-    bool ReadSound(XMem &bytes, int64_t most);
-    bool SeekSound(int64_t offset);
-    bool IsSoundRead() const { return read_ >= soundBytes_; }
+    bool ReadAudio(XMem &bytes, int64_t most);
+    bool SeekAudio(int64_t offset);
+    bool IsAudioRead() const { return read_ >= audioBytes_; }
 
     // Opens the file, lets the change edit its chunks, and saves them. Files that are damaged or were not
     // understood to the last byte stay as they are, and that is a failure.
@@ -41,13 +41,13 @@ protected:
     const ChunkLayout &layout_;
     ChunkFile chunks_;
     XWaveFormat stored_;
-    int64_t soundBegin_ = 0;
-    int64_t soundBytes_ = 0;   // Chunk::Unknown in a stream that may have no end
-    bool streamed_ = false;    // the tags and what follows the sound are out of reach
+    int64_t audioBegin_ = 0;
+    int64_t audioBytes_ = 0;   // Chunk::Unknown in a stream that may have no end
+    bool streamed_ = false;    // the tags and what follows the audio are out of reach
 
 private:
     int64_t FrameBytes() const { return stored_->nBlockAlign ? stored_->nBlockAlign : 1; }   // a claim, too
 
     XMem buffer_;
-    int64_t read_ = 0;   // offset in the sound at which the input stands
+    int64_t read_ = 0;   // offset in the audio at which the input stands
 };

@@ -38,7 +38,7 @@ void ChunkFile::InsertFiller(size_t index, const ChunkPadding &padding)
                       Make(padding.Filler, XMem(layout_.Align(bytes) - layout_.HeaderBytes())));
 }
 
-bool ChunkFile::SoundFollows(size_t index) const
+bool ChunkFile::AudioFollows(size_t index) const
 {
     return IndexOf(layout_.SoundChunk) > static_cast<int64_t>(index);
 }
@@ -57,7 +57,7 @@ void ChunkFile::Insert(size_t index, Chunk chunk, const ChunkPadding &padding)
             Chunks.erase(Chunks.begin() + index);
     }
     Chunks.insert(Chunks.begin() + index, std::move(chunk));
-    if (SoundFollows(index))
+    if (AudioFollows(index))
         InsertFiller(index + 1, padding);
 }
 
@@ -76,7 +76,7 @@ void ChunkFile::Replace(size_t index, Chunk chunk, const ChunkPadding &padding)
         if (!padding.Filler.empty())
             Chunks.erase(Chunks.begin() + next);
     }
-    if (!SoundFollows(index))
+    if (!AudioFollows(index))
         return;
     const int64_t freed = -change - static_cast<int64_t>(layout_.HeaderBytes());
     if (freed >= 0 && !padding.Filler.empty())
@@ -90,7 +90,7 @@ void ChunkFile::Remove(size_t index, const ChunkPadding &padding)
     Chunk &chunk = Chunks[index];
     if (IsFillerAt(index + 1)) {
         ResizeFiller(index + 1, static_cast<int64_t>(Span(chunk)));
-    } else if (!padding.Filler.empty() && SoundFollows(index)) {
+    } else if (!padding.Filler.empty() && AudioFollows(index)) {
         chunk.Id = layout_.MakeId(padding.Filler);
         ResizeFiller(index, 0);
         return;

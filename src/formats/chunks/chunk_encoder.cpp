@@ -5,26 +5,26 @@
 bool clChunkEncoder::BeginFile(XFile &&file)
 {
     file_ = std::move(file);
-    soundBytes_ = 0;
+    audioBytes_ = 0;
     chunks_.Chunks.push_back({.Id = layout_.MakeId(layout_.SoundChunk), .Position = 0});
     return chunks_.Save(file_) && file_.Seek(0, XFile::Where::End);
 }
 
-bool clChunkEncoder::WriteSound(const void *data, uint32_t bytes)
+bool clChunkEncoder::WriteAudio(const void *data, uint32_t bytes)
 {
     const auto begin = static_cast<uint64_t>(chunks_.Chunks.back().Position);
-    if (!chunks_.MayGrowLarge && soundBytes_ + bytes > layout_.LargestLength() - begin)
+    if (!chunks_.MayGrowLarge && audioBytes_ + bytes > layout_.LargestLength() - begin)
         return Fail(layout_.TooLarge, "EncodeBlock");
     if (!file_.Write(data, bytes))
         return Fail(L"Error writing to file '" + file_ + L"', disk full?", "EncodeBlock");
-    soundBytes_ += bytes;
+    audioBytes_ += bytes;
     return true;
 }
 
-bool clChunkEncoder::FinishFile(std::vector<Chunk> behindSound)
+bool clChunkEncoder::FinishFile(std::vector<Chunk> behindAudio)
 {
-    chunks_.Chunks.back().Length = soundBytes_;
-    std::ranges::move(behindSound, std::back_inserter(chunks_.Chunks));
+    chunks_.Chunks.back().Length = audioBytes_;
+    std::ranges::move(behindAudio, std::back_inserter(chunks_.Chunks));
     const bool saved = chunks_.Save(file_);
     const bool closed =
         file_.Close() || Fail(L"Error writing to file '" + file_ + L"', disk full?", "EndConversion");

@@ -12,7 +12,7 @@ constexpr uint64_t MostReadBytes = 256 << 20;        // the largest ID3v2 tag
 constexpr uint64_t MostStreamedBytes = 10'000'000;   // of a chunk that a stream has to read over
 // Programs leave some bytes behind the form. More may be the rest of a recording that was interrupted.
 constexpr int64_t MostTrailingBytes = 65536;
-// Written by some for the length of sound that goes through a pipe; others write the largest that fits.
+// Written by some for the length of audio that goes through a pipe; others write the largest that fits.
 constexpr uint64_t PipedLengths[] = {0x7FFFF000, 0x7FFFFFFF, 0x7F000008};
 // Some count their own header in the form's size, or forget the last zero.
 constexpr int64_t StatedEndTolerance = 8;
@@ -79,7 +79,7 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
     source_ = &file;
     Chunks.clear();
     damaged_ = false;
-    largeSound_ = 0;
+    largeAudio_ = 0;
     if (!ReadForm(file))
         return false;
     const auto headerBytes = static_cast<int64_t>(layout_.HeaderBytes());
@@ -99,7 +99,7 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
                        report_);
         const auto behind = static_cast<uint64_t>(fileSize_ - chunk.Position);
         end_ = chunk.Position + static_cast<int64_t>(std::min(layout_.Align(chunk.Length), behind));
-        const bool done = extent == Extent::UpToSound && Is(chunk, layout_.SoundChunk);
+        const bool done = extent == Extent::UpToAudio && Is(chunk, layout_.SoundChunk);
         if (!done && !(extent == Extent::Whole ? file.Seek(end_) : ReadOver(file, chunk)))
             return false;
         ReadLargeSizes(chunk);
@@ -110,18 +110,18 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
     return true;
 }
 
-// Whether the header never told how long the sound is: the recording was interrupted, or went through a pipe.
-bool ChunkFile::ReachesToTheEnd(const Chunk &sound) const
+// Whether the header never told how long the audio is: the recording was interrupted, or went through a pipe.
+bool ChunkFile::ReachesToTheEnd(const Chunk &audio) const
 {
     // A recording can have just such a length. Then its file ends where it says.
-    if (sound.Length >= layout_.LargestLength() ||
-        (std::ranges::find(PipedLengths, sound.Length) != std::end(PipedLengths) &&
+    if (audio.Length >= layout_.LargestLength() ||
+        (std::ranges::find(PipedLengths, audio.Length) != std::end(PipedLengths) &&
          std::abs(statedEnd_ - fileSize_) > StatedEndTolerance))
         return true;
-    if (sound.Length > layout_.SoundPrefix || fileSize_ == Chunk::Unknown)
-        return sound.Length <= layout_.SoundPrefix;
-    const int64_t soundEnd = sound.Position + static_cast<int64_t>(sound.Length);
-    return soundEnd < fileSize_ && (soundEnd >= formEnd_ || statedEnd_ != formEnd_);
+    if (audio.Length > layout_.AudioPrefix || fileSize_ == Chunk::Unknown)
+        return audio.Length <= layout_.AudioPrefix;
+    const int64_t audioEnd = audio.Position + static_cast<int64_t>(audio.Length);
+    return audioEnd < fileSize_ && (audioEnd >= formEnd_ || statedEnd_ != formEnd_);
 }
 
 // Makes the length what the file can hold.
@@ -129,16 +129,16 @@ void ChunkFile::FitLength(Chunk &chunk)
 {
     const auto behind = static_cast<uint64_t>(fileSize_ - chunk.Position);
     const auto inForm = static_cast<uint64_t>(std::max<int64_t>(formEnd_ - chunk.Position, 0));
-    const bool isSound = Is(chunk, layout_.SoundChunk);
-    if (isSound && largeSound_ != 0) {
-        chunk.Length = largeSound_;
-    } else if (isSound && ReachesToTheEnd(chunk)) {
+    const bool isAudio = Is(chunk, layout_.SoundChunk);
+    if (isAudio && largeAudio_ != 0) {
+        chunk.Length = largeAudio_;
+    } else if (isAudio && ReachesToTheEnd(chunk)) {
         Tell(L"Warning: the file does not say how long its audio is, so it is read up to the end.");
         chunk.Length = fileSize_ == Chunk::Unknown ? Chunk::Unknown : behind;
         damaged_ = true;
         return;
-    } else if (isSound && layout_.SizeBytes == 4 && fileSize_ != Chunk::Unknown && chunk.Length < behind) {
-        // Past 4 GiB, programs write the lowest 32 bits. No such file has as much behind its sound.
+    } else if (isAudio && layout_.SizeBytes == 4 && fileSize_ != Chunk::Unknown && chunk.Length < behind) {
+        // Past 4 GiB, programs write the lowest 32 bits. No such file has as much behind its audio.
         chunk.Length += (behind - chunk.Length) >> 32 << 32;
     }
     if (chunk.Length > behind) {
@@ -169,13 +169,13 @@ bool ChunkFile::ReadOver(XMediaFile &file, Chunk &chunk)
 
 void ChunkFile::ReadLargeSizes(const Chunk &chunk)
 {
-    uint64_t sizes[2];   // of the form's contents and of the sound
+    uint64_t sizes[2];   // of the form's contents and of the audio
     XMem contents;
     if (form_ != layout_.LargeForm || chunk.Id != layout_.LargeSizesChunk || chunk.Length < 24 ||
         !Read(chunk, contents))
         return;
     std::memcpy(sizes, contents.data(), sizeof sizes);
-    largeSound_ = sizes[1];
+    largeAudio_ = sizes[1];
     statedEnd_ = static_cast<int64_t>(std::min<uint64_t>(sizes[0], INT64_MAX / 2) + layout_.HeaderBytes());
     formEnd_ = statedEnd_ > end_ && statedEnd_ <= fileSize_ ? statedEnd_ : fileSize_;
 }

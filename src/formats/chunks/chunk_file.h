@@ -7,7 +7,7 @@
 #include <vector>
 
 struct Chunk {
-    static constexpr uint64_t Unknown = INT64_MAX;   // length of the sound in a stream that may have no end
+    static constexpr uint64_t Unknown = INT64_MAX;   // length of the audio in a stream that may have no end
 
     std::string Id;
     uint64_t Length = 0;     // of the contents, without the header and the zeros behind them
@@ -17,7 +17,7 @@ struct Chunk {
     XStr Name() const;   // four characters
 };
 
-// What an edit does with the room that it gains or needs in front of the sound: chunks called Filler take it
+// What an edit does with the room that it gains or needs in front of the audio: chunks called Filler take it
 // up, so that hours of audio need not be moved for a few bytes.
 struct ChunkPadding {
     std::string_view Filler = {};   // "JUNK" or "PAD "; empty: always move
@@ -39,9 +39,9 @@ public:
     std::string FormType;
     bool MayGrowLarge = false;   // past 4 GiB, where the layout knows how
 
-    // A source that is read from front to back ends for us where the sound begins, with the format chunk in
+    // A source that is read from front to back ends for us where the audio begins, with the format chunk in
     // memory. False when it is no file of the layout; damage is told and read around.
-    enum class Extent { Whole, UpToSound };
+    enum class Extent { Whole, UpToAudio };
     bool Scan(XMediaFile &file, Extent extent = Extent::Whole);
     // Whether the scan understood the file to its last byte. Any other must not be changed.
     bool IsWhole() const;
@@ -68,7 +68,7 @@ private:
     };
 
     bool ReadForm(XMediaFile &file);
-    bool ReachesToTheEnd(const Chunk &sound) const;
+    bool ReachesToTheEnd(const Chunk &audio) const;
     void FitLength(Chunk &chunk);
     bool ReadOver(XMediaFile &file, Chunk &chunk);
     void ReadLargeSizes(const Chunk &chunk);
@@ -77,7 +77,7 @@ private:
     bool IsFillerAt(size_t index) const;
     void ResizeFiller(size_t index, int64_t change);
     void InsertFiller(size_t index, const ChunkPadding &padding);
-    bool SoundFollows(size_t index) const;
+    bool AudioFollows(size_t index) const;
 
     bool HoldSmallChunks(XFile &file);
     uint64_t FormLength() const;
@@ -99,6 +99,6 @@ private:
     int64_t statedEnd_ = 0;   // of the form, as its header says
     int64_t formEnd_ = 0;     // where it ends for us
     int64_t end_ = 0;         // of the last chunk
-    uint64_t largeSound_ = 0;
+    uint64_t largeAudio_ = 0;
     bool damaged_ = false;
 };

@@ -16,11 +16,11 @@ struct ChunkLayout {
     std::string_view OtherFormType = {};   // read as well
     std::string_view FormatChunk;          // without these two there is no audio
     std::string_view SoundChunk;
-    uint64_t SoundPrefix = 0;   // bytes of the sound chunk in front of the samples
+    uint64_t AudioPrefix = 0;   // bytes of the sound chunk in front of the samples
     // What a form is called that is larger than its sizes can tell, and the chunk that tells them then.
     std::string_view LargeForm = {};
     std::string_view LargeSizesChunk = {};
-    const wchar_t *TooLarge = L"";   // the message for sound that outgrows the sizes
+    const wchar_t *TooLarge = L"";   // the message for audio that outgrows the sizes
 
     size_t IdBytes = 4;
     size_t SizeBytes = 4;

@@ -66,14 +66,14 @@ bool ChunkFile::FitSizes()
 }
 
 // The chunk with the large sizes must be the first. The chunks before the filler that gives it the room move
-// back by as much, so that the sound stays where it is.
+// back by as much, so that the audio stays where it is.
 bool ChunkFile::MakeRoomForLargeSizes()
 {
     if (layout_.LargeForm.empty())
         return false;
     const Chunk sizes = Make(layout_.LargeSizesChunk, XMem(LargeSizesLength));
-    const int64_t sound = IndexOf(layout_.SoundChunk);
-    for (int64_t index = 0; index < sound; ++index) {
+    const int64_t audio = IndexOf(layout_.SoundChunk);
+    for (int64_t index = 0; index < audio; ++index) {
         if (!IsFillerAt(index))
             continue;
         if (Chunks[index].Length == sizes.Length)
@@ -92,12 +92,12 @@ bool ChunkFile::MakeRoomForLargeSizes()
 bool ChunkFile::WriteLargeSizes()
 {
     const int64_t index = IndexOf(layout_.LargeSizesChunk);
-    const Chunk *sound = Find(layout_.SoundChunk), *format = Find(layout_.FormatChunk);
-    if (index < 0 || Chunks[index].Data.size() < LargeSizesLength || !sound || !format)
+    const Chunk *audio = Find(layout_.SoundChunk), *format = Find(layout_.FormatChunk);
+    if (index < 0 || Chunks[index].Data.size() < LargeSizesLength || !audio || !format)
         return false;
     constexpr size_t blockAlign = 12;   // its place in the format record
-    const uint64_t frames = sound->Length / std::max<uint64_t>(ReadUInt16(format->Data, blockAlign), 1);
-    const uint64_t sizes[] = {FormLength(), sound->Length, frames};
+    const uint64_t frames = audio->Length / std::max<uint64_t>(ReadUInt16(format->Data, blockAlign), 1);
+    const uint64_t sizes[] = {FormLength(), audio->Length, frames};
     std::memcpy(Chunks[index].Data.data(), sizes, sizeof sizes);
     return true;
 }

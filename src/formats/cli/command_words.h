@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/string_list.h"
+#include "core/text/string_list.h"
 
 // The words of a command line, parted by single blanks, and the values that follow some of them.
 class CommandWords

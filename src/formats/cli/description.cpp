@@ -1,8 +1,8 @@
 #include "formats/cli/description.h"
 
-#include "core/executable.h"
-#include "core/file.h"
-#include "core/files.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/process/executable.h"
 
 #include <algorithm>
 

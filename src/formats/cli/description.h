@@ -1,7 +1,7 @@
 #pragma once
 
 #include "audio/wave_format.h"
-#include "core/string_list.h"
+#include "core/text/string_list.h"
 
 // What "encoder.txt" in an encoder's folder among the resources says of the program that does its work.
 class CLIDescription

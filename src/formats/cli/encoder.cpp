@@ -1,7 +1,7 @@
 #include "formats/cli/encoder.h"
 
-#include "core/files.h"
-#include "core/options.h"
+#include "core/files/files.h"
+#include "core/text/options.h"
 #include "formats/cli/settings_markup.h"
 #include "formats/cli/wave_header.h"
 #include "naming/pattern.h"
@@ -26,7 +26,8 @@ clEncoder_CLI::clEncoder_CLI(const wchar_t *registeredName)
 
 bool clEncoder_CLI::Get(std::wstring_view name, STModuleValue &value)
 {
-    return name == L"NoMultiCPU" ? description_.Has(L"[nomulticpu]") : clProgramEncoder::Get(name, value);
+    return name == Property::NoMultiCPU ? description_.Has(L"[nomulticpu]")
+                                        : clProgramEncoder::Get(name, value);
 }
 
 bool clEncoder_CLI::NeedsHighQuality(const XListElementValue &options) const
@@ -67,7 +68,7 @@ bool clEncoder_CLI::Begin(STQxEncoderFluid &fluid)
     if (!ChooseOutputFile(fluid))
         return false;
     const bool readsFile = Names(command_, L"infile");
-    if (readsFile && !OpenSoundFile(fluid))
+    if (readsFile && !OpenAudioFile(fluid))
         return false;
     SetVariables(fluid);
     if (readsFile)
@@ -115,27 +116,27 @@ bool clEncoder_CLI::ChooseOutputFile(const STQxEncoderFluid &fluid)
     return true;
 }
 
-bool clEncoder_CLI::OpenSoundFile(const STQxEncoderFluid &fluid)
+bool clEncoder_CLI::OpenAudioFile(const STQxEncoderFluid &fluid)
 {
     XTempFile file("cli", ".wav");
-    soundPath_.Assign(file);
+    audioPath_.Assign(file);
     file.Clear();
-    soundBytes_ = 0;
+    audioBytes_ = 0;
     // What the length promises may come out a little longer.
     hasLargeHeader_ = fluid.Info->Lengthmsec * output_->nAvgBytesPerSec / 1000 > 4'000'000'000;
     const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, 0, hasLargeHeader_) : XMem();
-    if (!sound_.Create(soundPath_))
-        return Fail(L"Unable to open '" + soundPath_ + L"'");
-    return sound_.Write(header.data(), header.size()) || Fail(L"Unable to write '" + soundPath_ + L"'");
+    if (!audio_.Create(audioPath_))
+        return Fail(L"Unable to open '" + audioPath_ + L"'");
+    return audio_.Write(header.data(), header.size()) || Fail(L"Unable to write '" + audioPath_ + L"'");
 }
 
-bool clEncoder_CLI::CompleteSoundFile()
+bool clEncoder_CLI::CompleteAudioFile()
 {
-    const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, soundBytes_, hasLargeHeader_) : XMem();
-    if (hasWaveHeader_ && !hasLargeHeader_ && soundBytes_ + header.size() > UINT32_MAX)
-        return Fail(L"The audio became too long for a WAV file: '" + soundPath_ + L"'");
-    const bool isWritten = sound_.WriteAt(0, header.data(), header.size());
-    return (sound_.Close() && isWritten) || Fail(L"Unable to write '" + soundPath_ + L"'");
+    const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, audioBytes_, hasLargeHeader_) : XMem();
+    if (hasWaveHeader_ && !hasLargeHeader_ && audioBytes_ + header.size() > UINT32_MAX)
+        return Fail(L"The audio became too long for a WAV file: '" + audioPath_ + L"'");
+    const bool isWritten = audio_.WriteAt(0, header.data(), header.size());
+    return (audio_.Close() && isWritten) || Fail(L"Unable to write '" + audioPath_ + L"'");
 }
 
 void clEncoder_CLI::SetVariables(const STQxEncoderFluid &fluid)
@@ -153,7 +154,7 @@ void clEncoder_CLI::SetVariables(const STQxEncoderFluid &fluid)
     output_.CopyToExtensible(info.WFXEx);
     NamingAddAudioFormatVariables(variables_, info);
     SetFileVariables(L"outfile", written_.IsEmpty() ? fluid.Destination : written_);
-    SetFileVariables(L"infile", soundPath_);
+    SetFileVariables(L"infile", audioPath_);
 }
 
 void clEncoder_CLI::SetFileVariables(const XStr &name, const XStr &path)
@@ -176,11 +177,11 @@ XStrList clEncoder_CLI::Arguments(const XStr &program, const XStr &command) cons
 
 bool clEncoder_CLI::Encode(XAudioBlock &audio, STQxAudioBlock &block)
 {
-    if (!sound_.IsOpen())
+    if (!audio_.IsOpen())
         return clProgramEncoder::Encode(audio, block);
-    if (!sound_.Write(audio.Data(), audio.Used))
-        return Fail(L"Unable to write '" + soundPath_ + L"'");
-    soundBytes_ += audio.Used;
+    if (!audio_.Write(audio.Data(), audio.Used))
+        return Fail(L"Unable to write '" + audioPath_ + L"'");
+    audioBytes_ += audio.Used;
     if (block.Last)
         block.ActionText = L"Compressing audio with CLI encoder...";
     return true;
@@ -190,8 +191,8 @@ bool clEncoder_CLI::End(STQxEncoderFluid &fluid)
 {
     const bool isDone = !fluid.Error && RunToItsEnd() && TakeOutput(fluid);
     program_.Kill();
-    sound_.Close();
-    soundPath_.Assign({});
+    audio_.Close();
+    audioPath_.Assign({});
     written_.Assign({});
     if (isDone)
         RunAfterwards(fluid);
@@ -200,9 +201,9 @@ bool clEncoder_CLI::End(STQxEncoderFluid &fluid)
 
 bool clEncoder_CLI::RunToItsEnd()
 {
-    if (soundPath_.IsEmpty())
+    if (audioPath_.IsEmpty())
         return Finish();
-    return CompleteSoundFile() && StartProgram(Arguments(encoder_, command_), HelperSetup()) &&
+    return CompleteAudioFile() && StartProgram(Arguments(encoder_, command_), HelperSetup()) &&
            Finish(WaitForever);
 }
 

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "core/file.h"
-#include "core/folders.h"
-#include "engine/program_encoder.h"
+#include "core/files/file.h"
+#include "core/files/folders.h"
+#include "engine/bases/program_encoder.h"
 #include "formats/cli/description.h"
 #include "tags/tag.h"
 
 // The base of encoders that are no more than a program with its own command line. An "encoder.txt" describes
 // the program; the user's settings are its command line, in which [outfile], [infile] and the variables of
-// output names stand for their values. The program reads the sound from its standard input or, when the
+// output names stand for their values. The program reads the audio from its standard input or, when the
 // command line names [infile], from a WAV file.
 class clEncoder_CLI : public clProgramEncoder
 {
@@ -36,8 +36,8 @@ protected:
 private:
     bool ChooseCommand();
     bool ChooseOutputFile(const STQxEncoderFluid &fluid);
-    bool OpenSoundFile(const STQxEncoderFluid &fluid);
-    bool CompleteSoundFile();
+    bool OpenAudioFile(const STQxEncoderFluid &fluid);
+    bool CompleteAudioFile();
     void SetVariables(const STQxEncoderFluid &fluid);
     void SetFileVariables(const XStr &name, const XStr &path);
     XStrList Arguments(const XStr &program, const XStr &command) const;
@@ -53,8 +53,8 @@ private:
     NTag variables_;
 
     XTempFileNoCreate written_;   // when the program insists on another extension
-    XTempFileNoCreate soundPath_;
-    XFile sound_;
-    uint64_t soundBytes_ = 0;
+    XTempFileNoCreate audioPath_;
+    XFile audio_;
+    uint64_t audioBytes_ = 0;
     bool hasLargeHeader_ = false;
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/string_list.h"
+#include "core/text/string_list.h"
 
 // The command line that the controls of an encoder's description stand for in their first state. The lines
 // may hold other things, too.

@@ -4,7 +4,7 @@
 
 #include <cstddef>
 
-// Makes sound of one channel of DSD: a low-pass filter that gives one value of full scale 1 for each byte of
+// Makes audio of one channel of DSD: a low-pass filter that gives one value of full scale 1 for each byte of
 // eight samples, the first one in the highest bit. It looks a few bytes ahead, so the last values come only
 // when it is told that nothing follows.
 class DSDDecimator

@@ -1,6 +1,6 @@
 #include "formats/dsd/decoder.h"
 
-#include "core/number_format.h"
+#include "core/text/number_format.h"
 #include "formats/dsd/tags.h"
 
 #include <algorithm>
@@ -37,7 +37,7 @@ const DecoderDescription &clDecoder_DSD::Describe() const
 
 bool clDecoder_DSD::Get(std::wstring_view name, STModuleValue &value)
 {
-    if (name != L"CanWriteIDTags")
+    if (name != Property::CanWriteIDTags)
         return clDecoder::Get(name, value);
     value.Number = value.Text1.EndsWith(L".dsf", true);
     return true;
@@ -46,7 +46,7 @@ bool clDecoder_DSD::Get(std::wstring_view name, STModuleValue &value)
 bool clDecoder_DSD::Set(std::wstring_view name, STModuleValue &value)
 {
     dop_.Set(name);
-    if (name == L"OutputRate")
+    if (name == Property::OutputRate)
         outputRate_ = value.Number;
     return clDecoder::Set(name, value);
 }
@@ -129,7 +129,7 @@ bool clDecoder_DSD::PrepareToDecode()
 bool clDecoder_DSD::BeginPCM()
 {
     if (pcm_.Begin(layout_.SampleRate, stream_.Format,
-                   ignoreSettings_ ? XStr(L"-srcmethod=ssrc") : ConverterOptions()))
+                   ignoreSettings_ ? XStr(L"-srcmethod=kaiser") : ConverterOptions()))
         return true;
     XWaveFormat source = stream_.Format;
     source.SetSamplesPerSec(layout_.SampleRate / 8);
@@ -172,24 +172,24 @@ bool clDecoder_DSD::Decode(STQxAudioBlock &block)
     return true;
 }
 
-std::span<uint8_t> clDecoder_DSD::Embed(const std::vector<XMem> &sound)
+std::span<uint8_t> clDecoder_DSD::Embed(const std::vector<XMem> &audio)
 {
-    const size_t frames = sound.front().size() / 2;
-    embedded_.resize(frames * sound.size() * 3);
+    const size_t frames = audio.front().size() / 2;
+    embedded_.resize(frames * audio.size() * 3);
     EmbedDSD(
-        frames, sound.size(), [&](size_t byte, size_t channel) { return sound[channel][byte]; },
+        frames, audio.size(), [&](size_t byte, size_t channel) { return audio[channel][byte]; },
         embedded_.data());
     return embedded_;
 }
 
-// Some files are mute where they have zeros only: as sound, that would be full scale.
+// Some files are mute where they have zeros only: as audio, that would be full scale.
 std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
 {
     constexpr int64_t shortest = 4096, shortestAtEnds = 10;
     const int64_t first = std::max<int64_t>(position_ - shortest, 0);
     const int64_t end = std::min(position_ + count + shortest, reader_.Bytes());
-    std::vector<XMem> sound = reader_.Read(first, end - first);
-    for (XMem &channel : sound) {
+    std::vector<XMem> audio = reader_.Read(first, end - first);
+    for (XMem &channel : audio) {
         for (auto at = channel.begin(); at != channel.end();) {
             const auto start = std::find(at, channel.end(), 0);
             at = std::find_if(start, channel.end(), [](uint8_t byte) { return byte != 0; });
@@ -201,7 +201,7 @@ std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
         channel.erase(channel.begin(), channel.begin() + (position_ - first));
         channel.resize(count);
     }
-    return sound;
+    return audio;
 }
 
 bool clDecoder_DSD::WriteTags(const XStr &path, NTag &tags)

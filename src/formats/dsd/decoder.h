@@ -1,11 +1,11 @@
 #pragma once
 
-#include "engine/decoder.h"
-#include "engine/dsd_over_pcm.h"
+#include "engine/bases/decoder.h"
+#include "engine/bases/dsd_over_pcm.h"
 #include "formats/dsd/pcm_converter.h"
 #include "formats/dsd/reader.h"
 
-// DSF and DSDIFF files. Their sound goes out as PCM, or as it is, embedded in PCM (DoP).
+// DSF and DSDIFF files. Their audio goes out as PCM, or as it is, embedded in PCM (DoP).
 class clDecoder_DSD : public clDecoder
 {
 public:
@@ -28,7 +28,7 @@ private:
     XWaveFormat ChooseFormat() const;
     bool BeginPCM();
     std::vector<XMem> ReadWithoutMute(int64_t count);
-    std::span<uint8_t> Embed(const std::vector<XMem> &sound);
+    std::span<uint8_t> Embed(const std::vector<XMem> &audio);
 
     DoPChoice dop_;
     uint32_t outputRate_ = 0;   // 0: as the user likes

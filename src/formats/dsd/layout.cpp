@@ -132,7 +132,7 @@ private:
             else if (chunk->Id == "fmt ")
                 TakeFormat(ReadRecord<DSFFormat>(chunk->Start));
             else if (chunk->Id == "data")
-                TakeSound(*chunk);
+                TakeAudio(*chunk);
         }
         if (!hasFormat_)
             throw std::runtime_error("Error DSF format chunk missing");
@@ -176,11 +176,11 @@ private:
             else if (chunk->Id == "CMPR" && ReadId(chunk->Start) != "DSD ")
                 throw std::runtime_error("DSD is not uncompressed, cannot decode");
             else if (chunk->Id == "DSD ")
-                TakeSound(*chunk);
+                TakeAudio(*chunk);
         }
     }
 
-    void TakeSound(const Chunk &chunk)
+    void TakeAudio(const Chunk &chunk)
     {
         layout_.DataStart = chunk.Start;
         layout_.DataSize = chunk.Size;

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-// Where the sound and the tag of a DSD file are. DSF files carry an ID3v2 tag behind the sound or, against
+// Where the audio and the tag of a DSD file are. DSF files carry an ID3v2 tag behind the audio or, against
 // the rules, before everything else.
 struct DSDLayout {
     bool IsDSF = false;   // else DSDIFF

@@ -38,9 +38,9 @@ std::span<uint8_t> DSDToPCM::Convert(const std::vector<XMem> &channels, bool las
             frames_[i * width + channel] = values[i];
     }
 
-    XAudioBlock sound(frames_.data(), static_cast<uint32_t>(frames_.size() * sizeof(double)), decimated_,
+    XAudioBlock audio(frames_.data(), static_cast<uint32_t>(frames_.size() * sizeof(double)), decimated_,
                       true);
-    const XAudioBlock *block = &sound;
+    const XAudioBlock *block = &audio;
     for (XAudioFreqConv &stage : stages_) {
         if (!stage.Process(*block, last))
             throw std::runtime_error("Error converting audio data.");

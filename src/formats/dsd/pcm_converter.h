@@ -6,7 +6,7 @@
 
 #include <span>
 
-// Makes PCM of DSD: takes the sound out of the bits, then brings it to the rate and the samples that are
+// Makes PCM of DSD: takes the audio out of the bits, then brings it to the rate and the samples that are
 // wanted.
 class DSDToPCM
 {

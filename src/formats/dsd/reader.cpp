@@ -26,16 +26,16 @@ std::vector<XMem> DSDReader::Read(int64_t first, int64_t count)
         for (uint8_t &byte : source_)
             byte = Reversed[byte];
 
-    std::vector<XMem> sound(channels, XMem(blocks * size));
+    std::vector<XMem> audio(channels, XMem(blocks * size));
     const uint8_t *from = source_.data();
     for (int64_t block = 0; block < blocks; ++block)
-        for (XMem &channel : sound) {
+        for (XMem &channel : audio) {
             std::copy_n(from, size, channel.begin() + block * size);
             from += size;
         }
-    for (XMem &channel : sound) {
+    for (XMem &channel : audio) {
         channel.erase(channel.begin(), channel.begin() + first % size);
         channel.resize(count);
     }
-    return sound;
+    return audio;
 }

@@ -3,7 +3,7 @@
 #include "core/memory.h"
 #include "formats/dsd/layout.h"
 
-// Reads the sound of a DSD file: bytes of eight samples, the first one in the highest bit.
+// Reads the audio of a DSD file: bytes of eight samples, the first one in the highest bit.
 class DSDReader
 {
 public:

@@ -46,9 +46,9 @@ const DecoderDescription &clDecoder_FLAC::Describe() const
 
 bool clDecoder_FLAC::Get(std::wstring_view name, STModuleValue &value)
 {
-    if (name == L"CanStreamHTTP")
+    if (name == Property::CanStreamHTTP)
         return true;
-    if (name == L"CanWriteIDTags") {
+    if (name == Property::CanWriteIDTags) {
         value.Number = !value.Text1.EndsWith(L".ogg", true) && !value.Text1.EndsWith(L".oga", true);
         return !value.Text1.IsEmpty();
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/decoder.h"
+#include "engine/bases/decoder.h"
 #include "formats/flac/stream.h"
 
 // FLAC files, and Ogg files that hold FLAC streams.

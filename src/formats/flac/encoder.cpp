@@ -2,7 +2,7 @@
 
 #include "audio/integer_samples.h"
 #include "core/byte_order.h"
-#include "core/files.h"
+#include "core/files/files.h"
 #include "formats/flac/metadata.h"
 #include "formats/flac/speakers.h"
 #include "formats/flac/verify.h"

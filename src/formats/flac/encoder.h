@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/file.h"
-#include "engine/encoder.h"
+#include "core/files/file.h"
+#include "engine/bases/encoder.h"
 
 #include <FLAC++/encoder.h>
 #include <FLAC++/metadata.h>

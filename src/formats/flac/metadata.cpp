@@ -1,6 +1,6 @@
 #include "formats/flac/metadata.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "tags/id3/frames.h"
 #include "tags/replace_bytes.h"
 

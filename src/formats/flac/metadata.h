@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 
 // What stands before the audio of a native FLAC file: blocks, and padding in which later edits find room.
 class FlacMetadata

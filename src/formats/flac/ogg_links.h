@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 
 // A FLAC stream in an Ogg file. Files joined end to end, and recordings of broadcasts, hold several.
 struct OggLink {

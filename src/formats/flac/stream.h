@@ -1,7 +1,7 @@
 #pragma once
 
 #include "audio/wave_format.h"
-#include "engine/decoding_notices.h"
+#include "engine/bases/decoding_notices.h"
 #include "formats/flac/ogg_links.h"
 #include "net/media_file.h"
 #include "tags/vorbis/comments.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 #include "tags/tag.h"
 
 // The tags of a native FLAC file: texts are Vorbis comments, pictures stand in blocks of their own. These

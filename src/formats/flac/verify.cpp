@@ -1,6 +1,6 @@
 #include "formats/flac/verify.h"
 
-#include "core/paths.h"
+#include "core/files/paths.h"
 
 #include <FLAC++/decoder.h>
 

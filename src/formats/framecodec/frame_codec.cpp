@@ -1,6 +1,6 @@
 #include "formats/framecodec/frame_codec.h"
 
-#include "core/executable.h"
+#include "core/process/executable.h"
 #include "formats/framecodec/module/entries.h"
 
 #include <stdexcept>

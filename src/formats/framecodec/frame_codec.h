@@ -6,7 +6,7 @@
 #include <span>
 #include <string>
 
-// Decodes and encodes single packets of sound with the large codec library. The library sits in a module of
+// Decodes and encodes single packets of audio with the large codec library. The library sits in a module of
 // its own that is opened by the first of these calls: programs that never need it start faster.
 
 enum class FrameCodec { AAC, AppleLossless, MonkeysAudio };
@@ -26,7 +26,7 @@ struct AACKind {
     int ObjectType = 0;   // of its core: 2 for AAC-LC
     bool HasSBR = false;
     bool HasPS = false;
-    int Delay = 0;   // so many blocks does the sound come later than the core's
+    int Delay = 0;   // so many blocks does the audio come later than the core's
 };
 
 class FrameDecoder

@@ -1,8 +1,8 @@
 #include "formats/m4a/decoder.h"
 
 #include "audio/audio_texts.h"
-#include "core/files.h"
-#include "core/number_format.h"
+#include "core/files/files.h"
+#include "core/text/number_format.h"
 #include "formats/m4a/adif_file.h"
 #include "formats/m4a/adts_packets.h"
 #include "formats/m4a/raw_aac_tags.h"
@@ -222,7 +222,7 @@ bool clDecoder_M4A::Decode(STQxAudioBlock &block)
     while (samples_.size() < Enough && !block.Last) {
         const PacketPlayer::Result result = player_->Next(packet_);
         block.Last = result == PacketPlayer::Result::End;
-        if (!block.Last && result != PacketPlayer::Result::Sound && !TakeDamage(result))
+        if (!block.Last && result != PacketPlayer::Result::Audio && !TakeDamage(result))
             return false;
         if (!block.Last)
             samples_.insert(samples_.end(), packet_.begin(), packet_.end());

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/decoding_notices.h"
-#include "engine/lossy_decoder.h"
+#include "engine/bases/decoding_notices.h"
+#include "engine/bases/lossy_decoder.h"
 #include "formats/m4a/packet_player.h"
 #include "tags/mp4/media_reader.h"
 #include "tags/mp4/mp4file.h"

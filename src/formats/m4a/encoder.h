@@ -2,7 +2,7 @@
 
 #include "audio/audio_rebuffer.h"
 #include "core/md5.h"
-#include "engine/encoder.h"
+#include "engine/bases/encoder.h"
 #include "formats/framecodec/frame_codec.h"
 #include "tags/mp4/m4a_writer.h"
 

@@ -7,7 +7,7 @@
 PacketPlayer::PacketPlayer(std::unique_ptr<PacketSource> source, std::unique_ptr<FrameDecoder> decoder)
     : source_(std::move(source)), decoder_(std::move(decoder))
 {
-    if (DecodeNext(first_) != Result::Sound || first_.empty())
+    if (DecodeNext(first_) != Result::Audio || first_.empty())
         throw std::runtime_error("The first packet can't be decoded.");
     format_ = decoder_->Format();
     packetFrames_ = static_cast<int64_t>(first_.size() / format_.BlockBytes());
@@ -21,17 +21,17 @@ PacketPlayer::Result PacketPlayer::DecodeNext(XMem &samples)
     } catch (const lib4pm::exception &) {
         return Result::Missing;
     }
-    return decoder_->Decode(packet_, samples) ? Result::Sound : Result::Damaged;
+    return decoder_->Decode(packet_, samples) ? Result::Audio : Result::Damaged;
 }
 
 PacketPlayer::Result PacketPlayer::Next(XMem &samples)
 {
-    Result result = Result::Sound;
+    Result result = Result::Audio;
     if (first_.empty())
         result = DecodeNext(samples);
     else
         samples = std::exchange(first_, {});
-    if (result == Result::Sound && decoder_->Format() != format_)
+    if (result == Result::Audio && decoder_->Format() != format_)
         result = Result::Damaged;
     const size_t frameBytes = format_.BlockBytes();
     if (result == Result::Missing || result == Result::Damaged)
@@ -42,7 +42,7 @@ PacketPlayer::Result PacketPlayer::Next(XMem &samples)
     return result;
 }
 
-// The sound of an AAC packet grows out of the one before it, and its upper band comes later still.
+// The audio of an AAC packet grows out of the one before it, and its upper band comes later still.
 void PacketPlayer::MoveTo(int64_t frame)
 {
     constexpr int64_t RunUp = 2;

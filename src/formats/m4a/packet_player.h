@@ -17,7 +17,7 @@ public:
     void MoveTo(int64_t frame);
     // Replaces the samples by those of the next packet. One that is missing, damaged or of another format
     // gives silence of its length.
-    enum class Result { Sound, Missing, Damaged, End };
+    enum class Result { Audio, Missing, Damaged, End };
     Result Next(XMem &samples);
 
 private:

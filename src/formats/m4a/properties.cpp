@@ -3,7 +3,7 @@
 #include "formats/m4a/decoder.h"
 
 #include "audio/audio_texts.h"
-#include "core/number_format.h"
+#include "core/text/number_format.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "formats/m4a/raw_aac_tags.h"
 
-#include "engine/module_option.h"
+#include "engine/bases/module_option.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 #include "tags/id3/id3v2.h"

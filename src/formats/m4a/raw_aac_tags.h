@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 #include "tags/tag.h"
 
 // Raw AAC files have no place for tags. Players put those of MP3 files around the audio.

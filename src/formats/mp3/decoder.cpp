@@ -126,25 +126,25 @@ bool clDecoder_MP3::PrepareToDecode()
     return mpeg_.Open(IsFedPackets() ? nullptr : &*audio_) || Fail(L"Error Initializing mpg123.", "Init");
 }
 
-bool clDecoder_MP3::AcceptSound(bool isDamaged)
+bool clDecoder_MP3::AcceptAudio(bool isDamaged)
 {
     return !isDamaged || toldDamage_ ||
            AcceptDamage(L"Error decoding mp3 data stream, is corrupt?", "FillMp3Buffer",
                         ChosenOption(L"CodecOptions\\Mp3DecodeErrors"));
 }
 
-// Programs leave other data behind the sound, and those that cut files leave the number of frames as it was.
-// Neither is damage, unless the data stand in the place of sound or the last frame is not whole.
+// Programs leave other data behind the audio, and those that cut files leave the number of frames as it was.
+// Neither is damage, unless the data stand in the place of audio or the last frame is not whole.
 bool clDecoder_MP3::AcceptEnd()
 {
     const bool isCounted = info_.Info.FrameCount.has_value();
     const int64_t tolerance = 5 * info_.First.Samples;   // encoders differ in what they count
     const bool isShort = isCounted && info_.Samples - mpeg_.Position() > tolerance;
     if (mpeg_.MetOtherData()) {
-        const bool isMuch = isCounted ? isShort : audio_->RestBehindSound() == MPEGInput::MostRest;
-        return AcceptSound(isMuch || mpeg_.WasDamaged());
+        const bool isMuch = isCounted ? isShort : audio_->RestBehindAudio() == MPEGInput::MostRest;
+        return AcceptAudio(isMuch || mpeg_.WasDamaged());
     }
-    if (isShort && audio_->RestBehindSound() != 0)
+    if (isShort && audio_->RestBehindAudio() != 0)
         TellMissingEnd();
     return true;
 }
@@ -155,7 +155,7 @@ bool clDecoder_MP3::Decode(STQxAudioBlock &block)
     samples_.resize(stream_.Format->nSamplesPerSec * milliseconds / 1000 * stream_.Format->nChannels);
     const size_t count = mpeg_.Read(samples_.data(), samples_.size());
     block.Last = mpeg_.IsAtEnd();
-    if (!(block.Last ? AcceptEnd() : AcceptSound(mpeg_.WasDamaged())))
+    if (!(block.Last ? AcceptEnd() : AcceptAudio(mpeg_.WasDamaged())))
         return false;
     if (audio_->HasFailed())
         return Fail(L"Error reading from file.", "FeedDataInMPG123");
@@ -180,7 +180,7 @@ bool clDecoder_MP3::DecodePacket(STQxAudioBlock &block)
         samples_.resize(count + step);
         read = mpeg_.Read(samples_.data() + count, step);
     }
-    if (!AcceptSound(mpeg_.WasDamaged()))
+    if (!AcceptAudio(mpeg_.WasDamaged()))
         return false;
     if (mpeg_.HasFormat() &&
         (mpeg_.Rate() != stream_.Format->nSamplesPerSec || mpeg_.Channels() != stream_.Format->nChannels))

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/lossy_decoder.h"
+#include "engine/bases/lossy_decoder.h"
 #include "formats/mp3/mpeg_decoder.h"
 #include "formats/mp3/stream_info.h"
 
@@ -29,7 +29,7 @@ protected:
 
 private:
     bool AddLameGains();
-    bool AcceptSound(bool isDamaged);
+    bool AcceptAudio(bool isDamaged);
     bool AcceptEnd();
 
     std::optional<MPEGInput> audio_;

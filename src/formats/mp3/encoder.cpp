@@ -1,6 +1,6 @@
 #include "formats/mp3/encoder.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "formats/mp3/info_frame.h"
 #include "formats/mp3/input.h"
 #include "formats/mp3/lame_arguments.h"

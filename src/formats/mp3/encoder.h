@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/program_encoder.h"
+#include "engine/bases/program_encoder.h"
 
 // MP3 files, written by the program LAME.
 class clEncoder_LAME : public clProgramEncoder

@@ -76,7 +76,7 @@ void MPEGFrameHeader::FindFreeFormatRate(std::span<const uint8_t> bytes)
     }
 }
 
-// Sound of other kinds has the first bits of a header in many places, but not in the right distances.
+// Audio of other kinds has the first bits of a header in many places, but not in the right distances.
 static bool IsFollowed(std::span<const uint8_t> bytes, const MPEGFrameHeader &first)
 {
     constexpr int enough = 4;

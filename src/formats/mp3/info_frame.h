@@ -1,11 +1,11 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/text/text.h"
 #include "formats/mp3/frame_header.h"
 
 #include <optional>
 
-// What encoders write into the first frame of a file in place of sound: its length, above all.
+// What encoders write into the first frame of a file in place of audio: its length, above all.
 struct MPEGInfoFrame {
     enum Kinds { None, Xing, Info, VBRI };   // Info stands for a constant bit rate
     Kinds Kind = None;

@@ -45,7 +45,7 @@ void MPEGInput::SkipID3v2Tags()
     constexpr size_t headerSize = 10;
     while (const auto size = static_cast<int64_t>(id3parser::tagSize(Peek(headerSize)))) {
         if (size > end_ - position_)
-            return;   // a claim that can't be true: the sound is looked for inside
+            return;   // a claim that can't be true: the audio is looked for inside
         position_ += size;
     }
 }
@@ -99,7 +99,7 @@ size_t MPEGInput::Read(void *buffer, size_t count)
     return bytes.size();
 }
 
-int64_t MPEGInput::FindMoreSound()
+int64_t MPEGInput::FindMoreAudio()
 {
     const int64_t position = position_;
     MPEGFrameHeader frame;
@@ -108,7 +108,7 @@ int64_t MPEGInput::FindMoreSound()
     return next;
 }
 
-int64_t MPEGInput::RestBehindSound()
+int64_t MPEGInput::RestBehindAudio()
 {
     if (!CanSeek())
         return MostRest;

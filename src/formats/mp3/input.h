@@ -25,10 +25,10 @@ public:
     // The next bytes, which stay to be read. Fewer only at the end.
     std::span<const uint8_t> Peek(size_t count);
     // Where the next frame begins that others follow; -1: nowhere. Only for what can seek, as the next one.
-    int64_t FindMoreSound();
+    int64_t FindMoreAudio();
     // The bytes behind the last whole frame, as far as they are looked for.
     static constexpr int64_t MostRest = 1 << 16;
-    int64_t RestBehindSound();
+    int64_t RestBehindAudio();
 
     bool HasFailed() const { return failed_; }
 

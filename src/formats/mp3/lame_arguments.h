@@ -1,7 +1,7 @@
 #pragma once
 
 #include "audio/wave_format.h"
-#include "core/options.h"
+#include "core/text/options.h"
 
 // What the encoder's options are for the program LAME. It gets bare samples of the input format, whose sample
 // rate changes when the bit rate asks for another one. The settings page shows the same text with places for

@@ -21,10 +21,10 @@ static off_t SeekInput(void *input, off_t offset, int origin)
 
 bool MPEGDecoder::Open(MPEGInput *input)
 {
-    // So many frames before the place sought may still have a part in its sound.
+    // So many frames before the place sought may still have a part in its audio.
     constexpr long reservoirFrames = 100;
     input_ = input;
-    nextSound_ = 0;
+    nextAudio_ = 0;
     rate_ = 0;
     atEnd_ = damaged_ = otherData_ = false;
     handle_.reset(mpg123_new(nullptr, nullptr));
@@ -72,10 +72,10 @@ size_t MPEGDecoder::Read(float *samples, size_t count)
         if (result == MPG123_NEED_MORE)
             break;
         // After an error the library goes on behind it, unless it does not move any more. It would also find
-        // sound in a picture behind the last frame.
+        // audio in a picture behind the last frame.
         const off_t position = mpg123_tell_stream(handle_.get());
         otherData_ = otherData_ || result != MPG123_DONE;
-        atEnd_ = result == MPG123_DONE || position == stuckAt || !HasMoreSound();
+        atEnd_ = result == MPG123_DONE || position == stuckAt || !HasMoreAudio();
         if (atEnd_)
             break;
         stuckAt = position;
@@ -83,13 +83,13 @@ size_t MPEGDecoder::Read(float *samples, size_t count)
     return filled;
 }
 
-bool MPEGDecoder::HasMoreSound()
+bool MPEGDecoder::HasMoreAudio()
 {
     if (!input_ || !input_->CanSeek())
         return true;
-    if (nextSound_ < input_->Tell())
-        nextSound_ = input_->FindMoreSound();
-    return nextSound_ >= 0;
+    if (nextAudio_ < input_->Tell())
+        nextAudio_ = input_->FindMoreAudio();
+    return nextAudio_ >= 0;
 }
 
 bool MPEGDecoder::Seek(int64_t frame)

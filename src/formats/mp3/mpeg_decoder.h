@@ -24,8 +24,8 @@ public:
     // Fills up to count samples; fewer at the end, or when more has to be fed. Damaged parts are left out.
     size_t Read(float *samples, size_t count);
     bool IsAtEnd() const { return atEnd_; }
-    bool WasDamaged() const { return damaged_; }       // up to now: sound came behind what is none
-    bool MetOtherData() const { return otherData_; }   // which is no damage where it follows the sound
+    bool WasDamaged() const { return damaged_; }       // up to now: audio came behind what is none
+    bool MetOtherData() const { return otherData_; }   // which is no damage where it follows the audio
     bool Seek(int64_t frame);
     int64_t Position() const { return mpg123_tell(handle_.get()); }   // of the next sample frame
 
@@ -35,11 +35,11 @@ private:
     };
 
     bool TakeFormat();
-    bool HasMoreSound();
+    bool HasMoreAudio();
 
     std::unique_ptr<mpg123_handle, Deleter> handle_;
     MPEGInput *input_ = nullptr;
-    int64_t nextSound_ = 0;   // in the input, behind the last place where it had none
+    int64_t nextAudio_ = 0;   // in the input, behind the last place where it had none
     long rate_ = 0;
     int channels_ = 0;
     bool atEnd_ = false;

@@ -1,7 +1,7 @@
 #include "formats/mp3/properties.h"
 
 #include "audio/audio_texts.h"
-#include "core/string_list.h"
+#include "core/text/string_list.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "formats/mp3/tags.h"
 
-#include "core/global_options.h"
-#include "core/settings.h"
-#include "engine/module_option.h"
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
+#include "engine/bases/module_option.h"
 #include "tags/genres.h"
 
 #include <algorithm>

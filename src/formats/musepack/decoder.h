@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/lossy_decoder.h"
+#include "engine/bases/lossy_decoder.h"
 
 #include <memory>
 

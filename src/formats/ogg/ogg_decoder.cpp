@@ -21,14 +21,14 @@ bool clOggDecoder::EndsInsidePage()
     return page != std::string_view::npos && OggPage::Find(std::span(tail).subspan(page), true).IsEmpty();
 }
 
-bool clOggDecoder::ReadSound(std::vector<float> &samples, bool &last)
+bool clOggDecoder::ReadAudio(std::vector<float> &samples, bool &last)
 {
     const size_t channels = stream_.Format->nChannels;
-    const int64_t wanted = soundRate_ / 2;
+    const int64_t wanted = audioRate_ / 2;
     samples.resize(static_cast<size_t>(wanted) * channels);
     int64_t filled = 0;
     while (filled < wanted && !last) {
-        const int64_t count = sound_->Read(&samples[static_cast<size_t>(filled) * channels], wanted - filled);
+        const int64_t count = audio_->Read(&samples[static_cast<size_t>(filled) * channels], wanted - filled);
         if (count < 0 && !AcceptError(count))
             return false;
         last = count == 0;

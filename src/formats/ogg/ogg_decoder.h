@@ -1,30 +1,30 @@
 #pragma once
 
-#include "engine/lossy_decoder.h"
-#include "formats/ogg/parallel_sound.h"
+#include "engine/bases/lossy_decoder.h"
+#include "formats/ogg/parallel_reader.h"
 #include "tags/vorbis/comment_format.h"
 #include "tags/vorbis/comments.h"
 
-// What the decoders of Ogg Vorbis and Opus files have in common: how they read their sound, and their tags.
+// What the decoders of Ogg Vorbis and Opus files have in common: how they read their audio, and their tags.
 class clOggDecoder : public clLossyDecoder
 {
 protected:
-    // The sound stands at its start. Others of its class, made from the settings, read the file beside it.
-    template <class Sound, class... Settings>
-    void BeginSound(Sound &sound, int64_t frames, uint32_t rate, Settings... settings)
+    // The audio stands at its start. Others of its class, made from the settings, read the file beside it.
+    template <class Audio, class... Settings>
+    void BeginAudio(Audio &audio, int64_t frames, uint32_t rate, Settings... settings)
     {
-        const auto open = [path = input_.Source(), settings...]() -> std::unique_ptr<OggSound> {
-            auto other = std::make_unique<Sound>(settings...);
+        const auto open = [path = input_.Source(), settings...]() -> std::unique_ptr<OggAudioReader> {
+            auto other = std::make_unique<Audio>(settings...);
             return other->Open(path) ? std::move(other) : nullptr;
         };
         if (EndsInsidePage())
             TellMissingEnd();
-        sound_.emplace(sound, open, frames, stream_.Format->nChannels);
-        soundRate_ = rate;
+        audio_.emplace(audio, open, frames, stream_.Format->nChannels);
+        audioRate_ = rate;
         toldDamage_ = false;
     }
     // The next half second. Less only at the end, which is told.
-    bool ReadSound(std::vector<float> &samples, bool &last);
+    bool ReadAudio(std::vector<float> &samples, bool &last);
     // What the library answers when something is wrong. False when it can't go on behind that.
     virtual bool AcceptError(int64_t error) = 0;
 
@@ -32,10 +32,10 @@ protected:
     bool WriteTags(const XStr &path, NTag &tags) override;
     bool DeleteTags(const XStr &path, const XStrList &names) override;
 
-    std::optional<ParallelSound> sound_;
+    std::optional<ParallelReader> audio_;
 
 private:
     bool EndsInsidePage();
 
-    uint32_t soundRate_ = 0;
+    uint32_t audioRate_ = 0;
 };

@@ -40,7 +40,7 @@ uint32_t clDecoder_Opus::ChooseRate() const
     const uint32_t original = opus_.Head().input_sample_rate;
     const bool wants48k =
         !IgnoresSettings() && (isScanningGain_ || ChosenOption(L"CodecOptions\\OpusDecode48K"));
-    return wants48k || original < lowest || original > highest ? OpusSound::Rate : original;
+    return wants48k || original < lowest || original > highest ? OpusReader::Rate : original;
 }
 
 bool clDecoder_Opus::ReadHeader()
@@ -53,7 +53,7 @@ bool clDecoder_Opus::ReadHeader()
     SetFormat(opus_.Channels(), ChooseRate(), ChooseSampleType());
     // Encoders round the length up: this gives back that of the source.
     stream_.Frames =
-        opus_.Frames() < 0 ? -1 : opus_.Frames() * stream_.Format->nSamplesPerSec / OpusSound::Rate;
+        opus_.Frames() < 0 ? -1 : opus_.Frames() * stream_.Format->nSamplesPerSec / OpusReader::Rate;
     stream_.BitRate = opus_.BitRate();
     return true;
 }
@@ -74,42 +74,42 @@ void clDecoder_Opus::FillProperties(NTag &properties)
     properties.Add(L"Gapless", L"Yes");
     if (opus_.Channels() != 3)
         properties.Add(L"Channel Mapping",
-                       FormatSpeakers(XWaveFormat(stream_.Format->nChannels, OpusSound::Rate, 16)));
+                       FormatSpeakers(XWaveFormat(stream_.Format->nChannels, OpusReader::Rate, 16)));
     AddCommonProperties(properties, true);
 }
 
 void clDecoder_Opus::FillAudioInfo(STQxAudioInfo &info)
 {
     clOggDecoder::FillAudioInfo(info);
-    constexpr int64_t perMillisecond = OpusSound::Rate / 1000;
+    constexpr int64_t perMillisecond = OpusReader::Rate / 1000;
     info.Lengthmsec = (std::max<int64_t>(opus_.Frames(), 0) + perMillisecond / 2) / perMillisecond;
 }
 
 bool clDecoder_Opus::PrepareToDecode()
 {
     opus_.ClipsSoftly = !stream_.Format.IsFloat();
-    BeginSound(opus_, opus_.Frames(), OpusSound::Rate, opus_.ClipsSoftly);
+    BeginAudio(opus_, opus_.Frames(), OpusReader::Rate, opus_.ClipsSoftly);
     return BeginResampling();
 }
 
 bool clDecoder_Opus::BeginResampling()
 {
-    soundFormat_.SetPCM(stream_.Format->nChannels, OpusSound::Rate, 32);
-    soundFormat_.SetFormatTag(FormatTag::Float);
+    audioFormat_.SetPCM(stream_.Format->nChannels, OpusReader::Rate, 32);
+    audioFormat_.SetFormatTag(FormatTag::Float);
     skip_ = 0;
-    return resampler_.Begin(soundFormat_, stream_.Format->nSamplesPerSec,
-                            IgnoresSettings() ? XStr(L"-srcmethod=\"ssrc\"") : ConverterOptions());
+    return resampler_.Begin(audioFormat_, stream_.Format->nSamplesPerSec,
+                            IgnoresSettings() ? XStr(L"-srcmethod=\"kaiser\"") : ConverterOptions());
 }
 
 bool clDecoder_Opus::Decode(STQxAudioBlock &block)
 {
     const size_t channels = stream_.Format->nChannels;
     do {
-        if (!ReadSound(samples_, block.Last))
+        if (!ReadAudio(samples_, block.Last))
             return false;
-        const XAudioBlock sound(samples_.data(), static_cast<uint32_t>(samples_.size() * sizeof(float)),
-                                soundFormat_, true);
-        if (!resampler_.Process(sound, block.Last))
+        const XAudioBlock audio(samples_.data(), static_cast<uint32_t>(samples_.size() * sizeof(float)),
+                                audioFormat_, true);
+        if (!resampler_.Process(audio, block.Last))
             return Fail(L"Error converting audio data.", "DecodeBlock");
         XAudioBlock &output = resampler_.OutputBlock();
         const int64_t skipped = std::min<int64_t>(skip_, output.Frames());
@@ -124,9 +124,9 @@ bool clDecoder_Opus::AcceptError(int64_t error)
 {
     if (error == OP_HOLE || error == OP_EBADPACKET || error == OP_EBADLINK)
         return AcceptDamage(L"Error opus audio stream is corrupted.", "DecodeBlock");
-    return Fail(error == OpusSound::FormatChanged ? L"Audio format changed in mid-file."
-                : error == OP_EREAD               ? L"Error reading file."
-                                                  : L"Unknown decoding error.",
+    return Fail(error == OpusReader::FormatChanged ? L"Audio format changed in mid-file."
+                : error == OP_EREAD                ? L"Error reading file."
+                                                   : L"Unknown decoding error.",
                 "DecodeBlock");
 }
 
@@ -134,10 +134,10 @@ bool clDecoder_Opus::AcceptError(int64_t error)
 bool clDecoder_Opus::Seek(int64_t frame)
 {
     const int64_t rate = stream_.Format->nSamplesPerSec;
-    const int64_t meetings = std::gcd(rate, OpusSound::Rate);   // in a second
-    const int64_t leadIn = rate == OpusSound::Rate ? 0 : rate;
+    const int64_t meetings = std::gcd(rate, OpusReader::Rate);   // in a second
+    const int64_t leadIn = rate == OpusReader::Rate ? 0 : rate;
     const int64_t start = std::max<int64_t>(frame - leadIn, 0) / (rate / meetings);
-    if (!BeginResampling() || !sound_->Seek(start * (OpusSound::Rate / meetings)))
+    if (!BeginResampling() || !audio_->Seek(start * (OpusReader::Rate / meetings)))
         return false;
     skip_ = frame - start * (rate / meetings);
     return true;
@@ -145,6 +145,6 @@ bool clDecoder_Opus::Seek(int64_t frame)
 
 void clDecoder_Opus::CloseStream()
 {
-    sound_.reset();
+    audio_.reset();
     opus_.Close();
 }

@@ -2,10 +2,10 @@
 
 #include "audio/resampler.h"
 #include "formats/ogg/ogg_decoder.h"
-#include "formats/opus/sound.h"
+#include "formats/opus/reader.h"
 
 // Ogg Opus files. The codec works at 48 kHz; the file tells the sample rate that its source had, to which the
-// sound is brought back.
+// audio is brought back.
 class clDecoder_Opus : public clOggDecoder
 {
 protected:
@@ -26,8 +26,8 @@ private:
     uint32_t ChooseRate() const;
     bool BeginResampling();
 
-    OpusSound opus_;
-    XWaveFormat soundFormat_;   // before it is resampled
+    OpusReader opus_;
+    XWaveFormat audioFormat_;   // before it is resampled
     XAudioFreqConv resampler_;
     std::vector<float> samples_;
     int64_t skip_ = 0;   // frames before the place sought

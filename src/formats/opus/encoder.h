@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/program_encoder.h"
+#include "engine/bases/program_encoder.h"
 
 // Ogg Opus files, written by the program opusenc.
 class clEncoder_Opus : public clProgramEncoder

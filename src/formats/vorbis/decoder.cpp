@@ -32,7 +32,7 @@ constexpr size_t PacketStart = OggPage::HeaderSize + 1;
 constexpr size_t StartSize = 40;
 constexpr wchar_t NoOutput[] = L"Decoder produced no output.";
 
-// Several streams side by side, of sound and pictures most often.
+// Several streams side by side, of audio and pictures most often.
 bool IsMultiplex(const XStr &path)
 {
     XFile file;
@@ -132,7 +132,7 @@ const DecoderDescription &clDecoder_Vorbis::Describe() const
 
 bool clDecoder_Vorbis::Get(std::wstring_view name, STModuleValue &value)
 {
-    if (name != L"CanWriteIDTags")
+    if (name != Property::CanWriteIDTags)
         return clOggDecoder::Get(name, value);
     XFile file;
     char start[StartSize];
@@ -195,14 +195,14 @@ bool clDecoder_Vorbis::PrepareToDecode()
 {
     if (stream_.Frames == 0)   // a download that broke off behind the headers
         return Fail(NoOutput, "Open");
-    BeginSound(vorbis_, stream_.Frames, stream_.Format->nSamplesPerSec);
+    BeginAudio(vorbis_, stream_.Frames, stream_.Format->nSamplesPerSec);
     hasOutput_ = false;
     return true;
 }
 
 bool clDecoder_Vorbis::Decode(STQxAudioBlock &block)
 {
-    if (!ReadSound(samples_, block.Last))
+    if (!ReadAudio(samples_, block.Last))
         return false;
     hasOutput_ = hasOutput_ || !samples_.empty();
     if (!hasOutput_)
@@ -216,19 +216,19 @@ bool clDecoder_Vorbis::AcceptError(int64_t error)
     if (error == OV_HOLE || error == OV_EBADLINK)
         return AcceptDamage(L"Error ogg vorbis audio stream is corrupted.", "DecodeBlock",
                             ChosenOption(L"CodecOptions\\OggReportErrors"));
-    return Fail(error == VorbisSound::FormatChanged ? L"Audio format changed in mid-file."
-                : error == OV_EREAD                 ? L"Error reading file."
-                                                    : L"Unknown decoding error.",
+    return Fail(error == VorbisReader::FormatChanged ? L"Audio format changed in mid-file."
+                : error == OV_EREAD                  ? L"Error reading file."
+                                                     : L"Unknown decoding error.",
                 "DecodeBlock");
 }
 
 bool clDecoder_Vorbis::Seek(int64_t frame)
 {
-    return sound_->Seek(frame);
+    return audio_->Seek(frame);
 }
 
 void clDecoder_Vorbis::CloseStream()
 {
-    sound_.reset();
+    audio_.reset();
     vorbis_.Close();
 }

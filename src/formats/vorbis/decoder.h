@@ -1,7 +1,7 @@
 #pragma once
 
 #include "formats/ogg/ogg_decoder.h"
-#include "formats/vorbis/sound.h"
+#include "formats/vorbis/reader.h"
 
 // Ogg files. Those that hold something else than Vorbis go to the module that reads it.
 class clDecoder_Vorbis : public clOggDecoder
@@ -21,7 +21,7 @@ protected:
     bool AcceptError(int64_t error) override;
 
 private:
-    VorbisSound vorbis_;
+    VorbisReader vorbis_;
     std::vector<float> samples_;
     bool hasOutput_ = false;
 };

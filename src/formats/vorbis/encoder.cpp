@@ -61,7 +61,7 @@ bool clEncoder_Vorbis::SetQuality()
                    0 ||
                Fail(L"Error initializing Ogg Vorbis VBR: vorbis_encode_init_vbr", "BeginConversion");
     }
-    // Bit rates are those of sound at 44.1 kHz: other sample rates have no settings for many of them.
+    // Bit rates are those of audio at 44.1 kHz: other sample rates have no settings for many of them.
     constexpr long usualRate = 44100;
     const long bitRate = options_.IntValue(L"b") * 1000L;
     const bool isManaged = options_.Contains(L"managed");
@@ -144,7 +144,7 @@ bool clEncoder_Vorbis::Encode(XAudioBlock &audio, STQxAudioBlock &)
     return true;
 }
 
-// No frames mark the end of the sound.
+// No frames mark the end of the audio.
 bool clEncoder_Vorbis::EncodeBuffered(uint32_t frames)
 {
     bool isEncoded = vorbis_analysis_wrote(&analysis_, static_cast<int>(frames)) == 0;

@@ -4,7 +4,7 @@
 
 // Chunks that others have put into a file go with the audio when it is converted within the family: each is a
 // tag element of this name and its number, with the chunk's id of four characters and its contents. Those of
-// the format and of the sound mark their places, with nothing behind the id.
+// the format and of the audio mark their places, with nothing behind the id.
 constexpr wchar_t CarriedChunk[] = L"_riff_";
 
 // Sizes and free space are each file's own.

@@ -1,6 +1,6 @@
 #include "formats/wave/list_options.h"
 
-#include "engine/module_option.h"
+#include "engine/bases/module_option.h"
 
 #include <algorithm>
 
@@ -13,7 +13,7 @@ ListOptions::ListOptions(const XStr &format, std::span<const std::string_view> t
         return choice < choices ? choice : 0;
     };
     TagDefault = static_cast<uint32_t>(chosen(L"TagDefault", 4));
-    BeforeSound = chosen(L"LISTPos", 2) == 1;
+    BeforeAudio = chosen(L"LISTPos", 2) == 1;
     Names.AlbumIsISRC = chosen(L"LISTAlbum", 2) == 1;
     Names.Track = trackIds[chosen(L"LISTTrack", trackIds.size())];
     Padding.Filler = fillers[chosen(L"LISTPadding", std::size(fillers))];
@@ -22,13 +22,13 @@ ListOptions::ListOptions(const XStr &format, std::span<const std::string_view> t
 
 size_t ListOptions::FindPlace(const ChunkFile &chunks) const
 {
-    const int64_t format = chunks.IndexOf("fmt "), sound = chunks.IndexOf("data");
-    if (!BeforeSound || sound < 0)
+    const int64_t format = chunks.IndexOf("fmt "), audio = chunks.IndexOf("data");
+    if (!BeforeAudio || audio < 0)
         return chunks.Chunks.size();
-    for (int64_t index = format + 1; index < sound; ++index)
+    for (int64_t index = format + 1; index < audio; ++index)
         if (chunks.IsFiller(chunks.Chunks[index]))
             return index;
-    return sound;
+    return audio;
 }
 
 void ListOptions::Put(ChunkFile &chunks, int64_t index, std::string_view name, XMem contents) const

@@ -9,7 +9,7 @@
 struct ListOptions {
     ListNames Names;
     ChunkPadding Padding;
-    bool BeforeSound = false;
+    bool BeforeAudio = false;
     uint32_t TagDefault = 0;   // which tags a file without any gets
 
     // The names of the settings begin with that of the format. The track ids are the choices in their order.

@@ -90,20 +90,20 @@ void clWaveReader::DescribeCompressed(int64_t factFrames)
     stream_.Format.SetPCM(stored_->nChannels, stored_->nSamplesPerSec, bits);
     if (stored_->nAvgBytesPerSec <= 1 && factFrames) {   // some programs leave it out
         constexpr int64_t most = INT32_MAX / 8;
-        stored_.SetAvgBytesPerSec(static_cast<uint32_t>(std::min(soundBytes_ * rate / factFrames, most)));
+        stored_.SetAvgBytesPerSec(static_cast<uint32_t>(std::min(audioBytes_ * rate / factFrames, most)));
         stream_.BitRate = static_cast<int32_t>(stored_->nAvgBytesPerSec * 8);
     }
     if (stored_->nAvgBytesPerSec <= 1)
         stream_.Frames = -1;
     else if (stream_.Frames >= 0)
-        stream_.Frames = stored_.BytesToMS(soundBytes_) * rate / 1000;
+        stream_.Frames = stored_.BytesToMS(audioBytes_) * rate / 1000;
 }
 
 void clWaveReader::FillAudioInfo(STQxAudioInfo &info)
 {
     clChunkDecoder::FillAudioInfo(info);
     if (!IsPlain())
-        info.FileSize = soundBytes_;
+        info.FileSize = audioBytes_;
 }
 
 void clWaveReader::FillProperties(NTag &properties)
@@ -179,7 +179,7 @@ bool clWaveReader::OpenMPEG()
 {
     STDecoderOpenRequest packets;
     packets.Flags = STDecoderOpenRequest::ExternalPackets;
-    if (!SeekSound(0))
+    if (!SeekAudio(0))
         return false;
     if (!LoadDecoderForFile(L"abc.mp3", mpeg_, report_))
         return Fail(L"Error loading MP3 Sub-Decoder", "PrepareToDecodeAudio");
@@ -190,9 +190,9 @@ bool clWaveReader::OpenMPEG()
 bool clWaveReader::DecodeMPEG(STQxAudioBlock &block)
 {
     do {
-        if (!ReadSound(packet_, PieceBytes))
+        if (!ReadAudio(packet_, PieceBytes))
             return false;
-        const bool last = packet_.empty() || IsSoundRead();
+        const bool last = packet_.empty() || IsAudioRead();
         block = {};
         block.Data = packet_.data();
         block.Length = static_cast<uint32_t>(packet_.size());

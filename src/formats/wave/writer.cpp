@@ -1,6 +1,6 @@
 #include "formats/wave/writer.h"
 
-#include "engine/module_option.h"
+#include "engine/bases/module_option.h"
 #include "formats/wave/carried_chunks.h"
 #include "formats/wave/mp3_record.h"
 
@@ -56,7 +56,7 @@ XMem RecordBytes(XWaveFormat format)
 
 bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
 {
-    if (name != L"NoMultiCPU")
+    if (name != Property::NoMultiCPU)
         return clChunkEncoder::Get(name, value);
     const XListElementValue options(value.Text1);   // samples are written as fast as the disk takes them
     return !IsMode(options, L"ACM") && !IsMode(options, L"WAVEMP3");
@@ -112,7 +112,7 @@ void clWaveWriter::ArrangeChunks(const NTag &tags)
 {
     std::vector<Chunk> &chunks = chunks_.Chunks;
     chunks.clear();
-    behindSound_.clear();
+    behindAudio_.clear();
     bool isBehind = false;
     for (int number = 1;; ++number) {
         const STInternalTag *element = tags.Find(CarriedChunk + XStr::FromInt64(number));
@@ -125,7 +125,7 @@ void clWaveWriter::ArrangeChunks(const NTag &tags)
         if (id == "data")
             isBehind = true;
         else if (id == "fmt " ? !isBehind && !chunks_.Find("fmt ") : IsCarried(chunks_, chunk))
-            (isBehind ? behindSound_ : chunks).push_back(std::move(chunk));
+            (isBehind ? behindAudio_ : chunks).push_back(std::move(chunk));
     }
     if (!chunks_.Find("fmt "))
         chunks.push_back(chunks_.Make("fmt ", {}));
@@ -139,11 +139,11 @@ bool clWaveWriter::Encode(XAudioBlock &audio, STQxAudioBlock &block)
 {
     frames_ += audio.Frames();
     if (!mp3_.IsCreated())
-        return WriteSound(audio.Data(), audio.Used);
+        return WriteAudio(audio.Data(), audio.Used);
     STQxAudioBlock packets = block;
     packets.Data = audio.Data();
     packets.Length = audio.Used;
-    return mp3_.EncodeBlock(packets) && WriteSound(packets.Data, packets.Length);
+    return mp3_.EncodeBlock(packets) && WriteAudio(packets.Data, packets.Length);
 }
 
 bool clWaveWriter::End(STQxEncoderFluid &)
@@ -158,7 +158,7 @@ bool clWaveWriter::End(STQxEncoderFluid &)
         const auto frames = static_cast<uint32_t>(frames_ * record_->nSamplesPerSec / rate);
         std::memcpy(chunks_.Chunks[fact].Data.data(), &frames, sizeof frames);
     }
-    return FinishFile(std::move(behindSound_)) && encoded;
+    return FinishFile(std::move(behindAudio_)) && encoded;
 }
 
 int64_t clWaveWriter::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
@@ -171,7 +171,7 @@ int64_t clWaveWriter::EstimateFileSize(const XListElementValue &options, const S
         value.Text1 = MP3Options(options).ToCommandLine();
         value.Data = &source;
         clQxEncoder mp3;
-        return LoadEncoder(L"mp3 (Lame)", mp3, report_) && mp3.Get(L"GetEstimatedFileSize", value)
+        return LoadEncoder(L"mp3 (Lame)", mp3, report_) && mp3.Get(Property::GetEstimatedFileSize, value)
                    ? value.OutValue
                    : 0;
     }

@@ -22,7 +22,7 @@ protected:
                              int64_t milliseconds) override;
     bool NeedsHighQuality(const XListElementValue &options) const override;
 
-    // Puts room for later into the chunks in front of the sound.
+    // Puts room for later into the chunks in front of the audio.
     virtual void AddFiller(std::vector<Chunk> &chunks) = 0;
 
 private:
@@ -31,7 +31,7 @@ private:
     void ArrangeChunks(const NTag &tags);
 
     XWaveFormat record_;   // what the format chunk says
-    std::vector<Chunk> behindSound_;
+    std::vector<Chunk> behindAudio_;
     int64_t frames_ = 0;
     clQxEncoder mp3_;
     STQxEncoderFluid mp3Fluid_;

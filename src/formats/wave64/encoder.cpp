@@ -19,6 +19,6 @@ void clEncoder_Wave64::AddFiller(std::vector<Chunk> &chunks)
 {
     constexpr uint32_t noTags = 2;
     const ListOptions options = Wave64ListOptions();
-    if (options.BeforeSound && options.TagDefault != noTags && !options.Padding.Filler.empty())
+    if (options.BeforeAudio && options.TagDefault != noTags && !options.Padding.Filler.empty())
         chunks.push_back(chunks_.Make(options.Padding.Filler, XMem(options.Padding.Bytes - 8)));
 }

@@ -2,7 +2,7 @@
 
 #include "audio/audio_texts.h"
 #include "audio/integer_samples.h"
-#include "core/files.h"
+#include "core/files/files.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "engine/ape_tagged_decoder.h"
-#include "engine/decoding_notices.h"
-#include "engine/dsd_over_pcm.h"
+#include "engine/bases/ape_tagged_decoder.h"
+#include "engine/bases/decoding_notices.h"
+#include "engine/bases/dsd_over_pcm.h"
 #include "formats/wavpack/audio_md5.h"
 #include "formats/wavpack/input.h"
 #include "formats/wavpack/riff_chunks.h"

@@ -1,7 +1,7 @@
 #include "formats/wavpack/encoder.h"
 
 #include "audio/integer_samples.h"
-#include "core/files.h"
+#include "core/files/files.h"
 #include "formats/wavpack/riff_chunks.h"
 #include "formats/wavpack/verify.h"
 
@@ -22,7 +22,8 @@ const EncoderDescription &clEncoder_WavPack::Describe() const
 
 bool clEncoder_WavPack::Get(std::wstring_view name, STModuleValue &value)
 {
-    return name == L"IsLossless" ? !IsLossy(XListElementValue(value.Text1)) : clEncoder::Get(name, value);
+    return name == Property::IsLossless ? !IsLossy(XListElementValue(value.Text1))
+                                        : clEncoder::Get(name, value);
 }
 
 bool clEncoder_WavPack::NeedsHighQuality(const XListElementValue &options) const

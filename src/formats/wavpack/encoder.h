@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/folders.h"
-#include "engine/encoder.h"
+#include "core/files/folders.h"
+#include "engine/bases/encoder.h"
 #include "formats/wavpack/audio_md5.h"
 #include "formats/wavpack/input.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/paths.h"
+#include "core/files/paths.h"
 #include "net/media_file.h"
 
 #include <memory>

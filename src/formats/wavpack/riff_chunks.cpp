@@ -1,6 +1,6 @@
 #include "formats/wavpack/riff_chunks.h"
 
-#include "core/number_format.h"
+#include "core/text/number_format.h"
 
 #include <algorithm>
 #include <cstring>

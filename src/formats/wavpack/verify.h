@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text.h"
+#include "core/text/text.h"
 
 // Whether a file decodes as a whole and without an error, together with its correction file if the path is
 // not empty.

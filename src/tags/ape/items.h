@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/memory.h"
-#include "core/text.h"
+#include "core/text/text.h"
 
 #include <span>
 

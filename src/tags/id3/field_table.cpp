@@ -1,6 +1,6 @@
 #include "tags/id3/field_table.h"
 
-#include "core/string_list.h"
+#include "core/text/string_list.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "tags/mp4/file_edit.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 
 #include <algorithm>
 #include <ranges>
@@ -20,10 +20,11 @@ FileEdit::~FileEdit()
 {
     if (committed_)
         return;
+    // The edit has failed already; restoring goes as far as the disk lets it.
     for (const Overwritten &piece : overwritten_ | std::views::reverse)
-        file_.WriteAt(static_cast<int64_t>(piece.Offset), piece.Bytes.data(), piece.Bytes.size());
-    file_.SetSize(static_cast<int64_t>(size_));
-    file_.Sync();
+        (void)file_.WriteAt(static_cast<int64_t>(piece.Offset), piece.Bytes.data(), piece.Bytes.size());
+    (void)file_.SetSize(static_cast<int64_t>(size_));
+    (void)file_.Sync();
 }
 
 void FileEdit::Write(uint64_t offset, ByteView bytes)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 #include "tags/mp4/readers.h"
 
 #include <vector>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 #include "tags/mp4/readers.h"
 
 // Gives a file a new "udta" box, and with it a new "moov" box. Both ways leave the file as it was when they

@@ -1,6 +1,6 @@
 #include "tags/mp4/readers.h"
 
-#include "core/file.h"
+#include "core/files/file.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/byte_order.h"
-#include "core/text.h"
+#include "core/text/text.h"
 #include "tags/mp4/exceptions.h"
 
 #include <cstddef>

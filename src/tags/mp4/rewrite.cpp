@@ -1,6 +1,6 @@
 #include "tags/mp4/rewrite.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "tags/mp4/relocation.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 #include "tags/mp4/structure.h"
 
 namespace lib4pm

@@ -1,6 +1,6 @@
 #include "tags/mp4/tag_writer.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "tags/mp4/items.h"
 #include "tags/mp4/moov_update.h"
 #include "tags/mp4/mp4file.h"

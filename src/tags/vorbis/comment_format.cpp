@@ -1,7 +1,7 @@
 #include "tags/vorbis/comment_format.h"
 
-#include "core/global_options.h"
-#include "core/settings.h"
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "tags/vorbis/ogg_comments.h"
 
-#include "core/files.h"
+#include "core/files/files.h"
 #include "tags/replace_bytes.h"
 #include "tags/vorbis/ogg_pages.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file.h"
+#include "core/files/file.h"
 #include "tags/tag.h"
 
 // The tags of an Ogg Vorbis or Opus file: its first stream says which it is. These throw a std::runtime_error

@@ -1,0 +1,69 @@
+#include "audio/resampler_dft.h"
+
+#include "core/text/text.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace
+{
+
+struct Preset {
+    const wchar_t *Name;
+    double Bandwidth;
+    double Phase;
+};
+
+constexpr Preset Default = {L"", 0.99, 0};
+constexpr Preset Presets[] = {
+    {L"fast", 0.95, 0},
+    {L"standard", 0.99, 0},
+    {L"high", 0.992, 0},
+    {L"insane", 0.993, 0},
+    {L"max bandwidth", 0.999, 0},
+    {L"min phase", 0.99, 0.3},
+    {L"max bandwidth, min phase", 0.999, 0.3},
+};
+
+// A step from 1 to 0 without a corner anywhere, for x from 0 to 1.
+double RollOff(double x)
+{
+    if (x <= 0)
+        return 1;
+    return 0.5 + 0.5 * std::tanh(-0.9 * (1 / (1 - x) - 1 / x));
+}
+
+// Rises with the frequency, for x from 0 to the end of the band at 1.
+double PhaseCurve(double x)
+{
+    using namespace std::numbers;
+    return pow(10, pi * (x - 0.4)) - pow(10, -0.4 * pi);
+}
+
+}   // namespace
+
+double XSRC_DFT::Design(Rates rates, std::wstring_view quality)
+{
+    const auto *preset = std::find_if(std::begin(Presets), std::end(Presets), [&](const Preset &candidate) {
+        return WStrEqualNoCase(candidate.Name, quality);
+    });
+    const Preset &chosen = preset == std::end(Presets) ? Default : *preset;
+    bandwidth_ = chosen.Bandwidth;
+    phase_ = chosen.Phase;
+    // Beyond this the impulse response of the roll-off stays below 1e-11.
+    constexpr double Reach = 48;
+    return Reach / ((1 - bandwidth_) * std::min(rates.In, rates.Out));
+}
+
+std::vector<std::complex<double>> XSRC_DFT::Response(size_t windowIn, size_t windowOut) const
+{
+    const double band = static_cast<double>(std::min(windowIn, windowOut)) / 2;
+    std::vector<std::complex<double>> gains(static_cast<size_t>(std::ceil(band)));
+    for (size_t bin = 0; bin < gains.size(); ++bin) {
+        const double x = static_cast<double>(bin) / band;
+        gains[bin] = std::polar(RollOff((x - bandwidth_) / (1 - bandwidth_)),
+                                -phase_ / std::numbers::sqrt2 * PhaseCurve(x));
+    }
+    return gains;
+}

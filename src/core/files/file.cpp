@@ -1,0 +1,405 @@
+#include "core/files/file.h"
+
+#include "core/clock.h"
+#include "core/files/files.h"
+#include "core/text/text_lines.h"
+#include "core/threads/waits.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+// Reads or writes on until all is done or the file ends. A signal is no reason to stop.
+template <class Next>
+static bool TransferAll(Next next, size_t length, size_t &done)
+{
+    while (done < length) {
+        const ssize_t count = next(length - done);
+        if (count == 0)
+            break;
+        if (count > 0)
+            done += static_cast<size_t>(count);
+        else if (errno != EINTR)
+            return false;
+    }
+    return true;
+}
+
+XFile::XFile(XFile &&other) noexcept
+    : XFileName(std::move(other)), descriptor_(std::exchange(other.descriptor_, -1)),
+      owned_(std::exchange(other.owned_, false))
+{
+}
+
+XFile &XFile::operator=(XFile &&other) noexcept
+{
+    if (this != &other) {
+        Close();
+        XFileName::operator=(std::move(other));
+        descriptor_ = std::exchange(other.descriptor_, -1);
+        owned_ = std::exchange(other.owned_, false);
+    }
+    return *this;
+}
+
+bool XFile::Open(std::wstring_view path, Access access, Disposition disposition, Locking locking,
+                 bool sharedLock, int mode)
+{
+    Close();
+    XFileName::operator=(XStr(path));
+    if (!HasPath()) {
+        errno = ENOENT;
+        return false;
+    }
+    const bool empties =
+        disposition == Disposition::CreateAlways || disposition == Disposition::TruncateExisting;
+    int flags = O_CLOEXEC | O_NOCTTY | (access == Access::ReadWrite || empties ? O_RDWR : O_RDONLY);
+    if (disposition == Disposition::CreateNew)
+        flags |= O_CREAT | O_EXCL;
+    if (disposition == Disposition::CreateAlways || disposition == Disposition::OpenAlways)
+        flags |= O_CREAT;
+    descriptor_ = open(PathToOS(*this).c_str(), flags, mode);
+    owned_ = true;
+    if (descriptor_ < 0)
+        return false;
+    // A file system without locks, or one that is lenient about them, doesn't keep the file from being used.
+    const bool heldElsewhere =
+        locking != Locking::None && !Lock(!sharedLock, locking != Locking::Wait) && errno == EWOULDBLOCK;
+    // The file is emptied only now: another process may have held it. An empty one is left alone, since ext4
+    // writes out what was cut to nothing the moment it is closed.
+    const bool mayUse = !heldElsewhere || locking == Locking::Optional;
+    if (mayUse && (!empties || GetSize() == 0 || ftruncate(descriptor_, 0) == 0))
+        return true;
+    const int error = errno;
+    Close();
+    errno = error;
+    return false;
+}
+
+bool XFile::OpenRead(std::wstring_view path)
+{
+    return Open(path, Access::Read, Disposition::OpenExisting);
+}
+
+bool XFile::Create(std::wstring_view path)
+{
+    return Open(path, Access::ReadWrite, Disposition::CreateAlways);
+}
+
+bool XFile::OpenAlways(std::wstring_view path)
+{
+    return Open(path, Access::ReadWrite, Disposition::OpenAlways);
+}
+
+template <class Open>
+static bool RetryWhileBusy(Open open)
+{
+    KL::stopwatch watch;
+    watch.start();
+    while (!open()) {
+        if ((errno != EWOULDBLOCK && errno != ETIMEDOUT) || watch.elapsed() > 60)
+            return false;
+        KL::abortableSleep(0.1);
+    }
+    return true;
+}
+
+bool XFile::OpenReadMedia(std::wstring_view path)
+{
+    struct stat status;
+    if (stat(PathToOS(path).c_str(), &status) == 0 && S_ISFIFO(status.st_mode)) {
+        errno = ESPIPE;   // opening it could wait for ever
+        return false;
+    }
+    return RetryWhileBusy([&] { return Open(path, Access::Read, Disposition::OpenExisting, Locking::None); });
+}
+
+bool XFile::OpenUpdateMedia(std::wstring_view path)
+{
+    return RetryWhileBusy([&] {
+        if (!Open(path, Access::ReadWrite, Disposition::OpenExisting, Locking::Try, false))
+            return false;
+        // Whoever held the lock may have put another file in the place of this one.
+        struct stat opened, present;
+        if (fstat(descriptor_, &opened) != 0 || stat(PathToOS(*this).c_str(), &present) != 0 ||
+            (opened.st_dev == present.st_dev && opened.st_ino == present.st_ino))
+            return true;
+        Close();
+        errno = EWOULDBLOCK;
+        return false;
+    });
+}
+
+bool XFile::Close()
+{
+    const int descriptor = std::exchange(descriptor_, -1);
+    return !std::exchange(owned_, false) || descriptor < 0 || close(descriptor) == 0;
+}
+
+void XFile::Attach(int descriptor)
+{
+    Close();
+    descriptor_ = descriptor;
+}
+
+void XFile::Attach(const XFile &file)
+{
+    Attach(file.Descriptor());
+    XFileName::operator=(file);
+    IsTemporary = file.IsTemporary;
+}
+
+bool XFile::RedirectTo(const XFile &other)
+{
+    return dup2(other.Descriptor(), descriptor_) >= 0 && fcntl(descriptor_, F_SETFD, FD_CLOEXEC) == 0;
+}
+
+bool XFile::AttachDup(int descriptor)
+{
+    Close();
+    descriptor_ = fcntl(descriptor, F_DUPFD_CLOEXEC, 3);
+    owned_ = true;
+    return IsOpen();
+}
+
+bool XFile::Lock(bool exclusive, bool noWait)
+{
+    const int operation = (exclusive ? LOCK_EX : LOCK_SH) | (noWait ? LOCK_NB : 0);
+    int result;
+    do
+        result = flock(descriptor_, operation);
+    while (result != 0 && errno == EINTR);
+    return result == 0;
+}
+
+size_t XFile::Read(void *buffer, size_t length, Where where, bool *error)
+{
+    size_t done = 0;
+    const auto next = [&](size_t rest) {
+        return read(descriptor_, static_cast<char *>(buffer) + done, rest);
+    };
+    const bool success =
+        IsOpen() && (where == Where::Current || Seek(0, where)) && TransferAll(next, length, done);
+    if (error)
+        *error = !success;
+    return done;
+}
+
+bool XFile::ReadAt(int64_t offset, void *buffer, size_t length)
+{
+    size_t done = 0;
+    const auto next = [&](size_t rest) {
+        return pread(descriptor_, static_cast<char *>(buffer) + done, rest,
+                     offset + static_cast<off_t>(done));
+    };
+    return TransferAll(next, length, done) && done == length;
+}
+
+bool XFile::Write(const void *buffer, size_t length, Where where)
+{
+    size_t done = 0;
+    const auto next = [&](size_t rest) {
+        return write(descriptor_, static_cast<const char *>(buffer) + done, rest);
+    };
+    return (where == Where::Current || Seek(0, where)) && TransferAll(next, length, done) && done == length;
+}
+
+bool XFile::WriteAt(int64_t offset, const void *buffer, size_t length)
+{
+    size_t done = 0;
+    const auto next = [&](size_t rest) {
+        return pwrite(descriptor_, static_cast<const char *>(buffer) + done, rest,
+                      offset + static_cast<off_t>(done));
+    };
+    return TransferAll(next, length, done) && done == length;
+}
+
+bool XFile::Seek(int64_t offset, Where origin)
+{
+    const int whence = origin == Where::End ? SEEK_END : origin == Where::Current ? SEEK_CUR : SEEK_SET;
+    return lseek(descriptor_, offset, whence) >= 0;
+}
+
+int64_t XFile::Tell() const
+{
+    return lseek(descriptor_, 0, SEEK_CUR);
+}
+
+int64_t XFile::GetSize(bool *error) const
+{
+    struct stat status;
+    const bool success = fstat(descriptor_, &status) == 0;
+    if (error)
+        *error = !success;
+    return success ? status.st_size : -1;
+}
+
+uint64_t XFile::GetModifiedTime(bool *error) const
+{
+    struct stat status;
+    const bool success = fstat(descriptor_, &status) == 0;
+    if (error)
+        *error = !success;
+    return success ? FileTimeFromUnix(status.st_mtim.tv_sec) : 0;
+}
+
+bool XFile::SetSize(int64_t size)
+{
+    if (ftruncate(descriptor_, size) != 0) {
+        // Some network volumes shorten files only. They grow by being written to.
+        if (errno != EIO || size <= 0 || GetSize() >= size || !WriteAt(size - 1, "", 1))
+            return false;
+    }
+    return Tell() <= size || Seek(size);
+}
+
+bool XFile::Reserve(int64_t size, int64_t from)
+{
+    const int64_t length = GetSize();
+    if (length < 0)
+        return false;
+    if (size <= from || fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, from, size - from) == 0)   // fills holes
+        return true;
+    int error = errno;
+    if (error == EOPNOTSUPP)   // the C library then writes to the new space, which shows whether it is there
+        error = size > length ? posix_fallocate(descriptor_, length, size - length) : 0;
+    if (ftruncate(descriptor_, length) != 0 && error == 0)
+        error = errno;
+    errno = error;
+    return error == 0;
+}
+
+bool XFile::Sync()
+{
+    return fsync(descriptor_) == 0 || errno == EINVAL || errno == ENOTSUP;   // those file systems never wait
+}
+
+// Copies bytes inside the file, from the end that saves what is still to be copied. Answers how many it
+// copied; the others are where they were.
+int64_t XFile::CopyInside(int64_t from, int64_t to, int64_t count)
+{
+    XMem buffer(std::min<int64_t>(count, 65536));
+    for (int64_t done = 0; done < count;) {
+        const int64_t piece = std::min<int64_t>(count - done, buffer.size());
+        const int64_t at = to > from ? count - done - piece : done;
+        if (!ReadAt(from + at, buffer.data(), piece))
+            return done;
+        if (!WriteAt(to + at, buffer.data(), piece)) {
+            const int error = errno;
+            // What was written may lie over the source. Only there, since nothing else is sure to have space.
+            const int64_t overlap = std::max<int64_t>(to - from, 0);
+            if (piece > std::abs(to - from))
+                (void)WriteAt(from + at + overlap, buffer.data() + overlap, piece - std::abs(to - from));
+            errno = error;
+            return done;
+        }
+        done += piece;
+    }
+    return count;
+}
+
+bool XFile::ShiftData(int64_t offset, int64_t delta, bool zeroFill)
+{
+    const int64_t length = GetSize();
+    if (length < 0)
+        return false;
+    if (offset < 0 || delta == 0)
+        return true;
+    delta = std::max(delta, -offset);   // there is no more before the offset to remove
+    if (!Reserve(length + std::max<int64_t>(delta, 0), std::min(offset, offset + delta)))
+        return false;
+    const int64_t count = std::max<int64_t>(length - offset, 0);
+    // What a shorter file loses. It comes back when the others can't be moved.
+    XMem removed(count > 0 && delta < 0 ? -delta : 0);
+    if (!ReadAt(offset + delta, removed.data(), removed.size()))
+        return false;
+    // A limit on the size of files may lie below that of this one. It shows at the last byte.
+    uint8_t last;
+    const int64_t lastPlace = offset + delta + count - 1;
+    if (!removed.empty() && !(ReadAt(lastPlace, &last, 1) && WriteAt(lastPlace, &last, 1)))
+        return false;
+    const int64_t copied = CopyInside(offset, offset + delta, count);
+    if (copied < count) {
+        const int error = errno;
+        const int64_t first = delta > 0 ? offset + count - copied : offset;
+        if (CopyInside(first + delta, first, copied) == copied) {
+            (void)WriteAt(offset + delta, removed.data(), removed.size());
+            (void)SetSize(length);
+        }
+        errno = error;
+        return false;
+    }
+    if (!SetSize(std::max<int64_t>(length + delta, 0)))
+        return false;
+    const XMem zeros(zeroFill && delta > 0 ? std::min<int64_t>(delta, 65536) : 0);
+    for (int64_t done = 0; !zeros.empty() && done < delta; done += zeros.size())
+        if (!WriteAt(offset + done, zeros.data(), std::min<int64_t>(zeros.size(), delta - done)))
+            return false;
+    return true;
+}
+
+bool XFile::WriteLine(std::string_view text, bool crlf)
+{
+    return Write(text.data(), text.size()) && (!crlf || Write("\r\n", 2));
+}
+
+bool XFile::WriteLineUTF16(std::wstring_view text, bool crlf)
+{
+    const std::u16string units = XStr(text).ToUTF16();
+    return Write(units.data(), 2 * units.size()) && (!crlf || Write(u"\r\n", 4));
+}
+
+bool XFile::WriteUTF16BOM()
+{
+    return Write("\xFF\xFE", 2, Where::Start);
+}
+
+bool XFile::HasUTF16BOM()
+{
+    uint8_t mark[2];
+    return ReadAt(0, mark, sizeof mark) && mark[0] == 0xFF && mark[1] == 0xFE;
+}
+
+bool XFile::ReadLine(XStr &line, bool utf16, bool utf8)
+{
+    const int64_t start = Tell();
+    for (std::string window(4096, 0);; window.resize(2 * window.size())) {
+        bool error;
+        const size_t size = Read(window.data(), window.size(), Where::Current, &error);
+        std::string_view rest(window.data(), size);
+        const bool found = !error && TakeTextLine(rest, utf16, utf8, line);
+        // A line that fills the window may go on behind it.
+        if (error || !rest.empty() || size < window.size())
+            return Seek(start + static_cast<int64_t>(size - rest.size())) && found;
+        Seek(start);
+    }
+}
+
+bool XFile::LoadFile(std::wstring_view path, XMem &out)
+{
+    out.clear();
+    XFile file;
+    if (!file.OpenRead(path))
+        return errno == ENOENT || errno == ENOTDIR;
+    const int64_t size = file.GetSize();
+    if (size < 0 || size > 0xFFFFFFFE) {
+        errno = EFBIG;
+        return false;
+    }
+    out.resize(size);
+    if (file.ReadExactly(out.data(), out.size()))
+        return true;
+    out.clear();
+    return false;
+}
+
+bool XFile::WriteFileAtomic(std::wstring_view path, const void *buffer, size_t length, int newFileMode)
+{
+    return ReplaceFile(
+        path, [&](XFile &file) { return file.Write(buffer, length); }, newFileMode);
+}

@@ -1,0 +1,155 @@
+#include "core/files/folders.h"
+
+#include "core/clock.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/random.h"
+#include "platform/folders.h"
+
+#include <atomic>
+#include <cstdlib>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+static constexpr const char *ScopeVariable = "XTempFolderScope_Location";
+
+XFindFile::XFindFile(std::wstring_view pattern, std::wstring_view folder) : folder_(folder), pattern_(pattern)
+{
+    if (folder.find_first_not_of(L'/') != folder.npos)
+        folder_ = RemoveTrailingSlashes(folder);
+    else if (!folder.empty())
+        folder_ = L"/";
+}
+
+XFindFile::~XFindFile()
+{
+    if (entries_)
+        closedir(entries_);
+}
+
+bool XFindFile::FindNext()
+{
+    if (pattern_.IsEmpty()) {
+        XFileName::operator=(folder_);
+        return stat(PathToOS(folder_).c_str(), &status_) == 0;
+    }
+    if (!entries_ && !(entries_ = opendir(PathToOS(folder_).c_str())))
+        return false;
+    while (const dirent *entry = readdir(entries_)) {
+        const std::string_view bytes = entry->d_name;
+        const XStr name = PathFromOS(bytes);
+        if (bytes == "." || bytes == ".." || (!pattern_.Equals(L"*.*") && !WildcardMatch(name, pattern_)) ||
+            fstatat(dirfd(entries_), entry->d_name, &status_, 0) != 0)
+            continue;
+        XFileName::operator=(EnsureTrailingSlash(folder_) + name);
+        return true;
+    }
+    return false;
+}
+
+uint64_t XFindFile::GetModifiedTime() const
+{
+    return FileTimeFromUnix(status_.st_mtim.tv_sec);
+}
+
+XStr GetTempFolder()
+{
+    const char *const scope = getenv(ScopeVariable);
+    return EnsureTrailingSlash(PathFromOS(scope && *scope ? scope : TemporaryFolder()));
+}
+
+XStr MakeUniqueTag()
+{
+    static const XStr process = MakeRandomHexId();
+    static std::atomic<uint32_t> counter = 0;
+    return XStr::Printf(L"%s-%u", process, ++counter);
+}
+
+void XTempFileNoCreate::Assign(XStr path)
+{
+    if (!IsEmpty())
+        DeleteFile(*this);
+    XFileName::operator=(std::move(path));
+}
+
+static XStr MakeTemporaryName(const char *prefix, const char *extension)
+{
+    const XStr start = prefix ? XStr::FromAnsi(prefix) + L"-" : XStr();
+    return GetTempFolder() + start + L"XTempFile-" + MakeUniqueTag() +
+           XStr::FromAnsi(extension ? extension : ".tmp");
+}
+
+bool XTempFile::Create(const char *prefix, const char *extension)
+{
+    Assign(MakeTemporaryName(prefix, extension));
+    XFile file;
+    if (file.Open(*this, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None, true,
+                  0600))
+        return true;
+    Clear();
+    return false;
+}
+
+XTempFolder::~XTempFolder()
+{
+    if (!IsEmpty())
+        DeleteFolderContents(*this, true);
+}
+
+bool XTempFolder::Create(const char *prefix)
+{
+    if (!IsEmpty())
+        DeleteFolderContents(*this, true);
+    XFileName::operator=(MakeTemporaryName(prefix, nullptr) + L"/");
+    if (CreateFolderPath(*this, 0700))
+        return true;
+    Clear();
+    return false;
+}
+
+// Locks the folder for this process. A folder that its owner deletes at this moment doesn't count.
+static int LockFolder(const XStr &folder)
+{
+    const std::string path = PathToOS(folder + L"/XTempFolderLock");
+    const int lock = open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+    struct stat locked, named;
+    if (lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0 && fstat(lock, &locked) == 0 &&
+        lstat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino && locked.st_dev == named.st_dev)
+        return lock;
+    if (lock >= 0)
+        close(lock);
+    return -1;
+}
+
+XTempFolderScope::XTempFolderScope(std::wstring_view name, bool nest)
+{
+    const char *const inherited = getenv(ScopeVariable);
+    if (inherited && !nest)
+        return;
+    if (inherited)
+        previous_ = PathFromOS(inherited);
+    const XStr start = GetTempFolder() + (name.empty() ? XStr(L"XTempFolder-") : XStr(name) + L"-temp");
+    for (int n = 0; n < 1000 && lock_ < 0; ++n) {
+        ownFolder_ = start;
+        if (name.empty() || n > 0)
+            ownFolder_ += XStr::Printf(name.empty() ? L"%i" : L"-%i", n);
+        if (MakePrivateFolder(PathToOS(ownFolder_)))
+            lock_ = LockFolder(ownFolder_);
+    }
+    if (lock_ >= 0)
+        setenv(ScopeVariable, PathToOS(ownFolder_).c_str(), 1);
+}
+
+XTempFolderScope::~XTempFolderScope()
+{
+    if (lock_ < 0)
+        return;
+    if (previous_.IsEmpty())
+        unsetenv(ScopeVariable);
+    else
+        setenv(ScopeVariable, PathToOS(previous_).c_str(), 1);
+    DeleteFolderContents(ownFolder_, true);
+    close(lock_);
+}

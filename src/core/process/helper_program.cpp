@@ -1,0 +1,253 @@
+#include "core/process/helper_program.h"
+
+#include "core/files/files.h"
+#include "core/process/executable.h"
+#include "core/text/text_lines.h"
+#include "core/threads/abort.h"
+#include "platform/process.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <utility>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static constexpr size_t NoLimit = SIZE_MAX;
+
+bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
+{
+    name_ = arguments.IsEmpty() ? XStr() : arguments[0];
+    quit_ = setup.QuitDescriptor;
+    longestStallMs_ = setup.LongestStallMs;
+    process_.m_folder = setup.Folder;
+    int input = -1;
+    if (!setup.InputFile.IsEmpty()) {
+        input = open(PathToOS(setup.InputFile).c_str(), O_RDONLY | O_CLOEXEC);
+        if (input < 0) {
+            startError_ = errno;
+            return false;
+        }
+    }
+    if (!arguments.IsEmpty())
+        arguments[0] = FindHelperProgram(name_);
+    const int pipes = XWorkerProcess::ErrorPipe | (setup.FeedInput ? XWorkerProcess::InputPipe : 0) |
+                      (setup.CatchOutput ? XWorkerProcess::OutputPipe : 0);
+    const bool started = process_.Start(arguments, pipes, input);
+    startError_ = started ? 0 : errno;
+    CloseDescriptor(input);
+    if (setup.FeedInput && started) {
+        SetNonBlocking(process_.m_StdIn);
+        EnlargePipe(process_.m_StdIn);
+    }
+    return started;
+}
+
+template <class Bytes>
+static void Receive(int &descriptor, Bytes &bytes)
+{
+    char piece[65536];
+    const ssize_t count = read(descriptor, piece, sizeof piece);
+    if (count > 0)
+        bytes.insert(bytes.end(), piece, piece + count);
+    else if (count == 0 || errno != EINTR)
+        CloseDescriptor(descriptor);
+}
+
+void HelperProgram::Feed(std::span<const char> &input)
+{
+    const ssize_t written = write(process_.m_StdIn, input.data(), input.size());
+    if (written >= 0)
+        input = input.subspan(static_cast<size_t>(written));
+    else if (errno != EAGAIN && errno != EINTR)
+        CloseDescriptor(process_.m_StdIn);   // it does not read any more
+}
+
+// Waits until a stream can move and moves it. No more output is read while so much is there untaken. False
+// when nothing moved in time or the work is to stop.
+bool HelperProgram::Exchange(std::span<const char> &input, size_t outputLimit, uint32_t timeoutMs,
+                             int childEnd)
+{
+    enum { Quit, Abort, Input, Output, Errors, End, Count };
+    const bool wantsOutput = output_.size() - outputTaken_ < outputLimit;
+    pollfd entries[Count] = {
+        {quit_, POLLIN, 0},
+        {KL::abortFd(), POLLIN, 0},
+        {input.empty() ? -1 : process_.m_StdIn, POLLOUT, 0},
+        {wantsOutput ? process_.m_StdOut : -1, POLLIN, 0},
+        {process_.m_StdErr, POLLIN, 0},
+        {childEnd, POLLIN, 0},
+    };
+    if (PollFor(entries, Count, timeoutMs) <= 0)
+        return false;
+    if (entries[Quit].revents || entries[Abort].revents) {
+        stopped_ = true;
+        return false;
+    }
+    if (entries[Input].revents)
+        Feed(input);
+    if (entries[Output].revents)
+        Receive(process_.m_StdOut, output_);
+    if (entries[Errors].revents) {
+        Receive(process_.m_StdErr, errors_);
+        constexpr size_t MostErrorText = 4 << 20;
+        if (errors_.size() > MostErrorText) {
+            errors_.erase(0, MostErrorText / 2);
+            errorsTaken_ -= std::min(errorsTaken_, MostErrorText / 2);
+        }
+    }
+    return true;
+}
+
+bool HelperProgram::Write(const void *bytes, size_t count)
+{
+    std::span<const char> input(static_cast<const char *>(bytes), count);
+    std::span<const char> nothing;
+    constexpr size_t little = 1 << 13;
+    for (size_t left = count; left > 0 && process_.m_StdIn >= 0 && Exchange(input, NoLimit, longestStallMs_);
+         left = input.size()) {
+        // A program that takes a little at a time would wake us each time.
+        if (!input.empty() && left - input.size() <= little)
+            Exchange(nothing, NoLimit, 5);
+    }
+    outOfTime_ = !input.empty() && process_.m_StdIn >= 0 && !stopped_;
+    return input.empty();
+}
+
+size_t HelperProgram::Read(void *buffer, size_t count)
+{
+    std::span<const char> nothing;
+    while (output_.size() - outputTaken_ < count && process_.m_StdOut >= 0 &&
+           Exchange(nothing, count, WaitForever)) {
+    }
+    count = std::min(count, output_.size() - outputTaken_);
+    std::copy_n(output_.data() + outputTaken_, count, static_cast<uint8_t *>(buffer));
+    outputTaken_ += count;
+    if (outputTaken_ > output_.size() / 2)
+        DropTakenOutput();
+    return count;
+}
+
+XMem HelperProgram::TakeOutput()
+{
+    std::span<const char> nothing;
+    Exchange(nothing, NoLimit, 0);
+    DropTakenOutput();
+    return std::exchange(output_, {});
+}
+
+void HelperProgram::DropTakenOutput()
+{
+    output_.erase(output_.begin(), output_.begin() + static_cast<std::ptrdiff_t>(outputTaken_));
+    outputTaken_ = 0;
+}
+
+XStrList HelperProgram::TakeErrorLines()
+{
+    constexpr size_t OutputLimit = 1 << 20;
+    std::span<const char> nothing;
+    Exchange(nothing, OutputLimit, 0);
+    std::string untaken = errors_.substr(errorsTaken_);
+    const XStrList lines = TakePipeLines(untaken, process_.m_StdErr < 0);
+    errorsTaken_ = errors_.size() - untaken.size();
+    return lines;
+}
+
+bool HelperProgram::Finish(uint32_t timeoutMs)
+{
+    CloseDescriptor(process_.m_StdIn);
+    const Deadline end(timeoutMs);
+    std::span<const char> nothing;
+    int childEnd = OpenChildEnd(process_.m_Process);
+    const uint32_t longest = childEnd >= 0 ? WaitForever : 10;
+    while (!process_.HasExited() && !stopped_ && !outOfTime_) {
+        Exchange(nothing, NoLimit, std::min(end.Left(), longest), childEnd);
+        outOfTime_ = end.Left() == 0;
+    }
+    CloseDescriptor(childEnd);
+    if (process_.HasExited()) {
+        outOfTime_ = false;
+        while (Exchange(nothing, NoLimit, 0)) {
+        }
+    }
+    Kill();
+    return !stopped_ && ExitCode() == 0;
+}
+
+void HelperProgram::Kill()
+{
+    process_.Close(0);
+}
+
+// The lines as a terminal shows them, where progress is written over itself.
+static XStrList ShownLines(std::string_view text)
+{
+    XStrList lines;
+    while (!text.empty()) {
+        std::string_view line = text.substr(0, text.find('\n'));
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        line = line.substr(0, line.find_last_not_of(" \r") + 1);
+        line.remove_prefix(line.find_last_of('\r') + 1);
+        if (!line.empty())
+            lines.Add(PathFromOS(line));
+    }
+    return lines;
+}
+
+XStr HelperProgram::GetFailureText() const
+{
+    if (startError_)
+        return XStr::Printf(L"Could not start '%s': %s", name_, GetErrnoText(startError_));
+    XStr text;
+    const int status = process_.WaitStatus();
+    if (stopped_)
+        text = XStr::Printf(L"'%s' was stopped", name_);
+    else if (outOfTime_)
+        text = XStr::Printf(L"'%s' did not end in time", name_);
+    else if (WIFSIGNALED(status))
+        text = XStr::Printf(L"'%s' was ended by signal %d", name_, WTERMSIG(status));
+    else
+        text = XStr::Printf(L"'%s' ended with status %d", name_, ExitCode());
+
+    constexpr size_t LastWords = 3;
+    const XStrList lines = ShownLines(errors_);
+    for (size_t i = lines.Count() - std::min(lines.Count(), LastWords); i < lines.Count(); ++i)
+        text += L"; " + lines[i];
+    return text;
+}
+
+static bool IsProgram(const XStr &path)
+{
+    const std::string name = PathToOS(path);
+    struct stat status;
+    return stat(name.c_str(), &status) == 0 && S_ISREG(status.st_mode) && access(name.c_str(), X_OK) == 0;
+}
+
+XStr FindHelperProgram(std::wstring_view name)
+{
+    if (name.find(L'/') != name.npos)
+        return XStr(name);
+    XStrList folders = GetResourceFolders();
+    if (const char *path = getenv("PATH"))
+        folders.Append(XStrList(PathFromOS(path), L":"));
+    for (const XStr &folder : folders) {
+        const XStr path = AppendPathComponent(folder, name);
+        if (folder.StartsWith(L"/") && IsProgram(path))
+            return path;
+    }
+    return GetExecutableFolder() + name;
+}
+
+int RunShellCommand(XStrList arguments)
+{
+    if (!arguments.IsEmpty())
+        arguments[0] = FindHelperProgram(arguments[0]);
+    XWorkerProcess process;
+    if (!process.StartWithDescriptors(arguments, 0, 1, 2))
+        return -1;
+    process.Wait(WaitForever);
+    return process.WaitStatus();
+}

@@ -1,0 +1,41 @@
+#include "core/process/process_mutex.h"
+
+#include "core/threads/descriptors.h"
+#include "core/threads/waits.h"
+#include "platform/folders.h"
+
+#include <cerrno>
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+XProcessMutex::~XProcessMutex()
+{
+    CloseDescriptor(descriptor_);
+}
+
+bool XProcessMutex::Create(std::wstring_view name)
+{
+    CloseDescriptor(descriptor_);
+    const std::string path = RuntimeFolder() + "xmutex-" + PathToOS(name);
+    descriptor_ = open(path.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+    return descriptor_ >= 0;
+}
+
+bool XProcessMutex::Lock()
+{
+    // Only a wait in steps can be aborted.
+    const int operation = KL::currentAborter() ? LOCK_EX | LOCK_NB : LOCK_EX;
+    while (flock(descriptor_, operation) != 0) {
+        if (errno == EWOULDBLOCK)
+            KL::abortableSleep(0.01);
+        else if (errno != EINTR)
+            return false;
+    }
+    return true;
+}
+
+void XProcessMutex::Unlock()
+{
+    flock(descriptor_, LOCK_UN);
+}

@@ -1,0 +1,98 @@
+#include "core/settings/settings_file.h"
+
+#include "core/files/file.h"
+#include "core/files/paths.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <mutex>
+
+#include <sys/stat.h>
+
+static constexpr int OnlyForTheUser = 0600;
+
+XStr GetSettingsPath()
+{
+    const char *location = getenv("DUDADE_XREGISTRY_LOCATION");
+    XStr path = PathFromOS(location ? location : "~/.XRegistry");
+    ExpandTildePath(path);
+    return path;
+}
+
+namespace
+{
+
+struct Version {
+    // Stays open: its inode cannot be given to a later version as long as we hold it.
+    XFile File;
+    struct stat Status = {};
+    XJSON::AnyType Root = XJSON::Object();
+    std::string Unreadable;   // the whole text, when it is no JSON object
+
+    bool Load(const XStr &path);
+    bool IsCurrent(const XStr &path) const;
+};
+
+// False when there is a file that cannot be read.
+bool Version::Load(const XStr &path)
+{
+    if (!File.Open(path, XFile::Access::Read, XFile::Disposition::OpenAlways, XFile::Locking::None, true,
+                   OnlyForTheUser) ||
+        fstat(File.Descriptor(), &Status) != 0)
+        return false;
+    std::string text(static_cast<size_t>(Status.st_size), '\0');
+    if (!File.ReadExactly(text.data(), text.size()))
+        return false;
+    Root = XJSON::Parse(XStr::FromUTF8(text)).value_or(XJSON::AnyType());
+    if (Root.GetType() != XJSON::Type::Object) {
+        Root = XJSON::Object();
+        Unreadable = std::move(text);
+    }
+    return true;
+}
+
+bool Version::IsCurrent(const XStr &path) const
+{
+    struct stat now;
+    return File.IsOpen() && stat(PathToOS(path).c_str(), &now) == 0 && now.st_dev == Status.st_dev &&
+           now.st_ino == Status.st_ino && now.st_size == Status.st_size &&
+           now.st_mtim.tv_sec == Status.st_mtim.tv_sec && now.st_mtim.tv_nsec == Status.st_mtim.tv_nsec;
+}
+
+}   // namespace
+
+std::shared_ptr<const XJSON::AnyType> ReadSettings()
+{
+    static std::mutex mutex;   // guards the version that was read last
+    static std::shared_ptr<Version> last = std::make_shared<Version>();
+
+    const XStr path = GetSettingsPath();
+    const std::lock_guard lock(mutex);
+    if (!last->IsCurrent(path)) {
+        last = std::make_shared<Version>();
+        last->Load(path);
+    }
+    return {last, &last->Root};
+}
+
+bool ChangeSettings(const std::vector<SettingsChange> &changes)
+{
+    const XStr path = GetSettingsPath();
+    XFile lock;
+    Version version;
+    if (!lock.Open(path + L".lock", XFile::Access::ReadWrite, XFile::Disposition::OpenAlways,
+                   XFile::Locking::None, true, OnlyForTheUser) ||
+        !lock.Lock(true, false) || !version.Load(path))
+        return false;
+    bool changed = false;
+    for (const SettingsChange &change : changes)
+        changed |= change(version.Root.MakeObject());
+    if (!changed)
+        return true;
+    // Somebody may still save what is in there.
+    const std::string &unreadable = version.Unreadable;
+    if (!unreadable.empty() &&
+        !XFile::WriteFileAtomic(path + L".damaged", unreadable.data(), unreadable.size(), OnlyForTheUser))
+        return false;
+    return XJSON::WriteFile(path, version.Root, OnlyForTheUser);
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "core/text/string_list.h"
+
+// An option string: -name="value" elements parted by blanks, in their order. Names are found without regard
+// to the case, the first of a name wins. What is written reads back as it was, whatever the values hold.
+class XListElementValue
+{
+public:
+    struct Element {
+        XStr Name;
+        XStr Value;
+    };
+
+    XListElementValue() = default;
+    explicit XListElementValue(std::wstring_view text, int64_t start = 1) { Parse(text, start); }
+
+    void Parse(std::wstring_view text, int64_t start = 1);
+    void ParseArgs(int count, const char *const *arguments, int first);   // each argument is one token
+    void ParseTokens(const XStrList &tokens);
+    XStr ToCommandLine() const;
+    // The form for programs with their own command line: -name value, quoted only around blanks.
+    XStr ToCommandLineAlternate() const;
+
+    size_t Count() const { return elements_.size(); }
+    const Element &operator[](size_t index) const { return elements_[index]; }
+    auto begin() const { return elements_.begin(); }
+    auto end() const { return elements_.end(); }
+
+    void Add(XStr name, XStr value = {}) { elements_.push_back({std::move(name), std::move(value)}); }
+    void AddInt(XStr name, int64_t value) { Add(std::move(name), XStr::FromInt64(value)); }
+    void AddDouble(XStr name, double value, int precision);
+    void AddMS(XStr name, int64_t milliseconds);   // written as seconds
+    void AddBinary(XStr name, const XMem &bytes);
+    void Append(const XListElementValue &other);
+    void RemoveAt(size_t index) { elements_.erase(elements_.begin() + static_cast<std::ptrdiff_t>(index)); }
+    bool Remove(std::wstring_view name);   // the first of that name
+    void Clear() { elements_.clear(); }
+
+    int64_t IndexOf(std::wstring_view name, bool noCase = true) const;
+    bool Contains(std::wstring_view name) const { return IndexOf(name) >= 0; }
+    bool GetValue(std::wstring_view name, XStr &value) const;
+    XStr Value(std::wstring_view name, std::wstring_view otherwise = L"") const;
+    int32_t IntValue(std::wstring_view name, int32_t otherwise = 0) const;
+    double DoubleValue(std::wstring_view name, double otherwise = 0) const;
+    int64_t MSValue(std::wstring_view name) const;
+    bool BinaryValue(std::wstring_view name, XMem &bytes) const;
+
+    // The element "cli_cmd" carries a whole command text, its double quotes written as {qt}.
+    void AddCLIVal(std::wstring_view command);
+    bool GetCLIVal(XStr &command) const;
+
+    bool IsSubsetOf(const XListElementValue &other) const;
+    // The candidate that agrees with this list in most elements, or -1.
+    int64_t BestMatch(const XStrList &candidates) const;
+
+private:
+    std::vector<Element> elements_;
+};
+
+// Double quotes as {qt} or another mark, for texts that travel inside option strings, and back.
+XStr HideQuotes(XStr text, std::wstring_view mark = L"{qt}");
+XStr ShowQuotes(XStr text, std::wstring_view mark = L"{qt}");

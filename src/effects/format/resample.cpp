@@ -1,0 +1,77 @@
+#include "effects/format/resample.h"
+
+#include "engine/bases/module_option.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// 0 when the options name no rate that makes sense.
+int32_t TargetRate(const XListElementValue &options, int32_t inputRate)
+{
+    const int32_t lowest = options.IntValue(L"fmin");
+    return lowest ? std::min(std::max(inputRate, lowest), options.IntValue(L"fmax"))
+                  : options.IntValue(L"frequency");
+}
+
+// The effect's own choice of resampler, if it has one.
+XStr OwnResampler(const XListElementValue &options)
+{
+    XListElementValue own;
+    const XStr method = options.Value(L"srcmethod"), quality = options.Value(L"srcquality");
+    if (!method.IsEmpty())
+        own.Add(L"srcmethod", method);
+    if (!method.IsEmpty() && !quality.IsEmpty())
+        own.Add(L"srcquality", quality);
+    return own.ToCommandLine();
+}
+
+}   // namespace
+
+bool clDSP_Resample::BeginConversion(STQxEncoderFluid &fluid, const XStr &optionText)
+{
+    const XListElementValue options(optionText);
+    input_ = XWaveFormat(*fluid.Info);
+    output_ = input_;
+    active_ = false;
+    const int32_t rate = TargetRate(options, static_cast<int32_t>(input_->nSamplesPerSec));
+    if (rate == static_cast<int32_t>(input_->nSamplesPerSec))
+        return true;
+
+    const XStr settings = ConverterOptions(OwnResampler(options));
+    active_ = rate > 0 && resampler_.Begin(input_, static_cast<uint32_t>(rate), settings);
+    if (!active_) {
+        ReportUnsupported(input_, output_);
+        return true;
+    }
+    output_.SetSamplesPerSec(static_cast<uint32_t>(rate));
+    Announce(fluid, output_);
+    StdReportDebug(L"DSP Resample is Active:", report_);
+    StdReportDebug(L"  Source Audio " + input_.ToText(), report_);
+    StdReportDebug(L"  Destination Audio " + output_.ToText(), report_);
+    StdReportDebug(L"DSP Resample Settings: " + settings, report_);
+    return true;
+}
+
+void clDSP_Resample::ReportUnsupported(const XWaveFormat &input, const XWaveFormat &output) const
+{
+    Fail(L"Error DSP Resample Frequency not supported:");
+    Fail(L"  Source Audio " + input.ToText());
+    Fail(L"  Destination Audio " + output.ToText());
+}
+
+bool clDSP_Resample::PassAudioBlock(STQxAudioBlock &block)
+{
+    if (!active_)
+        return true;
+    const XAudioBlock input(block.Data, block.Length, input_, true);
+    if (!resampler_.Process(input, block.Last))
+        return false;
+    XAudioBlock &resampled = resampler_.OutputBlock();
+    block.Data = resampled.Data();
+    block.Length = resampled.Used;
+    output_.CopyToExtensible(block.Info.WFXEx);
+    block.Info.bps = static_cast<int32_t>(output_->nAvgBytesPerSec * 8);
+    return true;
+}

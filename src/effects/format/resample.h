@@ -1,0 +1,20 @@
+#pragma once
+
+#include "audio/resampler.h"
+#include "engine/bases/effect.h"
+
+// "Resample": brings the audio to a fixed rate ("frequency") or into a range ("fmin" to "fmax").
+class clDSP_Resample : public clDSP
+{
+public:
+    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
+    bool PassAudioBlock(STQxAudioBlock &block) override;
+
+private:
+    void ReportUnsupported(const XWaveFormat &input, const XWaveFormat &output) const;
+
+    XWaveFormat input_;
+    XWaveFormat output_;
+    XAudioFreqConv resampler_;
+    bool active_ = false;
+};

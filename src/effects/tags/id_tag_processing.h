@@ -1,0 +1,20 @@
+#pragma once
+
+#include "core/md5.h"
+#include "engine/bases/effect.h"
+
+// "ID Tag Processing": changes the tags of the output by the rules of src/tagging/. Checksums of the audio
+// that passes through go into the fields that "crcemb" and "md5emb" name.
+class clDSP_IDTagProcessing : public clDSP
+{
+public:
+    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
+    bool PassAudioBlock(STQxAudioBlock &block) override;
+    bool EndConversion(STQxEncoderFluid &fluid) override;
+
+private:
+    XStr crcField_;
+    XStr md5Field_;
+    uint32_t crc_ = 0;
+    MD5Context md5_;
+};

@@ -1,0 +1,332 @@
+#include "engine/bases/decoder.h"
+
+#include "core/files/files.h"
+#include "core/settings/settings.h"
+#include "core/text/number_format.h"
+#include "engine/trace.h"
+#include "tags/ape/apev2.h"
+#include "tags/id3/id3v1.h"
+
+#include <algorithm>
+
+namespace
+{
+
+bool AnswerText(std::span<const wchar_t *const> texts, STModuleValue &value)
+{
+    if (value.Index >= texts.size())
+        return false;
+    value.Text1 = texts[value.Index];
+    return true;
+}
+
+int64_t FramesToMS(int64_t frames, const XWaveFormat &format)
+{
+    return frames * 1000 / std::max<int64_t>(format->nSamplesPerSec, 1);
+}
+
+}   // namespace
+
+bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
+{
+    StdReportDebug(name, report_, "Get");
+    const DecoderDescription &about = Describe();
+    if (name == Property::Decodes) {
+        if (value.Index >= about.Decodes.size())
+            return false;
+        value.Text1 = about.Decodes[value.Index].Extension;
+        value.Text2 = about.Decodes[value.Index].Description;
+        return true;
+    }
+    if (name == Property::StreamingDecodes)
+        return AnswerText(about.StreamingDecodes, value);
+    if (name == Property::IDTagOptions)
+        return DescribeOption(about.IDTagOptions, value);
+    if (name == Property::Options)
+        return DescribeOption(about.Options, value);
+    if (name == Property::DecoderDescription)
+        value.Text1 = about.Description;
+    else if (name == Property::PropertyElements)
+        value.Text1 = about.PropertyElements;
+    else if (name == Property::DefaultPropertyElements)
+        value.Text1 = about.DefaultPropertyElements;
+    else
+        return false;
+    return !value.Text1.IsEmpty();
+}
+
+bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
+{
+    StdReportDebug(name, report_, "Set");
+    if (name == Property::IDTags) {
+        if (value.Text1.IsEmpty() || !value.Data || !value.Number)
+            return false;
+        NTag tags;
+        tags.FromRaw(value.Data, value.Number);
+        return tags.Tags.empty() || WriteTags(value.Text1, tags);
+    }
+    settings_.emplace_back(name, value);
+    if (name == Property::SetDecodeRange && TakesRange()) {
+        rangeStart_ = std::max<int64_t>(value.InValue, 0);
+        rangeEnd_ = value.OutValue;
+        return true;
+    }
+    if (name == Property::IgnoreRegistrySettings)
+        ignoreSettings_ = true;
+    else if (name == Property::TemporaryFile)
+        isTemporary_ = true;
+    else
+        id3Overrides_.Set(name, value.Number);
+    return false;
+}
+
+bool clDecoder::Open(STDecoderOpenRequest &request)
+{
+    const EntryTrace trace(report_, "Open");
+    const XRegistrySnapshot settings;   // opening a file asks for many
+    other_.Destroy();
+    packets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;
+    position_ = 0;
+    finished_ = prepared_ = false;
+    stream_ = {};
+    if (packets_ && !TakesPackets())
+        return Fail(L"Error cannot decode external-packet data.", "Open");
+    if (packets_)
+        return prepared_ = PrepareToDecode();
+
+    StdReportDebug(L"Opening file '" + request.FileName + L"' for read access: ", report_, nullptr, false);
+    if (!input_.Open(request.FileName))
+        return Fail(FormatOpenFileError(request.FileName), "Open");
+    StdReportDebug(L"Opened", report_, "Open");
+    if (!ReadHeader())
+        return false;
+    if (IsHandedOver()) {
+        input_.Close();
+        return other_.Open(request);
+    }
+    if (request.Flags & (STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps))
+        TakeTags(request);
+    if (request.Flags & (STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo))
+        FillAudioInfo(request.Info);
+    if (request.Flags & STDecoderOpenRequest::PrepareDecode) {
+        prepared_ = PrepareToDecode();
+        if (!prepared_)
+            return false;
+        stream_.Format.CopyToExtensible(request.Info.WFXEx);
+        if (FirstFrame() > 0)
+            return SetPosition(0);
+    }
+    return true;
+}
+
+// Tags that can't be read don't keep the audio from being opened.
+bool clDecoder::TakeTags(STDecoderOpenRequest &request)
+try {
+    tags_ = {};
+    tagKinds_.Clear();
+    ReadTags(tags_, tagKinds_);
+    if (request.Flags & STDecoderOpenRequest::IDTags)
+        request.TagData = tags_.ToRaw();
+    if (request.Flags & STDecoderOpenRequest::AudioProps) {
+        NTag properties;
+        FillProperties(properties);
+        for (const STInternalTag &property : properties.Tags)
+            StdReportDebug(L"\t" + property.Name + L": " + property.Value, report_);
+        request.PropsData = properties.ToRaw();
+    }
+    return true;
+} catch (const std::exception &error) {
+    StdReportInfo(XStr::FromUTF8(error.what()), report_, "ReadIDTags");
+    return false;
+}
+
+bool clDecoder::Close(STQxEncoderFluid *fluid)
+{
+    const EntryTrace trace(report_, "Close");
+    prepared_ = false;
+    if (IsHandedOver())
+        return other_.Close(fluid);
+    CloseStream();
+    input_.Close();
+    return true;
+}
+
+bool clDecoder::DecodeBlock(STQxAudioBlock &block)
+{
+    if (IsHandedOver())
+        return other_.DecodeBlock(block);
+    if (!prepared_ || !(packets_ ? DecodePacket(block) : DecodeInRange(block)))
+        return false;
+    const int64_t frames = block.Length / std::max<uint32_t>(stream_.Format->nBlockAlign, 1);
+    stream_.Format.CopyToExtensible(block.Info.WFXEx);
+    block.Info.bps = stream_.BitRate;
+    block.Info.Lengthmsec = FramesToMS(frames, stream_.Format);
+    block.PositionMs = FramesToMS(position_ - FirstFrame(), stream_.Format);
+    position_ += frames;
+    return true;
+}
+
+bool clDecoder::DecodeInRange(STQxAudioBlock &block)
+{
+    const int64_t end = EndFrame();
+    block.Data = nullptr;
+    block.Length = 0;
+    block.Last = finished_ || (end >= 0 && position_ >= end);
+    if (!block.Last && !Decode(block))
+        return false;
+
+    const uint32_t frameBytes = std::max<uint32_t>(stream_.Format->nBlockAlign, 1);
+    int64_t frames = block.Length / frameBytes;
+    if (end >= 0 && position_ + frames >= end) {
+        frames = end - position_;
+        block.Last = true;
+    }
+    finished_ = block.Last;
+    block.Length = static_cast<uint32_t>(frames * frameBytes);
+    return true;
+}
+
+bool clDecoder::SetPosition(int64_t frame)
+{
+    const EntryTrace trace(report_, "SetPosition");
+    if (IsHandedOver())
+        return other_.SetPosition(frame);
+    if (!prepared_)
+        return false;
+    int64_t target = FirstFrame() + std::max<int64_t>(frame, 0);
+    if (EndFrame() >= 0)
+        target = std::min(target, EndFrame());
+    if (!Seek(target))
+        return Fail(L"Error SetPosition returned false.", "SetPosition");
+    position_ = target;
+    finished_ = false;
+    return true;
+}
+
+bool clDecoder::DeleteATag(const XStr &path, const XStrList &names)
+{
+    const EntryTrace trace(report_, "DeleteATag");
+    return DeleteTags(path, names);
+}
+
+void clDecoder::ReadTags(NTag &, XStr &) {}
+void clDecoder::FillProperties(NTag &) {}
+bool clDecoder::WriteTags(const XStr &, NTag &)
+{
+    return false;
+}
+bool clDecoder::DeleteTags(const XStr &, const XStrList &)
+{
+    return false;
+}
+
+void clDecoder::FillAudioInfo(STQxAudioInfo &info)
+{
+    stream_.Format.CopyToExtensible(info.WFXEx);
+    info.bps = stream_.BitRate;
+    info.Lengthmsec = FramesToMS(RangeFrames(), stream_.Format);
+    info.FileSize = input_.GetSize();
+}
+
+bool clDecoder::HandOver(const XStr &fileName)
+{
+    if (!other_.LoadForFile(fileName, report_))
+        return false;
+    for (auto &[name, value] : settings_)
+        other_.Set(name, value);
+    return true;
+}
+
+void clDecoder::AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const
+{
+    NTag found;
+    if (!tag.Read(found, true))
+        StdReportInfo(L"Error reading " + tag.GetTypeName() + L" tag.", report_, "ReadIDTags");
+    const XStr version = found.TakeValue(L"TagVersion");
+    if (!kinds.IsEmpty() && !version.IsEmpty())
+        kinds += L" & ";
+    kinds += version;
+    tags.MergeMoveFrom(found, false);
+}
+
+void clDecoder::AddTagsAtEnd(NTag &tags, XStr &kinds) const
+{
+    XFile file;
+    if (XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
+        return;
+    TagAPEv2 ape(file.Descriptor());
+    TagID3v1 id3v1(file.Descriptor());
+    AddTag(ape, tags, kinds);
+    AddTag(id3v1, tags, kinds);
+}
+
+bool clDecoder::UpdateFile(const XStr &path, const char *function,
+                           const std::function<bool(XFile &)> &change) const
+{
+    StdReportDebug(L"Opening file '" + path + L"' for write access: ", report_, nullptr, false);
+    XFile file;
+    if (!file.OpenUpdateMedia(path))
+        return Fail(FormatOpenFileError(path), function);
+    file.IsTemporary = isTemporary_;
+    StdReportDebug(L"Opened", report_, function);
+    return change(file) && (file.Close() || Fail(GetLastErrorText(), function));
+}
+
+bool clDecoder::UpdateTags(const XStr &path, NTag &tags, int keepFlags,
+                           const std::function<bool(XFile &)> &write) const
+{
+    tags.RemoveInternal(keepFlags);
+    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", write);
+}
+
+bool clDecoder::Fail(std::wstring_view message, const char *function) const
+{
+    StdReportError(message, report_, function);
+    return false;
+}
+
+void clDecoder::TellMissingEnd() const
+{
+    StdReportInfo(L"Warning: the file is shorter than it says, its end is missing.", report_, "Open");
+}
+
+void clDecoder::AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums) const
+{
+    const XStrList listed(Describe().PropertyElements, L"\r");
+    const auto add = [&](const wchar_t *name, XStr value) {
+        if ((listed.IsEmpty() || listed.Find(name)) && !value.IsEmpty() && !properties.Contains(name))
+            properties.Add(name, std::move(value));
+    };
+    XStrList contents = tags_.DescribeContents(checksums);
+    if (!tagKinds_.IsEmpty())
+        contents.Add(L"ID Tag [" + tagKinds_ + L"]");
+    if (stream_.Frames >= 0)
+        add(L"Sample Count", FormatCount(RangeFrames()));
+    add(L"ID Tag", tagKinds_);
+    add(L"Contains", contents.Join(L", "));
+    add(L"Gapless", gapless ? L"Yes" : L"No");
+}
+
+XStr clDecoder::FormatCount(int64_t number) const
+{
+    return FormatInteger(number, ignoreSettings_ ? 1 : 0);
+}
+
+int64_t clDecoder::FirstFrame() const
+{
+    const bool isExact = stream_.Frames >= 0 && !stream_.IsEstimate;
+    return isExact ? std::min(rangeStart_, stream_.Frames) : rangeStart_;
+}
+
+int64_t clDecoder::EndFrame() const
+{
+    const int64_t last = stream_.IsEstimate ? -1 : stream_.Frames;
+    const int64_t end = rangeEnd_ < 0 || (last >= 0 && rangeEnd_ > last) ? last : rangeEnd_;
+    return end < 0 ? end : std::max(end, FirstFrame());
+}
+
+int64_t clDecoder::RangeFrames() const
+{
+    const bool toTheEnd = rangeEnd_ < 0 || (stream_.Frames >= 0 && rangeEnd_ > stream_.Frames);
+    return std::max<int64_t>((toTheEnd ? stream_.Frames : rangeEnd_) - FirstFrame(), 0);
+}

@@ -1,0 +1,17 @@
+#include "engine/bases/decoding_notices.h"
+
+void DecodingNotices::Add(const XStr &text)
+{
+    ++count_;
+    if (!texts_.Find(text))
+        texts_.Add(text);
+}
+
+void DecodingNotices::Report(const STNStdReport &report, std::wstring_view kind)
+{
+    if (count_)
+        StdReportInfo(XStr::FromInt64(count_) + L" " + kind + L" whilst decoding:", report);
+    for (const XStr &text : texts_)
+        StdReportInfo(L"   " + text, report);
+    *this = {};
+}

@@ -1,0 +1,26 @@
+#include "engine/bases/effect.h"
+
+bool clDSP::Get(std::wstring_view name, STModuleValue &value)
+{
+    StdReportDebug(name, report_, "Get");
+    return name == Property::IsLive && IsLive(XListElementValue(value.Text1));
+}
+
+bool clDSP::Set(std::wstring_view name, STModuleValue &)
+{
+    StdReportDebug(name, report_, "Set");
+    return false;
+}
+
+bool clDSP::Fail(std::wstring_view message, const char *function) const
+{
+    StdReportError(message, report_, function);
+    return false;
+}
+
+void clDSP::Announce(STQxEncoderFluid &fluid, const XWaveFormat &format)
+{
+    info_ = *fluid.Info;
+    format.CopyToExtensible(info_.WFXEx);
+    fluid.Info = &info_;
+}

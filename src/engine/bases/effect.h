@@ -1,0 +1,31 @@
+#pragma once
+
+#include "core/text/options.h"
+#include "engine/module.h"
+
+// The base of every effect: live, and content with everything. An effect overrides the stages in which it
+// works.
+class clDSP : public DSPModule
+{
+public:
+    void SetReport(const STNStdReport &report) { report_ = report; }
+
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+    bool Set(std::wstring_view name, STModuleValue &value) override;
+    bool BeginConversion(STQxEncoderFluid &, const XStr &) override { return true; }
+    bool PassAudioBlock(STQxAudioBlock &) override { return true; }
+    bool EndConversion(STQxEncoderFluid &) override { return true; }
+    bool AfterConversion(STQxEncoderFluid &) override { return true; }
+    bool PassNonLive(const XStr &, STQxAudioInfo &, const XStr &, const XStr &) override { return true; }
+
+protected:
+    // False for effects that need the whole audio at once.
+    virtual bool IsLive(const XListElementValue &) const { return true; }
+
+    bool Fail(std::wstring_view message, const char *function = nullptr) const;
+    // Tells the modules that follow of another format; the length stays.
+    void Announce(STQxEncoderFluid &fluid, const XWaveFormat &format);
+
+    STNStdReport report_;
+    STQxAudioInfo info_;   // what the modules that follow see after Announce
+};

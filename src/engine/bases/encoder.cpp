@@ -1,0 +1,115 @@
+#include "engine/bases/encoder.h"
+
+#include "engine/trace.h"
+
+#include <algorithm>
+
+bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
+{
+    StdReportDebug(name, report_, "Get");
+    const EncoderDescription &about = Describe();
+    if (name == Property::Extension) {
+        value.Text1 = about.Extension;
+        return true;
+    }
+    if (name == Property::ComponentVersion) {
+        value.Text1 = ComponentVersion();
+        return !value.Text1.IsEmpty();
+    }
+    if (name == Property::IsLossless)
+        return about.IsLossless;
+    if (name == Property::Options)
+        return DescribeOption(about.Options, value);
+    if (name == Property::NeedHQAudio)
+        return NeedsHighQuality(XListElementValue(value.Text1));
+    if (name == Property::GetEstimatedFileSize && value.Data) {
+        value.OutValue = EstimateFileSize(XListElementValue(value.Text1),
+                                          *static_cast<STQxAudioInfo *>(value.Data), value.InValue);
+        return value.OutValue != 0;
+    }
+    if (name == Property::RequiresDSP && about.BatchEffect) {
+        value.Text2 = about.BatchEffect;
+        return true;
+    }
+    return std::ranges::find(about.Flags, name) != about.Flags.end();
+}
+
+bool clEncoder::Set(std::wstring_view name, STModuleValue &value)
+{
+    StdReportDebug(name, report_, "Set");
+    if (name == Property::BatchID)
+        batchId_ = value.Number;
+    else if (name == Property::EventQuit)
+        quitEvent_ = value.Text1;
+    else
+        return false;
+    return true;
+}
+
+bool clEncoder::BeginConversion(STQxEncoderFluid &fluid)
+{
+    const EntryTrace trace(report_, "BeginConversion");
+    begun_ = false;
+    if (fluid.Destination.IsEmpty() || !fluid.Info || (fluid.Destination == L"[memory]" && !TakesMemory()))
+        return Fail(L"Error unable to encode.", "BeginConversion");
+    StdReportDebug(L"Converting to '" + fluid.Destination + L"' encoder settings '" + fluid.Args + L"'",
+                   report_);
+    options_.Parse(fluid.Args);
+    source_ = XWaveFormat(*fluid.Info);
+    output_ = source_;
+    converter_.Reset();
+    converterOptions_ = ConverterOptions();
+    begun_ = Begin(fluid);
+    return begun_;
+}
+
+bool clEncoder::EncodeBlock(STQxAudioBlock &block)
+{
+    if (!begun_)
+        return false;
+    if (!block.Length && !block.Last)
+        return true;
+    const XAudioBlock input(block.Data, block.Length, source_, true);
+    if (!converter_.Convert(input, output_, block.Last, converterOptions_))
+        return Fail(L"Error converting audio data.", "EncodeBlock");
+    return Encode(converter_.OutputBlock(), block);
+}
+
+bool clEncoder::EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
+{
+    const EntryTrace trace(report_, "EndConversion");
+    writeTags = !WStrEqualNoCase(Describe().Extension, L".IGNORE");
+    return End(fluid) && begun_;
+}
+
+bool clEncoder::ConvertTo(const XWaveFormat &output)
+{
+    output_ = output;
+    return converter_.Setup(source_, output_, converterOptions_);
+}
+
+bool clEncoder::Fail(std::wstring_view message, const char *function) const
+{
+    StdReportError(message, report_, function);
+    return false;
+}
+
+XWaveFormat ChooseFormat(const XListElementValue &options, const XWaveFormat &source)
+{
+    XWaveFormat format = source;
+    format.SetFormatTag(FormatTag::PCM);
+    format.ClearExtraBytes();
+    if (const int channels = options.IntValue(L"channels"))
+        format.SetChannels(static_cast<uint16_t>(channels));
+    if (const int rate = options.IntValue(L"freq"))
+        format.SetSamplesPerSec(static_cast<uint32_t>(rate));
+    const XStr bits = options.Value(L"bits");
+    const bool isFloat = bits.Equals(L"float", true), isDouble = bits.Equals(L"64float", true);
+    if (isFloat || isDouble)
+        format.SetBitsPerSample(isDouble ? 64 : 32);
+    else if (bits.ToInt64())
+        format.SetBitsPerSample(static_cast<uint16_t>(bits.ToInt64()));
+    if (isFloat || isDouble || (source.IsFloat() && !bits.ToInt64()))
+        format.SetFormatTag(FormatTag::Float);
+    return format;
+}

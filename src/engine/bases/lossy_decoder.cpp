@@ -1,0 +1,65 @@
+#include "engine/bases/lossy_decoder.h"
+
+#include "audio/sample_view.h"
+
+#include <algorithm>
+#include <utility>
+
+bool clLossyDecoder::Set(std::wstring_view name, STModuleValue &value)
+{
+    if (name == Property::DecodeAs && value.Text1 == L"Highest Quality")
+        wantsBest_ = true;
+    else if (name == Property::ScanningReplayGain)
+        isScanningGain_ = true;
+    else if (name == Property::Checksumming)
+        isChecksumming_ = true;
+    return clDecoder::Set(name, value);
+}
+
+clLossyDecoder::SampleType clLossyDecoder::ChooseSampleType(const wchar_t *settingsPath) const
+{
+    if (wantsBest_ || isScanningGain_)
+        return Float32;
+    return IgnoresSettings() ? Int16 : static_cast<SampleType>(ChosenOption(settingsPath));
+}
+
+void clLossyDecoder::SetFormat(uint32_t channels, uint32_t rate, SampleType type)
+{
+    const bool isDithered = type == Int16Dithered || type == Int24Dithered;
+    const uint16_t bits = type == Int24 || type == Int24Dithered ? 24
+                          : type == Int32 || type == Float32     ? 32
+                                                                 : 16;
+    dither_ = isDithered ? L"-dither=\"0\"" : L"";
+    if (isDithered)
+        StdReportDebug(L"Using Dither: " + dither_, report_);
+    stream_.Format.SetPCM(static_cast<uint16_t>(channels), rate, bits);
+    if (type == Float32)
+        stream_.Format.SetFormatTag(FormatTag::Float);
+    if (const uint32_t speakers = DefaultChannelMask(static_cast<uint16_t>(channels));
+        channels > 2 && speakers) {
+        stream_.Format.MakeExtensible();
+        stream_.Format.SetChannelMask(speakers);
+    }
+}
+
+void clLossyDecoder::Deliver(float *samples, size_t count, STQxAudioBlock &block)
+{
+    block.Length = static_cast<uint32_t>(stream_.Format.SamplesToBytes(count));
+    if (stream_.Format.IsFloat()) {
+        block.Data = reinterpret_cast<uint8_t *>(samples);
+        return;
+    }
+    delivered_.resize(std::max<size_t>(delivered_.size(), block.Length));
+    XSampleView(delivered_.data(), stream_.Format, dither_).SetSamples(0, count, samples);
+    block.Data = delivered_.data();
+}
+
+bool clLossyDecoder::AcceptDamage(const wchar_t *message, const char *function, uint32_t choice)
+{
+    if (std::exchange(toldDamage_, true) || choice == IsIgnored)
+        return true;
+    if (choice == IsError)
+        return Fail(message, function);
+    StdReportInfo(message, report_, function);
+    return true;
+}

@@ -1,0 +1,78 @@
+#include "engine/bases/program_encoder.h"
+
+#include "core/files/file.h"
+
+bool clProgramEncoder::StartProgram(XStrList arguments, const STQxEncoderFluid &fluid)
+{
+    inMemory_ = fluid.Destination == L"[memory]";
+    if (!inMemory_ && !XFile().Create(fluid.Destination))
+        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
+                    "BeginConversion");
+    arguments.Add(inMemory_ ? XStr(L"-") : fluid.Destination);
+    return StartProgram(std::move(arguments), {.FeedInput = true, .CatchOutput = inMemory_});
+}
+
+bool clProgramEncoder::StartProgram(XStrList arguments, HelperSetup setup)
+{
+    finished_ = false;
+    setup.LongestStallMs = 90000;
+    StdReportDebug(L"Encoder command line: " + arguments.ToCommandLine(), report_);
+    return program_.Start(std::move(arguments), setup) || Fail(program_.GetFailureText(), "BeginConversion");
+}
+
+bool clProgramEncoder::Send(const void *bytes, size_t count)
+{
+    if (program_.Write(bytes, count))
+        return true;
+    if (program_.WasStopped())
+        return false;
+    Fail(writeFailure_, "EncodeBlock");
+    Finish();   // says why
+    return false;
+}
+
+bool clProgramEncoder::Encode(XAudioBlock &audio, STQxAudioBlock &block)
+{
+    if (!Send(audio.Data(), audio.Used))
+        return false;
+    if (!inMemory_)
+        return true;
+    if (block.Last && !Finish())
+        return false;
+    encoded_ = program_.TakeOutput();
+    block.Data = encoded_.data();
+    block.Length = static_cast<uint32_t>(encoded_.size());
+    output_.CopyToExtensible(block.Info.WFXEx);
+    return true;
+}
+
+bool clProgramEncoder::Finish(uint32_t timeoutMs)
+{
+    finished_ = true;
+    if (program_.Finish(timeoutMs))
+        return true;
+    if (program_.WasTooSlow())
+        Fail(L"Decoder unresponsive, terminating.", "EndConversion");
+    return !program_.WasStopped() && Fail(program_.GetFailureText(), "EndConversion");
+}
+
+bool clProgramEncoder::End(STQxEncoderFluid &fluid)
+{
+    if (fluid.Error)
+        program_.Kill();
+    if (fluid.Error || finished_)
+        return true;
+    if (!Finish())
+        return false;
+    return inMemory_ || IsWhole(fluid.Destination) ||
+           Fail(L"Error writing to file '" + fluid.Destination + L"', disk full?", "EndConversion");
+}
+
+XStr AskForVersion(const XStrList &arguments)
+{
+    HelperProgram program;
+    if (!program.Start(arguments, {.CatchOutput = true}) || !program.Finish(5000))
+        return {};
+    const XMem text = program.TakeOutput();
+    return XStr::FromUTF8({reinterpret_cast<const char *>(text.data()), text.size()});
+}

@@ -1,0 +1,76 @@
+#include "engine/queries/audio_properties.h"
+
+#include "audio/audio_texts.h"
+#include "core/files/paths.h"
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
+#include "core/text/number_format.h"
+
+namespace
+{
+
+int32_t Preference(const wchar_t *name)
+{
+    return XRegistry::GetDWORD(name, SettingsHive, BuildSettingsKeyPath(L"\\Ref").c_str());
+}
+
+XStr FormatSize(int64_t bytes)
+{
+    enum { AlwaysKB = 2, ExactBytes = 3 };
+    const int32_t unit = Preference(L"UnitsFileSize");
+    return unit == ExactBytes ? FormatInteger(bytes, 0) + L" bytes"
+                              : FormatFileSize(bytes, unit == AlwaysKB, 0);
+}
+
+}   // namespace
+
+XStr FormatBitDepth(const XWaveFormat &format)
+{
+    const int valid = format.IsExtensible() ? format->wValidBitsPerSample : 0;
+    const int bits = valid > 0 && valid < format->wBitsPerSample ? valid : format->wBitsPerSample;
+    return XStr::FromInt64(bits) + (format.IsFloat() ? L" bit floating point" : L" bit");
+}
+
+int64_t DSDBitRate(const XStr &type)
+{
+    const int factor = type.StartsWith(L"DSD128", true)   ? 2
+                       : type.StartsWith(L"DSD256", true) ? 4
+                       : type.StartsWith(L"DSD512", true) ? 8
+                                                          : 1;
+    return 2822400 * factor;
+}
+
+STAudioPropTexts FormatAudioProperties(std::wstring_view fileName, const NTag &properties,
+                                       const STQxAudioInfo &info)
+{
+    const XWaveFormat format(info);
+    const XStr dsdType = properties.GetValue(L"DSD Type");
+    const bool isDSD = !dsdType.IsEmpty();
+    const int64_t fileSize = info.FileSize;
+    int64_t plainSize = format->nAvgBytesPerSec * info.Lengthmsec / 1000;
+    if (plainSize < fileSize || plainSize - fileSize < 1024)   // the rest is headers
+        plainSize = fileSize;
+
+    STAudioPropTexts texts;
+    texts.SampleRate = isDSD ? dsdType : FormatSampleRate(format->nSamplesPerSec);
+    texts.Channels = FormatChannels(format->nChannels);
+    texts.BitRate = isDSD ? FormatBitRate(DSDBitRate(dsdType) * format->nChannels, 0, 0)
+                          : FormatBitRate(info.bps, format->nChannels, format->nSamplesPerSec);
+    if (IsLosslessSource(GetFileExtension(fileName), properties.GetValue(L"audio quality")))
+        texts.BitDepth = isDSD ? L"1 bit" : FormatBitDepth(format);
+    texts.FileSize = FormatSize(fileSize);
+    texts.UncompressedSize = FormatSize(plainSize);
+    if (fileSize && plainSize) {
+        texts.Compression = XStr::FromInt64(100 - fileSize * 100 / plainSize) + L"%";
+        texts.FileSize += L"  (" + texts.Compression + L" Compressed)";
+    }
+    const int32_t timeStyle = Preference(L"UnitsTime");
+    texts.Length = FormatDuration(info.Lengthmsec, timeStyle == 4 ? 0 : timeStyle);
+    return texts;
+}
+
+bool IsLosslessSource(const XStr &extension, const XStr &audioQuality)
+{
+    return audioQuality.Contains(L"lossless", true) || audioQuality.Contains(L"perfect", true) ||
+           extension.Equals(L".wav", true);
+}

@@ -1,0 +1,75 @@
+#include "engine/queries/media_file_info.h"
+
+#include "core/files/files.h"
+#include "engine/module_lookup.h"
+
+QXMediaFileInfo QXMediaFileInfo::infoForFile(const XStr &path)
+{
+    QXMediaFileInfo info;
+    info.url = path;
+    info.lastModified = GetFileModificationTime(path);
+    info.readAudioInfo();
+    return info;
+}
+
+QXMediaFileInfo QXMediaFileInfo::readLiteInfoFromFile(const XStr &path)
+{
+    QXMediaFileInfo info = infoForFile(path);
+    info.IDTags.RemoveInternal(0);
+    info.IDTags.RemoveDataElements();
+    return info;
+}
+
+QXMediaFileInfo QXMediaFileInfo::cddaInfoWithLengthFrames(int64_t frames, const NTag &tags)
+{
+    constexpr int64_t frameBytes = 2352;
+    XWaveFormat format(2, 44100, 16);
+    format.MakeExtensible();
+    format.SetChannelMask(DefaultChannelMask(2));
+    QXMediaFileInfo info;
+    format.CopyToExtensible(info.AudioInfo.WFXEx);
+    info.AudioInfo.bps = static_cast<int32_t>(format->nAvgBytesPerSec * 8);
+    info.AudioInfo.Lengthmsec = frames * 1000 / 75;
+    info.AudioInfo.FileSize = frames * frameBytes;
+    info.IDTags = QXTag(tags);
+    info.MediaProps.Add(L"codec", L"CDDA");
+    return info;
+}
+
+void QXMediaFileInfo::readAudioInfo()
+{
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    request.FileName = url;
+    request.Flags =
+        STDecoderOpenRequest::AudioInfo | STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
+    if (!LoadDecoderForFile(url, decoder, {}) || !decoder.Open(request))
+        return;
+    AudioInfo = request.Info;
+    IDTags.FromRaw(request.TagData);
+    MediaProps.FromRaw(request.PropsData);
+
+    const XStr extension = GetFileExtension(url);
+    for (STModuleValue type; formatName.IsEmpty() && decoder.Get(Property::Decodes, type); ++type.Index)
+        if (type.Text1.Equals(extension, true))
+            formatName = type.Text2;
+}
+
+std::set<XStr> QXMediaFileInfo::metaFilterValues(const XStr &field) const
+{
+    XStr value = IDTags.GetValue(field);
+    if (value.IsEmpty() && field.Equals(L"album artist", true))
+        value = IDTags.GetValue(L"artist");
+    if (value.IsEmpty())
+        value = L"[no " + field + L"]";
+    if (field.Equals(L"album", true)) {
+        const bool byTrackArtist = IDTags.GetValue(L"Album Artist").IsEmpty() && !IDTags.IsCompilation();
+        const XStr artist = IDTags.GetFirstValue(byTrackArtist ? L"Artist" : L"Album Artist");
+        if (!artist.IsEmpty())
+            value = artist + L" - " + value;
+    }
+    const XStrList entries(value, L"\r");
+    std::set<XStr> values(entries.begin(), entries.end());
+    values.erase(XStr());
+    return values;
+}

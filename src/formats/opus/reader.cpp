@@ -1,0 +1,90 @@
+#include "formats/opus/reader.h"
+
+#include "formats/ogg/channel_order.h"
+
+#include <algorithm>
+#include <vector>
+
+static int ReadFile(void *file, unsigned char *buffer, int count)
+{
+    bool error = false;
+    const size_t read = static_cast<XMediaFile *>(file)->Read(buffer, static_cast<size_t>(count),
+                                                              XMediaFile::Where::Current, &error);
+    return read == 0 && error ? -1 : static_cast<int>(read);
+}
+
+static int SeekFile(void *file, opus_int64 offset, int origin)
+{
+    using Where = XMediaFile::Where;
+    const Where where = origin == SEEK_SET ? Where::Start : origin == SEEK_CUR ? Where::Current : Where::End;
+    return static_cast<XMediaFile *>(file)->Seek(offset, where) ? 0 : -1;
+}
+
+static opus_int64 TellFile(void *file)
+{
+    return static_cast<XMediaFile *>(file)->Tell();
+}
+
+int OpusReader::Open(XMediaFile &file)
+{
+    const OpusFileCallbacks callbacks = {ReadFile, file.CanSeek() ? SeekFile : nullptr, TellFile, nullptr};
+    int error = 0;
+    library_.reset(op_open_callbacks(&file, &callbacks, nullptr, 0, &error));
+    if (!library_)
+        return std::min(error, -1);
+    channels_ = op_channel_count(library_.get(), 0);
+    constexpr size_t longestPacket = 5760;
+    packet_.resize(longestPacket * static_cast<size_t>(channels_));
+    clipState_.assign(static_cast<size_t>(channels_), 0);
+    left_ = 0;
+    return 0;
+}
+
+// Answers 0 at the end, or the error.
+int OpusReader::DecodePacket()
+{
+    const int frames =
+        op_read_float(library_.get(), packet_.data(), static_cast<int>(packet_.size()), nullptr);
+    if (frames <= 0)
+        return frames;
+    if (op_channel_count(library_.get(), -1) != channels_)
+        return FormatChanged;
+    if (ClipsSoftly)
+        opus_pcm_soft_clip(packet_.data(), frames, channels_, clipState_.data());
+    taken_ = 0;
+    left_ = frames;
+    return frames;
+}
+
+int64_t OpusReader::Read(float *samples, int64_t frames)
+{
+    if (left_ == 0)
+        if (const int count = DecodePacket(); count <= 0)
+            return count;
+    const auto channels = static_cast<size_t>(channels_);
+    const int64_t count = std::min(left_, frames);
+    const float *from = &packet_[static_cast<size_t>(taken_) * channels];
+    for (int64_t frame = 0; frame < count; ++frame, from += channels, samples += channels)
+        for (size_t channel = 0; channel < channels; ++channel)
+            samples[channel] = from[OggChannel(channels, channel)];
+    taken_ += count;
+    left_ -= count;
+    return count;
+}
+
+// The library's decoder comes to audio as it would have without the jump only after a while.
+bool OpusReader::Seek(int64_t frame)
+{
+    constexpr int64_t leadIn = Rate * 64 / 100;
+    const int64_t start = std::max<int64_t>(frame - leadIn, 0);
+    left_ = 0;
+    if (op_pcm_seek(library_.get(), start) != 0)
+        return false;
+    for (int64_t skip = frame - start; skip > 0; skip -= taken_) {
+        if (DecodePacket() <= 0)
+            return false;
+        taken_ = std::min(skip, left_);
+        left_ -= taken_;
+    }
+    return true;
+}

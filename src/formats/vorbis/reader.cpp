@@ -1,0 +1,72 @@
+#include "formats/vorbis/reader.h"
+
+#include "formats/ogg/channel_order.h"
+
+#include <algorithm>
+
+static size_t ReadFile(void *buffer, size_t size, size_t count, void *source)
+{
+    VorbisInput &input = *static_cast<VorbisInput *>(source);
+    return size == 0
+               ? 0
+               : input.File->Read(buffer, size * count, XMediaFile::Where::Current, &input.HasFailed) / size;
+}
+
+static int SeekFile(void *source, ogg_int64_t offset, int origin)
+{
+    using Where = XMediaFile::Where;
+    XMediaFile &media = *static_cast<VorbisInput *>(source)->File;
+    const Where where = origin == SEEK_SET ? Where::Start : origin == SEEK_CUR ? Where::Current : Where::End;
+    return media.CanSeek() && media.Seek(offset, where) ? 0 : -1;
+}
+
+static long TellFile(void *source)
+{
+    return static_cast<VorbisInput *>(source)->File->Tell();
+}
+
+int VorbisReader::Open(XMediaFile &file, std::string_view start)
+{
+    Close();
+    input_ = {&file};
+    const int error = ov_open_callbacks(&input_, &library_, start.data(), static_cast<long>(start.size()),
+                                        {ReadFile, SeekFile, nullptr, TellFile});
+    isOpen_ = error == 0;
+    if (isOpen_) {
+        channels_ = Info().channels;
+        rate_ = Info().rate;
+    }
+    return error;
+}
+
+void VorbisReader::Close()
+{
+    if (isOpen_)
+        ov_clear(&library_);
+    isOpen_ = false;
+}
+
+int64_t VorbisReader::Read(float *samples, int64_t frames)
+{
+    float **planes;
+    int link;
+    const long count =
+        ov_read_float(&library_, &planes, static_cast<int>(std::min<int64_t>(frames, 1 << 20)), &link);
+    if (count <= 0)
+        return count == 0 && input_.HasFailed ? OV_EREAD : count;
+    if (Info().channels != channels_ || Info().rate != rate_)
+        return FormatChanged;
+    const auto channels = static_cast<size_t>(channels_);
+    for (size_t channel = 0; channel < channels; ++channel) {
+        const float *const from = planes[OggChannel(channels, channel)];
+        for (size_t frame = 0; frame < static_cast<size_t>(count); ++frame)
+            samples[frame * channels + channel] = from[frame];
+    }
+    return count;
+}
+
+bool VorbisReader::Seek(int64_t frame)
+{
+    input_.HasFailed = false;
+    return ov_pcm_seek(&library_, frame) == 0;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "formats/ogg/reader.h"
+#include "net/media_file.h"
+
+#include <vorbis/vorbisfile.h>
+
+// What the library reads from. It takes a read that failed for the end of the file.
+struct VorbisInput {
+    XMediaFile *File = nullptr;
+    bool HasFailed = false;
+};
+
+// Ogg Vorbis files through libvorbisfile. Several streams may follow one another in a file; they audio as
+// one, as long as their format stays.
+class VorbisReader : public OggAudioReader
+{
+public:
+    VorbisReader() = default;
+    ~VorbisReader() override { Close(); }
+    VorbisReader(const VorbisReader &) = delete;
+    VorbisReader &operator=(const VorbisReader &) = delete;
+
+    // Answers 0 or the library's error. What was read from the file already comes in start.
+    int Open(XMediaFile &file, std::string_view start = {});
+    bool Open(const XStr &path) { return own_.Open(path) && Open(own_) == 0; }
+    void Close();
+
+    const vorbis_info &Info() { return *ov_info(&library_, -1); }
+    const vorbis_comment *Comments() { return ov_comment(&library_, -1); }
+    int64_t Frames() { return ov_seekable(&library_) ? ov_pcm_total(&library_, -1) : -1; }
+    int32_t BitRate() { return static_cast<int32_t>(ov_bitrate(&library_, -1)); }
+
+    int64_t Read(float *samples, int64_t frames) override;
+    bool Seek(int64_t frame) override;
+
+private:
+    XMediaFile own_;   // when it was opened by its path
+    VorbisInput input_;
+    OggVorbis_File library_ = {};
+    bool isOpen_ = false;
+    int channels_ = 0;
+    long rate_ = 0;
+};

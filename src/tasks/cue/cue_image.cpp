@@ -1,0 +1,100 @@
+#include "tasks/cue/cue_image.h"
+
+#include "core/files/files.h"
+#include "core/files/folders.h"
+#include "engine/batch.h"
+#include "tags/cd_toc.h"
+
+#include <algorithm>
+
+namespace
+{
+
+int64_t GapFrames(const XStr &indexText)
+{
+    const std::vector<CDIndex> indexes = ParseCDIndexes(indexText);
+    const bool hasGap = indexes.size() >= 2 && indexes[0].Number == 0;
+    return hasGap ? std::max<int64_t>(indexes[1].Frame - indexes[0].Frame, 0) : 0;
+}
+
+}   // namespace
+
+XStr GetCueTrackPath(const XListElementValue &options, uint32_t batchId, int64_t track)
+{
+    XStr folder = options.Value(L"temp");
+    if (folder.IsEmpty())
+        folder = L"%tmp%";
+    folder.Replace(L"%tmp%", GetTempFolder());
+    return XStr::Printf(L"%sCueWriteTmp-%u-%lld.bin", EnsureTrailingSlash(folder), batchId, track);
+}
+
+const EncoderDescription &clEncoder_CUEImage::Describe() const
+{
+    static constexpr std::wstring_view flags[] = {Property::NoMultiCPU, Property::DisableSameFolder,
+                                                  Property::DisableConvertToFolder};
+    static constexpr ModuleOption options[] = {
+        {L"Write Cue Sheet Format", L"CodecOptions\\CUESheetUTF8", {L"ANSI", L"UTF-8"}}};
+    static constexpr EncoderDescription about = {
+        .Extension = L".IGNORE", .Options = options, .Flags = flags, .BatchEffect = L"_CUEEncoder="};
+    return about;
+}
+
+bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
+{
+    if (!batchId_)
+        return Fail(L"Not encoding part of Batch, CUE Image creation not possible.");
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    if (!tags.Contains(L"_cdtoc"))
+        return Fail(L"CUE Image requires the CD TOC ID Tag (in CD Ripper >> Options >> Meta Data & ID Tag "
+                    L"Options >> Enable 'Raw CD TOC').");
+    const int64_t track = tags.GetValue(L"track").ToInt64();
+    if (track < 1 || track > MostCueTracks)
+        return Fail(L"CUE Image requires the number of the track.");
+    const XStr path = GetCueTrackPath(options_, batchId_, track);
+    if (!CreateFolderPath(GetParentFolder(path)) || !file_.OpenAlways(path))
+        return Fail(FormatOpenFileError(path));
+    start_ = file_.GetSize();
+    file_.Seek(start_);
+    constexpr int64_t framesPerSecond = 75;
+    const int64_t gap = track == 1 && start_ == 0 ? GapFrames(tags.GetValue(L"_cdindex")) : 0;
+    return WriteSilence(source_.AlignBytes(gap * source_->nAvgBytesPerSec / framesPerSecond)) &&
+           WriteDescription(fluid, track);
+}
+
+bool clEncoder_CUEImage::WriteSilence(int64_t bytes)
+{
+    return (file_.SetSize(start_ + bytes) && file_.Seek(start_ + bytes)) || FailToWrite();
+}
+
+// Every track writes the format and the album's tags, and that at the same time as others.
+bool clEncoder_CUEImage::WriteDescription(const STQxEncoderFluid &fluid, int64_t track) const
+{
+    const auto write = [&](const XStr &name, const void *bytes, size_t size) {
+        const XStr path = GetBatchFolder(batchId_) + name;
+        return XFile::WriteFileAtomic(path, bytes, size) ||
+               Fail(L"Error writing to file '" + path + L"' : " + GetLastErrorText());
+    };
+    const XMem &tags = fluid.TagData;
+    return write(L"AudioFormatSettings.bin", &fluid.Info->WFXEx, sizeof fluid.Info->WFXEx) &&
+           write(L"MainTag.bin", tags.data(), tags.size()) &&
+           write(XStr::Printf(L"MainTag-%lld.bin", track), tags.data(), tags.size());
+}
+
+bool clEncoder_CUEImage::Encode(XAudioBlock &audio, STQxAudioBlock &)
+{
+    return file_.Write(audio.Data(), audio.Used) || FailToWrite();
+}
+
+bool clEncoder_CUEImage::FailToWrite() const
+{
+    return Fail(L"Error writing cue temporary file, lack of disc space on %tmp% drive?");
+}
+
+// A part of a track would spoil the image.
+bool clEncoder_CUEImage::End(STQxEncoderFluid &fluid)
+{
+    if (fluid.Error && file_.IsOpen() && !file_.SetSize(start_))
+        return FailToWrite();
+    return file_.Close() || FailToWrite();
+}

@@ -1,0 +1,198 @@
+#include "tasks/reports/audio_info.h"
+
+#include "audio/audio_texts.h"
+#include "core/desktop.h"
+#include "core/files/files.h"
+#include "core/text/number_format.h"
+#include "engine/batch.h"
+#include "engine/queries/audio_properties.h"
+#include "tags/cd_toc.h"
+#include "tasks/reports/batch_report.h"
+
+#include <algorithm>
+
+namespace
+{
+
+XStr DescribeTrack(const TOCTRACK &track)
+{
+    if (track.TrackNumber == TOCTRACK::LeadOut)
+        return L"Lead Out";
+    return (track.IsData() ? L"Data Track " : L"Audio Track ") + XStr::FromInt64(track.TrackNumber);
+}
+
+XStr DescribeTOC(const XMem &bytes)
+{
+    constexpr int64_t framesPerSecond = 75;
+    const TOC toc = CopyTOCClamped(TOCFromBytes(bytes));
+    XStr text = XStr::Printf(L"CD Table of Contents: LBA FirstIndex: %d last Index: %d\r\n", toc.FirstTrack,
+                             toc.LastTrack);
+    const int tracks = std::min(toc.LastTrack - toc.FirstTrack + 1, 99);   // and the end of the disc
+    for (int i = 0; i <= tracks; ++i) {
+        const int64_t address = toc.Tracks[i].GetAddress();
+        text +=
+            XStr::Printf(L"              Type: %s  LBA Address: %lld", DescribeTrack(toc.Tracks[i]), address);
+        if (i < tracks) {
+            const int64_t frames = std::max<int64_t>(toc.Tracks[i + 1].GetAddress() - address, 0);
+            text += L"  Length: " + FormatDuration(frames * 1000 / framesPerSecond, 3);
+        }
+        text += L"\r\n";
+    }
+    return text;
+}
+
+XStr DescribeElement(const STInternalTag &element)
+{
+    if (element.Data.empty())
+        return element.Value;
+    if (element.Name.Equals(L"_cdtoc", true))
+        return DescribeTOC(element.Data);
+    XStr text = XStr::Printf(L"DATA Length: %llu   ", element.Data.size());
+    for (size_t i = 0; i < std::min<size_t>(element.Data.size(), 20); ++i)
+        text +=
+            element.Data[i] >= 32 && element.Data[i] <= 126 ? static_cast<wchar_t>(element.Data[i]) : L'.';
+    return text;
+}
+
+XStr DescribeElements(const wchar_t *heading, const NTag &tags)
+{
+    XStr text;
+    for (const STInternalTag &element : tags.Tags)
+        text += L"\r\n    " + element.Name + L": " + DescribeElement(element);
+    return text.IsEmpty() ? text : L"\r\n\r\n" + (heading + text);
+}
+
+// Without the medium for which it is usual.
+XStr PlainSampleRate(uint32_t hertz)
+{
+    XStr rate, medium;
+    FormatSampleRate(hertz).SplitAt(L"  (", rate, medium);
+    return rate;
+}
+
+// A row of a table whose columns all workers share. What is put first into a column stays.
+class TableRow
+{
+public:
+    explicit TableRow(const XStrList &titles) : titles_(titles) {}
+
+    void Put(const XStr &title, const XStr &value)
+    {
+        size_t column = titles_.Count();
+        if (!titles_.Find(AsCell(title), true, &column))
+            titles_.Add(AsCell(title));
+        while (cells_.Count() <= column)
+            cells_.Add({});
+        if (cells_[column].IsEmpty())
+            cells_[column] = AsCell(value);
+    }
+    const XStrList &Titles() const { return titles_; }
+    XStr Text() const { return cells_.Join(L"\t"); }
+
+private:
+    static XStr AsCell(XStr text)
+    {
+        for (const wchar_t *separator : {L"\r", L"\n", L"\t"})
+            text.Replace(separator, L" ");
+        return text;
+    }
+
+    XStrList titles_;
+    XStrList cells_;
+};
+
+void PutAudioFacts(TableRow &row, const STQxEncoderFluid &fluid, const XStr &dsdType)
+{
+    const XWaveFormat format(*fluid.Info);
+    const int64_t length = fluid.Info->Lengthmsec;
+    const int64_t size = GetFileSize(fluid.Source);
+    const int64_t plainSize = std::max(format->nAvgBytesPerSec * length / 1000, size);
+    const bool isDSD = !dsdType.IsEmpty();
+    const int64_t bitRate = isDSD ? DSDBitRate(dsdType) * format->nChannels : fluid.Info->bps;
+
+    row.Put(L"File Name", GetFileTitle(fluid.Source));
+    row.Put(L"Length", FormatDuration(length, 2));
+    row.Put(L"Channels", XStr::FromInt64(format->nChannels));
+    row.Put(L"Sample Rate", isDSD ? dsdType : XStr::FromInt64(format->nSamplesPerSec) + L"Hz");
+    row.Put(L"Sample Size", isDSD ? L"1 bit" : FormatBitDepth(format));
+    row.Put(L"Bit Rate (kbps)", XStr::FromInt64(bitRate / 1000));
+    row.Put(L"Size (Bytes)", FormatInteger(size, 0));
+    row.Put(L"Uncompressed Size (Bytes)", FormatInteger(plainSize, 0));
+    if (size && plainSize)
+        row.Put(L"Compression (% of Original)",
+                FormatDecimal(static_cast<double>(size) * 100 / static_cast<double>(plainSize), 1, true, 0));
+    row.Put(L"Type", GetFileTypeDescription(fluid.Source) + L"    [" + GetFileExtension(fluid.Source) + L"]");
+    row.Put(L"Path", GetParentFolder(fluid.Source));
+}
+
+bool AppendText(XFile &file, const XStr &text)
+{
+    const std::u16string units = text.ToUTF16();
+    return AppendBytes(file, units.data(), units.size() * sizeof units[0]);
+}
+
+}   // namespace
+
+const EncoderDescription &clEncoder_AudioInfo::Describe() const
+{
+    static constexpr std::wstring_view flags[] = {
+        Property::SendRawUnCompressed, Property::SendOverReplayGainTags, Property::DisableSameFolder,
+        Property::DisableConvertToFolder, L"NoMultiCPU"};
+    static constexpr EncoderDescription about = {
+        .Extension = L".IGNORE", .Flags = flags, .BatchEffect = L"_AudioInfoShowResults="};
+    return about;
+}
+
+bool clEncoder_AudioInfo::Begin(STQxEncoderFluid &fluid)
+{
+    if (!batchId_)
+        return true;
+    properties_.FromRaw(fluid.PropsData);
+    tags_.FromRaw(fluid.TagData);
+    XFile report;
+    return (OpenBatchReport(report, batchId_, L"AudioInfoShowResults.txt") &&
+            (options_.Contains(L"tab") ? WriteRow(report, fluid) : WriteSection(report, fluid)) &&
+            report.Close()) ||
+           Fail(L"Error writing to file '" + report + L"' : " + GetLastErrorText());
+}
+
+bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &fluid) const
+{
+    const XWaveFormat format(*fluid.Info);
+    XStr text = report.GetSize() == 0 ? L"\uFEFF" : L"";
+    text += L"\r\n\r\n========================================\r\nAudio Details for: " + fluid.Source;
+    text += L"\r\n\r\nLength: " + FormatDuration(fluid.Info->Lengthmsec, 0);
+    text += L"\r\nChannels: " + FormatChannels(format->nChannels);
+    text += L"\r\nSample Rate: " + PlainSampleRate(format->nSamplesPerSec);
+    text += L"\r\nSample Size: " + FormatBitDepth(format);
+    text += L"\r\nBit Rate: " + FormatBitRate(fluid.Info->bps, format->nChannels, format->nSamplesPerSec);
+    if (options_.Contains(L"extensive"))
+        text += DescribeElements(L"Audio Properties:", properties_) + DescribeElements(L"ID Tags:", tags_);
+    return AppendText(report, text + L"\r\n");
+}
+
+// The titles stand in a file of their own, since later files may bring new ones. It belongs to whoever has
+// the report.
+bool clEncoder_AudioInfo::WriteRow(XFile &report, const STQxEncoderFluid &fluid) const
+{
+    XFile titleFile;
+    if (!titleFile.OpenAlways(GetBatchFolder(batchId_) + L"AudioTabTitles.txt"))
+        return false;
+    XStrList titles;
+    for (XStr title; titleFile.ReadLine(title, true, false);)
+        titles.Add(title);
+
+    TableRow row(titles);
+    PutAudioFacts(row, fluid, properties_.GetValue(L"DSD Type"));
+    if (options_.Contains(L"extensive"))
+        for (const NTag *elements : {&properties_, &tags_})
+            for (const STInternalTag &element : elements->Tags)
+                if (element.Data.empty())
+                    row.Put(element.Name, element.Value);
+
+    XStr added;
+    for (size_t i = titles.Count(); i < row.Titles().Count(); ++i)
+        added += row.Titles()[i] + L"\r\n";
+    return AppendText(titleFile, added) && titleFile.Close() &&
+           AppendText(report, (report.GetSize() > 0 ? L"\r\n" : L"") + row.Text());
+}

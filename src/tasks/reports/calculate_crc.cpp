@@ -1,0 +1,111 @@
+#include "tasks/reports/calculate_crc.h"
+
+#include "core/files/files.h"
+#include "tags/tag.h"
+#include "tasks/reports/batch_report.h"
+
+#include <cstring>
+
+#include <zlib.h>
+
+const EncoderDescription &clEncoder_CalcAudioCRC::Describe() const
+{
+    static constexpr std::wstring_view flags[] = {Property::DisableSameFolder,
+                                                  Property::DisableConvertToFolder};
+    static constexpr EncoderDescription about = {
+        .Extension = L".IGNORE", .Flags = flags, .BatchEffect = L"_CalcAudioCRCShowResults="};
+    return about;
+}
+
+bool clEncoder_CalcAudioCRC::Begin(STQxEncoderFluid &fluid)
+{
+    wantsCRC_ = options_.Contains(L"crc");
+    wantsMD5_ = options_.Contains(L"md5");
+    corrivex_ = {};
+    corrivex_.Wanted = options_.Contains(L"cv") && corrivex_.Begin(source_, fluid);
+    if (!wantsMD5_ && !corrivex_.Wanted)
+        wantsCRC_ = true;
+    crc_ = 0;
+    MD5Init(md5_);
+    return true;
+}
+
+// Only whole tracks of CD audio have such a sum.
+bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const STQxEncoderFluid &fluid)
+{
+    constexpr int64_t edge = 2940;
+    NTag tags, properties;
+    tags.FromRaw(fluid.TagData);
+    properties.FromRaw(fluid.PropsData);
+    XStr digits;
+    for (const wchar_t c : properties.GetValue(L"Sample Count"))
+        if (c >= L'0' && c <= L'9')
+            digits += c;
+    const int64_t frames = digits.ToInt64();
+    int64_t track, total;
+    ParseNumberAndTotal(tags.GetValue(L"track"), track, total);
+    First = track == 1 ? edge : 0;
+    Last = track && track == total ? frames - edge : frames;
+    return frames > 0 && format.GetFormatTag() == FormatTag::PCM && format->nChannels == 2 &&
+           format->wBitsPerSample == 16 && format->nSamplesPerSec == 44100;
+}
+
+void clEncoder_CalcAudioCRC::Corrivex::Add(const uint8_t *frames, size_t bytes)
+{
+    for (size_t at = 0; at + 4 <= bytes; at += 4, ++Position) {
+        uint32_t frame;
+        std::memcpy(&frame, frames + at, sizeof frame);
+        if (Position >= First && Position <= Last)
+            Sum += frame * Position;
+    }
+}
+
+bool clEncoder_CalcAudioCRC::Encode(XAudioBlock &audio, STQxAudioBlock &)
+{
+    if (!audio.Used)
+        return true;
+    if (wantsCRC_)
+        crc_ = static_cast<uint32_t>(crc32_z(crc_, audio.Data(), audio.Used));
+    if (wantsMD5_)
+        MD5Update(md5_, audio.Data(), audio.Used);
+    if (corrivex_.Wanted)
+        corrivex_.Add(audio.Data(), audio.Used);
+    return true;
+}
+
+XStr clEncoder_CalcAudioCRC::MakeHeader() const
+{
+    return XStr(wantsCRC_ ? L"CRC32\t\t" : L"") + (wantsMD5_ ? L"MD5\t\t\t\t\t" : L"") +
+           (corrivex_.Wanted ? L"Corrivex CRC\t\t" : L"") + L"Filename\r\n\r\n";
+}
+
+XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &fluid)
+{
+    XStr line;
+    if (wantsCRC_)
+        line += XStr::Hex32(crc_) + L"\t";
+    if (wantsMD5_) {
+        uint8_t digest[16];
+        MD5Final(digest, md5_);
+        line += XStr::FromBytesHex(digest, sizeof digest) + L"\t";
+    }
+    if (corrivex_.Wanted)
+        line += XStr::Hex32(corrivex_.Sum) + L"\t\t";
+    if (fluid.Error)
+        line += L" ** Decode Error **   ";
+    return line + fluid.Source + L"\r\n";
+}
+
+bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &fluid)
+{
+    if (!batchId_)
+        return true;
+    XFile report;
+    if (OpenBatchReport(report, batchId_, L"CalculateAudioCRC.txt")) {
+        // Paths stand there as on the disk: no other encoding has room for all of them.
+        const std::string text = PathToOS((report.GetSize() == 0 ? MakeHeader() : XStr()) + MakeLine(fluid));
+        if (AppendBytes(report, text.data(), text.size()) && report.Close())
+            return true;
+    }
+    return Fail(L"Error writing to file '" + report + L"' : " + GetLastErrorText());
+}

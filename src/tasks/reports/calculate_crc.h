@@ -1,0 +1,38 @@
+#pragma once
+
+#include "core/md5.h"
+#include "engine/bases/encoder.h"
+
+// "[Calculate Audio CRC]": checksums of the decoded audio, a line for each file of the batch: CRC-32 ("crc"),
+// MD5 ("md5"), and the sum by which the databases of CD rips know a track ("cv").
+class clEncoder_CalcAudioCRC : public clEncoder
+{
+protected:
+    const EncoderDescription &Describe() const override;
+    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
+    bool End(STQxEncoderFluid &fluid) override;
+
+private:
+    // Every frame times its place in the track. The first and the last track of a disc leave out a piece at
+    // its edge, which drives read differently.
+    struct Corrivex {
+        bool Begin(const XWaveFormat &format, const STQxEncoderFluid &fluid);
+        void Add(const uint8_t *frames, size_t bytes);
+
+        bool Wanted = false;
+        uint32_t Sum = 0;
+        uint32_t Position = 1;
+        int64_t First = 0;
+        int64_t Last = 0;
+    };
+
+    XStr MakeHeader() const;
+    XStr MakeLine(const STQxEncoderFluid &fluid);
+
+    bool wantsCRC_ = false;
+    bool wantsMD5_ = false;
+    uint32_t crc_ = 0;
+    MD5Context md5_;
+    Corrivex corrivex_;
+};

@@ -1,0 +1,170 @@
+#include "core/files/paths.h"
+#include "support/environment.h"
+#include "support/print_text.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+
+XStr SafeName(std::wstring_view name, std::wstring_view pairs = L"")
+{
+    return MakeSafeFilePath(name, false, pairs, false, false);
+}
+
+XStr SafePath(std::wstring_view path, std::wstring_view pairs = L"")
+{
+    return MakeSafeFilePath(path, true, pairs, true, true);
+}
+
+std::wstring Repeated(size_t count, wchar_t c)
+{
+    return std::wstring(count, c);
+}
+
+}   // namespace
+
+TEST(Paths, ComeApart)
+{
+    const struct {
+        const wchar_t *Path, *Name, *Title, *Extension, *Folder;
+    } cases[] = {
+        {L"/m/a.b/song.tar.gz", L"song.tar.gz", L"song.tar", L".gz", L"/m/a.b/"},
+        {L"/a.b/c", L"c", L"c", L".", L"/a.b/"},
+        {L"name.", L"name.", L"name", L".", L"name."},
+        {L"/a/", L"", L"", L".", L"/a/"},
+        {L".hidden", L".hidden", L"", L".hidden", L".hidden"},
+    };
+    for (const auto &[path, name, title, extension, folder] : cases) {
+        EXPECT_EQ(GetFileName(path), name);
+        EXPECT_EQ(GetFileTitle(path), title);
+        EXPECT_EQ(GetFileExtension(path), extension);
+        EXPECT_EQ(GetParentFolder(path), folder);
+    }
+    EXPECT_EQ(GetParentFolderBackslash(L"C:\\a\\b"), L"C:\\a\\");
+    EXPECT_TRUE(IsHiddenFile(L"/a/.b"));
+    EXPECT_FALSE(IsHiddenFile(L"/.a/b"));
+    EXPECT_EQ(RemoveLeadingDots(L"..a/.../.b.c"), L"a//b.c");
+}
+
+TEST(Paths, Join)
+{
+    EXPECT_EQ(RemoveTrailingSlashes(L"///"), L"");
+    EXPECT_EQ(EnsureTrailingSlash(L""), L"/");
+    EXPECT_EQ(AppendPathComponent(L"/a/", L"//b"), L"/a/b");
+    EXPECT_EQ(AppendPathComponent(L"", L"b"), L"/b");
+    EXPECT_EQ(AppendPathComponent(L"/", L"b"), L"/b");
+}
+
+TEST(Paths, PopTheLastComponent)
+{
+    const struct {
+        const wchar_t *Path;
+        bool Cut;
+        const wchar_t *Name, *Rest;
+    } cases[] = {
+        {L"/Users/x/song.mp3/", true, L"song.mp3", L"/Users/x/"},
+        {L"/Users/x/song.mp3/", false, L"song.mp3", L"/Users/x/song.mp3/"},
+        {L"/Users//x", true, L"x", L"/Users//"},
+        {L"/a", true, L"", L"/a"},
+        {L"abc//", true, L"", L"abc"},
+        {L"abc//", false, L"", L"abc/"},
+        {L"", true, L"", L""},
+    };
+    for (const auto &[path, cut, name, rest] : cases) {
+        XStr text = path;
+        EXPECT_EQ(PopLastPathComponent(text, cut), name) << XStr(path).ToUTF8();
+        EXPECT_EQ(text, rest);
+    }
+}
+
+TEST(Paths, KnowTheHomeFolder)
+{
+    const EnvironmentChange variable("HOME", "/home/\xE9");
+    const XStr home = PathFromOS("/home/\xE9");
+
+    XStr path = L"~/x";
+    EXPECT_TRUE(ExpandTildePath(path));
+    EXPECT_EQ(path, home + L"/x");
+    EXPECT_TRUE(AbbreviateHomePath(path));
+    EXPECT_EQ(path, L"~/x");
+    path = L"~x";
+    EXPECT_FALSE(ExpandTildePath(path));
+    path = home + L"x/y";
+    EXPECT_FALSE(AbbreviateHomePath(path));
+
+    EXPECT_EQ(HomeRelativeDisplayPath(home + L"/Music/"), L"Music");
+    EXPECT_EQ(HomeRelativeDisplayPath(home + L"/"), L"~");
+    EXPECT_EQ(HomeRelativeDisplayPath(L"/"), L"/");
+    EXPECT_EQ(HomeRelativeDisplayPath(L"/mnt/x/"), L"/mnt/x");
+}
+
+TEST(Paths, MatchWildcards)
+{
+    EXPECT_TRUE(WildcardMatch(L"Track01.FLAC", L"*.flac"));
+    EXPECT_TRUE(WildcardMatch(L"Track01.FLAC", L"track??.*"));
+    EXPECT_FALSE(WildcardMatch(L"Track01.FLAC", L"*.mp3"));
+    EXPECT_FALSE(WildcardMatch(L"Track01.FLAC", L"track?.*"));
+    EXPECT_TRUE(WildcardMatch(L"abcbcd", L"a*bcd**"));
+    EXPECT_FALSE(WildcardMatch(L"", L"?"));
+    // A matcher that tries every way would not come back.
+    EXPECT_FALSE(WildcardMatch(Repeated(5000, L'a'), L"a*a*a*a*a*a*a*a*b"));
+}
+
+TEST(SafeFilePath, CleansNames)
+{
+    const struct {
+        const wchar_t *Name, *Pairs, *Safe;
+    } cases[] = {
+        {L"a/b:c", L"", L"a-b:c"},
+        {L"a:b?c", L"/-:;?*", L"a;bc"},
+        {L"...hidden", L"", L"hidden"},
+        {L"..", L"", L"_"},
+        {L"", L"", L"_"},
+        {L"a\tb\nc", L"", L"a_b_c"},
+        {L"Mr. X ft. Y.flac", L"._", L"Mr_ X ft_ Y.flac"},
+        {L"../../etc/passwd", L"", L"-..-etc-passwd"},
+        {L"../../etc/passwd", L"?*", L"_/_/etc/passwd"},
+    };
+    for (const auto &[name, pairs, safe] : cases)
+        EXPECT_EQ(SafeName(name, pairs), safe) << XStr(name).ToUTF8();
+}
+
+TEST(SafeFilePath, CleansPaths)
+{
+    EXPECT_EQ(SafePath(L"/Music//Artist/Album/01 Song.mp3"), L"/Music/Artist/Album/01 Song.mp3");
+    EXPECT_EQ(SafePath(L"/Music/../.x/ a/"), L"/Music/_/x/a");
+    EXPECT_EQ(SafePath(L"/"), L"/");
+}
+
+TEST(SafeFilePath, LeavesTheChosenFolderAlone)
+{
+    const XStr folder = L"/run/gvfs/smb:server=nas/.music";
+    EXPECT_EQ(AppendSafePath(folder, L"/../.ssh//a:b.mp3", L":;"), folder + L"/_/ssh/a;b.mp3");
+    const XStr longFolder = L"/" + XStr(Repeated(980, L'f'));
+    EXPECT_EQ(AppendSafePath(longFolder, Repeated(200, L'a') + L"/" + Repeated(200, L'b')),
+              longFolder + L"/" + Repeated(61, L'b'));
+}
+
+TEST(SafeFilePath, KeepsNamesWithinTheFileSystem)
+{
+    const XStr folder = L"/tmp/";
+    EXPECT_EQ(SafePath(folder + Repeated(300, L'x') + L".flac"), folder + Repeated(244, L'x') + L".flac");
+    EXPECT_EQ(SafePath(folder + Repeated(300, L'x') + L"/y"), folder + Repeated(249, L'x') + L"/y");
+    // Three bytes each; a whole character goes or stays.
+    EXPECT_EQ(SafePath(folder + Repeated(100, L'音') + L".flac"), folder + Repeated(81, L'音') + L".flac");
+    EXPECT_EQ(SafeName(Repeated(100, L'音')), Repeated(82, L'音'));
+    // The dot is not that of an extension.
+    EXPECT_EQ(SafeName(L"No. " + Repeated(300, L'x')), L"No. " + Repeated(244, L'x'));
+}
+
+TEST(SafeFilePath, ShortensLongPathsFromTheirEnd)
+{
+    XStr folder = L"/";
+    for (int i = 0; i < 9; ++i)
+        folder += Repeated(110, L'f') + L"/";
+    const XStr path = SafePath(folder + Repeated(100, L't') + L".flac");
+    EXPECT_EQ(path.Length(), 1023);
+    EXPECT_EQ(GetFileName(path), Repeated(60, L't') + L".flac");
+    EXPECT_TRUE(GetParentFolder(path).StartsWith(folder.Left(folder.Length() - 50)));
+}

@@ -1,0 +1,125 @@
+#include "core/threads/events.h"
+#include "core/files/folders.h"
+#include "core/process/process_events.h"
+#include "core/report.h"
+#include "support/environment.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include <unistd.h>
+
+namespace
+{
+
+using namespace std::chrono_literals;
+
+TEST(Events, StaySetUntilTheyAreReset)
+{
+    XEvent event;
+    EXPECT_FALSE(event.IsSet());
+    EXPECT_FALSE(event.Wait());   // closed: nobody could ever set it
+    ASSERT_TRUE(event.Open());
+    EXPECT_FALSE(event.Wait(20));
+    event.Set();
+    event.Set();
+    EXPECT_TRUE(event.IsSet());
+    EXPECT_TRUE(event.Wait());
+    event.Reset();
+    EXPECT_FALSE(event.IsSet());
+    std::thread other([&] { event.Set(); });
+    EXPECT_TRUE(event.Wait());
+    other.join();
+}
+
+TEST(Events, AreSharedThroughTheirNames)
+{
+    const XTempFolderScope scope(L"events-test", true);
+    XEvent first, second, third;
+    ASSERT_TRUE(first.Open(L"shared"));
+    ASSERT_TRUE(second.Open(L"shared"));
+    EXPECT_FALSE(first.ExistsBefore);
+    EXPECT_TRUE(second.ExistsBefore);
+    EXPECT_FALSE(third.CreateNew(L"shared"));
+    EXPECT_FALSE(third.IsOpen());
+    EXPECT_TRUE(third.CreateNew(L"another"));
+
+    first.Set();
+    EXPECT_TRUE(second.IsSet());
+    second.Reset();
+    EXPECT_FALSE(first.IsSet());
+
+    EXPECT_EQ(WaitForEvents(first, third, 0), 0);
+    third.Set();
+    EXPECT_EQ(WaitForEvents(first, third, WaitForever), 2);
+    first.Set();
+    EXPECT_EQ(WaitForEvents(first, third, WaitForever), 1);
+}
+
+// A worker that watches only the read end of its parent's event learns of the parent's end.
+TEST(Events, AreSetWhenTheLastWriterIsGone)
+{
+    int ends[2];
+    ASSERT_TRUE(CreatePipe(ends));
+    XEvent event;
+    event.Attach(ends[0], -1);
+    EXPECT_FALSE(event.IsSet());
+    close(ends[1]);
+    EXPECT_TRUE(event.Wait());
+}
+
+TEST(ProcessEvents, PauseAndEndARun)
+{
+    const XTempFolderScope scope(L"events-test", true);
+    ZKTProcessEvents run;
+    XEvent worker;
+    ASSERT_TRUE(worker.Open(run.pauseName()));
+    EXPECT_TRUE(worker.ExistsBefore);
+    EXPECT_FALSE(run.bPause() || run.bEvtQuit());
+    run.waitWhilePaused();
+
+    run.setBPause(true);
+    EXPECT_FALSE(worker.IsSet());
+    std::thread user([&] {
+        std::this_thread::sleep_for(10ms);
+        run.setBEvtQuit(true);
+    });
+    run.waitWhilePaused();
+    EXPECT_TRUE(run.bPause() && run.bEvtQuit());
+    user.join();
+    run.setBPause(false);
+    EXPECT_TRUE(worker.IsSet());
+}
+
+TEST(ProcessEvents, AreNotNeededForARun)
+{
+    const EnvironmentChange folder("XTempFolderScope_Location", "/no/such/folder");
+    ZKTProcessEvents run;
+    EXPECT_TRUE(run.quitName().IsEmpty() && run.pauseName().IsEmpty());
+    run.setBPause(true);
+    run.waitWhilePaused();
+    EXPECT_FALSE(run.bPause());
+}
+
+TEST(Reports, WriteWholeLines)
+{
+    int errors[2], debug[2];
+    ASSERT_TRUE(CreatePipe(errors) && CreatePipe(debug));
+    const STNStdReport report = {errors[1], -1, debug[1]};
+    StdReportError(L"No ümlaut \xDCFC", report, "Open");   // a file name may be no UTF-8
+    StdReportInfo(L"Quiet", report);
+    StdReportDebug(L"half", report, "unused", false);
+    close(errors[1]);
+    close(debug[1]);
+    const auto read = [](int descriptor) {
+        char text[200];
+        return std::string(text, static_cast<size_t>(::read(descriptor, text, sizeof text)));
+    };
+    EXPECT_EQ(read(errors[0]), "No \xC3\xBCmlaut \xFC  [Open]\r\n");
+    EXPECT_EQ(read(debug[0]), "*** Error: No \xC3\xBCmlaut \xFC  [Open]\r\n*** Information: Quiet\r\nhalf");
+    close(errors[0]);
+    close(debug[0]);
+}
+
+}   // namespace

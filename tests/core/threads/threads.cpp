@@ -1,0 +1,107 @@
+#include "core/threads/threads.h"
+#include "core/threads/waits.h"
+
+#include <gtest/gtest.h>
+
+#include <unistd.h>
+
+namespace
+{
+
+TEST(Threads, FinishWhenTheirFunctionIsDoneHoweverItEnds)
+{
+    XThread thread;
+    EXPECT_TRUE(thread.IsFinished());
+    ASSERT_TRUE(thread.Start([](XEvent &stop) {
+        stop.Wait();
+        throw std::runtime_error("nobody hears this");
+    }));
+    EXPECT_FALSE(thread.WaitFinished(20));
+    thread.Stop(false);
+    EXPECT_TRUE(thread.WaitFinished(WaitForever));
+}
+
+TEST(Threads, EndTheirFirstRunBeforeTheSecond)
+{
+    int runs = 0;   // unguarded: the runs must not overlap
+    XThread thread;
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(thread.Start([&](XEvent &stop) {
+            stop.Wait();
+            ++runs;
+        }));
+    }
+    thread.Shutdown();
+    EXPECT_EQ(runs, 3);
+}
+
+TEST(Aborts, EndEveryWaitOfTheThread)
+{
+    int silent[2];
+    ASSERT_TRUE(CreatePipe(silent));
+    KL::waitable never;
+    const std::function<void()> waits[] = {
+        [] { KL::abortableSleep(-1); },
+        [&] { KL::waitFor(never); },
+        [&] {
+            KL::fdSelect select;
+            select.Read.insert(silent[0]);
+            select.wait(-1);
+        },
+        [] {
+            for (;;)
+                KL::checkAbort();
+        },
+    };
+    for (const auto &wait : waits) {
+        KL::waitable waiting;
+        bool aborted = false;
+        KL::thread thread("waits", KL::thread::Abortable);
+        thread.start([&] {
+            waiting.set();
+            try {
+                wait();
+            } catch (const KL::user_abort &) {
+                aborted = true;
+                throw;
+            }
+        });
+        KL::waitFor(waiting);
+        thread.abortAndJoin();
+        EXPECT_TRUE(aborted);
+    }
+    close(silent[0]);
+    close(silent[1]);
+}
+
+TEST(Aborts, AreNotNoticedInsideANoAbortScope)
+{
+    KL::aborter aborter;
+    const KL::abortScope outer(aborter);
+    aborter.set();
+    {
+        const KL::noAbortScope scope;
+        KL::checkAbort();
+        EXPECT_EQ(KL::waitForAny({}, 0.01), -1);
+    }
+    EXPECT_THROW(KL::checkAbort(), KL::user_abort);
+    KL::aborter other;
+    other.set();
+    EXPECT_THROW(KL::abortScope{other}, KL::user_abort);
+    EXPECT_EQ(KL::currentAborter(), &aborter);
+}
+
+TEST(Waits, AnswerWhatIsSetFirstInTheList)
+{
+    KL::waitable a, b;
+    EXPECT_EQ(KL::waitForAny({&a, &b}, 0.01), -1);
+    b.set();
+    EXPECT_EQ(KL::waitForAny({&a, &b}, -1), 1);
+    a.set();
+    EXPECT_EQ(KL::waitForAny({&a, &b}, -1), 0);
+    KL::stopwatch watch;
+    EXPECT_EQ(KL::waitForAny({}, 0.0004), -1);
+    EXPECT_GE(watch.elapsed(), 0.0004);
+}
+
+}   // namespace

@@ -1,0 +1,220 @@
+// The worker as its parents see it: a program that is told what to do and answers with lines, files and a
+// status.
+
+#include "core/files/files.h"
+#include "core/files/folders.h"
+#include "core/process/child_process.h"
+#include "core/process/process_events.h"
+#include "core/text/options.h"
+#include "core/text/text_lines.h"
+#include "support/scratch_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <csignal>
+
+#include <sys/resource.h>
+
+using testing::Contains;
+using testing::HasSubstr;
+
+namespace
+{
+
+constexpr uint32_t EndTimeMs = 60000;   // it takes a few, but the machine may be busy
+constexpr char Converter[] = PROGRAM_FOLDER "/vellumsong-converter";
+
+class Worker : public testing::Test
+{
+protected:
+    Worker()
+    {
+        setenv("_APPDATA_OVERRIDE", (folder_ / "settings").c_str(), 1);
+        setenv("TMPDIR", (folder_ / "").c_str(), 1);
+        folder_.Run(
+            "ffmpeg -v error -f lavfi -i 'anoisesrc=r=44100:d=20:a=0.3:s=1' -ac 2 -metadata title=Song "
+            "in.wav && ffmpeg -v error -i in.wav -t 1 short.wav && echo old > old.wav");
+    }
+
+    ~Worker() override { unsetenv("TMPDIR"); }
+
+    int Convert(const std::string &arguments, std::string *output = nullptr) const
+    {
+        const std::string printed =
+            folder_.Run(std::string(Converter) + " -coreconverter " + arguments + "; printf 'status %d' $?");
+        if (output)
+            *output = printed;
+        return atoi(printed.c_str() + printed.rfind(' '));
+    }
+    std::string MD5(const std::string &file) const
+    {
+        return folder_.Run("ffmpeg -v error -i " + file + " -f md5 -");
+    }
+    std::string Files() const { return folder_.Run("ls -A"); }
+
+    // Starts a worker as the windows do: with a command file, listening to its lines.
+    void Start(XWorkerProcess &process, const char *source, const char *destination,
+               const ZKTProcessEvents &events, const wchar_t *encoder = L"Wave",
+               XListElementValue options = {})
+    {
+        options.Add(L"infile", PathFromOS(folder_ / source));
+        options.Add(L"outfile", PathFromOS(folder_ / destination));
+        options.Add(L"convert_to", encoder);
+        options.Add(L"tag", L"Artist=A \"quoted\" one\\");
+        options.Add(L"evtpause", events.pauseName());
+        options.Add(L"evtquit", events.quitName());
+        const XStr path = PathFromOS(folder_ / "command");
+        ASSERT_TRUE(WriteWideTextFile(path, options.ToCommandLine()));
+        XStrList arguments;
+        arguments.Add(PathFromOS(Converter));
+        arguments.Add(L"-coreconverter");
+        arguments.Add(L"-qxcmd=" + path);
+        ASSERT_TRUE(process.Start(arguments, XWorkerProcess::OutputPipe | XWorkerProcess::ErrorPipe));
+    }
+    static XStrList ReadLines(int descriptor)
+    {
+        std::string text;
+        char piece[4096];
+        for (ssize_t count; (count = read(descriptor, piece, sizeof piece)) > 0;)
+            text.append(piece, static_cast<size_t>(count));
+        return TakePipeLines(text, true);
+    }
+
+    ScratchFolder folder_;
+};
+
+}   // namespace
+
+TEST_F(Worker, ConvertsAndTellsItsParent)
+{
+    const ZKTProcessEvents events;
+    XWorkerProcess process;
+    Start(process, "in.wav", "out \"1\"\\.wav", events);
+    const XStrList lines = ReadLines(process.m_StdOut);
+    int status = -1;
+    ASSERT_TRUE(process.Wait(EndTimeMs, &status));
+    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(lines.Find(L"MSGTO: zKT: msLen: 20000"));
+    EXPECT_TRUE(lines.Find(L"MSGTO: zKT: Action: Encoding 'out \"1\"\\'"));
+    EXPECT_GT(std::ranges::count_if(
+                  lines, [](const XStr &line) { return line.StartsWith(L"MSGTO: zKT: PCDone: "); }),
+              5);
+    folder_.Run("mv out* out.wav");
+    EXPECT_EQ(MD5("out.wav"), MD5("in.wav"));
+    EXPECT_THAT(folder_.Run("ffprobe -v error -show_entries format_tags out.wav"),
+                testing::AllOf(HasSubstr("title=Song"), HasSubstr("artist=A \"quoted\" one\\")));
+}
+
+TEST_F(Worker, TakesNoNameForItsStatus)
+{
+    // Of a worker that crashes, the parent deletes the file that the last status of this kind names.
+    const char forged[] = "x\r\nMSGTO: zKT: Writing: ";
+    const auto convert = [&](const std::string &destination, const wchar_t *encoder,
+                             const XListElementValue &options) {
+        const ZKTProcessEvents events;
+        XWorkerProcess process;
+        Start(process, "short.wav", destination.c_str(), events, encoder, options);
+        const XStrList lines = ReadLines(process.m_StdOut);
+        EXPECT_TRUE(std::ranges::none_of(lines, [&](const XStr &line) {
+            return line.StartsWith(L"MSGTO: zKT: Writing: ") && !line.Contains(L".tmp");
+        })) << lines.Join(L"\n").ToUTF8();
+        return lines.Join(L"\n");
+    };
+    convert(std::string(forged) + "song.wav", L"Wave", {});
+
+    folder_.Run("mkdir \"$(printf '" + std::string(forged) + "')\" && cp short.wav x*/");
+    XListElementValue arrange;
+    arrange.Add(L"root", PathFromOS(folder_ / forged));
+    arrange.Add(L"naming", L"[origfilename]");
+    EXPECT_TRUE(convert("out.IGNORE", L"[Arrange Audio]", arrange).Contains(L"File Exists"));
+}
+
+TEST_F(Worker, RestsWhilePausedAndStopsWhenToldTo)
+{
+    ZKTProcessEvents events;
+    events.setBPause(true);
+    XWorkerProcess process;
+    Start(process, "in.wav", "old.wav", events);
+    EXPECT_FALSE(process.Wait(700)) << "a paused worker went on";
+    events.setBEvtQuit(true);
+    int status = -1;
+    ASSERT_TRUE(process.Wait(EndTimeMs, &status)) << "a paused worker does not hear that it shall stop";
+    EXPECT_EQ(status, 1);
+    EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
+    EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
+}
+
+TEST_F(Worker, EndsWithItsParentAndCleansUp)
+{
+    ZKTProcessEvents events;
+    events.setBPause(true);
+    XWorkerProcess process;
+    Start(process, "in.wav", "old.wav", events);
+    while (Files().find("old.wav.tmp") == std::string::npos)
+        usleep(1000);
+    CloseDescriptor(process.m_StdOut);   // as when the parent has gone
+    int status = -1;
+    ASSERT_TRUE(process.Wait(EndTimeMs, &status));
+    EXPECT_EQ(status, 1);
+    EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
+    EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
+}
+
+TEST_F(Worker, LeavesTheOldFileWhenTheDiskIsFull)
+{
+    const std::string limited =
+        "bash -c 'trap \"\" XFSZ; ulimit -f 1000; exec " + std::string(Converter) +
+        " -coreconverter -infile=in.wav -outfile=old.wav -convert_to=Wave' || echo failed";
+    EXPECT_THAT(folder_.Run(limited), testing::AllOf(HasSubstr("disk full?"), HasSubstr("failed")));
+    EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
+    EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
+}
+
+TEST_F(Worker, TakesRawAudioAndEffects)
+{
+    // 1003 samples and half a frame: what is no whole frame can't be kept.
+    folder_.Run("ffmpeg -v error -i in.wav -f s16le - | head -c 4014 > raw; head -c 4012 raw > whole; "
+                "ffmpeg -v error -f s16le -ar 44100 -ac 2 -i whole expected.wav");
+    folder_.Run("cat raw | " + std::string(Converter) +
+                " -coreconverter -silent -infile=- -outfile=raw.wav "
+                "-convert_to=Wave -sourcefreq=44100 -sourcechannels=2 -sourcebits=16");
+    EXPECT_EQ(MD5("raw.wav"), MD5("expected.wav"));
+
+    folder_.Run("printf ' -dspeffect1=\"Resample=-frequency={qt}48000{qt}\"\\r\\nnotes' > preset");
+    EXPECT_EQ(Convert("-silent -infile=short.wav -outfile=48.wav -convert_to=Wave -dsppreset=preset"), 0);
+    EXPECT_EQ(folder_.Run("ffprobe -v error -show_entries stream=sample_rate,duration_ts -of csv=p=0 48.wav"),
+              "48000,48000\n");
+}
+
+TEST_F(Worker, SaysWhatIsWrong)
+{
+    const struct {
+        const char *Arguments;
+        const char *Message;
+    } Cases[] = {
+        {"-convert_to=Wave", "Error no input file specified"},
+        {"-convert_to=Wave -infile=in.wav", "Error no ouput file specified"},
+        {"-infile=in.wav -outfile=x.wav", "Error no encoder specified."},
+        {"-infile=in.xyz -outfile=x.wav -convert_to=Wave", "Error: Missing decoder for file type '.xyz'."},
+        {"-infile=in.wav -outfile=x.wav -convert_to=Nothing", "Error: Unable to load encoder 'Nothing'."},
+        {"-infile=no.wav -outfile=x.wav -convert_to=Wave", "Error opening file '"},
+        {"-infile=in.wav -outfile=x.wav -convert_to=Wave -dspeffect1=Nothing=",
+         "Error: Unable to load DSP Effect 'Nothing'."},
+        {"-infile=in.wav -outfile=/proc/x/x.wav -convert_to=Wave",
+         "Error: Unable to create output folder '/proc/x/'"},
+        {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "Error: File too small for RIFF."},
+        {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "/old.wav'."},
+        {"-infile=pipe.wav -outfile=x.wav -convert_to=Wave", "Error opening file '"},
+        {"-infile=cut.wav -outfile=x.flac -convert_to=FLAC", "No audio received from '"},
+    };
+    folder_.Run("mkfifo pipe.wav; ffmpeg -v error -i short.wav -map_metadata -1 -fflags +bitexact whole.wav; "
+                "head -c 44 "
+                "whole.wav > cut.wav");
+    for (const auto &test : Cases) {
+        std::string output;
+        EXPECT_EQ(Convert(test.Arguments, &output), 1) << test.Arguments;
+        EXPECT_THAT(output, HasSubstr(test.Message));
+    }
+    EXPECT_THAT(Files(), testing::Not(testing::AnyOf(HasSubstr("x.wav"), HasSubstr("x.flac"))));
+}

@@ -1,0 +1,186 @@
+// Files with wrong sizes are read as far as they make sense, and no edit touches them.
+
+#include "core/files/file.h"
+#include "raw_file.h"
+#include "support/damage.h"
+#include "support/module_folder.h"
+
+#include <algorithm>
+
+namespace
+{
+
+struct Patch {
+    const char *File;
+    size_t Offset;
+    int Size;
+    uint64_t Number;
+};
+
+NTag MakeTitle()
+{
+    NTag tags;
+    tags.Add(L"Title", L"x");
+    return tags;
+}
+
+}   // namespace
+
+TEST(DamagedFiles, AreReadAsFarAsTheyMakeSense)
+{
+    ModuleFolder folder;
+    const XMem noise = MakeNoise(200000);
+    folder.Write("song.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", noise}}));
+    ASSERT_TRUE(folder.Convert("song.wav", "song.w64", L"Wave64") &&
+                folder.Convert("song.wav", "song.aiff", L"AIFF"));
+    const std::vector<std::vector<Patch>> damages = {
+        // The header of a recording that was interrupted, or that went through a pipe.
+        {{"song.wav", 4, 4, 0}, {"song.wav", 40, 4, 0}},
+        {{"song.wav", 4, 4, 36}, {"song.wav", 40, 4, 0}},
+        {{"song.wav", 4, 4, 0xFFFFFFFF}, {"song.wav", 40, 4, 0xFFFFFFFF}},
+        {{"song.w64", 16, 8, 0}, {"song.w64", 96, 8, 0}},
+        {{"song.w64", 16, 8, 104}, {"song.w64", 96, 8, 24}},
+        {{"song.aiff", 4, 4, 0}, {"song.aiff", 42, 4, 0}},
+        // Sizes that don't fit one another.
+        {{"song.wav", 40, 4, 200001}},
+        {{"song.wav", 4, 4, 1000}},
+        {{"song.w64", 16, 8, 1000}},
+        {{"song.w64", 96, 8, 1ull << 40}},
+        {{"song.aiff", 42, 4, 0xF0000000}},
+    };
+    for (const std::vector<Patch> &damage : damages) {
+        const std::string name = damage[0].File;
+        SCOPED_TRACE(name + " " + std::to_string(&damage - damages.data()));
+        XMem file = folder.Read(name);
+        for (const auto &[ignored, offset, size, number] : damage) {
+            XMem bytes;
+            AppendNumber(bytes, number, size, name == "song.aiff");
+            std::ranges::copy(bytes, file.begin() + static_cast<ptrdiff_t>(offset));
+        }
+        const std::string damaged = "damaged" + name.substr(4);
+        folder.Write(damaged, file);
+        EXPECT_EQ(folder.Decode(damaged), noise);
+        EXPECT_EQ(folder.TakeErrors(), "");
+        EXPECT_FALSE(folder.WriteTags(damaged, MakeTitle()));
+        EXPECT_FALSE(folder.DeleteTags(damaged));
+        EXPECT_NE(folder.TakeErrors(), "");
+        EXPECT_EQ(folder.Read(damaged), file);
+    }
+}
+
+// Most programs write them as if they were smaller: with the lowest 32 bits of each size or, into a pipe,
+// with one that stands for any.
+TEST(DamagedFiles, PastFourGigabytesAreReadToTheirEnd)
+{
+    constexpr int64_t hole = 4'800'000'000;   // in front of the audio
+    constexpr struct {
+        const char *File;
+        size_t SizeAt, AudioAt;
+        uint64_t Size;
+    } cases[] = {
+        {"song.wav", 40, 44, hole + 4000},   {"piped 1.wav", 40, 44, UINT32_MAX},
+        {"piped 2.wav", 40, 44, 0x7FFFF000}, {"piped 3.wav", 40, 44, 0x7FFFFFFF},
+        {"song.aiff", 42, 54, hole + 4008},
+    };
+    ModuleFolder folder;
+    const XMem audio(4000, 'x');   // the same in any byte order
+    const XMem untagged = MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", audio}});
+    for (const char *name : {"song.wav", "piped 1.wav", "piped 2.wav", "piped 3.wav"})
+        folder.Write(name, untagged);
+    ASSERT_TRUE(folder.Convert("song.wav", "song.aiff", L"AIFF") &&
+                folder.WriteTags("song.wav", MakeTitle()) && folder.WriteTags("song.aiff", MakeTitle()));
+    for (const auto &[name, sizeAt, audioAt, soundSize] : cases) {
+        SCOPED_TRACE(name);
+        const XMem song = folder.Read(name);
+        XMem size;
+        AppendNumber(size, soundSize, 4, name == std::string("song.aiff"));
+        XFile file;
+        ASSERT_TRUE(
+            file.Create(folder.Path(name)) && file.WriteAt(0, song.data(), audioAt) &&
+            file.WriteAt(static_cast<int64_t>(sizeAt), size.data(), size.size()) &&
+            file.WriteAt(hole + static_cast<int64_t>(audioAt), &song[audioAt], song.size() - audioAt) &&
+            file.Close());
+        EXPECT_TRUE(folder.Decode(name, hole / 4) == audio);
+        EXPECT_EQ(folder.ReadTags(name).Contains(L"Title"), std::string(name).starts_with("song"));
+        EXPECT_FALSE(folder.WriteTags(name, MakeTitle()));
+    }
+}
+
+// Recorders begin a new file at 2 GiB, with a length that other programs write for audio from a pipe.
+TEST(DamagedFiles, AreNotThoseOfTwoGigabytes)
+{
+    constexpr int64_t header = 44, length = 0x7FFFF000;
+    ModuleFolder folder;
+    const XMem audio(4000, 'x');
+    XMem song = MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", audio}});
+    song.resize(header);
+    for (const auto &[at, number] : {std::pair(4, header - 8 + length), std::pair(40, length)}) {
+        XMem size;
+        AppendNumber(size, static_cast<uint64_t>(number), 4, false);
+        std::ranges::copy(size, song.begin() + at);
+    }
+    XFile file;
+    ASSERT_TRUE(file.Create(folder.Path("song.wav")) && file.WriteAt(0, song.data(), song.size()) &&
+                file.WriteAt(header + length - std::ssize(audio), audio.data(), audio.size()) &&
+                file.Close());
+    ASSERT_TRUE(folder.WriteTags("song.wav", MakeTitle()));
+    EXPECT_EQ(folder.ReadTags("song.wav").GetValue(L"Title"), L"x");
+    EXPECT_TRUE(folder.Decode("song.wav", (length - std::ssize(audio)) / 4) == audio);
+}
+
+// Some programs leave a few bytes behind the last chunk.
+TEST(DamagedFiles, KeepTheirTrailingBytes)
+{
+    ModuleFolder folder;
+    const XMem noise = MakeNoise(2000), trailing = MakeNoise(130, 2);
+    const XMem song = MakeRawFile("WAVE", {MakeFormat(1, 8000, 8, 1), {"data", noise}});
+    XMem file = song;
+    file.insert(file.end(), trailing.begin(), trailing.end());
+    folder.Write("song.wav", file);
+    ASSERT_TRUE(folder.WriteTags("song.wav", MakeTitle()));
+    EXPECT_EQ(folder.Decode("song.wav"), noise);
+    EXPECT_EQ(folder.ReadTags("song.wav").GetValue(L"Title"), L"x");
+    ASSERT_TRUE(folder.DeleteTags("song.wav"));
+    EXPECT_EQ(folder.Read("song.wav"), file);
+}
+
+TEST(DamagedFiles, NeverLoseTheirAudio)
+{
+    ModuleFolder folder;
+    const XMem noise = MakeNoise(3000);
+    folder.Write("song.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 24, 6), {"data", noise}}));
+    folder.Convert("song.wav", "song.w64", L"Wave64");
+    folder.Convert("song.wav", "song.aiff", L"AIFF");
+    folder.Choose(L"Tagging\\WaveLISTPos", 1);
+    const auto holdsAudio = [&](const XMem &file) {
+        return std::search(file.begin(), file.end(), noise.begin() + 1000, noise.begin() + 2000) !=
+               file.end();
+    };
+    std::mt19937 random(1);
+    int edited = 0;
+    for (const char *name : {"song.wav", "song.w64", "song.aiff"}) {
+        NTag tags = MakeTitle();
+        tags.Add(L"Description", L"for bext");
+        ASSERT_TRUE(folder.WriteTags(name, tags));
+        const XMem good = folder.Read(name);
+        for (int i = 0; i < 500; ++i) {
+            const XMem damaged = Damaged(good, random);
+            folder.Write(name, damaged);
+            clQxDecoder decoder;
+            STDecoderOpenRequest request;
+            STQxAudioBlock block;
+            if (folder.Open(decoder, name, request))
+                while (!block.Last && decoder.DecodeBlock(block = {})) {
+                }
+            const bool changed = folder.WriteTags(name, MakeTitle());
+            const XMem after = folder.Read(name);
+            ASSERT_TRUE(changed || after == damaged);
+            // What the damage has left of the audio survives the edit.
+            if (changed && holdsAudio(damaged)) {
+                ++edited;
+                ASSERT_TRUE(holdsAudio(after)) << name << " " << i;
+            }
+        }
+    }
+    EXPECT_GT(edited, 100);
+}

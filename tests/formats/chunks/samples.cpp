@@ -1,0 +1,172 @@
+// Samples go through the uncompressed formats without a change, and other programs read the same.
+
+#include "raw_file.h"
+#include "support/module_folder.h"
+
+#include <algorithm>
+
+namespace
+{
+
+struct Target {
+    const char *File;
+    const wchar_t *Encoder;
+};
+constexpr Target Targets[] = {{"out.wav", L"Wave"}, {"out.w64", L"Wave64"}, {"out.aiff", L"AIFF"}};
+
+}   // namespace
+
+TEST(Samples, PassUnchanged)
+{
+    struct Source {
+        const char *Codec;
+        int Channels;
+        int Rate;
+    };
+    constexpr Source sources[] = {
+        {"pcm_u8", 3, 8000},      {"pcm_s16le", 2, 44100}, {"pcm_s16le", 7, 48000}, {"pcm_s24le", 1, 96000},
+        {"pcm_s32le", 2, 384000}, {"pcm_f32le", 6, 88200}, {"pcm_f64le", 8, 48000},
+    };
+    ModuleFolder folder;
+    for (const auto &[codec, channels, rate] : sources) {
+        SCOPED_TRACE(std::string(codec) + " x " + std::to_string(channels));
+        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:d=0.3:a=0.5:r=" + std::to_string(rate) +
+                   " -ac " + std::to_string(channels) + " -c:a " + codec + " in.wav");
+        const std::string hash = folder.Hash("in.wav");
+        for (const auto &[file, encoder] : Targets) {
+            EXPECT_TRUE(folder.Convert("in.wav", file, encoder)) << folder.TakeErrors();
+            EXPECT_EQ(folder.Hash(file), hash) << file;
+            EXPECT_EQ(folder.Decode(file), folder.Decode("in.wav")) << file;
+        }
+    }
+}
+
+// Each way in which others write samples down.
+TEST(Samples, AreReadFromFilesOfOthers)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 32 in.wav synth 0.3 pinknoise");
+    for (const std::string command : {
+             "ffmpeg -v error -i in.wav -c:a pcm_s8 FILE.aiff",
+             "ffmpeg -v error -i in.wav -c:a pcm_s16le FILE.aif",   // little-endian, as "sowt"
+             "ffmpeg -v error -i in.wav -c:a pcm_f32be -f aiff FILE.aifc",
+             "ffmpeg -v error -i in.wav -c:a pcm_f64be FILE.aiff",
+             "sox in.wav -b 24 FILE.aiff",
+             "ffmpeg -v error -i in.wav -c:a pcm_s24le FILE.w64",
+             "sox in.wav -b 16 FILE.w64",
+             "ffmpeg -v error -i in.wav -c:a pcm_s24le -rf64 always FILE.wav",
+             "ffmpeg -v error -i in.wav -c:a pcm_s16le -write_bext 1 -metadata description=x FILE.wav",
+         }) {
+        static int number = 0;
+        const std::string name = "other" + std::to_string(++number);
+        const std::string file = name + command.substr(command.rfind('.'));
+        folder.Run(std::string(command).replace(command.find("FILE"), 4, name));
+        EXPECT_TRUE(folder.Convert(file, "out.wav", L"Wave")) << command << folder.TakeErrors();
+        EXPECT_EQ(folder.Hash("out.wav"), folder.Hash(file)) << command;
+    }
+}
+
+// Widths that are no whole bytes lie in the high bits of the next whole ones.
+TEST(Samples, KeepTheirWidth)
+{
+    ModuleFolder folder;
+    const XMem noise = MakeNoise(6000);
+    folder.Write("20.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 20, 6), {"data", noise}}));
+    EXPECT_EQ(folder.Decode("20.wav"), noise);
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    ASSERT_TRUE(folder.Open(decoder, "20.wav", request));
+    EXPECT_EQ(request.Info.WFXEx.wBitsPerSample, 24);
+    EXPECT_EQ(request.Info.WFXEx.wValidBitsPerSample, 20);
+    EXPECT_TRUE(folder.Convert("20.wav", "out.wav", L"Wave"));
+    EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("20.wav"));
+
+    XMem common = {0, 2, 0, 0, 3, 232, 0, 12, 0x40, 0x0E, 0xAC, 0x44, 0, 0, 0, 0, 0, 0};
+    XMem audio(8);
+    audio.insert(audio.end(), noise.begin(), noise.begin() + 4000);
+    folder.Write("12.aiff", MakeRawFile("AIFF", {{"COMM", common}, {"SSND", audio}}));
+    EXPECT_TRUE(folder.Convert("12.aiff", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("12.aiff"));
+}
+
+TEST(Samples, OfARangeAreExact)
+{
+    ModuleFolder folder;
+    const XMem noise = MakeNoise(600001);   // the last frame is not whole
+    folder.Write("in.wav", MakeRawFile("WAVE", {MakeFormat(2, 48000, 24, 6), {"data", noise}}));
+    ASSERT_TRUE(folder.Convert("in.wav", "in.w64", L"Wave64") &&
+                folder.Convert("in.wav", "in.aiff", L"AIFF"));
+    const auto frames = [&](int first, int end) {
+        return XMem(noise.begin() + first * 6, noise.begin() + end * 6);
+    };
+    for (const char *file : {"in.wav", "in.w64", "in.aiff"}) {
+        EXPECT_EQ(folder.Decode(file), frames(0, 100000)) << file;
+        EXPECT_EQ(folder.Decode(file, 11000, 54321), frames(11000, 54321)) << file;
+        EXPECT_EQ(folder.Decode(file, 11000, 54321, 40000), frames(51000, 54321)) << file;
+        EXPECT_EQ(folder.Decode(file, 99999, 200000), frames(99999, 100000)) << file;
+    }
+}
+
+TEST(Samples, AreConvertedAsTheOptionsSay)
+{
+    struct Case {
+        const wchar_t *Encoder, *Options;
+        const char *File, *Format;   // as ffprobe names it
+    };
+    constexpr Case cases[] = {
+        {L"Wave", L"-bits=\"float\"", "a.wav", "pcm_f32le,44100,2"},
+        {L"Wave", L"-bits=\"64float\"", "b.wav", "pcm_f64le,44100,2"},
+        {L"Wave", L"-bits=\"8\" -channels=\"1\"", "c.wav", "pcm_u8,44100,1"},
+        {L"Wave64", L"-bits=\"64float\" -freq=\"48000\"", "d.w64", "pcm_f64le,48000,2"},
+        {L"AIFF", L"-bits=\"16\" -freq=\"22050\"", "e.aiff", "pcm_s16be,22050,2"},
+    };
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine -ac 2 -t 0.2 -c:a pcm_f32le in.wav");
+    for (const auto &[encoder, options, file, format] : cases) {
+        EXPECT_TRUE(folder.Convert("in.wav", file, encoder, options)) << folder.TakeErrors();
+        EXPECT_EQ(folder.Run(std::string("ffprobe -v error -of csv=p=0 -show_entries "
+                                         "stream=codec_name,sample_rate,channels ") +
+                             file),
+                  std::string(format) + "\n");
+    }
+    EXPECT_FALSE(folder.Convert("in.wav", "x.wav", L"Wave", L"-bits=\"13\""));
+    EXPECT_FALSE(folder.Convert("in.wav", "x.wav", L"Wave", L"-compression=\"ACM\" -acm=\"0100\""));
+    EXPECT_FALSE(folder.Convert("in.wav", "x.aiff", L"AIFF", L"-bits=\"float\""));
+}
+
+// The modules for MP3 do the work; here, others stand in for them.
+TEST(Samples, GoThroughTheMP3Modules)
+{
+    ModuleFolder folder;
+    const XMem noise = MakeNoise(400000);
+    folder.Write("in.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", noise}}));
+    for (const auto &[file, encoder] : {std::pair("out.wav", L"Wave"), {"out.w64", L"Wave64"}}) {
+        ASSERT_TRUE(folder.Convert("in.wav", file, encoder, L"-compression=\"WAVEMP3\""))
+            << folder.TakeErrors();
+        EXPECT_EQ(folder.Decode(file), noise);
+        EXPECT_EQ(folder.Decode(file, 30000, 70000, 100),
+                  XMem(noise.begin() + 120400, noise.begin() + 280000));
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        ASSERT_TRUE(folder.Open(decoder, file, request));
+        EXPECT_EQ(request.Info.Lengthmsec, 100000 * 1000 / 44100);
+        EXPECT_EQ(request.Info.bps, 176400 * 8);
+    }
+
+    // Some programs leave the byte rate out of the record.
+    XMem file = folder.Read("out.wav");
+    std::fill_n(file.begin() + 28, 4, 0);
+    folder.Write("no rate.wav", file);
+    const auto readInfo = [&] {
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        EXPECT_TRUE(folder.Open(decoder, "no rate.wav", request));
+        return request.Info;
+    };
+    EXPECT_EQ(readInfo().Lengthmsec, 100000 * 1000 / 44100);
+    EXPECT_EQ(readInfo().bps, 176400 * 8);
+    *std::ranges::search(file, std::string_view("fact")).begin() = 'x';
+    folder.Write("no rate.wav", file);
+    EXPECT_EQ(readInfo().Lengthmsec, 0) << "nobody knows it";
+    EXPECT_EQ(folder.Decode("no rate.wav"), noise);
+}

@@ -1,0 +1,193 @@
+// Tags and other chunks of Wave, Wave64 and AIFF files.
+
+#include "raw_file.h"
+#include "support/module_folder.h"
+
+#include <algorithm>
+
+namespace
+{
+
+NTag MakeTags()
+{
+    NTag tags;
+    tags.Add(L"Title", L"Töne");
+    tags.Add(L"Artist", L"Björk\r東京");
+    tags.Add(L"Album", L"Album");
+    tags.Add(L"Track", L"3/12");
+    tags.Add(L"Year", L"2004");
+    tags.Add(L"Genre", L"Rock");
+    tags.Add(L"Comment", L"odd");
+    tags.Add(L"Mood", L"calm");
+    return tags;
+}
+
+// The fields that the first holds and the second does not hold the same.
+std::string Missing(const NTag &wanted, const NTag &found)
+{
+    XStrList missing;
+    for (const STInternalTag &tag : wanted.Tags)
+        if (found.GetValue(tag.Name) != tag.Value)
+            missing.Add(tag.Name + L"=" + found.GetValue(tag.Name));
+    return missing.Join(L", ").ToUTF8();
+}
+
+class Tags : public testing::Test
+{
+protected:
+    Tags()
+    {
+        folder.Write("song.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", noise}}));
+        EXPECT_TRUE(folder.Convert("song.wav", "song.w64", L"Wave64"));
+        EXPECT_TRUE(folder.Convert("song.wav", "song.aiff", L"AIFF"));
+    }
+
+    std::string Chunks(const std::string &name) const
+    {
+        NTag properties;
+        folder.ReadTags(name, &properties);
+        return properties.GetValue(L"Riff Chunks").ToUTF8();
+    }
+
+    const XMem noise = MakeNoise(40004);
+    ModuleFolder folder;
+};
+
+}   // namespace
+
+TEST_F(Tags, AreWrittenChangedAndRemoved)
+{
+    folder.Run("convert rose: cover.png");
+    for (const char *file : {"song.wav", "song.w64", "song.aiff"}) {
+        SCOPED_TRACE(file);
+        const XMem original = folder.Read(file);
+        NTag tags = MakeTags();
+        const bool isWave64 = file == std::string("song.w64");
+        if (isWave64)   // has no place for these
+            tags.RemoveByName(L"Mood");
+        else
+            tags.AddAlbumArt(3, L"", folder.Read("cover.png"));
+        ASSERT_TRUE(folder.WriteTags(file, tags)) << folder.TakeErrors();
+        EXPECT_EQ(Missing(tags, folder.ReadTags(file)), "");
+        EXPECT_EQ(folder.Decode(file), noise);
+
+        NTag change;
+        change.Add(L"Title", L"Another title, which is a good deal longer than the first");
+        ASSERT_TRUE(folder.WriteTags(file, change));
+        tags.SetValue(L"Title", change.GetValue(L"Title"));
+        EXPECT_EQ(Missing(tags, folder.ReadTags(file)), "") << "an edit changes no other field";
+
+        ASSERT_TRUE(folder.DeleteTags(file, {L"artist"}));
+        EXPECT_FALSE(folder.ReadTags(file).Contains(L"Artist"));
+        EXPECT_TRUE(folder.ReadTags(file).Contains(L"Album"));
+        ASSERT_TRUE(folder.DeleteTags(file));
+        EXPECT_EQ(folder.Read(file), original);
+    }
+    EXPECT_EQ(folder.TakeErrors(), "");
+}
+
+TEST_F(Tags, AreReadByOthers)
+{
+    ASSERT_TRUE(folder.WriteTags("song.wav", MakeTags()) && folder.WriteTags("song.aiff", MakeTags()));
+    for (const char *reader : {"wave.WAVE(\"song.wav\")", "aiff.AIFF(\"song.aiff\")"})
+        EXPECT_EQ(folder.Run(std::string("/usr/bin/python3 -c 'from mutagen import wave, aiff; t = ") +
+                             reader +
+                             ".tags; print(t[\"TIT2\"], t[\"TPE1\"], t[\"TRCK\"], t[\"TXXX:Mood\"])'"),
+                  "Töne Björk/東京 3/12 calm\n");
+    EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags=album,track,date -of csv=p=0 song.wav"),
+              "Album,3/12,2004\n");
+}
+
+// Most programs write no more than a LIST into a Wave file.
+TEST_F(Tags, GoWhereAListHasNoPlaceForThem)
+{
+    folder.Choose(L"Tagging\\WaveTagDefault", 1);
+    NTag plain;
+    plain.Add(L"Title", L"Song");
+    ASSERT_TRUE(folder.WriteTags("song.wav", plain));
+    folder.Choose(L"Tagging\\WaveTagDefault", 0);
+    plain.Add(L"Artist", L"Björk");
+    ASSERT_TRUE(folder.WriteTags("song.wav", plain));
+    EXPECT_EQ(Chunks("song.wav").find("id3"), std::string::npos);
+    ASSERT_TRUE(folder.WriteTags("song.wav", MakeTags()));
+    EXPECT_EQ(Missing(MakeTags(), folder.ReadTags("song.wav")), "");
+}
+
+// The first edit makes room in front of the audio, the others use it.
+TEST_F(Tags, InFrontOfTheAudioMoveItOnce)
+{
+    folder.Choose(L"Tagging\\WaveLISTPos", 1);
+    folder.Choose(L"Tagging\\WaveTagDefault", 1);
+    folder.Choose(L"Tagging\\Wave64LISTPos", 1);
+    const auto audioBegins = [&](const char *file) {
+        const XMem bytes = folder.Read(file);
+        return std::ranges::search(bytes, noise).begin() - bytes.begin();
+    };
+    for (const char *file : {"song.wav", "song.w64"}) {
+        ASSERT_TRUE(folder.WriteTags(file, MakeTags()));
+        const auto place = audioBegins(file);
+        EXPECT_GT(place, 2048) << file;
+        for (const size_t length : {1900, 1, 30, 1000}) {
+            NTag tags;
+            tags.Add(L"Comment", std::wstring(length / (file == std::string("song.w64") ? 2 : 1), L'x'));
+            ASSERT_TRUE(folder.WriteTags(file, tags));
+            EXPECT_EQ(Missing(tags, folder.ReadTags(file)), "");
+            EXPECT_EQ(audioBegins(file), place) << file << " " << length;
+        }
+        ASSERT_TRUE(folder.DeleteTags(file));
+        EXPECT_EQ(audioBegins(file), place) << file;
+    }
+    EXPECT_EQ(Chunks("song.wav"), "'fmt ' 16 bytes,  'JUNK' 3 KB,  'data' 40 KB");
+}
+
+TEST_F(Tags, OfBroadcastWaveKeepTheRestOfTheirChunk)
+{
+    XMem bext = MakeNoise(620);
+    std::ranges::fill(bext.begin(), bext.begin() + 346, 0);
+    std::ranges::copy("Old", bext.begin() + 256);
+    folder.Write("song.wav",
+                 MakeRawFile("WAVE", {{"bext", bext}, MakeFormat(2, 44100, 16, 4), {"data", noise}}));
+    NTag tags;
+    tags.Add(L"Description", L"Wald");
+    tags.Add(L"TimeReference", L"123456789012");
+    tags.Add(L"Title", L"Vögel");
+    ASSERT_TRUE(folder.WriteTags("song.wav", tags)) << folder.TakeErrors();
+    const NTag found = folder.ReadTags("song.wav");
+    EXPECT_EQ(Missing(tags, found), "");
+    EXPECT_EQ(found.GetValue(L"Originator"), L"Old");
+    const XMem file = folder.Read("song.wav");
+    EXPECT_TRUE(std::equal(bext.begin() + 346, bext.begin() + 602, file.begin() + 12 + 8 + 346));
+    EXPECT_EQ(folder.Run("grep -c Wald song.wav"), "1\n");
+    EXPECT_EQ(folder.Run("grep -ac W.a.l.d song.wav || true"), "0\n") << "nor in the ID3 tag";
+
+    // What the chunk has no room or no letters for is not lost.
+    for (const XStr &text : {XStr(L"Лес"), XStr(std::wstring(300, L'x'))}) {
+        tags.SetValue(L"Description", text);
+        ASSERT_TRUE(folder.WriteTags("song.wav", tags));
+        EXPECT_EQ(Missing(tags, folder.ReadTags("song.wav")), "");
+    }
+    ASSERT_TRUE(folder.DeleteTags("song.wav", {L"description"}));
+    EXPECT_FALSE(folder.ReadTags("song.wav").Contains(L"Description"));
+}
+
+// Cue points, their labels and whatever else a program has put there.
+TEST_F(Tags, OtherChunksGoWithTheAudio)
+{
+    const std::vector<RawChunk> chunks = {
+        {"abcd", MakeNoise(33)},
+        MakeFormat(2, 44100, 16, 4),
+        {"cue ", MakeNoise(28)},
+        {"JUNK", XMem(100)},
+        {"data", noise},
+        {"LIST", {'a', 'd', 't', 'l', 'l', 'a', 'b', 'l', 4, 0, 0, 0, 1, 0, 0, 0}},
+        {"LIST", {'I', 'N', 'F', 'O', 'I', 'N', 'A', 'M', 2, 0, 0, 0, 'x', 0}},
+    };
+    folder.Write("in.wav", MakeRawFile("WAVE", chunks));
+    ASSERT_TRUE(folder.Convert("in.wav", "out.w64", L"Wave64") &&
+                folder.Convert("out.w64", "out.wav", L"Wave"));
+    folder.Choose(L"Tagging\\WaveTagDefault", 1);
+    ASSERT_TRUE(folder.Convert("out.w64", "out.wav", L"Wave"));
+    std::vector<RawChunk> expected = chunks;
+    expected.erase(expected.begin() + 3);   // the filler
+    EXPECT_EQ(folder.Read("out.wav"), MakeRawFile("WAVE", expected));
+}

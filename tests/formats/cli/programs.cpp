@@ -1,0 +1,155 @@
+// Programs of all kinds in the place of an encoder: what reaches them, and what is made of their end.
+
+#include "core/threads/threads.h"
+#include "described_encoder.h"
+#include "support/small_disk.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+
+#include <sys/stat.h>
+
+using testing::HasSubstr;
+
+namespace
+{
+
+class CLIPrograms : public testing::Test
+{
+protected:
+    CLIPrograms() { DescribedEncoder::Folder = &folder_; }
+
+    void Describe(const std::string &script, const std::string &commandLine,
+                  const std::string &directives = "", const std::string &extension = ".out")
+    {
+        WriteText("program", "#!/bin/sh\n" + script + "\n");
+        chmod((folder_ / "program").c_str(), 0755);
+        WriteText("encoder.txt", "[codec]\n" + extension + "\n" + (folder_ / "program") + "\n" + directives +
+                                     "[clistring]\n" + commandLine + "\n");
+    }
+    void WriteText(const std::string &name, const std::string &text) const
+    {
+        folder_.Write(name, XMem(text.begin(), text.end()));
+    }
+    std::string ReadText(const std::string &name) const
+    {
+        const XMem bytes = folder_.Read(name);
+        return {bytes.begin(), bytes.end()};
+    }
+    void MakeSource(const std::string &options = "")
+    {
+        folder_.Run("ffmpeg -v error -y -f lavfi -i sine=d=1 " + options + " in.wav");
+    }
+
+    ModuleFolder folder_;
+};
+
+}   // namespace
+
+TEST_F(CLIPrograms, GetTheirArgumentsWhateverTheTagsHold)
+{
+    const std::string title = "a 'b' $(touch x) `touch x` \\ [artist], \\";
+    const std::string output = "o \"[title],  $(touch x)\\\r.out";
+    Describe("for word; do printf '<%s>' \"$word\"; done >" + (folder_ / "arguments") + "; cat >\"$3\"",
+             "-t \"[title] / [artist]\" \"[outfile]\" [genre] -", "[qxnotag]\n");
+    MakeSource();
+    NTag tags;
+    tags.Add(L"Title", XStr::FromUTF8(title));
+    tags.Add(L"Artist", L"say \"x\"");
+    ASSERT_TRUE(folder_.WriteTags("in.wav", tags));
+    EXPECT_TRUE(folder_.Convert("in.wav", output, L"Described")) << folder_.TakeErrors();
+    EXPECT_EQ(ReadText("arguments"), "<-t><" + title + " / say 'x'><" + (folder_ / output) + "><><->");
+    EXPECT_FALSE(std::filesystem::exists(folder_ / "x"));
+    // Audio without a known length, and all of it.
+    EXPECT_EQ(ReadText(output).substr(0, 8), "RIFF\xff\xff\xff\xff");
+    EXPECT_EQ(folder_.Read(output).size(), 44 + 2 * 44100u);
+}
+
+TEST_F(CLIPrograms, MayWantAFileAndAnotherExtension)
+{
+    Describe("cp \"$1\" \"$2\"; echo \"$1 $2\" >" + (folder_ / "files") + "; echo done >&2",
+             "[infile] [outfile]", "[forceextension]\n");
+    MakeSource("-ar 48000 -ac 3 -c:a pcm_f32le");
+    EXPECT_TRUE(folder_.Convert("in.wav", "song.wav", L"Described")) << folder_.TakeErrors();
+    EXPECT_EQ(folder_.Hash("song.wav"), folder_.Hash("in.wav"));
+    std::istringstream files(ReadText("files"));
+    std::string in, out;
+    files >> in >> out;
+    EXPECT_EQ(out, folder_ / "song.temp.out");
+    EXPECT_FALSE(std::filesystem::exists(in) || std::filesystem::exists(out));
+    EXPECT_EQ(folder_.TakeInformation(), "[encoder] done\r\n");
+}
+
+TEST_F(CLIPrograms, ThatFailFailTheConversion)
+{
+    MakeSource();
+    const struct {
+        const char *Script, *CommandLine, *Error;
+    } cases[] = {
+        {"cat >\"$1\"; echo no space >&2; exit 3", "[outfile]", "ended with status 3; no space"},
+        {"head -c 1000 >\"$1\"; kill -9 $$", "[outfile]", "was ended by signal 9"},
+        {"cat >/dev/null", "[outfile]", "No file was created by the encoder"},
+        {"cat >/dev/null; rm \"$1\"", "[outfile]", "No file was created by the encoder"},
+        {"cp \"$2\" \"$1\"; exit 1", "[outfile] [infile]", "ended with status 1"},
+        {"exit 0", "no file", "Error [outfile] not specified on command line."},
+    };
+    for (const auto &[script, commandLine, error] : cases) {
+        Describe(script, commandLine);
+        EXPECT_FALSE(folder_.Convert("in.wav", "song.out", L"Described")) << script;
+        EXPECT_THAT(folder_.TakeErrors(), HasSubstr(error)) << script;
+    }
+    WriteText("encoder.txt", "[codec]\n.out\nno-such-program\n[clistring]\n[outfile]\n");
+    EXPECT_FALSE(folder_.Convert("in.wav", "song.out", L"Described"));
+    EXPECT_THAT(folder_.TakeErrors(), HasSubstr("Encoder binary not found:\r\nno-such-program"));
+}
+
+// A run that is to end does not wait for its program, and leaves none behind.
+TEST_F(CLIPrograms, EndWithTheRun)
+{
+    MakeSource();
+    for (const char *commandLine : {"[outfile]", "[outfile] [infile]"}) {
+        Describe("echo $$ >" + (folder_ / "pid") + "; exec sleep 1000", commandLine);
+        KL::thread run("run", KL::thread::Abortable);
+        run.start([this] { EXPECT_FALSE(folder_.Convert("in.wav", "song.out", L"Described")); });
+        while (!std::filesystem::exists(folder_ / "pid") || ReadText("pid").empty())
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        run.abortAndJoin();
+        EXPECT_NE(kill(std::stoi(ReadText("pid")), 0), 0);
+        folder_.Run("rm pid");
+    }
+}
+
+TEST_F(CLIPrograms, FailWhenTheDiskIsFull)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a small disk.";
+    folder_.Run("sox -R -n -r 44100 -c 2 in.wav synth 20 pinknoise");
+    for (const wchar_t *encoder : {L"m4a FDK (AAC)", L"Apple AAC"})
+        EXPECT_FALSE(folder_.Convert("in.wav", disk.Path() + "song.m4a", encoder));
+}
+
+TEST_F(CLIPrograms, MakeAACFilesFromStoredSettings)
+{
+    folder_.Run("sox -R -n -r 48000 -c 2 -b 24 in.wav synth 3.00001 pinknoise");
+    const struct {
+        const wchar_t *Encoder, *Options;
+        int BitRate;
+    } cases[] = {
+        {L"m4a FDK (AAC)", L"", 128000},
+        {L"m4a FDK (AAC)", L"-cli_cmd=\"-m 4 -p 2 --ignorelength -S -o {qt}[outfile]{qt} -\"", 160000},
+        {L"Apple AAC", L"", 128000},
+        {L"Apple AAC", L"-cli_cmd=\"-f m4af -d aac -b 256000 -q 0 {qt}[infile]{qt} {qt}[outfile]{qt}\"",
+         256000},
+    };
+    for (const auto &[encoder, options, bitRate] : cases) {
+        EXPECT_TRUE(folder_.Convert("in.wav", "song.m4b", encoder, options)) << folder_.TakeErrors();
+        const std::string probe = "ffprobe -v error -of csv=p=0 song.m4b -show_entries stream=bit_rate";
+        EXPECT_NEAR(std::stoi(folder_.Run(probe)), bitRate, 0.1 * bitRate);
+        EXPECT_EQ(folder_.Decode("song.m4b").size(), 3 * 48000 * 4);
+    }
+    EXPECT_FALSE(folder_.Convert("in.wav", "song.m4a", L"Apple AAC",
+                                 L"-cli_cmd=\"-d aach -b 64000 [infile] [outfile]\""));
+    EXPECT_THAT(folder_.TakeErrors(), HasSubstr("choose the profile AAC-LC"));
+}

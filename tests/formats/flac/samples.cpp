@@ -1,0 +1,161 @@
+// Audio goes into FLAC files and comes out of them without a change.
+
+#include "support/module_folder.h"
+
+#include <gmock/gmock.h>
+
+TEST(FlacSamples, PassUnchanged)
+{
+    struct Source {
+        const char *Codec;
+        int Channels;
+        int Rate;
+    };
+    constexpr Source sources[] = {
+        {"pcm_u8", 1, 8000},     {"pcm_s16le", 2, 44100}, {"pcm_s16le", 3, 384000}, {"pcm_s24le", 2, 96000},
+        {"pcm_s24le", 8, 48000}, {"pcm_s32le", 6, 48000}, {"pcm_s32le", 2, 192000},
+    };
+    ModuleFolder folder;
+    for (const auto &[codec, channels, rate] : sources) {
+        SCOPED_TRACE(std::string(codec) + " x " + std::to_string(channels));
+        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:d=0.3:a=0.5:r=" + std::to_string(rate) +
+                   " -ac " + std::to_string(channels) + " -c:a " + codec + " in.wav");
+        EXPECT_TRUE(folder.Convert("in.wav", "out.flac", L"FLAC", L"-verify")) << folder.TakeErrors();
+        folder.Run("flac -s -t out.flac && flac -s -d -f out.flac");
+        EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("in.wav"));
+        EXPECT_EQ(folder.Decode("out.flac"), folder.Decode("in.wav"));
+    }
+}
+
+TEST(FlacSamples, StayWithTheirSpeakers)
+{
+    ModuleFolder folder;
+    const auto speakers = [&](const std::string &file) {
+        return folder.Run("ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 " + file);
+    };
+    for (const std::string layout : {"2.1", "5.1(side)", "6.1", "6.1(back)"}) {
+        folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:d=0.1 -af 'aformat=channel_layouts=" +
+                   layout + "' in.wav");
+        EXPECT_TRUE(folder.Convert("in.wav", "out.flac", L"FLAC"));
+        EXPECT_EQ(speakers("out.flac"), layout + "\n");
+        EXPECT_TRUE(folder.Convert("out.flac", "out.wav", L"Wave"));
+        EXPECT_EQ(speakers("out.wav"), layout + "\n");
+    }
+}
+
+// The comment that names the speakers describes the audio of this one file.
+TEST(FlacSamples, KeepTheirSpeakersFromTagsAndTheOtherWayRound)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:d=0.1 -af 'aformat=channel_layouts=5.1(side)' in.wav;"
+        "flac -s in.wav -T TITLE=Rain");
+    const NTag tags = folder.ReadTags("in.flac");
+    EXPECT_EQ(tags.Tags.size(), 1u);
+    EXPECT_TRUE(folder.DeleteTags("in.flac"));
+    EXPECT_EQ(folder.Run("metaflac --export-tags-to=- in.flac"),
+              "WAVEFORMATEXTENSIBLE_CHANNEL_MASK=0x060F\n");
+}
+
+// The program and the library do the same when they are told the same.
+TEST(FlacSamples, MakeTheFramesThatFlacMakes)
+{
+    constexpr struct {
+        const wchar_t *Level;
+        const char *Options;
+    } levels[] = {
+        {L"-compression-level-0", "--no-mid-side -l 0 -r 2,2"},
+        {L"-compression-level-1", "-M -l 0 -r 2,2"},
+        {L"-compression-level-2", "-m -l 0 -r 0,3"},
+        {L"-compression-level-3", "--no-mid-side -l 6 -r 3,3"},
+        {L"-compression-level-4", "-M -l 8 -r 3,3"},
+        {L"", "-m -l 8 -r 3,3"},
+        {L"-compression-level-6", "-m -l 8 -r 0,4"},
+        {L"-compression-level-7", "-m -e -l 8 -r 0,6"},
+        {L"-compression-level-8", "-m -e -l 12 -r 0,6"},
+    };
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 3 sine 400:4000 synth 3 pinknoise mix vol 0.5");
+    const auto frames = [&](const char *file) {
+        const XMem bytes = folder.Read(file);
+        const size_t metadata =
+            std::stoul(folder.Run(std::string("metaflac --list ") + file +
+                                  " | awk '/^  length/ { sum += $2 + 4 } END { print sum + 4 }'"));
+        return XMem(bytes.begin() + static_cast<ptrdiff_t>(metadata), bytes.end());
+    };
+    for (const auto &[level, options] : levels) {
+        EXPECT_TRUE(folder.Convert("in.wav", "ours.flac", L"FLAC", level));
+        folder.Run(std::string("flac -s -f -5 -b 4608 ") + options + " in.wav -o theirs.flac");
+        EXPECT_TRUE(frames("ours.flac") == frames("theirs.flac")) << options;
+    }
+}
+
+TEST(FlacSamples, OfARangeAreExact)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 48000 -c 2 -b 24 in.wav synth 5 pinknoise && flac -s in.wav &&"
+               "flac -s --ogg in.wav -o ogg.flac");
+    const XMem all = folder.Decode("in.wav");
+    const auto frames = [&all](int first, int end) {
+        return XMem(all.begin() + first * 6, all.begin() + end * 6);
+    };
+    for (const char *file : {"in.flac", "ogg.flac"}) {
+        EXPECT_TRUE(folder.Decode(file) == all) << file;
+        EXPECT_TRUE(folder.Decode(file, 11000, 54321) == frames(11000, 54321)) << file;
+        EXPECT_TRUE(folder.Decode(file, 11000, 54321, 40000) == frames(51000, 54321)) << file;
+        EXPECT_TRUE(folder.Decode(file, 239999, 500000) == frames(239999, 240000)) << file;
+    }
+    EXPECT_EQ(folder.TakeErrors(), "");
+}
+
+// Recordings of broadcasts, and files that someone has joined.
+TEST(FlacSamples, OfAllLinksOfAnOggFile)
+{
+    ModuleFolder folder;
+    folder.Run("for i in 1 2 3; do sox -n -r 44100 -c 2 -b 16 $i.wav synth 1.$i pinknoise;"
+               "flac -s --ogg --serial-number=$i $i.wav; done; sox 1.wav 2.wav 3.wav all.wav;"
+               "flac -s --ogg --serial-number=1 2.wav -o same.oga; cat 1.oga same.oga > same-serial.flac;"
+               "sox 1.wav -r 48000 other.wav; flac -s --ogg other.wav;"
+               "cat 1.oga 2.oga 3.oga > all.flac; cat 1.oga other.oga > changes.flac");
+    const XMem all = folder.Decode("all.wav");
+    EXPECT_TRUE(folder.Decode("all.flac") == all);
+    const size_t secondEnd = (48510 + 52920) * 4;
+    EXPECT_TRUE(folder.Decode("same-serial.flac") == XMem(all.begin(), all.begin() + secondEnd));
+    for (const int frame : {48509, 48510, 60000, 101430, 158759})
+        EXPECT_TRUE(folder.Decode("all.flac", 0, -1, frame) == XMem(all.begin() + frame * 4, all.end()))
+            << frame;
+    NTag properties;
+    folder.ReadTags("all.flac", &properties);
+    EXPECT_EQ(properties.GetValue(L"Sample Count").ToUTF8(), "158,760");
+    EXPECT_EQ(folder.TakeErrors(), "");
+    EXPECT_FALSE(folder.Convert("changes.flac", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("Audio format changed in mid-file."));
+}
+
+TEST(FlacSamples, AreCheckedAgainstWhatWasEncoded)
+{
+    constexpr struct {
+        const char *Damage;
+        const char *Error;
+    } cases[] = {
+        {"head -c 100000 in.flac > bad.flac", "MD5 did not match"},
+        {"cp in.flac bad.flac; printf X | dd of=bad.flac bs=1 seek=100000 conv=notrunc status=none",
+         "Encountered 'FLAC__STREAM_DECODER_ERROR_STATUS_FRAME_CRC_MISMATCH' in FLAC File"},
+        // Only the sum is wrong.
+        {"cp in.flac bad.flac; printf X | dd of=bad.flac bs=1 seek=30 conv=notrunc status=none",
+         "MD5 did not match decoded data, file is corrupt."},
+        {"echo text > bad.flac", "Error reading metadata"},
+    };
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && flac -s in.wav");
+    for (const auto &[damage, error] : cases) {
+        folder.Run(damage);
+        folder.Choose(L"CodecOptions\\FLACIgnoreErrors", 0);
+        EXPECT_FALSE(folder.Convert("bad.flac", "out.wav", L"Wave")) << damage;
+        EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr(error));
+        if (std::string(damage).starts_with("echo"))
+            continue;
+        folder.Choose(L"CodecOptions\\FLACIgnoreErrors", 1);
+        EXPECT_TRUE(folder.Convert("bad.flac", "out.wav", L"Wave")) << damage << folder.TakeErrors();
+    }
+}

@@ -1,0 +1,178 @@
+// Tags, pictures and the other metadata of FLAC files.
+
+#include "support/child.h"
+#include "support/damage.h"
+#include "support/module_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace
+{
+
+class FlacTags : public testing::Test
+{
+protected:
+    FlacTags()
+    {
+        folder.Run("sox -n -r 44100 -c 2 -b 16 song.wav synth 2 pinknoise && flac -s song.wav;"
+                   "convert rose: cover.png; convert rose: back.jpg");
+        tags.Add(L"Title", L"Töne\rim Wald");
+        tags.Add(L"Artist", L"Björk\r東京");
+        tags.Add(L"Track", L"3/12");
+        tags.Add(L"Year", L"2004");
+        tags.Add(L"rating", L"7");
+        tags.Add(L"a=b", L"c=d");
+        tags.AddData(L"_crc", {});
+        tags.AddAlbumArt(3, L"Vorne", folder.Read("cover.png"));
+        tags.AddAlbumArt(4, L"", folder.Read("back.jpg"));
+    }
+
+    std::string Comments() const
+    {
+        return folder.Run("metaflac --no-utf8-convert --export-tags-to=- song.flac");
+    }
+    // What mutagen sees of the pictures.
+    std::string Pictures() const
+    {
+        return folder.Run("/usr/bin/python3 -c 'from mutagen.flac import FLAC\n"
+                          "for p in FLAC(\"song.flac\").pictures:"
+                          " print(p.type, p.mime, p.desc, p.width, p.height, len(p.data))'");
+    }
+
+    ModuleFolder folder;
+    NTag tags;
+};
+
+}   // namespace
+
+TEST_F(FlacTags, AreWrittenChangedAndRemoved)
+{
+    const XMem audio = folder.Decode("song.flac");
+    folder.Run("metaflac --set-tag=MOOD=calm --set-tag=Artist=Nobody song.flac");
+    ASSERT_TRUE(folder.WriteTags("song.flac", tags)) << folder.TakeErrors();
+    EXPECT_EQ(Comments(),
+              "MOOD=calm\nTitle=Töne\rim Wald\nArtist=Björk\nArtist=東京\nTRACKNUMBER=3\nDate=2004\n"
+              "rating=3.5\na_b=c=d\nTRACKTOTAL=12\n");
+    EXPECT_EQ(Pictures(), "3 image/png Vorne 70 46 " + std::to_string(folder.Read("cover.png").size()) +
+                              "\n4 image/jpeg  70 46 " + std::to_string(folder.Read("back.jpg").size()) +
+                              "\n");
+    folder.Run("flac -s -t song.flac");
+
+    const NTag found = folder.ReadTags("song.flac");
+    for (const wchar_t *name : {L"Title", L"Artist", L"Track", L"Year", L"rating"})
+        EXPECT_EQ(found.GetValue(name), tags.GetValue(name));
+    EXPECT_EQ(found.FindAlbumArt(1)->Data, tags.FindAlbumArt(1)->Data);
+    EXPECT_EQ(found.FindAlbumArt(1)->Name, tags.FindAlbumArt(1)->Name);
+    EXPECT_EQ(found.FindAlbumArt(2)->Data, tags.FindAlbumArt(2)->Data);
+
+    ASSERT_TRUE(folder.DeleteTags("song.flac", {L"Artist", L"Track", L"_albumart_1_Front Album Cover"}));
+    EXPECT_EQ(Comments(), "MOOD=calm\nTitle=Töne\rim Wald\nDate=2004\nrating=3.5\na_b=c=d\n");
+    EXPECT_THAT(Pictures(), testing::StartsWith("4 image/jpeg"));
+    ASSERT_TRUE(folder.DeleteTags("song.flac"));
+    EXPECT_EQ(Comments() + Pictures(), "");
+    EXPECT_EQ(folder.Decode("song.flac"), audio);
+    EXPECT_EQ(folder.TakeErrors(), "");
+}
+
+// Whatever a file holds besides the tags stays, and so does what the container has no place for.
+TEST_F(FlacTags, LeaveOtherBlocksAlone)
+{
+    folder.Run("printf 'FILE \"x\" WAVE\\n TRACK 01 AUDIO\\n  INDEX 01 00:00:00\\n' > x.cue;"
+               "flac -s -f --cuesheet=x.cue --picture='0|image/png|Anderes||cover.png' song.wav;"
+               "printf 'ID3\\3\\0\\0\\0\\0\\0\\5hello' | cat - song.flac > tagged && mv tagged song.flac");
+    const auto others = [&] {
+        return folder.Run("metaflac --list --except-block-type=PADDING,VORBIS_COMMENT song.flac |"
+                          " grep -v 'METADATA block'");
+    };
+    const std::string before = others();
+    for (const size_t length : {10, 100, 10000, 100}) {
+        NTag title;
+        title.Add(L"Title", std::wstring(length, L'ж'));
+        ASSERT_TRUE(folder.WriteTags("song.flac", title)) << folder.TakeErrors();
+        EXPECT_EQ(folder.ReadTags("song.flac").GetValue(L"Title").Length(), length);
+        EXPECT_EQ(others(), before) << length;
+    }
+    folder.Run("head -c 15 song.flac | grep -q hello && tail -c +16 song.flac | flac -s -t -");
+}
+
+// The encoder leaves room for them: a file that had to be written anew would be another one.
+TEST_F(FlacTags, OfANewFileMoveNoAudio)
+{
+    ASSERT_TRUE(folder.WriteTags("song.flac", tags));
+    const std::string before = folder.Run("touch new.flac; stat -c %i new.flac");
+    ASSERT_TRUE(folder.Convert("song.flac", "new.flac", L"FLAC")) << folder.TakeErrors();
+    EXPECT_EQ(folder.Run("stat -c %i new.flac"), before);
+    EXPECT_EQ(folder.ReadTags("new.flac").Tags, folder.ReadTags("song.flac").Tags);
+}
+
+TEST_F(FlacTags, ThatDoNotFitAreRefused)
+{
+    const XMem before = folder.Read("song.flac");
+    tags.AddAlbumArt(5, L"", XMem(1 << 24));
+    EXPECT_FALSE(folder.WriteTags("song.flac", tags));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("16 MB"));
+    EXPECT_TRUE(folder.Read("song.flac") == before);
+}
+
+// A block that claims to be longer than it is leads into the audio.
+TEST_F(FlacTags, AreNotWrittenIntoDamagedMetadata)
+{
+    folder.Run("printf '\\0\\1\\0' | dd of=song.flac bs=1 seek=43 conv=notrunc status=none");
+    const XMem before = folder.Read("song.flac");
+    EXPECT_FALSE(folder.WriteTags("song.flac", tags));
+    EXPECT_FALSE(folder.DeleteTags("song.flac"));
+    EXPECT_TRUE(folder.Read("song.flac") == before);
+}
+
+TEST_F(FlacTags, StayWhenTheDiskIsFull)
+{
+    folder.Run("flac -s -f song.wav -T ARTIST=Nobody; mkdir disk");
+    const XMem old = folder.Read("song.flac");
+    NTag title;
+    title.Add(L"Title", L"Song");
+    const std::function<bool()> edits[] = {
+        [&] { return folder.WriteTags("disk/song.flac", title); },   // in place
+        [&] { return folder.WriteTags("disk/song.flac", tags); },
+        [&] { return folder.DeleteTags("disk/song.flac"); },
+    };
+    for (const auto &edit : edits) {
+        folder.Write("disk/song.flac", old);
+        ASSERT_TRUE(edit()) << folder.TakeErrors();
+        const XMem edited = folder.Read("disk/song.flac");
+        int failures = 0;
+        for (size_t limit = 0; limit < edited.size() + 20000; limit += limit < 300 ? 37 : 17011) {
+            folder.Write("disk/song.flac", old);
+            const bool succeeded = RunInChild([&] {
+                LimitFileSize(limit);
+                return edit();
+            });
+            failures += !succeeded;
+            EXPECT_TRUE(folder.Read("disk/song.flac") == (succeeded ? edited : old)) << limit;
+        }
+        EXPECT_GT(failures, 0);
+    }
+    EXPECT_EQ(folder.Run("ls -A disk"), "song.flac\n");
+}
+
+// Whatever a disk or a download has done to a file: reading it ends, and an edit that fails changes nothing.
+TEST_F(FlacTags, OfDamagedFilesDoNoHarm)
+{
+    std::mt19937 random;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 song.wav synth 0.2 noise && flac -s -f song.wav &&"
+               "flac -s --ogg song.wav -o ogg.flac");
+    ASSERT_TRUE(folder.WriteTags("song.flac", tags));
+    for (const char *source : {"song.flac", "ogg.flac"}) {
+        const XMem whole = folder.Read(source);
+        for (int round = 0; round < 300; round++) {
+            const XMem damaged = Damaged(whole, random);
+            folder.Write("bad.flac", damaged);
+            folder.Convert("bad.flac", "out.wav", L"Wave");
+            folder.TakeErrors();
+            if (!folder.WriteTags("bad.flac", tags)) {
+                ASSERT_TRUE(folder.Read("bad.flac") == damaged) << round;
+            }
+        }
+    }
+}

@@ -1,0 +1,32 @@
+// What becomes of the program when the codec module can't do what is asked.
+
+#include "formats/framecodec/frame_codec.h"
+
+#include "core/process/executable.h"
+#include "support/main.h"
+#include "support/scratch_folder.h"
+
+#include <sys/mman.h>
+
+CHILD_PROCESS(IsMissing)
+{
+    for (int attempt = 0; attempt < 2; ++attempt)
+        EXPECT_THROW(OpenFrameDecoder(FrameCodec::AAC, {0x12, 0x10}), std::runtime_error);
+}
+
+TEST(CodecModule, CanBeMissingEachTimeThatItIsNeeded)
+{
+    const ScratchFolder folder;
+    folder.Run("cp '" + PathToOS(GetExecutablePath()) + "' alone && ./alone --child=IsMissing");
+}
+
+TEST(CodecModule, RefusesPacketsThatTheLibraryCannotCount)
+{
+    constexpr size_t Size = (size_t(4) << 30) + 100;
+    void *const bytes = mmap(nullptr, Size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    ASSERT_NE(bytes, MAP_FAILED);
+    XMem samples;
+    EXPECT_FALSE(OpenFrameDecoder(FrameCodec::AAC, {0x12, 0x10})
+                     ->Decode({static_cast<const uint8_t *>(bytes), Size}, samples));
+    munmap(bytes, Size);
+}

@@ -1,0 +1,186 @@
+// AAC has padding before and behind the music, and the decoder comes late. None of it may be heard.
+
+#include "support/module_folder.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace
+{
+
+std::vector<int16_t> ToSamples(const XMem &bytes)
+{
+    std::vector<int16_t> samples(bytes.size() / 2);
+    std::memcpy(samples.data(), bytes.data(), 2 * samples.size());
+    return samples;
+}
+
+// The part of the audio that is wrong.
+double Difference(const std::vector<int16_t> &source, const std::vector<int16_t> &copy)
+{
+    double difference = 0, power = 0;
+    for (size_t i = 0; i < std::min(source.size(), copy.size()); ++i) {
+        difference += std::pow(copy[i] - source[i], 2);
+        power += std::pow(source[i], 2);
+    }
+    return difference / power;
+}
+
+constexpr double OneSample = 0.005;   // comes of lying one sample too early or too late
+
+}   // namespace
+
+TEST(AACFiles, JoinToTheAlbumThatTheyWereCutFrom)
+{
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 album.wav synth 3 pinknoise lowpass 2000");
+    const std::vector<int16_t> album = ToSamples(folder.Decode("album.wav"));
+    const std::string programs[] = {"ffmpeg -v error -y -i part.wav -b:a 256k part.m4a",
+                                    PROGRAM_FOLDER "/vellumsong-aac -b 256000 -o part.m4a part.wav"};
+    for (const std::string &program : programs) {
+        XMem joined;
+        for (const char *part : {"0s =40001s", "40001s =40002s", "40002s =100000s", "100000s"}) {
+            folder.Run("sox album.wav part.wav trim " + std::string(part) + " && " + program);
+            const XMem samples = folder.Decode("part.m4a");
+            joined.insert(joined.end(), samples.begin(), samples.end());
+        }
+        ASSERT_EQ(joined.size(), 2 * album.size()) << program;
+        EXPECT_LT(Difference(album, ToSamples(joined)), OneSample) << program;
+    }
+}
+
+// The packets of a plain stream, announced as the core of an HE-AAC one, which has twice the rate and comes
+// later. What the file says of its padding counts in samples of the core.
+TEST(AACFiles, OfHighEfficiencyBeginAndEndWithTheMusicToo)
+{
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 1 -b 16 in.wav synth 2 pinknoise lowpass 2000 && sox in.wav -r 22050 "
+               "core.wav && ffmpeg -v error -i core.wav -b:a 128k core.m4a");
+    folder.Run(R"--(/usr/bin/python3 -c "
+import mutagen.mp4, re
+data = open('core.m4a', 'rb').read()
+plain, announced = b'\x13\x88\x56\xe5\x00', b'\x2b\x8a\x08\x00\x00'
+assert data.count(plain) == 1
+open('he.m4a', 'wb').write(data.replace(plain, announced))
+file = mutagen.mp4.MP4('he.m4a')
+file['----:com.apple.iTunes:iTunSMPB'] = b' 00000000 00000400 00000000 %016X' % 44100
+file.save()")--");
+    const std::vector<int16_t> source = ToSamples(folder.Decode("in.wav"));
+    const std::vector<int16_t> music = ToSamples(folder.Decode("he.m4a"));
+    EXPECT_EQ(music.size(), source.size());
+    EXPECT_LT(Difference(source, music), OneSample);
+}
+
+// Every packet has its header there, and tags stand around them.
+TEST(AACFiles, MayBeRaw)
+{
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 sine 300 sine 400 && ffmpeg -v error -i in.wav "
+               "-aac_pns 0 raw.aac && ffmpeg -v error -i raw.aac raw.wav");
+    const XMem packets = folder.Read("raw.aac");
+    const XMem samples = folder.Decode("raw.aac");
+    EXPECT_EQ(samples.size(), folder.Decode("raw.wav").size());
+    NTag tags;
+    tags.Add(L"Title", L"Åse");
+    tags.Add(L"replaygain_track_gain", L"-3.00 dB");
+    for (const uint32_t kind : {0, 1, 2}) {   // APE, ID3v1 with the loudness in ID3v2, ID3v2
+        folder.Choose(L"Tagging\\aacTagDefault", kind);
+        folder.Write("tagged.m4a", packets);   // whatever its name says
+        EXPECT_TRUE(folder.WriteTags("tagged.m4a", tags) && folder.WriteTags("tagged.m4a", tags));
+        const NTag read = folder.ReadTags("tagged.m4a");
+        for (const STInternalTag &element : tags.Tags)
+            EXPECT_EQ(read.GetValue(element.Name), element.Value) << kind;
+        EXPECT_EQ(folder.Decode("tagged.m4a"), samples);
+
+        XMem joined = folder.Read("tagged.m4a");
+        joined.insert(joined.end(), packets.begin(), packets.end());
+        folder.Write("joined.aac", joined);
+        if (kind == 2) {   // the others stand at the end, and in the middle they are no tags
+            EXPECT_EQ(folder.Decode("joined.aac").size(), 2 * samples.size());
+        }
+        EXPECT_TRUE(folder.DeleteTags("tagged.m4a"));
+        EXPECT_EQ(folder.Read("tagged.m4a"), packets);
+    }
+    for (const int frame : {1, 1024, 50000})
+        EXPECT_EQ(folder.Decode("raw.aac", 0, -1, frame), XMem(samples.begin() + 4 * frame, samples.end()));
+}
+
+// Files of the oldest kind have one header for all packets. Nothing writes them any more.
+TEST(AACFiles, MayHaveOneHeader)
+{
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 sine 300 sine 400 && ffmpeg -v error -i in.wav "
+               "-aac_pns 0 packets.aac");
+    folder.Run(R"--(/usr/bin/python3 -c "
+data = open('packets.aac', 'rb').read()
+# One program of one pair of channels, AAC-LC at 44100 Hz.
+fields = [(0, 3), (1, 1), (128000, 23), (0, 4), (0, 4), (1, 2), (4, 4), (1, 4), (0, 4), (0, 4), (0, 2), (0, 3),
+          (0, 4), (0, 3), (1, 1), (0, 4)]
+bits = ''.join(format(value, '0%db' % width) for value, width in fields)
+bits += '0' * (-len(bits) % 8)
+out = b'ADIF' + int(bits, 2).to_bytes(len(bits) // 8, 'big') + b'\x02hi'
+at = 0
+while at < len(data):
+    size = (data[at + 3] & 3) << 11 | data[at + 4] << 3 | data[at + 5] >> 5
+    out += data[at + 7:at + size]
+    at += size
+open('one.aac', 'wb').write(out)")--");
+    EXPECT_EQ(folder.Decode("one.aac").size(), folder.Decode("packets.aac").size());
+    EXPECT_TRUE(folder.Decode("one.aac") == folder.Decode("packets.aac"));
+    NTag properties;
+    folder.ReadTags("one.aac", &properties);
+    EXPECT_EQ(properties.GetValue(L"Encoder"), L"AAC (LC)  (Header: ADIF)");
+}
+
+TEST(AACFiles, AreDecodedAsTheOptionsSay)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -b:a 128k in.m4a");
+    const std::vector<int16_t> samples = ToSamples(folder.Decode("in.m4a"));
+    for (const uint32_t choice : {1, 2}) {
+        folder.Choose(L"CodecOptions\\M4aDecodeTo", choice);
+        const XMem wide = folder.Decode("in.m4a");
+        const size_t width = 2 + choice;
+        ASSERT_EQ(wide.size(), samples.size() * width);
+        for (size_t i = 0; i < samples.size(); ++i)
+            ASSERT_NEAR(static_cast<int16_t>(wide[i * width + width - 2] | wide[(i + 1) * width - 1] << 8),
+                        samples[i], 1);
+    }
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    ASSERT_TRUE(LoadDecoderForFile(L"in.m4a", decoder, {}));
+    decoder.Set(Property::ScanningReplayGain);
+    ASSERT_TRUE(folder.Open(decoder, "in.m4a", request));
+    EXPECT_TRUE(XWaveFormat(request.Info).IsFloat());
+}
+
+// A damaged packet stops the conversion. Who wants to go on gets silence of its length.
+TEST(AACFiles, KeepTheirLengthWhenDamaged)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && ffmpeg -v error -i in.wav in.m4a && "
+        "ffmpeg -v error -i in.wav in.aac && ffmpeg -v error -i in.wav -c:a alac lossless.m4a");
+    const struct {
+        const char *File, *Error;
+    } cases[] = {{"in.m4a", "Error m4a audio file is corrupt."},
+                 {"in.aac", "Error aac audio file is corrupt."},
+                 {"lossless.m4a", "Error in ALAC data, file is corrupted."}};
+    for (const auto &[name, error] : cases) {
+        SCOPED_TRACE(name);
+        const size_t length = folder.Decode(name).size();
+        XMem bytes = folder.Read(name);
+        std::fill_n(bytes.begin() + static_cast<ptrdiff_t>(bytes.size() / 2), 1000, 0xFF);
+        const std::string damaged = std::string("damaged-") + name;
+        folder.Write(damaged, bytes);
+        EXPECT_FALSE(folder.Convert(damaged, "out.wav", L"Wave"));
+        EXPECT_EQ(folder.TakeErrors(), error + std::string("  [DecodeBlock]\r\n"));
+
+        folder.Choose(L"CodecOptions\\m4aIgnoreErrors", 1);
+        folder.Choose(L"CodecOptions\\aacIgnoreErrors", 1);
+        // Where only their headers tell the packets apart, nobody knows how many were lost.
+        EXPECT_NEAR(folder.Decode(damaged).size(), length, damaged.ends_with(".aac") ? 20000 : 0);
+        folder.Choose(L"CodecOptions\\m4aIgnoreErrors", 0);
+        folder.Choose(L"CodecOptions\\aacIgnoreErrors", 0);
+    }
+}

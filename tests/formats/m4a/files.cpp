@@ -1,0 +1,105 @@
+// What people see of a file, and what becomes of files that are not what they seem.
+
+#include "support/damage.h"
+#include "support/module_folder.h"
+
+#include <gmock/gmock.h>
+
+// All tests of this program have to do with 256 MB of memory.
+extern "C" const char *__asan_default_options()
+{
+    return "hard_rss_limit_mb=256:max_allocation_size_mb=256:quarantine_size_mb=16";
+}
+
+TEST(M4AFiles, TellWhatTheyHold)
+{
+    const struct {
+        const char *Arguments;
+        std::vector<std::pair<const wchar_t *, const wchar_t *>> Properties;
+    } cases[] = {
+        {"-c:a aac -b:a 128k",
+         {{L"Audio Quality", L"Medium  (Lossy)"},
+          {L"Encoder", L"AAC (LC)"},
+          {L"Sample Count", L"44,100"},
+          {L"Gapless", L"Yes"},
+          {L"ID Tag", L"Apple iTunes"},
+          {L"Contains", L"ID Tag [Apple iTunes]"}}},
+        {"-c:a alac", {{L"Audio Quality", L"Perfect (Lossless)"}, {L"Encoder", L"Apple Lossless (ALAC)"}}},
+    };
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise");
+    for (const auto &[arguments, expected] : cases) {
+        folder.Run("ffmpeg -v error -y -i in.wav -metadata title=x " + std::string(arguments) + " out.m4a");
+        NTag properties;
+        EXPECT_EQ(folder.ReadTags("out.m4a", &properties).GetValue(L"Title"), L"x");
+        for (const auto &[name, value] : expected)
+            EXPECT_EQ(properties.GetValue(name), value) << arguments;
+        EXPECT_THAT(properties.GetValue(L"Atoms").ToUTF8(),
+                    testing::ContainsRegex("^'ftyp' 28 bytes,  'free' 8 bytes,  'mdat' [0-9]+ KB,  'moov' .* "
+                                           "\\[\"mvhd\" 108 bytes, \"trak\" .*, \"udta\" .*\\]$"));
+    }
+}
+
+TEST(M4AFiles, AreTaggedWithoutAChangeOfTheAudio)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 in.m4a");
+    const XMem samples = folder.Decode("in.m4a");
+    NTag tags;
+    tags.Add(L"Artist", L"One\rTwo");
+    EXPECT_TRUE(folder.WriteTags("in.m4a", tags)) << folder.TakeErrors();
+    EXPECT_EQ(
+        folder.Run("/usr/bin/python3 -c 'import mutagen; print(mutagen.File(\"in.m4a\")[\"\\xa9ART\"])'"),
+        "['One', 'Two']\n");
+    EXPECT_EQ(folder.ReadTags("in.m4a").GetValue(L"Artist"), L"One\rTwo");
+    EXPECT_TRUE(folder.DeleteTags("in.m4a", {L"Artist"}));
+    EXPECT_FALSE(folder.ReadTags("in.m4a").Contains(L"Artist"));
+    EXPECT_EQ(folder.Decode("in.m4a"), samples);
+
+    folder.Run("head -c 5000 in.m4a >cut.m4a");
+    EXPECT_FALSE(folder.DeleteTags("cut.m4a"));
+    EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("Tag write failure: "));
+}
+
+TEST(M4AFiles, ThatCannotBeReadAreRefusedWithAReason)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -c:a libmp3lame -f mp4 mpeg.m4a; "
+               "ffmpeg -v error -f lavfi -i sine=d=1 -c:a aac whole.m4a; head -c 30 whole.m4a >cut.m4a; "
+               "head -c 9000 /dev/zero >zero.aac; touch empty.m4a");
+    const std::pair<const char *, const char *> cases[] = {
+        {"mpeg.m4a", "Unable to decode m4a file (no supported audio track found)."},
+        {"cut.m4a", "Error opening tag reader."},
+        {"empty.m4a", "Error opening tag reader."},
+        {"zero.aac", "Unsupported AAC file type."},
+    };
+    for (const auto &[file, reason] : cases) {
+        EXPECT_FALSE(folder.Convert(file, "out.wav", L"Wave")) << file;
+        EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr(reason)) << file;
+    }
+}
+
+TEST(M4AFiles, MayBeDamagedAnywhere)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -R -n -r 44100 -c 2 -b 16 in.wav synth 0.5 pinknoise && ffmpeg -v error -i in.wav a.m4a && "
+        "ffmpeg -v error -i in.wav -c:a alac b.m4a && ffmpeg -v error -i in.wav c.aac");
+    std::mt19937 random(1);
+    for (const std::string name : {"a.m4a", "b.m4a", "c.aac"}) {
+        XMem file = folder.Read(name);
+        for (int round = 0; round < 100; ++round) {
+            folder.Choose(L"CodecOptions\\m4aIgnoreErrors", round % 2);
+            folder.Choose(L"CodecOptions\\aacIgnoreErrors", round % 2);
+            folder.Write("damaged-" + name, Damaged(file, random));
+            clQxDecoder decoder;
+            STDecoderOpenRequest request;
+            if (!folder.Open(decoder, "damaged-" + name, request))
+                continue;
+            size_t bytes = 0;
+            for (STQxAudioBlock block; !block.Last && decoder.DecodeBlock(block);)
+                bytes += block.Length;
+            EXPECT_LT(bytes, 100 * file.size());
+        }
+    }
+}

@@ -1,0 +1,77 @@
+#include "support/module_folder.h"
+#include "support/small_disk.h"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+namespace
+{
+
+constexpr wchar_t Lossless[] = L"Apple Lossless";
+
+std::string MakeNoise(int bits, int channels, int rate)
+{
+    return "ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:c=pink:a=0.5:d=0.3:r=" + std::to_string(rate) +
+           " -ac " + std::to_string(channels) + " -c:a pcm_s" + std::to_string(bits) + "le in.wav";
+}
+
+}   // namespace
+
+TEST(AppleLosslessFiles, GiveBackTheAudio)
+{
+    ModuleFolder folder;
+    struct Format {
+        int Bits, Channels, Rate;
+    };
+    for (const auto &[bits, channels, rate] :
+         {Format{16, 2, 44100}, {24, 6, 96000}, {32, 1, 8000}, {32, 8, 192000}}) {
+        SCOPED_TRACE(std::to_string(bits) + " bits x " + std::to_string(channels));
+        folder.Run(MakeNoise(bits, channels, rate));
+        EXPECT_TRUE(folder.Convert("in.wav", "out.m4a", Lossless, L"-v")) << folder.TakeErrors();
+        EXPECT_EQ(folder.TakeInformation(), "Audio File Passed Verification\r\n");
+        EXPECT_EQ(folder.Hash("out.m4a"), folder.Hash("in.wav"));
+        EXPECT_EQ(folder.Decode("out.m4a"), folder.Decode("in.wav"));
+    }
+}
+
+// A wave file has the speaker behind the listener before those at his sides, the format has it last.
+TEST(AppleLosslessFiles, KeepSevenSpeakersApart)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i 'aevalsrc=0.1|0.2|0.3|0.4|0.5|0.6|0.7:c=6.1:d=0.1' in.wav");
+    ASSERT_TRUE(folder.Convert("in.wav", "out.m4a", Lossless, L"-v")) << folder.TakeErrors();
+    const XMem wave = folder.Decode("in.wav"), samples = folder.Decode("out.m4a");
+    ASSERT_EQ(samples.size(), wave.size());
+    const std::vector<int16_t> expected = {3277, 6554, 9830, 13107, 19661, 22938, 16384};
+    EXPECT_EQ(std::memcmp(samples.data(), expected.data(), 14), 0);
+}
+
+TEST(AppleLosslessFiles, OfOthersAreReadFromAnyPlaceOn)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -R -n -r 48000 -c 2 -b 24 in.wav synth 1 pinknoise && ffmpeg -v error -i in.wav -c:a alac "
+        "in.m4a && ffmpeg -v error -i in.wav -c:a alac -movflags frag_keyframe fragments.mp4");
+    const XMem samples = folder.Decode("in.wav");
+    for (const char *file : {"in.m4a", "fragments.mp4"}) {
+        EXPECT_EQ(folder.Decode(file), samples);
+        for (const int frame : {1, 4096, 30001, 47999})
+            EXPECT_EQ(folder.Decode(file, 0, -1, frame), XMem(samples.begin() + frame * 6, samples.end()));
+    }
+}
+
+TEST(AppleLosslessFiles, AreRefusedOrFailWithAReason)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -c:a pcm_f32le float.wav; ffmpeg -v error -f lavfi -i "
+               "anoisesrc=s=1:d=10 -c:a pcm_s16le long.wav");
+    EXPECT_FALSE(folder.Convert("float.wav", "out.m4a", Lossless));
+    EXPECT_EQ(folder.TakeErrors(), "Error Apple Lossless accepts only PCM audio source.\r\n");
+
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a small disk.";
+    EXPECT_FALSE(folder.Convert("long.wav", disk.Path() + "out.m4a", Lossless));
+    EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("disk full?"));
+}

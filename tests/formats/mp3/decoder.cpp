@@ -1,0 +1,234 @@
+#include "support/damage.h"
+#include "support/lossy_audio.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+
+using testing::HasSubstr;
+
+namespace
+{
+
+constexpr char Noise[] = "sox -n -r 44100 -c 2 -b 16 in.wav synth 4 pinknoise synth 4 sine mix 200:2000 && ";
+
+}   // namespace
+
+TEST(MP3Decoder, HearsWhatMpg123Hears)
+{
+    constexpr struct {
+        const char *Name;
+        const char *Make;
+    } files[] = {
+        {"cbr.mp3", "lame --quiet -b 192 in.wav cbr.mp3"},
+        {"vbr.mp3", "lame --quiet -V 5 in.wav vbr.mp3"},
+        {"no-info.mp3", "lame --quiet -t -V 2 in.wav no-info.mp3"},
+        {"free.mp3", "lame --quiet --freeformat -b 410 in.wav free.mp3"},
+        {"mono.mp3", "lame --quiet -m m --resample 16 -b 24 in.wav mono.mp3"},
+        {"layer2.mp2", "ffmpeg -v error -i in.wav -b:a 192k layer2.mp2"},
+    };
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) + "true");
+    for (const auto &[name, make] : files) {
+        SCOPED_TRACE(name);
+        folder.Run(make);
+        folder.Run("mpg123 -q -s " + std::string(name) + " > theirs 2>/dev/null");
+        ExpectSameAudio(folder.Decode(name), folder.Read("theirs"));
+    }
+    EXPECT_EQ(folder.Decode("cbr.mp3").size(), 4u * 44100 * 4) << "the encoder's delay is left out";
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+}
+
+TEST(MP3Decoder, SeeksToTheSample)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) +
+               "lame --quiet -V 5 in.wav vbr.mp3 && lame --quiet -t -b 32 in.wav low.mp3");
+    ExpectExactSeeking(folder, "vbr.mp3", 4);
+    ExpectExactSeeking(folder, "low.mp3", 4);
+    const XMem all = folder.Decode("vbr.mp3");
+    EXPECT_TRUE(folder.Decode("vbr.mp3", 10000, 30000, 5000) ==
+                XMem(all.begin() + 15000 * 4, all.begin() + 30000 * 4));
+}
+
+// Sizes of tags are claims, other programs leave things behind, and pictures look like audio here and there.
+TEST(MP3Decoder, FindsTheAudioAmongOtherThings)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) +
+               "lame --quiet in.wav plain.mp3; sox -n -r 44100 -c 2 -b 16 -t raw picture synth 2 whitenoise;"
+               "(printf 'ID3\\3\\0\\0\\0\\0\\40\\0'; head -c 4096 /dev/zero; head -c 300 /dev/zero; cat "
+               "plain.mp3) > front.mp3;"
+               "(printf 'ID3\\3\\0\\0\\177\\0\\0\\0'; cat plain.mp3) > claim.mp3; cp plain.mp3 back.mp3; "
+               "/usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2();"
+               "t['Cover'] = a.APEValue(open('picture', 'rb').read(), a.BINARY); t.save('back.mp3')\" &&"
+               "(printf TAG; head -c 125 /dev/zero) >> back.mp3");
+    const XMem plain = folder.Decode("plain.mp3");
+    EXPECT_TRUE(folder.Decode("front.mp3") == plain);
+    EXPECT_TRUE(folder.Decode("claim.mp3") == plain);
+    EXPECT_TRUE(folder.Decode("back.mp3") == plain);
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+}
+
+// Where audio of another format follows, it comes out at the right speed.
+TEST(MP3Decoder, KeepsTheFormatOfTheBeginning)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 a.wav synth 2 sine 500; sox -n -r 48000 -c 1 -b 16 b.wav synth 2 "
+               "sine 500;"
+               "lame --quiet a.wav; lame --quiet b.wav; cat a.mp3 b.mp3 > ab.mp3");
+    const XMem audio = folder.Decode("ab.mp3");
+    EXPECT_NEAR(static_cast<double>(audio.size()) / 4, 4 * 44100, 3000);
+    const XMem second(audio.end() - 44100 * 4, audio.end());
+    EXPECT_THAT(FindTones(second, 2, 44100), testing::ElementsAre(500, 500));
+}
+
+TEST(MP3Decoder, GoesOnBehindDamage)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) +
+               "lame --quiet -b 128 in.wav bad.mp3;"
+               "dd if=/dev/zero of=bad.mp3 bs=1 seek=20000 count=8000 conv=notrunc status=none");
+    EXPECT_GT(folder.Decode("bad.mp3").size(), 3u * 44100 * 4);
+    constexpr char message[] = "Error decoding mp3 data stream, is corrupt?";
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr(message));
+    folder.Choose(L"CodecOptions\\Mp3DecodeErrors", 1);
+    EXPECT_FALSE(folder.Convert("bad.mp3", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
+}
+
+// The first frame tells how much audio there is.
+TEST(MP3Decoder, TellsOfAMissingEnd)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) +
+               "lame --quiet in.wav whole.mp3; head -c 30000 whole.mp3 > cut.mp3;"
+               "(cat whole.mp3; printf LYRICSBEGIN; yes words | head -c 3000; printf LYRICS200) > more.mp3");
+    EXPECT_GT(folder.Decode("cut.mp3").size(), 44100u * 4);
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
+    EXPECT_TRUE(folder.Decode("more.mp3") == folder.Decode("whole.mp3"));
+    folder.Decode("cut.mp3", 0, 44100);
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << "nothing is missing";
+}
+
+TEST(MP3Decoder, TakesNoWholeFileForDamaged)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) +
+               "lame --quiet --resample 32 -b 64 in.wav whole.mp3; lame --quiet -t in.wav plain.mp3;"
+               "head -c $((288 * 50)) whole.mp3 > frames.mp3; cat whole.mp3 whole.mp3 > joined.mp3;"
+               "(cat plain.mp3; printf LYRICSBEGIN; yes words | head -c 3000; printf LYRICS200) > lyrics.mp3;"
+               "(head -c 30000 plain.mp3; head -c 100000 /dev/zero) > lost.mp3;"
+               "convert -seed 1 -size 400x400 plasma: picture.png; cat whole.mp3 picture.png > picture.mp3");
+    for (const char *name : {"frames.mp3", "joined.mp3", "lyrics.mp3"}) {
+        folder.Decode(name);
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
+    }
+    EXPECT_TRUE(folder.Decode("picture.mp3") == folder.Decode("whole.mp3"));
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+    folder.Decode("lost.mp3");
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("is corrupt?"));
+}
+
+TEST(MP3Decoder, RefusesWhatIsNoMP3)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 sound.wav synth 30 pinknoise vol 0.01; mv sound.wav wave.mp3;"
+               "head -c 9000000 /dev/zero > zeros.mp3; yes text | head -c 9000000 > text.mp3; : > empty.mp3;"
+               "sox -n -r 44100 -c 2 -b 16 -t raw random.mp3 synth 50 whitenoise; printf "
+               "'\\377\\373\\220\\0' > four.mp3");
+    for (const char *name : {"wave.mp3", "zeros.mp3", "text.mp3", "empty.mp3", "random.mp3", "four.mp3"}) {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_FALSE(folder.Convert(name, "out.wav", L"Wave")) << name;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << name;
+        EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error valid mp3 frame not found.")) << name;
+    }
+}
+
+TEST(MP3Decoder, SurvivesAnyDamage)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) + "lame --quiet -V 4 --ta Artist --id3v2-only in.wav good.mp3");
+    const XMem good = folder.Read("good.mp3");
+    std::mt19937 random(7);
+    for (int round = 0; round < 150; ++round) {
+        folder.Write("bad.mp3", Damaged(good, random));
+        const auto start = std::chrono::steady_clock::now();
+        folder.Convert("bad.mp3", "out.wav", L"Wave");   // whatever comes of it
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
+    }
+}
+
+TEST(MP3Decoder, DescribesTheStream)
+{
+    struct Case {
+        const char *Make;
+        std::vector<std::pair<const wchar_t *, const char *>> Properties;
+    };
+    const Case cases[] = {
+        {"lame --quiet -V 2 in.wav x.mp3",
+         {{L"Encoder", "LAME 3.100"},
+          {L"Encoder Settings", "Variable Bit Rate  -V 2  (Standard)"},
+          {L"Sample Count", "176,400"},
+          {L"Gapless", "Yes"},
+          {L"MPEG Version", "MPEG 1 Layer III"},
+          {L"Channel Mapping", "Left, Right"}}},
+        {"lame --quiet -b 320 -m s -c in.wav x.mp3",
+         {{L"Audio Quality", "Very High  (Lossy)"},
+          {L"Encoder Settings", "Constant Bit Rate 320 kbps  (Insane)"},
+          {L"Channel Coupling", "Stereo"}}},
+        {"ffmpeg -v error -i in.wav -ac 1 -c:a mp2 -b:a 64k -f mp2 x.mp3",
+         {{L"Encoder", "QDesign (Guess)"},
+          {L"Audio Quality", "Low  (Lossy)"},
+          {L"Gapless", "No"},
+          {L"MPEG Version", "MPEG 1 Layer II"},
+          {L"MPEG Technical", "Header: (none)   Bits: Original"},
+          {L"Channel Coupling", "Mono"}}},
+    };
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) + "true");
+    for (const auto &[make, expected] : cases) {
+        folder.Run(std::string("rm -f x.mp3; ") + make);
+        NTag properties;
+        folder.ReadTags("x.mp3", &properties);
+        for (const auto &[name, value] : expected)
+            EXPECT_EQ(properties.GetValue(name).ToUTF8(), value) << make;
+    }
+}
+
+// Without an info frame the length is worked out: from the one bit rate, or from those in the middle.
+TEST(MP3Decoder, EstimatesLengths)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 60 pinknoise tremolo 0.1 90; lame --quiet -t -b 128 "
+               "in.wav cbr.mp3;"
+               "lame --quiet -t -V 4 in.wav vbr.mp3");
+    for (const char *name : {"cbr.mp3", "vbr.mp3"}) {
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        ASSERT_TRUE(folder.Open(decoder, name, request));
+        EXPECT_NEAR(static_cast<double>(request.Info.Lengthmsec), 60000, 6000) << name;
+    }
+}
+
+TEST(MP3Decoder, ReadsMPEGAudioInsideWaveFiles)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) + "ffmpeg -v error -i in.wav -c:a mp2 -b:a 192k layer2.wav");
+    ASSERT_TRUE(
+        folder.Convert("in.wav", "layer3.wav", L"Wave", L"-compression=\"WAVEMP3\" -wavemp3=\"-b=192\""))
+        << folder.TakeErrors();
+    EXPECT_THAT(
+        folder.Run("ffprobe -v error -show_entries stream=codec_name,bit_rate -of csv=p=0 layer3.wav"),
+        HasSubstr("mp3,192000"));
+    ASSERT_TRUE(folder.Convert("in.wav", "usual.wav", L"Wave", L"-compression=\"WAVEMP3\""));
+    EXPECT_THAT(folder.Run("ffprobe -v error -show_entries stream=bit_rate -of csv=p=0 usual.wav"),
+                HasSubstr("160000"));
+    EXPECT_NEAR(static_cast<double>(folder.Read("usual.wav").size()), 4 * 20000, 2000);
+    for (const char *name : {"layer2.wav", "layer3.wav"}) {
+        folder.Run("ffmpeg -v error -y -i " + std::string(name) + " -f s16le theirs");
+        const XMem ours = folder.Decode(name);
+        ExpectSameAudio(ours, folder.Read("theirs"));
+        EXPECT_TRUE(folder.Decode(name, 0, -1, 50000) == XMem(ours.begin() + 50000 * 4, ours.end()));
+    }
+}

@@ -1,0 +1,123 @@
+#include "support/damage.h"
+#include "support/lossy_audio.h"
+#include "tags/vorbis/ogg_pages.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+
+using testing::HasSubstr;
+
+// Also what is louder than full scale, which the codec rounds off.
+TEST(OpusDecoder, HearsWhatOpusdecHears)
+{
+    ModuleFolder folder;
+    for (const char *volume : {"0.5", "4"}) {
+        folder.Run(
+            "sox -n -r 48000 -c 2 -b 16 in.wav synth 40 pinknoise synth 40 sine mix 200:2000 vol " +
+            std::string(volume) +
+            " 2>/dev/null; opusenc --quiet in.wav in.opus; opusdec --quiet --no-dither in.opus theirs.wav;"
+            "ffmpeg -v error -y -i theirs.wav -f s16le theirs");
+        ExpectSameAudio(folder.Decode("in.opus"), folder.Read("theirs"));
+    }
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+}
+
+TEST(OpusDecoder, BringsBackTheOriginalRate)
+{
+    ModuleFolder folder;
+    for (const auto &[rate, delivered] : {std::pair(44100, 44100), {96000, 96000}, {8000, 8000}}) {
+        folder.Run("sox -n -r " + std::to_string(rate) +
+                   " -c 2 -b 16 in.wav synth 20 sine 440 trim 0 100001s; opusenc --quiet in.wav in.opus");
+        const XMem audio = folder.Decode("in.opus");
+        EXPECT_EQ(audio.size(), folder.Decode("in.wav").size()) << rate;
+        EXPECT_EQ(FindTones(audio, 2, delivered)[0], 440);
+        folder.Choose(L"CodecOptions\\OpusDecode48K", 1);
+        EXPECT_EQ(FindTones(folder.Decode("in.opus"), 2, 48000)[0], 440);
+        folder.Choose(L"CodecOptions\\OpusDecode48K", 0);
+    }
+}
+
+TEST(OpusDecoder, TakesAbsurdRatesFor48000)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 sine 440; opusenc --quiet in.wav in.opus");
+    XMem file = folder.Read("in.opus");
+    OggPage page = OggPage::Find(file);
+    for (const uint32_t rate : {0u, 1u, 4000000000u}) {
+        constexpr size_t place = 28 + 12;   // in the first packet
+        for (int byte = 0; byte < 4; ++byte)
+            file[place + byte] = static_cast<uint8_t>(rate >> 8 * byte);
+        page.SetSequence(page.Sequence());   // and the checksum
+        folder.Write("in.opus", file);
+        EXPECT_EQ(folder.Decode("in.opus").size(), 48000u * 4) << rate;
+    }
+}
+
+TEST(OpusDecoder, SeeksToTheSample)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 40 pinknoise; opusenc --quiet in.wav in.opus;"
+               "sox in.wav -r 48000 48.wav; opusenc --quiet 48.wav 48.opus");
+    ExpectExactSeeking(folder, "48.opus", 4);
+    ExpectExactSeeking(folder, "in.opus", 4);
+}
+
+TEST(OpusDecoder, GivesEachSpeakerItsAudio)
+{
+    ModuleFolder folder;
+    for (size_t channels = 1; channels <= 8; ++channels) {
+        const std::vector<int> tones = MakeTones(folder, channels, "in.wav");
+        folder.Run("opusenc --quiet --bitrate 400 in.wav in.opus");
+        EXPECT_EQ(InTheirOrder(FindTones(folder.Decode("in.opus"), channels, 48000)), tones);
+        STDecoderOpenRequest request;
+        clQxDecoder decoder;
+        ASSERT_TRUE(folder.Open(decoder, "in.opus", request));
+        EXPECT_EQ(request.Info.WFXEx.dwChannelMask, channels > 2 ? DefaultChannelMask(channels) : 0);
+    }
+}
+
+TEST(OpusDecoder, PlaysJoinedFilesAsOne)
+{
+    ModuleFolder folder;
+    folder.Run("for i in 1 2; do sox -n -r 48000 -c 2 -b 16 $i.wav synth 1.$i pinknoise; opusenc --quiet "
+               "--serial $i $i.wav $i.opus; done;"
+               "cat 1.opus 2.opus > both.opus; sox 1.wav -c 1 mono.wav; opusenc --quiet mono.wav mono.opus; "
+               "cat 1.opus "
+               "mono.opus > changes.opus");
+    EXPECT_EQ(folder.Decode("both.opus").size(),
+              folder.Decode("1.opus").size() + folder.Decode("2.opus").size());
+    EXPECT_FALSE(folder.Convert("changes.opus", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("Audio format changed in mid-file."));
+}
+
+TEST(OpusDecoder, SurvivesAnyDamage)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 48000 -c 2 -b 16 in.wav synth 5 pinknoise; opusenc --quiet --serial 1 --title "
+               "Title in.wav "
+               "good.opus");
+    const XMem good = folder.Read("good.opus");
+    std::mt19937 random(7);
+    for (int round = 0; round < 150; ++round) {
+        folder.Write("bad.opus", Damaged(good, random));
+        const auto start = std::chrono::steady_clock::now();
+        folder.Convert("bad.opus", "out.wav", L"Wave");   // whatever comes of it
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
+    }
+    folder.Run("cp in.wav wave.opus");
+    EXPECT_FALSE(folder.Convert("wave.opus", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeInformation(),
+                HasSubstr("opusfile failed with code -132, trying alternate decoder"));
+}
+
+TEST(OpusDecoder, ReadsGainsAndDescribesTheStream)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise; opusenc --quiet --comment "
+               "R128_TRACK_GAIN=-1536 in.wav in.opus");
+    NTag properties;
+    EXPECT_EQ(folder.ReadTags("in.opus", &properties).GetValue(L"replaygain_track_gain"), L"-1 dB");
+    EXPECT_EQ(properties.GetValue(L"Sample Count"), L"96,000") << "at the codec's own rate";
+    EXPECT_EQ(properties.GetValue(L"ID Tag"), L"Vorbis Comment");
+}

@@ -1,0 +1,180 @@
+#include "support/damage.h"
+#include "support/lossy_audio.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+
+using testing::HasSubstr;
+
+TEST(VorbisDecoder, HearsWhatOggdecHears)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 in.wav synth 40 pinknoise synth 40 sine mix 200:2000; oggenc -Q in.wav;"
+        "sox in.wav -r 8000 -c 1 low.wav trim 0 2; oggenc -Q -q 10 low.wav");
+    for (const std::string name : {"in", "low"}) {
+        folder.Run("oggdec -Q -R -o theirs " + name + ".ogg");
+        ExpectSameAudio(folder.Decode(name + ".ogg"), folder.Read("theirs"));
+    }
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+}
+
+TEST(VorbisDecoder, DeliversTheChosenSamples)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 1 -b 16 in.wav synth 1 sine 440; oggenc -Q in.wav");
+    EXPECT_EQ(folder.Decode("in.ogg").size(), 44100u * sizeof(int16_t));
+    folder.Choose(L"CodecOptions\\OggDecodeTo", 1);
+    EXPECT_EQ(folder.Decode("in.ogg").size(), 44100u * sizeof(float));
+}
+
+// Long files are decoded by several threads.
+TEST(VorbisDecoder, SeeksToTheSample)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 40 pinknoise; oggenc -Q in.wav");
+    ExpectExactSeeking(folder, "in.ogg", 4);
+    const XMem all = folder.Decode("in.ogg");
+    EXPECT_TRUE(folder.Decode("in.ogg", 100000, 1500001, 5) ==
+                XMem(all.begin() + 100005 * 4, all.begin() + 1500001 * 4));
+}
+
+TEST(VorbisDecoder, GivesEachSpeakerItsAudio)
+{
+    ModuleFolder folder;
+    for (size_t channels = 1; channels <= 8; ++channels) {
+        const std::vector<int> tones = MakeTones(folder, channels, "in.wav");
+        folder.Run("oggenc -Q in.wav");
+        EXPECT_EQ(InTheirOrder(FindTones(folder.Decode("in.ogg"), channels, 48000)), tones);
+        STDecoderOpenRequest request;
+        clQxDecoder decoder;
+        ASSERT_TRUE(folder.Open(decoder, "in.ogg", request));
+        EXPECT_EQ(request.Info.WFXEx.dwChannelMask, channels > 2 ? DefaultChannelMask(channels) : 0);
+    }
+}
+
+TEST(VorbisDecoder, PlaysJoinedFilesAsOne)
+{
+    ModuleFolder folder;
+    folder.Run("for i in 1 2; do sox -n -r 44100 -c 2 -b 16 $i.wav synth 1.$i pinknoise; oggenc -Q -s $i "
+               "$i.wav; done;"
+               "sox 1.wav -r 48000 other.wav; oggenc -Q -s 3 other.wav;"
+               "cat 1.ogg 2.ogg > both.ogg; cat 1.ogg other.ogg > changes.ogg");
+    XMem both = folder.Decode("1.ogg");
+    const XMem second = folder.Decode("2.ogg");
+    both.insert(both.end(), second.begin(), second.end());
+    EXPECT_TRUE(folder.Decode("both.ogg") == both);
+    EXPECT_FALSE(folder.Convert("changes.ogg", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("Audio format changed in mid-file."));
+}
+
+TEST(VorbisDecoder, HandsOverWhatIsNoVorbis)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 48000 -c 2 -b 16 in.wav synth 1 pinknoise; flac -s --ogg in.wav -o flac.ogg;"
+               "opusenc --quiet in.wav opus.ogg; cp opus.ogg direct.opus; oggenc -Q in.wav -o vorbis.ogg;"
+               "oggz-merge vorbis.ogg opus.ogg -o two.ogg");
+    EXPECT_TRUE(folder.Decode("flac.ogg") == folder.Decode("in.wav"));
+    EXPECT_TRUE(folder.Decode("opus.ogg") == folder.Decode("direct.opus"));
+    EXPECT_FALSE(folder.Convert("two.ogg", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error loading FFmpeg Sub-Decoder"));
+
+    clQxDecoder decoder;
+    ASSERT_TRUE(decoder.LoadByName(L"Ogg Vorbis") && decoder.Create({}));
+    for (const auto &[name, canWrite] :
+         {std::pair("vorbis.ogg", 1u), {"opus.ogg", 0u}, {"missing.ogg", 0u}}) {
+        STModuleValue value;
+        value.Text1 = folder.Path(name);
+        EXPECT_TRUE(decoder.Get(Property::CanWriteIDTags, value));
+        EXPECT_EQ(value.Number, canWrite) << name;
+    }
+}
+
+TEST(VorbisDecoder, TellsOfDamageAsTheUserLikes)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 40 pinknoise; oggenc -Q in.wav -o bad.ogg;"
+               "for at in 60000 300000; do dd if=/dev/zero of=bad.ogg bs=1 seek=$at count=6000 conv=notrunc "
+               "status=none; done;"
+               "oggdec -Q -R -o theirs bad.ogg 2>/dev/null || true");
+    constexpr char message[] = "Error ogg vorbis audio stream is corrupted.";
+    ExpectSameAudio(folder.Decode("bad.ogg"), folder.Read("theirs"));
+    EXPECT_EQ(folder.TakeInformation().find(message), 0u);
+    folder.Choose(L"CodecOptions\\OggReportErrors", 2);
+    EXPECT_TRUE(folder.Convert("bad.ogg", "out.wav", L"Wave"));
+    EXPECT_EQ(folder.TakeInformation() + folder.TakeErrors(), "");
+    folder.Choose(L"CodecOptions\\OggReportErrors", 1);
+    EXPECT_FALSE(folder.Convert("bad.ogg", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
+}
+
+// Also of Opus files, which end alike.
+TEST(VorbisDecoder, TellsOfAMissingEnd)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 48000 -c 2 -b 16 in.wav synth 10 pinknoise; oggenc -Q in.wav; opusenc --quiet in.wav "
+        "in.opus; for f in in.ogg in.opus; do head -c 50000 $f > cut-$f; (cat $f; printf TAG; head -c 125 "
+        "/dev/zero) > tagged-$f; done");
+    folder.Run(R"(/usr/bin/python3 - <<'EOF'
+from mutagen.ogg import OggPage
+for name in "in.ogg", "in.opus":
+    pages = []
+    with open(name, "rb") as file:
+        while not pages or not pages[-1].last:
+            pages.append(OggPage(file))
+    pages[-1].last = False
+    open("unmarked-" + name, "wb").write(b"".join(page.write() for page in pages))
+EOF
+)");
+    for (const std::string name : {"in.ogg", "in.opus"}) {
+        EXPECT_GT(folder.Decode("cut-" + name).size(), 48000u * 4);
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
+        EXPECT_TRUE(folder.Decode("tagged-" + name) == folder.Decode(name));
+        EXPECT_TRUE(folder.Decode("unmarked-" + name) == folder.Decode(name));
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+    }
+}
+
+TEST(VorbisDecoder, RefusesAFileWithoutAudio)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 5 pinknoise; oggenc -Q in.wav -o whole.ogg;"
+               "head -c 6000 whole.ogg > cut.ogg");
+    EXPECT_FALSE(folder.Convert("cut.ogg", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("Decoder produced no output."));
+}
+
+TEST(VorbisDecoder, SurvivesAnyDamage)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 in.wav synth 5 pinknoise; oggenc -Q -s 1 -t Title in.wav -o good.ogg");
+    const XMem good = folder.Read("good.ogg");
+    std::mt19937 random(7);
+    for (int round = 0; round < 150; ++round) {
+        folder.Write("bad.ogg", Damaged(good, random));
+        const auto start = std::chrono::steady_clock::now();
+        folder.Convert("bad.ogg", "out.wav", L"Wave");   // whatever comes of it
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
+    }
+}
+
+TEST(VorbisDecoder, DescribesTheStream)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise; oggenc -Q -q 6 -t Title in.wav");
+    NTag properties;
+    EXPECT_EQ(folder.ReadTags("in.ogg", &properties).GetValue(L"Title"), L"Title");
+    for (const auto &[name, value] :
+         {std::pair(L"Encoder", "Xiph.Org libVorbis I 20200704 (Reducing Environment)"),
+          {L"Sample Count", "88,200"},
+          {L"Channel Mapping", "Left, Right"},
+          {L"ID Tag", "Vorbis Comment"},
+          {L"Contains", "ID Tag [Vorbis Comment]"},
+          {L"Gapless", "Yes"}})
+        EXPECT_EQ(properties.GetValue(name).ToUTF8(), value);
+    EXPECT_THAT(properties.GetValue(L"Encoder Settings").ToUTF8(),
+                testing::MatchesRegex("Variable Bit Rate [0-9]+ kbps"));
+}

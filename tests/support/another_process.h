@@ -1,0 +1,16 @@
+#pragma once
+
+#include "core/process/executable.h"
+#include "core/text/string_list.h"
+#include "support/main.h"
+
+// The command line that runs a CHILD_PROCESS of this program.
+inline XStrList InAnotherProcess(const wchar_t *name)
+{
+    return {GetExecutablePath().c_str(), (XStr(L"--child=") + name).c_str()};
+}
+
+inline XStrList Shell(const wchar_t *script)
+{
+    return {L"/bin/sh", L"-c", script};
+}

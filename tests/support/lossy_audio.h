@@ -1,0 +1,110 @@
+#pragma once
+
+#include "support/module_folder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+// What the tests of lossy formats ask about audio in 16-bit samples.
+
+inline std::vector<int16_t> ToSamples(const XMem &bytes)
+{
+    std::vector<int16_t> samples(bytes.size() / sizeof(int16_t));
+    std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(int16_t));
+    return samples;
+}
+
+// Another decoder found as many samples, and the same up to how it rounds them.
+inline void ExpectSameAudio(const XMem &ours, const XMem &theirs)
+{
+    const std::vector<int16_t> a = ToSamples(ours), b = ToSamples(theirs);
+    ASSERT_EQ(a.size(), b.size());
+    int largest = 0;
+    for (size_t i = 0; i < a.size(); ++i)
+        largest = std::max(largest, std::abs(a[i] - b[i]));
+    EXPECT_LE(largest, 1);
+}
+
+// Whoever begins in the middle hears what he would have heard there.
+inline void ExpectExactSeeking(const ModuleFolder &folder, const std::string &name, size_t frameBytes)
+{
+    const XMem all = folder.Decode(name);
+    const auto frames = static_cast<int64_t>(all.size() / frameBytes);
+    const auto part = [&](int64_t first, int64_t end) {
+        return XMem(all.begin() + first * static_cast<int64_t>(frameBytes),
+                    all.begin() + end * static_cast<int64_t>(frameBytes));
+    };
+    for (const int64_t first : {int64_t{1}, frames / 7, frames / 2 + 1, frames - 100, frames})
+        EXPECT_TRUE(folder.Decode(name, 0, -1, first) == part(first, frames)) << name << " from " << first;
+}
+
+// The frame with the loudest sample.
+inline int64_t FindClick(const XMem &bytes, int64_t channels)
+{
+    const std::vector<int16_t> samples = ToSamples(bytes);
+    const auto loudest =
+        std::ranges::max_element(samples, {}, [](int16_t sample) { return std::abs(int{sample}); });
+    return (loudest - samples.begin()) / channels;
+}
+
+// The tone of each channel, to the next ten Hz.
+inline std::vector<int> FindTones(const XMem &bytes, size_t channels, int rate)
+{
+    const std::vector<int16_t> samples = ToSamples(bytes);
+    const size_t frames = samples.size() / channels;
+    std::vector<int> tones;
+    for (size_t channel = 0; channel < channels; ++channel) {
+        int crossings = 0;
+        for (size_t frame = frames / 4; frame < frames * 3 / 4; ++frame)
+            crossings +=
+                samples[frame * channels + channel] < 0 && samples[(frame + 1) * channels + channel] >= 0;
+        tones.push_back(static_cast<int>(std::lround(crossings * 0.2 * rate / static_cast<double>(frames))) *
+                        10);
+    }
+    return tones;
+}
+
+// ffmpeg, opusenc and oggenc have the speaker behind the listener before the last pair of seven; the engine
+// has it behind that.
+inline std::vector<int> InTheirOrder(std::vector<int> tones)
+{
+    if (tones.size() == 7)
+        std::rotate(tones.begin() + 4, tones.begin() + 6, tones.end());
+    return tones;
+}
+
+// A file with a tone of its own for each speaker. The subwoofer has the lowest: codecs cut off the others
+// there.
+inline std::vector<int> MakeTones(const ModuleFolder &folder, size_t channels, const std::string &name)
+{
+    std::vector<int> tones = {300, 400, 500, 600, 700, 800, 900, 1000};
+    tones.resize(channels);
+    if (channels >= 6)
+        tones[3] = 60;
+    std::string synth;
+    for (const int tone : tones)
+        synth += " sine " + std::to_string(tone);
+    folder.Run("sox -n -r 48000 -b 16 -c " + std::to_string(channels) + " " + name + " synth 3" + synth +
+               " vol 0.4");
+    return tones;
+}
+
+// What an encoder makes of it has each speaker's audio in its place, as ffmpeg hears it.
+inline void ExpectSpeakersKept(ModuleFolder &folder, const wchar_t *encoder, const std::string &output)
+{
+    const auto hear = [&](const std::string &input, size_t channels) {
+        EXPECT_TRUE(folder.Convert(input, output, encoder)) << folder.TakeErrors();
+        folder.Run("ffmpeg -v error -y -i " + output + " -f s16le theirs");
+        return FindTones(folder.Read("theirs"), channels, 48000);
+    };
+    for (size_t channels = 1; channels <= 8; ++channels) {
+        const std::vector<int> tones = MakeTones(folder, channels, "in.wav");
+        EXPECT_EQ(hear("in.wav", channels), InTheirOrder(tones)) << channels;
+    }
+    // A file that names the speakers has them in the order of these.
+    const std::vector<int> tones = MakeTones(folder, 7, "in.wav");
+    folder.Run("ffmpeg -v error -i in.wav -af 'channelmap=0|1|2|3|4|5|6:6.1' named.wav");
+    EXPECT_EQ(hear("named.wav", 7), tones);
+}

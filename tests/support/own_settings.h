@@ -1,0 +1,19 @@
+#pragma once
+
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
+#include "support/scratch_folder.h"
+
+#include <cstdlib>
+
+// A folder for the files of a test, with settings and application data of its own in it.
+class OwnSettings : public ScratchFolder
+{
+public:
+    OwnSettings()
+    {
+        setenv("_APPDATA_OVERRIDE", (*this / "data").c_str(), true);
+        XRegistry::SetFileLocation(PathFromOS(*this / "XRegistry"), true);
+        XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
+    }
+};

@@ -1,0 +1,195 @@
+#include "tags/mp4/items.h"
+
+#include "support/print_text.h"
+#include "support/scratch_folder.h"
+#include "tags/mp4/mp4file.h"
+#include "tags/mp4/tag_writer.h"
+
+#include <gmock/gmock.h>
+
+using namespace lib4pm;
+
+namespace
+{
+
+class MP4Items : public testing::Test
+{
+protected:
+    MP4Items() { folder.Run("ffmpeg -v error -f lavfi -i sine=d=0.1 -c:a aac -fflags bitexact file.m4a"); }
+
+    std::string Python(const std::string &code)
+    {
+        folder.Write("script.py", XMem(code.begin(), code.end()));
+        return folder.Run("/usr/bin/python3 script.py");
+    }
+
+    ScratchFolder folder;
+    XStr path = PathFromOS(folder / "file.m4a");
+};
+
+}   // namespace
+
+TEST_F(MP4Items, MeanTheSameToOthers)
+{
+    const struct {
+        const wchar_t *Field, *Value;
+        const char *Key, *Expected;   // as Mutagen shows them
+        const wchar_t *ReadBack = nullptr;
+    } cases[] = {
+        {L"Title", L"Smörgås 音楽", "\\xa9nam", "['Smörgås 音楽']"},
+        {L"Artist", L"One\rTwo", "\\xa9ART", "['One', 'Two']"},
+        {L"Genre", L"Rock", "\\xa9gen", "['Rock']"},
+        {L"Track", L"3/12", "trkn", "[(3, 12)]"},
+        {L"Disc", L"2", "disk", "[(2, 0)]"},
+        {L"Tempo", L"120 BPM", "tmpo", "[120]"},
+        {L"Compilation", L"yes", "cpil", "True", L"1"},
+        {L"Play Gap", L"1", "pgap", "True"},
+        {L"MediaType", L"Audiobook", "stik", "[2]"},
+        {L"Content Rating", L"Explicit", "rtng", "[4]"},
+        {L"AppleStoreCatalogID", L"123456789", "cnID", "[123456789]"},
+        {L"Album Artist Sort", L"Artists, Various", "soaa", "['Artists, Various']"},
+        {L"Café", L"ä", "----:com.apple.iTunes:Caf\\xc3\\xa9",
+         "[MP4FreeForm(b'\\xc3\\xa4', <AtomDataType.UTF8: 1>)]"},
+    };
+    NTag tags;
+    for (const auto &entry : cases)
+        tags.Add(entry.Field, entry.Value);
+    ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
+    const XMem bytes = folder.Read("file.m4a");
+    memory_reader reader(bytes);
+    const NTag readBack = ReadTags(reader, {});
+    for (const auto &[field, value, key, expected, changed] : cases) {
+        EXPECT_EQ(
+            Python("import mutagen.mp4; print(mutagen.mp4.MP4('file.m4a')['" + std::string(key) + "'])"),
+            std::string(expected) + "\n");
+        EXPECT_EQ(readBack.GetValue(field), changed ? changed : value);
+    }
+    EXPECT_EQ(readBack.Tags.size(), std::size(cases));
+}
+
+TEST_F(MP4Items, OfOthersSurviveAnEdit)
+{
+    Python(R"(
+import mutagen.mp4 as m
+f = m.MP4('file.m4a')
+f['\xa9nam'] = 'Old'
+f['\xa9cmt'] = 'long ' * 100
+f['\xa9ART'] = ['One', 'Two', 'Three']
+f['\xa9xyz'] = 'no field of ours'
+f['desc'] = 'of the podcast'
+f['----:org.example:Note'] = [b'first', b'second']
+f['----:org.example:Blob'] = m.MP4FreeForm(b'\x00\x01\xff', m.AtomDataType.IMPLICIT)
+f['----:com.apple.iTunes:CONDUCTOR'] = b'spelled in capitals'
+f['covr'] = [m.MP4Cover(b'\xff\xd8\xff front'), m.MP4Cover(b'\x89PNG back', m.AtomDataType.PNG)]
+f.save())");
+    const std::string list = "import mutagen.mp4\n"
+                             "for k, v in sorted(mutagen.mp4.MP4('file.m4a').items()):\n"
+                             "    if k != '\\xa9nam': print(k, v, getattr(v[0], 'imageformat', ''))";
+    const std::string before = Python(list);
+    NTag changes;
+    changes.Add(L"Title", L"New");
+    for (const uint32_t multiTagHandling : {0, 1}) {
+        ASSERT_TRUE(MergeFileTags(path, changes, {.MultiTagHandling = multiTagHandling}, {}));
+        EXPECT_EQ(Python(list), before);
+    }
+    // A field that was edited stays in the namespace of its owner. Only what is new is cut.
+    changes.Add(L"Note", L"third");
+    changes.Add(L"Comment", std::wstring(300, L'x'));
+    ASSERT_TRUE(MergeFileTags(path, changes, {}, {}));
+    EXPECT_EQ(Python("import mutagen.mp4\nf = mutagen.mp4.MP4('file.m4a')\n"
+                     "print(bytes(f['----:org.example:Note'][0]), len(f['\\xa9cmt'][0]))"),
+              "b'third' 255\n");
+}
+
+// Phones write tags with keys in place of codes into a box of the same name.
+TEST_F(MP4Items, LeaveTagsOfAnotherKindAlone)
+{
+    const auto list = [&] { return folder.Run("ffprobe -v error -show_entries format_tags file.m4a"); };
+    folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata com.example.place=here "
+               "-movflags use_metadata_tags file.m4a");
+    NTag tags;
+    tags.Add(L"Title", L"New");
+    ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
+    EXPECT_THAT(list(), testing::AllOf(testing::HasSubstr("title=New"),
+                                       testing::HasSubstr("com.example.place=here")));
+    ASSERT_TRUE(DeleteATag(path, {}, {}, {}));
+    EXPECT_EQ(list().find("com.example"), std::string::npos);
+}
+
+// Some programs leave out the version of the box around the items.
+TEST_F(MP4Items, AreFoundWithoutAVersion)
+{
+    folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata artist=Someone file.m4a");
+    const XMem bytes = folder.Read("file.m4a");
+    memory_reader reader(bytes);
+    XMem udta = extract_udta(reader);
+    udta.erase(udta.begin() + 8, udta.begin() + 12);
+    udta[3] -= 4;
+    EXPECT_EQ(ReadUdata(udta, MultiValues::SeparateItems).Tags.GetValue(L"Artist"), L"Someone");
+}
+
+TEST_F(MP4Items, MayLeaveAGapBehindThem)
+{
+    for (const uint8_t filling : {0, 1}) {
+        membuffer udta;
+        udta.WriteBox("meta"_box, [&] {
+            udta.WriteU32BE(0);
+            udta.WriteBox("ilst"_box, [&] {
+                udta.WriteBox("\251nam"_box, [&] {
+                    udta.WriteBox("data"_box, [&] {
+                        udta.WriteU64BE(uint64_t{1} << 32);
+                        udta.WriteText("Song");
+                    });
+                });
+                udta.WriteBytes(XMem(20, filling));
+            });
+        });
+        const ItemList items = ReadUdata(udta.Bytes, MultiValues::SeparateItems);
+        EXPECT_EQ(items.Tags.GetValue(L"Title"), L"Song");
+        EXPECT_EQ(items.Damaged, filling != 0);
+    }
+}
+
+TEST_F(MP4Items, HoldSeveralValuesAsTheUserLikes)
+{
+    const char *const expected[] = {"['One', 'Two']", "['Two', 'One']", "['One/Two']"};
+    for (uint32_t handling = 0; handling < 3; ++handling) {
+        NTag tags;
+        tags.Add(L"Artist", L"One\rTwo");
+        tags.Add(L"Album Artist", L"AC/DC");   // one artist, in spite of the slash
+        ASSERT_TRUE(WriteTheseTags(tags, path, {.MultiTagHandling = handling}, {}));
+        EXPECT_EQ(Python("import mutagen.mp4; print(mutagen.mp4.MP4('file.m4a')['\\xa9ART'])"),
+                  std::string(expected[handling]) + "\n");
+        const XMem bytes = folder.Read("file.m4a");
+        memory_reader reader(bytes);
+        EXPECT_EQ(ReadTags(reader, {.MultiTagHandling = handling}).Tags, tags.Tags);
+    }
+}
+
+TEST_F(MP4Items, GoWhenDeleted)
+{
+    const auto keys = [&] {
+        return Python("import mutagen.mp4; print(sorted(mutagen.mp4.MP4('file.m4a')))");
+    };
+    const XMem front = {0xFF, 0xD8, 1}, back = {0xFF, 0xD8, 2}, newFront = {0x89, 'P', 'N', 'G'};
+    NTag tags;
+    tags.Add(L"Title", L"T");
+    tags.Add(L"Artist", L"A");
+    tags.Add(L"Encoding Tool", L"E");
+    tags.Add(L"iTunSMPB", L" 00000000 00000840");
+    tags.AddData(L"_albumart_1_Front Album Cover", front);
+    tags.AddData(L"_albumart_2_Back Album Cover", back);
+    ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
+
+    // A new picture takes the place of the one with its number.
+    NTag picture;
+    picture.AddData(L"_albumart_1_Front Album Cover", newFront);
+    ASSERT_TRUE(MergeFileTags(path, picture, {}, {}));
+    EXPECT_EQ(Python("import mutagen.mp4; print([bytes(c) for c in mutagen.mp4.MP4('file.m4a')['covr']])"),
+              "[b'\\x89PNG', b'\\xff\\xd8\\x02']\n");
+
+    ASSERT_TRUE(DeleteATag(path, {L"artist", L"_albumart_1", L"_albumart_2"}, {}, {}));
+    EXPECT_EQ(keys(), "['----:com.apple.iTunes:iTunSMPB', '©nam', '©too']\n");
+    ASSERT_TRUE(DeleteATag(path, {}, {}, {}));
+    EXPECT_EQ(keys(), "['----:com.apple.iTunes:iTunSMPB', '©too']\n");
+}

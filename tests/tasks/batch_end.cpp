@@ -1,0 +1,120 @@
+// Effects that work when a batch has ended.
+
+#include "core/process/executable.h"
+#include "core/settings/settings.h"
+#include "engine/batch.h"
+#include "support/worker_folder.h"
+#include "tags/cd_toc.h"
+#include "tags/tag.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace
+{
+
+class BatchEnd : public testing::Test
+{
+protected:
+    BatchEnd() { XRegistry::SetFileLocation(PathFromOS(folder_ / "registry"), true); }
+
+    // Runs a worker of the batch.
+    void Convert(const clsBatchConversion &batch, const std::string &arguments) const
+    {
+        EXPECT_EQ(folder_.Run("'" + PathToOS(GetExecutablePath()) +
+                              "' -coreconverter -silent -outfile=x.IGNORE " + arguments + " " +
+                              PathToOS(batch.CommandLine())),
+                  "");
+    }
+
+    const WorkerFolder folder_;
+};
+
+}   // namespace
+
+TEST_F(BatchEnd, MakesOneImageOfACD)
+{
+    clsBatchConversion batch;
+    const std::string options = "-encoder=FLAC -enc_settings=\"-compression={cqt}0{cqt}\" -path=\"" +
+                                folder_ / "images" + "\" -filename=\"[artist]/[album]\"";
+    ASSERT_TRUE(batch.Begin({}, L"[CUE Single File Image]", PathFromOS(options)));
+    // A title that the sheet's usual encoding does not know. Two songs, and one between them that was not
+    // ripped.
+    for (const int track : {3, 1}) {
+        NTag tags;
+        tags.Add(L"album", L"Say \"\u306F\u3044\"");
+        tags.Add(L"artist", L"Band");
+        tags.Add(L"title", track == 1 ? L"First" : L"");
+        tags.Add(L"track", XStr::FromInt64(track) + L"/3");
+        if (track == 1)
+            tags.Add(L"_cdindex", L"0:225:I0,0:I1,150");
+        tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(L"3+96+1000+2000+3000")));
+        folder_.Write("tags", tags.ToRaw());
+        const std::string number = std::to_string(track);
+        folder_.Run("sox -n -r 44100 -b 16 -c 2 -t raw " + number + ".raw synth " + number + " pinknoise");
+        Convert(batch, "-infile=- -sourcefreq=44100 -sourcebits=16 -sourcechannels=2 -idtags=tags < " +
+                           number + ".raw");
+    }
+    batch.End({}, {});
+    folder_.Run("head -c 352800 /dev/zero | cat - 1.raw 3.raw | "
+                "flac -s -f --force-raw-format --endian=little --sign=signed --channels=2 --bps=16 "
+                "--sample-rate=44100 "
+                "- -o expected.flac");
+    EXPECT_EQ(folder_.Hash("images/Band/*.flac"), folder_.Hash("expected.flac"));
+    EXPECT_EQ(folder_.Run("metaflac --show-tag=artist --show-tag=title images/Band/*.flac"), "artist=Band\n");
+    EXPECT_EQ(folder_.Run("cat images/Band/*.cue | tr -d '\\r'"), "\uFEFF"
+                                                                  R"(REM COMMENT "Vellumsong"
+PERFORMER "Band"
+TITLE "Say 'はい'"
+FILE "Say 'はい'.flac" FLAC
+  TRACK 01 AUDIO
+    TITLE "First"
+    PERFORMER "Band"
+    INDEX 00 00:00:00
+    INDEX 01 00:02:00
+  TRACK 02 AUDIO
+    TITLE "Track02"
+    PERFORMER "Unknown Artist"
+    INDEX 01 00:52:46
+  TRACK 03 AUDIO
+    TITLE "Track03"
+    PERFORMER "Band"
+    INDEX 01 01:47:17
+)");
+    EXPECT_EQ(folder_.Run("ls tmp | grep -v event"), "Qx7\n");
+}
+
+// Its audio would be missing in the image, and nobody would know.
+TEST_F(BatchEnd, RefusesATrackWithoutItsNumber)
+{
+    NTag tags;
+    tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(L"1+96+1000")));
+    folder_.Write("tags", tags.ToRaw());
+    EXPECT_THAT(folder_.Run("head -c 4000 /dev/zero | " +
+                            folder_.Command("-", "[CUE Single File Image]",
+                                            "-sourcefreq=44100 -sourcebits=16 -sourcechannels=2 "
+                                            "-idtags=tags || printf failed")),
+                testing::AllOf(HasSubstr("requires the number of the track"), testing::EndsWith("failed")));
+}
+
+// The user's text editor is one that makes a copy.
+TEST_F(BatchEnd, ShowsReports)
+{
+    folder_.Run("mkdir bin; printf '#!/bin/sh\\ncp \"$1\" shown\\n' > bin/xdg-open; chmod +x bin/xdg-open;"
+                "sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise");
+    const std::string path = getenv("PATH");
+    setenv("PATH", (folder_ / "bin:" + path).c_str(), 1);
+    const auto show = [&](const std::string &task) {
+        EXPECT_EQ(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=in.wav "
+                                             "-outfile=x.IGNORE -batchid=auto -convert_to=" +
+                              task),
+                  "");
+    };
+    show("'[Calculate Audio CRC]' -md5");
+    EXPECT_THAT(folder_.Run("cat shown"), HasSubstr("/in.wav"));
+    show("'[Audio Info]' -tab");
+    EXPECT_THAT(folder_.Run("iconv -f UTF-16 -t UTF-8 shown"),
+                testing::AllOf(testing::StartsWith("File Name\tLength\t"), HasSubstr("\r\nin\t00:00:01\t")));
+    setenv("PATH", path.c_str(), 1);
+}
