@@ -1,0 +1,80 @@
+#include "artwork/tag_artwork.h"
+
+#include <algorithm>
+
+ArtworkList artWorkElems(const NTag &tag)
+{
+    ArtworkList pictures;
+    for (const STInternalTag &element : tag.Tags) {
+        if (!IsAlbumArtName(element.Name))
+            continue;
+        XStr type, description;
+        SplitAlbumArtName(element.Name, type, description);
+        pictures.emplace_back(std::move(type), std::move(description), element.Data);
+    }
+    return pictures;
+}
+
+bool isTagArtwork(const NTag &tag, size_t index)
+{
+    return index < tag.Tags.size() && IsAlbumArtName(tag.Tags[index].Name);
+}
+
+void setArtworks(NTag &tag, const ArtworkList &pictures)
+{
+    std::erase_if(tag.Tags, [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });
+    int number = 0;
+    for (const QXArtworkElem &picture : pictures) {
+        if (picture.isDifferentArtworks())
+            continue;
+        ++number;
+        if (picture.artDescription.IsEmpty() && picture.subDescription.IsEmpty())
+            tag.AddAlbumArt(0, {}, picture.content());
+        else
+            tag.AddData(MakeAlbumArtName(number, picture.artDescription, picture.subDescription),
+                        picture.content());
+    }
+}
+
+const QXArtworkElem *findCover(const ArtworkList &pictures)
+{
+    auto found = std::ranges::find_if(pictures, &QXArtworkElem::isFrontCover);
+    if (found == pictures.end())
+        found = std::ranges::find_if(pictures, [](const QXArtworkElem &picture) {
+            return picture.artDescription.StartsWith(L"front cover ", true);
+        });
+    if (found == pictures.end())
+        found = pictures.begin();
+    return pictures.empty() ? nullptr : &*found;
+}
+
+void setFrontCover(ArtworkList &pictures, XMem bytes)
+{
+    const auto found = std::ranges::find_if(pictures, &QXArtworkElem::isFrontCover);
+    if (found != pictures.end())
+        found->setContent(std::move(bytes));
+    else
+        pictures.emplace_back(FrontCoverType, XStr(), std::move(bytes));
+}
+
+std::span<const wchar_t *const> artworkTypes()
+{
+    // clang-format off
+    static constexpr const wchar_t *Types[] = {
+        FrontCoverType, L"Back Album Cover", L"Leaflet Page", L"Media", L"Lead Artist", L"Artist", L"Conductor",
+        L"Band", L"Composer", L"Writer", L"Recording Location", L"During Recording", L"During Performance",
+        L"Video Capture", L"Illustration", L"Artist Logo", L"Publisher Logo", L"32x32 Icon", L"Other Icon",
+    };
+    // clang-format on
+    return Types;
+}
+
+XStrList freeArtworkTypes(const ArtworkList &pictures)
+{
+    XStrList types;
+    for (const wchar_t *type : artworkTypes())
+        if (std::ranges::none_of(pictures,
+                                 [type](const auto &picture) { return picture.artDescription == type; }))
+            types.Add(type);
+    return types;
+}

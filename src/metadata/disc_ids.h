@@ -1,0 +1,17 @@
+#pragma once
+
+#include "metadata/disc_record.h"
+
+// The names under which the services know a disc. An offset is a frame address + 150.
+
+struct DiscOffsets {
+    int FirstTrack = 0;
+    std::vector<uint32_t> Tracks;
+    uint32_t LeadOut = 0;
+};
+
+DiscOffsets CDDBOffsets(const STMetaCDTOCs &tocs);          // of all tracks
+DiscOffsets MusicBrainzOffsets(const STMetaCDTOCs &tocs);   // without trailing data tracks
+
+uint32_t ComputeCDDBDiscId(const STMetaCDTOCs &tocs);
+XStr ComputeMusicBrainzDiscId(const STMetaCDTOCs &tocs);

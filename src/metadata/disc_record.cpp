@@ -1,0 +1,24 @@
+#include "metadata/disc_record.h"
+
+#include <algorithm>
+
+std::vector<size_t> DiscRecord::AudioTracks() const
+{
+    std::vector<size_t> places;
+    for (size_t place = 0; place < Tracks.size(); ++place)
+        if (!Tracks[place].IsData && Tracks[place].Number > 0)
+            places.push_back(place);
+    return places;
+}
+
+static uint32_t AddressOf(const TOC &toc, int trackNumber)
+{
+    return toc.Tracks[std::clamp(trackNumber - toc.FirstTrack, 0, 99)].GetAddress();
+}
+
+uint32_t DiscRecord::FramesOf(size_t place) const
+{
+    const int number = Tracks[place].Number;
+    const uint32_t start = number == 0 ? 0 : AddressOf(TOCs.CDTocCDExtraLBA, number);
+    return AddressOf(TOCs.CDTocCDExtraLBA, number + 1) - start;
+}
