@@ -1,0 +1,55 @@
+#pragma once
+
+#include "ui/pages/page_context.h"
+#include "ui/pages/tables/field.h"
+
+#include <QWidget>
+
+#include <memory>
+
+class FieldControl;
+
+// The controls of a page table. It has no margins; fields before the first Kind::Group have no card. Rows
+// reflow when the form gets narrow.
+//
+//     auto *form = new Form(table);
+//     form->setValues(readSettings(table));
+//     …
+//     if (form->validate() && !writeSettings(form->table(), form->values()))
+class Form : public QWidget
+{
+    Q_OBJECT
+
+public:
+    explicit Form(PageTable table, PageContext context = {}, QWidget *parent = nullptr);
+    ~Form() override;
+
+    const PageTable &table() const { return table_; }
+    const Values &values() const { return values_; }
+    void setValues(Values values);                    // without a signal
+    void change(std::wstring_view id, Value value);   // as the user would
+    // Tells the user what the table's check refuses.
+    bool validate();
+
+    void setCustomWidget(std::wstring_view id, QWidget *widget);   // for a Kind::Custom; takes it over
+    void setGroupColumns(int columns);                             // groups side by side; 1 at first
+    QWidget *control(std::wstring_view id) const;                  // its objectName is the id
+
+Q_SIGNALS:
+    void changed(const XStr &id);   // by the user
+    void pressed(const XStr &id);   // a Kind::Button
+
+private:
+    struct Row;
+
+    void addRows();
+    void refresh();
+    void openAdvanced();
+
+    PageTable table_;
+    PageContext context_;
+    Values values_;
+    std::vector<Row> rows_;
+    std::vector<QWidget *> groups_;
+    QWidget *grid_ = nullptr;
+};
