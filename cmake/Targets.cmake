@@ -62,10 +62,11 @@ endfunction()
 #   LINKS     the libraries whose headers it includes
 #   PACKAGES  those that pkg-config finds
 #   QT        Qt modules
+#   ICONS     the Bootstrap icons that it shows; they are compiled in
 #   PROGRAM   the name of the program that the folder's main.cpp and the library make
 #   OBJECT    its objects are linked whether or not anything above refers to them
 function(add_folder_library)
-  cmake_parse_arguments(ARG "OBJECT" "PROGRAM" "LINKS;PACKAGES;QT" ${ARGN})
+  cmake_parse_arguments(ARG "OBJECT" "PROGRAM" "LINKS;PACKAGES;QT;ICONS" ${ARGN})
   get_folder_target(src name)
   get_folder_sources(sources)
   list(REMOVE_ITEM sources main.cpp)
@@ -80,6 +81,11 @@ function(add_folder_library)
   link_packages(${name} PUBLIC ${ARG_PACKAGES})
   link_qt(${name} PUBLIC ${ARG_QT})
   record_links(${ARG_LINKS})
+  if(ARG_ICONS)
+    find_path(ICON_FOLDER disc-fill.svg PATH_SUFFIXES share/bootstrap-icons/svg REQUIRED)
+    list(TRANSFORM ARG_ICONS REPLACE "(.+)" "${ICON_FOLDER}/\\1.svg")
+    qt_add_resources(${name} ${name}-icons PREFIX /icons BASE ${ICON_FOLDER} FILES ${ARG_ICONS})
+  endif()
 
   if(ARG_PROGRAM)
     add_executable(${ARG_PROGRAM} main.cpp)

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QString>
+
+#include <optional>
+
+// Values as cells and fields show them, and typed text read back.
+
+struct ZKTFileSizeFormatter {
+    bool blankIfNull = false;
+    QString format(uint64_t bytes) const;
+};
+
+// Milliseconds: "1:02:03.004".
+struct ZKTTimeFormatter {
+    static constexpr const char *invalidText = "Invalid time format!";
+    static QString formatValueMS(uint64_t milliseconds, bool forceHours);
+    static QString format(uint64_t milliseconds) { return formatValueMS(milliseconds, true); }
+    static std::optional<uint64_t> parse(const QString &text);
+};
+
+// Whole seconds: "3:42".
+struct CDTimeFormatter {
+    static QString format(uint64_t seconds);
+    static std::optional<uint64_t> parse(const QString &text);
+};
+
+// Free text with the blanks at its edges made visible; on one line unless more are allowed.
+struct QXTrailingDotsFormatter {
+    bool allowMultipleLines = false;
+    QString format(const QString &text) const;
+};
+
+struct ZKTDecibelFormatter {
+    std::optional<double> minValue = {};
+    std::optional<double> maxValue = {};
+    QString unit = "dB";
+    QString format(double decibels) const;
+    double parse(const QString &text) const;
+};
+
+struct ZKTFrequencyFormatter {
+    std::optional<int64_t> minValue = {};
+    std::optional<int64_t> maxValue = {};
+    static QString format(int64_t hertz);
+    int64_t parse(const QString &text) const;
+};
+
+struct ZKTHexFormatter {
+    std::optional<int> digits = {};
+    QString format(uint64_t value) const;
+    static uint64_t parse(const QString &text);
+};

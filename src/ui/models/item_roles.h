@@ -1,0 +1,20 @@
+#pragma once
+
+#include <Qt>
+
+// What models can tell the toolkit's item delegate, beyond Qt's own roles. Colours and fonts follow from
+// these, so that a model needs to know neither.
+enum ItemRole {
+    ToneRole = Qt::UserRole + 900,   // an int: the Tone of the text
+    IconToneRole,                    // an int; without it the icon has the tone of the text
+    IconNameRole,                    // the name of an icon
+    BoldRole,                        // true: totals and group headings
+    PlaceholderRole,                 // true: italic and secondary, as "<different>"
+    MonospacedRole,                  // true: checksums
+    DetailRole,                      // secondary text behind the text
+    MultiLineRole,                   // true: edited in several lines; Shift+Return starts a new one
+    ChoicesRole,                     // a QStringList: edited in a drop-down list; EditRole is the index
+    SuggestionsRole,                 // a QStringList: the editor completes from these
+};
+
+enum class Tone { Normal, Secondary, Disabled, Link, Good, Warning, Bad };

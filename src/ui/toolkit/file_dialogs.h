@@ -1,0 +1,22 @@
+#pragma once
+
+#include "core/text/string_list.h"
+
+#include <QStringList>
+
+#include <functional>
+
+class QWidget;
+
+// The desktop's file dialogs, as sheets. Each calls back once; with nothing when it was cancelled.
+struct FileDialogOptions {
+    QString title = {};
+    XStr start = {};              // a folder, or the file to propose
+    QStringList filters = {};     // "Pictures (*.jpg *.png)"
+    QString defaultSuffix = {};   // for saving; without its dot
+};
+
+void chooseFile(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done);
+void chooseFiles(QWidget *parent, const FileDialogOptions &options, std::function<void(XStrList)> done);
+void chooseFolder(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done);
+void chooseSaveFile(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done);

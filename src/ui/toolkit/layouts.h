@@ -1,0 +1,74 @@
+#pragma once
+
+#include <QBoxLayout>
+#include <QFormLayout>
+#include <QWidget>
+
+class Label;
+class QDialogButtonBox;
+class QScrollArea;
+
+// The parts that windows are put together from. Margins and gaps are given before scaling.
+
+QVBoxLayout *columnLayout(QWidget *parent = nullptr, int margin = 0, int gap = 8);
+QHBoxLayout *rowLayout(QWidget *parent = nullptr, int margin = 0, int gap = 8);
+QFormLayout *
+formLayout(QWidget *parent = nullptr);   // labels left, fields growing, rows wrapping when narrow
+void addRow(QFormLayout *form, const QString &label, QWidget *control);   // with a buddy label
+
+QWidget *hairline(Qt::Orientation orientation = Qt::Horizontal);
+QScrollArea *scrollArea(QWidget *content);   // without frame; scrolls up and down only
+
+// A rounded surface in the colour of fields. Tables lie in one with a padding of 4.
+class Card : public QWidget
+{
+public:
+    explicit Card(int padding = 16, QWidget *parent = nullptr);
+    QVBoxLayout *body() const;
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+};
+
+// A bold heading over a card, with the buttons of a list at the heading's right.
+class Group : public QWidget
+{
+public:
+    explicit Group(const QString &heading, int padding = 16, QWidget *parent = nullptr);
+    QVBoxLayout *body() const { return card_->body(); }
+    Label *heading() const { return heading_; }
+    void setDetail(const QString &text);   // secondary, behind the heading
+    void addButton(QWidget *button);
+
+private:
+    Label *heading_;
+    Label *detail_;
+    QHBoxLayout *head_;
+    Card *card_;
+};
+
+// A row of controls with a hairline below it, for the top of a window.
+class Toolbar : public QWidget
+{
+public:
+    explicit Toolbar(QWidget *parent = nullptr);
+    QHBoxLayout *row() const { return row_; }
+    void addSeparator();
+
+private:
+    QHBoxLayout *row_;
+};
+
+// A row with a hairline above it, for the bottom of a window: leading controls, then the buttons at the
+// right.
+class Footer : public QWidget
+{
+public:
+    explicit Footer(int margin = 24, QWidget *parent = nullptr);
+    void addLeading(QWidget *control, int stretch = 0);
+    QDialogButtonBox *buttons() const { return buttons_; }
+
+private:
+    QHBoxLayout *row_;
+    QDialogButtonBox *buttons_;
+};

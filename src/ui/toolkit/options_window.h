@@ -1,0 +1,55 @@
+#pragma once
+
+#include "ui/toolkit/sheets.h"
+
+class QListWidget;
+class QStackedWidget;
+
+// A page of settings that keeps the user's edits until its window commits them. It has no margins of its own.
+class QXPanelCommit : public QWidget
+{
+    Q_OBJECT
+
+public:
+    using QWidget::QWidget;
+    // Writes into the transaction that is open on this thread.
+    virtual void panelCommit() = 0;
+};
+
+// Pages of settings beside a list of their names. Add the footer's buttons as for any sheet; accepting
+// commits every page that was opened, in one transaction, and stays open with a message when that fails.
+class OptionsWindow : public Sheet
+{
+    Q_OBJECT
+
+public:
+    explicit OptionsWindow(const QString &title);
+
+    // The page is made when it is first shown. Returns its index.
+    int addPage(const QString &name, const QString &iconName, std::function<QXPanelCommit *()> make);
+    void showPage(int index);
+    int currentPage() const;
+    QXPanelCommit *page(int index) const;   // null before it was shown
+    void setPageEnabled(int index, bool enabled);
+
+    bool commit();
+    void accept() override;
+
+Q_SIGNALS:
+    void pageShown(int index);
+
+protected:
+    virtual void commitOwnValues() {}   // inside the same transaction, after the pages
+
+private:
+    struct Page {
+        std::function<QXPanelCommit *()> make;
+        QXPanelCommit *widget = nullptr;
+        QWidget *frame = nullptr;
+    };
+    void openPage(int index);
+
+    QListWidget *names_;
+    QStackedWidget *stack_;
+    std::vector<Page> pages_;
+};

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "ui/toolkit/panel.h"
+
+#include <QMainWindow>
+
+#include <any>
+#include <map>
+
+// The window that shows one panel at a time. It deletes itself after it has closed.
+class ZKTPanelHostBase : public QMainWindow
+{
+    Q_OBJECT
+
+public:
+    static ZKTPanelHostBase *newWindow();   // appears with its first panel
+    static const QList<ZKTPanelHostBase *> &allInstances();
+    static ZKTPanelHostBase *findLauncher();
+    template <class Panel>
+    static ZKTPanelHostBase *findHostOf()
+    {
+        for (ZKTPanelHostBase *host : allInstances())
+            if (dynamic_cast<Panel *>(host->currentPanel().get()))
+                return host;
+        return nullptr;
+    }
+    static bool isAnyWorking();
+    ~ZKTPanelHostBase() override;
+
+    // Null closes the window. The panel that is replaced lives until the next turn of the event loop.
+    void setCurrentPanel(PanelPtr panel);
+    const PanelPtr &currentPanel() const { return current_; }
+    const PanelPtr &rootPanel() const { return root_; }
+    // The way back to a panel that was shown before, which is told so.
+    void panelBacktraceTo(PanelPtr panel);
+    bool returnToRoot();
+    void returnToRootOrClose();
+    void conversionAllDone() { returnToRootOrClose(); }
+    void closeWithoutAsking();
+    void bringToFront();
+
+    void panelNameChanged();
+    bool isCurrentPanelLauncher() const { return current_ && current_->panelIsLauncher(); }
+    bool isCurrentPanelWorking() const { return current_ && current_->panelIsWorking(); }
+    bool canOpenFileNow() const { return !current_ || current_->panelAllowsOpenFileMenu(); }
+    void showHelp();
+
+    bool suppressReturnToLauncher = false;
+    std::map<QString, std::any> context;   // what panels leave for each other
+
+protected:
+    bool event(QEvent *event) override;
+    void closeEvent(QCloseEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+
+private:
+    ZKTPanelHostBase();
+    void releaseCurrentPanel();
+    void fitToPanel();
+    void saveSize();
+    void finishClosing();
+
+    PanelPtr current_;
+    PanelPtr root_;
+    QString sizeClass_;
+    bool mayClose_ = false;
+    bool isClosed_ = false;
+};
