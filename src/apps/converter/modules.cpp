@@ -1,7 +1,14 @@
 #include "apps/shared/modules.h"
 
+#include "formats/concatenate/decoder.h"
+
+// What the converter reads besides the formats that both applications have.
 const ModuleTables &BuiltInModules()
 {
-    static const ModuleTables tables = SharedModules();
+    static const ModuleTables tables = [] {
+        ModuleTables modules = SharedModules();
+        modules.Decoders.push_back(Decoder<clDecoder_Concat>(L"Concat"));
+        return modules;
+    }();
     return tables;
 }

@@ -1,0 +1,170 @@
+#include "formats/concatenate/decoder.h"
+
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "engine/bases/module_option.h"
+#include "engine/join_list.h"
+#include "engine/trace.h"
+
+using Request = STDecoderOpenRequest;
+
+// A list among the files of a list could name itself.
+static bool IsJoinList(const XStr &path)
+{
+    return GetFileExtension(path).Equals(JoinListExtension, true);
+}
+
+bool clDecoder_Concat::Get(std::wstring_view name, STModuleValue &value)
+{
+    StdReportDebug(name, report_, "Get");
+    if (name == Property::Decodes && value.Index == 0) {
+        value.Text1 = JoinListExtension;
+        value.Text2 = L"Vellumsong Concatenate Source";
+    } else if (name == Property::CanWriteIDTags) {
+        value.Number = 0;
+    } else if (name == Property::DecoderDescription) {
+        value.Text1 = L"Concatenate Decoder";
+    } else {
+        return name == Property::Unlisted;
+    }
+    return true;
+}
+
+bool clDecoder_Concat::Open(Request &request)
+{
+    const EntryTrace trace(report_, "Open");
+    current_.reset();
+    if (request.Flags & Request::ExternalPackets)
+        return Fail(L"Error cannot decode external-packet data.", "Open");
+    if (!ReadList(request.FileName))
+        return false;
+
+    Request first;
+    first.Flags = request.Flags | Request::AudioInfo;
+    if (!OpenFile(0, first))
+        return false;
+    request.Info = first.Info;
+    request.TagData = std::move(first.TagData);
+    request.PropsData = std::move(first.PropsData);
+    if (request.Flags & Request::AudioInfo)
+        request.Info.Lengthmsec += LengthOfFurtherFiles();
+
+    if (request.Flags & Request::PrepareDecode) {
+        current_ = 0;
+        advance_ = false;
+        finishedMs_ = 0;
+        targetFormat_ = sourceFormat_;
+        converter_.reset();
+    }
+    return true;
+}
+
+bool clDecoder_Concat::ReadList(const XStr &path)
+{
+    StdReportDebug(L"Opening file '" + path + L"' for read access: ", report_, nullptr, false);
+    if (path.IsEmpty())
+        return Fail(L"Attempting to open null file path.", "Open");
+    XMem bytes;
+    if (!FileExists(path) || !XFile::LoadFile(path, bytes))
+        return Fail(FormatOpenFileError(path), "Open");
+    files_ = ParseJoinList({reinterpret_cast<const char *>(bytes.data()), bytes.size()});
+    return !files_.IsEmpty() || Fail(L"Empty concatenate list, nothing to do.", "Open");
+}
+
+// Those that can't be opened count nothing here; they are reported when their turn comes.
+int64_t clDecoder_Concat::LengthOfFurtherFiles() const
+{
+    int64_t length = 0;
+    clQxDecoder decoder;
+    for (size_t index = 1; index < files_.Count(); ++index) {
+        Request request;
+        request.FileName = files_[index];
+        request.Flags = Request::AudioInfo;
+        if (!IsJoinList(files_[index]) && LoadDecoderForFile(files_[index], decoder, {}) && decoder.Open(request))
+            length += request.Info.Lengthmsec;
+    }
+    return length;
+}
+
+bool clDecoder_Concat::OpenFile(size_t index, Request &request)
+{
+    request.FileName = files_[index];
+    inner_.Destroy();
+    if (IsJoinList(request.FileName) || !LoadDecoderForFile(request.FileName, inner_, report_))
+        return Fail(L"Cannot join '" + request.FileName + L"': there is no decoder for its type.", "Open");
+    if (!inner_.Open(request))
+        return Fail(L"Cannot join '" + request.FileName + L"': it could not be opened.", "Open");
+    currentMs_ = request.Info.Lengthmsec;
+    sourceFormat_ = request.Info;
+    return true;
+}
+
+bool clDecoder_Concat::OpenNextFile()
+{
+    finishedMs_ += currentMs_;
+    converter_.reset();
+    Request request;
+    request.Flags = Request::PrepareDecode | Request::AudioInfo;
+    if (!inner_.Close() || !OpenFile(++*current_, request))
+        return false;
+    if (SameWaveFormat(sourceFormat_, targetFormat_))
+        return true;
+    conversionOptions_ = ConverterOptions();
+    if (converter_.emplace().Setup(sourceFormat_, targetFormat_, conversionOptions_))
+        return true;
+    Fail(L"Failed to initialize audio conversion", "DecodeBlock");
+    Fail(L" From: " + sourceFormat_.ToText(), "DecodeBlock");
+    return Fail(L" To: " + targetFormat_.ToText(), "DecodeBlock");
+}
+
+bool clDecoder_Concat::DecodeBlock(STQxAudioBlock &block)
+{
+    if (current_ && std::exchange(advance_, false) && !OpenNextFile())
+        current_.reset();
+    if (!current_)
+        return false;
+    if (!inner_.DecodeBlock(block))
+        return Fail(L"Cannot join '" + files_[*current_] + L"': it could not be decoded.", "DecodeBlock");
+    if (const XWaveFormat format = block.Info; !SameWaveFormat(format, sourceFormat_)) {
+        Fail(L"Unexpected audio format change", "DecodeBlock");
+        Fail(L" Expected: " + sourceFormat_.ToText(), "DecodeBlock");
+        return Fail(L" Got: " + format.ToText(), "DecodeBlock");
+    }
+    if (converter_ && !Convert(block))
+        return Fail(L"Cannot join '" + files_[*current_] + L"': it could not be converted.", "DecodeBlock");
+    targetFormat_.CopyToExtensible(block.Info.WFXEx);
+    block.PositionMs += finishedMs_;
+    advance_ = block.Last && *current_ + 1 < files_.Count();
+    block.Last = block.Last && !advance_;
+    return true;
+}
+
+bool clDecoder_Concat::Convert(STQxAudioBlock &block)
+{
+    const XAudioBlock input(block.Data, block.Length, sourceFormat_, true);
+    if (!converter_->Convert(input, targetFormat_, block.Last, conversionOptions_))
+        return false;
+    block.Data = converter_->OutputBlock().Data();
+    block.Length = converter_->OutputBlock().Used;
+    return true;
+}
+
+bool clDecoder_Concat::Close(STQxEncoderFluid *)
+{
+    const EntryTrace trace(report_, "Close");
+    const bool closed = !inner_.IsCreated() || inner_.Close();
+    inner_.Destroy();
+    current_.reset();
+    return closed;
+}
+
+bool clDecoder_Concat::SetPosition(int64_t)
+{
+    return Fail(L"SetPosition not supported", "SetPosition");
+}
+
+bool clDecoder_Concat::Fail(std::wstring_view message, const char *function) const
+{
+    StdReportError(message, report_, function);
+    return false;
+}

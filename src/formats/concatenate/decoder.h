@@ -1,0 +1,40 @@
+#pragma once
+
+#include "audio/format_converter.h"
+#include "engine/module_lookup.h"
+
+// Decodes the files of a join list (engine/join_list.h) one after the other as one stream, in the format and
+// with the tags of the first.
+class clDecoder_Concat : public DecoderModule
+{
+public:
+    void SetReport(const STNStdReport &report) { report_ = report; }
+
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+    bool Set(std::wstring_view, STModuleValue &) override { return false; }
+    bool Open(STDecoderOpenRequest &request) override;
+    bool Close(STQxEncoderFluid *fluid) override;
+    bool DecodeBlock(STQxAudioBlock &block) override;
+    bool SetPosition(int64_t frame) override;
+    bool DeleteATag(const XStr &, const XStrList &) override { return false; }
+
+private:
+    bool ReadList(const XStr &path);
+    int64_t LengthOfFurtherFiles() const;
+    bool OpenFile(size_t index, STDecoderOpenRequest &request);
+    bool OpenNextFile();
+    bool Convert(STQxAudioBlock &block);
+    bool Fail(std::wstring_view message, const char *function) const;
+
+    STNStdReport report_;
+    XStrList files_;
+    std::optional<size_t> current_;   // none: not prepared to decode
+    clQxDecoder inner_;
+    bool advance_ = false;   // the current file has ended, and another follows
+    int64_t finishedMs_ = 0;
+    int64_t currentMs_ = 0;
+    XWaveFormat sourceFormat_;
+    XWaveFormat targetFormat_;
+    std::optional<XAudioFormatConverter> converter_;   // while the two differ
+    XStr conversionOptions_;
+};

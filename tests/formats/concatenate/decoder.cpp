@@ -1,0 +1,64 @@
+#include "engine/join_list.h"
+#include "support/print_text.h"
+#include "support/worker_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace
+{
+
+class Join : public testing::Test
+{
+protected:
+    std::string Convert(std::initializer_list<std::string> names) const
+    {
+        XStrList paths;
+        for (const std::string &name : names)
+            paths.Add(PathFromOS(folder / name));
+        const std::string list = FormatJoinList(paths);
+        folder.Write("list.vellumsong-concat", XMem(list.begin(), list.end()));
+        return folder.Convert("list.vellumsong-concat", "FLAC", "", "out.flac");
+    }
+
+    const WorkerFolder folder;
+};
+
+}   // namespace
+
+TEST(JoinList, KeepsEveryPathAndTakesEveryLineEnd)
+{
+    XStrList paths{L"/new\nline\r", L"", L"/back\\n\\"};
+    paths.Add(PathFromOS("/\xff\xfe"));
+    EXPECT_EQ(ParseJoinList(FormatJoinList(paths)), paths);
+    EXPECT_EQ(ParseJoinList("\xEF\xBB\xBF/a\r/b\n\r\n/c\\d"), (XStrList{L"/a", L"/b", L"", L"/c\\d"}));
+}
+
+TEST_F(Join, PassesEqualFormatsOnExactlyWithTheTagsOfTheFirst)
+{
+    folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 0.31 pinknoise && flac -s --tag=TITLE=First a.wav && "
+               "sox -n -r 44100 -b 16 -c 2 b.aiff synth 0.2 sine 500 && cp b.aiff 'new\nline.aiff'");
+    EXPECT_EQ(Convert({"a.flac", "new\nline.aiff", "a.wav"}), "");
+    EXPECT_EQ(folder.Hash("out.flac"), folder.Hash("a.wav b.aiff a.wav"));
+    EXPECT_THAT(folder.Run("metaflac --show-tag=TITLE out.flac"), HasSubstr("First"));
+}
+
+TEST_F(Join, ConvertsToTheFormatOfTheFirst)
+{
+    folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 1 sine 500 && "
+               "sox -n -r 48000 -b 24 -c 1 b.wav synth 2 sine 500");
+    EXPECT_EQ(Convert({"a.wav", "b.wav", "a.wav"}), "");
+    EXPECT_EQ(folder.Run("metaflac --show-sample-rate --show-bps --show-channels --show-total-samples out.flac"),
+              "44100\n16\n2\n176400\n");
+}
+
+TEST_F(Join, NamesTheFileThatStopsIt)
+{
+    folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 0.1 sine 500");
+    for (const std::string middle : {"missing.wav", "notes.txt", "list.vellumsong-concat"}) {
+        EXPECT_THAT(Convert({"a.wav", middle, "a.wav"}),
+                    testing::AllOf(HasSubstr("Cannot join '" + folder / middle), testing::EndsWith("failed")));
+        folder.Run("test ! -e out.flac");
+    }
+}
