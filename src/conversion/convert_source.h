@@ -3,6 +3,7 @@
 #include "core/files/folders.h"
 #include "core/text/string_list.h"
 
+#include <any>
 #include <memory>
 
 // What is converted: the file that the user chose, and the one that the worker gets, which can be another.
@@ -13,6 +14,7 @@ public:
     XFileName urlForConversion;
     XStrList concatURLs;      // when several files become one: all of them, in their order
     XStr specialActionDesc;   // what is special about it, in a word
+    std::any userData;        // free for whoever makes the source
 
     static QXConvertSource withURL(const XStr &path);
     // The worker gets a temporary file, which the caller fills. It goes with the last copy of the source.

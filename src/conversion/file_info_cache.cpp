@@ -4,8 +4,21 @@
 
 #include <chrono>
 
-QXFileInfoCache::QXFileInfoCache(XStrList files, std::function<void(size_t)> onInfosLoaded)
-    : files_(std::move(files)), onInfosLoaded_(std::move(onInfosLoaded))
+QXFileInfoCache::Observer::Observer(QXFileInfoCache &cache, std::function<void(size_t)> onInfosLoaded)
+    : cache_(cache), onInfosLoaded_(std::move(onInfosLoaded))
+{
+    const std::lock_guard lock(cache_.mutex_);
+    cache_.observers_.push_back(this);
+    cache_.changed_.notify_all();
+}
+
+QXFileInfoCache::Observer::~Observer()
+{
+    const std::lock_guard lock(cache_.mutex_);
+    cache_.observers_.remove(this);
+}
+
+QXFileInfoCache::QXFileInfoCache(XStrList files) : files_(std::move(files))
 {
     loader_.start([this] { load(); });
 }
@@ -26,43 +39,33 @@ size_t QXFileInfoCache::countLoaded() const
     return content_.size();
 }
 
-const QXFileInfoColumns *QXFileInfoCache::infoForIndex(size_t index) const
+const QXMediaFileInfo *QXFileInfoCache::infoForIndex(size_t index) const
 {
     const std::lock_guard lock(mutex_);
     return index < content_.size() ? content_[index].get() : nullptr;
-}
-
-void QXFileInfoCache::setWatched(bool watched)
-{
-    {
-        const std::lock_guard lock(mutex_);
-        watched_ = watched;
-    }
-    changed_.notify_all();
 }
 
 void QXFileInfoCache::load()
 {
     using clock = std::chrono::steady_clock;
     constexpr size_t readAtOnce = 500;
-    constexpr auto pause = std::chrono::seconds(1);
+    constexpr auto pause = std::chrono::milliseconds(250);
     clock::time_point told = clock::now();
     KeepFreedMemory();   // of the pictures
     for (size_t index = 0; index < files_.Count(); ++index) {
-        {
-            std::unique_lock lock(mutex_);
-            changed_.wait(lock, [&] { return quit_ || watched_ || index < readAtOnce; });
-            if (quit_)
-                return;
-        }
-        auto columns = std::make_unique<QXFileInfoColumns>(QXMediaFileInfo::infoForFile(files_[index]));
-        {
-            const std::lock_guard lock(mutex_);
-            content_.push_back(std::move(columns));
-        }
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [&] { return quit_ || !observers_.empty() || index < readAtOnce; });
+        if (quit_)
+            return;
+        lock.unlock();
+        auto info = std::make_unique<QXMediaFileInfo>(QXMediaFileInfo::infoForFile(files_[index]));
+        info->IDTags.RemoveDataElements();
+        lock.lock();
+        content_.push_back(std::move(info));
         if (clock::now() - told >= pause || index + 1 == files_.Count()) {
             told = clock::now();
-            onInfosLoaded_(index + 1);
+            for (const Observer *observer : observers_)
+                observer->onInfosLoaded_(index + 1);
         }
     }
 }

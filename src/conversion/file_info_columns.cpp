@@ -3,19 +3,27 @@
 #include "core/text/number_format.h"
 #include "engine/queries/audio_properties.h"
 
-QXFileInfoColumns::QXFileInfoColumns(const QXMediaFileInfo &info)
-    : values_(info.IDTags), lengthMs_(info.lengthMS()), channels_(info.AudioInfo.WFXEx.nChannels),
-      bitRate_(info.AudioInfo.bps)
+static XStr JoinKnown(std::initializer_list<XStr> parts)
 {
-    values_.RemoveDataElements();
-    values_.MergeFrom(info.MediaProps, true);
-    const auto set = [this](const wchar_t *column, const XStr &value) {
-        values_.RemoveByName(column);
+    XStrList known;
+    for (const XStr &part : parts)
+        if (!part.IsEmpty())
+            known.Add(QXTag::multiValToDisplay(part));
+    return known.Join(L" - ");
+}
+
+static NTag MakeColumns(const QXMediaFileInfo &info)
+{
+    NTag values = info.IDTags;
+    values.RemoveDataElements();
+    values.MergeFrom(info.MediaProps, true);
+    const auto set = [&](const wchar_t *column, const XStr &value) {
+        values.RemoveByName(column);
         if (!value.IsEmpty())
-            values_.Add(column, value);
+            values.Add(column, value);
     };
     const STAudioPropTexts texts = FormatAudioProperties(info.url, info.MediaProps, info.AudioInfo);
-    set(L"Length", FormatDuration(lengthMs_, 1));
+    set(L"Length", FormatDuration(info.lengthMS(), 1));
     set(L"Channels", texts.Channels);
     set(L"Sample Rate", texts.SampleRate);
     set(L"Sample Size", texts.BitDepth);
@@ -23,33 +31,43 @@ QXFileInfoColumns::QXFileInfoColumns(const QXMediaFileInfo &info)
     set(L"Compression", texts.Compression);
     set(L"Original Size", texts.UncompressedSize);
 
-    XStr artist = values_.GetValue(L"Album Artist");
+    XStr artist = values.GetValue(L"Album Artist");
     if (artist.IsEmpty())
-        artist = values_.GetValue(L"Artist");
-    const XStr album = values_.GetValue(L"Album");
-    const XStr track = FormatNumberAndTotal(values_, L"Track");
+        artist = values.GetValue(L"Artist");
+    const XStr album = values.GetValue(L"Album");
+    const XStr track = FormatNumberAndTotal(values, L"Track");
     int64_t number, discs;
-    ParseNumberAndTotal(values_.GetValue(L"Disc"), number, discs);
-    const XStr disc = discs >= 2 ? FormatNumberAndTotal(values_, L"Disc") : XStr();
+    ParseNumberAndTotal(values.GetValue(L"Disc"), number, discs);
+    const XStr disc = discs >= 2 ? FormatNumberAndTotal(values, L"Disc") : XStr();
     set(L"Track", track);
-    set(L"Compilation", values_.IsCompilation() ? L"Yes" : L"No");
-    addTitle(L"Album Artist - Album - Disc - Track", {artist, album, disc, track});
-    addTitle(L"Album - Disc - Track", {album, disc, track});
+    set(L"Compilation", values.IsCompilation() ? L"Yes" : L"No");
+    set(L"Album Artist - Album - Disc - Track", JoinKnown({artist, album, disc, track}));
+    set(L"Album - Disc - Track", JoinKnown({album, disc, track}));
+    return values;
 }
 
-void QXFileInfoColumns::addTitle(const wchar_t *column, std::initializer_list<XStr> parts)
+QXFileInfoColumns::QXFileInfoColumns(const QXMediaFileInfo &info)
+    : lengthMs_(info.lengthMS()), channels_(info.AudioInfo.WFXEx.nChannels), bitRate_(info.AudioInfo.bps)
 {
-    XStrList known;
-    for (const XStr &part : parts)
-        if (!part.IsEmpty())
-            known.Add(QXTag::multiValToDisplay(part));
-    values_.Add(column, known.Join(L" - "));
+    const NTag columns = MakeColumns(info);
+    for (const STInternalTag &column : columns.Tags)
+        for (const XStr &text : {column.Name.Lower(), column.Value})
+            values_.append(text.ToUTF8().c_str()).push_back('\0');
+    values_.shrink_to_fit();
 }
 
 XStr QXFileInfoColumns::getValue(const XStr &column) const
 {
-    const XStr value = values_.GetValue(column);
-    return QXTag::isFieldMultiVal(column) ? QXTag::multiValToDisplay(value) : value;
+    const std::string wanted = column.Lower().ToUTF8();
+    for (const char *next = values_.data(); next != values_.data() + values_.size();) {
+        const std::string_view name = next;
+        const std::string_view value = name.end() + 1;
+        if (name == wanted)
+            return QXTag::isFieldMultiVal(column) ? QXTag::multiValToDisplay(XStr::FromUTF8(value))
+                                                  : XStr::FromUTF8(value);
+        next = value.end() + 1;
+    }
+    return {};
 }
 
 std::optional<int64_t> QXFileInfoColumns::getSortKey(const XStr &column) const

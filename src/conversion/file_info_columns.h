@@ -14,9 +14,8 @@ public:
     int64_t lengthMS() const { return lengthMs_; }
 
 private:
-    void addTitle(const wchar_t *column, std::initializer_list<XStr> parts);
-
-    NTag values_;
+    // Names in lower case and values in turn, in UTF-8, each ended by a zero: lists hold a whole collection.
+    std::string values_;
     int64_t lengthMs_;
     int64_t channels_;
     int64_t bitRate_;

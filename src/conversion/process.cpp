@@ -7,6 +7,7 @@
 #include "core/text/options.h"
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
+#include "engine/join_list.h"
 #include "platform/process.h"
 
 #include <csignal>
@@ -80,24 +81,25 @@ bool Conversion::Run()
         return Fail(L"There is no file to convert.");
     if (!arg_.srcFrom.concatURLs.IsEmpty() && !WriteSourceList())
         return Fail(L"Could not write the list of files to join: " + GetLastErrorText());
-    if (!WriteWideTextFile(commandFile_, MakeCommand()))
+    const XStr command = MakeCommand();
+    if (!WriteWideTextFile(commandFile_, command))
         return Fail(XStr::Printf(L"Could not write command file (%i): %s", errno, commandFile_));
     if (!process_.Start(MakeWorkerArguments(commandFile_),
                         XWorkerProcess::OutputPipe | XWorkerProcess::ErrorPipe))
         return Fail(XStr::Printf(L"Could not start worker process: %i", errno));
+    callback_.onDebug(L"worker started: " + command);
     ReadLines();
+    callback_.onDebug(XStr::Printf(L"worker ended, status %i", process_.WaitStatus()));
     return Judge();
 }
 
 // For the decoder that joins files.
 bool Conversion::WriteSourceList()
 {
-    sourceList_.emplace("con", ".vellumsong-concat");
+    sourceList_.emplace("con", PathToOS(JoinListExtension).c_str());
     XFile file;
-    bool written = file.Create(*sourceList_);
-    for (const XStr &path : arg_.srcFrom.concatURLs)
-        written = written && file.WriteLine(PathToOS(path), true);
-    return written && file.Close();
+    const std::string list = FormatJoinList(arg_.srcFrom.concatURLs);
+    return file.Create(*sourceList_) && file.Write(list.data(), list.size()) && file.Close();
 }
 
 XStr Conversion::MakeCommand() const

@@ -13,6 +13,7 @@ public:
     virtual void onAction(const XStr &) {}
     virtual void onInfoLine(const XStr &) {}
     virtual void onErrorLine(const XStr &) {}
+    virtual void onDebug(const XStr &) {}
     virtual void onOutput(const XStr &) {}   // each file that a conversion without errors has made
 };
 

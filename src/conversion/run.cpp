@@ -7,6 +7,12 @@
 #include <algorithm>
 #include <set>
 
+// Its share of the work. Where no source has a size, all count alike.
+static double WeightOf(const QXConversionEntry &entry)
+{
+    return static_cast<double>(std::max<uint64_t>(entry.sourceSizeBytes, 1));
+}
+
 // One run through all entries of a request.
 struct ConversionRun::Pass {
     explicit Pass(QXConversionSpec &spec) : Spec(spec), Batch(spec)
@@ -62,8 +68,8 @@ struct ConversionRun::Pass {
 class ConversionRun::Reporter : public ZKTStatusCallback
 {
 public:
-    Reporter(ConversionRun &run, QXConversionEntry &entry, size_t encoder, size_t log)
-        : run_(run), entry_(entry), encoder_(encoder), log_(log)
+    Reporter(ConversionRun &run, Pass &pass, size_t encoder, size_t index)
+        : run_(run), pass_(pass), entry_(pass.Spec.entries[index]), encoder_(encoder), index_(index)
     {
     }
 
@@ -77,19 +83,34 @@ public:
     }
     void onInfoLine(const XStr &line) override
     {
-        run_.Change([&] { run_.logs_[log_].Infos.Add(line); });
+        run_.Change([&] { OwnLog().Infos.Add(line); });
     }
     void onErrorLine(const XStr &line) override
     {
-        run_.Change([&] { run_.logs_[log_].Errors.Add(line); });
+        run_.Change([&] { OwnLog().Errors.Add(line); });
+    }
+    void onDebug(const XStr &line) override
+    {
+        if (!run_.debugLog_.IsOpen())
+            return;
+        const std::lock_guard lock(run_.mutex_);
+        std::ignore = run_.debugLog_.WriteLine(XStr::Printf(L"entry %llu: %s", index_, line).ToUTF8(), false);
     }
     void onOutput(const XStr &path) override { entry_.outputs.Add(path); }
 
 private:
+    Log &OwnLog()
+    {
+        const XStr &encoderName = pass_.Spec.encoders[entry_.encoder].encoder;
+        const Log empty = {entry_.convertFrom, entry_.urlTo, encoderName, {}, {}};
+        return run_.logs_.try_emplace(pass_.FirstLog + index_, empty).first->second;
+    }
+
     ConversionRun &run_;
+    const Pass &pass_;
     QXConversionEntry &entry_;
     const size_t encoder_;
-    const size_t log_;
+    const size_t index_;
 };
 
 ConversionRun::ConversionRun(QXConversionSpec spec, size_t encoders, std::function<void()> onChange)
@@ -98,7 +119,8 @@ ConversionRun::ConversionRun(QXConversionSpec spec, size_t encoders, std::functi
           std::min<size_t>(encoders ? encoders : QXGlobalOptions::numThreads(), spec_.entries.size()))
 {
     for (const QXConversionEntry &entry : spec_.entries)
-        bytesTotal_ += entry.sourceSizeBytes;
+        weightTotal_ += WeightOf(entry);
+    progress_.Files = spec_.entries.size();
     progress_.Encoders.resize(encoderCount_);
     conductor_ = std::thread([this] { Conduct(); });
 }
@@ -126,7 +148,7 @@ void ConversionRun::Conduct()
     try {
         RunAllPasses();
     } catch (const std::exception &error) {
-        Change([&] { logs_.emplace_back().Errors.Add(XStr::FromUTF8(error.what())); });
+        Change([&] { logs_[nextLog_++].Errors.Add(XStr::FromUTF8(error.what())); });
     }
     Change([this] { progress_.At = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
@@ -161,19 +183,15 @@ void ConversionRun::FinishBatches(ZKTBatch &batch)
     Change([this] { progress_.At = Stage::Finishing; });
     Log log;
     log.Errors = batch.finish();
-    Change([&] { logs_.push_back(std::move(log)); });
+    if (!log.Errors.IsEmpty())
+        Change([&] { logs_[nextLog_++] = std::move(log); });
 }
 
 void ConversionRun::RunPass(Pass &pass)
 {
     Change([&] {
-        pass.FirstLog = logs_.size();
-        for (const QXConversionEntry &entry : pass.Spec.entries)
-            logs_.push_back({entry.convertFrom.urlPerceived,
-                             entry.urlTo,
-                             pass.Spec.encoders[entry.encoder].encoder,
-                             {},
-                             {}});
+        pass.FirstLog = std::exchange(nextLog_, nextLog_ + pass.Spec.entries.size());
+        progress_.Pass += &pass.Spec != &spec_;
         progress_.At = Stage::Converting;
         progress_.Files = pass.Spec.entries.size();
         progress_.FilesDone = 0;
@@ -224,7 +242,7 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
 bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
 {
     QXConversionEntry &entry = pass.Spec.entries[index];
-    Reporter reporter(*this, entry, encoder, pass.FirstLog + index);
+    Reporter reporter(*this, pass, encoder, index);
     if (std::unique_lock lock(mutex_); pass.ReplacesSource(index)) {
         lock.unlock();
         reporter.onErrorLine(L"'" + entry.urlTo + L"' could not be converted itself, and is not replaced.");
@@ -255,7 +273,7 @@ void ConversionRun::FinishEntry(Pass &pass, size_t encoder, size_t index, bool c
         pass.Destinations.erase(entry.urlTo);
         if (converted)
             pass.ForgetSources(index);
-        bytesDone_ += entry.sourceSizeBytes;
+        weightDone_ += progress_.Pass == 0 ? WeightOf(entry) : 0;
         ++progress_.FilesDone;
         progress_.LengthDoneMs += progress_.Encoders[encoder].LengthMs;
         progress_.Encoders[encoder] = {};
@@ -266,14 +284,13 @@ ConversionRun::Progress ConversionRun::GetProgress() const
 {
     const std::lock_guard lock(mutex_);
     Progress progress = progress_;
-    double bytes = static_cast<double>(bytesDone_);
+    double weight = weightDone_;
     for (const Encoder &encoder : progress_.Encoders) {
         progress.LengthDoneMs += encoder.LengthMs * encoder.PercentDone / 100;
-        if (encoder.Entry < spec_.entries.size())
-            bytes +=
-                static_cast<double>(spec_.entries[encoder.Entry].sourceSizeBytes) * encoder.PercentDone / 100;
+        if (progress_.Pass == 0 && encoder.Entry != Encoder::Idle)
+            weight += WeightOf(spec_.entries[encoder.Entry]) * encoder.PercentDone / 100;
     }
-    progress.Ratio = bytesTotal_ ? std::min(bytes / static_cast<double>(bytesTotal_), 1.0) : 0;
+    progress.Ratio = weightTotal_ > 0 ? std::min(weight / weightTotal_, 1.0) : 0;
     return progress;
 }
 
@@ -281,8 +298,8 @@ std::vector<ConversionRun::Log> ConversionRun::GetLogs() const
 {
     const std::lock_guard lock(mutex_);
     std::vector<Log> logs;
-    std::ranges::copy_if(logs_, std::back_inserter(logs),
-                         [](const Log &log) { return !log.Errors.IsEmpty() || !log.Infos.IsEmpty(); });
+    for (const auto &[number, log] : logs_)
+        logs.push_back(log);
     return logs;
 }
 
@@ -322,7 +339,7 @@ bool ConversionRun::Wait()
     KL::waitFor(done_);
     const std::lock_guard lock(mutex_);
     return std::ranges::all_of(spec_.entries, &QXConversionEntry::isDone) &&
-           std::ranges::all_of(logs_, [](const Log &log) { return log.Errors.IsEmpty(); });
+           std::ranges::all_of(logs_, [](const auto &entry) { return entry.second.Errors.IsEmpty(); });
 }
 
 std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
@@ -345,7 +362,7 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
         ConversionRun run(std::move(spec), encoders);
         run.Wait();
         for (const ConversionRun::Log &log : run.GetLogs()) {
-            const auto output = std::ranges::find(outputs, log.Source, &STPassDSPListFiles::in);
+            const auto output = std::ranges::find(outputs, log.Source.urlPerceived, &STPassDSPListFiles::in);
             if (output == outputs.end() || log.Errors.IsEmpty())
                 continue;
             output->conversionhaderrors = true;

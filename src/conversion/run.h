@@ -2,10 +2,12 @@
 
 #include "conversion/batches.h"
 #include "conversion/process.h"
+#include "core/debug_log.h"
 #include "core/threads/abort.h"
 
 #include <condition_variable>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -25,15 +27,16 @@ public:
     enum class Stage { Converting, Finishing, Done, Cancelled };
     struct Progress {
         Stage At = Stage::Converting;
+        size_t Pass = 0;    // 0 converts the sources; the further ones measure or verify the outputs
         size_t Files = 0;   // of this pass
         size_t FilesDone = 0;
-        double Ratio = 0;           // of the whole work, by the sizes of the sources
+        double Ratio = 0;           // of the whole work, by the sizes of the sources or else by their number
         int64_t LengthDoneMs = 0;   // of audio
         std::vector<Encoder> Encoders;
     };
     // What there is to say about a file, or in the end about the whole batch.
     struct Log {
-        XStr Source;
+        QXConvertSource Source;   // without paths for the batch
         XStr Destination;
         XStr EncoderName;
         XStrList Errors;
@@ -74,16 +77,19 @@ private:
     const std::function<void()> onChange_;
     ZKTProcessEvents events_;
     KL::waitable done_;
+    XDebugLogFile debugLog_;
 
     mutable std::mutex mutex_;   // guards what follows, and what the entries say of their conversion
     std::condition_variable changed_;
     Progress progress_;
-    std::vector<Log> logs_;   // one for each entry of each pass, and one for the end of each
+    // Those that say something. Each entry of each pass has a number, and so has the end of each pass.
+    std::map<size_t, Log> logs_;
+    size_t nextLog_ = 0;
     size_t encoderCount_;
     bool paused_ = false;
     bool cancelled_ = false;
-    uint64_t bytesTotal_ = 0;
-    uint64_t bytesDone_ = 0;
+    double weightTotal_ = 0;
+    double weightDone_ = 0;
 
     std::thread conductor_;
 };

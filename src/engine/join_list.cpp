@@ -23,7 +23,8 @@ static XStr ParseLine(std::string_view line)
     std::string path;
     for (size_t i = 0; i < line.size(); ++i) {
         const bool mayEscape = line[i] == '\\' && i + 1 < line.size();
-        if (const size_t escape = mayEscape ? EscapeLetters.find(line[i + 1]) : line.npos; escape != line.npos) {
+        if (const size_t escape = mayEscape ? EscapeLetters.find(line[i + 1]) : line.npos;
+            escape != line.npos) {
             path += Escaped[escape];
             ++i;
         } else if (line[i] != '\0') {

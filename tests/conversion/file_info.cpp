@@ -1,4 +1,5 @@
 #include "conversion/file_info_cache.h"
+#include "conversion/file_info_columns.h"
 
 #include "engine/queries/tag_update.h"
 #include "support/own_settings.h"
@@ -96,18 +97,19 @@ TEST(FileInfoCache, ReadsTheRestWhileSomebodyLooks)
     std::mutex mutex;
     std::condition_variable changed;
     size_t told = 0;
-    QXFileInfoCache cache(list, [&](size_t count) {
-        const std::lock_guard lock(mutex);
-        told = count;
-        changed.notify_all();
-    });
+    QXFileInfoCache cache(list);
     while (cache.countLoaded() < 500)
         usleep(1000);
     usleep(50000);
     EXPECT_EQ(cache.countLoaded(), 500u);
     EXPECT_FALSE(cache.infoForIndex(500));
-    cache.setWatched(true);
+    const QXFileInfoCache::Observer observer(cache, [&](size_t count) {
+        const std::lock_guard lock(mutex);
+        told = count;
+        changed.notify_all();
+    });
     std::unique_lock lock(mutex);
     EXPECT_TRUE(changed.wait_for(lock, std::chrono::minutes(5), [&] { return told == 600; }));
-    EXPECT_EQ(cache.infoForIndex(599)->getValue(L"Channels").Left(1), L"1");
+    lock.unlock();
+    EXPECT_EQ(cache.infoForIndex(599)->AudioInfo.WFXEx.nChannels, 1);
 }

@@ -96,7 +96,7 @@ TEST_F(Run, ConvertsAFolderOfAllSorts)
     std::map<std::string, std::string> reasons;
     for (const ConversionRun::Log &log : run.GetLogs())
         if (!log.Errors.IsEmpty())
-            reasons[PathToOS(log.Source)] = PathToOS(log.Errors[0]);
+            reasons[PathToOS(log.Source.urlPerceived)] = PathToOS(log.Errors[0]);
     EXPECT_EQ(reasons.size(), 31u);
     EXPECT_THAT(reasons, testing::Each(testing::Key(HasSubstr("/bad/"))));
     EXPECT_EQ(files.Run("find out -type f -printf x | wc -c"), std::to_string(good + 20) + "\n");

@@ -80,7 +80,8 @@ int64_t clDecoder_Concat::LengthOfFurtherFiles() const
         Request request;
         request.FileName = files_[index];
         request.Flags = Request::AudioInfo;
-        if (!IsJoinList(files_[index]) && LoadDecoderForFile(files_[index], decoder, {}) && decoder.Open(request))
+        if (!IsJoinList(files_[index]) && LoadDecoderForFile(files_[index], decoder, {}) &&
+            decoder.Open(request))
             length += request.Info.Lengthmsec;
     }
     return length;

@@ -49,16 +49,18 @@ TEST_F(Join, ConvertsToTheFormatOfTheFirst)
     folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 1 sine 500 && "
                "sox -n -r 48000 -b 24 -c 1 b.wav synth 2 sine 500");
     EXPECT_EQ(Convert({"a.wav", "b.wav", "a.wav"}), "");
-    EXPECT_EQ(folder.Run("metaflac --show-sample-rate --show-bps --show-channels --show-total-samples out.flac"),
-              "44100\n16\n2\n176400\n");
+    EXPECT_EQ(
+        folder.Run("metaflac --show-sample-rate --show-bps --show-channels --show-total-samples out.flac"),
+        "44100\n16\n2\n176400\n");
 }
 
 TEST_F(Join, NamesTheFileThatStopsIt)
 {
     folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 0.1 sine 500");
     for (const std::string middle : {"missing.wav", "notes.txt", "list.vellumsong-concat"}) {
-        EXPECT_THAT(Convert({"a.wav", middle, "a.wav"}),
-                    testing::AllOf(HasSubstr("Cannot join '" + folder / middle), testing::EndsWith("failed")));
+        EXPECT_THAT(
+            Convert({"a.wav", middle, "a.wav"}),
+            testing::AllOf(HasSubstr("Cannot join '" + folder / middle), testing::EndsWith("failed")));
         folder.Run("test ! -e out.flac");
     }
 }
