@@ -7,20 +7,40 @@
 #include <cstddef>
 #include <cstring>
 
-// The text counts from the first frame of the disc, two seconds before the address 0.
-static constexpr uint32_t LeadInFrames = 150;
+CDTime LBAToMSF(int32_t address, bool addLeadIn)
+{
+    const int32_t frames = address + (addLeadIn ? CDLeadInFrames : 0);
+    const int32_t seconds = frames / CDFramesPerSecond;
+    return {seconds / 60, seconds % 60, frames % CDFramesPerSecond};
+}
+
+int32_t MSFToLBA(const CDTime &time, bool subtractLeadIn)
+{
+    const int32_t frames = (time.Minutes * 60 + time.Seconds) * CDFramesPerSecond + time.Frames;
+    return std::max(frames - (subtractLeadIn ? CDLeadInFrames : 0), 0);
+}
 
 uint32_t TOCTRACK::GetAddress() const
 {
     return ReadBigEndian(Address);
 }
 
+void TOCTRACK::SetAddress(int32_t address)
+{
+    for (int i = 0; i < 4; i++)
+        Address[i] = static_cast<uint8_t>(address >> 8 * (3 - i));
+}
+
+void TOCTRACK::SetTime(const CDTime &time)
+{
+    SetAddress((time.Minutes & 0xFF) << 16 | time.Seconds << 8 | time.Frames);
+}
+
 static TOCTRACK MakeTrack(uint8_t number, bool data, std::wstring_view start)
 {
-    const auto frame = static_cast<uint32_t>(XStr(start).HexToUInt64()) - LeadInFrames;
+    const auto frame = static_cast<uint32_t>(XStr(start).HexToUInt64()) - CDLeadInFrames;
     TOCTRACK track{0, static_cast<uint8_t>(data ? 4 : 0), number, 0, {}};
-    for (int i = 0; i < 4; i++)
-        track.Address[i] = static_cast<uint8_t>(frame >> 8 * (3 - i));
+    track.SetAddress(static_cast<int32_t>(frame));
     return track;
 }
 
@@ -46,6 +66,23 @@ XMem TOCToBytes(const TOC &toc)
     return XMem(bytes, bytes + offsetof(TOC, Tracks) + tracks * sizeof(TOCTRACK));
 }
 
+std::span<const TOCTRACK> TracksOf(const TOC &toc)
+{
+    const int count = toc.LastTrack == 0 ? 0 : std::clamp(toc.LastTrack - toc.FirstTrack + 1, 0, 99);
+    return {toc.Tracks, static_cast<size_t>(count)};
+}
+
+int CountAudioTracks(const TOC &toc)
+{
+    return static_cast<int>(std::ranges::count(TracksOf(toc), false, &TOCTRACK::IsData));
+}
+
+bool TOCIsEnhancedCD(const TOC &toc)
+{
+    const auto tracks = TracksOf(toc);
+    return tracks.size() > 1 && tracks.back().IsData() && CountAudioTracks(toc) + 1 == std::ssize(tracks);
+}
+
 XStr MakeCDTOCString(const TOC &source)
 {
     const TOC toc = CopyTOCClamped(source);
@@ -53,7 +90,7 @@ XStr MakeCDTOCString(const TOC &source)
     XStr starts, leadingData;
     for (size_t i = 0; i < std::size(toc.Tracks); i++) {
         const TOCTRACK &track = toc.Tracks[i];
-        const XStr start = XStr::Hex64(track.GetAddress() + LeadInFrames);
+        const XStr start = XStr::Hex64(track.GetAddress() + CDLeadInFrames);
         if (track.IsData() && track.TrackNumber == toc.FirstTrack)
             leadingData = L"+X" + start;
         else
@@ -62,7 +99,7 @@ XStr MakeCDTOCString(const TOC &source)
         if (track.TrackNumber != toc.LastTrack)
             continue;
         if (i + 1 < std::size(toc.Tracks))
-            starts += L"+" + XStr::Hex64(toc.Tracks[i + 1].GetAddress() + LeadInFrames);
+            starts += L"+" + XStr::Hex64(toc.Tracks[i + 1].GetAddress() + CDLeadInFrames);
         break;
     }
     return XStr::Hex64(audioTracks) + starts + leadingData;

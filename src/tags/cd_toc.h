@@ -3,7 +3,29 @@
 #include "core/memory.h"
 #include "core/text/text.h"
 
+#include <span>
 #include <vector>
+
+// A CD frame: 1/75 of a second of 16-bit stereo audio.
+constexpr int32_t CDFramesPerSecond = 75;
+constexpr int32_t CDSamplesPerFrame = 588;
+constexpr int32_t CDBytesPerSample = 4;
+constexpr int32_t CDBytesPerFrame = CDSamplesPerFrame * CDBytesPerSample;
+constexpr int32_t CDLeadInFrames = 150;   // from the absolute time 00:00:00 to the address 0
+
+struct CDTime {
+    int32_t Minutes = 0;
+    int32_t Seconds = 0;
+    int32_t Frames = 0;
+
+    bool operator==(const CDTime &) const = default;
+};
+CDTime LBAToMSF(int32_t address, bool addLeadIn);
+int32_t MSFToLBA(const CDTime &time, bool subtractLeadIn);   // never below 0
+constexpr int64_t FramesToMS(int64_t frames)
+{
+    return frames * 1000 / CDFramesPerSecond;
+}
 
 // A CD's table of contents as the drive reports it. Numbers of several bytes are big-endian.
 struct TOCTRACK {
@@ -16,7 +38,12 @@ struct TOCTRACK {
     uint8_t Address[4];
 
     bool IsData() const { return AdrControl & 4; }
+    bool HasPreemphasis() const { return !IsData() && AdrControl & 1; }
     uint32_t GetAddress() const;
+    void SetAddress(int32_t address);
+    // For the tables that hold minutes, seconds and frames.
+    CDTime GetTime() const { return {Address[1], Address[2], Address[3]}; }
+    void SetTime(const CDTime &time);
 };
 
 struct TOC {
@@ -31,14 +58,18 @@ TOC CopyTOCClamped(const TOC &toc);    // with track numbers that a CD can have
 TOC TOCFromBytes(const XMem &bytes);   // those of the tag element "_cdtoc"
 XMem TOCToBytes(const TOC &toc);       // up to the end of the disc
 
+// The descriptors of the tracks. The lead-out's follows the last of them.
+std::span<const TOCTRACK> TracksOf(const TOC &toc);
+int CountAudioTracks(const TOC &toc);
+bool TOCIsEnhancedCD(const TOC &toc);   // audio tracks followed by one data track
+
 // A table of contents whose addresses are frames, in the form in which tags carry it: the number of audio
 // tracks, the start of each track, the end of the disc; a data track before the audio comes last, as "X…".
 XStr MakeCDTOCString(const TOC &toc);
 TOC ParseCDTOCString(std::wstring_view text);
 
 // Where the indexes of a track lie, in frames. Index 0 is the gap before the music at index 1. The tag
-// element
-// "_cdindex" tells them as "start:end:I0,position:I1,position".
+// element "_cdindex" tells them as "start:end:I0,position:I1,position".
 struct CDIndex {
     int64_t Number;
     int64_t Frame;
