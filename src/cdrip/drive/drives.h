@@ -1,0 +1,35 @@
+#pragma once
+
+#include "core/text/text.h"
+
+#include <optional>
+#include <vector>
+
+// The text between the first "[" and the last "]", or the whole name when either is missing.
+XStr DriveNameInBrackets(std::wstring_view driveName);
+
+// An optical drive, known by its name: "sr0 [VENDOR - MODEL]". It holds nothing open.
+class CDDADrive
+{
+public:
+    explicit CDDADrive(XStr name) : name_(std::move(name)) {}
+
+    const XStr &name() const { return name_; }
+    XStr driveDeviceName() const { return DriveNameInBrackets(name_); }   // the same for drives of one model
+    std::string node() const;                                             // "sr0"
+    XStr registryPath() const;                                            // the key of the drive's settings
+
+    bool operator==(const CDDADrive &) const = default;
+
+private:
+    XStr name_;
+};
+
+// These send commands to the drives: not for the main thread.
+namespace CDDA
+{
+
+std::vector<CDDADrive> drives();   // those that hold a disc with an audio track
+std::optional<CDDADrive> driveAt(std::wstring_view name);
+
+}   // namespace CDDA

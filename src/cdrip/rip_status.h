@@ -1,0 +1,50 @@
+#pragma once
+
+#include "core/text/string_list.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+// An entry of the status log: what there is to say about one output of a track.
+struct STErrorInfo {
+    enum Kinds : uint32_t { Plain = 0, Accurate = 2, Inaccurate = 3, Secure = 5, SecureWithWarning = 6 };
+
+    XStr Title;              // the codec, or the name of a pass
+    XFileName Source;        // "Track 3", or the file concerned
+    XFileName Destination;   // the final name of the output
+    XStrList Lines;
+    uint32_t Kind = Plain;
+};
+
+XStr GetRipperProfileKey(std::wstring_view profileName);   // under SettingsHive
+
+// What a window shares with its rip: the status text, and the errors and information for the status log.
+class frmMain
+{
+public:
+    // Set by the window before a rip.
+    std::atomic<uint64_t> m_currentDiscUnique = 0;
+    XStr _activeProfile;
+
+    XStr GetProfileKey() const { return GetRipperProfileKey(_activeProfile); }
+    void ClearStatus();   // the profile and both lists
+
+    // The text to show while no track is being read.
+    void SetStatusMessage(XStr text);
+    XStr GetStatusMessage() const;
+
+    // Keeps each of the two entries that has lines. The lists are ordered by number and index.
+    void AddErrorInfo(STErrorInfo error, STErrorInfo information, uint64_t number, uint64_t index);
+    std::vector<STErrorInfo> GetErrors() const;
+    std::vector<STErrorInfo> GetInformation() const;
+
+private:
+    using Entries = std::multimap<uint64_t, STErrorInfo>;
+    std::vector<STErrorInfo> CopyErrorInfoMap(const Entries &entries) const;
+
+    mutable std::mutex AccessErrInfo;   // guards what follows
+    XStr _ripStatusMsg;
+    Entries lstErrors;
+    Entries lstInfo;
+};
