@@ -1,19 +1,81 @@
 #include "naming/friendly_names.h"
 
+#include "core/clock.h"
 #include "core/files/paths.h"
+#include "platform/folders.h"
 #include "platform/volumes.h"
 
+#include <algorithm>
 #include <cstdlib>
+
+namespace
+{
+
+struct NamedFolder {
+    XStr Path, Name;   // both with a "/" at the end
+};
+
+// The user's folders for music, documents and so on. One that was switched off is the home folder itself.
+std::vector<NamedFolder> ListUserFolders()
+{
+    using enum UserFolder;
+    std::vector<NamedFolder> folders;
+    for (const UserFolder kind : {Music, Documents, Downloads, Desktop, Movies, Public, Pictures}) {
+        const std::string bytes = FindUserFolder(kind);
+        const XStr path = PathFromOS(bytes), name = GetFileName(RemoveTrailingSlashes(path)) + L"/";
+        const bool isTaken = std::ranges::find(folders, name, &NamedFolder::Name) != folders.end();
+        if (bytes != HomeFolder() && path != L"/" && !isTaken)
+            folders.push_back({path, name});
+    }
+    return folders;
+}
+
+// Lists ask for thousands of names in a row, so the desktop's file is read once a second at most.
+const std::vector<NamedFolder> &UserFolders()
+{
+    thread_local std::vector<NamedFolder> folders;
+    thread_local std::string home;
+    thread_local uint32_t readAt = 0;
+    if (home != HomeFolder() || GetTickCountMs() - readAt > 1000) {
+        folders = ListUserFolders();
+        home = HomeFolder();
+        readAt = GetTickCountMs();
+    }
+    return folders;
+}
+
+}   // namespace
 
 XStr friendlyNameExt(std::wstring_view path)
 {
     XStr name = EnsureTrailingSlash(path);
-    AbbreviateHomePath(name);
-    for (const wchar_t *folder :
-         {L"Music/", L"Documents/", L"Downloads/", L"Desktop/", L"Movies/", L"Public/", L"Pictures/"})
-        if (name.ReplacePrefix(XStr(L"~/") + folder, folder))
-            break;
+    if (std::ranges::none_of(UserFolders(), [&](const NamedFolder &folder) { return name.ReplacePrefix(folder.Path, folder.Name); }))
+        AbbreviateHomePath(name);
     return name == L"/" ? name : RemoveTrailingSlashes(name);
+}
+
+XStr friendlyName(std::wstring_view path)
+{
+    const XStr name = friendlyNameExt(path);
+    return GetFileName(name).Contains(L".") ? RemoveFileExtension(name) : name;
+}
+
+XStr pathFromFriendlyName(std::wstring_view name, std::wstring_view oldPath)
+{
+    XStr path = name;
+    const bool isInUserFolder = std::ranges::any_of(UserFolders(), [&](const NamedFolder &folder) { return path.ReplacePrefix(folder.Name, folder.Path); });
+    if (!isInUserFolder && path.StartsWith(L"~/"))
+        ExpandTildePath(path);
+    if (!path.StartsWith(L"/"))
+        path = GetParentFolder(oldPath) + path;
+    path = RemoveTrailingSlashes(path);
+
+    // The folders that the old path had keep their names, also those that would not be given to a new one.
+    XStr kept = GetParentFolder(oldPath);
+    while (kept.Length() > 1 && !path.StartsWith(kept))
+        kept = GetParentFolder(RemoveTrailingSlashes(kept));
+    const XStr extension = GetFileExtension(oldPath);
+    return AppendSafePath(kept, path.Mid(kept.Length() + 1) + (extension == L"." ? XStr() : extension));
 }
 
 XStr friendlyFolderName(std::wstring_view path)

@@ -9,7 +9,7 @@ std::string DataFolder();      // where applications keep their files
 std::string RuntimeFolder();   // for locks and the like: private, and the same for all processes of the user
 std::string TemporaryFolder();
 
-enum class UserFolder { Documents, Music, Movies, Pictures };
+enum class UserFolder { Documents, Music, Movies, Pictures, Downloads, Desktop, Public };
 std::string FindUserFolder(UserFolder folder);
 
 // Makes a folder that only this user can enter, or makes sure that what exists is such a folder, not a link

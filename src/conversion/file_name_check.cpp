@@ -1,0 +1,117 @@
+#include "conversion/file_name_check.h"
+
+#include "conversion/conditional_encoding.h"
+#include "core/files/files.h"
+#include "core/threads/abort.h"
+
+#include <algorithm>
+
+void ZKTCheckFilenamesState::findExisting()
+{
+    alreadyExists.clear();
+    std::set<std::wstring_view> seen;
+    for (const ZKTCheckFileNamesEntry &entry : entries) {
+        KL::checkAbort();
+        const XFileName &path = entry.destination;
+        if (!path.IsEmpty() && (!seen.insert(path).second || FileExists(path)))
+            alreadyExists.insert(path);
+    }
+}
+
+size_t ZKTCheckFilenamesState::numItemsChecked() const
+{
+    return static_cast<size_t>(std::ranges::count(entries, true, &ZKTCheckFileNamesEntry::checked));
+}
+
+XStr ZKTCheckFilenamesState::problem() const
+{
+    constexpr size_t mostListed = 10;
+    if (unnamed.IsEmpty())
+        return {};
+    XStr text = XStr(noNamesMessage) + L"\n";
+    for (size_t i = 0; i < std::min(unnamed.Count(), mostListed); ++i)
+        text += L"\n" + unnamed[i];
+    if (unnamed.Count() > mostListed)
+        text += XStr::Printf(L"\n... and %u more", unnamed.Count() - mostListed);
+    return text;
+}
+
+QXConversionSpec ZKTCheckFilenamesState::makeSpec() const
+{
+    QXConversionSpec spec;
+    spec.encoders = encoders;
+    for (const ZKTCheckFileNamesEntry &planned : entries) {
+        if (!planned.checked)
+            continue;
+        QXConversionEntry &entry = spec.entries.emplace_back();
+        entry.convertFrom = planned.source2;
+        entry.urlTo = planned.destination;
+        entry.encoder = planned.encoder;
+        entry.justCopy = planned.justCopy;
+        entry.sourceSizeBytes = planned.sourceSizeBytes;
+    }
+    return spec;
+}
+
+namespace
+{
+
+bool WritesIntoFolder(const ZKTMultiEncEntry &output)
+{
+    return !output.encoderDesc() || !output.encoderDesc()->disableConvertToFolder;
+}
+
+// Empty for an encoder that writes no file; nothing when the naming gives no name.
+std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToName &source, const XStr &path,
+                                         const QXMediaFileInfo *info)
+{
+    if (!WritesIntoFolder(output))
+        return XFileName();
+    if (source.destinationUser)
+        return output.fileNaming.fullPathForSubPath(*source.destinationUser, path, output.outputExtension());
+    return output.fileNaming.fullPathForSource(path, info, output.outputExtension());
+}
+
+void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
+                const SourceToName &source, size_t index, bool needsInfo)
+{
+    using Action = QXConditionalEncoding::Action;
+    const XStr &path = source.namingURL.IsEmpty() ? source.source2.urlPerceived : source.namingURL;
+    std::shared_ptr<const QXMediaFileInfo> info = source.info;
+    if (needsInfo && !info)
+        info = std::make_shared<QXMediaFileInfo>(QXMediaFileInfo::readLiteInfoFromFile(path));
+    const auto size = static_cast<uint64_t>(std::max<int64_t>(GetFileSize(path), 0));
+
+    for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
+        std::optional<XFileName> destination = FindDestination(state.encoders[encoder], source, path, info.get());
+        if (!destination) {
+            state.unnamed.Add(source.source2.perceivedFilename());
+            return;
+        }
+        const Action action = rules[encoder].decide(source.source2.urlForConversion, info.get(), *destination);
+        if (action != Action::Skip)
+            state.entries.push_back({true, action == Action::Copy, source.source2, *destination, size, encoder, index});
+    }
+}
+
+}   // namespace
+
+ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
+                                      std::vector<ZKTMultiEncEntry> encoders)
+{
+    ZKTCheckFilenamesState state;
+    state.encoders = std::move(encoders);
+    std::vector<QXConditionalEncoding> rules;
+    bool needsInfo = false;
+    for (ZKTMultiEncEntry &output : state.encoders) {
+        output.tellNaming();
+        needsInfo |= rules.emplace_back(output.dspEffects).needMetaFromFiles();
+        needsInfo |= WritesIntoFolder(output) && output.fileNaming.needsMetaFromFiles();
+    }
+    for (size_t i = 0; i < sources.size(); ++i) {
+        KL::checkAbort();
+        AddOutputs(state, rules, sources[i], i, needsInfo);
+    }
+    state.findExisting();
+    return state;
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "conversion/conversion_spec.h"
+
+#include <set>
+
+// The step before every conversion and every rip: each output gets its name, and names that are taken are
+// found, so that the user can be asked.
+
+// One planned output.
+struct ZKTCheckFileNamesEntry {
+    bool checked = true;   // it will be made
+    bool justCopy = false;
+    QXConvertSource source2;
+    XFileName destination;   // empty: the encoder writes no file
+    uint64_t sourceSizeBytes = 0;
+    size_t encoder = 0;    // which of the state's
+    size_t userData = 0;   // the index of its source; the ripper's track
+};
+
+struct ZKTCheckFilenamesState {
+    static constexpr const wchar_t *noNamesMessage =
+        L"Output file names could not be generated, check output folder settings.";
+
+    std::vector<ZKTMultiEncEntry> encoders;
+    std::vector<ZKTCheckFileNamesEntry> entries;   // by source, then by encoder
+    std::set<XFileName> alreadyExists;             // on the disk, or twice among the entries
+    XStrList unnamed;                              // sources that got no destination: nothing may start
+
+    void findExisting();   // fills alreadyExists; asks the disk
+    size_t numItemsChecked() const;
+    XStr problem() const;   // for the user, when there are sources without a name; else empty
+    QXConversionSpec makeSpec() const;   // of the checked entries
+};
+
+// A file that the user wants converted.
+struct SourceToName {
+    QXConvertSource source2;
+    XFileName namingURL = {};                  // the file that names the outputs; empty: the perceived one
+    std::optional<XStr> destinationUser = {};  // typed by the user in the place of what the naming gives
+    std::shared_ptr<const QXMediaFileInfo> info = {};   // null: read here when it is needed
+};
+
+// Reads files and may mount volumes: not for the main thread. Ends with user_abort when its thread is aborted.
+ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
+                                      std::vector<ZKTMultiEncEntry> encoders);
