@@ -1,0 +1,233 @@
+#include "playback/audio_output.h"
+
+#include "platform/process.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+namespace
+{
+
+constexpr std::chrono::milliseconds PollInterval(10);
+constexpr uint32_t ChunksPerSecond = 50;
+
+bool IsValid(const STAudioOutputFormat &format)
+{
+    const uint32_t bits = format.BitsPerSample;
+    return format.SampleRate >= 1000 && format.SampleRate <= 1000000 && format.Channels >= 1 &&
+           format.Channels <= 256 && format.ChannelMask != 0 &&
+           (bits == 32 || (!format.IsFloat && (bits == 8 || bits == 16 || bits == 24)));
+}
+
+// Little-endian, as the engine's samples are.
+void ScaleSample(uint8_t *sample, const STAudioOutputFormat &format, int percent)
+{
+    const uint32_t size = format.BitsPerSample / 8;
+    if (format.IsFloat) {
+        float value;
+        std::memcpy(&value, sample, size);
+        value *= static_cast<float>(percent) / 100;
+        std::memcpy(sample, &value, size);
+    } else if (size == 1) {
+        *sample = static_cast<uint8_t>(128 + std::lround((*sample - 128) * percent / 100.0));
+    } else {
+        int32_t value = 0;
+        std::memcpy(&value, sample, size);
+        const uint32_t unused = 32 - format.BitsPerSample;
+        value = static_cast<int32_t>(std::lround((value << unused >> unused) * (percent / 100.0)));
+        std::memcpy(sample, &value, size);
+    }
+}
+
+// Copies frames as the device wants them: in its order of channels, and at the volume.
+void PrepareFrames(const uint8_t *source, size_t frames, const STAudioOutputFormat &format,
+                   const std::vector<uint32_t> &order, int percent, uint8_t *target)
+{
+    const uint32_t size = format.BitsPerSample / 8;
+    for (size_t frame = 0; frame < frames; ++frame, source += format.FrameBytes()) {
+        for (const uint32_t channel : order) {
+            std::memcpy(target, source + channel * size, size);
+            if (percent != 100)
+                ScaleSample(target, format, percent);
+            target += size;
+        }
+    }
+}
+
+}   // namespace
+
+void clAudioOutput::Open(const STAudioOutputFormat &format, double bufferSeconds)
+{
+    Close();
+    if (!IsValid(format))
+        throw std::runtime_error("Invalid audio stream format");
+    SoundDevice device(format);
+    format_ = format;
+    bufferSeconds_ = bufferSeconds;
+    const auto frames = static_cast<size_t>(std::max(std::lround(format.SampleRate * bufferSeconds), 32L));
+
+    const std::lock_guard lock(mutex_);
+    ring_.resize(frames * format.FrameBytes());
+    feeder_ = std::thread([this, device = std::move(device)]() mutable {
+        SetCurrentThreadName("audio output");
+        try {
+            FeedDevice(device);
+        } catch (const std::exception &failure) {
+            // With room in the ring the producer will write again, and learn of it.
+            const std::lock_guard failed(mutex_);
+            error_ = failure.what();
+            bytesTaken_ = bytesWritten_;
+            framesInDevice_ = 0;
+        }
+    });
+}
+
+bool clAudioOutput::TryOpen(const STAudioOutputFormat &format)
+{
+    try {
+        Open(format, DefaultBufferSeconds);
+        return true;
+    } catch (const std::exception &failure) {
+        const std::lock_guard lock(mutex_);
+        error_ = failure.what();
+        return false;
+    }
+}
+
+bool clAudioOutput::OpenPCM(uint32_t channels, uint32_t sampleRate, uint32_t bitsPerSample)
+{
+    return TryOpen({sampleRate, bitsPerSample, channels, DefaultChannelMask(static_cast<uint16_t>(channels))});
+}
+
+bool clAudioOutput::OpenForStream(const STQxAudioInfo &info)
+{
+    const XWaveFormat wave(info);
+    const bool hasMask = wave.IsExtensible() && std::popcount(wave->dwChannelMask) == wave->nChannels;
+    return TryOpen({wave->nSamplesPerSec, wave->wBitsPerSample, wave->nChannels,
+                    hasMask ? wave->dwChannelMask : DefaultChannelMask(wave->nChannels), wave.IsFloat()});
+}
+
+XStr clAudioOutput::GetErrorText() const
+{
+    const std::lock_guard lock(mutex_);
+    return XStr::FromUTF8(error_);
+}
+
+void clAudioOutput::Restart()
+{
+    if (feeder_.joinable())
+        Open(format_, bufferSeconds_);
+}
+
+void clAudioOutput::Close()
+{
+    std::unique_lock lock(mutex_);
+    if (feeder_.joinable()) {
+        closing_ = true;
+        changed_.notify_all();
+        lock.unlock();
+        feeder_.join();
+        lock.lock();
+    }
+    ring_.clear();
+    bytesWritten_ = bytesTaken_ = framesInDevice_ = 0;
+    started_ = closing_ = false;
+    error_.clear();
+}
+
+void clAudioOutput::CheckDevice() const
+{
+    const std::lock_guard lock(mutex_);
+    if (!ring_.empty() && !error_.empty())
+        throw std::runtime_error(error_);
+}
+
+uint64_t clAudioOutput::Write(const void *bytes, uint64_t count)
+{
+    CheckDevice();
+    const std::lock_guard lock(mutex_);
+    count = std::min(count, ring_.size() - (bytesWritten_ - bytesTaken_));
+    if (count == 0)
+        return 0;
+    const uint64_t at = bytesWritten_ % ring_.size(), first = std::min(count, ring_.size() - at);
+    std::memcpy(ring_.data() + at, bytes, first);
+    std::memcpy(ring_.data(), static_cast<const uint8_t *>(bytes) + first, count - first);
+    bytesWritten_ += count;
+    started_ |= bytesWritten_ >= ring_.size() / 2;
+    changed_.notify_all();
+    return count;
+}
+
+void clAudioOutput::Flush()
+{
+    CheckDevice();
+    const std::lock_guard lock(mutex_);
+    started_ = true;
+    changed_.notify_all();
+}
+
+uint64_t clAudioOutput::GetFreeBytes() const
+{
+    const std::lock_guard lock(mutex_);
+    return ring_.size() - (bytesWritten_ - bytesTaken_);
+}
+
+double clAudioOutput::GetBufferedSeconds() const
+{
+    const std::lock_guard lock(mutex_);
+    if (ring_.empty())
+        return 0;
+    const uint64_t frames = (bytesWritten_ - bytesTaken_) / format_.FrameBytes() + framesInDevice_;
+    return static_cast<double>(frames) / format_.SampleRate;
+}
+
+void clAudioOutput::SetPaused(bool paused)
+{
+    const std::lock_guard lock(mutex_);
+    started_ |= paused_ && !paused && bytesWritten_ > 0;
+    paused_ = paused;
+    changed_.notify_all();
+}
+
+void clAudioOutput::SetVolumePercent(int percent)
+{
+    volumePercent_ = std::clamp(percent, 0, 100);
+}
+
+bool clAudioOutput::CanPlay() const
+{
+    return started_ && !paused_ && bytesWritten_ - bytesTaken_ >= format_.FrameBytes();
+}
+
+// A pause lets the device run dry, which every device can, and which loses no sample.
+void clAudioOutput::FeedDevice(SoundDevice &device)
+{
+    const uint64_t frameBytes = format_.FrameBytes();
+    XMem chunk(format_.SampleRate / ChunksPerSecond * frameBytes);
+    std::unique_lock lock(mutex_);
+    while (!closing_) {
+        const uint64_t at = bytesTaken_ % ring_.size();
+        const uint64_t ready = std::min({bytesWritten_ - bytesTaken_, ring_.size() - at, uint64_t{chunk.size()}});
+        const size_t frames = CanPlay() ? ready / frameBytes : 0;
+        lock.unlock();   // the producer leaves what is not yet taken alone
+
+        size_t taken = 0;
+        if (frames > 0) {
+            PrepareFrames(ring_.data() + at, frames, format_, device.ChannelOrder(), volumePercent_, chunk.data());
+            taken = device.Write(chunk.data(), frames);
+        } else {
+            device.PlayRest();
+        }
+        const size_t pending = device.PendingFrames();
+
+        lock.lock();
+        bytesTaken_ += taken * frameBytes;
+        framesInDevice_ = pending;
+        if (frames == 0 && pending == 0)
+            changed_.wait(lock, [this] { return closing_ || CanPlay(); });
+        else if (taken == 0)
+            changed_.wait_for(lock, PollInterval);
+    }
+}
