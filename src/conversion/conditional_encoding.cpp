@@ -68,8 +68,8 @@ QXConditionalEncoding::QXConditionalEncoding(const DSPChain &effects)
 
 bool QXConditionalEncoding::needMetaFromFiles() const
 {
-    return std::ranges::any_of(rules_,
-                               [](const Rule &rule) { return rule.BitRate || rule.SampleRate || rule.BitsPerSample; });
+    return std::ranges::any_of(
+        rules_, [](const Rule &rule) { return rule.BitRate || rule.SampleRate || rule.BitsPerSample; });
 }
 
 // Nothing holds of the audio of a file that could not be read: its conversion will report it.

@@ -62,8 +62,8 @@ bool WritesIntoFolder(const ZKTMultiEncEntry &output)
 }
 
 // Empty for an encoder that writes no file; nothing when the naming gives no name.
-std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToName &source, const XStr &path,
-                                         const QXMediaFileInfo *info)
+std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToName &source,
+                                         const XStr &path, const QXMediaFileInfo *info)
 {
     if (!WritesIntoFolder(output))
         return XFileName();
@@ -83,14 +83,17 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
     const auto size = static_cast<uint64_t>(std::max<int64_t>(GetFileSize(path), 0));
 
     for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
-        std::optional<XFileName> destination = FindDestination(state.encoders[encoder], source, path, info.get());
+        std::optional<XFileName> destination =
+            FindDestination(state.encoders[encoder], source, path, info.get());
         if (!destination) {
             state.unnamed.Add(source.source2.perceivedFilename());
             return;
         }
-        const Action action = rules[encoder].decide(source.source2.urlForConversion, info.get(), *destination);
+        const Action action =
+            rules[encoder].decide(source.source2.urlForConversion, info.get(), *destination);
         if (action != Action::Skip)
-            state.entries.push_back({true, action == Action::Copy, source.source2, *destination, size, encoder, index});
+            state.entries.push_back(
+                {true, action == Action::Copy, source.source2, *destination, size, encoder, index});
     }
 }
 

@@ -29,18 +29,19 @@ struct ZKTCheckFilenamesState {
 
     void findExisting();   // fills alreadyExists; asks the disk
     size_t numItemsChecked() const;
-    XStr problem() const;   // for the user, when there are sources without a name; else empty
+    XStr problem() const;                // for the user, when there are sources without a name; else empty
     QXConversionSpec makeSpec() const;   // of the checked entries
 };
 
 // A file that the user wants converted.
 struct SourceToName {
     QXConvertSource source2;
-    XFileName namingURL = {};                  // the file that names the outputs; empty: the perceived one
-    std::optional<XStr> destinationUser = {};  // typed by the user in the place of what the naming gives
+    XFileName namingURL = {};                   // the file that names the outputs; empty: the perceived one
+    std::optional<XStr> destinationUser = {};   // typed by the user in the place of what the naming gives
     std::shared_ptr<const QXMediaFileInfo> info = {};   // null: read here when it is needed
 };
 
-// Reads files and may mount volumes: not for the main thread. Ends with user_abort when its thread is aborted.
+// Reads files and may mount volumes: not for the main thread. Ends with user_abort when its thread is
+// aborted.
 ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
                                       std::vector<ZKTMultiEncEntry> encoders);

@@ -49,7 +49,9 @@ const std::vector<NamedFolder> &UserFolders()
 XStr friendlyNameExt(std::wstring_view path)
 {
     XStr name = EnsureTrailingSlash(path);
-    if (std::ranges::none_of(UserFolders(), [&](const NamedFolder &folder) { return name.ReplacePrefix(folder.Path, folder.Name); }))
+    if (std::ranges::none_of(UserFolders(), [&](const NamedFolder &folder) {
+            return name.ReplacePrefix(folder.Path, folder.Name);
+        }))
         AbbreviateHomePath(name);
     return name == L"/" ? name : RemoveTrailingSlashes(name);
 }
@@ -63,7 +65,9 @@ XStr friendlyName(std::wstring_view path)
 XStr pathFromFriendlyName(std::wstring_view name, std::wstring_view oldPath)
 {
     XStr path = name;
-    const bool isInUserFolder = std::ranges::any_of(UserFolders(), [&](const NamedFolder &folder) { return path.ReplacePrefix(folder.Name, folder.Path); });
+    const bool isInUserFolder = std::ranges::any_of(UserFolders(), [&](const NamedFolder &folder) {
+        return path.ReplacePrefix(folder.Name, folder.Path);
+    });
     if (!isInUserFolder && path.StartsWith(L"~/"))
         ExpandTildePath(path);
     if (!path.StartsWith(L"/"))

@@ -78,13 +78,10 @@ std::string FindUserFolder(UserFolder folder)
 {
     static constexpr struct {
         const char *Key, *Default;
-    } Folders[] = {{"XDG_DOCUMENTS_DIR=\"", "Documents/"},
-                   {"XDG_MUSIC_DIR=\"", "Music/"},
-                   {"XDG_VIDEOS_DIR=\"", "Videos/"},
-                   {"XDG_PICTURES_DIR=\"", "Pictures/"},
- {"XDG_DOWNLOAD_DIR=\"", "Downloads/"},
- {"XDG_DESKTOP_DIR=\"", "Desktop/"},
- {"XDG_PUBLICSHARE_DIR=\"", "Public/"}};
+    } Folders[] = {{"XDG_DOCUMENTS_DIR=\"", "Documents/"}, {"XDG_MUSIC_DIR=\"", "Music/"},
+                   {"XDG_VIDEOS_DIR=\"", "Videos/"},       {"XDG_PICTURES_DIR=\"", "Pictures/"},
+                   {"XDG_DOWNLOAD_DIR=\"", "Downloads/"},  {"XDG_DESKTOP_DIR=\"", "Desktop/"},
+                   {"XDG_PUBLICSHARE_DIR=\"", "Public/"}};
     const auto &[key, name] = Folders[static_cast<int>(folder)];
 
     const std::string configuration = FromEnvironment("XDG_CONFIG_HOME");

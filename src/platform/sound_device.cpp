@@ -62,7 +62,8 @@ std::vector<uint32_t> MatchSpeakers(const std::vector<unsigned> &stream, const s
     std::vector<uint32_t> order(stream.size());
     std::iota(order.begin(), order.end(), 0);
     for (size_t place = 0; place < std::min(stream.size(), device.size()); ++place) {
-        const auto found = std::ranges::find_if(order, [&](uint32_t channel) { return stream[channel] == device[place]; });
+        const auto found =
+            std::ranges::find_if(order, [&](uint32_t channel) { return stream[channel] == device[place]; });
         if (found != order.end())
             std::swap(*found, order[place]);
     }
@@ -75,7 +76,8 @@ SoundDevice::SoundDevice(const STAudioOutputFormat &format) : pcm_(nullptr, snd_
 {
     const std::vector<unsigned> speakers = ListSpeakers(format);
     snd_pcm_t *pcm = nullptr;
-    Check(snd_pcm_open(&pcm, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK), "No sound device could be opened");
+    Check(snd_pcm_open(&pcm, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK),
+          "No sound device could be opened");
     pcm_.reset(pcm);
     Check(snd_pcm_set_params(pcm, SampleFormat(format), SND_PCM_ACCESS_RW_INTERLEAVED, format.Channels,
                              format.SampleRate, true, LatencyMicroseconds),

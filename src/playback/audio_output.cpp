@@ -98,7 +98,8 @@ bool clAudioOutput::TryOpen(const STAudioOutputFormat &format)
 
 bool clAudioOutput::OpenPCM(uint32_t channels, uint32_t sampleRate, uint32_t bitsPerSample)
 {
-    return TryOpen({sampleRate, bitsPerSample, channels, DefaultChannelMask(static_cast<uint16_t>(channels))});
+    return TryOpen(
+        {sampleRate, bitsPerSample, channels, DefaultChannelMask(static_cast<uint16_t>(channels))});
 }
 
 bool clAudioOutput::OpenForStream(const STQxAudioInfo &info)
@@ -209,13 +210,15 @@ void clAudioOutput::FeedDevice(SoundDevice &device)
     std::unique_lock lock(mutex_);
     while (!closing_) {
         const uint64_t at = bytesTaken_ % ring_.size();
-        const uint64_t ready = std::min({bytesWritten_ - bytesTaken_, ring_.size() - at, uint64_t{chunk.size()}});
+        const uint64_t ready =
+            std::min({bytesWritten_ - bytesTaken_, ring_.size() - at, uint64_t{chunk.size()}});
         const size_t frames = CanPlay() ? ready / frameBytes : 0;
         lock.unlock();   // the producer leaves what is not yet taken alone
 
         size_t taken = 0;
         if (frames > 0) {
-            PrepareFrames(ring_.data() + at, frames, format_, device.ChannelOrder(), volumePercent_, chunk.data());
+            PrepareFrames(ring_.data() + at, frames, format_, device.ChannelOrder(), volumePercent_,
+                          chunk.data());
             taken = device.Write(chunk.data(), frames);
         } else {
             device.PlayRest();

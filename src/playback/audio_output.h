@@ -47,8 +47,8 @@ private:
 
     mutable std::mutex mutex_;   // guards what follows
     std::condition_variable changed_;
-    XMem ring_;                  // whole frames; empty while closed
-    uint64_t bytesWritten_ = 0;  // both since Open: their difference is what the ring holds
+    XMem ring_;                   // whole frames; empty while closed
+    uint64_t bytesWritten_ = 0;   // both since Open: their difference is what the ring holds
     uint64_t bytesTaken_ = 0;
     size_t framesInDevice_ = 0;
     bool started_ = false;

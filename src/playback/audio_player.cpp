@@ -72,7 +72,8 @@ void PlaybackThread::Run()
     Open();
     for (;;) {
         shared_.wake.reset();
-        if (const std::optional<double> target = Synchronise(); target && (*target > 0 || decodedPosition_ > 0))
+        if (const std::optional<double> target = Synchronise();
+            target && (*target > 0 || decodedPosition_ > 0))
             SeekTo(*target);
         FillOutput();
         KL::waitFor(shared_.wake, LongestSleepSeconds);

@@ -27,9 +27,9 @@ public:
     void Play() { RequestPlaying(true); }
     void Pause() { RequestPlaying(false); }
 
-    bool IsPlaying() const;   // was asked for, and nothing has failed
+    bool IsPlaying() const;       // was asked for, and nothing has failed
     double GetPosition() const;   // seconds
-    XStr TakeError();   // why the playing has ended; empty when all is well
+    XStr TakeError();             // why the playing has ended; empty when all is well
 
 private:
     void RequestPlaying(bool play);

@@ -1,0 +1,26 @@
+#include "engine/queries/media_format_filter.h"
+
+#include "core/files/paths.h"
+#include "engine/module_lookup.h"
+
+QXMediaFormatFilter::QXMediaFormatFilter()
+{
+    const DecodableTypes types = ListDecodableTypes(false);
+    for (size_t i = 0; i < types.Extensions.Count(); ++i)
+        formats.push_back({types.Extensions[i], types.Descriptions[i]});
+}
+
+void QXMediaFormatFilter::toggleAll(bool enabled)
+{
+    for (QXMediaFormatFilterEntry &format : formats)
+        format.enabled = enabled;
+}
+
+std::optional<XStr> QXMediaFormatFilter::fileTypeOf(std::wstring_view path) const
+{
+    const XStr extension = GetFileExtension(path);
+    for (const QXMediaFormatFilterEntry &format : formats)
+        if (format.extension.Equals(extension, true))
+            return format.enabled ? std::optional(format.name) : std::nullopt;
+    return std::nullopt;
+}

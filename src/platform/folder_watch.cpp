@@ -1,0 +1,40 @@
+#include "platform/folder_watch.h"
+
+#include <sys/inotify.h>
+#include <unistd.h>
+
+FolderWatch::FolderWatch() : descriptor_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {}
+
+FolderWatch::~FolderWatch()
+{
+    if (descriptor_ >= 0)
+        close(descriptor_);
+}
+
+bool FolderWatch::Add(const std::string &folder)
+{
+    constexpr uint32_t events =
+        IN_CREATE | IN_DELETE | IN_MODIFY | IN_ATTRIB | IN_MOVE | IN_DELETE_SELF | IN_MOVE_SELF;
+    const int watch = inotify_add_watch(descriptor_, folder.c_str(), events | IN_ONLYDIR);
+    return watch >= 0 && folders_.insert_or_assign(watch, folder).second;
+}
+
+FolderWatch::Changes FolderWatch::TakeChanges()
+{
+    Changes changes;
+    alignas(inotify_event) char buffer[16384];
+    const ssize_t size = read(descriptor_, buffer, sizeof buffer);
+    for (ssize_t at = 0; at < size;) {
+        const auto &event = *reinterpret_cast<const inotify_event *>(buffer + at);
+        at += static_cast<ssize_t>(sizeof event + event.len);
+        changes.Any = true;
+        const auto folder = folders_.find(event.wd);
+        if (folder == folders_.end())
+            continue;
+        if (event.mask & IN_IGNORED)
+            folders_.erase(folder);
+        else if ((event.mask & IN_ISDIR) && (event.mask & (IN_CREATE | IN_MOVED_TO)))
+            changes.NewFolders.push_back(folder->second + "/" + event.name);
+    }
+    return changes;
+}

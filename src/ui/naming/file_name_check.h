@@ -1,0 +1,28 @@
+#pragma once
+
+#include "conversion/file_name_check.h"
+#include "core/threads/threads.h"
+#include "ui/toolkit/message_panels.h"
+
+using CheckedFileNames = std::shared_ptr<ZKTCheckFilenamesState>;
+
+// Runs CheckFileNames once it is shown, and then calls back, unless it was closed or replaced before.
+class ZKTCheckingFilenamesProgress : public QXPleaseWaitDialog
+{
+public:
+    ZKTCheckingFilenamesProgress(std::vector<SourceToName> sources, std::vector<ZKTMultiEncEntry> encoders,
+                                 std::function<void(CheckedFileNames)> done);
+
+    void panelDidBecomeVisible() override;
+    void panelWillClose() override;
+
+private:
+    std::vector<SourceToName> sources_;
+    std::vector<ZKTMultiEncEntry> encoders_;
+    std::function<void(CheckedFileNames)> done_;
+    KL::thread worker_{"file names", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
+};
+
+// Tells of sources without a name, or asks about destinations that exist, where the user may uncheck and
+// rename entries. Calls back with whether to start: at once when there is nothing to ask.
+void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done);

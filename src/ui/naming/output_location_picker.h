@@ -1,0 +1,46 @@
+#pragma once
+
+#include "engine/queries/encoder_descriptor.h"
+#include "naming/file_naming.h"
+#include "ui/naming/naming_dialog.h"
+#include "ui/naming/pattern_controls.h"
+
+// The drop-down list that says where outputs go: fixed choices, the recent locations and the current one.
+class ZKTOutputLocationPickerV2 : public PatternComboBox
+{
+    Q_OBJECT
+
+public:
+    explicit ZKTOutputLocationPickerV2(QWidget *parent = nullptr);
+
+    // None of the setters signals a change. Set the context again when the encoder's settings change.
+    void setNamingDialogContext(ZKTDynamicNamingDialogV2_Context context);
+    void setFileNaming(ZKTFileNaming naming);   // converts it to the present form
+    const ZKTFileNaming &fileNaming() const { return naming_; }
+    void setEncoder(const QXEncoderDesc *encoder);   // disabled for one that writes into no folder
+    bool saveToRecentList();
+
+Q_SIGNALS:
+    void changed();   // by the user
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+    void wheelEvent(QWheelEvent *event) override;
+
+private:
+    void updateItems();
+    void addCommand(const char *iconName, const QString &title, std::function<void()> command);
+    void addNaming(const ZKTFileNaming &naming);
+    void chooseDestination(std::function<ZKTFileNaming(const XStr &folder)> makeNaming);
+    void editDynamicNaming();
+    void applyNaming(const ZKTFileNaming &naming);
+    ZKTFileNaming singleNaming(const ZKTLocationDescriptor &folder) const;
+    XStr currentFolder() const;
+
+    ZKTDynamicNamingDialogV2_Context context_;
+    ZKTFileNaming naming_ = ZKTFileNaming::namingSameFolder();
+    std::vector<ZKTFileNaming> recent_ = ZKTFileNaming::loadRecentList();
+    bool needsFolder_ = true;
+    std::vector<std::function<void()>> commands_;   // one for each item
+    int currentItem_ = 0;
+};

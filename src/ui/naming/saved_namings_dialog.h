@@ -1,0 +1,29 @@
+#pragma once
+
+#include "naming/file_naming.h"
+#include "ui/toolkit/sheets.h"
+
+class QStandardItemModel;
+class ZKTTableView;
+
+// Lists the ripper's saved patterns, or the converter's recent locations, and deletes some. However it ends,
+// the deletions are stored before runSheet calls back.
+class QXViewNamings : public Sheet
+{
+    Q_OBJECT
+
+public:
+    explicit QXViewNamings(bool forRipper);
+    void done(int result) override;
+
+private:
+    void addRow(const XStr &folder, const XStr &pattern);
+    void deleteRow(int row);
+
+    bool forRipper_;
+    XStrList patterns_;                   // of the ripper
+    std::vector<ZKTFileNaming> recent_;   // of the converter
+    bool changed_ = false;
+    QStandardItemModel *model_;
+    ZKTTableView *table_;
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "ui/toolkit/options_window.h"
+
+class QCheckBox;
+class QLineEdit;
+
+// Switches all online access on or off, and sets the HTTP proxy.
+class QXInternetSettings : public QXPanelCommit
+{
+    Q_OBJECT
+
+public:
+    QXInternetSettings();
+
+    void loadData();
+    void panelCommit() override;
+
+private:
+    QWidget *makeProxyFields();
+    void detectProxy();
+    void refresh();
+    void storePassword();
+
+    QCheckBox *allowAccess_, *useProxy_;
+    QWidget *proxyFields_ = nullptr;
+    QLineEdit *address_, *port_, *user_, *password_;
+    bool isPasswordEdited_ = false;   // the credential store is written only then
+};

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "conversion/run.h"
+#include "ui/toolkit/panel.h"
+
+class QPushButton;
+class QTabBar;
+class QStackedWidget;
+class QTreeView;
+
+// The messages about one file.
+struct ZKTStatusLogEntry {
+    QXConvertSource source2;
+    XStr fnTo = {};
+    XStr encoderName = {};
+    XStrList entries = {};
+};
+
+struct ZKTStatusLogContext {
+    std::vector<ZKTStatusLogEntry> errors = {};
+    std::vector<ZKTStatusLogEntry> infos = {};
+    QString titleActionOverride = {};   // in the place of "Conversion"
+    bool sizeToHost = false;
+    // Each button is offered when its function is set. Re-converting gets each failed source once, and the
+    // log as the panel to come back to.
+    std::function<void(std::vector<QXConvertSource> failed, PanelPtr log)> reconvert = {};
+    std::function<void()> ejectDisc = {};
+
+    void addLogs(const std::vector<ConversionRun::Log> &logs);
+    bool isEmpty() const { return errors.empty() && infos.empty(); }
+};
+
+// What a conversion or a rip had to say. Leaving it returns the host to its root panel, or closes it.
+class ZKTStatusLogDialog : public ZKTPanel
+{
+    Q_OBJECT
+
+public:
+    explicit ZKTStatusLogDialog(ZKTStatusLogContext context);
+
+    QString panelName() const override;
+    QString panelSizeClass() const override { return "Conversion Log"; }
+    QSize panelMinSize() const override { return {500, 400}; }
+    QSize panelPreferredSize() const override { return {760, 520}; }
+    bool panelSizeToHost() const override { return context_.sizeToHost; }
+    QWidget *panelInitialFirstResponder() override;
+    void panelCancel() override;
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+
+private:
+    void addTab(bool errors);
+    QWidget *makeFooter();
+    bool showsErrors() const;
+    QTreeView *currentList() const;
+    void refreshCopyButton();
+    void reconvert();
+
+    ZKTStatusLogContext context_;
+    QTabBar *tabs_;
+    QStackedWidget *lists_;
+    QPushButton *copy_ = nullptr;
+};
