@@ -2,6 +2,11 @@
 
 #include "core/text/text.h"
 
+namespace KL
+{
+class httpRequest;
+}
+
 // The HTTP proxy through which requests go.
 struct XProxySettings {
     bool use = false;
@@ -13,9 +18,8 @@ struct XProxySettings {
     // As the user has set it. The credential store is asked only when the proxy is on and has a user name.
     static XProxySettings Load();
 
-    // The proxy for a request to the host, as KL::httpRequest takes it; empty for a direct connection. Where
-    // it is the system's proxy, the system's exceptions (no_proxy) hold too.
-    std::string URLFor(std::string_view targetHost) const;
+    // Where it is the system's proxy, the system's exceptions (no_proxy) hold too.
+    void ApplyTo(KL::httpRequest &request) const;
 };
 
 // From https_proxy or http_proxy, for the settings panels to offer. User and password stay empty.

@@ -34,6 +34,8 @@ std::string escapeURL(std::string_view text);
 uint32_t defaultPort(std::string_view scheme);   // 0 when it has none
 std::string portSuffix(const urlParts &parts);   // ":8080"; empty for the default port
 std::string_view withoutBrackets(std::string_view host);
+bool isIPAddress(std::string_view host);
+bool isInDomain(std::string_view host, std::string_view domain);   // the domain itself, or a name below it
 bool sameOrigin(const urlParts &a, const urlParts &b);
 std::string credentialsText(const urlParts &parts);                          // "user:password"
 std::pair<std::string, std::string> splitPathQuery(const urlParts &parts);   // the query keeps its "?"

@@ -11,10 +11,7 @@
 // ends when its thread is aborted (KL::thread, KL::abortScope), or when its abort descriptor becomes readable
 // (XEvent::Descriptor; -1 for none). An object serves one call at a time.
 
-namespace KL
-{
-class httpRequest;
-}
+inline constexpr const wchar_t *DefaultUserAgent = L"Vellumsong";
 
 class XHttpBase
 {

@@ -1,0 +1,42 @@
+#include "core/settings/credentials.h"
+
+#include "core/process/helper_program.h"
+
+// Long enough for the user to unlock the keyring.
+constexpr uint32_t TimeLimitMs = 120000;
+
+static XStrList SecretToolArguments(std::initializer_list<XStr> command, std::wstring_view name)
+{
+    XStrList arguments;
+    arguments.Add(L"secret-tool");
+    for (const XStr &word : command)
+        arguments.Add(word);
+    for (const XStr &word : {XStr(L"application"), XStr(L"vellumsong"), XStr(L"name"), XStr(name)})
+        arguments.Add(word);
+    return arguments;
+}
+
+XStr ReadCredential(std::wstring_view name)
+{
+    HelperProgram tool;
+    if (!tool.Start(SecretToolArguments({L"lookup"}, name), {.CatchOutput = true}) ||
+        !tool.Finish(TimeLimitMs))
+        return {};
+    const XMem secret = tool.TakeOutput();
+    return XStr::FromUTF8(std::string(secret.begin(), secret.end()));
+}
+
+bool WriteCredential(std::wstring_view name, std::wstring_view secret)
+{
+    HelperProgram tool;
+    if (secret.empty()) {
+        // The tool also fails when there is nothing to remove.
+        return (tool.Start(SecretToolArguments({L"clear"}, name)) && tool.Finish(TimeLimitMs)) ||
+               ReadCredential(name).IsEmpty();
+    }
+    // On its input: every user of the machine can read a command line.
+    const std::string bytes = XStr(secret).ToUTF8();
+    return tool.Start(SecretToolArguments({L"store", XStr(L"--label=Vellumsong: ") + name}, name),
+                      {.FeedInput = true}) &&
+           tool.Write(bytes.data(), bytes.size()) && tool.Finish(TimeLimitMs);
+}

@@ -1,0 +1,110 @@
+#include "net/http/connection.h"
+
+#include "net/http/authorization.h"
+#include "net/http/request.h"
+#include "net/tls_stream.h"
+
+#include <cstring>
+
+namespace KL
+{
+
+constexpr size_t MostTunnelReplyLines = 33;
+
+netStreamBase &netStreamSecure::inner()
+{
+    if (!inner_)
+        throw std::runtime_error("Socket not open");
+    return *inner_;
+}
+
+void netStreamSecure::connect(const std::string &host, const std::string &port, connectMode mode)
+{
+    try {
+        if (tunnelProxy.empty())
+            return connectDirectly(host, port, mode & Secure);
+        connectThroughProxy(host, port);
+        if (mode & Secure)
+            startTLS(host);
+    } catch (...) {
+        close();
+        throw;
+    }
+}
+
+void netStreamSecure::connectDirectly(const std::string &host, const std::string &port, bool secure)
+{
+    close();
+    inner_ = std::make_unique<netStream>();
+    setTimeout(timeout_);
+    for (const socketHook &hook : hooks_)
+        inner_->addSocketHook(hook);
+    inner_->connect(host, port, Plain);
+    if (secure)
+        startTLS(host);
+}
+
+void netStreamSecure::connectThroughProxy(const std::string &host, const std::string &port)
+{
+    const urlParts proxy = parseProxyURL(tunnelProxy);
+    const std::string key = proxy.host + ':' + proxy.port;
+    const std::string target = host + ':' + port;
+    challengeList challenges = httpChallengeCache::lookup(key);
+    for (bool retried = false;; retried = true) {
+        connectDirectly(proxy.host, proxy.port, proxy.scheme == "https");
+        std::string head = "CONNECT " + target + " HTTP/1.1\r\nHost: " + target + "\r\n";
+        if (!challenges.empty() && !proxy.user.empty())
+            head += "Proxy-Authorization: " +
+                    httpAuthorization("CONNECT", challenges, credentialsText(proxy), target) + "\r\n";
+        head += "\r\n";
+        write(head.data(), head.size());
+
+        // Past the buffer: what follows the reply belongs to the tunnel.
+        const responseHead reply = readResponseHead(*inner_, MostTunnelReplyLines);
+        if (reply.statusCode == 200)
+            return;
+        if (reply.statusCode != 407 || proxy.user.empty() || retried)
+            throw httpRequest::error(reply.statusText());
+        challenges = reply.headers.values("Proxy-Authenticate");
+        if (challenges.empty())
+            throw httpRequest::invalid_reply();
+        httpChallengeCache::store(key, challenges);
+    }
+}
+
+void netStreamSecure::startTLS(const std::string &host)
+{
+    if (!inner_)
+        throw std::runtime_error("Not connected");
+    auto secure = std::make_unique<tlsStream>(std::move(inner_));
+    secure->handshake(host);
+    inner_ = std::move(secure);
+}
+
+void netStreamSecure::close()
+{
+    inner_.reset();
+    unread_ = {};
+}
+
+void netStreamSecure::setTimeout(double seconds)
+{
+    timeout_ = seconds;
+    if (inner_)
+        inner_->setTimeout(seconds > 0 ? seconds : -1);
+}
+
+size_t netStreamSecure::readSome(void *buffer, size_t length)
+{
+    if (unread_.empty()) {
+        if (length >= sizeof buffer_)
+            return inner().readSome(buffer, length);
+        unread_ = {buffer_, inner().readSome(buffer_, sizeof buffer_)};
+    }
+    const size_t count = std::min(length, unread_.size());
+    std::memcpy(buffer, unread_.data(), count);
+    unread_ = unread_.subspan(count);
+    return count;
+}
+
+}   // namespace KL

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "net/net_stream.h"
+
+#include <memory>
+#include <span>
+
+namespace KL
+{
+
+// The connection of an HTTP request: plain or TLS, direct or through a proxy's tunnel (RFC 9110 9.3.6). Small
+// reads are buffered.
+class netStreamSecure final : public netStreamBase
+{
+public:
+    std::string tunnelProxy;   // its URL; empty for a direct connection
+
+    void connect(const std::string &host, const std::string &port, connectMode mode) override;
+    void startTLS(const std::string &host);
+    void close() override;
+    bool isOpen() override { return inner_ != nullptr; }
+    socketRecord &record() override { return inner().record(); }
+    void setTimeout(double seconds) override;   // 0: none
+    void addSocketHook(socketHook hook) override { hooks_.push_back(std::move(hook)); }
+
+    size_t readSome(void *buffer, size_t length) override;
+    bool canReadNow() override { return !unread_.empty() || (inner_ && inner_->canReadNow()); }
+    void write(const void *buffer, size_t length) override { inner().write(buffer, length); }
+    bool canWriteNow() override { return inner_ && inner_->canWriteNow(); }
+
+private:
+    netStreamBase &inner();
+    void connectDirectly(const std::string &host, const std::string &port, bool secure);
+    void connectThroughProxy(const std::string &host, const std::string &port);
+
+    std::unique_ptr<netStreamBase> inner_;
+    double timeout_ = 0;
+    std::vector<socketHook> hooks_;
+    char buffer_[4096];
+    std::span<const char> unread_;
+};
+
+}   // namespace KL

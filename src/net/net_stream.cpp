@@ -1,0 +1,213 @@
+#include "net/net_stream.h"
+
+#include "core/settings/global_options.h"
+#include "core/threads/waits.h"
+#include "net/resolver.h"
+
+#include <cerrno>
+#include <cmath>
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
+namespace KL
+{
+
+constexpr size_t LargestWrite = 16384;
+
+static network_error SystemError(int number)
+{
+    return network_error("network error (" + std::to_string(number) + ")");
+}
+
+static network_error_connect ConnectError(const network_error &cause)
+{
+    return network_error_connect(std::string("could not connect: ") + cause.what());
+}
+
+static bool WouldBlock()
+{
+    return errno == EAGAIN || errno == EINPROGRESS || errno == EINTR;
+}
+
+// Returns what poll reports. An error of the socket is left to the next call on it, which knows its number
+// and still delivers the bytes that came before.
+static short WaitSocket(const socketRecord &socket, short events)
+{
+    if (socket.descriptor < 0)
+        throw network_error();
+    pollfd entries[] = {{abortFd(), POLLIN, 0}, {socket.descriptor, events, 0}};
+    const int ready =
+        PollFor(entries, 2,
+                socket.timeout < 0 ? WaitForever : static_cast<uint32_t>(std::ceil(socket.timeout * 1000)));
+    if (ready < 0)
+        throw SystemError(errno);
+    if (ready == 0)
+        throw network_error_timeout();
+    if (entries[0].revents)
+        throw user_abort();
+    return entries[1].revents;
+}
+
+size_t netStreamBase::writeUntilReadable(const void *buffer, size_t length)
+{
+    write(buffer, length);
+    return length;
+}
+
+void netStreamBase::shutdown(int how)
+{
+    if (isOpen())
+        ::shutdown(record().descriptor, how);
+}
+
+void netStreamBase::setNoDelay(bool on)
+{
+    const int value = on;
+    if (isOpen() && setsockopt(record().descriptor, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value) != 0)
+        throw SystemError(errno);
+}
+
+void netStreamBase::checkError()
+{
+    if (isOpen())
+        checkDescriptorError(record().descriptor);
+}
+
+void netStream::connect(const std::string &host, const std::string &port, connectMode mode)
+{
+    if (mode & Secure)
+        throw not_implemented();
+    try {
+        const std::vector<resolvedAddress> addresses = resolveAddresses(host, port, record_.timeout, family_);
+        for (const resolvedAddress &address : addresses) {
+            try {
+                return connectTo(address);
+            } catch (const network_error &) {
+                if (&address == &addresses.back())
+                    throw;
+            }
+        }
+    } catch (const network_error &cause) {
+        close();
+        throw ConnectError(cause);
+    }
+}
+
+void netStream::connectTo(const resolvedAddress &address)
+{
+    close();
+    checkAbort();
+    record_.descriptor =
+        socket(address.family, address.type | SOCK_NONBLOCK | SOCK_CLOEXEC, address.protocol);
+    if (record_.descriptor < 0)
+        throw SystemError(errno);
+    runHooks(socketStage::Created);
+    if (::connect(record_.descriptor, reinterpret_cast<const sockaddr *>(&address.address), address.length) !=
+        0) {
+        if (!WouldBlock())
+            throw SystemError(errno);
+        waitWrite();
+        int error = 0;
+        socklen_t size = sizeof error;
+        if (getsockopt(record_.descriptor, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0)
+            throw SystemError(error ? error : errno);
+    }
+    runHooks(socketStage::Connected);
+}
+
+void netStream::runHooks(socketStage stage)
+{
+    for (const socketHook &hook : hooks_)
+        hook(record_.descriptor, stage);
+}
+
+void netStream::close()
+{
+    shutdown(SHUT_RDWR);
+    CloseDescriptor(record_.descriptor);
+}
+
+size_t netStream::readSome(void *buffer, size_t length)
+{
+    for (;;) {
+        waitRead();
+        if (const ssize_t count = recv(record_.descriptor, buffer, length, 0); count >= 0)
+            return static_cast<size_t>(count);
+        if (!WouldBlock())
+            throw SystemError(errno);
+    }
+}
+
+size_t netStream::readNow(void *buffer, size_t length)
+{
+    return canReadNow() ? readSome(buffer, length) : 0;
+}
+
+void netStream::waitRead()
+{
+    WaitSocket(record_, POLLIN);
+}
+
+bool netStream::canReadNow()
+{
+    return isReadable(record_.descriptor);
+}
+
+void netStream::write(const void *buffer, size_t length)
+{
+    for (size_t done = 0; done < length;) {
+        waitWrite();
+        done += writeSome(static_cast<const char *>(buffer) + done, length - done);
+    }
+}
+
+size_t netStream::writeSome(const void *buffer, size_t length)
+{
+    const ssize_t count = send(record_.descriptor, buffer, std::min(length, LargestWrite), MSG_NOSIGNAL);
+    if (count < 0 && !WouldBlock())
+        throw SystemError(errno);
+    return count < 0 ? 0 : static_cast<size_t>(count);
+}
+
+size_t netStream::writeUntilReadable(const void *buffer, size_t length)
+{
+    size_t done = 0;
+    while (done < length && !(WaitSocket(record_, POLLIN | POLLOUT) & POLLIN))
+        done += writeSome(static_cast<const char *>(buffer) + done, length - done);
+    return done;
+}
+
+void netStream::waitWrite()
+{
+    WaitSocket(record_, POLLOUT);
+}
+
+bool netStream::canWriteNow()
+{
+    return isWritable(record_.descriptor);
+}
+
+void retryOnNetworkError(const std::function<void()> &action, const std::function<void()> &onFailure,
+                         double limitSeconds)
+{
+    const stopwatch watch;
+    for (double delay = 0.5;; delay = std::min(delay * 1.5, 10.0)) {
+        try {
+            return action();
+        } catch (const network_error &) {
+            onFailure();
+            if (watch.elapsed() > limitSeconds)
+                throw;
+        }
+        abortableSleep(delay);
+    }
+}
+
+void checkInternetAccess()
+{
+    if (!QXGlobalOptions::allowInternetAccess())
+        throw denied("online access is switched off");
+}
+
+}   // namespace KL

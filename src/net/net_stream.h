@@ -1,0 +1,89 @@
+#pragma once
+
+#include "core/threads/streams.h"
+#include "net/exceptions.h"
+
+#include <functional>
+#include <vector>
+
+// Connections. One thread uses a stream at a time; an abort of that thread ends every wait with user_abort.
+
+namespace KL
+{
+
+struct resolvedAddress;
+
+struct socketRecord {
+    int descriptor = -1;
+    double timeout = -1;   // of each wait, in seconds; negative for none
+};
+
+enum class socketStage { Created = 1, Connected };
+using socketHook = std::function<void(int descriptor, socketStage stage)>;
+
+class netStreamBase : public streamIn, public streamOut
+{
+public:
+    enum connectMode : unsigned { Secure = 1, Plain = 2 };
+
+    netStreamBase() = default;
+    netStreamBase(const netStreamBase &) = delete;
+    netStreamBase &operator=(const netStreamBase &) = delete;
+
+    virtual void connect(const std::string &host, const std::string &port, connectMode mode) = 0;
+    virtual void close() = 0;
+    virtual socketRecord &record() = 0;   // of the socket that carries the stream
+    virtual void addSocketHook(socketHook hook) = 0;
+
+    size_t read(void *buffer, size_t length) override { return readFully(*this, buffer, length); }
+    // Stops early when the peer has sent something. Returns the bytes written.
+    virtual size_t writeUntilReadable(const void *buffer, size_t length);
+    virtual void setTimeout(double seconds) { record().timeout = seconds; }
+    virtual bool isOpen() { return record().descriptor >= 0; }
+    void shutdown(int how);
+    void setNoDelay(bool on);
+    void checkError();   // throws network_error when the socket reports one
+};
+
+// A TCP connection. Its socket never blocks.
+class netStream final : public netStreamBase
+{
+public:
+    explicit netStream(int addressFamily = 0) : family_(addressFamily) {}   // 0: any
+    ~netStream() override { close(); }
+
+    // Tries the addresses of the host in order. Throws network_error_connect.
+    void connect(const std::string &host, const std::string &port, connectMode mode = Plain) override;
+    void close() override;
+    socketRecord &record() override { return record_; }
+    void addSocketHook(socketHook hook) override { hooks_.push_back(std::move(hook)); }
+
+    size_t readSome(void *buffer, size_t length) override;
+    size_t readNow(void *buffer, size_t length) override;
+    void waitRead() override;
+    bool canReadNow() override;
+
+    void write(const void *buffer, size_t length) override;
+    size_t writeSome(const void *buffer, size_t length) override;
+    size_t writeUntilReadable(const void *buffer, size_t length) override;
+    void waitWrite() override;
+    bool canWriteNow() override;
+
+private:
+    void connectTo(const resolvedAddress &address);
+    void runHooks(socketStage stage);
+
+    int family_;
+    socketRecord record_;
+    std::vector<socketHook> hooks_;
+};
+
+// Repeats the action after a network_error, with pauses that grow from 0.5 s to 10 s, and throws the first
+// error that comes after the time limit.
+void retryOnNetworkError(const std::function<void()> &action, const std::function<void()> &onFailure,
+                         double limitSeconds);
+
+// Throws denied while the user forbids online access.
+void checkInternetAccess();
+
+}   // namespace KL

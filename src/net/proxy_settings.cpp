@@ -1,0 +1,71 @@
+#include "net/proxy_settings.h"
+
+#include "core/settings/credentials.h"
+#include "core/settings/settings.h"
+#include "net/http/request.h"
+
+#include <cstdlib>
+
+constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
+
+static std::string FirstVariable(std::initializer_list<const char *> names)
+{
+    for (const char *name : names)
+        if (const char *const value = getenv(name); value && *value)
+            return value;
+    return {};
+}
+
+XProxySettings XProxySettings::Load()
+{
+    XProxySettings proxy;
+    proxy.use = XRegistry::GetDWORD(L"CD-Proxy") != 0;
+    proxy.host = XRegistry::GetString(L"CD-CDDBProxyServer");
+    proxy.port = static_cast<uint32_t>(XRegistry::GetString(L"CD-CDDBProxyPort").ToInt64());
+    proxy.user = XRegistry::GetString(L"CD-CDDBProxyUser");
+    if (proxy.use && !proxy.user.IsEmpty())
+        proxy.password = LoadProxyPassword();
+    return proxy;
+}
+
+void XProxySettings::ApplyTo(KL::httpRequest &request) const
+{
+    if (!use)
+        return request.setProxyURL({});
+    const XProxySettings system = GetSystemProxySettings();
+    const bool isOfSystem = system.use && system.host.Equals(host, true) && system.port == port;
+    request.setProxyURL(KL::buildURL({"http", user.ToUTF8(), password.ToUTF8(), host.ToUTF8(),
+                                      port ? std::to_string(port) : "", ""}),
+                        isOfSystem ? FirstVariable({"no_proxy", "NO_PROXY"}) : "");
+}
+
+XProxySettings GetSystemProxySettings()
+{
+    XProxySettings proxy;
+    KL::urlParts url;
+    if (KL::parseURL(url, FirstVariable({"https_proxy", "HTTPS_PROXY", "http_proxy", "HTTP_PROXY"}),
+                     "http") &&
+        url.scheme == "http") {
+        proxy.use = true;
+        proxy.host = XStr::FromUTF8(url.host);
+        proxy.port = static_cast<uint32_t>(XStr::FromUTF8(url.port).ToInt64());
+    }
+    return proxy;
+}
+
+XStr LoadProxyPassword()
+{
+    const XStr inTheClear = XRegistry::GetString(PasswordName);
+    if (inTheClear.IsEmpty())
+        return ReadCredential(PasswordName);
+    if (WriteCredential(PasswordName, inTheClear))
+        XRegistry::DeleteValue(PasswordName);
+    return inTheClear;
+}
+
+bool SaveProxyPassword(std::wstring_view password)
+{
+    if (XRegistry::ValueExists(PasswordName) && !XRegistry::DeleteValue(PasswordName))
+        return false;
+    return WriteCredential(PasswordName, password);
+}
