@@ -62,4 +62,8 @@ public:
     // The event, or an abort of the thread, ends it early with what was found until then; nothing is thrown.
     static MetaLookupResult Lookup(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata,
                                    const MetaLookupStatus &status = {}, const XEvent *abort = nullptr);
+
+    // Gives the disc the tags and the cover (which may be empty) that the user chose in a search.
+    static void ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tracks, const XMem &cover,
+                                   const XStr &profileKey, DiscMetadata &metadata);
 };

@@ -1,0 +1,208 @@
+#include "metadata/cache.h"
+
+#include "core/application.h"
+#include "core/byte_order.h"
+#include "core/clock.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/process/process_mutex.h"
+#include "core/settings/settings.h"
+#include "core/sha1.h"
+#include "core/threads/abort.h"
+#include "metadata/cache_record.h"
+
+#include <algorithm>
+#include <zlib.h>
+
+// The file holds a header (magic, version, number of entries, CRC-32 of the index), the index, and the
+// records in the order of the index, oldest first. Numbers are little-endian. It is only ever replaced as a
+// whole, so readers need no lock.
+
+namespace
+{
+
+constexpr uint32_t Magic = 0x434D5356;   // "VSMC"
+constexpr uint32_t Version = 1;
+constexpr size_t HeaderSize = 16, EntrySize = 24;
+constexpr const wchar_t *MutexName = L"CDRipperCache";
+
+struct Entry {
+    uint64_t KeyHash;
+    uint64_t Time;
+    uint32_t Size;
+    uint32_t CRC;
+    int64_t Offset = 0;   // follows from the sizes
+};
+
+uint32_t Checksum(const XMem &bytes)
+{
+    return static_cast<uint32_t>(crc32_z(0, bytes.data(), bytes.size()));
+}
+
+uint64_t HashOfKey(const DiscRecord &disc)
+{
+    const XMem key = CacheKey(disc);
+    return ReadLittleEndian<uint64_t>(SHA1Digest(std::string(key.begin(), key.end())).data());
+}
+
+XMem EncodeHeaderAndIndex(const std::vector<Entry> &entries)
+{
+    XMem index, out;
+    for (const Entry &entry : entries) {
+        AppendLittleEndian(index, entry.KeyHash, 8);
+        AppendLittleEndian(index, entry.Time, 8);
+        AppendLittleEndian(index, entry.Size);
+        AppendLittleEndian(index, entry.CRC);
+    }
+    for (const uint32_t number : {Magic, Version, static_cast<uint32_t>(entries.size()), Checksum(index)})
+        AppendLittleEndian(out, number);
+    out.insert(out.end(), index.begin(), index.end());
+    return out;
+}
+
+class CacheFile
+{
+public:
+    enum class State { Usable, Unreadable, Damaged };   // a missing file is usable and empty
+
+    std::vector<Entry> Entries;
+
+    State Open()
+    {
+        const XStr path = GetMetaCachePath();
+        if (!file_.Open(path, XFile::Access::Read, XFile::Disposition::OpenExisting, XFile::Locking::None))
+            return FileExists(path) ? State::Unreadable : State::Usable;
+        const State state = ReadIndex();
+        if (state != State::Usable)
+            Entries.clear();
+        return state;
+    }
+
+    [[nodiscard]] bool Read(const Entry &entry, XMem &record)
+    {
+        record.resize(entry.Size);
+        return file_.ReadAt(entry.Offset, record.data(), record.size());
+    }
+
+    // Nothing when there is none or it is damaged; the next save of that disc replaces it.
+    std::optional<XMem> FindRecord(uint64_t keyHash)
+    {
+        const auto entry = std::ranges::find(Entries, keyHash, &Entry::KeyHash);
+        XMem record;
+        if (entry == Entries.end() || !Read(*entry, record) || Checksum(record) != entry->CRC)
+            return std::nullopt;
+        return record;
+    }
+
+private:
+    State ReadIndex()
+    {
+        bool error = false;
+        const int64_t fileSize = file_.GetSize(&error);
+        uint8_t header[HeaderSize];
+        if (!error && fileSize < std::ssize(header))
+            return State::Damaged;
+        if (error || !file_.ReadAt(0, header, HeaderSize))
+            return State::Unreadable;
+        int64_t offset = HeaderSize + int64_t{ReadLittleEndian(header + 8)} * EntrySize;
+        if (ReadLittleEndian(header) != Magic || ReadLittleEndian(header + 4) != Version || offset > fileSize)
+            return State::Damaged;
+
+        XMem index(static_cast<size_t>(offset) - HeaderSize);
+        if (!index.empty() && !file_.ReadAt(HeaderSize, index.data(), index.size()))
+            return State::Unreadable;
+        if (Checksum(index) != ReadLittleEndian(header + 12))
+            return State::Damaged;
+        for (size_t at = 0; at < index.size(); at += EntrySize) {
+            const uint8_t *entry = &index[at];
+            Entries.push_back({ReadLittleEndian<uint64_t>(entry), ReadLittleEndian<uint64_t>(entry + 8),
+                               ReadLittleEndian(entry + 16), ReadLittleEndian(entry + 20), offset});
+            offset += Entries.back().Size;
+        }
+        return offset == fileSize ? State::Usable : State::Damaged;
+    }
+
+    XFile file_;
+};
+
+// Under the mutex. False when the file can be neither read nor set aside, and so must not be replaced.
+bool OpenOrSetAside(CacheFile &cache)
+{
+    const CacheFile::State state = cache.Open();
+    if (state == CacheFile::State::Damaged)
+        return RenameFile(GetMetaCachePath(), GetMetaCachePath() + L".damaged");
+    return state == CacheFile::State::Usable;
+}
+
+void TrimMetaCache(std::vector<Entry> &entries)
+{
+    const int32_t megabytes = XRegistry::GetDWORD(L"QxCacheMaxSize1");
+    const uint64_t limit = uint64_t{megabytes == 0 ? 200u : static_cast<uint32_t>(megabytes)} * 1'000'000;
+    uint64_t size = HeaderSize;
+    const auto newestDropped = std::find_if(entries.rbegin(), entries.rend(), [&](const Entry &entry) {
+        return (size += EntrySize + entry.Size) > limit;
+    });
+    entries.erase(entries.begin(), newestDropped.base());
+}
+
+// The last of the entries is the new record's.
+bool WriteCache(XFile &out, CacheFile &old, const std::vector<Entry> &entries, const XMem &newRecord)
+{
+    XMem bytes = EncodeHeaderAndIndex(entries);
+    if (!out.Write(bytes.data(), bytes.size()))
+        return false;
+    for (size_t i = 0; i + 1 < entries.size(); ++i)
+        if (!old.Read(entries[i], bytes) || !out.Write(bytes.data(), bytes.size()))
+            return false;
+    return out.Write(newRecord.data(), newRecord.size());
+}
+
+}   // namespace
+
+XStr GetMetaCachePath()
+{
+    return GetAppFolderPath(L"CDRipperCache.bin");
+}
+
+std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc)
+{
+    CacheFile cache;
+    if (cache.Open() == CacheFile::State::Damaged) {
+        // Another process may have replaced it meanwhile, so it is judged again.
+        const KL::noAbortScope noAbort;
+        XProcessMutex mutex(MutexName);
+        const XProcessMutex::Guard lock(mutex);
+        CacheFile again;
+        OpenOrSetAside(again);
+    }
+    const std::optional<XMem> record = cache.FindRecord(HashOfKey(disc));
+    return record ? DecodeCacheRecord(disc, *record) : std::nullopt;
+}
+
+bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
+{
+    if (!disc.TOCs.Valid || IsMetadataBlank(metadata.Tracks))
+        return true;
+    const XMem record = EncodeCacheRecord(disc, metadata);
+    const Entry entry{HashOfKey(disc), GetTimeTicks(), static_cast<uint32_t>(record.size()),
+                      Checksum(record)};
+
+    const KL::noAbortScope noAbort;
+    XProcessMutex mutex(MutexName);
+    const XProcessMutex::Guard lock(mutex);
+    CacheFile cache;
+    if (!OpenOrSetAside(cache))
+        return false;
+    if (cache.FindRecord(entry.KeyHash) == record)
+        return true;
+
+    std::vector<Entry> entries = cache.Entries;
+    std::erase_if(entries, [&](const Entry &old) { return old.KeyHash == entry.KeyHash; });
+    entries.push_back(entry);
+    TrimMetaCache(entries);
+    if (entries.empty())   // this record alone exceeds the limit
+        return false;
+    return CreateFolderPath(GetAppFolder()) && ReplaceFile(GetMetaCachePath(), [&](XFile &out) {
+               return WriteCache(out, cache, entries, record);
+           });
+}

@@ -1,0 +1,188 @@
+#include "metadata/cache_record.h"
+
+#include "core/byte_order.h"
+#include "core/exceptions.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+// A record is a sequence of little-endian 32-bit numbers and of blocks that begin with their size: the key,
+// the pictures, the source, the number offset, the cover found with its album, then the disc's tags and each
+// provider's. In a tag a picture is its place among the pictures.
+
+namespace
+{
+
+constexpr TrackTags STIntelMetas::*CandidateLists[] = {
+    &STIntelMetas::CorrivexMeta,    &STIntelMetas::DiscogsMeta, &STIntelMetas::GD3Meta,
+    &STIntelMetas::MusicBrainzMeta, &STIntelMetas::FreedbMeta,  &STIntelMetas::CDTextMeta,
+};
+
+class RecordWriter
+{
+public:
+    explicit RecordWriter(const DiscRecord &disc) : disc_(disc) {}
+
+    void Number(size_t value) { AppendLittleEndian(body_, value); }
+    void Text(const XStr &text) { AppendBlock(body_, text.ToUTF8()); }
+    void Picture(const XMem &bytes) { Number(PlaceOfPicture(bytes)); }
+
+    void Tracks(const TrackTags &tracks)
+    {
+        const size_t count = std::min(tracks.size(), disc_.Tracks.size());
+        Number(count);
+        for (size_t place = 0; place < count; ++place) {
+            NTag stored;
+            for (const STInternalTag &element : tracks[place].Tags) {
+                if (IsAlbumArtName(element.Name))
+                    stored.Add(element.Name, XStr::FromUInt64(PlaceOfPicture(element.Data)));
+                else if (!IsMeasuredField(element.Name))
+                    stored.Tags.push_back(element);
+            }
+            Number(static_cast<size_t>(disc_.Tracks[place].Number));
+            AppendBlock(body_, stored.ToRaw());
+        }
+    }
+
+    XMem Finish() const
+    {
+        XMem record;
+        AppendBlock(record, CacheKey(disc_));
+        AppendLittleEndian(record, pictures_.size());
+        for (const XMem *picture : pictures_)
+            AppendBlock(record, *picture);
+        record.insert(record.end(), body_.begin(), body_.end());
+        return record;
+    }
+
+private:
+    static void AppendBlock(XMem &out, const auto &bytes)
+    {
+        AppendLittleEndian(out, bytes.size());
+        out.insert(out.end(), bytes.begin(), bytes.end());
+    }
+
+    size_t PlaceOfPicture(const XMem &bytes)
+    {
+        const auto found =
+            std::ranges::find_if(pictures_, [&](const XMem *known) { return *known == bytes; });
+        const auto place = static_cast<size_t>(found - pictures_.begin());
+        if (place == pictures_.size())
+            pictures_.push_back(&bytes);
+        return place;
+    }
+
+    const DiscRecord &disc_;
+    std::vector<const XMem *> pictures_;
+    XMem body_;
+};
+
+// Throws invalid_input at what the record cannot hold.
+class RecordReader
+{
+public:
+    RecordReader(const DiscRecord &disc, const XMem &record) : disc_(disc), rest_(record)
+    {
+        if (!std::ranges::equal(Block(), CacheKey(disc)))
+            throw KL::invalid_input();
+        for (uint32_t count = Number(); count > 0; --count)
+            pictures_.push_back(Block());
+    }
+
+    uint32_t Number() { return ReadLittleEndian(Take(4).data()); }
+    XMem Picture() { return PictureAt(Number()); }
+
+    XStr Text()
+    {
+        const Bytes bytes = Block();
+        return XStr::FromUTF8(std::string(bytes.begin(), bytes.end()));
+    }
+
+    TrackTags Tracks()
+    {
+        uint32_t count = Number();
+        TrackTags tracks(count > 0 ? disc_.Tracks.size() : 0);
+        for (; count > 0; --count) {
+            const auto track =
+                std::ranges::find(disc_.Tracks, static_cast<int32_t>(Number()), &DiscRecord::Track::Number);
+            const Bytes raw = Block();
+            if (track == disc_.Tracks.end())
+                continue;
+            NTag &tag = tracks[static_cast<size_t>(track - disc_.Tracks.begin())];
+            tag.FromRaw(raw.data(), raw.size());
+            for (STInternalTag &element : tag.Tags)
+                if (IsAlbumArtName(element.Name))
+                    element.Data = PictureAt(std::exchange(element.Value, {}).ToUInt64());
+        }
+        return tracks;
+    }
+
+private:
+    using Bytes = std::span<const uint8_t>;
+
+    Bytes Take(size_t size)
+    {
+        if (size > rest_.size())
+            throw KL::invalid_input();
+        return std::exchange(rest_, rest_.subspan(size)).first(size);
+    }
+
+    Bytes Block() { return Take(Number()); }
+
+    XMem PictureAt(uint64_t place) const
+    {
+        if (place >= pictures_.size())
+            throw KL::invalid_input();
+        return {pictures_[place].begin(), pictures_[place].end()};
+    }
+
+    const DiscRecord &disc_;
+    Bytes rest_;
+    std::vector<Bytes> pictures_;
+};
+
+}   // namespace
+
+XMem CacheKey(const DiscRecord &disc)
+{
+    const TOC toc = CopyTOCClamped(disc.TOCs.CDTocRawLBA);
+    XMem key{toc.FirstTrack};
+    const int leadOut = std::min(toc.LastTrack - toc.FirstTrack + 1, 99);
+    for (int i = 0; i <= leadOut; ++i) {
+        key.push_back(i < leadOut && toc.Tracks[i].IsData());   // drives differ in the other control bits
+        AppendLittleEndian(key, toc.Tracks[i].GetAddress());
+    }
+    return key;
+}
+
+XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata)
+{
+    RecordWriter writer(disc);
+    writer.Text(metadata.Source);
+    writer.Number(static_cast<uint32_t>(metadata.TrackNumberOffset));
+    writer.Picture(metadata.Candidates.FablewickAlbumArt);
+    writer.Text(metadata.Candidates.FWArtForAlbum);
+    writer.Tracks(metadata.Tracks);
+    for (const auto list : CandidateLists)
+        writer.Tracks(metadata.Candidates.*list);
+    return writer.Finish();
+}
+
+std::optional<DiscMetadata> DecodeCacheRecord(const DiscRecord &disc, const XMem &record)
+{
+    try {
+        RecordReader reader(disc, record);
+        DiscMetadata metadata;
+        metadata.Source = reader.Text();
+        metadata.TrackNumberOffset = static_cast<int32_t>(reader.Number());
+        metadata.Candidates.FablewickAlbumArt = reader.Picture();
+        metadata.Candidates.FWArtForAlbum = reader.Text();
+        metadata.Tracks = reader.Tracks();
+        for (const auto list : CandidateLists)
+            metadata.Candidates.*list = reader.Tracks();
+        return metadata;
+    } catch (const KL::invalid_input &) {
+        return std::nullopt;
+    }
+}

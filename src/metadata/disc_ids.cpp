@@ -1,0 +1,57 @@
+#include "metadata/disc_ids.h"
+
+#include "core/sha1.h"
+
+#include <algorithm>
+
+constexpr uint32_t LeadInFrames = 150;
+constexpr uint32_t FramesPerSecond = 75;
+constexpr uint32_t SessionGapFrames = 11400;   // lead-out, lead-in and pregap between two sessions
+
+DiscOffsets CDDBOffsets(const STMetaCDTOCs &tocs)
+{
+    const TOC toc = CopyTOCClamped(tocs.CDTocRawLBA);
+    const int count = std::min(toc.LastTrack - toc.FirstTrack + 1, 99);
+    DiscOffsets offsets{toc.FirstTrack, {}, toc.Tracks[count].GetAddress() + LeadInFrames};
+    for (int i = 0; i < count; ++i)
+        offsets.Tracks.push_back(toc.Tracks[i].GetAddress() + LeadInFrames);
+    return offsets;
+}
+
+DiscOffsets MusicBrainzOffsets(const STMetaCDTOCs &tocs)
+{
+    DiscOffsets offsets = CDDBOffsets(tocs);
+    while (offsets.Tracks.size() > 1 && tocs.CDTocRawLBA.Tracks[offsets.Tracks.size() - 1].IsData()) {
+        offsets.LeadOut = offsets.Tracks.back() - SessionGapFrames;
+        offsets.Tracks.pop_back();
+    }
+    return offsets;
+}
+
+uint32_t ComputeCDDBDiscId(const STMetaCDTOCs &tocs)
+{
+    const DiscOffsets offsets = CDDBOffsets(tocs);
+    uint32_t digitSum = 0;
+    for (const uint32_t offset : offsets.Tracks)
+        for (uint32_t seconds = offset / FramesPerSecond; seconds > 0; seconds /= 10)
+            digitSum += seconds % 10;
+    const uint32_t length = offsets.LeadOut / FramesPerSecond - offsets.Tracks.front() / FramesPerSecond;
+    return digitSum % 255 << 24 | (length & 0xFFFF) << 8 | static_cast<uint32_t>(offsets.Tracks.size());
+}
+
+XStr ComputeMusicBrainzDiscId(const STMetaCDTOCs &tocs)
+{
+    const DiscOffsets offsets = MusicBrainzOffsets(tocs);
+    const int first = offsets.FirstTrack;
+    const int last = first + static_cast<int>(offsets.Tracks.size()) - 1;
+    XStr text = XStr::Printf(L"%02X%02X%08X", first, last, offsets.LeadOut);
+    for (int number = 1; number <= 99; ++number)
+        text += XStr::Printf(L"%08X", number >= first && number <= last ? offsets.Tracks[number - first] : 0);
+
+    const auto digest = SHA1Digest(text.ToUTF8());
+    std::string id = Base64Encode(digest.data(), digest.size());
+    std::ranges::replace(id, '+', '.');
+    std::ranges::replace(id, '/', '_');
+    std::ranges::replace(id, '=', '-');
+    return XStr::FromUTF8(id);
+}

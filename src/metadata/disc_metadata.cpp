@@ -1,0 +1,55 @@
+#include "metadata/disc_metadata.h"
+
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
+#include "images/image_bytes.h"
+
+#include <algorithm>
+
+bool IsDefaultTitle(std::wstring_view title)
+{
+    constexpr std::wstring_view Prefix = L"Track ";
+    return title.empty() ||
+           (title.starts_with(Prefix) && title.find_first_not_of(L"0123456789", Prefix.size()) == title.npos);
+}
+
+bool IsMetadataBlank(const TrackTags &tracks)
+{
+    return std::ranges::all_of(tracks,
+                               [](const NTag &tag) { return IsDefaultTitle(tag.GetValue(L"Title")); });
+}
+
+bool IsMeasuredField(std::wstring_view name)
+{
+    if (name.starts_with(L'_'))   // "_CRC", "_cdgap", "_cdindex", "_TrackTechnical"
+        return !IsAlbumArtName(name);
+    return WStrEqualNoCase(name, L"CorrivexResult") || WStrEqualNoCase(name, L"CorrivexDiscID");
+}
+
+void ShrinkDiscArtwork(TrackTags &tracks, const XStr &profileKey)
+{
+    const auto limit = [&](const wchar_t *name, int32_t otherwise) {
+        const int32_t value = XRegistry::GetDWORD(name, SettingsHive, profileKey.c_str());
+        return static_cast<uint32_t>(value > 0 ? value : otherwise);
+    };
+    const uint32_t pixels = limit(L"AlbumArtResize", 1000), kilobytes = limit(L"AlbumArtResizeKB", 750);
+
+    struct Shrunk {
+        XMem Original;
+        const XMem *Result;
+    };
+    std::vector<Shrunk> done;
+    for (NTag &tag : tracks) {
+        for (STInternalTag &element : tag.Tags) {
+            if (!IsAlbumArtName(element.Name))
+                continue;
+            if (const auto same = std::ranges::find(done, element.Data, &Shrunk::Original);
+                same != done.end()) {
+                element.Data = *same->Result;
+            } else {
+                done.push_back({element.Data, &element.Data});
+                ShrinkImageBytes(element.Data, pixels, kilobytes);
+            }
+        }
+    }
+}

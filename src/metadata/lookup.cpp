@@ -1,0 +1,250 @@
+#include "metadata/lookup.h"
+
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
+#include "core/threads/abort.h"
+#include "metadata/cache.h"
+#include "metadata/merge.h"
+#include "metadata/online_lookup.h"
+#include "metadata/providers/on_disc.h"
+#include "metadata/rules.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr const wchar_t *ActiveSetting = L"CDRipMetaActive2",
+                        *NoIntelligentSetting = L"CDRipMetaNoIntelActive";
+
+struct Provider {
+    const wchar_t *Name;
+    bool IsOnline;
+    bool IsActiveByDefault;
+    TrackTags STIntelMetas::*Candidates = nullptr;
+};
+
+// In the order of the menus. No protocol is known for Corrivex Meta and GD3, so they answer nothing.
+constexpr Provider Providers[] = {
+    {MetaProvider::Cache, false, true},
+    {MetaProvider::Corrivex, true, true, &STIntelMetas::CorrivexMeta},
+    {MetaProvider::Discogs, true, true, &STIntelMetas::DiscogsMeta},
+    {MetaProvider::GD3, true, true, &STIntelMetas::GD3Meta},
+    {MetaProvider::MusicBrainz, true, true, &STIntelMetas::MusicBrainzMeta},
+    {MetaProvider::Freedb, true, true, &STIntelMetas::FreedbMeta},
+    {MetaProvider::CDText, false, false, &STIntelMetas::CDTextMeta},
+    {MetaProvider::BarCode, true, false},
+    {MetaProvider::ISRC, false, false},
+};
+
+// A lookup that the user did not ask for must not lose what the user typed.
+ExistingText TreatmentOfExisting(const MetaLookupSpec &spec)
+{
+    if (spec.PreferExisting || !spec.Forced)
+        return ExistingText::Kept;
+    return spec.MergeMeta ? ExistingText::Replaced : ExistingText::Removed;
+}
+
+// Leaves what the user typed over CD-Text, so that better sources can replace the rest.
+void RemoveUneditedCDText(DiscMetadata &metadata, const XStr &profileKey)
+{
+    TrackTags original = metadata.Candidates.CDTextMeta;
+    if (metadata.Source != MetaProvider::CDText || original.size() != metadata.Tracks.size())
+        return;
+    DoMetaDataRules(original, profileKey);
+    for (size_t place = 0; place < original.size(); ++place)
+        std::erase_if(metadata.Tracks[place].Tags, [&](const STInternalTag &element) {
+            const STInternalTag *read = original[place].Find(element.Name);
+            return read && read->Value == element.Value;
+        });
+}
+
+// Such an entry was cached while the network was down, say, and should not keep the providers from being
+// asked.
+bool IsNothingButCDText(const DiscMetadata &cached, const XStr &profileKey)
+{
+    if (cached.Source != MetaProvider::CDText || cached.TrackNumberOffset != 0)
+        return false;
+    DiscMetadata rest = cached;
+    RemoveUneditedCDText(rest, profileKey);
+    for (NTag &tag : rest.Tracks)
+        for (const wchar_t *automatic : {L"Track", L"Profile", L"ISRC", L"UPC"})
+            tag.RemoveByName(automatic);
+    return IsMetadataBlank(rest.Tracks) && std::ranges::all_of(rest.Tracks, [](const NTag &tag) {
+               return tag.Tags.size() == (tag.Contains(L"Title") ? 1u : 0u);
+           });
+}
+
+bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata)
+{
+    std::optional<DiscMetadata> cached = LoadCachedMetadata(disc);
+    if (!cached || (spec.Provider.IsEmpty() && IsNothingButCDText(*cached, spec.ProfileKey)))
+        return false;
+    if (!spec.Forced)
+        RemoveUneditedCDText(metadata, spec.ProfileKey);
+    ApplyFoundTags(metadata.Tracks, cached->Tracks, disc, TreatmentOfExisting(spec));
+    metadata.Source = cached->Source;
+    metadata.Candidates = std::move(cached->Candidates);
+    if (metadata.TrackNumberOffset == 0 || TreatmentOfExisting(spec) != ExistingText::Kept)
+        metadata.TrackNumberOffset = cached->TrackNumberOffset;
+    return true;
+}
+
+ProviderAnswers AskProviders(const DiscRecord &disc, const MetaLookupSpec &spec, const XStrList &providers,
+                             const DiscMetadata &metadata, const MetaLookupStatus &status,
+                             const XEvent *abort)
+{
+    ProviderAnswers answers;
+    if (providers.Find(MetaProvider::CDText))
+        answers.Candidates.CDTextMeta = ReadCDTextTags(disc);
+    if (providers.Find(MetaProvider::ISRC))
+        answers.CodesMeta = ReadCodeTags(disc);
+    if (spec.Instant || !QXGlobalOptions::allowInternetAccess())
+        return answers;
+
+    const XStr typedCode = metadata.Tracks.empty() ? XStr() : metadata.Tracks.front().GetValue(L"UPC");
+    try {
+        std::optional<KL::aborter> aborter;
+        std::optional<KL::abortScope> scope;
+        if (abort && abort->IsOpen())
+            scope.emplace(aborter.emplace(abort->Descriptor()));
+        AskOnlineProviders(disc, providers, typedCode.IsEmpty() ? disc.UPC : typedCode, status, answers);
+    } catch (const KL::user_abort &) {
+        // What has arrived is used.
+    } catch (const std::runtime_error &error) {   // no thread or descriptor was to be had
+        answers.Failures.Add(XStr::FromUTF8(error.what()));
+    }
+    return answers;
+}
+
+// The merged tags and cover, after the rules, with their source. No tracks when nothing was found.
+DiscMetadata MergeAnswers(const ProviderAnswers &answers, const XStr &profileKey, bool byMajority)
+{
+    const std::pair<const wchar_t *, const TrackTags *> byPriority[] = {
+        {MetaProvider::MusicBrainz, &answers.Candidates.MusicBrainzMeta},
+        {MetaProvider::Discogs, &answers.Candidates.DiscogsMeta},
+        {MetaProvider::Freedb, &answers.Candidates.FreedbMeta},
+        {MetaProvider::CDText, &answers.Candidates.CDTextMeta},
+        {MetaProvider::BarCode, &answers.BarCodeMeta},
+        {MetaProvider::ISRC, &answers.CodesMeta},
+    };
+    std::vector<const TrackTags *> candidates;
+    XStrList sources;
+    for (const auto &[name, tracks] : byPriority) {
+        if (tracks->empty())
+            continue;
+        candidates.push_back(tracks);
+        if (tracks != &answers.CodesMeta)
+            sources.Add(name);
+    }
+    DiscMetadata found{MergeCandidates(candidates, byMajority), sources.Join(L", "), 0, answers.Candidates};
+    DoMetaDataRules(found.Tracks, profileKey);
+    AddFrontCover(found.Tracks, answers.Candidates.FablewickAlbumArt);
+    ShrinkDiscArtwork(found.Tracks, profileKey);
+    return found;
+}
+
+void ApplyFound(const DiscRecord &disc, DiscMetadata found, ExistingText existing, DiscMetadata &metadata)
+{
+    ApplyFoundTags(metadata.Tracks, found.Tracks, disc, existing);
+    if (!found.Source.IsEmpty())
+        metadata.Source = found.Source;
+    for (const Provider &provider : Providers)
+        if (provider.Candidates && !(found.Candidates.*provider.Candidates).empty())
+            metadata.Candidates.*provider.Candidates = std::move(found.Candidates.*provider.Candidates);
+    if (const STInternalTag *shrunkCover = found.Tracks.front().FindAlbumArt(1)) {
+        metadata.Candidates.FablewickAlbumArt = shrunkCover->Data;
+        metadata.Candidates.FWArtForAlbum = found.Candidates.FWArtForAlbum;
+    }
+}
+
+bool HasNames(const TrackTags &tracks)
+{
+    return !tracks.empty() && (!IsMetadataBlank(tracks) || tracks.front().Contains(L"Album"));
+}
+
+}   // namespace
+
+clMetaData::ProviderLists clMetaData::GetProviderLists()
+{
+    ProviderLists lists;
+    for (const Provider &provider : Providers) {
+        lists.Providers.Add(provider.Name);
+        if (provider.IsActiveByDefault)
+            lists.Active.Add(provider.Name);
+    }
+    XRegistry::GetStringList(lists.Active, ActiveSetting);
+    lists.IntelligentLookup = XRegistry::GetDWORD(NoIntelligentSetting) == 0;
+    return lists;
+}
+
+bool clMetaData::SetProviderActive(std::wstring_view name, bool on)
+{
+    XStrList active = GetProviderLists().Active;
+    if (!on)
+        active.RemoveAll(name);
+    else if (!active.Find(name))
+        active.Add(name);
+    return XRegistry::SetStringList(active, ActiveSetting);
+}
+
+bool clMetaData::SetIntelligentLookup(bool on)
+{
+    return XRegistry::SetDWORD(on ? 0 : 1, NoIntelligentSetting);
+}
+
+bool clMetaData::IsOnlineProvider(std::wstring_view name)
+{
+    return std::ranges::any_of(
+        Providers, [&](const Provider &provider) { return provider.IsOnline && name == provider.Name; });
+}
+
+MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec &spec,
+                                    DiscMetadata &metadata, const MetaLookupStatus &status,
+                                    const XEvent *abort)
+{
+    MetaLookupResult result;
+    if (status.OnStatus)
+        status.OnStatus({}, 0);
+    if (!disc.TOCs.Valid || disc.AudioTracks().empty())
+        return result;
+    const ProviderLists lists = GetProviderLists();
+    const bool isNamed = !spec.Provider.IsEmpty();
+    const XStrList providers = isNamed ? XStrList{spec.Provider.c_str()} : lists.Active;
+
+    result.WasFromCache =
+        providers.Find(MetaProvider::Cache) && (isNamed || !spec.Forced) && ApplyCached(disc, spec, metadata);
+    if (!result.WasFromCache) {
+        const ProviderAnswers answers = AskProviders(disc, spec, providers, metadata, status, abort);
+        result.Failures = answers.Failures;
+        DiscMetadata found = MergeAnswers(answers, spec.ProfileKey, lists.IntelligentLookup);
+        // The disc's codes alone count only when they were asked for, and take nothing away.
+        const bool hasNames = HasNames(found.Tracks);
+        if (!hasNames && !(isNamed && !found.Tracks.empty()))
+            return result;
+        if (!spec.Forced && hasNames)
+            RemoveUneditedCDText(metadata, spec.ProfileKey);
+        const ExistingText existing = TreatmentOfExisting(spec);
+        ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
+                   metadata);
+    }
+    ShrinkDiscArtwork(metadata.Tracks, spec.ProfileKey);
+    result.Found = true;
+    if (status.OnHaveAnyMeta)
+        status.OnHaveAnyMeta();
+    return result;
+}
+
+void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tracks, const XMem &cover,
+                                    const XStr &profileKey, DiscMetadata &metadata)
+{
+    if (tracks.empty())
+        return;
+    ProviderAnswers answers;
+    answers.Candidates.MusicBrainzMeta = tracks;
+    answers.Candidates.FablewickAlbumArt = cover;
+    answers.Candidates.FWArtForAlbum = tracks.front().GetValue(L"Album");
+    for (NTag &tag : metadata.Tracks)
+        tag.RemoveByName(L"Compilation");   // a release that is none has no such field to replace it
+    ApplyFound(disc, MergeAnswers(answers, profileKey, false), ExistingText::Replaced, metadata);
+}

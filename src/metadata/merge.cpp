@@ -1,0 +1,110 @@
+#include "metadata/merge.h"
+
+#include "artwork/tag_artwork.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace
+{
+
+XStr ChooseValue(const XStrList &values, bool byMajority)
+{
+    const auto votes = [&](const XStr &value) {
+        return std::ranges::count_if(values, [&](const XStr &other) { return other.Equals(value, true); });
+    };
+    return byMajority ? *std::ranges::max_element(values, {}, votes) : values[0];
+}
+
+bool IsOneOf(const XStr &name, std::initializer_list<std::wstring_view> names)
+{
+    return std::ranges::any_of(names, [&](std::wstring_view other) { return name.Equals(other, true); });
+}
+
+bool IsGap(const STInternalTag &element)
+{
+    return element.Name.Equals(L"Title", true) ? IsDefaultTitle(element.Value) : element.Value.IsEmpty();
+}
+
+// The ripper itself sets "Track" and "Profile".
+bool IsNeverRemoved(const STInternalTag &element)
+{
+    return IsAlbumArtName(element.Name) || IsMeasuredField(element.Name) ||
+           IsOneOf(element.Name, {L"Rating", L"ISRC", L"UPC", L"Track", L"Profile"}) ||
+           (element.Name.Equals(L"Title", true) && IsGap(element));
+}
+
+bool IsNeverReplaced(const XStr &name, const DiscRecord &disc, size_t place)
+{
+    return name.Equals(L"Rating", true) || (name.Equals(L"UPC", true) && !disc.UPC.IsEmpty()) ||
+           (name.Equals(L"ISRC", true) && !disc.Tracks[place].ISRC.IsEmpty());
+}
+
+void ApplyPictures(NTag &tag, const NTag &found, bool keepExisting)
+{
+    ArtworkList pictures = artWorkElems(found);
+    if (pictures.empty())
+        return;
+    ArtworkList others = artWorkElems(tag);
+    const auto removeTypesOf = [](const ArtworkList &winners, ArtworkList &losers) {
+        std::erase_if(losers, [&](const QXArtworkElem &picture) {
+            return std::ranges::count(winners, picture.artDescription, &QXArtworkElem::artDescription) > 0;
+        });
+    };
+    if (keepExisting)
+        std::swap(pictures, others);
+    removeTypesOf(pictures, others);
+    pictures.insert(pictures.end(), others.begin(), others.end());
+    std::ranges::stable_partition(pictures, &QXArtworkElem::isFrontCover);   // rips save the first picture
+    setArtworks(tag, pictures);
+}
+
+}   // namespace
+
+TrackTags MergeCandidates(const std::vector<const TrackTags *> &candidates, bool byMajority)
+{
+    TrackTags merged(candidates.empty() ? 0 : candidates.front()->size());
+    for (size_t place = 0; place < merged.size(); ++place) {
+        for (const TrackTags *candidate : candidates) {
+            for (const STInternalTag &element : (*candidate)[place].Tags) {
+                if (merged[place].Contains(element.Name))
+                    continue;
+                XStrList values;
+                for (const TrackTags *voter : candidates)
+                    values.Add((*voter)[place].GetValue(element.Name));
+                values.RemoveAll(L"");
+                if (!values.IsEmpty())
+                    merged[place].Add(element.Name, ChooseValue(values, byMajority));
+            }
+        }
+    }
+    return merged;
+}
+
+void ApplyFoundTags(TrackTags &tracks, const TrackTags &found, const DiscRecord &disc, ExistingText existing)
+{
+    tracks.resize(disc.Tracks.size());
+    for (size_t place = 0; place < std::min(tracks.size(), found.size()); ++place) {
+        NTag &tag = tracks[place];
+        if (existing == ExistingText::Removed)
+            std::erase_if(tag.Tags, std::not_fn(IsNeverRemoved));
+        for (const STInternalTag &element : found[place].Tags) {
+            if (IsAlbumArtName(element.Name) || IsMeasuredField(element.Name))
+                continue;
+            const STInternalTag *old = tag.Find(element.Name);
+            const bool isProtected =
+                existing == ExistingText::Kept || IsNeverReplaced(element.Name, disc, place);
+            if (!old || IsGap(*old) || !isProtected)
+                tag.Put(element);
+        }
+        ApplyPictures(tag, found[place], existing == ExistingText::Kept);
+    }
+}
+
+void AddFrontCover(TrackTags &tracks, const XMem &bytes)
+{
+    if (bytes.empty())
+        return;
+    for (NTag &tag : tracks)
+        tag.AddAlbumArt(AlbumArtTypeFromName(FrontCoverType), {}, bytes);
+}

@@ -1,0 +1,113 @@
+#include "metadata/online_lookup.h"
+
+#include "metadata/covers.h"
+#include "metadata/parallel_requests.h"
+#include "metadata/providers/candidate.h"
+#include "metadata/providers/discogs.h"
+#include "metadata/providers/freedb.h"
+
+namespace
+{
+
+class OnlineLookup
+{
+public:
+    OnlineLookup(const DiscRecord &disc, const XStrList &providers, const MetaLookupStatus &status,
+                 ProviderAnswers &answers)
+        : disc_(disc), providers_(providers), status_(status), answers_(answers)
+    {
+        requests_.OnFailure = [this](const XStr &name, const XStr &reason) {
+            answers_.Failures.Add(name + L": " + CleanText(reason));
+        };
+    }
+
+    void Run(const XStr &barCode)
+    {
+        if (IsAsked(MetaProvider::MusicBrainz) || IsAsked(MetaProvider::Discogs))
+            requests_.Start(
+                MetaProvider::MusicBrainz, [this] { return FindReleaseOfDisc(disc_); },
+                [this](const std::optional<Release> &release) { OnReleaseOfDisc(release); });
+        if (IsAsked(MetaProvider::Freedb))
+            requests_.Start(
+                MetaProvider::Freedb, [this] { return FetchFreedbTags(disc_); },
+                [this](TrackTags tracks) { Store(answers_.Candidates.FreedbMeta, std::move(tracks)); });
+        if (IsAsked(MetaProvider::BarCode))
+            requests_.Start(
+                MetaProvider::BarCode, [this, barCode] { return FindReleaseByBarCode(disc_, barCode); },
+                [this](const std::optional<Release> &release) { OnReleaseOfBarCode(release); });
+        for (ReportStatus(); !requests_.Running().IsEmpty(); ReportStatus())
+            requests_.HandleNext();
+    }
+
+private:
+    bool IsAsked(const wchar_t *provider) const { return providers_.Find(provider); }
+
+    void OnReleaseOfDisc(const std::optional<Release> &release)
+    {
+        if (!release)
+            return;
+        if (IsAsked(MetaProvider::MusicBrainz)) {
+            Store(answers_.Candidates.MusicBrainzMeta, release->Tracks);
+            StartCover(*release, true);
+        }
+        if (IsAsked(MetaProvider::Discogs) && !release->DiscogsId.IsEmpty())
+            requests_.Start(
+                MetaProvider::Discogs, [this, release] { return FetchDiscogsTags(disc_, *release); },
+                [this](TrackTags tracks) { Store(answers_.Candidates.DiscogsMeta, std::move(tracks)); });
+    }
+
+    void OnReleaseOfBarCode(const std::optional<Release> &release)
+    {
+        if (!release)
+            return;
+        Store(answers_.BarCodeMeta, release->Tracks);
+        if (answers_.Candidates.MusicBrainzMeta.empty())
+            StartCover(*release, false);
+    }
+
+    void StartCover(const Release &release, bool isPreferred)
+    {
+        if (!release.HasFrontCover)
+            return;
+        requests_.Start(
+            L"Album art", [id = release.Id] { return FetchFrontCover(id); },
+            [this, isPreferred, album = release.Tracks.front().GetValue(L"Album")](XMem bytes) {
+                STIntelMetas &candidates = answers_.Candidates;
+                if (bytes.empty() || (!isPreferred && !candidates.FablewickAlbumArt.empty()))
+                    return;
+                candidates.FablewickAlbumArt = std::move(bytes);
+                candidates.FWArtForAlbum = album;
+            });
+    }
+
+    void Store(TrackTags &candidate, TrackTags tracks)
+    {
+        candidate = std::move(tracks);
+        if (!candidate.empty() && status_.OnHaveAnyMeta)
+            status_.OnHaveAnyMeta();
+    }
+
+    void ReportStatus() const
+    {
+        XStrList parts;
+        if (!requests_.Running().IsEmpty())
+            parts.Add(L"Looking up: " + requests_.Running().Join(L", "));
+        parts.Append(answers_.Failures);
+        if (status_.OnStatus)
+            status_.OnStatus(parts.Join(L"; "), requests_.PercentDone());
+    }
+
+    const DiscRecord &disc_;
+    const XStrList &providers_;
+    const MetaLookupStatus &status_;
+    ProviderAnswers &answers_;
+    ParallelRequests requests_;
+};
+
+}   // namespace
+
+void AskOnlineProviders(const DiscRecord &disc, const XStrList &providers, const XStr &barCode,
+                        const MetaLookupStatus &status, ProviderAnswers &answers)
+{
+    OnlineLookup(disc, providers, status, answers).Run(barCode);
+}

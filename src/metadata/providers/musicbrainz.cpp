@@ -1,0 +1,326 @@
+#include "metadata/providers/musicbrainz.h"
+
+#include "metadata/disc_ids.h"
+#include "metadata/providers/candidate.h"
+#include "metadata/web_service.h"
+
+#include <algorithm>
+#include <map>
+
+using XJSON::AnyType;
+using XJSON::Array;
+using XJSON::Object;
+
+namespace
+{
+
+const std::string Includes =
+    "fmt=json&inc=recordings+artist-credits+labels+isrcs+release-groups+genres+url-rels";
+
+// `member` is "name" for the names as printed on the release, or "sort-name".
+XStr JoinCredit(const Array &credit, std::wstring_view member = L"name")
+{
+    XStr text;
+    for (const AnyType &entry : credit) {
+        const XStr &credited = entry.AsObject().Get(member).AsString();
+        text +=
+            credited.IsEmpty() ? entry.AsObject().Get(L"artist").AsObject().Get(member).AsString() : credited;
+        text += entry.AsObject().Get(L"joinphrase").AsString();
+    }
+    return CleanText(text);
+}
+
+const Array &CreditOf(const Object &owner)
+{
+    return owner.Get(L"artist-credit").AsArray();
+}
+
+// Genres come in lower case.
+XStr Capitalize(XStr text)
+{
+    for (size_t i = 0; i < text.Text().size(); ++i)
+        if ((i == 0 || text[i - 1] == L' ' || text[i - 1] == L'-') && text[i] >= L'a' && text[i] <= L'z')
+            text[i] -= L'a' - L'A';
+    return text;
+}
+
+XStr MostVotedGenre(const Object &release)
+{
+    std::map<XStr, int64_t> votes;
+    XStr best;
+    for (const Object *owner : {&release, &release.Get(L"release-group").AsObject()}) {
+        for (const AnyType &genre : owner->Get(L"genres").AsArray()) {
+            const XStr name = TextOf(genre.AsObject(), L"name");
+            votes[name] += NumberOf(genre.AsObject(), L"count");
+            if (best.IsEmpty() || votes[name] > votes[best])
+                best = name;
+        }
+    }
+    return Capitalize(best);
+}
+
+const Object &LabelInfoOf(const Object &release)
+{
+    return release.Get(L"label-info").AsArray().At(0).AsObject();
+}
+
+XStr LabelOf(const Object &release)
+{
+    return TextOf(LabelInfoOf(release).Get(L"label").AsObject(), L"name");
+}
+
+XStr DiscogsIdOf(const Object &release)
+{
+    for (const AnyType &relation : release.Get(L"relations").AsArray()) {
+        if (TextOf(relation.AsObject(), L"type") != L"discogs")
+            continue;
+        XStr site, rest;
+        TextOf(relation.AsObject().Get(L"url").AsObject(), L"resource").SplitAt(L"/release/", site, rest);
+        if (rest.ToInt64() > 0)
+            return XStr::FromInt64(rest.ToInt64());
+    }
+    return {};
+}
+
+int LengthOf(const Object &track)
+{
+    const int own = NumberOf(track, L"length");
+    return own > 0 ? own : NumberOf(track.Get(L"recording").AsObject(), L"length");
+}
+
+NTag TrackFields(const Object &track, const Object &release)
+{
+    const Object &recording = track.Get(L"recording").AsObject();
+    const Object &credited = CreditOf(track).Count()       ? track
+                             : CreditOf(recording).Count() ? recording
+                                                           : release;
+    const XStr title = TextOf(track, L"title");
+    NTag tag;
+    AddField(tag, L"Title", title.IsEmpty() ? TextOf(recording, L"title") : title);
+    AddField(tag, L"Artist", JoinCredit(CreditOf(credited)));
+    AddField(tag, L"Artist Sort", JoinCredit(CreditOf(credited), L"sort-name"));
+    AddField(tag, L"ISRC", recording.Get(L"isrcs").AsArray().At(0).AsString());
+    return tag;
+}
+
+NTag AlbumFields(const Object &release, int medium)
+{
+    NTag tag;
+    AddField(tag, L"Album", TextOf(release, L"title"));
+    AddField(tag, L"Album Artist", JoinCredit(CreditOf(release)));
+    AddField(tag, L"Year", YearOf(TextOf(release, L"date")));
+    AddField(tag, L"Genre", MostVotedGenre(release));
+    AddField(
+        tag, L"Disc",
+        XStr::Printf(L"%d/%d", medium, std::max<size_t>(medium, release.Get(L"media").AsArray().Count())));
+    AddField(tag, L"Label", LabelOf(release));
+    AddField(tag, L"Catalog #", TextOf(LabelInfoOf(release), L"catalog-number"));
+    AddField(tag, L"UPC", TextOf(release, L"barcode"));
+    AddField(tag, L"MBID", TextOf(release, L"id"));
+    return tag;
+}
+
+// The places on the disc of a medium's tracks; empty when their number does not fit. A medium may list a data
+// track that comes before the audio.
+std::vector<size_t> PlacesOfTracks(const DiscRecord &disc, size_t trackCount)
+{
+    std::vector<size_t> places = disc.AudioTracks();
+    if (trackCount == places.size() + 1 && !places.empty() && places[0] > 0 &&
+        disc.Tracks[places[0] - 1].IsData)
+        places.insert(places.begin(), places[0] - 1);
+    return trackCount == places.size() ? places : std::vector<size_t>();
+}
+
+// A medium of a release that has as many tracks as the disc.
+struct Medium {
+    const Object *Owner;
+    const Object *Content;
+    int Position;
+    std::vector<size_t> Places;
+
+    const Object &Track(size_t index) const
+    {
+        return Content->Get(L"tracks").AsArray().At(static_cast<int64_t>(index)).AsObject();
+    }
+};
+
+void AddFittingMedia(std::vector<Medium> &media, const DiscRecord &disc, const Object &release)
+{
+    int position = 0;
+    for (const AnyType &entry : release.Get(L"media").AsArray()) {
+        const Object &medium = entry.AsObject();
+        position = std::max(NumberOf(medium, L"position"), position + 1);
+        if (auto places = PlacesOfTracks(disc, medium.Get(L"tracks").AsArray().Count()); !places.empty())
+            media.push_back({&release, &medium, position, std::move(places)});
+    }
+}
+
+// -1 when the medium has the disc's id; else the sum of the differences in length, in milliseconds; nothing
+// when a track is more than five seconds off.
+std::optional<int64_t> Distance(const Medium &medium, const DiscRecord &disc, const XStr &discId)
+{
+    for (const AnyType &known : medium.Content->Get(L"discs").AsArray())
+        if (known.AsObject().Get(L"id").AsString() == discId)
+            return -1;
+    int64_t sum = 0;
+    for (size_t i = 0; i < medium.Places.size(); ++i) {
+        if (disc.Tracks[medium.Places[i]].IsData)
+            continue;
+        const int64_t length = int64_t{disc.FramesOf(medium.Places[i])} * 1000 / 75;
+        const int64_t difference = std::abs(length - LengthOf(medium.Track(i)));
+        if (difference > 5000)
+            return std::nullopt;
+        sum += difference;
+    }
+    return sum;
+}
+
+XStr WithoutLeadingZeros(const XStr &code)
+{
+    return code.Text().substr(std::min(code.Text().find_first_not_of(L'0'), code.Text().size()));
+}
+
+const Medium *ClosestMedium(const std::vector<Medium> &media, const DiscRecord &disc)
+{
+    const XStr discId = ComputeMusicBrainzDiscId(disc.TOCs), barCode = WithoutLeadingZeros(disc.UPC);
+    const Medium *best = nullptr;
+    std::pair<int64_t, bool> bestRank;
+    for (const Medium &medium : media) {
+        const std::optional<int64_t> distance = Distance(medium, disc, discId);
+        if (!distance)
+            continue;
+        const bool sameCode =
+            !barCode.IsEmpty() && WithoutLeadingZeros(TextOf(*medium.Owner, L"barcode")) == barCode;
+        if (const std::pair rank(*distance, !sameCode); !best || rank < bestRank) {
+            best = &medium;
+            bestRank = rank;
+        }
+    }
+    return best;
+}
+
+Release ReadRelease(const Medium &medium, const DiscRecord &disc)
+{
+    const Object &source = *medium.Owner;
+    Release release{TextOf(source, L"id"),
+                    TrackTags(disc.Tracks.size()),
+                    std::vector<int>(disc.Tracks.size()),
+                    medium.Position,
+                    source.Get(L"cover-art-archive").AsObject().Get(L"front").AsBoolean(),
+                    DiscogsIdOf(source)};
+    const auto readTrack = [&](size_t place, const Object &track) {
+        release.Tracks[place] = TrackFields(track, source);
+        release.LengthsMs[place] = LengthOf(track);
+    };
+    for (size_t i = 0; i < medium.Places.size(); ++i)
+        readTrack(medium.Places[i], medium.Track(i));
+    if (disc.Tracks.front().Number == 0)
+        readTrack(0, medium.Content->Get(L"pregap").AsObject());
+    AddAlbumFields(release.Tracks, AlbumFields(source, medium.Position));
+    return release;
+}
+
+Object DownloadRelease(const XStr &id)
+{
+    return QueryMusicBrainz("release/" + EscapeURLPart(id) + "?" + Includes);
+}
+
+std::vector<ReleaseMatch> Search(const XStr &query)
+{
+    const Object answer = QueryMusicBrainz("release?fmt=json&limit=25&query=" + EscapeURLPart(query));
+    std::vector<ReleaseMatch> matches;
+    for (const AnyType &entry : answer.Get(L"releases").AsArray()) {
+        const Object &release = entry.AsObject();
+        const Array &media = release.Get(L"media").AsArray();
+        ReleaseMatch match{TextOf(release, L"id"),
+                           JoinCredit(CreditOf(release)),
+                           TextOf(release, L"title"),
+                           TextOf(release, L"date"),
+                           TextOf(release, L"country"),
+                           LabelOf(release),
+                           {},
+                           0,
+                           static_cast<int>(media.Count())};
+        for (const AnyType &medium : media) {
+            constexpr size_t MaxMatches = 5000;
+            match.Format = TextOf(medium.AsObject(), L"format");
+            match.TrackCount = NumberOf(medium.AsObject(), L"track-count");
+            ++match.Medium;
+            if (!match.Id.IsEmpty() && matches.size() < MaxMatches)
+                matches.push_back(match);
+        }
+    }
+    return matches;
+}
+
+}   // namespace
+
+std::optional<Release> FindReleaseOfDisc(const DiscRecord &disc)
+{
+    const DiscOffsets offsets = MusicBrainzOffsets(disc.TOCs);
+    XStr toc = XStr::Printf(L"%d+%d+%u", offsets.FirstTrack, offsets.FirstTrack + offsets.Tracks.size() - 1,
+                            offsets.LeadOut);
+    for (const uint32_t offset : offsets.Tracks)
+        toc += XStr::Printf(L"+%u", offset);
+    const Object answer = QueryMusicBrainz("discid/" + ComputeMusicBrainzDiscId(disc.TOCs).ToUTF8() +
+                                           "?toc=" + toc.ToUTF8() + "&cdstubs=no&" + Includes);
+
+    std::vector<Medium> media;
+    for (const AnyType &release : answer.Get(L"releases").AsArray())
+        AddFittingMedia(media, disc, release.AsObject());
+    const Medium *closest = ClosestMedium(media, disc);
+    return closest ? std::optional(ReadRelease(*closest, disc)) : std::nullopt;
+}
+
+std::optional<Release> FindReleaseByBarCode(const DiscRecord &disc, const XStr &barCode)
+{
+    // A UPC has twelve digits; as an EAN, which is what discs carry, it has a zero in front.
+    XStr code;
+    for (const wchar_t c : barCode)
+        if (c >= L'0' && c <= L'9')
+            code += c;
+    if (WithoutLeadingZeros(code).IsEmpty())
+        return std::nullopt;
+    const XStr other = code.Length() > 12 && code[0] == L'0' ? code.Mid(2) : L"0" + code;
+    const std::vector<ReleaseMatch> matches = Search(L"barcode:" + code + L" OR barcode:" + other);
+    const auto match = std::ranges::find_if(
+        matches, [&](const ReleaseMatch &candidate) { return HasTrackCountOf(disc, candidate.TrackCount); });
+    if (match == matches.end())
+        return std::nullopt;
+
+    const Object release = DownloadRelease(match->Id);
+    std::vector<Medium> media;
+    AddFittingMedia(media, disc, release);
+    // The code names the release; only the lengths can tell the discs of a set apart.
+    const Medium *medium = media.size() == 1 ? &media.front() : ClosestMedium(media, disc);
+    return medium ? std::optional(ReadRelease(*medium, disc)) : std::nullopt;
+}
+
+std::vector<ReleaseMatch> SearchReleases(const XStr &artist, const XStr &album)
+{
+    XStrList terms;
+    for (const auto &[field, text] :
+         {std::pair(L"artist", CleanText(artist)), {L"release", CleanText(album)}})
+        if (!text.IsEmpty())
+            terms.Add(SearchPhrase(field, text));
+    return terms.IsEmpty() ? std::vector<ReleaseMatch>() : Search(terms.Join(L" AND "));
+}
+
+bool HasTrackCountOf(const DiscRecord &disc, int trackCount)
+{
+    return !PlacesOfTracks(disc, static_cast<size_t>(trackCount)).empty();
+}
+
+std::optional<Release> FetchRelease(const DiscRecord &disc, const ReleaseMatch &match)
+{
+    const Object release = DownloadRelease(match.Id);
+    std::vector<Medium> media;
+    AddFittingMedia(media, disc, release);
+    const auto medium = std::ranges::find(media, match.Medium, &Medium::Position);
+    return medium != media.end() ? std::optional(ReadRelease(*medium, disc)) : std::nullopt;
+}
+
+XStr SearchPhrase(const wchar_t *field, const XStr &text)
+{
+    return XStr(field) + L":\"" + EscapeQuoted(text) + L"\"";
+}

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "metadata/disc_metadata.h"
+
+// The providers that need nothing but what was read from the disc.
+
+TrackTags ReadCDTextTags(const DiscRecord &disc);
+TrackTags ReadCodeTags(const DiscRecord &disc);   // "ISRC" and "UPC"

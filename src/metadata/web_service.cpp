@@ -1,0 +1,132 @@
+#include "metadata/web_service.h"
+
+#include "core/application.h"
+#include "core/settings/settings.h"
+#include "core/text/web_text.h"
+#include "core/threads/threads.h"
+#include "core/threads/waits.h"
+#include "images/image.h"
+#include "net/http/clients.h"
+
+namespace
+{
+
+constexpr int64_t AnswerLimit = 8'000'000, PictureLimit = 20'000'000;
+
+VELLUMSONG_EXCEPTION(service_unavailable, KL::network_error, "the server is busy (503)");
+
+std::optional<XMem> Download(const std::string &url, int64_t byteLimit)
+{
+    // The client's own time-out is for each wait, which a server that trickles would never exceed.
+    KL::waitable expired;
+    KL::thread deadline("Request deadline", KL::thread::Abortable | KL::thread::AbortWhenDestroyed);
+    deadline.start([&expired] {
+        KL::abortableSleep(serviceTiming.RequestLimit);
+        expired.set();
+    });
+
+    XHttpDownloader client;
+    client.userAgent = L"Vellumsong/" + GetAppVersion() + L" ( " + XStr::FromUTF8(ServiceContact()) + L" )";
+    client.byteLimit = byteLimit;
+    client.abortDescriptor = expired.descriptor();
+    XMem body;
+    if (client.Get(url, body)) {
+        if (client.truncated)
+            throw KL::network_error("the answer is too large");
+        return body;
+    }
+    KL::checkAbort();
+    if (expired.isSet())
+        throw KL::network_error_timeout();
+    if (client.statusCode == 404)
+        return std::nullopt;
+    if (client.statusCode == 503)
+        throw service_unavailable();
+    throw KL::network_error(client.failure.ToUTF8());
+}
+
+// A request that is aborted while it waits has taken no turn from the others.
+void WaitForMusicBrainzTurn()
+{
+    static std::mutex mutex;
+    static std::optional<KL::stopwatch> sinceLast;
+    for (;;) {
+        std::unique_lock lock(mutex);
+        const double left = sinceLast ? serviceTiming.MusicBrainzInterval - sinceLast->elapsed() : 0;
+        if (left <= 0) {
+            sinceLast.emplace();
+            return;
+        }
+        lock.unlock();
+        KL::abortableSleep(left);
+    }
+}
+
+}   // namespace
+
+std::string ServiceURL(Service service)
+{
+    constexpr std::pair<const wchar_t *, const wchar_t *> SettingsAndDefaults[] = {
+        {L"MusicBrainzServer", L"https://musicbrainz.org"},
+        {L"CoverArtServer", L"https://coverartarchive.org"},
+        {L"DiscogsServer", L"https://api.discogs.com"},
+        {L"ITunesServer", L"https://itunes.apple.com"},
+    };
+    const auto &[setting, standard] = SettingsAndDefaults[static_cast<int>(service)];
+    XStr url = XRegistry::GetString(setting);
+    url.TrimRightChar(L'/');
+    return (url.IsEmpty() ? XStr(standard) : url).ToUTF8();
+}
+
+std::string ServiceContact()
+{
+    return VELLUMSONG_CONTACT;
+}
+
+std::string EscapeURLPart(std::wstring_view text)
+{
+    return KL::percentEncode(XStr(text).ToUTF8(), "-_");
+}
+
+std::optional<XMem> DownloadAnswer(const std::string &url)
+{
+    return Download(url, AnswerLimit);
+}
+
+std::optional<XMem> DownloadFile(const std::string &url)
+{
+    return Download(url, PictureLimit);
+}
+
+std::optional<XMem> DownloadPicture(const std::string &url)
+{
+    std::optional<XMem> bytes = DownloadFile(url);
+    if (bytes && !XRaster(*bytes).IsValid())
+        throw KL::network_error("the answer is not a picture");
+    return bytes;
+}
+
+XJSON::Object DownloadJSON(const std::string &url)
+{
+    const std::optional<XMem> bytes = DownloadAnswer(url);
+    if (!bytes)
+        return {};
+    auto root = XJSON::Parse(XStr::FromUTF8({reinterpret_cast<const char *>(bytes->data()), bytes->size()}));
+    if (!root || root->GetType() != XJSON::Type::Object)
+        throw KL::network_error("the answer cannot be read");
+    return std::move(root->MakeObject());
+}
+
+XJSON::Object QueryMusicBrainz(const std::string &pathAndQuery)
+{
+    for (int repeatsLeft = 2;; --repeatsLeft) {
+        WaitForMusicBrainzTurn();
+        try {
+            return DownloadJSON(ServiceURL(Service::MusicBrainz) + "/ws/2/" + pathAndQuery);
+        } catch (const service_unavailable &) {
+            if (repeatsLeft == 0)
+                throw;
+        }
+        KL::abortableSleep(serviceTiming.RetryDelay);
+    }
+}
