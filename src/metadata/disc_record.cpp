@@ -16,9 +16,9 @@ static uint32_t AddressOf(const TOC &toc, int trackNumber)
     return toc.Tracks[std::clamp(trackNumber - toc.FirstTrack, 0, 99)].GetAddress();
 }
 
-uint32_t DiscRecord::FramesOf(size_t place) const
+int64_t DiscRecord::MillisecondsOf(size_t place) const
 {
     const int number = Tracks[place].Number;
     const uint32_t start = number == 0 ? 0 : AddressOf(TOCs.CDTocCDExtraLBA, number);
-    return AddressOf(TOCs.CDTocCDExtraLBA, number + 1) - start;
+    return static_cast<int64_t>(FramesToMS(AddressOf(TOCs.CDTocCDExtraLBA, number + 1) - start));
 }

@@ -26,5 +26,5 @@ struct DiscRecord {
     XMem CDText;   // the answer to READ TOC format 5, with its four header bytes; empty without CD-Text
 
     std::vector<size_t> AudioTracks() const;   // their places in Tracks, without the hidden track
-    uint32_t FramesOf(size_t place) const;     // the length of an audio track
+    int64_t MillisecondsOf(size_t place) const;   // the length of an audio track
 };

@@ -166,9 +166,9 @@ std::optional<int64_t> Distance(const Medium &medium, const DiscRecord &disc, co
     for (size_t i = 0; i < medium.Places.size(); ++i) {
         if (disc.Tracks[medium.Places[i]].IsData)
             continue;
-        const int64_t length = int64_t{disc.FramesOf(medium.Places[i])} * 1000 / 75;
+        const int64_t length = disc.MillisecondsOf(medium.Places[i]);
         const int64_t difference = std::abs(length - LengthOf(medium.Track(i)));
-        if (difference > 5000)
+        if (difference > TrackLengthToleranceMs)
             return std::nullopt;
         sum += difference;
     }

@@ -6,6 +6,8 @@
 
 // MusicBrainz's web service, version 2. All of these block, and throw as web_service.h says.
 
+constexpr int TrackLengthToleranceMs = 5000;   // pressings of one release differ by less
+
 // One medium of a release, as tags for a disc.
 struct Release {
     XStr Id;
