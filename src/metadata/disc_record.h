@@ -25,6 +25,6 @@ struct DiscRecord {
     XStr UPC;
     XMem CDText;   // the answer to READ TOC format 5, with its four header bytes; empty without CD-Text
 
-    std::vector<size_t> AudioTracks() const;   // their places in Tracks, without the hidden track
+    std::vector<size_t> AudioTracks() const;      // their places in Tracks, without the hidden track
     int64_t MillisecondsOf(size_t place) const;   // the length of an audio track
 };

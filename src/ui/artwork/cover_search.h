@@ -1,0 +1,50 @@
+#pragma once
+
+#include "core/threads/threads.h"
+#include "tags/tag.h"
+#include "ui/toolkit/sheets.h"
+
+#include <QImage>
+
+class AlbumSearchBar;
+class CoverGrid;
+class Label;
+class QProgressBar;
+
+struct CDRipperChooseAlbumArtData {
+    XMem data;
+    QString label;
+    QImage image = {};   // a thumbnail; made from the data when it is null
+};
+
+// The online search for covers. Make it with new; it deletes itself when it has ended.
+class CDRipperChooseAlbumArt : public Sheet
+{
+public:
+    using Candidate = CDRipperChooseAlbumArtData;
+
+    static bool dialogAvailable();   // the internet switch
+    CDRipperChooseAlbumArt();
+
+    void setSearchTag(const NTag &tag);                  // its artist and album
+    void setForcedItems(std::vector<Candidate> items);   // shown before the results of every search
+    // Opens as a sheet and searches at once. With the result 1, `selected` is the user's choice. While
+    // internet access is off, nothing opens and the handler is not called.
+    void beginWithCompletionHandler(QWidget *parent, std::function<void(int result)> handler);
+    const Candidate *selected() const;
+
+private:
+    void search();
+    void addCandidate(Candidate candidate, const QString &source);
+    void onSearchEnded(const XStrList &failures);
+
+    AlbumSearchBar *bar_;
+    CoverGrid *grid_;
+    Label *status_;
+    QProgressBar *progress_;
+    QPushButton *choose_;
+    std::vector<Candidate> candidates_;   // in the order of the grid
+    size_t forcedCount_ = 0;
+    int searchNumber_ = 0;   // tells the results of an earlier search apart
+    KL::thread thread_{"Cover search", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QImage>
+#include <QPixmap>
+#include <QWidget>
+
+// Paints a picture as large as fits into an area, with rounded corners; without one, a card with a disc. It
+// scales again only when the area changes.
+class PicturePainter
+{
+public:
+    void setImage(QImage image);
+    bool hasImage() const { return !image_.isNull(); }
+    QRect paint(QPainter &painter, const QRect &area, const QPalette &palette);   // returns what it covered
+
+private:
+    QImage image_;
+    QPixmap fitted_;
+};
+
+class PictureView : public QWidget
+{
+public:
+    explicit PictureView(const QString &accessibleName, QWidget *parent = nullptr);
+    void setImage(QImage image);
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+
+private:
+    PicturePainter picture_;
+};

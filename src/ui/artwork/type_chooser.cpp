@@ -1,0 +1,49 @@
+#include "ui/artwork/type_chooser.h"
+
+#include "artwork/tag_artwork.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/layouts.h"
+
+#include <QComboBox>
+
+ZKTChooseArtworkType::ZKTChooseArtworkType() : Sheet("Add Artwork"), types_(new QComboBox)
+{
+    types_->setObjectName("type");
+    types_->setMaxVisibleItems(static_cast<int>(artworkTypes().size()));
+    QFormLayout *form = formLayout();
+    addRow(form, "Picture &type", types_);
+    body()->addLayout(form);
+    addCancelButton();
+    addAcceptButton();
+    setPreferredSize(380);
+}
+
+void ZKTChooseArtworkType::setAvailableTypes(const XStrList &types)
+{
+    types_->clear();
+    types_->addItems(toQ(types));
+}
+
+void ZKTChooseArtworkType::setSelectedEntry(const XStr &type)
+{
+    types_->setCurrentText(toQ(type));
+}
+
+XStr ZKTChooseArtworkType::selectedEntry() const
+{
+    return toX(types_->currentText());
+}
+
+void pickAlbumArtType(QWidget *parent, const ArtworkList &existing,
+                      std::function<void(const XStr &type)> chosen)
+{
+    const XStrList types = freeArtworkTypes(existing);
+    if (types.IsEmpty())
+        return tell(parent, "Cannot add more album artwork, please remove something first.");
+    auto *chooser = new ZKTChooseArtworkType;
+    chooser->setAvailableTypes(types);
+    runSheet(chooser, parent, [chooser, chosen = std::move(chosen)](int result) {
+        if (result == 1)
+            chosen(chooser->selectedEntry());
+    });
+}

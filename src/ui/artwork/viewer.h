@@ -1,0 +1,15 @@
+#pragma once
+
+#include "artwork/artwork_elem.h"
+#include "ui/toolkit/sheets.h"
+
+// A window that shows one picture with its information lines.
+class ZKTShowArtwork : public Sheet
+{
+public:
+    // It is not modal, and goes with the parent's window at the latest.
+    static ZKTShowArtwork *show(const QXArtworkElem &picture, QWidget *parent);
+
+private:
+    explicit ZKTShowArtwork(const QXArtworkElem &picture);
+};
