@@ -1,0 +1,199 @@
+#include "core/settings/configuration_archive.h"
+
+#include "core/application.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/json.h"
+#include "core/process/helper_program.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+
+#include <fcntl.h>
+
+namespace
+{
+
+constexpr const wchar_t *NotExported = L"Could not export the configuration.";
+constexpr const wchar_t *NotExtracted = L"Could not extract configuration archive.";
+constexpr const wchar_t *NotValid = L"Archive did not contain valid configuration data.";
+constexpr const wchar_t *NotInstalled = L"Could not replace the configuration. The present one stays.";
+constexpr const wchar_t *SettingsName = L"XRegistry";
+// An old settings file holds it in the clear until a credential store has taken it.
+constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
+constexpr int64_t LargestSettings = 1 << 28;
+
+XStr SupportFolderName()
+{
+    return GetFileName(RemoveTrailingSlashes(GetAppFolder()));
+}
+
+// The files below a folder, relative to it. A link to a file counts as one; links to folders are not entered.
+std::optional<XStrList> ListFiles(const XStr &folder)
+{
+    namespace fs = std::filesystem;
+    const fs::path root = PathToOS(RemoveTrailingSlashes(folder));
+    XStrList files;
+    std::error_code error;
+    for (fs::recursive_directory_iterator entry(root, error), end; !error && entry != end; entry.increment(error))
+        if (std::error_code vanished; entry->is_regular_file(vanished))
+            files.Add(PathFromOS(entry->path().lexically_relative(root).native()));
+    errno = error.value();
+    return error ? std::nullopt : std::optional(files);
+}
+
+void RemovePassword(XJSON::Object &key)
+{
+    for (auto index = static_cast<int64_t>(key.Count()); index-- > 0;)
+        if (key.NameAt(index).Equals(PasswordName, true))
+            key.RemoveAt(index);
+    for (XJSON::Object::Member &member : key)
+        if (member.Value.GetType() == XJSON::Type::Object)
+            RemovePassword(member.Value.MakeObject());
+}
+
+// What lies beside the settings (their lock, a damaged copy) is left out: the copy may hold the password.
+bool CopyForExport(const XStr &name, const XStr &folder)
+{
+    const XStr source = GetAppFolderPath(name), target = folder + name;
+    if ((L"/" + name).Contains(L"/Updates/") || name.Contains(L"CDRipperCache.bin") ||
+        name.StartsWith(XStr(SettingsName) + L"."))
+        return true;
+    if (name != SettingsName)
+        return CreateFolderPath(GetParentFolder(target)) && CopyFile(source, target, true);
+    std::optional<XJSON::AnyType> settings = GetFileSize(source) == 0 ? XJSON::AnyType() : XJSON::ReadFile(source, LargestSettings);
+    if (!settings)
+        return false;
+    RemovePassword(settings->MakeObject());
+    return XJSON::WriteFile(target, *settings, 0600);
+}
+
+// One line for each member, with its name as it stands, or with its kind in the first letter.
+bool ListMembers(const XStr &archive, bool verbose, XStrList &lines, XStr &reason)
+{
+    XStrList arguments = {L"tar", L"--list", L"--absolute-names", L"--quoting-style=escape", L"--force-local", L"--file", archive.c_str()};
+    if (verbose)
+        arguments.Add(L"--verbose");
+    HelperProgram tar;
+    if (!tar.Start(arguments, {.CatchOutput = true}) || !tar.Finish()) {
+        reason = tar.GetFailureText();
+        return false;
+    }
+    const XMem output = tar.TakeOutput();
+    SplitTextLines(PathFromOS(std::string(output.begin(), output.end())), lines);
+    lines.RemoveAll(L"");
+    return true;
+}
+
+bool IsInsideSupportFolder(const XStr &member)
+{
+    const XStr path = EnsureTrailingSlash(member);
+    return path.StartsWith(SupportFolderName() + L"/") && !path.Contains(L"/../");
+}
+
+bool IsFileOrFolder(const XStr &verboseLine)
+{
+    return verboseLine[0] == L'-' || verboseLine[0] == L'd';
+}
+
+bool SyncFiles(const XStr &folder)
+{
+    const std::optional<XStrList> files = ListFiles(folder);
+    return files && std::ranges::all_of(*files, [&](const XStr &name) {
+               XFile file;
+               return file.OpenRead(AppendPathComponent(folder, name)) && file.Sync();
+           });
+}
+
+bool HasReadableSettings(const XStr &folder)
+{
+    const XStr path = AppendPathComponent(folder, SettingsName);
+    if (!FileExists(path) || GetFileSize(path) == 0)
+        return true;
+    const std::optional<XJSON::AnyType> settings = XJSON::ReadFile(path, LargestSettings);
+    return settings && settings->GetType() == XJSON::Type::Object;
+}
+
+bool Rename(const XStr &from, const XStr &to, unsigned flags = 0)
+{
+    return renameat2(AT_FDCWD, PathToOS(from).c_str(), AT_FDCWD, PathToOS(to).c_str(), flags) == 0;
+}
+
+}   // namespace
+
+std::optional<ConfigurationFailure> ExportConfiguration(const XStr &archive)
+{
+    const XTempFolder staging;
+    const XStr copy = staging + SupportFolderName() + L"/";
+    const std::optional<XStrList> files = ListFiles(GetAppFolder());
+    if (!files || staging.IsEmpty() || !CreateFolderPath(copy, 0700) ||
+        !std::ranges::all_of(*files, [&](const XStr &name) { return CopyForExport(name, copy); }))
+        return ConfigurationFailure{NotExported, GetLastErrorText()};
+
+    XTempFileNoCreate written(CreateFileBeside(archive, 0600));
+    if (written.IsEmpty())
+        return ConfigurationFailure{NotExported, GetLastErrorText()};
+    HelperProgram tar;
+    if (!tar.Start({L"tar", L"--create", L"--format=posix", L"--force-local", L"--file", written.c_str(),
+                    L"--directory", staging.c_str(), L"--", SupportFolderName().c_str()}) ||
+        !tar.Finish())
+        return ConfigurationFailure{NotExported, tar.GetFailureText()};
+    if (!PutInPlace(written, archive))
+        return ConfigurationFailure{NotExported, GetLastErrorText()};
+    return std::nullopt;
+}
+
+ConfigurationImport::ConfigurationImport(const XStr &archive)
+    : target_(RemoveTrailingSlashes(MakeAbsolutePath(GetAppFolder()))),
+      staging_(target_ + L".import-" + MakeUniqueTag() + L"/"), failure_(Extract(archive))
+{
+}
+
+ConfigurationImport::~ConfigurationImport()
+{
+    if (!staging_.IsEmpty())
+        DeleteFolderContents(staging_, true);
+}
+
+std::optional<ConfigurationFailure> ConfigurationImport::Extract(const XStr &archive)
+{
+    XStrList names, kinds;
+    if (XStr reason; !ListMembers(archive, false, names, reason) || !ListMembers(archive, true, kinds, reason))
+        return ConfigurationFailure{NotExtracted, reason};
+    if (names.IsEmpty() || !std::ranges::all_of(names, IsInsideSupportFolder) || !std::ranges::all_of(kinds, IsFileOrFolder))
+        return ConfigurationFailure{NotValid};
+
+    if (!CreateFolderPath(staging_, 0700))
+        return ConfigurationFailure{NotExtracted, GetLastErrorText()};
+    HelperProgram tar;
+    if (!tar.Start({L"tar", L"--extract", L"--no-same-owner", L"--no-same-permissions", L"--no-unquote", L"--force-local", L"--file",
+                    archive.c_str(), L"--directory", staging_.c_str()}) ||
+        !tar.Finish())
+        return ConfigurationFailure{NotExtracted, tar.GetFailureText()};
+    const XStr extracted = staging_ + SupportFolderName();
+    if (!IsFolder(extracted) || !HasReadableSettings(extracted))
+        return ConfigurationFailure{NotValid};
+    if (chmod(PathToOS(extracted).c_str(), 0700) != 0 || !SyncFiles(extracted))
+        return ConfigurationFailure{NotExtracted, GetLastErrorText()};
+    return std::nullopt;
+}
+
+std::optional<ConfigurationFailure> ConfigurationImport::Install()
+{
+    const XStr extracted = staging_ + SupportFolderName(), old = extracted + L".old";
+    if (failure_ || Rename(extracted, target_, RENAME_EXCHANGE))
+        return failure_;
+
+    // Some file systems can't exchange two names in one step.
+    const bool hasOld = FileExists(target_);
+    if (hasOld && !Rename(target_, old))
+        return ConfigurationFailure{NotInstalled, GetLastErrorText()};
+    if (Rename(extracted, target_))
+        return std::nullopt;
+    const XStr reason = GetLastErrorText();
+    if (!hasOld || Rename(old, target_))
+        return ConfigurationFailure{NotInstalled, reason};
+    staging_.Clear();   // it must outlive this object now
+    return ConfigurationFailure{L"Could not replace the configuration.", reason + L"\nThe old one is in " + old};
+}

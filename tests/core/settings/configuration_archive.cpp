@@ -1,0 +1,83 @@
+#include "core/settings/configuration_archive.h"
+
+#include "core/application.h"
+#include "core/settings/settings.h"
+#include "support/environment.h"
+#include "support/print_text.h"
+#include "support/small_disk.h"
+
+#include <gmock/gmock.h>
+
+namespace
+{
+
+class ConfigurationArchive : public testing::Test
+{
+protected:
+    ConfigurationArchive()
+    {
+        SetAppFolder(L"Vellumsong", true);
+        XRegistry::SetFileLocation(GetAppFolderPath(L"XRegistry"), true);
+        XRegistry::SetDefaultRoot(L"HKCU", L"Test");
+        EXPECT_TRUE(XRegistry::SetString(L"old", L"Value"));
+    }
+    XStr Import(const XStr &path) { return ConfigurationImport(path).Install().value_or(ConfigurationFailure{}).Message; }
+
+    const ScratchFolder files;
+    const EnvironmentChange data{"_APPDATA_OVERRIDE", (files / "data").c_str()};
+    const XStr archive = PathFromOS(files / "a \"b\" $c: \\n.vlmMacExport");
+};
+
+}   // namespace
+
+TEST_F(ConfigurationArchive, ComesBackWithoutCachesAndPassword)
+{
+    XRegistry::SetString(L"secret", L"CD-CDDBProxyPass");
+    files.Run("cd data/Vellumsong && mkdir Updates lists && touch Updates/x CDRipperCache.bin && echo Pop > 'lists/-é \\n.txt'");
+    ASSERT_FALSE(ExportConfiguration(archive));
+    EXPECT_EQ(files.Run("grep -c secret *.vlmMacExport; true"), "0\n");
+
+    XRegistry::SetString(L"new", L"Value");
+    files.Run("touch data/Vellumsong/later");
+    EXPECT_EQ(Import(archive), L"");
+    EXPECT_EQ(XRegistry::GetString(L"Value"), L"old");
+    EXPECT_EQ(files.Run("cd data && find . -type f | sort"), "./Vellumsong/XRegistry\n./Vellumsong/lists/-é \\n.txt\n");
+}
+
+TEST_F(ConfigurationArchive, RefusesAllButFilesInItsOwnFolder)
+{
+    for (const std::string prepare : {
+             "mv Vellumsong Qxripper && tar cf ../x.tar Qxripper",
+             "tar cPf ../x.tar Vellumsong Vellumsong/../Vellumsong/a",
+             "tar cPf ../x.tar Vellumsong \"$PWD/Vellumsong/a\"",
+             "ln -s /etc/passwd Vellumsong/b && tar cf ../x.tar Vellumsong",
+             "ln Vellumsong/a Vellumsong/b && tar cf ../x.tar Vellumsong",
+             "mkfifo Vellumsong/b && tar cf ../x.tar Vellumsong",
+             "echo '{' > Vellumsong/XRegistry && tar cf ../x.tar Vellumsong",
+         }) {
+        files.Run("rm -rf in && mkdir -p in/Vellumsong && cd in && touch Vellumsong/a && " + prepare);
+        EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"Archive did not contain valid configuration data.") << prepare;
+    }
+    files.Run("yes | head -c 2000 > x.tar");
+    EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"Could not extract configuration archive.");
+    EXPECT_EQ(XRegistry::GetString(L"Value"), L"old");
+    EXPECT_EQ(files.Run("ls data"), "Vellumsong\n");
+}
+
+TEST_F(ConfigurationArchive, LosesNothingOnAFullDisk)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a small disk.";
+    files.Run("head -c 500000 /dev/zero > data/Vellumsong/large");
+    ASSERT_FALSE(ExportConfiguration(archive));
+    ASSERT_TRUE(WriteBytes(disk / "older", {1}));
+    EXPECT_TRUE(ExportConfiguration(disk / "older"));
+    EXPECT_EQ(ReadBytes(disk / "older"), XMem{1});
+
+    const EnvironmentChange small("_APPDATA_OVERRIDE", disk.Path().c_str());
+    SetAppFolder(L"Vellumsong", true);
+    ASSERT_TRUE(WriteBytes(disk / "Vellumsong/genres.txt", {2}));
+    EXPECT_EQ(Import(archive), L"Could not extract configuration archive.");
+    EXPECT_EQ(files.Run("cd " + disk.Path() + " && find . -type f | sort"), "./Vellumsong/genres.txt\n./older\n");
+}
