@@ -24,7 +24,7 @@ struct audioPlayerInstance {
     double basePosition = 0;
     uint32_t baseTick = 0;
     bool outputRunning = false;
-    double decodedPosition = 0;   // nothing beyond it can have been heard
+    double limitPosition = 0; // the clock alone never takes the position further
     bool failed = false;
     XStr errorText;
 
@@ -110,7 +110,8 @@ std::optional<double> PlaybackThread::Synchronise()
     shared_.outputRunning = shared_.playRequested && !target;
     shared_.basePosition = target.value_or(decodedPosition_ - output_.GetBufferedSeconds());
     shared_.baseTick = GetTickCountMs();
-    shared_.decodedPosition = target.value_or(decodedPosition_);
+    // The end is reached only when the output has played all of it.
+    shared_.limitPosition = std::max(shared_.basePosition, target.value_or(decodedPosition_ - 0.001));
     output_.SetPaused(!shared_.outputRunning);
     if (target)
         shared_.wake.set();
@@ -232,7 +233,7 @@ double clAudioPlayer::GetPosition() const
     if (shared.seekRequest)
         return shared.SecondsOf(*shared.seekRequest);
     const double elapsed = shared.outputRunning ? (GetTickCountMs() - shared.baseTick) / 1000.0 : 0;
-    return std::clamp(shared.basePosition + elapsed, 0.0, shared.decodedPosition);
+    return std::max(0.0, std::min(shared.basePosition + elapsed, shared.limitPosition));
 }
 
 XStr clAudioPlayer::TakeError()
