@@ -19,6 +19,12 @@ bool PassesLimit(int64_t value, int64_t limit)
     return (value == bound && (magnitude & orEqual)) || (limit > 0 ? value > bound : value < bound);
 }
 
+bool IsLosslessSource(const NTag &mediaProperties)
+{
+    const XStr quality = mediaProperties.GetValue(L"Audio Quality");
+    return quality.Contains(L"perfect", true) || quality.Contains(L"lossless", true);
+}
+
 bool PassesBitRate(const QXMediaFileInfo &info, int64_t test)
 {
     if (test == Lossless || test == Lossy)
@@ -43,12 +49,6 @@ bool PassesFileTest(const XStr &source, const XStr &destination, int64_t test)
 }
 
 }   // namespace
-
-bool IsLosslessSource(const NTag &mediaProperties)
-{
-    const XStr quality = mediaProperties.GetValue(L"Audio Quality");
-    return quality.Contains(L"perfect", true) || quality.Contains(L"lossless", true);
-}
 
 QXConditionalEncoding::QXConditionalEncoding(const DSPChain &effects)
 {

@@ -29,5 +29,3 @@ private:
 
     std::vector<Rule> rules_;
 };
-
-bool IsLosslessSource(const NTag &mediaProperties);

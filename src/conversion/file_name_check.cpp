@@ -23,17 +23,15 @@ size_t ZKTCheckFilenamesState::numItemsChecked() const
     return static_cast<size_t>(std::ranges::count(entries, true, &ZKTCheckFileNamesEntry::checked));
 }
 
-XStr ZKTCheckFilenamesState::problem() const
+XStr ZKTCheckFilenamesState::listUnnamed() const
 {
     constexpr size_t mostListed = 10;
-    if (unnamed.IsEmpty())
-        return {};
-    XStr text = XStr(noNamesMessage) + L"\n";
+    XStrList lines;
     for (size_t i = 0; i < std::min(unnamed.Count(), mostListed); ++i)
-        text += L"\n" + unnamed[i];
+        lines.Add(unnamed[i]);
     if (unnamed.Count() > mostListed)
-        text += XStr::Printf(L"\n... and %u more", unnamed.Count() - mostListed);
-    return text;
+        lines.Add(XStr::Printf(L"... and %u more", unnamed.Count() - mostListed));
+    return lines.Join(L"\n");
 }
 
 QXConversionSpec ZKTCheckFilenamesState::makeSpec() const

@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "naming/friendly_names.h"
+#include "support/environment.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 
@@ -86,4 +87,19 @@ TEST(Location, HasANameForPeople)
     EXPECT_EQ(friendlyFolderName(L"/mnt/Backup/Music/Rock"), L"Music/Rock on Backup");
     EXPECT_EQ(friendlyFolderName(L"/srv/music"), L"/srv/music");
     EXPECT_FALSE(ZKTLocationDescriptor::withURL(L"/mnt/Backup").canStoreAsURL());
+}
+
+TEST(Location, IsFoundAgainFromItsEditedName)
+{
+    const ScratchFolder files;
+    const EnvironmentChange home("HOME", (files / "").c_str()), configuration("XDG_CONFIG_HOME", nullptr);
+    files.Run("mkdir .config && echo 'XDG_MUSIC_DIR=\"/srv/Musik\"' > .config/user-dirs.dirs");
+    const XStr old = L"/srv/Musik/.hidden/a.b.flac";
+    EXPECT_EQ(friendlyName(old), L"Musik/.hidden/a.b");
+    EXPECT_EQ(pathFromFriendlyName(friendlyName(old), old), old);
+    EXPECT_EQ(pathFromFriendlyName(L"Musik/x/y", old), L"/srv/Musik/x/y.flac");
+    EXPECT_EQ(pathFromFriendlyName(L"y", old), L"/srv/Musik/.hidden/y.flac");
+    EXPECT_EQ(pathFromFriendlyName(L"/mnt/y/", old), L"/mnt/y.flac");
+    EXPECT_EQ(pathFromFriendlyName(L"~/y", old), PathFromOS(files / "y.flac"));
+    EXPECT_EQ(pathFromFriendlyName(L"Documents/y", old), PathFromOS(files / "Documents/y.flac"));
 }
