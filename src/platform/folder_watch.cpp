@@ -19,22 +19,21 @@ bool FolderWatch::Add(const std::string &folder)
     return watch >= 0 && folders_.insert_or_assign(watch, folder).second;
 }
 
-FolderWatch::Changes FolderWatch::TakeChanges()
+std::vector<std::string> FolderWatch::TakeChanges()
 {
-    Changes changes;
+    std::vector<std::string> newFolders;
     alignas(inotify_event) char buffer[16384];
     const ssize_t size = read(descriptor_, buffer, sizeof buffer);
     for (ssize_t at = 0; at < size;) {
         const auto &event = *reinterpret_cast<const inotify_event *>(buffer + at);
         at += static_cast<ssize_t>(sizeof event + event.len);
-        changes.Any = true;
         const auto folder = folders_.find(event.wd);
         if (folder == folders_.end())
             continue;
         if (event.mask & IN_IGNORED)
             folders_.erase(folder);
         else if ((event.mask & IN_ISDIR) && (event.mask & (IN_CREATE | IN_MOVED_TO)))
-            changes.NewFolders.push_back(folder->second + "/" + event.name);
+            newFolders.push_back(folder->second + "/" + event.name);
     }
-    return changes;
+    return newFolders;
 }

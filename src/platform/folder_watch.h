@@ -15,12 +15,8 @@ public:
 
     bool Add(const std::string &folder);             // false when it can't be watched, or is already
     int Descriptor() const { return descriptor_; }   // readable while there are changes to take
-
-    struct Changes {
-        bool Any = false;
-        std::vector<std::string> NewFolders;   // made in a watched folder, or moved there
-    };
-    Changes TakeChanges();
+    // Returns the folders among them that were made in a watched one, or moved there.
+    std::vector<std::string> TakeChanges();
 
 private:
     int descriptor_;

@@ -24,7 +24,7 @@ struct audioPlayerInstance {
     double basePosition = 0;
     uint32_t baseTick = 0;
     bool outputRunning = false;
-    double limitPosition = 0; // the clock alone never takes the position further
+    double limitPosition = 0;   // the clock alone never takes the position further
     bool failed = false;
     XStr errorText;
 

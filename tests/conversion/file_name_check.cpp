@@ -79,9 +79,11 @@ TEST(FileNameCheck, ObeysConditionalEncoding)
         SCOPED_TRACE(XStr(test.Options).ToUTF8());
         ZKTMultiEncEntry output = Output(L"Wave", in + test.Folder, L"[origfilename]");
         output.dspEffects = {{L"Conditional Encoding", test.Options}};
-        const ZKTCheckFilenamesState state = CheckFileNames({{QXConvertSource::withURL(in + L"x.flac")}}, {output});
+        const ZKTCheckFilenamesState state =
+            CheckFileNames({{QXConvertSource::withURL(in + L"x.flac")}}, {output});
         EXPECT_EQ(state.entries.empty() ? XStr() : GetFileName(state.entries[0].destination), test.Expected);
-        EXPECT_TRUE(state.entries.empty() || state.entries[0].justCopy == XStr(test.Expected).EndsWith(L"flac"));
+        EXPECT_TRUE(state.entries.empty() ||
+                    state.entries[0].justCopy == XStr(test.Expected).EndsWith(L"flac"));
     }
 }
 

@@ -96,13 +96,17 @@ TEST(AudioOutput, RefusesWhatItCannotPlay)
 {
     const SoundCard card;
     clAudioOutput output;
-    for (const auto &[channels, rate, bits] : {std::array{2u, 999u, 16u}, {0, 44100, 16}, {9, 44100, 16}, {2, 44100, 12}}) {
+    for (const auto &[channels, rate, bits] :
+         {std::array{2u, 999u, 16u}, {0, 44100, 16}, {9, 44100, 16}, {2, 44100, 12}}) {
         EXPECT_FALSE(output.OpenPCM(channels, rate, bits));
         EXPECT_EQ(output.GetErrorText(), L"Invalid audio stream format");
         EXPECT_EQ(output.GetFreeBytes(), 0u);
     }
-    EXPECT_THAT([&] { output.Open({44100, 16, 3, 0x40003}, 1); },
-                testing::ThrowsMessage<std::runtime_error>("Unsupported audio stream format"));
+    EXPECT_THAT(
+        [&] {
+            output.Open({44100, 16, 3, 0x40003}, 1);
+        },
+        testing::ThrowsMessage<std::runtime_error>("Unsupported audio stream format"));
 }
 
 TEST(AudioPlayer, HandsOnTheSamplesOfTheFile)
@@ -110,7 +114,8 @@ TEST(AudioPlayer, HandsOnTheSamplesOfTheFile)
     const ScratchFolder files;
     const SoundCard card;
     for (const std::string encoding : {"-b 8", "-b 16", "-b 24", "-b 32 -e float"}) {
-        files.Run("sox -n -r 44100 -c 2 " + encoding + " x.wav synth 0.4 pinknoise && sox x.wav all.raw && sox x.wav rest.raw trim 0.3");
+        files.Run("sox -n -r 44100 -c 2 " + encoding +
+                  " x.wav synth 0.4 pinknoise && sox x.wav all.raw && sox x.wav rest.raw trim 0.3");
         for (const auto &[start, expected] : {std::pair(0.0, "all.raw"), {0.75, "rest.raw"}}) {
             clAudioPlayer player;
             player.Open(PathFromOS(files / "x.wav"), {start, audioSeek_t::Fraction});
@@ -130,9 +135,10 @@ TEST(AudioPlayer, SaysWhyNothingPlays)
     files.Run("sox -n x.wav synth 0.1 sine && echo text > bad.flac");
     const SoundCard none(false);
     const XStr folder = PathFromOS(files / "");
-    for (const auto &[name, message] : {std::pair(L"x.xyz", L"Codec not found for '" + folder + L"x.xyz'"),
-                                        {L"bad.flac", L"Could not open file for decoding: '" + folder + L"bad.flac'"},
-                                        {L"x.wav", L"Audio output error #-2\nNo sound device"}}) {
+    for (const auto &[name, message] :
+         {std::pair(L"x.xyz", L"Codec not found for '" + folder + L"x.xyz'"),
+          {L"bad.flac", L"Could not open file for decoding: '" + folder + L"bad.flac'"},
+          {L"x.wav", L"Audio output error #-2\nNo sound device"}}) {
         clAudioPlayer player;
         player.Open(folder + name);
         player.Play();

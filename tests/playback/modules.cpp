@@ -6,6 +6,7 @@
 
 const ModuleTables &BuiltInModules()
 {
-    static const ModuleTables tables = {{Decoder<clDecoder_FLAC>(L"FLAC"), Decoder<clDecoder_Wave>(L"Wave")}, {}, {}, {}};
+    static const ModuleTables tables = {
+        {Decoder<clDecoder_FLAC>(L"FLAC"), Decoder<clDecoder_Wave>(L"Wave")}, {}, {}, {}};
     return tables;
 }

@@ -10,7 +10,10 @@ class SoundCard
 public:
     explicit SoundCard(bool present = true)
     {
-        const std::string text = present ? "pcm.default { type file; format raw; slave.pcm { type null }; file \"" + folder_ / "heard" + "\" }\n" : "\n";
+        const std::string text =
+            present ? "pcm.default { type file; format raw; slave.pcm { type null }; file \"" +
+                          folder_ / "heard" + "\" }\n"
+                    : "\n";
         folder_.Write("alsa.conf", XMem(text.begin(), text.end()));
         setenv("ALSA_CONFIG_PATH", (folder_ / "alsa.conf").c_str(), true);
         snd_config_update_free_global();

@@ -36,7 +36,8 @@ std::optional<XStrList> ListFiles(const XStr &folder)
     const fs::path root = PathToOS(RemoveTrailingSlashes(folder));
     XStrList files;
     std::error_code error;
-    for (fs::recursive_directory_iterator entry(root, error), end; !error && entry != end; entry.increment(error))
+    for (fs::recursive_directory_iterator entry(root, error), end; !error && entry != end;
+         entry.increment(error))
         if (std::error_code vanished; entry->is_regular_file(vanished))
             files.Add(PathFromOS(entry->path().lexically_relative(root).native()));
     errno = error.value();
@@ -62,7 +63,8 @@ bool CopyForExport(const XStr &name, const XStr &folder)
         return true;
     if (name != SettingsName)
         return CreateFolderPath(GetParentFolder(target)) && CopyFile(source, target, true);
-    std::optional<XJSON::AnyType> settings = GetFileSize(source) == 0 ? XJSON::AnyType() : XJSON::ReadFile(source, LargestSettings);
+    std::optional<XJSON::AnyType> settings =
+        GetFileSize(source) == 0 ? XJSON::AnyType() : XJSON::ReadFile(source, LargestSettings);
     if (!settings)
         return false;
     RemovePassword(settings->MakeObject());
@@ -72,7 +74,8 @@ bool CopyForExport(const XStr &name, const XStr &folder)
 // One line for each member, with its name as it stands, or with its kind in the first letter.
 bool ListMembers(const XStr &archive, bool verbose, XStrList &lines, XStr &reason)
 {
-    XStrList arguments = {L"tar", L"--list", L"--absolute-names", L"--quoting-style=escape", L"--force-local", L"--file", archive.c_str()};
+    XStrList arguments = {L"tar",           L"--list", L"--absolute-names", L"--quoting-style=escape",
+                          L"--force-local", L"--file", archive.c_str()};
     if (verbose)
         arguments.Add(L"--verbose");
     HelperProgram tar;
@@ -159,16 +162,18 @@ ConfigurationImport::~ConfigurationImport()
 std::optional<ConfigurationFailure> ConfigurationImport::Extract(const XStr &archive)
 {
     XStrList names, kinds;
-    if (XStr reason; !ListMembers(archive, false, names, reason) || !ListMembers(archive, true, kinds, reason))
+    if (XStr reason;
+        !ListMembers(archive, false, names, reason) || !ListMembers(archive, true, kinds, reason))
         return ConfigurationFailure{NotExtracted, reason};
-    if (names.IsEmpty() || !std::ranges::all_of(names, IsInsideSupportFolder) || !std::ranges::all_of(kinds, IsFileOrFolder))
+    if (names.IsEmpty() || !std::ranges::all_of(names, IsInsideSupportFolder) ||
+        !std::ranges::all_of(kinds, IsFileOrFolder))
         return ConfigurationFailure{NotValid};
 
     if (!CreateFolderPath(staging_, 0700))
         return ConfigurationFailure{NotExtracted, GetLastErrorText()};
     HelperProgram tar;
-    if (!tar.Start({L"tar", L"--extract", L"--no-same-owner", L"--no-same-permissions", L"--no-unquote", L"--force-local", L"--file",
-                    archive.c_str(), L"--directory", staging_.c_str()}) ||
+    if (!tar.Start({L"tar", L"--extract", L"--no-same-owner", L"--no-same-permissions", L"--no-unquote",
+                    L"--force-local", L"--file", archive.c_str(), L"--directory", staging_.c_str()}) ||
         !tar.Finish())
         return ConfigurationFailure{NotExtracted, tar.GetFailureText()};
     const XStr extracted = staging_ + SupportFolderName();
@@ -195,5 +200,6 @@ std::optional<ConfigurationFailure> ConfigurationImport::Install()
     if (!hasOld || Rename(old, target_))
         return ConfigurationFailure{NotInstalled, reason};
     staging_.Clear();   // it must outlive this object now
-    return ConfigurationFailure{L"Could not replace the configuration.", reason + L"\nThe old one is in " + old};
+    return ConfigurationFailure{L"Could not replace the configuration.",
+                                reason + L"\nThe old one is in " + old};
 }

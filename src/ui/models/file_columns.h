@@ -12,7 +12,7 @@ struct FileColumn {
     const char *name;   // its identifier and its title
     Group group;
     Kind kind = Text;
-    int defaultWidth = kind == Number ? 80 : kind == Date ? 140 : 140;   // before scaling
+    int defaultWidth = kind == Number ? 90 : 140;   // before scaling
 };
 
 std::span<const FileColumn> fileColumns(bool haveFolder);   // "Name" is first, "Folder" last

@@ -21,7 +21,10 @@ protected:
         XRegistry::SetDefaultRoot(L"HKCU", L"Test");
         EXPECT_TRUE(XRegistry::SetString(L"old", L"Value"));
     }
-    XStr Import(const XStr &path) { return ConfigurationImport(path).Install().value_or(ConfigurationFailure{}).Message; }
+    XStr Import(const XStr &path)
+    {
+        return ConfigurationImport(path).Install().value_or(ConfigurationFailure{}).Message;
+    }
 
     const ScratchFolder files;
     const EnvironmentChange data{"_APPDATA_OVERRIDE", (files / "data").c_str()};
@@ -33,7 +36,8 @@ protected:
 TEST_F(ConfigurationArchive, ComesBackWithoutCachesAndPassword)
 {
     XRegistry::SetString(L"secret", L"CD-CDDBProxyPass");
-    files.Run("cd data/Vellumsong && mkdir Updates lists && touch Updates/x CDRipperCache.bin && echo Pop > 'lists/-é \\n.txt'");
+    files.Run("cd data/Vellumsong && mkdir Updates lists && touch Updates/x CDRipperCache.bin && echo Pop > "
+              "'lists/-é \\n.txt'");
     ASSERT_FALSE(ExportConfiguration(archive));
     EXPECT_EQ(files.Run("grep -c secret *.vlmMacExport; true"), "0\n");
 
@@ -41,7 +45,8 @@ TEST_F(ConfigurationArchive, ComesBackWithoutCachesAndPassword)
     files.Run("touch data/Vellumsong/later");
     EXPECT_EQ(Import(archive), L"");
     EXPECT_EQ(XRegistry::GetString(L"Value"), L"old");
-    EXPECT_EQ(files.Run("cd data && find . -type f | sort"), "./Vellumsong/XRegistry\n./Vellumsong/lists/-é \\n.txt\n");
+    EXPECT_EQ(files.Run("cd data && find . -type f | sort"),
+              "./Vellumsong/XRegistry\n./Vellumsong/lists/-é \\n.txt\n");
 }
 
 TEST_F(ConfigurationArchive, RefusesAllButFilesInItsOwnFolder)
@@ -56,7 +61,8 @@ TEST_F(ConfigurationArchive, RefusesAllButFilesInItsOwnFolder)
              "echo '{' > Vellumsong/XRegistry && tar cf ../x.tar Vellumsong",
          }) {
         files.Run("rm -rf in && mkdir -p in/Vellumsong && cd in && touch Vellumsong/a && " + prepare);
-        EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"Archive did not contain valid configuration data.") << prepare;
+        EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"Archive did not contain valid configuration data.")
+            << prepare;
     }
     files.Run("yes | head -c 2000 > x.tar");
     EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"Could not extract configuration archive.");
@@ -79,5 +85,6 @@ TEST_F(ConfigurationArchive, LosesNothingOnAFullDisk)
     SetAppFolder(L"Vellumsong", true);
     ASSERT_TRUE(WriteBytes(disk / "Vellumsong/genres.txt", {2}));
     EXPECT_EQ(Import(archive), L"Could not extract configuration archive.");
-    EXPECT_EQ(files.Run("cd " + disk.Path() + " && find . -type f | sort"), "./Vellumsong/genres.txt\n./older\n");
+    EXPECT_EQ(files.Run("cd " + disk.Path() + " && find . -type f | sort"),
+              "./Vellumsong/genres.txt\n./older\n");
 }
