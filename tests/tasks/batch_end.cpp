@@ -73,14 +73,10 @@ FILE "Say 'はい'.flac" FLAC
     PERFORMER "Band"
     INDEX 00 00:00:00
     INDEX 01 00:02:00
-  TRACK 02 AUDIO
-    TITLE "Track02"
-    PERFORMER "Unknown Artist"
-    INDEX 01 00:52:46
   TRACK 03 AUDIO
     TITLE "Track03"
     PERFORMER "Band"
-    INDEX 01 01:47:17
+    INDEX 01 00:03:00
 )");
     EXPECT_EQ(folder_.Run("ls tmp | grep -v event"), "Qx7\n");
 }

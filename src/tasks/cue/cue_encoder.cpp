@@ -1,17 +1,12 @@
 #include "tasks/cue/cue_encoder.h"
 
-#include "core/application.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "engine/batch.h"
 #include "engine/child_converter.h"
-#include "engine/module_lookup.h"
-#include "naming/pattern.h"
-#include "naming/replacement.h"
-#include "naming/variables.h"
 #include "tasks/chosen_encoder.h"
 #include "tasks/cue/cue_image.h"
-#include "tasks/cue/cue_sheet.h"
+#include "tasks/cue/cue_image_path.h"
 
 #include <algorithm>
 #include <cstring>
@@ -30,27 +25,21 @@ NTag ReadTags(const XStr &path)
     return tags;
 }
 
-XStr MakeImagePath(const XListElementValue &options, const NTag &album, const STQxAudioInfo &info,
-                   const XStr &extension)
+// The tracks that were collected, each where it lies in the image.
+std::vector<CueTrack> ListTracks(const XListElementValue &options, uint32_t batchId, const XWaveFormat &format)
 {
-    const auto option = [&](const wchar_t *name) { return ShowQuotes(options.Value(name), L"{qtcue}"); };
-    const XStr pattern = option(L"filename");
-    XStr folder = option(L"path");
-    if (folder.IsEmpty())
-        folder = GetKnownFolder(KnownFolder::Music);
-    NTag variables = NamingVariablesFromTags(album);
-    if (pattern.Contains(L"[unique]", true))
-        NamingAddUniqueVariable(variables);
-    NamingAddLengthVariables(variables, info.Lengthmsec);
-    NamingAddEncoderVariables(variables, {});
-    variables.Add(L"extension", extension.Mid(2));
-    NamingAddDateVariables(variables, L"-");
-    NamingAddAudioInfoVariables(variables, info);
-    XStr name = ExpandNamingPattern(pattern, variables, {}, true);
-    if (name.IsEmpty() || name.EndsWith(L"/"))
-        name += L"CDImage";
-    name.Replace(L"\"", L"'");   // which the sheet can't repeat
-    return AppendSafePath(folder, name, FileNameReplacement()) + extension;
+    std::vector<CueTrack> tracks;
+    int64_t bytes = 0;
+    for (int number = 1; number <= MostCueTracks; ++number) {
+        const int64_t size = GetFileSize(GetCueTrackPath(options, batchId, number));
+        if (size <= 0)
+            continue;
+        NTag tags = ReadTags(XStr::Printf(L"%sMainTag-%d.bin", GetBatchFolder(batchId), number));
+        const int64_t frame = bytes * CueFramesPerSecond / std::max<int64_t>(format->nAvgBytesPerSec, 1);
+        tracks.push_back({number, frame + CuePregapFrames(number, tags), std::move(tags)});
+        bytes += size;
+    }
+    return tracks;
 }
 
 }   // namespace
@@ -80,11 +69,10 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, uint32_t batc
     std::memcpy(&info.WFXEx, format.data(), format.size());
     info.Lengthmsec = XWaveFormat(info).BytesToMS(info.FileSize);
 
-    NTag album = ReadTags(batchFolder + L"MainTag.bin");
-    album.RemoveByName(L"Track");
-    album.RemoveByName(L"title");
-    const XStr path = MakeImagePath(options, album, info, GetEncoderExtension(ChosenEncoder(options).Name));
-    return Encode(options, batchId, album, path, info) && WriteCueSheet(path, album, batchFolder);
+    const NTag album = MakeCueImageTags(ReadTags(batchFolder + L"MainTag.bin"));
+    const XStr path = GetCueImagePath(options, album, info);
+    return Encode(options, batchId, album, path, info) &&
+           WriteCueSheet(path, album, ListTracks(options, batchId, info));
 }
 
 bool clDSP_CUEEncoder::Encode(const XListElementValue &options, uint32_t batchId, const NTag &album,
@@ -118,15 +106,15 @@ bool clDSP_CUEEncoder::Encode(const XListElementValue &options, uint32_t batchId
     return child.Finish();
 }
 
-bool clDSP_CUEEncoder::WriteCueSheet(const XStr &image, const NTag &album, const XStr &batchFolder) const
+bool clDSP_CUEEncoder::WriteCueSheet(const XStr &image, const NTag &album, const std::vector<CueTrack> &tracks) const
 {
     const XStr path = RemoveFileExtension(image) + L".cue";
-    const XStr sheet = MakeCueSheet(image, album, [&](int track) {
-        return ReadTags(XStr::Printf(L"%sMainTag-%d.bin", batchFolder, track));
-    });
-    const bool utf8 =
-        ChosenOption(L"CodecOptions\\CUESheetUTF8") != 0 || XStr::FromAnsi(sheet.ToAnsi()) != sheet;
-    const std::string bytes = utf8 ? (L"\uFEFF" + sheet).ToUTF8() : sheet.ToAnsi();
+    const XStr sheet = MakeCueSheet(image, album, tracks);
+    // The image's name must stand there with the bytes that it has on the disk.
+    const XStr name = GetFileName(image);
+    const bool utf8 = ChosenOption(L"CodecOptions\\CUESheetUTF8") != 0 || name.ToAnsi() != PathToOS(name) ||
+                      XStr::FromAnsi(sheet.ToAnsi()) != sheet;
+    const std::string bytes = utf8 ? PathToOS(L"\uFEFF" + sheet) : sheet.ToAnsi();
     return XFile::WriteFileAtomic(path, bytes.data(), bytes.size()) ||
            Fail(L"Error writing to file '" + path + L"' : " + GetLastErrorText());
 }

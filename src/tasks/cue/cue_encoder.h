@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/bases/effect.h"
-#include "tags/tag.h"
+#include "tasks/cue/cue_sheet.h"
 
 // "_CUEEncoder", for "[CUE Single File Image]": when all tracks of a CD have been collected, it encodes them
 // as one file and writes a CUE sheet beside it.
@@ -14,5 +14,5 @@ private:
     bool MakeImage(const XListElementValue &options, uint32_t batchId) const;
     bool Encode(const XListElementValue &options, uint32_t batchId, const NTag &album, const XStr &path,
                 const STQxAudioInfo &info) const;
-    bool WriteCueSheet(const XStr &image, const NTag &album, const XStr &batchFolder) const;
+    bool WriteCueSheet(const XStr &image, const NTag &album, const std::vector<CueTrack> &tracks) const;
 };

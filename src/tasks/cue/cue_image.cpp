@@ -3,21 +3,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/batch.h"
-#include "tags/cd_toc.h"
-
-#include <algorithm>
-
-namespace
-{
-
-int64_t GapFrames(const XStr &indexText)
-{
-    const std::vector<CDIndex> indexes = ParseCDIndexes(indexText);
-    const bool hasGap = indexes.size() >= 2 && indexes[0].Number == 0;
-    return hasGap ? std::max<int64_t>(indexes[1].Frame - indexes[0].Frame, 0) : 0;
-}
-
-}   // namespace
+#include "tasks/cue/cue_sheet.h"
 
 XStr GetCueTrackPath(const XListElementValue &options, uint32_t batchId, int64_t track)
 {
@@ -56,9 +42,8 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
         return Fail(FormatOpenFileError(path));
     start_ = file_.GetSize();
     file_.Seek(start_);
-    constexpr int64_t framesPerSecond = 75;
-    const int64_t gap = track == 1 && start_ == 0 ? GapFrames(tags.GetValue(L"_cdindex")) : 0;
-    return WriteSilence(source_.AlignBytes(gap * source_->nAvgBytesPerSec / framesPerSecond)) &&
+    const int64_t gap = start_ == 0 ? CuePregapFrames(track, tags) : 0;
+    return WriteSilence(source_.AlignBytes(gap * source_->nAvgBytesPerSec / CueFramesPerSecond)) &&
            WriteDescription(fluid, track);
 }
 

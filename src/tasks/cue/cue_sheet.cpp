@@ -4,7 +4,6 @@
 #include "tags/cd_toc.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace
 {
@@ -19,10 +18,9 @@ XStr MakeLine(const wchar_t *keyword, XStr value, const XStr &suffix = {})
 
 XStr MakeIndexLine(int64_t number, int64_t frame)
 {
-    constexpr int64_t framesPerSecond = 75;
-    const int64_t seconds = frame / framesPerSecond;
+    const int64_t seconds = frame / CueFramesPerSecond;
     return XStr::Printf(L"    INDEX %02lld %02lld:%02lld:%02lld\r\n", number, seconds / 60, seconds % 60,
-                        frame % framesPerSecond);
+                        frame % CueFramesPerSecond);
 }
 
 XStr FirstOf(const NTag &tags, std::initializer_list<const wchar_t *> names, const XStr &otherwise)
@@ -33,24 +31,33 @@ XStr FirstOf(const NTag &tags, std::initializer_list<const wchar_t *> names, con
     return otherwise;
 }
 
-XStr MakeTrack(int number, int64_t frame, const NTag &tags)
+// The gap of a track, its index 0, is the end of the track before: without that one it is not in the image.
+XStr MakeTrack(const CueTrack &track, bool hasGap)
 {
-    const XStr digits = XStr::Printf(L"%02d", number);
+    const XStr digits = XStr::Printf(L"%02d", track.Number);
     XStr text = L"  TRACK " + digits + L" AUDIO\r\n";
-    text += MakeLine(L"    TITLE", FirstOf(tags, {L"title"}, L"Track" + digits));
-    text += MakeLine(L"    PERFORMER", FirstOf(tags, {L"artist"}, L"Unknown Artist"));
-    const std::vector<CDIndex> indexes = ParseCDIndexes(tags.GetValue(L"_cdindex"));
-    if (indexes.empty())
-        text += MakeIndexLine(1, frame);
+    text += MakeLine(L"    TITLE", FirstOf(track.Tags, {L"title"}, L"Track" + digits));
+    text += MakeLine(L"    PERFORMER", FirstOf(track.Tags, {L"artist"}, L"Unknown Artist"));
+    const std::vector<CDIndex> indexes = ParseCDIndexes(track.Tags.GetValue(L"_cdindex"));
+    const auto start = std::ranges::find(indexes, 1, &CDIndex::Number);
+    if (start == indexes.end())
+        return text + MakeIndexLine(1, track.Frame);
     for (const CDIndex &index : indexes)
-        text += MakeIndexLine(index.Number, index.Frame);
+        if (index.Number > 0 || hasGap)
+            text += MakeIndexLine(index.Number, std::max<int64_t>(track.Frame + index.Frame - start->Frame, 0));
     return text;
 }
 
 }   // namespace
 
-XStr MakeCueSheet(const XStr &audioFile, const NTag &album,
-                  const std::function<NTag(int track)> &readTrackTags)
+int64_t CuePregapFrames(int64_t track, const NTag &tags)
+{
+    const std::vector<CDIndex> indexes = ParseCDIndexes(tags.GetValue(L"_cdindex"));
+    const bool hasGap = track == 1 && indexes.size() >= 2 && indexes[0].Number == 0;
+    return hasGap ? std::max<int64_t>(indexes[1].Frame - indexes[0].Frame, 0) : 0;
+}
+
+XStr MakeCueSheet(const XStr &audioFile, const NTag &album, const std::vector<CueTrack> &tracks)
 {
     XStr format = GetFileExtension(audioFile).Mid(2).Upper();
     if (format == L"WAV")
@@ -60,17 +67,10 @@ XStr MakeCueSheet(const XStr &audioFile, const NTag &album,
     sheet += MakeLine(L"TITLE", album.GetValue(L"Album"));
     sheet += MakeLine(L"FILE", GetFileName(audioFile), L" " + format);
 
-    const STInternalTag *const contents = album.Find(L"_cdtoc");
-    const TOC toc = CopyTOCClamped(TOCFromBytes(contents ? contents->Data : XMem()));
-    std::optional<int64_t> start;   // of the first audio track
-    for (int i = 0; toc.FirstTrack && i <= toc.LastTrack - toc.FirstTrack; ++i) {
-        const TOCTRACK &track = toc.Tracks[i];
-        if (track.IsData())
-            continue;
-        if (!start)
-            start = track.GetAddress();
-        sheet += MakeTrack(track.TrackNumber, std::max<int64_t>(track.GetAddress() - *start, 0),
-                           readTrackTags(track.TrackNumber));
+    int previous = 0;
+    for (const CueTrack &track : tracks) {
+        sheet += MakeTrack(track, track.Number == previous + 1);
+        previous = track.Number;
     }
     return sheet;
 }

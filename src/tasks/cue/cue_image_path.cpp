@@ -1,0 +1,39 @@
+#include "tasks/cue/cue_image_path.h"
+
+#include "core/application.h"
+#include "core/files/paths.h"
+#include "engine/module_lookup.h"
+#include "naming/pattern.h"
+#include "naming/replacement.h"
+#include "naming/variables.h"
+#include "tasks/chosen_encoder.h"
+
+NTag MakeCueImageTags(NTag trackTags)
+{
+    trackTags.RemoveByName(L"Track");
+    trackTags.RemoveByName(L"title");
+    return trackTags;
+}
+
+XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info)
+{
+    const XStr extension = GetEncoderExtension(ChosenEncoder(options).Name);
+    const auto option = [&](const wchar_t *name) { return ShowQuotes(options.Value(name), L"{qtcue}"); };
+    const XStr pattern = option(L"filename");
+    XStr folder = option(L"path");
+    if (folder.IsEmpty())
+        folder = GetKnownFolder(KnownFolder::Music);
+    NTag variables = NamingVariablesFromTags(MakeCueImageTags(trackTags));
+    if (pattern.Contains(L"[unique]", true))
+        NamingAddUniqueVariable(variables);
+    NamingAddLengthVariables(variables, info.Lengthmsec);
+    NamingAddEncoderVariables(variables, {});
+    variables.Add(L"extension", extension.Mid(2));
+    NamingAddDateVariables(variables, L"-");
+    NamingAddAudioInfoVariables(variables, info);
+    XStr name = ExpandNamingPattern(pattern, variables, {}, true);
+    if (name.IsEmpty() || name.EndsWith(L"/"))
+        name += L"CDImage";
+    name.Replace(L"\"", L"'");   // which the sheet can't repeat
+    return AppendSafePath(folder, name, FileNameReplacement()) + extension;
+}
