@@ -4,7 +4,6 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
-#include "core/threads/waits.h"
 #include "engine/batch.h"
 
 bool clDSP_ShowResults::Set(std::wstring_view name, STModuleValue &value)
@@ -18,12 +17,9 @@ bool clDSP_ShowResults::Set(std::wstring_view name, STModuleValue &value)
     XTempFile text("vlm", ".txt");
     if (!XFile::WriteFileAtomic(text, results.data(), results.size()))
         return Fail(L"Error writing to file '" + text + L"' : " + GetLastErrorText());
-    if (OpenURL(text)) {
-        KL::abortableSleep(5);   // in which the program that shows it has read it
-        return true;
-    }
-    StdReportInfo(L"The results are in '" + text + L"'.", report_);
-    text.Clear();
+    if (!OpenURL(text))
+        StdReportInfo(L"The results are in '" + text + L"'.", report_);
+    text.Clear();   // a viewer may be slow; the file goes with the application's temporary folder
     return true;
 }
 
