@@ -1,0 +1,89 @@
+#include "tags/playlists/m3u.h"
+
+#include "core/files/paths.h"
+
+#include <utility>
+
+namespace
+{
+
+// Readers part the artist from the title at the first dash.
+XStr DisplayText(const NTag &entry)
+{
+    XStr artist = entry.GetValue(L"artist");
+    if (artist.IsEmpty())
+        artist = entry.GetValue(L"album artist");
+    artist.Replace(L"-", L"_");
+    XStr text = artist.IsEmpty() ? EntryTitle(entry) : artist + L" - " + EntryTitle(entry);
+    text.Replace(L"\r\n", L"\r");
+    text.Replace(L"\r", L"; ");
+    text.Replace(L"\n", L" ");
+    return text;
+}
+
+// What the lines before a path have said about it.
+struct Description {
+    XStr Length;
+    XStr Title;
+    XStr Artist;
+
+    void ReadInfo(XStr text)
+    {
+        text.Trim();
+        Length = SecondsToLength(text);
+        const int64_t comma = text.FindChar(L',');
+        if (!comma)
+            return;
+        const XStrList parts(text.Mid(comma + 1), L" - ");
+        Title = parts.Count() >= 2 ? parts[1] : text.Mid(comma + 1);
+        if (parts.Count() >= 2)
+            Artist = parts[0];
+    }
+
+    NTag MakeEntry(const XStr &path) const
+    {
+        NTag entry;
+        entry.Add(L"filename", path);
+        for (const auto &[name, value] : {std::pair(L"length", Length), {L"title", Title}, {L"artist", Artist}})
+            if (!value.IsEmpty())
+                entry.Add(name, value);
+        return entry;
+    }
+};
+
+}   // namespace
+
+bool WriteM3UPlaylist(const Playlist &entries, const XStr &path, bool extended, bool absolute, bool forceUTF8)
+{
+    XStr text = extended ? L"#EXTM3U" : L"";
+    for (const NTag &entry : WritableEntries(entries)) {
+        text += L"\r\n";
+        if (extended)
+            text += XStr::Printf(L"#EXTINF:%lld,%s\r\n", EntrySeconds(entry), DisplayText(entry));
+        text += EntryPath(entry, path, absolute);
+    }
+    return WritePlaylistText(path, text,
+                             forceUTF8 || GetFileExtension(path).Equals(L".m3u8", true) ||
+                                 HasPathsBeyondAscii(entries, path, absolute));
+}
+
+bool ReadM3UPlaylist(Playlist &entries, const XMem &bytes, bool utf8, const XStr &base)
+{
+    entries.clear();
+    Description pending;
+    for (const XStr &line : ReadPlaylistLines(bytes, utf8)) {
+        if (line.StartsWith(L"#EXTM3U", true))
+            continue;
+        if (line.StartsWith(L"#EXTINF:", true)) {
+            pending.ReadInfo(line.Mid(9));
+        } else if (line.IsEmpty() || line.StartsWith(L"#")) {
+            pending.Length.Clear();
+            pending.Title.Clear();
+        } else {
+            if (const XStr path = ResolveEntry(line, base); !path.IsEmpty())
+                entries.push_back(pending.MakeEntry(path));
+            pending = {};
+        }
+    }
+    return true;
+}

@@ -1,0 +1,116 @@
+#include "tags/playlists/playlist.h"
+
+#include "core/files/file.h"
+#include "core/files/paths.h"
+#include "core/text/text_lines.h"
+
+#include <algorithm>
+
+namespace
+{
+
+bool IsOnWeb(const XStr &name)
+{
+    return name.StartsWith(L"http://", true) || name.StartsWith(L"https://", true);
+}
+
+XStr ResolveRelative(XStr name, XStr folder)
+{
+    name.Replace(L"\\", L"/");
+    for (; name.StartsWith(L"../") && !folder.IsEmpty(); name = name.Mid(4))
+        if (folder != L"/")
+            folder = GetParentFolder(RemoveTrailingSlashes(folder));
+    return folder + name;
+}
+
+// RFC 3986 5.2, as far as lists make use of it.
+XStr ResolveOnWeb(const XStr &name, const XStr &listURL)
+{
+    const std::wstring &text = name.Text();
+    if (const size_t end = text.find_first_of(L":/?#"); end != text.npos && text[end] == L':')
+        return IsOnWeb(name) ? name : XStr();
+    const std::wstring base = listURL.Text().substr(0, listURL.Text().find_first_of(L"?#")) ;
+    const size_t host = base.find(L"://") + 3;
+    const size_t path = std::min(base.find(L'/', host), base.size());
+    if (name.StartsWith(L"//"))
+        return XStr(base.substr(0, host - 2)) + name;
+    const XStr folder = path == base.size() ? XStr(L"/") : GetParentFolder(base.substr(path));
+    return XStr(base.substr(0, path)) + (name.StartsWith(L"/") ? name : ResolveRelative(name, folder));
+}
+
+}   // namespace
+
+Playlist WritableEntries(const Playlist &entries)
+{
+    Playlist writable;
+    std::ranges::copy_if(entries, std::back_inserter(writable), [](const NTag &entry) {
+        const XStr name = entry.GetValue(L"filename");
+        return !name.IsEmpty() && !name.FindChar(L'\r') && !name.FindChar(L'\n');
+    });
+    return writable;
+}
+
+int64_t EntrySeconds(const NTag &entry)
+{
+    const int64_t length = entry.GetValue(L"length").ToInt64();
+    return length == -1 ? -1 : length / 1000;
+}
+
+XStr EntryTitle(const NTag &entry)
+{
+    const XStr title = entry.GetValue(L"title");
+    return title.IsEmpty() ? GetFileTitle(entry.GetValue(L"filename")) : title;
+}
+
+XStr EntryPath(const NTag &entry, const XStr &playlistPath, bool absolute)
+{
+    XStr path = entry.GetValue(L"filename");
+    // Readers would take these for a comment, the home folder and indentation.
+    if (!absolute && path.ReplacePrefix(GetParentFolder(playlistPath), L"") && !path.IsEmpty() &&
+        XStr(L"#~ ").FindChar(path[0]))
+        return L"./" + path;
+    return path;
+}
+
+bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool absolute)
+{
+    return std::ranges::any_of(entries, [&](const NTag &entry) {
+        return std::ranges::any_of(EntryPath(entry, playlistPath, absolute), [](wchar_t c) { return c > 0x7F; });
+    });
+}
+
+bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8)
+{
+    const std::string bytes = utf8 ? PathToOS(text) : text.ToAnsi();
+    return XFile::WriteFileAtomic(path, bytes.data(), bytes.size());
+}
+
+XStrList ReadPlaylistLines(const XMem &bytes, bool utf8)
+{
+    XStrList lines;
+    std::string_view rest(reinterpret_cast<const char *>(bytes.data()), bytes.size());
+    if (!utf8)
+        lines = SplitTextLines(bytes);
+    for (XStr line; utf8 && TakeTextLine(rest, false, true, line);)
+        lines.Add(line);
+    for (XStr &line : lines)
+        line.Trim();
+    return lines;
+}
+
+XStr SecondsToLength(const XStr &seconds)
+{
+    const int64_t count = std::clamp(seconds.ToInt64(), INT64_MIN / 1000, INT64_MAX / 1000);
+    return XStr::FromInt64(count == -1 ? -1 : count * 1000);
+}
+
+XStr ResolveEntry(XStr name, XStr base)
+{
+    if (base.Contains(L"://"))
+        return ResolveOnWeb(name, base);
+    if (name.StartsWith(L"~"))
+        ExpandTildePath(name);
+    const bool isAbsolute =
+        name.Contains(L"://") || name.StartsWith(L"\\\\") || name.Contains(L":\\") || name.StartsWith(L"/");
+    return isAbsolute ? name : ResolveRelative(std::move(name), std::move(base));
+}
