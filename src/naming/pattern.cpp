@@ -117,17 +117,26 @@ void EvaluateFunctions(std::wstring &text, const PatternValues &values)
 XStr ExpandNamingPattern(std::wstring_view pattern, const NTag &variables, const XStrList &extraNames,
                          bool isPath)
 {
-    const PatternValues values(variables, extraNames, isPath);
     XStr typed = pattern;
     typed.Replace(L"\\", L"/");
-    typed.Replace(L"<comma_>", Shield(L","), true);
-    typed.Replace(L"<brackets_>", Shield(L"["), true);
-    std::wstring text = typed.Text();
+    return Unshield(EvaluatePattern(ReplaceEscapeWords(typed).Text(), variables, extraNames, isPath));
+}
+
+XStr ReplaceEscapeWords(XStr pattern)
+{
+    pattern.Replace(L"<comma_>", Shield(L","), true);
+    pattern.Replace(L"<brackets_>", Shield(L"["), true);
+    return pattern;
+}
+
+std::wstring EvaluatePattern(std::wstring text, const NTag &variables, const XStrList &extraNames, bool isPath)
+{
+    const PatternValues values(variables, extraNames, isPath);
     UnwrapElementNames(text);
     InsertVariables(text, values, extraNames);
     InsertTags(text, values);
     EvaluateFunctions(text, values);
-    return Unshield(text);
+    return text;
 }
 
 XStr NamingNumberPart(std::wstring_view value, bool total)

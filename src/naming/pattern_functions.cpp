@@ -186,7 +186,7 @@ XStr IfValue(Arguments &arguments, const Values &values)
 
 XStr If(Arguments &arguments, const Values &values)
 {
-    const XStr a = arguments.Next(), condition = arguments.Next(), b = arguments.Next();
+    const XStr a = arguments.Next(), condition = Unshield(arguments.Next()), b = arguments.Next();
     const XStr then = arguments.Next();
     const int64_t length = b.ToInt64();
     const bool holds = condition == L"="      ? values.SameText(a, b)

@@ -47,7 +47,7 @@ XStr Unshield(std::wstring_view text)
 {
     std::wstring plain(text);
     for (wchar_t &c : plain)
-        c &= ~ShieldCharacter(0);
+        c &= ~ShellSyntaxCharacter(ShieldCharacter(0));
     return plain;
 }
 

@@ -9,6 +9,11 @@ constexpr wchar_t ShieldCharacter(wchar_t c)
 {
     return c | 0x40000000;
 }
+// In a pattern for the shell, what the user typed as the shell's syntax is told apart in the same way.
+constexpr wchar_t ShellSyntaxCharacter(wchar_t c)
+{
+    return c | 0x20000000;
+}
 XStr Shield(std::wstring_view text);
 XStr Unshield(std::wstring_view text);
 // Users write _COMMA_ for a comma that parts no arguments.

@@ -1,0 +1,82 @@
+#include "naming/shell_command.h"
+
+#include "naming/pattern.h"
+#include "naming/pattern_functions.h"
+#include "naming/vocabulary.h"
+
+namespace
+{
+
+bool MeansNothingToShell(wchar_t c)
+{
+    return c > 0x7F || (c >= L'0' && c <= L'9') || ((c | 0x20) >= L'a' && (c | 0x20) <= L'z') ||
+           std::wstring_view(L"_-+./:,").find(c) != std::wstring_view::npos;
+}
+
+// Names of variables and functions stay as they are, and so do brackets, which belong to the pattern.
+void MarkSyntax(std::wstring &pattern)
+{
+    for (size_t place = 0; place < pattern.size(); ++place) {
+        const wchar_t c = pattern[place];
+        if (c == L'[' && (FindNamingVariable(pattern, place) || FindPatternFunction(pattern, place)))
+            place = pattern.find(L']', place);
+        else if (c != L'[' && c != L']' && !MeansNothingToShell(c))
+            pattern[place] = ShellSyntaxCharacter(c);
+    }
+}
+
+}   // namespace
+
+void ShellCommand::AppendTyped(std::wstring_view text)
+{
+    for (const wchar_t c : text)
+        AppendTyped(c);
+}
+
+void ShellCommand::AppendLiteral(std::wstring_view text)
+{
+    for (const wchar_t c : text)
+        AppendLiteral(c);
+}
+
+void ShellCommand::AppendPattern(std::wstring_view pattern, const NTag &variables, const XStrList &extraNames)
+{
+    constexpr wchar_t Syntax = ShellSyntaxCharacter(0);
+    std::wstring marked = ReplaceEscapeWords(pattern).Text();
+    MarkSyntax(marked);
+    for (const wchar_t c : EvaluatePattern(marked, variables, extraNames, false)) {
+        const wchar_t plain = c & ~ShieldCharacter(Syntax);
+        c & Syntax ? AppendTyped(plain) : AppendLiteral(plain);
+    }
+}
+
+void ShellCommand::AppendTyped(wchar_t c)
+{
+    const bool followsDollar = line_.EndsWith(L"$");
+    line_ += c;
+    if (std::exchange(escapes_, false))
+        return;
+    if (IsInside(c == L')' ? L'(' : c) && c != L'(')
+        open_.pop_back();
+    else if (IsInside(L'\''))
+        return;
+    else if (c == L'\\')
+        escapes_ = true;
+    else if (c == L'"' || c == L'`' || (c == L'(' && followsDollar) || ((c == L'\'' || c == L'(') && !IsInside(L'"')))
+        open_ += c;
+}
+
+void ShellCommand::AppendLiteral(wchar_t c)
+{
+    const bool followsBackslash = std::exchange(escapes_, false);
+    if (MeansNothingToShell(c)) {
+        line_ += c;
+        return;
+    }
+    if (followsBackslash)   // which is then text, too
+        line_ += L'\\';
+    const XStr name = XStr::Printf(L"VELLUMSONG_CHARACTER_%d", c);
+    environment_[name.ToUTF8()] = std::string(1, static_cast<char>(c));
+    const XStr reference = L"${" + name + L"}";
+    line_ += IsInside(L'"') ? reference : IsInside(L'\'') ? L"'\"" + reference + L"\"'" : L"\"" + reference + L"\"";
+}
