@@ -11,6 +11,7 @@ struct QXConversionEntry {
     XStrList outputs;     // the files that it has made: some encoders write several
     bool justCopy = false;
     bool hadErrors = false;
+    bool sourceIsFlawed = false;   // damaged or not wholly read: it is never deleted
     bool isDone = false;   // the output is there, and was verified if that was asked for
     uint64_t sourceSizeBytes = 0;
 };

@@ -71,6 +71,7 @@ private:
     XWorkerProcess process_;
     XStrList unfinished_;    // where the worker writes until the outputs take their places
     XStrList outputs_;       // those of encoders that write several files
+    XStrList takenAway_;   // outputs that an effect has moved or deleted
     bool stopped_ = false;   // by the user
     bool failed_ = false;
 };
@@ -172,6 +173,10 @@ void Conversion::TakeLine(const XStr &line)
         unfinished_.Add(status);
     else if (is(L"FileName: "))
         outputs_.Add(status);
+    else if (is(L"TakenAway: "))
+        takenAway_.Add(status);
+    else if (is(L"FlawedSource"))
+        callback_.onFlawedSource();
 }
 
 bool Conversion::Judge()
@@ -186,14 +191,15 @@ bool Conversion::Judge()
         return Fail(XStr::Printf(L"The conversion crashed (signal %i).", WTERMSIG(status)));
     if (process_.ExitCode() != 0)
         return Fail(XStr::Printf(L"The conversion failed with status %i.", process_.ExitCode()));
-    if (outputs_.IsEmpty() && !arg_.urlTo.IsEmpty() &&
+    if (outputs_.IsEmpty() && takenAway_.IsEmpty() && !arg_.urlTo.IsEmpty() &&
         !GetFileExtension(arg_.urlTo).Equals(L".ignore", true)) {
         if (GetFileSize(arg_.urlTo) == 0)
             return Fail(L"The encoder did not write '" + arg_.urlTo + L"'.");
         outputs_.Add(arg_.urlTo);
     }
     for (const XStr &file : outputs_)
-        callback_.onOutput(file);
+        if (!takenAway_.Find(file))
+            callback_.onOutput(file);
     return true;
 }
 

@@ -96,6 +96,7 @@ public:
         const std::lock_guard lock(run_.mutex_);
         std::ignore = run_.debugLog_.WriteLine(XStr::Printf(L"entry %llu: %s", index_, line).ToUTF8(), false);
     }
+    void onFlawedSource() override { entry_.sourceIsFlawed = true; }
     void onOutput(const XStr &path) override { entry_.outputs.Add(path); }
 
 private:

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "core/text/number_format.h"
+#include "engine/effect_context.h"
 #include "engine/worker/read_ahead.h"
 #include "engine/worker/tag_assembly.h"
 #include "platform/process.h"
@@ -30,7 +31,7 @@ XStr CompletionText(int64_t elapsedMs, int64_t lengthMs)
 
 }   // namespace
 
-clCoreConverterJob::clCoreConverterJob() : control_(channel_), source_(options_, channel_.Report()) {}
+clCoreConverterJob::clCoreConverterJob() : control_(channel_), source_(options_, channel_.DecoderReport()) {}
 
 clCoreConverterJob::~clCoreConverterJob()
 {
@@ -192,6 +193,7 @@ bool clCoreConverterJob::Convert()
     EncodeBlocks();
     EndModules();
     FinishOutput();
+    NoteFlawedSource();
     AfterConversion();
     return !fluid_.Error;
 }
@@ -253,6 +255,18 @@ void clCoreConverterJob::EndModules()
         Fail();
 }
 
+// Such a source is never deleted: neither here, nor by a batch that does so at its end.
+void clCoreConverterJob::NoteFlawedSource()
+{
+    if (!channel_.DecoderComplained())
+        return;
+    NTag properties;
+    properties.FromRaw(fluid_.PropsData);
+    properties.Add(FlawedSourceElement, L"1");
+    fluid_.PropsData = properties.ToRaw();
+    channel_.SendStatus(L"FlawedSource");
+}
+
 void clCoreConverterJob::AfterConversion()
 {
     const XStrList files = OutputFiles();
@@ -266,6 +280,9 @@ void clCoreConverterJob::AfterConversion()
                 Fail();
         }
     }
+    for (const XStr &file : files)
+        if (!fluid_.Error && !effects_.empty() && !FileExists(file))
+            channel_.SendStatus(L"TakenAway: " + file);
 }
 
 // Encoders that write several files name them "FileName1", "FileName2", … in the properties.

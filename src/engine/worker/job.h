@@ -38,6 +38,7 @@ private:
     void LogFileSize(const wchar_t *when, const XStr &path) const;
     void EncodeBlocks();
     bool NextBlock(STQxAudioBlock &block);
+    bool SkipRestOfInput();
     bool EncodeBlock(STQxAudioBlock &block);
     bool CutToFrames(STQxAudioBlock &block);
     void ShowProgress(int64_t positionMs);
@@ -45,6 +46,7 @@ private:
     void EndModules();
     void FinishOutput();
     bool PlaceFiles();
+    void NoteFlawedSource();
     void AfterConversion();
     XStrList OutputFiles();
 
@@ -52,6 +54,7 @@ private:
     bool RenderForEffects();
     bool RenderSource(const XStr &path);
     bool PassRendered(EffectSlot &slot, const XStr &path);
+    bool PassWhole(EffectSlot &slot, const XStr &path);
     void MeasureRendered(const XStr &path);
 
     XStr CreateOutputBeside(const XStr &destination);

@@ -17,12 +17,15 @@ void clCoreConverterJob::EncodeBlocks()
             Fail();
             break;
         }
-        last = block.Last;
+        const bool sourceEnded = block.Last;
         hadAudio_ = hadAudio_ || block.Length;
         ShowAction(L"ActionInput: ", block.ActionText, lastInput_);
         ShowProgress(block.PositionMs);
         block.ActionText.Clear();
         if (!EncodeBlock(block))
+            Fail();
+        last = sourceEnded || block.Last;   // an effect may end the stream
+        if (last && !sourceEnded && !SkipRestOfInput())
             Fail();
     }
     StdReportDebug(L"============= CONVERSION END =============", channel_.Report());
@@ -44,6 +47,15 @@ bool clCoreConverterJob::NextBlock(STQxAudioBlock &block)
             return CutToFrames(block);
         usleep(static_cast<useconds_t>(pause) * 1000);
     }
+}
+
+// A parent that feeds us takes a closed pipe for a failure, and says only at its end whether all was well.
+bool clCoreConverterJob::SkipRestOfInput()
+{
+    for (STQxAudioBlock block; options_.FromStandardInput && options_.FromCommandFile && !block.Last;)
+        if (!NextBlock(block))
+            return false;
+    return true;
 }
 
 bool clCoreConverterJob::EncodeBlock(STQxAudioBlock &block)

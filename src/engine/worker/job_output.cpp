@@ -125,7 +125,8 @@ void clCoreConverterJob::FinishOutput()
     if (!PlaceFiles())
         return;
     LogFileSize(L"core converter exit", options_.Destination);
-    fluid_.Companions.clear();
+    for (auto &file : fluid_.Companions)
+        file.Written.Clear();
     written_.Clear();
     fluid_.Destination = options_.Destination;
 }

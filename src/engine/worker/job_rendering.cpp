@@ -5,8 +5,10 @@
 
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "engine/effect_context.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -36,7 +38,7 @@ bool clCoreConverterJob::RenderForEffects()
         rendered =
             slot->Live && !slot->Module.Asks(Property::StaysInBlockLoop, slot->Effect.Options)
                 ? PassRendered(*slot, path)
-                : slot->Module.PassNonLive(path, *fluid_.Info, slot->Effect.Options, options_.QuitEvent);
+                : PassWhole(*slot, path);
         MeasureRendered(path);
     }
     rendered = rendered && source_.ReadRendered(path, *fluid_.Info);
@@ -75,8 +77,8 @@ bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
 
     XMem piece(static_cast<size_t>(std::max<int64_t>(format.MSToBytes(500), format->nBlockAlign)));
     const int64_t size = input.GetSize();
-    for (int64_t position = 0; position < size;) {
-        STQxAudioBlock block;
+    int64_t position = 0;
+    for (STQxAudioBlock block; !block.Last;) {
         block.Data = piece.data();
         block.Length =
             static_cast<uint32_t>(std::min<int64_t>(static_cast<int64_t>(piece.size()), size - position));
@@ -98,6 +100,20 @@ bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
             L"Error: Copying Temporary Rendered Live-DSP file, over Temp Non-Live DSP file, disk full?.",
             "HandleNonLiveDSPs");
     return true;
+}
+
+bool clCoreConverterJob::PassWhole(EffectSlot &slot, const XStr &path)
+{
+    ProgressCallback showProgress = [&, shown = 0](int percent) mutable {
+        if (std::exchange(shown, percent) != percent)
+            channel_.SendStatus(XStr::Printf(L"Action: Running DSP Effect %s (%d %%)", slot.Effect.Path, percent));
+        if (!control_.MayContinue())
+            throw KL::user_abort();
+    };
+    STModuleValue value;
+    value.Data = &showProgress;
+    slot.Module.Set(ProgressProperty, value);
+    return slot.Module.PassNonLive(path, *fluid_.Info, slot.Effect.Options, options_.QuitEvent);
 }
 
 void clCoreConverterJob::MeasureRendered(const XStr &path)

@@ -1,6 +1,7 @@
 #include "engine/worker/report_channel.h"
 
 #include "core/debug_log.h"
+#include "core/text/text_lines.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -29,6 +30,12 @@ void HideStatusWords(std::string &text)
         text[at + Words.size() - 1] = ';';
 }
 
+// Decoders inform of what is wrong with a file, and of nothing else but a checksum that is right.
+bool HasComplaint(std::string lines)
+{
+    return std::ranges::any_of(TakePipeLines(lines, true), [](const XStr &line) { return !line.Contains(L" OK: "); });
+}
+
 // Keeps the stream under a number of its own and sends what others still write there to nowhere.
 void TakeStream(int &stream)
 {
@@ -45,17 +52,20 @@ void TakeStream(int &stream)
 
 ReportChannel::ReportChannel()
 {
-    if (!CreatePipe(errors_) || !CreatePipe(information_) || !CreatePipe(stop_))
+    if (!CreatePipe(errors_) || !CreatePipe(information_.Ends) || !CreatePipe(decoderInformation_.Ends) || !CreatePipe(stop_))
         throw std::runtime_error("cannot create the report pipes");
     SetNonBlocking(errors_[0]);
-    SetNonBlocking(information_[0]);
+    SetNonBlocking(information_.Ends[0]);
+    SetNonBlocking(decoderInformation_.Ends[0]);
     report_.hFileError = errors_[1];
-    report_.hFileInfo = information_[1];
+    report_.hFileInfo = information_.Ends[1];
     if (IsDebugLogEnabled()) {
         debugLog_ =
             open(PathToOS(MakeDebugLogPath()).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
         report_.hFileDebug = debugLog_;
     }
+    decoderReport_ = report_;
+    decoderReport_.hFileInfo = decoderInformation_.Ends[1];
     thread_ = std::thread(&ReportChannel::PassOnUntilStopped, this);
 }
 
@@ -65,7 +75,7 @@ ReportChannel::~ReportChannel()
     thread_.join();
     PassOn();
     for (int *descriptor :
-         {&errors_[0], &errors_[1], &information_[0], &information_[1], &stop_[0], &debugLog_})
+         {&errors_[0], &errors_[1], &information_.Ends[0], &information_.Ends[1], &decoderInformation_.Ends[0], &decoderInformation_.Ends[1], &stop_[0], &debugLog_})
         CloseDescriptor(*descriptor);
 }
 
@@ -113,27 +123,40 @@ bool ReportChannel::HadErrors()
     return hadErrors_;
 }
 
+bool ReportChannel::DecoderComplained()
+{
+    PassOn();
+    return decoderComplained_;
+}
+
 void ReportChannel::PassOnUntilStopped()
 {
     SetCurrentThreadName("worker reports");
-    pollfd sources[] = {{stop_[0], POLLIN, 0}, {errors_[0], POLLIN, 0}, {information_[0], POLLIN, 0}};
+    pollfd sources[] = {{stop_[0], POLLIN, 0}, {errors_[0], POLLIN, 0}, {information_.Ends[0], POLLIN, 0}, {decoderInformation_.Ends[0], POLLIN, 0}};
     while (PollFor(sources, std::size(sources), WaitForever) >= 0 && !sources[0].revents)
         PassOn();
+}
+
+std::string ReportChannel::PassOnInformation(InformationPipe &pipe)
+{
+    pipe.UnfinishedLine += ReadPipe(pipe.Ends[0]);
+    const size_t end = pipe.UnfinishedLine.rfind('\n') + 1;
+    std::string lines = pipe.UnfinishedLine.substr(0, end);
+    pipe.UnfinishedLine.erase(0, end);
+    HideStatusWords(lines);
+    if (end && toParent_)
+        Write(output_, lines);
+    else if (end && !silent_)
+        Write(output_, "\r\n" + lines);
+    return lines;
 }
 
 void ReportChannel::PassOn()
 {
     const std::lock_guard lock(mutex_);
-    unfinishedLine_ += ReadPipe(information_[0]);
-    if (const size_t end = unfinishedLine_.rfind('\n') + 1) {
-        std::string information = unfinishedLine_.substr(0, end);
-        unfinishedLine_.erase(0, end);
-        HideStatusWords(information);
-        if (toParent_)
-            Write(output_, information);
-        else if (!silent_)
-            Write(output_, "\r\n" + information);
-    }
+    if (HasComplaint(PassOnInformation(decoderInformation_)))
+        decoderComplained_ = true;
+    PassOnInformation(information_);
     if (const std::string errors = ReadPipe(errors_[0]); !errors.empty()) {
         hadErrors_ = true;
         Write(errorOutput_, errors);
