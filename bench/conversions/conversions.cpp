@@ -23,6 +23,7 @@ struct Comparison {
     const char *Ours;   // behind "-coreconverter -silent"
     const char *Theirs;
     double Allowed;   // times as long as theirs; 0: only told
+    bool ByProcessorTime = false;
 };
 
 constexpr Comparison Comparisons[] = {
@@ -58,6 +59,14 @@ constexpr Comparison Comparisons[] = {
      "ffmpeg -v error -y -i in.ape theirs.wav", 1.15},
     {"DSD decoding, ffmpeg", "-infile=in.dsf -outfile=out.wav -convert_to=Wave",
      "ffmpeg -v error -y -i in.dsf -ar 96000 -c:a pcm_s24le theirs.wav", 2},
+    {"Effect EBU R128, ffmpeg",
+     "-infile=in.wav -outfile=x.IGNORE \"-convert_to=Test Conversion\" -dspeffect1=ReplayGain=",
+     "ffmpeg -v error -i in.wav -af ebur128 -f null -", 0.6, true},
+    {"Effect classic gain, ffmpeg",
+     "-infile=in.wav -outfile=x.IGNORE \"-convert_to=Test Conversion\" -dspeffect1=ReplayGain=-nor128",
+     "ffmpeg -v error -i in.wav -af replaygain -f null -", 1, true},
+    {"Effect Lowpass, sox", "-infile=in.wav -outfile=out.wav -convert_to=Wave -dspeffect1=Lowpass=-freq=5000",
+     "sox -D in.wav theirs.wav sinc -n 511 -5000", 1.5, true},
 };
 
 constexpr char MakeInput[] =
@@ -115,9 +124,10 @@ void Compare(const Comparison &comparison, const std::string &worker)
             exit(1);
         const Measure our = Run(worker + comparison.Ours);
         const Measure their = Run(comparison.Theirs);
-        ours.push_back(our.WallSeconds);
-        theirs.push_back(their.WallSeconds);
-        ratios.push_back(our.WallSeconds / their.WallSeconds);
+        const auto seconds = comparison.ByProcessorTime ? &Measure::ProcessorSeconds : &Measure::WallSeconds;
+        ours.push_back(our.*seconds);
+        theirs.push_back(their.*seconds);
+        ratios.push_back(our.*seconds / their.*seconds);
         peak = std::max(peak, our.PeakKilobytes);
     }
     const double ratio = Median(ratios);

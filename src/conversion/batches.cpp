@@ -74,7 +74,8 @@ static std::set<size_t> FindStayingSources(const QXConversionSpec &spec, FileNum
 
     std::set<size_t> staying;
     for (const QXConversionEntry &entry : spec.entries) {
-        const bool isDone = entry.isDone && !entry.sourceIsFlawed && std::ranges::all_of(outputsOf(entry), [&](const XStr &path) {
+        const bool isDone = entry.isDone && !entry.sourceIsFlawed &&
+                            std::ranges::all_of(outputsOf(entry), [&](const XStr &path) {
                                 return outputs.count(numbers.Of(path)) == 1;
                             });
         for (const XStr &path : entry.convertFrom.files())

@@ -12,7 +12,7 @@ struct QXConversionEntry {
     bool justCopy = false;
     bool hadErrors = false;
     bool sourceIsFlawed = false;   // damaged or not wholly read: it is never deleted
-    bool isDone = false;   // the output is there, and was verified if that was asked for
+    bool isDone = false;           // the output is there, and was verified if that was asked for
     uint64_t sourceSizeBytes = 0;
 };
 

@@ -71,7 +71,7 @@ private:
     XWorkerProcess process_;
     XStrList unfinished_;    // where the worker writes until the outputs take their places
     XStrList outputs_;       // those of encoders that write several files
-    XStrList takenAway_;   // outputs that an effect has moved or deleted
+    XStrList takenAway_;     // outputs that an effect has moved or deleted
     bool stopped_ = false;   // by the user
     bool failed_ = false;
 };

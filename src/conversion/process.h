@@ -14,7 +14,7 @@ public:
     virtual void onInfoLine(const XStr &) {}
     virtual void onErrorLine(const XStr &) {}
     virtual void onDebug(const XStr &) {}
-    virtual void onFlawedSource() {}   // the output may lack something that the source has
+    virtual void onFlawedSource() {}         // the output may lack something that the source has
     virtual void onOutput(const XStr &) {}   // each file that a conversion without errors has made
 };
 

@@ -129,7 +129,8 @@ XStr ReplaceEscapeWords(XStr pattern)
     return pattern;
 }
 
-std::wstring EvaluatePattern(std::wstring text, const NTag &variables, const XStrList &extraNames, bool isPath)
+std::wstring EvaluatePattern(std::wstring text, const NTag &variables, const XStrList &extraNames,
+                             bool isPath)
 {
     const PatternValues values(variables, extraNames, isPath);
     UnwrapElementNames(text);

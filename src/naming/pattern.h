@@ -14,7 +14,8 @@ XStr ExpandNamingPattern(std::wstring_view pattern, const NTag &variables, const
 
 // The steps of it, for expansions of other kinds. Their results are shielded (pattern_values.h).
 XStr ReplaceEscapeWords(XStr pattern);   // <comma_> and <brackets_>
-std::wstring EvaluatePattern(std::wstring text, const NTag &variables, const XStrList &extraNames, bool isPath);
+std::wstring EvaluatePattern(std::wstring text, const NTag &variables, const XStrList &extraNames,
+                             bool isPath);
 
 // One side of a value like 5/12.
 XStr NamingNumberPart(std::wstring_view value, bool total);

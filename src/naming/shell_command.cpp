@@ -46,7 +46,7 @@ void ShellCommand::AppendPattern(std::wstring_view pattern, const NTag &variable
     MarkSyntax(marked);
     for (const wchar_t c : EvaluatePattern(marked, variables, extraNames, false)) {
         const wchar_t plain = c & ~ShieldCharacter(Syntax);
-        c & Syntax ? AppendTyped(plain) : AppendLiteral(plain);
+        c &Syntax ? AppendTyped(plain) : AppendLiteral(plain);
     }
 }
 
@@ -62,7 +62,8 @@ void ShellCommand::AppendTyped(wchar_t c)
         return;
     else if (c == L'\\')
         escapes_ = true;
-    else if (c == L'"' || c == L'`' || (c == L'(' && followsDollar) || ((c == L'\'' || c == L'(') && !IsInside(L'"')))
+    else if (c == L'"' || c == L'`' || (c == L'(' && followsDollar) ||
+             ((c == L'\'' || c == L'(') && !IsInside(L'"')))
         open_ += c;
 }
 
@@ -78,5 +79,7 @@ void ShellCommand::AppendLiteral(wchar_t c)
     const XStr name = XStr::Printf(L"VELLUMSONG_CHARACTER_%d", c);
     environment_[name.ToUTF8()] = std::string(1, static_cast<char>(c));
     const XStr reference = L"${" + name + L"}";
-    line_ += IsInside(L'"') ? reference : IsInside(L'\'') ? L"'\"" + reference + L"\"'" : L"\"" + reference + L"\"";
+    line_ += IsInside(L'"')    ? reference
+             : IsInside(L'\'') ? L"'\"" + reference + L"\"'"
+                               : L"\"" + reference + L"\"";
 }

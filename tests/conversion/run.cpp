@@ -133,7 +133,9 @@ TEST_F(Run, MeasuresLossyOutputsAndThenVerifiesThem)
         {L"ReplayGain", L""}, {L"Verify Output Integrity", L""}, {L"ReplayGain", L"-x"}};
     ConversionRun run(Everything(L"Lossy Wave", effects));
     EXPECT_TRUE(run.Wait());
-    EXPECT_EQ(Outputs(), "song.wav\nsong.wav.measured\n");
+    EXPECT_EQ(Outputs(), "song.wav\n");
+    EXPECT_THAT(files.Run("find out -type f -exec ffprobe -v error -show_format {} +"),
+                HasSubstr("replaygain_track_gain="));
 }
 
 // The first to finish must not take the source away from the other.

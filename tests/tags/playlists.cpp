@@ -8,7 +8,10 @@ namespace
 
 NTag Entry(const XStr &path, const wchar_t *title, const wchar_t *length, const wchar_t *artist = L"")
 {
-    return {.Tags = {{L"filename", path, {}}, {L"title", title, {}}, {L"length", length, {}}, {L"artist", artist, {}}}};
+    return {.Tags = {{L"filename", path, {}},
+                     {L"title", title, {}},
+                     {L"length", length, {}},
+                     {L"artist", artist, {}}}};
 }
 
 XMem Bytes(std::string_view text)
@@ -31,30 +34,39 @@ TEST(Playlists, NameFilesByTheirBytes)
 {
     const ScratchFolder folder;
     const auto at = [&](const char *name) { return PathFromOS(folder / name); };
-    Playlist entries = {Entry(at("#1.mp3"), L"Café\nx", L"215999", L"A-ha\rB"), Entry(L"", L"none", L""), Entry(L"/b.mp3", L"", L"-1")};
+    Playlist entries = {Entry(at("#1.mp3"), L"Café\nx", L"215999", L"A-ha\rB"), Entry(L"", L"none", L""),
+                        Entry(L"/b.mp3", L"", L"-1")};
     ASSERT_TRUE(WriteM3UPlaylist(entries, at("list.m3u"), true, false, false));
-    EXPECT_EQ(folder.Run("cat list.m3u"), "#EXTM3U\r\n#EXTINF:215,A_ha; B - Caf\xE9 x\r\n./#1.mp3\r\n#EXTINF:-1,b\r\n/b.mp3");
+    EXPECT_EQ(folder.Run("cat list.m3u"),
+              "#EXTM3U\r\n#EXTINF:215,A_ha; B - Caf\xE9 x\r\n./#1.mp3\r\n#EXTINF:-1,b\r\n/b.mp3");
 
     entries[0].SetValue(L"filename", at("é\xFF.mp3"));
-    ASSERT_TRUE(WriteM3UPlaylist(entries, at("list.m3u"), false, false, false) && PlsWriteFile(entries, at("list.pls"), false));
+    ASSERT_TRUE(WriteM3UPlaylist(entries, at("list.m3u"), false, false, false) &&
+                PlsWriteFile(entries, at("list.pls"), false));
     EXPECT_EQ(folder.Run("cat list.m3u"), "\r\né\xFF.mp3\r\n/b.mp3");
-    EXPECT_EQ(folder.Run("cat list.pls"), "[playlist]\r\nFile1=é\xFF.mp3\r\nTitle1=Café x\r\nLength1=215\r\n"
-                                          "File2=/b.mp3\r\nTitle2=b\r\nLength2=-1\r\nNumberOfEntries=2\r\nVersion=2\r\n");
+    EXPECT_EQ(folder.Run("cat list.pls"),
+              "[playlist]\r\nFile1=é\xFF.mp3\r\nTitle1=Café x\r\nLength1=215\r\n"
+              "File2=/b.mp3\r\nTitle2=b\r\nLength2=-1\r\nNumberOfEntries=2\r\nVersion=2\r\n");
 }
 
 TEST(Playlists, ReadM3U)
 {
     Playlist entries;
-    ASSERT_TRUE(ReadM3UPlaylist(entries, Bytes("#EXTM3U\n#EXTINF: 5,A - Caf\xE9 - x\r ..\\c\\1.mp3 \r\n#EXTINF:-1,B - T\n# note\n/2.mp3"), false, L"/a/b/"));
+    ASSERT_TRUE(ReadM3UPlaylist(
+        entries,
+        Bytes("#EXTM3U\n#EXTINF: 5,A - Caf\xE9 - x\r ..\\c\\1.mp3 \r\n#EXTINF:-1,B - T\n# note\n/2.mp3"),
+        false, L"/a/b/"));
     EXPECT_EQ(Describe(entries), L"/a/c/1.mp3|A|Café|5000\n/2.mp3|B||\n");
 }
 
 TEST(Playlists, FromTheNetworkNameOnlyWhatIsOnTheWeb)
 {
-    const XMem list = Bytes("[Playlist]\nnumberofentries=2000000000\nFILE1=/etc/passwd\nTitle1=Café\nLength1=4000000\n"
-                            "File2=file:///etc/passwd\nFile3=../../~/s.mp3\nFile4=https://b/s\nFile10=x");
+    const XMem list =
+        Bytes("[Playlist]\nnumberofentries=2000000000\nFILE1=/etc/passwd\nTitle1=Café\nLength1=4000000\n"
+              "File2=file:///etc/passwd\nFile3=../../~/s.mp3\nFile4=https://b/s\nFile10=x");
     Playlist entries;
     ASSERT_TRUE(PlsReadFromMemory(entries, list, L"http://a/radio/list.pls?to=/x/"));
-    EXPECT_EQ(Describe(entries), L"http://a/etc/passwd||Café|4000000000\nhttp://a/~/s.mp3|||\nhttps://b/s|||\n");
+    EXPECT_EQ(Describe(entries),
+              L"http://a/etc/passwd||Café|4000000000\nhttp://a/~/s.mp3|||\nhttps://b/s|||\n");
     EXPECT_FALSE(PlsReadFromMemory(entries, Bytes("File1=x\nNumberOfEntries=1")));
 }

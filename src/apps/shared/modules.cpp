@@ -1,7 +1,42 @@
 #include "apps/shared/modules.h"
 
+#include "effects/actions/conditional_encoding.h"
+#include "effects/actions/cpu_throttle.h"
+#include "effects/actions/delete_source.h"
+#include "effects/actions/failed_output.h"
+#include "effects/actions/folder_images.h"
+#include "effects/actions/play_sound.h"
+#include "effects/actions/playlist_writer.h"
+#include "effects/actions/run_external.h"
+#include "effects/actions/source_attributes.h"
+#include "effects/actions/verify_output.h"
+#include "effects/filter/deemphasis.h"
+#include "effects/filter/equalizer.h"
+#include "effects/filter/karaoke.h"
+#include "effects/filter/pass_filters.h"
+#include "effects/format/bit_depth.h"
+#include "effects/format/channel_count.h"
+#include "effects/format/channel_mapper.h"
+#include "effects/format/force_non_live.h"
+#include "effects/format/hdcd.h"
 #include "effects/format/resample.h"
+#include "effects/level/compression.h"
+#include "effects/level/fade.h"
+#include "effects/level/replay_gain.h"
+#include "effects/level/replay_gain_apply.h"
+#include "effects/level/replay_gain_pass.h"
+#include "effects/level/volume_normalize.h"
 #include "effects/tags/id_tag_processing.h"
+#include "effects/time/cuts.h"
+#include "effects/time/hidden_track_silence.h"
+#include "effects/time/insert_audio.h"
+#include "effects/time/loop.h"
+#include "effects/time/minimum_length.h"
+#include "effects/time/reverse.h"
+#include "effects/time/silence_track_deletion.h"
+#include "effects/time/speed.h"
+#include "effects/time/trim_silence.h"
+#include "effects/time/write_silence.h"
 #include "formats/aiff/decoder.h"
 #include "formats/aiff/encoder.h"
 #include "formats/ape/decoder.h"
@@ -87,13 +122,60 @@ ModuleTables SharedModules()
         Encoder<clEncoder_ChannelSplit>(L"[Channel Split]"),
         Encoder<clEncoder_IDTagUpdate>(L"[ID Tag Update]"),
         Encoder<clEncoder_LengthSplit>(L"[Length Split]"),
+        Encoder<clEncoder_ReplayGainBatch>(L"[ReplayGain]"),
         Encoder<clEncoder_TagFromFilename>(L"[Tag From Filename]"),
         Encoder<clEncoder_CUEImage>(L"[CUE Single File Image]"),
     };
 
     tables.Effects = {
-        Effect<clDSP_IDTagProcessing>(L"ID Tag Processing"),
+        Effect<clDSP_BitDepth>(L"Bit Depth"),
+        Effect<clDSP_ChannelCount>(L"Channel Count"),
+        Effect<clDSP_ChannelMapper>(L"Channel Mapper"),
+        Effect<clDSP_ForceNonLive>(L"Force Non-Live"),
+        Effect<clDSP_HDCD>(L"HDCD"),
         Effect<clDSP_Resample>(L"Resample"),
+
+        Effect<clDSP_DynamicRangeCompression>(L"Dynamic Range Compression"),
+        Effect<clDSP_Fade>(L"Fade"),
+        Effect<clDSP_ReplayGain>(L"ReplayGain"),
+        Effect<clDSP_ReplayGainApply>(L"ReplayGain (Apply)"),
+        Effect<clDSP_VolumeNormalize>(L"Volume Normalize"),
+
+        Effect<clDSP_Deemphasis>(L"Audio CD - De-emphasis"),
+        Effect<clDSP_Bandpass>(L"Bandpass Filter"),
+        Effect<clDSP_GraphicEqualizer>(L"Graphic Equalizer"),
+        Effect<clDSP_Highpass>(L"Highpass"),
+        Effect<clDSP_Karaoke>(L"Karaoke (Voice, Instrument Removal)"),
+        Effect<clDSP_Lowpass>(L"Lowpass"),
+
+        Effect<clDSP_HiddenTrackSilence>(L"Audio CD - Hidden Track Silence Removal"),
+        Effect<clDSP_RemoveGaps>(L"Audio CD - Remove Gaps"),
+        Effect<clDSP_SilenceTrackDeletion>(L"Audio CD - Silence Track Deletion"),
+        Effect<clDSP_Grabber>(L"Grabber"),
+        Effect<clDSP_InsertAudio>(L"Insert Audio"),
+        Effect<clDSP_Loop>(L"Loop"),
+        Effect<clDSP_MaximumLength>(L"Maximum Length"),
+        Effect<clDSP_MinimumLength>(L"Minimum Length"),
+        Effect<clDSP_Reverse>(L"Reverse"),
+        Effect<clDSP_Speed>(L"Speed"),
+        Effect<clDSP_Trim>(L"Trim"),
+        Effect<clDSP_TrimSilence>(L"Trim Silence"),
+        Effect<clDSP_WriteSilence>(L"Write Silence"),
+
+        Effect<clDSP_IDTagProcessing>(L"ID Tag Processing"),
+
+        Effect<clDSP_CPUThrottle>(L"CPU Throttle"),
+        Effect<clDSP_ConditionalEncoding>(L"Conditional Encoding"),
+        Effect<clDSP_DeleteDestOnError>(L"Delete Destination File on Error"),
+        Effect<clDSP_DeleteSourceFile>(L"Delete Source File"),
+        Effect<clDSP_FolderJpgPreserve>(L"Folder.jpg Preserve"),
+        Effect<clDSP_MoveDestOnError>(L"Move Destination File on Error"),
+        Effect<clDSP_PlaySoundAfterConversion>(L"Play Sound After Conversion"),
+        Effect<clDSP_PlaylistWriter>(L"Playlist Writer"),
+        Effect<clDSP_PreserveSourceAttributes>(L"Preserve Source Attributes"),
+        Effect<clDSP_RunExternal>(L"Run External"),
+        Effect<clDSP_VerifyOutputIntegrity>(L"Verify Output Integrity"),
+
         Effect<clDSP_AudioInfoShowResults>(L"_AudioInfoShowResults"),
         Effect<clDSP_CUEEncoder>(L"_CUEEncoder"),
         Effect<clDSP_CalcAudioCRCShowResults>(L"_CalcAudioCRCShowResults"),

@@ -35,10 +35,9 @@ bool clCoreConverterJob::RenderForEffects()
         if (!rendered || control_.ShouldQuit())
             break;
         channel_.SendStatus(L"Action: Running DSP Effect " + slot->Effect.Path);
-        rendered =
-            slot->Live && !slot->Module.Asks(Property::StaysInBlockLoop, slot->Effect.Options)
-                ? PassRendered(*slot, path)
-                : PassWhole(*slot, path);
+        rendered = slot->Live && !slot->Module.Asks(Property::StaysInBlockLoop, slot->Effect.Options)
+                       ? PassRendered(*slot, path)
+                       : PassWhole(*slot, path);
         MeasureRendered(path);
     }
     rendered = rendered && source_.ReadRendered(path, *fluid_.Info);
@@ -106,7 +105,8 @@ bool clCoreConverterJob::PassWhole(EffectSlot &slot, const XStr &path)
 {
     ProgressCallback showProgress = [&, shown = 0](int percent) mutable {
         if (std::exchange(shown, percent) != percent)
-            channel_.SendStatus(XStr::Printf(L"Action: Running DSP Effect %s (%d %%)", slot.Effect.Path, percent));
+            channel_.SendStatus(
+                XStr::Printf(L"Action: Running DSP Effect %s (%d %%)", slot.Effect.Path, percent));
         if (!control_.MayContinue())
             throw KL::user_abort();
     };

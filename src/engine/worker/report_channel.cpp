@@ -33,7 +33,8 @@ void HideStatusWords(std::string &text)
 // Decoders inform of what is wrong with a file, and of nothing else but a checksum that is right.
 bool HasComplaint(std::string lines)
 {
-    return std::ranges::any_of(TakePipeLines(lines, true), [](const XStr &line) { return !line.Contains(L" OK: "); });
+    return std::ranges::any_of(TakePipeLines(lines, true),
+                               [](const XStr &line) { return !line.Contains(L" OK: "); });
 }
 
 // Keeps the stream under a number of its own and sends what others still write there to nowhere.
@@ -52,7 +53,8 @@ void TakeStream(int &stream)
 
 ReportChannel::ReportChannel()
 {
-    if (!CreatePipe(errors_) || !CreatePipe(information_.Ends) || !CreatePipe(decoderInformation_.Ends) || !CreatePipe(stop_))
+    if (!CreatePipe(errors_) || !CreatePipe(information_.Ends) || !CreatePipe(decoderInformation_.Ends) ||
+        !CreatePipe(stop_))
         throw std::runtime_error("cannot create the report pipes");
     SetNonBlocking(errors_[0]);
     SetNonBlocking(information_.Ends[0]);
@@ -75,7 +77,8 @@ ReportChannel::~ReportChannel()
     thread_.join();
     PassOn();
     for (int *descriptor :
-         {&errors_[0], &errors_[1], &information_.Ends[0], &information_.Ends[1], &decoderInformation_.Ends[0], &decoderInformation_.Ends[1], &stop_[0], &debugLog_})
+         {&errors_[0], &errors_[1], &information_.Ends[0], &information_.Ends[1],
+          &decoderInformation_.Ends[0], &decoderInformation_.Ends[1], &stop_[0], &debugLog_})
         CloseDescriptor(*descriptor);
 }
 
@@ -132,7 +135,10 @@ bool ReportChannel::DecoderComplained()
 void ReportChannel::PassOnUntilStopped()
 {
     SetCurrentThreadName("worker reports");
-    pollfd sources[] = {{stop_[0], POLLIN, 0}, {errors_[0], POLLIN, 0}, {information_.Ends[0], POLLIN, 0}, {decoderInformation_.Ends[0], POLLIN, 0}};
+    pollfd sources[] = {{stop_[0], POLLIN, 0},
+                        {errors_[0], POLLIN, 0},
+                        {information_.Ends[0], POLLIN, 0},
+                        {decoderInformation_.Ends[0], POLLIN, 0}};
     while (PollFor(sources, std::size(sources), WaitForever) >= 0 && !sources[0].revents)
         PassOn();
 }

@@ -44,7 +44,8 @@ struct Description {
     {
         NTag entry;
         entry.Add(L"filename", path);
-        for (const auto &[name, value] : {std::pair(L"length", Length), {L"title", Title}, {L"artist", Artist}})
+        for (const auto &[name, value] :
+             {std::pair(L"length", Length), {L"title", Title}, {L"artist", Artist}})
             if (!value.IsEmpty())
                 entry.Add(name, value);
         return entry;

@@ -29,7 +29,7 @@ XStr ResolveOnWeb(const XStr &name, const XStr &listURL)
     const std::wstring &text = name.Text();
     if (const size_t end = text.find_first_of(L":/?#"); end != text.npos && text[end] == L':')
         return IsOnWeb(name) ? name : XStr();
-    const std::wstring base = listURL.Text().substr(0, listURL.Text().find_first_of(L"?#")) ;
+    const std::wstring base = listURL.Text().substr(0, listURL.Text().find_first_of(L"?#"));
     const size_t host = base.find(L"://") + 3;
     const size_t path = std::min(base.find(L'/', host), base.size());
     if (name.StartsWith(L"//"))
@@ -75,7 +75,8 @@ XStr EntryPath(const NTag &entry, const XStr &playlistPath, bool absolute)
 bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool absolute)
 {
     return std::ranges::any_of(entries, [&](const NTag &entry) {
-        return std::ranges::any_of(EntryPath(entry, playlistPath, absolute), [](wchar_t c) { return c > 0x7F; });
+        return std::ranges::any_of(EntryPath(entry, playlistPath, absolute),
+                                   [](wchar_t c) { return c > 0x7F; });
     });
 }
 

@@ -12,12 +12,12 @@ bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths)
         title.Replace(L"\r", L" ");
         title.Replace(L"\n", L" ");
         ++number;
-        text += XStr::Printf(L"File%d=%s\r\nTitle%d=%s\r\nLength%d=%lld\r\n", number, EntryPath(entry, path, keepPaths),
-                             number, title, number, EntrySeconds(entry));
+        text += XStr::Printf(L"File%d=%s\r\nTitle%d=%s\r\nLength%d=%lld\r\n", number,
+                             EntryPath(entry, path, keepPaths), number, title, number, EntrySeconds(entry));
     }
     text += XStr::Printf(L"NumberOfEntries=%d\r\nVersion=2\r\n", number);
-    return WritePlaylistText(path, text,
-                             HasPathsBeyondAscii(entries, path, keepPaths) || XStr::FromAnsi(text.ToAnsi()) != text);
+    return WritePlaylistText(
+        path, text, HasPathsBeyondAscii(entries, path, keepPaths) || XStr::FromAnsi(text.ToAnsi()) != text);
 }
 
 bool PlsReadFromMemory(Playlist &entries, const XMem &bytes, const XStr &base)

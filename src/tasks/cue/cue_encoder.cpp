@@ -26,7 +26,8 @@ NTag ReadTags(const XStr &path)
 }
 
 // The tracks that were collected, each where it lies in the image.
-std::vector<CueTrack> ListTracks(const XListElementValue &options, uint32_t batchId, const XWaveFormat &format)
+std::vector<CueTrack> ListTracks(const XListElementValue &options, uint32_t batchId,
+                                 const XWaveFormat &format)
 {
     std::vector<CueTrack> tracks;
     int64_t bytes = 0;
@@ -106,7 +107,8 @@ bool clDSP_CUEEncoder::Encode(const XListElementValue &options, uint32_t batchId
     return child.Finish();
 }
 
-bool clDSP_CUEEncoder::WriteCueSheet(const XStr &image, const NTag &album, const std::vector<CueTrack> &tracks) const
+bool clDSP_CUEEncoder::WriteCueSheet(const XStr &image, const NTag &album,
+                                     const std::vector<CueTrack> &tracks) const
 {
     const XStr path = RemoveFileExtension(image) + L".cue";
     const XStr sheet = MakeCueSheet(image, album, tracks);

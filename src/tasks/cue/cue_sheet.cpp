@@ -44,7 +44,8 @@ XStr MakeTrack(const CueTrack &track, bool hasGap)
         return text + MakeIndexLine(1, track.Frame);
     for (const CDIndex &index : indexes)
         if (index.Number > 0 || hasGap)
-            text += MakeIndexLine(index.Number, std::max<int64_t>(track.Frame + index.Frame - start->Frame, 0));
+            text +=
+                MakeIndexLine(index.Number, std::max<int64_t>(track.Frame + index.Frame - start->Frame, 0));
     return text;
 }
 

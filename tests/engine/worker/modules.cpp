@@ -1,31 +1,12 @@
-// The modules that ship, and a simple effect of each kind.
+// The modules that ship, and a simple effect.
 
 #include "apps/shared/modules.h"
-#include "core/files/file.h"
 #include "engine/bases/effect.h"
 
 #include <algorithm>
 
 namespace
 {
-
-// Needs the whole audio at once.
-class Reverse : public clDSP
-{
-    bool IsLive(const XListElementValue &) const override { return false; }
-    bool PassNonLive(const XStr &path, STQxAudioInfo &info, const XStr &, const XStr &) override
-    {
-        const size_t frameBytes = info.WFXEx.nBlockAlign;
-        XMem samples, reversed;
-        if (!XFile::LoadFile(path, samples) || samples.size() % frameBytes != 0)
-            return Fail(L"No whole frames");
-        for (auto frame = samples.end(); frame != samples.begin();) {
-            frame -= static_cast<std::ptrdiff_t>(frameBytes);
-            reversed.insert(reversed.end(), frame, frame + static_cast<std::ptrdiff_t>(frameBytes));
-        }
-        return XFile::WriteFileAtomic(path, reversed.data(), reversed.size());
-    }
-};
 
 // Silences the first second.
 class Mute : public clDSP
@@ -52,7 +33,7 @@ const ModuleTables &BuiltInModules()
 {
     static const ModuleTables tables = [] {
         ModuleTables modules = SharedModules();
-        modules.Effects.insert(modules.Effects.begin(), {Effect<Reverse>(L"Reverse"), Effect<Mute>(L"Mute")});
+        modules.Effects.push_back(Effect<Mute>(L"Mute"));
         return modules;
     }();
     return tables;

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "core/threads/waits.h"
+#include "effects/bases/block_effect.h"
+
+// "CPU Throttle": lets the encoder work no faster than a multiple of real time, chosen by "speed".
+class clDSP_CPUThrottle : public BlockEffect
+{
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+
+protected:
+    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Process(STQxAudioBlock &block) override;
+
+private:
+    int timesRealTime_ = 1;
+    KL::stopwatch sinceFirstBlock_;
+};

@@ -1,0 +1,108 @@
+#include "effects/actions/delete_source.h"
+
+#include "core/application.h"
+#include "core/desktop.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "effects/bases/output_files.h"
+#include "engine/effect_context.h"
+#include "platform/volumes.h"
+#include "tags/tag.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// All that stands for the source: some encoders write several files.
+XStrList ListOutputs(const STQxEncoderFluid &fluid, const NTag &properties)
+{
+    XStrList outputs;
+    outputs.Add(fluid.Destination);
+    for (const STInternalTag &property : properties.Tags)
+        if (property.Name.StartsWith(L"FileName") && property.Name.Mid(9).ToInt64() > 0)
+            outputs.Add(property.Value);
+    for (const STQxEncoderFluid::Companion &file : fluid.Companions)
+        if (FileExists(file.Final))
+            outputs.Add(file.Final);
+    return outputs;
+}
+
+bool Sync(const XStr &path)
+{
+    XFile file;
+    return file.Open(path, XFile::Access::Read, XFile::Disposition::OpenExisting, XFile::Locking::None) &&
+           file.Sync();
+}
+
+// Not every file system can sync a folder.
+bool SyncWithFolder(const XStr &path)
+{
+    return Sync(path) && (Sync(GetParentFolder(path)) || errno == EINVAL);
+}
+
+bool IsProtected(const XStr &folder)
+{
+    for (XStr known : {L"~", L"~/Music", L"~/Pictures", L"~/Movies", L"~/Desktop", L"/var", L"/etc", L"/tmp",
+                       L"/var/tmp"}) {
+        ExpandTildePath(known);
+        if (IsSameFile(folder, known))
+            return true;
+    }
+    for (const KnownFolder known : {KnownFolder::Music, KnownFolder::Pictures, KnownFolder::Movies})
+        if (IsSameFile(folder, GetKnownFolder(known)))
+            return true;
+    return IsMountParent(PathToOS(GetParentFolder(RemoveTrailingSlashes(folder))));
+}
+
+void RemoveEmptyFolders(XStr folder)
+{
+    while (!IsProtected(folder) && RemoveFolder(RemoveTrailingSlashes(folder)))
+        folder = GetParentFolder(RemoveTrailingSlashes(folder));
+}
+
+}   // namespace
+
+// Other effects may still need the source, fail, or take the output away.
+bool clDSP_DeleteSourceFile::Get(std::wstring_view name, STModuleValue &value)
+{
+    return name == Property::DeletesSource || name == Property::RunsLast || clDSP::Get(name, value);
+}
+
+bool clDSP_DeleteSourceFile::BeginConversion(STQxEncoderFluid &, const XStr &optionText)
+{
+    const XListElementValue options(optionText);
+    recycles_ = options.Contains(L"recycle");
+    removesEmptyFolders_ = options.Contains(L"removeemptyfolders");
+    return true;
+}
+
+bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &fluid)
+{
+    const XStr &source = fluid.Source;
+    if (fluid.Error || source.Length() < 4 || !FileExists(source))
+        return true;
+    NTag properties;
+    properties.FromRaw(fluid.PropsData);
+    const XStrList outputs = ListOutputs(fluid, properties);
+    const auto standsForSource = [&](const XStr &output) {
+        return IsRealOutput(output) && GetFileSize(output) > 0 && !IsSameFile(output, source);
+    };
+    if (!std::ranges::all_of(outputs, standsForSource))
+        return true;
+    if (properties.Contains(FlawedSourceElement))
+        return Keep(source, L"not all of it could be read");
+    if (!std::ranges::all_of(outputs, SyncWithFolder))
+        return Fail(L"Error writing '" + fluid.Destination + L"' to its disk: " + GetLastErrorText());
+    if (!(recycles_ ? MoveFilesToTrash({source.c_str()}) : DeleteFile(source)))
+        return Keep(source, recycles_ ? XStr(L"it could not be moved to the trash") : GetLastErrorText());
+    if (removesEmptyFolders_)
+        RemoveEmptyFolders(GetParentFolder(source));
+    return true;
+}
+
+bool clDSP_DeleteSourceFile::Keep(const XStr &source, const XStr &why) const
+{
+    StdReportInfo(L"The source '" + source + L"' was not deleted: " + why, report_);
+    return true;
+}

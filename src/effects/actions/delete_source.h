@@ -1,0 +1,19 @@
+#pragma once
+
+#include "engine/bases/effect.h"
+
+// "Delete Source File": deletes the source, or moves it to the trash, once an output stands for it on the
+// disk.
+class clDSP_DeleteSourceFile : public clDSP
+{
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
+    bool AfterConversion(STQxEncoderFluid &fluid) override;
+
+private:
+    bool Keep(const XStr &source, const XStr &why) const;
+
+    bool recycles_ = false;
+    bool removesEmptyFolders_ = false;
+};

@@ -1,0 +1,90 @@
+#include "effects/actions/playlist_writer.h"
+
+#include "core/application.h"
+#include "core/files/files.h"
+#include "effects/bases/batch_files.h"
+#include "effects/bases/output_files.h"
+#include "naming/pattern.h"
+#include "naming/variables.h"
+#include "tags/playlists/m3u.h"
+#include "tags/playlists/pls.h"
+
+namespace
+{
+
+constexpr wchar_t TagRecords[] = L"IDTags-BigBin.tmp";
+
+XStr TextOption(const XListElementValue &options, const wchar_t *name, const XStr &otherwise)
+{
+    const XStr text = options.Value(name);
+    return text.IsEmpty() ? otherwise : text;
+}
+
+// It is named after the first file.
+XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, const NTag &tags)
+{
+    const XStr folder = options.Contains(L"writeto")
+                            ? TextOption(options, L"writepath", GetKnownFolder(KnownFolder::Music))
+                            : GetParentFolder(output);
+    const XStr name =
+        ExpandNamingPattern(TextOption(options, L"filename", L"[artist] - [album]"), tags, {}, true);
+    const XStr type = options.Value(L"type");
+    return AppendSafePath(folder, name.IsEmpty() ? XStr(L"Playlist") : name) + L"." +
+           (type == L"m3u8" || type == L"pls" ? type : XStr(L"m3u"));
+}
+
+NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag &tags)
+{
+    NTag entry;
+    entry.Add(L"filename", output);
+    entry.Add(L"title", ExpandNamingPattern(TextOption(options, L"titles", L"[title]"), tags));
+    entry.Add(L"length", tags.GetValue(L"LenMS"));
+    for (const wchar_t *name : {L"artist", L"album artist"})
+        entry.Add(name, tags.GetValue(name));
+    return entry;
+}
+
+}   // namespace
+
+bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
+{
+    if (name == Property::BatchEndConversion)
+        return WritePlaylist(FinishedBatch(value));
+    if (name == Property::BatchID)
+        batchId_ = value.Number;
+    return clDSP::Set(name, value);
+}
+
+bool clDSP_PlaylistWriter::EndConversion(STQxEncoderFluid &fluid)
+{
+    if (!batchId_ || fluid.Error || !IsRealOutput(fluid.FinalDestination))
+        return true;
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    tags = NamingVariablesFromTags(tags);
+    tags.SetValue(L"LenMS", XStr::FromInt64(fluid.Info->Lengthmsec));
+    return BatchRecords(batchId_, TagRecords).Append(fluid.FinalDestination, std::move(tags)) ||
+           Fail(L"Error noting the file for the playlist: " + GetLastErrorText());
+}
+
+bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
+{
+    BatchRecords records(batch.Id, TagRecords);
+    records.Load();
+    Playlist entries;
+    XStr path;
+    for (const STPassDSPListFiles &file : batch.Files) {
+        const NTag *const tags = records.FindOutput(file);
+        if (!tags || file.conversionhaderrors || !FileExists(file.out))
+            continue;
+        if (entries.empty())
+            path = MakePlaylistPath(batch.Options, file.out, *tags);
+        entries.push_back(MakeEntry(batch.Options, file.out, *tags));
+    }
+    if (entries.empty())
+        return true;
+    return (CreateFolderPath(GetParentFolder(path)) &&
+            (path.EndsWith(L".pls") ? PlsWriteFile(entries, path, true)
+                                    : WriteM3UPlaylist(entries, path, true, false, false))) ||
+           Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
+}

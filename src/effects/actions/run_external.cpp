@@ -1,0 +1,74 @@
+#include "effects/actions/run_external.h"
+
+#include "core/desktop.h"
+#include "core/files/files.h"
+#include "core/process/child_process.h"
+#include "effects/bases/output_files.h"
+#include "naming/shell_command.h"
+#include "naming/variables.h"
+
+static void ExpandRunExternalCommandLine(ShellCommand &command, const XStr &pattern,
+                                         const STQxEncoderFluid &fluid)
+{
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    NTag variables = NamingVariablesFromTags(tags);
+    for (STInternalTag &variable : variables.Tags)
+        variable.Value.Replace(L"\"", L"'");
+    // An encoder that writes several files has no destination of its own.
+    const XStr &output = IsRealOutput(fluid.FinalDestination) ? fluid.FinalDestination : fluid.Destination;
+    if (pattern.Contains(L"[unique]", true))
+        NamingAddUniqueVariable(variables);
+    variables.Add(L"extension", GetFileExtension(output).Mid(2));
+    NamingAddDateVariables(variables, fluid.Source);
+    NamingAddAudioInfoVariables(variables, *fluid.Info);
+    const XStrList files = {L"[outfile]", L"[outfilelong]", L"[infile]", L"[infilelong]"};
+    for (const XStr &name : files)
+        variables.SetValue(name, name.StartsWith(L"[out") ? output : fluid.Source);
+    command.AppendPattern(pattern, variables, files);
+}
+
+bool clDSP_RunExternal::Set(std::wstring_view name, STModuleValue &value)
+{
+    if (name != Property::BatchEndConversion)
+        return clDSP::Set(name, value);
+    options_ = XListElementValue(value.Text1);
+    return RunIfDue(AfterBatch, nullptr);
+}
+
+bool clDSP_RunExternal::BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
+{
+    options_ = XListElementValue(options);
+    return RunIfDue(BeforeFile, &fluid);
+}
+
+bool clDSP_RunExternal::AfterConversion(STQxEncoderFluid &fluid)
+{
+    return RunIfDue(AfterFile, &fluid);
+}
+
+// What the command answers does not matter.
+bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *fluid) const
+{
+    const XStr program = options_.Value(L"prog"), line = ShowQuotes(options_.Value(L"cli"), L"{qtD}");
+    if (options_.IntValue(L"when") != now || (program.IsEmpty() && line.IsEmpty()))
+        return true;
+    constexpr const wchar_t *Times[] = {L"After Conversion", L"After Batch", L"Before Conversion"};
+    StdReportDebug(XStr::Printf(L"Run %s DSP Effect, running: %s", Times[now], program), report_);
+    if (GetFileExtension(program).Equals(L".app", true)) {
+        OpenURL(program);
+        return true;
+    }
+    ShellCommand command;
+    command.AppendLiteral(program);
+    command.AppendTyped(L" ");
+    fluid ? ExpandRunExternalCommandLine(command, line, *fluid) : command.AppendTyped(line);
+    StdReportDebug(L"Command Line: " + command.Line(), report_);
+
+    XWorkerProcess shell;
+    shell.m_env = command.Environment();
+    if (!shell.Start({L"/bin/sh", L"-c", command.Line().c_str()}, 0))
+        return Fail(L"Error starting the shell: " + GetLastErrorText());
+    shell.Wait(WaitForever);
+    return true;
+}

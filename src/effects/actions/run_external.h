@@ -1,0 +1,20 @@
+#pragma once
+
+#include "engine/bases/effect.h"
+
+// "Run External": runs the program "prog" with the command line "cli" through the shell, and waits for it.
+// "when" is 0 for after each file, 1 for after the batch, 2 for before each file; for a file the command line
+// is a naming pattern.
+class clDSP_RunExternal : public clDSP
+{
+public:
+    bool Set(std::wstring_view name, STModuleValue &value) override;
+    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
+    bool AfterConversion(STQxEncoderFluid &fluid) override;
+
+private:
+    enum When { AfterFile, AfterBatch, BeforeFile };
+    bool RunIfDue(When now, const STQxEncoderFluid *fluid) const;
+
+    XListElementValue options_;
+};

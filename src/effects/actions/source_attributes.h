@@ -1,0 +1,27 @@
+#pragma once
+
+#include "core/files/files.h"
+#include "effects/bases/output_files.h"
+#include "engine/bases/effect.h"
+
+// "Preserve Source Attributes": gives each output the access and modification times of its source.
+class clDSP_PreserveSourceAttributes : public clDSP
+{
+public:
+    // An output may take the place of its source.
+    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &) override
+    {
+        hasTimes_ = fluid.Source.Length() >= 4 && GetFileTimes(fluid.Source, times_);
+        return true;
+    }
+    bool AfterConversion(STQxEncoderFluid &fluid) override
+    {
+        if (hasTimes_ && IsRealOutput(fluid.Destination))
+            SetFileTimes(fluid.Destination, times_);
+        return true;
+    }
+
+private:
+    FileTimes times_ = {};
+    bool hasTimes_ = false;
+};

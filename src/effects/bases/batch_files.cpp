@@ -1,0 +1,97 @@
+#include "effects/bases/batch_files.h"
+
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/md5.h"
+#include "core/process/process_mutex.h"
+
+namespace
+{
+
+struct RecordHeader {
+    static constexpr uint32_t Valid = 1393973;
+
+    uint32_t Length;   // of the tag blob that follows
+    uint32_t Magic;
+};
+constexpr wchar_t FileNameElement[] = L"FileNameInBigBin";
+
+}   // namespace
+
+FinishedBatch::FinishedBatch(const STModuleValue &value)
+    : Id(static_cast<uint32_t>(value.InValue)), Options(value.Text1)
+{
+    NTag list;
+    list.FromRaw(value.Data, value.Number);
+    for (const STInternalTag &element : list.Tags) {
+        if (element.Name.EndsWith(L"_in"))
+            Files.emplace_back().in = element.Value;
+        else if (Files.empty())
+            continue;
+        else if (element.Name.EndsWith(L"_out"))
+            Files.back().out = element.Value;
+        else if (element.Name.EndsWith(L"_outtmp"))
+            Files.back().outtmp = element.Value;
+        else if (element.Name.EndsWith(L"_conversionhaderrors"))
+            Files.back().conversionhaderrors = true;
+    }
+}
+
+XStr BatchFileFor(uint32_t batchId, std::wstring_view prefix, const XStr &key)
+{
+    MD5Context md5;
+    uint8_t digest[16];
+    MD5Init(md5);
+    MD5Update(md5, key.c_str(), key.Text().size() * sizeof(wchar_t));
+    MD5Final(digest, md5);
+    return GetBatchFolder(batchId) + prefix + L"-" + XStr::FromBytesHex(digest, sizeof digest) + L".tmp";
+}
+
+bool BatchRecords::Append(const XStr &file, NTag tags) const
+{
+    tags.SetValue(FileNameElement, file);
+    const XMem blob = tags.ToRaw();
+    const RecordHeader header = {static_cast<uint32_t>(blob.size()), RecordHeader::Valid};
+    XProcessMutex mutex(L"QxAccessBigBin");
+    const XProcessMutex::Guard guard(mutex);
+    XFile records;
+    if (!records.OpenAlways(path_))
+        return false;
+    const int64_t end = records.GetSize();
+    if (records.Seek(end) && records.Write(&header, sizeof header) && records.Write(blob.data(), blob.size()))
+        return records.Close();
+    const int error = errno;
+    (void)records.SetSize(end);   // half a record would hide all later ones
+    errno = error;
+    return false;
+}
+
+void BatchRecords::Load()
+{
+    XFile file;
+    if (!file.OpenRead(path_))
+        return;
+    for (RecordHeader header; file.ReadExactly(&header, sizeof header);) {
+        if (header.Magic != RecordHeader::Valid || header.Length > file.GetSize() - file.Tell())
+            return;
+        XMem blob(header.Length);
+        if (!file.ReadExactly(blob.data(), blob.size()))
+            return;
+        NTag tags;
+        tags.FromRaw(blob);
+        const XStr name = MakeAbsolutePath(tags.TakeValue(FileNameElement));
+        records_[name] = std::move(tags);
+    }
+}
+
+const NTag *BatchRecords::Find(const XStr &file) const
+{
+    const auto found = records_.find(MakeAbsolutePath(file));
+    return found == records_.end() ? nullptr : &found->second;
+}
+
+const NTag *BatchRecords::FindOutput(const STPassDSPListFiles &file) const
+{
+    const NTag *const record = file.outtmp.IsEmpty() ? nullptr : Find(file.outtmp);
+    return record ? record : Find(file.out);
+}

@@ -1,0 +1,72 @@
+#include "effects/bases/block_effect.h"
+
+#include "audio/sample_view.h"
+#include "engine/trace.h"
+
+bool BlockEffect::BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
+{
+    const EntryTrace trace(report_, "BeginConversion");
+    input_ = output_ = XWaveFormat(*fluid.Info);
+    position_ = 0;
+    bypass_ = false;
+    if (!input_->nChannels)
+        return Fail(L"Invalid channel count");
+    if (!input_->nBlockAlign || !input_->nSamplesPerSec)
+        return Fail(L"Unsupported audio format: " + input_.ToText());
+    return Begin(fluid, XListElementValue(options));
+}
+
+bool BlockEffect::PassAudioBlock(STQxAudioBlock &block)
+{
+    if (bypass_)
+        return true;
+    const uint32_t length = block.Length;
+    if ((length || block.Last) && !Process(block))
+        return false;
+    position_ += length;
+    output_.CopyToExtensible(block.Info.WFXEx);
+    block.Info.Lengthmsec = output_.BytesToMS(block.Length);
+    if (!SameWaveFormat(input_, output_))
+        block.Info.bps = static_cast<int32_t>(output_->nAvgBytesPerSec * 8);
+    return true;
+}
+
+void BlockEffect::ChangeFormat(STQxEncoderFluid &fluid, const XWaveFormat &format)
+{
+    output_ = format;
+    Announce(fluid, output_);
+}
+
+void BlockEffect::ChangeLength(STQxEncoderFluid &fluid, int64_t milliseconds)
+{
+    Announce(fluid, output_);
+    info_.Lengthmsec = milliseconds;
+}
+
+void BlockEffect::LogFormats(std::wstring_view heading) const
+{
+    StdReportDebug(heading, report_);
+    StdReportDebug(L"  Source Audio " + input_.ToText(), report_);
+    StdReportDebug(L"  Destination Audio " + output_.ToText(), report_);
+}
+
+std::vector<double> &BlockEffect::ReadSamples(const STQxAudioBlock &block)
+{
+    samples_.resize(input_.BytesToSamples(static_cast<uint64_t>(input_.AlignBytes(block.Length))));
+    XSampleView(block.Data, input_).GetSamples(0, samples_.size(), samples_.data());
+    return samples_;
+}
+
+void BlockEffect::WriteSamples(STQxAudioBlock &block, std::span<const double> samples)
+{
+    written_.resize(output_.SamplesToBytes(samples.size()));
+    XSampleView(written_.data(), output_).SetSamples(0, samples.size(), samples.data());
+    block.Data = written_.data();
+    block.Length = static_cast<uint32_t>(written_.size());
+}
+
+void BlockEffect::Deliver(STQxAudioBlock &block, XAudioBlock &audio)
+{
+    block.Data = audio.Data();
+    block.Length = audio.Used;
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "effects/bases/block_effect.h"
+#include "effects/filter/aligned_filter.h"
+
+// "Graphic Equalizer": 18 bands of half an octave. "EQ" lists their gains in tenths of a decibel.
+class clDSP_GraphicEqualizer : public BlockEffect
+{
+protected:
+    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Process(STQxAudioBlock &block) override;
+
+private:
+    AlignedFilter filter_;
+};

@@ -1,0 +1,49 @@
+#include "effects/filter/pass_filters.h"
+
+static double Hertz(const XListElementValue &options, const wchar_t *name, double otherwise)
+{
+    const int64_t hertz = options.Value(name).ToInt64();
+    return hertz ? static_cast<double>(hertz) : otherwise;
+}
+
+bool clDSP_Lowpass::Begin(STQxEncoderFluid &, const XListElementValue &options)
+{
+    return Check(
+        filter_.InitLowpass(input_->nChannels, Taps, input_->nSamplesPerSec, Hertz(options, L"freq", 20000)));
+}
+
+bool clDSP_Highpass::Begin(STQxEncoderFluid &, const XListElementValue &options)
+{
+    const uint32_t rate = input_->nSamplesPerSec;
+    const XFIRFilter::Error error =
+        filter_.InitBandpass(input_->nChannels, Taps, rate, Hertz(options, L"freq", 20), rate / 2 - 1.0);
+    return error == XFIRFilter::Error::EdgesSwapped ? Fail(L"Unknown FIR filter error") : Check(error);
+}
+
+bool clDSP_Bandpass::Begin(STQxEncoderFluid &, const XListElementValue &options)
+{
+    return Check(filter_.InitBandpass(input_->nChannels, Taps, input_->nSamplesPerSec,
+                                      Hertz(options, L"freq", 1000), Hertz(options, L"freq1", 10000)));
+}
+
+bool clDSP_FIRFilter::Check(XFIRFilter::Error error) const
+{
+    switch (error) {
+    case XFIRFilter::Error::SampleRate:
+        return Fail(L"Invalid FIR frequency");
+    case XFIRFilter::Error::EdgesSwapped:
+        return Fail(L"Lower frequency higher than upper freqency");
+    case XFIRFilter::Error::Edge:
+        return Fail(L"FIR frequency cutoff invalid should be > 0 and < (SampleRate / 2)");
+    default:
+        return true;
+    }
+}
+
+bool clDSP_FIRFilter::Process(STQxAudioBlock &block)
+{
+    std::vector<double> &samples = ReadSamples(block);
+    filter_.Process(samples.data(), samples.size() / input_->nChannels);
+    WriteSamples(block, samples);
+    return true;
+}

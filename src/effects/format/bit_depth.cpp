@@ -1,0 +1,87 @@
+#include "effects/format/bit_depth.h"
+
+#include "core/random.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace
+{
+
+struct SampleType {
+    int64_t Bits;
+    bool IsFloat;
+};
+
+SampleType ReadBound(const XListElementValue &options, const wchar_t *name, int64_t otherwise)
+{
+    const XStr both = options.Value(L"depth"), own = options.Value(name);
+    const int64_t bits = !own.IsEmpty() ? own.ToInt64() : !both.IsEmpty() ? both.ToInt64() : otherwise;
+    return {bits < 8 || bits > 64 ? 16 : bits,
+            both.Contains(L"float") || both.Contains(L"double") || own.Contains(L"float")};
+}
+
+// The nearest type in the range that samples can have.
+SampleType ChooseType(SampleType input, SampleType min, SampleType max)
+{
+    const int64_t bits = input.Bits > max.Bits ? max.Bits : std::max(input.Bits, min.Bits);
+    const bool isFloat = min.IsFloat == max.IsFloat ? min.IsFloat : input.IsFloat;
+    if (bits > 32 && (isFloat || min.IsFloat))
+        return {64, true};
+    return {std::min<int64_t>((bits + 7) / 8 * 8, 32), isFloat && bits >= 32};
+}
+
+}   // namespace
+
+bool clDSP_BitDepth::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+{
+    const auto [bits, isFloat] =
+        ChooseType({input_->wBitsPerSample, input_.IsFloat()}, ReadBound(options, L"mindepth", 8),
+                   ReadBound(options, L"maxdepth", 64));
+    bypass_ = bits == input_->wBitsPerSample && isFloat == input_.IsFloat();
+    if (bypass_)
+        return true;
+    XWaveFormat format = input_;
+    format.SetFormatTag(isFloat ? FormatTag::Float : FormatTag::PCM);
+    format.SetBitsPerSample(static_cast<uint16_t>(bits));
+    ChangeFormat(fluid, format);
+
+    const XStr dither = bits <= 24 ? options.Value(L"dither") : XStr();
+    dither_ = dither.Contains(L"rpdf")   ? Dither::Rectangular
+              : dither.Contains(L"tpdf") ? Dither::Triangular
+                                         : Dither::None;
+    previousDraw_ = 0;
+    LogFormats(L"DSP Set Bits is Active:");
+    if (dither_ != Dither::None)
+        StdReportDebug(dither_ == Dither::Triangular ? L"  Dithering using: Triangular (TPDF)"
+                                                     : L"  Dithering using: Rectangle (RPDF)",
+                       report_);
+    return true;
+}
+
+double clDSP_BitDepth::NextNoise()
+{
+    constexpr uint32_t Range = 1 << 24;
+    const double draw = XRandom::Next(Range) / double{Range - 1};
+    if (dither_ == Dither::Rectangular)
+        return -draw;
+    const double centred = 2 * draw - 1;
+    return (centred - std::exchange(previousDraw_, centred)) / 2;
+}
+
+bool clDSP_BitDepth::Process(STQxAudioBlock &block)
+{
+    if (dither_ == Dither::None) {
+        if (!converted_.ConvertSampleType(AudioOf(block), output_->wBitsPerSample, output_.IsFloat()))
+            return Fail(L"Error converting audio data.");
+        Deliver(block, converted_);
+        return true;
+    }
+    const double step = 1 / (std::ldexp(1, output_->wBitsPerSample - 1) - 0.5);
+    std::vector<double> &samples = ReadSamples(block);
+    for (double &sample : samples)
+        sample += NextNoise() * step;
+    WriteSamples(block, samples);
+    return true;
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "effects/bases/block_effect.h"
+
+// "Bit Depth": keeps the width of the samples inside a range ("depth", or "mindepth" to "maxdepth"), on
+// request with dither.
+class clDSP_BitDepth : public BlockEffect
+{
+protected:
+    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Process(STQxAudioBlock &block) override;
+
+private:
+    double NextNoise();   // in steps of the output
+
+    enum class Dither { None, Triangular, Rectangular } dither_ = Dither::None;
+    double previousDraw_ = 0;
+    XAudioBlock converted_;
+};

@@ -1,0 +1,28 @@
+#include "effects/format/channel_count.h"
+
+#include "effects/bases/option_values.h"
+
+bool clDSP_ChannelCount::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+{
+    const auto bound = [&](const wchar_t *name, int64_t otherwise) {
+        const int64_t count = IntegerOption(options, name, IntegerOption(options, L"channels", otherwise));
+        return static_cast<uint16_t>(count < 1 || count > XAudioChannelMixer::MaxChannels ? 1 : count);
+    };
+    const uint16_t min = bound(L"minchannels", 1), max = bound(L"maxchannels", 3);
+    bypass_ = input_->nChannels >= min && input_->nChannels <= max;
+    if (bypass_)
+        return true;
+    XWaveFormat format = input_;
+    format.SetChannels(input_->nChannels > max ? max : min);
+    ChangeFormat(fluid, format);
+    LogFormats(L"DSP Channel Count is Active:");
+    return true;
+}
+
+bool clDSP_ChannelCount::Process(STQxAudioBlock &block)
+{
+    if (!mixer_.Mix(AudioOf(block), output_->nChannels))
+        return Fail(L"Error converting channels");
+    Deliver(block, mixer_.OutputBlock());
+    return true;
+}

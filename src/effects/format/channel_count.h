@@ -1,0 +1,15 @@
+#pragma once
+
+#include "audio/channel_mixer.h"
+#include "effects/bases/block_effect.h"
+
+// "Channel Count": mixes up or down into a range ("channels", or "minchannels" to "maxchannels").
+class clDSP_ChannelCount : public BlockEffect
+{
+protected:
+    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Process(STQxAudioBlock &block) override;
+
+private:
+    XAudioChannelMixer mixer_;
+};

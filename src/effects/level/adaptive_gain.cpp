@@ -1,0 +1,98 @@
+#include "effects/level/adaptive_gain.h"
+
+#include "effects/bases/option_values.h"
+#include "effects/level/loudness_analysis.h"
+
+#include <utility>
+
+namespace
+{
+
+// A step for each sample of CD audio, as one that takes the same time in this format.
+double ScaleStep(double step, const RenderedAudio &audio)
+{
+    return step * 44100 * 2 / audio.Format()->nSamplesPerSec / static_cast<double>(audio.Channels());
+}
+
+// The peak of the latest samples. It rises at once; that it has fallen is noticed now and then.
+class PeakWindow
+{
+public:
+    PeakWindow(std::vector<double> samples, size_t next) : samples_(std::move(samples)), next_(next) {}
+
+    double Peak()
+    {
+        constexpr uint64_t RescanInterval = 4000;
+        if (asked_++ % RescanInterval == 0 && std::exchange(mayHaveFallen_, false))
+            peak_ = PeakOf(samples_);
+        return peak_;
+    }
+
+    double Push(double sample)
+    {
+        Peak();
+        const double leaving = std::exchange(samples_[next_], sample);
+        next_ = next_ + 1 == samples_.size() ? 0 : next_ + 1;
+        mayHaveFallen_ = std::abs(sample) < peak_ && (mayHaveFallen_ || std::abs(leaving) >= peak_);
+        return peak_ = std::max(peak_, std::abs(sample));
+    }
+
+private:
+    std::vector<double> samples_;
+    size_t next_;
+    uint64_t asked_ = 0;
+    double peak_ = 0;
+    bool mayHaveFallen_ = true;
+};
+
+// For each second, up to that whose window reaches the end. Silence keeps the factor that it finds.
+std::vector<double> MeasureWindows(RenderedAudio &audio, const NormalizeSettings &settings)
+{
+    const int64_t window = audio.FramesIn(settings.WindowMs), second = audio.PieceFrames();
+    std::vector<double> factors;
+    audio.ForEachPiece(std::max<int64_t>(audio.Frames() - window, 0) + second, [&](int64_t start, int64_t) {
+        LevelMeter meter(audio.Format());
+        for (int64_t done = 0; done < window && start + done < audio.Frames(); done += second)
+            meter.Add(audio.ReadSamples(start + done, std::min(second, window - done)));
+        const double factor = std::trunc(10000 * DecibelsToFactor(meter.GainTo(settings.Reference))) / 10000;
+        factors.push_back(!std::isnan(factor) ? factor : factors.empty() ? 1 : factors.back());
+    });
+    return factors;
+}
+
+}   // namespace
+
+void FollowPeaks(RenderedAudio &audio, const NormalizeSettings &settings)
+{
+    const int64_t frames = audio.FramesIn(settings.WindowMs), ahead = frames / 2;
+    if (audio.Frames() <= frames)
+        return;
+    const double step = ScaleStep(0.2 / 65535, audio);
+    PeakWindow window(audio.ReadSamples(0, frames), static_cast<size_t>(ahead) * audio.Channels());
+    double level = -1;
+    audio.ForEachPiece(audio.Frames(), [&](int64_t first, int64_t count) {
+        const std::vector<double> coming = audio.ReadSamples(first + ahead, count);
+        std::vector<double> &samples = audio.ReadSamples(first, count);
+        for (size_t i = 0; i < samples.size(); ++i) {
+            const double peak = i < coming.size() ? window.Push(coming[i]) : window.Peak();
+            level = level < 0 ? peak : std::clamp(peak, level - step, level + step);
+            samples[i] *= std::min(settings.MaxFactor, level == 0 ? 1 : 1 / level) * settings.Offset;
+        }
+        audio.WriteSamples(first, samples);
+    });
+}
+
+void FollowLoudness(RenderedAudio &audio, const NormalizeSettings &settings)
+{
+    const std::vector<double> factors = MeasureWindows(audio, settings);
+    const double attack = ScaleStep(1e-6, audio), release = ScaleStep(1e-5, audio);
+    double level = std::min(factors[0], settings.MaxFactor);
+    audio.Transform([&](std::span<double> samples, int64_t first) {
+        const size_t second = std::min(static_cast<size_t>(first / audio.PieceFrames()), factors.size() - 1);
+        const double wanted = std::min(factors[second], settings.MaxFactor);
+        for (double &sample : samples) {
+            level = std::clamp(wanted, level - release, level + attack);
+            sample *= settings.Offset * level;
+        }
+    });
+}

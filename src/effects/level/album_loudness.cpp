@@ -1,0 +1,81 @@
+#include "effects/level/album_loudness.h"
+
+#include "audio/ebu_r128.h"
+#include "core/files/file.h"
+#include "core/process/process_mutex.h"
+#include "effects/bases/batch_files.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+constexpr wchar_t MutexName[] = L"QxAccessAlbGain";
+
+// The block energies of all tracks follow it.
+struct R128Header {
+    double Peak = 0;
+    double Target = 0;
+};
+
+struct ClassicAlbum {
+    GainHistogram Histogram = {};
+    double Peak = 0;
+};
+
+// A file that is new leaves the record as it is.
+template <class Record>
+bool OpenAndRead(XFile &file, const XStr &path, Record &record)
+{
+    return file.OpenAlways(path) && (file.GetSize() == 0 || file.ReadAt(0, &record, sizeof record));
+}
+
+}   // namespace
+
+AlbumLoudness::AlbumLoudness(uint32_t batchId, const XStr &key)
+    : r128Path_(BatchFileFor(batchId, L"R128", key)), classicPath_(BatchFileFor(batchId, L"RPGain", key))
+{
+}
+
+bool AlbumLoudness::AddTrack(const std::vector<double> &blockEnergies, double target, double peak) const
+{
+    XProcessMutex mutex(MutexName);
+    const XProcessMutex::Guard guard(mutex);
+    XFile file;
+    R128Header header;
+    if (!OpenAndRead(file, r128Path_, header))
+        return false;
+    header = {std::max(header.Peak, peak), target};
+    return file.WriteAt(0, &header, sizeof header) &&
+           file.WriteAt(file.GetSize(), blockEnergies.data(), blockEnergies.size() * sizeof(double)) &&
+           file.Close();
+}
+
+bool AlbumLoudness::AddTrack(const GainHistogram &histogram, double peak) const
+{
+    XProcessMutex mutex(MutexName);
+    const XProcessMutex::Guard guard(mutex);
+    XFile file;
+    ClassicAlbum album;
+    if (!OpenAndRead(file, classicPath_, album))
+        return false;
+    AddGainHistograms(album.Histogram, histogram);
+    album.Peak = std::max(album.Peak, peak);
+    return file.WriteAt(0, &album, sizeof album) && file.Close();
+}
+
+std::optional<AlbumLoudness::Result> AlbumLoudness::Read() const
+{
+    XFile file;
+    if (R128Header header; file.OpenRead(r128Path_) && file.ReadExactly(&header, sizeof header)) {
+        std::vector<double> blocks((static_cast<size_t>(file.GetSize()) - sizeof header) / sizeof(double));
+        if (!file.ReadExactly(blocks.data(), blocks.size() * sizeof(double)))
+            return std::nullopt;
+        const double gain = clEBUR128::GainFromBlocks(blocks, header.Target);
+        return std::isnan(gain) ? std::nullopt : std::optional(Result{gain, header.Peak});
+    }
+    if (ClassicAlbum album; file.OpenRead(classicPath_) && file.ReadExactly(&album, sizeof album))
+        return Result{ReplayGainHistogramGain(album.Histogram), album.Peak};
+    return std::nullopt;
+}

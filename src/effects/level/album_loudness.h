@@ -1,0 +1,26 @@
+#pragma once
+
+#include "audio/replay_gain.h"
+
+#include <optional>
+
+// The measurements of an album's tracks, collected in the folder of the batch by all of its workers.
+class AlbumLoudness
+{
+public:
+    AlbumLoudness(uint32_t batchId, const XStr &key);
+
+    // The two ways of measuring. Where tracks were measured in both, EBU R128 counts.
+    [[nodiscard]] bool AddTrack(const std::vector<double> &blockEnergies, double target, double peak) const;
+    [[nodiscard]] bool AddTrack(const GainHistogram &histogram, double peak) const;
+
+    struct Result {
+        double Gain;   // decibels
+        double Peak;
+    };
+    std::optional<Result> Read() const;   // nothing for an album of silence
+
+private:
+    XStr r128Path_;
+    XStr classicPath_;
+};

@@ -1,0 +1,93 @@
+#include "effects/level/loudness_analysis.h"
+
+#include "audio/sample_view.h"
+#include "effects/bases/option_values.h"
+
+#include <bit>
+
+clEBUR128 MakeLoudnessMeter(const XWaveFormat &format)
+{
+    constexpr uint32_t LowFrequency = 0x8;
+    constexpr uint32_t BackAndSides = 0x730;
+    uint32_t speakers = format.IsExtensible() ? format->dwChannelMask : 0;
+    if (std::popcount(speakers) != format->nChannels)
+        speakers = DefaultChannelMask(format->nChannels);
+
+    using enum XLoudnessMeter::ChannelKind;
+    clEBUR128 meter(format->nChannels, format->nSamplesPerSec);
+    for (size_t channel = 0; format->nChannels > 2 && speakers; ++channel, speakers &= speakers - 1) {
+        const uint32_t speaker = speakers & -speakers;
+        meter.SetChannel(channel, speaker == LowFrequency  ? Unused
+                                  : speaker & BackAndSides ? Surround
+                                                           : Front);
+    }
+    return meter;
+}
+
+double PeakOf(std::span<const double> samples)
+{
+    double peaks[4] = {};   // apart, so that no comparison waits for the one before
+    size_t i = 0;
+    for (; i + 4 <= samples.size(); i += 4)
+        for (size_t lane = 0; lane < 4; ++lane)
+            peaks[lane] = std::max(peaks[lane], std::abs(samples[i + lane]));
+    for (; i < samples.size(); ++i)
+        peaks[0] = std::max(peaks[0], std::abs(samples[i]));
+    return std::ranges::max(peaks);
+}
+
+double PreventClipping(double gain, double peak)
+{
+    const double headroom = -1 - FactorToDecibels(peak);
+    return gain > headroom ? headroom : gain;
+}
+
+void LevelMeter::Add(std::span<const double> samples)
+{
+    meter_.AddFrames(samples.data(), samples.size() / channels_);
+    peak_ = std::max(peak_, PeakOf(samples));
+}
+
+bool ReplayGainPeakMeter::Begin(const XWaveFormat &format, int64_t oversampling)
+{
+    peak_ = 0;
+    oversamples_ = oversampling >= 2;
+    if (!oversamples_)
+        return true;
+    oversampled_ = format;
+    oversampled_.SetFormatTag(FormatTag::Float);
+    oversampled_.SetBitsPerSample(64);
+    oversampled_.SetSamplesPerSec(format->nSamplesPerSec *
+                                  static_cast<uint32_t>(std::min<int64_t>(oversampling, 16)));
+    return converter_.Setup(format, oversampled_);
+}
+
+bool ReplayGainPeakMeter::Add(const XAudioBlock &block, bool last)
+{
+    if (!oversamples_) {
+        Measure(block);
+        return true;
+    }
+    const uint32_t most = 8192 * block.FrameBytes();
+    uint32_t done = 0;
+    do {
+        const XAudioBlock piece(block.Data() + done, std::min(most, block.Used - done), block.Format, true);
+        done += piece.Used;
+        if (!converter_.Convert(piece, oversampled_, last && done == block.Used))
+            return false;
+        Measure(converter_.OutputBlock());
+    } while (done < block.Used);
+    return true;
+}
+
+void ReplayGainPeakMeter::Measure(const XAudioBlock &block)
+{
+    double samples[2048];
+    const XSampleView view(block);
+    const size_t total = block.Format.BytesToSamples(block.Used);
+    for (size_t first = 0; first < total; first += std::size(samples)) {
+        const size_t count = std::min(std::size(samples), total - first);
+        view.GetSamples(first, count, samples);
+        peak_ = std::max(peak_, PeakOf({samples, count}));
+    }
+}

@@ -1,0 +1,218 @@
+#include "effects/level/replay_gain.h"
+
+#include "core/files/files.h"
+#include "effects/bases/batch_files.h"
+#include "effects/bases/option_values.h"
+#include "effects/bases/output_files.h"
+#include "effects/level/album_loudness.h"
+#include "engine/module_lookup.h"
+#include "engine/trace.h"
+
+#include <utility>
+
+namespace
+{
+
+constexpr wchar_t AlbumRecords[] = L"RPGainFNAlbumMatch.tmp";   // which album each file belongs to
+
+void PutGain(NTag &tags, const XStr &scope, double gain, double peak)
+{
+    const auto put = [&](const XStr &name, const XStr &value) {
+        tags.RemoveByName(name);
+        tags.Add(name, value);
+    };
+    put(L"replaygain_" + scope + L"_gain", clEBUR128::GainText(gain));
+    put(L"replaygain_" + scope + L"_peak", clEBUR128::PeakText(peak));
+}
+
+const wchar_t *YesOrNo(bool yes)
+{
+    return yes ? L"Yes" : L"No";
+}
+
+}   // namespace
+
+clDSP_ReplayGain::Settings::Settings(const XListElementValue &options)
+    : WritesTrackGain(!options.Contains(L"notrackgain")),
+      PreventsClipping(!options.Contains(L"disableclipprev")),
+      InputIsOutput(options.Contains(L"inputisoutput")),
+      KeepsFileTimes(!options.Contains(L"NoPreserveDateModified")),
+      Target(NonZeroOption(options, L"r128lufs", -18)), MaxGain(NonZeroOption(options, L"maxtgain", 25))
+{
+    const int64_t album = IntegerOption(options, L"albummode", -1);
+    Album = album == -1  ? Albums::None
+            : album == 1 ? Albums::WholeBatch
+            : album == 2 ? Albums::ByFolder
+                         : Albums::ByTags;
+    const int32_t norm = options.IntValue(L"itunnorm", -1);
+    Norm = norm == 0 ? ITunNorm::FromTrack : norm == 1 ? ITunNorm::FromAlbum : ITunNorm::None;
+}
+
+bool clDSP_ReplayGain::Get(std::wstring_view name, STModuleValue &value)
+{
+    if (name != Property::MeasuringPass)
+        return name == Property::RunsLast || clDSP::Get(name, value);
+    value.Text2 = L"[ReplayGain]";
+    return true;
+}
+
+bool clDSP_ReplayGain::Set(std::wstring_view name, STModuleValue &value)
+{
+    if (name == Property::BatchEndConversion)
+        return WriteAlbumGains(FinishedBatch(value));
+    if (name == Property::BatchID)
+        batchId_ = value.Number;
+    return clDSP::Set(name, value);
+}
+
+bool clDSP_ReplayGain::Begin(STQxEncoderFluid &, const XListElementValue &options)
+{
+    settings_ = Settings(options);
+    meter_.reset();
+    if (!options.Contains(L"nor128") || input_->nChannels > 2 ||
+        !classic_.emplace().InitGainAnalysis(input_->nSamplesPerSec)) {
+        classic_.reset();
+        meter_ = MakeLoudnessMeter(input_);
+    }
+    StdReportDebug(
+        XStr::Printf(
+            L"\r\nCalculate Trackgain: %s\r\nCalculate Albumgain: %s\r\nR128 Calculation: %s  [%s LUFS]",
+            YesOrNo(settings_.WritesTrackGain), YesOrNo(settings_.Album != Settings::Albums::None),
+            YesOrNo(meter_.has_value()), XStr::FromDouble(settings_.Target, 2)),
+        report_);
+    return peakMeter_.Begin(input_, IntegerOption(options, L"truepeakratio", 1)) ||
+           Fail(L"Error initializing the true peak measurement");
+}
+
+bool clDSP_ReplayGain::Process(STQxAudioBlock &block)
+{
+    const XAudioBlock audio = AudioOf(block);
+    if (meter_)
+        meter_->PassAudioBlock(audio);
+    else
+        classic_->AnalyzeGainBlock(audio, block.Last);
+    return peakMeter_.Add(audio, block.Last) || Fail(L"Error measuring the true peak");
+}
+
+double clDSP_ReplayGain::TrackGain() const
+{
+    if (classic_)
+        return std::min(ReplayGainHistogramGain(classic_->Histogram), settings_.MaxGain);
+    const double loudness = meter_->Loudness();
+    const double peak = FactorToDecibels(peakMeter_.Peak());
+    StdReportDebug(XStr::Printf(L"Loudness=%.2fLUFS, TruePeak=%.2fLUFS", loudness, peak), report_);
+    if (std::isnan(loudness))
+        return settings_.MaxGain;
+    const double wanted = settings_.Target - loudness;
+    const double gain = settings_.PreventsClipping ? PreventClipping(wanted, peakMeter_.Peak()) : wanted;
+    if (gain != wanted)
+        StdReportDebug(
+            XStr::Printf(
+                L"Warning: Normalisation gain would have resulted in clipping, gain has been reduced to "
+                L"prevent this: Loudness=%.2fLUFS, Gain=%.2fdB, Maximum True Peak=%.2fLUFS, True "
+                L"Peak=%.2fLUFS, New gain=%.2fdB",
+                loudness, wanted, -1.0, peak, gain),
+            report_);
+    return std::min(gain, settings_.MaxGain);
+}
+
+void clDSP_ReplayGain::AddTrackTags(NTag &tags) const
+{
+    const double peak = peakMeter_.Peak();
+    if (peak == 0)
+        return StdReportInfo(L"Silence track detected, ReplayGain track tag not generated, track gain 0.00dB",
+                             report_);
+    const double gain = TrackGain();
+    StdReportDebug(
+        L"Track ReplayGain: " + clEBUR128::GainText(gain) + L"  Peak: " + clEBUR128::PeakText(peak), report_);
+    if (settings_.WritesTrackGain)
+        PutGain(tags, L"track", gain, peak);
+    if (settings_.Norm == Settings::ITunNorm::FromTrack)
+        tags.SetValue(L"iTunNORM", clEBUR128::ITunNormText(gain));
+}
+
+bool clDSP_ReplayGain::EndConversion(STQxEncoderFluid &fluid)
+{
+    const EntryTrace trace(report_, "EndConversion");
+    if (fluid.Error || (!meter_ && !classic_))
+        return true;
+    NTag tags;
+    if (!settings_.InputIsOutput)
+        tags.FromRaw(fluid.TagData);
+    AddTrackTags(tags);
+    if (!settings_.InputIsOutput)
+        fluid.TagData = tags.ToRaw();
+    else if (!tags.Tags.empty() && !WriteTags(fluid.Source, tags))
+        return false;
+    awaitsAlbum_ = settings_.Album != Settings::Albums::None;
+    return !awaitsAlbum_ || batchId_ || Fail(L"Cannot write album gain, Batch ID not set");
+}
+
+XStr clDSP_ReplayGain::AlbumKey(const STQxEncoderFluid &fluid) const
+{
+    if (settings_.Album == Settings::Albums::WholeBatch)
+        return L"allsame";
+    if (settings_.Album == Settings::Albums::ByFolder)
+        return GetParentFolder(fluid.Source);
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    return tags.GetValue(L"album artist") + L"-" + tags.GetValue(L"disc") + tags.GetValue(L"album");
+}
+
+// Only now is it known that the track is a part of the album.
+bool clDSP_ReplayGain::AfterConversion(STQxEncoderFluid &fluid)
+{
+    if (!std::exchange(awaitsAlbum_, false) || fluid.Error)
+        return true;
+    const XStr key = AlbumKey(fluid);
+    const AlbumLoudness album(batchId_, key);
+    NTag record;
+    record.Add(L"album", key);
+    const bool counted = meter_ ? album.AddTrack(meter_->Blocks(), settings_.Target, peakMeter_.Peak())
+                                : album.AddTrack(classic_->Histogram, peakMeter_.Peak());
+    const XStr &file = settings_.InputIsOutput ? fluid.Source : fluid.FinalDestination;
+    return (counted && BatchRecords(batchId_, AlbumRecords).Append(file, record)) ||
+           Fail(L"Cannot write album gain: " + GetLastErrorText());
+}
+
+bool clDSP_ReplayGain::WriteAlbumGains(const FinishedBatch &batch)
+{
+    settings_ = Settings(batch.Options);
+    if (settings_.Album == Settings::Albums::None || !batch.Id)
+        return true;
+    BatchRecords records(batch.Id, AlbumRecords);
+    records.Load();
+    std::map<XStr, std::optional<AlbumLoudness::Result>> albums;
+    bool written = true;
+    for (const STPassDSPListFiles &file : batch.Files) {
+        const XStr &path = settings_.InputIsOutput ? file.in : file.out;
+        const NTag *const record = settings_.InputIsOutput ? records.Find(path) : records.FindOutput(file);
+        if (!record || file.conversionhaderrors || !IsRealOutput(path) || !FileExists(path))
+            continue;
+        const XStr key = record->GetValue(L"album");
+        if (!albums.contains(key))
+            albums[key] = AlbumLoudness(batch.Id, key).Read();
+        if (!albums[key])
+            continue;
+        const double gain = std::min(albums[key]->Gain, settings_.MaxGain);
+        NTag tags;
+        PutGain(tags, L"album", gain, albums[key]->Peak);
+        if (settings_.Norm == Settings::ITunNorm::FromAlbum)
+            tags.Add(L"iTunNORM", clEBUR128::ITunNormText(gain));
+        written = WriteTags(path, tags) && written;
+    }
+    return written;
+}
+
+// The decoder itself waits for a file that is busy.
+bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
+{
+    FileTimes times;
+    const bool keepsTimes = settings_.KeepsFileTimes && GetFileTimes(path, times);
+    clQxDecoder decoder;
+    if (!LoadDecoderForFile(path, decoder, report_) || !decoder.WriteTags(path, tags))
+        return Fail(L"Error writing ReplayGain tags to '" + path + L"'");
+    if (keepsTimes)
+        SetFileTimes(path, times);
+    return true;
+}

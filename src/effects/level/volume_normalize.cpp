@@ -1,0 +1,82 @@
+#include "effects/level/volume_normalize.h"
+
+#include "effects/bases/option_values.h"
+#include "effects/level/adaptive_gain.h"
+#include "effects/level/loudness_analysis.h"
+
+bool clDSP_VolumeNormalize::Process(RenderedAudio &audio, const XListElementValue &options)
+{
+    const XStr mode = options.Value(L"mode").Lower();
+    const bool hasReference = mode.EndsWith(L"ebu") && !options.Value(L"eburefdb").IsEmpty();
+    const NormalizeSettings settings = {
+        .MaxFactor = NonZeroOption(options, L"maxamp", 8),
+        .Offset = hasReference ? 1 : DecibelsToFactor(options.DoubleValue(L"desiredb")),
+        .Reference = DecimalOption(options, L"eburefdb", -18),
+        .WindowMs = std::max<int64_t>(IntegerOption(options, L"adapt_wnd"), 3000)};
+
+    double factor = 1;
+    if (mode == L"adapt") {
+        FollowPeaks(audio, settings);
+    } else if (mode == L"adaptebu") {
+        FollowLoudness(audio, settings);
+    } else if (mode == L"fixed") {
+        factor = DecibelsToFactor(options.DoubleValue(L"fixed"));
+    } else {
+        const std::optional<double> measured = mode == L"rg"    ? ReplayGainFactor(audio)
+                                               : mode == L"ebu" ? LoudnessFactor(audio, settings.Reference)
+                                                                : PeakFactor(audio);
+        if (!measured)
+            return false;
+        factor = std::min(*measured, settings.MaxFactor) * settings.Offset;
+    }
+    if (mode == L"reduce")
+        factor = std::min(factor, 1.0);
+
+    if (factor == 0 || factor == 1 || std::isnan(factor)) {
+        StdReportDebug(L"Skipping gain application as 1x multiplication.", report_);
+        return true;
+    }
+    StdReportDebug(L"Performing Fixed Multiply: " + XStr::FromDouble(factor, 6), report_);
+    audio.Multiply(factor);
+    return true;
+}
+
+double clDSP_VolumeNormalize::PeakFactor(RenderedAudio &audio) const
+{
+    double peak = 0;
+    audio.ForEachPiece(audio.Frames(), [&](int64_t first, int64_t count) {
+        peak = std::max(peak, PeakOf(audio.ReadSamples(first, count)));
+    });
+    StdReportDebug(L"Peak value: " + XStr::FromDouble(peak, 6), report_);
+    return peak == 0 ? 1 : 1 / peak;
+}
+
+std::optional<double> clDSP_VolumeNormalize::ReplayGainFactor(RenderedAudio &audio) const
+{
+    constexpr wchar_t Unsupported[] = L" not supported in this ReplayGain implementation";
+    const uint32_t rate = audio.Format()->nSamplesPerSec;
+    STGainAnalysis analysis;
+    if (audio.Channels() > 2 || !analysis.InitGainAnalysis(rate)) {
+        Fail(audio.Channels() > 2 ? XStr::Printf(L"%d channels%s", audio.Channels(), Unsupported)
+                                  : XStr::Printf(L"Sample Rate of %u Hz%s", rate, Unsupported));
+        return std::nullopt;
+    }
+    audio.ForEachPiece(audio.Frames(), [&](int64_t first, int64_t count) {
+        analysis.AnalyzeGainBlock(audio.Read(first, count), first + count == audio.Frames());
+    });
+    const double gain = ReplayGainHistogramGain(analysis.Histogram);
+    StdReportDebug(L"Track ReplayGain: " + clEBUR128::GainText(gain), report_);
+    return DecibelsToFactor(gain);
+}
+
+double clDSP_VolumeNormalize::LoudnessFactor(RenderedAudio &audio, double reference) const
+{
+    LevelMeter meter(audio.Format());
+    audio.ForEachPiece(audio.Frames(),
+                       [&](int64_t first, int64_t count) { meter.Add(audio.ReadSamples(first, count)); });
+    const double gain = meter.GainTo(reference);
+    StdReportDebug(XStr::Printf(L"Loudness=%.2fLUFS, TruePeak=%.2fLUFS, dBGain=%.2f", meter.Loudness(),
+                                FactorToDecibels(meter.Peak()), gain),
+                   report_);
+    return DecibelsToFactor(gain);
+}

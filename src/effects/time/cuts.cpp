@@ -1,0 +1,84 @@
+#include "effects/time/cuts.h"
+
+#include "core/text/number_format.h"
+#include "effects/bases/option_values.h"
+#include "tags/tag.h"
+
+void CuttingEffect::Keep(STQxEncoderFluid &fluid, int64_t start, int64_t end)
+{
+    start_ = start;
+    end_ = end;
+    const auto milliseconds = [&](int64_t bytes) {
+        return input_.BytesToMS(bytes + input_->nBlockAlign - 1);
+    };
+    int64_t length = fluid.Info->Lengthmsec;
+    if (end != NoEnd)
+        length = length > 0 ? std::min(length, milliseconds(end)) : milliseconds(end);
+    ChangeLength(fluid, std::max<int64_t>(length - milliseconds(start), 0));
+}
+
+bool CuttingEffect::Process(STQxAudioBlock &block)
+{
+    const int64_t end = std::clamp<int64_t>(end_ - position_, 0, block.Length);
+    const int64_t start = std::clamp<int64_t>(start_ - position_, 0, end);
+    block.Last = block.Last || position_ + block.Length >= end_;
+    block.Data += start;
+    block.Length = static_cast<uint32_t>(end - start);
+    return true;
+}
+
+bool clDSP_Trim::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+{
+    const int64_t cut = LengthOption(options, L"lengthms", 1000), length = fluid.Info->Lengthmsec;
+    if (!options.Contains(L"end"))
+        Keep(fluid, input_.MSToBytes(cut), NoEnd);
+    else
+        Keep(fluid, 0, length > 0 && cut > 0 ? input_.MSToBytes(std::max<int64_t>(length - cut, 0)) : NoEnd);
+    return true;
+}
+
+bool clDSP_Grabber::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+{
+    const int64_t position = LengthOption(options, L"position");
+    const int64_t start = input_.MSToBytes(
+        options.Contains(L"end") ? std::max<int64_t>(fluid.Info->Lengthmsec - position, 0) : position);
+    Keep(fluid, start, start + input_.MSToBytes(LengthOption(options, L"lengthms", 10000)));
+    return true;
+}
+
+bool clDSP_MaximumLength::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+{
+    int64_t limit = LengthOption(options, L"lengthms", 30000);
+    const double percent = std::max(DecimalOption(options, L"lengthpc", 100), 0.0);
+    // The length is known only to the millisecond: all of it must not become a limit.
+    if (const auto length = static_cast<double>(fluid.Info->Lengthmsec); length > 0 && percent < 100)
+        limit = std::min(limit, static_cast<int64_t>(length * percent / 100));
+    Keep(fluid, 0, input_.MSToBytes(limit));
+    return true;
+}
+
+// The tag holds the addresses of the track's start, of the gap, and of the track's end.
+bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
+{
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    const XStr text = tags.GetValue(L"_cdgap");
+    if (!text.IsEmpty())
+        StdReportDebug(L"Got Gap LBA:" + text, report_);
+    const XStrList pieces(text, L":");
+    const auto address = [&](size_t i) -> int64_t { return static_cast<int32_t>(pieces[i].ToInt64()); };
+    bypass_ = pieces.Count() != 3 || address(1) < address(0);
+    if (bypass_) {
+        StdReportInfo(
+            L"Gapless information is missing, ensure this DSP effect is used with CD Ripper (R14 or later)",
+            report_);
+        return true;
+    }
+    constexpr int64_t SectorsPerSecond = 75;
+    const int64_t removedMs = (address(2) - address(1)) * 1000 / SectorsPerSecond;
+    StdReportInfo(L"GAP Removal DSP: Removing " + FormatDuration(std::max<int64_t>(removedMs, 0), 3),
+                  report_);
+    Keep(fluid, 0,
+         (address(1) - address(0)) * input_->nSamplesPerSec / SectorsPerSecond * input_->nBlockAlign);
+    return true;
+}

@@ -1,0 +1,70 @@
+#include "effects/time/hidden_track_silence.h"
+
+#include "core/text/number_format.h"
+#include "effects/bases/option_values.h"
+
+bool clDSP_HiddenTrackSilence::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+{
+    constexpr int64_t MarginMs = 10000;
+    digital_ = options.Contains(L"digsilence");
+    level_ = SilenceLevel(options);
+    const int64_t window = IntegerOption(options, L"window");
+    window_ = input_.MSToBytes(window < 1 ? 4000 : window);
+    searchStart_ = input_.MSToBytes(MarginMs);
+    searchEnd_ = input_.MSToBytes(std::max<int64_t>(fluid.Info->Lengthmsec - MarginMs, 0));
+    silent_ = 0;
+    deletingSince_.Clear();
+    return true;
+}
+
+size_t clDSP_HiddenTrackSilence::SilentAtEnd(const std::vector<double> &samples) const
+{
+    const auto sound = std::find_if_not(samples.rbegin(), samples.rend(), [&](double sample) {
+        return digital_ ? sample == samples.back() : std::abs(sample) <= level_;
+    });
+    return static_cast<size_t>(sound - samples.rbegin());
+}
+
+bool clDSP_HiddenTrackSilence::Process(STQxAudioBlock &block)
+{
+    const bool isDeleting = !deletingSince_.IsEmpty();
+    if (!block.Length || (!isDeleting && (position_ < searchStart_ || position_ > searchEnd_)))
+        return true;
+    const int64_t silent =
+        input_.AlignBytes(static_cast<int64_t>(input_.SamplesToBytes(SilentAtEnd(ReadSamples(block)))));
+    const bool isAllSilent = silent == block.Length;
+    if (isDeleting) {
+        if (isAllSilent)
+            block.Length = 0;
+        else
+            ReportDeleted(L"");
+        return true;
+    }
+    silent_ = isAllSilent ? silent_ + silent : silent;
+    if (silent_ >= window_) {
+        deletingSince_ = PositionText();
+        silent_ = 0;
+        block.Length -= static_cast<uint32_t>(std::min<int64_t>(window_, block.Length));
+    }
+    return true;
+}
+
+bool clDSP_HiddenTrackSilence::EndConversion(STQxEncoderFluid &)
+{
+    if (!deletingSince_.IsEmpty())
+        ReportDeleted(L" (END)");
+    return true;
+}
+
+XStr clDSP_HiddenTrackSilence::PositionText() const
+{
+    return FormatDuration(input_.BytesToMS(position_), 3);
+}
+
+void clDSP_HiddenTrackSilence::ReportDeleted(const wchar_t *suffix)
+{
+    StdReportInfo(L"Audio CD - Hidden Track Silence Removal: Deleting Silence From: " + deletingSince_ +
+                      L" to " + PositionText() + suffix,
+                  report_);
+    deletingSince_.Clear();
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "effects/bases/block_effect.h"
+
+// "Audio CD - Hidden Track Silence Removal": drops the blocks of a long silence inside a track, except in its
+// first and last ten seconds.
+class clDSP_HiddenTrackSilence : public BlockEffect
+{
+public:
+    bool EndConversion(STQxEncoderFluid &fluid) override;
+
+protected:
+    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Process(STQxAudioBlock &block) override;
+
+private:
+    size_t SilentAtEnd(const std::vector<double> &samples) const;
+    XStr PositionText() const;
+    void ReportDeleted(const wchar_t *suffix);
+
+    bool digital_ = false;   // silence is samples that are all alike
+    double level_ = 0;
+    int64_t window_ = 0;   // bytes, as the following
+    int64_t searchStart_ = 0;
+    int64_t searchEnd_ = 0;
+    int64_t silent_ = 0;
+    XStr deletingSince_;   // empty while searching
+};

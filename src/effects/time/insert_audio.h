@@ -1,0 +1,15 @@
+#pragma once
+
+#include "effects/bases/file_effect.h"
+
+class clQxDecoder;
+
+// "Insert Audio": puts the audio of "insertfile" before the stream ("insertpos" 0) or behind it (1).
+class clDSP_InsertAudio : public FileEffect
+{
+protected:
+    bool Process(RenderedAudio &audio, const XListElementValue &options) override;
+
+private:
+    bool OpenInsert(const XStr &path, clQxDecoder &decoder, XWaveFormat &format) const;
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "effects/bases/block_effect.h"
+
+// "Audio CD - Silence Track Deletion": deletes the output of a track that holds nothing but silence.
+class clDSP_SilenceTrackDeletion : public BlockEffect
+{
+public:
+    bool AfterConversion(STQxEncoderFluid &fluid) override;
+
+protected:
+    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Process(STQxAudioBlock &block) override;
+
+private:
+    bool digital_ = false;   // silence is channels that never change
+    double level_ = 0;
+    std::vector<double> firstFrame_;
+    bool heardSound_ = false;
+};

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "effects/bases/block_effect.h"
+
+namespace soundtouch
+{
+class SoundTouch;
+}
+
+// "Speed": changes the tempo by "ratio" and keeps the pitch. The output has 16 bits.
+class clDSP_Speed : public BlockEffect
+{
+public:
+    clDSP_Speed();
+    ~clDSP_Speed() override;
+
+protected:
+    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Process(STQxAudioBlock &block) override;
+
+private:
+    std::unique_ptr<soundtouch::SoundTouch> stretcher_;   // none for the ratio 1
+    XAudioBlock narrowed_;
+    std::vector<float> samples_;
+};

@@ -1,0 +1,66 @@
+#include "effects/time/trim_silence.h"
+
+#include "effects/bases/option_values.h"
+
+#include <optional>
+
+namespace
+{
+
+// Sound is a window in which so many samples lie above the level.
+struct SoundTest {
+    double Level;
+    int64_t WindowFrames;
+    size_t LoudSamples;
+};
+
+SoundTest ChooseTest(const RenderedAudio &audio, const XListElementValue &options)
+{
+    if (options.Contains(L"digsilence"))
+        return {0, 1, 1};
+    const int64_t asked = IntegerOption(options, L"threshold");
+    const int64_t frames =
+        std::max<int64_t>(audio.FramesIn(asked <= 4 ? 50 : std::min<int64_t>(asked, 800)), 1);
+    return {SilenceLevel(options), frames,
+            std::max<size_t>(static_cast<size_t>(frames) * audio.Channels() / 4, 1)};
+}
+
+// The frames before the first window of sound, seen from one end; nothing when there is no sound.
+std::optional<int64_t> MeasureSilence(RenderedAudio &audio, const SoundTest &test, bool fromEnd)
+{
+    std::vector<size_t> loudInFrame(static_cast<size_t>(test.WindowFrames));
+    size_t loud = 0;
+    for (int64_t seen = 0; seen < audio.Frames();) {
+        const int64_t count = std::min(audio.PieceFrames(), audio.Frames() - seen);
+        std::vector<double> &samples =
+            audio.ReadSamples(fromEnd ? audio.Frames() - seen - count : seen, count);
+        if (fromEnd)
+            std::ranges::reverse(samples);
+        for (size_t i = 0; i < samples.size(); i += audio.Channels()) {
+            size_t &oldest = loudInFrame[static_cast<size_t>(seen++ % test.WindowFrames)];
+            loud -= oldest;
+            oldest = static_cast<size_t>(
+                std::ranges::count_if(std::span(samples).subspan(i, audio.Channels()),
+                                      [&](double x) { return !(std::abs(x) <= test.Level); }));
+            loud += oldest;
+            if (loud >= test.LoudSamples)
+                return std::max<int64_t>(seen - test.WindowFrames, 0);
+        }
+    }
+    return std::nullopt;
+}
+
+}   // namespace
+
+bool clDSP_TrimSilence::Process(RenderedAudio &audio, const XListElementValue &options)
+{
+    const SoundTest test = ChooseTest(audio, options);
+    if (!options.Contains(L"noend"))
+        audio.Truncate(audio.Frames() - MeasureSilence(audio, test, true).value_or(0));
+    if (!options.Contains(L"nobegin")) {
+        const int64_t start = MeasureSilence(audio, test, false).value_or(0), kept = audio.Frames() - start;
+        audio.Copy(start, 0, kept);
+        audio.Truncate(kept);
+    }
+    return true;
+}

@@ -1,0 +1,172 @@
+// Effects that work on files and whole batches.
+
+#include "effect_folder.h"
+
+#include "conversion/run.h"
+#include "core/files/paths.h"
+#include "core/settings/settings.h"
+
+namespace
+{
+
+class Actions : public testing::Test
+{
+protected:
+    Actions()
+    {
+        XRegistry::SetFileLocation(At("registry"), true);
+        folder.Run(
+            "mkdir -p in/a/b; sox -r 44100 -n -b 16 -c 2 in.wav synth 2 pinknoise vol 0.5; flac -s in.wav;"
+            "head -c 99000 in.flac > cut.flac");
+    }
+
+    XStr At(const std::string &name) const { return PathFromOS(folder / name); }
+    // Files of "in" become files of "out".
+    bool RunBatch(const std::vector<std::string> &sources, const wchar_t *encoder,
+                  const DSPChain &effects) const
+    {
+        QXConversionSpec spec;
+        spec.encoders.emplace_back().encoder = encoder;
+        spec.encoders[0].dspEffects = effects;
+        for (const std::string &source : sources) {
+            QXConversionEntry &entry = spec.entries.emplace_back();
+            entry.convertFrom = QXConvertSource::withURL(At("in/" + source));
+            entry.urlTo = RemoveFileExtension(At("out/" + source)) + spec.encoders[0].outputExtension();
+        }
+        return ConversionRun(std::move(spec), 8).Wait();
+    }
+
+    const EffectFolder folder;
+};
+
+}   // namespace
+
+TEST_F(Actions, FinishAnAlbumOfWhichOneFileFails)
+{
+    folder.Run(
+        "for i in 1 2 3 4 5 6 7 8 9; do sox in.wav in/$i.wav vol 0.$i;"
+        "flac -s --delete-input-file -T artist=AC/DC -T album=Live -T title=T$i in/$i.wav; done;"
+        "cp cut.flac in/9.flac; echo picture > in/Folder.JPG; echo log > in/rip.log; echo no > in/other.txt");
+    std::vector<std::string> sources;
+    for (char number = '9'; number > '0'; --number)
+        sources.push_back(number + std::string(".flac"));
+    for (const auto &[encoder, type] : {std::pair(L"FLAC", std::string(".flac")), {L"mp3 (Lame)", ".mp3"}}) {
+        EXPECT_FALSE(RunBatch(sources, encoder,
+                              {{L"ReplayGain", L"-albummode=\"0\""},
+                               {L"Playlist Writer", L""},
+                               {L"Folder.jpg Preserve", L"-ext=log"}}));
+        folder.Run("for f in out/*" + type +
+                   "; do ffmpeg -v error -i $f -f s16le -; done | sox -r 44100 -c 2 -t s16 - album.wav");
+        const double album = -18 - folder.Loudness("album.wav");
+        std::string list = "#EXTM3U";
+        for (char number = '8'; number > '0'; --number)
+            list += std::string("\r\n#EXTINF:2,AC/DC - T") + number + "\r\n" + number + type;
+        for (const std::string &file : {"out/1" + type, "out/8" + type}) {
+            EXPECT_NEAR(folder.Tag(file, "replaygain_track_gain"), -18 - folder.Loudness(file), 0.1) << file;
+            EXPECT_NEAR(folder.Tag(file, "replaygain_album_gain"), album, 0.15) << file;
+            EXPECT_EQ(folder.Tag(file, "replaygain_album_peak"),
+                      folder.Tag("out/8" + type, "replaygain_track_peak"));
+        }
+        EXPECT_EQ(folder.Run("cat 'out/AC-DC - Live.m3u'"), list);
+        EXPECT_EQ(folder.Run("cat out/Folder.JPG out/rip.log; ls out | wc -l; rm -r out"),
+                  "picture\nlog\n11\n");
+    }
+}
+
+TEST_F(Actions, KeepAlbumsApart)
+{
+    folder.Run("cp in.wav in/a/1.wav; sox in.wav in/a/b/2.wav vol -10dB");
+    EXPECT_TRUE(
+        RunBatch({"a/1.wav", "a/b/2.wav"}, L"FLAC", {{L"ReplayGain", L"-albummode=2 -nor128 -itunnorm=1"}}));
+    for (const char *file : {"out/a/1.flac", "out/a/b/2.flac"}) {
+        EXPECT_EQ(folder.Tag(file, "replaygain_album_gain"), folder.Tag(file, "replaygain_track_gain"));
+        EXPECT_THAT(folder.Run(std::string("metaflac --show-tag=iTunNORM ") + file), HasSubstr("00024CA8"));
+    }
+}
+
+TEST_F(Actions, DeleteOnlySourcesThatAnOutputStandsFor)
+{
+    const Chain deleting = {"Delete Source File=-removeemptyfolders", "Preserve Source Attributes="};
+    folder.Run("ln -s . link; head -c 99000 in.wav > short.wav; cp in.wav in/a/b/song.wav; touch in/.hidden;"
+               "touch -d 2001-02-03 in/a/b/song.wav; wavpack -q -m in.wav");
+    EXPECT_EQ(folder.Convert("in.wav", "Test Conversion", folder.Arguments(deleting)), "");
+    EXPECT_EQ(folder.Apply(deleting, "in.wav", "link/in.wav"), "");
+    EXPECT_THAT(folder.Apply(deleting, "cut.flac"), testing::EndsWith("failed"));
+    EXPECT_EQ(folder.Apply(deleting, "short.wav"), "");
+    EXPECT_EQ(folder.Apply(deleting, "in.wv"), "");
+    EXPECT_EQ(folder.Apply(deleting, "in/a/b/song.wav"), "");
+    EXPECT_EQ(folder.Run("ls in.w* cut.flac short.wav; ls -A in; date -I -r out.wav"),
+              "cut.flac\nin.wav\nshort.wav\n.hidden\n2001-02-03\n");
+}
+
+// A deleted output is no failure, but nothing stands for its source.
+TEST_F(Actions, KeepFlawedSourcesAtTheEndOfABatch)
+{
+    folder.Run(
+        "cp in.wav in/good.wav; head -c 99000 in.wav > in/short.wav; sox -D in.wav in/silent.wav vol 0");
+    EXPECT_TRUE(RunBatch({"good.wav", "short.wav", "silent.wav"}, L"FLAC",
+                         {{L"Delete Source File", L""},
+                          {L"Audio CD - Silence Track Deletion", L""},
+                          {L"Verify Output Integrity", L""}}));
+    EXPECT_EQ(folder.Run("ls in/*.wav out/*"),
+              "in/short.wav\nin/silent.wav\nout/good.flac\nout/short.flac\n");
+}
+
+TEST_F(Actions, LeaveAnOlderFileWhenTheNewOneFails)
+{
+    folder.Run("mkdir .out; echo old > .out/song.wav");
+    for (const char *effect :
+         {"Delete Destination File on Error=", "Move Destination File on Error=-naming=[origfilename]",
+          "Move Destination File on Error=",
+          "Move Destination File on Error=-root=[origpath]/x/ -naming=[title]"})
+        EXPECT_THAT(folder.Apply({effect}, "cut.flac", ".out/song.wav"), testing::EndsWith("failed"));
+    EXPECT_EQ(folder.Run("cat .out/song.wav; find .out -type f | sort"),
+              "old\n.out/error/song.wav\n.out/song.wav\n.out/x/song.wav\n");
+}
+
+TEST_F(Actions, NeverCopyAPictureOntoItself)
+{
+    folder.Run("echo picture > cover.png");
+    EXPECT_EQ(folder.Apply({"Folder.jpg Preserve="}), "");
+    EXPECT_EQ(folder.Apply({"Folder.jpg Preserve=-move -ext=wav"}, "in.wav", "in/song.wav"), "");
+    EXPECT_EQ(folder.Run("cat in/cover.png; ls *.wav *.png 2>/dev/null; true"), "picture\nin.wav\n");
+}
+
+TEST_F(Actions, RunCommandsWithValuesAsText)
+{
+    const std::string title = "a'; touch x $(touch x) `touch x` \\ *\n~";
+    folder.Write("title", XMem(title.begin(), title.end()));
+    folder.Run("metaflac --set-tag-from-file=title=title in.flac; cp in.flac 'in/$(touch x).flac';"
+               "printf '#!/bin/sh\\nprintf \"<%%s>\" \"$@\" >> \"$(dirname \"$0\")/said\"' > 'my $prog'; "
+               "chmod +x my*");
+    const auto run = [&](const wchar_t *when, const wchar_t *line) {
+        XListElementValue options;
+        options.Add(L"when", when);
+        options.Add(L"prog", At("my $prog"));
+        options.Add(L"cli", line);
+        EXPECT_TRUE(RunBatch({"$(touch x).flac"}, L"Wave", {{L"Run External", options.ToCommandLine()}}));
+        return folder.Run("cat said; rm said");
+    };
+    const std::string word = "<" + title + ">";
+    EXPECT_EQ(run(L"0", L"[title] {qtD}[title]{qtD} '[title]' \"$(printf %s '[title]')\" 'a\\b' a\\ b"),
+              word + word + word + word + "<a\\b><a b>");
+    EXPECT_EQ(run(L"2", L"'[GRAB]2,4,[title][]' [REPLACE] ,_,[MAXLENGTH]6,[title][][] [IFVALUE]title,-t "
+                        L"\"[outfile]\",[]"),
+              "<'; ><a';_to><-t><" + folder / "out/$(touch x).wav>");
+    EXPECT_EQ(run(L"1", L"{qtD}[title] $((1+2)){qtD}"), "<[title] 3>");
+}
+
+// The player waits until the worker has gone.
+TEST_F(Actions, PlayASoundThatOutlivesTheWorker)
+{
+    folder.Run(
+        "mkdir bin; printf '#!/bin/sh\\nfor i in $(seq 600); do test -e gone && break; sleep 0.1; done;"
+        "echo \"$@\" > t; mv t played' > bin/ffmpeg; chmod +x bin/ffmpeg");
+    folder.Run("PATH=$PWD/bin:$PATH; ! " PROGRAM_FOLDER
+               "/vellumsong-converter -coreconverter -silent -batchid=auto -infile=cut.flac "
+               "-outfile=out.wav -convert_to=Wave" +
+               folder.Arguments({"Play Sound After Conversion=-play=good.wav -error=in.wav"}));
+    EXPECT_THAT(folder.Run("test ! -e played && touch gone; for i in $(seq 600); do test -e played && break; "
+                           "sleep 0.1; done; cat played"),
+                testing::EndsWith("/in.wav -vn -f alsa default\n"));
+}

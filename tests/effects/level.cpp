@@ -1,0 +1,116 @@
+// Loudness: measured, tagged, applied and evened out.
+
+#include "effect_folder.h"
+
+// EBU Tech 3341, table 1, cases 1 to 6: a tone of 1 kHz as seconds and dBFS.
+TEST(ReplayGain, ReadsTheTonesOfTheEBU)
+{
+    const struct {
+        const char *Pieces;
+        double Loudness;
+        const char *Speakers = "1 1";
+    } cases[] = {{"20:-23", -23},
+                 {"20:-33", -33},
+                 {"10:-36 60:-23 10:-36", -23},
+                 {"10:-72 10:-36 60:-23 10:-36 10:-72", -23},
+                 {"20:-26 20.1:-20 20:-26", -23},
+                 {"20:0", -23, "1p-28 1p-28 1p-24 1p-30 1p-30"}};
+    const EffectFolder folder;
+    for (const auto &[pieces, loudness, speakers] : cases) {
+        folder.Run(std::string("for p in ") + pieces +
+                   "; do sox -V1 -r 48000 -n -t s32 - synth ${p%:*} sine 1000 vol ${p#*:}dB; done |"
+                   "sox -V1 -r 48000 -t s32 - -b 24 in.wav remix " +
+                   speakers);
+        EXPECT_EQ(folder.Apply({"ReplayGain="}, "in.wav", "out.flac"), "");
+        EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_gain"), -18 - loudness, 0.1) << pieces;
+    }
+}
+
+TEST(ReplayGain, MeasuresLikeFFmpegAtTheEndOfTheChain)
+{
+    const EffectFolder folder;
+    const Chain chain = {"ReplayGain=-r128lufs=-30", "Volume Normalize=-mode=fixed -fixed=-4"};
+    for (int channels = 1; channels <= 8; ++channels) {
+        folder.Run("sox -r 48000 -n -b 16 -c " + std::to_string(channels) +
+                   " in.flac synth 3 pinknoise vol 0.3");
+        EXPECT_EQ(folder.Apply(chain, "in.flac", "out.flac"), "");
+        EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_gain"), -30 - folder.Loudness("out.flac"), 0.1)
+            << channels;
+    }
+    folder.Run("sox -r 44100 -n -b 16 -c 2 in.wav synth 5 pinknoise vol 0.5");
+    EXPECT_EQ(folder.Apply({"ReplayGain=-nor128"}, "in.wav", "out.flac"), "");
+    const std::string theirs = "ffmpeg -i in.wav -af replaygain -f null -";
+    EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_gain"), folder.Number(theirs, "track_gain ="), 0.05);
+    EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_peak"), folder.Number(theirs, "track_peak ="), 2e-6);
+}
+
+// At a quarter of the sample rate every sample may lie 3 dB below the peaks.
+TEST(ReplayGain, KeepsTheTruePeakFromClipping)
+{
+    const EffectFolder folder;
+    folder.Run("sox -D -r 48000 -n -b 24 -c 2 in.wav synth 2 sine 12000 0 12.5 vol 0.5 fade 0.1 -0");
+    for (const auto &[options, peak, gain] : {std::tuple("", 0.3536, 8.03),
+                                              {"-truepeakratio=4", 0.5, 5.02},
+                                              {"-disableclipprev -maxtgain=10", 0.3536, 10}}) {
+        EXPECT_EQ(folder.Apply({std::string("ReplayGain=-r128lufs=10 ") + options}, "in.wav", "out.flac"),
+                  "");
+        EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_peak"), peak, 0.001);
+        EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_gain"), gain, 0.02);
+    }
+}
+
+TEST(ReplayGain, IsAppliedFromTheTags)
+{
+    const EffectFolder folder;
+    folder.Run(
+        "sox -r 8000 -n -b 24 in.wav synth 1 sine 300 vol 0.25; flac -s -T 'REPLAYGAIN_TRACK_GAIN=-6.5 dB' "
+        "-T 'REPLAYGAIN_ALBUM_GAIN=+9 dB' -T REPLAYGAIN_ALBUM_PEAK=0.5 -T X=y in.wav");
+    for (const auto &[options, gain] :
+         {std::pair("-activedb=2", -4.5), {"-mode=1", 9}, {"-mode=1 -peaklimit", 6.02}}) {
+        EXPECT_EQ(folder.Apply({std::string("ReplayGain (Apply)=") + options}, "in.flac", "out.flac"), "");
+        EXPECT_NEAR(folder.Decibels("out.flac") - folder.Decibels("in.wav"), gain, 0.01);
+        EXPECT_EQ(folder.Run("metaflac --export-tags-to=- out.flac"), "X=y\n");
+    }
+}
+
+TEST(VolumeNormalize, ReachesALoudness)
+{
+    const EffectFolder folder;
+    folder.Run("sox -r 44100 -n -b 16 -c 2 in.wav synth 5 pinknoise vol 0.1");
+    EXPECT_EQ(folder.Apply({"Volume Normalize=-mode=ebu -eburefdb=-23 -desiredb=-9"}), "");
+    EXPECT_NEAR(folder.Loudness("out.wav"), -23, 0.1);
+    EXPECT_EQ(folder.Apply({"Volume Normalize=-mode=rg"}), "");
+    EXPECT_NEAR(folder.Number("ffmpeg -i out.wav -af replaygain -f null -", "track_gain ="), 0, 0.05);
+}
+
+TEST(VolumeNormalize, FollowsTheMusic)
+{
+    const EffectFolder folder;
+    folder.Run("tone() { sox -D -r 11025 -n -t s16 - synth $1 sine 1000 vol $2; };"
+               "{ tone 5 0; tone 12 0.2; tone 12 0.5; } | sox -D -r 11025 -t s16 - in.wav remix 1 0");
+    const auto gain = [&](const char *trim) {
+        return folder.Decibels("out.wav", trim) - folder.Decibels("in.wav", trim);
+    };
+    EXPECT_EQ(folder.Apply({"Volume Normalize=-mode=adapt -adapt_wnd=3001 -desiredb=-1"}), "");
+    EXPECT_NEAR(gain("trim 10 4"), 12.98, 0.05);
+    EXPECT_NEAR(gain("trim 22"), 5.02, 0.05);
+    EXPECT_EQ(folder.Decibels("out.wav", "remix 2"), -HUGE_VAL);
+    // The silent seconds count, or the second tone's gain would come early.
+    EXPECT_EQ(folder.Apply({"Volume Normalize=-mode=adaptebu -eburefdb=-18"}), "");
+    EXPECT_NEAR(gain("trim 13 2"), -1, 0.15);
+    EXPECT_NEAR(gain("trim 22"), -9, 0.15);
+}
+
+// 12 dB above the threshold become 3; the digital silence in between must not spoil what follows.
+TEST(Compression, FollowsItsRatio)
+{
+    const EffectFolder folder;
+    folder.Run("sox -D -r 22050 -n -b 24 -c 2 loud.wav synth 4.1 sine 1000 vol -4.99dB pad 0 1; sox -D "
+               "loud.wav quiet.wav vol -20dB;"
+               "sox -D quiet.wav loud.wav loud.wav in.wav trim 0 -1");
+    EXPECT_EQ(folder.Apply({"Dynamic Range Compression=-urt=0 -threshold=-20 -ratio=4"}), "");
+    EXPECT_EQ(folder.Run("soxi -s out.wav"), folder.Run("soxi -s in.wav"));
+    EXPECT_TRUE(folder.Samples("out.wav", "trim 0 4") == folder.Samples("in.wav", "trim 0 4"));
+    EXPECT_NEAR(folder.Decibels("out.wav", "trim 6 2"), -17, 0.05);
+    EXPECT_NEAR(folder.Decibels("out.wav", "trim -0.5"), -17, 0.05);
+}
