@@ -103,5 +103,8 @@ void SoundDevice::PlayRest()
 size_t SoundDevice::PendingFrames()
 {
     snd_pcm_sframes_t delay = 0;
-    return snd_pcm_delay(pcm_.get(), &delay) == 0 && delay > 0 ? static_cast<size_t>(delay) : 0;
+    // Some devices go on telling their last delay after they have run dry.
+    if (snd_pcm_delay(pcm_.get(), &delay) != 0 || snd_pcm_state(pcm_.get()) == SND_PCM_STATE_XRUN)
+        return 0;
+    return static_cast<size_t>(std::max<snd_pcm_sframes_t>(delay, 0));
 }

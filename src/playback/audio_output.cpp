@@ -180,7 +180,9 @@ double clAudioOutput::GetBufferedSeconds() const
     const std::lock_guard lock(mutex_);
     if (ring_.empty())
         return 0;
-    const uint64_t frames = (bytesWritten_ - bytesTaken_) / format_.FrameBytes() + framesInDevice_;
+    // A pause begins behind what the device holds.
+    const uint64_t frames =
+        (bytesWritten_ - bytesTaken_) / format_.FrameBytes() + (paused_ ? 0 : framesInDevice_);
     return static_cast<double>(frames) / format_.SampleRate;
 }
 

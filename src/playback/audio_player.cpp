@@ -108,11 +108,11 @@ std::optional<double> PlaybackThread::Synchronise()
     if (shared_.seekRequest)
         target = shared_.SecondsOf(*std::exchange(shared_.seekRequest, std::nullopt));
     shared_.outputRunning = shared_.playRequested && !target;
+    output_.SetPaused(!shared_.outputRunning);
     shared_.basePosition = target.value_or(decodedPosition_ - output_.GetBufferedSeconds());
     shared_.baseTick = GetTickCountMs();
     // The end is reached only when the output has played all of it.
     shared_.limitPosition = std::max(shared_.basePosition, target.value_or(decodedPosition_ - 0.001));
-    output_.SetPaused(!shared_.outputRunning);
     if (target)
         shared_.wake.set();
     return target;
