@@ -4,17 +4,15 @@
 
 #include <algorithm>
 
-constexpr uint32_t LeadInFrames = 150;
-constexpr uint32_t FramesPerSecond = 75;
 constexpr uint32_t SessionGapFrames = 11400;   // lead-out, lead-in and pregap between two sessions
 
 DiscOffsets CDDBOffsets(const STMetaCDTOCs &tocs)
 {
     const TOC toc = CopyTOCClamped(tocs.CDTocRawLBA);
     const int count = std::min(toc.LastTrack - toc.FirstTrack + 1, 99);
-    DiscOffsets offsets{toc.FirstTrack, {}, toc.Tracks[count].GetAddress() + LeadInFrames};
+    DiscOffsets offsets{toc.FirstTrack, {}, toc.Tracks[count].GetAddress() + CDLeadInFrames};
     for (int i = 0; i < count; ++i)
-        offsets.Tracks.push_back(toc.Tracks[i].GetAddress() + LeadInFrames);
+        offsets.Tracks.push_back(toc.Tracks[i].GetAddress() + CDLeadInFrames);
     return offsets;
 }
 
@@ -33,9 +31,9 @@ uint32_t ComputeCDDBDiscId(const STMetaCDTOCs &tocs)
     const DiscOffsets offsets = CDDBOffsets(tocs);
     uint32_t digitSum = 0;
     for (const uint32_t offset : offsets.Tracks)
-        for (uint32_t seconds = offset / FramesPerSecond; seconds > 0; seconds /= 10)
+        for (uint32_t seconds = offset / CDFramesPerSecond; seconds > 0; seconds /= 10)
             digitSum += seconds % 10;
-    const uint32_t length = offsets.LeadOut / FramesPerSecond - offsets.Tracks.front() / FramesPerSecond;
+    const uint32_t length = offsets.LeadOut / CDFramesPerSecond - offsets.Tracks.front() / CDFramesPerSecond;
     return digitSum % 255 << 24 | (length & 0xFFFF) << 8 | static_cast<uint32_t>(offsets.Tracks.size());
 }
 

@@ -34,22 +34,18 @@ void ShrinkDiscArtwork(TrackTags &tracks, const XStr &profileKey)
     };
     const uint32_t pixels = limit(L"AlbumArtResize", 1000), kilobytes = limit(L"AlbumArtResizeKB", 750);
 
-    struct Shrunk {
-        XMem Original;
-        const XMem *Result;
-    };
-    std::vector<Shrunk> done;
-    for (NTag &tag : tracks) {
-        for (STInternalTag &element : tag.Tags) {
-            if (!IsAlbumArtName(element.Name))
-                continue;
-            if (const auto same = std::ranges::find(done, element.Data, &Shrunk::Original);
-                same != done.end()) {
-                element.Data = *same->Result;
-            } else {
-                done.push_back({element.Data, &element.Data});
-                ShrinkImageBytes(element.Data, pixels, kilobytes);
-            }
-        }
+    std::vector<XMem *> pictures;
+    for (NTag &tag : tracks)
+        for (STInternalTag &element : tag.Tags)
+            if (IsAlbumArtName(element.Name))
+                pictures.push_back(&element.Data);
+
+    while (!pictures.empty()) {
+        XMem *const first = pictures.front();
+        const auto copies = std::ranges::partition(pictures, [&](const XMem *other) { return *other != *first; });
+        if (ShrinkImageBytes(*first, pixels, kilobytes))
+            for (XMem *copy : copies)
+                *copy = *first;
+        pictures.erase(copies.begin(), copies.end());
     }
 }

@@ -2,12 +2,12 @@
 
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
-#include "core/threads/abort.h"
 #include "metadata/cache.h"
 #include "metadata/merge.h"
 #include "metadata/online_lookup.h"
 #include "metadata/providers/on_disc.h"
 #include "metadata/rules.h"
+#include "net/abort_link.h"
 
 #include <algorithm>
 
@@ -82,7 +82,7 @@ bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadat
         return false;
     if (!spec.Forced)
         RemoveUneditedCDText(metadata, spec.ProfileKey);
-    ApplyFoundTags(metadata.Tracks, cached->Tracks, disc, TreatmentOfExisting(spec));
+    ApplyFoundTags(metadata.Tracks, std::move(cached->Tracks), disc, TreatmentOfExisting(spec));
     metadata.Source = cached->Source;
     metadata.Candidates = std::move(cached->Candidates);
     if (metadata.TrackNumberOffset == 0 || TreatmentOfExisting(spec) != ExistingText::Kept)
@@ -104,10 +104,7 @@ ProviderAnswers AskProviders(const DiscRecord &disc, const MetaLookupSpec &spec,
 
     const XStr typedCode = metadata.Tracks.empty() ? XStr() : metadata.Tracks.front().GetValue(L"UPC");
     try {
-        std::optional<KL::aborter> aborter;
-        std::optional<KL::abortScope> scope;
-        if (abort && abort->IsOpen())
-            scope.emplace(aborter.emplace(abort->Descriptor()));
+        const KL::abortLink link(abort ? abort->Descriptor() : -1);
         AskOnlineProviders(disc, providers, typedCode.IsEmpty() ? disc.UPC : typedCode, status, answers);
     } catch (const KL::user_abort &) {
         // What has arrived is used.

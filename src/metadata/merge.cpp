@@ -40,8 +40,15 @@ bool IsNeverReplaced(const XStr &name, const DiscRecord &disc, size_t place)
            (name.Equals(L"ISRC", true) && !disc.Tracks[place].ISRC.IsEmpty());
 }
 
-void ApplyPictures(NTag &tag, const NTag &found, bool keepExisting)
+void ApplyPictures(NTag &tag, NTag &found, bool keepExisting)
 {
+    // Every track has its own copy of the cover; on a new disc these are moved, to keep the instant lookup short.
+    if (std::ranges::none_of(tag.Tags, IsAlbumArtName, &STInternalTag::Name)) {
+        for (STInternalTag &element : found.Tags)
+            if (IsAlbumArtName(element.Name))
+                tag.Tags.push_back(std::move(element));
+        return;
+    }
     ArtworkList pictures = artWorkElems(found);
     if (pictures.empty())
         return;
@@ -81,7 +88,7 @@ TrackTags MergeCandidates(const std::vector<const TrackTags *> &candidates, bool
     return merged;
 }
 
-void ApplyFoundTags(TrackTags &tracks, const TrackTags &found, const DiscRecord &disc, ExistingText existing)
+void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, ExistingText existing)
 {
     tracks.resize(disc.Tracks.size());
     for (size_t place = 0; place < std::min(tracks.size(), found.size()); ++place) {

@@ -14,6 +14,6 @@ enum class ExistingText {
 
 // Writes found tags and pictures into a disc's. Ratings, measured fields, the disc's own codes and pictures
 // of other types always stay.
-void ApplyFoundTags(TrackTags &tracks, const TrackTags &found, const DiscRecord &disc, ExistingText existing);
+void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, ExistingText existing);
 
 void AddFrontCover(TrackTags &tracks, const XMem &bytes);   // nothing for no bytes

@@ -17,17 +17,19 @@ VELLUMSONG_EXCEPTION(service_unavailable, KL::network_error, "the server is busy
 
 std::optional<XMem> Download(const std::string &url, int64_t byteLimit)
 {
-    // The client's own time-out is for each wait, which a server that trickles would never exceed.
+    // The client's own time-out is for each wait, which a server that trickles would never exceed. Its abort
+    // descriptor takes the place of the thread's aborter, so an abort is passed on through it.
     KL::waitable expired;
     KL::thread deadline("Request deadline", KL::thread::Abortable | KL::thread::AbortWhenDestroyed);
-    deadline.start([&expired] {
-        KL::abortableSleep(serviceTiming.RequestLimit);
+    deadline.start([&expired, caller = KL::currentAborter()] {
+        KL::waitFor(caller ? *caller : expired, serviceTiming.RequestLimit);
         expired.set();
     });
 
     XHttpDownloader client;
     client.userAgent = L"Vellumsong/" + GetAppVersion() + L" ( " + XStr::FromUTF8(ServiceContact()) + L" )";
     client.byteLimit = byteLimit;
+    client.timeoutMs = static_cast<int32_t>(serviceTiming.RequestLimit * 1000);
     client.abortDescriptor = expired.descriptor();
     XMem body;
     if (client.Get(url, body)) {

@@ -17,7 +17,7 @@ namespace
 {
 
 constexpr size_t MaxMatchesRead = 3;
-constexpr int64_t OffsetTolerance = 5 * 75;
+constexpr int64_t OffsetTolerance = 5 * CDFramesPerSecond;
 
 std::string JoinWords(const XStrList &words)
 {
@@ -74,7 +74,7 @@ XStrList QueryMatches(const STMetaCDTOCs &tocs)
     command.Add(XStr::FromUInt64(offsets.Tracks.size()));
     for (const uint32_t offset : offsets.Tracks)
         command.Add(XStr::FromUInt64(offset));
-    command.Add(XStr::FromUInt64(offsets.LeadOut / 75));
+    command.Add(XStr::FromUInt64(offsets.LeadOut / CDFramesPerSecond));
 
     const Response response = Send(command);
     switch (response.Code) {

@@ -8,8 +8,8 @@
 
 // Whole requests in one call, for the code that talks to online services. They follow redirects, go through
 // the user's proxy, send nothing while online access is forbidden, and turn every failure into false. A call
-// ends when its thread is aborted (KL::thread, KL::abortScope), or when its abort descriptor becomes readable
-// (XEvent::Descriptor; -1 for none). An object serves one call at a time.
+// ends when its abort descriptor becomes readable (XEvent::Descriptor); without one (-1), when its thread is
+// aborted (KL::thread, KL::abortScope). An object serves one call at a time.
 
 inline constexpr const wchar_t *DefaultUserAgent = L"Vellumsong";
 
