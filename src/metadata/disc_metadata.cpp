@@ -42,7 +42,8 @@ void ShrinkDiscArtwork(TrackTags &tracks, const XStr &profileKey)
 
     while (!pictures.empty()) {
         XMem *const first = pictures.front();
-        const auto copies = std::ranges::partition(pictures, [&](const XMem *other) { return *other != *first; });
+        const auto copies =
+            std::ranges::partition(pictures, [&](const XMem *other) { return *other != *first; });
         if (ShrinkImageBytes(*first, pixels, kilobytes))
             for (XMem *copy : copies)
                 *copy = *first;

@@ -59,7 +59,8 @@ public:
     static bool IsOnlineProvider(std::wstring_view name);
 
     // Asks the providers side by side, merges their answers into `metadata` and shrinks its pictures. Blocks.
-    // The event, or without one an abort of the thread, ends it early with what was found until then; nothing is thrown.
+    // The event, or without one an abort of the thread, ends it early with what was found until then; nothing
+    // is thrown.
     static MetaLookupResult Lookup(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata,
                                    const MetaLookupStatus &status = {}, const XEvent *abort = nullptr);
 

@@ -42,7 +42,8 @@ bool IsNeverReplaced(const XStr &name, const DiscRecord &disc, size_t place)
 
 void ApplyPictures(NTag &tag, NTag &found, bool keepExisting)
 {
-    // Every track has its own copy of the cover; on a new disc these are moved, to keep the instant lookup short.
+    // Every track has its own copy of the cover; on a new disc these are moved, to keep the instant lookup
+    // short.
     if (std::ranges::none_of(tag.Tags, IsAlbumArtName, &STInternalTag::Name)) {
         for (STInternalTag &element : found.Tags)
             if (IsAlbumArtName(element.Name))

@@ -1,0 +1,94 @@
+#include "metadata/cache.h"
+#include "core/files/files.h"
+#include "core/process/executable.h"
+#include "metadata/fixture.h"
+#include "support/main.h"
+
+namespace
+{
+
+DiscRecord NumberedDisc(uint32_t number)
+{
+    return MakeDisc({0, 1000, 2000 + number});
+}
+
+bool Save(uint32_t number, size_t pictureSize = 10)
+{
+    NTag tag;
+    tag.Add(L"Title", XStr::FromUInt64(number));
+    tag.AddAlbumArt(3, {}, XMem(pictureSize, 7));
+    return SaveCachedMetadata(NumberedDisc(number), {{tag, tag}, L"User", 0, {}});
+}
+
+bool IsCached(uint32_t number)
+{
+    const std::optional<DiscMetadata> cached = LoadCachedMetadata(NumberedDisc(number));
+    return cached && cached->Tracks.at(1).GetValue(L"Title") == XStr::FromUInt64(number);
+}
+
+using Cache = LookupTest;
+
+}   // namespace
+
+TEST_F(Cache, HoldsNeitherBlankMetadataNorRipResults)
+{
+    disc = MakeDisc({3000, 9000, 20000}, {}, true);
+    metadata.Tracks.assign(
+        3, {0, {{L"Title", L"Track 12", {}}, {L"_CRC", L"1", {}}, {L"CorrivexResult", L"x", {}}}});
+    EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
+    EXPECT_FALSE(LoadCachedMetadata(disc));
+
+    metadata.Tracks[1].SetValue(L"Title", L"First");
+    EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
+    disc.Tracks.erase(disc.Tracks.begin());   // the hidden track is switched off
+    EXPECT_THAT(LoadCachedMetadata(disc).value().Tracks.at(0).Tags,
+                testing::ElementsAre(STInternalTag{L"Title", L"First", {}}));
+}
+
+TEST_F(Cache, DropsTheOldestEntriesAtItsLimit)
+{
+    XRegistry::SetDWORD(1, L"QxCacheMaxSize1");
+    for (const uint32_t number : {1, 2, 3})
+        ASSERT_TRUE(Save(number, 300'000));   // both tracks share the picture
+    ASSERT_TRUE(Save(1, 300'001));
+    ASSERT_TRUE(Save(4, 300'000));
+    EXPECT_FALSE(Save(5, 1'000'000));
+    EXPECT_THAT((std::vector{IsCached(1), IsCached(2), IsCached(3), IsCached(4)}),
+                testing::ElementsAre(true, false, true, true));
+    EXPECT_LE(GetFileSize(GetMetaCachePath()), 1'000'000);
+}
+
+TEST_F(Cache, SetsADamagedFileAsideAndNeverGivesWrongData)
+{
+    ASSERT_TRUE(Save(1) && Save(2));
+    const std::string path = PathToOS(GetMetaCachePath());
+    const XMem sound = folder.Read(path);
+    for (size_t at = 0; at < sound.size(); at += 7) {
+        XMem damaged = sound;
+        damaged[at] ^= 0x40;
+        folder.Write(path, damaged);
+        const int found =
+            LoadCachedMetadata(NumberedDisc(1)).has_value() + LoadCachedMetadata(NumberedDisc(2)).has_value();
+        EXPECT_EQ(found, FileExists(GetMetaCachePath()) ? 1 : 0) << at;
+    }
+    const XMem cut(sound.begin(), sound.end() - 1);
+    folder.Write(path, cut);
+    EXPECT_TRUE(Save(3));
+    EXPECT_TRUE(IsCached(3));
+    EXPECT_EQ(folder.Read(path + ".damaged"), cut);
+}
+
+CHILD_PROCESS(SaveDiscs)
+{
+    SetAppFolder(L"Ripper", false);
+    for (uint32_t i = 0; i < 15; ++i)
+        EXPECT_TRUE(Save(static_cast<uint32_t>(std::stoi(getenv("FIRST_DISC"))) + i));
+}
+
+TEST_F(Cache, LosesNoEntryWhenTwoProcessesSave)
+{
+    const std::string child = "'" + PathToOS(GetExecutablePath()) + "' --child=SaveDiscs";
+    folder.Run("FIRST_DISC=0 " + child + " & FIRST_DISC=15 " + child + " && wait $!");
+    for (uint32_t number = 0; number < 30; ++number)
+        EXPECT_TRUE(IsCached(number)) << number;
+}

@@ -1,0 +1,154 @@
+#include "core/json.h"
+#include "metadata/cd_text.h"
+#include "metadata/disc_ids.h"
+#include "metadata/fixture.h"
+#include "metadata/providers/musicbrainz.h"
+
+// Real answers of the services are not part of the project. These tests replay them where they are at hand:
+// in the folder that VELLUMSONG_RECORDED_LOOKUPS names, else in ../shared/data/lookups.
+
+class Recorded : public LookupTest
+{
+protected:
+    void SetUp() override
+    {
+        const char *named = getenv("VELLUMSONG_RECORDED_LOOKUPS");
+        folder_ = named ? named : SOURCE_FOLDER "/../shared/data/lookups";
+        if (!std::filesystem::exists(folder_ + "/tocs.json"))
+            GTEST_SKIP() << "There are no recorded answers";
+        for (const wchar_t *rule : {L"GlossorbNoDetectMultiArtists", L"GlossorbNoReplaceCommaInArtists"})
+            SetInProfile(rule, 1);
+    }
+
+    std::string File(const std::string &name) const
+    {
+        const XMem bytes = folder.Read(folder_ + "/" + name);
+        return {bytes.begin(), bytes.end()};
+    }
+
+    // Checks the published ids on the way.
+    void Insert(const wchar_t *name)
+    {
+        const XJSON::AnyType discs = *XJSON::Parse(XStr::FromUTF8(File("tocs.json")));
+        const XJSON::Object &toc = std::ranges::find_if(discs.AsArray(), [&](const XJSON::AnyType &entry) {
+                                       return entry.AsObject().Get(L"name").AsString() == name;
+                                   })->AsObject();
+        std::vector<uint32_t> addresses;
+        for (const XJSON::AnyType &start : toc.Get(L"starts").AsArray())
+            addresses.push_back(static_cast<uint32_t>(start.AsNumber()));
+        addresses.push_back(static_cast<uint32_t>(toc.Get(L"leadout").AsNumber()));
+        disc = MakeDisc(addresses, {static_cast<int>(toc.Get(L"data_tracks").AsArray().At(0).AsNumber())},
+                        addresses[0] > 300);
+        metadata = {};
+        EXPECT_EQ(ComputeMusicBrainzDiscId(disc.TOCs), toc.Get(L"musicbrainz").AsString());
+        EXPECT_EQ(XStr::Printf(L"%08x", ComputeCDDBDiscId(disc.TOCs)), toc.Get(L"cddb").AsString());
+    }
+
+    // Another pressing: an unknown id, nearly the same lengths.
+    void MoveLeadOut() { disc.TOCs.CDTocRawLBA.Tracks[disc.TOCs.CDTocRawLBA.LastTrack].Address[3] ^= 1; }
+
+private:
+    std::string folder_;
+};
+
+TEST_F(Recorded, EnhancedDisc)
+{
+    Insert(L"twenty-two");
+    Insert(L"enhanced-ep");
+    server.Answer("/ws/2/discid/BPnh1KU.hea1C.KMYWLGZkHJr0w-?toc=1+7+114574+150+",
+                  File("musicbrainz-discid-enhanced.json"));
+    ASSERT_TRUE(Lookup().Found);
+    EXPECT_EQ(Field(0, L"Title"), L"Miles");
+    EXPECT_EQ(Field(0, L"ISRC"), L"CZA230700177");
+    EXPECT_EQ(Field(6, L"Artist"), L"Lavagance");
+    EXPECT_EQ(Field(6, L"Catalog #"), L"0946 3 97618 2 1");
+    EXPECT_EQ(Field(7, L"Title"), L"");
+}
+
+TEST_F(Recorded, OneOfSeveralAlbums)
+{
+    server.Answer("/ws/2/discid/", File("musicbrainz-toc-several-albums.json"));
+    server.Answer("/~cddb/cddb.cgi?cmd=cddb+query+940aac0d+13+150+15239+", File("cddb-query.txt"));
+    server.Answer("/~cddb/cddb.cgi?cmd=cddb+read+data+940aac0d&", File("cddb-read.txt"));
+    for (const bool idIsKnown : {true, false}) {
+        Insert(L"several-albums");
+        if (!idIsKnown)
+            MoveLeadOut();
+        ASSERT_TRUE(Lookup().Found);
+        EXPECT_EQ(Field(12, L"Album"), L"The Family Jewels");
+        EXPECT_EQ(Field(12, L"Artist"), L"Marina & the Diamonds");
+        EXPECT_EQ(Field(12, L"Title"), L"Guilty");
+        EXPECT_EQ(Field(12, L"Genre"), L"Pop");
+        EXPECT_EQ(metadata.Source, L"MusicBrainz, freedb (archived)");
+    }
+}
+
+TEST_F(Recorded, SecondDiscOfASet)
+{
+    server.Answer("/ws/2/discid/", File("musicbrainz-toc-multi-disc.json"));
+    for (const auto &[barCode, position] : {std::pair(L"", L"2/2"), {L"0602537081189", L"2/3"}}) {
+        Insert(L"second-disc");
+        disc.UPC = barCode;
+        ASSERT_TRUE(Lookup().Found);
+        EXPECT_EQ(Field(0, L"Disc"), position);
+        EXPECT_EQ(Field(0, L"Title"), L"Kingdom of Gold");
+        EXPECT_EQ(Field(0, L"Artist Sort"), L"Knopfler, Mark");
+    }
+    Insert(L"second-disc");
+    MoveLeadOut();
+    ASSERT_TRUE(Lookup().Found);
+    EXPECT_EQ(Field(0, L"Title"), L"Kingdom of Gold");
+}
+
+TEST_F(Recorded, HiddenTrack)
+{
+    // The recording has lost its other tracks.
+    std::string medium = File("musicbrainz-medium-hidden-track.json");
+    medium.insert(medium.find('{') + 1, R"("tracks":[{"title":"First"},{},{},{},{},{},{},{}],)");
+    server.Answer("/ws/2/discid/", R"({"releases":[{"media":[)" + medium + "]}]}");
+    Insert(L"hidden-track");
+    ASSERT_TRUE(Lookup().Found);
+    EXPECT_EQ(Field(0, L"Title"), L"Sexy DVD");
+    EXPECT_EQ(Field(1, L"Title"), L"First");
+}
+
+TEST_F(Recorded, CompilationOfDiscogs)
+{
+    std::vector<uint32_t> addresses;
+    for (uint32_t i = 0; i <= 14; ++i)
+        addresses.push_back(i * 20000);
+    disc = MakeDisc(addresses);
+    server.AddAlbum(disc, {});
+    server.Answer("/releases/3", File("discogs-release.json"));
+    ASSERT_TRUE(Lookup({.Provider = MetaProvider::Discogs}).Found);
+    EXPECT_EQ(Field(0, L"Artist"), L"Heiko Laux & Johannes Heil");
+    EXPECT_EQ(Field(1, L"Artist"), L"K.A.B.");
+    EXPECT_EQ(Field(4, L"Artist"), L"Care Company");
+    EXPECT_EQ(Field(13, L"Album Artist"), L"Josh Wink");
+    EXPECT_THAT(Field(13, L"Style").ToUTF8(), testing::StartsWith("Techno"));
+}
+
+TEST_F(Recorded, Search)
+{
+    server.Answer("/ws/2/release?", File("musicbrainz-search.json"));
+    const std::vector<ReleaseMatch> matches = SearchReleases(L"Fred Schneider", {});
+    ASSERT_EQ(matches.size(), 1u);
+    EXPECT_EQ(matches[0].Label, L"Warner Bros. Records");
+    EXPECT_EQ(matches[0].TrackCount, 9);
+}
+
+TEST_F(Recorded, CDText)
+{
+    const auto parse = [&](const char *name) {
+        const std::string answer = "head" + File(name);
+        return ParseCDText(XMem(answer.begin(), answer.end()));
+    };
+    auto album = parse("cdtext-album.cdt");
+    EXPECT_EQ(album.size(), 11u);
+    EXPECT_EQ(album[0].Title, L"A Memoir of Free Will");
+    EXPECT_EQ(album[1].Title, L"Gone But Not Forgotten");
+    EXPECT_EQ(album[10].Artist, L"Krosis");
+    auto twoLanguages = parse("cdtext-two-languages.cdt");
+    EXPECT_EQ(twoLanguages.size(), 4u);
+    EXPECT_EQ(twoLanguages[0].Title, L"Joyful Nights");
+}

@@ -1,0 +1,48 @@
+#include "metadata/rules.h"
+#include "metadata/fixture.h"
+
+using Rules = LookupTest;
+
+TEST_F(Rules, CleanArtistsUp)
+{
+    const struct {
+        const wchar_t *RuleOff, *Before, *After;   // "|" parts tracks
+    } cases[] = {
+        {L"", L"A, B|C FEAT. D|The E & F|G, The|AC/DC", L"A\rB|C\rD|E, The\rF|G, The|AC/DC"},
+        {L"GlossorbNoDetectMultiArtists", L"A, B|C, D & E|F ft. G", L"A\rB|C, D & E|F ft. G"},
+        {L"GlossorbNoReplaceTheInArtists", L"The A|B", L"The A|B"},
+        {L"", L"A|B & A|A|C", L"A|A\rB|A|A\rC"},
+        {L"GlossorbNoArtistsTo70PC", L"A|B & A|A|C", L"A|A\rB|A|C"},
+        {L"", L"A|B & A|C", L"A|B\rA|C"},
+    };
+    for (const auto &[ruleOff, before, after] : cases) {
+        TrackTags tracks;
+        for (const XStr &artist : XStrList(before, L"|"))
+            tracks.emplace_back().Add(L"Artist", artist);
+        SetInProfile(ruleOff, 1);
+        DoMetaDataRules(tracks, profile);
+        SetInProfile(ruleOff, 0);
+        XStrList artists;
+        for (const NTag &tag : tracks)
+            artists.Add(tag.GetValue(L"Artist"));
+        EXPECT_EQ(artists.Join(L"|"), after) << XStr(before).ToUTF8();
+    }
+}
+
+TEST_F(Rules, ReplaceTextsAndNumberTheDiscsOfASet)
+{
+    XRegistry::SetString(L" (live)[nocase]\r\n[remove]\r\nPt.\r\nPart\r\nodd", L"GlossorbChrReplacement",
+                         SettingsHive, profile.c_str());
+    XRegistry::SetString(L"[album], CD[SETLEN]2,48,,[discnum][] / CD[disctotal]", L"GlossorbDiscNumToAlbum1",
+                         SettingsHive, profile.c_str());
+    for (const auto &[position, album] : {std::pair(L"1/3", L"A/[b], CD01 / CD3"), {L"1/1", L"A/[b]"}}) {
+        metadata.Tracks.assign(
+            2,
+            {0, {{L"Album", L"A/[b]", {}}, {L"Disc", position, {}}, {L"Title", L"Pt. pt. odd (LIVE)", {}}}});
+        metadata.Tracks[0].Add(L"Genre", L"Jazz");
+        DoMetaDataRules(metadata.Tracks, profile);
+        EXPECT_EQ(Field(1, L"Album"), album);
+        EXPECT_EQ(Field(1, L"Title"), L"Part pt. odd");
+        EXPECT_EQ(Field(1, L"Genre"), L"Jazz");
+    }
+}
