@@ -1,6 +1,8 @@
 #include "engine/module_lookup.h"
 
 #include "core/files/paths.h"
+#include "net/media_file.h"
+#include "net/media_types.h"
 
 #include <map>
 
@@ -70,8 +72,31 @@ bool clQxDecoder::LoadByName(std::wstring_view name, const XStr &extension)
 
 bool clQxDecoder::LoadForFile(const XStr &path, const STNStdReport &report, bool stream)
 {
+    if (XMediaFile::IsURL(path))
+        return LoadForAddress(path, report);
+    return LoadForType(stream ? path : GetFileExtension(path), report, stream);
+}
+
+bool clQxDecoder::LoadForAddress(const XStr &url, const STNStdReport &report)
+{
+    // The decoder of MPEG audio follows playlists.
+    const auto loadForPlaylist = [&](const XStr &contentType) {
+        return GetPlaylistKind(url, contentType) != PlaylistKind::None &&
+               LoadForType(L"audio/mpeg", report, true);
+    };
+    if (loadForPlaylist({}) || LoadForType(GetURLExtension(url), report, false))
+        return true;
+    XMediaFile file;
+    if (!file.Open(url)) {
+        StdReportError(file.DescribeOpenFailure(), report, "LoadDecoderForFile");
+        return false;
+    }
+    return loadForPlaylist(file.ContentType()) || LoadForType(file.ContentType(), report, true);
+}
+
+bool clQxDecoder::LoadForType(const XStr &type, const STNStdReport &report, bool stream)
+{
     Destroy();
-    const XStr type = stream ? path : GetFileExtension(path);
     if (!type.IsEmpty() && type.Equals(extension_, true))
         return Create(report);
     for (const STDecoderModule &record : BuiltInModules().Decoders) {

@@ -11,7 +11,8 @@ class clQxDecoder : public ModuleHandle<DecoderModule>
 public:
     bool LoadByName(std::wstring_view name, const XStr &extension = {});
     // Finds the first decoder that lists the file's extension (of a stream: its content type) and makes an
-    // instance. A handle that served the same extension before is used again without a search.
+    // instance. A handle that served the same extension before is used again without a search. For an address
+    // whose extension names no decoder, its server is asked for the content type.
     bool LoadForFile(const XStr &path, const STNStdReport &report, bool stream = false);
     const XStr &GetMatchedExtension() const { return extension_; }
 
@@ -31,6 +32,8 @@ public:
     bool WriteTags(const XStr &path, XMem blob);
 
 private:
+    bool LoadForAddress(const XStr &url, const STNStdReport &report);
+    bool LoadForType(const XStr &type, const STNStdReport &report, bool stream);
     bool Lists(const XStr &type, bool stream);
 
     XStr extension_;

@@ -2,40 +2,56 @@
 
 #include "core/files/file.h"
 
-// The input of the decoders: a file, or what an address names on a web server. Addresses can't be opened yet.
+#include <memory>
+
+class RemoteFile;
+
+// The input of the decoders: a file, or what an address names on a web server. Addresses are reached through
+// the user's proxy, and their waits end when the thread is aborted. Nothing here throws.
 class XMediaFile
 {
 public:
     using Where = XFile::Where;
 
+    XMediaFile();
+    ~XMediaFile();
+
     static bool IsURL(std::wstring_view source);
+    static XStr GetContentType(std::wstring_view source);   // empty for files, and when it can't be opened
 
     bool Open(std::wstring_view source);
-    // For sources that may have no end.
-    bool OpenStreaming(std::wstring_view source) { return Open(source); }
-    void Attach(int descriptor) { file_.Attach(descriptor); }   // stays the caller's
-    void Close() { file_.Close(); }
-    bool IsOpen() const { return file_.IsOpen(); }
-    const XStr &Source() const { return file_; }
-    // What the server says that the source is; empty for files.
-    XStr ContentType() const { return {}; }
+    void Attach(int descriptor);   // stays the caller's
+    void Close();
+    bool IsOpen() const { return remote_ || file_.IsOpen(); }
+    bool IsRemote() const { return remote_ != nullptr; }
+    const XStr &Source() const { return source_; }
+    // What the server says that the source is, without parameters; empty for files.
+    XStr ContentType() const;
+    XStr DescribeOpenFailure() const;   // right after Open
+    // Why the transfer from the server broke off for good; empty while it has not. No read succeeds
+    // afterwards.
+    const XStr &TransferFailure() const { return failure_; }
 
     // Up to length bytes; fewer only at the end or after an error.
-    size_t Read(void *buffer, size_t length, Where where = Where::Current, bool *error = nullptr)
-    {
-        return file_.Read(buffer, length, where, error);
-    }
+    size_t Read(void *buffer, size_t length, Where where = Where::Current, bool *error = nullptr);
     bool ReadExactly(void *buffer, size_t length) { return Read(buffer, length) == length; }
-    bool ReadAt(int64_t offset, void *buffer, size_t length)   // exactly; the position stays
-    {
-        return file_.ReadAt(offset, buffer, length);
-    }
-    bool CanSeek() const { return true; }
-    bool Seek(int64_t offset, Where origin = Where::Start) { return file_.Seek(offset, origin); }
-    int64_t Tell() const { return file_.Tell(); }
-    int64_t GetSize(bool *error = nullptr) const { return file_.GetSize(error); }
-    bool IsEOF() const { return Tell() == GetSize(); }
+    // Exactly; the position stays. Of a live stream only the start can be had, when asked for before it is
+    // Read.
+    bool ReadAt(int64_t offset, void *buffer, size_t length);
+    bool CanSeek() const;   // all but a live stream can
+    bool Seek(int64_t offset, Where origin = Where::Start);
+    bool StepBack();   // by a byte; a live stream can while nothing but its start has been read
+    int64_t Tell() const { return remote_ ? position_ : file_.Tell(); }
+    int64_t GetSize(bool *error = nullptr) const;   // of a live stream 0, and an error
+    bool IsEOF() const { return !CanSeek() || Tell() == GetSize(); }
 
 private:
+    template <class Operation>
+    bool Transfer(Operation operation);
+
+    XStr source_;
     XFile file_;
+    std::unique_ptr<RemoteFile> remote_;
+    int64_t position_ = 0;   // in the remote file
+    XStr failure_;
 };

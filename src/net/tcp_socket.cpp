@@ -26,7 +26,8 @@ try {
     return false;
 }
 
-bool XTCPSocket::Exchange(std::string_view method, const Request &request, std::string_view body, bool forceLength)
+bool XTCPSocket::Exchange(std::string_view method, const Request &request, std::string_view body,
+                          bool forceLength)
 {
     if (!SendRequest(method, request, body, forceLength))
         return false;
@@ -52,7 +53,8 @@ try {
         text += "\r\nUser-Agent: " + userAgent_.ToAnsi();
     text += "\r\nHost: " + host + (port_ != 80 || proxy_.use ? port : "");
     if (proxy_.use && !proxy_.user.IsEmpty())
-        text += "\r\nProxy-Authorization: " + KL::basicAuthorization((proxy_.user + L":" + proxy_.password).ToAnsi());
+        text += "\r\nProxy-Authorization: " +
+                KL::basicAuthorization((proxy_.user + L":" + proxy_.password).ToAnsi());
     if (!request.ExtraHeaders.empty())
         text.append("\r\n").append(request.ExtraHeaders);
     const bool hasBody = forceLength || !body.empty();
@@ -104,5 +106,6 @@ XStr XTCPSocket::GetResponseHeader(std::string_view pattern, bool noCase, size_t
 std::string_view XTCPSocket::GetResponseBody() const
 {
     const size_t end = response_.find(EndOfHead);
-    return end == response_.npos ? std::string_view() : std::string_view(response_).substr(end + EndOfHead.size());
+    return end == response_.npos ? std::string_view()
+                                 : std::string_view(response_).substr(end + EndOfHead.size());
 }

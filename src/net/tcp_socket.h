@@ -8,8 +8,8 @@
 
 class XEvent;
 
-// Plain exchanges over IPv4 in which the caller says every word, for services that speak HTTP/1.0 or less: no TLS,
-// no redirects, no chunks. Failures are false. Texts travel as Windows-1252.
+// Plain exchanges over IPv4 in which the caller says every word, for services that speak HTTP/1.0 or less: no
+// TLS, no redirects, no chunks. Failures are false. Texts travel as Windows-1252.
 class XTCPSocket
 {
 public:
@@ -30,8 +30,8 @@ public:
     };
 
     // A receive time-out of 0 waits without limit.
-    [[nodiscard]] bool Connect(const XStr &host, uint32_t port, const XStr &userAgent, const XProxySettings &proxy,
-                               uint32_t receiveTimeoutMs);
+    [[nodiscard]] bool Connect(const XStr &host, uint32_t port, const XStr &userAgent,
+                               const XProxySettings &proxy, uint32_t receiveTimeoutMs);
     [[nodiscard]] bool Get(const Request &request) { return Exchange("GET", request, {}, false); }
     [[nodiscard]] bool Post(std::string_view body, const Request &request)   // CR LF follows the body
     {

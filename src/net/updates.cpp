@@ -88,7 +88,8 @@ private:
         chunk = KL::readAll(request_, LargestChunk);
         size_ = KL::parseDecimal(request_.headerValue("download-size"));
         request_.header("signature", Signature);
-        return size_ == 0 || (request_.headerValue("result") == "3" && !chunk.empty() && chunk.size() < LargestChunk);
+        return size_ == 0 ||
+               (request_.headerValue("result") == "3" && !chunk.empty() && chunk.size() < LargestChunk);
     } catch (const std::exception &) {
         KL::checkAbort();
         return false;
@@ -150,7 +151,8 @@ XStr ProvideInstaller(const UpdateService &service, const std::string &version, 
         return L"Could not download update";
     KL::checkAbort();
     if (!CreateFolderPath(GetParentFolder(target)) ||
-        !XFile::WriteFileAtomic(signaturePath, signature.data(), signature.size()) || !MoveFile(download, target))
+        !XFile::WriteFileAtomic(signaturePath, signature.data(), signature.size()) ||
+        !MoveFile(download, target))
         return L"Could not move downloaded update";
     return {};
 }
@@ -182,7 +184,8 @@ XStr DownloadAndOpenUpdate(std::wstring_view versionText, std::atomic<unsigned> 
     const std::string version = XStr(versionText).ToUTF8();
     if (!service.IsConfigured() || !IsVersion(version))
         return L"Could not download update";
-    const XStr target = GetAppFolderPath(XStr::FromUTF8("Updates/" + std::string(ProductId) + '-' + version + ".deb"));
+    const XStr target =
+        GetAppFolderPath(XStr::FromUTF8("Updates/" + std::string(ProductId) + '-' + version + ".deb"));
     if (XStr failure = ProvideInstaller(service, version, target, percent); !failure.IsEmpty())
         return failure;
     KL::checkAbort();

@@ -21,10 +21,12 @@ struct UpdateService {
 // while online access is forbidden.
 std::optional<XStr> FetchLatestVersion(const UpdateService &service = UpdateService::OfBuild());
 
-// Downloads the installer into the folder "Updates", unless it is there already, and opens it once its signature
-// has been verified. Returns the message for the user; an empty one after success. An abort throws KL::user_abort.
+// Downloads the installer into the folder "Updates", unless it is there already, and opens it once its
+// signature has been verified. Returns the message for the user; an empty one after success. An abort throws
+// KL::user_abort.
 //
-// The server sends the installer in numbered chunks, with the headers "download-size", "result" (3: here is the
-// chunk) and "signature": in base64, the Ed25519 signature of the version, a line feed and the whole installer.
+// The server sends the installer in numbered chunks, with the headers "download-size", "result" (3: here is
+// the chunk) and "signature": in base64, the Ed25519 signature of the version, a line feed and the whole
+// installer.
 XStr DownloadAndOpenUpdate(std::wstring_view version, std::atomic<unsigned> &percent,
                            const UpdateService &service = UpdateService::OfBuild());

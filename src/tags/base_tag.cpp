@@ -1,5 +1,6 @@
 #include "tags/base_tag.h"
 
+#include "net/media_file.h"
 #include "tags/replace_bytes.h"
 
 #include <algorithm>
@@ -11,16 +12,26 @@ BaseTag::BaseTag(std::wstring_view path, bool writable)
                XFile::Disposition::OpenExisting);
 }
 
+int64_t BaseTag::FileSize() const
+{
+    return source_ ? source_->GetSize() : file_.GetSize();
+}
+
+bool BaseTag::ReadAt(int64_t offset, void *buffer, size_t length)
+{
+    return source_ ? source_->ReadAt(offset, buffer, length) : file_.ReadAt(offset, buffer, length);
+}
+
 bool BaseTag::ReadID3v1Block(XMem &block)
 {
     // An APE tag may end in such a way that its "APETAGEX" looks like the start of a block. So may the
     // remains of a block in front of one.
     uint8_t tail[3 + 128];
     const uint8_t *const footer = std::end(tail) - 32;
-    const int64_t size = file_.GetSize();
+    const int64_t size = FileSize();
     if (size < std::ssize(tail))
         return size >= 0;
-    if (!file_.ReadAt(size - std::ssize(tail), tail, sizeof tail))
+    if (!ReadAt(size - std::ssize(tail), tail, sizeof tail))
         return false;
     if (std::memcmp(tail, "APETAG", 6) != 0 && std::memcmp(footer, "APETAGEX", 8) != 0 &&
         std::memcmp(tail + 3, "TAG", 3) == 0)
@@ -31,7 +42,7 @@ bool BaseTag::ReadID3v1Block(XMem &block)
 bool BaseTag::Replace(int64_t offset, int64_t length, const XMem &bytes)
 {
     XMem old(length);
-    if (!file_.ReadAt(offset, old.data(), old.size()) || !ReplaceBytes(file_, offset, length, bytes))
+    if (!ReadAt(offset, old.data(), old.size()) || !ReplaceBytes(file_, offset, length, bytes))
         return false;
     last_ = {offset, std::ssize(bytes), std::move(old)};
     return true;

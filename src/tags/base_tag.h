@@ -6,6 +6,8 @@
 #include <functional>
 #include <optional>
 
+class XMediaFile;
+
 // A tag that lives in an audio file as a block of its own. A handler finds, reads, writes and cuts off its
 // block, never the audio beside it. An edit that fails leaves the file as it was.
 class BaseTag
@@ -13,6 +15,7 @@ class BaseTag
 public:
     explicit BaseTag(int descriptor) { file_.Attach(descriptor); }   // stays the caller's
     explicit BaseTag(const XFile &file) { file_.Attach(file); }
+    explicit BaseTag(XMediaFile &source) : source_(&source) {}   // for reading only
     BaseTag(std::wstring_view path, bool writable);
     virtual ~BaseTag() = default;
 
@@ -34,12 +37,12 @@ public:
                                const std::function<bool(BaseTag &)> &change);
 
 protected:
+    int64_t FileSize() const;
+    bool ReadAt(int64_t offset, void *buffer, size_t length);
     // Every change of the file goes through this.
     bool Replace(int64_t offset, int64_t length, const XMem &bytes);
     // The 128 bytes of an ID3v1 tag, which is always the last thing in a file; none when it has no such tag.
     bool ReadID3v1Block(XMem &block);
-
-    XFile file_;
 
 private:
     struct Replacement {
@@ -47,6 +50,9 @@ private:
         int64_t Length;
         XMem OldBytes;
     };
+
+    XFile file_;
+    XMediaFile *source_ = nullptr;   // read in place of the file
     std::optional<Replacement> last_;
 };
 

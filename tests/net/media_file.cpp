@@ -1,5 +1,7 @@
 #include "net/media_file.h"
-#include "support/scratch_folder.h"
+#include "fetch.h"
+
+#include <random>
 
 TEST(MediaFile, ReadsLocalFiles)
 {
@@ -21,4 +23,94 @@ TEST(MediaFile, KnowsAddresses)
     EXPECT_TRUE(XMediaFile::IsURL(L"HTTPS://example.org/stream"));
     EXPECT_FALSE(XMediaFile::IsURL(L"/music/http://song"));
     EXPECT_FALSE(XMediaFile::IsURL(L"ftp://example.org/song"));
+}
+
+class RemoteMedia : public NetTest
+{
+protected:
+    RemoteMedia()
+    {
+        std::mt19937 random(16);
+        std::ranges::generate(content, random);
+    }
+    bool Open(const HttpServer &server) { return file.Open(XStr::FromUTF8(server.URL("/song"))); }
+    std::string Read(size_t count)
+    {
+        std::string bytes(count, 0);
+        bytes.resize(file.Read(bytes.data(), count));
+        return bytes;
+    }
+
+    std::string content = std::string(3000001, 0);   // more than is kept in memory
+    XMediaFile file;
+};
+
+TEST_F(RemoteMedia, ReadsAtAnyOffsetWithAndWithoutRanges)
+{
+    const std::pair<HttpServer::Handler, size_t> servers[] = {
+        {[this](auto &request) { return HttpFileReply(request, content); }, 100},
+        {[this](auto &) { return HttpReply(200, content); }, 3},
+        {[this](auto &) { return HttpReply(200, content, "Accept-Ranges: none\r\n"); }, 1},
+    };
+    for (const auto &[handler, mostRequests] : servers) {
+        const HttpServer server(handler);
+        ASSERT_TRUE(Open(server));
+        EXPECT_TRUE(file.Seek(-10, XMediaFile::Where::End));
+        EXPECT_EQ(Read(20), content.substr(content.size() - 10));
+        EXPECT_TRUE(file.IsEOF());
+        std::mt19937 random(1);
+        for (int round = 0; round < 40; ++round) {
+            const size_t offset = random() % content.size(), count = random() % 200000;
+            ASSERT_TRUE(file.Seek(offset) && Read(count) == content.substr(offset, count)) << offset;
+        }
+        EXPECT_LE(server.Requests().size(), mostRequests);
+    }
+}
+
+TEST_F(RemoteMedia, FailsRatherThanDeliverOtherBytes)
+{
+    const auto cut = [](HttpServerReply reply) { return HttpServerReply{reply.Bytes.substr(0, 50000)}; };
+    const auto resumedWith = [&](HttpServerReply later) -> HttpServer::Handler {
+        return [=, this](auto &request) {
+            return request.Header("Range").empty() ? cut(HttpReply(200, content)) : later;
+        };
+    };
+    const HttpServer::Handler handlers[] = {
+        [&](auto &) { return cut(HttpReply(200, content, "Accept-Ranges: none\r\n")); },
+        resumedWith(HttpReply(206, content.substr(1), "Content-Range: bytes 1-3000000/3000001\r\n")),
+        resumedWith(HttpReply(200, content + "another file")),
+    };
+    for (const auto &handler : handlers) {
+        const HttpServer server(handler);
+        ASSERT_TRUE(Open(server));
+        EXPECT_LT(Read(content.size()).size(), 50000u);
+        EXPECT_FALSE(file.TransferFailure().IsEmpty());
+    }
+}
+
+TEST_F(RemoteMedia, StopsAskingAServerThatSendsNothing)
+{
+    const HttpServer server([](auto &) { return HttpReply(206, "", "Content-Range: bytes 0-9/10\r\n"); });
+    ASSERT_TRUE(Open(server));
+    EXPECT_EQ(Read(10), "");
+    EXPECT_EQ(file.TransferFailure().ToUTF8(), "network error");
+    EXPECT_EQ(server.Requests().size(), 6u);
+}
+
+TEST_F(RemoteMedia, ReadsALiveStreamInOrder)
+{
+    const HttpServer server([](auto &) {
+        return HttpServerReply{"HTTP/1.0 200 OK\r\nContent-Type: audio/ogg; codecs=opus\r\n\r\n0123456789"};
+    });
+    ASSERT_TRUE(Open(server));
+    EXPECT_EQ(file.ContentType().ToUTF8(), "audio/ogg");
+    EXPECT_FALSE(file.CanSeek() || file.Seek(0));
+    char start[3] = "";
+    EXPECT_TRUE(file.ReadAt(2, start, 2));
+    EXPECT_STREQ(start, "23");
+    EXPECT_EQ(Read(3), "012");
+    EXPECT_EQ(Read(3), "345");
+    EXPECT_FALSE(file.ReadAt(4, start, 2));
+    EXPECT_EQ(Read(30), "6789");
+    EXPECT_TRUE(file.TransferFailure().IsEmpty());
 }

@@ -1,6 +1,7 @@
 #include "core/threads/threads.h"
 #include "fetch.h"
 #include "net/http/clients.h"
+#include "net/tcp_socket.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -196,4 +197,21 @@ TEST_F(Request, HelpersReportStatusesAndKeepLimits)
     EXPECT_TRUE(connection.Request(L"/", L"User-Agent: \u00e9", 0, 0));
     EXPECT_EQ(TextOf(connection.response), "\xc3\xa9");
     EXPECT_FALSE(connection.Request(L"/missing", {}, 0, 0));
+}
+
+TEST_F(Request, PlainSocketSpeaksThroughAProxy)
+{
+    const HttpServer server(
+        [](auto &) { return HttpServerReply{"HTTP/1.0 200 Fine\r\nA: 1\r\na: 2\r\n\r\na: body"}; });
+    XTCPSocket socket;
+    ASSERT_TRUE(
+        socket.Connect(L"far", 80, L"Agent", {true, L"localhost", uint32_t(server.Port()), L"me", L"pw"}, 0));
+    ASSERT_TRUE(socket.Post("0123456789", {.Path = "/x", .Version = "HTTP/1.0"}));
+    EXPECT_EQ(server.Requests().at(0).Head,
+              "POST http://far/x HTTP/1.0\r\nUser-Agent: Agent\r\nHost: far:80\r\n"
+              "Proxy-Authorization: Basic bWU6cHc=\r\nContent-Length: 12\r\n\r\n");
+    EXPECT_EQ(socket.GetResponseHeader("HTTP/?.? ", false).ToUTF8(), "200 Fine");
+    EXPECT_EQ(socket.GetResponseHeader("A: ", true, 1).ToUTF8(), "2");
+    EXPECT_EQ(socket.GetResponseHeader("A: ", true, 2).ToUTF8(), "");
+    EXPECT_EQ(socket.GetResponseBody(), "a: body");
 }

@@ -6,6 +6,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include <linux/tcp.h>
 #include <netinet/in.h>
 #include <unistd.h>
 
@@ -94,7 +95,7 @@ public:
         acceptor_.join();
         {
             const std::lock_guard lock(Mutex);
-            for (const int socket : sockets_)
+            for (const int socket : Sockets)
                 shutdown(socket, SHUT_RDWR);
         }
         for (std::thread &connection : Connections)
@@ -103,10 +104,12 @@ public:
     }
 
     int Port = 0;
-    std::mutex Mutex;   // guards Requests, Connections and sockets_
-    std::condition_variable Requested;
+    std::mutex Mutex;   // guards what follows it
+    std::condition_variable Changed;
     std::vector<HttpServerRequest> Requests;
     std::vector<std::thread> Connections;
+    std::set<int> Sockets;
+    size_t BytesSent = 0;
 
 private:
     void Accept()
@@ -116,15 +119,25 @@ private:
             if (socket < 0)
                 continue;
             const std::lock_guard lock(Mutex);
-            sockets_.insert(socket);
+            Sockets.insert(socket);
             Connections.emplace_back([this, socket] {
                 Serve(socket);
-                const std::lock_guard closing(Mutex);
-                sockets_.erase(socket);
-                shutdown(socket, SHUT_WR);   // a child between fork and exec may hold the socket too
-                close(socket);
+                Close(socket);
             });
         }
+    }
+
+    void Close(int socket)
+    {
+        tcp_info info = {};
+        socklen_t size = sizeof info;
+        getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size);
+        const std::lock_guard lock(Mutex);
+        BytesSent += info.tcpi_bytes_sent;
+        Sockets.erase(socket);
+        Changed.notify_all();
+        shutdown(socket, SHUT_WR);   // a child between fork and exec may hold the socket too
+        close(socket);
     }
 
     HttpServerReply Answer(const HttpServerRequest &request)
@@ -132,7 +145,7 @@ private:
         {
             const std::lock_guard lock(Mutex);
             Requests.push_back(request);
-            Requested.notify_all();
+            Changed.notify_all();
         }
         const std::lock_guard lock(handlerMutex_);
         return handler_(request);
@@ -158,7 +171,6 @@ private:
     Handler handler_;
     std::mutex handlerMutex_;
     int listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    std::set<int> sockets_;
     std::thread acceptor_;
 };
 
@@ -191,12 +203,19 @@ std::vector<HttpServerRequest> HttpServer::Requests() const
 bool HttpServer::WaitForRequests(size_t count) const
 {
     std::unique_lock lock(implementation_->Mutex);
-    return implementation_->Requested.wait_for(lock, std::chrono::minutes(1),
-                                               [&] { return implementation_->Requests.size() >= count; });
+    return implementation_->Changed.wait_for(lock, std::chrono::minutes(1),
+                                             [&] { return implementation_->Requests.size() >= count; });
 }
 
 size_t HttpServer::Connections() const
 {
     const std::lock_guard lock(implementation_->Mutex);
     return implementation_->Connections.size();
+}
+
+size_t HttpServer::BytesSent() const
+{
+    std::unique_lock lock(implementation_->Mutex);
+    implementation_->Changed.wait(lock, [this] { return implementation_->Sockets.empty(); });
+    return implementation_->BytesSent;
 }

@@ -57,6 +57,7 @@ public:
     std::vector<HttpServerRequest> Requests() const;   // so far; each is listed before it is answered
     bool WaitForRequests(size_t count) const;          // false after a minute
     size_t Connections() const;
+    size_t BytesSent() const;   // that have left for clients; waits until those have closed their connections
 
 private:
     class Implementation;

@@ -96,11 +96,18 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
 
     StdReportDebug(L"Opening file '" + request.FileName + L"' for read access: ", report_, nullptr, false);
     if (!input_.Open(request.FileName))
-        return Fail(FormatOpenFileError(request.FileName), "Open");
+        return Fail(input_.DescribeOpenFailure(), "Open");
     StdReportDebug(L"Opened", report_, "Open");
+    const bool isOpen = OpenInput(request);
+    return CheckTransfer("Open") && isOpen;
+}
+
+bool clDecoder::OpenInput(STDecoderOpenRequest &request)
+{
     if (!ReadHeader())
         return false;
     if (IsHandedOver()) {
+        request.FileName = input_.Source();   // a playlist has led elsewhere
         input_.Close();
         return other_.Open(request);
     }
@@ -117,6 +124,14 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
             return SetPosition(0);
     }
     return true;
+}
+
+// Whatever a format makes of a failed read, the end or damage to pass over: audio or tags are missing.
+bool clDecoder::CheckTransfer(const char *function) const
+{
+    return input_.TransferFailure().IsEmpty() ||
+           Fail(XStr::Printf(L"Error reading from '%s'. %s", input_.Source(), input_.TransferFailure()),
+                function);
 }
 
 // Tags that can't be read don't keep the audio from being opened.
@@ -155,7 +170,8 @@ bool clDecoder::DecodeBlock(STQxAudioBlock &block)
 {
     if (IsHandedOver())
         return other_.DecodeBlock(block);
-    if (!prepared_ || !(packets_ ? DecodePacket(block) : DecodeInRange(block)))
+    const bool isDecoded = prepared_ && (packets_ ? DecodePacket(block) : DecodeInRange(block));
+    if (!CheckTransfer("DecodeBlock") || !isDecoded)
         return false;
     const int64_t frames = block.Length / std::max<uint32_t>(stream_.Format->nBlockAlign, 1);
     stream_.Format.CopyToExtensible(block.Info.WFXEx);
@@ -228,9 +244,9 @@ void clDecoder::FillAudioInfo(STQxAudioInfo &info)
     info.FileSize = input_.GetSize();
 }
 
-bool clDecoder::HandOver(const XStr &fileName)
+bool clDecoder::HandOver(const XStr &fileName, bool isContentType)
 {
-    if (!other_.LoadForFile(fileName, report_))
+    if (!other_.LoadForFile(fileName, report_, isContentType))
         return false;
     for (auto &[name, value] : settings_)
         other_.Set(name, value);
@@ -249,15 +265,24 @@ void clDecoder::AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const
     tags.MergeMoveFrom(found, false);
 }
 
-void clDecoder::AddTagsAtEnd(NTag &tags, XStr &kinds) const
+void clDecoder::AddTagsAtEnd(NTag &tags, XStr &kinds)
 {
-    XFile file;
-    if (XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
+    if (!input_.CanSeek())
         return;
-    TagAPEv2 ape(file.Descriptor());
-    TagID3v1 id3v1(file.Descriptor());
+    TagAPEv2 ape(input_);
+    TagID3v1 id3v1(input_);
     AddTag(ape, tags, kinds);
     AddTag(id3v1, tags, kinds);
+}
+
+void clDecoder::AddTagsAround(NTag &tags, XStr &kinds)
+{
+    TagAPEv2 ape(input_);
+    TagID3v2 id3v2(input_);
+    TagID3v1 id3v1(input_);
+    id3Overrides_.Apply(id3v2);
+    for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v2, &id3v1})
+        AddTag(*tag, tags, kinds);
 }
 
 bool clDecoder::UpdateFile(const XStr &path, const char *function,

@@ -70,14 +70,16 @@ protected:
 
     // For ReadHeader, when it finds what another module decodes: from now on the one for files of that name
     // does all the work, under the settings that this one was given. False when there is none.
-    bool HandOver(const XStr &fileName);
+    bool HandOver(const XStr &fileName, bool isContentType = false);
     bool IsHandedOver() const { return other_.IsCreated(); }
 
     // Reads one more kind of tag of the file. Where it names a field that is there already, the old one
     // stays.
     void AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const;
     // The APE tag that a file ends with, and the ID3v1 tag behind it.
-    void AddTagsAtEnd(NTag &tags, XStr &kinds) const;
+    void AddTagsAtEnd(NTag &tags, XStr &kinds);
+    // The same with the ID3v2 tag that a file begins with between them.
+    void AddTagsAround(NTag &tags, XStr &kinds);
 
     // Opens a file for WriteTags and DeleteTags, and sees to it that what they change is kept.
     bool UpdateFile(const XStr &path, const char *function, const std::function<bool(XFile &)> &change) const;
@@ -114,6 +116,8 @@ protected:
     ID3v2OptionOverrides id3Overrides_;
 
 private:
+    bool OpenInput(STDecoderOpenRequest &request);
+    bool CheckTransfer(const char *function) const;
     bool TakeTags(STDecoderOpenRequest &request);
     bool DecodeInRange(STQxAudioBlock &block);
 

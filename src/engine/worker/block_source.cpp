@@ -3,6 +3,7 @@
 #include "core/files/files.h"
 #include "core/threads/descriptors.h"
 #include "engine/trace.h"
+#include "net/media_file.h"
 
 #include <algorithm>
 
@@ -14,9 +15,11 @@ bool BlockSource::LoadDecoder()
 {
     if (options_.FromStandardInput || LoadDecoderForFile(options_.Source, Decoder, report_))
         return true;
-    StdReportError(
-        XStr::Printf(L"Error: Missing decoder for file type '%s'.", GetFileExtension(options_.Source)),
-        report_, "QxCoreConverter");
+    const XStr &source = options_.Source;
+    StdReportError(XMediaFile::IsURL(source)
+                       ? L"Error: cannot open source '" + source + L"' as audio."
+                       : L"Error: Missing decoder for file type '" + GetFileExtension(source) + L"'.",
+                   report_, "QxCoreConverter");
     return false;
 }
 

@@ -5,6 +5,7 @@
 #include "core/text/text_lines.h"
 #include "engine/module_lookup.h"
 #include "engine/trace.h"
+#include "net/media_file.h"
 
 #include <algorithm>
 
@@ -158,7 +159,7 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
     options.Encoder = arguments.Value(L"convert_to");
     options.Source = path(L"infile");
     options.FromStandardInput = options.Source == L"-";
-    if (!options.FromStandardInput && !options.Source.IsEmpty())
+    if (!options.FromStandardInput && !options.Source.IsEmpty() && !XMediaFile::IsURL(options.Source))
         options.Source = MakeAbsolutePath(options.Source);
     if (const XStr destination = path(L"outfile"); !destination.IsEmpty())
         options.Destination = MakeAbsolutePath(destination);

@@ -13,7 +13,7 @@ constexpr uint64_t LargestFormat = 128000;
 
 bool clChunkDecoder::ReadHeader()
 {
-    streamed_ = XMediaFile::IsURL(input_.Source());
+    streamed_ = !input_.CanSeek();
     if (!chunks_.Scan(input_, streamed_ ? ChunkFile::Extent::UpToAudio : ChunkFile::Extent::Whole))
         return false;
     const Chunk *format = chunks_.Find(layout_.FormatChunk), *audio = chunks_.Find(layout_.SoundChunk);

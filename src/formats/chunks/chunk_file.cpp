@@ -44,10 +44,10 @@ bool ChunkFile::ReadForm(XMediaFile &file)
 {
     bool error = false;
     fileSize_ = file.GetSize(&error);
-    if (error)
-        return Fail(L"Error reading File Size.", "ScanFile");
-    if (fileSize_ == 0 && !file.CanSeek())
+    if (!file.CanSeek())
         fileSize_ = Chunk::Unknown;   // a stream
+    else if (error)
+        return Fail(L"Error reading File Size.", "ScanFile");
     if (file.CanSeek() && !file.Seek(0))
         return Fail(L"Error Setting File Position to 0.", "ScanFile");
     XMem header(layout_.FormHeaderBytes());

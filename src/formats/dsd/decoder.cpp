@@ -91,10 +91,9 @@ bool clDecoder_DSD::ReadHeader()
 
 void clDecoder_DSD::ReadTags(NTag &tags, XStr &kinds)
 {
-    XFile file;
-    if (!layout_.TagStart || XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
+    if (!layout_.TagStart)
         return;
-    TagID3v2 id3v2(file.Descriptor(), *layout_.TagStart);
+    TagID3v2 id3v2(input_, *layout_.TagStart);
     id3Overrides_.Apply(id3v2);
     AddTag(id3v2, tags, kinds);
 }

@@ -72,9 +72,8 @@ bool clDecoder_FLAC::ReadHeader()
     isOgg_ = IsOggInput();
     links_.clear();
     link_ = 0;
-    XFile file;
-    if (isOgg_ && file.OpenReadMedia(input_.Source()))
-        links_ = FindOggLinks(file);
+    if (isOgg_ && input_.CanSeek())
+        links_ = FindOggLinks(input_);
     if (links_.empty())
         links_.push_back({0, input_.CanSeek() ? input_.GetSize() : INT64_MAX, -1});
     if (!flac_.Open(links_[0], isOgg_, true))
@@ -83,6 +82,7 @@ bool clDecoder_FLAC::ReadHeader()
         links_[0].Frames = static_cast<int64_t>(flac_.Info.total_samples);
     stream_.Format = flac_.Format();
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
+    stream_.IsEstimate = isOgg_ && !input_.CanSeek();
     stream_.Frames = 0;
     for (const OggLink &link : links_)
         stream_.Frames = link.Frames < 0 || stream_.Frames < 0 ? -1 : stream_.Frames + link.Frames;
@@ -109,7 +109,9 @@ void clDecoder_FLAC::FillProperties(NTag &properties)
 bool clDecoder_FLAC::Decode(STQxAudioBlock &block)
 {
     constexpr size_t enough = 1 << 16;
-    const auto isOver = [this] { return flac_.IsOver() && link_ + 1 == links_.size(); };
+    const auto isOver = [this] {
+        return flac_.IsOver() && link_ + 1 == links_.size() && !flac_.HasNextLiveLink();
+    };
     while (flac_.PendingBytes() < enough && !isOver())
         if (!(flac_.IsOver() ? OpenNextLink() : flac_.DecodeFrame()))
             return false;
@@ -124,7 +126,8 @@ bool clDecoder_FLAC::OpenNextLink()
 {
     if (!flac_.Close())
         return false;
-    if (!flac_.Open(links_[++link_], isOgg_, false))
+    link_ += input_.CanSeek();   // a live stream has one entry for all its links
+    if (!flac_.Open(links_[link_], isOgg_, false))
         return Fail(L"Failed to read next FLAC link, file may be corrupted.");
     return SameWaveFormat(flac_.Format(), stream_.Format) || Fail(L"Audio format changed in mid-file.");
 }

@@ -1,8 +1,7 @@
 #include "formats/flac/ogg_links.h"
 
-#include "tags/vorbis/ogg_pages.h"
-
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -29,7 +28,7 @@ int64_t AnnouncedFrames(const OggPage &page)
 }
 
 // Whether the file ends with the stream's last frame.
-bool EndsWith(XFile &file, uint32_t serial, int64_t frames)
+bool EndsWith(XMediaFile &file, uint32_t serial, int64_t frames)
 {
     const int64_t size = file.GetSize();
     XMem tail(std::min<int64_t>(size, OggPage::LargestSize));
@@ -45,7 +44,7 @@ bool EndsWith(XFile &file, uint32_t serial, int64_t frames)
 
 }   // namespace
 
-std::vector<OggLink> FindOggLinks(XFile &file)
+std::vector<OggLink> FindOggLinks(XMediaFile &file)
 {
     const int64_t size = file.GetSize();
     std::vector<OggLink> links;
@@ -67,4 +66,29 @@ std::vector<OggLink> FindOggLinks(XFile &file)
         }
     }
     return links;
+}
+
+bool LiveOggLinks::ReadPage()
+{
+    OggPage page;
+    unread_ = reader_.Next(page);
+    isAtNext_ = BeginsStream(page) && std::exchange(hasBegun_, true);
+    return !unread_.empty();
+}
+
+size_t LiveOggLinks::Read(uint8_t *buffer, size_t length)
+{
+    if (unread_.empty())
+        ReadPage();
+    const size_t count = isAtNext_ ? 0 : std::min(length, unread_.size());
+    std::copy_n(unread_.begin(), count, buffer);
+    unread_ = unread_.subspan(count);
+    return count;
+}
+
+bool LiveOggLinks::HasNext()
+{
+    while (!isAtNext_ && ReadPage()) {
+    }
+    return isAtNext_;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "core/files/file.h"
+#include "net/media_file.h"
+#include "tags/vorbis/ogg_pages.h"
 
 // A FLAC stream in an Ogg file. Files joined end to end, and recordings of broadcasts, hold several.
 struct OggLink {
@@ -10,4 +11,24 @@ struct OggLink {
 };
 
 // Reads no more than both ends of a file that holds a single one.
-std::vector<OggLink> FindOggLinks(XFile &file);
+std::vector<OggLink> FindOggLinks(XMediaFile &file);
+
+// The links of a live stream, one after the other: radio stations begin a new one with each title.
+class LiveOggLinks
+{
+public:
+    explicit LiveOggLinks(XMediaFile &stream) : reader_(stream) {}
+
+    size_t Read(uint8_t *buffer, size_t length);   // 0 at the end of the link
+    bool Failed() const { return reader_.Failed(); }
+    bool HasNext();   // passes over the rest of the link
+    void BeginNext() { isAtNext_ = false; }
+
+private:
+    bool ReadPage();
+
+    OggReader reader_;
+    std::span<uint8_t> unread_;
+    bool hasBegun_ = false;
+    bool isAtNext_ = false;   // what is unread is the first page of the next link
+};

@@ -17,7 +17,13 @@ bool FlacStream::Open(const OggLink &part, bool isOgg, bool withTags)
     isWhole_ = true;
     decoded_ = 0;
     Info = {};
-    if (at_ != input_.Tell() && !input_.Seek(at_))
+    if (!isOgg || input_.CanSeek())
+        live_.reset();
+    else if (withTags)
+        live_.emplace(input_);
+    else
+        live_->BeginNext();
+    if (!live_ && at_ != input_.Tell() && !input_.Seek(at_))
         return Fail(L"Error reading metadata");
     set_md5_checking(true);
     if (withTags) {
@@ -114,7 +120,13 @@ bool FlacStream::Fail(std::wstring_view message) const
 FLAC__StreamDecoderReadStatus FlacStream::read_callback(FLAC__byte *buffer, size_t *bytes)
 {
     const int64_t left = std::max<int64_t>(part_.End - at_, 0);
-    *bytes = input_.Read(buffer, std::min<size_t>(*bytes, left), XMediaFile::Where::Current, &readFailed_);
+    if (live_) {
+        *bytes = live_->Read(buffer, *bytes);
+        readFailed_ = live_->Failed();
+    } else {
+        *bytes =
+            input_.Read(buffer, std::min<size_t>(*bytes, left), XMediaFile::Where::Current, &readFailed_);
+    }
     at_ += static_cast<int64_t>(*bytes);
     if (readFailed_)
         return FLAC__STREAM_DECODER_READ_STATUS_ABORT;

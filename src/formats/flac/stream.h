@@ -9,6 +9,8 @@
 
 #include <FLAC++/decoder.h>
 
+#include <optional>
+
 #include <span>
 
 // Decodes one FLAC stream, native or in an Ogg file, and reports what is wrong with it.
@@ -22,6 +24,8 @@ public:
     bool DecodeFrame();
     bool Seek(uint64_t frame);
     bool IsOver() const;
+    // Whether another link follows in a live Ogg stream. Open without tags goes on with it.
+    bool HasNextLiveLink() { return live_ && live_->HasNext(); }
     // False when the audio that was decoded is not what had been encoded, as far as the stream tells.
     bool Close();
 
@@ -52,6 +56,7 @@ private:
     XMediaFile &input_;
     const STNStdReport &report_;
     OggLink part_;
+    std::optional<LiveOggLinks> live_;
     int64_t at_ = 0;   // in the input
     bool readFailed_ = false;
     bool damaged_ = false;

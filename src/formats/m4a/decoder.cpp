@@ -185,9 +185,7 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
 
 bool clDecoder_M4A::OpenRawAAC()
 {
-    int64_t end = input_.CanSeek() ? input_.GetSize() : INT64_MAX;
-    if (!XMediaFile::IsURL(input_.Source()))
-        end -= TagAPEv2(input_.Source(), false).TrailingTagSize();
+    const int64_t end = input_.CanSeek() ? input_.GetSize() - TagAPEv2(input_).TrailingTagSize() : INT64_MAX;
     if (auto file = std::make_unique<ADIFFile>(input_, end); file->ReadHeader()) {
         rawHeader_ = L"ADIF";
         const XMem configuration = file->Configuration();
@@ -269,15 +267,8 @@ void clDecoder_M4A::ReadTags(NTag &tags, XStr &kinds)
         kinds = tags.Tags.empty() ? L"" : L"Apple iTunes";
         return;
     }
-    XFile file;
-    if (XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
-        return;
-    TagAPEv2 ape(file.Descriptor());
-    TagID3v2 id3v2(file.Descriptor());
-    TagID3v1 id3v1(file.Descriptor());
-    id3Overrides_.Apply(id3v2);
-    for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v2, &id3v1})
-        AddTag(*tag, tags, kinds);
+    if (input_.CanSeek())
+        AddTagsAround(tags, kinds);
 }
 
 bool clDecoder_M4A::WriteTags(const XStr &path, NTag &tags)

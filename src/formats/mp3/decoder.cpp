@@ -1,7 +1,11 @@
 #include "formats/mp3/decoder.h"
 
+#include "formats/mp3/playlist_redirects.h"
 #include "formats/mp3/properties.h"
 #include "formats/mp3/tags.h"
+#include "tags/id3/frames.h"
+
+#include <algorithm>
 
 static constexpr wchar_t OutputSetting[] = L"CodecOptions\\Mp3DecodeTo";
 
@@ -53,7 +57,7 @@ bool clDecoder_MP3::Open(STDecoderOpenRequest &request)
 {
     if (!clLossyDecoder::Open(request))
         return false;
-    if ((request.Flags & STDecoderOpenRequest::IDTags) && AddLameGains())
+    if (!IsHandedOver() && (request.Flags & STDecoderOpenRequest::IDTags) && AddLameGains())
         request.TagData = tags_.ToRaw();
     return true;
 }
@@ -78,8 +82,40 @@ bool clDecoder_MP3::AddLameGains()
     return tags_.Tags.size() > before;
 }
 
+// What a playlist leads to may be of any format.
+bool clDecoder_MP3::HandOverStream()
+{
+    const XStr type = input_.ContentType();
+    const auto isType = [&type](const wchar_t *own) { return type.Equals(own, true); };
+    return std::ranges::none_of(Describe().StreamingDecodes, isType) && HandOver(type, true);
+}
+
+void clDecoder_MP3::KeepStreamTag()
+{
+    constexpr size_t largest = 32 << 20;
+    uint8_t header[10];
+    const size_t size = input_.ReadAt(0, header, sizeof header) ? id3parser::tagSize(header) : 0;
+    streamTag_.resize(size <= largest ? size : 0);
+    if (!input_.ReadAt(0, streamTag_.data(), streamTag_.size()))
+        streamTag_.clear();
+}
+
 bool clDecoder_MP3::ReadHeader()
 {
+    switch (FollowPlaylists(input_, report_)) {
+    case PlaylistOutcome::Failed:
+        return false;
+    case PlaylistOutcome::Segmented:
+        return HandOver(L"application/vnd.apple.mpegurl", true) || Fail(L"Unsupported file format.", "Open");
+    case PlaylistOutcome::Followed:
+        if (HandOverStream())
+            return true;
+        break;
+    case PlaylistOutcome::NoPlaylist:
+        break;
+    }
+    if (!input_.CanSeek())
+        KeepStreamTag();
     audio_.emplace(input_);
     MPEGFrameHeader first;
     if (!audio_->FindAudio(first))
@@ -95,13 +131,12 @@ bool clDecoder_MP3::ReadHeader()
 
 void clDecoder_MP3::ReadTags(NTag &tags, XStr &kinds)
 {
-    XFile file;
-    if (XMediaFile::IsURL(input_.Source()) || !file.OpenReadMedia(input_.Source()))
-        return;
-    MP3Tags stored(file, id3Overrides_);
-    AddTag(stored.Ape, tags, kinds);
-    AddTag(stored.ID3v2, tags, kinds);
-    AddTag(stored.ID3v1, tags, kinds);
+    if (input_.CanSeek())
+        return AddTagsAround(tags, kinds);
+    TagID3v2 id3v2;
+    id3Overrides_.Apply(id3v2);
+    id3v2.ReadFrom(streamTag_, tags, true);
+    kinds = tags.TakeValue(L"TagVersion");
 }
 
 void clDecoder_MP3::FillProperties(NTag &properties)
@@ -113,7 +148,7 @@ void clDecoder_MP3::FillProperties(NTag &properties)
 void clDecoder_MP3::FillAudioInfo(STQxAudioInfo &info)
 {
     clDecoder::FillAudioInfo(info);
-    info.FileSize = audio_->Size();
+    info.FileSize = input_.CanSeek() ? audio_->Size() : 0;
 }
 
 bool clDecoder_MP3::PrepareToDecode()

@@ -28,10 +28,13 @@ protected:
     bool DeleteTags(const XStr &path, const XStrList &names) override;
 
 private:
+    bool HandOverStream();
+    void KeepStreamTag();
     bool AddLameGains();
     bool AcceptAudio(bool isDamaged);
     bool AcceptEnd();
 
+    XMem streamTag_;   // the ID3v2 tag that a live stream begins with
     std::optional<MPEGInput> audio_;
     MPEGStreamInfo info_;
     MPEGDecoder mpeg_;

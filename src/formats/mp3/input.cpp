@@ -13,8 +13,8 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
 {
     const int64_t size = file_.GetSize();
     end_ = size > 0 ? size : INT64_MAX;
-    if (size > 0 && !XMediaFile::IsURL(file_.Source()))
-        end_ -= TagAPEv2(file_.Source(), false).TrailingTagSize();
+    if (size > 0)
+        end_ -= TagAPEv2(file_).TrailingTagSize();
     SkipID3v2Tags();
 
     constexpr int64_t mostJunk = 2 << 20;

@@ -24,10 +24,12 @@ static XStr FindLameName(XMediaFile &file, int64_t end)
 MPEGStreamInfo::MPEGStreamInfo(XMediaFile &file, MPEGInput &input, const MPEGFrameHeader &first)
     : First(first), Info(first, input.Peek(first.Length)), Encoder(Info.Encoder)
 {
-    const bool isFile = !XMediaFile::IsURL(file.Source());
+    const bool isFile = file.CanSeek();
     IsVBR = Info.Kind == MPEGInfoFrame::Xing || Info.Kind == MPEGInfoFrame::VBRI;
     if (Info.Kind != MPEGInfoFrame::None || !isFile || !MeasureVBR(file, input))
-        TakeLength(input.Size());
+        TakeLength(isFile ? input.Size() : Info.ByteCount.value_or(0));
+    if (BitRate == 0 && !isFile)
+        BitRate = static_cast<int32_t>(First.BitRate * 1000);
     if (Encoder.IsEmpty() && isFile)
         Encoder = FindLameName(file, input.End());
     if (Encoder.IsEmpty())

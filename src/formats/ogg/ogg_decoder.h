@@ -13,10 +13,13 @@ protected:
     template <class Audio, class... Settings>
     void BeginAudio(Audio &audio, int64_t frames, uint32_t rate, Settings... settings)
     {
-        const auto open = [path = input_.Source(), settings...]() -> std::unique_ptr<OggAudioReader> {
+        ParallelReader::Open open = [path = input_.Source(),
+                                     settings...]() -> std::unique_ptr<OggAudioReader> {
             auto other = std::make_unique<Audio>(settings...);
             return other->Open(path) ? std::move(other) : nullptr;
         };
+        if (input_.IsRemote())
+            open = nullptr;   // one connection, whose waits an abort of this thread ends
         if (EndsInsidePage())
             TellMissingEnd();
         audio_.emplace(audio, open, frames, stream_.Format->nChannels);

@@ -15,7 +15,7 @@ ParallelReader::ParallelReader(OggAudioReader &audio, Open open, int64_t frames,
 void ParallelReader::Begin()
 {
     begun_ = true;
-    next_ = end_ == INT64_MAX ? end_ : position_ + pieceFrames_ / 4;
+    next_ = end_ == INT64_MAX || !open_ ? end_ : position_ + pieceFrames_ / 4;
     for (int thread = 0; thread < Threads && next_ < end_; ++thread)
         Launch();
 }

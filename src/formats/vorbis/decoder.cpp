@@ -33,12 +33,9 @@ constexpr size_t StartSize = 40;
 constexpr wchar_t NoOutput[] = L"Decoder produced no output.";
 
 // Several streams side by side, of audio and pictures most often.
-bool IsMultiplex(const XStr &path)
+bool IsMultiplex(XMediaFile &file)
 {
-    XFile file;
     OggPage page;
-    if (!file.OpenReadMedia(path))
-        return false;
     OggReader reader(file);
     reader.Next(page);
     if (page.IsEmpty())
@@ -148,12 +145,14 @@ bool clDecoder_Vorbis::ReadHeader()
         return HandOver(fileName) ||
                Fail(XStr::Printf(L"Error loading %s Sub-Decoder", name), "LoadExternDecoder");
     };
-    if (!XMediaFile::IsURL(input_.Source()) && IsMultiplex(input_.Source())) {
+    if (input_.CanSeek() && IsMultiplex(input_)) {
         StdReportDebug(L"Audio file is Ogg-multiplex", report_, "Open");
         return handOver(L"FFmpeg", L"asdf.mka");
     }
     char bytes[StartSize];
-    const std::string_view start(bytes, input_.Read(bytes, sizeof bytes));
+    const std::string_view start(
+        bytes,
+        input_.Read(bytes, sizeof bytes, input_.CanSeek() ? XFile::Where::Start : XFile::Where::Current));
     for (const Content &content : OtherContents) {
         if (start.size() == StartSize && start.substr(PacketStart).starts_with(content.Signature)) {
             StdReportDebug(XStr::Printf(L"Audio file is Ogg-%s", content.Name), report_, "Open");

@@ -49,13 +49,12 @@ bool clDecoder_WavPack::Set(std::wstring_view name, STModuleValue &value)
 bool clDecoder_WavPack::ReadHeader()
 {
     ignoreErrors_ = !ignoreSettings_ && ChosenOption(L"CodecOptions\\WavPackIgnoreErrors") != 0;
-    const bool isFile = !XMediaFile::IsURL(input_.Source());
     const bool wantsDoP = dop_.IsChosen(L"CodecOptions\\WavPackDSDProcessing", ignoreSettings_);
-    if (isFile && FileExists(CorrectionPath(input_.Source())))
+    if (!input_.IsRemote() && FileExists(CorrectionPath(input_.Source())))
         correction_.Open(CorrectionPath(input_.Source()));
     XStr error;
     context_ = OpenWavPack(input_, correction_,
-                           OPEN_NORMALIZE | OPEN_ALT_TYPES | (isFile ? OPEN_WRAPPER : 0) |
+                           OPEN_NORMALIZE | OPEN_ALT_TYPES | (input_.CanSeek() ? OPEN_WRAPPER : 0) |
                                (wantsDoP ? OPEN_DSD_NATIVE : OPEN_DSD_AS_PCM),
                            error);
     if (!context_)
@@ -64,7 +63,7 @@ bool clDecoder_WavPack::ReadHeader()
     qualifyMode_ = WavpackGetQualifyMode(context_.get());
     isDoP_ = IsDSD() && wantsDoP;
     chunks_ = {};
-    if (isFile)
+    if (input_.CanSeek())
         ReadRiffChunks();
     FindFormat();
     return true;

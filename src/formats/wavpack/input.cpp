@@ -21,7 +21,7 @@ static WavpackStreamReader64 Reader = {
     .get_pos = [](void *id) -> int64_t { return File(id).Tell(); },
     .set_pos_abs = [](void *id, int64_t position) { return File(id).Seek(position) ? 0 : -1; },
     .set_pos_rel = SeekRelative,
-    .push_back_byte = [](void *id, int byte) { return SeekRelative(id, -1, SEEK_CUR) == 0 ? byte : EOF; },
+    .push_back_byte = [](void *id, int byte) { return File(id).StepBack() ? byte : EOF; },
     .get_length = [](void *id) -> int64_t { return File(id).GetSize(); },
     .can_seek = [](void *id) -> int { return File(id).CanSeek(); },
     .truncate_here = [](void *) { return -1; },
@@ -31,6 +31,9 @@ static WavpackStreamReader64 Reader = {
 WavPackContext OpenWavPack(XMediaFile &input, XMediaFile &correction, int flags, XStr &error)
 {
     char message[80] = "";
+    // The library looks at the first byte and puts it back, for which a live stream has to keep it.
+    if (char first; !input.CanSeek())
+        input.ReadAt(0, &first, 1);
     if (correction.IsOpen())
         flags |= OPEN_WVC;
     WavPackContext context(WavpackOpenFileInputEx64(

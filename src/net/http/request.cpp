@@ -278,6 +278,8 @@ bool httpRequest::isSeekable() const
 
 size_t httpRequest::readSome(void *buffer, size_t length)
 {
+    if (!body_.isFinished() && !connection.isOpen())
+        throw network_error();
     const size_t count = body_.readSome(connection, buffer, length);
     if (body_.isFinished() && !reusable_)
         connection.close();

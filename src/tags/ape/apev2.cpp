@@ -152,14 +152,14 @@ bool TagAPEv2::Load(Stored &stored)
 {
     if (!ReadID3v1Block(stored.ID3v1))
         return false;
-    const int64_t end = file_.GetSize() - std::ssize(stored.ID3v1);
+    const int64_t end = FileSize() - std::ssize(stored.ID3v1);
     stored.Start = end;
     stored.Tag.Version = writeVersion1_ ? ApeTag::Version1 : ApeTag::Version2;
 
     uint8_t bytes[ApeFooter::Size];
     if (end < std::ssize(bytes))
         return true;
-    if (!file_.ReadAt(end - std::ssize(bytes), bytes, sizeof bytes))
+    if (!ReadAt(end - std::ssize(bytes), bytes, sizeof bytes))
         return false;
     const ApeFooter footer(bytes);
     if (footer.Version == 0)
@@ -169,10 +169,10 @@ bool TagAPEv2::Load(Stored &stored)
 
     stored.Start = end - footer.TagSize;
     const int64_t headerAt = stored.Start - std::ssize(bytes);
-    const bool hasHeader = footer.HasHeader() && headerAt >= 0 &&
-                           file_.ReadAt(headerAt, bytes, sizeof bytes) && ApeFooter(bytes).Version != 0;
+    const bool hasHeader = footer.HasHeader() && headerAt >= 0 && ReadAt(headerAt, bytes, sizeof bytes) &&
+                           ApeFooter(bytes).Version != 0;
     XMem items(footer.TagSize - sizeof bytes);
-    if (!file_.ReadAt(stored.Start, items.data(), items.size()))
+    if (!ReadAt(stored.Start, items.data(), items.size()))
         return false;
     stored.Tag.Version = footer.Version;
     stored.Tag.ReadItems(items, footer.ItemCount);
@@ -186,13 +186,13 @@ bool TagAPEv2::Store(const Stored &stored)
 {
     XMem tail = stored.Tag.ToBytes();
     tail.insert(tail.end(), stored.ID3v1.begin(), stored.ID3v1.end());
-    return Replace(stored.Start, file_.GetSize() - stored.Start, tail);
+    return Replace(stored.Start, FileSize() - stored.Start, tail);
 }
 
 bool TagAPEv2::IsPresent()
 {
     Stored stored;
-    return Load(stored) && stored.Start + std::ssize(stored.ID3v1) < file_.GetSize();
+    return Load(stored) && stored.Start + std::ssize(stored.ID3v1) < FileSize();
 }
 
 bool TagAPEv2::Read(NTag &tag, bool addTagVersion)
@@ -250,18 +250,18 @@ bool TagAPEv2::Remove()
 
 int64_t TagAPEv2::TrailingTagSize()
 {
-    const int64_t size = file_.GetSize();
+    const int64_t size = FileSize();
     int64_t start = size;
     for (int64_t before = -1; start != before;) {
         before = start;
         uint8_t bytes[ApeFooter::Size];
-        if (start >= 32 && file_.ReadAt(start - 32, bytes, sizeof bytes)) {
+        if (start >= 32 && ReadAt(start - 32, bytes, sizeof bytes)) {
             const ApeFooter footer(bytes);
             const int64_t length = int64_t(footer.TagSize) + (footer.HasHeader() ? 32 : 0);
             if (footer.Version != 0 && length <= start)
                 start -= length;
         }
-        if (start >= 128 && file_.ReadAt(start - 128, bytes, 3) && std::memcmp(bytes, "TAG", 3) == 0)
+        if (start >= 128 && ReadAt(start - 128, bytes, 3) && std::memcmp(bytes, "TAG", 3) == 0)
             start -= 128;
     }
     return size - start;

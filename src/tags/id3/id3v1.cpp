@@ -99,7 +99,7 @@ bool TagID3v1::Read(NTag &tag, bool addTagVersion)
 
 bool TagID3v1::Store(const XMem &old, const NTag &tag)
 {
-    const int64_t size = file_.GetSize();
+    const int64_t size = FileSize();
     return size >= 0 && Replace(size - std::ssize(old), std::ssize(old), ToBlock(tag, write10_));
 }
 

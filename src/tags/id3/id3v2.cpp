@@ -106,15 +106,15 @@ void TagID3v2::SetOption(std::wstring_view name)
 int64_t TagID3v2::GetTagSize()
 {
     uint8_t header[10];
-    if (!file_.ReadAt(position_, header, sizeof header))
+    if (!ReadAt(position_, header, sizeof header))
         return 0;
     const auto size = static_cast<int64_t>(tagSize(header));
-    return size <= file_.GetSize() - position_ ? size : 0;
+    return size <= FileSize() - position_ ? size : 0;
 }
 
 bool TagID3v2::LoadTag(XMem &bytes)
 {
-    const int64_t behind = file_.GetSize() - position_;
+    const int64_t behind = FileSize() - position_;
     if (behind < 0)
         return false;
     int64_t size = GetTagSize();
@@ -123,7 +123,7 @@ bool TagID3v2::LoadTag(XMem &bytes)
     // To move hours of audio for a few kilobytes takes longer than they are worth.
     mostFree_ = static_cast<size_t>(behind - size) / 100;
     bytes.resize(size);
-    return file_.ReadAt(position_, bytes.data(), bytes.size());
+    return ReadAt(position_, bytes.data(), bytes.size());
 }
 
 bool TagID3v2::Read(NTag &tag, bool addTagVersion)

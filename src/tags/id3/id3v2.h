@@ -14,6 +14,7 @@ class TagID3v2 : public BaseTag
 public:
     explicit TagID3v2(int descriptor = -1, int64_t position = 0) : BaseTag(descriptor), position_(position) {}
     explicit TagID3v2(const XFile &file) : BaseTag(file), position_(0) {}
+    explicit TagID3v2(XMediaFile &source, int64_t position = 0) : BaseTag(source), position_(position) {}
     TagID3v2(std::wstring_view path, bool writable, int64_t position = 0)
         : BaseTag(path, writable), position_(position)
     {

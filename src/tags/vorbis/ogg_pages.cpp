@@ -83,7 +83,7 @@ void OggReader::Fill()
     at_ = 0;
     const size_t kept = buffer_.size();
     buffer_.resize(kept + readSize_);
-    const size_t count = file_.Read(buffer_.data() + kept, readSize_, XFile::Where::Current, &failed_);
+    const size_t count = read_(buffer_.data() + kept, readSize_, &failed_);
     buffer_.resize(kept + count);
     ended_ = count < readSize_;
     readSize_ = std::min<size_t>(2 * readSize_, 1 << 18);   // comments need little, copying goes on for long

@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 
+#include <functional>
 #include <span>
 
 // An Ogg page in memory: a header, the sizes of the segments that it holds, and these segments. A packet is
@@ -45,7 +46,14 @@ private:
 class OggReader
 {
 public:
-    explicit OggReader(XFile &file, bool allowDamage = false) : file_(file), allowDamage_(allowDamage) {}
+    template <class File>   // an XFile or an XMediaFile
+    explicit OggReader(File &file, bool allowDamage = false)
+        : read_([&file](void *buffer, size_t length, bool *error) {
+              return file.Read(buffer, length, XFile::Where::Current, error);
+          }),
+          allowDamage_(allowDamage)
+    {
+    }
 
     // The next bytes, and whether they are a page; none at the end. They stay until the next call.
     std::span<uint8_t> Next(OggPage &page);
@@ -55,7 +63,7 @@ public:
 private:
     void Fill();
 
-    XFile &file_;
+    const std::function<size_t(void *, size_t, bool *)> read_;
     const bool allowDamage_;
     XMem buffer_;
     size_t at_ = 0;

@@ -1,0 +1,128 @@
+#include "net/http/file.h"
+
+#include "core/threads/waits.h"
+#include "net/protocol_text.h"
+
+namespace KL
+{
+
+constexpr uint64_t FarthestReadThrough = 16384;
+constexpr int MostRecoveriesInARow = 5;
+// Waiting longer is pointless where a new connection can take over.
+constexpr double SeekableTimeout = 10;
+constexpr double StreamTimeout = 60;
+
+namespace
+{
+
+struct Extent {
+    uint64_t Start = 0;
+    uint64_t Total = fileIn::UnknownSize;
+};
+
+// Which part of the resource a response brings: "Content-Range: bytes 500-999/1000" (RFC 9110 14.4).
+Extent ExtentOf(const httpRequest &request)
+{
+    const std::optional<uint64_t> length = request.contentLength();
+    if (request.response().statusCode != 206) {
+        const bool isChunked = request.response().headers.find("Transfer-Encoding").has_value();
+        return {0, length && !isChunked ? *length : fileIn::UnknownSize};
+    }
+    const std::string range = request.headerValue("Content-Range");
+    const size_t dash = range.find('-'), slash = range.find('/');
+    if (!startsWithNoCase(range, "bytes ") || dash > slash || slash == range.npos)
+        throw httpRequest::invalid_reply();
+    const uint64_t start = parseDecimal(trimmed(range.substr(6, dash - 6)));
+    if (range.ends_with("/*"))
+        return {start, length ? start + *length : fileIn::UnknownSize};
+    return {start, parseDecimal(range.substr(slash + 1))};
+}
+
+}   // namespace
+
+void fileHttp::withRetry(const std::function<void()> &operation)
+{
+    retryOnNetworkError(
+        operation, [this] { request.reset(); }, retryWindow);
+}
+
+void fileHttp::openAtOffset(std::string url, uint64_t offset, std::string method)
+{
+    url_ = std::move(url);
+    method_ = std::move(method);
+    seekable_.reset();
+    withRetry([&] { reopenAt(offset); });
+}
+
+void fileHttp::reopenAt(uint64_t offset)
+{
+    request.connection.setTimeout(SeekableTimeout);
+    request.open(url_, method_, offset == 0 ? httpRequest::NoOffset : offset);
+    const Extent extent = ExtentOf(request);
+    if (!seekable_) {
+        seekable_ = request.isSeekable();
+        size_ = extent.Total;
+    }
+    const bool isWhole = request.response().statusCode != 206;
+    const bool isAnotherFile = extent.Total != size_ && extent.Total != UnknownSize && size_ != UnknownSize;
+    if (isAnotherFile || (!isWhole && extent.Start != offset)) {
+        request.reset();
+        throw httpRequest::invalid_reply();
+    }
+    if (!*seekable_)
+        request.connection.setTimeout(StreamTimeout);
+    if (isWhole && offset > 0) {
+        ignoresRanges_ = true;
+        discard(offset);
+    }
+    position_ = offset;
+}
+
+void fileHttp::discard(uint64_t count)
+{
+    if (request.skip(count) != count)
+        throw network_error();
+}
+
+void fileHttp::seek(uint64_t position)
+{
+    if (position != position_ || !request.connection.isOpen())
+        withRetry([&] { seekTo(position); });
+}
+
+void fileHttp::seekTo(uint64_t target)
+{
+    if (!canSeek() || target > size_)
+        throw invalid_input();
+    if (target == size_)
+        request.reset();
+    else if (request.connection.isOpen() && target >= position_ &&
+             (target - position_ <= FarthestReadThrough || ignoresRanges_))
+        discard(target - position_);
+    else
+        reopenAt(target);
+    position_ = target;
+}
+
+size_t fileHttp::readSome(void *buffer, size_t length)
+{
+    length = std::min<uint64_t>(length, size_ - position_);
+    for (int recoveries = 0; length > 0; ++recoveries) {
+        try {
+            const size_t count = request.readSome(buffer, length);
+            if (count == 0 && size_ != UnknownSize)
+                throw network_error();
+            position_ += count;
+            return count;
+        } catch (const network_error &) {
+            if (!canSeek() || recoveries == MostRecoveriesInARow)
+                throw;
+        }
+        request.reset();
+        abortableSleep(1);
+        seek(position_);
+    }
+    return 0;
+}
+
+}   // namespace KL
