@@ -1,10 +1,9 @@
 #include "net/http/authorization.h"
 #include "net/http/request.h"
 #include "net/media_types.h"
+#include "support/mutation.h"
 
 #include <gtest/gtest.h>
-
-#include <random>
 
 TEST(URL, IsTakenApartAndPutTogether)
 {
@@ -71,17 +70,6 @@ struct TextStream : KL::streamIn {
     }
     std::string_view Rest;
 };
-
-std::string Mutate(std::string text, std::mt19937 &random)
-{
-    constexpr std::string_view Special = "\r\n:/@[]?#%;=,\". 0f-";
-    for (unsigned changes = random() % 8; changes > 0; --changes) {
-        const char byte = random() % 3 ? Special[random() % Special.size()] : static_cast<char>(random());
-        text.replace(random() % (text.size() + 1), random() % 4 ? random() % 2 : random() % 40, random() % 3,
-                     byte);
-    }
-    return text;
-}
 
 void ParseResponse(const std::string &text)
 {

@@ -1,3 +1,4 @@
+#include "support/mutation.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 #include "tags/playlists/m3u.h"
@@ -69,4 +70,24 @@ TEST(Playlists, FromTheNetworkNameOnlyWhatIsOnTheWeb)
     EXPECT_EQ(Describe(entries),
               L"http://a/etc/passwd||Café|4000000000\nhttp://a/~/s.mp3|||\nhttps://b/s|||\n");
     EXPECT_FALSE(PlsReadFromMemory(entries, Bytes("File1=x\nNumberOfEntries=1")));
+}
+
+TEST(Playlists, FromTheNetworkMayHoldAnything)
+{
+    std::mt19937 random(16);
+    for (int round = 0; round < 5000; ++round) {
+        Playlist pls, m3u;
+        const XStr url = L"http://host/a/list";
+        PlsReadFromMemory(
+            pls,
+            Bytes(
+                Mutate("[playlist]\nFile1=http://h/a\nLength1=-1\nFile2=../b\nNumberOfEntries=2\n", random)),
+            url);
+        ReadM3UPlaylist(m3u, Bytes(Mutate("#EXTM3U\n#EXTINF:12,A - B\n../../x/./y\n//h/z\n", random)), false,
+                        url);
+        for (const Playlist &entries : {pls, m3u})
+            for (const NTag &entry : entries)
+                ASSERT_TRUE(entry.GetValue(L"filename").StartsWith(L"http", true))
+                    << Describe(entries).ToUTF8();
+    }
 }
