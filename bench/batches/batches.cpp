@@ -108,7 +108,7 @@ int main(int argc, char **argv)
 {
     char folder[] = "/tmp/vellumsong-bench-XXXXXX";
     if (argc > 1 && !strcmp(argv[1], "-coreconverter"))
-        return RunWithoutWindow(argc, argv, {L"Vellumsong", L"Vellumsong Music Converter", false});
+        return *RunWithoutWindow(argc, argv, ConverterIdentity);
     if (!mkdtemp(folder) || chdir(folder) != 0 || system(MakeInput) != 0)
         return 1;
     setenv("_APPDATA_OVERRIDE", folder, 1);

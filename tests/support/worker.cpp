@@ -4,5 +4,5 @@
 #include "support/main.h"
 
 static const ProcessEntry worker("-coreconverter", [](int argc, char **argv) {
-    return RunWithoutWindow(argc, argv, {L"Vellumsong", L"Vellumsong Music Converter", false});
+    return *RunWithoutWindow(argc, argv, ConverterIdentity);
 });

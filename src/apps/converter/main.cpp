@@ -2,5 +2,5 @@
 
 int main(int argc, char **argv)
 {
-    return RunWithoutWindow(argc, argv, {L"Vellumsong", L"Vellumsong Music Converter", true});
+    return RunEntry(argc, argv, ConverterIdentity);
 }

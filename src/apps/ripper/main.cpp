@@ -2,5 +2,5 @@
 
 int main(int argc, char **argv)
 {
-    return RunWithoutWindow(argc, argv, {L"Qxripper", L"Vellumsong CD Ripper", false});
+    return RunEntry(argc, argv, RipperIdentity);
 }

@@ -3,41 +3,121 @@
 #include "apps/shared/selftest/tag_dump.h"
 #include "apps/shared/selftest/tagging_test.h"
 #include "core/application.h"
+#include "core/files/files.h"
+#include "core/process/executable.h"
+#include "core/process/helper_program.h"
 #include "core/self_test.h"
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
 #include "engine/worker/job.h"
 
-#include <cstring>
+#include <algorithm>
+#include <csignal>
 
-int RunWithoutWindow(int argc, char **argv, const ApplicationIdentity &identity)
+#include <sys/resource.h>
+#include <unistd.h>
+
+namespace
+{
+
+constexpr int MissingArgument = -1;
+
+void UseSettings(bool replaceInherited)
+{
+    XRegistry::SetFileLocation(GetAppFolderPath(L"XRegistry"), replaceInherited);
+    XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
+}
+
+bool HasDisplay()
+{
+    return std::ranges::any_of(std::array{"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"},
+                               [](const char *name) {
+                                   const char *const value = getenv(name);
+                                   return value && *value;
+                               });
+}
+
+// Every worker costs the window process some pipes and events.
+void RaiseOpenFileLimit()
+{
+    constexpr rlim_t wanted = 4096;
+    rlimit limit;
+    if (getrlimit(RLIMIT_NOFILE, &limit) == 0 && limit.rlim_cur < wanted && limit.rlim_max >= wanted) {
+        limit.rlim_cur = wanted;
+        setrlimit(RLIMIT_NOFILE, &limit);
+    }
+}
+
+// What is missing there, or can't be taken over, starts from its defaults.
+void SeedSupportFolder(const XStr &from)
+{
+    for (const wchar_t *name : {L"XRegistry", L"genres.txt", L"DefaultTagEdit.txt"})
+        (void)CopyFile(from + name, GetAppFolderPath(name), false);
+    (void)MoveFile(from + L"CDRipperCache.bin", GetAppFolderPath(L"CDRipperCache.bin"));
+}
+
+}   // namespace
+
+std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIdentity &identity)
 {
     SetAppName(identity.DisplayName);
     HandleVersionQueryArgs(argc, argv);
-    SetAppFolder(identity.Folder, true);
+    // Not created here: the first start of the windows seeds a folder only when it is new.
+    SetAppFolder(identity.Folder, false);
     // A worker inherits the settings of the window process that started it.
-    XRegistry::SetFileLocation(GetAppFolderPath(L"XRegistry"), false);
-    XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
+    UseSettings(false);
 
     for (int i = 1; i < argc; ++i) {
-        const auto argument = [&](int number) {
-            return i + number < argc ? PathFromOS(argv[i + number]) : XStr();
-        };
-        if (!strcmp(argv[i], "-coreconverter"))
+        const std::string_view role = argv[i];
+        const int parameters = argc - i - 1;
+        const auto parameter = [&](int number) { return PathFromOS(argv[i + number]); };
+        if (role == "-coreconverter")
             return CoreConverterMain(argc, argv);
-        if (!strcmp(argv[i], "--selftest"))
+        if (role == "--selftest")
             return RunSelfTest({}, identity.HasTestVectors);
-        if (!strcmp(argv[i], "--selftest-specific") && i + 1 < argc)
-            return RunSelfTest({}, identity.HasTestVectors, XStr::FromUTF8(argv[i + 1]));
-        if (!strcmp(argv[i], "-read-tags"))
-            return ReadTagsCommand(argument(1), argument(2));
-        if (!strcmp(argv[i], "-test-tags"))
-            return TestTagsCommand(argument(1), argument(2));
-        if (!strcmp(argv[i], "-test-tagging"))
-            return QXTaggingTestMain(argument(1));
+        if (role == "--selftest-specific")
+            return parameters < 1 ? MissingArgument : RunSelfTest({}, identity.HasTestVectors, parameter(1));
+        if (role == "-read-tags")
+            return parameters < 2 ? MissingArgument : ReadTagsCommand(parameter(1), parameter(2));
+        if (role == "-test-tags")
+            return parameters < 2 ? MissingArgument : TestTagsCommand(parameter(1), parameter(2));
+        if (role == "-test-tagging")
+            return parameters < 1 ? MissingArgument : QXTaggingTestMain(parameter(1));
     }
-    fprintf(stderr,
-            "%s has no windows yet. Convert a file with -coreconverter -infile=… -outfile=… -convert_to=…\n",
-            argv[0]);
+    return std::nullopt;
+}
+
+int RunEntry(int argc, char **argv, const ApplicationIdentity &identity)
+{
+    // The window program starts its workers as this one, which thus never load Qt.
+    if (const std::optional<int> status = RunWithoutWindow(argc, argv, identity))
+        return *status;
+    if (!HasDisplay()) {
+        fprintf(stderr,
+                "There is no display for the windows of %s. To convert a file in the terminal:\n"
+                "  %s -coreconverter -infile=song.wav -outfile=song.flac -convert_to=FLAC\n",
+                GetAppName().ToUTF8().c_str(), argv[0]);
+        return 1;
+    }
+    const std::string windows = PathToOS(GetExecutablePath() + WindowProgramSuffix);
+    execv(windows.c_str(), argv);
+    fprintf(stderr, "Can't start %s: %s\n", windows.c_str(), GetLastErrorText().ToUTF8().c_str());
     return 1;
+}
+
+void PrepareWindowProcess(const ApplicationIdentity &identity)
+{
+    signal(SIGPIPE, SIG_IGN);
+    RaiseOpenFileLimit();
+    SetAppName(identity.DisplayName);
+    const bool isNew = !FileExists(GetAppDataSubfolder(identity.Folder));
+    SetAppFolder(identity.Folder, true);
+    if (isNew && identity.SeedFolder)
+        SeedSupportFolder(GetAppDataSubfolder(identity.SeedFolder));
+    // Whether that helped, ZKTGlobals finds out and tells.
+    if (access(PathToOS(GetAppFolder()).c_str(), W_OK) != 0)
+        RunShellCommand({L"chmod", L"-R", L"u+rwx", L"--", GetAppFolder().c_str()});
+    // A ripper that the converter has started has settings of its own.
+    UseSettings(true);
+    InstallFirstRunDefaults();
 }

@@ -1,11 +1,15 @@
 #include "core/process/executable.h"
 
-#include "core/files/paths.h"
+#include "core/files/files.h"
 #include "platform/process.h"
 
 XStr GetExecutablePath()
 {
-    static const XStr path = PathFromOS(FindOwnProgram());
+    static const XStr path = [] {
+        XStr own = PathFromOS(FindOwnProgram());
+        const XStr entry = own.Left(own.Length() - std::ssize(WindowProgramSuffix));
+        return own.EndsWith(WindowProgramSuffix) && FileExists(entry) ? entry : own;
+    }();
     return path;
 }
 
