@@ -49,6 +49,20 @@ XStr FormatSampleRate(int64_t hertz)
     }
 }
 
+XStr FormatSize(int64_t bytes)
+{
+    enum { AlwaysKB = 2, ExactBytes = 3 };
+    const int32_t unit = Preference(L"UnitsFileSize");
+    return unit == ExactBytes ? FormatInteger(bytes, 0) + L" bytes"
+                              : FormatFileSize(bytes, unit == AlwaysKB, 0);
+}
+
+XStr FormatLength(int64_t milliseconds)
+{
+    const int32_t style = Preference(L"UnitsTime");
+    return FormatDuration(milliseconds, style == 4 ? 0 : style);
+}
+
 XStr FormatChannels(int64_t count)
 {
     const XStr number = XStr::FromInt64(count);

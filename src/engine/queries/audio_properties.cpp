@@ -2,27 +2,7 @@
 
 #include "audio/audio_texts.h"
 #include "core/files/paths.h"
-#include "core/settings/global_options.h"
-#include "core/settings/settings.h"
 #include "core/text/number_format.h"
-
-namespace
-{
-
-int32_t Preference(const wchar_t *name)
-{
-    return XRegistry::GetDWORD(name, SettingsHive, BuildSettingsKeyPath(L"\\Ref").c_str());
-}
-
-XStr FormatSize(int64_t bytes)
-{
-    enum { AlwaysKB = 2, ExactBytes = 3 };
-    const int32_t unit = Preference(L"UnitsFileSize");
-    return unit == ExactBytes ? FormatInteger(bytes, 0) + L" bytes"
-                              : FormatFileSize(bytes, unit == AlwaysKB, 0);
-}
-
-}   // namespace
 
 XStr FormatBitDepth(const XWaveFormat &format)
 {
@@ -64,8 +44,7 @@ STAudioPropTexts FormatAudioProperties(std::wstring_view fileName, const NTag &p
         texts.Compression = XStr::FromInt64(100 - fileSize * 100 / plainSize) + L"%";
         texts.FileSize += L"  (" + texts.Compression + L" Compressed)";
     }
-    const int32_t timeStyle = Preference(L"UnitsTime");
-    texts.Length = FormatDuration(info.Lengthmsec, timeStyle == 4 ? 0 : timeStyle);
+    texts.Length = FormatLength(info.Lengthmsec);
     return texts;
 }
 

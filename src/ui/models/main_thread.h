@@ -20,8 +20,9 @@ private:
     std::weak_ptr<void> receiverLives_;
 };
 
-// Runs short work on a thread of its own, and then on the main thread what it returned, unless the receiver
-// is gone by then. The work is aborted and waited for when the application ends, so it must use copies only.
+// From the main thread: runs short work on a thread of its own, and then on the main thread what it returned,
+// unless the receiver is gone by then. The work is aborted and waited for when the application ends, so it
+// must use copies only.
 void runInBackground(QObject *receiver, std::function<std::function<void()>()> work);
 void runInBackground(std::function<void()> work);
 // Waits for all such work; after the grace period it is aborted.

@@ -1,0 +1,106 @@
+#include "ui/models/desktop_services.h"
+
+#include "core/application.h"
+#include "core/desktop.h"
+#include "core/files/paths.h"
+#include "platform/notifications.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/urls.h"
+
+#include <QCoreApplication>
+#include <QVariant>
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+const KLDockProgress *progressOwner;
+
+// The name of the desktop entry, which QGuiApplication holds; this library doesn't link that.
+std::string desktopEntry()
+{
+    return QCoreApplication::instance()->property("desktopFileName").toString().toStdString();
+}
+
+void showOnIcon(std::optional<double> fraction)
+{
+    static std::optional<double> shown;
+    static LauncherProgress launcher(desktopEntry());
+    if (std::exchange(shown, fraction) != fraction)
+        launcher.Show(fraction);
+}
+
+void answerLater(QObject *receiver, std::function<bool()> work, std::function<void(bool)> done)
+{
+    if (!receiver || !done)
+        return runInBackground([work] { work(); });
+    runInBackground(receiver, [work, done]() -> std::function<void()> { return std::bind(done, work()); });
+}
+
+}   // namespace
+
+void postNotification(const QString &title, const QString &text)
+{
+    // Qt's conversion replaces what is not valid UTF-8, which the bus would refuse.
+    const Notification notification = {GetAppName().ToUTF8(), desktopEntry(), title.toStdString(),
+                                       text.toHtmlEscaped().replace("&quot;", "\"").toStdString()};
+    runInBackground([notification] { PostNotification(notification); });
+}
+
+void requestPowerAction(PowerAction action, QObject *receiver, std::function<void(bool)> done)
+{
+    answerLater(
+        receiver, [action] { return RequestPowerAction(action); }, std::move(done));
+}
+
+void openDocument(const XStr &location, QObject *receiver, std::function<void(bool)> done)
+{
+    answerLater(
+        receiver, [location] { return OpenURL(location); }, std::move(done));
+}
+
+void showInFileManager(const XStr &path)
+{
+    runInBackground([path, url = urlFromLocation(path).toEncoded().toStdString()] {
+        if (!ShowInFileManager(url))
+            OpenURL(GetParentFolder(path));
+    });
+}
+
+ZKTPreventSleep::ZKTPreventSleep() : inhibitor_(std::make_shared<SleepInhibitor>())
+{
+    // The thread shares the inhibitor: cleared before logind has answered, it ends with the thread's
+    // function.
+    runInBackground([inhibitor = std::weak_ptr(inhibitor_), name = GetAppName().ToUTF8()] {
+        if (const auto wanted = inhibitor.lock())
+            wanted->Acquire(name, "Working on audio files");
+    });
+}
+
+KLDockProgress::KLDockProgress()
+{
+    progressOwner = this;
+}
+
+// Launchers have no look for a pause: the bar just stands.
+void KLDockProgress::showProgress(double fraction, bool)
+{
+    constexpr double steps = 50;
+    if (progressOwner == this)
+        showOnIcon(std::round(std::clamp(fraction, 0.0, 1.0) * steps) / steps);
+}
+
+void KLDockProgress::hideProgress()
+{
+    if (progressOwner == this)
+        showOnIcon(std::nullopt);
+}
+
+void KLDockProgress::invalidate()
+{
+    hideProgress();
+    if (progressOwner == this)
+        progressOwner = nullptr;
+}

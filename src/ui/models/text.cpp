@@ -1,0 +1,90 @@
+#include "ui/models/text.h"
+
+QString toQ(std::wstring_view text)
+{
+    QString result;
+    result.reserve(std::ssize(text));
+    for (const wchar_t unit : text) {
+        const auto point = static_cast<char32_t>(unit);
+        if (point > QChar::LastValidCodePoint) {
+            result += QChar::ReplacementCharacter;
+        } else if (QChar::requiresSurrogates(point)) {
+            result += QChar(QChar::highSurrogate(point));
+            result += QChar(QChar::lowSurrogate(point));
+        } else {
+            result += QChar(static_cast<char16_t>(point));
+        }
+    }
+    return result;
+}
+
+XStr toX(QStringView text)
+{
+    std::wstring result;
+    result.reserve(static_cast<size_t>(text.size()));
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        char32_t point = text[i].unicode();
+        if (text[i].isHighSurrogate() && i + 1 < text.size() && text[i + 1].isLowSurrogate())
+            point = QChar::surrogateToUcs4(static_cast<char16_t>(point), text[++i].unicode());
+        result += static_cast<wchar_t>(point);
+    }
+    return result;
+}
+
+QStringList toQ(const XStrList &texts)
+{
+    QStringList result;
+    for (const XStr &text : texts)
+        result << toQ(text);
+    return result;
+}
+
+XStrList toX(const QStringList &texts)
+{
+    XStrList result;
+    for (const QString &text : texts)
+        result.Add(toX(text));
+    return result;
+}
+
+// Removes the digits at the start; returns them without leading zeros.
+static QStringView takeNumber(QStringView &text)
+{
+    while (text.size() > 1 && text[0] == '0' && text[1].isDigit())
+        text = text.mid(1);
+    qsizetype length = 0;
+    while (length < text.size() && text[length].isDigit())
+        ++length;
+    const QStringView digits = text.left(length);
+    text = text.mid(length);
+    return digits;
+}
+
+// Accented letters sort with their base letter.
+static char16_t sortKey(QChar letter)
+{
+    if (letter.unicode() >= 0xC0 && letter.decompositionTag() == QChar::Canonical &&
+        letter.script() != QChar::Script_Hangul)
+        letter = letter.decomposition().at(0);
+    return letter.toCaseFolded().unicode();
+}
+
+// By hand: QCollator knows no numbers in the "C" locale, and may not be shared between threads.
+int compareNaturally(QStringView a, QStringView b)
+{
+    QStringView left = a, right = b;
+    while (!left.isEmpty() && !right.isEmpty()) {
+        int order;
+        if (left[0].isDigit() && right[0].isDigit()) {
+            const QStringView x = takeNumber(left), y = takeNumber(right);
+            order = x.size() != y.size() ? static_cast<int>(x.size() - y.size()) : x.compare(y);
+        } else {
+            order = sortKey(left[0]) - sortKey(right[0]);
+            left = left.mid(1);
+            right = right.mid(1);
+        }
+        if (order)
+            return order;
+    }
+    return left.size() != right.size() ? static_cast<int>(left.size() - right.size()) : a.compare(b);
+}

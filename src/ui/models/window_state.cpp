@@ -1,0 +1,26 @@
+#include "ui/models/window_state.h"
+
+#include "core/application.h"
+#include "ui/models/text.h"
+
+#include <QSettings>
+
+// Without a support folder, as in tests of single controls, nothing is kept.
+static std::unique_ptr<QSettings> openState()
+{
+    if (GetAppFolder().IsEmpty())
+        return nullptr;
+    return std::make_unique<QSettings>(toQ(GetAppFolderPath(L"Windows.ini")), QSettings::IniFormat);
+}
+
+QVariant windowState(const QString &key, const QVariant &otherwise)
+{
+    const auto state = openState();
+    return state ? state->value(key, otherwise) : otherwise;
+}
+
+void setWindowState(const QString &key, const QVariant &value)
+{
+    if (const auto state = openState())
+        value.isValid() ? state->setValue(key, value) : state->remove(key);
+}
