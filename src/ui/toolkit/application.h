@@ -42,3 +42,6 @@ void applyTheme();
 void quitApplication();
 // Ends this process, and then starts the application again. False when that can't be arranged.
 bool restartApplication();
+
+// For hosts: brings the launcher back, or ends the application with its last window.
+void windowHasClosed(bool returnsToLauncher);

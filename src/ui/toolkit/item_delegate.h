@@ -24,6 +24,9 @@ public:
     bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,
                    const QModelIndex &index) override;
 
+    // False for cells that are edited without one, which Tab then passes.
+    virtual bool opensEditor(const QModelIndex &) const { return true; }
+
 protected:
     // The selection, for delegates that paint the contents themselves.
     static void paintBackground(QPainter *painter, const QStyleOptionViewItem &option);

@@ -19,6 +19,9 @@ void addRow(QFormLayout *form, const QString &label, QWidget *control);   // wit
 QWidget *hairline(Qt::Orientation orientation = Qt::Horizontal);
 QScrollArea *scrollArea(QWidget *content);   // without frame; scrolls up and down only
 
+// Makes Tab follow the layouts, whatever the order in which the controls were made. Hosts and sheets call it.
+void orderTabsByLayout(QWidget *window);
+
 // A rounded surface in the colour of fields. Tables lie in one with a padding of 4.
 class Card : public QWidget
 {

@@ -34,6 +34,7 @@ public:
 
     bool commit();
     void accept() override;
+    void setVisible(bool visible) override;
 
 Q_SIGNALS:
     void pageShown(int index);

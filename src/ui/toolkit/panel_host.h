@@ -63,6 +63,5 @@ private:
     PanelPtr current_;
     PanelPtr root_;
     QString sizeClass_;
-    bool mayClose_ = false;
     bool isClosed_ = false;
 };

@@ -53,6 +53,7 @@ public:
     {
         return nullptr;
     }
+    bool opensEditor(const QModelIndex &) const override { return false; }
     bool editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
                      const QModelIndex &index) override;
 };

@@ -39,6 +39,7 @@ public:
     QPushButton *addCancelButton(const QString &text = "Cancel");
     void setPreferredSize(int width, int height = 0);   // before scaling; never below what the layout needs
     QSize sizeHint() const override;
+    void setVisible(bool visible) override;
 
 private:
     QVBoxLayout *body_;

@@ -3,6 +3,8 @@
 #include <QTableView>
 #include <QTreeView>
 
+#include <optional>
+
 class QPainter;
 
 // The list of both applications: whole rows, no grid, an ItemDelegate, and one behaviour for the keyboard.
@@ -28,7 +30,6 @@ public:
     // told, with moveItems for example; the selection follows.
     void setReorderable(bool reorderable);
 
-    void setModel(QAbstractItemModel *model) override;
     QList<int> selectedRows() const;   // ascending
     void selectRows(const QList<int> &rows);
     QList<int> rowsForContextMenu(const QPoint &position) const;   // in the viewport
@@ -49,27 +50,26 @@ protected:
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
-    void resizeEvent(QResizeEvent *event) override;
     void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
     void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
 
 private:
     friend class ItemDelegate;
+    using Command = void (ZKTTableView::*)();
+    Command commandFor(const QKeyEvent *event) const;
+    bool toggleCheckboxes();
     bool handleKey(const QKeyEvent *event);
-    bool moveEditor(QWidget *editor, int key, bool isAllSelected);
+    bool moveEditor(int key, bool isAllSelected);
     bool isEditable(int row, int column) const;
     bool editCurrentRow();
-    void walkEditor(QModelIndex from, int step);
+    QModelIndex nextEditable(int row, int visualColumn, int step) const;
     void moveSelectedRows(int destination);
     int dropRowAt(const QPoint &position) const;
-    void fitRows();
 
     QString emptyIcon_, emptyMessage_;
-    bool rowsGrow_ = false;
     bool rowLines_ = false;
     bool reorderable_ = false;
-    QModelIndex pressed_;   // on a selected row, where a drag may begin
-    QPoint pressPosition_;
+    std::optional<QPoint> pressPosition_;   // where a drag may begin
     int dropRow_ = -1;
 };
 
@@ -88,6 +88,7 @@ Q_SIGNALS:
 protected:
     void keyPressEvent(QKeyEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
+    void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
 
 private:
     QString emptyIcon_, emptyMessage_;

@@ -1,0 +1,197 @@
+#include "ui/toolkit/application.h"
+
+#include "core/app_log.h"
+#include "core/application.h"
+#include "core/process/executable.h"
+#include "platform/color_scheme.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/sheets.h"
+#include "ui/toolkit/style.h"
+#include "ui/toolkit/theme.h"
+
+#include <QApplication>
+#include <QProcess>
+#include <QToolTip>
+
+#include <clocale>
+
+#include <unistd.h>
+
+namespace
+{
+
+ApplicationDelegate *currentDelegate;
+bool isQuitting = false;
+bool restartsAtEnd = false;
+
+void usePalette(bool dark)
+{
+    QApplication::setPalette(standardPalette(dark));
+    QToolTip::setPalette(standardPalette(dark));
+}
+
+// Qt asks the portal only once, at its start.
+void followColorScheme(Qt::ApplicationState state)
+{
+    if (state != Qt::ApplicationActive)
+        return;
+    runInBackground(qApp, []() -> std::function<void()> {
+        return [dark = PrefersDarkColors()] {
+            if (dark && *dark != isDark(QApplication::palette()))
+                usePalette(*dark);
+        };
+    });
+}
+
+void closeAllHosts()
+{
+    isQuitting = true;
+    for (ZKTPanelHostBase *host : QList(ZKTPanelHostBase::allInstances()))
+        host->closeWithoutAsking();
+    RunOnMainThreadAsync([] {
+        isQuitting = false;
+        QCoreApplication::exit();
+    });
+}
+
+bool hasWindows()
+{
+    return !ZKTPanelHostBase::allInstances().isEmpty() ||
+           std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget *widget) {
+               return widget->isVisible() && !widget->parentWidget() &&
+                      widget->testAttribute(Qt::WA_QuitOnClose);
+           });
+}
+
+// Panels and windows that were let go end while the application still exists.
+void finishEvents()
+{
+    for (int turn = 0; turn < 3; ++turn) {
+        QCoreApplication::sendPostedEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+}
+
+int runEventLoop(const std::vector<std::string> &arguments,
+                 const std::function<std::unique_ptr<ApplicationDelegate>()> &makeDelegate)
+{
+    ZKTGlobals globals;
+    AlertUser = [](std::wstring_view text) {
+        tell(nullptr, toQ(text), {}, [] { QCoreApplication::exit(1); });
+    };
+    if (!globals.checkSanity())
+        return QApplication::exec();
+    AlertUser = [](std::wstring_view text) {
+        RunOnMainThreadAsync([message = toQ(text)] { tell(nullptr, message); });
+    };
+    AppLogStartup(L"Vellumsong", GetAppVersion());
+
+    const std::unique_ptr<ApplicationDelegate> delegate = makeDelegate();
+    // Windows that are no hosts, such as a tag editor that was started by itself.
+    QObject::connect(
+        qApp, &QGuiApplication::lastWindowClosed, qApp, [] { windowHasClosed(false); }, Qt::QueuedConnection);
+    delegate->applicationDidFinishLaunching(arguments);
+    const int status = QApplication::exec();
+    closeAllHosts();
+    finishEvents();
+    finishBackgroundWork();
+    delegate->applicationWillTerminate();
+    return status;
+}
+
+}   // namespace
+
+ApplicationDelegate::ApplicationDelegate()
+{
+    currentDelegate = this;
+}
+
+ApplicationDelegate::~ApplicationDelegate()
+{
+    currentDelegate = nullptr;
+}
+
+ApplicationDelegate *ApplicationDelegate::instance()
+{
+    return currentDelegate;
+}
+
+QString ApplicationDelegate::windowTitleFromPanel(const QString &panelName) const
+{
+    if (panelName.contains("Vellumsong"))
+        return panelName;
+    return panelName.isEmpty() ? toQ(GetAppName()) : toQ(GetAppName()) + " - " + panelName;
+}
+
+void applyTheme()
+{
+    // A desktop that brings a style of its own keeps it, and one that brings colours keeps those.
+    if (QApplication::style()->name() != "fusion")
+        return;
+    const QPalette given = QApplication::palette(), fusion = QApplication::style()->standardPalette();
+    QApplication::setStyle(new FlatStyle);
+    if (given.window() == fusion.window() && given.highlight() == fusion.highlight()) {
+        usePalette(isDark(given));
+        QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, followColorScheme);
+    }
+    // Qt's size where the desktop names none is smaller than any desktop's.
+    if (QFont font = QApplication::font(); font.family() == "Sans Serif" && font.pointSize() == 9) {
+        font.setPointSize(10);
+        QApplication::setFont(font);
+    }
+}
+
+int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon (*applicationIcon)(),
+                   const std::function<std::unique_ptr<ApplicationDelegate>()> &makeDelegate)
+{
+    // Qt gets none of the user's arguments: it would take some for its own, and spoil those that are not
+    // UTF-8.
+    char themeOption[] = "-platformtheme", portal[] = "xdgdesktopportal";
+    char *own[] = {argv[0], themeOption, portal, nullptr};
+    int ownCount = qEnvironmentVariableIsSet("QT_QPA_PLATFORMTHEME") ? 1 : 3;
+    int status;
+    {
+        QApplication application(ownCount, own);
+        std::setlocale(LC_NUMERIC, "C");
+        QApplication::setApplicationName(toQ(GetAppName()));
+        QApplication::setDesktopFileName(desktopFileName);
+        QApplication::setQuitOnLastWindowClosed(false);
+        applyTheme();
+        QApplication::setWindowIcon(applicationIcon());
+        status = runEventLoop({argv + 1, argv + argc}, makeDelegate);
+    }
+    if (restartsAtEnd && !QProcess::startDetached(toQ(GetExecutablePath()), {}))
+        return 1;
+    return status;
+}
+
+void quitApplication()
+{
+    if (!ZKTPanelHostBase::isAnyWorking())
+        return closeAllHosts();
+    ask(QApplication::activeWindow(), "Stop and quit?", "Work is still going on.", "Stop and Quit",
+        [](bool accepted) {
+            if (accepted)
+                closeAllHosts();
+        });
+}
+
+bool restartApplication()
+{
+    restartsAtEnd = access(PathToOS(GetExecutablePath()).c_str(), X_OK) == 0;
+    if (restartsAtEnd)
+        closeAllHosts();
+    return restartsAtEnd;
+}
+
+void windowHasClosed(bool returnsToLauncher)
+{
+    if (isQuitting || !currentDelegate)
+        return;
+    if (returnsToLauncher)
+        currentDelegate->returnToLauncher();
+    if (!hasWindows())
+        QCoreApplication::exit();
+}

@@ -1,0 +1,41 @@
+#include "ui/toolkit/colored_text.h"
+
+#include "ui/models/text.h"
+#include "ui/toolkit/theme.h"
+
+// The engine's red, blue and green are dark ones, which stand for the theme's.
+static QColor colorOfCode(QStringView code, const QPalette &palette)
+{
+    constexpr std::pair<const char16_t *, Tone> tones[] = {
+        {u"120-000-000", Tone::Bad}, {u"000-000-120", Tone::Link}, {u"000-120-000", Tone::Good}};
+    for (const auto &[known, tone] : tones)
+        if (code == QStringView(known))
+            return toneColor(tone, palette);
+    const auto component = [&](int at) { return std::clamp(code.mid(at, 3).toInt(), 0, 255); };
+    return code == u"000-000-000" ? QColor() : QColor(component(0), component(4), component(8));
+}
+
+QList<ColoredRun> importColorsW(std::wstring_view text, const QPalette &palette)
+{
+    constexpr int codeLength = 11;
+    QList<ColoredRun> runs;
+    bool hasCode = false;
+    for (const QString &part : toQ(text).split("_RGB_-RGB-")) {
+        const ColoredRun run =
+            hasCode ? ColoredRun{part.mid(codeLength), colorOfCode(part.left(codeLength), palette)}
+                    : ColoredRun{part, {}};
+        if (!run.text.isEmpty())
+            runs << run;
+        hasCode = true;
+    }
+    return runs;
+}
+
+QString toRichText(const QList<ColoredRun> &runs)
+{
+    QString html = "<span style=\"white-space: pre-wrap\">";
+    for (const auto &[text, color] : runs)
+        html += color.isValid() ? "<font color=\"" + color.name() + "\">" + text.toHtmlEscaped() + "</font>"
+                                : text.toHtmlEscaped();
+    return html + "</span>";
+}

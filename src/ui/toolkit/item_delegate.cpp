@@ -1,0 +1,307 @@
+#include "ui/toolkit/item_delegate.h"
+
+#include "ui/toolkit/auto_complete_field.h"
+#include "ui/toolkit/icons.h"
+#include "ui/toolkit/shapes.h"
+#include "ui/toolkit/style.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QHelpEvent>
+#include <QMetaProperty>
+#include <QPlainTextEdit>
+#include <QToolTip>
+
+namespace
+{
+
+constexpr const char *initialProperty = "initialValue";
+constexpr int mostLines = 12;   // that a row grows to
+
+int rowHeightFor(qsizetype lines, const QFontMetrics &metrics)
+{
+    return scaled(Metrics::rowHeight) +
+           (static_cast<int>(std::min<qsizetype>(lines, mostLines)) - 1) * metrics.lineSpacing();
+}
+
+class MultiLineEditor : public QPlainTextEdit
+{
+public:
+    explicit MultiLineEditor(QWidget *parent) : QPlainTextEdit(parent)
+    {
+        setFrameShape(QFrame::NoFrame);
+        setTabChangesFocus(true);
+        setLineWrapMode(NoWrap);
+        setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        document()->setDocumentMargin(0);
+        setViewportMargins(scaled(Metrics::gap), (scaled(Metrics::rowHeight) - fontMetrics().height()) / 2,
+                           scaled(Metrics::gap), 2);
+    }
+    // toPlainText would change no-break spaces.
+    QString text() const { return document()->toRawText().replace(QChar::ParagraphSeparator, '\n'); }
+    QSize sizeHint() const override { return {0, rowHeightFor(blockCount(), fontMetrics())}; }
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+private:
+    bool event(QEvent *event) override
+    {
+        if (event->type() != QEvent::Paint)
+            return QPlainTextEdit::event(event);
+        QPainter painter(this);
+        paintRounded(painter, rect(), scaled(Metrics::controlRadius), palette().color(QPalette::Base));
+        paintFocusRing(painter, rect(), palette(), scaled(Metrics::controlRadius));
+        return true;
+    }
+};
+
+QVariant valueOf(QWidget *editor)
+{
+    if (const auto *const lines = dynamic_cast<MultiLineEditor *>(editor))
+        return lines->text();
+    if (const auto *const list = qobject_cast<QComboBox *>(editor);
+        list && list->objectName() == "cellChoices")
+        return list->currentIndex();
+    return editor->property(editor->metaObject()->userProperty().name());
+}
+
+Tone toneOf(const QModelIndex &index, ItemRole role, Tone otherwise)
+{
+    const QVariant tone = index.data(role);
+    return tone.isValid() ? static_cast<Tone>(tone.toInt()) : otherwise;
+}
+
+QStyle *styleOf(const QStyleOptionViewItem &option)
+{
+    return option.widget ? option.widget->style() : QApplication::style();
+}
+
+QRect textArea(const QStyleOptionViewItem &option)
+{
+    const int padding =
+        styleOf(option)->pixelMetric(QStyle::PM_FocusFrameHMargin, nullptr, option.widget) + 1;
+    // Behind an icon or a check box, their padding is gap enough.
+    const bool follows =
+        option.features & (QStyleOptionViewItem::HasDecoration | QStyleOptionViewItem::HasCheckIndicator);
+    return styleOf(option)
+        ->subElementRect(QStyle::SE_ItemViewItemText, &option, option.widget)
+        .adjusted(follows ? 0 : padding, 0, -padding, 0);
+}
+
+void paintText(QPainter &painter, const QStyleOptionViewItem &option, const QString &detail)
+{
+    QRect area = textArea(option);
+    const QFontMetrics metrics(option.font);
+    const int room = std::max((area.height() - scaled(Metrics::rowHeight)) / metrics.lineSpacing() + 1, 1);
+    QStringList lines = option.text.split(QChar::LineSeparator);
+    if (lines.size() > room) {
+        lines.resize(room);
+        lines.last() += " (...)";
+    }
+    for (QString &line : lines)
+        line = metrics.elidedText(line, option.textElideMode, area.width());
+    Qt::Alignment alignment = option.displayAlignment;
+    if (alignment & Qt::AlignTop)
+        area.setTop(area.top() + (scaled(Metrics::rowHeight) - metrics.height()) / 2);
+    else if (!(alignment & Qt::AlignVertical_Mask))
+        alignment |= Qt::AlignVCenter;
+    const bool isEnabled = option.state & QStyle::State_Enabled;
+    painter.setFont(option.font);
+    painter.setPen(option.palette.color(isEnabled ? QPalette::Active : QPalette::Disabled, QPalette::Text));
+    painter.drawText(area, static_cast<int>(alignment), lines.join('\n'));
+    area.setLeft(area.left() + metrics.horizontalAdvance(lines[0]) + scaled(Metrics::gap));
+    if (detail.isEmpty() || area.width() <= 0)
+        return;
+    painter.setPen(toneColor(isEnabled ? Tone::Secondary : Tone::Disabled, option.palette));
+    painter.drawText(area, static_cast<int>(alignment),
+                     metrics.elidedText(detail, Qt::ElideRight, area.width()));
+}
+
+}   // namespace
+
+void ItemDelegate::initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const
+{
+    QStyledItemDelegate::initStyleOption(option, index);
+    option->state &= ~(QStyle::State_HasFocus | QStyle::State_MouseOver);   // the view marks the whole row
+    const bool isPlaceholder = index.data(PlaceholderRole).toBool();
+    if (index.data(MonospacedRole).toBool())
+        option->font = monospacedFont();
+    option->font.setBold(option->font.bold() || index.data(BoldRole).toBool());
+    option->font.setItalic(option->font.italic() || isPlaceholder);
+    option->fontMetrics = QFontMetrics(option->font);
+    const Tone tone = toneOf(index, ToneRole, isPlaceholder ? Tone::Secondary : Tone::Normal);
+    if (const QString name = index.data(IconNameRole).toString(); !name.isEmpty()) {
+        option->features |= QStyleOptionViewItem::HasDecoration;
+        option->icon = icon(name, toneOf(index, IconToneRole, tone));
+        option->decorationSize = QSize(1, 1) * scaled(Metrics::iconSize);
+    }
+    if (tone != Tone::Normal)
+        option->palette.setColor(QPalette::Active, QPalette::Text, toneColor(tone, option->palette));
+}
+
+void ItemDelegate::paintBackground(QPainter *painter, const QStyleOptionViewItem &option)
+{
+    styleOf(option)->drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, option.widget);
+}
+
+void ItemDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option,
+                         const QModelIndex &index) const
+{
+    QStyleOptionViewItem cell = option;
+    initStyleOption(&cell, index);
+    QStyleOptionViewItem withoutText = cell;
+    withoutText.text.clear();
+    styleOf(cell)->drawControl(QStyle::CE_ItemViewItem, &withoutText, painter, cell.widget);
+    painter->save();
+    if (index.flags() & Qt::ItemIsEditable && index.data(ChoicesRole).isValid()) {
+        cell.rect.setRight(cell.rect.right() - scaled(20));
+        paintChevron(*painter, {cell.rect.topRight(), QSize(scaled(12), cell.rect.height())}, Qt::DownArrow,
+                     toneColor(Tone::Secondary, cell.palette));
+    }
+    // Other styles fill a selection with the highlight colour itself.
+    if (cell.state & QStyle::State_Selected && !dynamic_cast<FlatStyle *>(styleOf(cell)))
+        cell.palette.setColor(QPalette::Text, cell.palette.color(QPalette::HighlightedText));
+    paintText(*painter, cell, index.data(DetailRole).toString());
+    painter->restore();
+}
+
+QSize ItemDelegate::sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const
+{
+    QSize size = QStyledItemDelegate::sizeHint(option, index);
+    if (index.data(Qt::SizeHintRole).isValid())
+        return size;
+    if (const QString detail = index.data(DetailRole).toString(); !detail.isEmpty())
+        size.rwidth() += option.fontMetrics.horizontalAdvance(detail) + scaled(Metrics::gap);
+    if (index.data(ChoicesRole).isValid())
+        size.rwidth() += scaled(20);
+    if (const qsizetype lines = index.data().toString().count('\n') + 1; lines > 1)
+        size.setHeight(rowHeightFor(lines, option.fontMetrics));
+    return size;
+}
+
+QWidget *ItemDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &option,
+                                    const QModelIndex &index) const
+{
+    auto *const self = const_cast<ItemDelegate *>(this);   // signals are not const
+    QWidget *editor;
+    if (const QVariant choices = index.data(ChoicesRole); choices.isValid()) {
+        auto *const list = new QComboBox(parent);
+        list->setObjectName("cellChoices");
+        list->addItems(choices.toStringList());
+        connect(list, &QComboBox::activated, self, [=] { Q_EMIT self->commitData(list); });
+        editor = list;
+    } else if (index.data(MultiLineRole).toBool()) {
+        auto *const lines = new MultiLineEditor(parent);
+        connect(lines, &QPlainTextEdit::blockCountChanged, self,
+                [self, cell = QPersistentModelIndex(index)] { Q_EMIT self->sizeHintChanged(cell); });
+        editor = lines;
+    } else if (const QVariant value = index.data(Qt::EditRole);
+               !value.isValid() || value.typeId() == QMetaType::QString) {
+        auto *const field = new fooAutoCompleteField(parent);
+        field->liveUpdateMatches = [all = index.data(SuggestionsRole).toStringList()](const QString &text) {
+            return text.isEmpty() ? QStringList() : all.filter(text, Qt::CaseInsensitive);
+        };
+        editor = field;
+    } else {
+        editor = QStyledItemDelegate::createEditor(parent, option, index);
+    }
+    if (editor)
+        editor->setAccessibleName(index.model()->headerData(index.column(), Qt::Horizontal).toString());
+    return editor;
+}
+
+void ItemDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const
+{
+    // The view calls this again whenever the model changes, which must not take away what was typed.
+    if (const QVariant initial = editor->property(initialProperty);
+        initial.isValid() && initial != valueOf(editor))
+        return;
+    if (auto *const lines = dynamic_cast<MultiLineEditor *>(editor)) {
+        lines->setPlainText(index.data(Qt::EditRole).toString());
+        lines->selectAll();
+    } else if (editor->objectName() == "cellChoices") {
+        static_cast<QComboBox *>(editor)->setCurrentIndex(index.data(Qt::EditRole).toInt());
+    } else {
+        QStyledItemDelegate::setEditorData(editor, index);
+    }
+    editor->setProperty(initialProperty, valueOf(editor));
+}
+
+void ItemDelegate::setModelData(QWidget *editor, QAbstractItemModel *model, const QModelIndex &index) const
+{
+    const QVariant value = valueOf(editor);
+    const auto *const field = qobject_cast<QLineEdit *>(editor);
+    // Typing and deleting again is the way to empty a cell that only shows a placeholder.
+    const bool isCleared = field && field->isModified() && index.data(PlaceholderRole).toBool();
+    if (value == editor->property(initialProperty) && !isCleared)
+        return;
+    editor->setProperty(initialProperty, value);
+    model->setData(index, value, Qt::EditRole);
+}
+
+void ItemDelegate::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
+                                        const QModelIndex &index) const
+{
+    QStyleOptionViewItem cell = option;
+    initStyleOption(&cell, index);
+    QRect area = option.rect;
+    area.setLeft(std::max(textArea(cell).left() - scaled(Metrics::gap), area.left()));
+    editor->setGeometry(area);
+}
+
+bool ItemDelegate::helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,
+                             const QModelIndex &index)
+{
+    if (event->type() != QEvent::ToolTip || !index.isValid())
+        return QStyledItemDelegate::helpEvent(event, view, option, index);
+    QString text = index.data(Qt::ToolTipRole).toString();
+    if (const QSize needed = sizeHint(option, index);
+        text.isEmpty() && (needed.width() > option.rect.width() || index.data().toString().contains('\n')))
+        text = (index.data().toString() + ' ' + index.data(DetailRole).toString()).trimmed().left(2000);
+    QToolTip::showText(event->globalPos(),
+                       text.isEmpty() ? text : Qt::convertFromPlainText(text, Qt::WhiteSpacePre), view);
+    return true;
+}
+
+bool ItemDelegate::eventFilter(QObject *object, QEvent *event)
+{
+    auto *const editor = qobject_cast<QWidget *>(object);
+    auto *const field = qobject_cast<fooAutoCompleteField *>(object);
+    if (field && event->type() == QEvent::FocusOut)
+        field->takeSelectedMatch();
+    if (!editor || event->type() != QEvent::KeyPress)
+        return QStyledItemDelegate::eventFilter(object, event);
+
+    const auto *const press = static_cast<QKeyEvent *>(event);
+    const int key = press->key();
+    const bool isReturn = key == Qt::Key_Return || key == Qt::Key_Enter;
+    const bool isArrow =
+        key >= Qt::Key_Left && key <= Qt::Key_Down && !(press->modifiers() & ~Qt::KeypadModifier);
+    if (field && field->isListShown()) {
+        if (key == Qt::Key_Escape || isArrow)
+            return false;
+        if (isReturn || key == Qt::Key_Tab || key == Qt::Key_Backtab)
+            field->takeSelectedMatch();
+    }
+    auto *const lines = dynamic_cast<MultiLineEditor *>(editor);
+    if (lines && isReturn &&
+        press->modifiers() & (Qt::ShiftModifier | Qt::AltModifier | Qt::ControlModifier)) {
+        lines->insertPlainText("\n");
+        return true;
+    }
+    if (isReturn && (lines || field)) {
+        Q_EMIT commitData(editor);
+        Q_EMIT closeEditor(editor, SubmitModelCache);
+        return true;
+    }
+    auto *const table = editor->parentWidget()
+                            ? qobject_cast<ZKTTableView *>(editor->parentWidget()->parentWidget())
+                            : nullptr;
+    const auto *const line = qobject_cast<QLineEdit *>(editor);
+    if (table && isArrow && (line || (lines && lines->blockCount() == 1)) &&
+        table->moveEditor(key, line && line->selectedText() == line->text()))
+        return true;
+    return QStyledItemDelegate::eventFilter(object, event);
+}

@@ -1,0 +1,203 @@
+#include "ui/toolkit/layouts.h"
+
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/shapes.h"
+#include "ui/toolkit/theme.h"
+
+#include <QAbstractSpinBox>
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QSplitter>
+
+namespace
+{
+
+template <class Layout>
+Layout *boxLayout(QWidget *parent, int margin, int gap)
+{
+    auto *const layout = new Layout(parent);
+    layout->setContentsMargins(QMargins(1, 1, 1, 1) * scaled(margin));
+    layout->setSpacing(scaled(gap));
+    return layout;
+}
+
+class Hairline : public QWidget
+{
+    void paintEvent(QPaintEvent *) override { QPainter(this).fillRect(rect(), hairlineColor(palette())); }
+};
+
+// Never narrower than its content, which could then not be reached.
+class VerticalScrollArea : public QScrollArea
+{
+    QSize minimumSizeHint() const override
+    {
+        const int width = widget() ? widget()->minimumSizeHint().width() : 0;
+        return {width + verticalScrollBar()->sizeHint().width(), QScrollArea::minimumSizeHint().height()};
+    }
+};
+
+void collectControls(QWidget *widget, QList<QWidget *> &controls);
+
+void collectControls(QLayout *layout, QList<QWidget *> &controls)
+{
+    for (int i = 0; i < layout->count(); ++i) {
+        if (QLayout *const inner = layout->itemAt(i)->layout())
+            collectControls(inner, controls);
+        else if (QWidget *const widget = layout->itemAt(i)->widget())
+            collectControls(widget, controls);
+    }
+}
+
+void collectControls(QWidget *widget, QList<QWidget *> &controls)
+{
+    if (widget->focusPolicy() & Qt::TabFocus && !widget->focusProxy())
+        controls << widget;
+    else if (qobject_cast<QAbstractSpinBox *>(widget) || qobject_cast<QComboBox *>(widget))
+        controls << widget;
+    else if (auto *const area = qobject_cast<QScrollArea *>(widget); area && area->widget())
+        collectControls(area->widget(), controls);
+    else if (auto *const splitter = qobject_cast<QSplitter *>(widget))
+        for (int i = 0; i < splitter->count(); ++i)
+            collectControls(splitter->widget(i), controls);
+    else if (widget->layout())
+        collectControls(widget->layout(), controls);
+}
+
+}   // namespace
+
+void orderTabsByLayout(QWidget *window)
+{
+    QList<QWidget *> controls;
+    if (window->layout())
+        collectControls(window->layout(), controls);
+    for (qsizetype i = 1; i < controls.size(); ++i)
+        QWidget::setTabOrder(controls[i - 1], controls[i]);
+    // A window starts at what follows it in the chain, which is still the control that was made first.
+    if (!controls.isEmpty() && window->isWindow() && !window->focusWidget())
+        if (const auto first = std::ranges::find_if(
+                controls,
+                [&](QWidget *control) { return control->isEnabled() && control->isVisibleTo(window); });
+            first != controls.end())
+            (*first)->setFocus();
+}
+
+QVBoxLayout *columnLayout(QWidget *parent, int margin, int gap)
+{
+    return boxLayout<QVBoxLayout>(parent, margin, gap);
+}
+
+QHBoxLayout *rowLayout(QWidget *parent, int margin, int gap)
+{
+    return boxLayout<QHBoxLayout>(parent, margin, gap);
+}
+
+QFormLayout *formLayout(QWidget *parent)
+{
+    QFormLayout *const form = boxLayout<QFormLayout>(parent, 0, Metrics::gap);
+    form->setHorizontalSpacing(scaled(Metrics::groupGap));
+    form->setLabelAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    form->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
+    form->setRowWrapPolicy(QFormLayout::WrapLongRows);
+    return form;
+}
+
+void addRow(QFormLayout *form, const QString &label, QWidget *control)
+{
+    form->addRow(buddyLabel(label, control), control);
+}
+
+QWidget *hairline(Qt::Orientation orientation)
+{
+    QWidget *const line = new Hairline;
+    orientation == Qt::Horizontal ? line->setFixedHeight(1) : line->setFixedWidth(1);
+    return line;
+}
+
+QScrollArea *scrollArea(QWidget *content)
+{
+    QScrollArea *const area = new VerticalScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    area->setFocusPolicy(Qt::NoFocus);
+    area->setWidgetResizable(true);
+    area->setWidget(content);
+    return area;
+}
+
+Card::Card(int padding, QWidget *parent) : QWidget(parent)
+{
+    columnLayout(this, padding);
+}
+
+QVBoxLayout *Card::body() const
+{
+    return static_cast<QVBoxLayout *>(layout());
+}
+
+void Card::paintEvent(QPaintEvent *)
+{
+    QPainter painter(this);
+    paintRounded(painter, rect(), scaled(Metrics::cardRadius),
+                 palette().color(QPalette::Active, QPalette::Base), hairlineColor(palette()));
+}
+
+Group::Group(const QString &heading, int padding, QWidget *parent)
+    : QWidget(parent), heading_(headingLabel(heading)), detail_(new Label({}, Tone::Secondary)),
+      head_(rowLayout(nullptr, 0, 0)), card_(new Card(padding))
+{
+    setAccessibleName(heading);
+    detail_->setElideMode(Qt::ElideRight);
+    head_->addWidget(heading_);
+    head_->addSpacing(scaled(Metrics::gap));
+    head_->addWidget(detail_, 1);
+    QVBoxLayout *const column = columnLayout(this, 0, 6);
+    column->addLayout(head_);
+    column->addWidget(card_, 1);
+}
+
+void Group::setDetail(const QString &text)
+{
+    detail_->setText(text);
+}
+
+void Group::addButton(QWidget *button)
+{
+    head_->addWidget(button);
+    layout()->setSpacing(scaled(2));
+}
+
+Toolbar::Toolbar(QWidget *parent) : QWidget(parent), row_(rowLayout(nullptr, 0, Metrics::gap))
+{
+    row_->setContentsMargins(scaled(Metrics::tableMargin), scaled(6), scaled(Metrics::tableMargin),
+                             scaled(10));
+    QVBoxLayout *const column = columnLayout(this, 0, 0);
+    column->addLayout(row_);
+    column->addWidget(hairline());
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+}
+
+void Toolbar::addSeparator()
+{
+    QWidget *const line = hairline(Qt::Vertical);
+    line->setFixedHeight(scaled(20));
+    row_->addWidget(line);
+}
+
+Footer::Footer(int margin, QWidget *parent)
+    : QWidget(parent), row_(rowLayout()), buttons_(new QDialogButtonBox)
+{
+    row_->setContentsMargins(scaled(margin), scaled(12), scaled(margin), scaled(12));
+    row_->addStretch();
+    row_->addWidget(buttons_);
+    QVBoxLayout *const column = columnLayout(this, 0, 0);
+    column->addWidget(hairline());
+    column->addLayout(row_);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+}
+
+void Footer::addLeading(QWidget *control, int stretch)
+{
+    row_->insertWidget(row_->count() - 2, control, stretch);
+}

@@ -1,0 +1,80 @@
+#include "ui/toolkit/menus.h"
+
+#include "core/application.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/application.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/sheets.h"
+
+#include <QApplication>
+#include <QMenuBar>
+
+namespace
+{
+
+template <class Function>
+QAction *addCommand(QMenu *menu, const char *name, const QString &text, const QKeySequence &keys,
+                    Function function)
+{
+    QAction *const action = menu->addAction(text, keys, menu, std::move(function));
+    action->setObjectName(name);
+    return action;
+}
+
+// These commands go to the text field that has the focus, which also handles their keys itself.
+void addTextCommands(QMenu *menu)
+{
+    static constexpr struct {
+        const char *text, *slot;
+        QKeySequence::StandardKey keys;
+    } commands[] = {
+        {"&Undo", "undo", QKeySequence::Undo},    {"&Redo", "redo", QKeySequence::Redo},
+        {"Cu&t", "cut", QKeySequence::Cut},       {"&Copy", "copy", QKeySequence::Copy},
+        {"&Paste", "paste", QKeySequence::Paste}, {"Select &All", "selectAll", QKeySequence::SelectAll}};
+    for (const auto &command : commands) {
+        const auto target = [slot = command.slot, window = menu->parentWidget()->window()]() -> QWidget * {
+            QWidget *const focus = window->focusWidget();
+            return focus && focus->metaObject()->indexOfSlot(QByteArray(slot) + "()") >= 0 ? focus : nullptr;
+        };
+        const QString text =
+            QString(command.text) + '\t' + QKeySequence(command.keys).toString(QKeySequence::NativeText);
+        QAction *const action = addCommand(menu, command.slot, text, {}, [target, slot = command.slot] {
+            if (QWidget *const field = target())
+                QMetaObject::invokeMethod(field, slot);
+        });
+        QObject::connect(menu, &QMenu::aboutToShow, action, [=] { action->setEnabled(target()); });
+    }
+}
+
+void openPreferences(ZKTPanelHostBase *host)
+{
+    if (const PanelPtr panel = host->currentPanel(); panel && panel->panelCanConfigure())
+        panel->panelConfigure();
+    else if (ApplicationDelegate *const delegate = ApplicationDelegate::instance())
+        delegate->openPreferences(host);
+}
+
+}   // namespace
+
+void fillMenuBar(ZKTPanelHostBase *host)
+{
+    QMenu *const file = host->menuBar()->addMenu("&File");
+    if (ApplicationDelegate *const delegate = ApplicationDelegate::instance())
+        delegate->fillFileMenu(file, host);
+    file->addSeparator();
+    // On the host too: the keys of a menu bar that is hidden don't work.
+    host->addAction(
+        addCommand(file, "closeWindow", "&Close Window", Qt::CTRL | Qt::Key_W, [host] { host->close(); }));
+    host->addAction(addCommand(file, "quit", "&Quit", Qt::CTRL | Qt::Key_Q, quitApplication));
+
+    QMenu *const edit = host->menuBar()->addMenu("&Edit");
+    addTextCommands(edit);
+    edit->addSeparator();
+    addCommand(edit, "preferences", "Pre&ferences...", Qt::CTRL | Qt::Key_Comma,
+               [host] { openPreferences(host); });
+
+    QMenu *const help = host->menuBar()->addMenu("&Help");
+    host->addAction(addCommand(help, "userGuide", "&User Guide", Qt::Key_F1, [host] { host->showHelp(); }));
+    addCommand(help, "about", "&About", {},
+               [host] { tell(host, toQ(GetAppName()), "Version " + toQ(GetAppVersion())); });
+}

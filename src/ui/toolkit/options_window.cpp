@@ -1,0 +1,148 @@
+#include "ui/toolkit/options_window.h"
+
+#include "core/files/files.h"
+#include "core/settings/settings.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/icons.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/shapes.h"
+#include "ui/toolkit/theme.h"
+
+#include <QListWidget>
+#include <QScrollArea>
+#include <QStackedWidget>
+#include <QStyledItemDelegate>
+
+namespace
+{
+
+class PageNameDelegate : public QStyledItemDelegate
+{
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+    QSize sizeHint(const QStyleOptionViewItem &, const QModelIndex &index) const override
+    {
+        return {QFontMetrics(boldFont()).horizontalAdvance(index.data().toString()) + scaled(56), scaled(36)};
+    }
+    void paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override
+    {
+        const bool isSelected = option.state & QStyle::State_Selected;
+        const bool isEnabled = index.flags() & Qt::ItemIsEnabled;
+        const int radius = scaled(Metrics::controlRadius);
+        painter->save();
+        if (isSelected)
+            paintRounded(*painter, option.rect, radius,
+                         mix(option.palette.color(QPalette::Active, QPalette::Highlight),
+                             option.palette.color(QPalette::Window), 0.2));
+        if (option.state & QStyle::State_HasFocus &&
+            option.widget->window()->testAttribute(Qt::WA_KeyboardFocusChange))
+            paintFocusRing(*painter, option.rect, option.palette, radius);
+        const QRect symbol(option.rect.left() + scaled(12), option.rect.top(), scaled(Metrics::iconSize),
+                           option.rect.height());
+        index.data(Qt::DecorationRole)
+            .value<QIcon>()
+            .paint(painter, symbol, Qt::AlignCenter, isEnabled ? QIcon::Normal : QIcon::Disabled);
+        painter->setFont(isSelected ? boldFont() : option.font);
+        painter->setPen(toneColor(isEnabled ? Tone::Normal : Tone::Disabled, option.palette));
+        painter->drawText(option.rect.adjusted(scaled(38), 0, 0, 0), Qt::AlignVCenter,
+                          index.data().toString());
+        painter->restore();
+    }
+};
+
+}   // namespace
+
+OptionsWindow::OptionsWindow(const QString &title)
+    : Sheet(title, 0), names_(new QListWidget), stack_(new QStackedWidget)
+{
+    names_->setObjectName("pages");
+    names_->setAccessibleName("Pages");
+    names_->setFrameShape(QFrame::NoFrame);
+    names_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    names_->viewport()->setAutoFillBackground(false);
+    names_->setItemDelegate(new PageNameDelegate(names_));
+    QVBoxLayout *const side = columnLayout(nullptr, Metrics::gap);
+    side->addWidget(names_);
+    QHBoxLayout *const row = rowLayout(nullptr, 0, 0);
+    row->addLayout(side);
+    row->addWidget(hairline(Qt::Vertical));
+    row->addWidget(stack_, 1);
+    body()->addLayout(row);
+    setPreferredSize(900, 600);
+    connect(names_, &QListWidget::currentRowChanged, this, &OptionsWindow::openPage);
+}
+
+int OptionsWindow::addPage(const QString &name, const QString &iconName,
+                           std::function<QXPanelCommit *()> make)
+{
+    pages_.push_back({std::move(make)});
+    names_->addItem(new QListWidgetItem(icon(iconName), name));
+    names_->setFixedWidth(std::max(names_->sizeHintForColumn(0), scaled(172)));
+    return names_->count() - 1;
+}
+
+void OptionsWindow::setVisible(bool visible)
+{
+    if (visible && names_->currentRow() < 0)
+        showPage(0);
+    Sheet::setVisible(visible);
+}
+
+void OptionsWindow::showPage(int index)
+{
+    names_->setCurrentRow(index);
+}
+
+int OptionsWindow::currentPage() const
+{
+    return names_->currentRow();
+}
+
+QXPanelCommit *OptionsWindow::page(int index) const
+{
+    return pages_.at(static_cast<size_t>(index)).widget;
+}
+
+void OptionsWindow::setPageEnabled(int index, bool enabled)
+{
+    QListWidgetItem *const item = names_->item(index);
+    item->setFlags(item->flags().setFlag(Qt::ItemIsEnabled, enabled));
+}
+
+void OptionsWindow::openPage(int index)
+{
+    if (index < 0)
+        return;
+    Page &page = pages_[static_cast<size_t>(index)];
+    if (!page.widget) {
+        page.widget = page.make();
+        auto *const padded = new QWidget;
+        columnLayout(padded, Metrics::pageMargin)->addWidget(page.widget);
+        page.frame = scrollArea(padded);
+        stack_->addWidget(page.frame);
+        orderTabsByLayout(this);
+    }
+    stack_->setCurrentWidget(page.frame);
+    Q_EMIT pageShown(index);
+}
+
+bool OptionsWindow::commit()
+{
+    XRegistryTransaction transaction;
+    for (const Page &page : pages_)
+        if (page.widget)
+            page.widget->panelCommit();
+    commitOwnValues();
+    if (transaction.Commit())
+        return true;
+    tell(this, "The settings could not be saved.",
+         toQ(XRegistry::GetStoreFilePath() + L": " + GetLastErrorText()));
+    return false;
+}
+
+void OptionsWindow::accept()
+{
+    if (commit())
+        Sheet::accept();
+}

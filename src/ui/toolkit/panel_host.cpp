@@ -1,0 +1,261 @@
+#include "ui/toolkit/panel_host.h"
+
+#include "ui/models/main_thread.h"
+#include "ui/models/urls.h"
+#include "ui/models/window_state.h"
+#include "ui/toolkit/application.h"
+#include "ui/toolkit/drop_target.h"
+#include "ui/toolkit/help.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/menus.h"
+#include "ui/toolkit/sheets.h"
+#include "ui/toolkit/theme.h"
+
+#include <QCloseEvent>
+#include <QMenuBar>
+#include <QScreen>
+
+namespace
+{
+
+QList<ZKTPanelHostBase *> hosts;
+
+QSize scaledSize(const QSize &size)
+{
+    return {scaled(std::max(size.width(), 0)), scaled(std::max(size.height(), 0))};
+}
+
+QString sizeKey(const QString &sizeClass)
+{
+    return "autosave-size-" + sizeClass;
+}
+
+// Kept as "x y width height". Where a window goes is left to the desktop.
+QSize savedSize(const QString &sizeClass)
+{
+    const QStringList numbers = windowState(sizeKey(sizeClass)).toString().split(' ');
+    return numbers.size() == 4 ? QSize(numbers[2].toInt(), numbers[3].toInt()) : QSize();
+}
+
+}   // namespace
+
+ZKTPanelHostBase *ZKTPanel::host() const
+{
+    return static_cast<ZKTPanelHostBase *>(host_.data());
+}
+
+ZKTPanelHostBase::ZKTPanelHostBase()
+{
+    hosts << this;
+    setCentralWidget(new QWidget);
+    columnLayout(centralWidget());
+    fillMenuBar(this);
+    new QXDropTarget(
+        centralWidget(),
+        [this](const QMimeData *data) {
+            const XStrList locations = locationsFromMimeData(data);
+            return current_ && !locations.IsEmpty() && current_->panelAcceptsDrop(locations);
+        },
+        [this](const QMimeData *data) { PanelPtr(current_)->panelDrop(locationsFromMimeData(data)); });
+}
+
+ZKTPanelHostBase::~ZKTPanelHostBase()
+{
+    hosts.removeOne(this);
+    if (current_ && current_->host() == this)
+        current_->setParent(nullptr);
+}
+
+ZKTPanelHostBase *ZKTPanelHostBase::newWindow()
+{
+    return new ZKTPanelHostBase;
+}
+
+const QList<ZKTPanelHostBase *> &ZKTPanelHostBase::allInstances()
+{
+    return hosts;
+}
+
+ZKTPanelHostBase *ZKTPanelHostBase::findLauncher()
+{
+    const auto found = std::ranges::find_if(std::as_const(hosts), &ZKTPanelHostBase::isCurrentPanelLauncher);
+    return found == hosts.cend() ? nullptr : *found;
+}
+
+bool ZKTPanelHostBase::isAnyWorking()
+{
+    return std::ranges::any_of(std::as_const(hosts), &ZKTPanelHostBase::isCurrentPanelWorking);
+}
+
+void ZKTPanelHostBase::setCurrentPanel(PanelPtr panel)
+{
+    if (!panel)
+        return closeWithoutAsking();
+    if (panel == current_ || isClosed_)
+        return;
+    saveSize();
+    panel->host_ = this;
+    panel->panelWillBecomeVisible();
+    releaseCurrentPanel();
+    current_ = panel;
+    centralWidget()->layout()->addWidget(panel.get());
+    orderTabsByLayout(panel.get());
+    panel->show();
+    menuBar()->setVisible(panel->panelHasMenuBar());
+    panelNameChanged();
+    fitToPanel();
+    show();
+    if (panel->panelIsRoot())
+        root_ = panel;
+    if (QWidget *const first = panel->panelInitialFirstResponder())
+        first->setFocus();
+    // Either may go on to another panel at once.
+    panel->panelDidBecomeVisible();
+    if (panel == current_)
+        panel->panelAttachedToHost(this);
+}
+
+void ZKTPanelHostBase::releaseCurrentPanel()
+{
+    const PanelPtr old = std::exchange(current_, nullptr);
+    if (!old)
+        return;
+    old->panelWillClose();
+    old->hide();
+    old->setParent(nullptr);
+    // It may still be inside the call that led here.
+    RunOnMainThreadAsync([old] {});
+}
+
+void ZKTPanelHostBase::fitToPanel()
+{
+    const QString sizeClass = current_->panelSizeClass();
+    const bool isSameClass = std::exchange(sizeClass_, sizeClass) == sizeClass && !sizeClass.isEmpty();
+    const bool keepsSize =
+        isVisible() && (isSameClass || (sizeClass.isEmpty() && current_->panelSizeToHost()));
+
+    setMinimumSize(0, 0);
+    setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
+    current_->ensurePolished();
+    if (const QSize least = scaledSize(current_->panelMinSize()); !least.isNull())
+        current_->setMinimumSize(least.expandedTo(current_->minimumSizeHint()));
+    centralWidget()->layout()->activate();
+    layout()->activate();
+    if (keepsSize)
+        return;
+
+    const QSize preferred = scaledSize(current_->panelPreferredSize());
+    QSize size = current_->sizeHint().expandedTo(current_->minimumSize());
+    if (preferred.width() > 0)
+        size.setWidth(std::max(preferred.width(), current_->minimumSizeHint().width()));
+    if (preferred.height() > 0)
+        size.setHeight(preferred.height());
+    else if (current_->hasHeightForWidth())
+        size.setHeight(current_->heightForWidth(size.width()));
+    if (current_->panelSizeToHost())
+        size = size.expandedTo(scaledSize({480, 240}));
+    size.rheight() += menuBar()->isVisibleTo(this) ? menuBar()->sizeHint().height() : 0;
+    if (!current_->panelResizable())
+        return setFixedSize(size);
+    if (const QSize saved = savedSize(sizeClass); !sizeClass.isEmpty() && !saved.isEmpty())
+        size = saved;
+    resize(size.boundedTo(screen()->availableSize()));
+}
+
+void ZKTPanelHostBase::saveSize()
+{
+    if (!sizeClass_.isEmpty() && !isMaximized())
+        ::setWindowState(sizeKey(sizeClass_), QString::asprintf("%i %i %i %i", x(), y(), width(), height()));
+}
+
+void ZKTPanelHostBase::panelBacktraceTo(PanelPtr panel)
+{
+    if (panel)
+        panel->panelBeforeBacktraceFrom(current_.get());
+    setCurrentPanel(std::move(panel));
+}
+
+bool ZKTPanelHostBase::returnToRoot()
+{
+    if (!root_)
+        return false;
+    panelBacktraceTo(root_);
+    return true;
+}
+
+void ZKTPanelHostBase::returnToRootOrClose()
+{
+    if (!returnToRoot())
+        closeWithoutAsking();
+}
+
+void ZKTPanelHostBase::closeWithoutAsking()
+{
+    hide();
+    finishClosing();
+}
+
+void ZKTPanelHostBase::bringToFront()
+{
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    raise();
+    activateWindow();
+}
+
+void ZKTPanelHostBase::panelNameChanged()
+{
+    const QString name = current_ ? current_->panelName() : QString();
+    const ApplicationDelegate *const delegate = ApplicationDelegate::instance();
+    setWindowTitle(delegate ? delegate->windowTitleFromPanel(name) : name.isEmpty() ? "untitled" : name);
+}
+
+void ZKTPanelHostBase::showHelp()
+{
+    showUserGuide(this, current_ ? current_->panelHelpURL() : QString());
+}
+
+bool ZKTPanelHostBase::event(QEvent *event)
+{
+    if (event->type() == QEvent::WindowDeactivate && current_)
+        current_->panelWindowDidResignKey();
+    return QMainWindow::event(event);
+}
+
+void ZKTPanelHostBase::keyPressEvent(QKeyEvent *event)
+{
+    if (event->matches(QKeySequence::Cancel) && current_)
+        PanelPtr(current_)->panelCancel();
+    else
+        QMainWindow::keyPressEvent(event);
+}
+
+void ZKTPanelHostBase::closeEvent(QCloseEvent *event)
+{
+    event->ignore();
+    if (current_ && !PanelPtr(current_)->panelShouldClose())
+        return;
+    if (isCurrentPanelWorking())
+        return ask(this, "Stop and close this window?", "Work is still going on in it.", "Stop and Close",
+                   [this](bool accepted) {
+                       if (accepted)
+                           closeWithoutAsking();
+                   });
+    event->accept();
+    finishClosing();
+}
+
+void ZKTPanelHostBase::finishClosing()
+{
+    if (std::exchange(isClosed_, true))
+        return;
+    saveSize();
+    const bool returnsToLauncher = !suppressReturnToLauncher && !isCurrentPanelLauncher();
+    hosts.removeOne(this);
+    for (QDialog *sheet : findChildren<QDialog *>())
+        if (sheet->isVisible())
+            sheet->reject();
+    releaseCurrentPanel();
+    RunOnMainThreadAsync(
+        [root = std::move(root_), returnsToLauncher] { windowHasClosed(returnsToLauncher); });
+    deleteLater();
+}

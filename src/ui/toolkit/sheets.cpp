@@ -1,0 +1,151 @@
+#include "ui/toolkit/sheets.h"
+
+#include "core/application.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/theme.h"
+
+#include <QDialogButtonBox>
+#include <QScreen>
+
+namespace
+{
+
+Sheet *messageSheet(const QString &message, const QString &detail)
+{
+    auto *const sheet = new Sheet(toQ(GetAppName()));
+    sheet->setObjectName("message");
+    sheet->setPreferredSize(440);
+    const auto add = [&](Label *label, const char *name) {
+        label->setObjectName(name);
+        label->setWordWrap(true);
+        label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+        sheet->body()->addWidget(label);
+    };
+    add(headingLabel(message), "messageText");
+    if (!detail.isEmpty())
+        add(new Label(detail), "detailText");
+    sheet->body()->addStretch();
+    sheet->setAccessibleDescription(message + '\n' + detail);
+    return sheet;
+}
+
+}   // namespace
+
+void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
+{
+    QWidget *const window = parent ? parent->window() : nullptr;
+    sheet->setParent(window, sheet->windowFlags() | Qt::Dialog);
+    // A panel can end while its host, to which the sheet belongs, stays.
+    if (parent && parent != window)
+        QObject::connect(parent, &QObject::destroyed, sheet, [sheet] {
+            sheet->hide();
+            sheet->deleteLater();
+        });
+    QObject::connect(
+        sheet, &QDialog::finished, parent ? parent : sheet,
+        [sheet, done = std::move(done)](int result) {
+            sheet->deleteLater();
+            if (done)
+                done(result);
+        },
+        Qt::SingleShotConnection);
+    if (window) {
+        sheet->open();
+    } else {
+        sheet->setWindowModality(Qt::ApplicationModal);
+        sheet->show();
+    }
+}
+
+void tell(QWidget *parent, const QString &message, const QString &detail, std::function<void()> done)
+{
+    Sheet *const sheet = messageSheet(message, detail);
+    sheet->addAcceptButton();
+    runSheet(sheet, parent, [done = std::move(done)](int) {
+        if (done)
+            done();
+    });
+}
+
+void ask(QWidget *parent, const QString &question, const QString &detail, const QString &acceptText,
+         std::function<void(bool)> done)
+{
+    Sheet *const sheet = messageSheet(question, detail);
+    sheet->addCancelButton();
+    sheet->addAcceptButton(acceptText)->setFocus();
+    runSheet(sheet, parent, [done = std::move(done)](int result) { done(result == QDialog::Accepted); });
+}
+
+void choose(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,
+            std::function<void(int)> done)
+{
+    Sheet *const sheet = messageSheet(question, detail);
+    const int last = static_cast<int>(choices.size()) - 1;
+    // The result is one more than the index, which leaves 0 to the last choice and to Escape.
+    sheet->addAcceptButton(choices[0])->setFocus();
+    for (int index = 1; index < last; ++index) {
+        QPushButton *const button = pushButton(qPrintable("choice" + QString::number(index)), choices[index]);
+        sheet->footer()->buttons()->addButton(button, QDialogButtonBox::ActionRole);
+        QObject::connect(button, &QPushButton::clicked, sheet, [=] { sheet->done(index + 1); });
+    }
+    if (last > 0)
+        sheet->addCancelButton(choices[last]);
+    runSheet(sheet, parent, [last, done = std::move(done)](int result) { done(result ? result - 1 : last); });
+}
+
+Sheet::Sheet(const QString &title, int margin)
+    : body_(columnLayout(nullptr, margin, Metrics::groupGap)),
+      footer_(new Footer(margin ? margin : Metrics::tableMargin))
+{
+    setWindowTitle(title);
+    QVBoxLayout *const column = columnLayout(this, 0, 0);
+    column->addLayout(body_, 1);
+    column->addWidget(footer_);
+    connect(footer_->buttons(), &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(footer_->buttons(), &QDialogButtonBox::rejected, this, &QDialog::reject);
+}
+
+QPushButton *Sheet::addAcceptButton(const QString &text)
+{
+    QPushButton *const button = primaryButton("accept", text);
+    footer_->buttons()->addButton(button, QDialogButtonBox::AcceptRole);
+    button->setDefault(true);
+    return button;
+}
+
+QPushButton *Sheet::addCancelButton(const QString &text)
+{
+    QPushButton *const button = pushButton("cancel", text);
+    footer_->buttons()->addButton(button, QDialogButtonBox::RejectRole);
+    // With the focus on it, Return means this button.
+    button->setAutoDefault(true);
+    return button;
+}
+
+void Sheet::setPreferredSize(int width, int height)
+{
+    preferred_ = {scaled(width), scaled(height)};
+}
+
+QSize Sheet::sizeHint() const
+{
+    const QSize usual = QDialog::sizeHint();
+    const int width =
+        std::max(preferred_.width() > 0 ? preferred_.width() : usual.width(), minimumSizeHint().width());
+    if (preferred_.height() > 0)
+        return {width, std::max(preferred_.height(), minimumSizeHint().height())};
+    return {width, layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width) : usual.height()};
+}
+
+void Sheet::setVisible(bool visible)
+{
+    if (visible && !testAttribute(Qt::WA_Resized)) {
+        // Qt would allow a new window only two thirds of the screen.
+        ensurePolished();
+        resize(sizeHint().boundedTo(screen()->availableSize()));
+        orderTabsByLayout(this);
+    }
+    QDialog::setVisible(visible);
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <QProxyStyle>
+#include <QVariant>
+
+// Properties by which a widget asks the style for one of its variants.
+constexpr const char *primaryProperty = "primary";   // a push button
+constexpr const char *linkProperty = "link";         // a push button
+constexpr const char *quietProperty = "quiet";       // a progress bar
+
+// Fusion, flattened. The measures are in style_metrics.cpp, the painting in style_painting.cpp.
+class FlatStyle : public QProxyStyle
+{
+public:
+    FlatStyle() : QProxyStyle("fusion") {}
+
+    using QProxyStyle::polish;
+    void polish(QWidget *widget) override;
+    int pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const override;
+    int styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget,
+                  QStyleHintReturn *result) const override;
+    QSize sizeFromContents(ContentsType type, const QStyleOption *option, const QSize &contents,
+                           const QWidget *widget) const override;
+    QRect subElementRect(SubElement element, const QStyleOption *option,
+                         const QWidget *widget) const override;
+    QRect subControlRect(ComplexControl control, const QStyleOptionComplex *option, SubControl part,
+                         const QWidget *widget) const override;
+
+    void drawPrimitive(PrimitiveElement element, const QStyleOption *option, QPainter *painter,
+                       const QWidget *widget) const override;
+    void drawControl(ControlElement element, const QStyleOption *option, QPainter *painter,
+                     const QWidget *widget) const override;
+    void drawComplexControl(ComplexControl control, const QStyleOptionComplex *option, QPainter *painter,
+                            const QWidget *widget) const override;
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    bool showsMnemonics_ = false;   // while Alt is held
+};
+
+inline bool hasVariant(const QObject *widget, const char *property)
+{
+    return widget && widget->property(property).toBool();
+}

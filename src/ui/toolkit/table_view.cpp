@@ -1,0 +1,423 @@
+#include "ui/toolkit/table_view.h"
+
+#include "ui/toolkit/icons.h"
+#include "ui/toolkit/item_delegate.h"
+#include "ui/toolkit/shapes.h"
+#include "ui/toolkit/theme.h"
+
+#include <QApplication>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QMetaMethod>
+
+#include <numeric>
+
+namespace
+{
+
+void setUpView(QAbstractItemView *view, const char *name, const QString &accessibleName)
+{
+    view->setObjectName(name);
+    view->setAccessibleName(accessibleName);
+    view->setFrameShape(QFrame::NoFrame);
+    view->setItemDelegate(new ItemDelegate(view));
+    view->setTabKeyNavigation(false);
+    view->setSelectionBehavior(QAbstractItemView::SelectRows);
+    view->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
+    view->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
+}
+
+// The empty state, and the focus ring around the current row.
+void paintOverlay(QAbstractItemView *view, const QString &emptyIcon, const QString &emptyMessage)
+{
+    QPainter painter(view->viewport());
+    const QRect area = view->viewport()->rect();
+    if (!view->model() || view->model()->rowCount() == 0)
+        paintEmptyState(painter, area, view->palette(), emptyIcon, emptyMessage);
+    if (view->hasFocus() && view->window()->testAttribute(Qt::WA_KeyboardFocusChange)) {
+        const QRect cell = view->visualRect(view->currentIndex());
+        paintFocusRing(painter, cell.height() > 0 ? QRect(0, cell.top(), area.width(), cell.height()) : area,
+                       view->palette(), scaled(4));
+    }
+}
+
+}   // namespace
+
+void paintEmptyState(QPainter &painter, const QRect &area, const QPalette &palette, const QString &iconName,
+                     const QString &message)
+{
+    constexpr int flags = Qt::AlignHCenter | Qt::TextWordWrap;
+    const int gap = scaled(12), side = scaled(48);
+    const QRect column = area.adjusted(gap, 0, -gap, 0);
+    const int textHeight = painter.boundingRect(column, flags, message).height();
+    const bool showsIcon = !iconName.isEmpty() && area.height() >= textHeight + side + 3 * gap;
+    int top = area.center().y() - (textHeight + (showsIcon ? side + gap : 0)) / 2;
+    if (showsIcon) {
+        icon(iconName, Tone::Disabled).paint(&painter, {column.left(), top, column.width(), side});
+        top += side + gap;
+    }
+    painter.setPen(toneColor(Tone::Secondary, palette));
+    painter.drawText(QRect(column.left(), top, column.width(), textHeight), flags, message);
+}
+
+ZKTTableView::ZKTTableView(const char *name, const QString &accessibleName, QWidget *parent)
+    : QTableView(parent)
+{
+    setUpView(this, name, accessibleName);
+    setShowGrid(false);
+    setWordWrap(false);
+    setEditTriggers(DoubleClicked | SelectedClicked | EditKeyPressed);
+    verticalHeader()->hide();
+    verticalHeader()->setMinimumSectionSize(1);
+    verticalHeader()->setDefaultSectionSize(std::max(scaled(Metrics::rowHeight), fontMetrics().height() + 4));
+    QHeaderView *const header = horizontalHeader();
+    header->setFont(boldFont());
+    header->setHighlightSections(false);
+    header->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    header->setResizeContentsPrecision(100);
+    header->setMinimumSectionSize(scaled(24));
+    header->setStretchLastSection(true);
+}
+
+void ZKTTableView::setEmptyMessage(const QString &iconName, const QString &message)
+{
+    emptyIcon_ = iconName;
+    emptyMessage_ = message;
+    setAccessibleDescription(message);
+    viewport()->update();
+}
+
+void ZKTTableView::setStretchColumn(int column)
+{
+    const auto apply = [this, column] {
+        if (column < horizontalHeader()->count())
+            horizontalHeader()->setSectionResizeMode(column, QHeaderView::Stretch);
+    };
+    horizontalHeader()->setStretchLastSection(false);
+    connect(horizontalHeader(), &QHeaderView::sectionCountChanged, this, apply);
+    apply();
+}
+
+void ZKTTableView::setRowsGrow(bool grow)
+{
+    verticalHeader()->setSectionResizeMode(grow ? QHeaderView::ResizeToContents : QHeaderView::Interactive);
+}
+
+void ZKTTableView::setRowLines(bool shown)
+{
+    rowLines_ = shown;
+    viewport()->update();
+}
+
+void ZKTTableView::setReorderable(bool reorderable)
+{
+    reorderable_ = reorderable;
+    // A press on one of several selected rows then leaves the others selected.
+    setDragEnabled(reorderable);
+}
+
+QList<int> ZKTTableView::selectedRows() const
+{
+    QList<int> rows;
+    if (selectionModel())
+        for (const QItemSelectionRange &range : selectionModel()->selection())
+            for (int row = range.top(); row <= range.bottom(); ++row)
+                rows << row;
+    std::ranges::sort(rows);
+    rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
+    return rows;
+}
+
+void ZKTTableView::selectRows(const QList<int> &rows)
+{
+    QItemSelection selection;
+    for (const int row : rows)
+        selection.select(model()->index(row, 0), model()->index(row, 0));
+    if (!rows.isEmpty())
+        selectionModel()->setCurrentIndex(model()->index(rows[0], std::max(currentIndex().column(), 0)),
+                                          QItemSelectionModel::NoUpdate);
+    selectionModel()->select(selection, QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+}
+
+QList<int> ZKTTableView::rowsForContextMenu(const QPoint &position) const
+{
+    const QModelIndex clicked = indexAt(position);
+    const QList<int> rows = selectedRows();
+    return clicked.flags() & Qt::ItemIsSelectable && !rows.contains(clicked.row()) ? QList{clicked.row()}
+                                                                                   : rows;
+}
+
+void ZKTTableView::beginEdit(int row, int column)
+{
+    const QModelIndex cell = model()->index(row, column);
+    selectionModel()->setCurrentIndex(cell, QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+    scrollTo(cell);
+    edit(cell, AllEditTriggers, nullptr);
+}
+
+void ZKTTableView::commitEdit()
+{
+    if (QWidget *const editor = state() == EditingState ? indexWidget(currentIndex()) : nullptr) {
+        commitData(editor);
+        closeEditor(editor, QAbstractItemDelegate::NoHint);
+    }
+}
+
+bool ZKTTableView::isEditable(int row, int column) const
+{
+    const QModelIndex cell = model()->index(row, column);
+    const auto *const delegate = qobject_cast<const ItemDelegate *>(itemDelegateForIndex(cell));
+    return cell.flags().testFlags(Qt::ItemIsEditable | Qt::ItemIsEnabled) && !isIndexHidden(cell) &&
+           (!delegate || delegate->opensEditor(cell));
+}
+
+bool ZKTTableView::editCurrentRow()
+{
+    const QModelIndex current = currentIndex();
+    const QModelIndex first =
+        isEditable(current.row(), current.column()) ? current : nextEditable(current.row(), -1, 1);
+    if (!first.isValid() || first.row() != current.row())
+        return false;
+    beginEdit(first.row(), first.column());
+    return true;
+}
+
+// In the order in which the columns are shown; never around the end.
+QModelIndex ZKTTableView::nextEditable(int row, int visualColumn, int step) const
+{
+    const int64_t columns = model()->columnCount(), cells = columns * model()->rowCount();
+    for (int64_t cell = row * columns + visualColumn + step; cell >= 0 && cell < cells; cell += step) {
+        const int column = horizontalHeader()->logicalIndex(static_cast<int>(cell % columns));
+        if (isEditable(static_cast<int>(cell / columns), column))
+            return model()->index(static_cast<int>(cell / columns), column);
+    }
+    return {};
+}
+
+void ZKTTableView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint)
+{
+    const QPersistentModelIndex from = currentIndex();
+    QTableView::closeEditor(editor, QAbstractItemDelegate::NoHint);
+    if (!from.isValid())
+        return;
+    if (verticalHeader()->sectionResizeMode(from.row()) == QHeaderView::ResizeToContents)
+        resizeRowToContents(from.row());
+    QModelIndex next;
+    if (hint == QAbstractItemDelegate::EditNextItem || hint == QAbstractItemDelegate::EditPreviousItem)
+        next = nextEditable(from.row(), horizontalHeader()->visualIndex(from.column()),
+                            hint == QAbstractItemDelegate::EditNextItem ? 1 : -1);
+    else if (hint == QAbstractItemDelegate::SubmitModelCache && editEnterToNextRow &&
+             isEditable(from.row() + 1, from.column()))
+        next = model()->index(from.row() + 1, from.column());
+    if (next.isValid())
+        beginEdit(next.row(), next.column());
+}
+
+bool ZKTTableView::moveEditor(int key, bool isAllSelected)
+{
+    const bool isVertical = key == Qt::Key_Up || key == Qt::Key_Down;
+    if (isVertical ? !editCycleRowsByArrows : !(editCycleColumnsByArrows && isAllSelected))
+        return false;
+    const int step = key == Qt::Key_Up || key == Qt::Key_Left ? -1 : 1;
+    const QModelIndex from = currentIndex();
+    const QPersistentModelIndex to = isVertical ? from.siblingAtRow(from.row() + step)
+                                                : from.siblingAtColumn(horizontalHeader()->logicalIndex(
+                                                      horizontalHeader()->visualIndex(from.column()) + step));
+    if (!isEditable(to.row(), to.column()) || !(to.flags() & Qt::ItemIsSelectable))
+        return false;
+    commitEdit();
+    if (to.isValid())
+        beginEdit(to.row(), to.column());
+    return true;
+}
+
+bool ZKTTableView::toggleCheckboxes()
+{
+    QList<QPersistentModelIndex> boxes;   // setting one may sort the others
+    for (const int row : selectedRows())
+        if (const QModelIndex cell = model()->index(row, checkboxColumn);
+            cell.flags().testFlags(Qt::ItemIsUserCheckable | Qt::ItemIsEnabled))
+            boxes << cell;
+    if (boxes.isEmpty())
+        return false;
+    const bool wasChecked = boxes[0].data(Qt::CheckStateRole).toInt() == Qt::Checked;
+    for (const QPersistentModelIndex &box : boxes)
+        model()->setData(box, wasChecked ? Qt::Unchecked : Qt::Checked, Qt::CheckStateRole);
+    return true;
+}
+
+// The signal that the key stands for, when someone listens to it.
+ZKTTableView::Command ZKTTableView::commandFor(const QKeyEvent *event) const
+{
+    Command command = nullptr;
+    if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
+        command = &ZKTTableView::deleteRequested;
+    else if (event->keyCombination() == (Qt::CTRL | Qt::Key_N))
+        command = &ZKTTableView::newRequested;
+    else if (event->keyCombination() == (Qt::CTRL | Qt::Key_D))
+        command = &ZKTTableView::duplicateRequested;
+    return command && state() != EditingState && isSignalConnected(QMetaMethod::fromSignal(command))
+               ? command
+               : nullptr;
+}
+
+bool ZKTTableView::handleKey(const QKeyEvent *event)
+{
+    if (const Command command = commandFor(event)) {
+        Q_EMIT(this->*command)();
+        return true;
+    }
+    const QList<int> rows = selectedRows();
+    switch (event->key()) {
+    case Qt::Key_Space:
+        return toggleCheckboxes();
+    case Qt::Key_F2:
+        return editCurrentRow();
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+        if (rows.isEmpty() || event->modifiers() & Qt::ControlModifier)
+            return false;
+        if (editCurrentRow())
+            return true;
+        Q_EMIT returnPressed();
+        return isSignalConnected(QMetaMethod::fromSignal(&ZKTTableView::returnPressed));
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+        if (!reorderable_ || rows.isEmpty() || !(event->modifiers() & Qt::ControlModifier))
+            return false;
+        moveSelectedRows(event->key() == Qt::Key_Up ? rows.first() - 1 : rows.last() + 2);
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool ZKTTableView::event(QEvent *event)
+{
+    // The table's commands go before those of the menu.
+    if (event->type() == QEvent::ShortcutOverride && commandFor(static_cast<QKeyEvent *>(event))) {
+        event->accept();
+        return true;
+    }
+    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
+        viewport()->update();
+    return QTableView::event(event);
+}
+
+void ZKTTableView::keyPressEvent(QKeyEvent *event)
+{
+    if (model() && state() != EditingState && handleKey(event))
+        event->accept();
+    else if (state() == EditingState && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter))
+        event->accept();   // it ends the edit, and is not for the dialog's default button
+    else
+        QTableView::keyPressEvent(event);
+}
+
+void ZKTTableView::moveSelectedRows(int destination)
+{
+    QList<int> rows = selectedRows();
+    destination = std::clamp(destination, 0, model()->rowCount());
+    const auto before = std::ranges::count_if(rows, [&](int row) { return row < destination; });
+    Q_EMIT reorderRequested(rows, destination);
+    std::iota(rows.begin(), rows.end(), destination - static_cast<int>(before));
+    selectRows(rows);
+}
+
+int ZKTTableView::dropRowAt(const QPoint &position) const
+{
+    const int row = rowAt(position.y());
+    if (row < 0)
+        return position.y() < 0 ? 0 : model()->rowCount();
+    return position.y() > rowViewportPosition(row) + rowHeight(row) / 2 ? row + 1 : row;
+}
+
+void ZKTTableView::mousePressEvent(QMouseEvent *event)
+{
+    pressPosition_.reset();
+    if (reorderable_ && event->button() == Qt::LeftButton && indexAt(event->pos()).isValid())
+        pressPosition_ = event->pos();
+    QTableView::mousePressEvent(event);
+}
+
+void ZKTTableView::mouseMoveEvent(QMouseEvent *event)
+{
+    if (!pressPosition_ || !(event->buttons() & Qt::LeftButton))
+        return QTableView::mouseMoveEvent(event);
+    if (dropRow_ < 0 &&
+        (event->pos() - *pressPosition_).manhattanLength() < QApplication::startDragDistance())
+        return;
+    dropRow_ = dropRowAt(event->pos());
+    scrollTo(model()->index(std::min(dropRow_, model()->rowCount() - 1), 0));
+    viewport()->update();
+}
+
+void ZKTTableView::mouseReleaseEvent(QMouseEvent *event)
+{
+    pressPosition_.reset();
+    if (dropRow_ < 0)
+        return QTableView::mouseReleaseEvent(event);
+    viewport()->update();
+    if (const int destination = std::exchange(dropRow_, -1); !selectedRows().isEmpty())
+        moveSelectedRows(destination);
+}
+
+void ZKTTableView::paintEvent(QPaintEvent *event)
+{
+    QTableView::paintEvent(event);
+    paintOverlay(this, emptyIcon_, emptyMessage_);
+    QPainter painter(viewport());
+    const int rows = model() ? model()->rowCount() : 0;
+    const auto bottomOf = [this](int row) { return rowViewportPosition(row) + rowHeight(row) - 1; };
+    for (int row = std::max(rowAt(0), 0); rowLines_ && row < rows && rowViewportPosition(row) < height();
+         ++row)
+        painter.fillRect(0, bottomOf(row), width(), 1,
+                         mix(hairlineColor(palette()), palette().color(QPalette::Base), 0.5));
+    if (dropRow_ >= 0)
+        painter.fillRect(0, dropRow_ ? bottomOf(dropRow_ - 1) : 0, width(), 2, palette().highlight());
+}
+
+void ZKTTableView::currentChanged(const QModelIndex &current, const QModelIndex &previous)
+{
+    QTableView::currentChanged(current, previous);
+    viewport()->update();   // the focus ring spans the row
+}
+
+ZKTOutlineView::ZKTOutlineView(const char *name, const QString &accessibleName, QWidget *parent)
+    : QTreeView(parent)
+{
+    setUpView(this, name, accessibleName);
+    setHeaderHidden(true);
+    setUniformRowHeights(true);
+    header()->setFont(boldFont());
+}
+
+void ZKTOutlineView::setEmptyMessage(const QString &iconName, const QString &message)
+{
+    emptyIcon_ = iconName;
+    emptyMessage_ = message;
+    viewport()->update();
+}
+
+void ZKTOutlineView::keyPressEvent(QKeyEvent *event)
+{
+    QModelIndexList items = event->key() == Qt::Key_Space && selectionModel()
+                                ? selectionModel()->selectedRows()
+                                : QModelIndexList();
+    if (items.isEmpty() || !isSignalConnected(QMetaMethod::fromSignal(&ZKTOutlineView::toggleItemCheckboxes)))
+        return QTreeView::keyPressEvent(event);
+    std::ranges::sort(items, {}, [this](const QModelIndex &item) { return visualRect(item).top(); });
+    Q_EMIT toggleItemCheckboxes(items);
+}
+
+void ZKTOutlineView::paintEvent(QPaintEvent *event)
+{
+    QTreeView::paintEvent(event);
+    paintOverlay(this, emptyIcon_, emptyMessage_);
+}
+
+void ZKTOutlineView::currentChanged(const QModelIndex &current, const QModelIndex &previous)
+{
+    QTreeView::currentChanged(current, previous);
+    viewport()->update();
+}
