@@ -6,6 +6,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QHelpEvent>
 #include <QLineEdit>
 #include <QMenu>
@@ -172,6 +173,20 @@ QToolButton *iconButton(const char *name, const QString &text, const QString &ic
     button->setToolTip(spokenText(text));
     button->setAccessibleName(spokenText(text));
     return button;
+}
+
+QToolButton *menuButton(const char *name, const QString &text, QMenu *menu)
+{
+    QToolButton *const button = iconButton(name, text, "three-dots");
+    button->setMenu(menu);
+    return button;
+}
+
+QCheckBox *checkBox(const char *name, const QString &text)
+{
+    auto *const box = new QCheckBox(text);
+    box->setObjectName(name);
+    return box;
 }
 
 QPushButton *linkButton(const char *name, const QString &text)

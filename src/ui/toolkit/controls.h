@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <QToolButton>
 
+class QCheckBox;
 class QLineEdit;
 class QMenu;
 class QProgressBar;
@@ -59,6 +60,8 @@ QPushButton *primaryButton(const char *name, const QString &text, const QString 
 QToolButton *toolButton(const char *name, const QString &text, const QString &iconName);
 // The icon alone; the text is its tooltip and its accessible name.
 QToolButton *iconButton(const char *name, const QString &text, const QString &iconName, bool framed = false);
+QToolButton *menuButton(const char *name, const QString &text, QMenu *menu);   // three dots
+QCheckBox *checkBox(const char *name, const QString &text);
 QPushButton *linkButton(const char *name, const QString &text);
 QToolButton *helpButton(const QString &section);   // opens the user guide there
 
