@@ -1,0 +1,83 @@
+#include "ui/naming/existing_files_dialog.h"
+
+#include "ui/naming/existing_files_model.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QDateTime>
+#include <QLocale>
+#include <QMenu>
+
+#include <utility>
+
+ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckFilenamesState> state)
+    : Sheet("Files Already Exist"), state_(std::move(state)), model_(new ExistingFilesModel(state_, this)),
+      table_(new ZKTTableView("existingFiles", "Files that already exist"))
+{
+    table_->setModel(model_);
+    table_->editEnterToNextRow = true;
+    table_->setTextElideMode(Qt::ElideMiddle);
+    table_->setStretchColumn(ExistingFilesModel::Destination);
+    table_->setColumnWidth(ExistingFilesModel::Extension, scaled(90));
+    table_->setColumnWidth(ExistingFilesModel::Status, scaled(116));
+    table_->setMinimumHeight(scaled(4 * Metrics::rowHeight));
+
+    auto *group = new Group("Some of the output names are taken", 4);
+    group->addButton(makeMenuButton());
+    group->body()->addWidget(table_);
+    body()->addWidget(group, 1);
+    body()->addWidget(noteLabel("Checked files are overwritten. Uncheck a file to skip it, or edit its name to keep both."));
+
+    QPushButton *skip = pushButton("noToAll", "&No To All");
+    skip->setToolTip("Overwrite nothing, and go on with the other files");
+    connect(skip, &QPushButton::clicked, this, &ZKTFileAlreadyExistsDialog::skipAll);
+    footer()->addLeading(skip);
+    addCancelButton();
+    acceptButton_ = addAcceptButton();
+    setPreferredSize(760, 440);
+
+    connect(model_, &ExistingFilesModel::recounted, this, &ZKTFileAlreadyExistsDialog::refresh);
+    refresh();
+    table_->setFocus();
+}
+
+QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
+{
+    auto *menu = new QMenu(this);
+    menu->addAction("&Check All", this, [this] { model_->toggleAll(true); });
+    menu->addAction("&Uncheck All", this, [this] { model_->toggleAll(false); });
+    menu->addSeparator();
+    menu->addAction("Append &Date to Names", this, [this] {
+        table_->commitEdit();
+        QString now = QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat);
+        model_->appendToAll(" - " + now.replace('/', '-'));
+    });
+    return menuButton("more", "More", menu);
+}
+
+void ZKTFileAlreadyExistsDialog::skipAll()
+{
+    table_->commitEdit();
+    confirmedCount_.reset();
+    model_->toggleAll(false);
+    done(state_->numItemsChecked() > 0 ? Accepted : Rejected);
+}
+
+// A name that was just typed may turn out to be taken too. Then the dialog stays, and shows it.
+void ZKTFileAlreadyExistsDialog::accept()
+{
+    const size_t shown = model_->overwriteCount();
+    table_->commitEdit();
+    confirmedCount_ = shown;
+    refresh();
+}
+
+void ZKTFileAlreadyExistsDialog::refresh()
+{
+    const size_t count = model_->overwriteCount();
+    acceptButton_->setText(count == 0 ? "Convert" : QString("Overwrite (%1)").arg(count));
+    if (confirmedCount_ && !model_->isAskingDisk() && count <= *std::exchange(confirmedCount_, {}))
+        Sheet::accept();
+}

@@ -1,0 +1,191 @@
+#include "ui/naming/naming_dialog.h"
+
+#include "core/files/paths.h"
+#include "naming/file_naming.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+#include "ui/naming/pattern_controls.h"
+#include "ui/naming/pattern_menus.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/layouts.h"
+
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QMenu>
+
+namespace
+{
+
+enum class Placement { BehindSelection, InsteadOfAll };
+
+void type(PatternEdit *field, const QString &text, Placement placement)
+{
+    QTextCursor cursor = field->textCursor();
+    if (placement == Placement::InsteadOfAll)
+        cursor.select(QTextCursor::Document);
+    else
+        cursor.setPosition(cursor.selectionEnd());
+    cursor.insertText(text);
+    field->setTextCursor(cursor);
+    field->setFocus();
+}
+
+QPushButton *snippetButton(const char *name, const QString &text, const QList<PatternSnippet> &snippets,
+                           PatternEdit *field, Placement placement = Placement::BehindSelection)
+{
+    QPushButton *button = pushButton(name, text);
+    auto *menu = new QMenu(button);
+    for (const PatternSnippet &snippet : snippets)
+        menu->addAction(snippet.title, field, [=] { type(field, snippet.text, placement); });
+    button->setMenu(menu);
+    button->setAutoDefault(false);
+    return button;
+}
+
+}   // namespace
+
+ZKTDynamicNamingDialogV2::ZKTDynamicNamingDialogV2(ZKTDynamicNamingDialogV2_Context context, bool folderPicker)
+    : Sheet("Dynamic Naming"), context_(std::move(context))
+{
+    if (folderPicker)
+        body()->addWidget(makeFolderGroup());
+    body()->addWidget(makePatternGroup(), 1);
+    body()->addWidget(makeExampleGroup());
+    footer()->addLeading(helpButton("naming"));
+    addCancelButton();
+    addAcceptButton();
+    setPreferredSize(680);
+
+    connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshExample);
+    pattern_->setFocus();
+    offerExampleSource();
+    if (!context_.exampleInfo && !context_.exampleURL.IsEmpty())
+        loadExampleSource();
+}
+
+QWidget *ZKTDynamicNamingDialogV2::makeFolderGroup()
+{
+    auto *group = new Group("Base Folder");
+    baseLocation_ = new QLineEdit;
+    baseLocation_->setObjectName("baseLocation");
+    baseLocation_->setAccessibleName("Base folder");
+    QPushButton *choose = pushButton("chooseFolder", "C&hoose...");
+    QPushButton *root = pushButton("rootFolder", "&Root Folder");
+    root->setToolTip("For patterns that give the whole path, such as [origpath]/[origfilename]");
+    connect(root, &QPushButton::clicked, this, [this] { setBaseLocation(L"/"); });
+    connect(choose, &QPushButton::clicked, this, [this] {
+        chooseFolder(this, {"Base Folder", baseLocation()}, [this](const XStr &folder) {
+            if (!folder.IsEmpty())
+                setBaseLocation(folder);
+        });
+    });
+
+    QHBoxLayout *row = rowLayout();
+    row->addWidget(baseLocation_, 1);
+    row->addWidget(choose);
+    row->addWidget(root);
+    group->body()->addLayout(row);
+    return group;
+}
+
+QWidget *ZKTDynamicNamingDialogV2::makePatternGroup()
+{
+    auto *group = new Group("Naming Pattern");
+    group->setDetail("A \"/\" starts a folder");
+    pattern_ = new PatternEdit("pattern", 4);
+    pattern_->setAccessibleName("Naming pattern");
+    group->body()->addWidget(pattern_, 1);
+
+    const bool hasPath = context_.allowSameFolder;
+    QHBoxLayout *row = rowLayout();
+    row->addWidget(snippetButton("addTag", "&Tag", tagSnippets(), pattern_));
+    row->addWidget(snippetButton("addProperty", "&Property", propertySnippets(hasPath), pattern_));
+    row->addWidget(snippetButton("addFunction", "&Function", functionSnippets(hasPath), pattern_));
+    row->addStretch();
+    row->addWidget(snippetButton("presets", "Pr&esets", presetPatterns(hasPath), pattern_, Placement::InsteadOfAll));
+    group->body()->addLayout(row);
+    return group;
+}
+
+QWidget *ZKTDynamicNamingDialogV2::makeExampleGroup()
+{
+    auto *group = new Group("Example");
+    example_ = headingLabel();
+    example_->setObjectName("example");
+    example_->setElideMode(Qt::ElideMiddle);
+    group->body()->addWidget(example_);
+
+    QHBoxLayout *row = rowLayout(nullptr, 0, 16);
+    const auto addSwitch = [&](const char *name, const QString &text) {
+        QCheckBox *box = checkBox(name, text);
+        connect(box, &QCheckBox::clicked, this, &ZKTDynamicNamingDialogV2::refreshExample);
+        row->addWidget(box);
+        return box;
+    };
+    useSource_ = addSwitch("useSource", "&Use current track");
+    compilation_ = addSwitch("compilation", "Compi&lation");
+    multiDisc_ = addSwitch("multiDisc", "&Multi-disc");
+    row->addStretch();
+    group->body()->addLayout(row);
+    return group;
+}
+
+void ZKTDynamicNamingDialogV2::loadExampleSource()
+{
+    runInBackground(this, [this, path = context_.exampleURL] {
+        return [this, info = QXMediaFileInfo::readLiteInfoFromFile(path)] {
+            if (info.AudioInfo.WFXEx.nChannels > 0 || !info.IDTags.Tags.empty()) {
+                context_.exampleInfo = info;
+                offerExampleSource();
+            }
+        };
+    });
+}
+
+void ZKTDynamicNamingDialogV2::offerExampleSource()
+{
+    useSource_->setEnabled(context_.exampleInfo.has_value());
+    useSource_->setChecked(context_.exampleInfo.has_value());
+    refreshExample();
+}
+
+void ZKTDynamicNamingDialogV2::refreshExample()
+{
+    const bool usesSource = useSource_->isChecked();
+    compilation_->setEnabled(!usesSource);
+    multiDisc_->setEnabled(!usesSource);
+    const QXMediaFileInfo info = usesSource ? *context_.exampleInfo
+                                            : ZKTFileNaming::exampleMediaInfo(compilation_->isChecked(), multiDisc_->isChecked());
+    ZKTFileNaming naming = ZKTFileNaming::exampleNamingGen(curPattern());
+    naming.encoderName = context_.encoder;
+    naming.encoderExtra = context_.encoderSettings;
+    naming.dspEffectsString = context_.dspEffectsString;
+    example_->setText(toQ(naming.subPathForSource(context_.exampleURL, &info).value_or(XStr())));
+}
+
+void ZKTDynamicNamingDialogV2::setCurPattern(const XStr &pattern)
+{
+    pattern_->setPlainText(toQ(pattern));
+    pattern_->moveCursor(QTextCursor::End);
+}
+
+XStr ZKTDynamicNamingDialogV2::curPattern() const
+{
+    return toX(pattern_->pattern());
+}
+
+void ZKTDynamicNamingDialogV2::setBaseLocation(const XStr &folder)
+{
+    if (baseLocation_)
+        baseLocation_->setText(toQ(folder));
+}
+
+XStr ZKTDynamicNamingDialogV2::baseLocation() const
+{
+    XStr folder = baseLocation_ ? toX(baseLocation_->text()) : XStr();
+    if (!folder.StartsWith(L"/") && !folder.StartsWith(L"~/") && folder != L"~")
+        folder = L"~/" + folder;
+    ExpandTildePath(folder);
+    return folder;
+}

@@ -1,0 +1,174 @@
+#include "ui/naming/output_location_picker.h"
+
+#include "ui/models/text.h"
+#include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/icons.h"
+
+#include <QKeyEvent>
+
+// What replaces characters is a setting of the application, and no part of a choice.
+static bool isSamePlace(const ZKTFileNaming &a, const ZKTFileNaming &b)
+{
+    return a.fileNamingType == b.fileNamingType && a.destination == b.destination &&
+           a.dynamicFormat == b.dynamicFormat;
+}
+
+ZKTOutputLocationPickerV2::ZKTOutputLocationPickerV2(QWidget *parent) : PatternComboBox("outputLocation", parent)
+{
+    setAccessibleName("Output location");
+    updateItems();
+    connect(this, &QComboBox::activated, this, [this](int item) {
+        // A command may be cancelled, and it replaces the list that holds it.
+        const std::function<void()> command = commands_[static_cast<size_t>(item)];
+        setCurrentIndex(currentItem_);
+        if (command)
+            command();
+    });
+}
+
+void ZKTOutputLocationPickerV2::setNamingDialogContext(ZKTDynamicNamingDialogV2_Context context)
+{
+    context_ = std::move(context);
+    updateItems();
+}
+
+void ZKTOutputLocationPickerV2::setFileNaming(ZKTFileNaming naming)
+{
+    naming_ = std::move(naming);
+    naming_.convertToR16Dynamic();
+    updateItems();
+}
+
+void ZKTOutputLocationPickerV2::setEncoder(const QXEncoderDesc *encoder)
+{
+    needsFolder_ = !encoder || !encoder->disableConvertToFolder;
+    setEnabled(needsFolder_);
+    updateItems();
+}
+
+bool ZKTOutputLocationPickerV2::saveToRecentList()
+{
+    if (naming_.isSameFolder())
+        return true;
+    recent_ = ZKTFileNaming::loadRecentList();   // another window may have changed it
+    std::erase_if(recent_, [this](const ZKTFileNaming &recent) { return isSamePlace(recent, naming_); });
+    recent_.insert(recent_.begin(), naming_);
+    return ZKTFileNaming::saveRecentList(recent_);
+}
+
+void ZKTOutputLocationPickerV2::updateItems()
+{
+    clear();
+    commands_.clear();
+    currentItem_ = -1;
+    if (!needsFolder_)
+        return addItem("not required for encoder");
+
+    addCommand("pencil", "Edit Dynamic Naming", [this] { editDynamicNaming(); });
+    if (context_.allowSameFolder) {
+        if (naming_.isSameFolder())
+            currentItem_ = count();
+        addCommand("folder-symlink", "Existing Source Folder(s)", [this] { applyNaming(ZKTFileNaming::namingSameFolder()); });
+    }
+    addCommand("folder2", "Single Folder", [this] {
+        chooseDestination([this](const XStr &folder) { return singleNaming(ZKTLocationDescriptor::withURL(folder)); });
+    });
+    if (context_.allowSameFolder)
+        addCommand("diagram-2", "Preserve Source Path", [this] { chooseDestination(ZKTFileNaming::namingPreservePath); });
+    insertSeparator(count());
+    commands_.emplace_back();
+
+    std::vector<ZKTFileNaming> namings = recent_;
+    const auto isListed = [&](const ZKTFileNaming &naming) {
+        return std::ranges::any_of(namings, [&](const ZKTFileNaming &other) { return isSamePlace(naming, other); });
+    };
+    if (const ZKTFileNaming usual = singleNaming(ZKTLocationDescriptor::withDefaultFolder()); !isListed(usual))
+        namings.push_back(usual);
+    if (currentItem_ < 0 && !isListed(naming_))
+        namings.insert(namings.begin(), naming_);
+    for (const ZKTFileNaming &naming : namings)
+        addNaming(naming);
+    setCurrentIndex(currentItem_);
+    setToolTip(currentData(Qt::ToolTipRole).toString());
+}
+
+void ZKTOutputLocationPickerV2::addCommand(const char *iconName, const QString &title, std::function<void()> command)
+{
+    addItem(icon(iconName), title);
+    commands_.push_back(std::move(command));
+}
+
+void ZKTOutputLocationPickerV2::addNaming(const ZKTFileNaming &naming)
+{
+    if (currentItem_ < 0 && isSamePlace(naming, naming_))
+        currentItem_ = count();
+    const QString pattern = toQ(naming.dynamicFormat);
+    addPattern(pattern, toQ(naming.descriptionRaw()).chopped(pattern.size()));
+    commands_.push_back([this, naming] { applyNaming(naming); });
+}
+
+ZKTFileNaming ZKTOutputLocationPickerV2::singleNaming(const ZKTLocationDescriptor &folder) const
+{
+    ZKTFileNaming naming = ZKTFileNaming::namingSingleFolderLoc(folder);
+    if (!context_.singleFolderNaming.IsEmpty())
+        naming.dynamicFormat = context_.singleFolderNaming;
+    return naming;
+}
+
+XStr ZKTOutputLocationPickerV2::currentFolder() const
+{
+    ZKTLocationDescriptor folder = naming_.destination.value_or(ZKTLocationDescriptor::withDefaultFolder());
+    folder.resolve();
+    return folder.url();
+}
+
+void ZKTOutputLocationPickerV2::chooseDestination(std::function<ZKTFileNaming(const XStr &)> makeNaming)
+{
+    const XStr start = naming_.isSameFolder() ? ZKTLocationDescriptor::withDefaultFolder().url() : currentFolder();
+    chooseFolder(this, {"Output Folder", start}, [this, makeNaming](const XStr &folder) {
+        if (!folder.IsEmpty())
+            applyNaming(makeNaming(folder));
+    });
+}
+
+void ZKTOutputLocationPickerV2::editDynamicNaming()
+{
+    auto *dialog = new ZKTDynamicNamingDialogV2(context_, true);
+    const XStr folder = currentFolder();
+    dialog->setCurPattern(naming_.dynamicFormat);
+    dialog->setBaseLocation(folder);
+    runSheet(dialog, this, [this, dialog, folder](int result) {
+        if (result != QDialog::Accepted)
+            return;
+        ZKTFileNaming naming = naming_;
+        naming.dynamicFormat = dialog->curPattern();
+        // An unchanged folder keeps the bookmark by which its volume is found again.
+        if (!naming.destination || dialog->baseLocation() != folder)
+            naming.destination = ZKTLocationDescriptor::withURL(dialog->baseLocation());
+        applyNaming(naming);
+    });
+}
+
+void ZKTOutputLocationPickerV2::applyNaming(const ZKTFileNaming &naming)
+{
+    naming_.fileNamingType = naming.fileNamingType;
+    naming_.destination = naming.destination;
+    naming_.dynamicFormat = naming.dynamicFormat;
+    updateItems();
+    Q_EMIT changed();
+}
+
+// Stepping through the closed list would open a dialog at every command on the way.
+void ZKTOutputLocationPickerV2::keyPressEvent(QKeyEvent *event)
+{
+    const int key = event->key();
+    if (key == Qt::Key_Up || key == Qt::Key_Down || key == Qt::Key_Space || key == Qt::Key_F4)
+        showPopup();
+    else
+        event->ignore();
+}
+
+void ZKTOutputLocationPickerV2::wheelEvent(QWheelEvent *event)
+{
+    event->ignore();
+}

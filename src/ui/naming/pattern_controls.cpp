@@ -1,0 +1,106 @@
+#include "ui/naming/pattern_controls.h"
+
+#include "ui/naming/pattern_colors.h"
+#include "ui/naming/pattern_delegate.h"
+#include "ui/toolkit/theme.h"
+
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QStylePainter>
+#include <QSyntaxHighlighter>
+
+PatternComboBox::PatternComboBox(const char *name, QWidget *parent) : QComboBox(parent)
+{
+    setObjectName(name);
+    setItemDelegate(new PatternDelegate(this));
+    setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
+    setMinimumContentsLength(12);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    setMaxVisibleItems(20);
+}
+
+void PatternComboBox::addPattern(const QString &pattern, const QString &folder)
+{
+    addItem(folder + pattern);
+    setItemData(count() - 1, static_cast<int>(folder.size()), PatternStartRole);
+    setItemData(count() - 1, "<qt>" + (folder + pattern).toHtmlEscaped(), Qt::ToolTipRole);
+}
+
+void PatternComboBox::paintEvent(QPaintEvent *event)
+{
+    const QVariant start = currentData(PatternStartRole);
+    if (!start.isValid())
+        return QComboBox::paintEvent(event);
+    QStylePainter painter(this);
+    QStyleOptionComboBox option;
+    initStyleOption(&option);
+    painter.drawComplexControl(QStyle::CC_ComboBox, option);
+    const QRect field = style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
+    paintPattern(painter, field.adjusted(1, 0, -1, 0), currentText(), start.toInt(), palette());
+}
+
+namespace
+{
+
+class PatternHighlighter : public QSyntaxHighlighter
+{
+public:
+    explicit PatternHighlighter(QPlainTextEdit *field) : QSyntaxHighlighter(field->document()), field_(field) {}
+
+protected:
+    void highlightBlock(const QString &text) override
+    {
+        for (const QTextLayout::FormatRange &range : patternFormats(text, 0, field_->palette()))
+            setFormat(range.start, range.length, range.format);
+    }
+
+private:
+    QWidget *field_;
+};
+
+}   // namespace
+
+PatternEdit::PatternEdit(const char *name, int lines, QWidget *parent)
+    : QPlainTextEdit(parent), lines_(lines), highlighter_(new PatternHighlighter(this))
+{
+    setObjectName(name);
+    setTabChangesFocus(true);
+    document()->setDocumentMargin(scaled(6));
+}
+
+// toPlainText would turn no-break spaces into ordinary ones.
+QString PatternEdit::pattern() const
+{
+    return document()->toRawText();
+}
+
+QSize PatternEdit::sizeHint() const
+{
+    return {scaled(400), minimumSizeHint().height()};
+}
+
+QSize PatternEdit::minimumSizeHint() const
+{
+    const int margins = 2 * (static_cast<int>(document()->documentMargin()) + frameWidth());
+    return {scaled(120), lines_ * fontMetrics().lineSpacing() + margins + 2};
+}
+
+void PatternEdit::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        event->ignore();
+    else
+        QPlainTextEdit::keyPressEvent(event);
+}
+
+void PatternEdit::changeEvent(QEvent *event)
+{
+    QPlainTextEdit::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange)
+        highlighter_->rehighlight();
+}
+
+void PatternEdit::insertFromMimeData(const QMimeData *source)
+{
+    insertPlainText(source->text().remove('\r').remove('\n'));
+}

@@ -1,0 +1,137 @@
+#include "ui/naming/replacement_dialog.h"
+
+#include "naming/file_naming.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QCheckBox>
+#include <QMenu>
+#include <QStandardItemModel>
+
+// For disks that Windows has to read, too.
+static constexpr std::wstring_view WindowsReplacement = L"\"'>\u00BB<\u00AB?\u00BF:;\\-/-*-|-";
+
+static void run(bool forRipper, QWidget *parent, std::function<void()> saved)
+{
+    runSheet(new QXOptionsFileName(forRipper), parent, [saved](int result) {
+        if (result == QDialog::Accepted && saved)
+            saved();
+    });
+}
+
+void QXOptionsFileName::runForZKT(QWidget *parent, std::function<void()> saved)
+{
+    run(false, parent, std::move(saved));
+}
+
+void QXOptionsFileName::runForRipper(QWidget *parent, std::function<void()> saved)
+{
+    run(true, parent, std::move(saved));
+}
+
+QXOptionsFileName::QXOptionsFileName(bool forRipper)
+    : Sheet("Restricted Characters"),
+      pairsName_(forRipper ? L"CDRipperFileNameChrReplace" : L"zKTFileNameChrReplace"),
+      asciiName_(forRipper ? L"CDRipperFileNameANSIFilenameOnly" : L"zKTFileNameANSIFilenameOnly"),
+      model_(new QStandardItemModel(0, 2, this)), table_(new ZKTTableView("replacements", "Replaced characters")),
+      asciiOnly_(checkBox("asciiOnly", "Use only &ASCII characters in file names"))
+{
+    model_->setHorizontalHeaderLabels({"Replace", "With"});
+    importReplacement(XRegistry::GetString(pairsName_));
+    asciiOnly_->setChecked(XRegistry::GetDWORD(asciiName_) != 0);
+
+    body()->addWidget(makeTableGroup(), 1);
+    body()->addWidget(asciiOnly_);
+    footer()->addLeading(helpButton("naming"));
+    addCancelButton();
+    addAcceptButton();
+    setPreferredSize(440, 520);
+    table_->setFocus();
+}
+
+QWidget *QXOptionsFileName::makeTableGroup()
+{
+    table_->setModel(model_);
+    table_->setColumnWidth(0, scaled(140));
+    table_->setStretchColumn(1);
+    table_->setSelectionMode(QAbstractItemView::SingleSelection);
+    table_->setMinimumHeight(scaled(5 * Metrics::rowHeight));
+    table_->setEmptyMessage("type", "Without pairs the default ones are used");
+    connect(table_, &ZKTTableView::newRequested, this, &QXOptionsFileName::addPair);
+    connect(table_, &ZKTTableView::deleteRequested, this, &QXOptionsFileName::deletePair);
+
+    QToolButton *add = iconButton("add", "Add a character", "plus-lg");
+    QToolButton *remove = iconButton("remove", "Remove the character", "dash-lg");
+    connect(add, &QToolButton::clicked, this, &QXOptionsFileName::addPair);
+    connect(remove, &QToolButton::clicked, this, &QXOptionsFileName::deletePair);
+    remove->setEnabled(false);
+    connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, remove,
+            [this, remove] { remove->setEnabled(table_->selectionModel()->hasSelection()); });
+
+    auto *menu = new QMenu(this);
+    for (const auto &[title, pairs] : {std::pair("Restore &Defaults", ZKTFileNaming::defaultReplacement),
+                                       std::pair("Defaults for &Windows Disks", WindowsReplacement)})
+        menu->addAction(title, this, [this, pairs = pairs] {
+            table_->commitEdit();
+            importReplacement(pairs);
+            asciiOnly_->setChecked(false);
+        });
+
+    auto *group = new Group("Characters Replaced in File Names", 4);
+    group->addButton(add);
+    group->addButton(remove);
+    group->addButton(menuButton("presets", "Presets", menu));
+    group->body()->addWidget(table_);
+    group->layout()->addWidget(noteLabel("A character that is replaced with * is left out."));
+    return group;
+}
+
+void QXOptionsFileName::importReplacement(std::wstring_view pairs)
+{
+    if (pairs.empty())
+        pairs = ZKTFileNaming::defaultReplacement;
+    model_->setRowCount(0);
+    for (size_t i = 0; i + 1 < pairs.size(); i += 2)
+        model_->appendRow({new QStandardItem(toQ(pairs.substr(i, 1))), new QStandardItem(toQ(pairs.substr(i + 1, 1)))});
+}
+
+std::wstring QXOptionsFileName::readReplacement() const
+{
+    std::wstring pairs;
+    for (int row = 0; row < model_->rowCount(); ++row) {
+        const XStr from = toX(model_->item(row, 0)->text()), to = toX(model_->item(row, 1)->text());
+        if (!from.IsEmpty() && !to.IsEmpty())
+            pairs += {from[0], to[0]};
+    }
+    return pairs;
+}
+
+void QXOptionsFileName::addPair()
+{
+    table_->commitEdit();
+    model_->appendRow({new QStandardItem, new QStandardItem});
+    table_->beginEdit(model_->rowCount() - 1, 0);
+}
+
+void QXOptionsFileName::deletePair()
+{
+    table_->commitEdit();
+    const int row = table_->selectedRows().value(0, -1);
+    if (model_->removeRow(row) && model_->rowCount() > 0)
+        table_->selectRows({std::min(row, model_->rowCount() - 1)});
+}
+
+void QXOptionsFileName::accept()
+{
+    table_->commitEdit();
+    XRegistryTransaction transaction;
+    transaction.SetDWORD(asciiOnly_->isChecked(), asciiName_);
+    transaction.SetString(readReplacement(), pairsName_);
+    if (transaction.Commit())
+        Sheet::accept();
+    else
+        tell(this, "The settings could not be saved.");
+}
