@@ -14,8 +14,6 @@ struct CodecPanelParts {
 // The options that codecs publish, followed by the lists of installed encoders and decoders.
 class ZKTConfigPanelCodecs : public QXPanelCommit
 {
-    Q_OBJECT
-
 public:
     explicit ZKTConfigPanelCodecs(CodecPanelParts parts = {});
     void panelCommit() override;

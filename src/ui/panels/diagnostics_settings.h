@@ -22,5 +22,4 @@ private:
 
     QCheckBox *debugLog_;
     QCheckBox *checkForUpdates_ = nullptr;
-    bool isImported_ = false;
 };

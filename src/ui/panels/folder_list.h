@@ -23,7 +23,7 @@ public:
 
     const XStrList &folders() const { return folders_; }
     void setFolders(XStrList folders);   // without a signal
-    void addFolders(const XStrList &folders, size_t row = SIZE_MAX);
+    void addFolders(const XStrList &added, size_t row = SIZE_MAX);
     void removeAt(int row);
     void removeAllFolders();
 
@@ -35,6 +35,7 @@ protected:
 
 private:
     void addButtons();
+    void change(XStrList folders);
     void showContextMenu(const QPoint &position);
     void revealAt(int row);
     int selectedRow() const;
@@ -45,5 +46,5 @@ private:
     ZKTTableView *table_;
     QToolButton *remove_ = nullptr;
     QAction *forgetAll_ = nullptr;
-    int dropRow_ = -1;
+    size_t dropRow_ = SIZE_MAX;
 };

@@ -24,6 +24,7 @@ private:
 
     QCheckBox *allowAccess_, *useProxy_;
     QWidget *proxyFields_ = nullptr;
+    QPushButton *detect_ = nullptr;
     QLineEdit *address_, *port_, *user_, *password_;
     bool isPasswordEdited_ = false;   // the credential store is written only then
 };

@@ -16,7 +16,7 @@ public:
 
 protected:
     explicit ProfileNameSheet(XStrList namesTaken);
-    bool isBlank() const { return profileName().IsEmpty(); }
+    bool isBlank() const;
     bool isTaken() const { return namesTaken_.Find(profileName(), true); }
 
     QLineEdit *name_;

@@ -3,7 +3,7 @@
 #include "conversion/run.h"
 #include "ui/toolkit/panel.h"
 
-class QPushButton;
+class QToolButton;
 class QTabBar;
 class QStackedWidget;
 class QTreeView;
@@ -52,13 +52,12 @@ protected:
 private:
     void addTab(bool errors);
     QWidget *makeFooter();
-    bool showsErrors() const;
     QTreeView *currentList() const;
     void refreshCopyButton();
-    void reconvert();
+    std::vector<QXConvertSource> failedSources() const;
 
     ZKTStatusLogContext context_;
     QTabBar *tabs_;
     QStackedWidget *lists_;
-    QPushButton *copy_ = nullptr;
+    QToolButton *copy_ = nullptr;
 };

@@ -4,6 +4,7 @@
 
 #include <QObject>
 
+class QAction;
 class QHeaderView;
 class QMenu;
 class QTableView;
@@ -28,17 +29,20 @@ Q_SIGNALS:
 private:
     void buildMenu();
     void addMenuItems(QMenu *menu, FileColumn::Group group);
-    void showColumns(const QStringList &names);
+    void showColumns(QStringList names);
     void toggle(const QString &name);
     void saveVisibleColumns();
     int sectionOf(const QString &name) const;
     int widthOf(const FileColumn &column) const;
     QString widthKey(const FileColumn &column) const;
+    QString visibleColumnsKey() const { return autosaveName_ + " : visible columns"; }
 
     QHeaderView *header_;
     std::span<const FileColumn> columns_;
+    QStringList defaults_;
     QString autosaveName_;
     int firstColumn_;
     QMenu *menu_;
+    QList<QAction *> items_;   // one for each column
     bool isArranging_ = false;
 };

@@ -1,0 +1,48 @@
+#include "ui/panels/codec_list.h"
+
+#include "core/application.h"
+#include "engine/module_lookup.h"
+
+std::vector<InstalledCodec> listInstalledEncoders()
+{
+    XStrList names = ListEncoderNames();
+    names.Sort(true);
+    std::vector<InstalledCodec> codecs;
+    for (const XStr &name : names) {
+        clQxEncoder encoder;
+        if (!LoadEncoder(name, encoder, {}))
+            continue;
+        const XStr extension = encoder.GetText(Property::Extension), version = GetComponentVersion(name);
+        codecs.push_back({name, name, version.IsEmpty() ? GetAppVersion() : version,
+                          extension.Equals(L".ignore", true) ? XStr() : extension});
+    }
+    return codecs;
+}
+
+static XStr listExtensions(clQxDecoder &decoder)
+{
+    XStrList extensions;
+    for (uint32_t index = 0;; ++index) {
+        STModuleValue value;
+        value.Index = index;
+        if (!decoder.Get(Property::Decodes, value) || value.Text1.IsEmpty())
+            break;
+        if (!value.Text1.Contains(L".IGNORE"))
+            extensions.Add(value.Text1);
+    }
+    extensions.Sort(true);
+    return extensions.Join(L", ");
+}
+
+std::vector<InstalledCodec> listInstalledDecoders()
+{
+    std::vector<InstalledCodec> codecs;
+    for (const XStr &name : ListDecoderNames()) {
+        clQxDecoder decoder;
+        if (!decoder.LoadByName(name) || !decoder.Create({}) || decoder.Asks(Property::Unlisted))
+            continue;
+        if (const XStr description = decoder.GetText(Property::DecoderDescription); !description.IsEmpty())
+            codecs.push_back({name, description, GetAppVersion(), listExtensions(decoder)});
+    }
+    return codecs;
+}

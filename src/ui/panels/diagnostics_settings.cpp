@@ -1,0 +1,107 @@
+#include "ui/panels/diagnostics_settings.h"
+
+#include "core/debug_log.h"
+#include "core/settings/configuration_archive.h"
+#include "core/settings/settings.h"
+#include "platform/folders.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/application.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/theme.h"
+
+#include <QCheckBox>
+#include <QCoreApplication>
+
+static FileDialogOptions archiveDialog(const QString &title, const XStr &name = {})
+{
+    return {title, PathFromOS(FindUserFolder(UserFolder::Documents)) + name,
+            {"Vellumsong configuration (*.vlmMacExport)"}, "vlmMacExport"};
+}
+
+ZKTConfigPanelDiagnostics::ZKTConfigPanelDiagnostics(bool canCheckForUpdates)
+    : debugLog_(checkBox("converterDebug", "Write a &debug log of conversions"))
+{
+    QVBoxLayout *layout = columnLayout(this, 0, Metrics::groupGap);
+    auto *log = new Group("Debug Log");
+    debugLog_->setChecked(IsDebugLogEnabled());
+    log->body()->addWidget(debugLog_);
+    log->body()->addWidget(noteLabel("Into the Documents folder, until the application quits."));
+    layout->addWidget(log);
+
+    if (canCheckForUpdates) {
+        checkForUpdates_ = checkBox("checkForUpdates", "Check for &updates");
+        checkForUpdates_->setChecked(XRegistry::GetDWORD(L"NoCheckUpdates") == 0);
+        auto *updates = new Group("Updates");
+        updates->body()->addWidget(checkForUpdates_);
+        layout->addWidget(updates);
+    }
+    layout->addWidget(makeConfigurationGroup());
+    layout->addStretch();
+}
+
+QWidget *ZKTConfigPanelDiagnostics::makeConfigurationGroup()
+{
+    QPushButton *save = pushButton("exportConfiguration", "&Export Configuration...");
+    connect(save, &QPushButton::clicked, this, [this] {
+        chooseSaveFile(this, archiveDialog("Export Configuration", L"Vellumsong Configuration.vlmMacExport"), [this](const XStr &archive) {
+            if (!archive.IsEmpty())
+                exportConfiguration(archive);
+        });
+    });
+    QPushButton *load = pushButton("importConfiguration", "&Import Configuration...");
+    connect(load, &QPushButton::clicked, this, [this] {
+        chooseFile(this, archiveDialog("Import Configuration"), [this](const XStr &archive) {
+            if (!archive.IsEmpty())
+                importConfiguration(archive);
+        });
+    });
+
+    auto *group = new Group("Configuration");
+    group->body()->addWidget(noteLabel("All settings, profiles and lists in one file, as a backup or for another computer. "
+                                       "Importing replaces the present ones and restarts the application."));
+    QHBoxLayout *row = rowLayout();
+    group->body()->addLayout(row);
+    row->addWidget(save);
+    row->addWidget(load);
+    row->addStretch();
+    return group;
+}
+
+void ZKTConfigPanelDiagnostics::panelCommit()
+{
+    SetDebugLogEnabled(debugLog_->isChecked());
+    if (checkForUpdates_)
+        XRegistry::SetDWORD(!checkForUpdates_->isChecked(), L"NoCheckUpdates");
+}
+
+void ZKTConfigPanelDiagnostics::exportConfiguration(const XStr &archive)
+{
+    runInBackground(qApp, [page = QPointer<QWidget>(this), archive] {
+        return [page, failure = ExportConfiguration(archive)] {
+            if (failure)
+                tell(page, toQ(failure->Message), toQ(failure->Reason));
+        };
+    });
+}
+
+// Only the swap of the folders happens on the main thread, where no work can begin meanwhile.
+void ZKTConfigPanelDiagnostics::importConfiguration(const XStr &archive)
+{
+    runInBackground(this, [this, archive] {
+        return [this, import = std::make_shared<ConfigurationImport>(archive)] {
+            if (ZKTPanelHostBase::isAnyWorking())
+                return tell(this, "The configuration can't be imported while work is in progress.",
+                            "Importing restarts the application. Wait until all conversions and rips have ended.");
+            if (const std::optional<ConfigurationFailure> failure = import->Install())
+                return tell(this, toQ(failure->Message), toQ(failure->Reason));
+            tell(this, "Configuration has been imported.\nVellumsong will now restart.", {}, [this] {
+                if (!restartApplication())
+                    tell(this, "Please start Vellumsong again.", {}, [] { QCoreApplication::exit(0); });
+            });
+        };
+    });
+}

@@ -1,0 +1,210 @@
+#include "ui/panels/status_log.h"
+
+#include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QClipboard>
+#include <QDialogButtonBox>
+#include <QGuiApplication>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QStackedWidget>
+#include <QStandardItemModel>
+#include <QTabBar>
+
+namespace
+{
+
+XStr formatHeader(const ZKTStatusLogEntry &entry, bool isError)
+{
+    const XStr header = XStr::Printf(L"%s converting to %s, '%s'", isError ? L"Error" : L"Information",
+                                     entry.encoderName, entry.source2.perceivedFilename());
+    const bool hasOutput = !entry.fnTo.IsEmpty() && !entry.fnTo.EndsWith(L".ignore", true);
+    return hasOutput ? header + L" to '" + entry.fnTo + L"'" : header;
+}
+
+QStandardItem *makeItem(const ZKTStatusLogEntry &entry, bool isError)
+{
+    auto *item = new QStandardItem(toQ(formatHeader(entry, isError)));
+    item->setEditable(false);
+    item->setData(true, BoldRole);
+    item->setData(isError ? "x-octagon-fill" : "info-circle-fill", IconNameRole);
+    item->setData(static_cast<int>(isError ? Tone::Bad : Tone::Link), IconToneRole);
+    for (const XStr &line : entry.entries) {
+        auto *message = new QStandardItem(toQ(line));
+        message->setEditable(false);
+        item->appendRow(message);
+    }
+    return item;
+}
+
+void copyLines(const QTreeView *list, bool onlySelected)
+{
+    const QAbstractItemModel *model = list->model();
+    QStringList lines;
+    const auto add = [&](const QModelIndex &index, const char *indent) {
+        if (!onlySelected || list->selectionModel()->isSelected(index))
+            lines.append(indent + index.data().toString());
+    };
+    for (int file = 0; file < model->rowCount(); ++file) {
+        const QModelIndex header = model->index(file, 0);
+        add(header, "");
+        for (int line = 0; line < model->rowCount(header); ++line)
+            add(model->index(line, 0, header), "   ");
+    }
+    QGuiApplication::clipboard()->setText(lines.join('\n'));
+}
+
+// Item views would copy their current cell only.
+class LogList : public ZKTOutlineView
+{
+public:
+    using ZKTOutlineView::ZKTOutlineView;
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        if (event->matches(QKeySequence::Copy))
+            copyLines(this, selectionModel()->hasSelection());
+        else
+            ZKTOutlineView::keyPressEvent(event);
+    }
+};
+
+}   // namespace
+
+void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
+{
+    for (const ConversionRun::Log &log : logs) {
+        if (!log.Errors.IsEmpty())
+            errors.push_back({log.Source, log.Destination, log.EncoderName, log.Errors});
+        if (!log.Infos.IsEmpty())
+            infos.push_back({log.Source, log.Destination, log.EncoderName, log.Infos});
+    }
+}
+
+ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)
+    : context_(std::move(context)), tabs_(new QTabBar), lists_(new QStackedWidget)
+{
+    tabs_->setObjectName("tabs");
+    tabs_->setAccessibleName("Kind of messages");
+    tabs_->setDrawBase(false);
+    tabs_->setExpanding(false);
+    if (!context_.errors.empty())
+        addTab(true);
+    if (context_.errors.empty() || !context_.infos.empty())
+        addTab(false);
+    connect(tabs_, &QTabBar::currentChanged, this, [this](int tab) {
+        lists_->setCurrentIndex(tab);
+        refreshCopyButton();
+    });
+
+    copy_ = toolButton("copy", {}, "clipboard");
+    connect(copy_, &QToolButton::clicked, this, [this] { copyLines(currentList(), false); });
+    QHBoxLayout *head = rowLayout();
+    head->addWidget(tabs_);
+    head->addStretch();
+    head->addWidget(copy_);
+    auto *card = new Card(4);
+    card->body()->addWidget(lists_);
+    QVBoxLayout *content = columnLayout(nullptr, Metrics::tableMargin);
+    content->addLayout(head);
+    content->addWidget(card, 1);
+
+    QVBoxLayout *layout = columnLayout(this, 0, 0);
+    layout->addLayout(content, 1);
+    layout->addWidget(makeFooter());
+    refreshCopyButton();
+}
+
+void ZKTStatusLogDialog::addTab(bool errors)
+{
+    const char *const title = errors ? "Errors" : "Information";
+    auto *list = new LogList(errors ? "errors" : "information", title);
+    auto *model = new QStandardItemModel(0, 1, list);
+    for (const ZKTStatusLogEntry &entry : errors ? context_.errors : context_.infos)
+        model->appendRow(makeItem(entry, errors));
+    list->setModel(model);
+    list->setHeaderHidden(true);
+    list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    list->setTextElideMode(Qt::ElideMiddle);
+    list->setEmptyMessage("check-circle", "There is nothing to report");
+    list->expandAll();
+    lists_->addWidget(list);
+    tabs_->addTab(title);
+}
+
+QWidget *ZKTStatusLogDialog::makeFooter()
+{
+    auto *footer = new Footer(Metrics::tableMargin);
+    if (context_.reconvert && !failedSources().empty()) {
+        QPushButton *again = pushButton("reconvert", "&Re-Convert", "arrow-repeat");
+        again->setToolTip("Convert the files that failed again");
+        connect(again, &QPushButton::clicked, this, [this] { context_.reconvert(failedSources(), shared_from_this()); });
+        footer->addLeading(again);
+    }
+    if (context_.ejectDisc) {
+        QPushButton *eject = pushButton("closeAndEject", "Close and E&ject", "eject-fill");
+        connect(eject, &QPushButton::clicked, this, [this] {
+            context_.ejectDisc();
+            panelCancel();
+        });
+        footer->addLeading(eject);
+    }
+    QPushButton *ok = primaryButton("ok", "OK");
+    connect(ok, &QPushButton::clicked, this, &ZKTStatusLogDialog::panelCancel);
+    footer->buttons()->addButton(ok, QDialogButtonBox::AcceptRole);
+    return footer;
+}
+
+QString ZKTStatusLogDialog::panelName() const
+{
+    const QString action = context_.titleActionOverride.isEmpty() ? "Conversion" : context_.titleActionOverride;
+    return action + (context_.errors.empty() ? " Status Information" : " Errors & Status Information");
+}
+
+QWidget *ZKTStatusLogDialog::panelInitialFirstResponder()
+{
+    return currentList();
+}
+
+void ZKTStatusLogDialog::panelCancel()
+{
+    if (host())
+        host()->conversionAllDone();
+}
+
+void ZKTStatusLogDialog::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        panelCancel();
+    else
+        ZKTPanel::keyPressEvent(event);
+}
+
+QTreeView *ZKTStatusLogDialog::currentList() const
+{
+    return static_cast<QTreeView *>(lists_->currentWidget());
+}
+
+void ZKTStatusLogDialog::refreshCopyButton()
+{
+    const bool showsErrors = !context_.errors.empty() && tabs_->currentIndex() == 0;
+    copy_->setText(showsErrors ? "Copy Errors to Clipboard" : "Copy Info to Clipboard");
+    copy_->setEnabled(currentList()->model()->rowCount() > 0);
+}
+
+// A source may have failed for several encoders, and errors of a whole batch have none.
+std::vector<QXConvertSource> ZKTStatusLogDialog::failedSources() const
+{
+    std::vector<QXConvertSource> sources;
+    std::set<XFileName> seen;
+    for (const ZKTStatusLogEntry &entry : context_.errors)
+        if (const XFileName &path = entry.source2.urlForConversion; !path.IsEmpty() && seen.insert(path).second)
+            sources.push_back(entry.source2);
+    return sources;
+}

@@ -1,0 +1,122 @@
+#include "ui/panels/table_columns.h"
+
+#include "ui/models/text.h"
+#include "ui/models/window_state.h"
+#include "ui/toolkit/theme.h"
+
+#include <QHeaderView>
+#include <QMenu>
+#include <QScopedValueRollback>
+#include <QTableView>
+
+ZKTTableColumns::ZKTTableColumns(QTableView *table, bool haveFolder, const QString &autosaveName, int firstColumn)
+    : QObject(table), header_(table->horizontalHeader()), columns_(fileColumns(haveFolder)),
+      defaults_(defaultFileColumns(haveFolder)), autosaveName_(autosaveName), firstColumn_(firstColumn),
+      menu_(new QMenu("Columns", table))
+{
+    header_->setSectionsMovable(true);
+    header_->setContextMenuPolicy(Qt::CustomContextMenu);
+    for (const FileColumn &column : columns_)
+        header_->resizeSection(sectionOf(column.name), widthOf(column));
+    buildMenu();
+    const QVariant stored = autosaveName_.isEmpty() ? QVariant() : windowState(visibleColumnsKey());
+    showColumns(stored.isValid() ? stored.toStringList() : defaults_);
+
+    connect(header_, &QWidget::customContextMenuRequested, this,
+            [this](const QPoint &position) { menu_->popup(header_->mapToGlobal(position)); });
+    connect(header_, &QHeaderView::sectionMoved, this, [this] {
+        if (!isArranging_)
+            saveVisibleColumns();
+    });
+    connect(header_, &QHeaderView::sectionResized, this, [this](int section, int, int width) {
+        const auto column = static_cast<size_t>(section - firstColumn_);
+        if (!isArranging_ && !autosaveName_.isEmpty() && column < columns_.size() && width > 0)
+            setWindowState(widthKey(columns_[column]), width);
+    });
+}
+
+void ZKTTableColumns::buildMenu()
+{
+    addMenuItems(menu_, FileColumn::Main);
+    menu_->addSeparator();
+    addMenuItems(menu_->addMenu("Tags"), FileColumn::Tags);
+    addMenuItems(menu_->addMenu("Extended Properties"), FileColumn::ExtendedProperties);
+    menu_->addSeparator();
+    menu_->addAction("Default Columns", this, [this] { showColumns(defaults_); });
+}
+
+void ZKTTableColumns::addMenuItems(QMenu *menu, FileColumn::Group group)
+{
+    QStringList names;
+    for (const FileColumn &column : columns_)
+        if (column.group == group)
+            names.append(column.name);
+    if (group == FileColumn::Tags)
+        std::sort(names.begin(), names.end(), [](const QString &a, const QString &b) { return compareNaturally(a, b) < 0; });
+    for (const QString &name : names) {
+        QAction *item = menu->addAction(name, this, [this, name] { toggle(name); });
+        item->setCheckable(true);
+        items_.append(item);
+    }
+}
+
+QStringList ZKTTableColumns::visibleColumns() const
+{
+    QStringList names;
+    for (int place = 0; place < header_->count(); ++place) {
+        const int section = header_->logicalIndex(place);
+        if (const auto column = static_cast<size_t>(section - firstColumn_); column < columns_.size() && !header_->isSectionHidden(section))
+            names.append(columns_[column].name);
+    }
+    return names;
+}
+
+// Without any column there would be no header, and so no way to the menu.
+void ZKTTableColumns::showColumns(QStringList names)
+{
+    const QScopedValueRollback arranging(isArranging_, true);
+    names.removeDuplicates();
+    names.removeIf([this](const QString &name) { return sectionOf(name) < 0; });
+    if (names.isEmpty())
+        names.append(columns_.front().name);
+    for (const FileColumn &column : columns_)
+        header_->setSectionHidden(sectionOf(column.name), !names.contains(column.name));
+    int place = firstColumn_;
+    for (const QString &name : names)
+        header_->moveSection(header_->visualIndex(sectionOf(name)), place++);
+    for (QAction *item : items_)
+        item->setChecked(names.contains(item->text()));
+    Q_EMIT visibleColumnsChanged();
+}
+
+void ZKTTableColumns::toggle(const QString &name)
+{
+    QStringList names = visibleColumns();
+    if (!names.removeOne(name))
+        names.append(name);
+    showColumns(names);
+    saveVisibleColumns();
+}
+
+void ZKTTableColumns::saveVisibleColumns()
+{
+    if (!autosaveName_.isEmpty())
+        setWindowState(visibleColumnsKey(), visibleColumns());
+}
+
+int ZKTTableColumns::sectionOf(const QString &name) const
+{
+    const auto found = std::ranges::find_if(columns_, [&](const FileColumn &column) { return name == QLatin1String(column.name); });
+    return found == columns_.end() ? -1 : firstColumn_ + static_cast<int>(found - columns_.begin());
+}
+
+int ZKTTableColumns::widthOf(const FileColumn &column) const
+{
+    const int stored = autosaveName_.isEmpty() ? 0 : windowState(widthKey(column)).toInt();
+    return stored > 0 ? stored : scaled(column.defaultWidth);
+}
+
+QString ZKTTableColumns::widthKey(const FileColumn &column) const
+{
+    return autosaveName_ + " : column " + column.name;
+}
