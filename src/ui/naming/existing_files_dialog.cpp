@@ -28,7 +28,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     group->addButton(makeMenuButton());
     group->body()->addWidget(table_);
     body()->addWidget(group, 1);
-    body()->addWidget(noteLabel("Checked files are overwritten. Uncheck a file to skip it, or edit its name to keep both."));
+    body()->addWidget(noteLabel(
+        "Checked files are overwritten. Uncheck a file to skip it, or edit its name to keep both."));
 
     QPushButton *skip = pushButton("noToAll", "&No To All");
     skip->setToolTip("Overwrite nothing, and go on with the other files");

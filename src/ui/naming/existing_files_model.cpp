@@ -133,8 +133,9 @@ void ExistingFilesModel::appendToAll(const QString &suffix)
 
 size_t ExistingFilesModel::overwriteCount() const
 {
-    return static_cast<size_t>(std::ranges::count_if(
-        rows_, [this](const Row &row) { return row.entry->checked && (isOnDisk(row) || isPlannedTwice(row)); }));
+    return static_cast<size_t>(std::ranges::count_if(rows_, [this](const Row &row) {
+        return row.entry->checked && (isOnDisk(row) || isPlannedTwice(row));
+    }));
 }
 
 void ExistingFilesModel::setChecked(Row &row, bool checked)

@@ -37,5 +37,6 @@ void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::funct
     else if (state->alreadyExists.empty())
         done(true);
     else
-        runSheet(new ZKTFileAlreadyExistsDialog(state), parent, [done](int result) { done(result == QDialog::Accepted); });
+        runSheet(new ZKTFileAlreadyExistsDialog(state), parent,
+                 [done](int result) { done(result == QDialog::Accepted); });
 }

@@ -45,7 +45,8 @@ QPushButton *snippetButton(const char *name, const QString &text, const QList<Pa
 
 }   // namespace
 
-ZKTDynamicNamingDialogV2::ZKTDynamicNamingDialogV2(ZKTDynamicNamingDialogV2_Context context, bool folderPicker)
+ZKTDynamicNamingDialogV2::ZKTDynamicNamingDialogV2(ZKTDynamicNamingDialogV2_Context context,
+                                                   bool folderPicker)
     : Sheet("Dynamic Naming"), context_(std::move(context))
 {
     if (folderPicker)
@@ -103,7 +104,8 @@ QWidget *ZKTDynamicNamingDialogV2::makePatternGroup()
     row->addWidget(snippetButton("addProperty", "&Property", propertySnippets(hasPath), pattern_));
     row->addWidget(snippetButton("addFunction", "&Function", functionSnippets(hasPath), pattern_));
     row->addStretch();
-    row->addWidget(snippetButton("presets", "Pr&esets", presetPatterns(hasPath), pattern_, Placement::InsteadOfAll));
+    row->addWidget(
+        snippetButton("presets", "Pr&esets", presetPatterns(hasPath), pattern_, Placement::InsteadOfAll));
     group->body()->addLayout(row);
     return group;
 }
@@ -155,8 +157,9 @@ void ZKTDynamicNamingDialogV2::refreshExample()
     const bool usesSource = useSource_->isChecked();
     compilation_->setEnabled(!usesSource);
     multiDisc_->setEnabled(!usesSource);
-    const QXMediaFileInfo info = usesSource ? *context_.exampleInfo
-                                            : ZKTFileNaming::exampleMediaInfo(compilation_->isChecked(), multiDisc_->isChecked());
+    const QXMediaFileInfo info =
+        usesSource ? *context_.exampleInfo
+                   : ZKTFileNaming::exampleMediaInfo(compilation_->isChecked(), multiDisc_->isChecked());
     ZKTFileNaming naming = ZKTFileNaming::exampleNamingGen(curPattern());
     naming.encoderName = context_.encoder;
     naming.encoderExtra = context_.encoderSettings;

@@ -13,7 +13,8 @@ static bool isSamePlace(const ZKTFileNaming &a, const ZKTFileNaming &b)
            a.dynamicFormat == b.dynamicFormat;
 }
 
-ZKTOutputLocationPickerV2::ZKTOutputLocationPickerV2(QWidget *parent) : PatternComboBox("outputLocation", parent)
+ZKTOutputLocationPickerV2::ZKTOutputLocationPickerV2(QWidget *parent)
+    : PatternComboBox("outputLocation", parent)
 {
     setAccessibleName("Output location");
     updateItems();
@@ -68,21 +69,26 @@ void ZKTOutputLocationPickerV2::updateItems()
     if (context_.allowSameFolder) {
         if (naming_.isSameFolder())
             currentItem_ = count();
-        addCommand("folder-symlink", "Existing Source Folder(s)", [this] { applyNaming(ZKTFileNaming::namingSameFolder()); });
+        addCommand("folder-symlink", "Existing Source Folder(s)",
+                   [this] { applyNaming(ZKTFileNaming::namingSameFolder()); });
     }
     addCommand("folder2", "Single Folder", [this] {
-        chooseDestination([this](const XStr &folder) { return singleNaming(ZKTLocationDescriptor::withURL(folder)); });
+        chooseDestination(
+            [this](const XStr &folder) { return singleNaming(ZKTLocationDescriptor::withURL(folder)); });
     });
     if (context_.allowSameFolder)
-        addCommand("diagram-2", "Preserve Source Path", [this] { chooseDestination(ZKTFileNaming::namingPreservePath); });
+        addCommand("diagram-2", "Preserve Source Path",
+                   [this] { chooseDestination(ZKTFileNaming::namingPreservePath); });
     insertSeparator(count());
     commands_.emplace_back();
 
     std::vector<ZKTFileNaming> namings = recent_;
     const auto isListed = [&](const ZKTFileNaming &naming) {
-        return std::ranges::any_of(namings, [&](const ZKTFileNaming &other) { return isSamePlace(naming, other); });
+        return std::ranges::any_of(namings,
+                                   [&](const ZKTFileNaming &other) { return isSamePlace(naming, other); });
     };
-    if (const ZKTFileNaming usual = singleNaming(ZKTLocationDescriptor::withDefaultFolder()); !isListed(usual))
+    if (const ZKTFileNaming usual = singleNaming(ZKTLocationDescriptor::withDefaultFolder());
+        !isListed(usual))
         namings.push_back(usual);
     if (currentItem_ < 0 && !isListed(naming_))
         namings.insert(namings.begin(), naming_);
@@ -92,7 +98,8 @@ void ZKTOutputLocationPickerV2::updateItems()
     setToolTip(currentData(Qt::ToolTipRole).toString());
 }
 
-void ZKTOutputLocationPickerV2::addCommand(const char *iconName, const QString &title, std::function<void()> command)
+void ZKTOutputLocationPickerV2::addCommand(const char *iconName, const QString &title,
+                                           std::function<void()> command)
 {
     addItem(icon(iconName), title);
     commands_.push_back(std::move(command));
@@ -124,7 +131,8 @@ XStr ZKTOutputLocationPickerV2::currentFolder() const
 
 void ZKTOutputLocationPickerV2::chooseDestination(std::function<ZKTFileNaming(const XStr &)> makeNaming)
 {
-    const XStr start = naming_.isSameFolder() ? ZKTLocationDescriptor::withDefaultFolder().url() : currentFolder();
+    const XStr start =
+        naming_.isSameFolder() ? ZKTLocationDescriptor::withDefaultFolder().url() : currentFolder();
     chooseFolder(this, {"Output Folder", start}, [this, makeNaming](const XStr &folder) {
         if (!folder.IsEmpty())
             applyNaming(makeNaming(folder));

@@ -29,7 +29,8 @@ QList<QTextLayout::FormatRange> patternFormats(const QString &text, int start, c
     return formats;
 }
 
-void paintPattern(QPainter &painter, const QRect &area, const QString &text, int start, const QPalette &palette)
+void paintPattern(QPainter &painter, const QRect &area, const QString &text, int start,
+                  const QPalette &palette)
 {
     QTextLayout layout(painter.fontMetrics().elidedText(text, Qt::ElideRight, area.width()), painter.font(),
                        painter.device());

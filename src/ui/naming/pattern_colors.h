@@ -11,4 +11,5 @@ QList<QTextLayout::FormatRange> patternFormats(const QString &text, int start, c
 constexpr int PatternStartRole = Qt::UserRole + 800;
 
 // One line, shortened at its end to fit.
-void paintPattern(QPainter &painter, const QRect &area, const QString &text, int start, const QPalette &palette);
+void paintPattern(QPainter &painter, const QRect &area, const QString &text, int start,
+                  const QPalette &palette);

@@ -35,7 +35,8 @@ void PatternComboBox::paintEvent(QPaintEvent *event)
     QStyleOptionComboBox option;
     initStyleOption(&option);
     painter.drawComplexControl(QStyle::CC_ComboBox, option);
-    const QRect field = style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
+    const QRect field =
+        style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
     paintPattern(painter, field.adjusted(1, 0, -1, 0), currentText(), start.toInt(), palette());
 }
 
@@ -45,7 +46,9 @@ namespace
 class PatternHighlighter : public QSyntaxHighlighter
 {
 public:
-    explicit PatternHighlighter(QPlainTextEdit *field) : QSyntaxHighlighter(field->document()), field_(field) {}
+    explicit PatternHighlighter(QPlainTextEdit *field) : QSyntaxHighlighter(field->document()), field_(field)
+    {
+    }
 
 protected:
     void highlightBlock(const QString &text) override

@@ -11,7 +11,8 @@ static bool isSeparator(const QModelIndex &index)
     return index.data(Qt::AccessibleDescriptionRole).toString() == "separator";
 }
 
-void PatternDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const
+void PatternDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option,
+                            const QModelIndex &index) const
 {
     const QRect area = option.rect.adjusted(scaled(Metrics::gap), 0, -scaled(Metrics::gap), 0);
     const QVariant start = index.data(PatternStartRole);

@@ -128,12 +128,15 @@ constexpr Snippet DateFunctions[] = {
 constexpr Snippet SourcePresets[] = {
     {"Preserve Source Path and Filename", "[origpath]/[origfilename]"},
     {"Remove First Two Source Folders", "[TRIMFIRSTFOLDER][TRIMFIRSTFOLDER][origpath][][]/[origfilename]"},
-    {"Create Folder with First Character from Artist", "[GRAB]1,1,[artist][]/[artist]/[album]/[origfilename]"},
+    {"Create Folder with First Character from Artist",
+     "[GRAB]1,1,[artist][]/[artist]/[album]/[origfilename]"},
     {"Group artists into 'a-c' 'd-f' folders", "[GROUP]3,[artist][]/[origfilename]"},
 };
 
 constexpr Snippet Presets[] = {
-    {"Default CD Ripper Naming", "[MAXLENGTH]80,[IFVALUE]album artist,[album artist],[IFCOMP]Various Artists[][IF!COMP][artist][][][]/[MAXLENGTH]80,[album][][IFMULTI], Disc [disc][]/[MAXLENGTH]80,[track] [artist] - [title][]"},
+    {"Default CD Ripper Naming", "[MAXLENGTH]80,[IFVALUE]album artist,[album artist],[IFCOMP]Various "
+                                 "Artists[][IF!COMP][artist][][][]/[MAXLENGTH]80,[album][][IFMULTI], Disc "
+                                 "[disc][]/[MAXLENGTH]80,[track] [artist] - [title][]"},
 };
 
 QList<PatternSnippet> list(std::span<const Snippet> table, bool isWanted = true)
@@ -147,7 +150,8 @@ QList<PatternSnippet> list(std::span<const Snippet> table, bool isWanted = true)
 
 QList<PatternSnippet> sorted(QList<PatternSnippet> snippets)
 {
-    std::sort(snippets.begin(), snippets.end(), [](const auto &a, const auto &b) { return a.title < b.title; });
+    std::sort(snippets.begin(), snippets.end(),
+              [](const auto &a, const auto &b) { return a.title < b.title; });
     return snippets;
 }
 

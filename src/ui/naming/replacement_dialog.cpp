@@ -36,7 +36,8 @@ QXOptionsFileName::QXOptionsFileName(bool forRipper)
     : Sheet("Restricted Characters"),
       pairsName_(forRipper ? L"CDRipperFileNameChrReplace" : L"zKTFileNameChrReplace"),
       asciiName_(forRipper ? L"CDRipperFileNameANSIFilenameOnly" : L"zKTFileNameANSIFilenameOnly"),
-      model_(new QStandardItemModel(0, 2, this)), table_(new ZKTTableView("replacements", "Replaced characters")),
+      model_(new QStandardItemModel(0, 2, this)),
+      table_(new ZKTTableView("replacements", "Replaced characters")),
       asciiOnly_(checkBox("asciiOnly", "Use only &ASCII characters in file names"))
 {
     model_->setHorizontalHeaderLabels({"Replace", "With"});
@@ -95,7 +96,8 @@ void QXOptionsFileName::importReplacement(std::wstring_view pairs)
         pairs = ZKTFileNaming::defaultReplacement;
     model_->setRowCount(0);
     for (size_t i = 0; i + 1 < pairs.size(); i += 2)
-        model_->appendRow({new QStandardItem(toQ(pairs.substr(i, 1))), new QStandardItem(toQ(pairs.substr(i + 1, 1)))});
+        model_->appendRow(
+            {new QStandardItem(toQ(pairs.substr(i, 1))), new QStandardItem(toQ(pairs.substr(i + 1, 1)))});
 }
 
 std::wstring QXOptionsFileName::readReplacement() const

@@ -29,7 +29,8 @@ QXViewNamings::QXViewNamings(bool forRipper)
     table_->setEditTriggers(QAbstractItemView::NoEditTriggers);
     table_->setMinimumHeight(scaled(5 * Metrics::rowHeight));
     table_->setEmptyMessage("clock-history", "Namings that you use are remembered here");
-    connect(table_, &ZKTTableView::deleteRequested, this, [this] { deleteRow(table_->selectedRows().value(0, -1)); });
+    connect(table_, &ZKTTableView::deleteRequested, this,
+            [this] { deleteRow(table_->selectedRows().value(0, -1)); });
     connect(table_, &ZKTTableView::returnPressed, this, &QDialog::accept);
 
     if (forRipper)
@@ -39,7 +40,8 @@ QXViewNamings::QXViewNamings(bool forRipper)
     for (const XStr &pattern : patterns_)
         addRow({}, pattern);
     for (const ZKTFileNaming &naming : recent_)
-        addRow(naming.destination ? EnsureTrailingSlash(naming.destination->friendlyName()) : XStr(), naming.dynamicFormat);
+        addRow(naming.destination ? EnsureTrailingSlash(naming.destination->friendlyName()) : XStr(),
+               naming.dynamicFormat);
 
     auto *group = new Group(forRipper ? "Saved Namings" : "Recent Output Locations", 4);
     group->body()->addWidget(table_);
@@ -59,7 +61,8 @@ void QXViewNamings::addRow(const XStr &folder, const XStr &pattern)
 
     QToolButton *button = iconButton("delete", "Delete this naming", "x-lg");
     button->setFocusPolicy(Qt::NoFocus);   // the table has the Delete key
-    connect(button, &QToolButton::clicked, this, [this, row = QPersistentModelIndex(cells[0]->index())] { deleteRow(row.row()); });
+    connect(button, &QToolButton::clicked, this,
+            [this, row = QPersistentModelIndex(cells[0]->index())] { deleteRow(row.row()); });
     table_->setIndexWidget(cells[1]->index(), button);
 }
 
@@ -78,7 +81,9 @@ void QXViewNamings::deleteRow(int row)
 
 void QXViewNamings::done(int result)
 {
-    if (!std::exchange(changed_, false) || (forRipper_ ? XRegistry::SetStringList(patterns_, RipperPatternsName) : ZKTFileNaming::saveRecentList(recent_)))
+    if (!std::exchange(changed_, false) ||
+        (forRipper_ ? XRegistry::SetStringList(patterns_, RipperPatternsName)
+                    : ZKTFileNaming::saveRecentList(recent_)))
         Sheet::done(result);
     else
         tell(this, "The settings could not be saved.", {}, [this, result] { Sheet::done(result); });

@@ -18,8 +18,10 @@
 
 static FileDialogOptions archiveDialog(const QString &title, const XStr &name = {})
 {
-    return {title, PathFromOS(FindUserFolder(UserFolder::Documents)) + name,
-            {"Vellumsong configuration (*.vlmMacExport)"}, "vlmMacExport"};
+    return {title,
+            PathFromOS(FindUserFolder(UserFolder::Documents)) + name,
+            {"Vellumsong configuration (*.vlmMacExport)"},
+            "vlmMacExport"};
 }
 
 ZKTConfigPanelDiagnostics::ZKTConfigPanelDiagnostics(bool canCheckForUpdates)
@@ -47,10 +49,11 @@ QWidget *ZKTConfigPanelDiagnostics::makeConfigurationGroup()
 {
     QPushButton *save = pushButton("exportConfiguration", "&Export Configuration...");
     connect(save, &QPushButton::clicked, this, [this] {
-        chooseSaveFile(this, archiveDialog("Export Configuration", L"Vellumsong Configuration.vlmMacExport"), [this](const XStr &archive) {
-            if (!archive.IsEmpty())
-                exportConfiguration(archive);
-        });
+        chooseSaveFile(this, archiveDialog("Export Configuration", L"Vellumsong Configuration.vlmMacExport"),
+                       [this](const XStr &archive) {
+                           if (!archive.IsEmpty())
+                               exportConfiguration(archive);
+                       });
     });
     QPushButton *load = pushButton("importConfiguration", "&Import Configuration...");
     connect(load, &QPushButton::clicked, this, [this] {
@@ -61,8 +64,9 @@ QWidget *ZKTConfigPanelDiagnostics::makeConfigurationGroup()
     });
 
     auto *group = new Group("Configuration");
-    group->body()->addWidget(noteLabel("All settings, profiles and lists in one file, as a backup or for another computer. "
-                                       "Importing replaces the present ones and restarts the application."));
+    group->body()->addWidget(
+        noteLabel("All settings, profiles and lists in one file, as a backup or for another computer. "
+                  "Importing replaces the present ones and restarts the application."));
     QHBoxLayout *row = rowLayout();
     group->body()->addLayout(row);
     row->addWidget(save);
@@ -94,8 +98,9 @@ void ZKTConfigPanelDiagnostics::importConfiguration(const XStr &archive)
     runInBackground(this, [this, archive] {
         return [this, import = std::make_shared<ConfigurationImport>(archive)] {
             if (ZKTPanelHostBase::isAnyWorking())
-                return tell(this, "The configuration can't be imported while work is in progress.",
-                            "Importing restarts the application. Wait until all conversions and rips have ended.");
+                return tell(
+                    this, "The configuration can't be imported while work is in progress.",
+                    "Importing restarts the application. Wait until all conversions and rips have ended.");
             if (const std::optional<ConfigurationFailure> failure = import->Install())
                 return tell(this, toQ(failure->Message), toQ(failure->Reason));
             tell(this, "Configuration has been imported.\nVellumsong will now restart.", {}, [this] {

@@ -48,7 +48,8 @@ bool DedupeFolderList(XStrList &folders)
     XStrList kept;
     for (const XStr &folder : folders) {
         const XStr path = normalised(folder);
-        const bool isNested = std::ranges::any_of(listed, [&](const XStr &other) { return other != path && path.StartsWith(other); });
+        const bool isNested = std::ranges::any_of(
+            listed, [&](const XStr &other) { return other != path && path.StartsWith(other); });
         if (!isNested && seen.insert(path).second)
             kept.Add(folder);
     }
@@ -57,7 +58,8 @@ bool DedupeFolderList(XStrList &folders)
 }
 
 QXFolderListPanel::QXFolderListPanel(const QString &title, QWidget *parent)
-    : Group(title, 4, parent), model_(new QStandardItemModel(0, 1, this)), table_(new ZKTTableView("folders", title))
+    : Group(title, 4, parent), model_(new QStandardItemModel(0, 1, this)),
+      table_(new ZKTTableView("folders", title))
 {
     addButtons();
     table_->setModel(model_);
@@ -71,7 +73,8 @@ QXFolderListPanel::QXFolderListPanel(const QString &title, QWidget *parent)
     body()->addWidget(table_);
 
     connect(table_, &QWidget::customContextMenuRequested, this, &QXFolderListPanel::showContextMenu);
-    connect(table_, &ZKTTableView::doubleClicked, this, [this](const QModelIndex &index) { revealAt(index.row()); });
+    connect(table_, &ZKTTableView::doubleClicked, this,
+            [this](const QModelIndex &index) { revealAt(index.row()); });
     connect(table_, &ZKTTableView::returnPressed, this, [this] { revealAt(selectedRow()); });
     connect(table_, &ZKTTableView::deleteRequested, this, [this] { removeAt(selectedRow()); });
     connect(table_, &ZKTTableView::reorderRequested, this, [this](const QList<int> &rows, int destination) {
@@ -81,10 +84,12 @@ QXFolderListPanel::QXFolderListPanel(const QString &title, QWidget *parent)
         std::ranges::move(items, folders.begin());
         change(folders);
     });
-    connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this, &QXFolderListPanel::refreshButtons);
+    connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            &QXFolderListPanel::refreshButtons);
 
-    new QXDropTarget(this, [](const QMimeData *data) { return !localPaths(data).IsEmpty(); },
-                     [this](const QMimeData *data) { addFolders(localPaths(data), dropRow_); });
+    new QXDropTarget(
+        this, [](const QMimeData *data) { return !localPaths(data).IsEmpty(); },
+        [this](const QMimeData *data) { addFolders(localPaths(data), dropRow_); });
     installEventFilter(this);
     refreshButtons();
 }
@@ -186,7 +191,8 @@ void QXFolderListPanel::showContextMenu(const QPoint &position)
 bool QXFolderListPanel::eventFilter(QObject *watched, QEvent *event)
 {
     if (event->type() == QEvent::Drop) {
-        const QPoint at = table_->viewport()->mapFrom(this, static_cast<QDropEvent *>(event)->position().toPoint());
+        const QPoint at =
+            table_->viewport()->mapFrom(this, static_cast<QDropEvent *>(event)->position().toPoint());
         const int row = table_->rowAt(std::max(0, at.y() + scaled(Metrics::rowHeight) / 2));
         dropRow_ = row < 0 ? SIZE_MAX : static_cast<size_t>(row);
     }

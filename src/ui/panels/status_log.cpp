@@ -144,7 +144,8 @@ QWidget *ZKTStatusLogDialog::makeFooter()
     if (context_.reconvert && !failedSources().empty()) {
         QPushButton *again = pushButton("reconvert", "&Re-Convert", "arrow-repeat");
         again->setToolTip("Convert the files that failed again");
-        connect(again, &QPushButton::clicked, this, [this] { context_.reconvert(failedSources(), shared_from_this()); });
+        connect(again, &QPushButton::clicked, this,
+                [this] { context_.reconvert(failedSources(), shared_from_this()); });
         footer->addLeading(again);
     }
     if (context_.ejectDisc) {
@@ -163,7 +164,8 @@ QWidget *ZKTStatusLogDialog::makeFooter()
 
 QString ZKTStatusLogDialog::panelName() const
 {
-    const QString action = context_.titleActionOverride.isEmpty() ? "Conversion" : context_.titleActionOverride;
+    const QString action =
+        context_.titleActionOverride.isEmpty() ? "Conversion" : context_.titleActionOverride;
     return action + (context_.errors.empty() ? " Status Information" : " Errors & Status Information");
 }
 
@@ -204,7 +206,8 @@ std::vector<QXConvertSource> ZKTStatusLogDialog::failedSources() const
     std::vector<QXConvertSource> sources;
     std::set<XFileName> seen;
     for (const ZKTStatusLogEntry &entry : context_.errors)
-        if (const XFileName &path = entry.source2.urlForConversion; !path.IsEmpty() && seen.insert(path).second)
+        if (const XFileName &path = entry.source2.urlForConversion;
+            !path.IsEmpty() && seen.insert(path).second)
             sources.push_back(entry.source2);
     return sources;
 }

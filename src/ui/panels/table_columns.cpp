@@ -9,7 +9,8 @@
 #include <QScopedValueRollback>
 #include <QTableView>
 
-ZKTTableColumns::ZKTTableColumns(QTableView *table, bool haveFolder, const QString &autosaveName, int firstColumn)
+ZKTTableColumns::ZKTTableColumns(QTableView *table, bool haveFolder, const QString &autosaveName,
+                                 int firstColumn)
     : QObject(table), header_(table->horizontalHeader()), columns_(fileColumns(haveFolder)),
       defaults_(defaultFileColumns(haveFolder)), autosaveName_(autosaveName), firstColumn_(firstColumn),
       menu_(new QMenu("Columns", table))
@@ -52,7 +53,8 @@ void ZKTTableColumns::addMenuItems(QMenu *menu, FileColumn::Group group)
         if (column.group == group)
             names.append(column.name);
     if (group == FileColumn::Tags)
-        std::sort(names.begin(), names.end(), [](const QString &a, const QString &b) { return compareNaturally(a, b) < 0; });
+        std::sort(names.begin(), names.end(),
+                  [](const QString &a, const QString &b) { return compareNaturally(a, b) < 0; });
     for (const QString &name : names) {
         QAction *item = menu->addAction(name, this, [this, name] { toggle(name); });
         item->setCheckable(true);
@@ -65,7 +67,8 @@ QStringList ZKTTableColumns::visibleColumns() const
     QStringList names;
     for (int place = 0; place < header_->count(); ++place) {
         const int section = header_->logicalIndex(place);
-        if (const auto column = static_cast<size_t>(section - firstColumn_); column < columns_.size() && !header_->isSectionHidden(section))
+        if (const auto column = static_cast<size_t>(section - firstColumn_);
+            column < columns_.size() && !header_->isSectionHidden(section))
             names.append(columns_[column].name);
     }
     return names;
@@ -106,7 +109,8 @@ void ZKTTableColumns::saveVisibleColumns()
 
 int ZKTTableColumns::sectionOf(const QString &name) const
 {
-    const auto found = std::ranges::find_if(columns_, [&](const FileColumn &column) { return name == QLatin1String(column.name); });
+    const auto found = std::ranges::find_if(
+        columns_, [&](const FileColumn &column) { return name == QLatin1String(column.name); });
     return found == columns_.end() ? -1 : firstColumn_ + static_cast<int>(found - columns_.begin());
 }
 

@@ -93,7 +93,10 @@ QWidget *ZKTConfigPanelTagging::makeTypingGroup()
         group->body()->addWidget(button);
     }
     using namespace QXGlobalOptions;
-    typingMode_->button(!predictiveTyping() ? Off : predictiveTypingAutoComplete() ? Complete : Suggest)->setChecked(true);
+    typingMode_->button(!predictiveTyping()              ? Off
+                        : predictiveTypingAutoComplete() ? Complete
+                                                         : Suggest)
+        ->setChecked(true);
     return group;
 }
 
