@@ -26,6 +26,7 @@ static QString spokenText(const QString &label)
 Label::Label(const QString &text, Tone tone, QWidget *parent) : QLabel(parent), tone_(tone)
 {
     setTextFormat(Qt::PlainText);
+    setForegroundRole(QPalette::WindowText);
     setText(text);
     applyTone();
 }
@@ -44,7 +45,6 @@ void Label::applyTone()
     QPalette own;
     for (const QPalette::ColorGroup group : {QPalette::Active, QPalette::Inactive})
         own.setColor(group, QPalette::WindowText, color);
-    setForegroundRole(QPalette::WindowText);
     setPalette(own);
 }
 
