@@ -4,6 +4,7 @@
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/icons.h"
 
+#include <QAbstractItemView>
 #include <QKeyEvent>
 
 // What replaces characters is a setting of the application, and no part of a choice.
@@ -17,6 +18,7 @@ ZKTOutputLocationPickerV2::ZKTOutputLocationPickerV2(QWidget *parent)
     : PatternComboBox("outputLocation", parent)
 {
     setAccessibleName("Output location");
+    view()->setAccessibleName(accessibleName());
     updateItems();
     connect(this, &QComboBox::activated, this, [this](int item) {
         // A command may be cancelled, and it replaces the list that holds it.
