@@ -22,7 +22,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     table_->setStretchColumn(ExistingFilesModel::Destination);
     table_->setColumnWidth(ExistingFilesModel::Extension, scaled(90));
     table_->setColumnWidth(ExistingFilesModel::Status, scaled(116));
-    table_->setMinimumHeight(scaled(4 * Metrics::rowHeight));
+    table_->setMinimumSize(scaled(520), scaled(5 * Metrics::rowHeight));
 
     auto *group = new Group("Some of the output names are taken", 4);
     group->addButton(makeMenuButton());

@@ -4,6 +4,7 @@
 #include "ui/naming/pattern_delegate.h"
 #include "ui/toolkit/theme.h"
 
+#include <QAbstractItemView>
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QStylePainter>
@@ -17,6 +18,7 @@ PatternComboBox::PatternComboBox(const char *name, QWidget *parent) : QComboBox(
     setMinimumContentsLength(12);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     setMaxVisibleItems(20);
+    view()->setIconSize(QSize(1, 1) * scaled(Metrics::iconSize));
 }
 
 void PatternComboBox::addPattern(const QString &pattern, const QString &folder)

@@ -27,7 +27,7 @@ QXViewNamings::QXViewNamings(bool forRipper)
     table_->setColumnWidth(1, scaled(Metrics::controlHeight + 2));
     table_->setSelectionMode(QAbstractItemView::SingleSelection);
     table_->setEditTriggers(QAbstractItemView::NoEditTriggers);
-    table_->setMinimumHeight(scaled(5 * Metrics::rowHeight));
+    table_->setMinimumSize(scaled(360), scaled(5 * Metrics::rowHeight));
     table_->setEmptyMessage("clock-history", "Namings that you use are remembered here");
     connect(table_, &ZKTTableView::deleteRequested, this,
             [this] { deleteRow(table_->selectedRows().value(0, -1)); });

@@ -42,7 +42,7 @@ ZKTConfigPanelDiagnostics::ZKTConfigPanelDiagnostics(bool canCheckForUpdates)
         layout->addWidget(updates);
     }
     layout->addWidget(makeConfigurationGroup());
-    layout->addStretch();
+    layout->addStretch(1);
 }
 
 QWidget *ZKTConfigPanelDiagnostics::makeConfigurationGroup()

@@ -45,7 +45,7 @@ QXInternetSettings::QXInternetSettings()
     QVBoxLayout *layout = columnLayout(this, 0, Metrics::groupGap);
     layout->addWidget(access);
     layout->addWidget(proxy);
-    layout->addStretch();
+    layout->addStretch(1);
 
     connect(allowAccess_, &QCheckBox::clicked, this, &QXInternetSettings::refresh);
     connect(useProxy_, &QCheckBox::clicked, this, &QXInternetSettings::refresh);

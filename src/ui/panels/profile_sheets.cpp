@@ -3,6 +3,7 @@
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
+#include "ui/toolkit/theme.h"
 
 #include <QCheckBox>
 #include <QLineEdit>
@@ -16,6 +17,7 @@ ProfileNameSheet::ProfileNameSheet(XStrList namesTaken)
     name_->setObjectName("profileName");
     name_->setPlaceholderText(toQ(Placeholder));
     note_->setObjectName("note");
+    name_->setMinimumWidth(scaled(340));
     QVBoxLayout *column = columnLayout();
     column->addWidget(buddyLabel("Profile &name", name_));
     column->addWidget(name_);

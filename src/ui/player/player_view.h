@@ -26,6 +26,7 @@ public:
 
     QString panelName() const override { return "Player"; }
     QString panelSizeClass() const override { return "Fablewick Player"; }
+    QSize panelMinSize() const override { return {440, 360}; }
     QSize panelPreferredSize() const override { return {600, 440}; }
     QWidget *panelInitialFirstResponder() override;
     void panelDidBecomeVisible() override;
