@@ -1,0 +1,236 @@
+#include "core/files/paths.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
+#include "support/windows.h"
+#include "ui/models/text.h"
+#include "ui/naming/file_name_check.h"
+#include "ui/naming/output_location_picker.h"
+#include "ui/naming/replacement_dialog.h"
+#include "ui/naming/saved_namings_dialog.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/table_view.h"
+
+#include <QLineEdit>
+#include <QMenu>
+
+namespace
+{
+
+class NamingDialogs : public testing::Test
+{
+protected:
+    void TearDown() override { closeAllWindows(); }
+
+    // Three outputs that exist or are planned twice, and one that is free.
+    QDialog *askAboutExistingFiles()
+    {
+        files.Run("touch 'Low Water at Dawn.mp3'");
+        for (const char *name : {"Low Water at Dawn.mp3", "Nine Bells.mp3", "Nine Bells.mp3", "Free.mp3"})
+            state->entries.emplace_back().destination = PathFromOS(files / name);
+        state->findExisting();
+        confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+        return waitForSheet();
+    }
+
+    const OwnSettings files;
+    const CheckedFileNames state = std::make_shared<ZKTCheckFilenamesState>();
+    std::optional<bool> starts;
+};
+
+QStringList menuTitles(QWidget *dialog, const char *button)
+{
+    QStringList titles;
+    for (const QAction *item : find<QPushButton>(dialog, button)->menu()->actions())
+        titles.append(item->text());
+    return titles;
+}
+
+void trigger(QWidget *dialog, const QString &title)
+{
+    for (QAction *item : dialog->findChildren<QAction *>())
+        if (item->text().remove('&') == title)
+            return item->trigger();
+    ADD_FAILURE() << title.toStdString();
+}
+
+void typeInto(ZKTTableView *table, int row, int column, const QString &text)
+{
+    table->beginEdit(row, column);
+    auto *editor = qobject_cast<QLineEdit *>(table->indexWidget(table->model()->index(row, column)));
+    ASSERT_TRUE(editor);
+    editor->selectAll();
+    QTest::keyClicks(editor, text);
+}
+
+bool waitForButton(QWidget *dialog, const QString &text)
+{
+    return waitUntil([&] { return find<QPushButton>(dialog, "accept")->text() == text; });
+}
+
+}   // namespace
+
+TEST_F(NamingDialogs, EditorShowsWhatThePatternMakes)
+{
+    auto *dialog = new ZKTDynamicNamingDialogV2({}, true);
+    runSheet(dialog, nullptr);
+    waitForSheet();
+    const QLabel *example = find<QLabel>(dialog, "example");
+    dialog->setCurPattern(L"[IFCOMP]VA [][title]");
+    EXPECT_EQ(example->text(), "Title");
+    click(dialog, "compilation");
+    EXPECT_EQ(example->text(), "VA Title");
+
+    find<QPlainTextEdit>(dialog, "pattern")->selectAll();
+    trigger(dialog, QString("Multi-Disc"));
+    EXPECT_EQ(dialog->curPattern(), L"[IFCOMP]VA [][title][IFMULTI]included\u00A0if\u00A0multi-disc[]");
+    trigger(dialog, "Default CD Ripper Naming");
+    EXPECT_TRUE(dialog->curPattern().StartsWith(L"[MAXLENGTH]80,[IFVALUE]"));
+    EXPECT_EQ(menuTitles(dialog, "addTag").mid(0, 3),
+              (QStringList{"Album Artist", "Album Artist Sort", "Album Sort"}));
+    EXPECT_EQ(menuTitles(dialog, "addTag").last(), "User defined tags");
+
+    dialog->setBaseLocation(L"Music/Rips");
+    EXPECT_EQ(dialog->baseLocation(), PathFromOS(getenv("HOME")) + L"/Music/Rips");
+    checkLooks(dialog, "naming-editor");
+
+    ZKTDynamicNamingDialogV2 forDiscs({.allowSameFolder = false});
+    EXPECT_EQ(menuTitles(&forDiscs, "presets"), QStringList{"Default CD Ripper Naming"});
+    EXPECT_FALSE(menuTitles(&forDiscs, "addProperty").contains("Source Path"));
+}
+
+TEST_F(NamingDialogs, PickerChangesTheNamingAndRemembersIt)
+{
+    QWidget window;
+    auto *picker = new ZKTOutputLocationPickerV2;
+    columnLayout(&window, 24)->addWidget(picker);
+    window.resize(700, 0);
+    window.show();
+    int changes = 0;
+    QObject::connect(picker, &ZKTOutputLocationPickerV2::changed, [&] { ++changes; });
+    EXPECT_EQ(picker->currentText(), "Existing Source Folder(s)");
+
+    for (const char *button : {"cancel", "accept"}) {
+        EXPECT_EQ(changes, 0);
+        Q_EMIT picker->activated(picker->findText("Edit Dynamic Naming"));
+        auto *dialog = static_cast<ZKTDynamicNamingDialogV2 *>(waitForSheet());
+        dialog->setBaseLocation(L"/srv/[artist]");
+        dialog->setCurPattern(L"[album artist]/[album]/[track] [title]");
+        click(dialog, button);
+        processEvents();
+    }
+    EXPECT_EQ(changes, 1);
+    EXPECT_EQ(picker->currentText(), "/srv/[artist]/[album artist]/[album]/[track] [title]");
+    EXPECT_EQ(picker->currentIndex(), 5);
+    checkLooks(&window, "location-picker");
+    picker->showPopup();
+    checkLooks(picker->view()->window(), "location-picker-list");
+    picker->hidePopup();
+
+    EXPECT_TRUE(picker->saveToRecentList() && picker->saveToRecentList());
+    EXPECT_EQ(ZKTFileNaming::loadRecentList().size(), 1u);
+    const QXEncoderDesc writesNothing = {.name = L"", .formatExtension = L"", .disableConvertToFolder = true};
+    picker->setEncoder(&writesNothing);
+    EXPECT_EQ(picker->currentText(), "not required for encoder");
+    picker->setEncoder(nullptr);
+    EXPECT_EQ(picker->count(), 7);
+}
+
+TEST_F(NamingDialogs, ReplacementsAreStoredAsPairs)
+{
+    QXOptionsFileName::runForRipper(nullptr);
+    QDialog *dialog = waitForSheet();
+    auto *table = find<ZKTTableView>(dialog, "replacements");
+    click(dialog, "add");
+    typeInto(table, 3, 0, "ab");
+    table->commitEdit();
+    click(dialog, "add");   // stays empty
+    table->commitEdit();
+    table->selectRows({1});
+    QTest::keyClick(table, Qt::Key_Delete);
+    typeInto(table, 2, 1, "xy");
+    click(dialog, "accept");
+    EXPECT_EQ(XRegistry::GetString(L"CDRipperFileNameChrReplace"), L"/-?\uFF1Fax");
+
+    processEvents();
+    QXOptionsFileName::runForZKT(nullptr);
+    dialog = waitForSheet();
+    trigger(dialog, "Defaults for Windows Disks");
+    EXPECT_EQ(find<ZKTTableView>(dialog, "replacements")->model()->rowCount(), 9);
+    checkLooks(dialog, "replacements");
+    QTest::keyClick(dialog, Qt::Key_Escape);
+    EXPECT_FALSE(XRegistry::ValueExists(L"zKTFileNameChrReplace"));
+}
+
+TEST_F(NamingDialogs, DeletedNamingsAreStoredAlsoOnEscape)
+{
+    XRegistry::SetStringList({L"[artist]/[album]/[track] [title]", L"[UPPER][genre][]/[title]", L"[title]"},
+                             L"CDRipper_Namings");
+    runSheet(new QXViewNamings(true), nullptr);
+    QDialog *dialog = waitForSheet();
+    checkLooks(dialog, "saved-namings");
+    auto *table = find<ZKTTableView>(dialog, "namings");
+    click(dialog, "delete");
+    QTest::keyClick(table, Qt::Key_Backspace);
+    QTest::keyClick(dialog, Qt::Key_Escape);
+    XStrList left;
+    XRegistry::GetStringList(left, L"CDRipper_Namings");
+    EXPECT_EQ(left, XStrList{L"[title]"});
+}
+
+TEST_F(NamingDialogs, ExistingFilesAreCountedAsTheyAreRenamed)
+{
+    QDialog *dialog = askAboutExistingFiles();
+    auto *table = find<ZKTTableView>(dialog, "existingFiles");
+    const auto rename = [&](int row, const char *name) {
+        table->model()->setData(table->model()->index(row, 0), name);
+    };
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (3)"));
+    rename(1, "Other");
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
+    rename(2, "Free");   // of an entry that is not listed
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    checkLooks(dialog, "existing-files");
+
+    rename(2, "Other");
+    trigger(dialog, "Append Date to Names");
+    EXPECT_TRUE(waitForButton(dialog, "Convert"));
+    EXPECT_EQ(state->entries[2].destination,
+              RemoveFileExtension(state->entries[1].destination) + L" (1).mp3");
+    click(dialog, "accept");
+    EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+}
+
+TEST_F(NamingDialogs, ANameThatWasJustTypedIsCheckedBeforeConverting)
+{
+    QDialog *dialog = askAboutExistingFiles();
+    files.Run("touch Precious.mp3");
+    auto *table = find<ZKTTableView>(dialog, "existingFiles");
+    table->model()->setData(table->model()->index(1, 0), "Other");
+    ASSERT_TRUE(waitForButton(dialog, "Overwrite (1)"));
+    typeInto(table, 1, 0, "Precious");
+    dialog->accept();
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    EXPECT_EQ(starts, std::nullopt);
+
+    click(dialog, "noToAll");
+    EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+    EXPECT_EQ(state->numItemsChecked(), 1u);
+}
+
+TEST_F(NamingDialogs, SourcesWithoutANameStopTheConversion)
+{
+    ZKTMultiEncEntry output;
+    output.fileNaming.fileNamingType = ZKTFileNaming::Parent;
+    ZKTPanelHostBase *host = ZKTPanelHostBase::newWindow();
+    host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(
+        std::vector<SourceToName>{{QXConvertSource::withURL(L"/music/a.flac")}}, std::vector{output},
+        [&](const CheckedFileNames &result) {
+            confirmFileNames(result, host, [&](bool start) { starts = start; });
+        }));
+    QDialog *message = waitForSheet();
+    EXPECT_TRUE(textsOf(message).contains("could not be generated") && textsOf(message).contains("a.flac"));
+    message->accept();
+    EXPECT_TRUE(waitUntil([&] { return starts == false; }));
+}

@@ -1,0 +1,272 @@
+#include "core/application.h"
+#include "core/files/paths.h"
+#include "support/environment.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
+#include "support/windows.h"
+#include "tags/name_lists.h"
+#include "ui/models/file_change_notify.h"
+#include "ui/models/text.h"
+#include "ui/panels/codec_settings.h"
+#include "ui/panels/diagnostics_settings.h"
+#include "ui/panels/folder_list.h"
+#include "ui/panels/internet_settings.h"
+#include "ui/panels/profile_sheets.h"
+#include "ui/panels/status_log.h"
+#include "ui/panels/table_columns.h"
+#include "ui/panels/tagging_settings.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/table_view.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QStandardItemModel>
+#include <QTabBar>
+
+namespace
+{
+
+class Panels : public testing::Test
+{
+protected:
+    Panels() { SetAppFolder(L"Vellumsong", true); }
+    void TearDown() override { closeAllWindows(); }
+
+    OptionsWindow *openPage(const QString &name, const QString &iconName,
+                            std::function<QXPanelCommit *()> make)
+    {
+        auto *window = new OptionsWindow("Options");
+        window->showPage(window->addPage(name, iconName, std::move(make)));
+        window->addAcceptButton();
+        runSheet(window, nullptr);
+        waitForSheet();
+        return window;
+    }
+
+    const OwnSettings files;
+};
+
+QString clipboard()
+{
+    return QApplication::clipboard()->text();
+}
+
+}   // namespace
+
+TEST_F(Panels, StatusLogCopiesAndConvertsAgain)
+{
+    const QXConvertSource source = QXConvertSource::withURL(L"/music/Nine Bells.flac");
+    const QString name = toQ(source.perceivedFilename());
+    size_t failed = 0;
+    bool ejected = false;
+    ZKTStatusLogContext context;
+    context.addLogs(
+        {{source, L"/out/Nine Bells.mp3", L"mp3 (Lame)", {L"Disk full.", L"Error unable to encode."}, {}},
+         {source, L"/tmp/x.IGNORE", L"Test Conversion", {L"Bad frame."}, {L"Peak 0.9"}}});
+    context.reconvert = [&](const std::vector<QXConvertSource> &sources, const PanelPtr &) {
+        failed = sources.size();
+    };
+    context.ejectDisc = [&] { ejected = true; };
+    const auto log = std::make_shared<ZKTStatusLogDialog>(context);
+    ZKTPanelHostBase::newWindow()->setCurrentPanel(log);
+    EXPECT_EQ(log->panelName(), "Conversion Errors & Status Information");
+    checkLooks(log->host(), "status-log");
+
+    click(log.get(), "copy");
+    EXPECT_EQ(clipboard(), "Error converting to mp3 (Lame), '" + name +
+                               "' to '/out/Nine Bells.mp3'\n   Disk full.\n"
+                               "   Error unable to encode.\nError converting to Test Conversion, '" +
+                               name + "'\n   Bad frame.");
+    auto *errors = find<QTreeView>(log.get(), "errors");
+    errors->setCurrentIndex(errors->model()->index(0, 0, errors->model()->index(1, 0)));
+    QTest::keySequence(errors, QKeySequence::Copy);
+    EXPECT_EQ(clipboard(), "   Bad frame.");
+    find<QTabBar>(log.get(), "tabs")->setCurrentIndex(1);
+    EXPECT_EQ(find<QAbstractButton>(log.get(), "copy")->text(), "Copy Info to Clipboard");
+
+    click(log.get(), "reconvert");
+    EXPECT_EQ(failed, 1u);
+    click(log.get(), "closeAndEject");
+    EXPECT_TRUE(ejected && waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
+}
+
+TEST_F(Panels, ProfileNamesMustBeNew)
+{
+    auto *ripper = new CDRipperCreateProfile(L"Archive", {L"Archive"});
+    runSheet(ripper, nullptr);
+    waitForSheet();
+    for (const auto &[name, valid] : {std::pair("New", true),
+                                      {"a\\b", false},
+                                      {"  ", false},
+                                      {"<type profile name>", false},
+                                      {"archive ", false}}) {
+        find<QLineEdit>(ripper, "profileName")->setText(name);
+        EXPECT_EQ(find(ripper, "accept")->isEnabled(), valid) << name;
+    }
+    checkLooks(ripper, "ripper-profile");
+    ripper->reject();
+    processEvents();
+
+    XStr created;
+    auto *converter = new ZKTCreateProfile(L"FLAC", {L"Car"});
+    runSheet(converter, nullptr, [&](int) { created = converter->profileName(); });
+    waitForSheet();
+    checkLooks(converter, "converter-profile");
+    auto *name = find<QLineEdit>(converter, "profileName");
+    QTest::keyClicks(name, "CAR");
+    QTest::keyClick(name, Qt::Key_Return);
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Please choose another profile name."));
+    waitForSheet()->accept();
+    QTest::keyClicks(name, " 2");
+    QTest::keyClick(name, Qt::Key_Return);
+    EXPECT_TRUE(waitUntil([&] { return created == L"CAR 2"; }));
+}
+
+TEST_F(Panels, ProxyPasswordNeverReachesTheSettings)
+{
+    const EnvironmentChange proxy("https_proxy", "http://gate.example:8080");
+    OptionsWindow *window = openPage("Internet", "globe", [] { return new QXInternetSettings; });
+    click(window, "detectProxy");
+    QTest::keyClicks(find(window, "proxyPassword"), "secret");
+    checkLooks(window, "options-internet");
+    EXPECT_TRUE(window->commit());
+    EXPECT_EQ(XRegistry::GetDWORD(L"CD-Proxy"), 1);
+    EXPECT_EQ(XRegistry::GetString(L"CD-CDDBProxyServer") + XRegistry::GetString(L"CD-CDDBProxyPort"),
+              L"gate.example8080");
+    ASSERT_TRUE(waitUntil([&] { return waitForSheet() != window; }));   // the tests have no keyring
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be stored"));
+    waitForSheet()->accept();
+    EXPECT_EQ(files.Run("grep -rl secret .; true"), "");
+
+    click(window, "allowInternetAccess");
+    EXPECT_TRUE(window->commit());
+    EXPECT_EQ(XRegistry::GetDWORD(L"CD-Proxy"), 0);
+    EXPECT_EQ(XRegistry::GetDWORD(L"NoInternetForDB"), 1);
+}
+
+TEST_F(Panels, TaggingListsKeepAccents)
+{
+    OptionsWindow *window = openPage("Tagging", "tags", [] { return new ZKTConfigPanelTagging; });
+    checkLooks(window, "options-tagging");
+    click(window, "typingSuggests");
+    find<QPlainTextEdit>(window, "genres")->setPlainText("Zouk\nChanson française");
+    EXPECT_TRUE(window->commit());
+    XStrList genres;
+    LoadGenreList(genres);
+    EXPECT_EQ(genres, (XStrList{L"Chanson française", L"Zouk"}));
+    EXPECT_TRUE(QXGlobalOptions::predictiveTyping() && !QXGlobalOptions::predictiveTypingAutoComplete());
+
+    files.Run("cd data/Vellumsong && rm genres.txt && mkdir genres.txt");
+    click(window, "resetGenres");
+    window->commit();
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("\"Genres\" could not be saved"));
+}
+
+TEST_F(Panels, ImportWaitsForRunningWork)
+{
+    struct Working : ZKTPanel {
+        bool panelIsWorking() const override { return true; }
+    };
+    ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<Working>());
+    OptionsWindow *window =
+        openPage("Diagnostics", "activity", [] { return new ZKTConfigPanelDiagnostics(true); });
+    checkLooks(window, "options-diagnostics");
+    click(window, "checkForUpdates");
+    EXPECT_TRUE(window->commit());
+    EXPECT_EQ(XRegistry::GetDWORD(L"NoCheckUpdates"), 1);
+
+    auto *page = static_cast<ZKTConfigPanelDiagnostics *>(window->page(0));
+    const auto nextMessage = [&] {
+        EXPECT_TRUE(waitUntil([&] { return waitForSheet() != window; }));
+        const QString text = textsOf(waitForSheet());
+        waitForSheet()->accept();
+        return text;
+    };
+    page->exportConfiguration(PathFromOS(files / "missing/x"));
+    EXPECT_TRUE(nextMessage().contains("Could not export"));
+    files.Run("mkdir Vellumsong && touch Vellumsong/imported && tar cf x.tar Vellumsong");
+    page->importConfiguration(PathFromOS(files / "x.tar"));
+    EXPECT_TRUE(nextMessage().contains("while work is in progress"));
+    EXPECT_EQ(files.Run("find data -name imported -path 'data/Vellumsong/*'"), "");
+}
+
+TEST(FolderList, DropsRepeatedAndNestedFolders)
+{
+    const XStr home = PathFromOS(getenv("HOME"));
+    const std::pair<XStrList, XStrList> cases[] = {
+        {{L"/a/b", L"/a", L"/ab", L"/A"}, {L"/a", L"/ab", L"/A"}},
+        {{L"~/x", (home + L"/x/").c_str()}, {L"~/x"}},
+        {{L"/a", L"/"}, {L"/"}},
+    };
+    for (auto [folders, expected] : cases) {
+        EXPECT_TRUE(DedupeFolderList(folders));
+        EXPECT_EQ(folders, expected);
+    }
+}
+
+TEST_F(Panels, FolderListSignalsEachChangeOnce)
+{
+    QWidget window;
+    auto *list = new QXFolderListPanel("Favourite Folders");
+    columnLayout(&window, 24)->addWidget(list);
+    window.resize(400, 400);
+    window.show();
+    int changes = 0;
+    QObject::connect(list, &QXFolderListPanel::foldersChanged, [&] { ++changes; });
+    checkLooks(&window, "folder-list-empty");
+    list->setCanReorder(true);
+    list->setFolders({L"/srv/a", L"/srv/b"});
+    EXPECT_TRUE(dropOn(list, {L"/srv/c"}));
+    checkLooks(&window, "folder-list");
+
+    auto *table = find<ZKTTableView>(list, "folders");
+    table->selectRows({0});
+    QTest::keyClick(table, Qt::Key_Down, Qt::ControlModifier);
+    EXPECT_EQ(list->folders(), (XStrList{L"/srv/b", L"/srv/a", L"/srv/c"}));
+    QTest::keyClick(table, Qt::Key_Delete);
+    EXPECT_EQ(list->folders(), (XStrList{L"/srv/b", L"/srv/c"}));
+    EXPECT_EQ(changes, 3);
+}
+
+TEST_F(Panels, ColumnsAreFoundAgain)
+{
+    QStandardItemModel model(0, 1 + static_cast<int>(fileColumns(true).size()));
+    QTableView first, second;
+    first.setModel(&model);
+    second.setModel(&model);
+    const auto *columns = new ZKTTableColumns(&first, true, "Files", 1);
+    EXPECT_EQ(columns->visibleColumns(), defaultFileColumns(true));
+    for (QAction *item : columns->menu()->actions())
+        if (item->text() == "Size" || item->text() == "Channels")
+            item->trigger();
+    first.setColumnWidth(1, 333);
+
+    QStringList expected = defaultFileColumns(true) << "Channels";
+    expected.removeOne("Size");
+    EXPECT_EQ((new ZKTTableColumns(&second, true, "Files", 1))->visibleColumns(), expected);
+    EXPECT_EQ(second.columnWidth(1), 333);
+    EXPECT_EQ(second.columnAt(0), 0);
+}
+
+TEST_F(Panels, WatcherHearsSubfoldersOnlyWhenRecursive)
+{
+    files.Run("mkdir -p watched/sub && ln -s .. watched/sub/loop");
+    ZKTFileChangeNotify flat, deep;
+    int flatChanges = 0, deepChanges = 0;
+    QObject::connect(&flat, &ZKTFileChangeNotify::changed, [&] { ++flatChanges; });
+    QObject::connect(&deep, &ZKTFileChangeNotify::changed, [&] { ++deepChanges; });
+    deep.setRecursive(true);
+    for (ZKTFileChangeNotify *watcher : {&flat, &deep}) {
+        watcher->setLatency(0.01);
+        watcher->setWatchedFolder(PathFromOS(files / "watched"));
+    }
+    // Subfolders are added in the background, so the change is repeated until it is heard.
+    EXPECT_TRUE(waitUntil([&] { return files.Write("watched/sub/x", {1}), deepChanges > 0; }));
+    EXPECT_EQ(flatChanges, 0);
+    files.Write("watched/x", {1});
+    EXPECT_TRUE(waitUntil([&] { return flatChanges > 0; }));
+}
