@@ -70,6 +70,7 @@ OptionsWindow::OptionsWindow(const QString &title)
     row->addWidget(stack_, 1);
     body()->addLayout(row);
     setPreferredSize(900, 600);
+    stack_->setMinimumHeight(scaled(320));
     connect(names_, &QListWidget::currentRowChanged, this, &OptionsWindow::openPage);
 }
 

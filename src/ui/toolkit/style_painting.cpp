@@ -6,6 +6,7 @@
 #include <QAbstractItemView>
 #include <QAbstractSpinBox>
 #include <QComboBox>
+#include <QGuiApplication>
 #include <QPlainTextEdit>
 #include <QStyleOption>
 #include <QTextEdit>
@@ -185,8 +186,9 @@ void paintCheckBox(QPainter &painter, const QStyleOption &option, bool isFocused
     paintIndicator(painter, option, box, box.width() / 4, isFocused);
     const auto at = [&](double x, double y) { return box.topLeft() + QPointF(x, y) * box.width() / 16; };
     painter.setRenderHint(QPainter::Antialiasing);
-    QPen pen(colorOf(option, QPalette::HighlightedText), box.width() / 9, Qt::SolidLine, Qt::RoundCap,
-             Qt::RoundJoin);
+    // In a cell the palette has the colour of the text in this role.
+    QPen pen(QGuiApplication::palette().color(QPalette::HighlightedText), box.width() / 9, Qt::SolidLine,
+             Qt::RoundCap, Qt::RoundJoin);
     if (is(option, QStyle::State_NoChange)) {
         pen.setColor(accentColor(option));
         painter.setPen(pen);
