@@ -1,0 +1,50 @@
+#include "apps/shared/start_up.h"
+#include "core/settings/settings.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+class Entry : public testing::TestWithParam<std::string>
+{
+protected:
+    const std::string program = PROGRAM_FOLDER "/vellumsong-" + GetParam();
+    const OwnSettings folder;
+};
+INSTANTIATE_TEST_SUITE_P(, Entry, testing::Values("converter", "ripper"));
+
+TEST_P(Entry, WithoutADisplayTellsHowToConvertInTheTerminal)
+{
+    const std::string output = folder.Run("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM " + program + "; echo $?");
+    EXPECT_THAT(output, testing::EndsWith("-convert_to=FLAC\n1\n"));
+    EXPECT_EQ(folder.Run(program + " -test-tags song.flac; echo $?"), "255\n");
+}
+
+// A build with sanitizers keeps every library that it was offered.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST_P(Entry, LoadsNoLibraryThatWouldSlowEveryWorkersStart)
+{
+    const std::string libraries = folder.Run("ldd " + program);
+    for (const char *heavy : {"libQt", "libglib", "libsystemd", "libssl", "libcrypto", "libavcodec"})
+        EXPECT_THAT(libraries, Not(HasSubstr(heavy)));
+}
+#endif
+
+TEST(WindowProcess, OfTheRipperStartsOnceFromTheConvertersSettings)
+{
+    const OwnSettings folder;
+    PrepareWindowProcess(ConverterIdentity);
+    ASSERT_TRUE(XRegistry::SetString(L"first", L"Choice"));
+    folder.Run("touch data/Vellumsong/CDRipperCache.bin");
+    PrepareWindowProcess(RipperIdentity);
+    EXPECT_EQ(XRegistry::GetString(L"Choice"), L"first");
+    EXPECT_EQ(folder.Run("cd data && stat -c %a Qxripper && ls */*.bin"), "700\nQxripper/CDRipperCache.bin\n");
+
+    ASSERT_TRUE(XRegistry::SetString(L"second", L"Choice"));
+    PrepareWindowProcess(ConverterIdentity);
+    EXPECT_EQ(XRegistry::GetString(L"Choice"), L"first");
+    PrepareWindowProcess(RipperIdentity);
+    EXPECT_EQ(XRegistry::GetString(L"Choice"), L"second");
+}

@@ -1,0 +1,50 @@
+#include "ui/models/desktop_services.h"
+#include "support/mock_desktop.h"
+#include "support/windows.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+static bool request(PowerAction action)
+{
+    QObject receiver;
+    std::optional<bool> result;
+    requestPowerAction(action, &receiver, [&](bool done) { result = done; });
+    EXPECT_TRUE(waitUntil([&] { return result.has_value(); }));
+    return result.value_or(false);
+}
+
+TEST(DesktopServices, ReachTheDesktop)
+{
+    const MockDesktop desktop;
+    const auto hasCalled = [&](const char *text) { return waitUntil([&] { return desktop.Calls().find(text) != std::string::npos; }); };
+    postNotification("Done", toQ(PathFromOS("caf\xE9 <b>")));
+    EXPECT_TRUE(hasCalled("&lt;b&gt;")) << desktop.Calls();
+    const ZKTPreventSleep awake;
+    EXPECT_TRUE(hasCalled("Inhibit \"idle:sleep\""));
+    EXPECT_TRUE(request(PowerAction::ShutDown));
+    EXPECT_THAT(desktop.Calls(), HasSubstr("PowerOff True"));
+    finishBackgroundWork();
+}
+
+TEST(DesktopServices, FailWithoutABus)
+{
+    KLDockProgress().showProgress(0.5);
+    postNotification("Done", "Nobody hears it");
+    EXPECT_FALSE(request(PowerAction::Sleep));
+}
+
+TEST(BackgroundWork, IsNotAnsweredAfterTheReceiverIsGone)
+{
+    QObject staying;
+    auto leaving = std::make_unique<QObject>();
+    int answers = 0;
+    for (QObject *receiver : {leaving.get(), &staying})
+        runInBackground(receiver, [&]() -> std::function<void()> { return [&] { ++answers; }; });
+    leaving.reset();
+    closeAllWindows();
+    EXPECT_EQ(answers, 1);
+}

@@ -1,0 +1,166 @@
+#include "ui/toolkit/panel_host.h"
+#include "core/application.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
+#include "support/windows.h"
+#include "ui/toolkit/application.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/message_panels.h"
+#include "ui/toolkit/options_window.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QProgressBar>
+#include <QRadioButton>
+#include <QSpinBox>
+
+namespace
+{
+
+struct Panel : ZKTPanel {
+    explicit Panel(QStringList &log, const QString &name) : log(log), name(name) {}
+    QString panelName() const override { return name; }
+    QString panelSizeClass() const override { return name; }
+    QSize panelPreferredSize() const override { return {400, 300}; }
+    bool panelIsRoot() const override { return name == "root"; }
+    bool panelIsWorking() const override { return name == "work"; }
+    bool panelAcceptsDrop(const XStrList &) const override { return panelIsRoot(); }
+    void panelDrop(const XStrList &locations) override { dropped = locations[0]; }
+    void panelWillClose() override { log << name + " closes"; }
+    void panelCancel() override { host()->conversionAllDone(); }
+    void panelBeforeBacktraceFrom(ZKTPanel *other) override { log << "back from " + other->panelName(); }
+
+    QStringList &log;
+    QString name;
+    XStr dropped;
+};
+
+class PanelHost : public testing::Test, public ApplicationDelegate
+{
+protected:
+    PanelHost() { SetAppFolder(L"Test", true); }
+    ~PanelHost() override { closeAllWindows(); }
+    void returnToLauncher() override { log << "launcher"; }
+    std::shared_ptr<Panel> panel(const char *name) { return std::make_shared<Panel>(log, name); }
+
+    OwnSettings settings;
+    QStringList log;
+    ZKTPanelHostBase *host = ZKTPanelHostBase::newWindow();
+};
+
+// One control of each kind.
+struct Controls : QXPanelCommit {
+    Controls()
+    {
+        auto *const group = new Group("Drive");
+        group->setDetail("Halden DVD-RW HD-240");
+        group->addButton(helpButton({}));
+        QFormLayout *const form = formLayout();
+        auto *const list = new QComboBox, *const editable = new QComboBox;
+        list->addItem("(Maximum)");
+        editable->setEditable(true);
+        editable->addItem("Folk");
+        auto *const slider = new QSlider(Qt::Horizontal);
+        slider->setValue(70);
+        slider->setTickPosition(QSlider::TicksBelow);
+        QProgressBar *const bar = progressBar("bar", "Progress");
+        bar->setValue(40);
+        const std::pair<const char *, QWidget *> rows[] = {{"&Speed", list}, {"&Genre", editable}, {"&Name", name}, {"&Passes", new QSpinBox}, {"&Quality", slider}};
+        for (const auto &[label, control] : rows)
+            addRow(form, label, control);
+        group->body()->addLayout(form);
+        QHBoxLayout *const row = rowLayout();
+        for (QAbstractButton *button : std::initializer_list<QAbstractButton *>{
+                 new QCheckBox("Verify"), new QRadioButton("Burst"), new QRadioButton("Secure"), toolButton("wait", "Wait", "clock"),
+                 pushButton("rate", "Rate", "star"), linkButton("link", "update to 1.1")}) {
+            button->setChecked(true);
+            row->addWidget(button);
+        }
+        group->body()->addLayout(row);
+        group->body()->addWidget(bar);
+        group->body()->addWidget(noteLabel("Reads each track once"));
+        columnLayout(this)->addWidget(group, 0, Qt::AlignTop);
+    }
+    void panelCommit() override { XRegistry::SetString(name->text().toStdWString(), L"Name"); }
+
+    QLineEdit *name = new QLineEdit("Salt Almanac");
+};
+
+}   // namespace
+
+TEST_F(PanelHost, ReturnsToItsRootWithItsSizeAndLetsGoOfOtherPanels)
+{
+    const auto root = panel("root");
+    host->setCurrentPanel(root);
+    host->resize(640, 480);
+    host->setCurrentPanel(panel("log"));
+    const QPointer<ZKTPanel> other = host->currentPanel().get();
+    EXPECT_EQ(host->width(), 400);
+    EXPECT_FALSE(dropOn(host, {L"/a"}));
+
+    QTest::keyClick(other, Qt::Key_Escape);
+    EXPECT_EQ(log.join(", "), "root closes, back from log, log closes");
+    EXPECT_EQ(host->size(), QSize(640, 480));
+    EXPECT_TRUE(waitUntil([&] { return !other; }));
+    EXPECT_TRUE(dropOn(host, {L"/caf\xDCE9"}));
+    EXPECT_EQ(root->dropped, L"/caf\xDCE9");
+}
+
+TEST_F(PanelHost, AsksBeforeItClosesOverWorkAndThenBringsTheLauncherBack)
+{
+    host->setCurrentPanel(panel("work"));
+    host->close();
+    checkLooks(waitForSheet(), "question");
+    click(waitForSheet(), "cancel");
+    processEvents();
+    EXPECT_TRUE(host->isVisible() && log.isEmpty());
+    host->close();
+    click(waitForSheet(), "accept");
+    processEvents();
+    EXPECT_EQ(log.join(", "), "work closes, launcher");
+    EXPECT_TRUE(ZKTPanelHostBase::allInstances().isEmpty());
+}
+
+TEST_F(PanelHost, PleaseWaitKeepsTheWindowsSize)
+{
+    host->setCurrentPanel(panel("root"));
+    const QSize before = host->size();
+    host->setCurrentPanel(std::make_shared<QXPleaseWaitDialog>());
+    checkLooks(host, "please-wait");
+    EXPECT_EQ(host->size(), before);
+    EXPECT_EQ(textsOf(host->currentPanel().get()), "One moment please...");
+}
+
+TEST(Sheets, WithoutAParentStillCallBackOnce)
+{
+    QList<int> choices;
+    for (const char *button : {"accept", "choice1", "cancel"}) {
+        choose(nullptr, "Which?", {}, {"First", "Second", "None"}, [&](int choice) { choices << choice; });
+        click(waitForSheet(), button);
+        processEvents();
+    }
+    EXPECT_EQ(choices, (QList{0, 1, 2}));
+}
+
+TEST(OptionsWindow, CommitsItsPagesOrStaysOpenAndSaysWhy)
+{
+    const OwnSettings settings;
+    OptionsWindow window("Options");
+    window.addPage("Ripping Method", "disc-fill", [] { return new Controls; });
+    window.addPage("Secure", "shield-check", [] { return new Controls; });
+    window.addCancelButton();
+    window.addAcceptButton();
+    checkLooks(&window, "controls");
+
+    settings.Run("mkdir XRegistry");
+    click(&window, "accept");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be saved"));
+    click(waitForSheet(), "accept");
+    EXPECT_TRUE(window.isVisible());
+
+    settings.Run("rmdir XRegistry");
+    window.accept();
+    EXPECT_EQ(XRegistry::GetString(L"Name"), L"Salt Almanac");
+}

@@ -1,0 +1,162 @@
+#include "ui/toolkit/table_view.h"
+#include "support/windows.h"
+#include "ui/models/item_roles.h"
+#include "ui/models/reorder.h"
+#include "ui/toolkit/auto_complete_field.h"
+#include "ui/toolkit/rating_stars.h"
+#include "ui/toolkit/sheets.h"
+
+#include <QApplication>
+#include <QBoxLayout>
+#include <QStandardItemModel>
+
+namespace
+{
+
+enum Column { Check, Title, Length, Rating, Comment };
+
+class Table : public testing::Test
+{
+protected:
+    Table()
+    {
+        for (int row = 0; row < 4; ++row) {
+            for (int column = Check; column <= Comment; ++column)
+                model.setItem(row, column, new QStandardItem);
+            cell(row, Check).setCheckable(true);
+            cell(row, Check).setEditable(false);
+            cell(row, Title).setText(QString(QChar('a' + row)));
+            cell(row, Title).setData(QStringList{"Beatles", "Beck"}, SuggestionsRole);
+            cell(row, Length).setEditable(false);
+            cell(row, Rating).setData(2 * row + 1, Qt::EditRole);
+            cell(row, Comment).setData(true, MultiLineRole);
+        }
+        model.setHorizontalHeaderLabels({"", "Title", "Length", "Rating", "Comment"});
+        table->setModel(&model);
+        table->setItemDelegateForColumn(Rating, new RatingDelegate(table));
+        sheet.body()->addWidget(table);
+        sheet.addAcceptButton();
+        sheet.setPreferredSize(700, 360);
+        sheet.show();
+        sheet.activateWindow();
+        EXPECT_TRUE(waitUntil([this] { return table->hasFocus(); }));
+    }
+
+    QStandardItem &cell(int row, int column) { return *model.item(row, column); }
+    static void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) { QTest::keyClick(QApplication::focusWidget(), key, modifiers); }
+    static void type(const char *text) { QTest::keyClicks(QApplication::focusWidget(), text); }
+    QString titles()
+    {
+        QString all;
+        for (int row = 0; row < model.rowCount(); ++row)
+            all += cell(row, Title).text();
+        return all;
+    }
+
+    QStandardItemModel model;
+    Sheet sheet{"Table", 0};
+    ZKTTableView *table = new ZKTTableView("table", "Table");
+};
+
+}   // namespace
+
+TEST_F(Table, TabAndArrowsWalkThroughTheEditableCells)
+{
+    table->selectRows({2});
+    press(Qt::Key_Return);
+    type("x");
+    press(Qt::Key_Tab);
+    EXPECT_EQ(table->currentIndex(), model.index(2, Comment));
+    press(Qt::Key_Tab);
+    type("y");
+    press(Qt::Key_Down);   // there is no row below
+    press(Qt::Key_Up);
+    press(Qt::Key_Up);
+    type("z");
+    press(Qt::Key_Return);
+    EXPECT_EQ(titles(), "azxy");
+    EXPECT_TRUE(sheet.isVisible()) << "Return in an editor is not for the default button";
+
+    table->beginEdit(3, Comment);
+    press(Qt::Key_Tab);
+    EXPECT_TRUE(table->hasFocus()) << "the walk ends at the last cell";
+}
+
+TEST_F(Table, WritesOnlyWhatWasChanged)
+{
+    int changes = 0;
+    QObject::connect(&model, &QAbstractItemModel::dataChanged, table, [&] { ++changes; });
+    table->beginEdit(0, Title);
+    for (int i = 0; i < 8; ++i)
+        press(Qt::Key_Tab);
+    EXPECT_EQ(changes, 0);
+}
+
+TEST_F(Table, RowsGrowWithTheLinesThatAreTyped)
+{
+    table->setRowsGrow(true);
+    table->beginEdit(1, Comment);
+    type("one");
+    press(Qt::Key_Return, Qt::ShiftModifier);
+    type("two");
+    EXPECT_TRUE(waitUntil([&] { return table->rowHeight(1) > table->rowHeight(0); }));
+    cell(0, Check).setCheckState(Qt::Checked);
+    checkLooks(&sheet, "table");
+    press(Qt::Key_Return);
+    EXPECT_EQ(cell(1, Comment).text(), "one\ntwo");
+    processEvents();
+    EXPECT_GT(table->rowHeight(1), table->rowHeight(0));
+}
+
+TEST_F(Table, SpaceFollowsTheFirstSelectedRowAndDigitsRate)
+{
+    cell(0, Check).setCheckState(Qt::Checked);
+    cell(2, Check).setCheckState(Qt::Checked);
+    table->selectRows({0, 1, 2});
+    press(Qt::Key_Space);
+    for (int row = 0; row < 3; ++row)
+        EXPECT_EQ(cell(row, Check).checkState(), Qt::Unchecked);
+    table->setCurrentIndex(model.index(0, Rating));
+    type("4");
+    EXPECT_EQ(cell(0, Rating).data(Qt::EditRole).toDouble(), 8);
+}
+
+TEST_F(Table, ReordersByDragAndByKeyWithTheSelectionFollowing)
+{
+    table->setReorderable(true);
+    QObject::connect(table, &ZKTTableView::reorderRequested, table, [&](const QList<int> &rows, int destination) {
+        QString order = titles();
+        moveItems(order, rows, destination);
+        for (int row = 0; row < order.size(); ++row)
+            cell(row, Title).setText(order[row]);
+    });
+    table->selectRows({0, 1});
+    const QPoint to = table->visualRect(model.index(3, Length)).topLeft() + QPoint(5, 2);
+    QTest::mousePress(table->viewport(), Qt::LeftButton, {}, table->visualRect(model.index(0, Length)).center());
+    QMouseEvent move(QEvent::MouseMove, to, to, Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(table->viewport(), &move);
+    QTest::mouseRelease(table->viewport(), Qt::LeftButton, {}, to);
+    EXPECT_EQ(titles(), "cabd");
+    press(Qt::Key_Down, Qt::ControlModifier);
+    EXPECT_EQ(titles(), "cdab");
+    EXPECT_EQ(table->selectedRows(), (QList{2, 3}));
+}
+
+TEST_F(Table, CompletesWhatIsTypedUntilEscape)
+{
+    table->beginEdit(0, Title);
+    auto *const field = qobject_cast<fooAutoCompleteField *>(QApplication::focusWidget());
+    ASSERT_TRUE(field);
+    type("be");
+    EXPECT_EQ(field->text() + '|' + field->selectedText(), "beatles|atles");
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+    EXPECT_EQ(cell(0, Title).text(), "Beck");
+
+    table->beginEdit(1, Title);
+    type("b");
+    press(Qt::Key_Escape);   // closes only the list
+    type("ec");
+    press(Qt::Key_Return);
+    EXPECT_EQ(cell(1, Title).text(), "bec");
+}
