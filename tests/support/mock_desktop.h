@@ -21,7 +21,9 @@ public:
         Start("/usr/bin/python3 -m dbusmock --template logind --logfile logind");
         Start("/usr/bin/python3 -m dbusmock --template notification_daemon --logfile notifications");
         for (const std::string name : {"org.freedesktop.login1", "org.freedesktop.Notifications"})
-            folder_.Run(Until("dbus-send --print-reply --dest=org.freedesktop.DBus / org.freedesktop.DBus.GetNameOwner string:" + name));
+            folder_.Run(Until("dbus-send --print-reply --dest=org.freedesktop.DBus / "
+                              "org.freedesktop.DBus.GetNameOwner string:" +
+                              name));
     }
     ~MockDesktop()
     {

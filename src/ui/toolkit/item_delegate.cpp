@@ -9,6 +9,7 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QHeaderView>
 #include <QHelpEvent>
 #include <QMetaProperty>
 #include <QPlainTextEdit>
@@ -178,6 +179,9 @@ QSize ItemDelegate::sizeHint(const QStyleOptionViewItem &option, const QModelInd
         size.rwidth() += scaled(20);
     if (const qsizetype lines = index.data().toString().count('\n') + 1; lines > 1)
         size.setHeight(rowHeightFor(lines, option.fontMetrics));
+    if (const auto *const view = qobject_cast<const QAbstractItemView *>(option.widget))
+        if (const auto *const editor = dynamic_cast<MultiLineEditor *>(view->indexWidget(index)))
+            size.setHeight(editor->sizeHint().height());
     return size;
 }
 
@@ -194,8 +198,13 @@ QWidget *ItemDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
         editor = list;
     } else if (index.data(MultiLineRole).toBool()) {
         auto *const lines = new MultiLineEditor(parent);
-        connect(lines, &QPlainTextEdit::blockCountChanged, self,
-                [self, cell = QPersistentModelIndex(index)] { Q_EMIT self->sizeHintChanged(cell); });
+        if (auto *const table = qobject_cast<QTableView *>(parent->parentWidget()))
+            connect(lines, &QPlainTextEdit::blockCountChanged, table,
+                    [table, cell = QPersistentModelIndex(index)] {
+                        if (table->verticalHeader()->sectionResizeMode(cell.row()) ==
+                            QHeaderView::ResizeToContents)
+                            table->resizeRowToContents(cell.row());
+                    });
         editor = lines;
     } else if (const QVariant value = index.data(Qt::EditRole);
                !value.isValid() || value.typeId() == QMetaType::QString) {
@@ -291,9 +300,12 @@ bool ItemDelegate::eventFilter(QObject *object, QEvent *event)
         lines->insertPlainText("\n");
         return true;
     }
-    if (isReturn && (lines || field)) {
+    // Qt leaves these keys to an editor of several lines.
+    if ((isReturn || key == Qt::Key_Tab || key == Qt::Key_Backtab) && (lines || field)) {
         Q_EMIT commitData(editor);
-        Q_EMIT closeEditor(editor, SubmitModelCache);
+        Q_EMIT closeEditor(editor, isReturn             ? SubmitModelCache
+                                   : key == Qt::Key_Tab ? EditNextItem
+                                                        : EditPreviousItem);
         return true;
     }
     auto *const table = editor->parentWidget()

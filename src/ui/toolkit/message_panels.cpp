@@ -4,6 +4,7 @@
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/theme.h"
 
+#include <QBasicTimer>
 #include <QPainter>
 #include <QTime>
 
@@ -20,8 +21,8 @@ public:
     }
 
 private:
-    void showEvent(QShowEvent *) override { timer_ = startTimer(33); }
-    void hideEvent(QHideEvent *) override { killTimer(timer_); }
+    void showEvent(QShowEvent *) override { timer_.start(33, this); }
+    void hideEvent(QHideEvent *) override { timer_.stop(); }
     void timerEvent(QTimerEvent *) override { update(); }
     void paintEvent(QPaintEvent *) override
     {
@@ -36,7 +37,7 @@ private:
         painter.drawArc(circle, -QTime::currentTime().msec() * fullTurn / 1000, fullTurn / 4);
     }
 
-    int timer_ = 0;
+    QBasicTimer timer_;
 };
 
 Label *centredMessage(const QString &text, Tone tone)

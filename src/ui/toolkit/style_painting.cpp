@@ -347,6 +347,8 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
         paintHeader(*painter, *option);
     } else if (element == CE_HeaderLabel) {
         QStyleOptionHeader header = *static_cast<const QStyleOptionHeader *>(option);
+        header.rect.adjust(0, -scaled(Metrics::gap), 0,
+                           scaled(Metrics::gap));   // the margin is for the sides only
         header.palette.setColor(QPalette::ButtonText, textColor(header, Tone::Secondary));
         header.text = header.fontMetrics.elidedText(header.text, Qt::ElideRight, header.rect.width());
         QProxyStyle::drawControl(element, &header, painter, widget);

@@ -308,8 +308,8 @@ void ZKTTableView::keyPressEvent(QKeyEvent *event)
 {
     if (model() && state() != EditingState && handleKey(event))
         event->accept();
-    else if (state() == EditingState && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter))
-        event->accept();   // it ends the edit, and is not for the dialog's default button
+    else if (state() == EditingState && indexWidget(currentIndex()))
+        event->accept();   // what the editor left, such as Down in the last row, must not end the edit
     else
         QTableView::keyPressEvent(event);
 }

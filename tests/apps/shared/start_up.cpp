@@ -17,7 +17,8 @@ INSTANTIATE_TEST_SUITE_P(, Entry, testing::Values("converter", "ripper"));
 
 TEST_P(Entry, WithoutADisplayTellsHowToConvertInTheTerminal)
 {
-    const std::string output = folder.Run("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM " + program + "; echo $?");
+    const std::string output =
+        folder.Run("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM " + program + "; echo $?");
     EXPECT_THAT(output, testing::EndsWith("-convert_to=FLAC\n1\n"));
     EXPECT_EQ(folder.Run(program + " -test-tags song.flac; echo $?"), "255\n");
 }
@@ -40,7 +41,8 @@ TEST(WindowProcess, OfTheRipperStartsOnceFromTheConvertersSettings)
     folder.Run("touch data/Vellumsong/CDRipperCache.bin");
     PrepareWindowProcess(RipperIdentity);
     EXPECT_EQ(XRegistry::GetString(L"Choice"), L"first");
-    EXPECT_EQ(folder.Run("cd data && stat -c %a Qxripper && ls */*.bin"), "700\nQxripper/CDRipperCache.bin\n");
+    EXPECT_EQ(folder.Run("cd data && stat -c %a Qxripper && ls */*.bin"),
+              "700\nQxripper/CDRipperCache.bin\n");
 
     ASSERT_TRUE(XRegistry::SetString(L"second", L"Choice"));
     PrepareWindowProcess(ConverterIdentity);

@@ -20,7 +20,9 @@ static bool request(PowerAction action)
 TEST(DesktopServices, ReachTheDesktop)
 {
     const MockDesktop desktop;
-    const auto hasCalled = [&](const char *text) { return waitUntil([&] { return desktop.Calls().find(text) != std::string::npos; }); };
+    const auto hasCalled = [&](const char *text) {
+        return waitUntil([&] { return desktop.Calls().find(text) != std::string::npos; });
+    };
     postNotification("Done", toQ(PathFromOS("caf\xE9 <b>")));
     EXPECT_TRUE(hasCalled("&lt;b&gt;")) << desktop.Calls();
     const ZKTPreventSleep awake;

@@ -8,7 +8,8 @@
 
 TEST(Text, PathsKeepTheirBytesThroughQtAndUrls)
 {
-    for (const char *bytes : {"/m/caf\xE9 \xFF.flac", "/m/100% a#b?c \"d\".mp3", "/m/\xF0\x9F\x8E\xB5 %41.wav"}) {
+    for (const char *bytes :
+         {"/m/caf\xE9 \xFF.flac", "/m/100% a#b?c \"d\".mp3", "/m/\xF0\x9F\x8E\xB5 %41.wav"}) {
         const XStr path = PathFromOS(bytes);
         EXPECT_EQ(toX(toQ(path)), path);
         const QByteArray url = urlFromLocation(path).toEncoded();
@@ -55,7 +56,8 @@ TEST(Reorder, MovesRowsAsOneBlock)
         QList<int> rows;
         int destination, first;
         const char *order;
-    } cases[] = {{{0, 1}, 3, 1, "cabde"}, {{0, 4}, 2, 1, "baecd"}, {{1, 3}, 9, 3, "acebd"}, {{2, 4}, 0, 0, "ceabd"}};
+    } cases[] = {
+        {{0, 1}, 3, 1, "cabde"}, {{0, 4}, 2, 1, "baecd"}, {{1, 3}, 9, 3, "acebd"}, {{2, 4}, 0, 0, "ceabd"}};
     for (const auto &each : cases) {
         std::string items = "abcde";
         EXPECT_EQ(moveItems(items, each.rows, each.destination), each.first);

@@ -67,14 +67,19 @@ struct Controls : QXPanelCommit {
         slider->setTickPosition(QSlider::TicksBelow);
         QProgressBar *const bar = progressBar("bar", "Progress");
         bar->setValue(40);
-        const std::pair<const char *, QWidget *> rows[] = {{"&Speed", list}, {"&Genre", editable}, {"&Name", name}, {"&Passes", new QSpinBox}, {"&Quality", slider}};
+        const std::pair<const char *, QWidget *> rows[] = {{"&Speed", list},
+                                                           {"&Genre", editable},
+                                                           {"&Name", name},
+                                                           {"&Passes", new QSpinBox},
+                                                           {"&Quality", slider}};
         for (const auto &[label, control] : rows)
             addRow(form, label, control);
         group->body()->addLayout(form);
         QHBoxLayout *const row = rowLayout();
         for (QAbstractButton *button : std::initializer_list<QAbstractButton *>{
-                 new QCheckBox("Verify"), new QRadioButton("Burst"), new QRadioButton("Secure"), toolButton("wait", "Wait", "clock"),
-                 pushButton("rate", "Rate", "star"), linkButton("link", "update to 1.1")}) {
+                 new QCheckBox("Verify"), new QRadioButton("Burst"), new QRadioButton("Secure"),
+                 toolButton("wait", "Wait", "clock"), pushButton("rate", "Rate", "star"),
+                 linkButton("link", "update to 1.1")}) {
             button->setChecked(true);
             row->addWidget(button);
         }

@@ -43,7 +43,10 @@ protected:
     }
 
     QStandardItem &cell(int row, int column) { return *model.item(row, column); }
-    static void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) { QTest::keyClick(QApplication::focusWidget(), key, modifiers); }
+    static void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::keyClick(QApplication::focusWidget(), key, modifiers);
+    }
     static void type(const char *text) { QTest::keyClicks(QApplication::focusWidget(), text); }
     QString titles()
     {
@@ -99,7 +102,8 @@ TEST_F(Table, RowsGrowWithTheLinesThatAreTyped)
     type("one");
     press(Qt::Key_Return, Qt::ShiftModifier);
     type("two");
-    EXPECT_TRUE(waitUntil([&] { return table->rowHeight(1) > table->rowHeight(0); }));
+    processEvents();
+    EXPECT_GT(table->rowHeight(1), table->rowHeight(0));
     cell(0, Check).setCheckState(Qt::Checked);
     checkLooks(&sheet, "table");
     press(Qt::Key_Return);
@@ -124,15 +128,17 @@ TEST_F(Table, SpaceFollowsTheFirstSelectedRowAndDigitsRate)
 TEST_F(Table, ReordersByDragAndByKeyWithTheSelectionFollowing)
 {
     table->setReorderable(true);
-    QObject::connect(table, &ZKTTableView::reorderRequested, table, [&](const QList<int> &rows, int destination) {
-        QString order = titles();
-        moveItems(order, rows, destination);
-        for (int row = 0; row < order.size(); ++row)
-            cell(row, Title).setText(order[row]);
-    });
+    QObject::connect(table, &ZKTTableView::reorderRequested, table,
+                     [&](const QList<int> &rows, int destination) {
+                         QString order = titles();
+                         moveItems(order, rows, destination);
+                         for (int row = 0; row < order.size(); ++row)
+                             cell(row, Title).setText(order[row]);
+                     });
     table->selectRows({0, 1});
     const QPoint to = table->visualRect(model.index(3, Length)).topLeft() + QPoint(5, 2);
-    QTest::mousePress(table->viewport(), Qt::LeftButton, {}, table->visualRect(model.index(0, Length)).center());
+    QTest::mousePress(table->viewport(), Qt::LeftButton, {},
+                      table->visualRect(model.index(0, Length)).center());
     QMouseEvent move(QEvent::MouseMove, to, to, Qt::NoButton, Qt::LeftButton, {});
     QApplication::sendEvent(table->viewport(), &move);
     QTest::mouseRelease(table->viewport(), Qt::LeftButton, {}, to);
