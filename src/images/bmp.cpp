@@ -1,4 +1,4 @@
-#include "images/decoders.h"
+#include "images/codecs.h"
 #include "images/file_bytes.h"
 #include "images/image_info.h"
 
@@ -81,4 +81,20 @@ bool DecodeBMP(std::span<const uint8_t> bytes, XRaster &image)
             format.Read(row, x, image.GetRow(y) + size_t{x} * 3);
     }
     return true;
+}
+
+XMem EncodeBMP(const XRaster &image)
+{
+    constexpr uint32_t infoSize = 40, pixelsAt = 14 + infoSize, onePlaneOf24Bits = 24 << 16 | 1;
+    const uint32_t width = image.GetWidth(), height = image.GetHeight(), rowSize = (width * 3 + 3) / 4 * 4;
+    XMem file = {'B', 'M'};
+    for (const uint32_t field :
+         {pixelsAt + rowSize * height, 0u, pixelsAt, infoSize, width, height, onePlaneOf24Bits})
+        AppendLittle(file, field, 4);
+    file.resize(pixelsAt + size_t{rowSize} * height);
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x)
+            std::ranges::reverse_copy(image.GetPixelColor(x, y),
+                                      &file[pixelsAt + size_t{rowSize} * (height - 1 - y) + 3 * x]);
+    return file;
 }

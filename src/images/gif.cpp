@@ -1,4 +1,4 @@
-#include "images/decoders.h"
+#include "images/codecs.h"
 #include "images/file_bytes.h"
 
 #include <array>

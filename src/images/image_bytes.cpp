@@ -54,7 +54,9 @@ bool ShrinkImageBytes(XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit)
         return false;
 
     XRaster image(file);
-    if (!image.IsValid() || (isTooLarge && !ScaleDown(image, pixelLimit)))
+    // The size of a format without a signature is known only now.
+    const bool scales = pixelLimit > 0 && std::max(image.GetWidth(), image.GetHeight()) > pixelLimit;
+    if (!image.IsValid() || (scales && !ScaleDown(image, pixelLimit)))
         return false;
     return kilobyteLimit > 0 ? EncodeWithin(image, sizeLimit, file) : EncodeImageAsJpeg(image, file, 85);
 }

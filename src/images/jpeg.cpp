@@ -1,4 +1,4 @@
-#include "images/decoders.h"
+#include "images/codecs.h"
 #include "images/orientation.h"
 
 #include <csetjmp>

@@ -1,6 +1,7 @@
 #include "images/image.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 namespace
@@ -42,27 +43,117 @@ void StorePixel(const float *sum, int channels, uint8_t *pixel)
         pixel[i] = static_cast<uint8_t>(std::min((i == 3 ? sum[3] : sum[i] / weight) + 0.5f, 255.0f));
 }
 
+void AverageRow(const XRaster &source, XRaster &result, uint32_t y)
+{
+    const int channels = source.GetChannels();
+    std::vector<float> sum(source.GetRowSize());
+    ForCoveredPixels(y, source.GetHeight(), result.GetHeight(),
+                     [&](uint64_t row, float share) { AddRow(sum, source.GetRow(row), channels, share); });
+    for (uint32_t x = 0; x < result.GetWidth(); ++x) {
+        float pixel[4] = {};
+        ForCoveredPixels(x, source.GetWidth(), result.GetWidth(), [&](uint64_t column, float share) {
+            for (int i = 0; i < channels; ++i)
+                pixel[i] += share * sum[column * channels + i];
+        });
+        StorePixel(pixel, channels, result.GetRow(y) + size_t{x} * channels);
+    }
+}
+
+using Method = XRaster::InterpolationMethod;
+
+uint32_t Inside(int64_t at, int64_t size, XRaster::OverflowMethod overflow)
+{
+    if (overflow == XRaster::OverflowMethod::Repeat)
+        return static_cast<uint32_t>(std::clamp<int64_t>(at, 0, size - 1));
+    const int64_t period = overflow == XRaster::OverflowMethod::Wrap ? size : 2 * size;
+    at = (at % period + period) % period;
+    return static_cast<uint32_t>(at < size ? at : period - 1 - at);
+}
+
+float Kernel(Method method, float distance)
+{
+    const auto cube = [](float u) { return u > 0 ? u * u * u : 0; };
+    if (method == Method::BSpline)
+        return (cube(2 - std::abs(distance)) - 4 * cube(1 - std::abs(distance))) / 6;
+    return method == Method::Bilinear ? std::max(1 - std::abs(distance), 0.0f)
+                                      : distance > -0.5f && distance <= 0.5f;
+}
+
+// Calls use(i, weight) for the pixels around a fractional position.
+template <class Use>
+void ForNeighbours(float position, uint32_t size, const XRaster::Resampling &how, Use use)
+{
+    const auto left = static_cast<int64_t>(std::floor(position));
+    for (int64_t i = left - 1; i <= left + 2; ++i)
+        if (const float weight = Kernel(how.Method, static_cast<float>(i) - position); weight > 0)
+            use(Inside(i, size, how.Overflow), weight);
+}
+
+// New pixel i is taken at (i + centre) × scale − shift.
+void InterpolateRow(const XRaster &source, XRaster &result, uint32_t y, const XRaster::Resampling &how,
+                    float centre, float shift)
+{
+    const auto position = [&](uint32_t at, uint32_t size, uint32_t newSize) {
+        return (static_cast<float>(at) + centre) * (static_cast<float>(size) / static_cast<float>(newSize)) -
+               shift;
+    };
+    const int channels = source.GetChannels();
+    std::vector<float> sum(source.GetRowSize());
+    ForNeighbours(position(y, source.GetHeight(), result.GetHeight()), source.GetHeight(), how,
+                  [&](uint32_t row, float weight) { AddRow(sum, source.GetRow(row), channels, weight); });
+    for (uint32_t x = 0; x < result.GetWidth(); ++x) {
+        float pixel[4] = {};
+        ForNeighbours(position(x, source.GetWidth(), result.GetWidth()), source.GetWidth(), how,
+                      [&](size_t column, float weight) {
+                          for (int i = 0; i < channels; ++i)
+                              pixel[i] += weight * sum[column * channels + i];
+                      });
+        StorePixel(pixel, channels, result.GetRow(y) + size_t{x} * channels);
+    }
+}
+
 }   // namespace
 
-bool XRaster::Resample2(uint32_t width, uint32_t height)
+bool XRaster::ResampleRows(uint32_t width, uint32_t height, const Resampling &how, float centre, float shift)
 {
-    XRaster result;
-    if (!IsValid() || !result.Create(width, height, channels_))
+    if (!IsValid() || (width == width_ && height == height_))
+        return IsValid();
+    XRaster plain = Palette.empty() ? XRaster() : Copy(), result;
+    const XRaster &source = Palette.empty() ? *this : plain;
+    if (!source.IsValid() || !plain.RemovePalette() || !result.Create(width, height, source.channels_)) {
+        error_ = result.error_;
         return false;
-    std::vector<float> sum(GetRowSize());
-    for (uint32_t y = 0; y < height; ++y) {
-        std::fill(sum.begin(), sum.end(), 0.0f);
-        ForCoveredPixels(y, height_, height,
-                         [&](uint64_t row, float share) { AddRow(sum, GetRow(row), channels_, share); });
-        for (uint32_t x = 0; x < width; ++x) {
-            float pixel[4] = {};
-            ForCoveredPixels(x, width_, width, [&](uint64_t column, float share) {
-                for (int i = 0; i < channels_; ++i)
-                    pixel[i] += share * sum[column * channels_ + i];
-            });
-            StorePixel(pixel, channels_, result.GetRow(y) + size_t{x} * channels_);
-        }
     }
+    const bool averages = width < width_ && height < height_ && !how.DisableAveraging;
+    const auto isStopped = [&] { return how.Escape && *how.Escape; };
+    std::atomic<uint32_t> next = 0;
+    const auto job = [&] {
+        for (uint32_t y; !isStopped() && (y = next++) < height;) {
+            averages ? AverageRow(source, result, y) : InterpolateRow(source, result, y, how, centre, shift);
+            if (how.Progress)
+                *how.Progress = static_cast<int>((uint64_t{y} + 1) * 100 / height);
+        }
+    };
+    constexpr uint32_t rowsForEachThread = 64;
+    if (how.Threads)
+        how.Threads->Run(job, std::max(height / rowsForEachThread, 1u) - 1);
+    job();
+    if (how.Threads)
+        how.Threads->Wait();
+    if (isStopped())
+        return false;
     *this = std::move(result);
     return true;
+}
+
+bool XRaster::Resample2(uint32_t width, uint32_t height, const Resampling &how)
+{
+    return ResampleRows(width, height, how, 0.5f, 0.5f);
+}
+
+bool XRaster::Resample(uint32_t width, uint32_t height, InterpolationMethod mode)
+{
+    const bool isBilinear = mode == Method::Bilinear;
+    return ResampleRows(width, height, {.Method = mode, .DisableAveraging = !isBilinear}, 0,
+                        isBilinear ? 0 : 0.5f);
 }

@@ -106,10 +106,12 @@ TEST(XRaster, DecodesYCCK)
 static XMem WithOrientation(XMem jpeg, uint8_t orientation, bool isLittle)
 {
     using namespace std::string_literals;
-    std::string exif = isLittle ? "\xFF\xE1\0\x22"s + "Exif\0\0II*\0\x8\0\0\0\1\0\x12\1\3\0\1\0\0\0"s
-                                : "\xFF\xE1\0\x22"s + "Exif\0\0MM\0*\0\0\0\x8\0\1\1\x12\0\3\0\0\0\1"s;
-    exif += isLittle ? std::string{char(orientation), 0, 0, 0} : std::string{0, char(orientation), 0, 0};
-    exif += std::string(4, '\0');
+    std::string exif = isLittle ? "\xFF\xE1\0\x22"
+                                  "Exif\0\0II*\0\x8\0\0\0\1\0\x12\1\3\0\1\0\0\0"s
+                                : "\xFF\xE1\0\x22"
+                                  "Exif\0\0MM\0*\0\0\0\x8\0\1\1\x12\0\3\0\0\0\1"s;
+    exif.resize(exif.size() + 8);
+    exif[exif.size() - (isLittle ? 8 : 7)] = char(orientation);
     jpeg.insert(jpeg.begin() + 2, exif.begin(), exif.end());
     return jpeg;
 }

@@ -1,0 +1,41 @@
+// SKA: width, height, five constant bytes, 256 colours, then a byte for each pixel from the top.
+
+#include "images/codecs.h"
+#include "images/file_bytes.h"
+
+using namespace std::string_view_literals;
+
+static constexpr std::string_view Constant = "\3\0\0\0\1"sv;
+static constexpr size_t PaletteAt = 9, PixelsAt = PaletteAt + 3 * 256;
+static constexpr uint32_t LongestSide = 32767;
+
+bool DecodeSKA(std::span<const uint8_t> bytes, XRaster &image)
+{
+    const FileBytes file(bytes);
+    if (!file.Has(Constant, 4))
+        return false;
+    const uint32_t width = file.Little(0, 2), height = file.Little(2, 2);
+    const FileBytes pixels = file.Part(PixelsAt, size_t{width} * height);
+    if (std::max(width, height) > LongestSide || !image.Create(width, height, 1))
+        return false;
+    for (size_t at = PaletteAt; at < PixelsAt; at += 3)
+        image.Palette.push_back({file[at], file[at + 1], file[at + 2]});
+    std::ranges::copy(pixels, image.GetRow(0));
+    return true;
+}
+
+XMem EncodeSKA(const XRaster &image)
+{
+    if (image.GetBitsPerPixel() > 8)
+        throw ImageError("SKA Images must be 8 bit or less");
+    if (std::max(image.GetWidth(), image.GetHeight()) > LongestSide)
+        throw ImageError("The image is too large for SKA");
+    XMem file;
+    AppendLittle(file, image.GetWidth(), 2);
+    AppendLittle(file, image.GetHeight(), 2);
+    file.insert(file.end(), Constant.begin(), Constant.end());
+    for (int index = 0; index < 256; ++index)
+        std::ranges::copy(image.GetPaletteColor(static_cast<uint8_t>(index)), std::back_inserter(file));
+    file.insert(file.end(), image.GetRow(0), image.GetRow(image.GetHeight()));
+    return file;
+}

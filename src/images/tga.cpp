@@ -1,0 +1,108 @@
+// Truevision TGA 2.0. Pixels are stored blue first, rows from the bottom unless the descriptor says
+// otherwise.
+
+#include "images/codecs.h"
+#include "images/file_bytes.h"
+
+namespace
+{
+
+constexpr size_t HeaderSize = 18;
+enum ImageType : uint8_t { Mapped = 1, TrueColour = 2, Grey = 3, RunLengthEncoded = 8 };
+enum Descriptor { RightToLeft = 0x10, TopFirst = 0x20 };
+
+// Of a pixel or an entry of the colour map, into as many bytes as the image has channels.
+void ReadPixel(const FileBytes &stored, uint8_t *pixel, int channels)
+{
+    if (stored.Size() == 2) {
+        for (int i = 0; i < 3; ++i)
+            pixel[i] = static_cast<uint8_t>(stored.Little(0, 2) >> (10 - 5 * i) << 3);
+        return;
+    }
+    std::copy_n(stored.begin(), channels, pixel);
+    if (channels > 1)
+        std::swap(pixel[0], pixel[2]);
+}
+
+// Packets may cross the end of a row.
+void ReadPixels(const FileBytes &data, size_t pixelSize, bool isPacked, XRaster &image)
+{
+    const int channels = image.GetChannels();
+    uint8_t *pixel = image.GetRow(0);
+    size_t at = 0;
+    for (size_t left = size_t{image.GetWidth()} * image.GetHeight(); left > 0;) {
+        const uint8_t packet = isPacked ? data[at++] : 0;
+        const bool isRun = packet & 0x80;
+        const size_t count = isPacked ? std::min<size_t>((packet & 0x7F) + 1, left) : left;
+        for (size_t i = 0; i < count; ++i, pixel += channels)
+            ReadPixel(data.Part(at + (isRun ? 0 : i * pixelSize), pixelSize), pixel, channels);
+        at += (isRun ? 1 : count) * pixelSize;
+        left -= count;
+    }
+}
+
+bool IsColourDepth(uint32_t bits)
+{
+    return bits == 15 || bits == 16 || bits == 24 || bits == 32;
+}
+
+}   // namespace
+
+bool DecodeTGA(std::span<const uint8_t> bytes, XRaster &image)
+try {
+    const FileBytes file(bytes);
+    if (file.Size() < HeaderSize)
+        throw ImageError("Not a TGA");
+    const int type = file[2] & ~RunLengthEncoded;
+    if (type < Mapped || type > Grey)
+        throw ImageError("Unknown TGA image type");
+    const uint32_t firstEntry = file.Little(3, 2), entries = file[1] ? file.Little(5, 2) : 0;
+    const uint32_t width = file.Little(12, 2), height = file.Little(14, 2), depth = file[16];
+    if (!width || !height || (entries && (firstEntry + entries > 256 || !IsColourDepth(file[7]))) ||
+        (depth != 8 && !IsColourDepth(depth)))
+        throw ImageError("bad TGA header");
+
+    const size_t entrySize = (file[7] + 7u) / 8, pixelSize = (depth + 7) / 8;
+    const FileBytes map = file.From(HeaderSize + file[0]), data = map.From(entries * entrySize);
+    const bool isPacked = file[2] & RunLengthEncoded;
+    if (uint64_t{width} * height > data.Size() / pixelSize * (isPacked ? 128 : 1))
+        throw ImageError("corrupted TGA");
+    if (!image.Create(width, height, depth == 8 ? 1 : depth == 32 ? 4 : 3))
+        throw ImageError("TGA Create failed");
+    if (depth == 8 && type != Grey) {
+        image.Palette.resize(256);
+        for (size_t i = 0; i < entries; ++i)
+            ReadPixel(map.Part(i * entrySize, entrySize), image.Palette[firstEntry + i].data(), 3);
+    }
+    ReadPixels(data, pixelSize, isPacked, image);
+    return (file[17] & TopFirst || image.FlipVertical()) &&
+           (!(file[17] & RightToLeft) || image.MirrorHorizontal());
+} catch (const KL::invalid_input &) {
+    throw ImageError("corrupted TGA");
+}
+
+XMem EncodeTGA(const XRaster &image)
+{
+    if (image.GetBitsPerPixel() < 8)
+        throw ImageError("Bit depth must be 8 or 24");
+    if (std::max(image.GetWidth(), image.GetHeight()) > 0xFFFF)
+        throw ImageError("The image is too large for TGA");
+    const auto channels = static_cast<uint8_t>(image.GetChannels());
+    const bool isMapped = channels == 1;
+    XMem file = {0, isMapped, isMapped ? Mapped : TrueColour, 0, 0};
+    AppendLittle(file, isMapped ? 256 : 0, 2);
+    file.insert(file.end(), {static_cast<uint8_t>(isMapped ? 24 : 0), 0, 0, 0, 0});
+    AppendLittle(file, image.GetWidth(), 2);
+    AppendLittle(file, image.GetHeight(), 2);
+    file.insert(file.end(), {static_cast<uint8_t>(8 * channels), 0});
+    for (size_t i = 0; isMapped && i < 256; ++i) {
+        const XRaster::Colour entry = image.GetPaletteColor(static_cast<uint8_t>(i));
+        file.insert(file.end(), entry.rbegin(), entry.rend());
+    }
+    for (uint32_t y = image.GetHeight(); y-- > 0;) {
+        const auto row = file.insert(file.end(), image.GetRow(y), image.GetRow(y) + image.GetRowSize());
+        for (auto pixel = row; !isMapped && pixel != file.end(); pixel += channels)
+            std::swap(pixel[0], pixel[2]);
+    }
+    return file;
+}

@@ -1,0 +1,61 @@
+// The wireless bitmap, type 0 (WAP-237-WAEMT, appendix A): a bit for each pixel, 1 for white.
+
+#include "images/codecs.h"
+#include "images/file_bytes.h"
+
+// Seven bits a byte, the highest first; bit 7 says that more follow.
+static uint32_t ReadMultiByte(const FileBytes &file, size_t &at)
+{
+    for (uint32_t value = 0; at < file.Size() && value < 1 << 25;) {
+        value = value << 7 | (file[at] & 0x7F);
+        if (!(file[at++] & 0x80))
+            return value;
+    }
+    throw ImageError("Not a WBMP");
+}
+
+static void WriteMultiByte(XMem &file, uint32_t value)
+{
+    for (int shift = 28; shift > 0; shift -= 7)
+        if (value >> shift)
+            file.push_back(static_cast<uint8_t>(value >> shift | 0x80));
+    file.push_back(value & 0x7F);
+}
+
+bool DecodeWBMP(std::span<const uint8_t> bytes, XRaster &image)
+{
+    const FileBytes file(bytes);
+    size_t at = 0;
+    if (ReadMultiByte(file, at) != 0)
+        throw ImageError("Unsupported WBMP type");
+    ReadMultiByte(file, at);
+    const uint32_t width = ReadMultiByte(file, at), height = ReadMultiByte(file, at);
+    const size_t rowSize = (size_t{width} + 7) / 8;
+    // There is no signature: only its length tells the file from any other that starts with a zero.
+    if (!width || !height || file.Size() - at != rowSize * height)
+        throw ImageError("Corrupted WBMP");
+    if (!image.Create(width, height, 1))
+        throw ImageError("WBMP Create failed");
+    image.Palette = {{0, 0, 0}, {255, 255, 255}};
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x)
+            image.GetRow(y)[x] = file[at + y * rowSize + x / 8] >> (7 - x % 8) & 1;
+    return true;
+}
+
+XMem EncodeWBMP(const XRaster &image)
+{
+    if (image.GetBitsPerPixel() != 1)
+        throw ImageError("Can't save this image as WBMP");
+    XMem file = {0, 0};
+    WriteMultiByte(file, image.GetWidth());
+    WriteMultiByte(file, image.GetHeight());
+    for (uint32_t y = 0; y < image.GetHeight(); ++y) {
+        for (uint32_t x = 0; x < image.GetWidth(); ++x) {
+            if (x % 8 == 0)
+                file.push_back(0);
+            file.back() |= static_cast<uint8_t>((image.GetRow(y)[x] & 1) << (7 - x % 8));
+        }
+    }
+    return file;
+}
