@@ -2,6 +2,7 @@
 
 #include "platform/process.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -99,10 +100,11 @@ std::string FindUuid(dev_t device)
     return {};
 }
 
-bool MountDevice(const fs::path &device)
+// The action is "mount" or "unmount".
+bool AskUDisks(const char *action, const fs::path &device)
 {
     const pid_t child = StartChild(
-        {{"/usr/bin/udisksctl", "mount", "--no-user-interaction", "--block-device", device}, {}, {}});
+        {{"/usr/bin/udisksctl", action, "--no-user-interaction", "--block-device", device}, {}, {}});
     int status = -1;
     return child > 0 && waitpid(child, &status, 0) == child && status == 0;
 }
@@ -172,5 +174,12 @@ std::string FindMountedFolder(const VolumeFolder &place, bool mount)
         if (candidate.Device == number && Holds(candidate.Root, place.Folder, rest))
             return fs::path(candidate.Point + rest).lexically_normal();
     }
-    return mount && MountDevice(device) ? FindMountedFolder(place, false) : std::string();
+    return mount && AskUDisks("mount", device) ? FindMountedFolder(place, false) : std::string();
+}
+
+bool UnmountDevice(const std::string &device)
+{
+    const std::vector<Mount> mounts = ReadMounts();
+    return std::ranges::find(mounts, DeviceNumber(device), &Mount::Device) == mounts.end() ||
+           AskUDisks("unmount", device);
 }

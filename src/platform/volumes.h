@@ -20,3 +20,6 @@ struct VolumeFolder {
 VolumeFolder LocateOnVolume(const std::string &folder);
 // Where the folder is now. Empty while its volume is not mounted; on request the desktop is asked to do that.
 std::string FindMountedFolder(const VolumeFolder &place, bool mount);
+
+// Has the desktop unmount a block device, when it is mounted.
+bool UnmountDevice(const std::string &device);

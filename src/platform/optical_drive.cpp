@@ -1,0 +1,130 @@
+#include "platform/optical_drive.h"
+
+#include "platform/volumes.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <climits>
+
+#include <fcntl.h>
+#include <scsi/sg.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <linux/cdrom.h>
+
+namespace
+{
+
+constexpr int NodeCount = 16;
+constexpr unsigned CommandTimeoutMs = 60000;
+
+// Without O_NONBLOCK the kernel would close the tray, and refuse an empty drive.
+int OpenNode(const std::string &node, int access)
+{
+    return open(("/dev/" + node).c_str(), access | O_NONBLOCK | O_CLOEXEC);
+}
+
+// SPC 4.5: sense data comes in the fixed or in the descriptor format.
+void ReadSense(std::span<const uint8_t, 32> sense, ScsiResult &result)
+{
+    const bool hasDescriptors = (sense[0] & 0x7E) == 0x72;
+    result.SenseKey = sense[hasDescriptors ? 1 : 2] & 0x0F;
+    result.SenseCode = sense[hasDescriptors ? 2 : 12];
+}
+
+ScsiResult SendCommand(int descriptor, std::span<const uint8_t> command, std::span<uint8_t> answer)
+{
+    constexpr uint8_t recoveredError = 1;
+    constexpr uint16_t hostNoConnect = 1;
+    uint8_t sense[32] = {};
+    sg_io_hdr_t request = {};
+    request.interface_id = 'S';
+    request.dxfer_direction = answer.empty() ? SG_DXFER_NONE : SG_DXFER_FROM_DEV;
+    request.cmdp = const_cast<uint8_t *>(command.data());
+    request.cmd_len = static_cast<uint8_t>(command.size());
+    request.dxferp = answer.data();
+    request.dxfer_len = static_cast<unsigned>(answer.size());
+    request.sbp = sense;
+    request.mx_sb_len = sizeof sense;
+    request.timeout = CommandTimeoutMs;
+
+    ScsiResult result;
+    const auto start = std::chrono::steady_clock::now();
+    if (ioctl(descriptor, SG_IO, &request) != 0) {
+        result.DeviceGone = errno == ENODEV || errno == ENXIO || errno == ENOMEDIUM || errno == EBADF;
+        return result;
+    }
+    const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - start;
+    result.Milliseconds = std::min<double>(elapsed.count(), request.duration);
+    if (request.status != 0)
+        ReadSense(sense, result);
+    result.DeviceGone = request.host_status == hostNoConnect;
+    result.Succeeded = request.host_status == 0 && (request.status == 0 || result.SenseKey == recoveredError);
+    result.Received = answer.size() - std::min<size_t>(std::max(request.resid, 0), answer.size());
+    return result;
+}
+
+}   // namespace
+
+std::vector<std::string> ListOpticalDriveNodes()
+{
+    std::vector<std::string> nodes;
+    for (int number = 0; number < NodeCount; ++number)
+        nodes.push_back("sr" + std::to_string(number));
+    return nodes;
+}
+
+OpticalDrive::OpticalDrive(const std::string &node)
+    : descriptor_(OpenNode(node, O_RDONLY)), accessDenied_(descriptor_ < 0 && errno == EACCES)
+{
+}
+
+OpticalDrive::~OpticalDrive()
+{
+    if (IsOpen())
+        close(descriptor_);
+}
+
+bool OpticalDrive::HasDisc() const
+{
+    return IsOpen() && ioctl(descriptor_, CDROM_DRIVE_STATUS, CDSL_CURRENT) == CDS_DISC_OK;
+}
+
+bool OpticalDrive::TakeMediaChange() const
+{
+    return IsOpen() && ioctl(descriptor_, CDROM_MEDIA_CHANGED, CDSL_CURRENT) == 1;
+}
+
+ScsiResult OpticalDrive::Send(std::span<const uint8_t> command, std::span<uint8_t> answer) const
+{
+    return SendCommand(descriptor_, command, answer);
+}
+
+// A descriptor that only reads may not send SET CD SPEED itself.
+void OpticalDrive::SetSpeed(int multiple) const
+{
+    ioctl(descriptor_, CDROM_SELECT_SPEED, static_cast<unsigned long>(multiple));
+}
+
+// Desktops lock the door of a drive that holds a disc, and CDROMEJECT fails while anybody else has the drive
+// open. The two commands have no such limits, but need a descriptor that writes.
+bool EjectOpticalDrive(const std::string &node)
+{
+    constexpr uint8_t allowMediumRemoval[] = {0x1E, 0, 0, 0, 0, 0};
+    constexpr uint8_t stopAndEject[] = {0x1B, 0, 0, 0, 0x02, 0};
+    UnmountDevice("/dev/" + node);
+    bool ejected = false;
+    int descriptor = OpenNode(node, O_RDWR);
+    if (descriptor >= 0) {
+        SendCommand(descriptor, allowMediumRemoval, {});
+        ejected = SendCommand(descriptor, stopAndEject, {}).Succeeded;
+    } else if ((descriptor = OpenNode(node, O_RDONLY)) >= 0) {
+        ioctl(descriptor, CDROM_LOCKDOOR, 0);
+        ejected = ioctl(descriptor, CDROMEJECT, 0) == 0;
+    }
+    if (descriptor >= 0)
+        close(descriptor);
+    return ejected;
+}
