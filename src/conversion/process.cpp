@@ -86,7 +86,7 @@ bool Conversion::Run()
     if (!WriteWideTextFile(commandFile_, command))
         return Fail(XStr::Printf(L"Could not write command file (%i): %s", errno, commandFile_));
     if (!process_.Start(MakeWorkerArguments(commandFile_),
-                        XWorkerProcess::OutputPipe | XWorkerProcess::ErrorPipe))
+                        XWorkerProcess::OutputPipe | XWorkerProcess::ErrorPipe, arg_.input))
         return Fail(XStr::Printf(L"Could not start worker process: %i", errno));
     callback_.onDebug(L"worker started: " + command);
     ReadLines();

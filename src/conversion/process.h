@@ -23,6 +23,7 @@ struct ZKTProcessArg {
     XFileName urlTo;                            // empty: the encoder writes no file
     XStr args;                                  // the batch's part of the command
     const ZKTProcessEvents *events = nullptr;   // that pause and end the whole run
+    int input = -1;                             // the worker's standard input, for the source "-"
 };
 
 struct ZKTProcess {
