@@ -25,22 +25,27 @@ NTag ReadTags(const XStr &path)
     return tags;
 }
 
-// The tracks that were collected, each where it lies in the image.
-std::vector<CueTrack> ListTracks(const XListElementValue &options, uint32_t batchId,
-                                 const XWaveFormat &format)
+// The tracks that were collected, each where it lies in the image. A hidden track, number 0, is the gap before
+// track 1, and takes the place of the silence with which that one begins.
+CueImageLayout LayOut(const XListElementValue &options, uint32_t batchId, const XWaveFormat &format)
 {
-    std::vector<CueTrack> tracks;
-    int64_t bytes = 0;
-    for (int number = 1; number <= MostCueTracks; ++number) {
-        const int64_t size = GetFileSize(GetCueTrackPath(options, batchId, number));
+    CueImageLayout image;
+    const int64_t bytesPerSecond = std::max<int64_t>(format->nAvgBytesPerSec, 1);
+    for (int number = 0; number <= MostCueTracks; ++number) {
+        const XStr path = GetCueTrackPath(options, batchId, number);
+        const int64_t size = GetFileSize(path);
         if (size <= 0)
             continue;
         NTag tags = ReadTags(XStr::Printf(L"%sMainTag-%d.bin", GetBatchFolder(batchId), number));
-        const int64_t frame = bytes * CueFramesPerSecond / std::max<int64_t>(format->nAvgBytesPerSec, 1);
-        tracks.push_back({number, frame + CuePregapFrames(number, tags), std::move(tags)});
-        bytes += size;
+        const int64_t silence = format.AlignBytes(CuePregapFrames(number, tags) * bytesPerSecond / CueFramesPerSecond);
+        const int64_t skipped = image.Pieces.empty() ? 0 : std::min(silence, size);
+        const int64_t frame = image.Bytes * CueFramesPerSecond / bytesPerSecond;
+        if (number > 0)
+            image.Tracks.push_back({number, frame + (skipped ? 0 : CuePregapFrames(number, tags)), std::move(tags)});
+        image.Pieces.push_back({path, skipped, size - skipped});
+        image.Bytes += size - skipped;
     }
-    return tracks;
+    return image;
 }
 
 }   // namespace
@@ -52,8 +57,7 @@ bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
     const XListElementValue options(value.Text2);
     const auto batchId = static_cast<uint32_t>(value.InValue);
     const bool made = MakeImage(options, batchId);
-    for (int64_t track = 1; track <= MostCueTracks; ++track)
-        DeleteFile(GetCueTrackPath(options, batchId, track));
+    DeleteCueTracks(options, batchId);
     return made;
 }
 
@@ -62,21 +66,22 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, uint32_t batc
     const XStr batchFolder = GetBatchFolder(batchId);
     XMem format;
     STQxAudioInfo info;
-    for (int64_t track = 1; track <= MostCueTracks; ++track)
-        info.FileSize += GetFileSize(GetCueTrackPath(options, batchId, track));
-    if (!XFile::LoadFile(batchFolder + L"AudioFormatSettings.bin", format) ||
-        format.size() != sizeof info.WFXEx || !info.FileSize)
+    CueImageLayout image;
+    if (XFile::LoadFile(batchFolder + L"AudioFormatSettings.bin", format) && format.size() == sizeof info.WFXEx) {
+        std::memcpy(&info.WFXEx, format.data(), format.size());
+        image = LayOut(options, batchId, info);
+    }
+    if (image.Tracks.empty())
         return Fail(L"No track was collected for the CUE image.");
-    std::memcpy(&info.WFXEx, format.data(), format.size());
+    info.FileSize = image.Bytes;
     info.Lengthmsec = XWaveFormat(info).BytesToMS(info.FileSize);
 
     const NTag album = MakeCueImageTags(ReadTags(batchFolder + L"MainTag.bin"));
     const XStr path = GetCueImagePath(options, album, info);
-    return Encode(options, batchId, album, path, info) &&
-           WriteCueSheet(path, album, ListTracks(options, batchId, info));
+    return Encode(options, image, album, path, info) && WriteCueSheet(path, album, image.Tracks);
 }
 
-bool clDSP_CUEEncoder::Encode(const XListElementValue &options, uint32_t batchId, const NTag &album,
+bool clDSP_CUEEncoder::Encode(const XListElementValue &options, const CueImageLayout &image, const NTag &album,
                               const XStr &path, const STQxAudioInfo &info) const
 {
     const ChosenEncoder encoder(options);
@@ -91,12 +96,11 @@ bool clDSP_CUEEncoder::Encode(const XListElementValue &options, uint32_t batchId
     if (!child.Start(conversion, report_))
         return false;
     XMem piece(1 << 16);
-    for (int64_t track = 1; track <= MostCueTracks; ++track) {
+    for (const auto &[source, start, size] : image.Pieces) {
         XFile samples;
-        const XStr source = GetCueTrackPath(options, batchId, track);
-        if (FileExists(source) && !samples.OpenRead(source))
+        if (!samples.OpenRead(source) || !samples.Seek(start))
             return Fail(FormatOpenFileError(source));
-        for (int64_t left = samples.IsOpen() ? samples.GetSize() : 0; left > 0; left -= std::ssize(piece)) {
+        for (int64_t left = size; left > 0; left -= std::ssize(piece)) {
             const auto count = static_cast<size_t>(std::min<int64_t>(left, std::ssize(piece)));
             if (!samples.ReadExactly(piece.data(), count))
                 return Fail(L"Error reading file '" + source + L"' : " + GetLastErrorText());

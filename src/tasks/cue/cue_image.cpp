@@ -14,6 +14,12 @@ XStr GetCueTrackPath(const XListElementValue &options, uint32_t batchId, int64_t
     return XStr::Printf(L"%sCueWriteTmp-%u-%lld.bin", EnsureTrailingSlash(folder), batchId, track);
 }
 
+void DeleteCueTracks(const XListElementValue &options, uint32_t batchId)
+{
+    for (int64_t track = 0; track <= MostCueTracks; ++track)
+        DeleteFile(GetCueTrackPath(options, batchId, track));
+}
+
 const EncoderDescription &clEncoder_CUEImage::Describe() const
 {
     static constexpr std::wstring_view flags[] = {Property::NoMultiCPU, Property::DisableSameFolder,
@@ -35,7 +41,8 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
         return Fail(L"CUE Image requires the CD TOC ID Tag (in CD Ripper >> Options >> Meta Data & ID Tag "
                     L"Options >> Enable 'Raw CD TOC').");
     const int64_t track = tags.GetValue(L"track").ToInt64();
-    if (track < 1 || track > MostCueTracks)
+    const bool isHiddenTrack = track == 0 && tags.GetValue(L"track").StartsWith(L"0");
+    if ((track < 1 && !isHiddenTrack) || track > MostCueTracks)
         return Fail(L"CUE Image requires the number of the track.");
     const XStr path = GetCueTrackPath(options_, batchId_, track);
     if (!CreateFolderPath(GetParentFolder(path)) || !file_.OpenAlways(path))
@@ -62,7 +69,7 @@ bool clEncoder_CUEImage::WriteDescription(const STQxEncoderFluid &fluid, int64_t
     };
     const XMem &tags = fluid.TagData;
     return write(L"AudioFormatSettings.bin", &fluid.Info->WFXEx, sizeof fluid.Info->WFXEx) &&
-           write(L"MainTag.bin", tags.data(), tags.size()) &&
+           (track == 0 || write(L"MainTag.bin", tags.data(), tags.size())) &&
            write(XStr::Printf(L"MainTag-%lld.bin", track), tags.data(), tags.size());
 }
 

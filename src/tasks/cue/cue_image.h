@@ -6,6 +6,7 @@
 constexpr int64_t MostCueTracks = 99;
 // Where a track's samples wait for the end of the batch.
 XStr GetCueTrackPath(const XListElementValue &options, uint32_t batchId, int64_t track);
+void DeleteCueTracks(const XListElementValue &options, uint32_t batchId);
 
 // "[CUE Single File Image]": collects the tracks of a CD for one file with a CUE sheet. Each track leaves its
 // samples in a temporary file, and its format and tags in the folder of the batch. The effect that the batch
