@@ -49,12 +49,10 @@ private:
     struct Node;
 
     void watch();
-    void scan(bool isFirst);
-    void scanNode(Node &node, bool &changed, std::optional<CDDADrive> &appeared);
-    std::shared_ptr<const CDDATrackList> readDisc(const CDDADrive &drive);
+    bool scan(Node &node);   // false when the user may not open it
+    void readDisc(Node &node);
     void setChecking(bool checking);
-    template <class Function>
-    void tellClients(Function tell);
+    void publish(const CDDADrive *appeared);
 
     std::vector<Node> nodes_;   // the watcher thread's
     std::atomic<bool> checking_ = false;
@@ -64,7 +62,7 @@ private:
     mutable XMutex mutex_;   // guards what follows
     DriveList discs_;
     std::vector<ZKTDriveListClient2 *> clients_;
-    std::list<KL::thread> ejecting_;
+    std::list<XThread> ejecting_;
 
     KL::thread thread_{"Optical Disc Drive List Watcher", KL::thread::Abortable};
 };

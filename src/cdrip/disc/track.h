@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cdrip/rip_results.h"
+#include "core/files/files.h"
 #include "tags/tag.h"
 
 #include <atomic>
@@ -55,7 +56,11 @@ struct STTrackEncoder {
     XStr DSPEffects = {};
 
     XFileName TemporaryName = {};   // where the worker writes, when that is not the output itself
+    std::optional<FileIdentity> Replaces = {};   // the file that had the output's name when the rip began
     bool IsComplete = false;
+
+    bool WritesFile() const { return !GetFileExtension(OutputName).Equals(L".ignore", true); }
+    bool IsCueImage() const { return CodecName.Equals(L"[CUE Single File Image]", true); }
 };
 
 enum class TrackStatus : int32_t {
@@ -112,6 +117,7 @@ struct STCDTrack {
     std::atomic<bool> StatusChanged = false;   // set with every change that the window shows
 
     uint32_t Frames() const { return EndLBAAddress > StartLBAAddress ? EndLBAAddress - StartLBAAddress : 0; }
+    XStr Name() const { return XStr::Printf(L"Track %d", TrackNumber); }
     // Changes the status unless the track is being cancelled.
     void Advance(TrackStatus status);
     // Changes one of the fields of this record that the window shows.

@@ -31,5 +31,6 @@ namespace CDDA
 
 std::vector<CDDADrive> drives();   // those that hold a disc with an audio track
 std::optional<CDDADrive> driveAt(std::wstring_view name);
+std::optional<CDDADrive> driveAtNode(const std::string &node);
 
 }   // namespace CDDA

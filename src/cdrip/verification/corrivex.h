@@ -8,6 +8,9 @@
 // disc's CDTocCDExtraLBA, and tracks are counted from 1 among its audio tracks.
 
 XStr GetCorrivexServer();   // the base URL; empty, the default, when there is none
+// Gets a file below "/corrivex/". Returns the HTTP status: 200 when it came whole, 0 without an answer.
+unsigned FetchFromCorrivex(const XStr &path, int64_t byteLimit, int32_t timeoutMs, XMem &body);
+bool IsFileYoungerThan(const XStr &path, int days);   // for the copies of such files
 
 struct VerificationDiscIds {
     uint8_t TrackCount = 0;

@@ -1,0 +1,185 @@
+#include "cdrip/disc/drive_list_watcher.h"
+
+#include "core/app_log.h"
+#include "core/threads/waits.h"
+#include "platform/optical_drive.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr double PollSeconds = 1;
+// A drive may report a disc before it can read it.
+constexpr int ReadAttempts = 3;
+
+struct SharedWatcher {
+    std::mutex Mutex;   // guards what follows
+    std::unique_ptr<ZKTDriveListWatcher2> Instance;
+    bool IsShutDown = false;
+};
+
+SharedWatcher &Shared()
+{
+    static SharedWatcher shared;
+    return shared;
+}
+
+}   // namespace
+
+struct ZKTDriveListWatcher2::Node {
+    std::string Name;
+    std::shared_ptr<const CDDATrackList> Disc = {};
+    bool HadDisc = false;
+    int AttemptsLeft = 0;   // to find out what it holds
+};
+
+ZKTDriveListWatcher2 *ZKTDriveListWatcher2::sharedInstance()
+{
+    SharedWatcher &shared = Shared();
+    const std::lock_guard lock(shared.Mutex);
+    if (!shared.Instance && !shared.IsShutDown)
+        shared.Instance = std::make_unique<ZKTDriveListWatcher2>();
+    return shared.Instance.get();
+}
+
+void ZKTDriveListWatcher2::shutdown()
+{
+    std::unique_ptr<ZKTDriveListWatcher2> instance;   // ends outside the lock: a client may ask for it
+    const std::lock_guard lock(Shared().Mutex);
+    Shared().IsShutDown = true;
+    instance = std::move(Shared().Instance);
+}
+
+ZKTDriveListWatcher2::ZKTDriveListWatcher2()
+{
+    for (std::string &name : ListOpticalDriveNodes())
+        nodes_.push_back({std::move(name)});
+    thread_.start([this] { watch(); });
+}
+
+ZKTDriveListWatcher2::~ZKTDriveListWatcher2()
+{
+    thread_.abortAndJoin();
+    ejecting_.clear();
+}
+
+void ZKTDriveListWatcher2::addClient(ZKTDriveListClient2 *client)
+{
+    const XMutexLock lock(mutex_);
+    clients_.push_back(client);
+}
+
+void ZKTDriveListWatcher2::removeClient(ZKTDriveListClient2 *client)
+{
+    const XMutexLock lock(mutex_);
+    std::erase(clients_, client);
+}
+
+DriveList ZKTDriveListWatcher2::currentState() const
+{
+    const XMutexLock lock(mutex_);
+    return discs_;
+}
+
+std::optional<CDDADrive> ZKTDriveListWatcher2::anyDrive() const
+{
+    const XMutexLock lock(mutex_);
+    return discs_.empty() ? std::nullopt : std::optional(discs_.begin()->second->drive());
+}
+
+bool ZKTDriveListWatcher2::isDriveBusy(const XStr &driveName) const
+{
+    const XMutexLock lock(mutex_);
+    return std::ranges::any_of(clients_, [&](ZKTDriveListClient2 *client) { return client->isDriveBusy(driveName); });
+}
+
+void ZKTDriveListWatcher2::eject(const XStr &driveName)
+{
+    AppLogWriteF(L"Ejecting disc: %s\n", driveName);
+    const XMutexLock lock(mutex_);
+    std::erase_if(ejecting_, [](const XThread &thread) { return thread.IsFinished(); });
+    ejecting_.emplace_back().Start([this, driveName](XEvent &) {
+        AppLogWriteF(L"EJECTING: %s\n", driveName);
+        if (!EjectOpticalDrive(CDDADrive(driveName).node()))
+            AppLogWriteF(L"Could not eject: %s\n", driveName);
+        wake_.set();
+    });
+}
+
+void ZKTDriveListWatcher2::watch()
+{
+    for (bool mustTell = true;; mustTell = false) {
+        wake_.reset();
+        bool denied = false;
+        for (Node &node : nodes_)
+            denied |= !scan(node);
+        if (accessDenied_.exchange(denied) != denied) {
+            if (denied)
+                AppLogWrite("A drive can't be opened: the user has to be in the group cdrom.\n");
+            mustTell = true;
+        }
+        if (mustTell)
+            publish(nullptr);
+        KL::waitFor(wake_, PollSeconds);
+    }
+}
+
+bool ZKTDriveListWatcher2::scan(Node &node)
+{
+    if (node.Disc && isDriveBusy(node.Disc->driveName())) {
+        node.AttemptsLeft = ReadAttempts;
+        return true;
+    }
+    const OpticalDrive device(node.Name);
+    const bool hasDisc = device.HasDisc();
+    if (device.TakeMediaChange() || hasDisc != node.HadDisc)
+        node.AttemptsLeft = ReadAttempts;
+    node.HadDisc = hasDisc;
+    if (node.AttemptsLeft > 0) {
+        if (node.Disc && !node.Disc->isStillPresent()) {
+            node.Disc.reset();
+            publish(nullptr);
+        }
+        if (!node.Disc && hasDisc)
+            readDisc(node);
+        node.AttemptsLeft = node.Disc || !hasDisc ? 0 : node.AttemptsLeft - 1;
+    }
+    return !device.WasAccessDenied();
+}
+
+void ZKTDriveListWatcher2::readDisc(Node &node)
+{
+    const std::optional<CDDADrive> drive = CDDA::driveAtNode(node.Name);
+    if (!drive || isDriveBusy(drive->name()))
+        return;
+    setChecking(true);
+    const CDDATrackList::Pointer disc = CDDATrackList::initWithDrive(*drive);
+    if (disc)
+        disc->fillTrackTechnical();
+    node.Disc = disc;
+    publish(disc ? &*drive : nullptr);
+    setChecking(false);
+}
+
+void ZKTDriveListWatcher2::setChecking(bool checking)
+{
+    const XMutexLock lock(mutex_);
+    checking_ = checking;
+    for (ZKTDriveListClient2 *client : std::vector(clients_))
+        client->setIsCheckingNewDisc(checking);
+}
+
+void ZKTDriveListWatcher2::publish(const CDDADrive *appeared)
+{
+    const XMutexLock lock(mutex_);
+    discs_.clear();
+    for (const Node &node : nodes_)
+        if (node.Disc)
+            discs_[node.Disc->driveName()] = node.Disc;
+    for (ZKTDriveListClient2 *client : std::vector(clients_)) {
+        if (appeared)
+            client->driveAppeared(*appeared);
+        client->setDriveList(discs_);
+    }
+}

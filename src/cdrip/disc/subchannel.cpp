@@ -1,0 +1,86 @@
+#include "cdrip/disc/subchannel.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr int32_t WindowFrames = 9;
+constexpr int32_t LargestSkew = 10;   // frames between a request and the time stamp in its answer
+// Where to read, relative to the frame wanted, until its Q is in the answer.
+constexpr int32_t WindowShifts[] = {0, -WindowFrames, WindowFrames};
+
+}   // namespace
+
+SubchannelScanner::SubchannelScanner(clCDDA &drive, FrameRange audio, double timeLimitSeconds)
+    : drive_(drive), audio_(audio), timeLimit_(timeLimitSeconds)
+{
+    // From 16 seconds on, a time stamp read in the wrong code is far off.
+    int32_t frame = audio.Start + WindowFrames;
+    while (LBAToMSF(frame, true).Seconds < 17 || LBAToMSF(frame, true).Seconds > 58)
+        frame += CDFramesPerSecond;
+    frame = std::min(frame, audio.End - 1);
+    const size_t inBCD = ReadAround(frame).size();
+    isBinary_ = true;
+    isBinary_ = inBCD < WindowFrames - 1 && ReadAround(frame).size() > inBCD;
+}
+
+SubchannelScanner::Positions SubchannelScanner::ReadOnce(FrameRange range)
+{
+    Positions positions;
+    int32_t requested = range.Start;
+    for (const clCDDA::SubchannelQ &q : drive_.ReadSubchannelQ(range)) {
+        const int32_t frame = MSFToLBA({Number(q[7]), Number(q[8]), Number(q[9])}, false) - CDLeadInFrames;
+        const bool isPosition = (q[0] & 0x0F) == 1;
+        if (isPosition && std::abs(frame - requested) <= LargestSkew)
+            positions[frame] = {Number(q[1]), Number(q[2]), (q[0] & 0x50) == 0x10};
+        ++requested;
+    }
+    return positions;
+}
+
+SubchannelScanner::Positions SubchannelScanner::ReadAround(int32_t frame)
+{
+    if (!HasTimeLeft())
+        return {};
+    const int32_t start = std::max(std::min(frame - WindowFrames / 2, audio_.End - WindowFrames), audio_.Start);
+    const FrameRange window{start, std::min(start + WindowFrames, audio_.End)};
+    Positions positions = ReadOnce(window);
+    const Positions again = positions.empty() ? Positions() : ReadOnce(window);
+    std::erase_if(positions, [&](const auto &position) { return std::ranges::count(again, position) == 0; });
+    return positions;
+}
+
+std::optional<std::pair<int32_t, SubchannelPosition>> SubchannelScanner::ReadLast(FrameRange range)
+{
+    std::optional<std::pair<int32_t, SubchannelPosition>> last;
+    for (const int32_t shift : WindowShifts) {
+        for (const auto &[frame, position] : ReadAround(range.End - 1 + shift))
+            if (range.Contains(frame) && (!last || frame > last->first))
+                last = {frame, position};
+        if (last && last->first == range.End - 1)
+            break;
+    }
+    return last;
+}
+
+std::optional<int32_t>
+SubchannelScanner::FindBorder(int32_t before, int32_t after,
+                              const std::function<bool(const SubchannelPosition &)> &isBehind)
+{
+    // Most gaps last two seconds, so the first step usually ends on the border.
+    for (int32_t step = 2 * CDFramesPerSecond; after - before > 1; step = std::min(2 * step, audio_.Count())) {
+        const int32_t width = after - before, probe = after - std::min(step, width / 2);
+        for (const int32_t shift : WindowShifts) {
+            for (const auto &[frame, position] : ReadAround(probe + shift))
+                if (frame > before && frame < after)
+                    (isBehind(position) ? after : before) = frame;
+            if (after - before < width)
+                break;
+        }
+        // Frames that carry a code instead of their position can hide the border.
+        if (after - before == width)
+            return width <= WindowFrames && HasTimeLeft() ? std::optional(after) : std::nullopt;
+    }
+    return after;
+}

@@ -1,0 +1,83 @@
+#include "cdrip/disc/technical.h"
+
+#include "cdrip/disc/subchannel.h"
+#include "cdrip/drive/tables.h"
+
+namespace
+{
+
+constexpr double TimeLimitSeconds = 30;
+
+struct TrackScan {
+    int32_t GapStart = 0;           // index 0 of the next track; the end of this one when there is no gap
+    std::vector<CDIndex> Indexes;   // from 1
+    bool Preemphasis = false;
+};
+
+std::optional<TrackScan> ScanTrack(SubchannelScanner &scanner, int number, FrameRange range)
+{
+    TrackScan scan{range.End, {{1, range.Start}}};
+    auto last = scanner.ReadLast(range);
+    if (last && last->second.Track == number + 1 && last->second.Index == 0) {
+        const auto gap = scanner.FindBorder(range.Start, last->first,
+                                            [=](const SubchannelPosition &at) { return at.Track > number; });
+        if (!gap)
+            return std::nullopt;
+        scan.GapStart = *gap;
+        last = scanner.ReadLast({range.Start, *gap});
+    }
+    if (!last || last->second.Track != number)
+        return std::nullopt;
+    scan.Preemphasis = last->second.Preemphasis;
+    for (int index = 2; index <= std::min(last->second.Index, 99); ++index) {
+        const auto start = scanner.FindBorder(static_cast<int32_t>(scan.Indexes.back().Frame), last->first,
+                                              [=](const SubchannelPosition &at) { return at.Index >= index; });
+        if (!start)
+            break;
+        scan.Indexes.push_back({index, *start});
+    }
+    return scan;
+}
+
+XStr MakeIndexText(FrameRange range, const std::vector<CDIndex> &indexes, int32_t origin)
+{
+    XStr text = XStr::Printf(L"%d:%d", range.Start, range.End);
+    for (const CDIndex &index : indexes)
+        text += XStr::Printf(L":I%d,%d", index.Number, index.Frame - origin);
+    return text;
+}
+
+}   // namespace
+
+DiscTechnical ReadDiscTechnical(clCDDA &drive, const TOC &toc)
+{
+    const std::vector<FrameRange> ranges = AudioTrackRanges(toc);
+    // Positions count from where an image of the disc begins, and that leaves a leading data track out.
+    const int32_t origin = toc.Tracks[0].IsData() ? ranges.front().Start : 0;
+    SubchannelScanner scanner(drive, {origin, ranges.back().End}, TimeLimitSeconds);
+    DiscTechnical disc{drive.ReadUPC(), {}};
+    int32_t indexZero = origin;
+    auto range = ranges.begin();
+    for (const TOCTRACK &entry : TracksOf(toc)) {
+        if (entry.IsData())
+            continue;
+        TrackTechnical &track = disc.Tracks[entry.TrackNumber];
+        std::optional<TrackScan> scan = ScanTrack(scanner, entry.TrackNumber, *range);
+        if (scan) {
+            if (indexZero < range->Start)
+                scan->Indexes.insert(scan->Indexes.begin(), {0, indexZero});
+            track.Preemphasis = scan->Preemphasis;
+            track.Gap = XStr::Printf(L"%d:%d:%d", range->Start, scan->GapStart, range->End);
+            track.Indexes = MakeIndexText(*range, scan->Indexes, origin);
+        } else if (range == ranges.begin() && origin < range->Start) {
+            // The table tells this gap, and the positions of the other tracks depend on it.
+            track.Indexes = MakeIndexText(*range, {{0, origin}, {1, range->Start}}, origin);
+        }
+        if (scanner.HasTimeLeft())
+            track.ISRC = drive.ReadISRC(entry.TrackNumber);
+        const bool gapFollows = scan && scan->GapStart < range->End;
+        indexZero = gapFollows ? scan->GapStart : ranges.back().End;
+        ++range;
+    }
+    return disc;
+}

@@ -1,0 +1,237 @@
+#include "cdrip/disc/track_list.h"
+
+#include "cdrip/disc/technical.h"
+#include "cdrip/drive/tables.h"
+#include "cdrip/verification/corrivex.h"
+#include "core/settings/settings.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// Anything shorter before the first track is an ordinary gap.
+constexpr uint32_t ShortestHiddenTrack = 300;
+
+bool HasHiddenTrack(clCDDA &drive, const TOC &toc)
+{
+    const TOCTRACK &first = toc.Tracks[0];
+    if (first.IsData() || first.TrackNumber != 1 || first.GetAddress() < ShortestHiddenTrack ||
+        XRegistry::GetDWORD(L"PreventHTOA") != 0)
+        return false;
+    uint8_t samples[CDBytesPerFrame];
+    return drive.ReadFrames({0, 1}, samples) == clCDDA::ReadStatus::Done;
+}
+
+void MarkPreemphasis(STCDTrack &track)
+{
+    track.Preemphasis = true;
+    track.MetaData.SetValue(L"_TrackTechnical", L"Pre-Emphasis");
+}
+
+}   // namespace
+
+QXMediaFileInfo CDDATrack::info() const
+{
+    return QXMediaFileInfo::cddaInfoWithLengthFrames(frames(), theTrack.MetaData.Get());
+}
+
+XStr CDDATrack::field(std::wstring_view name) const
+{
+    return QXTag::multiValToDisplay(theTrack.MetaData.GetValue(name));
+}
+
+void CDDATrack::setField(std::wstring_view name, const XStr &text)
+{
+    theTrack.MetaData.Edit([&](NTag &tags) {
+        if (text.IsEmpty())
+            tags.RemoveByName(name);
+        else
+            tags.SetValue(name, QXTag::isFieldMultiVal(name) ? QXTag::multiValFromDisplay(text) : text);
+    });
+}
+
+bool CDDATrack::ripInaccurate() const
+{
+    const TrackStatus status = theTrack.Status;
+    const RipResult result = theTrack.GetRipResult();
+    return status == TrackStatus::Error ||
+           (status == TrackStatus::Complete && (result.Confidence < 0 || result.Secure == SecureStatus::Insecure));
+}
+
+bool CDDATrack::ripInsecure() const
+{
+    return ripInaccurate() || (theTrack.Status == TrackStatus::Complete &&
+                               theTrack.GetRipResult().Secure == SecureStatus::SecureAfterReReading);
+}
+
+bool CDDATrack::ripMismatch() const
+{
+    const XStr checksum = crc();
+    return theTrack.Status == TrackStatus::Complete && theTrack.LastRipCRC != 0 && !checksum.IsEmpty() &&
+           checksum.HexToUInt64() != theTrack.LastRipCRC;
+}
+
+CDDATrackList::CDDATrackList(CDDADrive drive, const STMetaCDTOCs &tocs, bool withHiddenTrack)
+    : drive_(std::move(drive)), tocs_(tocs)
+{
+    const std::span<const TOCTRACK> entries = TracksOf(tocs.CDTocRawLBA);
+    if (withHiddenTrack)
+        addTrack(STCDTrack::Audio, 0, 0, entries[0].GetAddress());
+    for (size_t i = 0; i < entries.size(); ++i) {
+        const TOCTRACK &entry = entries[i];
+        const TOCTRACK &next = (entry.IsData() ? tocs.CDTocRawLBA : tocs.CDTocCDExtraLBA).Tracks[i + 1];
+        STCDTrack &track = addTrack(entry.IsData() ? STCDTrack::Data : STCDTrack::Audio, entry.TrackNumber,
+                                    entry.GetAddress(), next.GetAddress());
+        if (entry.HasPreemphasis())
+            MarkPreemphasis(track);
+    }
+    updateMetaReadyForRipProfile({});
+}
+
+STCDTrack &CDDATrackList::addTrack(STCDTrack::Type type, int32_t number, uint32_t start, uint32_t end)
+{
+    CDDATrack &track = *tracks_.emplace_back(std::make_unique<CDDATrack>());
+    track.checked = type == STCDTrack::Audio && number != 0;
+    track.theTrack.TrackType = type;
+    track.theTrack.TrackNumber = number;
+    track.theTrack.StartLBAAddress = start;
+    track.theTrack.EndLBAAddress = end;
+    return track.theTrack;
+}
+
+CDDATrackList::Pointer CDDATrackList::initWithDrive(const CDDADrive &drive)
+try {
+    clCDDA reader(drive.node());
+    const STMetaCDTOCs tocs = ReadTablesOfContents(reader);
+    if (!tocs.Valid)
+        return nullptr;
+    auto disc = std::make_shared<CDDATrackList>(drive, tocs, HasHiddenTrack(reader, tocs.CDTocRawLBA));
+    disc->cdText_ = reader.ReadCDText();
+    disc->checkIfInCV();
+    return disc;
+} catch (const RipError &) {
+    return nullptr;
+}
+
+void CDDATrackList::fillTrackTechnical()
+try {
+    if (XRegistry::GetDWORD(L"NoTrackTechnical") != 0)
+        return;
+    clCDDA reader(drive_.node());
+    reader.ExpectDisc(tocs_.CDTocRawLBA);
+    DiscTechnical disc = ReadDiscTechnical(reader, tocs_.CDTocCDExtraLBA);
+    upc_ = disc.UPC;
+    for (STCDTrack *track : trackRecords()) {
+        const TrackTechnical &found = disc.Tracks[track->TrackNumber];
+        isrc_[track->TrackNumber] = found.ISRC;
+        if (found.Preemphasis)
+            MarkPreemphasis(*track);
+        for (const auto &[name, value] : {std::pair(L"UPC", upc_), std::pair(L"ISRC", found.ISRC),
+                                          std::pair(L"_cdgap", found.Gap), std::pair(L"_cdindex", found.Indexes)})
+            if (!value.IsEmpty())
+                track->MetaData.SetValue(name, value);
+    }
+} catch (const RipError &) {
+    // The disc is gone, which the watcher is about to notice.
+}
+
+bool CDDATrackList::isStillPresent() const
+try {
+    clCDDA(drive_.node()).ExpectDisc(tocs_.CDTocRawLBA);
+    return true;
+} catch (const RipError &) {
+    return false;
+}
+
+void CDDATrackList::checkIfInCV()
+{
+    if (const std::optional<bool> isKnown = CheckDiscInVerificationDatabase(tocs_.CDTocCDExtraLBA))
+        CVDiscStatus = *isKnown ? CVStatus::InDatabase : CVStatus::NotInDatabase;
+}
+
+CDDATrackList::Pointer CDDATrackList::copyWithoutTracks() const
+{
+    Pointer copy(new CDDATrackList(drive_));
+    copy->tocs_ = tocs_;
+    copy->cdText_ = cdText_;
+    copy->upc_ = upc_;
+    copy->isrc_ = isrc_;
+    copy->metaSource = metaSource;
+    copy->CVDiscStatus = CVDiscStatus.load();
+    return copy;
+}
+
+CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
+{
+    Pointer copy = copyWithoutTracks();
+    copy->ripAsOne_ = ripAsOne_;
+    copy->trackNumberOffset = trackNumberOffset;
+    copy->intelMetas = intelMetas;
+    for (const auto &track : tracks_) {
+        const STCDTrack &from = track->theTrack;
+        STCDTrack &to = copy->addTrack(from.TrackType, from.TrackNumber, from.StartLBAAddress, from.EndLBAAddress);
+        to.Preemphasis = from.Preemphasis;
+        to.MetaData.Set(from.MetaData.Get());
+        copy->tracks_.back()->checked = track->checked;
+    }
+    return copy;
+}
+
+CDDATrackList::Pointer CDDATrackList::initRipAsOne(uint32_t startLBA, uint32_t endLBA) const
+{
+    Pointer copy = copyWithoutTracks();
+    copy->ripAsOne_ = true;
+    copy->isrc_.clear();
+    STCDTrack &range = copy->addTrack(STCDTrack::Audio, 1, startLBA, endLBA);
+    if (const auto first = std::ranges::find_if(tracks_, [](const auto &t) { return t->isAudio() && t->number(); });
+        first != tracks_.end()) {
+        // The gap of the first track, above all, would make "Remove Gaps" cut the range short.
+        NTag tags = (*first)->theTrack.MetaData.Get();
+        std::erase_if(tags.Tags, [](const STInternalTag &tag) { return IsMeasuredField(tag.Name); });
+        tags.RemoveByName(L"ISRC");
+        range.MetaData.Set(std::move(tags));
+    }
+    const auto overlapsPlainAudio = [&](const auto &track) {
+        return track->startLBA() < endLBA && track->endLBA() > startLBA && !track->theTrack.Preemphasis;
+    };
+    if (std::ranges::none_of(tracks_, overlapsPlainAudio))
+        MarkPreemphasis(range);
+    copy->updateMetaReadyForRipProfile(range.MetaData.GetValue(L"Profile"));
+    return copy;
+}
+
+bool CDDATrackList::isSameDisc(const CDDATrackList &other) const
+{
+    return IsSameTOC(tocs_.CDTocRawLBA, other.tocs_.CDTocRawLBA);
+}
+
+uint32_t CDDATrackList::lbaMin() const
+{
+    const auto first = std::ranges::find_if(tracks_, &CDDATrack::isAudio);
+    return first == tracks_.end() ? 0 : (*first)->startLBA();
+}
+
+uint32_t CDDATrackList::lbaMax() const
+{
+    const auto last = std::ranges::find_if(tracks_.rbegin(), tracks_.rend(), &CDDATrack::isAudio);
+    return last == tracks_.rend() ? 0 : (*last)->endLBA();
+}
+
+std::vector<STCDTrack *> CDDATrackList::trackRecords() const
+{
+    std::vector<STCDTrack *> records;
+    for (const auto &track : tracks_)
+        records.push_back(&track->theTrack);
+    return records;
+}
+
+void CDDATrackList::setTrackChecked(size_t index, bool checked)
+{
+    tracks_[index]->checked = checked && tracks_[index]->isAudio();
+}
+
+size_t CDDATrackList::numRippingTracks() const
+{
+    return static_cast<size_t>(std::ranges::count(tracks_, true, &CDDATrack::checked));
+}

@@ -1,0 +1,148 @@
+// The part of the disc model that deals with titles, artists and pictures.
+
+#include "cdrip/disc/track_list.h"
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
+#include "metadata/cache.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// An empty value removes the field. True when that changed anything.
+bool Update(NTag &tags, std::wstring_view name, const XStr &value)
+{
+    if (value.IsEmpty())
+        return tags.RemoveByName(name);
+    if (tags.GetValue(name) == value)
+        return false;
+    tags.SetValue(name, value);
+    return true;
+}
+
+bool IsMeasured(const STInternalTag &tag)
+{
+    return IsMeasuredField(tag.Name);
+}
+
+}   // namespace
+
+DiscRecord CDDATrackList::discRecord() const
+{
+    DiscRecord record{tocs_, {}, upc_, cdText_};
+    for (const auto &track : tracks_) {
+        const auto code = isrc_.find(track->number());
+        record.Tracks.push_back({track->number(), !track->isAudio(), code == isrc_.end() ? XStr() : code->second});
+    }
+    return record;
+}
+
+DiscMetadata CDDATrackList::metadata() const
+{
+    DiscMetadata metadata{{}, metaSource, trackNumberOffset, intelMetas};
+    for (const auto &track : tracks_)
+        metadata.Tracks.push_back(track->theTrack.MetaData.Get());
+    return metadata;
+}
+
+void CDDATrackList::setMetadata(DiscMetadata metadata)
+{
+    if (metadata.Tracks.size() != tracks_.size())
+        return;
+    metaSource = std::move(metadata.Source);
+    trackNumberOffset = metadata.TrackNumberOffset;
+    intelMetas = std::move(metadata.Candidates);
+    for (size_t i = 0; i < tracks_.size(); ++i) {
+        NTag &next = metadata.Tracks[i];
+        std::erase_if(next.Tags, IsMeasured);
+        tracks_[i]->theTrack.MetaData.Edit([&](NTag &tags) {
+            std::ranges::copy_if(tags.Tags, std::back_inserter(next.Tags), IsMeasured);
+            tags = std::move(next);
+        });
+    }
+}
+
+// Lookups leave data tracks and the hidden track without the album's fields.
+bool CDDATrackList::isThisCDCompilation() const
+{
+    for (const auto &track : tracks_)
+        if (track->isAudio() && track->number() != 0)
+            return track->field(L"compilation").ToInt64() != 0;
+    return false;
+}
+
+bool CDDATrackList::isMetaBlank() const
+{
+    return std::ranges::all_of(tracks_, [](const auto &track) { return IsDefaultTitle(track->field(L"title")); });
+}
+
+bool CDDATrackList::shouldAutoGetMeta() const
+{
+    return isMetaBlank() || metaSource == MetaProvider::CDText;
+}
+
+void CDDATrackList::onMetaUserEdited()
+{
+    if (metaSource.IsEmpty())
+        metaSource = L"User";
+}
+
+void CDDATrackList::clearMeta()
+{
+    DiscMetadata blank = metadata();
+    blank.Tracks.assign(tracks_.size(), {});
+    setMetadata(std::move(blank));
+    updateMetaReadyForRipProfile({});
+}
+
+bool CDDATrackList::saveMeta() const
+{
+    return ripAsOne_ || SaveCachedMetadata(discRecord(), metadata());
+}
+
+bool CDDATrackList::updateMetaReadyForRipProfile(const XStr &profileName)
+{
+    const int count = ripAsOne_ ? 1 : CountAudioTracks(tocs_.CDTocRawLBA);
+    const XStr compilation = isThisCDCompilation() ? L"1" : L"";
+    bool changed = false;
+    for (const auto &track : tracks_) {
+        const XStr number = XStr::FromInt64(int64_t{track->number()} + trackNumberOffset);
+        track->theTrack.MetaData.Edit([&](NTag &tags) {
+            if (!tags.Contains(L"Title"))
+                changed |= Update(tags, L"Title", track->theTrack.Name());
+            changed |= Update(tags, L"Track", trackNumberOffset ? number : XStr::Printf(L"%s/%d", number, count));
+            changed |= Update(tags, L"Profile", profileName);
+            changed |= Update(tags, L"Compilation", compilation);
+        });
+    }
+    return changed;
+}
+
+void CDDATrackList::stampCustomMetaWithProfile(const XStr &profileName)
+{
+    const XStr custom = XRegistry::GetString(L"CustomTags", SettingsHive, GetRipperProfileKey(profileName).c_str());
+    for (const XStr &item : XStrList(custom, L"\r")) {
+        const int64_t equals = item.FindChar(L'=');
+        if (equals == 0)
+            continue;
+        for (const auto &track : tracks_) {
+            track->theTrack.MetaData.Edit([&](NTag &tags) {
+                tags.RemoveByName(item.Left(equals - 1));
+                tags.Add(item.Left(equals - 1), item.Mid(equals + 1));
+            });
+        }
+    }
+}
+
+MetaLookupResult CDDATrackList::getMetaWith(const MetaLookupSpec &spec, const MetaLookupStatus &status,
+                                            const XEvent *abort)
+{
+    if (ripAsOne_)   // no provider knows a free range
+        return {};
+    DiscMetadata found = metadata();
+    MetaLookupResult result = clMetaData::Lookup(discRecord(), spec, found, status, abort);
+    if (result.Found)
+        setMetadata(std::move(found));
+    return result;
+}

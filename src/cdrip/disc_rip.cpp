@@ -1,0 +1,221 @@
+#include "cdrip/disc_rip.h"
+
+#include "cdrip/finishing.h"
+#include "cdrip/methods/burst.h"
+#include "cdrip/methods/player_emulation.h"
+#include "cdrip/methods/secure.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace
+{
+
+constexpr size_t MostBlocksAhead = 192;   // of the encoders: 47 MB
+
+// In the order of RippingMethod.
+constexpr const wchar_t *MethodNames[] = {L"Burst", L"Secure", L"Standard CD Player Emulation"};
+
+std::unique_ptr<clRipperBASE> MakeMethod(const RipRequest &request)
+{
+    if (request.Settings.Method == RippingMethod::Secure)
+        return std::make_unique<clRipperSecure>(request);
+    if (request.Settings.Method == RippingMethod::PlayerEmulation)
+        return std::make_unique<clRipperCopyProtected>(request);
+    return std::make_unique<clRipperBurst>(request);
+}
+
+}   // namespace
+
+DiscRip::DiscRip(const RipContext &rip, const XStr &logText, std::atomic<double> &speed)
+    : rip_(rip), speed_(speed), logText_(logText), pool_(MostBlocksAhead),
+      checksums_(CountAudioTracks(rip.TOCs.CDTocCDExtraLBA))
+{
+}
+
+bool DiscRip::Run()
+{
+    try {
+        Prepare();
+        for (size_t i = 0; i < rip_.Queue.size(); ++i)
+            RipTrack(i);
+        jobs_->WaitForAll();
+        Finish();
+        return true;
+    } catch (const KL::user_abort &) {
+    } catch (const std::exception &error) {
+        rip_.AddError({L"CD Ripper", {}, {}, {XStr::FromUTF8(error.what()).c_str()}});
+    }
+    Abandon();
+    return false;
+}
+
+void DiscRip::Prepare()
+{
+    rip_.Status.SetStatusMessage({});
+    jobs_.emplace(rip_);
+    if (rip_.Settings.MayVerify) {
+        record_ = LoadDiscRecord(rip_.TOCs.CDTocCDExtraLBA);
+        // With nobody to ask, "Not in database" would be a guess.
+        if (GetCorrivexServer().IsEmpty() && record_->Result != VerificationRecord::Status::Found)
+            record_.reset();
+    }
+    log_.Begin(record_.has_value(), logText_);
+}
+
+void DiscRip::RipTrack(size_t queueIndex)
+{
+    current_ = &jobs_->Start(queueIndex);
+    STCDTrack &track = current_->Record;
+    rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
+    track.Advance(TrackStatus::Ripping);
+    const std::optional<ReadStatistics> statistics = ReadTrack();
+    if (statistics) {
+        current_->WasReadWell = Accept(statistics->Result);
+        StoreResult(*statistics, current_->WasReadWell);
+    } else {
+        results_.Add(FailedTrackResult);
+    }
+    KL::checkAbort();
+    const bool wasSkipped = !statistics && track.ThisTrackUserCancelled;
+    track.Advance(current_->WasReadWell ? TrackStatus::Encoding : wasSkipped ? TrackStatus::Idle : TrackStatus::Error);
+    track.Show(track.PCRipDone, 100);
+    for (clCPUEncoder &job : current_->Jobs) {
+        if (!statistics)
+            job.Stop();
+        else if (!current_->WasReadWell)
+            job.SetErrorAfterConversion();
+        job.EndInput();
+    }
+    std::exchange(current_, nullptr)->IsBeingRead = false;
+}
+
+// Nothing when the track failed or was skipped.
+std::optional<ReadStatistics> DiscRip::ReadTrack()
+try {
+    const STCDTrack &track = current_->Record;
+    rip_.Debug(XStr(L"Ripping Method: ") + MethodNames[static_cast<int>(rip_.Settings.Method)]);
+    const FrameRange range{static_cast<int32_t>(track.StartLBAAddress), static_cast<int32_t>(track.EndLBAAddress)};
+    const bool isVerified = record_ && track.TrackNumber != 0;
+    return MakeMethod({rip_.Drive, rip_.TOCs, rip_.Settings, pool_, *this, range, track.Name(),
+                       isVerified ? &*record_ : nullptr})
+        ->Rip();
+} catch (const RipError &error) {
+    AddError(XStr::FromUTF8(error.what()));
+    return std::nullopt;
+} catch (const TrackAbandoned &) {
+    return std::nullopt;
+}
+
+// Applies the profile's rules for tracks that are not certain.
+bool DiscRip::Accept(const RipResult &result)
+{
+    const RipSettings &settings = rip_.Settings;
+    const bool isInsecure = result.Secure == SecureStatus::Insecure && !result.IsAccurate();
+    if (isInsecure && settings.SecureCancelIfInsecure) {
+        AddError(L"Track Ripped Insecurely, Cancelling Rip.");
+        std::ranges::for_each(current_->Jobs, &clCPUEncoder::Stop);
+        std::exchange(current_, nullptr)->IsBeingRead = false;
+        jobs_->WaitForAll();   // the tracks before it are good
+        throw KL::user_abort();
+    }
+    if (isInsecure && settings.ErrorIfInsecure)
+        AddError(L"Track Ripped Insecurely.");
+    else if (!result.IsAccurate() && settings.ErrorIfNotVerified)
+        AddError(L"Track Not Verified By Corrivex.");
+    else
+        return true;
+    return false;
+}
+
+void DiscRip::StoreResult(const ReadStatistics &statistics, bool accepted)
+{
+    STCDTrack &track = current_->Record;
+    const bool isVerified = record_ && track.TrackNumber != 0;
+    if (statistics.VerifiedTrack != 0)
+        checksums_[statistics.VerifiedTrack - 1] = statistics.Checksums;
+    const XStr text = MakeRipResultText(statistics.Result, isVerified, statistics.MatchedChecksum);
+    results_.Add(text);
+    track.MetaData.Edit([&](NTag &tags) {
+        if (isVerified)
+            tags.SetValue(L"CorrivexDiscID", XStr::Printf(L"%s-%d", GetVerificationRecordName(rip_.TOCs.CDTocCDExtraLBA),
+                                                          track.TrackNumber));
+        tags.SetValue(L"CorrivexResult", text);
+        tags.RemoveByName(L"_CRC");
+        if (accepted && statistics.CRC != 0)
+            tags.Add(L"_CRC", XStr::Hex32(statistics.CRC));
+    });
+}
+
+void DiscRip::Finish()
+{
+    wereFilesMoved_ = true;
+    MoveRippedFiles(rip_);
+    for (size_t i = 0; i < jobs_->Batches().size(); ++i) {
+        KL::checkAbort();
+        FinishBatch(rip_, i, jobs_->Batches()[i], jobs_->SlotCount());
+    }
+    KL::checkAbort();
+    if (record_)
+        RecordVerificationResults(rip_.TOCs.CDTocCDExtraLBA, checksums_, rip_.Drive.name());
+    log_.Write({L"", L"--------------", L"", MakeRipSummary(results_).c_str()});
+    log_.End(rip_.Settings.LogWriteToFile ? FindFirstRippedFile(rip_) : XStr());
+}
+
+void DiscRip::Abandon()
+{
+    const KL::noAbortScope mustComplete;
+    if (jobs_) {
+        jobs_->StopAll();
+        if (!wereFilesMoved_)
+            MoveRippedFiles(rip_);
+        for (size_t i = 0; i < jobs_->Batches().size(); ++i)
+            AbandonBatch(rip_, i, jobs_->Batches()[i]);
+    }
+    log_.Abandon();
+}
+
+// What the rip has to say of a track is listed with its first output.
+void DiscRip::AddError(const XStr &line)
+{
+    if (!current_->Jobs.empty())
+        current_->Jobs.front().AddError(line);
+}
+
+void DiscRip::OnInformation(const XStr &line)
+{
+    if (!current_->Jobs.empty())
+        current_->Jobs.front().AddInformation(line);
+}
+
+void DiscRip::OnLogSection(const XStrList &lines)
+{
+    XStrList section = {L""};
+    section.Append(lines);
+    log_.Write(section);
+    if (!rip_.Settings.NoLogAddToInfo)
+        for (const XStr &line : lines)
+            OnInformation(line);
+}
+
+void DiscRip::OnBlock(const RipBlockPointer &block)
+{
+    for (clCPUEncoder &job : current_->Jobs)
+        job.PushBlock(block);
+}
+
+// A job only ends before its input does when it has failed.
+void DiscRip::OnPoll()
+{
+    jobs_->Poll();
+    KL::checkAbort();
+    if (current_->Record.ThisTrackUserCancelled || current_->AreAllFinished())
+        throw TrackAbandoned();
+}
+
+void DiscRip::OnProgress(TrackStatus stage, int32_t progress)
+{
+    STCDTrack &track = current_->Record;
+    track.Show(track.PCRipDone, progress);
+    track.Advance(stage);
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "cdrip/encoding/encode_jobs.h"
+#include "cdrip/methods/ripper.h"
+#include "cdrip/rip_log.h"
+
+// One rip, from the first track to the summary. It lives on the rip thread.
+class DiscRip : private RipListener
+{
+public:
+    DiscRip(const RipContext &rip, const XStr &logText, std::atomic<double> &speed);
+
+    // False when it was aborted. Either way the complete outputs are under their names afterwards, and nothing
+    // is left of the others.
+    bool Run();
+
+private:
+    struct TrackAbandoned {};
+
+    void Prepare();
+    void RipTrack(size_t queueIndex);
+    std::optional<ReadStatistics> ReadTrack();
+    bool Accept(const RipResult &result);
+    void StoreResult(const ReadStatistics &statistics, bool accepted);
+    void Finish();
+    void Abandon();
+    void AddError(const XStr &line);
+
+    void OnBlock(const RipBlockPointer &block) override;
+    void OnPoll() override;
+    void OnProgress(TrackStatus stage, int32_t progress) override;
+    void OnSpeed(double speed) override { speed_ = speed; }
+    void OnInformation(const XStr &line) override;
+    void OnLogSection(const XStrList &lines) override;
+
+    const RipContext &rip_;
+    std::atomic<double> &speed_;
+    const XStr logText_;
+    RipLog log_{rip_};
+    clRipBlockPool pool_;
+    std::optional<EncodeJobs> jobs_;
+    std::optional<VerificationRecord> record_;   // while verification is active
+
+    EncodeJobs::Track *current_ = nullptr;   // the one that is being read
+    bool wereFilesMoved_ = false;
+    XStrList results_;
+    std::vector<VerificationRecordEntry> checksums_;   // of each audio track of the disc
+};

@@ -1,0 +1,99 @@
+#include "cdrip/drive/tables.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// The lead-out of one session, and the lead-in and pregap of the next.
+constexpr int32_t SessionGapFrames = 11400;
+constexpr uint32_t LargestAddress = 255 * 60 * CDFramesPerSecond - CDLeadInFrames;
+
+bool MakesSense(const TOC &toc)
+{
+    if (toc.FirstTrack == 0 || toc.LastTrack > 99 || CountAudioTracks(toc) == 0)
+        return false;
+    const size_t count = TracksOf(toc).size();
+    for (size_t i = 0; i < count; ++i)
+        if (toc.Tracks[i].TrackNumber != toc.FirstTrack + i ||
+            toc.Tracks[i].GetAddress() >= toc.Tracks[i + 1].GetAddress())
+            return false;
+    return toc.Tracks[count].GetAddress() <= LargestAddress;
+}
+
+// The first of the data tracks behind the last audio track, or null.
+TOCTRACK *FindTrailingData(TOC &toc)
+{
+    TOCTRACK *const leadOut = toc.Tracks + TracksOf(toc).size();
+    TOCTRACK *track = leadOut;
+    while (track[-1].IsData())
+        --track;
+    return track == leadOut ? nullptr : track;
+}
+
+// MMC READ TOC, format 2. The point of an entry is a track number, or 0xA2 for the session's lead-out.
+const uint8_t *FindEntry(std::span<const uint8_t> fullTOC, uint8_t point, std::optional<uint8_t> session = {})
+{
+    constexpr size_t headerSize = 4, entrySize = 11;
+    for (size_t at = headerSize; at + entrySize <= fullTOC.size(); at += entrySize) {
+        const uint8_t *const entry = &fullTOC[at];
+        if (entry[1] >> 4 == 1 && entry[3] == point && session.value_or(entry[0]) == entry[0])
+            return entry;
+    }
+    return nullptr;
+}
+
+int32_t FindAudioEnd(const TOCTRACK &lastAudio, const TOCTRACK &data, std::span<const uint8_t> fullTOC)
+{
+    const auto audioStart = static_cast<int32_t>(lastAudio.GetAddress());
+    const auto dataStart = static_cast<int32_t>(data.GetAddress());
+    const uint8_t *const audioEntry = FindEntry(fullTOC, lastAudio.TrackNumber);
+    const uint8_t *const dataEntry = FindEntry(fullTOC, data.TrackNumber);
+    std::vector<int32_t> candidates;   // the most trustworthy first
+    if (audioEntry && dataEntry && audioEntry[0] == dataEntry[0])
+        candidates.push_back(dataStart - CDLeadInFrames);
+    else if (const uint8_t *leadOut = audioEntry ? FindEntry(fullTOC, 0xA2, audioEntry[0]) : nullptr)
+        candidates.push_back(MSFToLBA({leadOut[8], leadOut[9], leadOut[10]}, true));
+    candidates.insert(candidates.end(), {dataStart - SessionGapFrames, dataStart - CDLeadInFrames});
+    for (const int32_t end : candidates)
+        if (end > audioStart && end < dataStart)
+            return end;
+    return dataStart;
+}
+
+TOC WithTimes(TOC toc)
+{
+    for (TOCTRACK &track : std::span(toc.Tracks, TracksOf(toc).size() + 1))
+        track.SetTime(LBAToMSF(static_cast<int32_t>(track.GetAddress()), true));
+    return toc;
+}
+
+}   // namespace
+
+STMetaCDTOCs MakeTablesOfContents(const TOC &toc, std::span<const uint8_t> fullTOC)
+{
+    if (!MakesSense(toc))
+        return {};
+    TOC extra = toc;
+    if (TOCTRACK *const data = FindTrailingData(extra))
+        data->SetAddress(FindAudioEnd(data[-1], *data, fullTOC));
+    return {true, toc, WithTimes(toc), extra, WithTimes(extra)};
+}
+
+STMetaCDTOCs ReadTablesOfContents(clCDDA &drive)
+{
+    std::optional<TOC> toc = drive.ReadTOC();
+    if (!toc || !MakesSense(*toc))
+        return {};
+    return MakeTablesOfContents(*toc, FindTrailingData(*toc) ? drive.ReadFullTOC() : XMem());
+}
+
+std::vector<FrameRange> AudioTrackRanges(const TOC &toc)
+{
+    std::vector<FrameRange> ranges;
+    for (const TOCTRACK &track : TracksOf(toc))
+        if (!track.IsData())
+            ranges.push_back({static_cast<int32_t>(track.GetAddress()),
+                              static_cast<int32_t>((&track)[1].GetAddress())});
+    return ranges;
+}

@@ -1,0 +1,214 @@
+#include "cdrip/encoding/encode_job.h"
+
+#include "cdrip/encoding/output_files.h"
+#include "cdrip/encoding/rip_tags.h"
+#include "core/random.h"
+#include "core/text/options.h"
+#include "engine/module_lookup.h"
+#include "engine/queries/report_recorder.h"
+
+#include <cerrno>
+
+#include <unistd.h>
+
+namespace
+{
+
+// In the order in which they are searched for.
+constexpr std::pair<const wchar_t *, STErrorInfo::Kinds> ResultKinds[] = {
+    {L"Corrivex: Accurate", STErrorInfo::Accurate},
+    {L"Corrivex: Inaccurate", STErrorInfo::Inaccurate},
+    {L"Secure: Yes (warn)", STErrorInfo::SecureWithWarning},
+    {L"Secure: Yes", STErrorInfo::Secure},
+    {L"Secure: No", STErrorInfo::Inaccurate},
+};
+
+uint32_t KindOf(const XStrList &lines)
+{
+    for (size_t i = lines.Count(); i-- > 0;)
+        for (const auto &[text, kind] : ResultKinds)
+            if (lines[i].Contains(text))
+                return kind;
+    return STErrorInfo::Plain;
+}
+
+XStr WithoutTabs(XStr line)
+{
+    line.Replace(L"\t", L"   ");
+    return line;
+}
+
+}   // namespace
+
+clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t encoderIndex, uint32_t batchId)
+    : rip_(rip), queueIndex_(queueIndex), encoderIndex_(encoderIndex), batchId_(batchId),
+      track_(*rip.Queue[queueIndex]), output_(rip.Queue[queueIndex]->lstTrackEncoders[encoderIndex]),
+      failAfterwardsName_(L"qxevt-afterconvseterror-" + MakeRandomHexId())
+{
+    failAfterwardsFifo_.Assign(XEvent::MakeFifoPath(failAfterwardsName_));
+    // Without its events a worker would take an input that ends early for a whole track.
+    if (!failAfterwards_.CreateNew(failAfterwardsName_) || events_.quitName().IsEmpty() || !queue_.Event().IsOpen())
+        Fail(L"Error creating the events of the encoder: " + GetLastErrorText());
+    else if (!CreateTemporaryOutput(output_, rip.Settings, queueIndex, encoderIndex))
+        Fail(L"Error creating a file for '" + output_.OutputName + L"': " + GetLastErrorText());
+    else if (thread_.Start([this](XEvent &) { EncodeThread(); }))
+        return;
+    else
+        Fail(L"Error starting the thread of the encoder.");
+    queue_.End();
+}
+
+clCPUEncoder::~clCPUEncoder()
+{
+    Stop();
+    thread_.Shutdown();
+    const uint32_t kind = KindOf(information_);
+    rip_.Status.AddErrorInfo({output_.CodecName, track_.Name(), output_.OutputName, std::move(errors_)},
+                             {output_.CodecName, track_.Name(), output_.OutputName, std::move(information_), kind},
+                             queueIndex_, encoderIndex_);
+}
+
+void clCPUEncoder::EncodeThread()
+{
+    SetCurrentThreadName("EncodeThread");
+    try {
+        if (output_.WritesFile())
+            if (const XStr error = SaveCoverArt(rip_, track_, output_.OutputName); !error.IsEmpty())
+                AddError(error);
+        const XMem tags = BuildRipTags(metadata_, track_.Frames(), output_, rip_.Settings, rip_.TOCs).ToRaw();
+        const XTempFile tagFile("dTT");
+        if (XFile file; !file.Create(tagFile) || !file.Write(tags.data(), tags.size()) || !file.Close())
+            Fail(L"Error writing command file: " + GetLastErrorText());
+        else
+            succeeded_ = RunWorker(MakeArguments(tags.empty() ? XStr() : XStr(tagFile))) && TagResultsIntoFile();
+    } catch (const std::exception &error) {
+        Fail(XStr::FromUTF8(error.what()));
+    }
+    queue_.End();
+    queue_.Clear();
+}
+
+XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
+{
+    XListElementValue options;
+    options.Add(L"convert_to", output_.CodecName);
+    options.Add(L"evtafterconvseterror", failAfterwardsName_);
+    if (batchId_)
+        options.AddInt(L"batchid", batchId_);
+    options.AddInt(L"sourcefreq", CDSamplesPerFrame * CDFramesPerSecond);
+    options.AddInt(L"sourcebits", 16);
+    options.AddInt(L"sourcechannels", 2);
+    options.AddInt(L"sourcelength", FramesToMS(track_.Frames()));
+    if (!tagFile.IsEmpty())
+        options.Add(L"idtags", tagFile);
+    options.Add(L"fntousefortagloaddec", output_.OutputName);
+    options.Append(XListElementValue(output_.DSPEffects));
+    options.Append(XListElementValue(output_.EncoderArgs));
+    return options.ToCommandLine();
+}
+
+// We keep the pipe's read end: no write raises SIGPIPE, and what the worker has left in it can be seen.
+bool clCPUEncoder::RunWorker(const XStr &arguments)
+{
+    int pipe[2];
+    if (!CreatePipe(pipe))
+        return Fail(L"Error creating StdIn Pipe");
+    EnlargePipe(pipe[1]);
+    SetNonBlocking(pipe[1]);
+    bool allSent = false;
+    XThread feeder;
+    const bool feeds = feeder.Start([&](XEvent &workerEnded) {
+        allSent = Feed(pipe[1], workerEnded);
+        if (!allSent)
+            Stop();
+        CloseDescriptor(pipe[1]);
+    });
+    const bool converted = feeds && ZKTProcess::convertWithArg(
+        {QXConvertSource::withURL(L"-"), WrittenFile(), arguments, &events_, pipe[0]}, *this);
+    feeder.Shutdown();
+    CloseDescriptor(pipe[1]);
+    char rest;
+    const bool allTaken = allSent && read(pipe[0], &rest, 1) == 0;
+    CloseDescriptor(pipe[0]);
+    if (!feeds || (converted && !allTaken))
+        return Fail(L"Error writing audio data to the encoder");
+    percentDone_ = 100;
+    return converted;
+}
+
+// False when the job was stopped, or the worker ended, before all the track was sent.
+bool clCPUEncoder::Feed(int pipe, const XEvent &workerEnded)
+{
+    const auto waitFor = [&](int descriptor, short event) {
+        pollfd entries[] = {
+            {events_.quitDescriptor(), POLLIN, 0}, {workerEnded.Descriptor(), POLLIN, 0}, {descriptor, event, 0}};
+        return PollFor(entries, std::size(entries), WaitForever) > 0 && !entries[0].revents && !entries[1].revents;
+    };
+    while (waitFor(queue_.Event().Descriptor(), POLLIN)) {
+        if (queue_.IsDrained())
+            return true;
+        const RipBlockPointer block = queue_.TryPop();
+        for (auto audio = block ? block->Audio : std::span<const uint8_t>(); !audio.empty();) {
+            if (!waitFor(pipe, POLLOUT))
+                return false;
+            const ssize_t count = write(pipe, audio.data(), audio.size());
+            if (count < 0 && errno != EAGAIN && errno != EINTR)
+                return false;
+            audio = audio.subspan(std::max<ssize_t>(count, 0));
+        }
+    }
+    return false;
+}
+
+bool clCPUEncoder::TagResultsIntoFile()
+{
+    const NTag tags = track_.MetaData.Read([this](const NTag &all) { return BuildResultTags(all, rip_.Settings); });
+    if (tags.Tags.empty() || !output_.WritesFile() || GetFileSize(WrittenFile()) == 0)
+        return true;
+    StdReportRecorder recorder;
+    clQxDecoder decoder;
+    if (!LoadDecoderForFile(output_.OutputName, decoder, recorder.Report()))
+        return true;   // a format whose tags we don't know
+    XFile file;
+    if (decoder.WriteTags(WrittenFile(), tags) && file.OpenRead(WrittenFile()) && file.Sync())
+        return true;
+    for (const XStr &line : recorder.GetErrors())
+        AddError(line);
+    return Fail(L"Unable to tag file '" + WrittenFile() + L"'");
+}
+
+const XStr &clCPUEncoder::WrittenFile() const
+{
+    return output_.TemporaryName.IsEmpty() ? output_.OutputName : output_.TemporaryName;
+}
+
+void clCPUEncoder::onPercentDone(int percent)
+{
+    percentDone_ = std::clamp(percent, percentDone_.load(), 100);
+}
+
+// A worker that was told to fail has nothing to add to the reason.
+void clCPUEncoder::onErrorLine(const XStr &line)
+{
+    if (!failAfterwards_.IsSet() && !events_.bEvtQuit())
+        AddError(line);
+}
+
+void clCPUEncoder::AddError(const XStr &line)
+{
+    rip_.Debug(L"*** Error: " + line);
+    const std::lock_guard lock(mutex_);
+    errors_.Add(WithoutTabs(line));
+}
+
+void clCPUEncoder::AddInformation(const XStr &line)
+{
+    const std::lock_guard lock(mutex_);
+    information_.Add(WithoutTabs(line));
+}
+
+bool clCPUEncoder::Fail(const XStr &line)
+{
+    AddError(line);
+    return false;
+}

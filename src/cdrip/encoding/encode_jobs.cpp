@@ -1,0 +1,107 @@
+#include "cdrip/encoding/encode_jobs.h"
+
+#include "core/threads/waits.h"
+
+#include <algorithm>
+
+static constexpr double PollSeconds = 0.025;
+
+bool EncodeJobs::Track::AreAllFinished() const
+{
+    return std::ranges::all_of(Jobs, &clCPUEncoder::IsFinished);
+}
+
+EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
+{
+    for (STCDTrack *track : rip.Queue) {
+        for (size_t i = 0; i < track->lstTrackEncoders.size(); ++i) {
+            STTrackEncoder &output = track->lstTrackEncoders[i];
+            if (i == batches_.size()) {
+                batches_.emplace_back().BatchLevel = true;
+                batches_[i].Begin(output.DSPEffects, output.CodecName, output.EncoderArgs);
+            }
+            output.DSPEffects = batches_[i].PrepareDSPChain(output.DSPEffects, output.CodecName, output.EncoderArgs);
+            output.TemporaryName.Clear();
+            output.Replaces = GetFileIdentity(output.OutputName);
+            output.IsComplete = false;
+        }
+    }
+    const size_t processors = std::min(std::thread::hardware_concurrency(), 16u);
+    slotIsTaken_.resize(std::max(2 * std::max<size_t>(batches_.size(), 1), processors));
+}
+
+EncodeJobs::Track &EncodeJobs::Start(size_t queueIndex)
+{
+    const auto hasRoom = [this] {
+        Poll();
+        return std::ranges::count(slotIsTaken_, false) >= std::ssize(batches_);
+    };
+    if (!hasRoom())
+        rip_.Debug(L"Waiting for free CPU slot");
+    while (!hasRoom())
+        KL::abortableSleep(PollSeconds);
+    KL::checkAbort();
+
+    STCDTrack &record = *rip_.Queue[queueIndex];
+    Track &track = running_.emplace_back(Track{record});
+    for (size_t i = 0; i < record.lstTrackEncoders.size(); ++i) {
+        const auto slot = std::find(slotIsTaken_.begin(), slotIsTaken_.end(), false);
+        *slot = true;
+        track.Slots.push_back(slot - slotIsTaken_.begin());
+        track.Jobs.emplace_back(rip_, queueIndex, i, batches_[i].BatchID);
+    }
+    const auto count = static_cast<int32_t>(track.Jobs.size());
+    const bool showsSlot = count == 1 && std::thread::hardware_concurrency() > 1;
+    record.Show(record.EncodingOnCPU, count > 1 ? -count : showsSlot ? static_cast<int32_t>(track.Slots[0]) + 1 : 0);
+    return track;
+}
+
+void EncodeJobs::Poll()
+{
+    running_.remove_if([this](Track &track) {
+        const bool isOver = !track.IsBeingRead && track.AreAllFinished();
+        ShowProgress(track);
+        if (isOver)
+            End(track);
+        return isOver;
+    });
+}
+
+void EncodeJobs::ShowProgress(Track &track) const
+{
+    int32_t sum = 0;
+    for (const clCPUEncoder &job : track.Jobs)
+        sum += job.PercentDone();
+    const int32_t percent = sum / std::max(static_cast<int32_t>(track.Jobs.size()), 1);
+    if (percent != track.Record.PCEncodeDone)
+        rip_.Debug(XStr::Printf(L"Encoding %i%% done", percent));
+    track.Record.Show(track.Record.PCEncodeDone, percent);
+}
+
+// An output that is good is kept even when another one of the track has failed.
+void EncodeJobs::End(Track &track)
+{
+    for (const size_t slot : track.Slots)
+        slotIsTaken_[slot] = false;
+    if (!track.WasReadWell)
+        return;
+    const bool allSucceeded = std::ranges::all_of(track.Jobs, &clCPUEncoder::HasSucceeded);
+    track.Record.Advance(allSucceeded ? TrackStatus::Complete : TrackStatus::Error);
+    auto output = track.Record.lstTrackEncoders.begin();
+    for (const clCPUEncoder &job : track.Jobs)
+        output++->IsComplete = job.HasSucceeded() && track.Record.Status != TrackStatus::Cancelling;
+}
+
+void EncodeJobs::WaitForAll()
+{
+    for (Poll(); !running_.empty(); Poll())
+        KL::abortableSleep(PollSeconds);
+}
+
+// All are told before any is waited for.
+void EncodeJobs::StopAll()
+{
+    for (Track &track : running_)
+        std::ranges::for_each(track.Jobs, &clCPUEncoder::Stop);
+    running_.clear();
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "cdrip/encoding/encode_job.h"
+#include "engine/batch.h"
+
+#include <list>
+
+// The encode jobs of a rip, in a limited number of CPU slots. Tracks are encoded while later ones are read.
+// For the rip thread.
+class EncodeJobs
+{
+public:
+    // The jobs of one track, one for each of its outputs.
+    struct Track {
+        STCDTrack &Record;
+        std::vector<size_t> Slots = {};
+        std::list<clCPUEncoder> Jobs = {};
+        bool IsBeingRead = true;
+        bool WasReadWell = false;
+
+        bool AreAllFinished() const;
+    };
+
+    explicit EncodeJobs(const RipContext &rip);   // begins a batch for each encoder
+
+    Track &Start(size_t queueIndex);   // waits for free slots
+    // Shows the progress of the jobs, and ends the tracks that are read and encoded.
+    void Poll();
+    void WaitForAll();
+    void StopAll();
+
+    size_t SlotCount() const { return slotIsTaken_.size(); }
+    std::deque<clsBatchConversion> &Batches() { return batches_; }   // by the index of the encoder
+
+private:
+    void ShowProgress(Track &track) const;
+    void End(Track &track);
+
+    const RipContext &rip_;
+    std::deque<clsBatchConversion> batches_;
+    std::vector<bool> slotIsTaken_;
+    std::list<Track> running_;
+};

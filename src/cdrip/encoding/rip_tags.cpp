@@ -1,0 +1,140 @@
+#include "cdrip/encoding/rip_tags.h"
+
+#include "artwork/artwork_elem.h"
+#include "cdrip/encoding/tag_elements.h"
+#include "core/application.h"
+#include "core/text/options.h"
+#include "metadata/disc_ids.h"
+#include "naming/pattern.h"
+#include "naming/variables.h"
+#include "tags/qx_tag.h"
+
+#include <algorithm>
+
+namespace
+{
+
+void RemoveUnchosen(NTag &tags, const XStrList &chosen)
+{
+    std::erase_if(tags.Tags, [&](const STInternalTag &tag) {
+        const XStr name = TagElementDisplayName(tag.Name);
+        const auto isIt = [&](const RipTagElement &element) { return name.Equals(element.Name, true); };
+        return std::ranges::any_of(RipTagElements, isIt) && !chosen.Find(name, true);
+    });
+}
+
+void MarkWork(NTag &tags)
+{
+    const auto has = [&](const wchar_t *name) { return !tags.GetValue(name).IsEmpty(); };
+    if (has(L"work") && (has(L"Movement Name") || has(L"Movement Count") || has(L"Movement Number")))
+        tags.SetValue(L"Show Work Movement", L"1");
+}
+
+XStr DescribeSettings(XStr arguments)
+{
+    arguments.Trim();
+    XStr command;
+    return XListElementValue(arguments).GetCLIVal(command) && !command.IsEmpty() ? command : arguments;
+}
+
+XStr InForm(XStr value, RipTagOption::Forms form)
+{
+    const int64_t slash = value.FindChar(L'/');
+    const int64_t count = slash ? value.Mid(slash + 1).ToInt64() : 0;
+    switch (form) {
+    case RipTagOption::WithoutCount:
+        return slash ? value.Left(slash - 1) : value;
+    case RipTagOption::TwoDigits:
+        return XStr::Printf(count ? L"%02lld/%02lld" : L"%02lld", value.ToInt64(), count);
+    case RipTagOption::NumberOnly:
+        return value.IsEmpty() ? value : XStr::FromInt64(value.ToInt64());
+    case RipTagOption::SingleValue:
+        value = value.Text().substr(0, value.Text().find(L'\r'));
+        value.Trim();
+    }
+    return value;
+}
+
+}   // namespace
+
+XStrList ChosenTagElements(const XStr &writeTagElements)
+{
+    if (!writeTagElements.IsEmpty())
+        return XStrList(writeTagElements, L"\r");
+    XStrList defaults;
+    for (const RipTagElement &element : RipTagElements)
+        if (element.IsDefault)
+            defaults.Add(element.Name);
+    return defaults;
+}
+
+NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, const RipSettings &settings,
+                  const STMetaCDTOCs &tocs)
+{
+    if (settings.DisableTagWriting)
+        return {};
+    const XStrList chosen = ChosenTagElements(settings.WriteTagElements);
+    tags.RemoveByName(L"_TrackTechnical");
+    MarkWork(tags);
+    RemoveUnchosen(tags, chosen);
+
+    const auto add = [&](const wchar_t *element, const XStr &value, const wchar_t *field = nullptr) {
+        if (chosen.Find(element) && !value.IsEmpty())
+            tags.Add(field ? field : element, value);
+    };
+    add(L"Source (ie CD (Lossless))", L"CD (Lossless)", L"Source");
+    add(L"Encoded By", L"Vellumsong " + GetAppVersion());
+    add(L"Encoder", output.CodecName);   // the worker puts the version of its library in this place
+    add(L"Encoder Settings", DescribeSettings(output.EncoderArgs));
+    add(L"Length", XStr::FromInt64(FramesToMS(frames)));
+    if (tocs.Valid) {
+        if (chosen.Find(L"Raw CD TOC") || output.IsCueImage() ||
+            output.DSPEffects.Contains(L"CUE Sheet - Multiple Files"))
+            tags.AddData(L"_cdtoc", TOCToBytes(CopyTOCClamped(tocs.CDTocCDExtraLBA)));
+        add(L"CDDB Disc ID", XStr::Hex32(ComputeCDDBDiscId(tocs)));
+    }
+    for (const RipTagOption &option : RipTagOptions)
+        if (STInternalTag *const field = tags.Find(option.Field); field && chosen.Find(option.Name))
+            field->Value = InForm(field->Value, option.Form);
+    return tags;
+}
+
+NTag BuildResultTags(const NTag &metadata, const RipSettings &settings)
+{
+    NTag tags;
+    if (settings.DisableTagWriting || !settings.MayVerify)
+        return tags;
+    const XStrList chosen = ChosenTagElements(settings.WriteTagElements);
+    const XStr result = metadata.GetValue(L"CorrivexResult"), discId = metadata.GetValue(L"CorrivexDiscID");
+    if (chosen.Find(L"Corrivex Result") && !result.IsEmpty() && !discId.IsEmpty()) {
+        tags.Add(L"CorrivexResult", result);
+        tags.Add(L"CorrivexDiscID", discId);
+    }
+    if (const XStr crc = metadata.GetValue(L"_CRC"); chosen.Find(L"Checksum") && !crc.IsEmpty())
+        tags.Add(L"_CRC", crc);
+    return tags;
+}
+
+XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rippedFile)
+{
+    NTag metadata = track.MetaData.Get();
+    STInternalTag *const picture = metadata.FindAlbumArt(1);
+    if (rip.Settings.AlbumArtName.IsEmpty() || !picture || picture->Data.empty())
+        return {};
+    NTag variables = NamingVariablesFromTags(metadata);
+    if (!variables.Contains(L"artist"))
+        variables.Add(L"artist", L"Unknown Artist");
+    const uint64_t disc = rip.Status.m_currentDiscUnique;
+    variables.SetValue(L"[filename]", GetFileTitle(rippedFile));
+    variables.SetValue(L"unique", XStr::FromUInt64(disc * 1000 + track.TrackNumber % 1000));
+    variables.SetValue(L"discunique", XStr::FromUInt64(disc));
+    const XStr name = ExpandNamingPattern(rip.Settings.AlbumArtName, variables, {L"[filename]"}, true);
+    const XStr path = AppendSafePath(GetParentFolder(rippedFile), name);
+    if (const std::lock_guard lock(rip.CoverMutex); !rip.CoversWritten.insert(path).second)
+        return {};
+    EnsureJPEGArt(picture->Data);
+    if (CreateFolderPath(GetParentFolder(path)) &&
+        XFile::WriteFileAtomic(path, picture->Data.data(), picture->Data.size()))
+        return {};
+    return L"Could not save cover art: " + GetLastErrorText();
+}

@@ -1,0 +1,157 @@
+#include "cdrip/finishing.h"
+
+#include "cdrip/encoding/output_files.h"
+#include "cdrip/encoding/rip_tags.h"
+#include "conversion/run.h"
+#include "engine/queries/media_file_info.h"
+#include "engine/queries/report_recorder.h"
+#include "tasks/cue/cue_image.h"
+#include "tasks/cue/cue_image_path.h"
+
+#include <utility>
+
+namespace
+{
+
+// Calls the function with each track that has an output for that encoder.
+template <class Function>
+void ForEachOutput(const RipContext &rip, size_t encoderIndex, Function function)
+{
+    for (STCDTrack *track : rip.Queue)
+        if (encoderIndex < track->lstTrackEncoders.size())
+            function(*track, track->lstTrackEncoders[encoderIndex]);
+}
+
+void MarkFailed(STCDTrack &track, STTrackEncoder &output)
+{
+    output.IsComplete = false;
+    if (track.Status == TrackStatus::Complete)
+        track.Show(track.Status, TrackStatus::Error);
+}
+
+void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
+{
+    STCDTrack &track = *rip.Queue[queueIndex];
+    STTrackEncoder &output = track.lstTrackEncoders[encoderIndex];
+    if (!FileExists(output.TemporaryName))   // an effect has moved it
+        return;
+    if (!output.IsComplete)
+        return DiscardOutput(output);
+    rip.Status.SetStatusMessage(L"Moving ripped files...");
+    const XStr wanted = output.OutputName;
+    STErrorInfo error{output.CodecName, track.Name(), wanted, {}}, information = error;
+    if (!PlaceOutput(output)) {
+        error.Lines.Add(XStr::Printf(L"Error renaming '%s' to '%s' (%s), check destination has enough free space "
+                                     L"and another program has not locked the file.",
+                                     output.TemporaryName, wanted, GetLastErrorText()));
+        MarkFailed(track, output);
+    } else if (output.OutputName != wanted) {
+        information.Lines.Add(L"Another file took this name during the rip; saved as '" + output.OutputName + L"'.");
+    }
+    rip.Status.AddErrorInfo(std::move(error), std::move(information), queueIndex, encoderIndex);
+}
+
+std::vector<STPassDSPListFiles> ListFiles(const RipContext &rip, size_t encoderIndex)
+{
+    std::vector<STPassDSPListFiles> files;
+    ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {
+        STPassDSPListFiles &file = files.emplace_back();
+        file.outtmp = output.TemporaryName;
+        file.out = output.OutputName;
+        file.conversionhaderrors = !output.IsComplete;
+    });
+    return files;
+}
+
+void RunPasses(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch, size_t workers)
+{
+    XStrList names;
+    for (const BatchPass kind : BatchPasses)
+        if (const std::optional<STBatchPass> pass = batch.GetPass(kind))
+            names.Add(pass->ConvertTo);
+    std::vector<STPassDSPListFiles> files = ListFiles(rip, encoderIndex);
+    std::erase_if(files, [](const STPassDSPListFiles &file) { return GetFileExtension(file.out).Equals(L".ignore", true); });
+    if (names.IsEmpty() || files.empty())
+        return;
+    rip.Status.SetStatusMessage(names.Join(L", "));
+    for (const STPassDSPListFiles &result : RunSecondPass(batch, files, workers)) {
+        if (!result.conversionhaderrors)
+            continue;
+        STErrorInfo error{names.Join(L", "), result.in, {}, {}};
+        if (XFile().OpenRead(result.in)) {
+            error.Lines.Add(L"Encoded file can't be decoded back: " + result.in);
+            error.Lines.Append(result.errors);
+        } else {
+            error.Lines.Add(FormatOpenFileError(result.in));
+        }
+        rip.AddError(std::move(error));
+        ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
+            if (output.OutputName == result.in)
+                MarkFailed(track, output);
+        });
+    }
+}
+
+XStr GetCueImageFileName(const RipContext &rip, const STCDTrack &track, const STTrackEncoder &output)
+{
+    int64_t frames = 0;
+    for (const STCDTrack *queued : rip.Queue)
+        frames += queued->Frames();
+    const NTag tags = BuildRipTags(track.MetaData.Get(), track.Frames(), output, rip.Settings, rip.TOCs);
+    return GetCueImagePath(XListElementValue(output.EncoderArgs), tags,
+                           QXMediaFileInfo::cddaInfoWithLengthFrames(frames).AudioInfo);
+}
+
+}   // namespace
+
+void MoveRippedFiles(const RipContext &rip)
+{
+    const KL::noAbortScope allOrNone;
+    for (size_t queueIndex = 0; queueIndex < rip.Queue.size(); ++queueIndex)
+        for (size_t i = 0; i < rip.Queue[queueIndex]->lstTrackEncoders.size(); ++i)
+            MoveOutput(rip, queueIndex, i);
+}
+
+void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion &batch, size_t workers)
+{
+    RunPasses(rip, encoderIndex, batch, workers);
+    KL::checkAbort();
+    rip.Status.SetStatusMessage({});
+    StdReportRecorder recorder;
+    batch.End(ListFiles(rip, encoderIndex), recorder.Report());
+    STErrorInfo error{batch.ConvertTo, {}, {}, recorder.GetErrors()};
+    const bool failed = !error.Lines.IsEmpty();
+    bool hasCover = false;
+    ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
+        if (output.IsCueImage() && failed)
+            MarkFailed(track, output);
+        else if (output.IsCueImage() && track.TrackNumber != 0 && !std::exchange(hasCover, true))
+            if (XStr line = SaveCoverArt(rip, track, GetCueImageFileName(rip, track, output)); !line.IsEmpty())
+                error.Lines.Add(std::move(line));
+    });
+    rip.AddError(std::move(error));
+}
+
+void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch)
+{
+    if (batch.BatchID == 0)   // it has ended
+        return;
+    ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
+        if (output.IsCueImage() && std::exchange(output.IsComplete, false) && track.Status == TrackStatus::Complete)
+            track.Show(track.Status, TrackStatus::Idle);
+    });
+    DeleteCueTracks(XListElementValue(batch.EncoderArgs), batch.BatchID);
+}
+
+XStr FindFirstRippedFile(const RipContext &rip)
+{
+    for (const STCDTrack *track : rip.Queue) {
+        for (const STTrackEncoder &output : track->lstTrackEncoders) {
+            if (output.IsCueImage() && track->TrackNumber != 0)
+                return GetCueImageFileName(rip, *track, output);
+            if (!output.IsCueImage() && output.OutputName.StartsWith(L"/"))
+                return output.OutputName;
+        }
+    }
+    return {};
+}

@@ -1,0 +1,88 @@
+#include "cdrip/methods/ripper.h"
+
+#include "cdrip/drive/tables.h"
+
+#include <algorithm>
+#include <utility>
+
+clRipperBASE::clRipperBASE(const RipRequest &request)
+    : request_(request), settings_(request.Settings), listener_(request.Listener),
+      shifted_(request.Range, settings_.SampleOffset),
+      reader_(request.Drive, request.TOCs, request.Range, settings_), buffer_(shifted_, request.Pool)
+{
+    const FrameRange range = request.Range;
+    if (range.Start < 0 || range.Count() == 0 || range.End > reader_.Audio().End)
+        throw RipError(XStr::Printf(L"%s: Cannot rip from LBA %d to LBA %d", request.Name, range.Start, range.End));
+    reader_.OnPoll = [this] { listener_.OnPoll(); };
+}
+
+FrameRange clRipperBASE::AddBlock()
+try {
+    for (;;) {
+        if (const std::optional<FrameRange> frames = buffer_.Grow())
+            return *frames;
+        KL::checkAbort();
+        listener_.OnPoll();
+    }
+} catch (const std::bad_alloc &) {
+    throw RipError(L"Error retrieving free memory block");
+}
+
+std::vector<FrameState> clRipperBASE::Read(FrameRange frames, uint8_t *audio)
+{
+    constexpr double settlingSeconds = 1.5;
+    std::vector<FrameState> states = reader_.Read(frames, audio);
+    if (std::exchange(reader_.C2WasRefused, false))
+        listener_.OnInformation(L"The drive refuses to report C2 errors: reading without them.");
+    framesRead_ += frames.Count();
+    if (const double seconds = watch_.elapsed(); seconds > settlingSeconds)
+        listener_.OnSpeed(static_cast<double>(framesRead_) / CDFramesPerSecond / seconds);
+    return states;
+}
+
+int32_t clRipperBASE::PercentAt(int32_t frame) const
+{
+    return (frame - shifted_.Frames.Start) * 100 / shifted_.Frames.Count();
+}
+
+void clRipperBASE::Deliver(int32_t endFrame, TrackChecksums *checksums)
+{
+    buffer_.Take(endFrame, [&](int64_t position, const RipBlockPointer &block) {
+        if (checksums)
+            checksums->Add(position, block->Audio);
+        listener_.OnBlock(block);
+    });
+}
+
+void clRipperBASE::PrepareVerification()
+{
+    const FrameRange range = request_.Range;
+    const std::vector<FrameRange> tracks = AudioTrackRanges(request_.TOCs.CDTocCDExtraLBA);
+    const auto track = std::ranges::find(tracks, range);
+    if (!request_.Record || track == tracks.end())
+        return;
+    track_ = static_cast<int>(track - tracks.begin()) + 1;
+    if (!settings_.NoCVDiffPressing)
+        pressingOffsets_ = FindPressingOffsets(*request_.Record, track_, range, reader_.Drive(), settings_.SampleOffset);
+    if (!pressingOffsets_.empty()) {
+        after_ = reader_.ReadShifted({range.End, range.End + PressingMarginFrames});
+        before_ = reader_.ReadShifted({range.Start - PressingMarginFrames, range.Start});
+    }
+}
+
+TrackChecksums clRipperBASE::BeginChecksums() const
+{
+    TrackChecksums checksums(request_.Range.Count(), track_ == 1,
+                             track_ == CountAudioTracks(request_.TOCs.CDTocCDExtraLBA), pressingOffsets_);
+    checksums.Add(-std::ssize(before_), before_);
+    return checksums;
+}
+
+ReadStatistics clRipperBASE::Verify(TrackChecksums &checksums) const
+{
+    if (track_ == 0)
+        return {.Result = {}, .CRC = checksums.CRC()};
+    checksums.Add(shifted_.Bytes, after_);
+    const VerificationMatch match = checksums.Verify(*request_.Record, track_);
+    return {{match.Confidence}, match.Checksum, checksums.CRC(), track_, checksums.Entry()};
+}

@@ -1,0 +1,216 @@
+#include "cdrip/methods/secure.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// Rising frames, joined where they follow each other.
+std::vector<FrameRange> ToRanges(const std::vector<int32_t> &frames, int32_t longest = INT32_MAX)
+{
+    std::vector<FrameRange> ranges;
+    for (const int32_t frame : frames) {
+        if (ranges.empty() || ranges.back().End != frame || ranges.back().Count() == longest)
+            ranges.push_back({frame, frame});
+        ++ranges.back().End;
+    }
+    return ranges;
+}
+
+}   // namespace
+
+clRipperSecure::clRipperSecure(const RipRequest &request)
+    : clRipperBASE(request), cache_(reader_, shifted_.Frames, settings_.DriveCacheKB),
+      votes_(shifted_.Frames.Count()), reading_(sizeof STRipBlock::Data)
+{
+}
+
+ReadStatistics clRipperSecure::Rip()
+try {
+    const ReadStatistics statistics = ReadUntilCertain();
+    CheckDisc();
+    WriteLogSection(XStr::Printf(L"CRC32: %s   %s", XStr::Hex32(statistics.CRC),
+                                 MakeRipResultText(statistics.Result, request_.Record != nullptr,
+                                                   statistics.MatchedChecksum)));
+    Deliver(shifted_.Frames.End);
+    return statistics;
+} catch (const RipError &error) {
+    WriteLogSection(L"Error: " + XStr::FromUTF8(error.what()));
+    throw;
+}
+
+ReadStatistics clRipperSecure::ReadUntilCertain()
+{
+    listener_.OnProgress(TrackStatus::FirstPass, 0);
+    SpinUp();
+    PrepareVerification();
+    reader_.UseC2 = settings_.UseC2;
+    ReadPass(TrackStatus::FirstPass);
+    ReadStatistics statistics = VerifyBuffer();
+    if (statistics.Result.IsAccurate()) {
+        statistics.Result.Secure = SecureStatus::Secure;
+        return statistics;
+    }
+
+    reader_.Drive().SetSpeed(settings_.RipSpeedSecurePass2);
+    ReadPass(TrackStatus::SecondPass);
+    if (settings_.UltraEnabled)
+        ReadUltraPasses();
+    if (badFrames_ > 0) {
+        ReReadBadFrames();
+        statistics = VerifyBuffer();
+    }
+    statistics.Result.Secure = !unrecoverable_.empty() || cacheRemained_ ? SecureStatus::Insecure
+                               : badFrames_ > 0                          ? SecureStatus::SecureAfterReReading
+                                                                         : SecureStatus::Secure;
+    return statistics;
+}
+
+void clRipperSecure::SpinUp()
+{
+    const FrameRange range = request_.Range;
+    for (int32_t start = range.Start; watch_.elapsed() * 1000 < settings_.SpinUpMs;) {
+        const FrameRange frames{start, std::min(start + clCDDA::FramesPerCommand, range.End)};
+        listener_.OnPoll();
+        reader_.Drive().ReadFrames(frames, reading_.data());
+        start = frames.End < range.End ? frames.End : range.Start;
+    }
+}
+
+void clRipperSecure::ReadPass(TrackStatus stage)
+{
+    ++passes_;
+    const int32_t badBefore = badFrames_;
+    const auto showProgress = [&](int32_t frame) {
+        int32_t progress = PercentAt(frame);
+        if (stage == TrackStatus::UltraPasses) {
+            laterPassFoundBadFrames_ |= badFrames_ > badBefore;
+            progress |= std::min(passes_, 255) << RipProgress::UltraPassShift |
+                        (laterPassFoundBadFrames_ ? RipProgress::UltraFoundBadFrames : 0);
+        }
+        listener_.OnProgress(stage, progress);
+    };
+    showProgress(shifted_.Frames.Start);
+    if (passes_ > 1)
+        EmptyCache({shifted_.Frames});
+    for (int32_t start = shifted_.Frames.Start; start < shifted_.Frames.End; start += STRipBlock::Frames) {
+        if (!buffer_.IsComplete())
+            AddBlock();
+        const int32_t end = std::min(start + STRipBlock::Frames, shifted_.Frames.End);
+        Vote({start, end});
+        showProgress(end);
+    }
+    cleanPasses_ = passes_ > 1 && badFrames_ == badBefore ? cleanPasses_ + 1 : 0;
+}
+
+void clRipperSecure::ReadUltraPasses()
+{
+    while (passes_ < settings_.UltraMaxPasses && !IsOutOfTime() &&
+           (passes_ < settings_.UltraMinPasses || cleanPasses_ < settings_.UltraFinishAfterCleanPasses))
+        ReadPass(TrackStatus::UltraPasses);
+}
+
+void clRipperSecure::ReReadBadFrames()
+{
+    reader_.Drive().SetSpeed(settings_.RipSpeedSecureBad);
+    std::vector<int32_t> open;
+    for (int32_t frame = shifted_.Frames.Start; frame < shifted_.Frames.End; ++frame)
+        if (VotesFor(frame).IsBad() && !VotesFor(frame).IsSettled())
+            open.push_back(frame);
+    const auto showProgress = [&](int round, int32_t flags) {
+        const auto count = static_cast<int32_t>(std::min<size_t>(open.size(), RipProgress::OpenFramesMask));
+        listener_.OnProgress(TrackStatus::ReReading,
+                             static_cast<int32_t>(int64_t{round} * 100 / settings_.MaxReReads) |
+                                 count << RipProgress::OpenFramesShift | flags);
+    };
+    int round = 0;
+    for (; round < settings_.MaxReReads && !open.empty() && !IsOutOfTime(); ++round) {
+        showProgress(round, 0);
+        const std::vector<FrameRange> ranges = ToRanges(open, STRipBlock::Frames);
+        EmptyCache(ranges);
+        for (const FrameRange &frames : ranges)
+            if (!IsOutOfTime())
+                Vote(frames);
+        std::erase_if(open, [this](int32_t frame) { return VotesFor(frame).IsSettled(); });
+    }
+    if (round == settings_.MaxReReads)
+        std::erase_if(open, [this](int32_t frame) { return VotesFor(frame).HasSoleRepeat(); });
+    showProgress(round, open.empty() ? 0 : RipProgress::GaveUp);
+    GiveUpOn(std::move(open));
+}
+
+void clRipperSecure::GiveUpOn(std::vector<int32_t> frames)
+{
+    unrecoverable_ = std::move(frames);
+    if (settings_.AbortAfterUnRecFrames > 0 && std::ssize(unrecoverable_) >= settings_.AbortAfterUnRecFrames)
+        throw RipError(XStr::Printf(L"%s: Ripping aborted, unrecoverable frames: %d", request_.Name,
+                                    unrecoverable_.size()));
+    if (settings_.SecureInterpolate)
+        for (const FrameRange &range : ToRanges(unrecoverable_))
+            buffer_.Interpolate(range);
+}
+
+void clRipperSecure::Vote(FrameRange frames)
+{
+    const std::vector<FrameState> states = Read(frames, reading_.data());
+    for (int32_t i = 0; i < frames.Count(); ++i) {
+        const int32_t frame = frames.Start + i;
+        FrameVotes &votes = VotesFor(frame);
+        badFrames_ -= votes.IsBad();
+        votes.Add(states[i], &reading_[i * CDBytesPerFrame], buffer_.Frame(frame));
+        badFrames_ += votes.IsBad();
+        if (states[i] != FrameState::Failed && frame >= 0 && frame < reader_.Audio().End)
+            lastRead_.push_back(frame);
+    }
+    if (settings_.AbortAfterReRipFrames > 0 && badFrames_ >= settings_.AbortAfterReRipFrames)
+        throw RipError(XStr::Printf(L"%s: Ripping aborted, frames that have to be re-ripped: %d", request_.Name,
+                                    badFrames_));
+}
+
+// The wanted frame that was read last is the last to leave the cache. One that failed never entered it.
+void clRipperSecure::EmptyCache(const std::vector<FrameRange> &wanted)
+{
+    const auto last = std::ranges::find_if(lastRead_.rbegin(), lastRead_.rend(), [&](int32_t frame) {
+        const auto range = std::ranges::upper_bound(wanted, frame, {}, &FrameRange::End);
+        return range != wanted.end() && range->Contains(frame);
+    });
+    if (last != lastRead_.rend() && !cache_.Evict(wanted, *last))
+        cacheRemained_ = true;
+    lastRead_.clear();
+}
+
+ReadStatistics clRipperSecure::VerifyBuffer() const
+{
+    TrackChecksums checksums = BeginChecksums();
+    buffer_.Visit([&](int64_t position, const RipBlockPointer &block) { checksums.Add(position, block->Audio); });
+    return Verify(checksums);
+}
+
+bool clRipperSecure::IsOutOfTime() const
+{
+    return settings_.AbortAfterTime > 0 && watch_.elapsed() >= settings_.AbortAfterTime * 60.0;
+}
+
+void clRipperSecure::WriteLogSection(const XStr &result)
+{
+    XStrList lines;
+    lines.Add(XStr::Printf(L"%s: LBA %d to %d   Passes: %d", request_.Name, request_.Range.Start,
+                           request_.Range.End - 1, passes_));
+    if (badFrames_ > 0)
+        lines.Add(XStr::Printf(L"\tBad frames: %d   Unrecoverable: %d", badFrames_, unrecoverable_.size()));
+    for (int32_t frame = shifted_.Frames.Start; frame < shifted_.Frames.End; ++frame) {
+        if (!settings_.LogBadFrames || !VotesFor(frame).IsBad())
+            continue;
+        const FrameVotes &votes = VotesFor(frame);
+        const wchar_t *const outcome = std::ranges::binary_search(unrecoverable_, frame) ? L"Unrecoverable"
+                                       : votes.IsSettled() || votes.HasSoleRepeat()      ? L"Recovered"
+                                                                                         : L"Not confirmed";
+        const CDTime time = LBAToMSF(std::max(frame - request_.Range.Start, 0), false);
+        lines.Add(XStr::Printf(L"\tFrame %d (%d:%02d:%02d): %s after %d reads", frame, time.Minutes, time.Seconds,
+                               time.Frames, outcome, votes.Reads()));
+    }
+    if (cacheRemained_)
+        lines.Add(L"\tThe drive's cache could not be emptied, so repeated reads confirm nothing.");
+    lines.Add(L"\t" + result);
+    listener_.OnLogSection(lines);
+}

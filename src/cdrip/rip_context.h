@@ -1,0 +1,27 @@
+#pragma once
+
+#include "cdrip/disc/track.h"
+#include "cdrip/rip_settings.h"
+#include "cdrip/rip_status.h"
+#include "core/debug_log.h"
+#include "core/report.h"
+#include "metadata/disc_record.h"
+
+#include <set>
+
+// What all parts of one rip share.
+struct RipContext {
+    const CDDADrive Drive;
+    const STMetaCDTOCs TOCs;
+    const std::vector<STCDTrack *> Queue;
+    frmMain &Status;
+    const RipSettings Settings = RipSettings::Load(Status.GetProfileKey(), Drive);
+    const XDebugLogFile DebugLog = {};
+
+    mutable std::mutex CoverMutex = {};   // guards the next
+    mutable std::set<XStr> CoversWritten = {};
+
+    // For what concerns the whole rip: it is listed behind the entries of the tracks.
+    void AddError(STErrorInfo entry) const { Status.AddErrorInfo(std::move(entry), {}, 1000000, 0); }
+    void Debug(const XStr &line) const { StdReportDebug(line, {.hFileDebug = DebugLog.Descriptor()}); }
+};

@@ -1,0 +1,100 @@
+#include "cdrip/rip_log.h"
+
+#include "cdrip/rip_log_header.h"
+#include "naming/pattern.h"
+#include "naming/replacement.h"
+#include "naming/variables.h"
+
+#include <fcntl.h>
+
+namespace
+{
+
+constexpr const wchar_t *FolderVariable = L"[rippedtopath]";
+constexpr int64_t BOMSize = 2;
+
+// Another drive may be writing to the same log.
+bool OpenToAppend(XFile &file, const XStr &path)
+{
+    if (!CreateFolderPath(GetParentFolder(path)) || !file.OpenAlways(path))
+        return false;
+    if (file.GetSize() == 0)
+        return file.WriteUTF16BOM() && fcntl(file.Descriptor(), F_SETFL, O_APPEND) == 0;
+    return fcntl(file.Descriptor(), F_SETFL, O_APPEND) == 0 &&
+           file.WriteLineUTF16(L"\r\n\r\n====================\r\n\r\n", false);
+}
+
+}   // namespace
+
+XStr RipLog::GetLogFileName(const XStr &folder) const
+{
+    NTag variables = NamingVariablesFromTags(rip_.Queue[0]->MetaData.Get());
+    variables.SetValue(FolderVariable, folder);
+    XStr pattern = rip_.Settings.LogFileName;
+    // The folder exists under its name, whatever characters that has.
+    const bool isInFolder = pattern.ReplacePrefix(FolderVariable, L"");
+    const XStr name = ExpandNamingPattern(pattern, variables, {FolderVariable}, true);
+    return isInFolder ? AppendSafePath(folder, name, FileNameReplacement())
+                      : MakeSafeFilePath(name, true, FileNameReplacement(), true, true);
+}
+
+void RipLog::Begin(bool verificationActive, const XStr &text)
+{
+    const std::vector<STTrackEncoder> &outputs = rip_.Queue[0]->lstTrackEncoders;
+    if (outputs.empty())
+        return;
+    if (rip_.Settings.LogWriteToFile) {
+        if (!outputs[0].WritesFile() && rip_.Settings.LogFileName.Contains(FolderVariable))
+            temporaryFolder_.emplace("log");
+        const XStr path = temporaryFolder_ ? *temporaryFolder_ + L"Secure Ripping Log.txt"
+                                           : GetLogFileName(GetParentFolder(outputs[0].OutputName));
+        if (!OpenToAppend(file_, path)) {
+            AddError(FormatOpenFileError(path));
+            file_.Close();
+        }
+    }
+    WriteText(MakeLogHeader(rip_, verificationActive).Join(L"\r\n") + L"\r\n" + text + L"Extraction Log\r\n--------------");
+}
+
+void RipLog::Write(const XStrList &lines)
+{
+    WriteText(lines.Join(L"\r\n"));
+}
+
+// In one piece, so that the lines of two drives don't mix.
+void RipLog::WriteText(const XStr &text)
+{
+    rip_.Debug(text);
+    if (file_.IsOpen())
+        (void)file_.WriteLineUTF16(text + L"\r\n", false);
+}
+
+void RipLog::End(const XStr &firstRippedFile)
+{
+    if (file_.IsOpen() && !temporaryFolder_)
+        (void)file_.Sync();
+    if (file_.IsOpen() && temporaryFolder_ && !firstRippedFile.IsEmpty()) {
+        XMem text(static_cast<size_t>(std::max<int64_t>(file_.GetSize() - BOMSize, 0)));
+        const XStr path = GetLogFileName(GetParentFolder(firstRippedFile));
+        if (XFile log; !file_.ReadAt(BOMSize, text.data(), text.size()) || !OpenToAppend(log, path) ||
+                       !log.Write(text.data(), text.size()) || !log.Sync()) {
+            AddError(XStr::Printf(L"Could not write the log to '%s' (%s). It was kept as '%s'.", path,
+                                  GetLastErrorText(), XStr(file_)));
+            temporaryFolder_->Clear();
+        }
+    }
+    file_.Close();
+}
+
+void RipLog::Abandon()
+{
+    WriteText(L"User Stopped Ripping");
+    if (temporaryFolder_)
+        temporaryFolder_->Clear();
+    file_.Close();
+}
+
+void RipLog::AddError(const XStr &line) const
+{
+    rip_.AddError({L"Secure Ripping Log", {}, {}, {line.c_str()}});
+}

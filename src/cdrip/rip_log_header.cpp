@@ -1,0 +1,106 @@
+#include "cdrip/rip_log_header.h"
+
+#include "core/application.h"
+#include "core/clock.h"
+#include "core/desktop.h"
+#include "core/text/options.h"
+
+namespace
+{
+
+const wchar_t *YesNo(bool value)
+{
+    return value ? L"Yes" : L"No";
+}
+
+XStr SpeedText(int32_t speed)
+{
+    return speed ? XStr::FromInt64(speed) : L"Max";
+}
+
+XStr MakeTitle()
+{
+    XStr version = GetAppVersion();
+    for (const wchar_t *prefix : {L"Release ", L"R ", L"R"})
+        version.ReplacePrefix(prefix, L"");
+    const std::tm now = LocalTimeNow();
+    return XStr::Printf(L"Vellumsong R%s Digital Audio Extraction Log from %s %s\nOS version: %s", version,
+                        FormatDate(now), FormatTime(now), GetOSDescription());
+}
+
+void AddSettings(XStrList &lines, const RipContext &rip, bool verificationActive)
+{
+    const RipSettings &settings = rip.Settings;
+    lines.Add(XStr::Printf(L"Ripping with drive '%s',  Drive offset: %d,  Overread Lead-in/out: %s", rip.Drive.name(),
+                           settings.SampleOffset, YesNo(settings.OverRead)));
+    lines.Add(XStr::Printf(L"Corrivex: %s,  Using C2: %s,  Cache: %s,  FUA Cache Invalidate: %s",
+                           verificationActive ? L"Active" : L"Off", YesNo(settings.UseC2),
+                           settings.DriveCacheKB ? XStr::Printf(L"%d KB", settings.DriveCacheKB) : L"None",
+                           YesNo(settings.DriveCacheFUADisable)));
+    lines.Add(XStr::Printf(L"Pass 1 Drive Speed: %s,  Pass 2 Drive Speed: %s", SpeedText(settings.RipSpeed),
+                           SpeedText(settings.RipSpeedSecurePass2)));
+    if (settings.UltraEnabled)
+        lines.Add(XStr::Printf(
+            L"Ultra::  Vary Drive Speed: %s,  Min Passes: %d,  Max Passes: %d,  Finish After Clean Passes: %d",
+            YesNo(settings.UltraVarySpeed), settings.UltraMinPasses, settings.UltraMaxPasses,
+            settings.UltraFinishAfterCleanPasses));
+    lines.Add(XStr::Printf(L"Bad Sector Re-rip::  Drive Speed: %s,  Maximum Re-reads: %d",
+                           SpeedText(settings.RipSpeedSecureBad), settings.MaxReReads));
+}
+
+void AddEncoders(XStrList &lines, const std::vector<STTrackEncoder> &outputs)
+{
+    int number = 0;
+    for (const STTrackEncoder &output : outputs) {
+        const XStr label = outputs.size() == 1 ? L"Encoder: " : XStr::Printf(L"Encoder (%d): ", ++number);
+        lines.Add(label + output.CodecName + L" " + output.EncoderArgs);
+        XStrList effects;
+        for (const auto &[name, value] : XListElementValue(output.DSPEffects))
+            if (name.StartsWith(L"dspeffect", true))
+                effects.Add(ShowQuotes(value));
+        if (!effects.IsEmpty())
+            lines.Add(L"DSP Effects / Actions: " + effects.Join(L"; "));
+    }
+}
+
+XStr TimeText(const CDTime &time)
+{
+    return XStr::Printf(L"%d:%02d:%02d", time.Minutes, time.Seconds, time.Frames);
+}
+
+XStr PadLeft(const XStr &text, size_t width)
+{
+    return std::wstring(width - std::min(width, text.Text().size()), L' ') + text.Text();
+}
+
+void AddTableOfContents(XStrList &lines, const TOC &toc)
+{
+    lines.Append({L"Table of Contents (TOC)", L"Track |   Start  |  Length  | Start LBA | End LBA",
+                  L"-------------------------------------------------"});
+    for (const TOCTRACK &track : TracksOf(toc)) {
+        const auto start = static_cast<int32_t>(track.GetAddress());
+        const auto last = static_cast<int32_t>((&track)[1].GetAddress()) - 1;
+        if (start >= last || last >= 1000000)
+            continue;
+        lines.Add(XStr::Printf(L"%5d | %s | %s | %9d | %7d", track.TrackNumber,
+                               PadLeft(track.IsData() ? L"Data" : TimeText(LBAToMSF(start, true)), 8),
+                               PadLeft(track.IsData() ? L"Track" : TimeText(LBAToMSF(last - start, false)), 8), start,
+                               last));
+    }
+}
+
+}   // namespace
+
+XStrList MakeLogHeader(const RipContext &rip, bool verificationActive)
+{
+    XStrList lines;
+    lines.Add(MakeTitle());
+    lines.Append({L"", L"Drive & Settings", L"----------------", L""});
+    AddSettings(lines, rip, verificationActive);
+    lines.Add({});
+    AddEncoders(lines, rip.Queue[0]->lstTrackEncoders);
+    lines.Add({});
+    AddTableOfContents(lines, rip.TOCs.CDTocCDExtraLBA);
+    lines.Add({});
+    return lines;
+}

@@ -1,0 +1,114 @@
+#include "cdrip/rip_results.h"
+
+namespace
+{
+
+constexpr std::wstring_view AccuratePrefix = L"Corrivex: Accurate (confidence ";
+constexpr std::wstring_view InaccuratePrefix = L"Corrivex: Inaccurate (confidence ";
+constexpr std::wstring_view NotInDatabaseText = L"Corrivex: Not in database";
+
+// In the order in which they are searched for: the first contains the second.
+constexpr std::pair<SecureStatus, const wchar_t *> SecureTexts[] = {
+    {SecureStatus::SecureAfterReReading, L"Secure: Yes (warn)"},
+    {SecureStatus::Secure, L"Secure: Yes"},
+    {SecureStatus::Insecure, L"Secure: No"},
+};
+
+struct ResultCounts {
+    size_t Accurate = 0;
+    size_t Secure = 0;
+    size_t SecureWithWarning = 0;
+    size_t Inaccurate = 0;
+    size_t Failed = 0;
+    bool AnyInsecure = false;
+    bool IsInDatabase = false;
+
+    void Add(const RipResult &result)
+    {
+        IsInDatabase |= result.Confidence != 0 && result.Confidence != RipResult::NotInDatabase;
+        if (result.IsAccurate()) {
+            ++Accurate;
+            return;
+        }
+        Secure += result.Secure == SecureStatus::Secure;
+        SecureWithWarning += result.Secure == SecureStatus::SecureAfterReReading;
+        AnyInsecure |= result.Secure == SecureStatus::Insecure;
+        Inaccurate += result.Secure == SecureStatus::Insecure ||
+                      (result.Secure == SecureStatus::None && result.Confidence < 0);
+    }
+};
+
+XStr ListCounts(const ResultCounts &counts)
+{
+    const std::pair<size_t, const wchar_t *> parts[] = {
+        {counts.Accurate, L" Accurate"},
+        {counts.Secure, L" Secure"},
+        {counts.SecureWithWarning, L" Secure (Warning)"},
+        {counts.Inaccurate, L" Inaccurate"},
+        {counts.Failed, L" Could Not Be Ripped"},
+    };
+    XStrList texts;
+    for (const auto &[count, text] : parts)
+        if (count != 0)
+            texts.Add(XStr::FromUInt64(count) + text);
+    return texts.Join(L", ");
+}
+
+}   // namespace
+
+XStr MakeRipResultText(const RipResult &result, bool verificationActive, uint32_t matchedChecksum)
+{
+    XStrList parts;
+    const bool isAccurate = verificationActive && result.IsAccurate();
+    if (isAccurate)
+        parts.Add(XStr::Printf(L"%s%d)", AccuratePrefix, result.Confidence));
+    else if (verificationActive && result.Confidence < 0)
+        parts.Add(XStr::Printf(L"%s%d)", InaccuratePrefix, -result.Confidence));
+    else if (verificationActive)
+        parts.Add(NotInDatabaseText);
+    for (const auto &[status, text] : SecureTexts)
+        if (status == result.Secure && !isAccurate)
+            parts.Add(text);
+    if (verificationActive)
+        parts.Add(L"[" + XStr::Hex32(matchedChecksum) + L"]");
+    return parts.Join(L"   ");
+}
+
+RipResult ParseRipResultText(std::wstring_view text)
+{
+    RipResult result;
+    for (const auto &[prefix, sign] : {std::pair(AccuratePrefix, 1), std::pair(InaccuratePrefix, -1)})
+        if (const size_t at = text.find(prefix); at != text.npos)
+            result.Confidence = sign * static_cast<int32_t>(XStr(text.substr(at + prefix.size())).ToInt64() & INT32_MAX);
+    if (text.find(NotInDatabaseText) != text.npos)
+        result.Confidence = RipResult::NotInDatabase;
+    for (const auto &[status, statusText] : SecureTexts)
+        if (result.Secure == SecureStatus::None && text.find(statusText) != text.npos)
+            result.Secure = status;
+    return result;
+}
+
+XStr MakeRipSummary(const XStrList &resultTexts)
+{
+    ResultCounts counts;
+    for (const XStr &text : resultTexts) {
+        if (text.Equals(FailedTrackResult, true))
+            ++counts.Failed;
+        else
+            counts.Add(ParseRipResultText(text));
+    }
+    const size_t total = resultTexts.Count();
+    const XStr tracks = XStr::FromUInt64(total) + L" Tracks";
+    const XStr otherPressing = counts.IsInDatabase && !counts.AnyInsecure ? L" (Corrivex: Different Pressing?)" : L"";
+    if (total == counts.Accurate)
+        return tracks + L" Ripped Accurately";
+    if (total == counts.Secure)
+        return tracks + L" Ripped Securely" + otherPressing;
+    if (total == counts.SecureWithWarning)
+        return tracks + L" Ripped Securely (Warning: sectors had to be re-ripped)" + otherPressing;
+    if (total == counts.Inaccurate)
+        return tracks + L" Ripped Inaccurately" + otherPressing;
+    if (total == counts.Failed)
+        return tracks + L" Could Not Be Ripped";
+    return tracks + L" Ripped: " + ListCounts(counts);
+}

@@ -1,0 +1,62 @@
+#include "cdrip/rip_thread.h"
+
+#include "cdrip/disc_rip.h"
+#include "core/clock.h"
+
+#include <algorithm>
+
+static bool IsAtRest(TrackStatus status)
+{
+    return status == TrackStatus::Idle || status == TrackStatus::Complete || status == TrackStatus::Error;
+}
+
+// Changes the status of a track that is not at rest.
+static bool Interrupt(STCDTrack &track, TrackStatus next)
+{
+    for (TrackStatus status = track.Status; !IsAtRest(status);) {
+        if (track.Status.compare_exchange_weak(status, next)) {
+            track.StatusChanged = true;
+            return true;
+        }
+    }
+    return false;
+}
+
+void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks, const STMetaCDTOCs &tocs,
+                   frmMain &status, const XStr &logText)
+{
+    RippingThread.abortAndJoin();
+    RippingSpeed = 0;
+    RipElapsedTime = 0;
+    queued_.clear();
+    std::ranges::copy_if(tracks, std::back_inserter(queued_),
+                         [](const STCDTrack *track) { return track->Status == TrackStatus::Queued; });
+    RippingThread.start([=, this, queue = queued_, &status] {
+        bool completed = queue.empty();
+        if (!queue.empty()) {
+            const RipContext rip{CDDADrive(driveName), tocs, queue, status};
+            RipElapsedTime = GetTickCountMs();
+            completed = DiscRip(rip, logText, RippingSpeed).Run();
+        }
+        for (STCDTrack *track : queue)
+            Interrupt(*track, TrackStatus::Idle);
+        const KL::noAbortScope ownerMustHear;
+        if (OnFinished)
+            OnFinished(!completed);
+    });
+}
+
+void clTrdRip::Cancel()
+{
+    for (STCDTrack *track : queued_)
+        if (Interrupt(*track, TrackStatus::Cancelling))
+            track->ThisTrackUserCancelled = true;
+    RippingThread.abort();
+}
+
+void clTrdRip::SkipTrack()
+{
+    const auto track = std::ranges::find_if(queued_, [](const STCDTrack *t) { return IsBeingRead(t->Status); });
+    if (track != queued_.end())
+        (*track)->Show((*track)->ThisTrackUserCancelled, true);
+}

@@ -1,0 +1,94 @@
+#include "cdrip/verification/checksums.h"
+
+#include "cdrip/rip_results.h"
+#include "core/byte_order.h"
+
+#include <algorithm>
+
+#include <zlib.h>
+
+namespace
+{
+
+constexpr int32_t SearchedFrame = 450;
+constexpr int32_t UncheckedFrames = 10;
+constexpr size_t MostPressings = 16;
+
+uint32_t FrameChecksum(const uint8_t *frame)
+{
+    uint32_t sum = 0;
+    for (uint32_t i = 0; i < CDSamplesPerFrame; ++i)
+        sum += ReadLittleEndian(frame + i * CDBytesPerSample) * (i + 1);
+    return sum;
+}
+
+// What of the bytes at that position lies between start and end.
+std::span<const uint8_t> Overlap(int64_t position, std::span<const uint8_t> bytes, int64_t start, int64_t end)
+{
+    const int64_t from = std::clamp<int64_t>(start - position, 0, std::ssize(bytes));
+    const int64_t to = std::clamp<int64_t>(end - position, from, std::ssize(bytes));
+    return bytes.subspan(from, to - from);
+}
+
+}   // namespace
+
+std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int track, FrameRange range,
+                                         clCDDA &drive, int32_t driveOffset)
+{
+    std::vector<uint32_t> wanted;
+    for (const VerificationRecord::Pressing &pressing : record.Pressings)
+        if (track <= std::ssize(pressing.Tracks) && pressing.Tracks[track - 1].Frame450Checksum != 0)
+            wanted.push_back(pressing.Tracks[track - 1].Frame450Checksum);
+    const int32_t middle = range.Start + SearchedFrame + driveOffset / CDSamplesPerFrame;
+    XMem audio(2 * PressingMarginFrames * CDBytesPerFrame);
+    if (wanted.empty() || range.Count() <= SearchedFrame + PressingMarginFrames ||
+        drive.ReadFrames({middle - PressingMarginFrames, middle + PressingMarginFrames}, audio.data()) !=
+            clCDDA::ReadStatus::Done)
+        return {};
+
+    std::vector<int32_t> offsets;
+    for (int32_t distance = 0; distance < (PressingMarginFrames - 1) * CDSamplesPerFrame; ++distance) {
+        for (const int32_t shift : {-distance, distance}) {
+            const uint32_t checksum = FrameChecksum(&audio[audio.size() / 2] + shift * CDBytesPerSample);
+            const int32_t offset = shift - driveOffset % CDSamplesPerFrame;
+            if (std::erase(wanted, checksum) > 0 && offset != 0 && offsets.size() < MostPressings)
+                offsets.push_back(offset);
+        }
+    }
+    return offsets;
+}
+
+TrackChecksums::TrackChecksums(int32_t frames, bool isFirstTrack, bool isLastTrack,
+                               const std::vector<int32_t> &pressingOffsets)
+{
+    const int64_t start = (isFirstTrack ? UncheckedFrames : 0) * CDBytesPerFrame;
+    const int64_t end = int64_t{frames - (isLastTrack ? UncheckedFrames : 0)} * CDBytesPerFrame;
+    sums_ = {{0, int64_t{frames} * CDBytesPerFrame}, {start, end}};
+    for (const int32_t offset : pressingOffsets)
+        sums_.push_back({start + offset * CDBytesPerSample, end + offset * CDBytesPerSample});
+}
+
+void TrackChecksums::Add(int64_t position, std::span<const uint8_t> bytes)
+{
+    for (Sum &sum : sums_)
+        if (const auto part = Overlap(position, bytes, sum.Start, sum.End); !part.empty())
+            sum.CRC = static_cast<uint32_t>(crc32_z(sum.CRC, part.data(), part.size()));
+    constexpr int64_t frameStart = SearchedFrame * CDBytesPerFrame;
+    const auto part = Overlap(position, bytes, frameStart, std::min(frameStart + CDBytesPerFrame, sums_[0].End));
+    frame450_.insert(frame450_.end(), part.begin(), part.end());
+}
+
+VerificationRecordEntry TrackChecksums::Entry() const
+{
+    return {0, sums_[1].Checksum(), frame450_.size() == CDBytesPerFrame ? FrameChecksum(frame450_.data()) : 0};
+}
+
+VerificationMatch TrackChecksums::Verify(const VerificationRecord &record, int track) const
+{
+    for (const Sum &sum : std::span(sums_).subspan(1)) {
+        const VerificationMatch match = LookupVerificationConfidence(record, track, sum.Checksum());
+        if (RipResult{match.Confidence}.IsAccurate())
+            return match;
+    }
+    return LookupVerificationConfidence(record, track, sums_[1].Checksum());
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "cdrip/drive/cdda.h"
+#include "cdrip/verification/corrivex.h"
+
+// Other pressings of a disc hold the same audio, moved by up to this many frames.
+constexpr int32_t PressingMarginFrames = 5;
+
+// Searches the ten frames around frame 450 of a track for the frame-450 checksums of the record. Gives by how
+// many samples the audio of other pressings is moved against what is ripped with that offset; 16 at most.
+std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int track, FrameRange range,
+                                         clCDDA &drive, int32_t driveOffset);
+
+// The checksums of a track, computed as its samples pass.
+class TrackChecksums
+{
+public:
+    // The first and the last track of a disc are checked without their outer frames, which not every drive
+    // can read.
+    TrackChecksums(int32_t frames, bool isFirstTrack, bool isLastTrack, const std::vector<int32_t> &pressingOffsets);
+
+    // Samples in rising order. The position counts bytes from the track's start, and is negative before it.
+    void Add(int64_t position, std::span<const uint8_t> bytes);
+
+    uint32_t CRC() const { return sums_[0].CRC; }   // of all the track
+    VerificationRecordEntry Entry() const;
+    VerificationMatch Verify(const VerificationRecord &record, int track) const;   // over all pressings
+
+private:
+    struct Sum {
+        int64_t Start;
+        int64_t End;
+        uint32_t CRC = 0;
+
+        uint32_t Checksum() const { return std::max(CRC, 1u); }
+    };
+
+    std::vector<Sum> sums_;   // the whole track, this pressing, the other pressings
+    XMem frame450_;
+};
