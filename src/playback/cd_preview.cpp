@@ -1,0 +1,144 @@
+#include "playback/cd_preview.h"
+
+#include "cdrip/methods/burst.h"
+#include "playback/cd_preview_job.h"
+
+namespace
+{
+
+constexpr size_t MostBlocksAhead = 16;
+
+struct PreviewControl {
+    CDPreviewState Requests;
+    std::atomic<bool> Paused = false;
+    KL::thread Thread{"CDDA Preview Thread", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
+};
+
+PreviewControl &Control()
+{
+    static PreviewControl control;
+    return control;
+}
+
+// Reads the range with the Burst method, and follows the window's requests between the commands.
+class Preview : private RipListener
+{
+public:
+    Preview(const XStr &driveName, FrameRange range, const STMetaCDTOCs &tocs, STCDTrack &track)
+        : drive_(driveName), range_(range), tocs_(tocs), track_(track)
+    {
+    }
+    ~Preview() override
+    {
+        job_.reset();
+        output_.Close();
+        track_.Show(track_.Status, TrackStatus::Idle);
+    }
+
+    void Run();
+
+private:
+    struct Interrupted {};
+
+    void PlayFrom(int32_t frame);
+    void OnBlock(const RipBlockPointer &block) override { job_->PushBlock(block); }
+    void OnPoll() override;
+    void ExchangeVolume();
+
+    const CDDADrive drive_;
+    const FrameRange range_;
+    const STMetaCDTOCs tocs_;
+    STCDTrack &track_;
+    CDPreviewState &requests_ = Control().Requests;
+    const RipSettings settings_;   // no offset, no speed: nobody hears the difference
+    clRipBlockPool pool_{MostBlocksAhead};
+    clAudioOutput output_;
+    std::optional<clPreviewJob> job_;
+};
+
+void Preview::Run()
+{
+    if (range_.Count() == 0 || !output_.OpenPCM(2, CDSamplesPerFrame * CDFramesPerSecond, 16))
+        return;
+    if (const int32_t volume = requests_.volumeExchange; volume > 0)   // of the preview before
+        output_.SetVolumePercent(volume);
+    for (int32_t percent = 0; percent != CDPreviewState::NoSeek;
+         percent = requests_.seekPercent.exchange(CDPreviewState::NoSeek)) {
+        try {
+            PlayFrom(static_cast<int32_t>(int64_t{range_.Count()} * std::clamp(percent, 0, 100) / 100));
+        } catch (const Interrupted &) {
+        }
+        job_.reset();
+        output_.Restart();
+    }
+}
+
+void Preview::PlayFrom(int32_t frame)
+{
+    job_.emplace(output_, int64_t{frame} * CDBytesPerFrame, Control().Paused);
+    OnPoll();
+    try {
+        clRipperBurst({drive_, tocs_, settings_, pool_, *this, {range_.Start + frame, range_.End}, L"Audio Preview"})
+            .Rip();
+    } catch (const RipError &) {
+        // What was read until then plays out.
+    }
+    job_->EndInput();
+    for (;; KL::abortableSleep(0.025))
+        OnPoll();
+}
+
+// Throws when there is a seek to do, or nothing more to hear.
+void Preview::OnPoll()
+{
+    const bool isOver = job_->IsFinished();
+    const int64_t bytes = job_->PlayedBytes();
+    const int64_t milliseconds = bytes * 1000 / (CDFramesPerSecond * CDBytesPerFrame);
+    const int64_t percent = bytes * 100 / (int64_t{range_.Count()} * CDBytesPerFrame);
+    const auto progress = static_cast<int32_t>(milliseconds * 256 + percent);
+    track_.Show(track_.PCRipDone, progress);
+    track_.Show(track_.PCEncodeDone, progress);
+    ExchangeVolume();
+    if (isOver || requests_.seekPercent != CDPreviewState::NoSeek)
+        throw Interrupted();
+}
+
+// A request that comes meanwhile stays for the next time.
+void Preview::ExchangeVolume()
+{
+    int32_t value = requests_.volumeExchange;
+    if (value < 0)
+        output_.SetVolumePercent(-value);
+    requests_.volumeExchange.compare_exchange_strong(value, output_.GetVolumePercent());
+}
+
+}   // namespace
+
+CDPreviewState &GetCDPreviewState()
+{
+    return Control().Requests;
+}
+
+void StartCDPreview(const XStr &driveName, uint32_t startLBA, uint32_t endLBA, const STMetaCDTOCs &tocs,
+                    STCDTrack &track)
+{
+    StopCDPreview();
+    Control().Paused = false;
+    Control().Requests.seekPercent = CDPreviewState::NoSeek;
+    track.Show(track.PCRipDone, 0);
+    track.Show(track.PCEncodeDone, 0);
+    track.Show(track.Status, TrackStatus::Playing);
+    const FrameRange range{static_cast<int32_t>(startLBA), static_cast<int32_t>(endLBA)};
+    // The function owns the preview, which sets the status back even when the thread is aborted before it runs.
+    Control().Thread.start([preview = std::make_shared<Preview>(driveName, range, tocs, track)] { preview->Run(); });
+}
+
+void StopCDPreview()
+{
+    Control().Thread.abortAndJoin();
+}
+
+void SetCDPreviewPaused(bool paused)
+{
+    Control().Paused = paused;
+}
