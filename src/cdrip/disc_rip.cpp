@@ -78,7 +78,9 @@ void DiscRip::RipTrack(size_t queueIndex)
     }
     KL::checkAbort();
     const bool wasSkipped = !statistics && track.ThisTrackUserCancelled;
-    track.Advance(current_->WasReadWell ? TrackStatus::Encoding : wasSkipped ? TrackStatus::Idle : TrackStatus::Error);
+    track.Advance(current_->WasReadWell ? TrackStatus::Encoding
+                  : wasSkipped          ? TrackStatus::Idle
+                                        : TrackStatus::Error);
     track.Show(track.PCRipDone, 100);
     for (clCPUEncoder &job : current_->Jobs) {
         if (!statistics)
@@ -95,7 +97,8 @@ std::optional<ReadStatistics> DiscRip::ReadTrack()
 try {
     const STCDTrack &track = current_->Record;
     rip_.Debug(XStr(L"Ripping Method: ") + MethodNames[static_cast<int>(rip_.Settings.Method)]);
-    const FrameRange range{static_cast<int32_t>(track.StartLBAAddress), static_cast<int32_t>(track.EndLBAAddress)};
+    const FrameRange range{static_cast<int32_t>(track.StartLBAAddress),
+                           static_cast<int32_t>(track.EndLBAAddress)};
     const bool isVerified = record_ && track.TrackNumber != 0;
     return MakeMethod({rip_.Drive, rip_.TOCs, rip_.Settings, pool_, *this, range, track.Name(),
                        isVerified ? &*record_ : nullptr})
@@ -138,8 +141,9 @@ void DiscRip::StoreResult(const ReadStatistics &statistics, bool accepted)
     results_.Add(text);
     track.MetaData.Edit([&](NTag &tags) {
         if (isVerified)
-            tags.SetValue(L"CorrivexDiscID", XStr::Printf(L"%s-%d", GetVerificationRecordName(rip_.TOCs.CDTocCDExtraLBA),
-                                                          track.TrackNumber));
+            tags.SetValue(L"CorrivexDiscID",
+                          XStr::Printf(L"%s-%d", GetVerificationRecordName(rip_.TOCs.CDTocCDExtraLBA),
+                                       track.TrackNumber));
         tags.SetValue(L"CorrivexResult", text);
         tags.RemoveByName(L"_CRC");
         if (accepted && statistics.CRC != 0)

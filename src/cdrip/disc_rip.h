@@ -10,12 +10,13 @@ class DiscRip : private RipListener
 public:
     DiscRip(const RipContext &rip, const XStr &logText, std::atomic<double> &speed);
 
-    // False when it was aborted. Either way the complete outputs are under their names afterwards, and nothing
-    // is left of the others.
+    // False when it was aborted. Either way the complete outputs are under their names afterwards, and
+    // nothing is left of the others.
     bool Run();
 
 private:
-    struct TrackAbandoned {};
+    struct TrackAbandoned {
+    };
 
     void Prepare();
     void RipTrack(size_t queueIndex);

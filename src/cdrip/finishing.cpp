@@ -41,12 +41,14 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
     const XStr wanted = output.OutputName;
     STErrorInfo error{output.CodecName, track.Name(), wanted, {}}, information = error;
     if (!PlaceOutput(output)) {
-        error.Lines.Add(XStr::Printf(L"Error renaming '%s' to '%s' (%s), check destination has enough free space "
-                                     L"and another program has not locked the file.",
-                                     output.TemporaryName, wanted, GetLastErrorText()));
+        error.Lines.Add(
+            XStr::Printf(L"Error renaming '%s' to '%s' (%s), check destination has enough free space "
+                         L"and another program has not locked the file.",
+                         output.TemporaryName, wanted, GetLastErrorText()));
         MarkFailed(track, output);
     } else if (output.OutputName != wanted) {
-        information.Lines.Add(L"Another file took this name during the rip; saved as '" + output.OutputName + L"'.");
+        information.Lines.Add(L"Another file took this name during the rip; saved as '" + output.OutputName +
+                              L"'.");
     }
     rip.Status.AddErrorInfo(std::move(error), std::move(information), queueIndex, encoderIndex);
 }
@@ -70,7 +72,9 @@ void RunPasses(const RipContext &rip, size_t encoderIndex, const clsBatchConvers
         if (const std::optional<STBatchPass> pass = batch.GetPass(kind))
             names.Add(pass->ConvertTo);
     std::vector<STPassDSPListFiles> files = ListFiles(rip, encoderIndex);
-    std::erase_if(files, [](const STPassDSPListFiles &file) { return GetFileExtension(file.out).Equals(L".ignore", true); });
+    std::erase_if(files, [](const STPassDSPListFiles &file) {
+        return GetFileExtension(file.out).Equals(L".ignore", true);
+    });
     if (names.IsEmpty() || files.empty())
         return;
     rip.Status.SetStatusMessage(names.Join(L", "));
@@ -126,7 +130,8 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
         if (output.IsCueImage() && failed)
             MarkFailed(track, output);
         else if (output.IsCueImage() && track.TrackNumber != 0 && !std::exchange(hasCover, true))
-            if (XStr line = SaveCoverArt(rip, track, GetCueImageFileName(rip, track, output)); !line.IsEmpty())
+            if (XStr line = SaveCoverArt(rip, track, GetCueImageFileName(rip, track, output));
+                !line.IsEmpty())
                 error.Lines.Add(std::move(line));
     });
     rip.AddError(std::move(error));
@@ -137,7 +142,8 @@ void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConv
     if (batch.BatchID == 0)   // it has ended
         return;
     ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
-        if (output.IsCueImage() && std::exchange(output.IsComplete, false) && track.Status == TrackStatus::Complete)
+        if (output.IsCueImage() && std::exchange(output.IsComplete, false) &&
+            track.Status == TrackStatus::Complete)
             track.Show(track.Status, TrackStatus::Idle);
     });
     DeleteCueTracks(XListElementValue(batch.EncoderArgs), batch.BatchID);

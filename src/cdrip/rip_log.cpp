@@ -53,7 +53,8 @@ void RipLog::Begin(bool verificationActive, const XStr &text)
             file_.Close();
         }
     }
-    WriteText(MakeLogHeader(rip_, verificationActive).Join(L"\r\n") + L"\r\n" + text + L"Extraction Log\r\n--------------");
+    WriteText(MakeLogHeader(rip_, verificationActive).Join(L"\r\n") + L"\r\n" + text +
+              L"Extraction Log\r\n--------------");
 }
 
 void RipLog::Write(const XStrList &lines)

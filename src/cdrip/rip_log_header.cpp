@@ -31,8 +31,8 @@ XStr MakeTitle()
 void AddSettings(XStrList &lines, const RipContext &rip, bool verificationActive)
 {
     const RipSettings &settings = rip.Settings;
-    lines.Add(XStr::Printf(L"Ripping with drive '%s',  Drive offset: %d,  Overread Lead-in/out: %s", rip.Drive.name(),
-                           settings.SampleOffset, YesNo(settings.OverRead)));
+    lines.Add(XStr::Printf(L"Ripping with drive '%s',  Drive offset: %d,  Overread Lead-in/out: %s",
+                           rip.Drive.name(), settings.SampleOffset, YesNo(settings.OverRead)));
     lines.Add(XStr::Printf(L"Corrivex: %s,  Using C2: %s,  Cache: %s,  FUA Cache Invalidate: %s",
                            verificationActive ? L"Active" : L"Off", YesNo(settings.UseC2),
                            settings.DriveCacheKB ? XStr::Printf(L"%d KB", settings.DriveCacheKB) : L"None",
@@ -40,10 +40,10 @@ void AddSettings(XStrList &lines, const RipContext &rip, bool verificationActive
     lines.Add(XStr::Printf(L"Pass 1 Drive Speed: %s,  Pass 2 Drive Speed: %s", SpeedText(settings.RipSpeed),
                            SpeedText(settings.RipSpeedSecurePass2)));
     if (settings.UltraEnabled)
-        lines.Add(XStr::Printf(
-            L"Ultra::  Vary Drive Speed: %s,  Min Passes: %d,  Max Passes: %d,  Finish After Clean Passes: %d",
-            YesNo(settings.UltraVarySpeed), settings.UltraMinPasses, settings.UltraMaxPasses,
-            settings.UltraFinishAfterCleanPasses));
+        lines.Add(XStr::Printf(L"Ultra::  Vary Drive Speed: %s,  Min Passes: %d,  Max Passes: %d,  Finish "
+                               L"After Clean Passes: %d",
+                               YesNo(settings.UltraVarySpeed), settings.UltraMinPasses,
+                               settings.UltraMaxPasses, settings.UltraFinishAfterCleanPasses));
     lines.Add(XStr::Printf(L"Bad Sector Re-rip::  Drive Speed: %s,  Maximum Re-reads: %d",
                            SpeedText(settings.RipSpeedSecureBad), settings.MaxReReads));
 }
@@ -82,10 +82,10 @@ void AddTableOfContents(XStrList &lines, const TOC &toc)
         const auto last = static_cast<int32_t>((&track)[1].GetAddress()) - 1;
         if (start >= last || last >= 1000000)
             continue;
-        lines.Add(XStr::Printf(L"%5d | %s | %s | %9d | %7d", track.TrackNumber,
-                               PadLeft(track.IsData() ? L"Data" : TimeText(LBAToMSF(start, true)), 8),
-                               PadLeft(track.IsData() ? L"Track" : TimeText(LBAToMSF(last - start, false)), 8), start,
-                               last));
+        lines.Add(XStr::Printf(
+            L"%5d | %s | %s | %9d | %7d", track.TrackNumber,
+            PadLeft(track.IsData() ? L"Data" : TimeText(LBAToMSF(start, true)), 8),
+            PadLeft(track.IsData() ? L"Track" : TimeText(LBAToMSF(last - start, false)), 8), start, last));
     }
 }
 

@@ -79,7 +79,8 @@ RipResult ParseRipResultText(std::wstring_view text)
     RipResult result;
     for (const auto &[prefix, sign] : {std::pair(AccuratePrefix, 1), std::pair(InaccuratePrefix, -1)})
         if (const size_t at = text.find(prefix); at != text.npos)
-            result.Confidence = sign * static_cast<int32_t>(XStr(text.substr(at + prefix.size())).ToInt64() & INT32_MAX);
+            result.Confidence =
+                sign * static_cast<int32_t>(XStr(text.substr(at + prefix.size())).ToInt64() & INT32_MAX);
     if (text.find(NotInDatabaseText) != text.npos)
         result.Confidence = RipResult::NotInDatabase;
     for (const auto &[status, statusText] : SecureTexts)
@@ -99,7 +100,8 @@ XStr MakeRipSummary(const XStrList &resultTexts)
     }
     const size_t total = resultTexts.Count();
     const XStr tracks = XStr::FromUInt64(total) + L" Tracks";
-    const XStr otherPressing = counts.IsInDatabase && !counts.AnyInsecure ? L" (Corrivex: Different Pressing?)" : L"";
+    const XStr otherPressing =
+        counts.IsInDatabase && !counts.AnyInsecure ? L" (Corrivex: Different Pressing?)" : L"";
     if (total == counts.Accurate)
         return tracks + L" Ripped Accurately";
     if (total == counts.Secure)

@@ -14,7 +14,8 @@ struct RipSettings {
     bool MayVerify = false;
     bool NoCVDiffPressing = false;
     bool DbDInterpolate = false;
-    int32_t WhenRipping = 0;   // outputs are written 0: beside their final name, 1: to a folder, else: in place
+    int32_t WhenRipping =
+        0;   // outputs are written 0: beside their final name, 1: to a folder, else: in place
 
     // Of the drive. Speeds are multiples of real time, 0 being the fastest.
     int32_t SampleOffset = 0;

@@ -56,7 +56,8 @@ void clTrdRip::Cancel()
 
 void clTrdRip::SkipTrack()
 {
-    const auto track = std::ranges::find_if(queued_, [](const STCDTrack *t) { return IsBeingRead(t->Status); });
+    const auto track =
+        std::ranges::find_if(queued_, [](const STCDTrack *t) { return IsBeingRead(t->Status); });
     if (track != queued_.end())
         (*track)->Show((*track)->ThisTrackUserCancelled, true);
 }

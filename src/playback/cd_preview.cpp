@@ -38,7 +38,8 @@ public:
     void Run();
 
 private:
-    struct Interrupted {};
+    struct Interrupted {
+    };
 
     void PlayFrom(int32_t frame);
     void OnBlock(const RipBlockPointer &block) override { job_->PushBlock(block); }
@@ -78,7 +79,8 @@ void Preview::PlayFrom(int32_t frame)
     job_.emplace(output_, int64_t{frame} * CDBytesPerFrame, Control().Paused);
     OnPoll();
     try {
-        clRipperBurst({drive_, tocs_, settings_, pool_, *this, {range_.Start + frame, range_.End}, L"Audio Preview"})
+        clRipperBurst(
+            {drive_, tocs_, settings_, pool_, *this, {range_.Start + frame, range_.End}, L"Audio Preview"})
             .Rip();
     } catch (const RipError &) {
         // What was read until then plays out.
@@ -129,8 +131,10 @@ void StartCDPreview(const XStr &driveName, uint32_t startLBA, uint32_t endLBA, c
     track.Show(track.PCEncodeDone, 0);
     track.Show(track.Status, TrackStatus::Playing);
     const FrameRange range{static_cast<int32_t>(startLBA), static_cast<int32_t>(endLBA)};
-    // The function owns the preview, which sets the status back even when the thread is aborted before it runs.
-    Control().Thread.start([preview = std::make_shared<Preview>(driveName, range, tocs, track)] { preview->Run(); });
+    // The function owns the preview, which sets the status back even when the thread is aborted before it
+    // runs.
+    Control().Thread.start(
+        [preview = std::make_shared<Preview>(driveName, range, tocs, track)] { preview->Run(); });
 }
 
 void StopCDPreview()

@@ -19,14 +19,16 @@ void clPreviewJob::PreviewThread(const XEvent &stop)
         output_.CheckDevice();
         if (isPaused != paused_)
             output_.SetPaused(isPaused = !isPaused);
-        for (RipBlockPointer block; output_.GetFreeBytes() >= sizeof STRipBlock::Data && (block = queue_.TryPop());)
+        for (RipBlockPointer block;
+             output_.GetFreeBytes() >= sizeof STRipBlock::Data && (block = queue_.TryPop());)
             sentBytes += static_cast<int64_t>(output_.Write(block->Audio.data(), block->Audio.size()));
         if (!isFlushed && !isPaused && queue_.IsDrained()) {
             output_.Flush();
             isFlushed = true;
         }
         const double buffered = output_.GetBufferedSeconds();
-        playedBytes_ = std::max<int64_t>(sentBytes - std::llround(buffered * CDFramesPerSecond * CDBytesPerFrame), 0);
+        playedBytes_ =
+            std::max<int64_t>(sentBytes - std::llround(buffered * CDFramesPerSecond * CDBytesPerFrame), 0);
         if (isFlushed && buffered == 0)
             return;
     } while (!stop.Wait(pollMs));

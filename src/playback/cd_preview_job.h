@@ -15,7 +15,7 @@ public:
     void PushBlock(RipBlockPointer block) { queue_.Push(std::move(block)); }
     void EndInput() { queue_.End(); }
 
-    int64_t PlayedBytes() const { return playedBytes_; }   // from the start of the track
+    int64_t PlayedBytes() const { return playedBytes_; }       // from the start of the track
     bool IsFinished() const { return thread_.IsFinished(); }   // all was heard, or the output has failed
 
 private:

@@ -91,7 +91,8 @@ std::optional<CDDADrive> ZKTDriveListWatcher2::anyDrive() const
 bool ZKTDriveListWatcher2::isDriveBusy(const XStr &driveName) const
 {
     const XMutexLock lock(mutex_);
-    return std::ranges::any_of(clients_, [&](ZKTDriveListClient2 *client) { return client->isDriveBusy(driveName); });
+    return std::ranges::any_of(clients_,
+                               [&](ZKTDriveListClient2 *client) { return client->isDriveBusy(driveName); });
 }
 
 void ZKTDriveListWatcher2::eject(const XStr &driveName)

@@ -43,7 +43,8 @@ SubchannelScanner::Positions SubchannelScanner::ReadAround(int32_t frame)
 {
     if (!HasTimeLeft())
         return {};
-    const int32_t start = std::max(std::min(frame - WindowFrames / 2, audio_.End - WindowFrames), audio_.Start);
+    const int32_t start =
+        std::max(std::min(frame - WindowFrames / 2, audio_.End - WindowFrames), audio_.Start);
     const FrameRange window{start, std::min(start + WindowFrames, audio_.End)};
     Positions positions = ReadOnce(window);
     const Positions again = positions.empty() ? Positions() : ReadOnce(window);
@@ -69,7 +70,8 @@ SubchannelScanner::FindBorder(int32_t before, int32_t after,
                               const std::function<bool(const SubchannelPosition &)> &isBehind)
 {
     // Most gaps last two seconds, so the first step usually ends on the border.
-    for (int32_t step = 2 * CDFramesPerSecond; after - before > 1; step = std::min(2 * step, audio_.Count())) {
+    for (int32_t step = 2 * CDFramesPerSecond; after - before > 1;
+         step = std::min(2 * step, audio_.Count())) {
         const int32_t width = after - before, probe = after - std::min(step, width / 2);
         for (const int32_t shift : WindowShifts) {
             for (const auto &[frame, position] : ReadAround(probe + shift))

@@ -30,8 +30,9 @@ std::optional<TrackScan> ScanTrack(SubchannelScanner &scanner, int number, Frame
         return std::nullopt;
     scan.Preemphasis = last->second.Preemphasis;
     for (int index = 2; index <= std::min(last->second.Index, 99); ++index) {
-        const auto start = scanner.FindBorder(static_cast<int32_t>(scan.Indexes.back().Frame), last->first,
-                                              [=](const SubchannelPosition &at) { return at.Index >= index; });
+        const auto start =
+            scanner.FindBorder(static_cast<int32_t>(scan.Indexes.back().Frame), last->first,
+                               [=](const SubchannelPosition &at) { return at.Index >= index; });
         if (!start)
             break;
         scan.Indexes.push_back({index, *start});

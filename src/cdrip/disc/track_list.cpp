@@ -56,7 +56,8 @@ bool CDDATrack::ripInaccurate() const
     const TrackStatus status = theTrack.Status;
     const RipResult result = theTrack.GetRipResult();
     return status == TrackStatus::Error ||
-           (status == TrackStatus::Complete && (result.Confidence < 0 || result.Secure == SecureStatus::Insecure));
+           (status == TrackStatus::Complete &&
+            (result.Confidence < 0 || result.Secure == SecureStatus::Insecure));
 }
 
 bool CDDATrack::ripInsecure() const
@@ -127,8 +128,9 @@ try {
         isrc_[track->TrackNumber] = found.ISRC;
         if (found.Preemphasis)
             MarkPreemphasis(*track);
-        for (const auto &[name, value] : {std::pair(L"UPC", upc_), std::pair(L"ISRC", found.ISRC),
-                                          std::pair(L"_cdgap", found.Gap), std::pair(L"_cdindex", found.Indexes)})
+        for (const auto &[name, value] :
+             {std::pair(L"UPC", upc_), std::pair(L"ISRC", found.ISRC), std::pair(L"_cdgap", found.Gap),
+              std::pair(L"_cdindex", found.Indexes)})
             if (!value.IsEmpty())
                 track->MetaData.SetValue(name, value);
     }
@@ -170,7 +172,8 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
     copy->intelMetas = intelMetas;
     for (const auto &track : tracks_) {
         const STCDTrack &from = track->theTrack;
-        STCDTrack &to = copy->addTrack(from.TrackType, from.TrackNumber, from.StartLBAAddress, from.EndLBAAddress);
+        STCDTrack &to =
+            copy->addTrack(from.TrackType, from.TrackNumber, from.StartLBAAddress, from.EndLBAAddress);
         to.Preemphasis = from.Preemphasis;
         to.MetaData.Set(from.MetaData.Get());
         copy->tracks_.back()->checked = track->checked;
@@ -184,7 +187,8 @@ CDDATrackList::Pointer CDDATrackList::initRipAsOne(uint32_t startLBA, uint32_t e
     copy->ripAsOne_ = true;
     copy->isrc_.clear();
     STCDTrack &range = copy->addTrack(STCDTrack::Audio, 1, startLBA, endLBA);
-    if (const auto first = std::ranges::find_if(tracks_, [](const auto &t) { return t->isAudio() && t->number(); });
+    if (const auto first =
+            std::ranges::find_if(tracks_, [](const auto &t) { return t->isAudio() && t->number(); });
         first != tracks_.end()) {
         // The gap of the first track, above all, would make "Remove Gaps" cut the range short.
         NTag tags = (*first)->theTrack.MetaData.Get();

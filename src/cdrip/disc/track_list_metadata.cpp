@@ -33,7 +33,8 @@ DiscRecord CDDATrackList::discRecord() const
     DiscRecord record{tocs_, {}, upc_, cdText_};
     for (const auto &track : tracks_) {
         const auto code = isrc_.find(track->number());
-        record.Tracks.push_back({track->number(), !track->isAudio(), code == isrc_.end() ? XStr() : code->second});
+        record.Tracks.push_back(
+            {track->number(), !track->isAudio(), code == isrc_.end() ? XStr() : code->second});
     }
     return record;
 }
@@ -74,7 +75,8 @@ bool CDDATrackList::isThisCDCompilation() const
 
 bool CDDATrackList::isMetaBlank() const
 {
-    return std::ranges::all_of(tracks_, [](const auto &track) { return IsDefaultTitle(track->field(L"title")); });
+    return std::ranges::all_of(tracks_,
+                               [](const auto &track) { return IsDefaultTitle(track->field(L"title")); });
 }
 
 bool CDDATrackList::shouldAutoGetMeta() const
@@ -111,7 +113,8 @@ bool CDDATrackList::updateMetaReadyForRipProfile(const XStr &profileName)
         track->theTrack.MetaData.Edit([&](NTag &tags) {
             if (!tags.Contains(L"Title"))
                 changed |= Update(tags, L"Title", track->theTrack.Name());
-            changed |= Update(tags, L"Track", trackNumberOffset ? number : XStr::Printf(L"%s/%d", number, count));
+            changed |=
+                Update(tags, L"Track", trackNumberOffset ? number : XStr::Printf(L"%s/%d", number, count));
             changed |= Update(tags, L"Profile", profileName);
             changed |= Update(tags, L"Compilation", compilation);
         });
@@ -121,7 +124,8 @@ bool CDDATrackList::updateMetaReadyForRipProfile(const XStr &profileName)
 
 void CDDATrackList::stampCustomMetaWithProfile(const XStr &profileName)
 {
-    const XStr custom = XRegistry::GetString(L"CustomTags", SettingsHive, GetRipperProfileKey(profileName).c_str());
+    const XStr custom =
+        XRegistry::GetString(L"CustomTags", SettingsHive, GetRipperProfileKey(profileName).c_str());
     for (const XStr &item : XStrList(custom, L"\r")) {
         const int64_t equals = item.FindChar(L'=');
         if (equals == 0)

@@ -93,7 +93,8 @@ std::optional<XStr> clCDDA::ReadDeviceName()
     constexpr uint8_t inquiry[] = {0x12, 0, 0, 0, answer.size(), 0};
     if (!Send(inquiry, answer).Succeeded)
         return std::nullopt;
-    return InquiryText(std::span(answer).subspan(8, 8)) + L" - " + InquiryText(std::span(answer).subspan(16, 16));
+    return InquiryText(std::span(answer).subspan(8, 8)) + L" - " +
+           InquiryText(std::span(answer).subspan(16, 16));
 }
 
 std::optional<TOC> clCDDA::ReadTOC()

@@ -23,8 +23,8 @@ struct FrameRange {
     bool operator==(const FrameRange &) const = default;
 };
 
-// The MMC commands that read an audio disc. For one thread. Each checks for an abort of that thread first, and
-// throws RipError when the disc is gone, or no longer the expected one.
+// The MMC commands that read an audio disc. For one thread. Each checks for an abort of that thread first,
+// and throws RipError when the disc is gone, or no longer the expected one.
 class clCDDA
 {
 public:

@@ -37,7 +37,8 @@ DriveDetection DetectC2(const XStr &driveName, const DetectionProgress &progress
             if (const int percent = (start - audio.Start) * 100 / audio.Count(); percent != told)
                 progress(told = percent);
             bool flags[step] = {};
-            const auto status = drive.ReadFrames({start, std::min(start + step, audio.End)}, samples.data(), flags);
+            const auto status =
+                drive.ReadFrames({start, std::min(start + step, audio.End)}, samples.data(), flags);
             result.ReportsC2 = status == clCDDA::ReadStatus::Done && std::ranges::count(flags, true) > 0;
         }
         progress(100);
@@ -57,7 +58,8 @@ DriveDetection DetectCache(const XStr &driveName, const DetectionProgress &progr
             if (frames > audio.Count())
                 break;
             samples.resize(bytes);
-            if (drive.ReadFrames({audio.Start, audio.Start + frames}, samples.data()) != clCDDA::ReadStatus::Done)
+            if (drive.ReadFrames({audio.Start, audio.Start + frames}, samples.data()) !=
+                clCDDA::ReadStatus::Done)
                 return false;
             if (drive.IsCached(audio.Start))
                 result.CacheBytes = bytes;

@@ -93,7 +93,7 @@ std::vector<FrameRange> AudioTrackRanges(const TOC &toc)
     std::vector<FrameRange> ranges;
     for (const TOCTRACK &track : TracksOf(toc))
         if (!track.IsData())
-            ranges.push_back({static_cast<int32_t>(track.GetAddress()),
-                              static_cast<int32_t>((&track)[1].GetAddress())});
+            ranges.push_back(
+                {static_cast<int32_t>(track.GetAddress()), static_cast<int32_t>((&track)[1].GetAddress())});
     return ranges;
 }

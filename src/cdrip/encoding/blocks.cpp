@@ -3,7 +3,8 @@
 RipBlockPointer clRipBlockPool::Acquire(size_t held)
 {
     std::unique_lock lock(mutex_);
-    if (!released_.wait_for(lock, std::chrono::milliseconds(25), [&] { return inUse_ < limit_ || inUse_ <= held; }))
+    if (!released_.wait_for(lock, std::chrono::milliseconds(25),
+                            [&] { return inUse_ < limit_ || inUse_ <= held; }))
         return nullptr;
     if (free_.empty())
         free_.push_back(std::make_unique_for_overwrite<STRipBlock>());

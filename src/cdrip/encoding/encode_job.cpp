@@ -47,7 +47,8 @@ clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t enco
 {
     failAfterwardsFifo_.Assign(XEvent::MakeFifoPath(failAfterwardsName_));
     // Without its events a worker would take an input that ends early for a whole track.
-    if (!failAfterwards_.CreateNew(failAfterwardsName_) || events_.quitName().IsEmpty() || !queue_.Event().IsOpen())
+    if (!failAfterwards_.CreateNew(failAfterwardsName_) || events_.quitName().IsEmpty() ||
+        !queue_.Event().IsOpen())
         Fail(L"Error creating the events of the encoder: " + GetLastErrorText());
     else if (!CreateTemporaryOutput(output_, rip.Settings, queueIndex, encoderIndex))
         Fail(L"Error creating a file for '" + output_.OutputName + L"': " + GetLastErrorText());
@@ -63,9 +64,10 @@ clCPUEncoder::~clCPUEncoder()
     Stop();
     thread_.Shutdown();
     const uint32_t kind = KindOf(information_);
-    rip_.Status.AddErrorInfo({output_.CodecName, track_.Name(), output_.OutputName, std::move(errors_)},
-                             {output_.CodecName, track_.Name(), output_.OutputName, std::move(information_), kind},
-                             queueIndex_, encoderIndex_);
+    rip_.Status.AddErrorInfo(
+        {output_.CodecName, track_.Name(), output_.OutputName, std::move(errors_)},
+        {output_.CodecName, track_.Name(), output_.OutputName, std::move(information_), kind}, queueIndex_,
+        encoderIndex_);
 }
 
 void clCPUEncoder::EncodeThread()
@@ -80,7 +82,8 @@ void clCPUEncoder::EncodeThread()
         if (XFile file; !file.Create(tagFile) || !file.Write(tags.data(), tags.size()) || !file.Close())
             Fail(L"Error writing command file: " + GetLastErrorText());
         else
-            succeeded_ = RunWorker(MakeArguments(tags.empty() ? XStr() : XStr(tagFile))) && TagResultsIntoFile();
+            succeeded_ =
+                RunWorker(MakeArguments(tags.empty() ? XStr() : XStr(tagFile))) && TagResultsIntoFile();
     } catch (const std::exception &error) {
         Fail(XStr::FromUTF8(error.what()));
     }
@@ -123,8 +126,9 @@ bool clCPUEncoder::RunWorker(const XStr &arguments)
             Stop();
         CloseDescriptor(pipe[1]);
     });
-    const bool converted = feeds && ZKTProcess::convertWithArg(
-        {QXConvertSource::withURL(L"-"), WrittenFile(), arguments, &events_, pipe[0]}, *this);
+    const bool converted =
+        feeds && ZKTProcess::convertWithArg(
+                     {QXConvertSource::withURL(L"-"), WrittenFile(), arguments, &events_, pipe[0]}, *this);
     feeder.Shutdown();
     CloseDescriptor(pipe[1]);
     char rest;
@@ -140,9 +144,11 @@ bool clCPUEncoder::RunWorker(const XStr &arguments)
 bool clCPUEncoder::Feed(int pipe, const XEvent &workerEnded)
 {
     const auto waitFor = [&](int descriptor, short event) {
-        pollfd entries[] = {
-            {events_.quitDescriptor(), POLLIN, 0}, {workerEnded.Descriptor(), POLLIN, 0}, {descriptor, event, 0}};
-        return PollFor(entries, std::size(entries), WaitForever) > 0 && !entries[0].revents && !entries[1].revents;
+        pollfd entries[] = {{events_.quitDescriptor(), POLLIN, 0},
+                            {workerEnded.Descriptor(), POLLIN, 0},
+                            {descriptor, event, 0}};
+        return PollFor(entries, std::size(entries), WaitForever) > 0 && !entries[0].revents &&
+               !entries[1].revents;
     };
     while (waitFor(queue_.Event().Descriptor(), POLLIN)) {
         if (queue_.IsDrained())
@@ -162,7 +168,8 @@ bool clCPUEncoder::Feed(int pipe, const XEvent &workerEnded)
 
 bool clCPUEncoder::TagResultsIntoFile()
 {
-    const NTag tags = track_.MetaData.Read([this](const NTag &all) { return BuildResultTags(all, rip_.Settings); });
+    const NTag tags =
+        track_.MetaData.Read([this](const NTag &all) { return BuildResultTags(all, rip_.Settings); });
     if (tags.Tags.empty() || !output_.WritesFile() || GetFileSize(WrittenFile()) == 0)
         return true;
     StdReportRecorder recorder;

@@ -20,7 +20,8 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
                 batches_.emplace_back().BatchLevel = true;
                 batches_[i].Begin(output.DSPEffects, output.CodecName, output.EncoderArgs);
             }
-            output.DSPEffects = batches_[i].PrepareDSPChain(output.DSPEffects, output.CodecName, output.EncoderArgs);
+            output.DSPEffects =
+                batches_[i].PrepareDSPChain(output.DSPEffects, output.CodecName, output.EncoderArgs);
             output.TemporaryName.Clear();
             output.Replaces = GetFileIdentity(output.OutputName);
             output.IsComplete = false;
@@ -52,7 +53,9 @@ EncodeJobs::Track &EncodeJobs::Start(size_t queueIndex)
     }
     const auto count = static_cast<int32_t>(track.Jobs.size());
     const bool showsSlot = count == 1 && std::thread::hardware_concurrency() > 1;
-    record.Show(record.EncodingOnCPU, count > 1 ? -count : showsSlot ? static_cast<int32_t>(track.Slots[0]) + 1 : 0);
+    record.Show(record.EncodingOnCPU, count > 1   ? -count
+                                      : showsSlot ? static_cast<int32_t>(track.Slots[0]) + 1
+                                                  : 0);
     return track;
 }
 

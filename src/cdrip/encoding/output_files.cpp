@@ -41,7 +41,8 @@ XStrList FindCompanions(const XStr &temporary)
 
 bool Replace(const XStr &finished, const XStr &target)
 {
-    return PutInPlace(finished, target) || (errno == EXDEV && CopyFile(finished, target, false) && DeleteFile(finished));
+    return PutInPlace(finished, target) ||
+           (errno == EXDEV && CopyFile(finished, target, false) && DeleteFile(finished));
 }
 
 }   // namespace
@@ -52,7 +53,8 @@ bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings, 
     if (settings.WhenRipping > 1 || !output.WritesFile())
         return true;
     if (settings.WhenRipping == 0 && !IsInITunesAutoAddFolder(output.OutputName)) {
-        const XStr name = GetFileTitle(output.OutputName) + L".tmp" + (encoderIndex ? XStr::FromUInt64(encoderIndex) : L"");
+        const XStr name =
+            GetFileTitle(output.OutputName) + L".tmp" + (encoderIndex ? XStr::FromUInt64(encoderIndex) : L"");
         output.TemporaryName = CreateExclusively(GetParentFolder(output.OutputName), [&](int attempt) {
             return attempt ? XStr::Printf(L"%s-%d", name, attempt) : name;
         });
@@ -76,7 +78,8 @@ bool PlaceOutput(STTrackEncoder &output)
     const XStr base = RemoveFileExtension(output.OutputName);
     const XStr extension = output.OutputName.Mid(base.Length() + 1);
     XStr target = output.OutputName;
-    for (int number = 2; FileExists(target) && (number > 2 || GetFileIdentity(target) != output.Replaces); ++number)
+    for (int number = 2; FileExists(target) && (number > 2 || GetFileIdentity(target) != output.Replaces);
+         ++number)
         target = XStr::Printf(L"%s (%d)%s", base, number, extension);
     if (!CreateFolderPath(GetParentFolder(target)) || !Replace(output.TemporaryName, target))
         return false;

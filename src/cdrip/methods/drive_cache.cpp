@@ -63,8 +63,8 @@ bool DriveCache::ReadOtherAudio(const std::vector<FrameRange> &others)
         const int32_t start = other.Start >= track_.End ? other.End - count : other.Start;
         for (int32_t done = 0; done < count; done += clCDDA::FramesPerCommand) {
             reader_.OnPoll();
-            reader_.Drive().ReadFrames({start + done, start + std::min(done + clCDDA::FramesPerCommand, count)},
-                                       audio.data());
+            reader_.Drive().ReadFrames(
+                {start + done, start + std::min(done + clCDDA::FramesPerCommand, count)}, audio.data());
         }
         left -= count;
         if (count < other.Count())

@@ -6,7 +6,8 @@
 
 int64_t FrameBuffer::PositionOf(int32_t frame) const
 {
-    return std::clamp<int64_t>(int64_t{frame - range_.Frames.Start} * CDBytesPerFrame - range_.Skip, 0, range_.Bytes);
+    return std::clamp<int64_t>(int64_t{frame - range_.Frames.Start} * CDBytesPerFrame - range_.Skip, 0,
+                               range_.Bytes);
 }
 
 std::optional<FrameRange> FrameBuffer::Grow()
@@ -15,8 +16,9 @@ std::optional<FrameRange> FrameBuffer::Grow()
     if (!block)
         return std::nullopt;
     const FrameRange frames{end_, std::min(end_ + STRipBlock::Frames, range_.Frames.End)};
-    block->Audio = std::span(block->Data).subspan(frames.Start == range_.Frames.Start ? range_.Skip : 0,
-                                                  PositionOf(frames.End) - PositionOf(frames.Start));
+    block->Audio = std::span(block->Data)
+                       .subspan(frames.Start == range_.Frames.Start ? range_.Skip : 0,
+                                PositionOf(frames.End) - PositionOf(frames.Start));
     blocks_.push_back(std::move(block));
     end_ = frames.End;
     return frames;

@@ -7,7 +7,8 @@ void FrameVotes::Add(FrameState state, const uint8_t *audio, uint8_t *leading)
 {
     bool leads;
     if (state == FrameState::Good) {
-        const size_t hash = std::hash<std::string_view>()({reinterpret_cast<const char *>(audio), CDBytesPerFrame});
+        const size_t hash =
+            std::hash<std::string_view>()({reinterpret_cast<const char *>(audio), CDBytesPerFrame});
         auto content = std::ranges::find(tally_, hash, &Content::Hash);
         if (content == tally_.end())
             content = tally_.insert(content, {hash, 0});

@@ -12,7 +12,8 @@ clRipperBASE::clRipperBASE(const RipRequest &request)
 {
     const FrameRange range = request.Range;
     if (range.Start < 0 || range.Count() == 0 || range.End > reader_.Audio().End)
-        throw RipError(XStr::Printf(L"%s: Cannot rip from LBA %d to LBA %d", request.Name, range.Start, range.End));
+        throw RipError(
+            XStr::Printf(L"%s: Cannot rip from LBA %d to LBA %d", request.Name, range.Start, range.End));
     reader_.OnPoll = [this] { listener_.OnPoll(); };
 }
 
@@ -63,7 +64,8 @@ void clRipperBASE::PrepareVerification()
         return;
     track_ = static_cast<int>(track - tracks.begin()) + 1;
     if (!settings_.NoCVDiffPressing)
-        pressingOffsets_ = FindPressingOffsets(*request_.Record, track_, range, reader_.Drive(), settings_.SampleOffset);
+        pressingOffsets_ =
+            FindPressingOffsets(*request_.Record, track_, range, reader_.Drive(), settings_.SampleOffset);
     if (!pressingOffsets_.empty()) {
         after_ = reader_.ReadShifted({range.End, range.End + PressingMarginFrames});
         before_ = reader_.ReadShifted({range.Start - PressingMarginFrames, range.Start});

@@ -12,7 +12,8 @@ public:
     virtual ~RipListener() = default;
 
     virtual void OnBlock(const RipBlockPointer &block) = 0;   // the audio, in order
-    // Between any two commands to the drive, and while waiting for a free block. May throw to end the reading.
+    // Between any two commands to the drive, and while waiting for a free block. May throw to end the
+    // reading.
     virtual void OnPoll() = 0;
     virtual void OnProgress(TrackStatus, int32_t /* PCRipDone */) {}
     virtual void OnSpeed(double /* multiple of real time */) {}
@@ -34,8 +35,8 @@ struct RipRequest {
 struct ReadStatistics {
     RipResult Result;
     uint32_t MatchedChecksum = 0;
-    uint32_t CRC = 0;                   // of the audio that was delivered
-    int VerifiedTrack = 0;              // its place among the audio tracks, from 1; 0 without checksums
+    uint32_t CRC = 0;        // of the audio that was delivered
+    int VerifiedTrack = 0;   // its place among the audio tracks, from 1; 0 without checksums
     VerificationRecordEntry Checksums = {};
 };
 

@@ -29,9 +29,9 @@ ReadStatistics clRipperSecure::Rip()
 try {
     const ReadStatistics statistics = ReadUntilCertain();
     CheckDisc();
-    WriteLogSection(XStr::Printf(L"CRC32: %s   %s", XStr::Hex32(statistics.CRC),
-                                 MakeRipResultText(statistics.Result, request_.Record != nullptr,
-                                                   statistics.MatchedChecksum)));
+    WriteLogSection(XStr::Printf(
+        L"CRC32: %s   %s", XStr::Hex32(statistics.CRC),
+        MakeRipResultText(statistics.Result, request_.Record != nullptr, statistics.MatchedChecksum)));
     Deliver(shifted_.Frames.End);
     return statistics;
 } catch (const RipError &error) {
@@ -163,8 +163,8 @@ void clRipperSecure::Vote(FrameRange frames)
             lastRead_.push_back(frame);
     }
     if (settings_.AbortAfterReRipFrames > 0 && badFrames_ >= settings_.AbortAfterReRipFrames)
-        throw RipError(XStr::Printf(L"%s: Ripping aborted, frames that have to be re-ripped: %d", request_.Name,
-                                    badFrames_));
+        throw RipError(XStr::Printf(L"%s: Ripping aborted, frames that have to be re-ripped: %d",
+                                    request_.Name, badFrames_));
 }
 
 // The wanted frame that was read last is the last to leave the cache. One that failed never entered it.
@@ -182,7 +182,8 @@ void clRipperSecure::EmptyCache(const std::vector<FrameRange> &wanted)
 ReadStatistics clRipperSecure::VerifyBuffer() const
 {
     TrackChecksums checksums = BeginChecksums();
-    buffer_.Visit([&](int64_t position, const RipBlockPointer &block) { checksums.Add(position, block->Audio); });
+    buffer_.Visit(
+        [&](int64_t position, const RipBlockPointer &block) { checksums.Add(position, block->Audio); });
     return Verify(checksums);
 }
 
@@ -206,8 +207,8 @@ void clRipperSecure::WriteLogSection(const XStr &result)
                                        : votes.IsSettled() || votes.HasSoleRepeat()      ? L"Recovered"
                                                                                          : L"Not confirmed";
         const CDTime time = LBAToMSF(std::max(frame - request_.Range.Start, 0), false);
-        lines.Add(XStr::Printf(L"\tFrame %d (%d:%02d:%02d): %s after %d reads", frame, time.Minutes, time.Seconds,
-                               time.Frames, outcome, votes.Reads()));
+        lines.Add(XStr::Printf(L"\tFrame %d (%d:%02d:%02d): %s after %d reads", frame, time.Minutes,
+                               time.Seconds, time.Frames, outcome, votes.Reads()));
     }
     if (cacheRemained_)
         lines.Add(L"\tThe drive's cache could not be emptied, so repeated reads confirm nothing.");

@@ -26,11 +26,12 @@ class ShiftedReader
 {
 public:
     // Throws RipError when the drive does not hold that disc.
-    ShiftedReader(const CDDADrive &drive, const STMetaCDTOCs &tocs, FrameRange range, const RipSettings &settings);
+    ShiftedReader(const CDDADrive &drive, const STMetaCDTOCs &tocs, FrameRange range,
+                  const RipSettings &settings);
 
     // Called before each command, and now and then while there is none to send.
     std::function<void()> OnPoll = [] {};
-    bool UseC2 = false;            // turns itself off when the drive refuses
+    bool UseC2 = false;   // turns itself off when the drive refuses
     bool C2WasRefused = false;
     int AttemptsPerFrame = 1;      // once a command has failed
     bool StopsAtFailure = false;   // the frames behind a failed one count as failed without being tried

@@ -74,13 +74,15 @@ void TrackChecksums::Add(int64_t position, std::span<const uint8_t> bytes)
         if (const auto part = Overlap(position, bytes, sum.Start, sum.End); !part.empty())
             sum.CRC = static_cast<uint32_t>(crc32_z(sum.CRC, part.data(), part.size()));
     constexpr int64_t frameStart = SearchedFrame * CDBytesPerFrame;
-    const auto part = Overlap(position, bytes, frameStart, std::min(frameStart + CDBytesPerFrame, sums_[0].End));
+    const auto part =
+        Overlap(position, bytes, frameStart, std::min(frameStart + CDBytesPerFrame, sums_[0].End));
     frame450_.insert(frame450_.end(), part.begin(), part.end());
 }
 
 VerificationRecordEntry TrackChecksums::Entry() const
 {
-    return {0, sums_[1].Checksum(), frame450_.size() == CDBytesPerFrame ? FrameChecksum(frame450_.data()) : 0};
+    return {0, sums_[1].Checksum(),
+            frame450_.size() == CDBytesPerFrame ? FrameChecksum(frame450_.data()) : 0};
 }
 
 VerificationMatch TrackChecksums::Verify(const VerificationRecord &record, int track) const

@@ -17,7 +17,8 @@ class TrackChecksums
 public:
     // The first and the last track of a disc are checked without their outer frames, which not every drive
     // can read.
-    TrackChecksums(int32_t frames, bool isFirstTrack, bool isLastTrack, const std::vector<int32_t> &pressingOffsets);
+    TrackChecksums(int32_t frames, bool isFirstTrack, bool isLastTrack,
+                   const std::vector<int32_t> &pressingOffsets);
 
     // Samples in rising order. The position counts bytes from the track's start, and is negative before it.
     void Add(int64_t position, std::span<const uint8_t> bytes);

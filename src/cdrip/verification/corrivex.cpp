@@ -37,7 +37,9 @@ std::vector<VerificationRecord::Pressing> ParseRecord(std::span<const uint8_t> b
     std::vector<VerificationRecord::Pressing> pressings;
     while (bytes.size() >= HeaderSize && bytes.size() >= HeaderSize + bytes[0] * EntrySize) {
         VerificationRecord::Pressing &pressing = pressings.emplace_back();
-        pressing.Ids = {bytes[0], {ReadLittleEndian(&bytes[1]), ReadLittleEndian(&bytes[5]), ReadLittleEndian(&bytes[9])}};
+        pressing.Ids = {
+            bytes[0],
+            {ReadLittleEndian(&bytes[1]), ReadLittleEndian(&bytes[5]), ReadLittleEndian(&bytes[9])}};
         bytes = bytes.subspan(HeaderSize);
         for (int i = 0; i < pressing.Ids.TrackCount; ++i, bytes = bytes.subspan(EntrySize))
             pressing.Tracks.push_back({bytes[0], ReadLittleEndian(&bytes[1]), ReadLittleEndian(&bytes[5])});
@@ -48,7 +50,8 @@ std::vector<VerificationRecord::Pressing> ParseRecord(std::span<const uint8_t> b
 bool TakeRecord(const XMem &bytes, VerificationRecord &record)
 {
     record.Pressings = ParseRecord(bytes);
-    const bool found = std::ranges::count(record.Pressings, record.Ids, &VerificationRecord::Pressing::Ids) > 0;
+    const bool found =
+        std::ranges::count(record.Pressings, record.Ids, &VerificationRecord::Pressing::Ids) > 0;
     record.Result = found ? Status::Found : Status::NotInDatabase;
     return found;
 }
@@ -85,7 +88,8 @@ unsigned FetchFromCorrivex(const XStr &path, int64_t byteLimit, int32_t timeoutM
     XHttpDownloader downloader;
     downloader.byteLimit = byteLimit;
     downloader.timeoutMs = timeoutMs;
-    const bool fetched = downloader.Get((server + L"/corrivex/" + path).ToUTF8(), body) && !downloader.truncated;
+    const bool fetched =
+        downloader.Get((server + L"/corrivex/" + path).ToUTF8(), body) && !downloader.truncated;
     KL::checkAbort();
     if (fetched)
         return 200;
@@ -177,7 +181,8 @@ VerificationMatch LookupVerificationConfidence(const VerificationRecord &record,
 void RecordVerificationResults(const TOC &toc, const std::vector<VerificationRecordEntry> &tracks,
                                std::wstring_view driveName)
 {
-    if (!IsDriveOffsetConfigured(driveName) || std::ranges::none_of(tracks, &VerificationRecordEntry::Checksum))
+    if (!IsDriveOffsetConfigured(driveName) ||
+        std::ranges::none_of(tracks, &VerificationRecordEntry::Checksum))
         return;
     const VerificationDiscIds ids = ComputeDiscIds(toc);
     const XStr path = GetAppFolderPath(L"CorrivexUpload.bin");
@@ -196,5 +201,6 @@ void RecordVerificationResults(const TOC &toc, const std::vector<VerificationRec
     }
     AppendLittleEndian(bytes, 0);
     // The rip is as good without it.
-    (void)(CreateFolderPath(GetParentFolder(path)) && XFile::WriteFileAtomic(path, bytes.data(), bytes.size()));
+    (void)(CreateFolderPath(GetParentFolder(path)) &&
+           XFile::WriteFileAtomic(path, bytes.data(), bytes.size()));
 }

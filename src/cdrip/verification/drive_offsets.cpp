@@ -98,8 +98,9 @@ bool IsDriveOffsetConfigured(std::wstring_view driveName)
     if (!XRegistry::ValueExists(SettingName(driveName)))
         return false;
     XMem file;
-    const std::optional<size_t> at =
-        XFile::LoadFile(OwnOffsetsPath(), file) ? FindRecord(file, OwnRecordSize, driveName, Trimmed) : std::nullopt;
+    const std::optional<size_t> at = XFile::LoadFile(OwnOffsetsPath(), file)
+                                         ? FindRecord(file, OwnRecordSize, driveName, Trimmed)
+                                         : std::nullopt;
     if (!at || ReadLittleEndian<int16_t>(&file[*at]) == static_cast<int16_t>(GetDriveOffset(driveName)))
         return true;
     ForgetDriveOffset(driveName);
@@ -126,7 +127,8 @@ void ForgetDriveOffset(std::wstring_view driveName)
 bool DriveOffsetNeedsConfiguring(std::wstring_view driveName)
 {
     const XStr name = DeviceName(driveName).Lower();
-    const bool isExempt = name.Contains(L"vmware") || name == L"apple - superdrive" || name == L"discsoft - virtual";
+    const bool isExempt =
+        name.Contains(L"vmware") || name == L"apple - superdrive" || name == L"discsoft - virtual";
     return QXGlobalOptions::allowInternetAccess() && !GetCorrivexServer().IsEmpty() && !isExempt &&
            !IsDriveOffsetConfigured(driveName);
 }
@@ -160,7 +162,8 @@ XStr DownloadDriveOffsets()
     };
     if (CreateFolderPath(GetAppFolder()) && ReplaceFile(path, write))
         return {};
-    return opened ? XStr(L"Corrivex cache file writing failure") : L"Could not open Corrivex cache file: " + path;
+    return opened ? XStr(L"Corrivex cache file writing failure")
+                  : L"Could not open Corrivex cache file: " + path;
 }
 
 std::optional<int32_t> LookupDriveOffset(std::wstring_view driveName)

@@ -25,8 +25,8 @@ NTag ReadTags(const XStr &path)
     return tags;
 }
 
-// The tracks that were collected, each where it lies in the image. A hidden track, number 0, is the gap before
-// track 1, and takes the place of the silence with which that one begins.
+// The tracks that were collected, each where it lies in the image. A hidden track, number 0, is the gap
+// before track 1, and takes the place of the silence with which that one begins.
 CueImageLayout LayOut(const XListElementValue &options, uint32_t batchId, const XWaveFormat &format)
 {
     CueImageLayout image;
@@ -37,11 +37,13 @@ CueImageLayout LayOut(const XListElementValue &options, uint32_t batchId, const 
         if (size <= 0)
             continue;
         NTag tags = ReadTags(XStr::Printf(L"%sMainTag-%d.bin", GetBatchFolder(batchId), number));
-        const int64_t silence = format.AlignBytes(CuePregapFrames(number, tags) * bytesPerSecond / CueFramesPerSecond);
+        const int64_t silence =
+            format.AlignBytes(CuePregapFrames(number, tags) * bytesPerSecond / CueFramesPerSecond);
         const int64_t skipped = image.Pieces.empty() ? 0 : std::min(silence, size);
         const int64_t frame = image.Bytes * CueFramesPerSecond / bytesPerSecond;
         if (number > 0)
-            image.Tracks.push_back({number, frame + (skipped ? 0 : CuePregapFrames(number, tags)), std::move(tags)});
+            image.Tracks.push_back(
+                {number, frame + (skipped ? 0 : CuePregapFrames(number, tags)), std::move(tags)});
         image.Pieces.push_back({path, skipped, size - skipped});
         image.Bytes += size - skipped;
     }
@@ -67,7 +69,8 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, uint32_t batc
     XMem format;
     STQxAudioInfo info;
     CueImageLayout image;
-    if (XFile::LoadFile(batchFolder + L"AudioFormatSettings.bin", format) && format.size() == sizeof info.WFXEx) {
+    if (XFile::LoadFile(batchFolder + L"AudioFormatSettings.bin", format) &&
+        format.size() == sizeof info.WFXEx) {
         std::memcpy(&info.WFXEx, format.data(), format.size());
         image = LayOut(options, batchId, info);
     }
@@ -81,8 +84,8 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, uint32_t batc
     return Encode(options, image, album, path, info) && WriteCueSheet(path, album, image.Tracks);
 }
 
-bool clDSP_CUEEncoder::Encode(const XListElementValue &options, const CueImageLayout &image, const NTag &album,
-                              const XStr &path, const STQxAudioInfo &info) const
+bool clDSP_CUEEncoder::Encode(const XListElementValue &options, const CueImageLayout &image,
+                              const NTag &album, const XStr &path, const STQxAudioInfo &info) const
 {
     const ChosenEncoder encoder(options);
     ChildConversion conversion;

@@ -25,7 +25,7 @@ public:
 
 private:
     bool MakeImage(const XListElementValue &options, uint32_t batchId) const;
-    bool Encode(const XListElementValue &options, const CueImageLayout &image, const NTag &album, const XStr &path,
-                const STQxAudioInfo &info) const;
+    bool Encode(const XListElementValue &options, const CueImageLayout &image, const NTag &album,
+                const XStr &path, const STQxAudioInfo &info) const;
     bool WriteCueSheet(const XStr &image, const NTag &album, const std::vector<CueTrack> &tracks) const;
 };
