@@ -21,6 +21,15 @@ bool clOggDecoder::EndsInsidePage()
     return page != std::string_view::npos && OggPage::Find(std::span(tail).subspan(page), true).IsEmpty();
 }
 
+void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
+{
+    if (EndsInsidePage())
+        TellMissingEnd();
+    reader_ = &reader;
+    audioRate_ = rate;
+    toldDamage_ = false;
+}
+
 bool clOggDecoder::ReadAudio(std::vector<float> &samples, bool &last)
 {
     const size_t channels = stream_.Format->nChannels;
@@ -28,7 +37,8 @@ bool clOggDecoder::ReadAudio(std::vector<float> &samples, bool &last)
     samples.resize(static_cast<size_t>(wanted) * channels);
     int64_t filled = 0;
     while (filled < wanted && !last) {
-        const int64_t count = audio_->Read(&samples[static_cast<size_t>(filled) * channels], wanted - filled);
+        const int64_t count =
+            reader_->Read(&samples[static_cast<size_t>(filled) * channels], wanted - filled);
         if (count < 0 && !AcceptError(count))
             return false;
         last = count == 0;

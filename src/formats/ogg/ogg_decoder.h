@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/bases/lossy_decoder.h"
-#include "formats/ogg/parallel_reader.h"
+#include "formats/ogg/reader.h"
 #include "tags/vorbis/comment_format.h"
 #include "tags/vorbis/comments.h"
 
@@ -9,23 +9,9 @@
 class clOggDecoder : public clLossyDecoder
 {
 protected:
-    // The audio stands at its start. Others of its class, made from the settings, read the file beside it.
-    template <class Audio, class... Settings>
-    void BeginAudio(Audio &audio, int64_t frames, uint32_t rate, Settings... settings)
-    {
-        ParallelReader::Open open = [path = input_.Source(),
-                                     settings...]() -> std::unique_ptr<OggAudioReader> {
-            auto other = std::make_unique<Audio>(settings...);
-            return other->Open(path) ? std::move(other) : nullptr;
-        };
-        if (input_.IsRemote())
-            open = nullptr;   // one connection, whose waits an abort of this thread ends
-        if (EndsInsidePage())
-            TellMissingEnd();
-        audio_.emplace(audio, open, frames, stream_.Format->nChannels);
-        audioRate_ = rate;
-        toldDamage_ = false;
-    }
+    // The reader stands at its start, and is read straight through: granule positions may be inexact, so
+    // pieces that were found by seeking would not join.
+    void BeginAudio(OggAudioReader &reader, uint32_t rate);
     // The next half second. Less only at the end, which is told.
     bool ReadAudio(std::vector<float> &samples, bool &last);
     // What the library answers when something is wrong. False when it can't go on behind that.
@@ -35,10 +21,9 @@ protected:
     bool WriteTags(const XStr &path, NTag &tags) override;
     bool DeleteTags(const XStr &path, const XStrList &names) override;
 
-    std::optional<ParallelReader> audio_;
-
 private:
     bool EndsInsidePage();
 
+    OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;
 };

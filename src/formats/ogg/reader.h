@@ -14,5 +14,4 @@ public:
     // Up to so many frames; 0 at the end. A negative answer is the library's error, behind which the next
     // call goes on.
     virtual int64_t Read(float *samples, int64_t frames) = 0;
-    virtual bool Seek(int64_t frame) = 0;
 };

@@ -88,7 +88,7 @@ void clDecoder_Opus::FillAudioInfo(STQxAudioInfo &info)
 bool clDecoder_Opus::PrepareToDecode()
 {
     opus_.ClipsSoftly = !stream_.Format.IsFloat();
-    BeginAudio(opus_, opus_.Frames(), OpusReader::Rate, opus_.ClipsSoftly);
+    BeginAudio(opus_, OpusReader::Rate);
     return BeginResampling();
 }
 
@@ -137,7 +137,7 @@ bool clDecoder_Opus::Seek(int64_t frame)
     const int64_t meetings = std::gcd(rate, OpusReader::Rate);   // in a second
     const int64_t leadIn = rate == OpusReader::Rate ? 0 : rate;
     const int64_t start = std::max<int64_t>(frame - leadIn, 0) / (rate / meetings);
-    if (!BeginResampling() || !audio_->Seek(start * (OpusReader::Rate / meetings)))
+    if (!BeginResampling() || !opus_.Seek(start * (OpusReader::Rate / meetings)))
         return false;
     skip_ = frame - start * (rate / meetings);
     return true;
@@ -145,6 +145,5 @@ bool clDecoder_Opus::Seek(int64_t frame)
 
 void clDecoder_Opus::CloseStream()
 {
-    audio_.reset();
     opus_.Close();
 }

@@ -72,7 +72,7 @@ int64_t OpusReader::Read(float *samples, int64_t frames)
     return count;
 }
 
-// The library's decoder comes to audio as it would have without the jump only after a while.
+// The library's decoder comes to sound as it would have without the jump only after a while.
 bool OpusReader::Seek(int64_t frame)
 {
     constexpr int64_t leadIn = Rate * 64 / 100;

@@ -9,19 +9,17 @@
 #include <opusfile.h>
 
 // Ogg Opus files through libopusfile, always at 48 kHz. Several streams may follow one another in a file;
-// they audio as one, as long as they have the same channels.
+// they play as one, as long as they have the same channels.
 class OpusReader : public OggAudioReader
 {
 public:
     static constexpr int64_t Rate = 48000;
 
     // Clipping softly rounds off what is louder than full scale, for integer samples.
-    explicit OpusReader(bool clipsSoftly = false) : ClipsSoftly(clipsSoftly) {}
-    bool ClipsSoftly;
+    bool ClipsSoftly = false;
 
     // Answers 0 or the library's error.
     int Open(XMediaFile &file);
-    bool Open(const XStr &path) { return own_.Open(path) && Open(own_) == 0; }
     void Close() { library_.reset(); }
 
     int Channels() const { return channels_; }
@@ -31,7 +29,7 @@ public:
     int32_t BitRate() const { return op_bitrate(library_.get(), -1); }
 
     int64_t Read(float *samples, int64_t frames) override;
-    bool Seek(int64_t frame) override;
+    bool Seek(int64_t frame);
 
 private:
     struct Deleter {
@@ -40,7 +38,6 @@ private:
 
     int DecodePacket();
 
-    XMediaFile own_;   // when it was opened by its path
     std::unique_ptr<OggOpusFile, Deleter> library_;
     int channels_ = 0;
     std::vector<float> packet_;   // as decoded last, with how many frames were taken and are left

@@ -194,7 +194,7 @@ bool clDecoder_Vorbis::PrepareToDecode()
 {
     if (stream_.Frames == 0)   // a download that broke off behind the headers
         return Fail(NoOutput, "Open");
-    BeginAudio(vorbis_, stream_.Frames, stream_.Format->nSamplesPerSec);
+    BeginAudio(vorbis_, stream_.Format->nSamplesPerSec);
     hasOutput_ = false;
     return true;
 }
@@ -212,7 +212,9 @@ bool clDecoder_Vorbis::Decode(STQxAudioBlock &block)
 
 bool clDecoder_Vorbis::AcceptError(int64_t error)
 {
-    if (error == OV_HOLE || error == OV_EBADLINK)
+    if (error == OV_EBADLINK)
+        return Fail(L"Error ogg vorbis audio stream is corrupted.", "DecodeBlock");
+    if (error == OV_HOLE)
         return AcceptDamage(L"Error ogg vorbis audio stream is corrupted.", "DecodeBlock",
                             ChosenOption(L"CodecOptions\\OggReportErrors"));
     return Fail(error == VorbisReader::FormatChanged ? L"Audio format changed in mid-file."
@@ -223,11 +225,10 @@ bool clDecoder_Vorbis::AcceptError(int64_t error)
 
 bool clDecoder_Vorbis::Seek(int64_t frame)
 {
-    return audio_->Seek(frame);
+    return vorbis_.Seek(frame);
 }
 
 void clDecoder_Vorbis::CloseStream()
 {
-    audio_.reset();
     vorbis_.Close();
 }

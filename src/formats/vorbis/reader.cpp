@@ -32,6 +32,7 @@ int VorbisReader::Open(XMediaFile &file, std::string_view start)
     const int error = ov_open_callbacks(&input_, &library_, start.data(), static_cast<long>(start.size()),
                                         {ReadFile, SeekFile, nullptr, TellFile});
     isOpen_ = error == 0;
+    isBroken_ = false;
     if (isOpen_) {
         channels_ = Info().channels;
         rate_ = Info().rate;
@@ -48,10 +49,13 @@ void VorbisReader::Close()
 
 int64_t VorbisReader::Read(float *samples, int64_t frames)
 {
+    if (isBroken_)
+        return OV_EBADLINK;
     float **planes;
     int link;
     const long count =
         ov_read_float(&library_, &planes, static_cast<int>(std::min<int64_t>(frames, 1 << 20)), &link);
+    isBroken_ = count == OV_EBADLINK;
     if (count <= 0)
         return count == 0 && input_.HasFailed ? OV_EREAD : count;
     if (Info().channels != channels_ || Info().rate != rate_)
@@ -68,5 +72,7 @@ int64_t VorbisReader::Read(float *samples, int64_t frames)
 bool VorbisReader::Seek(int64_t frame)
 {
     input_.HasFailed = false;
-    return ov_pcm_seek(&library_, frame) == 0;
+    const int error = isBroken_ ? OV_EBADLINK : ov_pcm_seek(&library_, frame);
+    isBroken_ = error == OV_EBADLINK;
+    return error == 0;
 }

@@ -11,7 +11,7 @@ struct VorbisInput {
     bool HasFailed = false;
 };
 
-// Ogg Vorbis files through libvorbisfile. Several streams may follow one another in a file; they audio as
+// Ogg Vorbis files through libvorbisfile. Several streams may follow one another in a file; they play as
 // one, as long as their format stays.
 class VorbisReader : public OggAudioReader
 {
@@ -23,7 +23,6 @@ public:
 
     // Answers 0 or the library's error. What was read from the file already comes in start.
     int Open(XMediaFile &file, std::string_view start = {});
-    bool Open(const XStr &path) { return own_.Open(path) && Open(own_) == 0; }
     void Close();
 
     const vorbis_info &Info() { return *ov_info(&library_, -1); }
@@ -32,13 +31,13 @@ public:
     int32_t BitRate() { return static_cast<int32_t>(ov_bitrate(&library_, -1)); }
 
     int64_t Read(float *samples, int64_t frames) override;
-    bool Seek(int64_t frame) override;
+    bool Seek(int64_t frame);
 
 private:
-    XMediaFile own_;   // when it was opened by its path
     VorbisInput input_;
     OggVorbis_File library_ = {};
     bool isOpen_ = false;
+    bool isBroken_ = false;   // its codebooks could not be set up; a second attempt divides by zero
     int channels_ = 0;
     long rate_ = 0;
 };

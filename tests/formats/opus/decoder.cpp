@@ -121,3 +121,19 @@ TEST(OpusDecoder, ReadsGainsAndDescribesTheStream)
     EXPECT_EQ(properties.GetValue(L"Sample Count"), L"96,000") << "at the codec's own rate";
     EXPECT_EQ(properties.GetValue(L"ID Tag"), L"Vorbis Comment");
 }
+
+TEST(OpusDecoder, DoesNotRelyOnExactGranulePositions)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 48000 -c 2 -b 16 in.wav synth 19.013 pinknoise vol 0.5; opusenc --quiet in.wav in.opus;"
+        "printf 'file in.opus\\nfile in.opus\\n' > list; ffmpeg -v error -f concat -i list -c copy "
+        "joined.opus;"
+        "opusdec --quiet --no-dither joined.opus theirs.wav; ffmpeg -v error -i theirs.wav -f s16le theirs");
+    // We end at the last granule position; opusdec plays a few frames of padding behind it.
+    const XMem ours = folder.Decode("joined.opus");
+    XMem theirs = folder.Read("theirs");
+    ASSERT_LT(theirs.size() - ours.size(), 100u);
+    theirs.resize(ours.size());
+    ExpectSameAudio(ours, theirs);
+}

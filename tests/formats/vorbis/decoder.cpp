@@ -1,5 +1,6 @@
 #include "support/damage.h"
 #include "support/lossy_audio.h"
+#include "tags/vorbis/ogg_pages.h"
 
 #include <gmock/gmock.h>
 
@@ -29,7 +30,6 @@ TEST(VorbisDecoder, DeliversTheChosenSamples)
     EXPECT_EQ(folder.Decode("in.ogg").size(), 44100u * sizeof(float));
 }
 
-// Long files are decoded by several threads.
 TEST(VorbisDecoder, SeeksToTheSample)
 {
     ModuleFolder folder;
@@ -177,4 +177,33 @@ TEST(VorbisDecoder, DescribesTheStream)
         EXPECT_EQ(properties.GetValue(name).ToUTF8(), value);
     EXPECT_THAT(properties.GetValue(L"Encoder Settings").ToUTF8(),
                 testing::MatchesRegex("Variable Bit Rate [0-9]+ kbps"));
+}
+
+// A container that counts in milliseconds leaves granule positions that are off by some samples.
+TEST(VorbisDecoder, DoesNotRelyOnExactGranulePositions)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 0.003 noise pad 0 0.11 repeat 350; oggenc -Q in.wav;"
+               "ffmpeg -v error -i in.ogg -c copy in.webm; ffmpeg -v error -i in.webm -c copy remuxed.ogg;"
+               "oggdec -Q -R -o theirs remuxed.ogg");
+    ExpectSameAudio(folder.Decode("remuxed.ogg"), folder.Read("theirs"));
+}
+
+TEST(VorbisDecoder, SurvivesBadCodebooks)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 8000 -c 1 -b 16 in.wav synth 0.2 sine 440; oggenc -Q -s 1 in.wav");
+    const XMem whole = folder.Read("in.ogg");
+    constexpr size_t secondPage = 58, behindComments = 200;
+    int refusedWhileDecoding = 0;
+    for (size_t at = secondPage + behindComments; at < 700; at += 3) {
+        XMem file = whole;
+        OggPage found = OggPage::Find(std::span(file).subspan(secondPage));
+        file[at] ^= 0x11;
+        found.SetSequence(found.Sequence());   // which renews the checksum
+        folder.Write("bad.ogg", file);
+        folder.Convert("bad.ogg", "out.wav", L"Wave");
+        refusedWhileDecoding += folder.TakeErrors().find("stream is corrupted") != std::string::npos;
+    }
+    EXPECT_GT(refusedWhileDecoding, 0);
 }
