@@ -23,7 +23,7 @@ struct FrameFormat {
 
 // What an AAC stream turned out to be.
 struct AACKind {
-    int ObjectType = 0;   // of its core: 2 for AAC-LC
+    int ObjectType = 0;   // 2 for AAC-LC, also with extensions that are signalled implicitly
     bool HasSBR = false;
     bool HasPS = false;
     int Delay = 0;   // so many blocks does the audio come later than the core's

@@ -76,6 +76,7 @@ static MP4TagOptions TagOptions()
 bool clDecoder_M4A::Open(STDecoderOpenRequest &request)
 {
     wantsOnlyTags_ = request.Flags == STDecoderOpenRequest::IDTags;
+    wantsAudio_ = request.Flags & STDecoderOpenRequest::PrepareDecode;
     const bool isOpen = clLossyDecoder::Open(request);
     if (!IsHandedOver())
         return isOpen;
@@ -117,6 +118,11 @@ bool clDecoder_M4A::OpenMP4()
             return OpenAACTrack(track);
     if (const mp4track *track = file_.FindTrackByCodec("alac"_box))
         return OpenLosslessTrack(*track);
+    return HandOverMP4();
+}
+
+bool clDecoder_M4A::HandOverMP4()
+{
     tags_ = ::ReadTags(*reader_, TagOptions(), report_);
     return HandOver(L"abc.mka") || Fail(L"Unable to decode m4a file (no supported audio track found).");
 }
@@ -134,8 +140,32 @@ bool clDecoder_M4A::Play(std::unique_ptr<PacketSource> packets, FrameCodec codec
 bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
 {
     StdReportDebug(L"AAC Track Found", report_);
-    if (!Play(std::make_unique<TrackPackets>(track, *reader_), FrameCodec::AAC, track.Setup))
-        return Fail(L"Unable to decode m4a file (is corrupt or not supported audio type).");
+    std::unique_ptr<FrameDecoder> decoder;
+    try {
+        if (!track.Setup.empty())
+            decoder = OpenFrameDecoder(FrameCodec::AAC, track.Setup);
+    } catch (const std::runtime_error &error) {
+        StdReportDebug(XStr::FromUTF8(error.what()), report_);
+    }
+    // Other MPEG-4 audio, such as ALS, or a description in which we find no configuration.
+    if (!decoder)
+        return HandOverMP4();
+    const FrameFormat claimed = decoder->Format();
+    try {
+        player_.emplace(std::make_unique<TrackPackets>(track, *reader_), std::move(decoder));
+    } catch (const std::runtime_error &error) {
+        if (wantsAudio_) {
+            Fail(XStr::FromUTF8(error.what()), "Open");
+            return Fail(L"Unable to decode m4a file (is corrupt or not supported audio type).");
+        }
+        // The tags, and what the header says, can still be shown.
+        const auto rate =
+            claimed.SampleRate > 0 ? static_cast<uint32_t>(claimed.SampleRate) : track.TimeScale;
+        stream_.Format.SetPCM(static_cast<uint16_t>(std::max(claimed.Channels, 1)), rate, 16);
+        stream_.Frames = ConvertTime(track.Duration, track.TimeScale, rate);
+        stream_.BitRate = track.AverageBitRate();
+        return true;
+    }
     SetAACFormat(L"CodecOptions\\M4aDecodeTo");
     const auto decoded = static_cast<int64_t>(track.SampleCount) * player_->PacketFrames();
     const auto [start, frames] =

@@ -30,6 +30,7 @@ protected:
 private:
     uint32_t Option(const wchar_t *settingsPath) const;
     bool OpenMP4();
+    bool HandOverMP4();
     bool OpenAACTrack(const lib4pm::mp4track &track);
     bool OpenLosslessTrack(const lib4pm::mp4track &track);
     bool OpenRawAAC();
@@ -38,6 +39,7 @@ private:
     void SetAACFormat(const wchar_t *widthSetting);
     bool TakeDamage(PacketPlayer::Result result);
 
+    bool wantsAudio_ = false;
     bool wantsOnlyTags_ = false;
     bool isRaw_ = false;
     const wchar_t *rawHeader_ = L"";   // what kind of raw file it is

@@ -16,17 +16,50 @@ struct ObjectType {
     int Number;
     const wchar_t *Name;
 };
-// Those that can be decoded.
+// ISO/IEC 14496-3, table 1.17.
 constexpr ObjectType ObjectTypes[] = {
     {1, L"AAC (Main)"},
     {2, L"AAC (LC)"},
     {3, L"AAC (SSR)"},
     {4, L"AAC (LTP)"},
+    {5, L"AAC (HE)"},
+    {6, L"AAC (SCAL)"},
+    {7, L"Twin VQ"},
+    {8, L"CELP"},
+    {9, L"HVXC"},
+    {10, L"RSVD 10"},
+    {11, L"RSVD 11"},
+    {12, L"TTSI"},
+    {13, L"Main Synthetic object"},
+    {14, L"Wavetable Synthesis object"},
+    {15, L"General MIDI object"},
+    {16, L"Algorithmic Synthesis"},
     {17, L"AAC (LC Error Resilient)"},
     {19, L"AAC (LTP Error Resilient)"},
     {20, L"AAC (SCAL Error Resilient)"},
+    {21, L"Twin VQ Error Resilient"},
+    {22, L"BSAC object Error Resilient"},
     {23, L"AAC (LD Error Resilient)"},
+    {24, L"CELP Error Resilient"},
+    {25, L"HVXC Error Resilient"},
+    {26, L"HILN Error Resilient"},
+    {27, L"Parametric object Error Resilient"},
+    {28, L"SSC"},
+    {29, L"Parametric Stereo (includes SBR)"},
+    {30, L"MPEG Surround"},
+    {31, L"Signal AOT"},
+    {32, L"MPEG-Layer1"},
+    {33, L"MPEG-Layer2"},
+    {34, L"MPEG-Layer3"},
+    {35, L"DST"},
+    {36, L"ALS"},
+    {37, L"AAC + SLS"},
+    {38, L"SLS"},
     {39, L"AAC Enhanced (LD)"},
+    {42, L"AAC (xHE USAC)"},
+    {43, L"SAOC"},
+    {44, L"Low Delay MPEG Surround"},
+    {45, L"SAOC"},
 };
 
 XStr EncoderText(const AACKind &kind)
@@ -41,6 +74,9 @@ XStr EncoderText(const AACKind &kind)
 // The extensions of AAC make more of the same bits.
 int64_t EffectiveBitRate(int64_t bitRatePerChannel, const AACKind &kind)
 {
+    constexpr int HighEfficiency = 5;
+    if (kind.ObjectType == HighEfficiency)
+        bitRatePerChannel = bitRatePerChannel * 12 / 10;
     if (kind.HasSBR)
         bitRatePerChannel = bitRatePerChannel * 12 / 10;
     return kind.HasPS ? bitRatePerChannel * 11 / 10 : bitRatePerChannel;
@@ -65,14 +101,14 @@ XStr DescribeAtoms(file_reader &reader, uint64_t start, uint64_t end, int style,
 
 void clDecoder_M4A::FillProperties(NTag &properties)
 {
-    if (player_->Format().IsFloat) {
+    if (player_ && player_->Format().IsFloat) {
         const AACKind kind = player_->Kind();
         const int64_t bitRate = EffectiveBitRate(stream_.BitRate / stream_.Format->nChannels, kind);
         properties.Add(L"Audio Quality",
                        LossyQualityName(bitRate, isRaw_ ? QualitySteps() : QualitySteps{.Medium = 50000}));
         properties.Add(L"Encoder",
                        EncoderText(kind) + (isRaw_ ? XStr(L"  (Header: ") + rawHeader_ + L")" : XStr()));
-    } else {
+    } else if (player_) {
         properties.Add(L"Audio Quality", L"Perfect (Lossless)");
         properties.Add(L"Encoder", L"Apple Lossless (ALAC)");
     }

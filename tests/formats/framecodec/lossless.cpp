@@ -123,3 +123,13 @@ TEST(AppleLossless, ADamagedPacketIsReportedAndTheNextOneStillPlays)
     EXPECT_THROW(OpenFrameDecoder(FrameCodec::AppleLossless, XMem(10)), std::runtime_error);
     EXPECT_THROW(OpenFrameEncoder({48000, 9, 16}), std::runtime_error);
 }
+
+TEST(AppleLossless, APacketOfNoFramesIsNoDamage)
+{
+    const FrameFormat format = {44100, 1, 16};
+    const auto decoder =
+        OpenFrameDecoder(FrameCodec::AppleLossless, Encode(format, Audio(format)).Configuration);
+    XMem samples;
+    EXPECT_TRUE(decoder->Decode(XMem{0, 0, 0x12, 0, 0, 0, 1, 0xC0}, samples));
+    EXPECT_TRUE(samples.empty());
+}

@@ -1,5 +1,6 @@
 // AAC has padding before and behind the music, and the decoder comes late. None of it may be heard.
 
+#include "engine/queries/media_file_info.h"
 #include "support/module_folder.h"
 
 #include <cmath>
@@ -183,4 +184,22 @@ TEST(AACFiles, KeepTheirLengthWhenDamaged)
         folder.Choose(L"CodecOptions\\m4aIgnoreErrors", 0);
         folder.Choose(L"CodecOptions\\aacIgnoreErrors", 0);
     }
+}
+
+// The encoder's name stands in a fill element of the first packet.
+TEST(AACFiles, OfFAACAreReadAndTagsAreWhateverTheFirstPacketHolds)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -metadata title=Song -c:a aac whole.m4a");
+    XMem file = folder.Read("whole.m4a");
+    const auto name = std::ranges::search(file, std::string_view("Lavc")).begin();
+    ASSERT_NE(name, file.end());
+    std::ranges::copy(std::string_view(" libfaac 1.30"), name);
+    folder.Write("faac.m4a", file);
+    EXPECT_TRUE(folder.Decode("faac.m4a") == folder.Decode("whole.m4a"));
+
+    std::fill_n(name - 3, 20, 0x55);
+    folder.Write("bad.m4a", file);
+    EXPECT_EQ(QXMediaFileInfo::infoForFile(folder.Path("bad.m4a")).IDTags.GetValue(L"Title"), L"Song");
+    EXPECT_FALSE(folder.Convert("bad.m4a", "out.wav", L"Wave"));
 }

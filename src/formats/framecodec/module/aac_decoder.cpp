@@ -26,6 +26,7 @@ static int ChannelsOfADTSHeader(std::span<const uint8_t> packet)
 
 AACDecoder::AACDecoder(const XMem &configuration)
     : LibraryDecoder(AV_CODEC_ID_AAC, configuration), hasHeaders_(configuration.empty()),
+      signalledType_(hasHeaders_ ? 0 : configuration[0] >> 3),
       coreChannels_(ChannelsOfConfiguration(configuration))
 {
 }
@@ -56,5 +57,10 @@ AACKind AACDecoder::Kind() const
     constexpr int DelayOfSBR = 962;
     const int profile = context_->profile;
     const bool isExtended = profile == FF_PROFILE_AAC_HE || HasPS();
-    return {isExtended ? 2 : profile + 1, hasSBR_, HasPS(), hasSBR_ ? DelayOfSBR : 0};
+    constexpr int LowComplexity = 2, HighEfficiency = 5, ParametricStereo = 29;
+    const bool isExplicit = signalledType_ == HighEfficiency || signalledType_ == ParametricStereo;
+    return {isExplicit   ? signalledType_
+            : isExtended ? LowComplexity
+                         : profile + 1,
+            hasSBR_, HasPS(), hasSBR_ ? DelayOfSBR : 0};
 }

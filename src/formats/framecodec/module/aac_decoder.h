@@ -17,7 +17,8 @@ private:
     bool HasPS() const { return context_->profile == FF_PROFILE_AAC_HE_V2; }
 
     const bool hasHeaders_;
-    int coreChannels_;   // 0 until an ADTS header has told, and where a list names the channels
+    const int signalledType_;   // the first object type of the configuration
+    int coreChannels_;          // 0 until an ADTS header has told, and where a list names the channels
     std::optional<bool> isMono_;
     bool hasSBR_ = false;
 };

@@ -15,6 +15,8 @@ LibraryDecoder::LibraryDecoder(AVCodecID codec, const XMem &configuration, const
     context_->bits_per_coded_sample = format.BitsPerSample;
     if (format.Channels > 0)
         av_channel_layout_default(&context_->ch_layout, format.Channels);
+    // Or the library would swallow the first packet of a file in which FAAC has left its name.
+    context_->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     OpenCodec(*context_, library);
 }
 

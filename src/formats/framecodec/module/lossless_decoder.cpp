@@ -28,7 +28,7 @@ LosslessDecoder::LosslessDecoder(const XMem &configuration)
 
 bool LosslessDecoder::Decode(std::span<const uint8_t> packet, XMem &samples)
 {
-    if (LibraryDecoder::Decode(packet, samples))
+    if (LibraryDecoder::Decode(packet, samples) || IsEmptyPacket(packet))
         return true;
     const XMem marked = WithEndMark(packet, Format(), blocksPerPacket_);
     return !marked.empty() && LibraryDecoder::Decode(marked, samples);

@@ -86,6 +86,18 @@ XMem PackUncompressed(const FrameFormat &format, const void *samples, size_t blo
     return writer.Finish();
 }
 
+bool IsEmptyPacket(std::span<const uint8_t> packet)
+{
+    constexpr size_t headerBytes = 7;
+    BitReader reader(packet);
+    const uint32_t element = reader.Take(3);
+    reader.Take(16);
+    const bool isShort = reader.Take(1);
+    reader.Take(3);
+    return packet.size() >= headerBytes && (element == Single || element == Pair) && isShort &&
+           reader.Take(32) == 0;
+}
+
 XMem WithEndMark(std::span<const uint8_t> packet, const FrameFormat &format, uint32_t blocksPerPacket)
 {
     BitReader reader(packet);
