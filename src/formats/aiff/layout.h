@@ -11,7 +11,7 @@ constexpr ChunkLayout AIFFLayout = {
     .OtherFormType = "AIFC",
     .FormatChunk = "COMM",
     .SoundChunk = "SSND",
-    .AudioPrefix = 8,   // an offset and a block size, which nobody uses
+    .AudioPrefix = 8,   // an offset and a block size
     .TooLarge = L"Error 4GB AIFF limit reached.",
     .BigEndian = true,
 };

@@ -1,8 +1,10 @@
 #include "formats/chunks/chunk_decoder.h"
 
+#include "core/byte_order.h"
 #include "core/text/number_format.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace
 {
@@ -10,6 +12,20 @@ namespace
 constexpr uint64_t LargestFormat = 128000;
 
 }   // namespace
+
+// The prefix of AIFF's sound chunk begins with the number of bytes between it and the first frame. A stream
+// then stands behind the prefix.
+uint64_t clChunkDecoder::ReadAudioOffset(const Chunk &audio)
+{
+    XMem prefix(layout_.AudioPrefix);
+    if (prefix.empty() || audio.Length < prefix.size())
+        return 0;
+    const bool isRead = streamed_ ? input_.Read(prefix.data(), prefix.size()) == prefix.size()
+                                  : input_.ReadAt(audio.Position, prefix.data(), prefix.size());
+    if (!isRead)
+        throw std::runtime_error("Error reading data from file.");
+    return ReadBigEndian(prefix.data());
+}
 
 bool clChunkDecoder::ReadHeader()
 {
@@ -26,9 +42,12 @@ bool clChunkDecoder::ReadHeader()
     if (!chunks_.Read(*format, contents) || !ReadFormat(contents))
         return false;
 
-    audioBegin_ = audio->Position + static_cast<int64_t>(layout_.AudioPrefix);
-    audioBytes_ = static_cast<int64_t>(audio->Length - std::min(audio->Length, layout_.AudioPrefix));
-    read_ = streamed_ ? -static_cast<int64_t>(layout_.AudioPrefix) : -1;
+    const uint64_t offset = ReadAudioOffset(*audio), prefix = layout_.AudioPrefix + offset;
+    if (offset > 0 && prefix > audio->Length)
+        return Fail(L"Error '" + audio->Name() + L"' chunk is a bad size.", "ReadHeader");
+    audioBegin_ = audio->Position + static_cast<int64_t>(prefix);
+    audioBytes_ = static_cast<int64_t>(audio->Length - std::min(audio->Length, prefix));
+    read_ = streamed_ ? -static_cast<int64_t>(offset) : -1;
     stream_.Format = stored_;
     stream_.BitRate = static_cast<int32_t>(std::min<uint64_t>(stored_->nAvgBytesPerSec * 8ull, INT32_MAX));
     stream_.Frames = audio->Length == Chunk::Unknown ? -1 : audioBytes_ / FrameBytes();

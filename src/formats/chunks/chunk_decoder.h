@@ -46,6 +46,7 @@ protected:
     bool streamed_ = false;    // the tags and what follows the audio are out of reach
 
 private:
+    uint64_t ReadAudioOffset(const Chunk &audio);
     int64_t FrameBytes() const { return stored_->nBlockAlign ? stored_->nBlockAlign : 1; }   // a claim, too
 
     XMem buffer_;

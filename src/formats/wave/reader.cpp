@@ -1,6 +1,7 @@
 #include "formats/wave/reader.h"
 
 #include "audio/audio_texts.h"
+#include "core/byte_order.h"
 #include "formats/wave/carried_chunks.h"
 
 #include <algorithm>
@@ -58,6 +59,12 @@ bool clWaveReader::ReadFormat(const XMem &contents)
         return Fail(L"Error 'fmt ' chunk is a bad size.", "ReadFormat");
     stored_.SetSized(contents.data(), contents.size());
     recordKind_ = DescribeRecord(stored_, contents.size());
+    // 24 bits in slots of 4 bytes. Programs differ in which end they fill, so all 32 bits are kept.
+    const uint32_t slots = 4u * stored_->nChannels;
+    if (stored_.GetFormatTag() == FormatTag::PCM && stored_->wBitsPerSample == 24 &&
+        ReadLittleEndian(&contents[12], 2) == slots &&
+        ReadLittleEndian(&contents[8]) == slots * stored_->nSamplesPerSec)
+        stored_.SetBitsPerSample(32);
     if (stored_.GetFormatTag() == FormatTag::PCM && stored_->wBitsPerSample % 8 != 0)
         stored_.SetValidBits(stored_->wBitsPerSample);
     return true;

@@ -184,3 +184,16 @@ TEST(DamagedFiles, NeverLoseTheirAudio)
     }
     EXPECT_GT(edited, 100);
 }
+
+TEST(UnusualFiles, GiveTheirSamplesFromWideSlotsAndBehindAnOffset)
+{
+    ModuleFolder folder;
+    const XMem slots = {0, 1, 2, 3, 0, 4, 5, 6, 0, 7, 8, 9, 0, 10, 11, 12};
+    folder.Write("slots.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 24, 8), {"data", slots}}));
+    EXPECT_EQ(folder.Decode("slots.wav"), slots);
+
+    const XMem common = {0, 2, 0, 0, 0, 1, 0, 16, 0x40, 0x0E, 0xAC, 0x44, 0, 0, 0, 0, 0, 0};
+    const XMem behindOffset = {0, 0, 0, 6, 0, 0, 0, 0, 9, 9, 9, 9, 9, 9, 1, 2, 3, 4};
+    folder.Write("offset.aiff", MakeRawFile("AIFF", {{"COMM", common}, {"SSND", behindOffset}}));
+    EXPECT_EQ(folder.Decode("offset.aiff"), (XMem{2, 1, 4, 3}));
+}
