@@ -90,7 +90,7 @@ XMem EncodeBMP(const XRaster &image)
     XMem file = {'B', 'M'};
     for (const uint32_t field :
          {pixelsAt + rowSize * height, 0u, pixelsAt, infoSize, width, height, onePlaneOf24Bits})
-        AppendLittle(file, field, 4);
+        AppendLittleEndian(file, field, 4);
     file.resize(pixelsAt + size_t{rowSize} * height);
     for (uint32_t y = 0; y < height; ++y)
         for (uint32_t x = 0; x < width; ++x)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/byte_order.h"
 #include "images/image.h"
 
 #include <stdexcept>
@@ -27,9 +28,3 @@ XMem EncodeWBMP(const XRaster &image);
 XMem EncodeBMP(const XRaster &image);
 XMem EncodePCX(const XRaster &image);
 XMem EncodeWebP(const XRaster &image, int quality);
-
-inline void AppendLittle(XMem &file, uint32_t value, int bytes)
-{
-    for (int i = 0; i < bytes; ++i)
-        file.push_back(static_cast<uint8_t>(value >> 8 * i));
-}

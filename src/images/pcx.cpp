@@ -22,11 +22,11 @@ XMem EncodePCX(const XRaster &image)
         throw ImageError("The image is too large for PCX");
     XMem plane((image.GetWidth() + 1) / 2 * 2);
     XMem file = {10, 5, 1, 8, 0, 0, 0, 0};   // maker, version, encoding, bits of a plane, left, top
-    AppendLittle(file, image.GetWidth() - 1, 2);
-    AppendLittle(file, image.GetHeight() - 1, 2);
+    AppendLittleEndian(file, image.GetWidth() - 1, 2);
+    AppendLittleEndian(file, image.GetHeight() - 1, 2);
     file.resize(65);
     file.push_back(3);
-    AppendLittle(file, static_cast<uint32_t>(plane.size()), 2);
+    AppendLittleEndian(file, static_cast<uint32_t>(plane.size()), 2);
     file.push_back(1);   // in colour
     file.resize(128);
     for (uint32_t y = 0; y < image.GetHeight(); ++y) {

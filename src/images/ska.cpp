@@ -31,8 +31,8 @@ XMem EncodeSKA(const XRaster &image)
     if (std::max(image.GetWidth(), image.GetHeight()) > LongestSide)
         throw ImageError("The image is too large for SKA");
     XMem file;
-    AppendLittle(file, image.GetWidth(), 2);
-    AppendLittle(file, image.GetHeight(), 2);
+    AppendLittleEndian(file, image.GetWidth(), 2);
+    AppendLittleEndian(file, image.GetHeight(), 2);
     file.insert(file.end(), Constant.begin(), Constant.end());
     for (int index = 0; index < 256; ++index)
         std::ranges::copy(image.GetPaletteColor(static_cast<uint8_t>(index)), std::back_inserter(file));

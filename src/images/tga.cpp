@@ -90,10 +90,10 @@ XMem EncodeTGA(const XRaster &image)
     const auto channels = static_cast<uint8_t>(image.GetChannels());
     const bool isMapped = channels == 1;
     XMem file = {0, isMapped, isMapped ? Mapped : TrueColour, 0, 0};
-    AppendLittle(file, isMapped ? 256 : 0, 2);
+    AppendLittleEndian(file, isMapped ? 256 : 0, 2);
     file.insert(file.end(), {static_cast<uint8_t>(isMapped ? 24 : 0), 0, 0, 0, 0});
-    AppendLittle(file, image.GetWidth(), 2);
-    AppendLittle(file, image.GetHeight(), 2);
+    AppendLittleEndian(file, image.GetWidth(), 2);
+    AppendLittleEndian(file, image.GetHeight(), 2);
     file.insert(file.end(), {static_cast<uint8_t>(8 * channels), 0});
     for (size_t i = 0; isMapped && i < 256; ++i) {
         const XRaster::Colour entry = image.GetPaletteColor(static_cast<uint8_t>(i));
