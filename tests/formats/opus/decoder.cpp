@@ -130,10 +130,5 @@ TEST(OpusDecoder, DoesNotRelyOnExactGranulePositions)
         "printf 'file in.opus\\nfile in.opus\\n' > list; ffmpeg -v error -f concat -i list -c copy "
         "joined.opus;"
         "opusdec --quiet --no-dither joined.opus theirs.wav; ffmpeg -v error -i theirs.wav -f s16le theirs");
-    // We end at the last granule position; opusdec plays a few frames of padding behind it.
-    const XMem ours = folder.Decode("joined.opus");
-    XMem theirs = folder.Read("theirs");
-    ASSERT_LT(theirs.size() - ours.size(), 100u);
-    theirs.resize(ours.size());
-    ExpectSameAudio(ours, theirs);
+    ExpectSameAudioBeforePadding(folder.Decode("joined.opus"), folder.Read("theirs"));
 }
