@@ -69,13 +69,15 @@ void Preview::Run()
             PlayFrom(static_cast<int32_t>(int64_t{range_.Count()} * std::clamp(percent, 0, 100) / 100));
         } catch (const Interrupted &) {
         }
-        job_.reset();
-        output_.Restart();
     }
 }
 
 void Preview::PlayFrom(int32_t frame)
 {
+    if (job_) {
+        job_.reset();
+        output_.Restart();
+    }
     job_.emplace(output_, int64_t{frame} * CDBytesPerFrame, Control().Paused);
     OnPoll();
     try {

@@ -1,22 +1,14 @@
 #include "playback/audio_output.h"
 
 #include "playback/audio_player.h"
+#include "support/eventually.h"
 #include "support/print_text.h"
 #include "support/sound_card.h"
 
 #include <gmock/gmock.h>
 
-#include <functional>
-
 namespace
 {
-
-bool Eventually(const std::function<bool()> &condition)
-{
-    for (int tries = 0; tries < 12'000 && !condition(); ++tries)
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    return condition();
-}
 
 XMem Play(clAudioOutput &output, const SoundCard &card, const XMem &samples)
 {
