@@ -19,7 +19,8 @@ protected:
     STCDTrack &Track() const { return model->tracks()[1]->theTrack; }
     void Start()
     {
-        StartCDPreview(model->driveName(), Track().StartLBAAddress, Track().EndLBAAddress, model->metaCDTOCs(), Track());
+        StartCDPreview(model->driveName(), Track().StartLBAAddress, Track().EndLBAAddress,
+                       model->metaCDTOCs(), Track());
     }
     bool EndsByItself() const
     {

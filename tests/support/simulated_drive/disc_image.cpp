@@ -112,7 +112,7 @@ void DiscImage::ReadAudio(int64_t firstSample, uint8_t *frame) const
         std::abort();
 }
 
-// IEC 60908. One frame in a hundred carries the UPC instead of its position.
+// IEC 60908. One frame in a hundred carries the UPC instead of its position, and one the ISRC.
 std::array<uint8_t, 16> DiscImage::SubchannelQ(int frame, bool inBCD) const
 {
     const Track &track = TrackAt(frame);
@@ -137,6 +137,14 @@ std::array<uint8_t, 16> DiscImage::SubchannelQ(int frame, bool inBCD) const
         q = {static_cast<uint8_t>(track.Control << 4 | 2), 0, 0, 0, 0, 0, 0, 0, 0, q[9]};
         for (size_t i = 0; i < UPC.size(); ++i)
             q[1 + i / 2] |= (UPC[i] - '0') << (i % 2 ? 0 : 4);
+    }
+    if (track.ISRC.size() == 12 && frame % 100 == 87) {
+        uint64_t bits = 0;   // five characters of six bits, two zero bits, seven digits
+        for (size_t i = 0; i < track.ISRC.size(); ++i)
+            bits = bits << (i <= 5 ? 6 : 4) | static_cast<uint64_t>(track.ISRC[i] - '0');
+        q = {static_cast<uint8_t>(track.Control << 4 | 3), 0, 0, 0, 0, 0, 0, 0, 0, q[9]};
+        for (int i = 0; i < 8; ++i)
+            q[1 + i] = static_cast<uint8_t>(bits << 4 >> (56 - 8 * i));
     }
     const uint16_t crc = InvertedCRC(q.data(), 10);
     q[10] = static_cast<uint8_t>(crc >> 8);

@@ -281,6 +281,17 @@ int lstat64(const char *path, struct stat64 *status) noexcept
     return Stat(path, reinterpret_cast<struct stat *>(status), AT_SYMLINK_NOFOLLOW);
 }
 
+// Programs that were built for a C library before 2.33 call these.
+int __xstat(int, const char *path, struct stat *status)
+{
+    return Stat(path, status, 0);
+}
+
+int __lxstat(int, const char *path, struct stat *status)
+{
+    return Stat(path, status, AT_SYMLINK_NOFOLLOW);
+}
+
 char *realpath(const char *path, char *resolved) noexcept
 {
     if (DriveNumber(path) >= 0)

@@ -1,0 +1,183 @@
+#include "cdrip/fixture.h"
+#include "cdrip/methods/frame_votes.h"
+#include "core/byte_order.h"
+
+namespace
+{
+
+class DamagedDisc : public RipTest
+{
+protected:
+    DamagedDisc()
+    {
+        SetProfile(L"RippingMethod", Secure);
+        SetProfile(L"LogWriteToFile", 1);
+    }
+
+    // Expects the first track, with a straight line for the frames from start to end.
+    void ExpectBridged(int start, int end) const
+    {
+        const XMem ripped = Decode("1.flac");
+        XMem expected = disc.TrackAudio(1);
+        ASSERT_EQ(ripped.size(), expected.size());
+        const int from = start * CDBytesPerFrame - 4, to = end * CDBytesPerFrame;
+        for (int at = from + 4; at < to; at += 2) {
+            const double before = ReadLittleEndian<int16_t>(&expected[from + at % 4]);
+            const double after = ReadLittleEndian<int16_t>(&expected[to + at % 4]);
+            ASSERT_NEAR(ReadLittleEndian<int16_t>(&ripped[at]),
+                        before + (after - before) * (at - at % 4 - from) / (to - from), 1);
+        }
+        std::copy(&ripped[from + 4], &ripped[to], &expected[from + 4]);
+        EXPECT_TRUE(ripped == expected);
+    }
+};
+
+}   // namespace
+
+TEST(FrameVotes, SettleOnALeadOfFiveAndKeepTheLeader)
+{
+    FrameVotes votes;
+    XMem leading(CDBytesPerFrame);
+    const auto read = [&](std::string_view contents, FrameState state = FrameState::Good) {
+        for (const char content : contents)
+            votes.Add(state, XMem(CDBytesPerFrame, content).data(), leading.data());
+        return std::tuple(static_cast<char>(leading[0]), votes.HasSoleRepeat(), votes.IsSettled());
+    };
+    EXPECT_EQ(read("xxxxxx", FrameState::Flagged), std::tuple('x', false, false));
+    EXPECT_EQ(read("abb"), std::tuple('b', true, false));
+    EXPECT_EQ(read("aa"), std::tuple('a', false, false));
+    EXPECT_EQ(read("aaa"), std::tuple('a', false, false));
+    EXPECT_EQ(read("a"), std::tuple('a', false, true));
+}
+
+TEST_F(DamagedDisc, IsRepairedBehindACacheThatIsLargerThanTheSettingSays)
+{
+    disc.Tracks = {{400}, {400}, {7500}};
+    Insert("cache_kb=8192 unstable=100-150 hopeless=500-501");
+    SetDrive(L"DriveCacheKB", 1024);
+    Ripper ripper(0, out);
+    ripper.Disc->setTrackChecked(2, false);
+    ASSERT_TRUE(ripper.Run());
+    EXPECT_TRUE(HoldsTrack("1.flac", 1));
+    EXPECT_EQ(ripper.Result(0), "Secure: Yes (warn)");
+    EXPECT_EQ(ripper.Result(1), "Secure: No");
+    EXPECT_THAT(ReadLog(),
+                testing::AllOf(testing::ContainsRegex("Frame 1[0-4][0-9] \\(0:01:..\\): Recovered after"),
+                               HasSubstr("Frame 500 (0:01:25): Unrecoverable after 36 reads"),
+                               testing::EndsWith("2 Tracks Ripped: 1 Secure (Warning), 1 Inaccurate\n")));
+    EXPECT_EQ(ripper.Status.GetInformation().at(0).Kind, STErrorInfo::SecureWithWarning);
+}
+
+TEST_F(DamagedDisc, IsNeverCalledSecureOnTheWordOfACache)
+{
+    Insert("cache_kb=8192 hopeless=20-21");   // which holds all the disc
+    Ripper ripper(0, out);
+    ripper.Run();
+    EXPECT_EQ(ripper.Result(0), "Secure: No");
+    EXPECT_THAT(ripper.Information(), HasSubstr("cache could not be emptied"));
+}
+
+TEST_F(DamagedDisc, IsRepairedWhenItHasOnlyOneTrack)
+{
+    disc.Tracks = {{1500}};
+    Insert("cache_kb=1024 unstable=1480-1490");
+    Ripper ripper(0, out);
+    ripper.Run();
+    EXPECT_EQ(ripper.Result(0), "Secure: Yes (warn)");
+    EXPECT_TRUE(HoldsTrack("1.flac", 1));
+}
+
+TEST_F(DamagedDisc, IsReadWithC2PointersWhereTheDriveHasThem)
+{
+    disc.Tracks = {{}, {}};
+    SetDrive(L"UseC2", 1);
+    SetDrive(L"UseC2Safe", 1);
+    SetProfile(L"UltraEnabled", 1);
+    for (const std::string c2 : {"reports", "refuses"}) {
+        Insert("unstable=100-120 c2=" + c2);
+        Ripper ripper(0, out);
+        ripper.Run();
+        EXPECT_TRUE(HoldsTrack("1.flac", 1));
+        EXPECT_THAT(ripper.Information(), HasSubstr("Track 2: LBA 150 to 299   Passes: 3"));
+        EXPECT_EQ(ripper.Information().find("refuses to report C2") != std::string::npos, c2 == "refuses");
+    }
+    EXPECT_THAT(ReadLog(), HasSubstr("\n\n====================\n\nVellumsong R"));
+}
+
+TEST_F(DamagedDisc, FailsBurstAndIsBridgedByTheOthers)
+{
+    Insert("unreadable=100-110");   // over the border of two blocks
+    SetProfile(L"RippingMethod", Burst);
+    Ripper burst(0, out);
+    EXPECT_TRUE(burst.Run());
+    EXPECT_THAT(burst.Statuses(), ElementsAre(Error, Complete, Complete));
+    EXPECT_EQ(burst.Errors(), "Track 1: Track 1: Error reading the frame at LBA 100\n");
+    EXPECT_EQ(List(), "2.flac 3.flac");
+
+    SetProfile(L"RippingMethod", Secure);
+    SetProfile(L"SecureInterpolate", 1);
+    SetProfile(L"MaxReReads", 2);
+    Ripper(0, out).Run();
+    ExpectBridged(100, 110);
+
+    drives.Attach(0, "unreadable=100-104 hopeless=104-106 c2=reports");
+    SetProfile(L"RippingMethod", PlayerEmulation);
+    SetProfile(L"DbDInterpolate", 1);
+    Ripper emulation(0, out);
+    emulation.Run();
+    ExpectBridged(100, 106);
+    EXPECT_THAT(emulation.Information(), HasSubstr("interpolated: 6\n"));
+}
+
+TEST_F(DamagedDisc, IsJudgedByTheRulesOfTheProfile)
+{
+    const struct {
+        const wchar_t *Setting;
+        uint32_t Value;
+        std::vector<TrackStatus> Statuses;
+        const char *Files;
+        const char *Error;
+    } rules[] = {
+        {L"SecureMarkErrorIfInsecure",
+         1,
+         {Complete, Error, Complete},
+         "1.flac 3.flac",
+         "Track Ripped Insecurely.\n"},
+        {L"SecureMarkErrorIfInsecure", 2, {Error, Error, Error}, "", "Track Not Verified By Corrivex.\n"},
+        {L"SecureCancelIfInsecure", 1, {Complete, Idle, Idle}, "1.flac", "Insecurely, Cancelling Rip.\n"},
+        {L"AbortAfterUnRecFrames",
+         2,
+         {Complete, Error, Complete},
+         "1.flac 3.flac",
+         "unrecoverable frames: 2\n"},
+        {L"AbortAfterReRipFrames", 2, {Complete, Error, Complete}, "1.flac 3.flac", "to be re-ripped: 2\n"},
+    };
+    Insert("hopeless=200-202");
+    SetProfile(L"LogWriteToFile", 0u);
+    SetProfile(L"MaxReReads", 3);
+    for (const auto &rule : rules) {
+        SetProfile(rule.Setting, rule.Value);
+        Ripper ripper(0, out);
+        EXPECT_EQ(ripper.Run(), rule.Statuses[2] != Idle);
+        EXPECT_EQ(ripper.Statuses(), rule.Statuses);
+        EXPECT_EQ(List(), rule.Files);
+        EXPECT_THAT(ripper.Errors(), testing::EndsWith(rule.Error));
+        SetProfile(rule.Setting, 0u);
+        folder.Run("rm -r out");
+    }
+}
+
+TEST_F(DamagedDisc, CrashesNoMethodWithRandomAnswers)
+{
+    Insert();
+    SetProfile(L"MaxReReads", 2);
+    SetDrive(L"UseC2", 1);
+    for (int seed = 1; seed <= 9; ++seed) {
+        drives.Attach(0);
+        Ripper ripper(0, out);
+        drives.Attach(0, "seek_ms=0 random=" + std::to_string(seed));
+        SetProfile(L"RippingMethod", seed % 3);
+        EXPECT_TRUE(ripper.Run());
+        EXPECT_THAT(ripper.Statuses(), testing::Each(testing::AnyOf(Complete, Error)));
+    }
+}

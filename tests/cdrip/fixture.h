@@ -1,0 +1,78 @@
+#pragma once
+
+#include "cdrip/disc/track_list.h"
+#include "cdrip/rip_thread.h"
+#include "core/files/folders.h"
+#include "support/eventually.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
+#include "support/simulated_drives.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using enum TrackStatus;
+
+enum Method { Burst, Secure, PlayerEmulation };
+
+// What a window does for a rip.
+class Ripper
+{
+public:
+    // Reads the disc, and gives each checked track the output "N.flac" in the folder.
+    Ripper(int drive, const std::string &folder);
+
+    STCDTrack &Track(size_t place) const { return Disc->tracks()[place]->theTrack; }
+    void Start();
+    bool Finish();   // false when the rip was aborted
+    bool Run()
+    {
+        Start();
+        return Finish();
+    }
+
+    std::vector<TrackStatus> Statuses() const;
+    std::string Result(size_t place) const
+    {
+        return Track(place).MetaData.GetValue(L"CorrivexResult").ToUTF8();
+    }
+    std::string Errors() const;   // "Track 2: text" on each line
+    std::string Information() const;
+
+    CDDATrackList::Pointer Disc;
+    frmMain Status;
+    clTrdRip Thread;
+
+private:
+    std::atomic<bool> aborted_ = false;
+};
+
+class RipTest : public testing::Test
+{
+protected:
+    RipTest();
+
+    static void SetProfile(const wchar_t *name, uint32_t value);
+    static void SetProfile(const wchar_t *name, const XStr &value);
+    static void SetDrive(const wchar_t *name, uint32_t value);
+    static CDDATrackList::Pointer ReadDisc();   // of drive 0
+
+    void Insert(const std::string &driveOptions = {});
+    XStr Path(const std::string &name) const { return PathFromOS(folder / name); }
+    XMem Decode(const std::string &name) const;   // by flac
+    bool HoldsTrack(const std::string &name, size_t track) const
+    {
+        return Decode(name) == disc.TrackAudio(track);
+    }
+    std::string List() const { return folder.Run("mkdir -p out; ls -A out | xargs -d '\\n' -r echo -n"); }
+    std::string ReadLog() const;
+
+    OwnSettings folder;
+    const std::string out = folder / "out/";
+    SimulatedDrives drives;
+    SimulatedDisc disc;
+
+private:
+    XTempFolderScope temporaryFolder_{L"rip-test", true};
+};

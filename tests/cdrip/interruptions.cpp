@@ -1,0 +1,136 @@
+// However a rip ends, each track's status is true and no file is lost or left over.
+
+#include "cdrip/fixture.h"
+#include "engine/effect_chain.h"
+#include "support/small_disk.h"
+
+namespace
+{
+
+class Interruption : public RipTest
+{
+protected:
+    // Returns when the drive waits in the middle of that track.
+    void StartAndHold(Ripper &ripper, size_t track)
+    {
+        drives.Attach(0, "hold=" + std::to_string(disc.Start(track) + 104) + "-" +
+                             std::to_string(disc.End(track)));
+        ripper.Start();
+        ASSERT_TRUE(Eventually([&] { return ripper.Track(track - 1).PCRipDone > 0; }));
+    }
+    void Release() { drives.Attach(0); }
+};
+
+}   // namespace
+
+TEST_F(Interruption, CancelKeepsTheTracksThatAreComplete)
+{
+    disc.Tracks = {{}, {}, {20000}, {}};
+    disc.Seed = 0;
+    Insert();
+    folder.Run("mkdir out; echo old > out/3.flac");
+    Ripper ripper(0, out);
+    drives.Attach(0, "speed=2");
+    ripper.Start();
+    ASSERT_TRUE(Eventually([&] {
+        return ripper.Statuses() == std::vector{Complete, Complete, Ripping, Queued};
+    }));
+    EXPECT_THAT(List(), testing::StartsWith("1.tmp 2.tmp 3.flac 3.tmp"));
+    ripper.Thread.Cancel();
+    EXPECT_FALSE(ripper.Finish());
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete, Idle, Idle));
+    EXPECT_EQ(List(), "1.flac 2.flac 3.flac");
+    EXPECT_TRUE(HoldsTrack("2.flac", 2));
+    EXPECT_EQ(folder.Run("cat out/3.flac"), "old\n");
+    EXPECT_EQ(ripper.Errors(), "");
+}
+
+TEST_F(Interruption, ASkippedTrackLeavesNothing)
+{
+    for (const uint32_t whenRipping : {0, 1, 2}) {
+        Insert();
+        SetProfile(L"WhenRipping", whenRipping);
+        Ripper ripper(0, out);
+        StartAndHold(ripper, 2);
+        ripper.Thread.SkipTrack();
+        Release();
+        EXPECT_TRUE(ripper.Finish());
+        EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Idle, Complete));
+        EXPECT_EQ(List(), "1.flac 3.flac");
+        EXPECT_EQ(ripper.Errors() +
+                      folder.Run("rm -r out; ls " + PathToOS(GetTempFolder()) + " | grep _CD || true"),
+                  "");
+    }
+}
+
+TEST_F(Interruption, ADiscThatIsPulledOutOrExchangedFailsTheRest)
+{
+    for (const bool isExchanged : {false, true}) {
+        Insert();
+        Ripper ripper(0, out);
+        StartAndHold(ripper, 2);
+        if (isExchanged)
+            drives.Insert(0, {.Tracks = {{200}, {400}}, .Seed = 2});
+        else
+            drives.Remove(0);
+        Release();
+        EXPECT_TRUE(ripper.Finish());
+        EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Error, Error));
+        EXPECT_THAT(ripper.Errors(), HasSubstr(isExchanged ? "Track 2: The disc in the drive has changed."
+                                                           : "Track 2: The disc is no longer in the drive."));
+        EXPECT_EQ(List(), "1.flac");
+    }
+}
+
+TEST_F(Interruption, AFailingEncoderCostsOnlyItsOwnFile)
+{
+    Insert();
+    Ripper ripper(0, out);
+    ripper.Track(0).lstTrackEncoders[0].DSPEffects = WriteDSPChain({{L"Crash", {}}});
+    ripper.Track(1).lstTrackEncoders.push_back({Path("out/2.xyz"), L"No such encoder"});
+    EXPECT_TRUE(ripper.Run());
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Complete));
+    EXPECT_THAT(ripper.Errors(), testing::AllOf(HasSubstr("Track 1: The conversion crashed (signal 9)."),
+                                                HasSubstr("Track 2: Error: Unable to load encoder")));
+    EXPECT_EQ(List(), "2.flac 3.flac");
+    EXPECT_TRUE(HoldsTrack("2.flac", 2));
+}
+
+TEST_F(Interruption, AFullDiskKeepsTheOldFile)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk";
+    disc.Tracks = {{400}};
+    Insert();
+    ASSERT_TRUE(WriteBytes(disk / "1.flac", {1, 2, 3}));
+    for (const uint32_t whenRipping : {0, 1}) {
+        SetProfile(L"WhenRipping", whenRipping);
+        Ripper ripper(0, disk.Path());
+        ripper.Run();
+        EXPECT_THAT(ripper.Statuses(), ElementsAre(Error));
+        EXPECT_THAT(ripper.Errors(), HasSubstr(whenRipping ? "Error renaming '" : "Track 1: "));
+        EXPECT_EQ(folder.Run("ls -A " + disk.Path()), "1.flac\n");
+        EXPECT_EQ(ReadBytes(disk / "1.flac"), (XMem{1, 2, 3}));
+        EXPECT_EQ(FileExists(ripper.Track(0).lstTrackEncoders[0].TemporaryName), whenRipping == 1);
+    }
+}
+
+TEST_F(Interruption, TwoDrivesThatWantTheSameNamesKeepAllTheirFiles)
+{
+    disc.Tracks = {{}, {}};
+    const SimulatedDisc other{.Tracks = disc.Tracks, .Seed = 2};
+    Insert();
+    drives.Insert(1, other);
+    folder.Run("mkdir out; echo old > out/1.flac");
+    Ripper first(0, out), second(1, out);
+    StartAndHold(first, 2);
+    EXPECT_TRUE(second.Run());
+    Release();
+    EXPECT_TRUE(first.Finish());
+    EXPECT_EQ(first.Errors() + second.Errors(), "");
+    EXPECT_EQ(folder.Run("LC_ALL=C ls out"), "1 (2).flac\n1.flac\n2 (2).flac\n2.flac\n");
+    EXPECT_TRUE(Decode("1.flac") == other.TrackAudio(1));
+    EXPECT_TRUE(HoldsTrack("1 (2).flac", 1));
+    EXPECT_THAT(first.Information(), HasSubstr("saved as"));
+}

@@ -1,0 +1,139 @@
+// What a rip writes besides the audio: tags, the cover, the log, and what encoders and effects add.
+
+#include "cdrip/encoding/rip_tags.h"
+#include "cdrip/encoding/tag_elements.h"
+#include "cdrip/fixture.h"
+#include "engine/effect_chain.h"
+
+using Outputs = RipTest;
+
+TEST(RipTags, FollowTheChoicesOfTheProfile)
+{
+    NTag metadata;
+    for (const auto &[name, value] : {std::pair(L"artist", L"One \rTwo"),
+                                      {L"Artist Sort", L"x"},
+                                      {L"track", L"3/12"},
+                                      {L"disc", L"1/2"},
+                                      {L"year", L"2004 03 23"},
+                                      {L"_TrackTechnical", L"x"}})
+        metadata.Add(name, value);
+    const auto build = [&](const XStrList &chosen) {
+        RipSettings settings;
+        settings.WriteTagElements = chosen.Join(L"\r");
+        XStr text;
+        for (const STInternalTag &tag :
+             BuildRipTags(metadata, 75, {L"x.mp3", L"Codec", L" -b=1 "}, settings, {}).Tags)
+            text += tag.Name + L"=" + tag.Value + L";";
+        return text.ToUTF8();
+    };
+    EXPECT_THAT(build({}), testing::MatchesRegex(
+                               "artist=One \rTwo;track=3/12;disc=1/2;year=2004 03 23;Source=CD .Lossless.;"
+                               "Encoded By=Vellumsong [0-9.]+;Encoder=Codec;Encoder Settings=-b=1;"));
+    EXPECT_EQ(build({L"artist sort", L"Length", RipTagOptions[1].Name}),
+              "artist=One \rTwo;Artist Sort=x;track=03/12;year=2004 03 23;Length=1000;");
+    XStrList options = {L"Disc Number"};
+    for (const RipTagOption &option : RipTagOptions)
+        options.Add(option.Name);
+    EXPECT_EQ(build(options), "artist=One;track=03;disc=01;year=2004;");
+}
+
+TEST_F(Outputs, CarryTagsAndCover)
+{
+    disc.Tracks = {{.ISRC = "DEA120000001"}, {}};
+    Insert();
+    folder.Run("convert -size 8x8 xc:red cover.png; mkdir -p out/blocked/Folder.jpg");
+    SetProfile(L"AlbumArtFolderJPG", 1);
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords())
+        track->MetaData.Edit([&](NTag &tags) { tags.AddAlbumArt(3, L"", folder.Read("cover.png")); });
+    ripper.Track(0).MetaData.SetValue(L"title", L"Say \"{qt}\" \\");
+    ripper.Track(1).lstTrackEncoders[0].OutputName = Path("out/blocked/\"2\".flac");
+    ripper.Run();
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete));
+    EXPECT_THAT(ripper.Errors(), testing::StartsWith("Track 2: Could not save cover art: "));
+    EXPECT_TRUE(HoldsTrack("blocked/\"2\".flac", 2));
+    EXPECT_EQ(folder.Run("identify -format %m out/Folder.jpg; metaflac --export-picture-to=- out/1.flac | "
+                         "cmp - cover.png"),
+              "JPEG");
+    EXPECT_THAT(folder.Run("metaflac --export-tags-to=- out/1.flac"),
+                testing::AllOf(HasSubstr("=Say \"{qt}\" \\\n"), HasSubstr("ISRC=DEA120000001\n"),
+                               HasSubstr("=CD (Lossless)\n"),
+                               testing::ContainsRegex("=[^\n]*1\\.[0-9]\\.[0-9]"),
+                               testing::Not(HasSubstr("_cd"))));
+    folder.Write("1.raw", disc.TrackAudio(1));
+    EXPECT_EQ(
+        folder.Run("python3 -c \"import zlib; print('%08X' % zlib.crc32(open('1.raw', 'rb').read()))\""),
+        ripper.Disc->tracks()[0]->crc().ToUTF8() + "\n");
+}
+
+TEST_F(Outputs, OfSeveralEncodersComeFromOneReading)
+{
+    disc.Tracks = {{.Frames = 450}, {.Gap = 75}};
+    Insert();
+    SetProfile(L"WhenRipping", 1);
+    Ripper ripper(0, out);
+    ripper.Disc->setTrackChecked(1, false);
+    ripper.Track(0).lstTrackEncoders = {
+        {Path("out/1.flac"),
+         L"FLAC",
+         {},
+         WriteDSPChain({{L"Audio CD - Remove Gaps", {}}, {L"Verify Output Integrity", {}}})},
+        {Path("out/1.mp3"), L"mp3 (Lame)", L"-b=128", WriteDSPChain({{L"ReplayGain", {}}})},
+        {Path("out/1.wv"), L"WavPack", L"-b=256 -c"}};
+    ripper.Run();
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_EQ(ripper.Track(0).EncodingOnCPU, -3);
+    EXPECT_EQ(List(), "1.flac 1.mp3 1.wv 1.wvc");
+    EXPECT_TRUE(Decode("1.flac") == disc.Audio(0, 450));
+    folder.Run("grep -qai replaygain_track_gain out/1.mp3 && wvunpack -q -r out/1.wv -o 1.raw");
+    EXPECT_TRUE(folder.Read("1.raw") == disc.TrackAudio(1));
+}
+
+TEST_F(Outputs, HaveTheirLogBesideAnImage)
+{
+    disc.Tracks = {{}, {.Frames = 4600}, {.IsData = true}};
+    disc.LastTrackIsSecondSession = true;
+    disc.Seed = 0;
+    Insert();
+    SetProfile(L"RippingMethod", Secure);
+    SetProfile(L"LogWriteToFile", 1);
+    SetDrive(L"RipSpeed", 8);
+    Ripper ripper(0, out);
+    ripper.Disc->setTrackChecked(1, false);
+    ripper.Track(0).lstTrackEncoders = {{L"no_filename_specified_1.ignore", L"[CUE Single File Image]",
+                                         L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)}};
+    ripper.Run();
+    EXPECT_EQ(folder.Run("LC_ALL=C ls out"), "Secure Ripping Log.txt\nimage.cue\nimage.flac\n");
+    const std::string log = ReadLog();
+    EXPECT_THAT(log, testing::StartsWith("Vellumsong R"));
+    EXPECT_EQ(log.substr(log.find("Drive & Settings")), R"(Drive & Settings
+----------------
+
+Ripping with drive 'sr0 [SIMULATE - CD-ROM]',  Drive offset: 0,  Overread Lead-in/out: No
+Corrivex: Off,  Using C2: No,  Cache: 1024 KB,  FUA Cache Invalidate: No
+Pass 1 Drive Speed: 8,  Pass 2 Drive Speed: Max
+Bad Sector Re-rip::  Drive Speed: Max,  Maximum Re-reads: 34
+
+Encoder: [CUE Single File Image] -encoder=FLAC -filename=image -path=)" +
+                                                            out + R"(
+DSP Effects / Actions: _CUEEncoder=
+
+Table of Contents (TOC)
+Track |   Start  |  Length  | Start LBA | End LBA
+-------------------------------------------------
+    1 |  0:02:00 |  0:01:74 |         0 |     149
+    2 |  0:04:00 |  1:01:24 |       150 |    4749
+    3 |     Data |    Track |      4750 |   16299
+
+Extraction Log
+--------------
+
+Track 1: LBA 0 to 149   Passes: 2
+	CRC32: )" + ripper.Disc->tracks()[0]->crc().ToUTF8() +
+                                                            R"(   Secure: Yes
+
+--------------
+
+1 Tracks Ripped Securely
+)");
+}

@@ -1,0 +1,136 @@
+#include "cdrip/fixture.h"
+#include "cdrip/verification/corrivex.h"
+#include "cdrip/verification/drive_offsets.h"
+#include "core/application.h"
+#include "support/http_server.h"
+
+namespace
+{
+
+// Makes the database's record of disc.raw, from the rules of the service. The second track is known only from
+// a pressing whose audio lies 1000 samples earlier, the third with other checksums.
+constexpr char MakeRecord[] = R"(python3 - <<'END'
+import hashlib, struct, zlib
+audio, starts = open('disc.raw', 'rb').read(), [0, 500, 1000, 1500, 2000]
+ids = bytes([4]) + hashlib.md5(struct.pack('<5I', *starts)).digest()[:12]
+def entry(track, confidence, shift=0, damage=0):
+    start, end = (starts[track + i] * 2352 + shift * 4 for i in (0, 1))
+    words = struct.unpack_from('<588I', audio, start + 450 * 2352)
+    checked = audio[start + (23520 if track == 0 else 0):end - (23520 if track == 3 else 0)]
+    return struct.pack('<BII', confidence, zlib.crc32(checked) ^ damage,
+                       sum(word * (i + 1) for i, word in enumerate(words)) % 2**32)
+open('record', 'wb').write(ids + entry(0, 7) + entry(1, 9, 0, 1) + entry(2, 12, 0, 1) + entry(3, 5) +
+                           ids + bytes(9) + entry(1, 3, -1000) + bytes(18))
+open('upload', 'wb').write(ids + b''.join(entry(track, 0) for track in range(4)) + bytes(4))
+print('%03d-%08x-%08x-%08x' % struct.unpack('<BIII', ids), end='')
+END)";
+
+std::string ListRecord(int16_t offset, std::string name)
+{
+    name.resize(67);
+    return std::string{static_cast<char>(offset), static_cast<char>(offset >> 8)} + name;
+}
+
+using Corrivex = RipTest;
+
+}   // namespace
+
+TEST_F(Corrivex, ConfirmsTracksAlsoOfOtherPressings)
+{
+    disc.Tracks = {{500}, {500}, {500}, {500}};
+    folder.Write("disc.raw", disc.Audio(0, 2000));
+    const std::string name = folder.Run(MakeRecord);
+    const XMem record = folder.Read("record");
+    const HttpServer server(
+        HttpServer::Files{{"/corrivex/records/" + name + ".bin", {record.begin(), record.end()}}});
+    XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
+    for (const auto &[method, offset] : {std::pair(Burst, 667), std::pair(Secure, -1164)}) {
+        Insert("offset=" + std::to_string(offset));
+        StoreDriveOffset(SimulatedDrives::Name(0), offset);
+        SetProfile(L"RippingMethod", method);
+        Ripper ripper(0, out);
+        EXPECT_EQ(ripper.Disc->CVDiscStatus, CVStatus::InDatabase);
+        ripper.Run();
+        EXPECT_THAT(ripper.Result(0), HasSubstr("Corrivex: Accurate (confidence 7)   ["));
+        EXPECT_THAT(ripper.Result(1), HasSubstr("Corrivex: Accurate (confidence 3)   ["));
+        EXPECT_THAT(ripper.Result(2),
+                    HasSubstr(method == Burst ? "Inaccurate (confidence 12)   ["
+                                              : "Inaccurate (confidence 12)   Secure: Yes   ["));
+        EXPECT_THAT(ripper.Result(3), HasSubstr("Corrivex: Accurate (confidence 5)   ["));
+        EXPECT_TRUE(HoldsTrack("2.flac", 2));
+        EXPECT_EQ(folder.Run("metaflac --show-tag=CorrivexDiscID out/2.flac | cut -d= -f2"), name + "-2\n");
+        EXPECT_EQ(ripper.Information().find("499   Passes: 1") != std::string::npos, method == Secure);
+        folder.Run("cmp upload '" + PathToOS(GetAppFolderPath(L"CorrivexUpload.bin")) + "'");
+        DeleteFile(GetAppFolderPath(L"CorrivexUpload.bin"));
+    }
+    EXPECT_EQ(server.Requests().size(), 1u);
+
+    XRegistry::DeleteValue(L"CorrivexServer");
+    folder.Run("find data -name 'QxCV-*' -exec touch -d '1 year ago' {} +");
+    EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::InDatabase);
+}
+
+TEST_F(Corrivex, SaysNothingWithoutAServer)
+{
+    disc.Tracks = {{}};
+    Insert();
+    Ripper alone(0, out);
+    alone.Run();
+    EXPECT_EQ(alone.Disc->CVDiscStatus, CVStatus::Unknown);
+    EXPECT_EQ(alone.Result(0) + alone.Errors(), "");
+    EXPECT_FALSE(DriveOffsetNeedsConfiguring(SimulatedDrives::Name(0)));
+
+    const HttpServer server(HttpServer::Files{});
+    XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
+    Ripper served(0, out);
+    served.Run();
+    EXPECT_EQ(served.Disc->CVDiscStatus, CVStatus::NotInDatabase);
+    EXPECT_EQ(served.Result(0), "Corrivex: Not in database   [00000000]");
+    EXPECT_TRUE(DriveOffsetNeedsConfiguring(SimulatedDrives::Name(0)));
+}
+
+TEST_F(Corrivex, KnowsTheOffsetsOfDrives)
+{
+    const std::string longName = "LONGNAME - 012345678901234567890";
+    const std::string list = ListRecord(6, "Other - Drive") + ListRecord(-1164, "simulate\t-CD-rom") +
+                             ListRecord(48, longName + "x");
+    const HttpServer server([&, calls = 0](const HttpServerRequest &) mutable {
+        return HttpReply(200, ++calls == 1 ? list : "<html>Please log in</html>");
+    });
+    XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
+    const XStr drive = SimulatedDrives::Name(0);
+    EXPECT_TRUE(DriveOffsetsCacheIsStale());
+    EXPECT_EQ(DownloadDriveOffsets(), L"");
+    EXPECT_EQ(DownloadDriveOffsets(), L"Network error");
+    EXPECT_FALSE(DriveOffsetsCacheIsStale());
+    EXPECT_EQ(LookupDriveOffset(drive), -1164);
+    EXPECT_EQ(LookupDriveOffset(XStr::FromUTF8(longName)), 48);
+    EXPECT_EQ(LookupDriveOffset(L"Unknown - Drive"), std::nullopt);
+
+    StoreDriveOffset(drive, 6);
+    StoreDriveOffset(drive, -1164);
+    EXPECT_EQ(GetFileSize(GetAppFolderPath(L"MyOffsetsConfig.bin")), 71);
+    EXPECT_TRUE(IsDriveOffsetConfigured(drive));
+    EXPECT_EQ(GetDriveOffset(SimulatedDrives::Name(1)), -1164);
+    XRegistry::SetDWORD(7, L"CD-DriveSampleOffset-SIMULATE - CD-ROM");
+    EXPECT_FALSE(IsDriveOffsetConfigured(drive));
+}
+
+TEST(RipResults, AreSummedUp)
+{
+    const wchar_t *const accurate = L"Corrivex: Accurate (confidence 4)   [00000001]";
+    const std::pair<XStrList, const wchar_t *> cases[] = {
+        {{accurate, accurate}, L"2 Tracks Ripped Accurately"},
+        {{L"Secure: Yes", L"Corrivex: Not in database   Secure: Yes"}, L"2 Tracks Ripped Securely"},
+        {{L"Corrivex: Inaccurate (confidence 2)   Secure: Yes (warn)"},
+         L"1 Tracks Ripped Securely (Warning: sectors had to be re-ripped) (Corrivex: Different Pressing?)"},
+        {{L"Corrivex: Inaccurate (confidence 2)"},
+         L"1 Tracks Ripped Inaccurately (Corrivex: Different Pressing?)"},
+        {{L"Corrivex: Inaccurate (confidence 2)", L"Secure: No"}, L"2 Tracks Ripped Inaccurately"},
+        {{L"Error"}, L"1 Tracks Could Not Be Ripped"},
+        {{accurate, L"Secure: Yes", L"", L"Error"},
+         L"4 Tracks Ripped: 1 Accurate, 1 Secure, 1 Could Not Be Ripped"},
+    };
+    for (const auto &[results, summary] : cases)
+        EXPECT_EQ(MakeRipSummary(results), summary);
+}
