@@ -1,12 +1,16 @@
 #include "apps/shared/modules.h"
 
+#include "formats/caf/decoder.h"
 #include "formats/concatenate/decoder.h"
+#include "formats/speex/decoder.h"
 
 // What the converter reads besides the formats that both applications have.
 const ModuleTables &BuiltInModules()
 {
     static const ModuleTables tables = [] {
         ModuleTables modules = SharedModules();
+        modules.Decoders.push_back(Decoder<clDecoder_CAF>(L"CAF"));
+        modules.Decoders.push_back(Decoder<clDecoder_Speex>(L"Speex"));
         modules.Decoders.push_back(Decoder<clDecoder_Concat>(L"Concat"));
         return modules;
     }();

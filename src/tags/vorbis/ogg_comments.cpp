@@ -25,6 +25,7 @@ struct Format {
 constexpr Format Formats[] = {
     {OggCodec::Vorbis, "\1vorbis", "\3vorbis", 3, true},
     {OggCodec::Opus, "OpusHead", "OpusTags", 2, false},
+    {OggCodec::Speex, "Speex   ", "", 2, false},
 };
 
 bool StartsWith(Bytes bytes, std::string_view text)

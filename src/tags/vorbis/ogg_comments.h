@@ -5,10 +5,10 @@
 
 #include <functional>
 
-// The comment packet of an Ogg Vorbis or Opus file: the second packet of its first stream. A change touches
-// no packet beside it, and no other stream of the file.
+// The comment packet of an Ogg Vorbis, Opus or Speex file: the second packet of its first stream. A change
+// touches no packet beside it, and no other stream of the file.
 
-enum class OggCodec { Vorbis, Opus };
+enum class OggCodec { Vorbis, Opus, Speex };
 
 // These throw a std::runtime_error that says what is wrong with the file.
 VorbisComments ReadOggComments(XFile &file, OggCodec &codec);

@@ -1,0 +1,136 @@
+#include "formats/caf/handler.h"
+
+#include "core/byte_order.h"
+
+#include <algorithm>
+#include <bit>
+#include <stdexcept>
+
+namespace
+{
+
+constexpr int64_t FileHeaderSize = 8;
+
+// Ids are written in lower case or in capitals, never mixed.
+bool ChunkIdIs(std::string_view stored, std::string_view id)
+{
+    return stored == id || stored == XStr::FromAnsi(id).Upper().ToAnsi();
+}
+
+XMem ReadBytes(XMediaFile &file, int64_t offset, int64_t count)
+{
+    constexpr int64_t largest = 64 << 20;
+    XMem bytes(static_cast<size_t>(std::min(count, largest)));
+    if (count > largest || !file.ReadAt(offset, bytes.data(), bytes.size()))
+        throw std::runtime_error("File error reading chunk.");
+    return bytes;
+}
+
+}   // namespace
+
+clCAFHandler::clCAFHandler(XMediaFile &file)
+{
+    const int64_t end = file.GetSize();
+    if (end < FileHeaderSize)
+        throw std::runtime_error(end ? "Error: File too small for CAF." : "Invalid CAF File.");
+    const XMem type = ReadBytes(file, 0, 4);
+    if (const std::string id(type.begin(), type.end()); !ChunkIdIs(id, "caff"))
+        throw std::runtime_error("Error first chunk unknown: " + XStr::FromAnsi(id).ToUTF8());
+
+    int64_t at = FileHeaderSize;
+    for (; end - at >= STCAFChunk::HeaderSize; at = Chunks.back().End()) {
+        const XMem header = ReadBytes(file, at, STCAFChunk::HeaderSize);
+        const auto size = static_cast<int64_t>(ReadBigEndian<uint64_t>(&header[4]));
+        const int64_t left = end - at - STCAFChunk::HeaderSize;
+        if (size < -1)
+            throw std::runtime_error("Error Chunk has minus size.");
+        IsCutShort = size > left;
+        Chunks.push_back(
+            {{header.begin(), header.begin() + 4}, at, size < 0 ? left : std::min(size, left), size < 0});
+    }
+    IsWhole = at == end && !IsCutShort;
+
+    const auto body = [&](const STCAFChunk &chunk, int64_t count) {
+        return ReadBytes(file, chunk.Offset + STCAFChunk::HeaderSize, count);
+    };
+    const STCAFChunk *const description = FindChunk("desc");
+    if (!description || description->Size < 32)
+        throw std::runtime_error("Invalid CAF File.");
+    ReadDescription(body(*description, 32));
+    if (const STCAFChunk *const info = FindChunk("info"))
+        ParseInfoChunk(body(*info, info->Size));
+    if (const STCAFChunk *const packets = FindChunk("pakt"); packets && packets->Size >= 24) {
+        const XMem counts = body(*packets, 24);
+        const auto valid = std::min<uint64_t>(ReadBigEndian<uint64_t>(&counts[8]), uint64_t{1} << 48);
+        TotalFrames =
+            std::max<int64_t>(static_cast<int64_t>(valid) + static_cast<int32_t>(ReadBigEndian(&counts[16])) +
+                                  static_cast<int32_t>(ReadBigEndian(&counts[20])),
+                              0);
+    }
+}
+
+const STCAFChunk *clCAFHandler::FindChunk(std::string_view id) const
+{
+    const auto found =
+        std::ranges::find_if(Chunks, [&](const STCAFChunk &chunk) { return ChunkIdIs(chunk.Id, id); });
+    return found == Chunks.end() ? nullptr : &*found;
+}
+
+void clCAFHandler::ReadDescription(const XMem &body)
+{
+    enum { IsFloat = 1, IsLittle = 2 };
+    const auto rate = std::bit_cast<double>(ReadBigEndian<uint64_t>(&body[0]));
+    const uint32_t flags = ReadBigEndian(&body[12]), packetBytes = ReadBigEndian(&body[16]);
+    const uint32_t channels = ReadBigEndian(&body[24]), bits = ReadBigEndian(&body[28]);
+    FormatId.assign(body.begin() + 8, body.begin() + 12);
+    const bool isPCM = FormatId == "lpcm";
+    if (!(rate >= 1 && rate < 1e8) || channels == 0 || channels > 256 || bits > 64 ||
+        (isPCM && (bits == 0 || packetBytes % channels || packetBytes / channels * uint64_t{8} < bits ||
+                   packetBytes / channels > 8)))
+        throw std::runtime_error("Invalid CAF File.");
+    const uint32_t storedBits = isPCM ? packetBytes / channels * 8 : bits ? bits : 16;
+    Format.SetPCM(static_cast<uint16_t>(channels), static_cast<uint32_t>(rate),
+                  static_cast<uint16_t>(storedBits));
+    if (isPCM && flags & IsFloat)
+        Format.SetFormatTag(FormatTag::Float);
+    IsLittleEndian = flags & IsLittle;
+}
+
+// A count, then keys and values in UTF-8, each ended by a zero.
+void clCAFHandler::ParseInfoChunk(const XMem &body)
+{
+    if (body.size() < 4)
+        return;
+    std::string_view rest(reinterpret_cast<const char *>(body.data()) + 4, body.size() - 4);
+    const auto take = [&] {
+        const std::string_view text = rest.substr(0, rest.find('\0'));
+        rest.remove_prefix(std::min(text.size() + 1, rest.size()));
+        return PathFromOS(text);   // so that an edit gives back even what is no UTF-8
+    };
+    for (uint32_t left = ReadBigEndian(body.data()); left > 0 && !rest.empty(); --left) {
+        const XStr key = take(), value = take();
+        XStr name = key.Left(1).Upper() + key.Mid(2);
+        name.Replace(L"-sort", L" Sort", true);
+        if (!name.IsEmpty())
+            InfoTags.Add(name, value);
+    }
+}
+
+XMem BuildCAFInfoChunk(const NTag &tags)
+{
+    std::string entries;
+    uint32_t count = 0;
+    for (const STInternalTag &tag : tags.Tags) {
+        if (!tag.Data.empty())
+            continue;
+        XStr key = tag.Name.Left(1).Lower() + tag.Name.Mid(2);
+        key.Replace(L" Sort", L"-sort", true);
+        for (const XStr &text : {key, tag.Value})
+            entries += PathToOS(text.c_str()) + '\0';
+        ++count;
+    }
+    XMem body;
+    AppendBigEndian(body, count);
+    body.insert(body.end(), entries.begin(), entries.end());
+    return body;
+}

@@ -1,0 +1,182 @@
+#include "formats/speex/decoder.h"
+
+#include "tags/vorbis/ogg_comments.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <utility>
+
+namespace
+{
+
+constexpr const wchar_t *Corrupt = L"Error reading speex file, is corrupt?";
+
+STInternalTag ToField(const std::string &comment)
+{
+    const size_t equals = comment.find('=');
+    if (equals == comment.npos)
+        return {L"Comment", XStr::FromUTF8(comment), {}};
+    return {XStr::FromUTF8(comment.substr(0, equals)), XStr::FromUTF8(comment.substr(equals + 1)), {}};
+}
+
+void RemoveComments(VorbisComments &comments, const XStr &name)
+{
+    std::erase_if(comments.List,
+                  [&](const std::string &comment) { return ToField(comment).Name.Equals(name, true); });
+}
+
+}   // namespace
+
+const DecoderDescription &clDecoder_Speex::Describe() const
+{
+    static constexpr FileType decodes[] = {{L".spx", L"Speex"}};
+    static constexpr DecoderDescription description = {
+        .Description = L"Speex Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = {},
+        .PropertyElements =
+            L"Audio Quality\rEncoder\rEncoder Settings\rSample Count\rGapless\rID Tag\rContains",
+        .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
+        .IDTagOptions = {},
+        .Options = {},
+    };
+    return description;
+}
+
+void clDecoder_Speex::Rewind()
+{
+    ogg_packet packet;
+    const auto next = [&]() -> const ogg_packet & {
+        if (!packets_->Next(packet))
+            throw std::runtime_error(XStr(Corrupt).ToUTF8());
+        return packet;
+    };
+    packets_.emplace(input_);
+    decoder_.emplace(next());
+    next();
+    std::span<const uint8_t> bytes(packet.packet, static_cast<size_t>(packet.bytes));
+    comments_ = {};
+    hasComments_ = comments_.Read(bytes);
+    for (int extra = decoder_->Header().extra_headers; extra > 0; --extra)
+        next();
+}
+
+// The first granule position falls short of what was decoded up to it by the encoder's delay, unless it is
+// the last one too; that one tells the length.
+void clDecoder_Speex::ScanGranules()
+{
+    int64_t decoded = 0;
+    delay_ = stream_.Frames = 0;
+    for (ogg_packet packet; packets_->Next(packet);) {
+        decoded += decoder_->PacketSamples();
+        if (packet.granulepos <= 0)
+            continue;
+        if (stream_.Frames == 0 && !packet.e_o_s && decoded > packet.granulepos)
+            delay_ = decoded - packet.granulepos + decoder_->Lookahead();
+        stream_.Frames = std::min<int64_t>(packet.granulepos, decoded);
+    }
+}
+
+bool clDecoder_Speex::ReadHeader()
+try {
+    if (!input_.CanSeek())
+        return Fail(L"Error cannot decode internet data.", "Open");
+    Rewind();
+    ScanGranules();
+    const SpeexHeader &header = decoder_->Header();
+    stream_.Format.SetPCM(static_cast<uint16_t>(header.nb_channels), static_cast<uint32_t>(header.rate), 16);
+    stream_.BitRate = static_cast<int32_t>(std::min<int64_t>(
+        input_.GetSize() * 8 * header.rate / std::max<int64_t>(stream_.Frames, 1), INT32_MAX));
+    return true;
+} catch (const std::runtime_error &error) {
+    return Fail(XStr::FromUTF8(error.what()), "Open");
+}
+
+void clDecoder_Speex::ReadTags(NTag &tags, XStr &kinds)
+{
+    if (!hasComments_)
+        throw std::runtime_error("The comments of this Speex file are damaged.");
+    for (const std::string &comment : comments_.List)
+        if (!comment.empty())
+            tags.Tags.push_back(ToField(comment));
+    kinds = comments_.List.empty() ? L"" : L"Speex";
+}
+
+void clDecoder_Speex::FillProperties(NTag &properties)
+{
+    constexpr std::wstring_view prefix = L"Encoded with ";
+    const XStr vendor = XStr::FromAnsi(comments_.Vendor);
+    properties.Add(L"Audio Quality", L"Low (Lossy)");
+    if (!vendor.IsEmpty())
+        properties.Add(L"Encoder",
+                       vendor.StartsWith(prefix, true) ? vendor.Mid(std::ssize(prefix) + 1) : vendor);
+    properties.Add(L"Encoder Settings",
+                   XStr::Printf(L"%s Bit Rate %d kbps Compression",
+                                decoder_->Header().vbr ? L"Variable" : L"Constant", stream_.BitRate / 1000));
+    AddCommonProperties(properties, false);
+}
+
+bool clDecoder_Speex::PrepareToDecode()
+{
+    if (packets_->IsChained)
+        return Fail(L"Error several Speex streams in one file are not supported.", "Open");
+    if (stream_.Frames == 0)
+        return Fail(Corrupt, "Open");
+    if (packets_->IsCutShort)
+        TellMissingEnd();
+    toldDamage_ = false;
+    return Seek(0);
+}
+
+bool clDecoder_Speex::Decode(STQxAudioBlock &block)
+{
+    constexpr size_t enough = 1 << 15;
+    const int64_t channels = stream_.Format->nChannels;
+    samples_.clear();
+    for (ogg_packet packet; samples_.size() < enough && !(block.Last = !packets_->Next(packet));) {
+        const bool isWhole = decoder_->Decode(packet, samples_) && !packets_->HasGap;
+        if (!isWhole && !std::exchange(toldDamage_, true))
+            StdReportInfo(Corrupt, report_, "DecodeBlock");
+        const int64_t skipped = std::min(skip_, std::ssize(samples_) / channels);
+        samples_.erase(samples_.begin(), samples_.begin() + skipped * channels);
+        skip_ -= skipped;
+    }
+    block.Data = reinterpret_cast<uint8_t *>(samples_.data());
+    block.Length = static_cast<uint32_t>(samples_.size() * sizeof samples_[0]);
+    return true;
+}
+
+// Each frame is predicted from those before it, so only the way from the start is exact.
+bool clDecoder_Speex::Seek(int64_t frame)
+{
+    Rewind();
+    skip_ = delay_ + frame;
+    return true;
+}
+
+bool clDecoder_Speex::WriteTags(const XStr &path, NTag &tags)
+{
+    return UpdateTags(path, tags, 0, [&](XFile &file) {
+        UpdateOggComments(file, [&](VorbisComments &comments, OggCodec) {
+            for (const STInternalTag &tag : tags.Tags)
+                RemoveComments(comments, tag.Name);
+            for (const STInternalTag &tag : tags.Tags)
+                if (!tag.Name.IsEmpty() && !tag.Value.IsEmpty())
+                    comments.List.push_back((tag.Name + L"=" + tag.Value).ToUTF8());
+        });
+        return true;
+    });
+}
+
+bool clDecoder_Speex::DeleteTags(const XStr &path, const XStrList &names)
+{
+    return UpdateFile(path, "DeleteATag", [&](XFile &file) {
+        UpdateOggComments(file, [&](VorbisComments &comments, OggCodec) {
+            if (names.IsEmpty())
+                comments.List.clear();
+            for (const XStr &name : names)
+                RemoveComments(comments, name);
+        });
+        return true;
+    });
+}

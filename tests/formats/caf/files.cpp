@@ -1,0 +1,64 @@
+#include "support/damage.h"
+#include "support/module_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+static const std::string Noise = "ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.3:seed=1 -ac 2 ";
+
+TEST(CAF, GivesFFmpegsSamplesInEveryWidthAndByteOrder)
+{
+    ModuleFolder folder;
+    for (const std::string codec :
+         {"s8", "s16be", "s16le", "s24be", "s24le", "s32be", "s32le", "f32be", "f32le", "f64be", "f64le"}) {
+        folder.Run(Noise + "-c:a pcm_" + codec + " in.caf");
+        ASSERT_TRUE(folder.Convert("in.caf", "out.wav", L"Wave")) << codec << folder.TakeErrors();
+        EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("in.caf")) << codec;
+    }
+    const XMem all = folder.Decode("in.caf");
+    EXPECT_TRUE(folder.Decode("in.caf", 100, 900, 5) == XMem(all.begin() + 105 * 16, all.begin() + 900 * 16));
+
+    folder.Run(Noise + "-c:a alac in.caf");
+    EXPECT_FALSE(folder.Convert("in.caf", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("Only uncompressed CAF files are supported."));
+}
+
+TEST(CAF, TagsChangeAndTheAudioStays)
+{
+    ModuleFolder folder;
+    // Written to a pipe, the audio chunk has no size.
+    folder.Run(Noise + "-bitexact -f caf - > open.caf; " + Noise +
+               "-metadata artist=Them -metadata title=Old tagged.caf; cp open.caf front.caf");
+    const std::string audio = folder.Hash("open.caf");
+    NTag tags;
+    tags.Add(L"Title", L"A much longer title, für alle");
+    for (const std::string name : {"open.caf", "tagged.caf", "front.caf"}) {
+        folder.Choose(L"Tagging\\CAFInfoPos", name == "front.caf");
+        ASSERT_TRUE(folder.WriteTags(name, tags)) << folder.TakeErrors();
+        EXPECT_EQ(
+            folder.Run("ffprobe -v error -show_entries format_tags=title -of default=nw=1:nk=1 " + name),
+            "A much longer title, für alle\n");
+        EXPECT_EQ(folder.Hash(name), audio) << name;
+    }
+    ASSERT_TRUE(folder.DeleteTags("tagged.caf", {L"title"}));
+    EXPECT_EQ(folder.ReadTags("tagged.caf").GetValue(L"Artist"), L"Them");
+    EXPECT_FALSE(folder.ReadTags("tagged.caf").Contains(L"Title"));
+
+    folder.Run("head -c 9000 tagged.caf > cut.caf; cp cut.caf before; touch empty.caf");
+    EXPECT_FALSE(folder.WriteTags("cut.caf", tags) || folder.WriteTags("empty.caf", tags));
+    folder.Run("cmp cut.caf before");
+}
+
+TEST(CAF, SurvivesAnyDamage)
+{
+    ModuleFolder folder;
+    folder.Run(Noise + "-t 0.01 -metadata title=Song in.caf");
+    const XMem whole = folder.Read("in.caf");
+    std::mt19937 random(1);
+    for (int i = 0; i < 300; ++i) {
+        folder.Write("bad.caf", Damaged(whole, random));
+        folder.Convert("bad.caf", "out.wav", L"Wave");
+        folder.TakeErrors();
+    }
+}

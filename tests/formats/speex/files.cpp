@@ -1,0 +1,59 @@
+#include "support/damage.h"
+#include "support/module_folder.h"
+
+static void Encode(const ModuleFolder &folder, const std::string &format, const std::string &options,
+                   int seconds = 12)
+{
+    folder.Run("sox -n " + format + " -b 16 in.wav synth " + std::to_string(seconds) +
+               ".013 pinknoise vol 0.3; speexenc --quiet " + options + " in.wav in.spx");
+}
+
+TEST(Speex, GivesSpeexdecsSamplesInAllModes)
+{
+    ModuleFolder folder;
+    const std::pair<const char *, const char *> cases[] = {
+        {"-r 8000 -c 1", "-n"}, {"-r 16000 -c 2", "-w --vbr"}, {"-r 32000 -c 1", "-u --nframes 3"}};
+    for (const auto &[format, options] : cases) {
+        Encode(folder, format, options);
+        folder.Run("speexdec --quiet in.spx theirs.raw; cp in.spx in.ogg");
+        const XMem ours = folder.Decode("in.spx"), theirs = folder.Read("theirs.raw");
+        EXPECT_EQ(ours.size(), theirs.size()) << options;
+        EXPECT_TRUE(ours == theirs) << options;
+        EXPECT_TRUE(folder.Decode("in.ogg") == ours) << options;
+    }
+    const XMem all = folder.Decode("in.spx");
+    EXPECT_TRUE(folder.Decode("in.spx", 100000, 200001, 5) ==
+                XMem(all.begin() + 100005 * 2, all.begin() + 200001 * 2));
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+}
+
+TEST(Speex, TagsChangeAndTheAudioStays)
+{
+    ModuleFolder folder;
+    Encode(folder, "-r 8000 -c 1", "--title Old --author Them", 2);
+    const XMem audio = folder.Decode("in.spx");
+    NTag tags;
+    tags.Add(L"Title", XStr(std::wstring(70000, L'x')));
+    ASSERT_TRUE(folder.WriteTags("in.spx", tags)) << folder.TakeErrors();
+    EXPECT_EQ(folder.Run("/usr/bin/python3 -c 'import mutagen; f = mutagen.File(\"in.spx\"); print([len(t) "
+                         "for t in f[\"title\"]], f[\"author\"])'"),
+              "[70000] ['Them']\n");
+    ASSERT_TRUE(folder.DeleteTags("in.spx"));
+    EXPECT_TRUE(folder.ReadTags("in.spx").Tags.empty());
+    EXPECT_TRUE(folder.Decode("in.spx") == audio);
+}
+
+TEST(Speex, SurvivesAnyDamageAndRefusesToDropAChainedStream)
+{
+    ModuleFolder folder;
+    Encode(folder, "-r 8000 -c 2", "", 3);
+    folder.Run("cat in.spx in.spx > chained.spx");
+    EXPECT_FALSE(folder.Convert("chained.spx", "out.wav", L"Wave"));
+    const XMem whole = folder.Read("in.spx");
+    std::mt19937 random(1);
+    for (int i = 0; i < 100; ++i) {
+        folder.Write("bad.spx", Damaged(whole, random));
+        folder.Convert("bad.spx", "out.wav", L"Wave");
+        folder.TakeErrors();
+    }
+}
