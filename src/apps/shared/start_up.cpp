@@ -62,8 +62,8 @@ std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIden
 {
     SetAppName(identity.DisplayName);
     HandleVersionQueryArgs(argc, argv);
-    // Not created here: the first start of the windows seeds a folder only when it is new.
-    SetAppFolder(identity.Folder, false);
+    // A worker in a terminal needs the folder for its counters. One that is seeded must be new to the windows.
+    SetAppFolder(identity.Folder, !identity.SeedFolder);
     // A worker inherits the settings of the window process that started it.
     UseSettings(false);
 
