@@ -62,7 +62,8 @@ std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIden
 {
     SetAppName(identity.DisplayName);
     HandleVersionQueryArgs(argc, argv);
-    // A worker in a terminal needs the folder for its counters. One that is seeded must be new to the windows.
+    // A worker in a terminal needs the folder for its counters. One that is seeded must be new to the
+    // windows.
     SetAppFolder(identity.Folder, !identity.SeedFolder);
     // A worker inherits the settings of the window process that started it.
     UseSettings(false);
