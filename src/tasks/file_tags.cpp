@@ -45,7 +45,7 @@ static NTag PicturesOf(const NTag &tags)
     return pictures;
 }
 
-bool EditFileTags(const XStr &path, const NTag &before, const NTag &after, const STNStdReport &report)
+TagChanges CompareTags(const NTag &before, const NTag &after)
 {
     // Pictures are told apart by numbers that change with any of them, so they go together.
     const bool samePictures = PicturesOf(before).Tags == PicturesOf(after).Tags;
@@ -58,7 +58,18 @@ bool EditFileTags(const XStr &path, const NTag &before, const NTag &after, const
     for (const STInternalTag &element : before.Tags)
         if (IsAlbumArtName(element.Name) ? !samePictures : !after.Contains(element.Name))
             removed.Add(element.Name);
+    return {std::move(changed), std::move(removed)};
+}
+
+bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdReport &report)
+{
     return ChangeInCopy(path, report, [&](clQxDecoder &format, const XStr &copy) {
-        return (removed.IsEmpty() || format.DeleteATag(copy, removed)) && format.WriteTags(copy, changed);
+        return (changes.Removed.IsEmpty() || format.DeleteATag(copy, changes.Removed)) &&
+               format.WriteTags(copy, changes.Written);
     });
+}
+
+bool EditFileTags(const XStr &path, const NTag &before, const NTag &after, const STNStdReport &report)
+{
+    return ChangeFileTags(path, CompareTags(before, after), report);
 }
