@@ -23,11 +23,6 @@
 
 constexpr int coverSide = 144;
 
-static bool offersPicture(const QMimeData *data)
-{
-    return kl_albumArtAvailable(data) || !kl_albumArtGetWebLink(data).IsEmpty();
-}
-
 CDRipperAlbumArtControl::CDRipperAlbumArtControl()
 {
     setObjectName("albumArt");

@@ -86,6 +86,11 @@ XStr kl_albumArtGetWebLink(const QMimeData *data)
     return link.StartsWith(L"http://", true) || link.StartsWith(L"https://", true) ? link : XStr();
 }
 
+bool offersPicture(const QMimeData *data)
+{
+    return kl_albumArtAvailable(data) || !kl_albumArtGetWebLink(data).IsEmpty();
+}
+
 void choosePictureFile(QWidget *parent, const XStr &startFolder, std::function<void(XMem)> chosen)
 {
     const FileDialogOptions options{

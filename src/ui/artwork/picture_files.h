@@ -14,6 +14,7 @@ bool kl_albumArtAvailable(const QMimeData *data);   // an image, or a file that 
 XMem kl_albumArtGetData(const QMimeData *data);
 // A text or link that begins with "http://", "https://" or "www." (which gets "https://"); else empty.
 XStr kl_albumArtGetWebLink(const QMimeData *data);
+bool offersPicture(const QMimeData *data);   // itself, or by such a link
 
 // Regular files of a limited size only. Otherwise nothing, with the reason.
 std::optional<XMem> readPictureFile(const XStr &path, XStr *reason = nullptr);

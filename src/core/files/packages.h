@@ -1,0 +1,12 @@
+#pragma once
+
+#include <algorithm>
+#include <string_view>
+
+// Whether a folder is a program or a plug-in, whose sounds are no part of a music collection.
+inline bool isPackage(std::wstring_view folder)
+{
+    constexpr std::wstring_view endings[] = {L".app",       L".AppDir", L".bundle",
+                                             L".framework", L".lv2",    L".vst3"};
+    return std::ranges::any_of(endings, [&](std::wstring_view ending) { return folder.ends_with(ending); });
+}

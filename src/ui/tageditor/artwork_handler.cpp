@@ -1,0 +1,190 @@
+#include "ui/tageditor/artwork_handler.h"
+
+#include "core/files/paths.h"
+#include "ui/artwork/cover_search.h"
+#include "ui/artwork/download_sheet.h"
+#include "ui/artwork/images.h"
+#include "ui/artwork/picture_files.h"
+#include "ui/artwork/type_chooser.h"
+#include "ui/artwork/viewer.h"
+#include "ui/models/text.h"
+#include "ui/tageditor/failure_sheet.h"
+#include "ui/tageditor/picture_cells.h"
+#include "ui/tageditor/state/context.h"
+#include "ui/tageditor/state/picture_commands.h"
+#include "ui/toolkit/drop_target.h"
+#include "ui/toolkit/icons.h"
+#include "ui/toolkit/table_view.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QMenu>
+
+ZKTEditArtworkHandler::ZKTEditArtworkHandler(ZKTEditTagsCtx &context, ZKTTableView *table)
+    : QObject(table), context_(context), table_(table)
+{
+    TagTableModel *const rows = &context.tags();
+    connect(rows, &TagTableModel::modelReset, this, [this, rows] { addCells(0, rows->rowCount() - 1); });
+    connect(rows, &TagTableModel::rowsInserted, this,
+            [this](const QModelIndex &, int first, int last) { addCells(first, last); });
+    new QXDropTarget(
+        table->viewport(),
+        [](const QMimeData *data) { return !QApplication::activeModalWidget() && offersPicture(data); },
+        [this](const QMimeData *data) { pasteArtworkFrom(data); });
+}
+
+void ZKTEditArtworkHandler::addCells(int firstRow, int lastRow)
+{
+    TagTableModel &rows = context_.tags();
+    for (int row = std::max(firstRow, rows.rowArtworkBase()); row <= lastRow; ++row) {
+        const QXArtworkElem &picture = *rows.pictureAt(row);
+        const QPersistentModelIndex cell = rows.index(row, TagTableModel::ValueColumn);
+        table_->setIndexWidget(rows.index(row, TagTableModel::NameColumn), new PictureThumbnail(picture));
+        if (picture.isDifferentArtworks()) {
+            table_->setIndexWidget(cell, differentPicturesNote(picture));
+            continue;
+        }
+        auto *const details = new PictureDetails(picture);
+        table_->setIndexWidget(cell, details);
+        connect(details, &PictureDetails::typeChosen, this,
+                [&rows, cell](const XStr &type) { rows.setPictureType(cell.row(), type); });
+        connect(details, &PictureDetails::showRequested, this,
+                [this, cell] { showItemFullSize(cell.row()); });
+        connect(details, &PictureDetails::saveRequested, this, [this, cell] {
+            if (const QXArtworkElem *const shown = context_.tags().pictureAt(cell.row()))
+                savePictureAs(table_, *shown, startFolder());
+        });
+    }
+}
+
+void ZKTEditArtworkHandler::addCommandsTo(QMenu *menu)
+{
+    const auto add = [&](const char *name, const QString &text, const char *iconName, bool enabled,
+                         std::function<void()> command) {
+        QAction *const action = menu->addAction(icon(iconName), text, this, std::move(command));
+        action->setObjectName(name);
+        action->setEnabled(enabled);
+    };
+    const auto clipboard = [] { return QApplication::clipboard()->mimeData(); };
+    const bool hasPictures = !context_.tags().pictures().empty();
+    add("addArt", "&Add Artwork…", "image", true, [this] { addArtwork(); });
+    add("pasteArt", "&Paste Artwork", "clipboard", offersPicture(clipboard()),
+        [this, clipboard] { pasteArtworkFrom(clipboard()); });
+    add("searchArt", "&Search Artwork Online…", "search", CDRipperChooseAlbumArt::dialogAvailable(),
+        [this] { getFromInternet(); });
+    menu->addSeparator();
+    add("importFolderArt", "&Import Folder.jpg", "box-arrow-in-down", true, [this] { importFolderJPG(); });
+    add("exportFolderArt", "&Export Folder.jpg", "box-arrow-up", hasPictures, [this] { exportFolderJPG(); });
+    QMenu *const sizes = menu->addMenu(icon("arrows-angle-contract"), "Resi&ze Artwork");
+    sizes->setEnabled(hasPictures);
+    addResizeCommandsTo(sizes);
+    menu->addSeparator();
+    add("clearArt", "&Remove All Artwork", "trash", hasPictures, [this] { context_.tags().clearPictures(); });
+}
+
+void ZKTEditArtworkHandler::addResizeCommandsTo(QMenu *menu)
+{
+    const auto add = [&](const QString &text, int pixels, int kilobytes) {
+        menu->addAction(text, this, [=, this] { resizeArtToFitInPixels(pixels, kilobytes); })
+            ->setObjectName(text);
+    };
+    for (const int pixels : {300, 500, 600, 800, 1000, 1500})
+        add(QString("%1 x %1").arg(pixels), pixels, 0);
+    menu->addSeparator();
+    for (const int kilobytes : {100, 200, 300, 500, 1000})
+        add(QString("%1 KB").arg(kilobytes), 0, kilobytes);
+}
+
+XStr ZKTEditArtworkHandler::startFolder() const
+{
+    return GetParentFolder(context_.firstShownFile().url);
+}
+
+void ZKTEditArtworkHandler::showItemFullSize(int row)
+{
+    if (const QXArtworkElem *const picture = context_.tags().pictureAt(row);
+        picture && !picture->content().empty())
+        ZKTShowArtwork::show(*picture, table_);
+}
+
+void ZKTEditArtworkHandler::addArtFromData(XMem bytes, const XStr &type)
+{
+    std::optional<XMem> picture = pictureForTag(std::move(bytes));
+    if (!picture)
+        return showImageLoadError(table_);
+    table_->commitEdit();
+    context_.tags().addPicture({type, {}, std::move(*picture)});
+    table_->selectRows({context_.tags().rowCount() - 1});
+    table_->scrollToBottom();
+}
+
+void ZKTEditArtworkHandler::addWithChosenType(XMem bytes)
+{
+    pickAlbumArtType(table_, context_.tags().pictures(),
+                     [this, bytes = std::move(bytes)](const XStr &type) { addArtFromData(bytes, type); });
+}
+
+void ZKTEditArtworkHandler::addArtwork()
+{
+    pickAlbumArtType(table_, context_.tags().pictures(), [this](const XStr &type) {
+        choosePictureFile(table_, startFolder(),
+                          [this, type](XMem bytes) { addArtFromData(std::move(bytes), type); });
+    });
+}
+
+void ZKTEditArtworkHandler::pasteArtworkFrom(const QMimeData *data)
+{
+    if (XMem bytes = kl_albumArtGetData(data); !bytes.empty())
+        return addWithChosenType(std::move(bytes));
+    if (const XStr link = kl_albumArtGetWebLink(data); !link.IsEmpty())
+        pickAlbumArtType(table_, context_.tags().pictures(), [this, link](const XStr &type) {
+            downloadPicture(table_, link,
+                            [this, type](XMem bytes) { addArtFromData(std::move(bytes), type); });
+        });
+}
+
+void ZKTEditArtworkHandler::getFromInternet()
+{
+    std::vector<CDRipperChooseAlbumArtData> existing;
+    for (const QXArtworkElem &picture : context_.tags().pictures())
+        if (!picture.content().empty())
+            existing.push_back({picture.content(), ("Existing " + toQ(picture.artDescription)).trimmed()});
+    auto *const search = new CDRipperChooseAlbumArt;
+    search->setSearchTag(context_.firstShownFile().metadata);
+    search->setForcedItems(std::move(existing));
+    search->beginWithCompletionHandler(table_, [this, search](int result) {
+        if (result == 1 && search->selected())
+            addWithChosenType(search->selected()->data);
+    });
+}
+
+void ZKTEditArtworkHandler::importFolderJPG()
+{
+    context_.workOnShownFiles(
+        [](EditStates files) {
+            return importFolderPictures(files, [](const XStr &path) { return readPictureFile(path); });
+        },
+        [this](bool isFound) {
+            if (!isFound)
+                tell(table_, "No matching artwork files found.");
+        });
+}
+
+void ZKTEditArtworkHandler::exportFolderJPG()
+{
+    const auto failures = std::make_shared<XStrList>();
+    context_.workOnShownFiles(
+        [failures](EditStates files) {
+            *failures = exportFolderPictures(files);
+            return false;
+        },
+        [this, failures](bool) {
+            if (!failures->IsEmpty())
+                showFailures(table_, "Some of the pictures could not be saved:", toQ(failures->Join(L"\n")));
+        });
+}
+
+void ZKTEditArtworkHandler::resizeArtToFitInPixels(int pixels, int kilobytes)
+{
+    context_.workOnShownFiles([=](EditStates files) { return resizePictures(files, pixels, kilobytes); });
+}

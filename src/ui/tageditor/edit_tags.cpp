@@ -1,0 +1,388 @@
+#include "ui/tageditor/edit_tags.h"
+
+#include "core/files/paths.h"
+#include "ui/models/text.h"
+#include "ui/tageditor/artwork_handler.h"
+#include "ui/tageditor/failure_sheet.h"
+#include "ui/tageditor/tag_delegate.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/icons.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/message_panels.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/sheets.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QHeaderView>
+#include <QMenu>
+#include <QPushButton>
+#include <QShortcut>
+#include <QStackedWidget>
+#include <QToolButton>
+
+namespace
+{
+
+using Phase = ZKTEditTagsCtx::Phase;
+
+class ZKTEditTagsWrite : public QXPleaseWaitDialog
+{
+public:
+    explicit ZKTEditTagsWrite(ZKTEditTagsCtx &context) : context_(context) { setMessage("Updating Tags"); }
+
+private:
+    bool showCancel() const override { return true; }
+    void onCancel() override { context_.cancelUpdate(); }
+
+    ZKTEditTagsCtx &context_;
+};
+
+QString countFiles(size_t count)
+{
+    return count == 1 ? "1 file" : QString("%1 files").arg(count);
+}
+
+// Names beside values. The first column is as wide as a picture, or as the names need.
+ZKTTableView *makeTable(const char *name, const QString &accessibleName, QAbstractItemModel *model)
+{
+    auto *const table = new ZKTTableView(name, accessibleName);
+    table->setModel(model);
+    table->setSelectionMode(QAbstractItemView::SingleSelection);
+    table->setRowLines(true);
+    table->horizontalHeader()->hide();
+    const auto fitNames = [table] {
+        table->resizeColumnToContents(0);
+        table->setColumnWidth(0, std::clamp(table->columnWidth(0), scaled(150), scaled(240)));
+    };
+    QObject::connect(model, &QAbstractItemModel::modelReset, table, fitNames);
+    QObject::connect(model, &QAbstractItemModel::dataChanged, table, fitNames);
+    return table;
+}
+
+}   // namespace
+
+ZKTEditTags *ZKTEditTags::beginWithFiles(const XStrList &filesOrFolders,
+                                         std::shared_ptr<ZKTEditTagsDelegate> delegate)
+{
+    const auto editor = std::make_shared<ZKTEditTags>(filesOrFolders, std::move(delegate));
+    ZKTPanelHostBase *const window = ZKTPanelHostBase::newWindow();
+    window->suppressReturnToLauncher = true;
+    window->setCurrentPanel(editor);
+    window->bringToFront();
+    return editor.get();
+}
+
+ZKTEditTags::ZKTEditTags(const XStrList &filesOrFolders, std::shared_ptr<ZKTEditTagsDelegate> delegate)
+    : context_(filesOrFolders, std::move(delegate)), pages_(new QStackedWidget), editorPage_(new QWidget),
+      noFilesPage_(new FWMessageView("No supported audio files selected to edit tags.")),
+      waitPage_(new QXPleaseWaitDialog), writePage_(new ZKTEditTagsWrite(context_))
+{
+    QVBoxLayout *const column = columnLayout(editorPage_, 0, 0);
+    column->addWidget(makeToolbar());
+    column->addWidget(makeTables(), 1);
+    column->addWidget(makeFooter());
+    for (QWidget *page : std::initializer_list<QWidget *>{waitPage_, editorPage_, noFilesPage_, writePage_})
+        pages_->addWidget(page);
+    columnLayout(this)->addWidget(pages_);
+    addShortcuts();
+
+    waitPage_->setMessage("Reading ID Tags");
+    connect(&context_, &ZKTEditTagsCtx::filesLoaded, this, &ZKTEditTags::onInfoLoaded);
+    connect(&context_, &ZKTEditTagsCtx::changed, this, &ZKTEditTags::refresh);
+}
+
+// The views go before the models that they show.
+ZKTEditTags::~ZKTEditTags()
+{
+    context_.disconnect(this);
+    delete pages_;
+}
+
+QWidget *ZKTEditTags::makeToolbar()
+{
+    auto *const toolbar = new Toolbar;
+    tagsTab_ = toolButton("tags", "&Tags", "tags");
+    infoTab_ = toolButton("info", "&Info", "info-circle");
+    for (QAbstractButton *tab : {tagsTab_, infoTab_}) {
+        tab->setCheckable(true);
+        toolbar->row()->addWidget(tab);
+        connect(tab, &QAbstractButton::clicked, this, [this, tab] { selectTab(tab == infoTab_); });
+    }
+
+    multiItemPicker_ = new QComboBox;
+    multiItemPicker_->setObjectName("picker");
+    multiItemPicker_->setAccessibleName("Files to edit");
+    multiItemPicker_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    multiItemPicker_->setMinimumWidth(scaled(220));
+    multiItemPicker_->setMaxVisibleItems(20);
+    connect(multiItemPicker_, &QComboBox::activated, this,
+            [this](int item) { showFiles([&] { context_.setSingleEdit(item - 1); }); });
+    const auto stepButton = [this](const char *name, const QString &text, const char *iconName,
+                                   int direction) {
+        QToolButton *const button = iconButton(name, text, iconName);
+        button->setShortcut(Qt::CTRL | (direction < 0 ? Qt::Key_PageUp : Qt::Key_PageDown));
+        connect(button, &QToolButton::clicked, this,
+                [this, direction] { showFiles([&] { context_.step(direction); }); });
+        return button;
+    };
+    filePicker_ = new QWidget;
+    QHBoxLayout *const row = rowLayout(filePicker_, 0, 4);
+    row->addWidget(stepButton("previous", "Previous File", "chevron-left", -1));
+    row->addWidget(multiItemPicker_);
+    row->addWidget(stepButton("next", "Next File", "chevron-right", 1));
+
+    toolbar->row()->addStretch();
+    toolbar->row()->addWidget(filePicker_);
+    toolbar->row()->addWidget(helpButton(panelHelpURL()));
+    return toolbar;
+}
+
+QWidget *ZKTEditTags::makeTables()
+{
+    mainTable_ = makeTable("mainTable", "Tags", &context_.tags());
+    mainTable_->setItemDelegate(new TagDelegate(context_.tags(), mainTable_));
+    mainTable_->setRowsGrow(true);
+    mainTable_->editEnterToNextRow = true;
+    mainTable_->setEditTriggers(mainTable_->editTriggers() | QAbstractItemView::AnyKeyPressed);
+    mainTable_->setEmptyMessage("images", "Drop a picture here to add it.");
+    mainTable_->setContextMenuPolicy(Qt::CustomContextMenu);
+    artworkHandler_ = new ZKTEditArtworkHandler(context_, mainTable_);
+    connect(mainTable_, &ZKTTableView::deleteRequested, this, [this] { removeRow(selectedRow()); });
+    connect(mainTable_, &ZKTTableView::newRequested, this, &ZKTEditTags::addField);
+    connect(mainTable_, &ZKTTableView::returnPressed, this, [this] { openRow(selectedRow()); });
+    connect(mainTable_, &ZKTTableView::doubleClicked, this, [this](const QModelIndex &cell) {
+        if (!(cell.flags() & Qt::ItemIsEditable))
+            openRow(cell.row());
+    });
+    connect(mainTable_, &QWidget::customContextMenuRequested, this, &ZKTEditTags::showContextMenu);
+    connect(mainTable_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            &ZKTEditTags::refresh);
+
+    infoTable_ = makeTable("infoTable", "Properties", &context_.info());
+    infoTable_->setEmptyMessage("info-circle", "No properties could be read.");
+    tabs_ = new QStackedWidget;
+    tabs_->addWidget(mainTable_);
+    tabs_->addWidget(infoTable_);
+    return tabs_;
+}
+
+QWidget *ZKTEditTags::makeFooter()
+{
+    auto *const footer = new Footer(Metrics::tableMargin);
+    auto *const menu = new QMenu(footer);
+    menu->setObjectName("actionsMenu");
+    connect(menu, &QMenu::aboutToShow, this, [this, menu] { fillActionsMenu(menu); });
+    add_ = iconButton("add", context_.albumArtOnly() ? "Add Artwork" : "Add Field", "plus-lg");
+    remove_ = iconButton("remove", "Remove", "dash-lg");
+    actions_ = menuButton("actions", "Artwork and More", menu);
+    for (QWidget *button : {add_, remove_, actions_})
+        footer->addLeading(button);
+    cancel_ = pushButton("close", "Cancel");
+    apply_ = pushButton("apply", "&Apply");
+    QPushButton *const ok = primaryButton("ok", "&OK");
+    footer->buttons()->addButton(cancel_, QDialogButtonBox::RejectRole);
+    footer->buttons()->addButton(apply_, QDialogButtonBox::ApplyRole);
+    footer->buttons()->addButton(ok, QDialogButtonBox::AcceptRole);
+
+    connect(add_, &QAbstractButton::clicked, this, &ZKTEditTags::addField);
+    connect(remove_, &QAbstractButton::clicked, this, [this] { removeRow(selectedRow()); });
+    connect(cancel_, &QAbstractButton::clicked, this, &ZKTEditTags::panelCancel);
+    connect(apply_, &QAbstractButton::clicked, this, [this] { beginUpdate(false); });
+    connect(ok, &QAbstractButton::clicked, this, [this] { beginUpdate(true); });
+    return footer;
+}
+
+void ZKTEditTags::addShortcuts()
+{
+    new QShortcut(QKeySequence("Ctrl+W"), this, this, [this] { panelCancel(); });
+    new QShortcut(QKeySequence::Save, this, this, [this] { beginUpdate(false); });
+    new QShortcut(QKeySequence::HelpContents, this, this, [this] { host()->showHelp(); });
+    new QShortcut(
+        QKeySequence::Paste, mainTable_, this,
+        [this] { artworkHandler_->pasteArtworkFrom(QApplication::clipboard()->mimeData()); },
+        Qt::WidgetShortcut);
+}
+
+QString ZKTEditTags::panelName() const
+{
+    return context_.files().size() == 1 ? toQ(GetFileName(context_.files()[0].url)) : "Edit Tags";
+}
+
+void ZKTEditTags::onInfoLoaded()
+{
+    QStringList items{countFiles(context_.files().size())};
+    for (const ZKTEditTagsIntermediate &file : context_.files())
+        items << toQ(GetFileName(file.url));
+    multiItemPicker_->addItems(items);
+    filePicker_->setVisible(context_.files().size() > 1);
+
+    const bool isReadOnly = context_.IDTagsReadOnly();
+    for (QWidget *tab : {tagsTab_, infoTab_})
+        tab->setVisible(!isReadOnly && !context_.albumArtOnly());
+    for (QWidget *control : {add_, remove_, actions_, cancel_, apply_})
+        control->setVisible(!isReadOnly);
+    tabs_->setCurrentWidget(isReadOnly ? infoTable_ : mainTable_);
+    waitPage_->setMessage("One moment please...");
+    if (host())
+        host()->panelNameChanged();
+}
+
+void ZKTEditTags::refresh()
+{
+    const Phase phase = context_.phase();
+    QWidget *const page = phase == Phase::Editing   ? editorPage_
+                          : phase == Phase::NoFiles ? noFilesPage_
+                          : phase == Phase::Writing ? writePage_
+                                                    : waitPage_;
+    if (page != pages_->currentWidget()) {
+        pages_->setCurrentWidget(page);
+        (page == editorPage_ ? tabs_->currentWidget() : page)->setFocus();
+    }
+    const bool showsTags = tabs_->currentWidget() == mainTable_;
+    tagsTab_->setChecked(showsTags);
+    infoTab_->setChecked(!showsTags);
+    multiItemPicker_->setCurrentIndex(context_.singleEdit() + 1);
+    add_->setEnabled(showsTags);
+    remove_->setEnabled(showsTags && selectedRow() >= 0);
+    actions_->setEnabled(showsTags);
+}
+
+void ZKTEditTags::selectTab(bool info)
+{
+    mainTable_->commitEdit();
+    tabs_->setCurrentWidget(info ? infoTable_ : mainTable_);
+    refresh();
+}
+
+// The field that was selected stays so.
+void ZKTEditTags::showFiles(const std::function<void()> &choose)
+{
+    mainTable_->commitEdit();
+    const TagTableModel &rows = context_.tags();
+    const XStr field = rows.entryAt(selectedRow()) ? rows.entryAt(selectedRow())->name : XStr();
+    choose();
+    if (const int row = rows.findEntry(field); row >= 0)
+        mainTable_->setCurrentIndex(rows.index(row, TagTableModel::ValueColumn));
+}
+
+int ZKTEditTags::selectedRow() const
+{
+    return mainTable_->selectedRows().value(0, -1);
+}
+
+void ZKTEditTags::addField()
+{
+    mainTable_->commitEdit();
+    if (context_.albumArtOnly())
+        artworkHandler_->addArtwork();
+    else
+        mainTable_->beginEdit(context_.tags().addNewEntry(), TagTableModel::NameColumn);
+}
+
+void ZKTEditTags::removeRow(int row)
+{
+    mainTable_->commitEdit();
+    context_.tags().tryRemoveRow(row);
+}
+
+void ZKTEditTags::openRow(int row)
+{
+    if (context_.tags().entryAt(row))
+        mainTable_->beginEdit(row, TagTableModel::ValueColumn);
+    else
+        artworkHandler_->showItemFullSize(row);
+}
+
+void ZKTEditTags::showContextMenu(const QPoint &position)
+{
+    const int row = mainTable_->rowsForContextMenu(position).value(0, -1);
+    if (row < 0)
+        return;
+    auto *const menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    const bool isField = context_.tags().entryAt(row) != nullptr;
+    menu->addAction(icon(isField ? "pencil" : "eye"), isField ? "Edit" : "Show", this,
+                    [this, row] { openRow(row); });
+    menu->addAction(icon("dash-lg"), "Remove", this, [this, row] { removeRow(row); });
+    menu->popup(mainTable_->viewport()->mapToGlobal(position));
+}
+
+void ZKTEditTags::fillActionsMenu(QMenu *menu)
+{
+    mainTable_->commitEdit();
+    qDeleteAll(menu->findChildren<QMenu *>(Qt::FindDirectChildrenOnly));
+    menu->clear();
+    artworkHandler_->addCommandsTo(menu);
+    if (context_.albumArtOnly())
+        return;
+    menu->addAction(icon("eraser"), "&Clear Metadata…", this, &ZKTEditTags::askToClearMeta)
+        ->setObjectName("clearMeta");
+    menu->addAction(icon("trash"), "Remove All &Tags…", this, &ZKTEditTags::askToDeleteAll)
+        ->setObjectName("deleteAll");
+}
+
+void ZKTEditTags::askToClearMeta()
+{
+    ask(this, QString("Clear the metadata of %1?").arg(countFiles(context_.files().size())),
+        "Every text field is removed when you apply the changes. Artwork stays.", "Clear",
+        [this](bool accepted) {
+            if (accepted)
+                context_.clearMeta();
+        });
+}
+
+void ZKTEditTags::askToDeleteAll()
+{
+    ask(this, QString("Remove all tags of %1?").arg(countFiles(context_.shownCount())),
+        "Text, artwork and what other programs have stored there is removed when you apply the changes.",
+        "Remove", [this](bool accepted) {
+            if (accepted)
+                context_.tags().deleteAllEntries();
+        });
+}
+
+void ZKTEditTags::beginUpdate(bool closeWhenDone)
+{
+    mainTable_->commitEdit();
+    const auto finish = [this, closeWhenDone](const TagWriteResult &result) {
+        if (!result.failures.empty())
+            showFailures(this, "Some of the files could not be updated:", toQ(result.describeFailures()));
+        else if (result.isComplete() && closeWhenDone && host())
+            host()->closeWithoutAsking();
+    };
+    if (context_.edited())
+        context_.beginUpdate(finish);
+    else
+        finish({});
+}
+
+bool ZKTEditTags::panelShouldClose()
+{
+    if (isAskingToSave_ || context_.phase() == Phase::Writing || context_.phase() == Phase::Working)
+        return false;
+    mainTable_->commitEdit();
+    if (!context_.edited())
+        return true;
+    isAskingToSave_ = true;
+    choose(this, "Save changes?", {}, {"Yes", "No", "Cancel"}, [this](int choice) {
+        isAskingToSave_ = false;
+        if (choice == 0)
+            beginUpdate(true);
+        else if (choice == 1)
+            host()->closeWithoutAsking();
+    });
+    return false;
+}
+
+void ZKTEditTags::panelCancel()
+{
+    if (context_.phase() == Phase::Writing)
+        context_.cancelUpdate();
+    else
+        host()->close();
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "ui/tageditor/state/context.h"
+#include "ui/toolkit/panel.h"
+
+class QAbstractButton;
+class QComboBox;
+class QMenu;
+class QStackedWidget;
+class QXPleaseWaitDialog;
+class ZKTEditArtworkHandler;
+class ZKTTableView;
+
+// The tag editor: the tags and pictures of one file or of many, in a window of its own.
+class ZKTEditTags : public ZKTPanel
+{
+public:
+    // Folders stand for the audio files in and below them. The editor lives until its window closes.
+    static ZKTEditTags *beginWithFiles(const XStrList &filesOrFolders,
+                                       std::shared_ptr<ZKTEditTagsDelegate> delegate = {});
+
+    ZKTEditTags(const XStrList &filesOrFolders, std::shared_ptr<ZKTEditTagsDelegate> delegate);
+    ~ZKTEditTags() override;
+
+    ZKTEditTagsCtx &context() { return context_; }
+
+    QString panelName() const override;
+    QString panelHelpURL() const override { return "tags"; }
+    QString panelSizeClass() const override { return "tag-editor"; }
+    QSize panelMinSize() const override { return {520, 320}; }
+    QSize panelPreferredSize() const override { return {640, 600}; }
+    bool panelHasMenuBar() const override { return false; }
+    bool panelIsWorking() const override { return context_.edited(); }   // so that quitting asks
+    bool panelShouldClose() override;
+    void panelCancel() override;
+
+private:
+    QWidget *makeToolbar();
+    QWidget *makeTables();
+    QWidget *makeFooter();
+    void addShortcuts();
+    void onInfoLoaded();
+    void refresh();
+
+    void selectTab(bool info);
+    void showFiles(const std::function<void()> &choose);
+    int selectedRow() const;
+    void addField();
+    void removeRow(int row);
+    void openRow(int row);
+    void showContextMenu(const QPoint &position);
+    void fillActionsMenu(QMenu *menu);
+    void askToClearMeta();
+    void askToDeleteAll();
+    void beginUpdate(bool closeWhenDone);
+
+    ZKTEditTagsCtx context_;
+    QStackedWidget *pages_, *tabs_;
+    QWidget *editorPage_, *noFilesPage_, *filePicker_;
+    QXPleaseWaitDialog *waitPage_, *writePage_;
+    ZKTTableView *mainTable_, *infoTable_;
+    ZKTEditArtworkHandler *artworkHandler_;
+    QComboBox *multiItemPicker_;
+    QAbstractButton *tagsTab_, *infoTab_, *add_, *remove_, *actions_, *apply_, *cancel_;
+    bool isAskingToSave_ = false;
+};

@@ -1,0 +1,96 @@
+#include "ui/tageditor/picture_cells.h"
+
+#include "artwork/tag_artwork.h"
+#include "ui/artwork/images.h"
+#include "ui/artwork/picture_view.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/theme.h"
+
+#include <QComboBox>
+#include <QPushButton>
+#include <QWheelEvent>
+
+namespace
+{
+
+constexpr int rowHeight = 150, verticalMargin = 12;
+
+// Scrolling the table over it must not change the type.
+class TypeList : public QComboBox
+{
+    void wheelEvent(QWheelEvent *event) override { event->ignore(); }
+};
+
+QVBoxLayout *cellLayout(QWidget *cell)
+{
+    QVBoxLayout *const column = columnLayout(cell);
+    column->setContentsMargins(scaled(Metrics::gap), scaled(verticalMargin), scaled(Metrics::gap),
+                               scaled(verticalMargin));
+    return column;
+}
+
+}   // namespace
+
+int pictureRowHeight()
+{
+    return scaled(rowHeight);
+}
+
+PictureThumbnail::PictureThumbnail(const QXArtworkElem &picture)
+{
+    auto *const view = new PictureView("Artwork");
+    const QSize size = QSize(1, 1) * scaled(rowHeight - 2 * verticalMargin);
+    view->setFixedSize(size);
+    cellLayout(this)->addWidget(view, 0, Qt::AlignLeft);
+    if (picture.content().empty())
+        return;
+    runInBackground(view, [view, picture, pixels = size * devicePixelRatio()] {
+        return [view, image = KLLoadImageFitting(picture.content(), pixels)] { view->setImage(image); };
+    });
+}
+
+PictureDetails::PictureDetails(const QXArtworkElem &picture)
+{
+    auto *const types = new TypeList;
+    types->setObjectName("pictureType");
+    types->setAccessibleName("Artwork type");
+    types->setFocusPolicy(Qt::StrongFocus);
+    types->setMinimumWidth(scaled(220));
+    for (const wchar_t *type : artworkTypes())
+        types->addItem(toQ(type));
+    types->setCurrentIndex(std::max(types->findText(toQ(picture.artDescription)), 0));
+    const auto [pixels, bytes] = picture.artworkInfoLines();
+    auto *const lines = new Label(toQ(pixels + L"\n" + bytes), Tone::Secondary);
+    lines->setObjectName("pictureInfo");
+    QPushButton *const show = pushButton("showPicture", "Show", "eye");
+    QPushButton *const save = pushButton("savePicture", "Save…", "download");
+
+    QVBoxLayout *const column = cellLayout(this);
+    column->addWidget(types, 0, Qt::AlignLeft);
+    column->addWidget(lines);
+    column->addStretch();
+    QHBoxLayout *const buttons = rowLayout();
+    buttons->addWidget(show);
+    buttons->addWidget(save);
+    buttons->addStretch();
+    column->addLayout(buttons);
+
+    connect(types, &QComboBox::activated, this,
+            [this, types] { Q_EMIT typeChosen(toX(types->currentText())); });
+    connect(show, &QPushButton::clicked, this, &PictureDetails::showRequested);
+    connect(save, &QPushButton::clicked, this, &PictureDetails::saveRequested);
+}
+
+QWidget *differentPicturesNote(const QXArtworkElem &marker)
+{
+    auto *const note = new QWidget;
+    QVBoxLayout *const column = cellLayout(note);
+    column->addStretch();
+    column->addWidget(new Label(toQ(marker.artDescription)));
+    column->addWidget(noteLabel(toQ(marker.subDescription)));
+    column->addStretch();
+    return note;
+}

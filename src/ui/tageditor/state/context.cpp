@@ -1,0 +1,131 @@
+#include "ui/tageditor/state/context.h"
+
+#include "ui/models/main_thread.h"
+#include "ui/tageditor/state/gathering.h"
+
+#include <algorithm>
+
+using States = std::vector<ZKTEditTagsIntermediate>;
+
+ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditTagsDelegate> delegate)
+    : delegate_(delegate ? std::move(delegate) : std::make_shared<ZKTEditTagsDelegateStd>()),
+      tags_(delegate_->albumArtOnly())
+{
+    connect(&tags_, &TagTableModel::edited, this, [this] {
+        edited_ = true;
+        Q_EMIT changed();
+    });
+    reader_.start([this, post = MainThreadPoster(this), paths = std::move(filesOrFolders)] {
+        post([this, gathered = std::make_shared<States>(gatherFiles(paths, *delegate_))] {
+            files_ = std::move(*gathered);
+            if (files_.empty())
+                return setPhase(Phase::NoFiles);
+            Q_EMIT filesLoaded();
+            showSubset();
+        });
+    });
+}
+
+ZKTEditTagsCtx::~ZKTEditTagsCtx()
+{
+    cancelUpdate();
+}
+
+bool ZKTEditTagsCtx::IDTagsReadOnly() const
+{
+    return std::ranges::all_of(files_, &ZKTEditTagsIntermediate::isReadOnly);
+}
+
+EditStates ZKTEditTagsCtx::subset()
+{
+    return singleEdit_ == allFiles ? EditStates(files_) : EditStates(files_).subspan(singleEdit_, 1);
+}
+
+void ZKTEditTagsCtx::setPhase(Phase phase)
+{
+    phase_ = phase;
+    Q_EMIT changed();
+}
+
+void ZKTEditTagsCtx::showSubset()
+{
+    tags_.importState(subset());
+    info_.importState(subset());
+    setPhase(Phase::Editing);
+}
+
+void ZKTEditTagsCtx::setSingleEdit(int file)
+{
+    if (phase_ != Phase::Editing || file == singleEdit_ || file < allFiles || file >= std::ssize(files_))
+        return;
+    tags_.mergeState(subset());
+    singleEdit_ = file;
+    showSubset();
+}
+
+void ZKTEditTagsCtx::step(int direction)
+{
+    const int stops = static_cast<int>(files_.size()) + 1;
+    setSingleEdit((singleEdit_ + 1 + direction + stops) % stops - 1);
+}
+
+ZKTEditTagsIntermediate ZKTEditTagsCtx::firstShownFile()
+{
+    ZKTEditTagsIntermediate file = files_.empty() ? ZKTEditTagsIntermediate() : subset().front();
+    tags_.mergeState({&file, 1});
+    return file;
+}
+
+void ZKTEditTagsCtx::clearMeta()
+{
+    if (phase_ != Phase::Editing)
+        return;
+    tags_.mergeState(subset());
+    for (ZKTEditTagsIntermediate &file : files_)
+        file.clearMeta();
+    edited_ = true;
+    showSubset();
+}
+
+void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool)> done)
+{
+    if (phase_ != Phase::Editing)
+        return;
+    const auto copy = std::make_shared<States>(subset().begin(), subset().end());
+    tags_.mergeState(*copy);
+    setPhase(Phase::Working);
+    runInBackground(this, [this, copy, work = std::move(work), done = std::move(done)] {
+        return [this, copy, done, isChanged = work(*copy)] {
+            if (isChanged) {
+                std::ranges::move(*copy, subset().begin());
+                edited_ = true;
+                showSubset();
+            } else {
+                setPhase(Phase::Editing);
+            }
+            if (done)
+                done(isChanged);
+        };
+    });
+}
+
+void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> done)
+{
+    if (phase_ != Phase::Editing)
+        return;
+    tags_.mergeState(subset());
+    cancelled_ = false;
+    setPhase(Phase::Writing);
+    const auto write = [this, copy = std::make_shared<States>(files_), done = std::move(done)] {
+        return [this, copy, done, result = writeEditedFiles(*copy, *delegate_, cancelled_)] {
+            files_ = std::move(*copy);
+            edited_ = !result.isComplete();
+            showSubset();
+            done(result);
+        };
+    };
+    if (delegate_->synchronousTagUpdate())
+        write()();
+    else
+        writer_.start([write, post = MainThreadPoster(this)] { post(write()); });
+}

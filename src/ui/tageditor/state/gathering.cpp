@@ -1,0 +1,76 @@
+#include "ui/tageditor/state/gathering.h"
+
+#include "core/files/folders.h"
+#include "core/files/packages.h"
+#include "core/files/paths.h"
+#include "core/threads/abort.h"
+#include "ui/models/text.h"
+#include "ui/tageditor/state/delegate.h"
+
+#include <algorithm>
+
+#include <sys/stat.h>
+
+static bool isLink(const XStr &path)
+{
+    struct stat status;
+    return lstat(PathToOS(path).c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+}
+
+static void walkFolder(const XStr &folder, XStrList &files)
+{
+    struct Item {
+        QString name;
+        bool isFolder;
+    };
+    std::vector<Item> items;
+    for (XFindFile entry(L"*.*", folder); entry.FindNext();) {
+        KL::checkAbort();
+        const bool isTaken =
+            entry.IsDirectory() ? !isPackage(entry) && !isLink(entry) : S_ISREG(entry.Status().st_mode);
+        if (isTaken && !IsHiddenFile(entry))
+            items.push_back({toQ(GetFileName(entry)), entry.IsDirectory()});
+    }
+    std::ranges::sort(items,
+                      [](const Item &a, const Item &b) { return compareNaturally(a.name, b.name) < 0; });
+    for (const Item &item : items) {
+        const XStr path = AppendPathComponent(folder, toX(item.name));
+        if (item.isFolder)
+            walkFolder(path, files);
+        else
+            files.Add(path);
+    }
+}
+
+static XStrList listFiles(const XStrList &filesOrFolders)
+{
+    XStrList files;
+    for (const XStr &path : filesOrFolders) {
+        struct stat status;
+        if (stat(PathToOS(path).c_str(), &status) != 0)
+            continue;
+        if (S_ISREG(status.st_mode))
+            files.Add(path);
+        else if (S_ISDIR(status.st_mode) && !isPackage(RemoveTrailingSlashes(path)))
+            walkFolder(path, files);
+    }
+    return files;
+}
+
+std::vector<ZKTEditTagsIntermediate> gatherFiles(const XStrList &filesOrFolders,
+                                                 ZKTEditTagsDelegate &delegate)
+{
+    std::vector<ZKTEditTagsIntermediate> states;
+    for (const XStr &path : listFiles(filesOrFolders)) {
+        KL::checkAbort();
+        std::optional<QXMediaFileInfo> info = delegate.getInfo(path);
+        if (!info || info->url.IsEmpty())
+            continue;
+        ZKTEditTagsIntermediate &state = states.emplace_back();
+        state.url = info->url;
+        state.fileProps = std::move(info->MediaProps);
+        state.isReadOnly = info->IDTagsReadOnly;
+        state.setTagInFile(info->IDTags);
+    }
+    return states;
+}

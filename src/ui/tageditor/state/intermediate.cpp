@@ -1,0 +1,58 @@
+#include "ui/tageditor/state/intermediate.h"
+
+#include "artwork/tag_artwork.h"
+
+#include <algorithm>
+#include <iterator>
+
+// A file is no compilation by having no such field. One that says "0" already is left as it is.
+static NTag textToWrite(const ZKTEditTagsIntermediate &file)
+{
+    constexpr const wchar_t *flag = L"compilation";
+    NTag text = file.metadata;
+    if (text.GetValue(flag) == L"0" && (file.didDeleteAll || file.textInFile.GetValue(flag) != L"0"))
+        text.RemoveByName(flag);
+    return text;
+}
+
+void ZKTEditTagsIntermediate::setTagInFile(const NTag &tag)
+{
+    textInFile.Tags.clear();
+    std::ranges::copy_if(tag.Tags, std::back_inserter(textInFile.Tags),
+                         [](const STInternalTag &element) { return !element.Name.StartsWith(L"_"); });
+    metadata = textInFile;
+    artwork = artworkInFile = artWorkElems(tag);
+    didDeleteAll = false;
+}
+
+void ZKTEditTagsIntermediate::setValue(const XStr &name, const XStr &value)
+{
+    // In the file's own spelling, so that a value which it has already is no change.
+    const STInternalTag *const stored = textInFile.Find(name);
+    metadata.RemoveByName(name);
+    if (!value.IsEmpty())
+        metadata.Add(stored ? stored->Name : name, value);
+}
+
+void ZKTEditTagsIntermediate::deleteAll()
+{
+    clearMeta();
+    artwork.clear();
+    didDeleteAll = true;
+}
+
+NTag ZKTEditTagsIntermediate::editedTag() const
+{
+    NTag tag = textToWrite(*this);
+    setArtworks(tag, artwork);
+    return tag;
+}
+
+TagChanges ZKTEditTagsIntermediate::changes() const
+{
+    if (artwork == artworkInFile)
+        return CompareTags(textInFile, textToWrite(*this));
+    NTag stored = textInFile;
+    setArtworks(stored, artworkInFile);
+    return CompareTags(stored, editedTag());
+}

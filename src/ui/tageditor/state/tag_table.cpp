@@ -1,0 +1,284 @@
+#include "ui/tageditor/state/tag_table.h"
+
+#include "core/settings/global_options.h"
+#include "tags/name_lists.h"
+#include "ui/models/item_roles.h"
+#include "ui/models/text.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace
+{
+
+constexpr const wchar_t *unnamedText = L"<edit>";
+
+bool isCompilation(const ZKTEditTagsEntry &entry)
+{
+    return entry.name.Equals(L"compilation", true);
+}
+
+bool meansYes(const XStr &value)
+{
+    return XStrList{L"1", L"true", L"yes"}.Find(value, true);
+}
+
+bool takesLines(const ZKTEditTagsEntry &entry)
+{
+    return entry.name.Contains(L"lyrics", true) || entry.name.Contains(L"comment", true) ||
+           entry.displayValue().Contains(L"\n");
+}
+
+// Names that begin with "_" are the engine's own.
+bool rename(ZKTEditTagsEntry &entry, const XStr &name)
+{
+    if (!entry.name.IsEmpty() || name.IsEmpty() || name == unnamedText || name.StartsWith(L"_"))
+        return false;
+    const XStr typed = entry.displayValue();
+    entry = {name, {}};
+    entry.setDisplayValue(typed);   // the name decides whether ";" parts values
+    return true;
+}
+
+}   // namespace
+
+void TagTableModel::importState(EditStates files)
+{
+    beginResetModel();
+    if (!albumArtOnly_) {
+        fixedFields_.Clear();
+        LoadDefaultTagEditFields(fixedFields_);
+        entries_ = makeEntries(files, &ZKTEditTagsIntermediate::metadata, fixedFields_);
+    }
+    removedNames_.Clear();
+    deletedAll_ = false;
+    std::vector<ArtworkList> lists;
+    for (const ZKTEditTagsIntermediate &file : files)
+        lists.push_back(file.artwork);
+    pictures_ = QXArtworkElem::mergeMultiFileArtList(lists);
+    endResetModel();
+}
+
+void TagTableModel::mergeState(EditStates files) const
+{
+    ArtworkList shared = pictures_;
+    const bool keepsOwnPictures =
+        std::erase_if(shared, std::mem_fn(&QXArtworkElem::isDifferentArtworks)) > 0 && shared.empty();
+    for (ZKTEditTagsIntermediate &file : files) {
+        if (deletedAll_)
+            file.deleteAll();
+        for (const XStr &name : removedNames_)
+            file.metadata.RemoveByName(name);
+        for (const ZKTEditTagsEntry &entry : entries_)
+            if (entry.shouldWrite())
+                file.setValue(entry.name, entry.value);
+        if (!keepsOwnPictures)
+            file.artwork = shared;
+    }
+}
+
+const ZKTEditTagsEntry *TagTableModel::entryAt(int row) const
+{
+    return row >= 0 && row < rowArtworkBase() ? &entries_[row] : nullptr;
+}
+
+int TagTableModel::findEntry(const XStr &name) const
+{
+    const auto found = std::ranges::find_if(
+        entries_, [&](const ZKTEditTagsEntry &entry) { return entry.name.Equals(name, true); });
+    return found == entries_.end() ? -1 : static_cast<int>(found - entries_.begin());
+}
+
+XStr TagTableModel::findValue(const XStr &name) const
+{
+    const ZKTEditTagsEntry *const entry = entryAt(findEntry(name));
+    return entry ? entry->value : XStr();
+}
+
+// A value that stars can't show is edited as the text that it is.
+bool TagTableModel::isRating(int row) const
+{
+    const ZKTEditTagsEntry *const entry = entryAt(row);
+    if (!entry || !entry->name.Equals(L"rating", true))
+        return false;
+    bool isNumber = false;
+    const uint rating = toQ(entry->value).toUInt(&isNumber);
+    return entry->value.IsEmpty() || (isNumber && rating <= 10);
+}
+
+int TagTableModel::addNewEntry()
+{
+    const int row = rowArtworkBase();
+    beginInsertRows({}, row, row);
+    entries_.emplace_back();
+    endInsertRows();
+    Q_EMIT edited();
+    return row;
+}
+
+void TagTableModel::deleteAllEntries()
+{
+    beginResetModel();
+    deletedAll_ = true;
+    entries_.clear();
+    pictures_.clear();
+    for (const XStr &name : fixedFields_)
+        entries_.push_back({name, {}});
+    endResetModel();
+    Q_EMIT edited();
+}
+
+const QXArtworkElem *TagTableModel::pictureAt(int row) const
+{
+    return row >= rowArtworkBase() && row < rowCount() ? &pictures_[row - rowArtworkBase()] : nullptr;
+}
+
+void TagTableModel::addPicture(QXArtworkElem picture)
+{
+    beginInsertRows({}, rowCount(), rowCount());
+    pictures_.push_back(std::move(picture));
+    endInsertRows();
+    Q_EMIT edited();
+}
+
+void TagTableModel::setPictureType(int row, const XStr &type)
+{
+    if (!pictureAt(row) || pictureAt(row)->artDescription == type)
+        return;
+    pictures_[row - rowArtworkBase()].artDescription = type;
+    rowEdited(row);
+}
+
+void TagTableModel::clearPictures()
+{
+    while (!pictures_.empty())
+        tryRemoveRow(rowCount() - 1);
+}
+
+void TagTableModel::tryRemoveRow(int row)
+{
+    const ZKTEditTagsEntry *const entry = entryAt(row);
+    if (entry && entry->isFixedField) {
+        if (entries_[row].setDisplayValue({}))
+            rowEdited(row);
+        return;
+    }
+    if (!entry && !pictureAt(row))
+        return;
+    beginRemoveRows({}, row, row);
+    if (entry) {
+        const XStr name = entry->name;
+        entries_.erase(entries_.begin() + row);
+        if (findEntry(name) < 0)   // not while another row shows the field
+            removedNames_.Add(name);
+    } else {
+        pictures_.erase(pictures_.begin() + (row - rowArtworkBase()));
+    }
+    endRemoveRows();
+    Q_EMIT edited();
+}
+
+void TagTableModel::rowEdited(int row)
+{
+    Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
+    Q_EMIT edited();
+}
+
+int TagTableModel::rowCount(const QModelIndex &parent) const
+{
+    return parent.isValid() ? 0 : static_cast<int>(entries_.size() + pictures_.size());
+}
+
+QVariant TagTableModel::headerData(int section, Qt::Orientation orientation, int role) const
+{
+    if (orientation != Qt::Horizontal || role != Qt::DisplayRole)
+        return {};
+    return section == NameColumn ? "Field" : "Value";
+}
+
+QVariant TagTableModel::data(const QModelIndex &index, int role) const
+{
+    if (const ZKTEditTagsEntry *const entry = entryAt(index.row()))
+        return index.column() == NameColumn ? nameData(*entry, role) : valueData(index.row(), role);
+    const QXArtworkElem *const picture = pictureAt(index.row());
+    return picture && role == Qt::AccessibleTextRole ? toQ(picture->artDescription) : QVariant();
+}
+
+QVariant TagTableModel::nameData(const ZKTEditTagsEntry &entry, int role) const
+{
+    switch (role) {
+    case Qt::DisplayRole:
+        return toQ(entry.name.IsEmpty() ? unnamedText : entry.name);
+    case Qt::EditRole:
+        return toQ(entry.name);
+    case ToneRole:
+        return static_cast<int>(Tone::Secondary);
+    case PlaceholderRole:
+        return entry.name.IsEmpty();
+    case SuggestionsRole: {
+        XStrList names = QXGlobalOptions::standardMetaFields();
+        for (const ZKTEditTagsEntry &other : entries_)
+            names.RemoveAll(other.name, true);
+        return toQ(names);
+    }
+    default:
+        return {};
+    }
+}
+
+QVariant TagTableModel::valueData(int row, int role) const
+{
+    const ZKTEditTagsEntry &entry = entries_[row];
+    switch (role) {
+    case Qt::DisplayRole:
+        if (isCompilation(entry) && !entry.isDifferent())
+            return meansYes(entry.value) ? "Yes" : "No";
+        return toQ(entry.displayValue());
+    case Qt::EditRole:
+        if (isCompilation(entry))
+            return entry.isDifferent() ? -1 : int{meansYes(entry.value)};
+        if (isRating(row))
+            return toQ(entry.value).toDouble();
+        return entry.isDifferent() ? QString() : toQ(entry.displayValue());
+    case PlaceholderRole:
+        return entry.isDifferent();
+    case MultiLineRole:
+        return takesLines(entry);
+    case ChoicesRole:
+        return isCompilation(entry) ? QStringList{"No", "Yes"} : QVariant();
+    case SuggestionsRole: {
+        XStrList genres;
+        if (entry.name.Equals(L"genre", true))
+            LoadGenreList(genres);
+        return toQ(genres);
+    }
+    default:
+        return {};
+    }
+}
+
+Qt::ItemFlags TagTableModel::flags(const QModelIndex &index) const
+{
+    const ZKTEditTagsEntry *const entry = entryAt(index.row());
+    return QAbstractTableModel::flags(index).setFlag(
+        Qt::ItemIsEditable, entry && (index.column() == ValueColumn || entry->name.IsEmpty()));
+}
+
+bool TagTableModel::setValue(int row, const QVariant &value)
+{
+    const bool isUnrated = isRating(row) && value.toDouble() == 0;
+    return entries_[row].setDisplayValue(isUnrated ? XStr() : toX(value.toString()));
+}
+
+bool TagTableModel::setData(const QModelIndex &index, const QVariant &value, int role)
+{
+    const int row = index.row();
+    if (role != Qt::EditRole || !entryAt(row))
+        return false;
+    const bool isChanged = index.column() == ValueColumn
+                               ? setValue(row, value)
+                               : rename(entries_[row], toX(value.toString().trimmed()));
+    if (isChanged)
+        rowEdited(row);
+    return isChanged;
+}

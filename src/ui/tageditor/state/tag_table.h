@@ -1,0 +1,59 @@
+#pragma once
+
+#include "ui/tageditor/state/entries.h"
+
+#include <QAbstractTableModel>
+
+// The main table of the tag editor: a row for each text field of the files shown, then one for each picture.
+// Edits stay in the rows until they are merged into the states of the files.
+class TagTableModel : public QAbstractTableModel
+{
+    Q_OBJECT
+
+public:
+    enum Column { NameColumn, ValueColumn };
+
+    explicit TagTableModel(bool albumArtOnly) : albumArtOnly_(albumArtOnly) {}
+
+    void importState(EditStates files);
+    void mergeState(EditStates files) const;   // only what the user has touched
+
+    const ZKTEditTagsEntry *entryAt(int row) const;   // null for any other row
+    int findEntry(const XStr &name) const;            // its row, or -1
+    XStr findValue(const XStr &name) const;
+    bool isRating(int row) const;   // shown as stars; its EditRole is a number
+    int addNewEntry();
+    void deleteAllEntries();   // every tag of the files is to go; empty rows remain for the fixed fields
+
+    const ArtworkList &pictures() const { return pictures_; }
+    const QXArtworkElem *pictureAt(int row) const;   // null for any other row
+    int rowArtworkBase() const { return static_cast<int>(entries_.size()); }
+    void addPicture(QXArtworkElem picture);
+    void setPictureType(int row, const XStr &type);
+    void clearPictures();
+
+    void tryRemoveRow(int row);   // a fixed field is emptied instead
+
+    int rowCount(const QModelIndex &parent = {}) const override;
+    int columnCount(const QModelIndex & = {}) const override { return 2; }
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+    QVariant data(const QModelIndex &index, int role) const override;
+    Qt::ItemFlags flags(const QModelIndex &index) const override;
+    bool setData(const QModelIndex &index, const QVariant &value, int role = Qt::EditRole) override;
+
+Q_SIGNALS:
+    void edited();
+
+private:
+    QVariant nameData(const ZKTEditTagsEntry &entry, int role) const;
+    QVariant valueData(int row, int role) const;
+    bool setValue(int row, const QVariant &value);
+    void rowEdited(int row);
+
+    const bool albumArtOnly_;
+    XStrList fixedFields_;
+    std::vector<ZKTEditTagsEntry> entries_;
+    XStrList removedNames_;
+    bool deletedAll_ = false;
+    ArtworkList pictures_;
+};

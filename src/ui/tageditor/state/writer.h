@@ -1,0 +1,25 @@
+#pragma once
+
+#include "ui/tageditor/state/intermediate.h"
+
+#include <atomic>
+#include <vector>
+
+class ZKTEditTagsDelegate;
+
+struct TagWriteResult {
+    struct Failure {
+        XStr path;
+        XStrList errors;
+    };
+    std::vector<Failure> failures;
+    bool wasCancelled = false;
+
+    bool isComplete() const { return failures.empty() && !wasCancelled; }
+    XStr describeFailures() const;   // each path in a line, and its errors indented below it
+};
+
+// Writes the files that have changes, until the flag is set. Their states then hold what was read back; the
+// others keep their edits.
+TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate,
+                                const std::atomic<bool> &cancelled);

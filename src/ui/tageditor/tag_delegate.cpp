@@ -1,0 +1,115 @@
+#include "ui/tageditor/tag_delegate.h"
+
+#include "core/settings/global_options.h"
+#include "ui/models/item_roles.h"
+#include "ui/tageditor/picture_cells.h"
+#include "ui/tageditor/state/suggestions.h"
+#include "ui/tageditor/state/tag_table.h"
+#include "ui/toolkit/auto_complete_field.h"
+#include "ui/toolkit/icons.h"
+#include "ui/toolkit/rating_stars.h"
+#include "ui/toolkit/theme.h"
+
+#include <QAction>
+#include <QMouseEvent>
+#include <QScopedValueRollback>
+
+static QStyleOptionViewItem starsOption(QStyleOptionViewItem option)
+{
+    option.rect.setWidth(ratingStarsSize().width() + 2 * scaled(Metrics::gap));
+    return option;
+}
+
+// A button in the field that lists all that it could complete to.
+static void addListButton(fooAutoCompleteField *field, const QStringList &choices)
+{
+    QAction *const button =
+        field->addAction(icon("chevron-down", Tone::Secondary), QLineEdit::TrailingPosition);
+    button->setText("Show All");
+    button->setShortcut(Qt::ALT | Qt::Key_Down);
+    button->setShortcutContext(Qt::WidgetShortcut);
+    QObject::connect(button, &QAction::triggered, field, [field, choices] {
+        const QScopedValueRollback all(field->liveUpdateMatches,
+                                       {[choices](const QString &) { return choices; }});
+        field->complete();
+    });
+}
+
+TagDelegate::TagDelegate(const TagTableModel &table, QObject *parent)
+    : ItemDelegate(parent), table_(table), stars_(new RatingDelegate(this)),
+      suggestions_(new OnlineSuggestions(this))
+{
+}
+
+bool TagDelegate::showsStars(const QModelIndex &index) const
+{
+    return index.column() == TagTableModel::ValueColumn && table_.isRating(index.row());
+}
+
+void TagDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const
+{
+    if (!showsStars(index))
+        return ItemDelegate::paint(painter, option, index);
+    paintBackground(painter, option);
+    paintRatingStars(*painter, starsOption(option).rect, index.data(Qt::EditRole).toDouble(), option.palette);
+}
+
+QSize TagDelegate::sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const
+{
+    if (table_.pictureAt(index.row()))
+        return {0, pictureRowHeight()};
+    return ItemDelegate::sizeHint(option, index).expandedTo({0, scaled(Metrics::rowHeight)});
+}
+
+QWidget *TagDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &option,
+                                   const QModelIndex &index) const
+{
+    if (showsStars(index))
+        return nullptr;
+    QWidget *const editor = ItemDelegate::createEditor(parent, option, index);
+    if (index.column() == TagTableModel::ValueColumn)
+        editor->setAccessibleName(index.siblingAtColumn(TagTableModel::NameColumn).data().toString());
+    if (auto *const field = qobject_cast<fooAutoCompleteField *>(editor)) {
+        if (index.data(PlaceholderRole).toBool())
+            field->setPlaceholderText(index.data().toString());
+        setUpCompletion(field, index);
+    }
+    return editor;
+}
+
+void TagDelegate::setUpCompletion(fooAutoCompleteField *field, const QModelIndex &index) const
+{
+    field->autoCompletes = QXGlobalOptions::predictiveTypingAutoComplete();
+    if (const QStringList choices = index.data(SuggestionsRole).toStringList(); !choices.isEmpty())
+        return addListButton(field, choices);
+    if (!OnlineSuggestions::areOfferedFor(index.siblingAtColumn(TagTableModel::NameColumn).data().toString()))
+        return;
+    field->liveUpdateMatches = [this, field, cell = QPersistentModelIndex(index)](const QString &typed) {
+        return suggestions_->matches(table_, cell.row(), typed).value_or(field->autoCompleteMatches);
+    };
+    connect(suggestions_, &OnlineSuggestions::arrived, field, [field] {
+        if (field->isModified())   // a late answer for another field must not change this one
+            field->complete();
+    });
+}
+
+void TagDelegate::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
+                                       const QModelIndex &index) const
+{
+    if (table_.pictureAt(index.row()))
+        editor->setGeometry(option.rect);
+    else
+        ItemDelegate::updateEditorGeometry(editor, option, index);
+}
+
+// Keys rate from either cell of the row; clicks only on the stars.
+bool TagDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
+                              const QModelIndex &index)
+{
+    const QStyleOptionViewItem stars = starsOption(option);
+    const bool isOnStars = event->type() == QEvent::MouseButtonPress && showsStars(index) &&
+                           stars.rect.contains(static_cast<QMouseEvent *>(event)->pos());
+    if (isOnStars || (event->type() == QEvent::KeyPress && table_.isRating(index.row())))
+        return stars_->editorEvent(event, model, stars, index.siblingAtColumn(TagTableModel::ValueColumn));
+    return ItemDelegate::editorEvent(event, model, option, index);
+}

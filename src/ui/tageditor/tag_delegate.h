@@ -1,0 +1,34 @@
+#pragma once
+
+#include "ui/toolkit/item_delegate.h"
+
+class OnlineSuggestions;
+class RatingDelegate;
+class TagTableModel;
+class fooAutoCompleteField;
+
+// The cells of the tag editor's table: completion in fields, stars for a rating, and room for pictures.
+class TagDelegate : public ItemDelegate
+{
+public:
+    TagDelegate(const TagTableModel &table, QObject *parent);
+
+    void paint(QPainter *painter, const QStyleOptionViewItem &option,
+               const QModelIndex &index) const override;
+    QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override;
+    QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &option,
+                          const QModelIndex &index) const override;
+    void updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
+                              const QModelIndex &index) const override;
+    bool opensEditor(const QModelIndex &index) const override { return !showsStars(index); }
+    bool editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
+                     const QModelIndex &index) override;
+
+private:
+    bool showsStars(const QModelIndex &index) const;
+    void setUpCompletion(fooAutoCompleteField *field, const QModelIndex &index) const;
+
+    const TagTableModel &table_;
+    RatingDelegate *stars_;
+    OnlineSuggestions *suggestions_;
+};

@@ -1,0 +1,211 @@
+#include "music_folder.h"
+#include "ui/models/text.h"
+#include "ui/tageditor/state/context.h"
+
+#include <algorithm>
+#include <map>
+
+namespace
+{
+
+using Phase = ZKTEditTagsCtx::Phase;
+
+// The standard delegate, which notes the files that it opens and can be told to refuse one.
+struct WatchedDelegate : ZKTEditTagsDelegateStd {
+    std::unique_ptr<ZKTEditTagsSession> beginUpdate(const XStr &path) override
+    {
+        opened.Add(GetFileName(path));
+        if (onOpen)
+            onOpen();
+        return GetFileName(path) == refused ? nullptr : ZKTEditTagsDelegateStd::beginUpdate(path);
+    }
+
+    XStrList opened;
+    XStr refused;
+    std::function<void()> onOpen;
+};
+
+class Session : public MusicFolder
+{
+protected:
+    void open(const std::string &name = "music")
+    {
+        context.emplace(XStrList{path(name).c_str()}, delegate);
+        ASSERT_TRUE(waitUntil([&] { return context->phase() != Phase::Reading; }));
+    }
+
+    TagTableModel &rows() { return context->tags(); }
+
+    void type(const wchar_t *field, const QString &text)
+    {
+        int row = rows().findEntry(field);
+        if (row < 0)
+            rows().setData(rows().index(row = rows().addNewEntry(), 0), toQ(field));
+        rows().setData(rows().index(row, 1), text);
+    }
+
+    TagWriteResult apply()
+    {
+        std::optional<TagWriteResult> result;
+        context->beginUpdate([&](const TagWriteResult &given) { result = given; });
+        EXPECT_TRUE(waitUntil([&] { return result.has_value(); }));
+        return result.value();
+    }
+
+    const std::shared_ptr<WatchedDelegate> delegate = std::make_shared<WatchedDelegate>();
+    std::optional<ZKTEditTagsCtx> context;
+};
+
+}   // namespace
+
+TEST_F(Session, GathersRegularFilesInNaturalOrder)
+{
+    makeFlac("music/10.flac");
+    files.Run("cd music && mkdir 3 x.app && for n in 2 1 3/a .hidden x.app/b; do cp 10.flac $n.flac; done && "
+              "mkfifo pipe.flac && ln -s . loop && echo > notes.txt && echo > broken.flac");
+    open();
+    XStrList names;
+    for (const ZKTEditTagsIntermediate &file : context->files())
+        names.Add(GetFileName(file.url));
+    EXPECT_EQ(names.Join(L" "), L"1.flac 2.flac a.flac 10.flac broken.flac");
+    EXPECT_EQ(&context->files()[0].artwork.at(0).content(),
+              &context->files()[3].artworkInFile.at(0).content());
+    EXPECT_EQ(rows().findValue(L"Album"), L"<different>");
+
+    std::vector<int> visited;
+    for (const int direction : {-1, 1, 1, 1, -1, -1}) {
+        context->step(direction);
+        visited.push_back(context->singleEdit());
+    }
+    EXPECT_EQ(visited, (std::vector{4, -1, 0, 1, 0, -1}));
+}
+
+TEST_F(Session, WritesOnlyWhatWasChanged)
+{
+    makeFlac("music/1.flac", "-T COMPILATION=0 -T MOOD=calm -T GENRE=Folk");
+    makeFlac("music/2.flac", "-T COMPILATION=1 -T MOOD=wild -T GENRE=Folk");
+    open();
+    type(L"Artist", "A; B");
+    type(L"Album", "New");
+    context->setSingleEdit(0);
+    type(L"Album", "Old");
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_EQ(delegate->opened.Join(L" "), L"2.flac");
+    EXPECT_EQ(comments("music/2.flac", "ALBUM"), "New\n");
+
+    context->setSingleEdit(ZKTEditTagsCtx::allFiles);
+    type(L"Composer", "C;D");
+    type(L"Lyrics", "one; two\n\nthree");
+    type(L"Compilation", "0");
+    rows().tryRemoveRow(rows().findEntry(L"Mood"));
+    rows().tryRemoveRow(rows().findEntry(L"Genre"));
+    EXPECT_GE(rows().findEntry(L"Genre"), 0);
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_FALSE(context->edited());
+    for (const auto &[field, values] : std::map<std::string, std::string>{{"ARTIST", "A; B\n"},
+                                                                          {"DATE", "2019-03-04\n"},
+                                                                          {"TITLE", "2.flac\n"},
+                                                                          {"COMPOSER", "C\nD\n"},
+                                                                          {"COMPILATION", ""},
+                                                                          {"MOOD", ""},
+                                                                          {"GENRE", ""}})
+        EXPECT_EQ(comments("music/2.flac", field), values) << field;
+    EXPECT_EQ(comments("music/1.flac", "COMPILATION"), "0\n");
+    EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one; two\n\nthree");
+}
+
+TEST_F(Session, KeepsTheEditsOfFilesThatWereNotWritten)
+{
+    for (const char *name : {"music/1.flac", "music/2.flac", "music/3.flac"})
+        makeFlac(name);
+    open();
+    type(L"Album", "New");
+    delegate->refused = L"2.flac";
+    delegate->onOpen = [&] {
+        if (delegate->opened.Count() == 2)
+            context->cancelUpdate();
+    };
+    const TagWriteResult result = apply();
+    EXPECT_TRUE(result.wasCancelled);
+    EXPECT_EQ(result.describeFailures(),
+              path("music/2.flac") + L"\n Tag writing is not supported for this file format");
+    EXPECT_TRUE(context->edited());
+    EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nOld\nOld\n");
+
+    delegate->refused.Clear();
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_EQ(delegate->opened.Join(L" "), L"1.flac 2.flac 2.flac 3.flac");
+    EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nNew\nNew\n");
+}
+
+TEST_F(Session, LeavesDifferentPicturesUntilTheirRowGoes)
+{
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac", "--picture=new.png '--picture=4||||old.png'");
+    open();
+    ASSERT_TRUE(rows().pictures().at(0).isDifferentArtworks());
+    context->clearMeta();
+    apply();
+    EXPECT_EQ(comments("music/2.flac", "TITLE"), "");
+    EXPECT_EQ(pictures("music/2.flac"), "3:64 4:600");
+
+    context->setSingleEdit(1);
+    rows().tryRemoveRow(rows().rowArtworkBase());
+    rows().setPictureType(rows().rowArtworkBase(), L"Media");
+    apply();
+    EXPECT_EQ(pictures("music/2.flac"), "6:600");
+
+    context->setSingleEdit(ZKTEditTagsCtx::allFiles);
+    rows().tryRemoveRow(rows().rowArtworkBase());
+    apply();
+    EXPECT_EQ(pictures("music/1.flac") + pictures("music/2.flac"), "");
+}
+
+TEST_F(Session, RemovesAllTagsButWhatIsTypedAfterwards)
+{
+    makeFlac("music/1.flac");
+    open();
+    rows().deleteAllEntries();
+    type(L"Title", "Only");
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_EQ(files.Run("metaflac --export-tags-to=- music/1.flac | tr a-z A-Z"), "TITLE=ONLY\n");
+    EXPECT_EQ(pictures("music/1.flac"), "");
+}
+
+TEST_F(Session, ChangesAlbumAndCoverInEveryKindOfTag)
+{
+    files.Write("witness.py", [] {
+        const std::string_view script = R"(
+import base64, glob, mutagen
+for path in sorted(glob.glob('music/*')):
+    for name, value in sorted(mutagen.File(path).tags.items()):
+        data = getattr(value, 'data', None) or (name == 'covr' and b''.join(value))
+        data = data or (name.lower() == 'metadata_block_picture' and b''.join(map(base64.b64decode, value)))
+        data = data or (name.lower().startswith('cover art') and value.value)
+        if data:
+            print(path, 'cover', [n for n in ('old.png', 'new.png') if open(n, 'rb').read() in data])
+        else:
+            print(path, name.lower(), value)
+)";
+        return XMem(script.begin(), script.end());
+    }());
+    files.Run(
+        "mkdir music && ffmpeg -v error -f lavfi -i sine=d=0.2 $(for e in mp3 m4a ogg opus wv aiff; do echo "
+        "-metadata album=Old -metadata title=$e -metadata artist=Me -metadata date=2019-03-04 "
+        "-write_id3v2 1 music/a.$e; done)");
+    open();
+    rows().addPicture({FrontCoverType, {}, files.Read("old.png")});
+    ASSERT_EQ(apply().describeFailures(), L"");
+    const std::string decode = "for f in music/*; do ffmpeg -v error -i $f -map 0:a -f md5 -; done";
+    const std::string audio = files.Run(decode);
+    const std::string expected =
+        files.Run("/usr/bin/python3 witness.py | sed 's/Old/New/; s/old.png/new.png/'");
+    EXPECT_EQ(files.Run("/usr/bin/python3 witness.py | grep -c 'Old\\|old.png'"), "12\n");
+
+    type(L"Album", "New");
+    rows().clearPictures();
+    rows().addPicture({FrontCoverType, {}, files.Read("new.png")});
+    ASSERT_EQ(apply().describeFailures(), L"");
+    EXPECT_EQ(files.Run("/usr/bin/python3 witness.py"), expected);
+    EXPECT_EQ(files.Run(decode), audio);
+}

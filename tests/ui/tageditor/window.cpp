@@ -1,0 +1,260 @@
+#include "music_folder.h"
+#include "ui/models/text.h"
+#include "ui/tageditor/edit_tags.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/table_view.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QDialog>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QtTest/qtestkeyboard.h>
+
+#include <csignal>
+
+#include <sys/resource.h>
+
+namespace
+{
+
+using Phase = ZKTEditTagsCtx::Phase;
+
+class Window : public MusicFolder
+{
+protected:
+    void open(std::shared_ptr<ZKTEditTagsDelegate> delegate = {})
+    {
+        editor = ZKTEditTags::beginWithFiles({path("music").c_str()}, std::move(delegate));
+        table = find<ZKTTableView>(editor, "mainTable");
+        ASSERT_TRUE(waitUntil([&] { return editor->context().phase() != Phase::Reading; }));
+        ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
+    }
+
+    TagTableModel &rows() { return editor->context().tags(); }
+    QWidget *focused() { return editor->window()->focusWidget(); }
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::keyClick(focused(), key, modifiers);
+    }
+    void write(const QString &text) { QTest::keyClicks(focused(), text); }
+    void edit(const wchar_t *field) { table->beginEdit(rows().findEntry(field), 1); }
+    void settle()
+    {
+        ASSERT_TRUE(waitUntil([&] { return editor->context().phase() == Phase::Editing; }));
+    }
+
+    void apply()
+    {
+        click(editor, "apply");
+        settle();
+    }
+
+    void command(const char *name)
+    {
+        auto *const menu = find<QMenu>(editor, "actionsMenu");
+        Q_EMIT menu->aboutToShow();
+        find<QAction>(menu, name)->trigger();
+        settle();
+    }
+
+    void answer(const QString &text)
+    {
+        for (QPushButton *button : waitForSheet()->findChildren<QPushButton *>())
+            if (button->text() == text)
+                button->click();
+        processEvents();
+    }
+
+    ZKTEditTags *editor = nullptr;
+    ZKTTableView *table = nullptr;
+};
+
+// While it lives, no file can grow beyond the size.
+struct FullDisk {
+    explicit FullDisk(rlim_t size)
+    {
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit limit{size, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk()
+    {
+        setrlimit(RLIMIT_FSIZE, &before);
+        signal(SIGXFSZ, handler);
+    }
+
+    rlimit before{};
+    const sighandler_t handler = signal(SIGXFSZ, SIG_IGN);
+};
+
+}   // namespace
+
+TEST_F(Window, EditsByKeyboard)
+{
+    for (const char *name : {"music/1.flac", "music/2.flac"})
+        makeFlac(name, "--picture=old.png -T 'COMMENT=In the net loft,\nwinter 2018' -T RATING=3");
+    open();
+    edit(L"Artist");
+    for (int row = 0; row < rows().rowCount(); ++row)
+        if (focused() != table)
+            press(Qt::Key_Tab);
+    EXPECT_FALSE(editor->context().edited());
+
+    edit(L"Genre");
+    write("Fol");
+    press(Qt::Key_Return);
+    press(Qt::Key_Escape);
+    table->selectRows({rows().findEntry(L"Rating")});
+    press(Qt::Key_4);
+    EXPECT_EQ(rows().findValue(L"Rating"), L"8");
+    edit(L"Album");
+    checkLooks(editor->window(), "tag-editor");
+
+    click(editor, "add");
+    write("Lyrics");
+    press(Qt::Key_Tab);
+    const int lyrics = rows().findEntry(L"Lyrics"), oneLine = table->rowHeight(lyrics);
+    write("one");
+    press(Qt::Key_Return, Qt::ShiftModifier);
+    write("two");
+    EXPECT_GT(table->rowHeight(lyrics), oneLine);
+
+    click(editor, "next");
+    EXPECT_EQ(find<QComboBox>(editor, "picker")->currentText(), "1.flac");
+    EXPECT_EQ(table->selectedRows(), QList{rows().findEntry(L"Lyrics")});
+    edit(L"Title");
+    write("First");
+    click(editor, "info");
+    checkLooks(editor->window(), "tag-editor-info");
+    apply();
+    EXPECT_EQ(comments("music/*.flac --no-filename", "TITLE"), "First\n2.flac\n");
+    EXPECT_EQ(comments("music/2.flac", "GENRE"), "Folk\n");
+    EXPECT_EQ(rows().findValue(L"Rating"), L"8");
+    EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one\ntwo");
+}
+
+TEST_F(Window, ListsAFileThatDoesNotFitTheDisk)
+{
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac", "--picture=old.png -P 300000");
+    makeFlac("music/3.flac");
+    const XMem before = files.Read("music/2.flac");
+    open();
+    rows().tryRemoveRow(rows().findEntry(L"Artist"));
+    edit(L"Album");
+    write("New");
+    {
+        const FullDisk disk(200'000);
+        click(editor, "ok");
+        settle();
+    }
+    QDialog *const sheet = waitForSheet();
+    checkLooks(sheet, "tag-editor-failures");
+    EXPECT_TRUE(find<QPlainTextEdit>(sheet, "failures")->toPlainText().startsWith(toQ(path("music/2.flac"))));
+    EXPECT_EQ(files.Read("music/2.flac"), before);
+    EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nOld\nNew\n");
+    answer("OK");
+
+    EXPECT_FALSE(editor->window()->close());
+    answer("Yes");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
+    EXPECT_EQ(comments("music/2.flac", "ALBUM") + comments("music/2.flac", "ARTIST"), "New\n");
+}
+
+TEST_F(Window, AsksBeforeClearingAndBeforeClosing)
+{
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac", "");
+    open();
+    checkLooks(editor->window(), "tag-editor-different");
+    click(editor, "next");
+    command("clearMeta");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("of 2 files?"));
+    answer("Clear");
+    ASSERT_TRUE(waitUntil([&] { return rows().findValue(L"Album").IsEmpty(); }));
+    click(editor, "close");
+    answer("No");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
+    EXPECT_EQ(comments("music/1.flac", "ALBUM"), "Old\n");
+}
+
+TEST_F(Window, TellsWhenThereAreNoFiles)
+{
+    open();
+    EXPECT_TRUE(textsOf(editor).contains("No supported audio files selected to edit tags."));
+}
+
+TEST_F(Window, ExchangesAndResizesPictures)
+{
+    makeFlac("music/1.flac", "'--picture=4||||new.png' --picture=old.png");
+    open();
+    command("importFolderArt");
+    answer("OK");
+    command("1000 KB");
+    command("exportFolderArt");
+    EXPECT_FALSE(editor->context().edited());
+    EXPECT_EQ(files.Run("identify -format '%m %w' music/Folder.jpg"), "JPEG 600");
+
+    command("300 x 300");
+    EXPECT_TRUE(textsOf(editor).contains("300 x 300"));
+    files.Run("cp new.png music/Folder.jpg");
+    command("importFolderArt");
+    ASSERT_TRUE(dropOn(table->viewport(), {path("old.png").c_str()}));
+    answer("OK");
+    ASSERT_TRUE(waitUntil([&] { return rows().pictures().size() == 3; }));
+    apply();
+    EXPECT_EQ(files.Run("echo " + pictures("music/1.flac") + " | xargs -n1 | sort | xargs"),
+              "3:64 4:64 5:600\n");
+
+    files.Run("rm music/Folder.jpg && mkdir -p music/Folder.jpg/taken");
+    command("exportFolderArt");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be saved"));
+}
+
+TEST_F(Window, FindsSuggestionsAndCoversOnline)
+{
+    server.AddAlbum(MakeDisc({0, 1000}), {.Cover = MakePicture(500, 500, 30)});
+    server.Answer("/ws/2/artist?", R"({"artists":[{"name":"Lantern Ferries"}]})");
+    makeFlac("music/1.flac", "");
+    open();
+    edit(L"Artist");
+    write("La");
+    auto *const field = qobject_cast<QLineEdit *>(focused());
+    ASSERT_TRUE(waitUntil([&] { return field->text() == "Lantern Ferries"; }));
+    field->selectAll();
+    write("La");
+    EXPECT_EQ(field->text(), "Lantern Ferries");
+    EXPECT_EQ(server.Requests("/ws/2/artist?").size(), 1u);
+
+    command("searchArt");
+    QDialog *const search = waitForSheet();
+    auto *const covers = find<QListWidget>(search, "covers");
+    ASSERT_TRUE(waitUntil([&] { return covers->count() > 0; }));
+    covers->setCurrentRow(0);
+    click(search, "accept");
+    processEvents();
+    answer("OK");
+    ASSERT_TRUE(waitUntil([&] { return rows().pictures().size() == 1; }));
+    apply();
+    EXPECT_EQ(pictures("music/1.flac"), "3:500");
+    EXPECT_EQ(comments("music/1.flac", "ARTIST"), "Lantern Ferries\n");
+}
+
+TEST_F(Window, ShowsOnlyPicturesWhenTheDelegateSaysSo)
+{
+    struct PicturesOnly : ZKTEditTagsDelegateStd {
+        bool albumArtOnly() const override { return true; }
+        bool synchronousTagUpdate() const override { return true; }
+    };
+    makeFlac("music/1.flac");
+    open(std::make_shared<PicturesOnly>());
+    ASSERT_EQ(rows().rowCount(), 1);
+    table->selectRows({0});
+    press(Qt::Key_Delete);
+    click(editor, "apply");
+    EXPECT_EQ(pictures("music/1.flac") + comments("music/1.flac", "ALBUM"), "Old\n");
+}
