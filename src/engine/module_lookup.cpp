@@ -142,6 +142,14 @@ bool clQxEncoder::Load(std::wstring_view name)
 bool clQxDSP::LoadByName(std::wstring_view name)
 {
     Choose(nullptr);
+    plugIn_.Clear();
+    for (const PlugInHost &host : BuiltInModules().PlugInHosts) {
+        if (name.starts_with(host.Prefix)) {
+            Choose(&host.Adapter);
+            plugIn_ = name;
+            return true;
+        }
+    }
     for (const STDSPModule &record : BuiltInModules().Effects) {
         if (WStrEqualNoCase(name, record.Name)) {
             Choose(&record);
@@ -149,6 +157,13 @@ bool clQxDSP::LoadByName(std::wstring_view name)
         }
     }
     return false;
+}
+
+bool clQxDSP::Create(const STNStdReport &report)
+{
+    if (ModuleHandle::Create(report) && !plugIn_.IsEmpty() && !Set(Property::PlugIn, plugIn_))
+        Destroy();
+    return IsCreated();
 }
 
 bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdReport &report, bool stream)

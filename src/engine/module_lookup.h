@@ -61,7 +61,8 @@ public:
 class clQxDSP : public ModuleHandle<DSPModule>
 {
 public:
-    bool LoadByName(std::wstring_view name);
+    bool LoadByName(std::wstring_view name);   // or by the path of a plug-in
+    bool Create(const STNStdReport &report);
 
     bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
     {
@@ -84,6 +85,9 @@ public:
     {
         return Call("PassNonLive", &DSPModule::PassNonLive, renderedFile, info, options, quitEvent);
     }
+
+private:
+    XStr plugIn_;
 };
 
 bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdReport &report,

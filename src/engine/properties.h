@@ -51,6 +51,7 @@ constexpr Name CallingApplication = L"CallingApplication";
 constexpr Name Priority = L"Priority";
 
 // Effects; Text1 brings the option string
+constexpr Name PlugIn = L"PlugIn";       // set: Text1 is its path; false when it is not installed
 constexpr Name IsLive = L"IsLive";       // flag: works block by block
 constexpr Name RunsLast = L"RunsLast";   // flag: moves to the end of the chain
 // Flag: though live, it gets PassNonLive where the audio is rendered, and the blocks that go to the encoder.

@@ -28,6 +28,14 @@ void UseSettings(bool replaceInherited)
     XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
 }
 
+std::vector<InternalTest> InternalTests()
+{
+    std::vector<InternalTest> tests;
+    for (const PlugInHost &host : BuiltInModules().PlugInHosts)
+        tests.push_back({host.Kind, host.SelfTest});
+    return tests;
+}
+
 bool HasDisplay()
 {
     return std::ranges::any_of(std::array{"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"},
@@ -75,7 +83,7 @@ std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIden
         if (role == "-coreconverter")
             return CoreConverterMain(argc, argv);
         if (role == "--selftest")
-            return RunSelfTest({}, identity.HasTestVectors);
+            return RunSelfTest(InternalTests(), identity.HasTestVectors);
         if (role == "--selftest-specific")
             return parameters < 1 ? MissingArgument : RunSelfTest({}, identity.HasTestVectors, parameter(1));
         if (role == "-read-tags")

@@ -22,9 +22,22 @@ const std::vector<QXDSPDesc> &QXDSPDesc::listDSPs()
     return effects;
 }
 
+const std::vector<QXDSPDesc> &QXDSPDesc::listPlugIns()
+{
+    static const std::vector<QXDSPDesc> effects = [] {
+        std::vector<QXDSPDesc> list;
+        for (const PlugInHost &host : BuiltInModules().PlugInHosts)
+            for (const PlugIn &plugIn : host.List())
+                list.push_back({plugIn.Path, plugIn.Name, plugIn.ShorterName});
+        std::ranges::stable_sort(list, {}, [](const QXDSPDesc &effect) { return effect.name.Lower(); });
+        return list;
+    }();
+    return effects;
+}
+
 const QXDSPDesc *QXDSPDesc::findDSP(std::wstring_view path)
 {
-    const std::vector<QXDSPDesc> &effects = listDSPs();
+    const std::vector<QXDSPDesc> &effects = path.starts_with(L'{') ? listPlugIns() : listDSPs();
     const auto found =
         std::ranges::find_if(effects, [&](const QXDSPDesc &effect) { return effect.path == path; });
     return found == effects.end() ? nullptr : &*found;

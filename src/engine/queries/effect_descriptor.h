@@ -14,6 +14,8 @@ struct QXDSPDesc {
     bool allowedOutsideRipper() const { return path != L"Audio CD - Remove Gaps"; }
 
     static const std::vector<QXDSPDesc> &listDSPs();   // sorted by their code points
+    // The first call looks through the disk: a window makes it in the background.
+    static const std::vector<QXDSPDesc> &listPlugIns();
     static const QXDSPDesc *findDSP(std::wstring_view path);
     // Some effects make sense only once.
     static bool canAddDSP(const QXDSPDesc &effect, const DSPChain &chain);
