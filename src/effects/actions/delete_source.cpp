@@ -91,7 +91,7 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &fluid)
     if (!std::ranges::all_of(outputs, standsForSource))
         return true;
     if (properties.Contains(FlawedSourceElement))
-        return Keep(source, L"not all of it could be read");
+        return Keep(source, L"the output does not hold all of it");
     if (!std::ranges::all_of(outputs, SyncWithFolder))
         return Fail(L"Error writing '" + fluid.Destination + L"' to its disk: " + GetLastErrorText());
     if (!(recycles_ ? MoveFilesToTrash({source.c_str()}) : DeleteFile(source)))

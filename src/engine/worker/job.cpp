@@ -258,7 +258,7 @@ void clCoreConverterJob::EndModules()
 // Such a source is never deleted: neither here, nor by a batch that does so at its end.
 void clCoreConverterJob::NoteFlawedSource()
 {
-    if (!channel_.DecoderComplained())
+    if (encodedAudio_ && !channel_.DecoderComplained())
         return;
     NTag properties;
     properties.FromRaw(fluid_.PropsData);

@@ -92,6 +92,7 @@ private:
     XStr written_;   // the file beside the destination, until it takes its place
     bool writeTags_ = false;
     bool hadAudio_ = false;
+    bool encodedAudio_ = false;   // the effects may leave none
     int64_t percent_ = 0;
     XStr lastInput_;
     XStr lastOutput_;

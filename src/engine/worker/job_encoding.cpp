@@ -69,6 +69,7 @@ bool clCoreConverterJob::EncodeBlock(STQxAudioBlock &block)
         return false;
     }
     block.ActionText.Clear();
+    encodedAudio_ = encodedAudio_ || block.Length;
     if (!encoder_.EncodeBlock(block)) {
         StdReportDebug(L"Aborting due to encode error", channel_.Report());
         return false;
