@@ -143,6 +143,22 @@ static XStr HarmlessTagOptions(const XStr &options)
     return harmless.ToCommandLine();
 }
 
+NTag NamingVariablesToMoveFile(const XStr &path, const XStr &sourcePath, const NTag &tags,
+                               const NTag &properties, const STQxAudioInfo &info)
+{
+    NTag set = NamingVariablesFromTags(tags);
+    NamingAddUniqueVariable(set);
+    NamingAddLengthVariables(set, info.Lengthmsec);
+    set.Add(L"extension", GetFileExtension(path).Mid(2));
+    NamingAddSourceFileVariables(set, path);
+    NamingAddDateVariables(set, sourcePath);
+    NamingAddAudioInfoVariables(set, info);
+    NamingAddEncoderVariables(set, properties);
+    if (set.GetValue(L"title").IsEmpty())
+        set.SetValue(L"title", GetFileTitle(path));
+    return set;
+}
+
 void NamingApplyTagEffects(NTag &set, const XStr &effectChain)
 {
     constexpr std::wstring_view tagProcessing = L"ID Tag Processing";

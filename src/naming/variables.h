@@ -23,6 +23,10 @@ void NamingAddUniqueVariable(NTag &set);
 void NamingAddLengthVariables(NTag &set, int64_t lengthMs);
 void NamingAddEncoderVariables(NTag &set, const NTag &properties);   // media properties of the source
 
+// The whole set for finding a file another place: the source itself, or what was made of it.
+NTag NamingVariablesToMoveFile(const XStr &path, const XStr &sourcePath, const NTag &tags,
+                               const NTag &properties, const STQxAudioInfo &info);
+
 // Changes the tags as the effects of the chain will change them in the output, as far as that costs nothing:
 // no script runs, no picture is read, and what will be deleted can still name the file.
 void NamingApplyTagEffects(NTag &set, const XStr &effectChain);

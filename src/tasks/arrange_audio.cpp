@@ -68,16 +68,8 @@ XStr clEncoder_ArrangeAudio::MakeTarget(const XStr &root, const STQxEncoderFluid
     NTag tags, properties;
     tags.FromRaw(fluid.TagData);
     properties.FromRaw(fluid.PropsData);
-    NTag variables = NamingVariablesFromTags(tags);
-    NamingAddUniqueVariable(variables);
-    NamingAddLengthVariables(variables, fluid.Info->Lengthmsec);
-    variables.Add(L"extension", extension.Mid(2));
-    NamingAddSourceFileVariables(variables, fluid.Source);
-    NamingAddDateVariables(variables, fluid.Source);
-    NamingAddAudioInfoVariables(variables, *fluid.Info);
-    NamingAddEncoderVariables(variables, properties);
-    if (variables.GetValue(L"title").IsEmpty())
-        variables.SetValue(L"title", title);
+    const NTag variables =
+        NamingVariablesToMoveFile(fluid.Source, fluid.Source, tags, properties, *fluid.Info);
 
     const XStr pattern = options_.Value(L"naming", L"[artist]/[artist] - [album] - [track] - [title]");
     XStr name = ExpandNamingPattern(pattern, variables, {}, true);

@@ -12,6 +12,19 @@ static bool HasFailedOutput(const STQxEncoderFluid &fluid)
            !IsSameFile(fluid.Destination, fluid.Source);
 }
 
+// Takes the start off a pattern that names the output's own folder, or one that the user chose. Only what is
+// generated below that is made safe: a hidden folder stays hidden.
+static XStr TakeFixedFolder(XStr &pattern, const XStr &output)
+{
+    if (pattern.ReplacePrefix(L"[origpath]/", L""))
+        return GetParentFolder(output);
+    const std::wstring_view text = pattern;
+    XStr folder = GetParentFolder(text.substr(0, text.find(L'[')));
+    pattern = pattern.Mid(folder.Length() + 1);
+    ExpandTildePath(folder);
+    return folder.IsEmpty() ? XStr(L"/") : folder;
+}
+
 bool clDSP_MoveDestOnError::BeginConversion(STQxEncoderFluid &, const XStr &optionText)
 {
     const XListElementValue options(optionText);
@@ -41,25 +54,10 @@ XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &fl
     NTag tags, properties;
     tags.FromRaw(fluid.TagData);
     properties.FromRaw(fluid.PropsData);
-    NTag variables = NamingVariablesFromTags(tags);
-    NamingAddUniqueVariable(variables);
-    NamingAddLengthVariables(variables, fluid.Info->Lengthmsec);
-    variables.Add(L"extension", GetFileExtension(output).Mid(2));
-    NamingAddSourceFileVariables(variables, output);
-    NamingAddDateVariables(variables, fluid.Source);
-    NamingAddAudioInfoVariables(variables, *fluid.Info);
-    NamingAddEncoderVariables(variables, properties);
-    if (variables.GetValue(L"title").IsEmpty())
-        variables.SetValue(L"Title", GetFileTitle(output));
-
-    // The output's own folder and one that the user chose stay as they are called.
-    const XStr root = EnsureTrailingSlash(root_);
-    const XStr fixed = root.StartsWith(L"[origpath]/", true)
-                           ? root.Left(11)
-                           : GetParentFolder(root.Left((root + L"[").FindChar(L'[') - 1));
-    XStr folder = fixed.StartsWith(L"[") ? GetParentFolder(output) : fixed.IsEmpty() ? XStr(L"/") : fixed;
-    ExpandTildePath(folder);
-    const XStr name = ExpandNamingPattern(root.Mid(fixed.Length() + 1) + naming_, variables, {}, true);
+    const NTag variables = NamingVariablesToMoveFile(output, fluid.Source, tags, properties, *fluid.Info);
+    XStr root = EnsureTrailingSlash(root_);
+    const XStr folder = TakeFixedFolder(root, output);
+    const XStr name = ExpandNamingPattern(root + naming_, variables, {}, true);
     return AppendSafePath(folder, name) + GetFileExtension(output);
 }
 
