@@ -162,10 +162,20 @@ QWidget *ZKTEditTags::makeTables()
     connect(mainTable_, &QWidget::customContextMenuRequested, this, &ZKTEditTags::showContextMenu);
     connect(mainTable_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             &ZKTEditTags::refresh);
+    // The cursor rests on the value, where typing begins an edit.
+    connect(mainTable_->selectionModel(), &QItemSelectionModel::currentChanged, this,
+            [this](const QModelIndex &cell) {
+                if (context_.tags().entryAt(cell.row()) && !(cell.flags() & Qt::ItemIsEditable))
+                    mainTable_->selectionModel()->setCurrentIndex(
+                        cell.siblingAtColumn(TagTableModel::ValueColumn), QItemSelectionModel::NoUpdate);
+            });
 
     infoTable_ = makeTable("infoTable", "Properties", &context_.info());
     infoTable_->setEmptyMessage("info-circle", "No properties could be read.");
     tabs_ = new QStackedWidget;
+    tabs_->setBackgroundRole(QPalette::Base);
+    tabs_->setAutoFillBackground(true);
+    tabs_->setContentsMargins(scaled(Metrics::gap), 0, scaled(Metrics::gap), 0);
     tabs_->addWidget(mainTable_);
     tabs_->addWidget(infoTable_);
     return tabs_;

@@ -207,5 +207,13 @@ for path in sorted(glob.glob('music/*')):
     rows().addPicture({FrontCoverType, {}, files.Read("new.png")});
     ASSERT_EQ(apply().describeFailures(), L"");
     EXPECT_EQ(files.Run("/usr/bin/python3 witness.py"), expected);
+
+    type(L"Lyrics", "one; two\nthree");
+    type(L"Artist", "C; D");
+    type(L"Rating", "8");
+    ASSERT_EQ(apply().describeFailures(), L"");
+    EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one; two\nthree");
+    EXPECT_EQ(rows().findValue(L"Artist"), L"C\rD");
+    EXPECT_EQ(rows().findValue(L"Rating"), L"8");
     EXPECT_EQ(files.Run(decode), audio);
 }

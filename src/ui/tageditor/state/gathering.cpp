@@ -4,6 +4,7 @@
 #include "core/files/packages.h"
 #include "core/files/paths.h"
 #include "core/threads/abort.h"
+#include "engine/queries/audio_properties.h"
 #include "ui/models/text.h"
 #include "ui/tageditor/state/delegate.h"
 
@@ -57,6 +58,20 @@ static XStrList listFiles(const XStrList &filesOrFolders)
     return files;
 }
 
+// Decoders tell the form of the audio apart from their other properties.
+static QXTag propertiesOf(const QXMediaFileInfo &info)
+{
+    if (info.formatName.IsEmpty())   // unreadable
+        return info.MediaProps;
+    const STAudioPropTexts texts = FormatAudioProperties(info.url, info.MediaProps, info.AudioInfo);
+    NTag audio;
+    audio.Add(L"Sample Rate", texts.SampleRate);
+    audio.Add(L"Channels", texts.Channels);
+    audio.Add(L"Bit Rate", texts.BitRate);
+    audio.Add(L"Length", texts.Length);
+    return info.MediaProps.tagCombinedWith(audio);
+}
+
 std::vector<ZKTEditTagsIntermediate> gatherFiles(const XStrList &filesOrFolders,
                                                  ZKTEditTagsDelegate &delegate)
 {
@@ -68,7 +83,7 @@ std::vector<ZKTEditTagsIntermediate> gatherFiles(const XStrList &filesOrFolders,
             continue;
         ZKTEditTagsIntermediate &state = states.emplace_back();
         state.url = info->url;
-        state.fileProps = std::move(info->MediaProps);
+        state.fileProps = propertiesOf(*info);
         state.isReadOnly = info->IDTagsReadOnly;
         state.setTagInFile(info->IDTags);
     }
