@@ -5,10 +5,12 @@
 
 #include <QWidget>
 
-class EffectChainModel;
+#include <functional>
+#include <memory>
+
 class EntryList;
-class QAction;
 class QMenu;
+class XTempFolder;
 struct QXDSPDesc;
 struct QXEncoderDesc;
 
@@ -19,10 +21,11 @@ class ZKTDSPListPane : public QWidget
 
 public:
     explicit ZKTDSPListPane(PageContext context = {}, QWidget *parent = nullptr);
+    ~ZKTDSPListPane() override;
     // For a side pane: as high as its rows, where the other takes the height that it is given.
     static ZKTDSPListPane *newLite(PageContext context, QWidget *parent = nullptr);
 
-    const DSPChain &dspEffects() const;
+    const DSPChain &dspEffects() const { return chain_; }
     void setDspEffects(DSPChain chain);   // no signal
     XStr dspEffectsString() const { return WriteDSPChain(dspEffects()); }
     void setDspEffectsString(const XStr &text) { setDspEffects(ParseDSPChain(text)); }
@@ -37,14 +40,19 @@ Q_SIGNALS:
     void changed();   // by the user
 
 private:
-    void fillAddMenu(QMenu &menu);
-    void addMoreActions(QMenu &menu);
+    void change(DSPChain chain);
     void configure(int row, bool isNew);
+    void edit(int row, const XStr &options, bool isNew);
+    void confirmRemoval(const QList<int> &rows, const QString &question);
     void removeRows(const QList<int> &rows);
-    void clear();
-    void importEffects(DSPChain effects, std::function<void(DSPChain)> take);
+    void addChainActions(QMenu *menu);
+    void addPresetActions(QMenu *menu, int row);
+    void insertFiles(const XStrList &paths, int row);
+    void confirmImport(const DSPChain &effects, std::function<void()> accepted);
+    XStrList writeDragFiles(const QList<int> &rows);
 
     PageContext context_;
-    EffectChainModel *model_;
+    DSPChain chain_;
     EntryList *list_;
+    std::unique_ptr<XTempFolder> dragFolder_;
 };

@@ -30,6 +30,6 @@ private:
     PageContext context_;
     XStr encoder_;
     XStr options_;
-    QWidget *card_;
+    QWidget *content_ = nullptr;
     SettingsPage *page_ = nullptr;
 };

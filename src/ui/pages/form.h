@@ -5,9 +5,7 @@
 
 #include <QWidget>
 
-#include <memory>
-
-class FieldControl;
+class ColumnsLayout;
 
 // The controls of a page table. It has no margins; fields before the first Kind::Group have no card. Rows
 // reflow when the form gets narrow.
@@ -25,6 +23,7 @@ public:
     ~Form() override;
 
     const PageTable &table() const { return table_; }
+    const PageContext &context() const { return context_; }
     const Values &values() const { return values_; }
     void setValues(Values values);                    // without a signal
     void change(std::wstring_view id, Value value);   // as the user would
@@ -43,6 +42,8 @@ private:
     struct Row;
 
     void addRows();
+    QWidget *makeRow(const Field &field, bool isOnCard);
+    void addAdvancedButton(QLayout *rows);
     void refresh();
     void openAdvanced();
 
@@ -50,6 +51,6 @@ private:
     PageContext context_;
     Values values_;
     std::vector<Row> rows_;
-    std::vector<QWidget *> groups_;
-    QWidget *grid_ = nullptr;
+    ColumnsLayout *groups_ = nullptr;
+    bool isRefreshing_ = false;
 };

@@ -9,6 +9,9 @@ struct PageContext {
     uint32_t knownSampleRate = 0;   // 0: it depends on the source
     uint32_t knownChannels = 0;
     std::optional<ZKTFileNaming> defaultFileNaming = {};   // for new entries of the Multi Encoder
+    // For the examples that the naming dialog shows.
+    XStr encoder = {};
+    XFileName exampleSource = {};
 
     static PageContext forRipper(ZKTFileNaming defaultNaming)
     {

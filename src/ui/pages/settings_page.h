@@ -6,7 +6,7 @@
 
 #include <functional>
 
-// The controls for the option string of one encoder or effect. Its host gives it margins and a card.
+// The controls for the option string of one encoder or effect. It has no margins.
 class SettingsPage : public QWidget
 {
     Q_OBJECT
@@ -19,6 +19,8 @@ public:
     virtual XStr options() const = 0;
     // A page that refuses its values tells the user why.
     virtual bool validate() { return true; }
+
+    virtual bool hasOwnCards() const { return false; }   // otherwise its host gives it one
 
     // For a page that must load something before it can be shown. It calls back once, on the main thread;
     // when it is not ready, with the reason.

@@ -47,13 +47,14 @@ enum class Kind {
     Check,
     Popup,    // one of the choices
     Radio,    // the same, all in view
-    Number,   // within the range
+    Number,   // within the range; the choices are suggestions
     Slider,   // over the choices; without any, over the range and with a number box beside it
     Text,     // the choices are suggestions
     Lines,    // text of several lines
     File,
+    AudioFile,
     Folder,
-    Pattern,   // a naming pattern, with the button that opens its editor
+    Pattern,   // a naming pattern, with a button for its editor, or for the choices that can be inserted
     Encoder,   // an encoder's name, with the button for its options, which the field "enc_settings" holds
     Note,      // secondary text: the label, or what `describe` returns
     Button,    // Form::pressed tells the page's owner
@@ -109,9 +110,11 @@ struct Field {
     When enabled = {};
     When shown = {};
     Range range = {};
+    std::optional<Range> typedRange = {};   // where more can be typed than the slider reaches
     XStr unit = {};
     XStr hint = {};        // in an empty text field; under a check box
     XStr quoteMark = {};   // stands for a double quote in the option string
+    XStr lineMark = {};    // and for a line feed
     XStr (*describe)(const Values &) = nullptr;
     XStr (*unlistedTitle)(int64_t) = nullptr;
     bool omitsInitial = false;
@@ -120,11 +123,12 @@ struct Field {
 
     // For writing tables: Field{L"window", Kind::Number, …}.within(1, 9000).in(L"ms")
     Field within(double lowest, double highest, int decimals = 0) &&;
+    Field typedWithin(double lowest, double highest) &&;
     Field in(XStr unitName) &&;
     Field withHint(XStr text) &&;
     Field enabledWhen(XStr other, std::vector<Value> values = {1}) &&;
     Field shownWhen(XStr other, std::vector<Value> values = {1}) &&;
-    Field quotedAs(XStr mark) &&;
+    Field quotedAs(XStr mark, XStr markOfLineFeed = {}) &&;
     Field describedBy(XStr (*text)(const Values &)) &&;
     // A stored number that is none of the choices is shown under this title, not as the initial value.
     Field keepingUnlisted(XStr (*title)(int64_t)) &&;
@@ -138,6 +142,9 @@ struct Field {
     Value accept(const Value &stored) const;
 };
 
+Field noteField(XStr text);
+Field noteField(XStr (*describe)(const Values &));
+
 // Why a page can't be confirmed, and the field that gets the focus.
 struct Refusal {
     XStr message;
@@ -146,7 +153,8 @@ struct Refusal {
 
 struct PageTable {
     XStr name;
-    std::vector<Field> fields;   // in the order of showing and of writing
+    // In the order of showing and of writing. Fields that are never shown together may share an id.
+    std::vector<Field> fields;
     XStr (*summary)(const Values &) = nullptr;
     std::optional<Refusal> (*check)(const Values &) = nullptr;
     // Keeps other fields in step with the one that the user changed.
@@ -156,6 +164,8 @@ struct PageTable {
     void (*write)(const Values &, XListElementValue &) = nullptr;
     // Whether a stored option string lacks something that the module can't do without.
     bool (*isIncomplete)(const XListElementValue &) = nullptr;
+    // Elements that go to the end of the string, in this order.
+    XStrList writtenLast = {};
 
     const Field *find(std::wstring_view id) const;
     Values initialValues() const;

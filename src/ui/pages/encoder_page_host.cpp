@@ -1,0 +1,60 @@
+#include "ui/pages/encoder_page_host.h"
+
+#include "ui/pages/page_index.h"
+#include "ui/pages/page_sheet.h"
+#include "ui/toolkit/layouts.h"
+
+// New widgets join the focus chain at its end; those of a page belong at the place of their host.
+static void continueTabOrder(QWidget *host, QWidget *page)
+{
+    host->setFocusPolicy(Qt::TabFocus);   // setTabOrder passes over widgets that take no focus
+    QWidget *previous = host;
+    for (QWidget *widget : page->findChildren<QWidget *>())
+        if (widget->focusPolicy() & Qt::TabFocus && !widget->focusProxy() && widget->window() == host->window())
+            QWidget::setTabOrder(std::exchange(previous, widget), widget);
+    host->setFocusPolicy(Qt::NoFocus);
+}
+
+EncoderPageHost::EncoderPageHost(PageContext context, QWidget *parent)
+    : QWidget(parent), context_(std::move(context))
+{
+    setObjectName("encoderPage");
+    columnLayout(this);
+}
+
+void EncoderPageHost::setEncoder(const XStr &name, const XStr &options)
+{
+    // Windows set all their controls again after every change, also one that came from the page.
+    if (page_ && name == encoder_ && options == options_)
+        return;
+    if (page_) {
+        page_->disconnect(this);
+        content_->hide();
+        content_->setParent(nullptr);
+        content_->deleteLater();   // the call may come from one of its controls
+    }
+    encoder_ = name;
+    options_ = options;
+    std::unique_ptr<SettingsPage> page = ZKTEncoderPageIndex::createFor(name, context_);
+    page_ = page.get();
+    if (!page)
+        return;
+    page->setOptions(options_);
+    options_ = page->options();
+    connect(page_, &SettingsPage::changed, this, [this] {
+        options_ = page_->options();
+        Q_EMIT optionsChanged(XStr(options_));
+    });
+    content_ = framePage(std::move(page));
+    layout()->addWidget(content_);
+    content_->show();
+    continueTabOrder(this, content_);
+}
+
+bool EncoderPageHost::validate()
+{
+    // A cell that is being edited hands over its value when it loses the focus.
+    if (QWidget *const editor = focusWidget(); editor && editor->hasFocus())
+        editor->clearFocus();
+    return !page_ || page_->validate();
+}

@@ -1,0 +1,209 @@
+#include "ui/pages/form.h"
+
+#include "ui/models/text.h"
+#include "ui/pages/parts/field_controls.h"
+#include "ui/pages/parts/reflow_layouts.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/sheets.h"
+#include "ui/toolkit/theme.h"
+
+#include <QScopedValueRollback>
+
+#include <algorithm>
+
+struct Form::Row {
+    const Field *field;
+    FieldControl control;
+    QWidget *widget;   // with the label
+};
+
+namespace
+{
+
+QWidget *addRowsWidget(QLayout *parent)
+{
+    auto *const widget = new QWidget;
+    new ColumnsLayout(widget, 0, Metrics::gap);
+    parent->addWidget(widget);
+    return widget;
+}
+
+// Of the rows that lie on no group's card.
+int labelColumnOf(const PageTable &table, const QFontMetrics &font)
+{
+    int widest = 0;
+    for (const Field &field : table.fields) {
+        const bool standsAlone = field.kind == Kind::Check || field.kind == Kind::Note || field.kind == Kind::Button;
+        if (!standsAlone && field.kind != Kind::Hidden && !field.isAdvanced)
+            widest = std::max(widest, font.size(Qt::TextShowMnemonic, toQ(field.label)).width());
+    }
+    return widest + scaled(Metrics::groupGap);
+}
+
+// The same values and rules, with controls for the advanced fields alone.
+PageTable advancedPart(PageTable table)
+{
+    for (Field &field : table.fields)
+        if (!std::exchange(field.isAdvanced, false))
+            field.kind = Kind::Hidden;
+    return table;
+}
+
+}   // namespace
+
+Form::Form(PageTable table, PageContext context, QWidget *parent)
+    : QWidget(parent), table_(std::move(table)), context_(std::move(context))
+{
+    addRows();
+    setValues(table_.initialValues());
+}
+
+// The controls refer to the table's fields, and may signal while they lose the focus.
+Form::~Form()
+{
+    isRefreshing_ = true;
+}
+
+void Form::addRows()
+{
+    auto *const sections = new ColumnsLayout(this, 0, Metrics::groupGap);
+    QLayout *rows = nullptr;
+    for (const Field &field : table_.fields) {
+        if (field.kind == Kind::Hidden || field.isAdvanced)
+            continue;
+        if (field.kind == Kind::Title) {
+            sections->addWidget(titleLabel(toQ(field.label)));
+            groups_ = nullptr;
+        } else if (field.kind == Kind::Group) {
+            if (!groups_) {
+                groups_ = new ColumnsLayout(new QWidget, Metrics::groupGap, Metrics::groupGap);
+                sections->addWidget(groups_->parentWidget());
+            }
+            auto *const group = new Group(toQ(field.label));
+            group->setObjectName(toQ(field.id));
+            group->setDetail(toQ(field.hint));
+            groups_->addWidget(group);
+            rows = addRowsWidget(group->body())->layout();
+            rows_.push_back({&field, {group, group}, group});
+        } else {
+            rows = rows ? rows : addRowsWidget(sections)->layout();
+            rows->addWidget(makeRow(field, groups_ != nullptr));
+        }
+    }
+    if (std::ranges::any_of(table_.fields, &Field::isAdvanced))
+        addAdvancedButton(rows ? rows : sections);
+}
+
+QWidget *Form::makeRow(const Field &field, bool isOnCard)
+{
+    const FieldControl control = makeFieldControl(field, this);
+    control.focus->setObjectName(toQ(field.id));
+    QWidget *row = control.widget;
+    if (control.wantsLabel && !field.label.IsEmpty()) {
+        row = new QWidget;
+        auto *const layout = new LabelledLayout(row, isOnCard ? QWIDGETSIZE_MAX : labelColumnOf(table_, fontMetrics()));
+        layout->addWidget(buddyLabel(toQ(field.label), control.focus));
+        layout->addWidget(control.widget);
+        if (isOnCard && field.kind == Kind::Popup)
+            control.widget->setMaximumWidth(QWIDGETSIZE_MAX);
+    }
+    rows_.push_back({&field, control, row});
+    return row;
+}
+
+// It shares its row with a note that ends the form.
+void Form::addAdvancedButton(QLayout *rows)
+{
+    auto *const row = new QWidget;
+    auto *const layout = new TrailingButtonLayout(row);
+    if (!rows_.empty() && rows_.back().field->kind == Kind::Note) {
+        rows->removeWidget(rows_.back().widget);
+        layout->addWidget(rows_.back().widget);
+    }
+    QPushButton *const button = pushButton("advanced", "A&dvanced...");
+    connect(button, &QPushButton::clicked, this, &Form::openAdvanced);
+    layout->addWidget(button);
+    rows->addWidget(row);
+}
+
+void Form::openAdvanced()
+{
+    auto *const form = new Form(advancedPart(table_), context_);
+    form->setValues(values_);
+    auto *const card = new Card;
+    card->body()->addWidget(form);
+    auto *const sheet = new Sheet(toQ(table_.name) + ": Advanced");
+    sheet->body()->addWidget(card);
+    sheet->body()->addStretch();
+    sheet->addCancelButton();
+    sheet->addAcceptButton();
+    sheet->setPreferredSize(540);
+    runSheet(sheet, this, [this, form](int result) {
+        if (result != 1 || form->values() == values_)
+            return;
+        setValues(form->values());
+        Q_EMIT changed({});
+    });
+}
+
+void Form::setValues(Values values)
+{
+    values_ = std::move(values);
+    refresh();
+}
+
+void Form::change(std::wstring_view id, Value value)
+{
+    if (isRefreshing_ || values_[id] == value)
+        return;
+    table_.change(values_, id, std::move(value));
+    refresh();
+    Q_EMIT changed(id);
+}
+
+void Form::refresh()
+{
+    const QScopedValueRollback refreshing(isRefreshing_, true);
+    for (const Row &row : rows_) {
+        if (row.control.show)
+            row.control.show(values_[row.field->id]);
+        if (!row.field->enabled.id.IsEmpty())
+            row.widget->setEnabled(row.field->enabled.holds(values_));
+        if (!row.field->shown.id.IsEmpty())
+            row.widget->setVisible(row.field->shown.holds(values_));
+    }
+}
+
+bool Form::validate()
+{
+    const std::optional<Refusal> refusal = table_.check ? table_.check(values_) : std::nullopt;
+    if (refusal)
+        tell(this, toQ(refusal->message), {}, [culprit = control(refusal->id)] {
+            if (culprit)
+                culprit->setFocus();
+        });
+    return !refusal;
+}
+
+void Form::setCustomWidget(std::wstring_view id, QWidget *widget)
+{
+    QWidget *const place = control(id);
+    place->layout()->addWidget(widget);
+    place->setFocusProxy(widget);
+}
+
+void Form::setGroupColumns(int columns)
+{
+    if (groups_)
+        groups_->setMostColumns(columns, 300);
+}
+
+QWidget *Form::control(std::wstring_view id) const
+{
+    QWidget *found = nullptr;
+    for (const Row &row : rows_)
+        if (!id.empty() && row.field->id == id && (!found || row.field->shown.holds(values_)))
+            found = row.control.focus;
+    return found;
+}

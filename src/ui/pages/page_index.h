@@ -1,0 +1,20 @@
+#pragma once
+
+#include "ui/pages/page_context.h"
+#include "ui/pages/settings_page.h"
+
+#include <memory>
+
+struct QXDSPDesc;
+
+// Both give null where there is no page. Names are compared exactly. Give the page its options before it is
+// shown.
+
+struct ZKTEncoderPageIndex {
+    static std::unique_ptr<SettingsPage> createFor(const XStr &encoder, const PageContext &context = {});
+};
+
+struct ZKTDSPPageIndex {
+    static std::unique_ptr<SettingsPage> createFor(const XStr &effect, const PageContext &context = {});
+    static std::unique_ptr<SettingsPage> createForObj(const QXDSPDesc *effect, const PageContext &context = {});
+};

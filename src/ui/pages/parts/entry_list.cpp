@@ -1,0 +1,219 @@
+#include "ui/pages/parts/entry_list.h"
+
+#include "ui/models/urls.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/drop_target.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QCoreApplication>
+#include <QDrag>
+#include <QDropEvent>
+#include <QHeaderView>
+#include <QMenu>
+#include <QMimeData>
+#include <QStandardItemModel>
+
+#include <algorithm>
+
+namespace
+{
+
+enum Column { NameColumn, SettingsColumn, RemoveColumn, ColumnCount };
+
+constexpr int EntryHeight = 34;
+
+QStandardItem *nameItem(const EntryList::Entry &entry)
+{
+    auto *const item = new QStandardItem(entry.logo, entry.name);
+    item->setData(entry.detail, DetailRole);
+    if (entry.isMissing)
+        item->setData(static_cast<int>(Tone::Warning), ToneRole);
+    item->setEditable(false);
+    return item;
+}
+
+QStandardItem *buttonItem(const QString &command, const char *iconName)
+{
+    auto *const item = new QStandardItem;
+    item->setData(iconName, IconNameRole);
+    item->setData(static_cast<int>(Tone::Secondary), IconToneRole);
+    item->setToolTip(command);
+    item->setAccessibleText(command);
+    item->setEditable(false);
+    return item;
+}
+
+}   // namespace
+
+EntryList::EntryList(const char *name, const QString &heading, const QString &noun, const QString &emptyMessage)
+    : Group(heading, 4), table_(new ZKTTableView(name, heading)), model_(new QStandardItemModel(0, ColumnCount, this)),
+      add_(iconButton("add", "Add " + noun, "plus-lg")), remove_(iconButton("remove", "Remove " + noun, "dash-lg")),
+      noun_(noun), emptyMessage_(emptyMessage)
+{
+    addButton(add_);
+    addButton(remove_);
+    table_->setModel(model_);
+    table_->horizontalHeader()->hide();
+    table_->verticalHeader()->setDefaultSectionSize(scaled(EntryHeight));
+    table_->setStretchColumn(NameColumn);
+    for (const int column : {SettingsColumn, RemoveColumn})
+        table_->setColumnWidth(column, scaled(32));
+    table_->setMinimumHeight(scaled(2 * EntryHeight));
+    table_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+    table_->setContextMenuPolicy(Qt::CustomContextMenu);
+    body()->addWidget(table_);
+    connectTable();
+    refresh();
+}
+
+void EntryList::connectTable()
+{
+    const auto removeSelected = [this] {
+        if (const QList<int> rows = table_->selectedRows(); !rows.isEmpty())
+            Q_EMIT removeRequested(rows);
+    };
+    connect(add_, &QToolButton::clicked, this, &EntryList::addRequested);
+    connect(remove_, &QToolButton::clicked, this, removeSelected);
+    connect(table_, &ZKTTableView::newRequested, add_, &QToolButton::click);
+    connect(table_, &ZKTTableView::deleteRequested, this, removeSelected);
+    connect(table_, &ZKTTableView::returnPressed, this, [this] {
+        if (const QList<int> rows = table_->selectedRows(); !rows.isEmpty())
+            Q_EMIT configureRequested(rows.first());
+    });
+    connect(table_, &QTableView::doubleClicked, this, [this](const QModelIndex &index) {
+        if (index.column() == NameColumn)
+            Q_EMIT configureRequested(index.row());
+    });
+    connect(table_, &QTableView::clicked, this, [this](const QModelIndex &index) {
+        if (index.column() == SettingsColumn)
+            Q_EMIT configureRequested(index.row());
+        else if (index.column() == RemoveColumn)
+            Q_EMIT removeRequested({index.row()});
+    });
+    connect(table_, &QWidget::customContextMenuRequested, this, &EntryList::showContextMenu);
+    connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            [this] { remove_->setEnabled(table_->selectionModel()->hasSelection()); });
+}
+
+QWidget *EntryList::plusButton() const
+{
+    return add_;
+}
+
+void EntryList::setEntries(const std::vector<Entry> &entries)
+{
+    if (entries.size() != entries_.size())
+        table_->clearSelection();
+    entries_ = entries;
+    refresh();
+}
+
+void EntryList::setDisabledMessage(const QString &message)
+{
+    disabledMessage_ = message;
+    refresh();
+}
+
+void EntryList::setFitsRows(int fewestRows)
+{
+    fewestRows_ = fewestRows;
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    refresh();
+}
+
+void EntryList::refresh()
+{
+    const bool isUsable = disabledMessage_.isEmpty();
+    const int count = isUsable ? static_cast<int>(entries_.size()) : 0;
+    model_->setRowCount(count);
+    for (int row = 0; row < count; ++row) {
+        model_->setItem(row, NameColumn, nameItem(entries_[static_cast<size_t>(row)]));
+        model_->setItem(row, SettingsColumn, buttonItem("Settings", "sliders"));
+        model_->setItem(row, RemoveColumn, buttonItem("Remove", "x-lg"));
+    }
+    table_->setEmptyMessage({}, isUsable ? emptyMessage_ : disabledMessage_);
+    for (QWidget *widget : std::initializer_list<QWidget *>{table_, add_, more_})
+        if (widget)
+            widget->setEnabled(isUsable);
+    remove_->setEnabled(table_->selectionModel()->hasSelection());
+    if (fewestRows_)
+        table_->setFixedHeight(std::clamp(count, fewestRows_, 8) * scaled(EntryHeight) + 2 * table_->frameWidth());
+}
+
+void EntryList::addMoreButton(std::function<void(QMenu *)> fill)
+{
+    more_ = iconButton("more", "More", "three-dots");
+    addButton(more_);
+    connect(more_, &QToolButton::clicked, this, [this, fill = std::move(fill)] {
+        auto *const menu = new QMenu(this);
+        fill(menu);
+        popUpMenu(menu, more_);
+    });
+}
+
+void EntryList::showContextMenu(const QPoint &position)
+{
+    auto *const menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addAction("&Add " + noun_ + "...", add_, &QToolButton::click);
+    if (const QList<int> rows = table_->rowsForContextMenu(position); !rows.isEmpty()) {
+        const int row = rows.contains(table_->rowAt(position.y())) ? table_->rowAt(position.y()) : rows.first();
+        menu->addAction("&Settings...", this, [this, row] { Q_EMIT configureRequested(row); });
+        menu->addAction("&Remove", this, [this, rows] { Q_EMIT removeRequested(rows); });
+        Q_EMIT contextMenuOpening(menu, row);
+    }
+    menu->popup(table_->viewport()->mapToGlobal(position));
+}
+
+void EntryList::enableDragging(std::function<XStrList(const QList<int> &)> writeFiles,
+                               std::function<bool(const XStr &)> acceptsFile)
+{
+    writeFiles_ = std::move(writeFiles);
+    table_->setReorderable(true);
+    const auto accepts = [this, acceptsFile = std::move(acceptsFile)](const QMimeData *data) {
+        const XStrList paths = locationsFromMimeData(data);
+        return disabledMessage_.isEmpty() && !paths.IsEmpty() &&
+               std::ranges::all_of(paths, acceptsFile);
+    };
+    new QXDropTarget(table_->viewport(), accepts,
+                     [this](const QMimeData *data) { Q_EMIT filesDropped(locationsFromMimeData(data), dropRow_); });
+    table_->viewport()->installEventFilter(this);   // sees a drop before the drop target does
+}
+
+bool EntryList::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::Drop) {
+        const int y = static_cast<QDropEvent *>(event)->position().toPoint().y();
+        const int row = table_->rowAt(y + scaled(EntryHeight) / 2);
+        dropRow_ = row < 0 ? model_->rowCount() : row;
+    } else if (event->type() == QEvent::MouseButtonPress) {
+        isPressedOnRow_ = table_->indexAt(static_cast<QMouseEvent *>(event)->pos()).isValid();
+    } else if (event->type() == QEvent::MouseMove && isPressedOnRow_) {
+        const auto *const mouse = static_cast<QMouseEvent *>(event);
+        const int margin = scaled(EntryHeight);
+        if (mouse->buttons() & Qt::LeftButton &&
+            !table_->viewport()->rect().adjusted(-margin, -margin, margin, margin).contains(mouse->pos())) {
+            dragOut();
+            return true;
+        }
+    }
+    return Group::eventFilter(watched, event);
+}
+
+// Within the list the table moves the rows; the pointer's leaving it turns that into a drag of files.
+void EntryList::dragOut()
+{
+    isPressedOnRow_ = false;
+    table_->cancelReorder();
+    QList<QUrl> urls;
+    for (const XStr &path : writeFiles_(table_->selectedRows()))
+        urls << urlFromLocation(path);
+    if (urls.isEmpty())
+        return;
+    auto *const data = new QMimeData;
+    data->setUrls(urls);
+    auto *const drag = new QDrag(this);
+    drag->setMimeData(data);
+    drag->exec(Qt::CopyAction);
+}

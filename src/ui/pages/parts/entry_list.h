@@ -1,0 +1,68 @@
+#pragma once
+
+#include "core/text/string_list.h"
+#include "ui/toolkit/layouts.h"
+
+#include <QIcon>
+
+#include <functional>
+
+class QMenu;
+class QStandardItemModel;
+class QToolButton;
+class ZKTTableView;
+
+// A short list under a heading with buttons to add and remove. Each row has a logo, a name, a detail, and
+// buttons for its settings and its removal. The owner keeps the entries, and is told what the user asks for.
+class EntryList : public Group
+{
+    Q_OBJECT
+
+public:
+    struct Entry {
+        QIcon logo;
+        QString name;
+        QString detail = {};
+        bool isMissing = false;
+    };
+
+    // The noun is for the buttons: "Add Effect".
+    EntryList(const char *name, const QString &heading, const QString &noun, const QString &emptyMessage);
+
+    void setEntries(const std::vector<Entry> &entries);
+    // Shows the message in place of the entries, and takes no commands, until it is empty again.
+    void setDisabledMessage(const QString &message);
+    void setFitsRows(int fewestRows);   // as high as its rows, not as the room that it is given
+    void addMoreButton(std::function<void(QMenu *)> fill);
+    // Rows can be dragged to another place, and out of the list as files. Such files can be dropped.
+    void enableDragging(std::function<XStrList(const QList<int> &rows)> writeFiles,
+                        std::function<bool(const XStr &path)> acceptsFile);
+    ZKTTableView *table() const { return table_; }
+    QWidget *plusButton() const;
+
+Q_SIGNALS:
+    void addRequested();
+    void configureRequested(int row);
+    void removeRequested(const QList<int> &rows);
+    void contextMenuOpening(QMenu *menu, int row);   // for further actions
+    void filesDropped(const XStrList &paths, int row);
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    void connectTable();
+    void showContextMenu(const QPoint &position);
+    void dragOut();
+    void refresh();
+
+    ZKTTableView *table_;
+    QStandardItemModel *model_;
+    QToolButton *add_, *remove_, *more_ = nullptr;
+    QString noun_, emptyMessage_, disabledMessage_;
+    std::vector<Entry> entries_;
+    int fewestRows_ = 0;
+    std::function<XStrList(const QList<int> &)> writeFiles_;
+    bool isPressedOnRow_ = false;
+    int dropRow_ = 0;
+};

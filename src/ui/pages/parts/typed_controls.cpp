@@ -1,0 +1,216 @@
+#include "engine/queries/media_format_filter.h"
+#include "ui/models/text.h"
+#include "ui/naming/naming_dialog.h"
+#include "ui/pages/form.h"
+#include "ui/pages/parts/field_controls.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/theme.h"
+
+#include <QComboBox>
+#include <QDoubleSpinBox>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QRegularExpressionValidator>
+#include <QSlider>
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+// Shows no trailing zeros, and a stored value also where that lies outside the range.
+class NumberBox : public QDoubleSpinBox
+{
+public:
+    NumberBox(const Range &range, const XStr &unit) : range_(range)
+    {
+        setDecimals(range.decimals);
+        setRange(range.lowest, range.highest);
+        setSuffix(unit.IsEmpty() ? QString() : ' ' + toQ(unit));
+        setSingleStep(unit == L"ms" && range.highest > 10'000 ? 100 : 1);
+        setFocusPolicy(Qt::StrongFocus);
+        setCorrectionMode(CorrectToNearestValue);
+    }
+
+    void showValue(double number)
+    {
+        const double lowest = std::min(range_.lowest, number), highest = std::max(range_.highest, number);
+        if (lowest < minimum() || highest > maximum())
+            setRange(lowest, highest);
+        if (std::abs(value() - number) > 1e-9)
+            setValue(number);
+    }
+
+protected:
+    QString textFromValue(double number) const override
+    {
+        return toQ(XStr::FromDouble(number, decimals())).replace('.', locale().decimalPoint());
+    }
+
+private:
+    Range range_;
+};
+
+NumberBox *connectedNumberBox(const Field &field, const Range &range, Form *form, int width)
+{
+    auto *const box = new NumberBox(range, field.unit);
+    box->setFixedWidth(scaled(width));
+    QObject::connect(box, &QDoubleSpinBox::valueChanged, form,
+                     [form, &field](double number) { form->change(field.id, number); });
+    return box;
+}
+
+void showText(QLineEdit *edit, const Value &value)
+{
+    if (const QString text = toQ(value.text()); edit->text() != text) {
+        const int cursor = edit->hasFocus() ? edit->cursorPosition() : 0;
+        edit->setText(text);
+        edit->setCursorPosition(cursor);
+    }
+}
+
+FieldControl connectedEdit(QLineEdit *edit, const Field &field, Form *form)
+{
+    edit->setPlaceholderText(toQ(field.hint));
+    QObject::connect(edit, &QLineEdit::textChanged, form,
+                     [form, &field](const QString &text) { form->change(field.id, toX(text)); });
+    return {edit, edit, [edit](const Value &value) { showText(edit, value); }};
+}
+
+FieldControl editWithButton(const Field &field, Form *form, const QString &command, const QString &iconName,
+                            std::function<void(QLineEdit *, QWidget *button)> run)
+{
+    auto *const edit = new QLineEdit;
+    edit->setMinimumWidth(scaled(170));
+    QToolButton *const button = iconButton("", command, iconName, true);
+    button->setObjectName(toQ(field.id + L"Button"));
+    QObject::connect(button, &QToolButton::clicked, form, [=] { run(edit, button); });
+    FieldControl control = connectedEdit(edit, field, form);
+    control.widget = besideEachOther(edit, button);
+    return control;
+}
+
+QStringList audioFilters()
+{
+    QStringList patterns;
+    for (const QXMediaFormatFilterEntry &format : QXMediaFormatFilter().formats)
+        patterns << '*' + toQ(format.extension);
+    return {"Audio files (" + patterns.join(' ') + ')', "All files (*)"};
+}
+
+void choosePath(const Field &field, Form *form)
+{
+    const XStr &path = form->values()[field.id].text();
+    const FileDialogOptions options = {toQ(field.label).remove(u'&'), path.StartsWith(L"/") ? path : XStr(),
+                                       field.kind == Kind::AudioFile ? audioFilters() : QStringList()};
+    (field.kind == Kind::Folder ? chooseFolder : chooseFile)(form, options, [form, &field](const XStr &chosen) {
+        if (!chosen.IsEmpty())
+            form->change(field.id, chosen);
+    });
+}
+
+void editPattern(const Field &field, Form *form)
+{
+    const PageContext &context = form->context();
+    auto *const dialog = new ZKTDynamicNamingDialogV2(
+        {.allowSameFolder = context.allowSameFolder, .encoder = context.encoder, .exampleURL = context.exampleSource});
+    dialog->setCurPattern(form->values()[field.id].text());
+    runSheet(dialog, form, [=, &field](int result) {
+        if (result == 1)
+            form->change(field.id, dialog->curPattern());
+    });
+}
+
+void offerInsertions(const Choices &choices, QLineEdit *edit, QWidget *button)
+{
+    auto *const menu = new QMenu(button);
+    for (const Choice &choice : choices)
+        menu->addAction(withoutMnemonics(toQ(choice.title)), edit,
+                        [edit, text = toQ(choice.value.text())] { insertText(edit, text); });
+    popUpMenu(menu, button);
+}
+
+}   // namespace
+
+FieldControl makeNumberBox(const Field &field, Form *form)
+{
+    NumberBox *const box = connectedNumberBox(field, field.range, form, 140);
+    return {box, box, [box](const Value &value) { box->showValue(value.real()); }};
+}
+
+FieldControl makeRangeSlider(const Field &field, Form *form)
+{
+    const double step = field.range.decimals ? 0.5 : 1;
+    const auto positionOf = [step, &field](double number) {
+        return static_cast<int>(std::lround(std::clamp(number, field.range.lowest, field.range.highest) / step));
+    };
+    auto *const slider = new QSlider(Qt::Horizontal);
+    slider->setRange(positionOf(field.range.lowest), positionOf(field.range.highest));
+    slider->setMinimumWidth(scaled(110));
+    slider->setObjectName(toQ(field.id + L"Slider"));
+    slider->setAccessibleName(toQ(field.label).remove(u'&'));
+    QObject::connect(slider, &QSlider::valueChanged, form,
+                     [=, &field](int position) { form->change(field.id, position * step); });
+    NumberBox *const box = connectedNumberBox(field, field.typedRange.value_or(field.range), form, 116);
+    return {besideEachOther(slider, box), box, [=](const Value &value) {
+                slider->setValue(positionOf(value.real()));
+                box->showValue(value.real());
+            }};
+}
+
+FieldControl makeTextField(const Field &field, Form *form)
+{
+    if (field.choices.empty()) {
+        auto *const edit = new QLineEdit;
+        edit->setMinimumWidth(scaled(150));
+        return connectedEdit(edit, field, form);
+    }
+    auto *const box = new QComboBox;
+    box->setEditable(true);
+    box->setInsertPolicy(QComboBox::NoInsert);
+    box->setCompleter(nullptr);
+    box->setMaxVisibleItems(20);
+    for (const Choice &choice : field.choices)
+        box->addItem(toQ(choice.value.text()));
+    box->setMinimumWidth(scaled(120));
+    FieldControl control = connectedEdit(box->lineEdit(), field, form);
+    control.widget = control.focus = box;
+    if (field.kind == Kind::Number) {
+        box->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{0,7}"), box));
+        box->setFixedWidth(scaled(140));
+        control.widget = besideEachOther(box, new Label(toQ(field.unit), Tone::Secondary));
+        control.widget->setMaximumWidth(control.widget->sizeHint().width());
+    }
+    return control;
+}
+
+FieldControl makeLinesField(const Field &field, Form *form)
+{
+    auto *const edit = new QPlainTextEdit;
+    edit->setPlaceholderText(toQ(field.hint));
+    edit->setTabChangesFocus(true);
+    QObject::connect(edit, &QPlainTextEdit::textChanged, form,
+                     [=, &field] { form->change(field.id, toX(edit->toPlainText())); });
+    return {edit, edit, [edit](const Value &value) {
+                if (const QString text = toQ(value.text()); edit->toPlainText() != text)
+                    edit->setPlainText(text);
+            }};
+}
+
+FieldControl makePathField(const Field &field, Form *form)
+{
+    return editWithButton(field, form, field.kind == Kind::Folder ? "Choose Folder" : "Choose File", "folder2-open",
+                          [form, &field](QLineEdit *, QWidget *) { choosePath(field, form); });
+}
+
+FieldControl makePatternField(const Field &field, Form *form)
+{
+    if (field.choices.empty())
+        return editWithButton(field, form, "Edit Naming", "pencil",
+                              [form, &field](QLineEdit *, QWidget *) { editPattern(field, form); });
+    return editWithButton(field, form, "Insert Tag", "plus-lg",
+                          [&field](QLineEdit *edit, QWidget *button) { offerInsertions(field.choices, edit, button); });
+}

@@ -1,0 +1,45 @@
+#include "ui/naming/output_location_picker.h"
+#include "ui/pages/special/special_pages.h"
+#include "ui/pages/table_page.h"
+
+namespace
+{
+
+class ZKTEncoderPageCueSheetImage : public TablePage
+{
+public:
+    ZKTEncoderPageCueSheetImage(PageTable table, PageContext context) : TablePage(std::move(table), std::move(context))
+    {
+        form()->setCustomWidget(L"location", picker_);
+        connect(picker_, &ZKTOutputLocationPickerV2::changed, this, [this] {
+            const ZKTFileNaming naming = picker_->fileNaming();
+            if (naming.destination)
+                form()->change(L"path", naming.destination->url());
+            form()->change(L"filename", naming.dynamicFormat);
+        });
+    }
+
+private:
+    void refresh() override
+    {
+        const Values &values = form()->values();
+        picker_->setNamingDialogContext({.allowSameFolder = false,
+                                         .encoder = values[L"encoder"].text(),
+                                         .encoderSettings = values[L"enc_settings"].text(),
+                                         .singleFolderNaming = form()->table().find(L"filename")->initial.text()});
+        ZKTFileNaming naming;
+        naming.fileNamingType = ZKTFileNaming::Dynamic;
+        naming.destination = ZKTLocationDescriptor::withURL(values[L"path"].text());
+        naming.dynamicFormat = values[L"filename"].text();
+        picker_->setFileNaming(std::move(naming));
+    }
+
+    ZKTOutputLocationPickerV2 *picker_ = new ZKTOutputLocationPickerV2;
+};
+
+}   // namespace
+
+std::unique_ptr<SettingsPage> makeCueImagePage(PageTable table, PageContext context)
+{
+    return std::make_unique<ZKTEncoderPageCueSheetImage>(std::move(table), std::move(context));
+}

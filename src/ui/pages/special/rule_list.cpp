@@ -1,0 +1,118 @@
+#include "ui/pages/special/rule_list.h"
+
+#include "core/settings/global_options.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QHeaderView>
+#include <QMenu>
+#include <QStandardItemModel>
+
+namespace
+{
+
+constexpr int KindRole = Qt::UserRole;
+
+QStandardItem *makeItem(RuleList::Content content, const XStr &text)
+{
+    auto *const item = new QStandardItem(toQ(text));
+    if (content == RuleList::Content::TagName)
+        item->setData(toQ(QXGlobalOptions::standardMetaFields()), SuggestionsRole);
+    item->setData(content == RuleList::Content::Lines, MultiLineRole);
+    if (content == RuleList::Content::DeletionKind) {
+        item->setData(toQ(text), KindRole);
+        item->setText(text == DeleteAllTags ? "All tags" : text == DeleteOneTag ? "The tag" : "All tags except");
+        item->setEditable(false);
+    }
+    return item;
+}
+
+}   // namespace
+
+RuleList::RuleList(const char *name, const QString &heading, const QString &emptyMessage, Column first, Column second,
+                   std::vector<NewRule> newRules)
+    : Group(heading, 4), columns_{first, second}, model_(new QStandardItemModel(0, 2, this)),
+      table_(new ZKTTableView(name, heading))
+{
+    model_->setHorizontalHeaderLabels({first.title, second.title});
+    table_->setModel(model_);
+    table_->setStretchColumn(1);
+    table_->setColumnWidth(0, scaled(140));
+    table_->setRowsGrow(true);
+    table_->setEmptyMessage({}, emptyMessage);
+    table_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+    table_->setMinimumHeight(scaled(4 * Metrics::rowHeight));
+    body()->addWidget(table_);
+
+    QToolButton *const plus = iconButton("add", "Add Rule", "plus-lg");
+    QToolButton *const minus = iconButton("remove", "Remove Rule", "dash-lg");
+    minus->setEnabled(false);
+    addButton(plus);
+    addButton(minus);
+    connect(plus, &QToolButton::clicked, this, [=, this] {
+        if (newRules.size() == 1)
+            return add(newRules.front().rule);
+        auto *const menu = new QMenu(this);
+        for (const NewRule &choice : newRules)
+            menu->addAction(choice.command, this, [this, choice] { add(choice.rule); });
+        popUpMenu(menu, plus);
+    });
+    connect(minus, &QToolButton::clicked, this, &RuleList::removeSelected);
+    connect(table_, &ZKTTableView::newRequested, plus, &QToolButton::click);
+    connect(table_, &ZKTTableView::deleteRequested, this, &RuleList::removeSelected);
+    connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            [this, minus] { minus->setEnabled(!table_->selectedRows().isEmpty()); });
+    connect(model_, &QStandardItemModel::itemChanged, this, &RuleList::takeRows);
+}
+
+void RuleList::setRules(const TagRuleList &rules)
+{
+    if (rules == rules_)
+        return;
+    rules_ = rules;
+    model_->setRowCount(0);
+    for (const TagRule &rule : rules)
+        appendRow(rule);
+}
+
+void RuleList::commitEdit()
+{
+    table_->commitEdit();
+}
+
+void RuleList::appendRow(const TagRule &rule)
+{
+    QStandardItem *const second = makeItem(columns_[1].content, rule.second);
+    second->setEditable(columns_[0].content != Content::DeletionKind || rule.first != DeleteAllTags);
+    model_->appendRow({makeItem(columns_[0].content, rule.first), second});
+}
+
+void RuleList::add(const TagRule &rule)
+{
+    commitEdit();
+    appendRow(rule);
+    takeRows();
+    const int row = model_->rowCount() - 1, column = model_->item(row, 0)->isEditable() ? 0 : 1;
+    if (model_->item(row, column)->isEditable())
+        table_->beginEdit(row, column);
+}
+
+void RuleList::removeSelected()
+{
+    commitEdit();
+    const QList<int> rows = table_->selectedRows();
+    for (auto row = rows.rbegin(); row != rows.rend(); ++row)
+        model_->removeRow(*row);
+    takeRows();
+}
+
+void RuleList::takeRows()
+{
+    const int firstRole = columns_[0].content == Content::DeletionKind ? KindRole : +Qt::DisplayRole;
+    rules_.clear();
+    for (int row = 0; row < model_->rowCount(); ++row)
+        rules_.emplace_back(toX(model_->item(row, 0)->data(firstRole).toString()), toX(model_->item(row, 1)->text()));
+    Q_EMIT changed();
+}

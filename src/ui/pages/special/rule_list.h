@@ -1,0 +1,45 @@
+#pragma once
+
+#include "ui/pages/tables/effects/tag_rules.h"
+#include "ui/toolkit/layouts.h"
+
+class QStandardItemModel;
+class ZKTTableView;
+
+// A table of tag rules with two columns, edited in place.
+class RuleList : public Group
+{
+    Q_OBJECT
+
+public:
+    enum class Content { TagName, Text, Lines, DeletionKind };
+    struct Column {
+        QString title;
+        Content content;
+    };
+    struct NewRule {
+        QString command;   // in the menu that the add button has when there are several
+        TagRule rule;
+    };
+
+    RuleList(const char *name, const QString &heading, const QString &emptyMessage, Column first, Column second,
+             std::vector<NewRule> newRules);
+
+    const TagRuleList &rules() const { return rules_; }
+    void setRules(const TagRuleList &rules);   // no signal
+    void commitEdit();
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    void appendRow(const TagRule &rule);
+    void add(const TagRule &rule);
+    void removeSelected();
+    void takeRows();
+
+    Column columns_[2];
+    TagRuleList rules_;
+    QStandardItemModel *model_;
+    ZKTTableView *table_;
+};

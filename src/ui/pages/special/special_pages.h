@@ -1,0 +1,14 @@
+#pragma once
+
+#include "ui/pages/page_context.h"
+#include "ui/pages/settings_page.h"
+#include "ui/pages/tables/field.h"
+
+#include <memory>
+
+// The pages with widgets of their own, a file for each.
+std::unique_ptr<SettingsPage> makeChannelMapperPage(PageTable table, PageContext context);
+std::unique_ptr<SettingsPage> makeCueImagePage(PageTable table, PageContext context);
+std::unique_ptr<SettingsPage> makeEqualizerPage(PageTable table, PageContext context);
+std::unique_ptr<SettingsPage> makeMultiEncoderPage(PageContext context);
+std::unique_ptr<SettingsPage> makeTagRulesPage(PageTable table, PageContext context);

@@ -1,0 +1,126 @@
+#include "ui/models/text.h"
+#include "ui/pages/special/rule_list.h"
+#include "ui/pages/special/special_pages.h"
+#include "ui/pages/table_page.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/sheets.h"
+#include "ui/toolkit/theme.h"
+
+#include <QPlainTextEdit>
+#include <QScrollArea>
+#include <QTabWidget>
+
+namespace
+{
+
+using Content = RuleList::Content;
+
+Sheet *makeSheet(const QString &title, QWidget *editor, const QString &help)
+{
+    auto *const sheet = new Sheet(title);
+    sheet->body()->addWidget(editor, 1);
+    sheet->body()->addWidget(noteLabel(help));
+    sheet->addCancelButton();
+    sheet->addAcceptButton();
+    sheet->setPreferredSize(560, 420);
+    return sheet;
+}
+
+class ZKTDSPPageIDTagProcessing : public TablePage
+{
+public:
+    ZKTDSPPageIDTagProcessing(PageTable table, PageContext context) : TablePage(std::move(table), std::move(context))
+    {
+        layout()->removeWidget(form());
+        form()->setGroupColumns(2);
+        addTab("Manipulate", scrollArea(form()));
+        addList("Add", TagAdditions,
+                new RuleList("additions", "Tags to Add", "Gives every file a tag", {"Tag", Content::TagName},
+                             {"Value", Content::Lines}, {{{}, {L"Artist", TagValuePlaceholder}}}));
+        addList("Map", TagMappings,
+                new RuleList("mappings", "Tags to Map", "Copies a tag to another name", {"From", Content::TagName},
+                             {"To", Content::TagName}, {{}}));
+        addList("Delete", TagDeletions,
+                new RuleList("deletions", "Tag Deletions", "Removes tags from every file", {"Remove", Content::DeletionKind},
+                             {"Tag", Content::TagName},
+                             {{"Remove &One Tag", {DeleteOneTag, {}}},
+                              {"Remove All &Except", {DeleteOtherTags, {}}},
+                              {"Remove &All Tags", {DeleteAllTags, {}}}}));
+        tabs_->setObjectName("sections");
+        tabs_->setDocumentMode(true);
+        tabs_->setMinimumHeight(scaled(300));
+        layout()->addWidget(tabs_);
+        connect(form(), &Form::pressed, this, [this](const XStr &id) { id == L"words" ? editWords() : editRules(); });
+    }
+
+    bool hasOwnCards() const override { return true; }
+    bool validate() override
+    {
+        for (const auto &[id, list] : lists_)
+            list->commitEdit();
+        return true;
+    }
+
+private:
+    void addTab(const QString &title, QWidget *content)
+    {
+        auto *const tab = new QWidget;
+        columnLayout(tab)->addWidget(content);
+        tab->layout()->setContentsMargins(0, scaled(Metrics::gap), 0, 0);
+        tabs_->addTab(tab, title);
+    }
+
+    void addList(const QString &title, const wchar_t *id, RuleList *list)
+    {
+        connect(list, &RuleList::changed, this, [=, this] { form()->change(id, packRules(list->rules())); });
+        lists_.emplace_back(id, list);
+        addTab(title, list);
+    }
+
+    void editWords()
+    {
+        auto *const list = new RuleList("words", "Word Replacement", "Replaces a text in all tags", {"Replace", Content::Text},
+                                        {"With", Content::Text}, {{}});
+        list->setRules(wordsFromLines(form()->values()[L"charreplacement"].text()));
+        Sheet *const sheet = makeSheet("Word Replacement", list,
+                                       "[nocase] behind a text finds it in any letter case. [remove] as its replacement deletes it.");
+        runSheet(sheet, this, [this, list](int result) {
+            list->commitEdit();
+            if (result == 1)
+                form()->change(L"charreplacement", linesFromWords(list->rules()));
+        });
+    }
+
+    void editRules()
+    {
+        auto *const edit = new QPlainTextEdit(toQ(form()->values()[L"rulemap"].text()));
+        edit->setObjectName("rules");
+        edit->setAccessibleName("Rules");
+        edit->setFont(monospacedFont());
+        edit->setTabChangesFocus(true);
+        edit->setPlaceholderText("IF genre=\nSET genre=Unknown");
+        Sheet *const sheet = makeSheet("Rule-Based Mapping", edit,
+                                       "Each rule has two lines: IF or IFCONTAINS with a tag and its value, then SET with a tag "
+                                       "and a naming pattern. [anyvalue] stands for every value that is not empty.");
+        runSheet(sheet, this, [this, edit](int result) {
+            if (result == 1)
+                form()->change(L"rulemap", toX(edit->toPlainText()));
+        });
+    }
+
+    void refresh() override
+    {
+        for (const auto &[id, list] : lists_)
+            list->setRules(unpackRules(form()->values()[id]));
+    }
+
+    QTabWidget *tabs_ = new QTabWidget;
+    std::vector<std::pair<const wchar_t *, RuleList *>> lists_;
+};
+
+}   // namespace
+
+std::unique_ptr<SettingsPage> makeTagRulesPage(PageTable table, PageContext context)
+{
+    return std::make_unique<ZKTDSPPageIDTagProcessing>(std::move(table), std::move(context));
+}

@@ -1,0 +1,68 @@
+#include "ui/pages/tables/common_fields.h"
+
+#include "ui/models/text.h"
+#include "ui/models/units.h"
+
+XStr sampleRateTitle(int64_t hertz)
+{
+    return toX(QXStringTools::formatSampleRate(static_cast<int>(hertz)));
+}
+
+XStr channelsTitle(int64_t channels)
+{
+    return toX(QXStringTools::formatChannels(static_cast<int>(channels)));
+}
+
+XStr bitRateTitle(int64_t kilobits)
+{
+    return toX(QXStringTools::formatBitRate(static_cast<int>(kilobits * 1000)));
+}
+
+XStr plainNumberTitle(int64_t number)
+{
+    return XStr::FromInt64(number);
+}
+
+Field sampleRateField(XStr id, std::vector<int> rates)
+{
+    rates.insert(rates.begin(), 0);
+    return Field{std::move(id), Kind::Popup, Store::Number, L"Sample &rate", 0, numberChoices(rates, sampleRateTitle)}
+        .keepingUnlisted(sampleRateTitle)
+        .omitInitial();
+}
+
+Field millisecondsField(XStr id, XStr label, int initial)
+{
+    return Field{std::move(id), Kind::Number, Store::Number, std::move(label), initial}.in(L"ms");
+}
+
+PageTable messageTable(XStr name, XStr message)
+{
+    return {std::move(name), {noteField(std::move(message))}};
+}
+
+void defaultUnlessPositive(Values &values, std::wstring_view id, int initial)
+{
+    if (values[id].real() <= 0)
+        values.set(id, initial);
+}
+
+void linkLevels(Values &values, std::wstring_view changed, std::wstring_view decibels)
+{
+    if (changed == decibels)
+        values.set(L"percent", QXUnitConvert::dBToPercent(values[decibels].real()));
+    else if (changed == L"percent")
+        values.set(decibels, XStr::FromDouble(QXUnitConvert::percentToDB(values[L"percent"].real()), 2));
+}
+
+XStr commandOf(const XListElementValue &options)
+{
+    XStr command;
+    options.GetCLIVal(command);
+    return command;
+}
+
+bool lacksCommand(const XListElementValue &options)
+{
+    return !commandOf(options).Contains(L"[outfile]");
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/memory.h"
+#include "core/text/text.h"
+
+#include <array>
+#include <optional>
+#include <span>
+
+// The bands of the Graphic Equalizer, in tenths of a decibel.
+struct Equalizer {
+    static constexpr int BandCount = 18;
+    static constexpr int Limit = 120;
+
+    std::array<int, BandCount> gains = {};
+
+    static double centerFrequency(int band);   // in Hz
+    static Equalizer fromText(const XStr &text);   // flat, unless the text has all bands
+    XStr toText() const;
+    static std::optional<Equalizer> fromPresetFile(const XMem &bytes);   // ".deq"
+    XMem toPresetFile() const;
+
+    // Draws the two bands on each side towards the one that was moved.
+    void smoothAround(int band);
+
+    bool operator==(const Equalizer &) const = default;
+};
+
+struct EqualizerPreset {
+    const char *name;
+    Equalizer bands;
+};
+std::span<const EqualizerPreset> equalizerPresets();

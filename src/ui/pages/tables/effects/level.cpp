@@ -1,0 +1,77 @@
+#include "ui/pages/tables/common_fields.h"
+#include "ui/pages/tables/effects/effects.h"
+
+namespace
+{
+
+Field volumeSlider(XStr id, XStr label, int initial)
+{
+    return Field{std::move(id), Kind::Slider, Store::Number, std::move(label), initial}.within(-40, 10, 2).typedWithin(-99, 99);
+}
+
+Field gainSlider(XStr id, XStr label)
+{
+    return Field{std::move(id), Kind::Slider, Store::Number, std::move(label), 0}.within(-20, 20, 2).typedWithin(-99, 99).in(L"dB");
+}
+
+PageTable volumeNormalizeTable()
+{
+    const Choices modes = {{L"Peak to Peak", L"peak"},
+                           {L"ReplayGain (track gain)", L"rg"},
+                           {L"EBU R128 (track gain)", L"ebu"},
+                           {L"Adaptive (EBU R128)", L"adaptebu"},
+                           {L"Adaptive (Peak to Peak)", L"adapt"},
+                           {L"Fixed Amplification", L"fixed"},
+                           {L"Reduce if Above", L"reduce"}};
+    return {.name = L"Volume Normalize",
+            .fields = {{L"mode", Kind::Popup, Store::Text, L"&Method", L"peak", modes},
+                       volumeSlider(L"desiredb", L"Desired &Volume", 0).in(L"dB").shownWhen(L"mode", {L"peak", L"rg", L"adapt", L"reduce"}),
+                       volumeSlider(L"eburefdb", L"&LUFS Target", -18).in(L"LUFS").shownWhen(L"mode", {L"ebu", L"adaptebu"}),
+                       Field{L"maxamp", Kind::Number, Store::Number, L"Largest &amplification", 8}
+                           .within(0.01, 1000, 5).in(L"×")
+                           .shownWhen(L"mode", {L"peak", L"rg", L"ebu", L"adaptebu", L"adapt", L"reduce"}),
+                       millisecondsField(L"adapt_wnd", L"&Window", 6000).within(3000, 600'000).shownWhen(L"mode", {L"adapt", L"adaptebu"}),
+                       gainSlider(L"fixed", L"&Amplification").shownWhen(L"mode", {L"fixed"})},
+            .read = [](const XListElementValue &options, Values &values) {
+                if (!options.Contains(L"eburefdb"))
+                    values.set(L"eburefdb", values[L"desiredb"].real() - 18);
+            }};
+}
+
+PageTable applyReplayGainTable()
+{
+    return {.name = L"ReplayGain (Apply)",
+            .fields = {noteField(L"Changes the volume by the ReplayGain tags that the source has."),
+                       {L"mode", Kind::Popup, Store::Number, L"&Apply", 0, indexedChoices({L"Track Gain", L"Album Gain"})},
+                       gainSlider(L"activedb", L"&With ReplayGain tags"),
+                       gainSlider(L"nonactivedb", L"Wi&thout them"),
+                       {L"failconversion", Kind::Check, Store::Flag, L"&Fail the conversion when the tags are missing"},
+                       {L"limits", Kind::Check, Store::None, L"&Limit the peak"},
+                       Field{L"peaklimit", Kind::Number, Store::Number, L"Highest &peak", 0}.within(-60, 20, 3).in(L"dB").enabledWhen(L"limits").omitInactive()},
+            .read = [](const XListElementValue &options, Values &values) {
+                values.set(L"mode", options.IntValue(L"mode") != 0);
+                values.set(L"limits", options.Contains(L"peaklimit"));
+            },
+            // Without it the module reports for every file that it no longer scans.
+            .write = [](const Values &, XListElementValue &options) { options.Add(L"noclac"); },
+            .isIncomplete = [](const XListElementValue &options) { return !options.Contains(L"noclac"); },
+            .writtenLast = {L"activedb", L"nonactivedb", L"failconversion", L"peaklimit"}};
+}
+
+PageTable compressionTable()
+{
+    return {L"Dynamic Range Compression",
+            {noteField(L"Makes the loud passages quieter."),
+             {L"urt", Kind::Check, Store::Number, L"Threshold is relative to the average &level", 1},
+             Field{L"threshold", Kind::Number, Store::Number, L"&Threshold", -3}.within(-96, 24).in(L"dB"),
+             Field{L"ratio", Kind::Number, Store::Number, L"&Ratio", 2}.within(1, 100).in(L": 1"),
+             millisecondsField(L"attack", L"&Attack", 3).within(1, 10'000),
+             millisecondsField(L"release", L"R&elease", 500).within(1, 60'000)}};
+}
+
+}   // namespace
+
+std::vector<PageTable> levelEffectTables()
+{
+    return {volumeNormalizeTable(), applyReplayGainTable(), compressionTable()};
+}

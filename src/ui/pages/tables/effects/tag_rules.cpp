@@ -1,0 +1,173 @@
+#include "ui/pages/tables/effects/tag_rules.h"
+
+#include <map>
+
+namespace
+{
+
+constexpr const wchar_t *QuoteMark = L"{qtD}";
+
+// The elements add0, add1 …, up to the first that is missing.
+XStrList readNumbered(const XListElementValue &options, const XStr &name)
+{
+    XStrList texts;
+    for (XStr text; options.GetValue(name + XStr::FromUInt64(texts.Count()), text);)
+        texts.Add(ShowQuotes(text, QuoteMark));
+    return texts;
+}
+
+Value readPairs(const XListElementValue &options, const XStr &name)
+{
+    TagRuleList rules;
+    for (const XStr &text : readNumbered(options, name)) {
+        const int64_t equals = text.FindChar(L'=');
+        rules.emplace_back(equals ? text.Left(equals - 1) : text, equals ? text.Mid(equals + 1) : XStr());
+    }
+    return packRules(rules);
+}
+
+void readRules(const XListElementValue &options, Values &values)
+{
+    values.set(TagAdditions, readPairs(options, L"add"));
+    values.set(TagMappings, readPairs(options, L"map"));
+    TagRuleList deletions;
+    for (const wchar_t *kind : {DeleteAllTags, DeleteOneTag, DeleteOtherTags})
+        for (const XStr &name : readNumbered(options, kind))
+            deletions.emplace_back(kind, name);
+    values.set(TagDeletions, packRules(deletions));
+    for (const wchar_t *id : {L"exportart", L"importart"})
+        if (values[id].text().IsEmpty())
+            values.set(id, L"Folder.jpg");
+}
+
+// The first "=" of an element parts the name from the rest.
+XStr tagName(XStr name)
+{
+    name.Replace(L"=", L"-");
+    return name;
+}
+
+void writeRules(const Values &values, XListElementValue &options)
+{
+    std::map<XStr, int> counts;
+    const auto add = [&](const XStr &name, const XStr &text) {
+        options.Add(name + XStr::FromInt64(counts[name]++), HideQuotes(text, QuoteMark));
+    };
+    for (const auto &[name, value] : unpackRules(values[TagAdditions]))
+        if (!name.IsEmpty() && value != TagValuePlaceholder)
+            add(L"add", tagName(name) + L"=" + value);
+    for (const auto &[from, to] : unpackRules(values[TagMappings]))
+        if (!from.IsEmpty() && !to.IsEmpty())
+            add(L"map", tagName(from) + L"=" + tagName(to));
+    for (const auto &[kind, name] : unpackRules(values[TagDeletions]))
+        if (kind == DeleteAllTags || !name.IsEmpty())
+            add(kind, name);
+}
+
+// A picture's name has no double quotes.
+void tidyArtworkName(Values &values, std::wstring_view id)
+{
+    if (id != L"exportart" && id != L"importart")
+        return;
+    XStr name = values[id].text();
+    name.Replace(L"\"", L"'");
+    values.set(id, name);
+}
+
+Field suggestionField(XStr id, XStr label, const XStrList &suggestions)
+{
+    Field field = {std::move(id), Kind::Text, Store::Text, std::move(label), suggestions[0]};
+    for (const XStr &text : suggestions)
+        field.choices.push_back({text, text});
+    return field;
+}
+
+Field linesField(XStr id, Kind kind, XStr label)
+{
+    return Field{std::move(id), kind, Store::Text, std::move(label)}.quotedAs(L"{_QUTE_}", L"{_RET_}").omitInitial();
+}
+
+std::vector<Field> manipulationFields()
+{
+    const XStrList pictures = {L"(none)", L"Folder.jpg", L"Cover.jpg", L"[artist] - [album].jpg"};
+    const Choices cases = indexedChoices({L"Unchanged", L"lower case", L"UPPER CASE", L"Every Word Capitalized", L"Smart Capitalization"});
+    return {
+        {{}, Kind::Group, Store::None, L"Album Art"},
+        suggestionField(L"exportart", L"E&xport to", pictures),
+        suggestionField(L"importart", L"&Import from", pictures),
+        suggestionField(L"maxart", L"Largest size in &pixels", {L"(any)", L"300", L"500", L"600", L"800", L"1000", L"1500"}),
+        suggestionField(L"maxartkb", L"Largest size in &KB", {L"(any)", L"50", L"100", L"200", L"300", L"500", L"1000"}),
+        {L"arttojpg", Kind::Check, Store::Flag, L"Convert to &JPEG"},
+        {{}, Kind::Group, Store::None, L"Text"},
+        Field{L"case", Kind::Popup, Store::Number, L"Capitali&zation", 0, cases}.omitInitial(),
+        linesField(L"scripttags", Kind::Text, L"External &script").withHint(L"program %idtagstxt%"),
+        {L"words", Kind::Button, Store::None, L"&Word Replacement..."},
+        {L"rules", Kind::Button, Store::None, L"&Rule-Based Mapping..."},
+        {{}, Kind::Group, Store::None, L"Multiple Artists"},
+        {L"nomultiart", Kind::Check, Store::Flag, L"Join to \"Artist 1; Artist 2\""},
+        {L"fromcolonart", Kind::Check, Store::Flag, L"Split \"Artist 1; Artist 2\""},
+        {L"mularttotitle", Kind::Check, Store::Flag, L"Move further artists to the title"},
+        {L"mulartfromtitle", Kind::Check, Store::Flag, L"Take further artists from the title"},
+        {{}, Kind::Group, Store::None, L"Numbers and Dates"},
+        {L"removemonthdayfromyear", Kind::Check, Store::Flag, L"Keep only the year of a date"},
+        {L"droptrackcount", Kind::Check, Store::Flag, L"Drop the track count"},
+        {L"dropdisccount", Kind::Check, Store::Flag, L"Drop the disc count"},
+        {L"preservefiletime", Kind::Check, Store::Flag, L"Keep the file's modification time"},
+        linesField(L"charreplacement", Kind::Hidden, {}),
+        linesField(L"rulemap", Kind::Hidden, {}),
+    };
+}
+
+}   // namespace
+
+PageTable tagRulesTable(XStr name)
+{
+    return {.name = std::move(name),
+            .fields = manipulationFields(),
+            .changed = tidyArtworkName,
+            .read = readRules,
+            .write = writeRules,
+            .writtenLast = {L"exportart", L"importart", L"maxart", L"maxartkb", L"arttojpg", L"scripttags", L"case",
+                            L"nomultiart", L"fromcolonart", L"mularttotitle", L"mulartfromtitle", L"removemonthdayfromyear",
+                            L"droptrackcount", L"dropdisccount", L"preservefiletime", L"charreplacement", L"rulemap"}};
+}
+
+TagRuleList unpackRules(const Value &value)
+{
+    const XListElementValue texts(value.text());
+    TagRuleList rules;
+    for (size_t i = 0; i + 1 < texts.Count(); i += 2)
+        rules.emplace_back(texts[i].Value, texts[i + 1].Value);
+    return rules;
+}
+
+Value packRules(const TagRuleList &rules)
+{
+    XListElementValue texts;
+    for (const auto &[first, second] : rules) {
+        texts.Add(L"first", first);
+        texts.Add(L"second", second);
+    }
+    return texts.ToCommandLine();
+}
+
+TagRuleList wordsFromLines(const XStr &text)
+{
+    const XStrList lines(text, L"\n");
+    TagRuleList words;
+    for (size_t i = 0; lines.Count() % 2 == 0 && i < lines.Count(); i += 2)
+        words.emplace_back(lines[i], lines[i + 1]);
+    return words;
+}
+
+XStr linesFromWords(const TagRuleList &words)
+{
+    XStrList lines;
+    for (const auto &[word, replacement] : words) {
+        if (word.IsEmpty())
+            continue;
+        lines.Add(word);
+        lines.Add(replacement.IsEmpty() ? L"[remove]" : replacement);
+    }
+    return lines.Join(L"\n");
+}

@@ -1,0 +1,118 @@
+#include "ui/pages/tables/common_fields.h"
+#include "ui/pages/tables/encoders/encoders.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+enum Mode { Variable, Average, Constant };
+enum Channels { AsSource, Mono, Stereo };
+// The one slider of the Vorbis page is one of these.
+enum Scale { CoarseQuality, FineQuality, StereoRates, MonoRates };
+
+// In kbit/s, for the qualities -0.1 to 1.0 in steps of 0.025.
+constexpr int EstimatedRates[] = {48,  52,  56,  60,  64,  68,  72,  76,  80,  84,  88,  92,  96,  100, 104,
+                                  108, 112, 116, 120, 124, 128, 136, 144, 152, 160, 168, 176, 184, 192, 200,
+                                  208, 216, 224, 232, 240, 248, 256, 278, 302, 326, 350, 388, 425, 462, 500};
+constexpr int FineSteps = std::size(EstimatedRates);
+constexpr int FinePerCoarse = 4;
+
+double fineStepOf(const Value &quality)
+{
+    return std::round((quality.real() + 0.1) * 40'000) / 1000;
+}
+
+Choices qualityScale(int stride)
+{
+    Choices choices;
+    for (int step = 0; step < FineSteps; step += stride)
+        choices.push_back({{}, XStr::FromDouble((step - 4) / 40.0, 3, true)});
+    return choices;
+}
+
+XStr describeVorbisTarget(const Values &values)
+{
+    const int64_t mode = values[L"mode"].integer();
+    if (mode != Variable)
+        return (mode == Average ? L"Average Bit Rate: " : L"Constant Bit Rate: ") + bitRateTitle(values[L"b"].integer());
+    const auto step = static_cast<size_t>(std::clamp(std::ceil(fineStepOf(values[L"q"])), 0.0, FineSteps - 1.0));
+    return XStr::Printf(L"Variable Bit Rate Quality:  -q %s  [estimated bit rate: %s]",
+                        XStr::FromDouble(values[L"q"].real(), 3, true), bitRateTitle(EstimatedRates[step]));
+}
+
+void chooseScale(Values &values, std::wstring_view = {})
+{
+    if (values[L"mode"].integer() == Variable)
+        values.set(L"scale", values[L"fine"].isOn() ? +FineQuality : +CoarseQuality);
+    else
+        values.set(L"scale", values[L"channels"].integer() == Mono ? +MonoRates : +StereoRates);
+}
+
+void readVorbis(const XListElementValue &options, Values &values)
+{
+    if (options.Contains(L"downmix"))
+        values.set(L"channels", options.IntValue(L"downmix") == 2 ? +Stereo : +Mono);
+    if (options.Contains(L"b"))
+        values.set(L"mode", options.Contains(L"managed") ? +Constant : +Average);
+    values.set(L"fine", std::fmod(fineStepOf(values[L"q"]), FinePerCoarse) != 0);
+    chooseScale(values);
+}
+
+void writeVorbis(const Values &values, XListElementValue &options)
+{
+    if (values[L"mode"].integer() == Constant)
+        options.Add(L"managed");
+    if (const int64_t channels = values[L"channels"].integer(); channels != AsSource)
+        options.Add(L"downmix", channels == Stereo ? L"2" : L"");
+}
+
+Field qualitySlider(Scale scale, int stride)
+{
+    return Field{L"q", Kind::Slider, Store::Number, L"Quality", L"0.500", qualityScale(stride)}.shownWhen(L"scale", {+scale}).omitInactive();
+}
+
+Field rateSlider(Scale scale, const std::vector<int> &rates)
+{
+    return Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 128, numberChoices(rates, bitRateTitle)}.shownWhen(L"scale", {+scale}).omitInactive();
+}
+
+PageTable vorbisTable()
+{
+    return {.name = L"Ogg Vorbis",
+            .fields = {{L"mode", Kind::Radio, Store::None, {}, +Variable,
+                        indexedChoices({L"Variable Bit Rate", L"Average Bit Rate", L"Constant Bit Rate"})},
+                       qualitySlider(CoarseQuality, FinePerCoarse),
+                       qualitySlider(FineQuality, 1),
+                       rateSlider(StereoRates, {48, 64, 80, 96, 112, 128, 160, 192, 224, 256, 350, 500}),
+                       rateSlider(MonoRates, {32, 48, 64, 80, 112, 140, 256}),
+                       noteField(describeVorbisTarget),
+                       Field{L"fine", Kind::Check, Store::None, L"F&ine quality steps"}.enabledWhen(L"mode", {+Variable}),
+                       {L"channels", Kind::Popup, Store::None, L"C&hannels", +AsSource, indexedChoices({L"[as source]", L"Mono", L"Stereo"})},
+                       sampleRateField(L"resample", {8000, 11025, 12000, 16000, 22050, 32000, 44100, 48000})},
+            .changed = chooseScale,
+            .read = readVorbis,
+            .write = writeVorbis,
+            .writtenLast = {L"resample"}};
+}
+
+PageTable opusTable()
+{
+    const Choices modes = {{L"Variable Bit Rate", L""}, {L"Constrained VBR", L"cvbr"}, {L"Constant Bit Rate", L"hard-cbr"}};
+    const Choices rates = numberChoices({8, 12, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160, 192, 224, 256, 320, 384, 448, 512}, bitRateTitle);
+    return {.name = L"Opus",
+            .fields = {{L"mode", Kind::Radio, Store::KeyFlag, {}, L"", modes},
+                       {L"bitrate", Kind::Slider, Store::Number, L"Bit rate", 128, rates},
+                       noteField([](const Values &values) { return L"Bit rate: " + bitRateTitle(values[L"bitrate"].integer()); })},
+            .read = [](const XListElementValue &, Values &values) { defaultUnlessPositive(values, L"bitrate", 128); },
+            .isIncomplete = [](const XListElementValue &options) { return options.IntValue(L"bitrate") < 1; },
+            .writtenLast = {L"cvbr", L"hard-cbr"}};
+}
+
+}   // namespace
+
+std::vector<PageTable> oggEncoderTables()
+{
+    return {vorbisTable(), opusTable()};
+}

@@ -1,0 +1,196 @@
+#include "engine/queries/encoder_descriptor.h"
+#include "naming/location.h"
+#include "tasks/filename_pattern.h"
+#include "ui/pages/tables/common_fields.h"
+#include "ui/pages/tables/encoders/encoders.h"
+#include "ui/pages/tables/index.h"
+
+#include <algorithm>
+
+namespace
+{
+
+bool isOffered(const XStr &name)
+{
+    return std::ranges::any_of(QXEncoderDesc::listEncoders_dropSpecial(),
+                               [&](const QXEncoderDesc *encoder) { return encoder->name == name; });
+}
+
+Field encoderField(const XStr &preferred)
+{
+    return {L"encoder", Kind::Encoder, Store::Text, L"E&ncoder", preferred};
+}
+
+Field encoderOptionsField()
+{
+    return Field{L"enc_settings", Kind::Hidden, Store::Text}.quotedAs(L"{cqt}");
+}
+
+// Another encoder starts from its own defaults: it would not understand the options of the one before.
+void resetEncoderOptions(Values &values, std::wstring_view id)
+{
+    if (id == L"encoder")
+        values.set(L"enc_settings", completeEncoderOptions(values[L"encoder"].text()));
+}
+
+void replaceMissingEncoder(const XListElementValue &options, Values &values, const XStr &preferred)
+{
+    if (isOffered(options.Value(L"encoder")))
+        return;
+    const QXEncoderDesc::List offered = QXEncoderDesc::listEncoders_dropSpecial();
+    values.set(L"encoder", isOffered(preferred) ? preferred : offered.empty() ? XStr() : offered.front()->name);
+    resetEncoderOptions(values, L"encoder");
+}
+
+bool lacksEncoder(const XListElementValue &options)
+{
+    return !isOffered(options.Value(L"encoder"));
+}
+
+std::optional<Refusal> checkOverlap(const Values &values)
+{
+    if (values[L"gobackms"].integer() >= values[L"lengthms"].integer())
+        return Refusal{L"The overlap must be shorter than the pieces.", L"gobackms"};
+    return {};
+}
+
+PageTable lengthSplitTable()
+{
+    return {.name = L"[Length Split]",
+            .fields = {millisecondsField(L"lengthms", L"&Split every", 60000).within(1, 2e9),
+                       millisecondsField(L"gobackms", L"O&verlap", 0), encoderField(L"AIFF"), encoderOptionsField()},
+            .check = checkOverlap,
+            .changed = resetEncoderOptions,
+            .read = [](const XListElementValue &options, Values &values) {
+                defaultUnlessPositive(values, L"lengthms", 60000);
+                replaceMissingEncoder(options, values, L"AIFF");
+            },
+            .isIncomplete = [](const XListElementValue &options) {
+                return lacksEncoder(options) || options.IntValue(L"lengthms") == 0;
+            }};
+}
+
+PageTable channelSplitTable()
+{
+    return {.name = L"[Channel Split]",
+            .fields = {{L"naming", Kind::Popup, Store::Number, L"Names end &with", 0,
+                        indexedChoices({L"_CH1, _CH2, ...", L"_FL, _FR, ...", L"_Left, _Right"})},
+                       encoderField(L"AIFF"), encoderOptionsField()},
+            .changed = resetEncoderOptions,
+            .read = [](const XListElementValue &options, Values &values) { replaceMissingEncoder(options, values, L"AIFF"); },
+            .isIncomplete = lacksEncoder};
+}
+
+PageTable cueImageTable()
+{
+    const XStr pattern = L"[IFVALUE]album artist,[album artist],[IFCOMP]Various Artists[][IF!COMP][artist][][] - [album]";
+    return {.name = L"[CUE Single File Image]",
+            .fields = {encoderField(L"Wave"), encoderOptionsField().omitInitial(),
+                       {L"location", Kind::Custom, Store::None, L"Image &file"},
+                       Field{L"path", Kind::Hidden, Store::Text, {}, ZKTLocationDescriptor::withDefaultFolder().url()}.quotedAs(L"{qtcue}"),
+                       Field{L"filename", Kind::Hidden, Store::Text, {}, pattern}.quotedAs(L"{qtcue}")},
+            .changed = resetEncoderOptions,
+            .read = [](const XListElementValue &options, Values &values) { replaceMissingEncoder(options, values, L"Wave"); },
+            .isIncomplete = [](const XListElementValue &options) {
+                return lacksEncoder(options) || !options.Contains(L"path") || !options.Contains(L"filename");
+            }};
+}
+
+// A folder on a volume that comes and goes is found again by its bookmark.
+void describeRoot(Values &values, std::wstring_view id)
+{
+    if (id != L"root")
+        return;
+    const auto root = ZKTLocationDescriptor::withURL(values[L"root"].text());
+    const XMem bookmark = root.canStoreAsURL() ? XMem() : root.bookmark();
+    values.set(L"rootbookmark", XStr::FromUTF8(Base64Encode(bookmark.data(), bookmark.size())));
+    values.set(L"rootfriendly", root.friendlyName());
+}
+
+std::optional<Refusal> checkRoot(const Values &values)
+{
+    if (!values[L"root"].text().StartsWith(L"/"))
+        return Refusal{L"Choose the folder in which the files are to be arranged.", L"root"};
+    return {};
+}
+
+PageTable arrangeAudioTable()
+{
+    return {.name = L"[Arrange Audio]",
+            .fields = {{L"root", Kind::Folder, Store::Text, L"Root &folder", ZKTLocationDescriptor::withDefaultFolder().url()},
+                       {L"naming", Kind::Pattern, Store::Text, L"&Arrangement", L"[artist]/[artist] - [album] - [track] - [title]"},
+                       {L"overwrite", Kind::Check, Store::Flag, L"Over&write existing files"},
+                       {L"extablumart", Kind::Check, Store::Flag, L"&Move album art files along"},
+                       {L"rmvemptyfolders", Kind::Check, Store::Flag, L"&Remove emptied source folders"},
+                       Field{L"rootbookmark", Kind::Hidden, Store::Text}.omitInitial(),
+                       {L"rootfriendly", Kind::Hidden, Store::Text}},
+            .check = checkRoot,
+            .changed = describeRoot,
+            .read = [](const XListElementValue &options, Values &values) {
+                if (!options.Contains(L"rootfriendly") && !options.Contains(L"rootbookmark"))
+                    describeRoot(values, L"root");
+            },
+            .writtenLast = {L"naming", L"root", L"rootbookmark", L"rootfriendly"}};
+}
+
+PageTable tagFromFilenameTable()
+{
+    static constexpr const wchar_t *DefaultPattern = L"[artist]/[album]/[track] [artist] - [title]";
+    XStrList names, placeholders;
+    GetTagFieldPlaceholders(names, placeholders);
+    Choices tags;
+    for (size_t i = 0; i < names.Count(); ++i)
+        tags.push_back({names[i], placeholders[i]});
+    return {.name = L"[Tag From Filename]",
+            .fields = {noteField(L"Reads tags out of the folder and file names."),
+                       {L"naming", Kind::Pattern, Store::Text, L"&Pattern", DefaultPattern, tags},
+                       {L"dropidtags", Kind::Check, Store::Flag, L"&Remove the existing tags first"}},
+            .read = [](const XListElementValue &, Values &values) {
+                if (values[L"naming"].text().IsEmpty())
+                    values.set(L"naming", DefaultPattern);
+            },
+            .isIncomplete = [](const XListElementValue &options) { return options.Value(L"naming").IsEmpty(); }};
+}
+
+PageTable testConversionTable()
+{
+    const Choices speeds = indexedChoices({L"As fast as possible", L"Real time", L"2 × real time", L"4 × real time", L"8 × real time"});
+    return {L"Test Conversion",
+            {noteField(L"Decodes the audio and reports errors. Nothing is written."),
+             {L"speed", Kind::Popup, Store::Number, L"&Speed", 0, speeds},
+             {L"hi_quality", Kind::Check, Store::Flag, L"Decode at the highest &quality"}}};
+}
+
+// Its elements stand after two dashes.
+PageTable audioInfoTable()
+{
+    return {.name = L"[Audio Info]",
+            .fields = {noteField(L"Lists the properties and tags of the files."),
+                       {L"-extensive", Kind::Check, Store::Flag, L"E&xtensive report"},
+                       {L"-tab", Kind::Check, Store::Flag, L"&Tab-separated columns"}},
+            .read = [](const XListElementValue &options, Values &values) {
+                values.set(L"-extensive", options.Contains(L"extensive"));
+                values.set(L"-tab", options.Contains(L"tab"));
+            }};
+}
+
+PageTable checksumTable()
+{
+    return {.name = L"[Calculate Audio CRC]",
+            .fields = {noteField(L"Lists checksums of the audio, without its tags."),
+                       {L"crc", Kind::Check, Store::Flag, L"C&RC32"},
+                       {L"md5", Kind::Check, Store::Flag, L"&MD5"},
+                       {L"ar", Kind::Check, Store::Flag, L"Corri&vex track checksum"}},
+            .read = [](const XListElementValue &options, Values &values) {
+                if (options.Count() == 0)
+                    values.set(L"crc", true);
+            }};
+}
+
+}   // namespace
+
+std::vector<PageTable> taskTables()
+{
+    return {lengthSplitTable(),     channelSplitTable(),   cueImageTable(),  arrangeAudioTable(),
+            tagFromFilenameTable(), testConversionTable(), audioInfoTable(), checksumTable()};
+}

@@ -1,0 +1,96 @@
+#include "ui/pages/tables/module_options.h"
+
+#include "engine/module_lookup.h"
+#include "engine/properties.h"
+
+namespace
+{
+
+// The numbers of a module's options need not be contiguous.
+constexpr uint32_t MostOptions = 1000;
+
+template <class Module>
+Field describeOption(Module &module, std::wstring_view property, uint32_t index)
+{
+    Field field = {{}, Kind::Popup, Store::Number, {}, 0};
+    for (uint32_t number = 0; number < MostOptions; ++number) {
+        STModuleValue answer;
+        answer.Index = index;
+        answer.Number = number;
+        if (!module.Get(property, answer) || answer.Text1.IsEmpty() || answer.Text2.IsEmpty() ||
+            answer.Text3.IsEmpty())
+            break;
+        field.label = answer.Text1;
+        field.id = answer.Text2;
+        field.choices.push_back({answer.Text3, number});
+    }
+    return field;
+}
+
+template <class Module>
+void addGroup(std::vector<Field> &fields, Module &module, std::wstring_view property, const XStr &heading)
+{
+    const size_t before = fields.size();
+    for (uint32_t index = 0; index < MostOptions; ++index) {
+        Field option = describeOption(module, property, index);
+        if (option.choices.empty())
+            continue;
+        if (fields.size() == before)
+            fields.push_back({{}, Kind::Group, Store::None, heading});
+        fields.push_back(std::move(option));
+    }
+}
+
+XStrList sorted(XStrList names)
+{
+    names.Sort(true);
+    return names;
+}
+
+std::vector<Field> decoderGroups(bool tagging)
+{
+    std::vector<Field> fields;
+    for (const XStr &name : sorted(ListDecoderNames())) {
+        clQxDecoder decoder;
+        if (!decoder.LoadByName(name, L".NOTUSING") || !decoder.Create({}))
+            continue;
+        XStr heading = decoder.GetText(Property::DecoderDescription);
+        if (tagging) {
+            const int64_t suffix = heading.Find(L" Decoder");
+            heading = (suffix ? heading.Left(suffix - 1) : heading) + L" ID Tagging";
+        }
+        addGroup(fields, decoder, tagging ? Property::IDTagOptions : Property::Options, heading);
+    }
+    return fields;
+}
+
+std::vector<Field> encoderGroups()
+{
+    std::vector<Field> fields;
+    for (const XStr &name : sorted(ListEncoderNames()))
+        if (clQxEncoder encoder; LoadEncoder(name, encoder, {}))
+            addGroup(fields, encoder, Property::Options, name + L" Encoder");
+    return fields;
+}
+
+void addSection(PageTable &table, const XStr &title, const std::vector<Field> &groups)
+{
+    if (groups.empty())
+        return;
+    table.fields.push_back({{}, Kind::Title, Store::None, title});
+    table.fields.insert(table.fields.end(), groups.begin(), groups.end());
+}
+
+}   // namespace
+
+PageTable moduleOptionsTable(CodecOptionGroups groups)
+{
+    PageTable table = {L"Codec Options", {}};
+    if (groups.showTaggingOptions)
+        addSection(table, L"ID Tagging", decoderGroups(true));
+    if (groups.showDecodingOptions)
+        addSection(table, L"Decoder Options", decoderGroups(false));
+    if (groups.showEncoders)
+        addSection(table, L"Encoder Options", encoderGroups());
+    return table;
+}
