@@ -181,14 +181,42 @@ int64_t XListElementValue::BestMatch(const XStrList &candidates) const
     return best;
 }
 
+// A text may hold the mark itself. That is hidden as {qt_}, which in turn is hidden as {qt__}, and so on.
+// Returns where the closing brace of such a mark stands, or 0 when none begins at that place.
+static size_t FindMarkEnd(std::wstring_view text, size_t place, std::wstring_view mark)
+{
+    const std::wstring_view opening = mark.substr(0, mark.size() - 1);
+    if (!text.substr(place).starts_with(opening))
+        return 0;
+    const size_t end = text.find_first_not_of(L'_', place + opening.size());
+    return end != std::wstring_view::npos && text[end] == mark.back() ? end : 0;
+}
+
 XStr HideQuotes(XStr text, std::wstring_view mark)
 {
-    text.Replace(L"\"", mark);
-    return text;
+    std::wstring hidden;
+    for (size_t place = 0; place < text.Text().size(); ++place) {
+        if (const size_t end = FindMarkEnd(text, place, mark)) {
+            hidden.append(text.Text(), place, end - place).push_back(L'_');
+            place = end;
+        }
+        hidden += text[place] == L'"' ? mark : std::wstring_view(&text[place], 1);
+    }
+    return hidden;
 }
 
 XStr ShowQuotes(XStr text, std::wstring_view mark)
 {
-    text.Replace(mark, L"\"");
-    return text;
+    std::wstring shown;
+    for (size_t place = 0; place < text.Text().size(); ++place) {
+        const size_t end = FindMarkEnd(text, place, mark);
+        if (!end)
+            shown += text[place];
+        else if (end + 1 - place == mark.size())
+            shown += L'"';
+        else
+            shown.append(text.Text(), place, end - place - 1).push_back(mark.back());
+        place = std::max(place, end);
+    }
+    return shown;
 }

@@ -96,11 +96,8 @@ XStr BuildLameArguments(const XListElementValue &options, XWaveFormat &input)
             text += L" -o";
         else if (name == L"force_iso")
             text += L" --strictly-enforce-ISO -t";
-        else if (name == L"extracli" && !value.IsEmpty()) {
-            XStr extra = value;
-            extra.Replace(L"{_lameqt_}", L"\"");
-            text += L" " + extra;
-        }
+        else if (name == L"extracli" && !value.IsEmpty())
+            text += L" " + ShowQuotes(value, L"{_lameqt_}");
         hasQuality = hasQuality || name == L"V" || name == L"b";
     }
     if (options.IntValue(L"lowpass") < 0)
