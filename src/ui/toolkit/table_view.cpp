@@ -332,6 +332,13 @@ int ZKTTableView::dropRowAt(const QPoint &position) const
     return position.y() > rowViewportPosition(row) + rowHeight(row) / 2 ? row + 1 : row;
 }
 
+void ZKTTableView::cancelReorder()
+{
+    pressPosition_.reset();
+    dropRow_ = -1;
+    viewport()->update();
+}
+
 void ZKTTableView::mousePressEvent(QMouseEvent *event)
 {
     pressPosition_.reset();

@@ -29,6 +29,7 @@ public:
     // By drag, and by Ctrl+Up and Ctrl+Down. The model needs no flags for it. The owner moves the items when
     // told, with moveItems for example; the selection follows.
     void setReorderable(bool reorderable);
+    void cancelReorder();   // ends a drag of rows without moving them
 
     QList<int> selectedRows() const;   // ascending
     void selectRows(const QList<int> &rows);

@@ -102,10 +102,10 @@ PageTable writeSilenceTable()
     enum Place { Beginning, Position, End };
     return {.name = L"Write Silence",
             .fields = {millisecondsField(L"lengthms", L"&Length of the silence", 10000),
-                       {L"place", Kind::Radio, Store::None, {}, +Beginning, indexedChoices({L"At the beginning", L"At a position", L"At the end"})},
+                       {L"place", Kind::Radio, Store::None, {}, +Beginning, indexedChoices({L"At the beginning", L"Over the audio at a position", L"At the end"})},
                        millisecondsField(L"positionms", L"&Position", 30000).enabledWhen(L"place", {+Position}).omitInactive()},
             .read = [](const XListElementValue &options, Values &values) {
-                values.set(L"place", options.Contains(L"positionms") ? +Position : options.Contains(L"end") ? +End : +Beginning);
+                values.set(L"place", options.Contains(L"end") ? +End : options.Contains(L"positionms") ? +Position : +Beginning);
             },
             .write = [](const Values &values, XListElementValue &options) {
                 if (values[L"place"].integer() == End)
