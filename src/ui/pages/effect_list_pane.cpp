@@ -58,7 +58,8 @@ ZKTDSPListPane::ZKTDSPListPane(PageContext context, QWidget *parent)
     list_->addMoreButton([this](QMenu *menu) { addChainActions(menu); });
     list_->enableDragging([this](const QList<int> &rows) { return writeDragFiles(rows); }, isChainFileName);
     connect(list_, &EntryList::addRequested, this, [this] {
-        popUpMenu(makeEffectMenu(this, chain_, context_.ownedByRipper, [this](const QXDSPDesc &effect) { addEffect(effect); }),
+        popUpMenu(makeEffectMenu(this, chain_, context_.ownedByRipper,
+                                 [this](const QXDSPDesc &effect) { addEffect(effect); }),
                   list_->plusButton());
     });
     connect(list_, &EntryList::configureRequested, this, [this](int row) { configure(row, false); });
@@ -67,11 +68,12 @@ ZKTDSPListPane::ZKTDSPListPane(PageContext context, QWidget *parent)
     });
     connect(list_, &EntryList::contextMenuOpening, this, &ZKTDSPListPane::addPresetActions);
     connect(list_, &EntryList::filesDropped, this, &ZKTDSPListPane::insertFiles);
-    connect(list_->table(), &ZKTTableView::reorderRequested, this, [this](const QList<int> &rows, int destination) {
-        DSPChain chain = chain_;
-        moveItems(chain, rows, destination);
-        change(std::move(chain));
-    });
+    connect(list_->table(), &ZKTTableView::reorderRequested, this,
+            [this](const QList<int> &rows, int destination) {
+                DSPChain chain = chain_;
+                moveItems(chain, rows, destination);
+                change(std::move(chain));
+            });
 }
 
 ZKTDSPListPane::~ZKTDSPListPane() = default;
@@ -210,7 +212,8 @@ void ZKTDSPListPane::insertFiles(const XStrList &paths, int row)
             effects.push_back(effect);
     confirmImport(effects, [=, this] {
         DSPChain chain = chain_;
-        chain.insert(chain.begin() + std::min<ptrdiff_t>(row, std::ssize(chain)), effects.begin(), effects.end());
+        chain.insert(chain.begin() + std::min<ptrdiff_t>(row, std::ssize(chain)), effects.begin(),
+                     effects.end());
         change(std::move(chain));
     });
 }
@@ -224,7 +227,8 @@ void ZKTDSPListPane::confirmImport(const DSPChain &effects, std::function<void()
     if (commands.IsEmpty())
         return accepted();
     ask(this, "These effects run programs. Do you trust them?",
-        "With every conversion they would run:\n\n" + toQ(commands.Join(L"\n")), "Add Effects", [=](bool trusted) {
+        "With every conversion they would run:\n\n" + toQ(commands.Join(L"\n")), "Add Effects",
+        [=](bool trusted) {
             if (trusted)
                 accepted();
         });
@@ -268,6 +272,8 @@ void ZKTDSPListPane::addPresetActions(QMenu *menu, int row)
             tellFileError(this, "The preset could not be saved.", path);
     };
     menu->addSeparator();
-    menu->addAction("&Load Preset...", this, [this, load] { chooseFile(this, presetFiles("Load Preset"), load); });
-    menu->addAction("Save &Preset...", this, [this, save] { chooseSaveFile(this, presetFiles("Save Preset"), save); });
+    menu->addAction("&Load Preset...", this,
+                    [this, load] { chooseFile(this, presetFiles("Load Preset"), load); });
+    menu->addAction("Save &Preset...", this,
+                    [this, save] { chooseSaveFile(this, presetFiles("Save Preset"), save); });
 }

@@ -10,7 +10,8 @@ static void continueTabOrder(QWidget *host, QWidget *page)
     host->setFocusPolicy(Qt::TabFocus);   // setTabOrder passes over widgets that take no focus
     QWidget *previous = host;
     for (QWidget *widget : page->findChildren<QWidget *>())
-        if (widget->focusPolicy() & Qt::TabFocus && !widget->focusProxy() && widget->window() == host->window())
+        if (widget->focusPolicy() & Qt::TabFocus && !widget->focusProxy() &&
+            widget->window() == host->window())
             QWidget::setTabOrder(std::exchange(previous, widget), widget);
     host->setFocusPolicy(Qt::NoFocus);
 }

@@ -40,7 +40,9 @@ void QXEncoderPicker::setEncoders(const QXEncoderDesc::List &encoders)
 void QXEncoderPicker::allowOnly(const XStrList &names)
 {
     QXEncoderDesc::List encoders = QXEncoderDesc::listEncoders();
-    std::erase_if(encoders, [&](const QXEncoderDesc *encoder) { return !names.IsEmpty() && !names.Find(encoder->name); });
+    std::erase_if(encoders, [&](const QXEncoderDesc *encoder) {
+        return !names.IsEmpty() && !names.Find(encoder->name);
+    });
     setEncoders(encoders);
 }
 

@@ -34,7 +34,8 @@ int labelColumnOf(const PageTable &table, const QFontMetrics &font)
 {
     int widest = 0;
     for (const Field &field : table.fields) {
-        const bool standsAlone = field.kind == Kind::Check || field.kind == Kind::Note || field.kind == Kind::Button;
+        const bool standsAlone =
+            field.kind == Kind::Check || field.kind == Kind::Note || field.kind == Kind::Button;
         if (!standsAlone && field.kind != Kind::Hidden && !field.isAdvanced)
             widest = std::max(widest, font.size(Qt::TextShowMnemonic, toQ(field.label)).width());
     }
@@ -102,7 +103,8 @@ QWidget *Form::makeRow(const Field &field, bool isOnCard)
     QWidget *row = control.widget;
     if (control.wantsLabel && !field.label.IsEmpty()) {
         row = new QWidget;
-        auto *const layout = new LabelledLayout(row, isOnCard ? QWIDGETSIZE_MAX : labelColumnOf(table_, fontMetrics()));
+        auto *const layout =
+            new LabelledLayout(row, isOnCard ? QWIDGETSIZE_MAX : labelColumnOf(table_, fontMetrics()));
         layout->addWidget(buddyLabel(toQ(field.label), control.focus));
         layout->addWidget(control.widget);
         if (isOnCard && field.kind == Kind::Popup)

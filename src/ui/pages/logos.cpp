@@ -33,16 +33,11 @@ const CodecTile CodecTiles[] = {
 using Glyph = std::pair<std::wstring_view, const char *>;
 
 constexpr Glyph TaskGlyphs[] = {
-    {L"Test Conversion", "check-lg"},
-    {L"[Arrange Audio]", "folder-fill"},
-    {L"[Audio Info]", "info-lg"},
-    {L"[CUE Single File Image]", "disc-fill"},
-    {L"[Calculate Audio CRC]", "hash"},
-    {L"[Channel Split]", "signpost-split-fill"},
-    {L"[ID Tag Update]", "tag-fill"},
-    {L"[Length Split]", "scissors"},
-    {L"[Multi Encoder]", "stack"},
-    {L"[ReplayGain]", "speedometer2"},
+    {L"Test Conversion", "check-lg"},      {L"[Arrange Audio]", "folder-fill"},
+    {L"[Audio Info]", "info-lg"},          {L"[CUE Single File Image]", "disc-fill"},
+    {L"[Calculate Audio CRC]", "hash"},    {L"[Channel Split]", "signpost-split-fill"},
+    {L"[ID Tag Update]", "tag-fill"},      {L"[Length Split]", "scissors"},
+    {L"[Multi Encoder]", "stack"},         {L"[ReplayGain]", "speedometer2"},
     {L"[Tag From Filename]", "tags-fill"},
 };
 

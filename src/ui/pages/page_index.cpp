@@ -10,13 +10,15 @@ namespace
 {
 
 // The pages that add widgets of their own to their table.
-constexpr std::pair<std::wstring_view, std::unique_ptr<SettingsPage> (*)(PageTable, PageContext)> SpecialPages[] = {
-    {L"[CUE Single File Image]", makeCueImagePage}, {L"[ID Tag Update]", makeTagRulesPage},
-    {L"Channel Mapper", makeChannelMapperPage},     {L"Graphic Equalizer", makeEqualizerPage},
-    {L"ID Tag Processing", makeTagRulesPage},
+constexpr std::pair<std::wstring_view, std::unique_ptr<SettingsPage> (*)(PageTable, PageContext)>
+    SpecialPages[] = {
+        {L"[CUE Single File Image]", makeCueImagePage}, {L"[ID Tag Update]", makeTagRulesPage},
+        {L"Channel Mapper", makeChannelMapperPage},     {L"Graphic Equalizer", makeEqualizerPage},
+        {L"ID Tag Processing", makeTagRulesPage},
 };
 
-std::unique_ptr<SettingsPage> createFromTable(std::vector<PageTable> tables, const XStr &name, const PageContext &context)
+std::unique_ptr<SettingsPage> createFromTable(std::vector<PageTable> tables, const XStr &name,
+                                              const PageContext &context)
 {
     const auto table = std::ranges::find(tables, name, &PageTable::name);
     if (table == tables.end())
@@ -41,7 +43,8 @@ std::unique_ptr<SettingsPage> ZKTDSPPageIndex::createFor(const XStr &effect, con
     return createFromTable(effectTables(), effect, context);
 }
 
-std::unique_ptr<SettingsPage> ZKTDSPPageIndex::createForObj(const QXDSPDesc *effect, const PageContext &context)
+std::unique_ptr<SettingsPage> ZKTDSPPageIndex::createForObj(const QXDSPDesc *effect,
+                                                            const PageContext &context)
 {
     return effect ? createFor(effect->name, context) : nullptr;
 }

@@ -16,5 +16,6 @@ struct ZKTEncoderPageIndex {
 
 struct ZKTDSPPageIndex {
     static std::unique_ptr<SettingsPage> createFor(const XStr &effect, const PageContext &context = {});
-    static std::unique_ptr<SettingsPage> createForObj(const QXDSPDesc *effect, const PageContext &context = {});
+    static std::unique_ptr<SettingsPage> createForObj(const QXDSPDesc *effect,
+                                                      const PageContext &context = {});
 };

@@ -64,17 +64,18 @@ QWidget *framePage(std::unique_ptr<SettingsPage> page)
     return card;
 }
 
-void editEncoderSettings(const XStr &encoder, const XStr &options, const PageContext &context, QWidget *parent,
-                         std::function<void(const XStr &)> confirmed)
+void editEncoderSettings(const XStr &encoder, const XStr &options, const PageContext &context,
+                         QWidget *parent, std::function<void(const XStr &)> confirmed)
 {
     std::unique_ptr<SettingsPage> page = ZKTEncoderPageIndex::createFor(encoder, context);
     if (!page)
         return tell(parent, "This encoder has no settings.");
     page->setOptions(options);
-    (new PageSheet(encoder, codecLogo(encoder), std::move(page)))->run(parent, [=](std::optional<XStr> edited) {
-        if (edited)
-            confirmed(*edited);
-    });
+    (new PageSheet(encoder, codecLogo(encoder), std::move(page)))
+        ->run(parent, [=](std::optional<XStr> edited) {
+            if (edited)
+                confirmed(*edited);
+        });
 }
 
 void editEffectSettings(const ChainEffect &effect, const PageContext &context, QWidget *parent, Done done)
@@ -94,7 +95,8 @@ void editEffectSettings(const ChainEffect &effect, const PageContext &context, Q
         return;
     page->initialize([=](bool isReady, const QString &error) {
         if (isReady) {
-            auto *const sheet = new PageSheet(description->name, effectLogo(description->name), std::unique_ptr<SettingsPage>(page));
+            auto *const sheet = new PageSheet(description->name, effectLogo(description->name),
+                                              std::unique_ptr<SettingsPage>(page));
             page->show();
             sheet->run(parent, done);
         } else if (error.isEmpty()) {

@@ -3,7 +3,8 @@
 #include "ui/pages/tables/option_strings.h"
 #include "ui/toolkit/layouts.h"
 
-TablePage::TablePage(PageTable table, PageContext context) : form_(new Form(std::move(table), std::move(context)))
+TablePage::TablePage(PageTable table, PageContext context)
+    : form_(new Form(std::move(table), std::move(context)))
 {
     columnLayout(this)->addWidget(form_);
     connect(form_, &Form::changed, this, [this] {

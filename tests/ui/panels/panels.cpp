@@ -166,6 +166,22 @@ TEST_F(Panels, TaggingListsKeepAccents)
     EXPECT_TRUE(textsOf(waitForSheet()).contains("\"Genres\" could not be saved"));
 }
 
+TEST_F(Panels, CodecsAreListed)
+{
+    for (const bool decoders : {false, true}) {
+        OptionsWindow *window = openPage("Codecs", "file-earmark-music", [=] {
+            return new ZKTConfigPanelCodecs({.showDecodingOptions = decoders});
+        });
+        ASSERT_TRUE(waitUntil([&] { return textsOf(window).contains("Installed Encoders"); }));
+        EXPECT_EQ(textsOf(window).contains("Installed Decoders"), decoders);
+        EXPECT_TRUE(textsOf(window).contains(".flac") &&
+                    !textsOf(window).contains(".ignore", Qt::CaseInsensitive));
+        checkLooks(window, "options-codecs");
+        checkLooks(find(window, "Installed Encoders"), "options-codecs-encoders");
+        closeAllWindows();
+    }
+}
+
 TEST_F(Panels, ImportWaitsForRunningWork)
 {
     struct Working : ZKTPanel {

@@ -34,7 +34,10 @@ void selectValue(QComboBox *popup, const Field &field, const Value &value)
     const QString data = toQ((choice ? choice->value : value).text());
     if (popup->findData(data) < 0) {
         const bool hasTitle = field.unlistedTitle && value.integer() != 0;
-        popup->addItem(choice ? toQ(choice->title) : hasTitle ? toQ(field.unlistedTitle(value.integer())) : data, data);
+        popup->addItem(choice     ? toQ(choice->title)
+                       : hasTitle ? toQ(field.unlistedTitle(value.integer()))
+                                  : data,
+                       data);
     }
     popup->setCurrentIndex(popup->findData(data));
 }
@@ -71,7 +74,8 @@ FieldControl makePopup(const Field &field, Form *form)
 FieldControl makeRadioButtons(const Field &field, Form *form)
 {
     auto *const widget = new QWidget;
-    const bool hasNotes = std::ranges::any_of(field.choices, [](const Choice &choice) { return !choice.note.IsEmpty(); });
+    const bool hasNotes =
+        std::ranges::any_of(field.choices, [](const Choice &choice) { return !choice.note.IsEmpty(); });
     QLayout *const layout = hasNotes ? new ColumnsLayout(widget, 0, Metrics::gap) : new LineLayout(widget);
     auto *const group = new QButtonGroup(widget);
     for (const Choice &choice : field.choices) {
@@ -103,7 +107,9 @@ FieldControl makeChoiceSlider(const Field &field, Form *form)
     slider->setTickPosition(QSlider::TicksBelow);
     slider->setTickInterval(field.choices.size() <= MostTicks ? 1 : slider->pageStep());
     slider->setAccessibleName(toQ(field.label).remove(u'&'));
-    const auto valueAt = [&field](int position) { return field.choices[static_cast<size_t>(position)].value; };
+    const auto valueAt = [&field](int position) {
+        return field.choices[static_cast<size_t>(position)].value;
+    };
     QObject::connect(slider, &QSlider::valueChanged, form,
                      [=, &field](int position) { form->change(field.id, valueAt(position)); });
     const auto show = [=, &field](const Value &value) {
@@ -122,8 +128,9 @@ FieldControl makeEncoderChooser(const Field &field, Form *form)
                      [form, &field](const QXEncoderDesc *encoder) { form->change(field.id, encoder->name); });
     QPushButton *const button = pushButton("encoderSettings", "Settings...");
     QObject::connect(button, &QPushButton::clicked, form, [form, &field] {
-        editEncoderSettings(form->values()[field.id].text(), form->values()[L"enc_settings"].text(), form->context(),
-                            form, [form](const XStr &options) { form->change(L"enc_settings", options); });
+        editEncoderSettings(form->values()[field.id].text(), form->values()[L"enc_settings"].text(),
+                            form->context(), form,
+                            [form](const XStr &options) { form->change(L"enc_settings", options); });
     });
     QWidget *const row = besideEachOther(picker, button);
     row->setMaximumWidth(scaled(340));

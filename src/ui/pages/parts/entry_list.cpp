@@ -46,10 +46,11 @@ QStandardItem *buttonItem(const QString &command, const char *iconName)
 
 }   // namespace
 
-EntryList::EntryList(const char *name, const QString &heading, const QString &noun, const QString &emptyMessage)
-    : Group(heading, 4), table_(new ZKTTableView(name, heading)), model_(new QStandardItemModel(0, ColumnCount, this)),
-      add_(iconButton("add", "Add " + noun, "plus-lg")), remove_(iconButton("remove", "Remove " + noun, "dash-lg")),
-      noun_(noun), emptyMessage_(emptyMessage)
+EntryList::EntryList(const char *name, const QString &heading, const QString &noun,
+                     const QString &emptyMessage)
+    : Group(heading, 4), table_(new ZKTTableView(name, heading)),
+      model_(new QStandardItemModel(0, ColumnCount, this)), add_(iconButton("add", "Add " + noun, "plus-lg")),
+      remove_(iconButton("remove", "Remove " + noun, "dash-lg")), noun_(noun), emptyMessage_(emptyMessage)
 {
     addButton(add_);
     addButton(remove_);
@@ -138,7 +139,8 @@ void EntryList::refresh()
             widget->setEnabled(isUsable);
     remove_->setEnabled(table_->selectionModel()->hasSelection());
     if (fewestRows_)
-        table_->setFixedHeight(std::clamp(count, fewestRows_, 8) * scaled(EntryHeight) + 2 * table_->frameWidth());
+        table_->setFixedHeight(std::clamp(count, fewestRows_, 8) * scaled(EntryHeight) +
+                               2 * table_->frameWidth());
 }
 
 void EntryList::addMoreButton(std::function<void(QMenu *)> fill)
@@ -158,7 +160,8 @@ void EntryList::showContextMenu(const QPoint &position)
     menu->setAttribute(Qt::WA_DeleteOnClose);
     menu->addAction("&Add " + noun_ + "...", add_, &QToolButton::click);
     if (const QList<int> rows = table_->rowsForContextMenu(position); !rows.isEmpty()) {
-        const int row = rows.contains(table_->rowAt(position.y())) ? table_->rowAt(position.y()) : rows.first();
+        const int row =
+            rows.contains(table_->rowAt(position.y())) ? table_->rowAt(position.y()) : rows.first();
         menu->addAction("&Settings...", this, [this, row] { Q_EMIT configureRequested(row); });
         menu->addAction("&Remove", this, [this, rows] { Q_EMIT removeRequested(rows); });
         Q_EMIT contextMenuOpening(menu, row);
@@ -173,11 +176,11 @@ void EntryList::enableDragging(std::function<XStrList(const QList<int> &)> write
     table_->setReorderable(true);
     const auto accepts = [this, acceptsFile = std::move(acceptsFile)](const QMimeData *data) {
         const XStrList paths = locationsFromMimeData(data);
-        return disabledMessage_.isEmpty() && !paths.IsEmpty() &&
-               std::ranges::all_of(paths, acceptsFile);
+        return disabledMessage_.isEmpty() && !paths.IsEmpty() && std::ranges::all_of(paths, acceptsFile);
     };
-    new QXDropTarget(table_->viewport(), accepts,
-                     [this](const QMimeData *data) { Q_EMIT filesDropped(locationsFromMimeData(data), dropRow_); });
+    new QXDropTarget(table_->viewport(), accepts, [this](const QMimeData *data) {
+        Q_EMIT filesDropped(locationsFromMimeData(data), dropRow_);
+    });
     table_->viewport()->installEventFilter(this);   // sees a drop before the drop target does
 }
 

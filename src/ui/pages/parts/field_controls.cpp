@@ -17,7 +17,8 @@ FieldControl makeCheckBox(const Field &field, Form *form)
 {
     auto *const box = new QCheckBox(toQ(field.label));
     QObject::connect(box, &QCheckBox::toggled, form, [form, &field](bool on) { form->change(field.id, on); });
-    return {withNote(box, field.hint), box, [box](const Value &value) { box->setChecked(value.isOn()); }, false};
+    return {withNote(box, field.hint), box, [box](const Value &value) { box->setChecked(value.isOn()); },
+            false};
 }
 
 FieldControl makeNote(const Field &field, Form *form)
@@ -105,7 +106,8 @@ QWidget *withNote(QWidget *button, const XStr &note)
     auto *const rows = new ColumnsLayout(widget, 0, 0);
     Label *const label = noteLabel(toQ(note));
     const QStyle *const style = button->style();
-    label->setIndent(style->pixelMetric(QStyle::PM_IndicatorWidth) + style->pixelMetric(QStyle::PM_CheckBoxLabelSpacing));
+    label->setIndent(style->pixelMetric(QStyle::PM_IndicatorWidth) +
+                     style->pixelMetric(QStyle::PM_CheckBoxLabelSpacing));
     rows->addWidget(button);
     rows->addWidget(label);
     return widget;

@@ -135,7 +135,8 @@ std::vector<QRect> LabelledLayout::arrange(const Items &items, int width) const
     if (left + control->minimumSize().width() > width)
         return {QRect(0, 0, width, label.height()), controlAt(0, label.height() + gap / 2)};
     const QRect place = controlAt(left, 0);
-    const int lineHeight = std::clamp(place.height(), label.height(), std::max(label.height(), scaled(Metrics::controlHeight)));
+    const int lineHeight =
+        std::clamp(place.height(), label.height(), std::max(label.height(), scaled(Metrics::controlHeight)));
     return {QRect(0, 0, left - gap, lineHeight), place};
 }
 

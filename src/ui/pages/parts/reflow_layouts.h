@@ -39,7 +39,7 @@ class ColumnsLayout : public ReflowLayout
 {
 public:
     ColumnsLayout(QWidget *parent, int columnGap, int rowGap);   // before scaling
-    void setMostColumns(int columns, int narrowest = 0);          // without a width: what the items ask for
+    void setMostColumns(int columns, int narrowest = 0);         // without a width: what the items ask for
 
 protected:
     std::vector<QRect> arrange(const Items &items, int width) const override;

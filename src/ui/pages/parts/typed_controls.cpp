@@ -106,17 +106,19 @@ void choosePath(const Field &field, Form *form)
     const XStr &path = form->values()[field.id].text();
     const FileDialogOptions options = {toQ(field.label).remove(u'&'), path.StartsWith(L"/") ? path : XStr(),
                                        field.kind == Kind::AudioFile ? audioFilters() : QStringList()};
-    (field.kind == Kind::Folder ? chooseFolder : chooseFile)(form, options, [form, &field](const XStr &chosen) {
-        if (!chosen.IsEmpty())
-            form->change(field.id, chosen);
-    });
+    (field.kind == Kind::Folder ? chooseFolder : chooseFile)(form, options,
+                                                             [form, &field](const XStr &chosen) {
+                                                                 if (!chosen.IsEmpty())
+                                                                     form->change(field.id, chosen);
+                                                             });
 }
 
 void editPattern(const Field &field, Form *form)
 {
     const PageContext &context = form->context();
-    auto *const dialog = new ZKTDynamicNamingDialogV2(
-        {.allowSameFolder = context.allowSameFolder, .encoder = context.encoder, .exampleURL = context.exampleSource});
+    auto *const dialog = new ZKTDynamicNamingDialogV2({.allowSameFolder = context.allowSameFolder,
+                                                       .encoder = context.encoder,
+                                                       .exampleURL = context.exampleSource});
     dialog->setCurPattern(form->values()[field.id].text());
     runSheet(dialog, form, [=, &field](int result) {
         if (result == 1)
@@ -145,7 +147,8 @@ FieldControl makeRangeSlider(const Field &field, Form *form)
 {
     const double step = field.range.decimals ? 0.5 : 1;
     const auto positionOf = [step, &field](double number) {
-        return static_cast<int>(std::lround(std::clamp(number, field.range.lowest, field.range.highest) / step));
+        return static_cast<int>(
+            std::lround(std::clamp(number, field.range.lowest, field.range.highest) / step));
     };
     auto *const slider = new QSlider(Qt::Horizontal);
     slider->setRange(positionOf(field.range.lowest), positionOf(field.range.highest));
@@ -202,7 +205,8 @@ FieldControl makeLinesField(const Field &field, Form *form)
 
 FieldControl makePathField(const Field &field, Form *form)
 {
-    return editWithButton(field, form, field.kind == Kind::Folder ? "Choose Folder" : "Choose File", "folder2-open",
+    return editWithButton(field, form, field.kind == Kind::Folder ? "Choose Folder" : "Choose File",
+                          "folder2-open",
                           [form, &field](QLineEdit *, QWidget *) { choosePath(field, form); });
 }
 
@@ -211,6 +215,7 @@ FieldControl makePatternField(const Field &field, Form *form)
     if (field.choices.empty())
         return editWithButton(field, form, "Edit Naming", "pencil",
                               [form, &field](QLineEdit *, QWidget *) { editPattern(field, form); });
-    return editWithButton(field, form, "Insert Tag", "plus-lg",
-                          [&field](QLineEdit *edit, QWidget *button) { offerInsertions(field.choices, edit, button); });
+    return editWithButton(field, form, "Insert Tag", "plus-lg", [&field](QLineEdit *edit, QWidget *button) {
+        offerInsertions(field.choices, edit, button);
+    });
 }

@@ -38,7 +38,8 @@ void setRow(QStandardItemModel *model, int row, const XStr &text, const XStr &de
 class ZKTDSPPageChannelMapper : public TablePage
 {
 public:
-    ZKTDSPPageChannelMapper(PageTable table, PageContext context) : TablePage(std::move(table), std::move(context))
+    ZKTDSPPageChannelMapper(PageTable table, PageContext context)
+        : TablePage(std::move(table), std::move(context))
     {
         auto *const card = new Card(4);
         card->body()->addWidget(channelList_);
@@ -49,7 +50,8 @@ public:
         column->setSpacing(scaled(Metrics::groupGap));
         column->addWidget(card, 1);
         column->addLayout(details);
-        connect(channelList_->selectionModel(), &QItemSelectionModel::currentRowChanged, this, [this] { showSources(); });
+        connect(channelList_->selectionModel(), &QItemSelectionModel::currentRowChanged, this,
+                [this] { showSources(); });
     }
 
     bool hasOwnCards() const override { return true; }
@@ -80,7 +82,8 @@ private:
         connect(add, &QPushButton::clicked, this, [this, source] {
             const Values &values = source->values();
             ChannelSource::List list = sourcesOf(channel());
-            list.push_back({static_cast<uint32_t>(values[L"source"].integer()), values[L"invert"].isOn(), values[L"db"].real()});
+            list.push_back({static_cast<uint32_t>(values[L"source"].integer()), values[L"invert"].isOn(),
+                            values[L"db"].real()});
             changeSources(list);
         });
         auto *const group = new Group("New Source");
@@ -105,7 +108,8 @@ private:
         const int current = std::min(channel(), count) - 1;
         channels_->setRowCount(count);
         for (int row = 0; row < count; ++row)
-            setRow(channels_, row, XStr::Printf(L"Channel %d", row + 1), ChannelSource::stringFromSources(sourcesOf(row + 1)));
+            setRow(channels_, row, XStr::Printf(L"Channel %d", row + 1),
+                   ChannelSource::stringFromSources(sourcesOf(row + 1)));
         channelList_->setCurrentIndex(channels_->index(current, 0));
         showSources();
     }

@@ -8,7 +8,8 @@ namespace
 class ZKTEncoderPageCueSheetImage : public TablePage
 {
 public:
-    ZKTEncoderPageCueSheetImage(PageTable table, PageContext context) : TablePage(std::move(table), std::move(context))
+    ZKTEncoderPageCueSheetImage(PageTable table, PageContext context)
+        : TablePage(std::move(table), std::move(context))
     {
         form()->setCustomWidget(L"location", picker_);
         connect(picker_, &ZKTOutputLocationPickerV2::changed, this, [this] {
@@ -23,10 +24,11 @@ private:
     void refresh() override
     {
         const Values &values = form()->values();
-        picker_->setNamingDialogContext({.allowSameFolder = false,
-                                         .encoder = values[L"encoder"].text(),
-                                         .encoderSettings = values[L"enc_settings"].text(),
-                                         .singleFolderNaming = form()->table().find(L"filename")->initial.text()});
+        picker_->setNamingDialogContext(
+            {.allowSameFolder = false,
+             .encoder = values[L"encoder"].text(),
+             .encoderSettings = values[L"enc_settings"].text(),
+             .singleFolderNaming = form()->table().find(L"filename")->initial.text()});
         ZKTFileNaming naming;
         naming.fileNamingType = ZKTFileNaming::Dynamic;
         naming.destination = ZKTLocationDescriptor::withURL(values[L"path"].text());

@@ -18,7 +18,8 @@ namespace
 
 QString frequencyText(double hertz)
 {
-    return toQ(hertz < 1000 ? XStr::FromDouble(hertz, 0) : XStr::FromDouble(hertz / 1000, hertz < 9500) + L"k");
+    return toQ(hertz < 1000 ? XStr::FromDouble(hertz, 0)
+                            : XStr::FromDouble(hertz / 1000, hertz < 9500) + L"k");
 }
 
 FileDialogOptions presetFiles(const QString &title)
@@ -81,7 +82,8 @@ private:
         });
         controls_.push_back({slider, captionLabel()});
         QVBoxLayout *const column = columnLayout(nullptr, 0, 4);
-        for (QWidget *widget : std::initializer_list<QWidget *>{controls_.back().second, slider, captionLabel(frequency)})
+        for (QWidget *widget :
+             std::initializer_list<QWidget *>{controls_.back().second, slider, captionLabel(frequency)})
             column->addWidget(widget, 0, Qt::AlignHCenter);
         return column;
     }
@@ -99,7 +101,8 @@ private:
             chooseSaveFile(this, presetFiles("Save Preset"), [this](const XStr &path) { save(path); });
         });
         menu->addSeparator();
-        QAction *const single = menu->addAction("Single &Bar Adjustment", this, [this] { movesOneBand_ = !movesOneBand_; });
+        QAction *const single =
+            menu->addAction("Single &Bar Adjustment", this, [this] { movesOneBand_ = !movesOneBand_; });
         single->setCheckable(true);
         single->setChecked(movesOneBand_);
         return menu;
@@ -121,7 +124,8 @@ private:
     void save(const XStr &path)
     {
         const XMem bytes = bands().toPresetFile();
-        if (!path.IsEmpty() && !ReplaceFile(path, [&](XFile &file) { return file.Write(bytes.data(), bytes.size()); }))
+        if (!path.IsEmpty() &&
+            !ReplaceFile(path, [&](XFile &file) { return file.Write(bytes.data(), bytes.size()); }))
             tell(this, "The preset could not be saved.", toQ(GetLastErrorText()));
     }
 

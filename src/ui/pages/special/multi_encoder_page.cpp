@@ -21,8 +21,8 @@ class ZKTMultiEncConfigureEncoder : public Sheet
 {
 public:
     ZKTMultiEncConfigureEncoder(ZKTMultiEncEntry entry, const PageContext &context)
-        : Sheet("Multi Encoder Output"), entry_(std::move(entry)), context_(context), page_(new EncoderPageHost(context)),
-          effects_(ZKTDSPListPane::newLite(context))
+        : Sheet("Multi Encoder Output"), entry_(std::move(entry)), context_(context),
+          page_(new EncoderPageHost(context)), effects_(ZKTDSPListPane::newLite(context))
     {
         encoder_->setEncoders(QXEncoderDesc::listEncoders_dropSpecial());
         encoder_->setProminent();
@@ -123,8 +123,9 @@ public:
             config_.entries.erase(config_.entries.begin() + rows.first());
             takeChange();
         });
-        connect(list_, &EntryList::contextMenuOpening, this,
-                [this](QMenu *menu, int row) { menu->addAction("&Duplicate", this, [this, row] { append(at(row)); }); });
+        connect(list_, &EntryList::contextMenuOpening, this, [this](QMenu *menu, int row) {
+            menu->addAction("&Duplicate", this, [this, row] { append(at(row)); });
+        });
         connect(list_->table(), &ZKTTableView::duplicateRequested, this, [this] {
             for (const int row : list_->table()->selectedRows())
                 append(at(row));
@@ -159,7 +160,8 @@ private:
         if (context_.defaultFileNaming)
             entry.fileNaming = *context_.defaultFileNaming;
         else if (!context_.allowSameFolder)
-            entry.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withDefaultFolder());
+            entry.fileNaming =
+                ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withDefaultFolder());
         edit(entry, [this](const ZKTMultiEncEntry &added) { append(added); });
     }
 
@@ -201,7 +203,8 @@ private:
     PageContext context_;
     ZKTMultiEncConfig config_;
     XStr options_;
-    EntryList *list_ = new EntryList("outputs", "Encoders", "Encoder", "Add an encoder for each kind of output");
+    EntryList *list_ =
+        new EntryList("outputs", "Encoders", "Encoder", "Add an encoder for each kind of output");
 };
 
 }   // namespace

@@ -23,7 +23,9 @@ QStandardItem *makeItem(RuleList::Content content, const XStr &text)
     item->setData(content == RuleList::Content::Lines, MultiLineRole);
     if (content == RuleList::Content::DeletionKind) {
         item->setData(toQ(text), KindRole);
-        item->setText(text == DeleteAllTags ? "All tags" : text == DeleteOneTag ? "The tag" : "All tags except");
+        item->setText(text == DeleteAllTags  ? "All tags"
+                      : text == DeleteOneTag ? "The tag"
+                                             : "All tags except");
         item->setEditable(false);
     }
     return item;
@@ -31,8 +33,8 @@ QStandardItem *makeItem(RuleList::Content content, const XStr &text)
 
 }   // namespace
 
-RuleList::RuleList(const char *name, const QString &heading, const QString &emptyMessage, Column first, Column second,
-                   std::vector<NewRule> newRules)
+RuleList::RuleList(const char *name, const QString &heading, const QString &emptyMessage, Column first,
+                   Column second, std::vector<NewRule> newRules)
     : Group(heading, 4), columns_{first, second}, model_(new QStandardItemModel(0, 2, this)),
       table_(new ZKTTableView(name, heading))
 {
@@ -113,6 +115,7 @@ void RuleList::takeRows()
     const int firstRole = columns_[0].content == Content::DeletionKind ? KindRole : +Qt::DisplayRole;
     rules_.clear();
     for (int row = 0; row < model_->rowCount(); ++row)
-        rules_.emplace_back(toX(model_->item(row, 0)->data(firstRole).toString()), toX(model_->item(row, 1)->text()));
+        rules_.emplace_back(toX(model_->item(row, 0)->data(firstRole).toString()),
+                            toX(model_->item(row, 1)->text()));
     Q_EMIT changed();
 }

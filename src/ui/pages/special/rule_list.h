@@ -22,8 +22,8 @@ public:
         TagRule rule;
     };
 
-    RuleList(const char *name, const QString &heading, const QString &emptyMessage, Column first, Column second,
-             std::vector<NewRule> newRules);
+    RuleList(const char *name, const QString &heading, const QString &emptyMessage, Column first,
+             Column second, std::vector<NewRule> newRules);
 
     const TagRuleList &rules() const { return rules_; }
     void setRules(const TagRuleList &rules);   // no signal

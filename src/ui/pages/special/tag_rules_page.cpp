@@ -29,7 +29,8 @@ Sheet *makeSheet(const QString &title, QWidget *editor, const QString &help)
 class ZKTDSPPageIDTagProcessing : public TablePage
 {
 public:
-    ZKTDSPPageIDTagProcessing(PageTable table, PageContext context) : TablePage(std::move(table), std::move(context))
+    ZKTDSPPageIDTagProcessing(PageTable table, PageContext context)
+        : TablePage(std::move(table), std::move(context))
     {
         layout()->removeWidget(form());
         form()->setGroupColumns(2);
@@ -38,11 +39,11 @@ public:
                 new RuleList("additions", "Tags to Add", "Gives every file a tag", {"Tag", Content::TagName},
                              {"Value", Content::Lines}, {{{}, {L"Artist", TagValuePlaceholder}}}));
         addList("Map", TagMappings,
-                new RuleList("mappings", "Tags to Map", "Copies a tag to another name", {"From", Content::TagName},
-                             {"To", Content::TagName}, {{}}));
+                new RuleList("mappings", "Tags to Map", "Copies a tag to another name",
+                             {"From", Content::TagName}, {"To", Content::TagName}, {{}}));
         addList("Delete", TagDeletions,
-                new RuleList("deletions", "Tag Deletions", "Removes tags from every file", {"Remove", Content::DeletionKind},
-                             {"Tag", Content::TagName},
+                new RuleList("deletions", "Tag Deletions", "Removes tags from every file",
+                             {"Remove", Content::DeletionKind}, {"Tag", Content::TagName},
                              {{"Remove &One Tag", {DeleteOneTag, {}}},
                               {"Remove All &Except", {DeleteOtherTags, {}}},
                               {"Remove &All Tags", {DeleteAllTags, {}}}}));
@@ -50,7 +51,8 @@ public:
         tabs_->setDocumentMode(true);
         tabs_->setMinimumHeight(scaled(300));
         layout()->addWidget(tabs_);
-        connect(form(), &Form::pressed, this, [this](const XStr &id) { id == L"words" ? editWords() : editRules(); });
+        connect(form(), &Form::pressed, this,
+                [this](const XStr &id) { id == L"words" ? editWords() : editRules(); });
     }
 
     bool hasOwnCards() const override { return true; }
@@ -79,11 +81,12 @@ private:
 
     void editWords()
     {
-        auto *const list = new RuleList("words", "Word Replacement", "Replaces a text in all tags", {"Replace", Content::Text},
-                                        {"With", Content::Text}, {{}});
+        auto *const list = new RuleList("words", "Word Replacement", "Replaces a text in all tags",
+                                        {"Replace", Content::Text}, {"With", Content::Text}, {{}});
         list->setRules(wordsFromLines(form()->values()[L"charreplacement"].text()));
-        Sheet *const sheet = makeSheet("Word Replacement", list,
-                                       "[nocase] behind a text finds it in any letter case. [remove] as its replacement deletes it.");
+        Sheet *const sheet = makeSheet(
+            "Word Replacement", list,
+            "[nocase] behind a text finds it in any letter case. [remove] as its replacement deletes it.");
         runSheet(sheet, this, [this, list](int result) {
             list->commitEdit();
             if (result == 1)
@@ -99,9 +102,10 @@ private:
         edit->setFont(monospacedFont());
         edit->setTabChangesFocus(true);
         edit->setPlaceholderText("IF genre=\nSET genre=Unknown");
-        Sheet *const sheet = makeSheet("Rule-Based Mapping", edit,
-                                       "Each rule has two lines: IF or IFCONTAINS with a tag and its value, then SET with a tag "
-                                       "and a naming pattern. [anyvalue] stands for every value that is not empty.");
+        Sheet *const sheet = makeSheet(
+            "Rule-Based Mapping", edit,
+            "Each rule has two lines: IF or IFCONTAINS with a tag and its value, then SET with a tag "
+            "and a naming pattern. [anyvalue] stands for every value that is not empty.");
         runSheet(sheet, this, [this, edit](int result) {
             if (result == 1)
                 form()->change(L"rulemap", toX(edit->toPlainText()));

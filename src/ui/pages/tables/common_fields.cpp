@@ -26,7 +26,8 @@ XStr plainNumberTitle(int64_t number)
 Field sampleRateField(XStr id, std::vector<int> rates)
 {
     rates.insert(rates.begin(), 0);
-    return Field{std::move(id), Kind::Popup, Store::Number, L"Sample &rate", 0, numberChoices(rates, sampleRateTitle)}
+    return Field{std::move(id),   Kind::Popup, Store::Number,
+                 L"Sample &rate", 0,           numberChoices(rates, sampleRateTitle)}
         .keepingUnlisted(sampleRateTitle)
         .omitInitial();
 }

@@ -27,12 +27,13 @@ std::vector<PageTable> encoderTables(uint32_t knownSampleRate, uint32_t knownCha
 std::vector<PageTable> effectTables()
 {
     const XRegistrySnapshot units;
-    return joined({formatEffectTables(),
-                   levelEffectTables(),
-                   filterEffectTables(),
-                   timeEffectTables(),
-                   actionEffectTables(),
-                   {conditionalEncodingTable(), replayGainTable(false), tagRulesTable(L"ID Tag Processing")}});
+    return joined(
+        {formatEffectTables(),
+         levelEffectTables(),
+         filterEffectTables(),
+         timeEffectTables(),
+         actionEffectTables(),
+         {conditionalEncodingTable(), replayGainTable(false), tagRulesTable(L"ID Tag Processing")}});
 }
 
 XStr completeEncoderOptions(const XStr &encoder, const XStr &stored)

@@ -64,7 +64,8 @@ XStr writeOptions(const PageTable &table, const Values &values)
     XListElementValue options;
     for (const Field &field : table.fields) {
         const Value &value = values[field.id];
-        if (!(field.omitsInactive && !field.isActive(values)) && !(field.omitsInitial && value == field.initial))
+        if (!(field.omitsInactive && !field.isActive(values)) &&
+            !(field.omitsInitial && value == field.initial))
             writeField(field, value, options);
     }
     if (table.write)

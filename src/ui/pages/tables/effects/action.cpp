@@ -9,7 +9,12 @@ PageTable deleteSourceTable()
 {
     return {L"Delete Source File",
             {noteField(L"Removes each source file after it was converted without errors."),
-             {L"recycle", Kind::Radio, Store::Flag, {}, 0, indexedChoices({L"Delete permanently", L"Move to the Trash"})},
+             {L"recycle",
+              Kind::Radio,
+              Store::Flag,
+              {},
+              0,
+              indexedChoices({L"Delete permanently", L"Move to the Trash"})},
              {L"removeemptyfolders", Kind::Check, Store::Flag, L"&Remove folders that are left empty"}}};
 }
 
@@ -32,8 +37,15 @@ PageTable playlistTable()
     return {L"Playlist Writer",
             {{L"type", Kind::Popup, Store::Text, L"&Type", L"m3u", types},
              {L"titles", Kind::Pattern, Store::Text, L"&Entry titles", L"[title]"},
-             {L"writeto", Kind::Radio, Store::Flag, {}, 0, indexedChoices({L"Beside the converted files", L"In another folder"})},
-             Field{L"writepath", Kind::Folder, Store::Text, L"&Folder", music}.enabledWhen(L"writeto").omitInactive(),
+             {L"writeto",
+              Kind::Radio,
+              Store::Flag,
+              {},
+              0,
+              indexedChoices({L"Beside the converted files", L"In another folder"})},
+             Field{L"writepath", Kind::Folder, Store::Text, L"&Folder", music}
+                 .enabledWhen(L"writeto")
+                 .omitInactive(),
              {L"filename", Kind::Pattern, Store::Text, L"File &name", L"[artist] - [album]"}}};
 }
 
@@ -42,18 +54,24 @@ enum RunWhen { AfterConversion, AfterBatch, BeforeConversion };
 std::optional<Refusal> checkCommandLine(const Values &values)
 {
     if (values[L"when"].integer() != AfterBatch && values[L"cli"].text().IsEmpty())
-        return Refusal{L"Command line must not be empty for \"before conversion\" and \"after conversion\" cases.", L"cli"};
+        return Refusal{
+            L"Command line must not be empty for \"before conversion\" and \"after conversion\" cases.",
+            L"cli"};
     return {};
 }
 
 PageTable runExternalTable()
 {
-    const Choices times = {{L"Before conversion", +BeforeConversion}, {L"After conversion", +AfterConversion}, {L"After the batch", +AfterBatch}};
+    const Choices times = {{L"Before conversion", +BeforeConversion},
+                           {L"After conversion", +AfterConversion},
+                           {L"After the batch", +AfterBatch}};
     return {.name = L"Run External",
             .fields = {Field{L"when", Kind::Radio, Store::Number, {}, +AfterConversion, times}.omitInitial(),
                        {L"prog", Kind::File, Store::Text, L"&Program"},
-                       Field{L"cli", Kind::Text, Store::Text, L"Command &line"}.quotedAs(L"{qtD}").withHint(L"\"[outfile]\""),
-                       noteField(L"[infile] and [outfile] stand for the files; [artist], [title] and the like for their tags.")},
+                       Field{L"cli", Kind::Text, Store::Text, L"Command &line"}.quotedAs(L"{qtD}").withHint(
+                           L"\"[outfile]\""),
+                       noteField(L"[infile] and [outfile] stand for the files; [artist], [title] and the "
+                                 L"like for their tags.")},
             .check = checkCommandLine};
 }
 
@@ -67,7 +85,9 @@ PageTable throttleTable()
     return {L"CPU Throttle",
             {noteField(L"Slows the conversion down to a multiple of playing speed."),
              {L"speed", Kind::Popup, Store::Number, L"&Limit to", 4, indexedChoices(titles)}},
-            [](const Values &values) { return XStr::Printf(L"Limit to x%d", ThrottleSpeeds[values[L"speed"].integer()]); }};
+            [](const Values &values) {
+                return XStr::Printf(L"Limit to x%d", ThrottleSpeeds[values[L"speed"].integer()]);
+            }};
 }
 
 PageTable folderImageTable()
@@ -76,22 +96,26 @@ PageTable folderImageTable()
             .fields = {noteField(L"Carries files that lie beside the source over to the output folder."),
                        {L"nofolder", Kind::Check, Store::NotFlag, L"&Folder and cover images (JPEG, PNG)", 1},
                        {L"move", Kind::Check, Store::Flag, L"&Move them instead of copying"},
-                       Field{L"ext", Kind::Text, Store::Text, L"Further &extensions"}.withHint(L".cue; .log; .pdf")}};
+                       Field{L"ext", Kind::Text, Store::Text, L"Further &extensions"}.withHint(
+                           L".cue; .log; .pdf")}};
 }
 
 }   // namespace
 
 std::vector<PageTable> actionEffectTables()
 {
-    return {deleteSourceTable(),
-            moveOnErrorTable(),
-            playlistTable(),
-            {L"Play Sound After Conversion",
-             {{L"play", Kind::AudioFile, Store::Text, L"After &success"}, {L"error", Kind::AudioFile, Store::Text, L"After &errors"}}},
-            runExternalTable(),
-            throttleTable(),
-            folderImageTable(),
-            messageTable(L"Delete Destination File on Error", L"Deletes the output of a conversion that failed."),
-            messageTable(L"Preserve Source Attributes", L"Gives the output the dates of its source file."),
-            messageTable(L"Verify Output Integrity", L"Verifies that all encoded files can be fully decoded back.")};
+    return {
+        deleteSourceTable(),
+        moveOnErrorTable(),
+        playlistTable(),
+        {L"Play Sound After Conversion",
+         {{L"play", Kind::AudioFile, Store::Text, L"After &success"},
+          {L"error", Kind::AudioFile, Store::Text, L"After &errors"}}},
+        runExternalTable(),
+        throttleTable(),
+        folderImageTable(),
+        messageTable(L"Delete Destination File on Error", L"Deletes the output of a conversion that failed."),
+        messageTable(L"Preserve Source Attributes", L"Gives the output the dates of its source file."),
+        messageTable(L"Verify Output Integrity",
+                     L"Verifies that all encoded files can be fully decoded back.")};
 }

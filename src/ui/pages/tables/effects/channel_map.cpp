@@ -11,7 +11,8 @@ static constexpr int MostChannels = 64;
 XStr ChannelSource::label() const
 {
     return XStr::Printf(L"Channel %u%s (%s dB, %d%%)", source, inverted ? L" [INV]" : L"",
-                        XStr::FromDouble(amplification, 2, true), QXUnitConvert::dBToPercentInt(amplification));
+                        XStr::FromDouble(amplification, 2, true),
+                        QXUnitConvert::dBToPercentInt(amplification));
 }
 
 ChannelSource::List ChannelSource::sourcesFromConfig(const XStr &text)
@@ -20,7 +21,8 @@ ChannelSource::List ChannelSource::sourcesFromConfig(const XStr &text)
     List sources;
     for (size_t i = 0; numbers.Count() % 2 == 0 && i < numbers.Count(); i += 2) {
         const auto channel = static_cast<int32_t>(numbers[i].ToInt64());
-        sources.push_back({static_cast<uint32_t>(std::abs(int64_t{channel})), channel < 0, ParseDouble(numbers[i + 1])});
+        sources.push_back(
+            {static_cast<uint32_t>(std::abs(int64_t{channel})), channel < 0, ParseDouble(numbers[i + 1])});
     }
     return sources;
 }
@@ -29,7 +31,8 @@ XStr ChannelSource::configFromSources(const List &sources)
 {
     XStrList pairs;
     for (const ChannelSource &source : sources)
-        pairs.Add(XStr::Printf(L"%s%u,%s", source.inverted ? L"-" : L"", source.source, XStr::FromDouble(source.amplification, 2, true)));
+        pairs.Add(XStr::Printf(L"%s%u,%s", source.inverted ? L"-" : L"", source.source,
+                               XStr::FromDouble(source.amplification, 2, true)));
     return pairs.Join(L",");
 }
 
@@ -80,11 +83,17 @@ void resizeChannelMap(Values &values, std::wstring_view id)
 
 PageTable channelSourceTable()
 {
-    const Choices inputs = numberChoices({1, 2, 3, 4, 5, 6, 7, 8}, [](int64_t number) { return XStr::Printf(L"Channel %d", number); });
+    const Choices inputs = numberChoices({1, 2, 3, 4, 5, 6, 7, 8},
+                                         [](int64_t number) { return XStr::Printf(L"Channel %d", number); });
     return {.name = L"Source",
             .fields = {{L"source", Kind::Popup, Store::None, L"&Input", 1, inputs},
-                       Field{L"db", Kind::Slider, Store::None, L"&Gain", 0}.within(-40, 20, 2).typedWithin(QXUnitConvert::silenceDB, 40).in(L"dB"),
-                       Field{L"percent", Kind::Number, Store::None, L"Gain in &percent", 100}.within(0, 10000, 2).in(L"%"),
+                       Field{L"db", Kind::Slider, Store::None, L"&Gain", 0}
+                           .within(-40, 20, 2)
+                           .typedWithin(QXUnitConvert::silenceDB, 40)
+                           .in(L"dB"),
+                       Field{L"percent", Kind::Number, Store::None, L"Gain in &percent", 100}
+                           .within(0, 10000, 2)
+                           .in(L"%"),
                        {L"invert", Kind::Check, Store::None, L"In&vert polarity"}},
             .changed = [](Values &values, std::wstring_view id) { linkLevels(values, id, L"db"); }};
 }

@@ -12,7 +12,9 @@ XStr limitTitle(int64_t limit, XStr (*amount)(int64_t))
 {
     const XStr text = amount(std::abs(limit) & ~OrEqual);
     const XStr side = limit > 0 ? L"above" : L"below";
-    return limit == 0 ? L"(not checked)" : std::abs(limit) & OrEqual ? text + L" or " + side : side + L" " + text;
+    return limit == 0                  ? L"(not checked)"
+           : std::abs(limit) & OrEqual ? text + L" or " + side
+                                       : side + L" " + text;
 }
 
 XStr bitRateLimit(int64_t limit)
@@ -54,20 +56,25 @@ std::vector<int> sampleRateLimits()
 
 Field limitField(XStr id, XStr label, const std::vector<int> &limits, XStr (*title)(int64_t))
 {
-    return Field{std::move(id), Kind::Popup, Store::Number, std::move(label), 0, numberChoices(limits, title)}.keepingUnlisted(title);
+    return Field{std::move(id), Kind::Popup, Store::Number, std::move(label), 0, numberChoices(limits, title)}
+        .keepingUnlisted(title);
 }
 
 }   // namespace
 
 PageTable conditionalEncodingTable()
 {
-    const std::vector<int> depths = {0, 8, 16, OrEqual + 8, OrEqual + 16, OrEqual + 24, -24, -16, -OrEqual - 16, -OrEqual - 24};
-    const Choices fileTests = indexedChoices({L"(not checked)", L"Source is Newer than Destination", L"Source Has Archive Set",
-                                              L"Source Has Archive Unset", L"Destination Exists", L"Destination Does not Exist",
-                                              L"Destination is Newer than Source"});
+    const std::vector<int> depths = {
+        0, 8, 16, OrEqual + 8, OrEqual + 16, OrEqual + 24, -24, -16, -OrEqual - 16, -OrEqual - 24};
+    const Choices fileTests =
+        indexedChoices({L"(not checked)", L"Source is Newer than Destination", L"Source Has Archive Set",
+                        L"Source Has Archive Unset", L"Destination Exists", L"Destination Does not Exist",
+                        L"Destination is Newer than Source"});
     return {L"Conditional Encoding",
-            {{L"action", Kind::Popup, Store::Number, L"&Action", 0, indexedChoices({L"Copy 1:1 Source to Destination", L"Skip File"})},
-             {L"cond", Kind::Popup, Store::Number, L"&When", 0, indexedChoices({L"If Any Condition Matches", L"If All Conditions Match"})},
+            {{L"action", Kind::Popup, Store::Number, L"&Action", 0,
+              indexedChoices({L"Copy 1:1 Source to Destination", L"Skip File"})},
+             {L"cond", Kind::Popup, Store::Number, L"&When", 0,
+              indexedChoices({L"If Any Condition Matches", L"If All Conditions Match"})},
              limitField(L"bitrate", L"&Bit rate", bitRateLimits(), bitRateLimit),
              limitField(L"bitdepth", L"Bit &depth", depths, depthLimit),
              limitField(L"freq", L"Sample &rate", sampleRateLimits(), sampleRateLimit),

@@ -14,7 +14,7 @@ struct Equalizer {
 
     std::array<int, BandCount> gains = {};
 
-    static double centerFrequency(int band);   // in Hz
+    static double centerFrequency(int band);       // in Hz
     static Equalizer fromText(const XStr &text);   // flat, unless the text has all bands
     XStr toText() const;
     static std::optional<Equalizer> fromPresetFile(const XMem &bytes);   // ".deq"

@@ -9,7 +9,9 @@ constexpr int LowpassStart = 20000, HighpassStart = 20;
 
 Field frequencyField(XStr id, XStr label, int initial)
 {
-    return Field{std::move(id), Kind::Number, Store::Number, std::move(label), initial}.within(1, 384'000).in(L"Hz");
+    return Field{std::move(id), Kind::Number, Store::Number, std::move(label), initial}
+        .within(1, 384'000)
+        .in(L"Hz");
 }
 
 template <int Initial>
@@ -18,7 +20,8 @@ PageTable cutoffTable(XStr name, XStr note)
     return {.name = std::move(name),
             .fields = {noteField(std::move(note)), frequencyField(L"freq", L"Cutoff &frequency", Initial)},
             .summary = [](const Values &values) { return XStr::Printf(L"%d Hz", values[L"freq"].integer()); },
-            .read = [](const XListElementValue &, Values &values) { defaultUnlessPositive(values, L"freq", Initial); }};
+            .read = [](const XListElementValue &,
+                       Values &values) { defaultUnlessPositive(values, L"freq", Initial); }};
 }
 
 std::optional<Refusal> checkBand(const Values &values)
@@ -31,20 +34,25 @@ std::optional<Refusal> checkBand(const Values &values)
 PageTable bandpassTable()
 {
     return {.name = L"Bandpass Filter",
-            .fields = {noteField(L"Keeps the frequencies between two limits."), frequencyField(L"freq", L"&From", 100),
-                       frequencyField(L"freq1", L"&To", 10000)},
-            .summary = [](const Values &values) { return XStr::Printf(L"%d - %d Hz", values[L"freq"].integer(), values[L"freq1"].integer()); },
+            .fields = {noteField(L"Keeps the frequencies between two limits."),
+                       frequencyField(L"freq", L"&From", 100), frequencyField(L"freq1", L"&To", 10000)},
+            .summary =
+                [](const Values &values) {
+                    return XStr::Printf(L"%d - %d Hz", values[L"freq"].integer(), values[L"freq1"].integer());
+                },
             .check = checkBand,
-            .read = [](const XListElementValue &, Values &values) {
-                defaultUnlessPositive(values, L"freq", 100);
-                defaultUnlessPositive(values, L"freq1", 10000);
-            }};
+            .read =
+                [](const XListElementValue &, Values &values) {
+                    defaultUnlessPositive(values, L"freq", 100);
+                    defaultUnlessPositive(values, L"freq1", 10000);
+                }};
 }
 
 PageTable karaokeTable()
 {
-    const Choices removed = {{L"Remove the voice", 0, L"Takes out what lies in the centre of the stereo image"},
-                             {L"Remove the instruments", 1, L"Keeps what lies in the centre"}};
+    const Choices removed = {
+        {L"Remove the voice", 0, L"Takes out what lies in the centre of the stereo image"},
+        {L"Remove the instruments", 1, L"Keeps what lies in the centre"}};
     return {L"Karaoke (Voice, Instrument Removal)", {{L"i", Kind::Radio, Store::Flag, {}, 0, removed}}};
 }
 
@@ -57,5 +65,6 @@ std::vector<PageTable> filterEffectTables()
             bandpassTable(),
             {L"Graphic Equalizer", {{L"EQ", Kind::Custom, Store::Text, {}, Equalizer().toText()}}},
             karaokeTable(),
-            messageTable(L"Audio CD - De-emphasis", L"Removes the treble boost from CD tracks that were mastered with pre-emphasis.")};
+            messageTable(L"Audio CD - De-emphasis",
+                         L"Removes the treble boost from CD tracks that were mastered with pre-emphasis.")};
 }

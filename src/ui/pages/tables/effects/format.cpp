@@ -26,8 +26,12 @@ Field forRange(Field field)
 
 Field rateField(XStr id, XStr label, int initial)
 {
-    const Choices rates = numberChoices({8000, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 88200, 96000, 176400, 192000, 384000}, plainNumberTitle);
-    return Field{std::move(id), Kind::Number, Store::Number, std::move(label), initial, rates}.within(1, 9'999'999).in(L"Hz");
+    const Choices rates = numberChoices(
+        {8000, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 88200, 96000, 176400, 192000, 384000},
+        plainNumberTitle);
+    return Field{std::move(id), Kind::Number, Store::Number, std::move(label), initial, rates}
+        .within(1, 9'999'999)
+        .in(L"Hz");
 }
 
 XStr globalResampler(const wchar_t *element, const wchar_t *otherwise)
@@ -39,7 +43,9 @@ XStr globalResampler(const wchar_t *element, const wchar_t *otherwise)
 XStr describeResampler(const Values &values)
 {
     const XStr &method = values[L"srcmethod"].text();
-    const XStr name = method.IsEmpty() ? globalResampler(L"srcmethod", L"dft").Upper() : method == L"dft" ? L"DFT" : L"Kaiser";
+    const XStr name = method.IsEmpty()   ? globalResampler(L"srcmethod", L"dft").Upper()
+                      : method == L"dft" ? L"DFT"
+                                         : L"Kaiser";
     return XStr::Printf(L"Changes sample rate. Uses %s resampler.", name);
 }
 
@@ -51,12 +57,20 @@ XStr describeGlobalResampler(const Values &)
 
 Field qualityField(const wchar_t *method)
 {
-    Choices qualities = {{L"Insane (best, slow)", L"insane"}, {L"High", L"high"}, {L"Default", L""}, {L"Standard", L"standard"}, {L"Fast (lower quality)", L"fast"}};
+    Choices qualities = {{L"Insane (best, slow)", L"insane"},
+                         {L"High", L"high"},
+                         {L"Default", L""},
+                         {L"Standard", L"standard"},
+                         {L"Fast (lower quality)", L"fast"}};
     if (WStrEqual(method, L"dft"))
-        qualities.insert(qualities.end(), {{L"Maximum Bandwidth", L"max bandwidth"},
-                                           {L"Minimum Phase", L"min phase"},
-                                           {L"Maximum Bandwidth, Minimum Phase", L"max bandwidth, min phase"}});
-    return Field{L"srcquality", Kind::Popup, Store::Text, L"&Quality", L"", qualities}.shownWhen(L"srcmethod", {method}).omitInactive().advanced();
+        qualities.insert(qualities.end(),
+                         {{L"Maximum Bandwidth", L"max bandwidth"},
+                          {L"Minimum Phase", L"min phase"},
+                          {L"Maximum Bandwidth, Minimum Phase", L"max bandwidth, min phase"}});
+    return Field{L"srcquality", Kind::Popup, Store::Text, L"&Quality", L"", qualities}
+        .shownWhen(L"srcmethod", {method})
+        .omitInactive()
+        .advanced();
 }
 
 void readRates(const XListElementValue &options, Values &values)
@@ -84,8 +98,9 @@ std::optional<Refusal> checkRates(const Values &values)
 
 XStr summarizeRates(const Values &values)
 {
-    return values[L"range"].isOn() ? XStr::Printf(L"%d Hz - %d Hz", values[L"fmin"].integer(), values[L"fmax"].integer())
-                                   : XStr::Printf(L"%d Hz", values[L"frequency"].integer());
+    return values[L"range"].isOn()
+               ? XStr::Printf(L"%d Hz - %d Hz", values[L"fmin"].integer(), values[L"fmax"].integer())
+               : XStr::Printf(L"%d Hz", values[L"frequency"].integer());
 }
 
 PageTable resampleTable()
@@ -95,25 +110,30 @@ PageTable resampleTable()
             .fields = {rangeSwitch(L"One sample rate"),
                        forFixed(rateField(L"frequency", L"Sample &rate", 22050)),
                        forRange(rateField(L"fmin", L"&Lowest rate", 8000)),
-                       forRange(rateField(L"fmax", L"&Highest rate", 384000)),
-                       noteField(describeResampler),
-                       Field{L"srcmethod", Kind::Popup, Store::Text, L"&Resampler", L"", methods}.omitInitial().advanced(),
-                       qualityField(L"dft"),
-                       qualityField(L"kaiser"),
+                       forRange(rateField(L"fmax", L"&Highest rate", 384000)), noteField(describeResampler),
+                       Field{L"srcmethod", Kind::Popup, Store::Text, L"&Resampler", L"", methods}
+                           .omitInitial()
+                           .advanced(),
+                       qualityField(L"dft"), qualityField(L"kaiser"),
                        noteField(describeGlobalResampler).shownWhen(L"srcmethod", {L""}).advanced()},
             .summary = summarizeRates,
             .check = checkRates,
-            .changed = [](Values &values, std::wstring_view id) {
-                if (id == L"srcmethod")
-                    values.set(L"srcquality", L"");
-            },
+            .changed =
+                [](Values &values, std::wstring_view id) {
+                    if (id == L"srcmethod")
+                        values.set(L"srcquality", L"");
+                },
             .read = readRates,
             .writtenLast = {L"srcmethod", L"srcquality"}};
 }
 
 // From the lowest to the highest.
-const Choices Depths = {{L"8 Bit", 8},   {L"16 Bit", 16}, {L"24 Bit", 24}, {L"32 Bit", 32},
-                        {L"32 Bit Float", L"32 float"}, {L"64 Bit Float", L"64 float"}};
+const Choices Depths = {{L"8 Bit", 8},
+                        {L"16 Bit", 16},
+                        {L"24 Bit", 24},
+                        {L"32 Bit", 32},
+                        {L"32 Bit Float", L"32 float"},
+                        {L"64 Bit Float", L"64 float"}};
 
 Choices::const_iterator depthOf(const Value &value)
 {
@@ -122,8 +142,9 @@ Choices::const_iterator depthOf(const Value &value)
 
 XStr summarizeDepths(const Values &values)
 {
-    return values[L"range"].isOn() ? depthOf(values[L"mindepth"])->title + L" - " + depthOf(values[L"maxdepth"])->title
-                                   : depthOf(values[L"depth"])->title;
+    return values[L"range"].isOn()
+               ? depthOf(values[L"mindepth"])->title + L" - " + depthOf(values[L"maxdepth"])->title
+               : depthOf(values[L"depth"])->title;
 }
 
 std::optional<Refusal> checkDepths(const Values &values)
@@ -135,7 +156,8 @@ std::optional<Refusal> checkDepths(const Values &values)
 
 PageTable bitDepthTable()
 {
-    const Choices dithers = {{L"None", L""}, {L"Triangular (TPDF)", L"tpdf"}, {L"Rectangular (RPDF)", L"rpdf"}};
+    const Choices dithers = {
+        {L"None", L""}, {L"Triangular (TPDF)", L"tpdf"}, {L"Rectangular (RPDF)", L"rpdf"}};
     return {.name = L"Bit Depth",
             .fields = {rangeSwitch(L"One bit depth"),
                        forFixed({L"depth", Kind::Popup, Store::Text, L"&Bit depth", 16, Depths}),
@@ -144,18 +166,22 @@ PageTable bitDepthTable()
                        Field{L"dither", Kind::Popup, Store::Text, L"&Dither", L"", dithers}.omitInitial()},
             .summary = summarizeDepths,
             .check = checkDepths,
-            .read = [](const XListElementValue &options, Values &values) { values.set(L"range", options.Contains(L"mindepth")); },
+            .read = [](const XListElementValue &options,
+                       Values &values) { values.set(L"range", options.Contains(L"mindepth")); },
             .writtenLast = {L"dither"}};
 }
 
 Field channelsField(XStr id, XStr label)
 {
-    return Field{std::move(id), Kind::Popup, Store::Number, std::move(label), 2, numberChoices({1, 2, 3, 4, 5, 6, 7, 8}, channelsTitle)}.keepingUnlisted(channelsTitle);
+    return Field{std::move(id),    Kind::Popup, Store::Number,
+                 std::move(label), 2,           numberChoices({1, 2, 3, 4, 5, 6, 7, 8}, channelsTitle)}
+        .keepingUnlisted(channelsTitle);
 }
 
 XStr summarizeChannels(const Values &values)
 {
-    return values[L"range"].isOn() ? XStr::Printf(L"%d - %d channels", values[L"minchannels"].integer(), values[L"maxchannels"].integer())
+    return values[L"range"].isOn() ? XStr::Printf(L"%d - %d channels", values[L"minchannels"].integer(),
+                                                  values[L"maxchannels"].integer())
                                    : XStr::Printf(L"%d channels", values[L"channels"].integer());
 }
 
@@ -170,10 +196,13 @@ PageTable channelCountTable()
 {
     return {.name = L"Channel Count",
             .fields = {rangeSwitch(L"One channel count"), forFixed(channelsField(L"channels", L"C&hannels")),
-                       forRange(channelsField(L"minchannels", L"At &least")), forRange(channelsField(L"maxchannels", L"At &most"))},
+                       forRange(channelsField(L"minchannels", L"At &least")),
+                       forRange(channelsField(L"maxchannels", L"At &most"))},
             .summary = summarizeChannels,
             .check = checkChannels,
-            .read = [](const XListElementValue &options, Values &values) { values.set(L"range", options.Contains(L"minchannels")); }};
+            .read = [](const XListElementValue &options, Values &values) {
+                values.set(L"range", options.Contains(L"minchannels"));
+            }};
 }
 
 PageTable channelMapperTable()
@@ -194,5 +223,6 @@ std::vector<PageTable> formatEffectTables()
             channelCountTable(),
             channelMapperTable(),
             {L"HDCD",
-             {noteField(L"Decodes the audio of HDCD discs to 24 bits."), {L"6DBAmp", Kind::Check, Store::Flag, L"&Amplify by 6 dB"}}}};
+             {noteField(L"Decodes the audio of HDCD discs to 24 bits."),
+              {L"6DBAmp", Kind::Check, Store::Flag, L"&Amplify by 6 dB"}}}};
 }

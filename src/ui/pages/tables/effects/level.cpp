@@ -6,12 +6,17 @@ namespace
 
 Field volumeSlider(XStr id, XStr label, int initial)
 {
-    return Field{std::move(id), Kind::Slider, Store::Number, std::move(label), initial}.within(-40, 10, 2).typedWithin(-99, 99);
+    return Field{std::move(id), Kind::Slider, Store::Number, std::move(label), initial}
+        .within(-40, 10, 2)
+        .typedWithin(-99, 99);
 }
 
 Field gainSlider(XStr id, XStr label)
 {
-    return Field{std::move(id), Kind::Slider, Store::Number, std::move(label), 0}.within(-20, 20, 2).typedWithin(-99, 99).in(L"dB");
+    return Field{std::move(id), Kind::Slider, Store::Number, std::move(label), 0}
+        .within(-20, 20, 2)
+        .typedWithin(-99, 99)
+        .in(L"dB");
 }
 
 PageTable volumeNormalizeTable()
@@ -25,12 +30,19 @@ PageTable volumeNormalizeTable()
                            {L"Reduce if Above", L"reduce"}};
     return {.name = L"Volume Normalize",
             .fields = {{L"mode", Kind::Popup, Store::Text, L"&Method", L"peak", modes},
-                       volumeSlider(L"desiredb", L"Desired &Volume", 0).in(L"dB").shownWhen(L"mode", {L"peak", L"rg", L"adapt", L"reduce"}),
-                       volumeSlider(L"eburefdb", L"&LUFS Target", -18).in(L"LUFS").shownWhen(L"mode", {L"ebu", L"adaptebu"}),
+                       volumeSlider(L"desiredb", L"Desired &Volume", 0)
+                           .in(L"dB")
+                           .shownWhen(L"mode", {L"peak", L"rg", L"adapt", L"reduce"}),
+                       volumeSlider(L"eburefdb", L"&LUFS Target", -18)
+                           .in(L"LUFS")
+                           .shownWhen(L"mode", {L"ebu", L"adaptebu"}),
                        Field{L"maxamp", Kind::Number, Store::Number, L"Largest &amplification", 8}
-                           .within(0.01, 1000, 5).in(L"×")
+                           .within(0.01, 1000, 5)
+                           .in(L"×")
                            .shownWhen(L"mode", {L"peak", L"rg", L"ebu", L"adaptebu", L"adapt", L"reduce"}),
-                       millisecondsField(L"adapt_wnd", L"&Window", 6000).within(3000, 600'000).shownWhen(L"mode", {L"adapt", L"adaptebu"}),
+                       millisecondsField(L"adapt_wnd", L"&Window", 6000)
+                           .within(3000, 600'000)
+                           .shownWhen(L"mode", {L"adapt", L"adaptebu"}),
                        gainSlider(L"fixed", L"&Amplification").shownWhen(L"mode", {L"fixed"})},
             .read = [](const XListElementValue &options, Values &values) {
                 if (!options.Contains(L"eburefdb"))
@@ -42,16 +54,23 @@ PageTable applyReplayGainTable()
 {
     return {.name = L"ReplayGain (Apply)",
             .fields = {noteField(L"Changes the volume by the ReplayGain tags that the source has."),
-                       {L"mode", Kind::Popup, Store::Number, L"&Apply", 0, indexedChoices({L"Track Gain", L"Album Gain"})},
+                       {L"mode", Kind::Popup, Store::Number, L"&Apply", 0,
+                        indexedChoices({L"Track Gain", L"Album Gain"})},
                        gainSlider(L"activedb", L"&With ReplayGain tags"),
                        gainSlider(L"nonactivedb", L"Wi&thout them"),
-                       {L"failconversion", Kind::Check, Store::Flag, L"&Fail the conversion when the tags are missing"},
+                       {L"failconversion", Kind::Check, Store::Flag,
+                        L"&Fail the conversion when the tags are missing"},
                        {L"limits", Kind::Check, Store::None, L"&Limit the peak"},
-                       Field{L"peaklimit", Kind::Number, Store::Number, L"Highest &peak", 0}.within(-60, 20, 3).in(L"dB").enabledWhen(L"limits").omitInactive()},
-            .read = [](const XListElementValue &options, Values &values) {
-                values.set(L"mode", options.IntValue(L"mode") != 0);
-                values.set(L"limits", options.Contains(L"peaklimit"));
-            },
+                       Field{L"peaklimit", Kind::Number, Store::Number, L"Highest &peak", 0}
+                           .within(-60, 20, 3)
+                           .in(L"dB")
+                           .enabledWhen(L"limits")
+                           .omitInactive()},
+            .read =
+                [](const XListElementValue &options, Values &values) {
+                    values.set(L"mode", options.IntValue(L"mode") != 0);
+                    values.set(L"limits", options.Contains(L"peaklimit"));
+                },
             // Without it the module reports for every file that it no longer scans.
             .write = [](const Values &, XListElementValue &options) { options.Add(L"noclac"); },
             .isIncomplete = [](const XListElementValue &options) { return !options.Contains(L"noclac"); },

@@ -28,7 +28,8 @@ void readTags(const XListElementValue &options, Values &values)
 {
     const auto *const chosen = std::ranges::find_if(TagChoices, [&](const TagChoice &choice) {
         return choice.albumGain != options.Value(L"albummode").IsEmpty() &&
-               choice.trackGain != options.Contains(L"notrackgain") && options.Value(L"itunnorm") == choice.iTunes;
+               choice.trackGain != options.Contains(L"notrackgain") &&
+               options.Value(L"itunnorm") == choice.iTunes;
     });
     values.set(L"tags", chosen == std::end(TagChoices) ? 0 : chosen - TagChoices);
 }
@@ -57,22 +58,32 @@ std::vector<Field> makeFields(bool asEncoder)
         titles.Add(choice.title);
     }
     std::vector<Field> fields = {
-        Field{L"albummode", Kind::Popup, Store::Number, L"&Albums by", 0,
-              indexedChoices({L"Album ID Tag", L"All Files in Batch Same Album", L"All Files in Same Folder"})}
+        Field{
+            L"albummode", Kind::Popup, Store::Number, L"&Albums by", 0,
+            indexedChoices({L"Album ID Tag", L"All Files in Batch Same Album", L"All Files in Same Folder"})}
             .enabledWhen(L"tags", withAlbumGain)
             .omitInactive(),
-        {L"nor128", Kind::Popup, Store::Flag, L"&Gain calculation", 0, indexedChoices({L"EBU R128", L"ReplayGain"})},
-        Field{L"r128lufs", Kind::Number, Store::Number, L"&Target loudness", asEncoder ? Value(-18) : lastTarget}
-            .within(-70, 0).in(L"LUFS").enabledWhen(L"nor128", {0}).omitInactive(),
+        {L"nor128", Kind::Popup, Store::Flag, L"&Gain calculation", 0,
+         indexedChoices({L"EBU R128", L"ReplayGain"})},
+        Field{L"r128lufs", Kind::Number, Store::Number, L"&Target loudness",
+              asEncoder ? Value(-18) : lastTarget}
+            .within(-70, 0)
+            .in(L"LUFS")
+            .enabledWhen(L"nor128", {0})
+            .omitInactive(),
         Field{L"maxtgain", Kind::Number, Store::Number, L"&Largest gain", 25}.within(0, 99).in(L"dB"),
-        Field{L"truepeakratio", Kind::Popup, Store::Number, L"&Peak", 1, numberChoices({1, 2, 4, 8, 16}, oversamplingTitle)}.keepingUnlisted(oversamplingTitle),
+        Field{L"truepeakratio", Kind::Popup, Store::Number, L"&Peak", 1,
+              numberChoices({1, 2, 4, 8, 16}, oversamplingTitle)}
+            .keepingUnlisted(oversamplingTitle),
         {L"disableclipprev", Kind::Check, Store::Flag, L"&Disable clipping prevention"},
     };
     if (asEncoder)
-        fields.push_back({L"NoPreserveDateModified", Kind::Check, Store::NotFlag, L"&Keep the modification dates", 1});
+        fields.push_back(
+            {L"NoPreserveDateModified", Kind::Check, Store::NotFlag, L"&Keep the modification dates", 1});
     for (Field &field : fields)
         field.isAdvanced = asEncoder;
-    fields.insert(fields.begin(), Field{L"tags", Kind::Popup, Store::None, L"&Write", 1, indexedChoices(titles)});
+    fields.insert(fields.begin(),
+                  Field{L"tags", Kind::Popup, Store::None, L"&Write", 1, indexedChoices(titles)});
     fields.push_back(noteField(L"Measures the loudness and writes it into tags. The audio stays as it is."));
     return fields;
 }
@@ -85,7 +96,8 @@ PageTable replayGainTable(bool asEncoder)
                        .fields = makeFields(asEncoder),
                        .read = readTags,
                        .write = writeTags,
-                       .writtenLast = {L"r128lufs", L"nor128", L"disableclipprev", L"NoPreserveDateModified", L"maxtgain", L"truepeakratio"}};
+                       .writtenLast = {L"r128lufs", L"nor128", L"disableclipprev", L"NoPreserveDateModified",
+                                       L"maxtgain", L"truepeakratio"}};
     if (!asEncoder)
         table.check = [](const Values &values) -> std::optional<Refusal> {
             lastTarget = values[L"r128lufs"];

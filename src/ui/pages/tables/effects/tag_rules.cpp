@@ -84,19 +84,24 @@ Field suggestionField(XStr id, XStr label, const XStrList &suggestions)
 
 Field linesField(XStr id, Kind kind, XStr label)
 {
-    return Field{std::move(id), kind, Store::Text, std::move(label)}.quotedAs(L"{_QUTE_}", L"{_RET_}").omitInitial();
+    return Field{std::move(id), kind, Store::Text, std::move(label)}
+        .quotedAs(L"{_QUTE_}", L"{_RET_}")
+        .omitInitial();
 }
 
 std::vector<Field> manipulationFields()
 {
     const XStrList pictures = {L"(none)", L"Folder.jpg", L"Cover.jpg", L"[artist] - [album].jpg"};
-    const Choices cases = indexedChoices({L"Unchanged", L"lower case", L"UPPER CASE", L"Every Word Capitalized", L"Smart Capitalization"});
+    const Choices cases = indexedChoices(
+        {L"Unchanged", L"lower case", L"UPPER CASE", L"Every Word Capitalized", L"Smart Capitalization"});
     return {
         {{}, Kind::Group, Store::None, L"Album Art"},
         suggestionField(L"exportart", L"E&xport to", pictures),
         suggestionField(L"importart", L"&Import from", pictures),
-        suggestionField(L"maxart", L"Largest size in &pixels", {L"(any)", L"300", L"500", L"600", L"800", L"1000", L"1500"}),
-        suggestionField(L"maxartkb", L"Largest size in &KB", {L"(any)", L"50", L"100", L"200", L"300", L"500", L"1000"}),
+        suggestionField(L"maxart", L"Largest size in &pixels",
+                        {L"(any)", L"300", L"500", L"600", L"800", L"1000", L"1500"}),
+        suggestionField(L"maxartkb", L"Largest size in &KB",
+                        {L"(any)", L"50", L"100", L"200", L"300", L"500", L"1000"}),
         {L"arttojpg", Kind::Check, Store::Flag, L"Convert to &JPEG"},
         {{}, Kind::Group, Store::None, L"Text"},
         Field{L"case", Kind::Popup, Store::Number, L"Capitali&zation", 0, cases}.omitInitial(),
@@ -127,9 +132,10 @@ PageTable tagRulesTable(XStr name)
             .changed = tidyArtworkName,
             .read = readRules,
             .write = writeRules,
-            .writtenLast = {L"exportart", L"importart", L"maxart", L"maxartkb", L"arttojpg", L"scripttags", L"case",
-                            L"nomultiart", L"fromcolonart", L"mularttotitle", L"mulartfromtitle", L"removemonthdayfromyear",
-                            L"droptrackcount", L"dropdisccount", L"preservefiletime", L"charreplacement", L"rulemap"}};
+            .writtenLast = {L"exportart", L"importart", L"maxart", L"maxartkb", L"arttojpg", L"scripttags",
+                            L"case", L"nomultiart", L"fromcolonart", L"mularttotitle", L"mulartfromtitle",
+                            L"removemonthdayfromyear", L"droptrackcount", L"dropdisccount",
+                            L"preservefiletime", L"charreplacement", L"rulemap"}};
 }
 
 TagRuleList unpackRules(const Value &value)

@@ -1,6 +1,6 @@
+#include "ui/models/units.h"
 #include "ui/pages/tables/common_fields.h"
 #include "ui/pages/tables/effects/effects.h"
-#include "ui/models/units.h"
 
 #include <cmath>
 
@@ -19,21 +19,28 @@ Field sideField(const wchar_t *beginning, const wchar_t *end)
 
 PageTable trimTable()
 {
-    return {L"Trim",
-            {sideField(L"From the beginning", L"From the end"), millisecondsField(L"lengthms", L"&Remove", 1000)},
-            [](const Values &values) { return lengthOf(values) + (values[L"end"].isOn() ? L" from end" : L" from beginning"); }};
+    return {
+        L"Trim",
+        {sideField(L"From the beginning", L"From the end"), millisecondsField(L"lengthms", L"&Remove", 1000)},
+        [](const Values &values) {
+            return lengthOf(values) + (values[L"end"].isOn() ? L" from end" : L" from beginning");
+        }};
 }
 
 // What counts as silence: samples of zero, or all below a level.
 std::vector<Field> withSilenceFields(std::vector<Field> fields, int decimals, bool alwaysWritesLevel)
 {
-    Field level = Field{L"dbsilence", Kind::Number, Store::Number, L"&Level", -54}.within(QXUnitConvert::silenceDB, 0, decimals).in(L"dB");
+    Field level = Field{L"dbsilence", Kind::Number, Store::Number, L"&Level", -54}
+                      .within(QXUnitConvert::silenceDB, 0, decimals)
+                      .in(L"dB");
     level.omitsInactive = !alwaysWritesLevel;
     const Choices kinds = {{L"Audio below a level", 0}, {L"Digital silence only", 1}};
-    fields.insert(fields.end(),
-                  {{L"digsilence", Kind::Radio, Store::Flag, {}, 0, kinds},
-                   std::move(level).enabledWhen(L"digsilence", {0}),
-                   Field{L"percent", Kind::Number, Store::None, L"Of &full scale"}.within(0, 100, 4).in(L"%").enabledWhen(L"digsilence", {0})});
+    fields.insert(fields.end(), {{L"digsilence", Kind::Radio, Store::Flag, {}, 0, kinds},
+                                 std::move(level).enabledWhen(L"digsilence", {0}),
+                                 Field{L"percent", Kind::Number, Store::None, L"Of &full scale"}
+                                     .within(0, 100, 4)
+                                     .in(L"%")
+                                     .enabledWhen(L"digsilence", {0})});
     return fields;
 }
 
@@ -57,9 +64,10 @@ std::optional<Refusal> checkSilenceLevel(const Values &values)
 
 PageTable trimSilenceTable()
 {
-    std::vector<Field> fields = withSilenceFields({{L"nobegin", Kind::Check, Store::NotFlag, L"Trim the &beginning", 1},
-                                                   {L"noend", Kind::Check, Store::NotFlag, L"Trim the &end", 1}},
-                                                  2, true);
+    std::vector<Field> fields =
+        withSilenceFields({{L"nobegin", Kind::Check, Store::NotFlag, L"Trim the &beginning", 1},
+                           {L"noend", Kind::Check, Store::NotFlag, L"Trim the &end", 1}},
+                          2, true);
     fields.push_back(millisecondsField(L"threshold", L"Measuring &window", 50).within(5, 800));
     return {.name = L"Trim Silence",
             .fields = std::move(fields),
@@ -76,9 +84,10 @@ PageTable trimSilenceTable()
 PageTable hiddenTrackSilenceTable()
 {
     return {.name = L"Audio CD - Hidden Track Silence Removal",
-            .fields = withSilenceFields({noteField(L"Removes the long silence before a track that is hidden at the end of another."),
-                                         millisecondsField(L"window", L"&Silence longer than", 4000).within(1, 2e9)},
-                                        4, false),
+            .fields = withSilenceFields(
+                {noteField(L"Removes the long silence before a track that is hidden at the end of another."),
+                 millisecondsField(L"window", L"&Silence longer than", 4000).within(1, 2e9)},
+                4, false),
             .check = [](const Values &values) -> std::optional<Refusal> {
                 if (values[L"window"].integer() < 1)
                     return Refusal{L"The silence must be at least 1 ms long.", L"window"};
@@ -91,7 +100,8 @@ PageTable hiddenTrackSilenceTable()
 PageTable silentTrackTable()
 {
     return {.name = L"Audio CD - Silence Track Deletion",
-            .fields = withSilenceFields({noteField(L"Deletes ripped tracks that hold nothing but silence.")}, 4, false),
+            .fields = withSilenceFields({noteField(L"Deletes ripped tracks that hold nothing but silence.")},
+                                        4, false),
             .check = checkSilenceLevel,
             .changed = linkSilenceLevels,
             .read = readSilenceLevel};
@@ -100,14 +110,26 @@ PageTable silentTrackTable()
 PageTable writeSilenceTable()
 {
     enum Place { Beginning, Position, End };
-    return {.name = L"Write Silence",
-            .fields = {millisecondsField(L"lengthms", L"&Length of the silence", 10000),
-                       {L"place", Kind::Radio, Store::None, {}, +Beginning, indexedChoices({L"At the beginning", L"Over the audio at a position", L"At the end"})},
-                       millisecondsField(L"positionms", L"&Position", 30000).enabledWhen(L"place", {+Position}).omitInactive()},
-            .read = [](const XListElementValue &options, Values &values) {
-                values.set(L"place", options.Contains(L"end") ? +End : options.Contains(L"positionms") ? +Position : +Beginning);
+    return {
+        .name = L"Write Silence",
+        .fields = {millisecondsField(L"lengthms", L"&Length of the silence", 10000),
+                   {L"place",
+                    Kind::Radio,
+                    Store::None,
+                    {},
+                    +Beginning,
+                    indexedChoices({L"At the beginning", L"Over the audio at a position", L"At the end"})},
+                   millisecondsField(L"positionms", L"&Position", 30000)
+                       .enabledWhen(L"place", {+Position})
+                       .omitInactive()},
+        .read =
+            [](const XListElementValue &options, Values &values) {
+                values.set(L"place", options.Contains(L"end")          ? +End
+                                     : options.Contains(L"positionms") ? +Position
+                                                                       : +Beginning);
             },
-            .write = [](const Values &values, XListElementValue &options) {
+        .write =
+            [](const Values &values, XListElementValue &options) {
                 if (values[L"place"].integer() == End)
                     options.Add(L"end");
             }};
@@ -116,24 +138,40 @@ PageTable writeSilenceTable()
 PageTable maximumLengthTable()
 {
     return {L"Maximum Length",
-            {noteField(L"Cuts the audio off at the shorter of two lengths."), millisecondsField(L"lengthms", L"&Length", 30000),
-             Field{L"lengthpc", Kind::Number, Store::Number, L"&Share of the source", 100}.within(1, 100).in(L"%")},
+            {noteField(L"Cuts the audio off at the shorter of two lengths."),
+             millisecondsField(L"lengthms", L"&Length", 30000),
+             Field{L"lengthpc", Kind::Number, Store::Number, L"&Share of the source", 100}.within(1, 100).in(
+                 L"%")},
             [](const Values &values) {
                 const int64_t percent = values[L"lengthpc"].integer();
-                return percent >= 100 ? lengthOf(values) : XStr::Printf(L"%s or %d%%", lengthOf(values), percent);
+                return percent >= 100 ? lengthOf(values)
+                                      : XStr::Printf(L"%s or %d%%", lengthOf(values), percent);
             }};
 }
 
 PageTable loopTable()
 {
-    return {.name = L"Loop",
-            .fields = {{L"counted", Kind::Radio, Store::None, {}, 0, indexedChoices({L"Up to a length", L"A number of times"})},
-                       millisecondsField(L"lengthms", L"&Length", 30000).enabledWhen(L"counted", {0}).omitInactive(),
-                       Field{L"fixed", Kind::Number, Store::Number, L"&Times", 2}.within(1, 100'000).enabledWhen(L"counted").omitInactive()},
-            .summary = [](const Values &values) {
-                return values[L"counted"].isOn() ? XStr::Printf(L"%d times", values[L"fixed"].integer()) : L"to " + lengthOf(values);
+    return {
+        .name = L"Loop",
+        .fields =
+            {{L"counted",
+              Kind::Radio,
+              Store::None,
+              {},
+              0,
+              indexedChoices({L"Up to a length", L"A number of times"})},
+             millisecondsField(L"lengthms", L"&Length", 30000).enabledWhen(L"counted", {0}).omitInactive(),
+             Field{L"fixed", Kind::Number, Store::Number, L"&Times", 2}
+                 .within(1, 100'000)
+                 .enabledWhen(L"counted")
+                 .omitInactive()},
+        .summary =
+            [](const Values &values) {
+                return values[L"counted"].isOn() ? XStr::Printf(L"%d times", values[L"fixed"].integer())
+                                                 : L"to " + lengthOf(values);
             },
-            .read = [](const XListElementValue &options, Values &values) { values.set(L"counted", options.Contains(L"fixed")); }};
+        .read = [](const XListElementValue &options,
+                   Values &values) { values.set(L"counted", options.Contains(L"fixed")); }};
 }
 
 PageTable fadeTable()
@@ -161,30 +199,43 @@ PageTable speedTable()
                        {L"ratio", Kind::Slider, Store::Number, L"Speed", 1, ratios},
                        noteField([](const Values &values) { return L"Speed: " + speedOf(values); })},
             .summary = speedOf,
-            .read = [](const XListElementValue &, Values &values) { defaultUnlessPositive(values, L"ratio", 1); }};
+            .read = [](const XListElementValue &, Values &values) {
+                defaultUnlessPositive(values, L"ratio", 1);
+            }};
 }
 
 }   // namespace
 
 std::vector<PageTable> timeEffectTables()
 {
-    return {trimTable(),
-            trimSilenceTable(),
-            hiddenTrackSilenceTable(),
-            silentTrackTable(),
-            writeSilenceTable(),
-            {L"Minimum Length", {noteField(L"Fills shorter audio up with silence."), millisecondsField(L"lengthms", L"&Length", 30000)}, lengthOf},
-            maximumLengthTable(),
-            loopTable(),
-            fadeTable(),
-            {L"Grabber",
-             {noteField(L"Keeps one section of the audio."), millisecondsField(L"lengthms", L"&Length", 10000),
-              millisecondsField(L"position", L"&Position", 0), sideField(L"From the beginning", L"From the end")}},
-            {L"Insert Audio",
-             {{L"insertfile", Kind::AudioFile, Store::Text, L"&File"},
-              {L"insertpos", Kind::Radio, Store::Number, {}, 0, indexedChoices({L"Before the audio", L"After the audio"})}}},
-            speedTable(),
-            messageTable(L"Reverse", L"Plays the audio backwards."),
-            messageTable(L"Audio CD - Remove Gaps", L"Leaves out the gaps between the tracks of a CD."),
-            messageTable(L"Force Non-Live", L"Decodes the whole source to a temporary file before encoding begins.")};
+    return {
+        trimTable(),
+        trimSilenceTable(),
+        hiddenTrackSilenceTable(),
+        silentTrackTable(),
+        writeSilenceTable(),
+        {L"Minimum Length",
+         {noteField(L"Fills shorter audio up with silence."),
+          millisecondsField(L"lengthms", L"&Length", 30000)},
+         lengthOf},
+        maximumLengthTable(),
+        loopTable(),
+        fadeTable(),
+        {L"Grabber",
+         {noteField(L"Keeps one section of the audio."), millisecondsField(L"lengthms", L"&Length", 10000),
+          millisecondsField(L"position", L"&Position", 0),
+          sideField(L"From the beginning", L"From the end")}},
+        {L"Insert Audio",
+         {{L"insertfile", Kind::AudioFile, Store::Text, L"&File"},
+          {L"insertpos",
+           Kind::Radio,
+           Store::Number,
+           {},
+           0,
+           indexedChoices({L"Before the audio", L"After the audio"})}}},
+        speedTable(),
+        messageTable(L"Reverse", L"Plays the audio backwards."),
+        messageTable(L"Audio CD - Remove Gaps", L"Leaves out the gaps between the tracks of a CD."),
+        messageTable(L"Force Non-Live",
+                     L"Decodes the whole source to a temporary file before encoding begins.")};
 }

@@ -8,7 +8,8 @@ namespace
 
 Field rateSlider(int highest = 512)
 {
-    std::vector<int> rates = {8, 12, 16, 24, 32, 48, 56, 64, 80, 96, 128, 144, 160, 192, 224, 256, 320, 400, 480, 512};
+    std::vector<int> rates = {8,   12,  16,  24,  32,  48,  56,  64,  80,  96,
+                              128, 144, 160, 192, 224, 256, 320, 400, 480, 512};
     std::erase_if(rates, [highest](int rate) { return rate > highest; });
     return {L"kbps", Kind::Slider, Store::None, L"Bit rate", 128, numberChoices(rates, bitRateTitle)};
 }
@@ -27,7 +28,8 @@ Field profileField(const Value &lowComplexity, const Value &highEfficiency, cons
     const Choices profiles = {{L"AAC-LC", lowComplexity},
                               {L"HE-AAC (not available)", highEfficiency, {}, false},
                               {L"HE-AAC v2 (not available)", version2, {}, false}};
-    return Field{L"profile", Kind::Popup, Store::None, L"&Profile", lowComplexity, profiles}.shownWhen(L"profile", {highEfficiency, version2});
+    return Field{L"profile", Kind::Popup, Store::None, L"&Profile", lowComplexity, profiles}.shownWhen(
+        L"profile", {highEfficiency, version2});
 }
 
 void readRate(CommandWords &words, Values &values)
@@ -85,7 +87,12 @@ void writeFDK(const Values &values, XListElementValue &options)
 PageTable fdkTable()
 {
     return {.name = L"m4a FDK (AAC)",
-            .fields = {{L"vbr", Kind::Radio, Store::None, {}, 0, indexedChoices({L"Constant Bit Rate", L"Variable Bit Rate"})},
+            .fields = {{L"vbr",
+                        Kind::Radio,
+                        Store::None,
+                        {},
+                        0,
+                        indexedChoices({L"Constant Bit Rate", L"Variable Bit Rate"})},
                        rateSlider().shownWhen(L"vbr", {0}),
                        qualitySlider(1, 5, 3).shownWhen(L"vbr"),
                        noteField(describeFDK),
@@ -102,9 +109,12 @@ XStr describeApple(const Values &values)
     if (values[L"strategy"].integer() != ByQuality)
         return describeRate(values);
     const XStr &profile = values[L"profile"].text();
-    const AACFormat format = profile == L"aach" ? AACFormat::HE : profile == L"aacp" ? AACFormat::HEv2 : AACFormat::LC;
+    const AACFormat format = profile == L"aach"   ? AACFormat::HE
+                             : profile == L"aacp" ? AACFormat::HEv2
+                                                  : AACFormat::LC;
     const auto quality = static_cast<uint32_t>(values[L"quality"].integer());
-    return XStr::Printf(L"VBR quality %d ( estimated bitrate: %d kbps )", quality, AACQualityBitRate(quality, format));
+    return XStr::Printf(L"VBR quality %d ( estimated bitrate: %d kbps )", quality,
+                        AACQualityBitRate(quality, format));
 }
 
 void readApple(const XListElementValue &options, Values &values)
@@ -141,11 +151,17 @@ void writeApple(const Values &values, XListElementValue &options)
 
 PageTable appleTable(uint32_t sampleRate, uint32_t channels)
 {
-    const int highest = sampleRate && channels ? static_cast<int>(channels) * (sampleRate > 24000 ? 160 : 64) : 512;
+    const int highest =
+        sampleRate && channels ? static_cast<int>(channels) * (sampleRate > 24000 ? 160 : 64) : 512;
     const Choices efforts = {{L"Best", 127}, {L"Medium", 63}, {L"Fastest", 0}};
     return {.name = L"Apple AAC",
-            .fields = {{L"strategy", Kind::Radio, Store::None, {}, 0,
-                        indexedChoices({L"Constant Bit Rate", L"Average Bit Rate", L"Constrained VBR", L"Variable Bit Rate"})},
+            .fields = {{L"strategy",
+                        Kind::Radio,
+                        Store::None,
+                        {},
+                        0,
+                        indexedChoices({L"Constant Bit Rate", L"Average Bit Rate", L"Constrained VBR",
+                                        L"Variable Bit Rate"})},
                        rateSlider(highest).shownWhen(L"strategy", {0, 1, 2}),
                        qualitySlider(0, 127, 64).shownWhen(L"strategy", {ByQuality}),
                        noteField(describeApple),

@@ -14,7 +14,8 @@ Field verifyField(XStr id)
 
 PageTable pcmTable(XStr name, bool isAIFF)
 {
-    Choices depths = {{L"[as source]", L""}, {L"8 bit", 8}, {L"16 bit (CD)", 16}, {L"24 bit (DVD)", 24}, {L"32 bit", 32}};
+    Choices depths = {
+        {L"[as source]", L""}, {L"8 bit", 8}, {L"16 bit (CD)", 16}, {L"24 bit (DVD)", 24}, {L"32 bit", 32}};
     std::vector<int> rates = {8000,  11025, 12000, 16000, 22050,  24000,  32000,
                               44100, 48000, 88200, 96000, 176400, 192000, 384000};
     if (isAIFF)
@@ -47,7 +48,8 @@ Choices flacLevels()
 PageTable flacTable()
 {
     return {.name = L"FLAC",
-            .fields = {{L"level", Kind::Popup, Store::KeyFlag, L"E&ncoding", L"compression-level-5", flacLevels()},
+            .fields = {{L"level", Kind::Popup, Store::KeyFlag, L"E&ncoding", L"compression-level-5",
+                        flacLevels()},
                        verifyField(L"verify")},
             .isIncomplete = [](const XListElementValue &options) {
                 return std::ranges::none_of(
@@ -57,7 +59,8 @@ PageTable flacTable()
 
 PageTable monkeysAudioTable()
 {
-    const Choices levels = {{L"Fast", 1000}, {L"Normal", 2000}, {L"High", 3000}, {L"Extra High", 4000}, {L"Insane", 5000}};
+    const Choices levels = {
+        {L"Fast", 1000}, {L"Normal", 2000}, {L"High", 3000}, {L"Extra High", 4000}, {L"Insane", 5000}};
     return {.name = L"Monkey's Audio",
             .fields = {{L"c", Kind::Popup, Store::Number, L"Co&mpression", 2000, levels}, verifyField(L"v")},
             .read = [](const XListElementValue &options, Values &values) {
@@ -83,7 +86,11 @@ PageTable wavPackTable()
     const Choices processing = {{L"Fast", L"f"}, {L"Normal", L""}, {L"High", L"h"}, {L"Very High", L"hh"}};
     const std::vector<Value> lossy = {+Lossy, +LossyWithCorrection};
     return {.name = L"WavPack",
-            .fields = {{L"mode", Kind::Radio, Store::None, {}, +Lossless,
+            .fields = {{L"mode",
+                        Kind::Radio,
+                        Store::None,
+                        {},
+                        +Lossless,
                         indexedChoices({L"Lossless", L"Lossy", L"Lossy with Correction File"})},
                        Field{L"b", Kind::Slider, Store::Number, L"Lossy bit rate", 800, rates}
                            .enabledWhen(L"mode", lossy)
@@ -94,10 +101,11 @@ PageTable wavPackTable()
                        {L"processing", Kind::Popup, Store::KeyFlag, L"&Processing", L"", processing},
                        verifyField(L"verify")},
             .read = readWavPackMode,
-            .write = [](const Values &values, XListElementValue &options) {
-                if (values[L"mode"].integer() == LossyWithCorrection)
-                    options.Add(L"c");
-            },
+            .write =
+                [](const Values &values, XListElementValue &options) {
+                    if (values[L"mode"].integer() == LossyWithCorrection)
+                        options.Add(L"c");
+                },
             .writtenLast = {L"b", L"f", L"h", L"hh", L"verify"}};
 }
 
@@ -107,20 +115,24 @@ const std::vector<int> DSDRates = {DSD64Rate,     DSD64Rate * 2,  DSD64Rate * 4,
 
 void readDSDRate(const XListElementValue &options, Values &values)
 {
-    const auto rate = std::ranges::lower_bound(DSDRates, CommandWords(commandOf(options)).TextAfter(L"rate -v").ToInt64());
+    const auto rate =
+        std::ranges::lower_bound(DSDRates, CommandWords(commandOf(options)).TextAfter(L"rate -v").ToInt64());
     values.set(L"rate", rate == DSDRates.end() ? DSD64Rate : *rate);
 }
 
 PageTable dsdTable()
 {
     const auto title = [](int64_t rate) { return XStr::Printf(L"DSD%d", rate / 44100); };
-    return {.name = L"DSD",
-            .fields = {{L"rate", Kind::Popup, Store::None, L"&Rate", DSD64Rate, numberChoices(DSDRates, title)}},
-            .read = readDSDRate,
-            .write = [](const Values &values, XListElementValue &options) {
-                options.AddCLIVal(XStr::Printf(L"-t wav - --no-glob \"[outfile]\" rate -v %d sdm", values[L"rate"].integer()));
+    return {
+        .name = L"DSD",
+        .fields = {{L"rate", Kind::Popup, Store::None, L"&Rate", DSD64Rate, numberChoices(DSDRates, title)}},
+        .read = readDSDRate,
+        .write =
+            [](const Values &values, XListElementValue &options) {
+                options.AddCLIVal(XStr::Printf(L"-t wav - --no-glob \"[outfile]\" rate -v %d sdm",
+                                               values[L"rate"].integer()));
             },
-            .isIncomplete = lacksCommand};
+        .isIncomplete = lacksCommand};
 }
 
 }   // namespace

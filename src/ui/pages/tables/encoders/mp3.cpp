@@ -13,7 +13,10 @@ XStr describeQuality(const Value &quality)
     XListElementValue options;
     options.Add(L"V", quality.text());
     const double level = quality.real();
-    const wchar_t *const preset = level == 4 ? L"  \"medium\"" : level == 2 ? L"  \"standard\"" : level == 0 ? L"  \"extreme\"" : L"";
+    const wchar_t *const preset = level == 4   ? L"  \"medium\""
+                                  : level == 2 ? L"  \"standard\""
+                                  : level == 0 ? L"  \"extreme\""
+                                               : L"";
     return XStr::Printf(L"Variable Bit Rate Quality:  -V %s  [estimated bit rate: %dkbps]%s", quality.text(),
                         EstimateLameBitRate(options), preset);
 }
@@ -46,7 +49,9 @@ void readTarget(const XListElementValue &options, Values &values)
     values.set(L"lowpass", options.IntValue(L"lowpass") < 0);
     if (!options.Contains(L"b"))
         return;
-    const Mode mode = options.Contains(L"abr") ? Average : options.Contains(L"freeformat") ? FreeFormat : Constant;
+    const Mode mode = options.Contains(L"abr")          ? Average
+                      : options.Contains(L"freeformat") ? FreeFormat
+                                                        : Constant;
     values.set(L"mode", +mode);
     // The module takes a usual rate for any other, except in free format.
     if (mode != FreeFormat)
@@ -77,13 +82,24 @@ std::vector<Field> targetFields()
         qualities.push_back({{}, halves / 2.0});
     for (int rate = 320; rate <= 640; rate += 16)
         freeRates.push_back({{}, rate});
-    const Choices rates = numberChoices({8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160, 192, 224, 256, 320}, bitRateTitle);
+    const Choices rates = numberChoices(
+        {8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160, 192, 224, 256, 320}, bitRateTitle);
     return {
-        {L"mode", Kind::Radio, Store::None, {}, +Variable,
+        {L"mode",
+         Kind::Radio,
+         Store::None,
+         {},
+         +Variable,
          indexedChoices({L"Variable Bit Rate", L"Average Bit Rate", L"Constant Bit Rate", L"Free Format"})},
-        Field{L"V", Kind::Slider, Store::Number, L"Quality", 5, qualities}.shownWhen(L"mode", {+Variable}).omitInactive(),
-        Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 160, rates}.shownWhen(L"mode", {+Average, +Constant}).omitInactive(),
-        Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 384, freeRates}.shownWhen(L"mode", {+FreeFormat}).omitInactive(),
+        Field{L"V", Kind::Slider, Store::Number, L"Quality", 5, qualities}
+            .shownWhen(L"mode", {+Variable})
+            .omitInactive(),
+        Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 160, rates}
+            .shownWhen(L"mode", {+Average, +Constant})
+            .omitInactive(),
+        Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 384, freeRates}
+            .shownWhen(L"mode", {+FreeFormat})
+            .omitInactive(),
         noteField(describeTarget),
     };
 }
@@ -97,12 +113,14 @@ std::vector<Field> advancedFields()
                               {L"Forced Joint Stereo", L"forced joint stereo"},
                               {L"Dual Channels", L"dual channels"},
                               {L"Forced Stereo", L"forced stereo"}};
-    const Choices efforts = indexedChoices({L"0 (best, slowest)", L"1", L"2", L"3 (default)", L"4", L"5", L"6", L"7", L"8", L"9 (worst, fastest)"});
+    const Choices efforts = indexedChoices({L"0 (best, slowest)", L"1", L"2", L"3 (default)", L"4", L"5",
+                                            L"6", L"7", L"8", L"9 (worst, fastest)"});
     const Choices versions = {{L"Default", L""}, {L"Lame3100", L"Lame3100"}, {L"Lame3995", L"Lame3995"}};
     return {
         sampleRateField(L"freq", {8000, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000}),
         {L"channels", Kind::Popup, Store::Text, L"C&hannels", L"", channels},
-        Field{L"q", Kind::Popup, Store::Number, L"Algorithm &quality", 3, efforts}.keepingUnlisted(plainNumberTitle),
+        Field{L"q", Kind::Popup, Store::Number, L"Algorithm &quality", 3, efforts}.keepingUnlisted(
+            plainNumberTitle),
         {L"lameversion", Kind::Popup, Store::Text, L"LAME &version", L"", versions},
         {L"copyright_bit", Kind::Check, Store::Number, L"Mark as co&pyrighted", 0},
         {L"original_bit", Kind::Check, Store::Number, L"Mark as ori&ginal", 1},
@@ -123,8 +141,8 @@ PageTable mp3Table()
                        .changed = resetSlider,
                        .read = readTarget,
                        .write = writeTarget,
-                       .writtenLast = {L"b", L"copyright_bit", L"original_bit", L"crc", L"force_iso", L"lowpass",
-                                       L"extracli", L"freq", L"channels", L"q", L"lameversion"}};
+                       .writtenLast = {L"b", L"copyright_bit", L"original_bit", L"crc", L"force_iso",
+                                       L"lowpass", L"extracli", L"freq", L"channels", L"q", L"lameversion"}};
     for (Field &field : advancedFields())
         table.fields.push_back(std::move(field).omitInitial().advanced());
     return table;

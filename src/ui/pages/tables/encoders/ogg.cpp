@@ -36,8 +36,10 @@ XStr describeVorbisTarget(const Values &values)
 {
     const int64_t mode = values[L"mode"].integer();
     if (mode != Variable)
-        return (mode == Average ? L"Average Bit Rate: " : L"Constant Bit Rate: ") + bitRateTitle(values[L"b"].integer());
-    const auto step = static_cast<size_t>(std::clamp(std::ceil(fineStepOf(values[L"q"])), 0.0, FineSteps - 1.0));
+        return (mode == Average ? L"Average Bit Rate: " : L"Constant Bit Rate: ") +
+               bitRateTitle(values[L"b"].integer());
+    const auto step =
+        static_cast<size_t>(std::clamp(std::ceil(fineStepOf(values[L"q"])), 0.0, FineSteps - 1.0));
     return XStr::Printf(L"Variable Bit Rate Quality:  -q %s  [estimated bit rate: %s]",
                         XStr::FromDouble(values[L"q"].real(), 3, true), bitRateTitle(EstimatedRates[step]));
 }
@@ -70,26 +72,36 @@ void writeVorbis(const Values &values, XListElementValue &options)
 
 Field qualitySlider(Scale scale, int stride)
 {
-    return Field{L"q", Kind::Slider, Store::Number, L"Quality", L"0.500", qualityScale(stride)}.shownWhen(L"scale", {+scale}).omitInactive();
+    return Field{L"q", Kind::Slider, Store::Number, L"Quality", L"0.500", qualityScale(stride)}
+        .shownWhen(L"scale", {+scale})
+        .omitInactive();
 }
 
 Field rateSlider(Scale scale, const std::vector<int> &rates)
 {
-    return Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 128, numberChoices(rates, bitRateTitle)}.shownWhen(L"scale", {+scale}).omitInactive();
+    return Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 128, numberChoices(rates, bitRateTitle)}
+        .shownWhen(L"scale", {+scale})
+        .omitInactive();
 }
 
 PageTable vorbisTable()
 {
     return {.name = L"Ogg Vorbis",
-            .fields = {{L"mode", Kind::Radio, Store::None, {}, +Variable,
+            .fields = {{L"mode",
+                        Kind::Radio,
+                        Store::None,
+                        {},
+                        +Variable,
                         indexedChoices({L"Variable Bit Rate", L"Average Bit Rate", L"Constant Bit Rate"})},
                        qualitySlider(CoarseQuality, FinePerCoarse),
                        qualitySlider(FineQuality, 1),
                        rateSlider(StereoRates, {48, 64, 80, 96, 112, 128, 160, 192, 224, 256, 350, 500}),
                        rateSlider(MonoRates, {32, 48, 64, 80, 112, 140, 256}),
                        noteField(describeVorbisTarget),
-                       Field{L"fine", Kind::Check, Store::None, L"F&ine quality steps"}.enabledWhen(L"mode", {+Variable}),
-                       {L"channels", Kind::Popup, Store::None, L"C&hannels", +AsSource, indexedChoices({L"[as source]", L"Mono", L"Stereo"})},
+                       Field{L"fine", Kind::Check, Store::None, L"F&ine quality steps"}.enabledWhen(
+                           L"mode", {+Variable}),
+                       {L"channels", Kind::Popup, Store::None, L"C&hannels", +AsSource,
+                        indexedChoices({L"[as source]", L"Mono", L"Stereo"})},
                        sampleRateField(L"resample", {8000, 11025, 12000, 16000, 22050, 32000, 44100, 48000})},
             .changed = chooseScale,
             .read = readVorbis,
@@ -99,13 +111,19 @@ PageTable vorbisTable()
 
 PageTable opusTable()
 {
-    const Choices modes = {{L"Variable Bit Rate", L""}, {L"Constrained VBR", L"cvbr"}, {L"Constant Bit Rate", L"hard-cbr"}};
-    const Choices rates = numberChoices({8, 12, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160, 192, 224, 256, 320, 384, 448, 512}, bitRateTitle);
+    const Choices modes = {
+        {L"Variable Bit Rate", L""}, {L"Constrained VBR", L"cvbr"}, {L"Constant Bit Rate", L"hard-cbr"}};
+    const Choices rates = numberChoices(
+        {8, 12, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160, 192, 224, 256, 320, 384, 448, 512},
+        bitRateTitle);
     return {.name = L"Opus",
             .fields = {{L"mode", Kind::Radio, Store::KeyFlag, {}, L"", modes},
                        {L"bitrate", Kind::Slider, Store::Number, L"Bit rate", 128, rates},
-                       noteField([](const Values &values) { return L"Bit rate: " + bitRateTitle(values[L"bitrate"].integer()); })},
-            .read = [](const XListElementValue &, Values &values) { defaultUnlessPositive(values, L"bitrate", 128); },
+                       noteField([](const Values &values) {
+                           return L"Bit rate: " + bitRateTitle(values[L"bitrate"].integer());
+                       })},
+            .read = [](const XListElementValue &,
+                       Values &values) { defaultUnlessPositive(values, L"bitrate", 128); },
             .isIncomplete = [](const XListElementValue &options) { return options.IntValue(L"bitrate") < 1; },
             .writtenLast = {L"cvbr", L"hard-cbr"}};
 }

@@ -38,7 +38,9 @@ void replaceMissingEncoder(const XListElementValue &options, Values &values, con
     if (isOffered(options.Value(L"encoder")))
         return;
     const QXEncoderDesc::List offered = QXEncoderDesc::listEncoders_dropSpecial();
-    values.set(L"encoder", isOffered(preferred) ? preferred : offered.empty() ? XStr() : offered.front()->name);
+    values.set(L"encoder", isOffered(preferred) ? preferred
+                           : offered.empty()    ? XStr()
+                                                : offered.front()->name);
     resetEncoderOptions(values, L"encoder");
 }
 
@@ -58,16 +60,19 @@ PageTable lengthSplitTable()
 {
     return {.name = L"[Length Split]",
             .fields = {millisecondsField(L"lengthms", L"&Split every", 60000).within(1, 2e9),
-                       millisecondsField(L"gobackms", L"O&verlap", 0), encoderField(L"AIFF"), encoderOptionsField()},
+                       millisecondsField(L"gobackms", L"O&verlap", 0), encoderField(L"AIFF"),
+                       encoderOptionsField()},
             .check = checkOverlap,
             .changed = resetEncoderOptions,
-            .read = [](const XListElementValue &options, Values &values) {
-                defaultUnlessPositive(values, L"lengthms", 60000);
-                replaceMissingEncoder(options, values, L"AIFF");
-            },
-            .isIncomplete = [](const XListElementValue &options) {
-                return lacksEncoder(options) || options.IntValue(L"lengthms") == 0;
-            }};
+            .read =
+                [](const XListElementValue &options, Values &values) {
+                    defaultUnlessPositive(values, L"lengthms", 60000);
+                    replaceMissingEncoder(options, values, L"AIFF");
+                },
+            .isIncomplete =
+                [](const XListElementValue &options) {
+                    return lacksEncoder(options) || options.IntValue(L"lengthms") == 0;
+                }};
 }
 
 PageTable channelSplitTable()
@@ -75,23 +80,32 @@ PageTable channelSplitTable()
     return {.name = L"[Channel Split]",
             .fields = {{L"naming", Kind::Popup, Store::Number, L"Names end &with", 0,
                         indexedChoices({L"_CH1, _CH2, ...", L"_FL, _FR, ...", L"_Left, _Right"})},
-                       encoderField(L"AIFF"), encoderOptionsField()},
+                       encoderField(L"AIFF"),
+                       encoderOptionsField()},
             .changed = resetEncoderOptions,
-            .read = [](const XListElementValue &options, Values &values) { replaceMissingEncoder(options, values, L"AIFF"); },
+            .read = [](const XListElementValue &options,
+                       Values &values) { replaceMissingEncoder(options, values, L"AIFF"); },
             .isIncomplete = lacksEncoder};
 }
 
 PageTable cueImageTable()
 {
-    const XStr pattern = L"[IFVALUE]album artist,[album artist],[IFCOMP]Various Artists[][IF!COMP][artist][][] - [album]";
-    return {.name = L"[CUE Single File Image]",
-            .fields = {encoderField(L"Wave"), encoderOptionsField().omitInitial(),
-                       {L"location", Kind::Custom, Store::None, L"Image &file"},
-                       Field{L"path", Kind::Hidden, Store::Text, {}, ZKTLocationDescriptor::withDefaultFolder().url()}.quotedAs(L"{qtcue}"),
-                       Field{L"filename", Kind::Hidden, Store::Text, {}, pattern}.quotedAs(L"{qtcue}")},
-            .changed = resetEncoderOptions,
-            .read = [](const XListElementValue &options, Values &values) { replaceMissingEncoder(options, values, L"Wave"); },
-            .isIncomplete = [](const XListElementValue &options) {
+    const XStr pattern =
+        L"[IFVALUE]album artist,[album artist],[IFCOMP]Various Artists[][IF!COMP][artist][][] - [album]";
+    return {
+        .name = L"[CUE Single File Image]",
+        .fields =
+            {encoderField(L"Wave"),
+             encoderOptionsField().omitInitial(),
+             {L"location", Kind::Custom, Store::None, L"Image &file"},
+             Field{L"path", Kind::Hidden, Store::Text, {}, ZKTLocationDescriptor::withDefaultFolder().url()}
+                 .quotedAs(L"{qtcue}"),
+             Field{L"filename", Kind::Hidden, Store::Text, {}, pattern}.quotedAs(L"{qtcue}")},
+        .changed = resetEncoderOptions,
+        .read = [](const XListElementValue &options,
+                   Values &values) { replaceMissingEncoder(options, values, L"Wave"); },
+        .isIncomplete =
+            [](const XListElementValue &options) {
                 return lacksEncoder(options) || !options.Contains(L"path") || !options.Contains(L"filename");
             }};
 }
@@ -117,8 +131,10 @@ std::optional<Refusal> checkRoot(const Values &values)
 PageTable arrangeAudioTable()
 {
     return {.name = L"[Arrange Audio]",
-            .fields = {{L"root", Kind::Folder, Store::Text, L"Root &folder", ZKTLocationDescriptor::withDefaultFolder().url()},
-                       {L"naming", Kind::Pattern, Store::Text, L"&Arrangement", L"[artist]/[artist] - [album] - [track] - [title]"},
+            .fields = {{L"root", Kind::Folder, Store::Text, L"Root &folder",
+                        ZKTLocationDescriptor::withDefaultFolder().url()},
+                       {L"naming", Kind::Pattern, Store::Text, L"&Arrangement",
+                        L"[artist]/[artist] - [album] - [track] - [title]"},
                        {L"overwrite", Kind::Check, Store::Flag, L"Over&write existing files"},
                        {L"extablumart", Kind::Check, Store::Flag, L"&Move album art files along"},
                        {L"rmvemptyfolders", Kind::Check, Store::Flag, L"&Remove emptied source folders"},
@@ -126,10 +142,11 @@ PageTable arrangeAudioTable()
                        {L"rootfriendly", Kind::Hidden, Store::Text}},
             .check = checkRoot,
             .changed = describeRoot,
-            .read = [](const XListElementValue &options, Values &values) {
-                if (!options.Contains(L"rootfriendly") && !options.Contains(L"rootbookmark"))
-                    describeRoot(values, L"root");
-            },
+            .read =
+                [](const XListElementValue &options, Values &values) {
+                    if (!options.Contains(L"rootfriendly") && !options.Contains(L"rootbookmark"))
+                        describeRoot(values, L"root");
+                },
             .writtenLast = {L"naming", L"root", L"rootbookmark", L"rootfriendly"}};
 }
 
@@ -141,20 +158,23 @@ PageTable tagFromFilenameTable()
     Choices tags;
     for (size_t i = 0; i < names.Count(); ++i)
         tags.push_back({names[i], placeholders[i]});
-    return {.name = L"[Tag From Filename]",
-            .fields = {noteField(L"Reads tags out of the folder and file names."),
-                       {L"naming", Kind::Pattern, Store::Text, L"&Pattern", DefaultPattern, tags},
-                       {L"dropidtags", Kind::Check, Store::Flag, L"&Remove the existing tags first"}},
-            .read = [](const XListElementValue &, Values &values) {
+    return {
+        .name = L"[Tag From Filename]",
+        .fields = {noteField(L"Reads tags out of the folder and file names."),
+                   {L"naming", Kind::Pattern, Store::Text, L"&Pattern", DefaultPattern, tags},
+                   {L"dropidtags", Kind::Check, Store::Flag, L"&Remove the existing tags first"}},
+        .read =
+            [](const XListElementValue &, Values &values) {
                 if (values[L"naming"].text().IsEmpty())
                     values.set(L"naming", DefaultPattern);
             },
-            .isIncomplete = [](const XListElementValue &options) { return options.Value(L"naming").IsEmpty(); }};
+        .isIncomplete = [](const XListElementValue &options) { return options.Value(L"naming").IsEmpty(); }};
 }
 
 PageTable testConversionTable()
 {
-    const Choices speeds = indexedChoices({L"As fast as possible", L"Real time", L"2 × real time", L"4 × real time", L"8 × real time"});
+    const Choices speeds = indexedChoices(
+        {L"As fast as possible", L"Real time", L"2 × real time", L"4 × real time", L"8 × real time"});
     return {L"Test Conversion",
             {noteField(L"Decodes the audio and reports errors. Nothing is written."),
              {L"speed", Kind::Popup, Store::Number, L"&Speed", 0, speeds},
