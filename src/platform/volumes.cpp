@@ -136,6 +136,15 @@ std::string FindRemovableVolume(std::string_view path)
     return {};
 }
 
+std::vector<std::string> ListRemovableVolumes()
+{
+    std::vector<std::string> volumes;
+    for (const Mount &mount : ReadMounts())
+        if (FindRemovableVolume(mount.Point) == mount.Point)
+            volumes.push_back(mount.Point);
+    return volumes;
+}
+
 bool IsInMemory(const std::string &folder)
 {
     struct statfs status;

@@ -2,12 +2,14 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Whether volumes are mounted directly in this folder. What is missing there is a volume that is not
 // connected, never a folder to make.
 bool IsMountParent(std::string_view folder);
 // The mount point of the volume that holds the path, when it is one that comes and goes; else empty.
 std::string FindRemovableVolume(std::string_view path);
+std::vector<std::string> ListRemovableVolumes();   // their mount points
 
 bool IsInMemory(const std::string &folder);   // what is written there takes no disk space, but memory
 
