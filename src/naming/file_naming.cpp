@@ -137,7 +137,11 @@ NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info
         NamingApplyTagEffects(variables, dspEffectsString);
     if (info)
         NamingAddLengthVariables(variables, info->lengthMS());
-    if (dynamicFormat.Contains(L"[unique]", true) && !isExample_)
+    // The ripper numbers the tracks of a disc itself. A file's tags are not trusted with that.
+    if (source.IsEmpty() && info && info->IDTags.Contains(L"discunique"))
+        for (const wchar_t *name : {L"unique", L"discunique"})
+            variables.SetValue(name, info->IDTags.GetValue(name));
+    else if (dynamicFormat.Contains(L"[unique]", true) && !isExample_)
         NamingAddUniqueVariable(variables);
     addEncoderVariables(variables, info);
 
