@@ -3,6 +3,8 @@
 #include "cdrip/methods/burst.h"
 #include "playback/cd_preview_job.h"
 
+#include <utility>
+
 namespace
 {
 
@@ -11,6 +13,8 @@ constexpr size_t MostBlocksAhead = 16;
 struct PreviewControl {
     CDPreviewState Requests;
     std::atomic<bool> Paused = false;
+    std::mutex Mutex;   // guards the text
+    XStr Error;
     KL::thread Thread{"CDDA Preview Thread", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };
 
@@ -18,6 +22,12 @@ PreviewControl &Control()
 {
     static PreviewControl control;
     return control;
+}
+
+XStr ExchangeError(XStr error)
+{
+    const std::lock_guard lock(Control().Mutex);
+    return std::exchange(Control().Error, std::move(error));
 }
 
 // Reads the range with the Burst method, and follows the window's requests between the commands.
@@ -31,6 +41,7 @@ public:
     ~Preview() override
     {
         job_.reset();
+        ExchangeError(output_.GetErrorText());
         output_.Close();
         track_.Show(track_.Status, TrackStatus::Idle);
     }
@@ -142,6 +153,11 @@ void StartCDPreview(const XStr &driveName, uint32_t startLBA, uint32_t endLBA, c
 void StopCDPreview()
 {
     Control().Thread.abortAndJoin();
+}
+
+XStr TakeCDPreviewError()
+{
+    return ExchangeError({});
 }
 
 void SetCDPreviewPaused(bool paused)

@@ -3,7 +3,7 @@
 #include "cdrip/disc/track.h"
 #include "metadata/disc_record.h"
 
-// Plays a range of a disc, one at a time in the process. For the main thread.
+// Plays a range of a disc, one at a time in the process. Start and stop it from one thread at a time.
 
 // The requests of the window's sliders.
 struct CDPreviewState {
@@ -21,4 +21,5 @@ CDPreviewState &GetCDPreviewState();
 void StartCDPreview(const XStr &driveName, uint32_t startLBA, uint32_t endLBA, const STMetaCDTOCs &tocs,
                     STCDTrack &track);
 void StopCDPreview();   // waits for the end
+XStr TakeCDPreviewError();   // why the last preview ended early, once; otherwise empty
 void SetCDPreviewPaused(bool paused);
