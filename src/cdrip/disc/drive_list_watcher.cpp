@@ -16,7 +16,6 @@ constexpr int ReadAttempts = 3;
 struct SharedWatcher {
     std::mutex Mutex;   // guards what follows
     std::unique_ptr<ZKTDriveListWatcher2> Instance;
-    bool IsShutDown = false;
 };
 
 SharedWatcher &Shared()
@@ -38,7 +37,7 @@ ZKTDriveListWatcher2 *ZKTDriveListWatcher2::sharedInstance()
 {
     SharedWatcher &shared = Shared();
     const std::lock_guard lock(shared.Mutex);
-    if (!shared.Instance && !shared.IsShutDown)
+    if (!shared.Instance)
         shared.Instance = std::make_unique<ZKTDriveListWatcher2>();
     return shared.Instance.get();
 }
@@ -47,7 +46,6 @@ void ZKTDriveListWatcher2::shutdown()
 {
     std::unique_ptr<ZKTDriveListWatcher2> instance;   // ends outside the lock: a client may ask for it
     const std::lock_guard lock(Shared().Mutex);
-    Shared().IsShutDown = true;
     instance = std::move(Shared().Instance);
 }
 

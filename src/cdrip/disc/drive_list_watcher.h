@@ -26,8 +26,8 @@ public:
 class ZKTDriveListWatcher2
 {
 public:
-    static ZKTDriveListWatcher2 *sharedInstance();   // made on first use; null after shutdown
-    static void shutdown();
+    static ZKTDriveListWatcher2 *sharedInstance();   // made when there is none
+    static void shutdown();   // ends it; it must have no clients left
 
     ZKTDriveListWatcher2();   // starts watching; the first scan is always told
     ~ZKTDriveListWatcher2();
