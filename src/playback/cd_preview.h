@@ -20,6 +20,6 @@ CDPreviewState &GetCDPreviewState();
 // The track must live until then, or until StopCDPreview.
 void StartCDPreview(const XStr &driveName, uint32_t startLBA, uint32_t endLBA, const STMetaCDTOCs &tocs,
                     STCDTrack &track);
-void StopCDPreview();   // waits for the end
+void StopCDPreview();        // waits for the end
 XStr TakeCDPreviewError();   // why the last preview ended early, once; otherwise empty
 void SetCDPreviewPaused(bool paused);

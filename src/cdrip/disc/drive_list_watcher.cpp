@@ -80,12 +80,6 @@ DriveList ZKTDriveListWatcher2::currentState() const
     return discs_;
 }
 
-std::optional<CDDADrive> ZKTDriveListWatcher2::anyDrive() const
-{
-    const XMutexLock lock(mutex_);
-    return discs_.empty() ? std::nullopt : std::optional(discs_.begin()->second->drive());
-}
-
 bool ZKTDriveListWatcher2::isDriveBusy(const XStr &driveName) const
 {
     const XMutexLock lock(mutex_);

@@ -27,7 +27,7 @@ class ZKTDriveListWatcher2
 {
 public:
     static ZKTDriveListWatcher2 *sharedInstance();   // made when there is none
-    static void shutdown();   // ends it; it must have no clients left
+    static void shutdown();                          // ends it; it must have no clients left
 
     ZKTDriveListWatcher2();   // starts watching; the first scan is always told
     ~ZKTDriveListWatcher2();
@@ -36,7 +36,6 @@ public:
     void removeClient(ZKTDriveListClient2 *client);   // once this returns, no call reaches it
 
     DriveList currentState() const;
-    std::optional<CDDADrive> anyDrive() const;
     bool isDriveBusy(const XStr &driveName) const;
     bool isCheckingNewDisc() const { return checking_; }
     // There is a drive that the user may not open: they need to join the group "cdrom". A change of this is

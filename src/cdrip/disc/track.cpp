@@ -15,17 +15,3 @@ void STCDTrack::Advance(TrackStatus status)
         }
     }
 }
-
-bool TracksHaveDifferentArtists(const std::vector<STCDTrack *> &tracks)
-{
-    XStr previous;
-    for (const STCDTrack *track : tracks) {
-        if (track->TrackType != STCDTrack::Audio)
-            continue;
-        XStr artist = track->MetaData.Read([](const NTag &tags) { return tags.GetFirstValue(L"artist"); });
-        if (!previous.IsEmpty() && artist != previous)
-            return true;
-        previous = std::move(artist);
-    }
-    return false;
-}

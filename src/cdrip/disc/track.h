@@ -129,6 +129,3 @@ struct STCDTrack {
     }
     RipResult GetRipResult() const { return ParseRipResultText(MetaData.GetValue(L"CorrivexResult")); }
 };
-
-// Over the audio tracks, by the first artist of each.
-bool TracksHaveDifferentArtists(const std::vector<STCDTrack *> &tracks);

@@ -31,24 +31,9 @@ void MarkPreemphasis(STCDTrack &track)
 
 }   // namespace
 
-QXMediaFileInfo CDDATrack::info() const
-{
-    return QXMediaFileInfo::cddaInfoWithLengthFrames(frames(), theTrack.MetaData.Get());
-}
-
 XStr CDDATrack::field(std::wstring_view name) const
 {
     return QXTag::multiValToDisplay(theTrack.MetaData.GetValue(name));
-}
-
-void CDDATrack::setField(std::wstring_view name, const XStr &text)
-{
-    theTrack.MetaData.Edit([&](NTag &tags) {
-        if (text.IsEmpty())
-            tags.RemoveByName(name);
-        else
-            tags.SetValue(name, QXTag::isFieldMultiVal(name) ? QXTag::multiValFromDisplay(text) : text);
-    });
 }
 
 bool CDDATrack::ripInaccurate() const
@@ -233,9 +218,4 @@ std::vector<STCDTrack *> CDDATrackList::trackRecords() const
 void CDDATrackList::setTrackChecked(size_t index, bool checked)
 {
     tracks_[index]->checked = checked && tracks_[index]->isAudio();
-}
-
-size_t CDDATrackList::numRippingTracks() const
-{
-    return static_cast<size_t>(std::ranges::count(tracks_, true, &CDDATrack::checked));
 }

@@ -14,24 +14,16 @@ class CDDATrack
 public:
     STCDTrack theTrack;
     bool checked = false;
-    int64_t estimatedSize = 0;   // bytes
-    XFileName fileName;
-    bool fileNameExists = false;
 
     int32_t number() const { return theTrack.TrackNumber; }
     bool isAudio() const { return theTrack.TrackType == STCDTrack::Audio; }
     uint32_t startLBA() const { return theTrack.StartLBAAddress; }
     uint32_t endLBA() const { return theTrack.EndLBAAddress; }
     uint32_t frames() const { return theTrack.Frames(); }
-    double length() const { return frames() / double{CDFramesPerSecond}; }   // seconds
     int64_t rawSize() const { return int64_t{frames()} * CDBytesPerFrame; }
-    QXMediaFileInfo info() const;
 
-    // A field of the tags on one line, several values parted by "; ". An empty text removes the field.
+    // A field of the tags on one line, several values parted by "; ".
     XStr field(std::wstring_view name) const;
-    void setField(std::wstring_view name, const XStr &text);
-    int32_t rating() const { return static_cast<int32_t>(field(L"rating").ToInt64()); }
-    void setRating(int32_t rating) { setField(L"rating", XStr::FromInt64(rating)); }
     XStr crc() const { return field(L"_CRC"); }
     XStr ISRC() const { return field(L"ISRC"); }
     XStr cdgap() const { return field(L"_cdgap"); }
@@ -75,7 +67,6 @@ public:
     const std::vector<std::unique_ptr<CDDATrack>> &tracks() const { return tracks_; }   // in disc order
     std::vector<STCDTrack *> trackRecords() const;
     void setTrackChecked(size_t index, bool checked);   // never a data track
-    size_t numRippingTracks() const;
 
     std::atomic<CVStatus> CVDiscStatus = CVStatus::Unknown;
     std::vector<STErrorInfo> statusErrors;   // of the last rip
