@@ -26,6 +26,7 @@
 #include "effects/level/replay_gain_apply.h"
 #include "effects/level/replay_gain_pass.h"
 #include "effects/level/volume_normalize.h"
+#include "effects/plugins/lv2/adapter.h"
 #include "effects/tags/id_tag_processing.h"
 #include "effects/time/cuts.h"
 #include "effects/time/hidden_track_silence.h"
@@ -180,6 +181,8 @@ ModuleTables SharedModules()
         Effect<clDSP_CUEEncoder>(L"_CUEEncoder"),
         Effect<clDSP_CalcAudioCRCShowResults>(L"_CalcAudioCRCShowResults"),
     };
+
+    tables.PlugInHosts.push_back(LV2Host());
 
     return tables;
 }

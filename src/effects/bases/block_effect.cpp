@@ -7,6 +7,7 @@ bool BlockEffect::BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
 {
     const EntryTrace trace(report_, "BeginConversion");
     input_ = output_ = XWaveFormat(*fluid.Info);
+    optionText_ = options;
     position_ = 0;
     bypass_ = false;
     if (!input_->nChannels)

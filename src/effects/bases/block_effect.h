@@ -33,6 +33,7 @@ protected:
     void WriteSamples(STQxAudioBlock &block, std::span<const double> samples);
     static void Deliver(STQxAudioBlock &block, XAudioBlock &audio);
 
+    XStr optionText_;   // for plug-ins, whose options are no list of elements
     XWaveFormat input_;
     XWaveFormat output_;
     int64_t position_ = 0;   // bytes that came before the block

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "effects/plugins/lv2/state.h"
+#include "engine/module_tables.h"
+
+// What the installed LV2 effects say about themselves in their Turtle files. None of their code is loaded.
+
+// Chains that come from other systems name their plug-ins so, too.
+constexpr std::wstring_view LV2Prefix = L"{AU}:";
+
+struct LV2Control {
+    XStr Symbol;
+    XStr Name;
+    XStr Group;
+    float Minimum = 0, Maximum = 1, Default = 0;
+    bool IsInteger = false;
+    bool IsToggle = false;
+    std::map<float, XStr> ScalePoints;   // of a control that takes only these values
+};
+
+struct LV2Description {
+    XStr URI;
+    std::vector<LV2Control> Controls;
+    std::map<XStr, LV2State> Presets;   // by name
+};
+
+std::vector<PlugIn> ListLV2PlugIns();
+std::optional<LV2Description> DescribeLV2PlugIn(const XStr &path);

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "effects/plugins/lv2/world.h"
+
+#include <lv2/options/options.h>
+#include <lv2/worker/worker.h>
+
+// A running LV2 plug-in with a buffer on each of its ports.
+class LV2Instance
+{
+public:
+    static constexpr int32_t MaxFrames = 4096;
+
+    // Throws when the plug-in can't be instantiated.
+    LV2Instance(LV2World &world, const LilvPlugin *plugin, uint32_t sampleRate, const LV2State &state);
+    ~LV2Instance();
+    LV2Instance(const LV2Instance &) = delete;
+    LV2Instance &operator=(const LV2Instance &) = delete;
+
+    std::vector<float *> Inputs, Outputs;   // MaxFrames each
+    void Run(uint32_t frames);
+
+private:
+    struct Port {
+        LV2PortKind Kind;
+        std::vector<float> Buffer;
+    };
+
+    void ConnectPorts(const LilvPlugin *plugin, const LV2State &state);
+    void DoWork();
+
+    LV2World &world_;
+    // The plug-in keeps pointers to all of these.
+    int32_t blockLengths_[2] = {0, MaxFrames};
+    float sampleRate_;
+    std::vector<LV2_Options_Option> options_;
+    LV2_Worker_Schedule schedule_;
+    std::vector<LV2_Feature> features_;
+    std::vector<const LV2_Feature *> featureList_;
+    std::vector<Port> ports_;
+    std::vector<XMem> requests_, responses_;
+    LilvPointer<LilvInstance> instance_;
+};

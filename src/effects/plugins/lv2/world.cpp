@@ -1,0 +1,215 @@
+#include "effects/plugins/lv2/world.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <lv2/atom/atom.h>
+#include <lv2/buf-size/buf-size.h>
+#include <lv2/options/options.h>
+#include <lv2/port-groups/port-groups.h>
+#include <lv2/presets/presets.h>
+#include <lv2/state/state.h>
+#include <lv2/worker/worker.h>
+
+namespace
+{
+
+constexpr std::string_view OfferedFeatures[] = {LV2_URID__map,           LV2_URID__unmap,
+                                                LV2_OPTIONS__options,    LV2_BUF_SIZE__boundedBlockLength,
+                                                LV2_WORKER__schedule,    LV2_STATE__loadDefaultState,
+                                                LV2_CORE__hardRTCapable, LV2_CORE__inPlaceBroken};
+
+XStr TextOf(const LilvNode *node)
+{
+    return node ? XStr::FromUTF8(lilv_node_as_string(node)) : XStr();
+}
+
+XStr TakeText(LilvNode *node)
+{
+    return TextOf(LilvPointer<LilvNode>(node).get());
+}
+
+float TakeNumber(LilvNode *node, float otherwise)
+{
+    const LilvPointer<LilvNode> owner(node);
+    const float value = node ? lilv_node_as_float(node) : otherwise;
+    return std::isfinite(value) ? value : otherwise;
+}
+
+}   // namespace
+
+LV2World::LV2World() : world_(lilv_world_new())
+{
+    Map = {this, [](void *self, const char *uri) { return static_cast<LV2World *>(self)->Id(uri); }};
+    Unmap = {this, [](void *self, LV2_URID id) {
+                 const auto &uris = static_cast<LV2World *>(self)->uris_;
+                 return id >= 1 && id <= uris.size() ? uris[id - 1].c_str() : nullptr;
+             }};
+    // Dynamic manifests are code.
+    lilv_world_set_option(Handle(), LILV_OPTION_DYN_MANIFEST,
+                          LilvPointer<LilvNode>(lilv_new_bool(Handle(), false)).get());
+    lilv_world_load_all(Handle());
+    const LilvPlugins *const plugins = lilv_world_get_all_plugins(Handle());
+    LILV_FOREACH(plugins, i, plugins)
+    {
+        const LilvPlugin *const plugin = lilv_plugins_get(plugins, i);
+        if (!IsUsable(plugin))
+            continue;
+        const XStr title = TakeText(lilv_plugin_get_name(plugin));
+        XStr maker = XStr(LV2Prefix) + TakeText(lilv_plugin_get_author_name(plugin)) + L":Effect:";
+        XStr name = title, path;
+        // A chain splits its element at the first "=". Plug-ins come sorted by URI, so namesakes keep their
+        // numbers.
+        for (int copy = 2; path.IsEmpty() || Find(path); ++copy) {
+            name = path.IsEmpty() ? title : XStr::Printf(L"%s (%d)", title, copy - 1);
+            path = maker + name;
+            path.Replace(L"=", L"-");
+        }
+        effects_.push_back({{path, name + L" [LV2]", name}, plugin});
+    }
+}
+
+const LilvPlugin *LV2World::Find(const XStr &path) const
+{
+    const auto found =
+        std::ranges::find_if(effects_, [&](const Effect &effect) { return effect.Names.Path == path; });
+    return found == effects_.end() ? nullptr : found->Plugin;
+}
+
+const LilvNode *LV2World::Node(const char *uri)
+{
+    LilvPointer<LilvNode> &node = nodes_[uri];
+    if (!node)
+        node.reset(lilv_new_uri(Handle(), uri));
+    return node.get();
+}
+
+LV2_URID LV2World::Id(const char *uri)
+{
+    if (const auto known = std::ranges::find(uris_, uri); known != uris_.end())
+        return static_cast<LV2_URID>(known - uris_.begin() + 1);
+    uris_.emplace_back(uri);
+    return static_cast<LV2_URID>(uris_.size());
+}
+
+LV2PortKind LV2World::KindOf(const LilvPlugin *plugin, const LilvPort *port)
+{
+    using enum LV2PortKind;
+    const auto is = [&](const char *uri) { return lilv_port_is_a(plugin, port, Node(uri)); };
+    const auto has = [&](const char *uri) { return lilv_port_has_property(plugin, port, Node(uri)); };
+    const bool isInput = is(LV2_CORE__InputPort);
+    if (is(LV2_CORE__AudioPort) && !has(LV2_CORE_PREFIX "isSideChain"))
+        return isInput ? AudioIn : AudioOut;
+    if (is(LV2_CORE__ControlPort) && isInput)
+        return ControlIn;
+    if (is(LV2_CORE__AudioPort) || is(LV2_CORE__ControlPort) || is(LV2_CORE__CVPort))
+        return Scratch;
+    if (is(LV2_ATOM__AtomPort))
+        return isInput ? EventsIn : EventsOut;
+    return has(LV2_CORE__connectionOptional) ? Unused : Unknown;
+}
+
+bool LV2World::IsUsable(const LilvPlugin *plugin)
+{
+    const LilvPointer<LilvNodes> required(lilv_plugin_get_required_features(plugin));
+    LILV_FOREACH(nodes, i, required.get())
+    {
+        if (std::ranges::count(OfferedFeatures, lilv_node_as_string(lilv_nodes_get(required.get(), i))) == 0)
+            return false;
+    }
+    std::map<LV2PortKind, int> ports;
+    for (uint32_t i = 0; i < lilv_plugin_get_num_ports(plugin); ++i)
+        ++ports[KindOf(plugin, lilv_plugin_get_port_by_index(plugin, i))];
+    return ports[LV2PortKind::AudioIn] && ports[LV2PortKind::AudioOut] && !ports[LV2PortKind::Unknown];
+}
+
+LV2Control LV2World::DescribeControl(const LilvPlugin *plugin, const LilvPort *port)
+{
+    const auto has = [&](const char *uri) { return lilv_port_has_property(plugin, port, Node(uri)); };
+    LV2Control control;
+    control.Symbol = TextOf(lilv_port_get_symbol(plugin, port));
+    control.Name = TakeText(lilv_port_get_name(plugin, port));
+    if (const LilvPointer<LilvNode> group{lilv_port_get(plugin, port, Node(LV2_PORT_GROUPS__group))})
+        for (const char *property : {LV2_CORE__name, LILV_NS_RDFS "label"})
+            if (control.Group.IsEmpty())
+                control.Group = TakeText(lilv_world_get(Handle(), group.get(), Node(property), nullptr));
+    LilvNode *initial, *minimum, *maximum;
+    lilv_port_get_range(plugin, port, &initial, &minimum, &maximum);
+    // Such bounds are parts of the sample rate, which only the worker will know.
+    const float scale = has(LV2_CORE__sampleRate) ? 44100 : 1;
+    control.Minimum = TakeNumber(minimum, 0) * scale;
+    control.Maximum = std::max(TakeNumber(maximum, 1) * scale, control.Minimum);
+    control.Default = TakeNumber(initial, control.Minimum);
+    control.IsInteger = has(LV2_CORE__integer);
+    control.IsToggle = has(LV2_CORE__toggled);
+    if (LilvScalePoints *const points =
+            has(LV2_CORE__enumeration) ? lilv_port_get_scale_points(plugin, port) : nullptr) {
+        LILV_FOREACH(scale_points, i, points)
+        {
+            const LilvScalePoint *const point = lilv_scale_points_get(points, i);
+            control.ScalePoints[lilv_node_as_float(lilv_scale_point_get_value(point))] =
+                TextOf(lilv_scale_point_get_label(point));
+        }
+        lilv_scale_points_free(points);
+    }
+    return control;
+}
+
+std::map<XStr, LV2State> LV2World::ReadPresets(const LilvPlugin *plugin)
+{
+    struct Target {
+        LV2World &World;
+        LV2State &State;
+    };
+    const auto takeControl = [](const char *symbol, void *user, const void *value, uint32_t, uint32_t type) {
+        const auto &[world, state] = *static_cast<Target *>(user);
+        if (type == world.Id(LV2_ATOM__Float))
+            state.Controls[XStr::FromUTF8(symbol)] = *static_cast<const float *>(value);
+        else if (type == world.Id(LV2_ATOM__Int) || type == world.Id(LV2_ATOM__Bool))
+            state.Controls[XStr::FromUTF8(symbol)] = static_cast<float>(*static_cast<const int32_t *>(value));
+    };
+    std::map<XStr, LV2State> presets;
+    const LilvPointer<LilvNodes> uris(lilv_plugin_get_related(plugin, Node(LV2_PRESETS__Preset)));
+    LILV_FOREACH(nodes, i, uris.get())
+    {
+        const LilvNode *const uri = lilv_nodes_get(uris.get(), i);
+        lilv_world_load_resource(Handle(), uri);
+        const LilvPointer<LilvState> preset(lilv_state_new_from_world(Handle(), &Map, uri));
+        if (!preset || !lilv_state_get_label(preset.get()))
+            continue;
+        Target target = {*this, presets[XStr::FromUTF8(lilv_state_get_label(preset.get()))]};
+        target.State.URI = TextOf(lilv_plugin_get_uri(plugin));
+        lilv_state_emit_port_values(preset.get(), takeControl, &target);
+        if (lilv_state_get_num_properties(preset.get()) == 0)
+            continue;
+        if (char *const turtle =
+                lilv_state_to_string(Handle(), &Map, &Unmap, preset.get(), lilv_node_as_uri(uri), nullptr)) {
+            target.State.Own = turtle;
+            lilv_free(turtle);
+        }
+    }
+    return presets;
+}
+
+std::vector<PlugIn> ListLV2PlugIns()
+{
+    const LV2World world;
+    std::vector<PlugIn> list;
+    for (const LV2World::Effect &effect : world.Effects())
+        list.push_back(effect.Names);
+    return list;
+}
+
+std::optional<LV2Description> DescribeLV2PlugIn(const XStr &path)
+{
+    LV2World world;
+    const LilvPlugin *const plugin = world.Find(path);
+    if (!plugin)
+        return std::nullopt;
+    LV2Description description = {TextOf(lilv_plugin_get_uri(plugin)), {}, world.ReadPresets(plugin)};
+    for (uint32_t i = 0; i < lilv_plugin_get_num_ports(plugin); ++i)
+        if (const LilvPort *const port = lilv_plugin_get_port_by_index(plugin, i);
+            world.KindOf(plugin, port) == LV2PortKind::ControlIn)
+            description.Controls.push_back(world.DescribeControl(plugin, port));
+    return description;
+}
