@@ -1,5 +1,6 @@
 #include "ui/pages/page_index.h"
 
+#include "effects/plugins/lv2/description.h"
 #include "engine/queries/effect_descriptor.h"
 #include "engine/queries/encoder_descriptor.h"
 #include "ui/pages/special/special_pages.h"
@@ -46,5 +47,7 @@ std::unique_ptr<SettingsPage> ZKTDSPPageIndex::createFor(const XStr &effect, con
 std::unique_ptr<SettingsPage> ZKTDSPPageIndex::createForObj(const QXDSPDesc *effect,
                                                             const PageContext &context)
 {
+    if (effect && effect->path.StartsWith(LV2Prefix))
+        return makeLV2Page(effect->path);
     return effect ? createFor(effect->name, context) : nullptr;
 }

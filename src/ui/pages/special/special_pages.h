@@ -10,5 +10,6 @@
 std::unique_ptr<SettingsPage> makeChannelMapperPage(PageTable table, PageContext context);
 std::unique_ptr<SettingsPage> makeCueImagePage(PageTable table, PageContext context);
 std::unique_ptr<SettingsPage> makeEqualizerPage(PageTable table, PageContext context);
+std::unique_ptr<SettingsPage> makeLV2Page(const XStr &path);
 std::unique_ptr<SettingsPage> makeMultiEncoderPage(PageContext context);
 std::unique_ptr<SettingsPage> makeTagRulesPage(PageTable table, PageContext context);
