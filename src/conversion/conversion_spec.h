@@ -21,6 +21,13 @@ struct QXConversionSpec {
     std::vector<QXConversionEntry> entries;
     std::vector<ZKTMultiEncEntry> encoders;
 
+    XStrList encoderNames() const
+    {
+        XStrList names;
+        for (const ZKTMultiEncEntry &output : encoders)
+            names.Add(output.encoder);
+        return names;
+    }
     XStr encoderName() const
     {
         return encoders.size() == 1 ? encoders[0].encoder : XStr(QXEncoderDesc::strMultiEncoder);

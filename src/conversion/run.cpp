@@ -122,6 +122,7 @@ ConversionRun::ConversionRun(QXConversionSpec spec, size_t encoders, std::functi
     for (const QXConversionEntry &entry : spec_.entries)
         weightTotal_ += WeightOf(entry);
     progress_.Files = spec_.entries.size();
+    progress_.EncoderNames = spec_.encoderNames();
     progress_.Encoders.resize(encoderCount_);
     conductor_ = std::thread([this] { Conduct(); });
 }
@@ -194,6 +195,7 @@ void ConversionRun::RunPass(Pass &pass)
         pass.FirstLog = std::exchange(nextLog_, nextLog_ + pass.Spec.entries.size());
         progress_.Pass += &pass.Spec != &spec_;
         progress_.At = Stage::Converting;
+        progress_.EncoderNames = pass.Spec.encoderNames();
         progress_.Files = pass.Spec.entries.size();
         progress_.FilesDone = 0;
     });

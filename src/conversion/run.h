@@ -28,7 +28,8 @@ public:
     struct Progress {
         Stage At = Stage::Converting;
         size_t Pass = 0;    // 0 converts the sources; the further ones measure or verify the outputs
-        size_t Files = 0;   // of this pass
+        XStrList EncoderNames;   // of this pass
+        size_t Files = 0;        // likewise
         size_t FilesDone = 0;
         double Ratio = 0;           // of the whole work, by the sizes of the sources or else by their number
         int64_t LengthDoneMs = 0;   // of audio

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sstream>
 #include <vector>
 
@@ -46,6 +47,7 @@ struct Mount {
     dev_t Device;
     std::string Root;   // what of the file system is to be seen there
     std::string Point;
+    std::string Type;
 };
 
 // Blanks and their like stand as \040.
@@ -63,8 +65,8 @@ std::string Unescape(const std::string &text)
     return plain;
 }
 
-// All mounts of block devices; the later one covers the earlier.
-std::vector<Mount> ReadMounts()
+// All mounts of block devices, and on request the others; the later one covers the earlier.
+std::vector<Mount> ReadMounts(bool withoutDevice = false)
 {
     std::vector<Mount> mounts;
     std::ifstream table("/proc/self/mountinfo");
@@ -75,8 +77,8 @@ std::vector<Mount> ReadMounts()
         while (fields >> skipped && skipped != "-")
             ;
         fields >> type >> source;
-        if (const dev_t device = DeviceNumber(Unescape(source)))
-            mounts.push_back({device, Unescape(root), Unescape(point)});
+        if (const dev_t device = DeviceNumber(Unescape(source)); device || withoutDevice)
+            mounts.push_back({device, Unescape(root), Unescape(point), type});
     }
     return mounts;
 }
@@ -122,6 +124,38 @@ bool IsMountParent(std::string_view folder)
         if (folder.starts_with(parent))
             return folder.substr(parent.size()) == UserName();
     return false;
+}
+
+std::vector<std::string> ListMountedVolumes()
+{
+    constexpr const char *systemFolders[] = {"/boot", "/efi", "/etc", "/nix", "/opt", "/root",
+                                             "/snap", "/tmp", "/usr", "/var", "/.snapshots"};
+    std::set<std::string> points;
+    for (const Mount &mount : ReadMounts(true)) {
+        std::string rest;
+        const bool isSystem = mount.Point == "/" || mount.Point == "/home" ||
+                              std::ranges::any_of(systemFolders, [&](const char *folder) {
+                                  return Holds(folder, mount.Point, rest);
+                              });
+        if ((mount.Device || mount.Type == "zfs") && !isSystem)
+            points.insert(mount.Point);
+    }
+    return {points.begin(), points.end()};
+}
+
+std::vector<std::string> ListNetworkMounts()
+{
+    const std::set<std::string> types = {"cifs", "smb3", "nfs", "nfs4", "fuse.sshfs", "fuse.rclone"};
+    std::set<std::string> points;
+    std::error_code error;
+    for (const Mount &mount : ReadMounts(true)) {
+        if (types.contains(mount.Type))
+            points.insert(mount.Point);
+        else if (mount.Type == "fuse.gvfsd-fuse")
+            for (const fs::directory_entry &share : fs::directory_iterator(mount.Point, error))
+                points.insert(share.path());
+    }
+    return {points.begin(), points.end()};
 }
 
 std::string FindRemovableVolume(std::string_view path)

@@ -11,6 +11,11 @@ bool IsMountParent(std::string_view folder);
 std::string FindRemovableVolume(std::string_view path);
 std::vector<std::string> ListRemovableVolumes();   // their mount points
 
+// Mount points at which a user may keep files, sorted: those of disks, without the system's own; and those of
+// network shares, the desktop's among them.
+std::vector<std::string> ListMountedVolumes();
+std::vector<std::string> ListNetworkMounts();
+
 bool IsInMemory(const std::string &folder);   // what is written there takes no disk space, but memory
 
 // A folder on a volume, wherever that is mounted.
