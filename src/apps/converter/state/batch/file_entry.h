@@ -1,0 +1,29 @@
+#pragma once
+
+#include "conversion/file_info_columns.h"
+#include "engine/queries/media_format_filter.h"
+
+#include <QString>
+
+#include <memory>
+
+// An audio file in a list of the batch converter.
+struct clFileListEntry {
+    XFileName path;
+    XStr formatName;
+    uint64_t size = 0;
+    int64_t modified = 0;   // seconds since 1970; 0: not known
+    int64_t created = 0;
+    int64_t accessed = 0;
+    std::optional<QXFileInfoColumns> columns = {};   // once its tags have been read
+
+    // The value of a column by its name. A number, where there is one, counts before the text in sorting.
+    QString text(const XStr &column) const;
+    std::optional<int64_t> number(const XStr &column) const;
+};
+
+using FileEntries = std::vector<std::shared_ptr<clFileListEntry>>;
+
+// Asks the disk about each file, and leaves out those that are gone. Ends with user_abort when its thread is
+// aborted.
+FileEntries makeFileEntries(XStrList paths, const QXMediaFormatFilter &formats);

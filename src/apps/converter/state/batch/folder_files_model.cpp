@@ -1,0 +1,76 @@
+#include "apps/converter/state/batch/folder_files_model.h"
+
+#include "core/threads/abort.h"
+#include "ui/models/text.h"
+#include "ui/models/units.h"
+
+FolderFilesModel::FolderFilesModel(BatchSession &session) : FileListModel(session, false)
+{
+    watcher_.setLatency(3);
+    connect(&watcher_, &ZKTFileChangeNotify::changed, this, [this] {
+        isRefreshDue_ = isWorking_;
+        if (!isWorking_)
+            refresh();
+        Q_EMIT changedOnDisk();
+    });
+    connect(&session, &BatchSession::filterChanged, this, &FolderFilesModel::refresh);
+}
+
+void FolderFilesModel::setFolder(const XStr &folder)
+{
+    folder_ = folder;
+    setFiles({});
+    setWatching(isWatching_);
+    refresh();
+}
+
+void FolderFilesModel::setWatching(bool watching)
+{
+    isWatching_ = watching;
+    watcher_.setWatchedFolder(watching ? folder_ : XStr());
+}
+
+void FolderFilesModel::refresh()
+{
+    isRefreshDue_ = false;
+    setWorking(!folder_.IsEmpty());
+    if (!isWorking_)
+        return lister_.cancel();
+    lister_.start([this, folder = folder_, reader = session_.reader(),
+                   filter = session_.filter()](const BackgroundTask::Post &post) {
+        XStrList shown;
+        for (XStr &file : reader->list(folder).audioFiles) {
+            KL::checkAbort();
+            if (filter.passes(file))
+                shown.Add(std::move(file));
+        }
+        post([this, entries = makeFileEntries(std::move(shown), reader->formats())] {
+            setFiles(entries);
+            setWorking(false);
+            if (isRefreshDue_)
+                refresh();
+        });
+    });
+}
+
+void FolderFilesModel::setWorking(bool working)
+{
+    isWorking_ = working;
+    Q_EMIT workingChanged();
+}
+
+QString FolderFilesModel::statusText() const
+{
+    if (folder_.IsEmpty())
+        return "Nothing selected.";
+    if (isWorking_)
+        return "Looking for Audio Files in Folder: " + toQ(folder_);
+    const auto describe = [](const Totals &files, const char *what) {
+        const QString size = files.bytes ? " (" + QXStringTools::formatFileSize(files.bytes) + ")" : QString();
+        return QString::number(files.count) + what + size;
+    };
+    QString text = describe(totals(false), " Audio Files Shown");
+    if (const Totals checked = totals(true); checked.count > 0)
+        text += ", " + describe(checked, " Files Selected");
+    return text + " in Folder: " + toQ(folder_);
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "apps/converter/state/batch/file_list_model.h"
+#include "ui/models/file_change_notify.h"
+
+// The audio files of one folder that pass the session's filter. It follows changes on the disk.
+class FolderFilesModel : public FileListModel
+{
+    Q_OBJECT
+
+public:
+    explicit FolderFilesModel(BatchSession &session);
+
+    const XStr &folder() const { return folder_; }
+    void setFolder(const XStr &folder);   // empty: none
+    void setWatching(bool watching);
+    void refresh();
+    bool isWorking() const { return isWorking_; }
+    QString statusText() const;
+
+Q_SIGNALS:
+    void workingChanged();
+    void changedOnDisk();
+
+private:
+    void setWorking(bool working);
+
+    XStr folder_;
+    bool isWatching_ = true;
+    bool isWorking_ = false;
+    bool isRefreshDue_ = false;   // the folder changed while it was being read
+    ZKTFileChangeNotify watcher_;
+    BackgroundTask lister_;
+};

@@ -1,0 +1,108 @@
+#include "apps/converter/state/batch/folder_listing.h"
+
+#include "apps/converter/state/batch/selection.h"
+#include "core/files/files.h"
+#include "core/files/packages.h"
+#include "ui/models/text.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+namespace
+{
+
+// The folder and those above it, both by the path that led there and by its place on the disk.
+std::set<FileIdentity> ancestorsOf(const XStr &folder)
+{
+    std::error_code error;
+    std::set<FileIdentity> ancestors;
+    for (const XStr &path : {folder, PathFromOS(std::filesystem::canonical(PathToOS(folder), error).native())})
+        for (std::wstring_view above = path; !above.empty(); above = parentOf(above))
+            if (const std::optional<FileIdentity> identity = GetFileIdentity(above))
+                ancestors.insert(*identity);
+    return ancestors;
+}
+
+XStrList sortedPaths(const XStr &folder, std::vector<XStr> names)
+{
+    std::vector<std::pair<QString, const XStr *>> order;
+    order.reserve(names.size());
+    for (const XStr &name : names)
+        order.emplace_back(toQ(name), &name);
+    std::ranges::sort(order, [](const auto &a, const auto &b) { return compareNaturally(a.first, b.first) < 0; });
+    const XStr prefix = EnsureTrailingSlash(folder);
+    XStrList paths;
+    for (const auto &entry : order)
+        paths.Add(prefix.Text() + entry.second->Text());
+    return paths;
+}
+
+}   // namespace
+
+FolderReader::FolderReader(const BatchConverterOptions &options)
+    : showHidden_(options.showHidden), showPackages_(options.showPackageFolders)
+{
+}
+
+bool FolderReader::showsFolder(std::wstring_view name) const
+{
+    return (showHidden_ || !name.starts_with(L'.')) && (showPackages_ || !isPackage(name));
+}
+
+// Visits the names of the plain files and of the folders that are shown, until the visitor returns false.
+// Only where the directory entry does not tell the type is the file looked at.
+template <class Visit>
+int FolderReader::forEachEntry(const XStr &folder, Visit visit) const
+{
+    const std::unique_ptr<DIR, int (*)(DIR *)> entries(opendir(PathToOS(folder).c_str()), closedir);
+    if (!entries)
+        return errno;
+    std::optional<std::set<FileIdentity>> ancestors;
+    for (;;) {
+        errno = 0;
+        const dirent *const entry = readdir(entries.get());
+        if (!entry)
+            return errno;
+        const std::string_view bytes = entry->d_name;
+        if (bytes == "." || bytes == ".." || (!showHidden_ && bytes.starts_with('.')))
+            continue;
+        int type = entry->d_type;
+        if (struct stat status; type == DT_LNK || type == DT_UNKNOWN) {
+            if (fstatat(dirfd(entries.get()), entry->d_name, &status, 0) != 0)
+                continue;
+            type = IFTODT(status.st_mode);
+            if (type == DT_DIR && !ancestors)
+                ancestors = ancestorsOf(folder);
+            if (type == DT_DIR && ancestors->contains({status.st_dev, status.st_ino}))
+                continue;
+        }
+        XStr name = PathFromOS(bytes);
+        if ((type == DT_REG || (type == DT_DIR && showsFolder(name))) && !visit(std::move(name), type == DT_DIR))
+            return 0;
+    }
+}
+
+FolderListing FolderReader::list(const XStr &folder) const
+{
+    std::vector<XStr> folders, files;
+    const int error = forEachEntry(folder, [&](XStr name, bool isFolder) {
+        if (isFolder || formats_.isMediaFile(name))
+            (isFolder ? folders : files).push_back(std::move(name));
+        return true;
+    });
+    if (error)
+        return {error, {}, {}};
+    return {0, sortedPaths(folder, std::move(folders)), sortedPaths(folder, std::move(files))};
+}
+
+bool FolderReader::hasSubfolders(const XStr &folder) const
+{
+    bool found = false;
+    forEachEntry(folder, [&](const XStr &, bool isFolder) { return !(found = isFolder); });
+    return found;
+}

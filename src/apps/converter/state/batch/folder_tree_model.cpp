@@ -1,0 +1,344 @@
+#include "apps/converter/state/batch/folder_tree_model.h"
+
+#include "core/files/files.h"
+#include "ui/models/item_roles.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+
+#include <algorithm>
+
+struct FolderTreeModel::Node : std::enable_shared_from_this<Node> {
+    XStr path;
+    XStr name;
+    Node *parent = nullptr;
+    int row = 0;
+    std::vector<NodePtr> children;
+    unsigned generation = 0;   // of the newest read; 0: none was started
+    bool isListed = false;
+    bool isLeaf = false;   // as far as is known without a listing
+    int error = 0;
+
+    int childCount() const { return static_cast<int>(children.size()); }
+    void renumberFrom(int first)
+    {
+        for (int i = first; i < childCount(); ++i)
+            children[i]->row = i;
+    }
+    NodePtr makeChild(const XStr &childPath, const XStr &childName)
+    {
+        const auto child = std::make_shared<Node>();
+        child->path = childPath;
+        child->name = childName;
+        child->parent = this;
+        return child;
+    }
+};
+
+namespace
+{
+
+constexpr const char *StateTexts[] = {"checked with its subfolders", "its own files checked",
+                                      "some subfolders checked", "some files checked", "not checked"};
+constexpr const char *RootIcons[] = {"star", "music-note-beamed", "house", "hdd", "hdd-network", "folder2"};
+
+}   // namespace
+
+FolderTreeModel::FolderTreeModel(BatchSession &session) : session_(session), top_(std::make_shared<Node>())
+{
+    top_->isListed = true;
+    addNewRoots();
+    connect(&session, &BatchSession::rootAdded, this, &FolderTreeModel::addNewRoots);
+    connect(&session, &BatchSession::selectionChanged, this, [this] { statesChanged(*top_); });
+}
+
+void FolderTreeModel::addNewRoots()
+{
+    for (int row = top_->childCount(); row < std::ssize(session_.roots()); ++row) {
+        const FolderRoot &root = session_.roots()[row];
+        beginInsertRows({}, row, row);
+        top_->children.push_back(top_->makeChild(root.isGroup() ? XStr() : root.folders[0], root.name));
+        top_->renumberFrom(row);
+        endInsertRows();
+    }
+}
+
+FolderTreeModel::Node &FolderTreeModel::nodeOf(const QModelIndex &index) const
+{
+    return index.isValid() ? *static_cast<Node *>(index.internalPointer()) : *top_;
+}
+
+QModelIndex FolderTreeModel::indexOf(const Node &node) const
+{
+    return node.parent ? createIndex(node.row, 0, &node) : QModelIndex();
+}
+
+const FolderRoot *FolderTreeModel::rootAt(const Node &node) const
+{
+    return node.parent == top_.get() ? &session_.roots()[node.row] : nullptr;
+}
+
+XStrList FolderTreeModel::foldersOf(const Node &node) const
+{
+    return rootAt(node) ? rootAt(node)->folders : XStrList{node.path.c_str()};
+}
+
+XStr FolderTreeModel::pathOf(const QModelIndex &index) const
+{
+    return nodeOf(index).path;
+}
+
+FolderState FolderTreeModel::stateOf(const QModelIndex &index) const
+{
+    const Node &node = nodeOf(index);
+    if (!node.path.IsEmpty())
+        return session_.selection().folderState(node.path);
+    std::set<FolderState> states;
+    for (const XStr &volume : foldersOf(node))
+        states.insert(session_.selection().folderState(volume));
+    if (states.empty() || states == std::set{FolderState::Unchecked})
+        return FolderState::Unchecked;
+    return states == std::set{FolderState::Recursive} ? FolderState::Recursive : FolderState::SubSelected;
+}
+
+void FolderTreeModel::setState(const QModelIndex &index, FolderState state)
+{
+    if (!index.isValid())
+        return;
+    if (pathOf(index).IsEmpty() && state == FolderState::NonRecursive)
+        state = FolderState::Unchecked;   // a group has no files
+    session_.changeSelection([&](BatchSelection &selection) {
+        for (const XStr &folder : foldersOf(nodeOf(index)))
+            selection.setFolderState(folder, state);
+    });
+}
+
+void FolderTreeModel::cycleState(const QModelIndex &index)
+{
+    const FolderState state = stateOf(index);
+    setState(index, state == FolderState::Unchecked   ? FolderState::Recursive
+                    : state == FolderState::Recursive ? FolderState::NonRecursive
+                                                      : FolderState::Unchecked);
+}
+
+void FolderTreeModel::statesChanged(const Node &parent)
+{
+    if (parent.children.empty())
+        return;
+    Q_EMIT dataChanged(indexOf(*parent.children.front()), indexOf(*parent.children.back()),
+                       {Qt::CheckStateRole, FolderStateRole, Qt::AccessibleTextRole});
+    for (const NodePtr &child : parent.children)
+        statesChanged(*child);
+}
+
+void FolderTreeModel::refresh(const QModelIndex &index)
+{
+    if (index.isValid())
+        read(nodeOf(index));
+}
+
+// The names come first; which of the subfolders have subfolders of their own follows.
+void FolderTreeModel::read(Node &node)
+{
+    const auto deliver = [post = MainThreadPoster(this), weak = node.weak_from_this(),
+                          generation = ++node.generation](std::function<void(Node &)> take) {
+        post([=] {
+            if (const NodePtr current = weak.lock(); current && current->generation == generation)
+                take(*current);
+        });
+    };
+    runInBackground([this, deliver, reader = session_.reader(), path = node.path, members = foldersOf(node),
+                     weak = node.weak_from_this()] {
+        FolderListing listing = path.IsEmpty() ? FolderListing{0, members, {}} : reader->list(path);
+        listing.audioFiles.Clear();
+        deliver([this, listing](Node &folder) { takeListing(folder, listing); });
+        std::set<XStr> leaves;
+        for (const XStr &subfolder : listing.folders) {
+            if (weak.expired())
+                return;
+            if (!reader->hasSubfolders(subfolder))
+                leaves.insert(subfolder);
+        }
+        deliver([this, leaves](Node &folder) { takeLeaves(folder, leaves); });
+    });
+}
+
+// A folder that can't be read keeps what it had; one that is gone is looked for in its parent.
+void FolderTreeModel::takeListing(Node &node, const FolderListing &listing)
+{
+    node.error = listing.error;
+    if (!listing.error || listing.error == ENOENT)
+        setChildren(node, listing.folders);
+    node.isListed = true;
+    Q_EMIT dataChanged(indexOf(node), indexOf(node));
+    if (listing.error == EACCES || listing.error == EPERM)
+        Q_EMIT accessDenied();
+    if (listing.error == ENOENT && !rootAt(node))
+        read(*node.parent);
+    continueLocating();
+}
+
+// Both lists are in the same order, so what stays needs no moving.
+void FolderTreeModel::setChildren(Node &node, const XStrList &paths)
+{
+    std::vector<NodePtr> &children = node.children;
+    const std::set<std::wstring_view> present(paths.begin(), paths.end());
+    for (int row = node.childCount() - 1; row >= 0; --row) {
+        if (present.contains(children[row]->path))
+            continue;
+        beginRemoveRows(indexOf(node), row, row);
+        children.erase(children.begin() + row);
+        node.renumberFrom(row);
+        endRemoveRows();
+    }
+    for (int row = 0; row < static_cast<int>(paths.Count()); ++row) {
+        std::vector<NodePtr> added;
+        const Node *const next = row < node.childCount() ? children[row].get() : nullptr;
+        for (size_t i = row; i < paths.Count() && (!next || paths[i] != next->path); ++i)
+            added.push_back(node.makeChild(paths[i], GetFileName(paths[i])));
+        if (added.empty())
+            continue;
+        beginInsertRows(indexOf(node), row, row + static_cast<int>(added.size()) - 1);
+        children.insert(children.begin() + row, added.begin(), added.end());
+        node.renumberFrom(row);
+        endInsertRows();
+        row += static_cast<int>(added.size());
+    }
+}
+
+void FolderTreeModel::takeLeaves(Node &node, const std::set<XStr> &leaves)
+{
+    for (const NodePtr &child : node.children) {
+        child->isLeaf = leaves.contains(child->path);
+        if (child->isListed && !child->error && child->isLeaf != child->children.empty())
+            read(*child);
+    }
+    if (!node.children.empty())
+        Q_EMIT dataChanged(indexOf(*node.children.front()), indexOf(*node.children.back()));
+}
+
+XStrList FolderTreeModel::locationOf(const QModelIndex &index) const
+{
+    XStrList names;
+    for (const Node *node = &nodeOf(index); node->parent; node = node->parent)
+        names.InsertAt(0, node->name);
+    return names;
+}
+
+void FolderTreeModel::locate(const XStrList &names)
+{
+    reached_ = top_;
+    namesAhead_ = names;
+    continueLocating();
+}
+
+void FolderTreeModel::locate(const BatchSession::Location &location)
+{
+    const FolderRoot &root = session_.roots()[location.root];
+    namesAhead_.Clear();
+    std::wstring_view folder = location.path;
+    for (; !root.folders.Find(folder); folder = parentOf(folder))
+        namesAhead_.InsertAt(0, GetFileName(folder));
+    if (root.isGroup())
+        namesAhead_.InsertAt(0, GetFileName(folder));
+    reached_ = top_->children[location.root];
+    continueLocating();
+}
+
+void FolderTreeModel::continueLocating()
+{
+    NodePtr node = reached_.lock();
+    if (!node)
+        return;
+    for (; !namesAhead_.IsEmpty(); namesAhead_.RemoveAt(0)) {
+        if (!node->isListed) {
+            reached_ = node;
+            return fetchMore(indexOf(*node));
+        }
+        const auto child = std::ranges::find(node->children, namesAhead_[0], &Node::name);
+        if (child == node->children.end())
+            break;
+        node = *child;
+    }
+    reached_.reset();
+    if (node != top_)
+        Q_EMIT located(indexOf(*node));
+}
+
+QModelIndex FolderTreeModel::index(int row, int column, const QModelIndex &parent) const
+{
+    return hasIndex(row, column, parent) ? indexOf(*nodeOf(parent).children[row]) : QModelIndex();
+}
+
+QModelIndex FolderTreeModel::parent(const QModelIndex &index) const
+{
+    return index.isValid() ? indexOf(*nodeOf(index).parent) : QModelIndex();
+}
+
+int FolderTreeModel::rowCount(const QModelIndex &parent) const
+{
+    return nodeOf(parent).childCount();
+}
+
+bool FolderTreeModel::hasChildren(const QModelIndex &parent) const
+{
+    const Node &node = nodeOf(parent);
+    return !node.children.empty() || (!node.isListed && !node.isLeaf);
+}
+
+bool FolderTreeModel::canFetchMore(const QModelIndex &parent) const
+{
+    return parent.isValid() && nodeOf(parent).generation == 0;
+}
+
+void FolderTreeModel::fetchMore(const QModelIndex &parent)
+{
+    if (canFetchMore(parent))
+        read(nodeOf(parent));
+}
+
+Qt::ItemFlags FolderTreeModel::flags(const QModelIndex &index) const
+{
+    return index.isValid() ? Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable : Qt::NoItemFlags;
+}
+
+QVariant FolderTreeModel::data(const QModelIndex &index, int role) const
+{
+    if (!index.isValid())
+        return {};
+    const Node &node = nodeOf(index);
+    const FolderRoot *const root = rootAt(node);
+    const auto stateText = [&] { return StateTexts[static_cast<int>(stateOf(index))]; };
+    switch (role) {
+    case Qt::DisplayRole:
+        return toQ(node.name);
+    case Qt::AccessibleTextRole:
+        return toQ(node.name) + ", " + stateText();
+    case Qt::ToolTipRole:
+        return (node.path.IsEmpty() ? QString() : toQ(node.path) + "\n") +
+               (node.error ? toQ(GetErrnoText(node.error)) : QString(stateText()));
+    case FolderStateRole:
+        return static_cast<int>(stateOf(index));
+    case Qt::CheckStateRole: {
+        const FolderState state = stateOf(index);
+        return state == FolderState::Unchecked   ? Qt::Unchecked
+               : state == FolderState::Recursive ? Qt::Checked
+                                                 : Qt::PartiallyChecked;
+    }
+    case IconNameRole:
+        return node.error ? "folder-x" : root ? RootIcons[static_cast<int>(root->kind)] : "folder2";
+    case IconToneRole:
+        return static_cast<int>(node.error ? Tone::Warning : Tone::Secondary);
+    case BoldRole:
+        return root != nullptr;
+    }
+    return {};
+}
+
+// A view knows of two states only; whichever it asks for, the user has clicked the box.
+bool FolderTreeModel::setData(const QModelIndex &index, const QVariant &, int role)
+{
+    if (role != Qt::CheckStateRole || !index.isValid())
+        return false;
+    cycleState(index);
+    return true;
+}

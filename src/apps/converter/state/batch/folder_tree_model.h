@@ -1,0 +1,66 @@
+#pragma once
+
+#include "apps/converter/state/batch/session.h"
+
+#include <QAbstractItemModel>
+
+// The folder tree: a cache of listings, each read in the background when it is first wanted. The check marks
+// are the session's.
+class FolderTreeModel : public QAbstractItemModel
+{
+    Q_OBJECT
+
+public:
+    static constexpr int FolderStateRole = Qt::UserRole;   // an int
+
+    explicit FolderTreeModel(BatchSession &session);
+
+    XStr pathOf(const QModelIndex &index) const;   // empty for a group of volumes
+    FolderState stateOf(const QModelIndex &index) const;
+    void setState(const QModelIndex &index, FolderState state);
+    void cycleState(const QModelIndex &index);   // as a click on the check box does
+    bool hasChecks() const { return !session_.selection().isEmpty(); }
+
+    void refresh(const QModelIndex &index);
+    // The names from the root down to the folder.
+    XStrList locationOf(const QModelIndex &index) const;
+    // Both read the folders on the way, as far as they exist, and then emit located.
+    void locate(const XStrList &names);
+    void locate(const BatchSession::Location &location);
+
+    QModelIndex index(int row, int column, const QModelIndex &parent = {}) const override;
+    QModelIndex parent(const QModelIndex &index) const override;
+    int rowCount(const QModelIndex &parent = {}) const override;
+    int columnCount(const QModelIndex & = {}) const override { return 1; }
+    bool hasChildren(const QModelIndex &parent = {}) const override;
+    bool canFetchMore(const QModelIndex &parent) const override;
+    void fetchMore(const QModelIndex &parent) override;
+    Qt::ItemFlags flags(const QModelIndex &index) const override;
+    QVariant data(const QModelIndex &index, int role) const override;
+    bool setData(const QModelIndex &index, const QVariant &value, int role) override;
+
+Q_SIGNALS:
+    void located(const QModelIndex &folder);
+    void accessDenied();
+
+private:
+    struct Node;
+    using NodePtr = std::shared_ptr<Node>;
+
+    Node &nodeOf(const QModelIndex &index) const;
+    QModelIndex indexOf(const Node &node) const;
+    const FolderRoot *rootAt(const Node &node) const;
+    XStrList foldersOf(const Node &node) const;
+    void addNewRoots();
+    void read(Node &node);
+    void takeListing(Node &node, const FolderListing &listing);
+    void setChildren(Node &node, const XStrList &paths);
+    void takeLeaves(Node &node, const std::set<XStr> &leaves);
+    void statesChanged(const Node &parent);
+    void continueLocating();
+
+    BatchSession &session_;
+    const NodePtr top_;
+    std::weak_ptr<Node> reached_;   // of the location that is sought
+    XStrList namesAhead_;
+};

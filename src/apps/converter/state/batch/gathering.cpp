@@ -1,0 +1,46 @@
+#include "apps/converter/state/batch/gathering.h"
+
+#include "core/threads/abort.h"
+
+namespace
+{
+
+struct Walk {
+    const BatchSelection &selection;
+    const ZKTFileFilter &filter;
+    const FolderReader &reader;
+    std::set<XStr> visited = {};
+    GatheredFiles result = {};
+
+    void collect(const XStr &folder)
+    {
+        const FolderState state = selection.folderState(folder);
+        if (state == FolderState::Unchecked || !visited.insert(folder).second)
+            return;
+        KL::checkAbort();
+        FolderListing listing = reader.list(folder);
+        if (listing.error && listing.error != ENOENT)
+            result.unreadable.Add(folder);
+        const bool checksAll = state == FolderState::Recursive || state == FolderState::NonRecursive;
+        const bool filters = filter.active();
+        for (XStr &file : listing.audioFiles) {
+            if (filters)
+                KL::checkAbort();
+            if ((checksAll || selection.isFileChecked(file)) && (!filters || filter.passes(file)))
+                result.files.Add(std::move(file));
+        }
+        for (const XStr &subfolder : listing.folders)
+            collect(subfolder);
+    }
+};
+
+}   // namespace
+
+GatheredFiles gatherCheckedFiles(const XStrList &roots, const BatchSelection &selection,
+                                 const ZKTFileFilter &filter, const FolderReader &reader)
+{
+    Walk walk{selection, filter, reader};
+    for (const XStr &root : roots)
+        walk.collect(root);
+    return std::move(walk.result);
+}

@@ -1,0 +1,101 @@
+#include "apps/converter/state/batch/profile.h"
+
+#include "core/application.h"
+#include "core/files/files.h"
+#include "core/settings/settings.h"
+
+namespace
+{
+
+constexpr const wchar_t *DefaultProfileSetting = L"BatchConverterDefaultProfile";
+constexpr int64_t LargestFile = 512 << 20;
+
+XStr profilesFolder()
+{
+    const XStr folder = GetAppFolderPath(L"BatchProfiles");
+    CreateFolderPath(folder, 0700);
+    return folder;
+}
+
+XStr fileOf(const XStr &name)
+{
+    return AppendPathComponent(profilesFolder(), ZKTBatchConverterProfile::storedName(name) + L".txt");
+}
+
+}   // namespace
+
+XStrList ZKTBatchConverterProfile::listProfileNames()
+{
+    XStrList names;
+    for (XFindFile file(L"*.txt", profilesFolder()); file.FindNext();)
+        if (!file.IsDirectory())
+            names.Add(GetFileTitle(file));
+    names.Sort(true);
+    return names;
+}
+
+XStr ZKTBatchConverterProfile::storedName(const XStr &name)
+{
+    XStr trimmed = name;
+    trimmed.Trim();
+    if (trimmed.IsEmpty() || trimmed.Contains(L"/"))
+        return {};
+    const XStr file = MakeSafeFilePath(trimmed + L".txt", true, {}, true, true);
+    return file.EndsWith(L".txt") ? GetFileTitle(file) : XStr();
+}
+
+std::optional<ZKTBatchConverterProfile> ZKTBatchConverterProfile::profileByName(const XStr &name)
+{
+    const std::optional<XJSON::AnyType> document = XJSON::ReadFile(fileOf(name), LargestFile);
+    if (!document)
+        return std::nullopt;
+    const XJSON::Object &members = document->AsObject();
+    ZKTBatchConverterProfile profile;
+    profile.name = name;
+    for (const XStr &field : ZKTFileFilter::filterNames()) {
+        std::set<XStr> excluded;
+        for (const XJSON::AnyType &value : members.Get(L"filters").AsObject().Get(field).AsArray())
+            if (value.GetType() == XJSON::Type::String)
+                excluded.insert(value.AsString());
+        profile.filter.setFilterMeta(field, std::move(excluded));
+    }
+    const XJSON::AnyType &saveSelection = members.Get(L"saveSelection");
+    profile.saveSelection = saveSelection.GetType() != XJSON::Type::Boolean || saveSelection.AsBoolean();
+    if (profile.saveSelection)
+        profile.selection = BatchSelection::fromJSON(members.Get(L"selection").AsObject());
+    return profile;
+}
+
+XStr ZKTBatchConverterProfile::defaultProfile()
+{
+    const XStr name = XRegistry::GetString(DefaultProfileSetting);
+    return name.IsEmpty() ? XStr(LastUsed) : name;
+}
+
+bool ZKTBatchConverterProfile::setDefaultProfile(const XStr &name)
+{
+    return name.IsEmpty() || name == LastUsed ? XRegistry::DeleteValue(DefaultProfileSetting)
+                                              : XRegistry::SetString(name, DefaultProfileSetting);
+}
+
+bool ZKTBatchConverterProfile::save(const XStrList &roots) const
+{
+    if (name.IsEmpty())
+        return true;
+    XJSON::Object members;
+    XJSON::Object &filters = members.AddObject(L"filters");
+    for (const auto &[field, excluded] : filter.entries()) {
+        XJSON::Array &values = filters.AddArray(field);
+        for (const XStr &value : excluded)
+            values.Add(value);
+    }
+    members.Add(L"saveSelection", saveSelection);
+    if (std::optional<XJSON::Object> marks = saveSelection ? selection.toJSON(roots) : std::nullopt)
+        members.Add(L"selection", std::move(*marks));
+    return XJSON::WriteFile(fileOf(name), std::move(members));
+}
+
+bool ZKTBatchConverterProfile::deleteProfile() const
+{
+    return name.IsEmpty() || DeleteFile(fileOf(name)) || errno == ENOENT;
+}

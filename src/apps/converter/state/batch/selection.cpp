@@ -1,0 +1,206 @@
+#include "apps/converter/state/batch/selection.h"
+
+#include <algorithm>
+#include <set>
+
+namespace
+{
+
+constexpr int Revision = 2;
+constexpr const wchar_t *StateNames[] = {L"Recursive", L"NonRecursive", L"SubSelected", L"IndivSelected"};
+constexpr const wchar_t *CheckedFileName = L"Checked";
+
+const wchar_t *nameOf(FolderState state)
+{
+    return StateNames[static_cast<size_t>(state)];
+}
+
+}   // namespace
+
+bool isAtOrBelow(std::wstring_view path, std::wstring_view folder)
+{
+    return !folder.empty() && path.starts_with(folder) &&
+           (path.size() == folder.size() || folder == L"/" || path[folder.size()] == L'/');
+}
+
+std::wstring_view parentOf(std::wstring_view path)
+{
+    const size_t slash = path.rfind(L'/');
+    return slash == path.npos || path == L"/" ? std::wstring_view() : path.substr(0, std::max<size_t>(slash, 1));
+}
+
+BatchSelection::Mark BatchSelection::inheritedMark(std::wstring_view folder) const
+{
+    for (std::wstring_view above = parentOf(folder); !above.empty(); above = parentOf(above))
+        if (const auto found = marks_.find(above); found != marks_.end())
+            return found->second == Mark::Recursive ? Mark::Recursive : Mark::UncheckedFolder;
+    return Mark::UncheckedFolder;
+}
+
+BatchSelection::Mark BatchSelection::folderMark(std::wstring_view folder) const
+{
+    const auto own = marks_.find(folder);
+    return own != marks_.end() && own->second < Mark::CheckedFile ? own->second : inheritedMark(folder);
+}
+
+auto BatchSelection::marksBelow(std::wstring_view folder) const
+    -> std::pair<Marks::const_iterator, Marks::const_iterator>
+{
+    const std::wstring stem(folder == L"/" ? L"" : folder);
+    return {marks_.upper_bound(stem + L'/'), marks_.lower_bound(stem + wchar_t(L'/' + 1))};
+}
+
+bool BatchSelection::hasMarksBelow(std::wstring_view folder) const
+{
+    const auto [first, end] = marksBelow(folder);
+    return first != end;
+}
+
+FolderState BatchSelection::folderState(std::wstring_view folder) const
+{
+    const auto [first, end] = marksBelow(folder);
+    const auto isOwnFile = [&](const auto &entry) {
+        return entry.second >= Mark::CheckedFile && parentOf(entry.first) == folder;
+    };
+    if (std::any_of(first, end, isOwnFile))
+        return FolderState::IndivSelected;
+    const Mark mark = folderMark(folder);
+    if (mark == Mark::NonRecursive)
+        return FolderState::NonRecursive;
+    if (first != end)
+        return FolderState::SubSelected;
+    return mark == Mark::Recursive ? FolderState::Recursive : FolderState::Unchecked;
+}
+
+bool BatchSelection::isFileChecked(std::wstring_view file) const
+{
+    if (const auto own = marks_.find(file); own != marks_.end() && own->second >= Mark::CheckedFile)
+        return own->second == Mark::CheckedFile;
+    return folderMark(parentOf(file)) != Mark::UncheckedFolder;
+}
+
+void BatchSelection::put(const std::wstring &path, Mark mark)
+{
+    marks_.erase(path);
+    const bool isInherited =
+        mark >= Mark::CheckedFile ? isFileChecked(path) == (mark == Mark::CheckedFile) : inheritedMark(path) == mark;
+    if (!isInherited)
+        marks_.emplace(path, mark);
+}
+
+void BatchSelection::setFolderState(const XStr &folder, FolderState state)
+{
+    const auto [first, end] = marksBelow(folder);
+    marks_.erase(first, end);
+    put(folder.Text(), state == FolderState::Recursive      ? Mark::Recursive
+                       : state == FolderState::NonRecursive ? Mark::NonRecursive
+                                                            : Mark::UncheckedFolder);
+}
+
+void BatchSelection::setFileChecked(const XStr &file, bool checked)
+{
+    put(file.Text(), checked ? Mark::CheckedFile : Mark::UncheckedFile);
+}
+
+XStrList BatchSelection::checkedFolders() const
+{
+    std::set<std::wstring_view> folders;
+    for (const auto &[path, mark] : marks_)
+        if (mark != Mark::UncheckedFolder && mark != Mark::UncheckedFile)
+            folders.insert(mark == Mark::CheckedFile ? parentOf(path) : std::wstring_view(path));
+    XStrList topmost;
+    for (const std::wstring_view folder : folders) {
+        std::wstring_view above = parentOf(folder);
+        while (!above.empty() && !folders.contains(above))
+            above = parentOf(above);
+        if (above.empty())
+            topmost.Add(folder);
+    }
+    return topmost;
+}
+
+// Every checked path, and every folder on the way to one, with the name of its state.
+XJSON::Object BatchSelection::rootToJSON(const XStr &root) const
+{
+    std::map<std::wstring_view, const wchar_t *> names;
+    const auto addFolder = [&](std::wstring_view folder) {
+        const Mark mark = folderMark(folder);
+        const FolderState state = mark == Mark::Recursive      ? FolderState::Recursive
+                                  : mark == Mark::NonRecursive ? FolderState::NonRecursive
+                                                               : folderState(folder);
+        if (state != FolderState::Unchecked)
+            names.emplace(folder, nameOf(state));
+    };
+    addFolder(root);
+    for (auto [entry, end] = marksBelow(root); entry != end; ++entry) {
+        if (entry->second == Mark::CheckedFile)
+            names.emplace(entry->first, CheckedFileName);
+        else if (entry->second != Mark::UncheckedFile)
+            addFolder(entry->first);
+        for (std::wstring_view above = parentOf(entry->first); !names.contains(above); above = parentOf(above))
+            addFolder(above);
+    }
+    XJSON::Object object;
+    for (const auto &[path, name] : names)
+        object.Add(path, name);
+    return object;
+}
+
+// The states of a root can't say that something is left out of a checked folder. Such paths stand in a list
+// of their own, "unchecked", folders with a "/" at their end.
+std::optional<XJSON::Object> BatchSelection::toJSON(const XStrList &roots) const
+{
+    if (isEmpty())
+        return std::nullopt;
+    XJSON::Object selection;
+    selection.Add(L"revision", Revision);
+    XJSON::Object &byRoot = selection.AddObject(L"roots");
+    XStrList all = roots;
+    for (const XStr &folder : checkedFolders())   // on a volume that is not there today
+        if (std::ranges::none_of(all, [&](const XStr &root) { return isAtOrBelow(folder, root); }))
+            all.Add(folder);
+    for (const XStr &root : all)
+        if (folderState(root) != FolderState::Unchecked && !byRoot.Find(root))
+            byRoot.Add(root, rootToJSON(root));
+
+    XJSON::Array unchecked;
+    for (const auto &[path, mark] : marks_)
+        if (mark == Mark::UncheckedFolder || mark == Mark::UncheckedFile)
+            unchecked.Add(XStr(mark == Mark::UncheckedFolder ? path + L'/' : path));
+    if (unchecked.Count() > 0)
+        selection.Add(L"unchecked", std::move(unchecked));
+    return selection;
+}
+
+BatchSelection BatchSelection::fromJSON(const XJSON::Object &selection)
+{
+    Marks stored;
+    const auto readStates = [&](const XJSON::Object &states) {
+        for (const auto &[path, value] : states) {
+            if (value.AsString() == nameOf(FolderState::Recursive))
+                stored[path.Text()] = Mark::Recursive;
+            else if (value.AsString() == nameOf(FolderState::NonRecursive))
+                stored[path.Text()] = Mark::NonRecursive;
+            else if (value.AsString() == CheckedFileName)
+                stored[path.Text()] = Mark::CheckedFile;
+        }
+    };
+    if (const double revision = selection.Get(L"revision").AsNumber(); revision < Revision) {
+        readStates(selection);
+    } else if (revision == Revision) {
+        for (const auto &root : selection.Get(L"roots").AsObject())
+            readStates(root.Value.AsObject());
+        for (const XJSON::AnyType &entry : selection.Get(L"unchecked").AsArray()) {
+            const std::wstring &path = entry.AsString().Text();
+            if (path.ends_with(L'/'))
+                stored[path.substr(0, path.size() - 1)] = Mark::UncheckedFolder;
+            else
+                stored[path] = Mark::UncheckedFile;
+        }
+    }
+    BatchSelection result;
+    for (const auto &[path, mark] : stored)   // a folder comes before what is in it
+        if (path.starts_with(L'/'))
+            result.put(path, mark);
+    return result;
+}

@@ -1,0 +1,146 @@
+#include "apps/converter/state/batch/session.h"
+
+#include "conversion/config.h"
+#include "core/files/paths.h"
+#include "ui/models/text.h"
+#include "ui/models/window_state.h"
+
+static const char *const LastProfileKey = "FileSelectorProfile";
+
+BatchSession::BatchSession() : metaFieldCache_(std::make_shared<ZKTMetaFieldCache>())
+{
+    const BatchConverterOptions options = BatchConverterOptions::load();
+    roots_ = standardRoots(options.favouriteFolders);
+    reader_ = std::make_shared<FolderReader>(options);
+}
+
+XStrList BatchSession::rootFolders() const
+{
+    XStrList folders;
+    for (const FolderRoot &root : roots_)
+        folders.Append(root.folders);
+    return folders;
+}
+
+std::optional<BatchSession::Location> BatchSession::locate(const XStr &folder) const
+{
+    for (std::wstring_view above = folder; !above.empty(); above = parentOf(above)) {
+        for (size_t root = 0; root < roots_.size(); ++root)
+            if (roots_[root].folders.Find(above))
+                return Location{root, folder};
+        if (!reader_->showsFolder(GetFileName(above)))
+            break;
+    }
+    return std::nullopt;
+}
+
+void BatchSession::refreshOptionsAndMounts()
+{
+    reader_ = std::make_shared<FolderReader>(BatchConverterOptions::load());
+    for (FolderRoot &root : roots_)
+        root.findMounts();
+    addRootsForHiddenMarks();
+}
+
+// Whatever is checked can be seen, and is gathered.
+void BatchSession::addRootsForHiddenMarks()
+{
+    for (const XStr &folder : selection().checkedFolders()) {
+        if (!locate(folder)) {
+            roots_.push_back(FolderRoot::forFolder(FolderRoot::Kind::Added, folder));
+            Q_EMIT rootAdded();
+        }
+    }
+}
+
+void BatchSession::changeSelection(const std::function<void(BatchSelection &)> &change)
+{
+    change(profile_.selection);
+    Q_EMIT selectionChanged();
+}
+
+XStr BatchSession::selectFolders(const XStrList &folders)
+{
+    const XStr first = normalFolderPath(folders[0]);
+    std::wstring_view common = first;
+    BatchSelection selection;
+    for (const XStr &given : folders) {
+        const XStr folder = normalFolderPath(given);
+        selection.setFolderState(folder, FolderState::Recursive);
+        while (!isAtOrBelow(folder, common))
+            common = parentOf(common);
+    }
+    profile_.selection = std::move(selection);
+    addRootsForHiddenMarks();
+    Q_EMIT selectionChanged();
+    return locate(common) ? XStr(common) : first;
+}
+
+void BatchSession::setFilter(ZKTFileFilter filter)
+{
+    if (std::exchange(profile_.filter, filter) != filter)
+        Q_EMIT filterChanged();
+}
+
+void BatchSession::loadStartingProfile()
+{
+    XStr name = ZKTBatchConverterProfile::defaultProfile();
+    if (name == ZKTBatchConverterProfile::LastUsed)
+        name = toX(windowState(LastProfileKey).toString());
+    if (name.IsEmpty() || name == ZKTBatchConverterProfile::NoneSelected)
+        return;
+    if (std::optional<ZKTBatchConverterProfile> profile = ZKTBatchConverterProfile::profileByName(name))
+        applyProfile(std::move(*profile));
+}
+
+void BatchSession::chooseProfile(const XStr &name)
+{
+    ZKTBatchConverterProfile profile;
+    if (name.IsEmpty())
+        profile.saveSelection = false;
+    else
+        profile = ZKTBatchConverterProfile::profileByName(name).value_or(profile);
+    profile.name = name;
+    applyProfile(std::move(profile));
+    rememberProfile();
+}
+
+bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSelection)
+{
+    const ZKTBatchConverterProfile profile{ZKTBatchConverterProfile::storedName(name), saveSelection, selection(),
+                                           copyCurrent ? filter() : ZKTFileFilter()};
+    if (copyCurrent && !ZKTConfig::cloneBatchConverterData(profileName(), profile.name))
+        return false;
+    if (!profile.save(rootFolders()))
+        return false;
+    applyProfile(profile);
+    rememberProfile();
+    return true;
+}
+
+bool BatchSession::deleteProfile()
+{
+    if (!profile_.deleteProfile())
+        return false;
+    applyProfile({});
+    rememberProfile();
+    return true;
+}
+
+void BatchSession::applyProfile(ZKTBatchConverterProfile profile)
+{
+    profile_.name = profile.name;
+    profile_.saveSelection = profile.saveSelection;
+    if (profile.saveSelection) {
+        profile_.selection = std::move(profile.selection);
+        addRootsForHiddenMarks();
+        Q_EMIT selectionChanged();
+    }
+    setFilter(std::move(profile.filter));
+    Q_EMIT profileChanged();
+}
+
+void BatchSession::rememberProfile() const
+{
+    setWindowState(LastProfileKey, profileName().IsEmpty() ? QVariant() : toQ(profileName()));
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "core/text/text.h"
+
+#include <QAbstractTableModel>
+
+#include <functional>
+#include <set>
+
+// A table whose first column has a check box in every row.
+class CheckListModel : public QAbstractTableModel
+{
+    Q_OBJECT
+
+public:
+    using QAbstractTableModel::QAbstractTableModel;
+
+    virtual bool isChecked(int row) const = 0;
+    // Gives every row the state that the function returns for it, as one change.
+    void checkWhere(const std::function<bool(int row)> &newState);
+
+    Qt::ItemFlags flags(const QModelIndex &index) const override;
+    QVariant data(const QModelIndex &index, int role) const override;
+    bool setData(const QModelIndex &index, const QVariant &value, int role) override;
+
+protected:
+    virtual QVariant cell(int row, int column, int role) const = 0;
+    virtual void toggle(const QList<int> &rows) = 0;
+    void checksChanged();
+};
+
+// Values by their names, of which the user checks some.
+class ValueListModel : public CheckListModel
+{
+public:
+    struct Entry {
+        XStr key;
+        QString name;
+        bool checked;
+    };
+    using CheckListModel::CheckListModel;
+
+    void setEntries(std::vector<Entry> entries);
+    std::set<XStr> keys(bool checked) const;
+
+    int rowCount(const QModelIndex &parent = {}) const override;
+    int columnCount(const QModelIndex &parent = {}) const override { return parent.isValid() ? 0 : 1; }
+    bool isChecked(int row) const override { return entries_[row].checked; }
+
+protected:
+    QVariant cell(int row, int column, int role) const override;
+    void toggle(const QList<int> &rows) override;
+
+private:
+    std::vector<Entry> entries_;
+};

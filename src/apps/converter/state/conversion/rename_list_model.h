@@ -1,0 +1,54 @@
+#pragma once
+
+#include "apps/converter/state/check_list_model.h"
+#include "apps/converter/state/conversion/setup.h"
+
+// The sources of a conversion with their destinations and estimated sizes. What the user checks and types
+// stays here until it is applied.
+class RenameListModel : public CheckListModel
+{
+    Q_OBJECT
+
+public:
+    enum Column { Checkbox, Source, Destination, Duration, SourceType, EstimatedSize, ColumnCount };
+
+    explicit RenameListModel(ConversionSetup &setup);
+
+    const XStr &sourceAt(int row) const { return setup_.entries[row].source2.urlPerceived; }
+    // False while names are still missing, or when the encoder writes no files.
+    bool canRenameAll() const;
+    void appendToDestinations(const QString &stamp);   // equal results are numbered
+    QString countText() const;
+    QString estimatedTotalText() const;
+    void apply();
+
+    int rowCount(const QModelIndex &parent = {}) const override;
+    int columnCount(const QModelIndex &parent = {}) const override { return parent.isValid() ? 0 : ColumnCount; }
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+    Qt::ItemFlags flags(const QModelIndex &index) const override;
+    bool setData(const QModelIndex &index, const QVariant &value, int role) override;
+    bool isChecked(int row) const override { return rows_[row].checked; }
+
+protected:
+    QVariant cell(int row, int column, int role) const override;
+    void toggle(const QList<int> &rows) override;
+
+private:
+    struct Row {
+        bool checked;
+        std::optional<XStr> typed;
+        mutable std::optional<XStr> named = {};   // by the naming, once it could
+    };
+
+    QString text(int row, int column) const;
+    XStr destinationAt(int row) const;
+    void takeInfos();
+
+    ConversionSetup &setup_;
+    const ZKTMultiEncEntry output_;
+    const bool outputsFiles_;
+    std::vector<Row> rows_;
+    std::vector<uint64_t> estimates_;   // of the first rows, as far as they are known; 0: there is none
+    QXEncoderInstance encoder_;
+    QXFileInfoCache::Observer observer_;
+};

@@ -1,0 +1,50 @@
+#include "apps/converter/state/conversion/setup.h"
+
+#include <algorithm>
+
+ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XStr &batchProfile)
+    : config(batchProfile)
+{
+    XStrList files;
+    entries.reserve(sources.size());
+    for (QXConvertSource &source : sources) {
+        files.Add(source.urlPerceived);
+        entries.push_back({std::move(source)});
+    }
+    infoCache_ = std::make_shared<QXFileInfoCache>(std::move(files));
+}
+
+size_t ConversionSetup::checkedCount() const
+{
+    return std::ranges::count_if(entries, &ZKTPreConvertEntry::checked);
+}
+
+void ConversionSetup::forgetTypedDestinations()
+{
+    for (ZKTPreConvertEntry &entry : entries)
+        entry.destinationUser.reset();
+}
+
+std::vector<SourceToName> ConversionSetup::checkedSources() const
+{
+    std::vector<SourceToName> sources;
+    sources.reserve(checkedCount());
+    for (size_t i = 0; i < entries.size(); ++i) {
+        if (!entries[i].checked)
+            continue;
+        SourceToName &source = sources.emplace_back(entries[i].source2);
+        source.destinationUser = entries[i].destinationUser;
+        if (const QXMediaFileInfo *const info = infoCache_->infoForIndex(i))
+            source.info = {infoCache_, info};
+    }
+    return sources;
+}
+
+std::vector<QXConvertSource> sourcesFromLocations(const XStrList &locations)
+{
+    std::vector<QXConvertSource> sources;
+    sources.reserve(locations.Count());
+    for (const XStr &location : locations)
+        sources.push_back(QXConvertSource::withURL(location));
+    return sources;
+}
