@@ -27,7 +27,7 @@ public:
     enum class Stage { Converting, Finishing, Done, Cancelled };
     struct Progress {
         Stage At = Stage::Converting;
-        size_t Pass = 0;    // 0 converts the sources; the further ones measure or verify the outputs
+        size_t Pass = 0;         // 0 converts the sources; the further ones measure or verify the outputs
         XStrList EncoderNames;   // of this pass
         size_t Files = 0;        // likewise
         size_t FilesDone = 0;

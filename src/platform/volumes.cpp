@@ -128,7 +128,7 @@ bool IsMountParent(std::string_view folder)
 
 std::vector<std::string> ListMountedVolumes()
 {
-    constexpr const char *systemFolders[] = {"/boot", "/efi", "/etc", "/nix", "/opt", "/root",
+    constexpr const char *systemFolders[] = {"/boot", "/efi", "/etc", "/nix", "/opt",       "/root",
                                              "/snap", "/tmp", "/usr", "/var", "/.snapshots"};
     std::set<std::string> points;
     for (const Mount &mount : ReadMounts(true)) {

@@ -11,7 +11,8 @@ void BackgroundTask::start(std::function<void(const Post &)> work)
 {
     cancel();
     run_ = std::make_shared<Run>();
-    const Post post = [this, run = run_, toMainThread = MainThreadPoster(this)](std::function<void()> function) {
+    const Post post = [this, run = run_,
+                       toMainThread = MainThreadPoster(this)](std::function<void()> function) {
         toMainThread([this, run, function = std::move(function)] {
             if (run == run_)
                 function();

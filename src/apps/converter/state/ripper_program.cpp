@@ -29,9 +29,10 @@ XStr startRipper(const XStr &path, const XStrList &arguments)
         return L"Vellumsong CD Ripper not installed.\n\nPlease install Vellumsong again, with both of its "
                L"applications.";
     if (const XStr version = versionOf(path); !version.IsEmpty() && version != GetAppVersion())
-        return XStr::Printf(L"Installed Vellumsong version:\n%s\n\nInstalled CD Ripper version:\n%s\n\nPlease "
-                            L"update Vellumsong CD Ripper in order to use it.",
-                            GetAppVersion(), version);
+        return XStr::Printf(
+            L"Installed Vellumsong version:\n%s\n\nInstalled CD Ripper version:\n%s\n\nPlease "
+            L"update Vellumsong CD Ripper in order to use it.",
+            GetAppVersion(), version);
     // Our temporary folder goes when we do.
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.remove("XTempFolderScope_Location");

@@ -23,7 +23,8 @@ void checkForUpdate(QObject *receiver, std::function<void(const XStr &)> availab
     if (XRegistry::GetDWORD(L"NoCheckUpdates") || !QXGlobalOptions::allowInternetAccess())
         return;
     const auto tell = [available = std::move(available)] {
-        if (!newestVersion.IsEmpty() && NormaliseVersionString(newestVersion) != NormaliseVersionString(GetAppVersion()))
+        if (!newestVersion.IsEmpty() &&
+            NormaliseVersionString(newestVersion) != NormaliseVersionString(GetAppVersion()))
             available(newestVersion);
     };
     if (GetTimeMs64() - receivedAtMs < DayMs)

@@ -45,8 +45,8 @@ int32_t ZKTFileFilter::days() const
 
 bool ZKTFileFilter::needsTags() const
 {
-    return std::ranges::any_of(filters_,
-                               [](const auto &entry) { return entry.first != FileTypes && entry.first != Date; });
+    return std::ranges::any_of(
+        filters_, [](const auto &entry) { return entry.first != FileTypes && entry.first != Date; });
 }
 
 bool ZKTFileFilter::active() const

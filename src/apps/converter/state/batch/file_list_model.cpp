@@ -73,7 +73,8 @@ void FileListModel::removeRowsExcept(const std::function<bool(const clFileListEn
 void FileListModel::readTags()
 {
     FileEntries unread;
-    std::ranges::copy_if(rows_, std::back_inserter(unread), [](const auto &entry) { return !entry->columns; });
+    std::ranges::copy_if(rows_, std::back_inserter(unread),
+                         [](const auto &entry) { return !entry->columns; });
     isReadingTags_ = !unread.empty();
     if (!isReadingTags_)
         return tagReader_.cancel();

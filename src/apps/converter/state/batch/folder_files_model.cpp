@@ -66,7 +66,8 @@ QString FolderFilesModel::statusText() const
     if (isWorking_)
         return "Looking for Audio Files in Folder: " + toQ(folder_);
     const auto describe = [](const Totals &files, const char *what) {
-        const QString size = files.bytes ? " (" + QXStringTools::formatFileSize(files.bytes) + ")" : QString();
+        const QString size =
+            files.bytes ? " (" + QXStringTools::formatFileSize(files.bytes) + ")" : QString();
         return QString::number(files.count) + what + size;
     };
     QString text = describe(totals(false), " Audio Files Shown");

@@ -21,7 +21,8 @@ std::set<FileIdentity> ancestorsOf(const XStr &folder)
 {
     std::error_code error;
     std::set<FileIdentity> ancestors;
-    for (const XStr &path : {folder, PathFromOS(std::filesystem::canonical(PathToOS(folder), error).native())})
+    for (const XStr &path :
+         {folder, PathFromOS(std::filesystem::canonical(PathToOS(folder), error).native())})
         for (std::wstring_view above = path; !above.empty(); above = parentOf(above))
             if (const std::optional<FileIdentity> identity = GetFileIdentity(above))
                 ancestors.insert(*identity);
@@ -34,7 +35,8 @@ XStrList sortedPaths(const XStr &folder, std::vector<XStr> names)
     order.reserve(names.size());
     for (const XStr &name : names)
         order.emplace_back(toQ(name), &name);
-    std::ranges::sort(order, [](const auto &a, const auto &b) { return compareNaturally(a.first, b.first) < 0; });
+    std::ranges::sort(order,
+                      [](const auto &a, const auto &b) { return compareNaturally(a.first, b.first) < 0; });
     const XStr prefix = EnsureTrailingSlash(folder);
     XStrList paths;
     for (const auto &entry : order)
@@ -82,7 +84,8 @@ int FolderReader::forEachEntry(const XStr &folder, Visit visit) const
                 continue;
         }
         XStr name = PathFromOS(bytes);
-        if ((type == DT_REG || (type == DT_DIR && showsFolder(name))) && !visit(std::move(name), type == DT_DIR))
+        if ((type == DT_REG || (type == DT_DIR && showsFolder(name))) &&
+            !visit(std::move(name), type == DT_DIR))
             return 0;
     }
 }

@@ -298,7 +298,8 @@ void FolderTreeModel::fetchMore(const QModelIndex &parent)
 
 Qt::ItemFlags FolderTreeModel::flags(const QModelIndex &index) const
 {
-    return index.isValid() ? Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable : Qt::NoItemFlags;
+    return index.isValid() ? Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable
+                           : Qt::NoItemFlags;
 }
 
 QVariant FolderTreeModel::data(const QModelIndex &index, int role) const

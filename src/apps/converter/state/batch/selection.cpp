@@ -26,7 +26,8 @@ bool isAtOrBelow(std::wstring_view path, std::wstring_view folder)
 std::wstring_view parentOf(std::wstring_view path)
 {
     const size_t slash = path.rfind(L'/');
-    return slash == path.npos || path == L"/" ? std::wstring_view() : path.substr(0, std::max<size_t>(slash, 1));
+    return slash == path.npos || path == L"/" ? std::wstring_view()
+                                              : path.substr(0, std::max<size_t>(slash, 1));
 }
 
 BatchSelection::Mark BatchSelection::inheritedMark(std::wstring_view folder) const
@@ -82,8 +83,8 @@ bool BatchSelection::isFileChecked(std::wstring_view file) const
 void BatchSelection::put(const std::wstring &path, Mark mark)
 {
     marks_.erase(path);
-    const bool isInherited =
-        mark >= Mark::CheckedFile ? isFileChecked(path) == (mark == Mark::CheckedFile) : inheritedMark(path) == mark;
+    const bool isInherited = mark >= Mark::CheckedFile ? isFileChecked(path) == (mark == Mark::CheckedFile)
+                                                       : inheritedMark(path) == mark;
     if (!isInherited)
         marks_.emplace(path, mark);
 }
@@ -137,7 +138,8 @@ XJSON::Object BatchSelection::rootToJSON(const XStr &root) const
             names.emplace(entry->first, CheckedFileName);
         else if (entry->second != Mark::UncheckedFile)
             addFolder(entry->first);
-        for (std::wstring_view above = parentOf(entry->first); !names.contains(above); above = parentOf(above))
+        for (std::wstring_view above = parentOf(entry->first); !names.contains(above);
+             above = parentOf(above))
             addFolder(above);
     }
     XJSON::Object object;

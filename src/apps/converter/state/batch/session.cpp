@@ -107,8 +107,8 @@ void BatchSession::chooseProfile(const XStr &name)
 
 bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSelection)
 {
-    const ZKTBatchConverterProfile profile{ZKTBatchConverterProfile::storedName(name), saveSelection, selection(),
-                                           copyCurrent ? filter() : ZKTFileFilter()};
+    const ZKTBatchConverterProfile profile{ZKTBatchConverterProfile::storedName(name), saveSelection,
+                                           selection(), copyCurrent ? filter() : ZKTFileFilter()};
     if (copyCurrent && !ZKTConfig::cloneBatchConverterData(profileName(), profile.name))
         return false;
     if (!profile.save(rootFolders()))

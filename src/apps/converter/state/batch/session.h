@@ -22,7 +22,7 @@ public:
     BatchSession();
 
     const std::vector<FolderRoot> &roots() const { return roots_; }
-    XStrList rootFolders() const;   // the groups by their members
+    XStrList rootFolders() const;                               // the groups by their members
     std::optional<Location> locate(const XStr &folder) const;   // under the nearest root that shows it
     void refreshOptionsAndMounts();
     const std::shared_ptr<const FolderReader> &reader() const { return reader_; }

@@ -16,20 +16,25 @@ static QString mainText(const ConversionRun::Progress &progress)
         return "Converted " + counted(files, "file");
     if (files == 1)
         return "Converting 1 file";
-    return QString("Converting %1 out of %2 files").arg(std::min(progress.FilesDone + 1, progress.Files)).arg(files);
+    return QString("Converting %1 out of %2 files")
+        .arg(std::min(progress.FilesDone + 1, progress.Files))
+        .arg(files);
 }
 
-ProgressTexts::ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs) : main(mainText(progress))
+ProgressTexts::ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs)
+    : main(mainText(progress))
 {
     if (!progress.EncoderNames.IsEmpty())
         main += " to " + toQ(progress.EncoderNames.Join(L", "));
     const QString time = formatTimeSeconds(elapsedMs / 1000);
     const auto milliseconds = static_cast<double>(elapsedMs);
     elapsed = progress.At == ConversionRun::Stage::Done ? "Finished in " + time : time + " elapsed";
-    if (const double leftMs = progress.Ratio > 0 ? milliseconds / progress.Ratio - milliseconds : 0; leftMs >= 1000)
+    if (const double leftMs = progress.Ratio > 0 ? milliseconds / progress.Ratio - milliseconds : 0;
+        leftMs >= 1000)
         left = formatTimeSeconds(static_cast<int64_t>(leftMs / 1000)) + " left";
     if (elapsedMs > 0 && progress.LengthDoneMs > 0)
-        speed = QString::number(static_cast<double>(progress.LengthDoneMs) / milliseconds, 'f', 1) + "x encoding speed";
+        speed = QString::number(static_cast<double>(progress.LengthDoneMs) / milliseconds, 'f', 1) +
+                "x encoding speed";
 }
 
 QString formatTimeSeconds(int64_t seconds)
@@ -45,6 +50,7 @@ QString formatTimeSeconds(int64_t seconds)
 QString completionText(size_t files, size_t filesWithErrors)
 {
     const QString start = "Conversion of " + counted(static_cast<int64_t>(files), "track") + " completed";
-    return filesWithErrors ? start + ", " + counted(static_cast<int64_t>(filesWithErrors), "error") + " recorded."
-                           : start + " successfully.";
+    return filesWithErrors
+               ? start + ", " + counted(static_cast<int64_t>(filesWithErrors), "error") + " recorded."
+               : start + " successfully.";
 }

@@ -40,7 +40,8 @@ void RenameListModel::takeInfos()
     const QDeadlineTimer slice(20);
     const int first = static_cast<int>(estimates_.size());
     while (const QXMediaFileInfo *const info = setup_.infoCache().infoForIndex(estimates_.size())) {
-        const int64_t size = outputsFiles_ ? encoder_.estimateOutputSizeFor(*info, output_.encoderArgsV2.strArgs) : 0;
+        const int64_t size =
+            outputsFiles_ ? encoder_.estimateOutputSizeFor(*info, output_.encoderArgsV2.strArgs) : 0;
         estimates_.push_back(static_cast<uint64_t>(size));
         if (slice.hasExpired()) {
             QMetaObject::invokeMethod(this, &RenameListModel::takeInfos, Qt::QueuedConnection);
@@ -85,7 +86,8 @@ void RenameListModel::appendToDestinations(const QString &stamp)
 QString RenameListModel::countText() const
 {
     const auto count = std::ranges::count_if(rows_, &Row::checked);
-    return QString("Converting %1 %2 to ").arg(count).arg(count == 1 ? "File" : "Files") + toQ(output_.encoder);
+    return QString("Converting %1 %2 to ").arg(count).arg(count == 1 ? "File" : "Files") +
+           toQ(output_.encoder);
 }
 
 QString RenameListModel::estimatedTotalText() const
@@ -129,7 +131,8 @@ QVariant RenameListModel::headerData(int section, Qt::Orientation orientation, i
 
 Qt::ItemFlags RenameListModel::flags(const QModelIndex &index) const
 {
-    return CheckListModel::flags(index).setFlag(Qt::ItemIsEditable, index.column() == Destination && outputsFiles_);
+    return CheckListModel::flags(index).setFlag(Qt::ItemIsEditable,
+                                                index.column() == Destination && outputsFiles_);
 }
 
 // An emptied cell goes back to the name that the naming gives.
@@ -173,7 +176,8 @@ QVariant RenameListModel::cell(int row, int column, int role) const
     case Qt::AccessibleTextRole:
         return text(row, column == Checkbox ? Source : column);
     case Qt::ToolTipRole:
-        return column == Source ? toQ(setup_.entries[row].source2.perceivedFilename()).toHtmlEscaped() : QVariant();
+        return column == Source ? toQ(setup_.entries[row].source2.perceivedFilename()).toHtmlEscaped()
+                                : QVariant();
     case Qt::TextAlignmentRole:
         return alignmentOf(column);
     case ToneRole:

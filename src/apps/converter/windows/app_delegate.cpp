@@ -1,0 +1,126 @@
+#include "apps/converter/windows/app_delegate.h"
+
+#include "apps/converter/state/ripper_program.h"
+#include "apps/converter/windows/batch/batch_window.h"
+#include "apps/converter/windows/conversion/context.h"
+#include "apps/converter/windows/launcher/launcher.h"
+#include "apps/converter/windows/options/config_window.h"
+#include "core/files/files.h"
+#include "core/files/packages.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+#include "ui/models/urls.h"
+#include "ui/tageditor/edit_tags.h"
+#include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/panel_host.h"
+
+#include <QMenu>
+
+namespace
+{
+
+bool hasFolder(const XStrList &locations)
+{
+    return std::ranges::any_of(locations, [](const XStr &location) { return IsFolder(location); });
+}
+
+void batchConvertChosenFolder(QWidget *parent)
+{
+    chooseFolder(parent, {.title = "Batch Convert"}, [](const XStr &folder) {
+        if (folder.IsEmpty())
+            return;
+        ZKTPanelHostBase *const host = ZKTPanelHostBase::findHostOf<ZKTBatchConvertDialog>();
+        if (!host)
+            return ZKTBatchConvertDialog::startIn(ZKTAppDelegate::newOrReusedWindow(), {folder.c_str()});
+        host->currentPanel()->panelDrop({folder.c_str()});
+        host->bringToFront();
+    });
+}
+
+}   // namespace
+
+void ZKTAppDelegate::applicationDidFinishLaunching(const std::vector<std::string> &arguments)
+{
+    XStrList locations;
+    bool editsTags = false;
+    for (const std::string &argument : arguments) {
+        editsTags = editsTags || argument == "--edit-tags";
+        const XStr location = locationFromArgument(argument.c_str());
+        const bool isOption = argument.empty() || (argument.starts_with('-') && !FileExists(location));
+        if (!isOption && !(isPackage(location) && IsFolder(location)))
+            locations.Add(location);
+    }
+    if (locations.IsEmpty()) {
+        newLauncher();
+    } else if (editsTags) {
+        ZKTEditTags::beginWithFiles(locations);
+    } else {
+        ZKTPanelHostBase *const host = ZKTPanelHostBase::newWindow();
+        host->suppressReturnToLauncher = hasFolder(locations);
+        openLocations(locations, host);
+    }
+}
+
+void ZKTAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)
+{
+    const auto add = [&](const char *text, const QKeySequence &keys, std::function<void()> command) {
+        menu->addAction(text, keys, host, std::move(command));
+    };
+    add("&New Window", QKeySequence("Ctrl+Shift+N"), newLauncher);
+    add("Show &Launcher", QKeySequence("Ctrl+L"), showLauncher);
+    menu->addSeparator();
+    add("&Open Files...", QKeySequence::Open, [host] { QXConvertContext::startOpenFileDialog(host); });
+    add("&Batch Convert", QKeySequence("Ctrl+B"),
+        [] { ZKTBatchConvertDialog::startIn(newOrReusedWindow()); });
+    add("Batch Convert &Folder...", QKeySequence("Ctrl+Shift+O"), [host] { batchConvertChosenFolder(host); });
+    menu->addSeparator();
+    add("&Rip Audio CD", {}, [host] { openRipper(host, {}); });
+    add("Rip with &Several Drives", {}, [host] { openRipper(host, {L"--multirip"}); });
+}
+
+void ZKTAppDelegate::openPreferences(QWidget *parent)
+{
+    runSheet(new ZKTConfigPanel, parent);
+}
+
+ZKTPanelHostBase *ZKTAppDelegate::newLauncher()
+{
+    ZKTPanelHostBase *const host = ZKTPanelHostBase::newWindow();
+    host->setCurrentPanel(std::make_shared<ZKTStartupDialog>());
+    return host;
+}
+
+void ZKTAppDelegate::showLauncher()
+{
+    ZKTPanelHostBase *const host = ZKTPanelHostBase::findLauncher();
+    (host ? host : newLauncher())->bringToFront();
+}
+
+ZKTPanelHostBase *ZKTAppDelegate::newOrReusedWindow()
+{
+    ZKTPanelHostBase *const host = ZKTPanelHostBase::findLauncher();
+    if (!host)
+        return ZKTPanelHostBase::newWindow();
+    host->bringToFront();
+    return host;
+}
+
+void openLocations(const XStrList &locations, ZKTPanelHostBase *host)
+{
+    if (hasFolder(locations))
+        ZKTBatchConvertDialog::startIn(host, locations);
+    else
+        QXConvertContext::preConvertFrom(sourcesFromLocations(locations), host, host->currentPanel());
+}
+
+void openRipper(QWidget *parent, const XStrList &arguments, std::function<void()> started)
+{
+    runInBackground(parent, [=]() -> std::function<void()> {
+        const XStr problem = startRipper(findRipper(), arguments);
+        if (problem.IsEmpty())
+            return started;
+        return [parent, text = toQ(problem)] {
+            tell(parent, text.section("\n\n", 0, 0), text.section("\n\n", 1));
+        };
+    });
+}

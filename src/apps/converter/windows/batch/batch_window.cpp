@@ -1,0 +1,275 @@
+#include "apps/converter/windows/batch/batch_window.h"
+
+#include "apps/converter/windows/batch/file_list_dialog.h"
+#include "apps/converter/windows/batch/file_table.h"
+#include "apps/converter/windows/batch/filters_dialog.h"
+#include "apps/converter/windows/batch/folder_tree_view.h"
+#include "apps/converter/windows/batch/grabber_dialog.h"
+#include "apps/converter/windows/batch/no_files_message.h"
+#include "apps/converter/windows/batch/permissions_panel.h"
+#include "apps/converter/windows/batch/profile_box.h"
+#include "apps/converter/windows/commands.h"
+#include "apps/converter/windows/conversion/context.h"
+#include "apps/converter/windows/conversion/join_order_dialog.h"
+#include "core/files/files.h"
+#include "core/files/packages.h"
+#include "ui/models/desktop_services.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/help.h"
+#include "ui/toolkit/icons.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/theme.h"
+
+#include <QSplitter>
+
+static bool canSelect(const XStr &location)
+{
+    return IsFolder(location) && !isPackage(RemoveTrailingSlashes(location));
+}
+
+void ZKTBatchConvertDialog::startIn(ZKTPanelHostBase *host, const XStrList &locations)
+{
+    XStrList folders;
+    for (const XStr &location : locations)
+        if (canSelect(location))
+            folders.Add(location);
+    PanelPtr panel = std::make_shared<ZKTBatchConvertDialog>(folders);
+    if (QXProbePermissionsView::probeIfNeeded())
+        panel = std::make_shared<QXProbePermissionsView>(panel);
+    host->setCurrentPanel(panel);
+}
+
+ZKTBatchConvertDialog::ZKTBatchConvertDialog(const XStrList &folders) : folders_(session_), files_(session_)
+{
+    status_ = new Label({}, Tone::Secondary);
+    status_->setObjectName("status");
+    status_->setElideMode(Qt::ElideMiddle);
+    status_->setContentsMargins(scaled(Metrics::tableMargin), scaled(6), scaled(Metrics::tableMargin),
+                                scaled(7));
+    QVBoxLayout *const all = columnLayout(this, 0, 0);
+    all->addWidget(makeToolbar());
+    all->addWidget(makeLists(), 1);
+    all->addWidget(hairline());
+    all->addWidget(status_);
+
+    connect(&session_, &BatchSession::filterChanged, this, &ZKTBatchConvertDialog::refreshFilterButton);
+    connect(&session_, &BatchSession::selectionChanged, this, &ZKTBatchConvertDialog::refreshStatus);
+    connect(&files_, &FolderFilesModel::workingChanged, this, &ZKTBatchConvertDialog::refreshStatus);
+    connect(&files_, &FolderFilesModel::changedOnDisk, this,
+            [this] { folders_.refresh(tree_->currentIndex()); });
+    connect(&folders_, &FolderTreeModel::accessDenied, denied_, &QWidget::show);
+
+    for (int root = 0; root < folders_.rowCount(); ++root)
+        tree_->expand(folders_.index(root, 0));
+    if (folders.IsEmpty()) {
+        session_.loadStartingProfile();
+        showStartingFolder();
+    } else {
+        panelDrop(folders);
+    }
+    refreshStatus();
+}
+
+QWidget *ZKTBatchConvertDialog::makeToolbar()
+{
+    auto *const toolbar = new Toolbar;
+    const auto add = [&](auto *button, auto command) {
+        toolbar->row()->addWidget(button);
+        connect(button, &QAbstractButton::clicked, this, command);
+        return button;
+    };
+    add(primaryButton("convert", "&Convert"), [this] {
+        gather(Purpose::Convert);
+    })->setMinimumWidth(scaled(104));
+    add(toolButton("list", "&List", "list-ul"), [this] { gather(Purpose::List); });
+    add(toolButton("concatenate", "&Join", "link-45deg"), [this] { gather(Purpose::Join); });
+    toolbar->addSeparator();
+    filters_ = add(toolButton("filters", "F&ilters", "funnel"), [this] { editFilters(); });
+    add(toolButton("reset", "Re&set", "x-square"), [this] { reset(); });
+    add(toolButton("refresh", "&Refresh", "arrow-clockwise"), [this] {
+        refresh();
+    })->setShortcut(QKeySequence::Refresh);
+    toolbar->row()->addStretch();
+
+    profiles_ = new BatchProfileBox(session_);
+    Label *const label = buddyLabel("&Profile", profiles_);
+    label->setTone(Tone::Secondary);
+    toolbar->row()->addWidget(label);
+    toolbar->row()->addWidget(profiles_);
+    denied_ = add(iconButton("denied", "Some folders may not be read: what to do", "shield-lock"),
+                  [this] { showUserGuide(this, "permissions"); });
+    denied_->setIcon(icon("shield-lock", Tone::Warning));
+    denied_->hide();
+    toolbar->row()->addWidget(helpButton(panelHelpURL()));
+    return toolbar;
+}
+
+QWidget *ZKTBatchConvertDialog::makeLists()
+{
+    tree_ = new FolderTreeView(folders_);
+    connect(tree_, &FolderTreeView::folderChosen, &files_, &FolderFilesModel::setFolder);
+    connect(tree_, &FolderTreeView::uncheckAllRequested, this, &ZKTBatchConvertDialog::reset);
+    table_ = new FileTable(files_, FileTable::SelectionCommands::CheckAndUncheck, false, "Batch Converter");
+    table_->sortByColumn(FileListModel::NameColumn, Qt::AscendingOrder);
+    connect(table_, &FileTable::contextMenuOpening, this, &ZKTBatchConvertDialog::addFileCommands);
+
+    auto *const splitter = new QSplitter;
+    splitter->setChildrenCollapsible(false);
+    splitter->addWidget(tree_);
+    splitter->addWidget(table_);
+    splitter->setStretchFactor(1, 1);
+    splitter->setSizes({scaled(300), scaled(300)});
+    return splitter;
+}
+
+void ZKTBatchConvertDialog::showStartingFolder()
+{
+    const XStr fixed = BatchConverterOptions::load().startupFolder;
+    if (fixed.IsEmpty() || !showFolder(normalFolderPath(fixed)))
+        tree_->showRememberedFolder();
+}
+
+bool ZKTBatchConvertDialog::showFolder(const XStr &folder)
+{
+    const std::optional<BatchSession::Location> location = session_.locate(folder);
+    if (location)
+        folders_.locate(*location);
+    return location.has_value();
+}
+
+void ZKTBatchConvertDialog::addFileCommands(QMenu *menu, const QList<int> &rows)
+{
+    const XStrList files = table_->pathsAt(rows);
+    if (files.IsEmpty())
+        addCommand(menu, "folder2-open", "Show in File Manager", !files_.folder().IsEmpty(), this,
+                   [this] { openDocument(files_.folder()); });
+    else
+        addRevealCommand(menu, "Show in File Manager", files);
+    table_->addEditTagsCommand(menu, files);
+    addCommand(menu, "link-45deg", "Join Selected Files", files.Count() > 1, this,
+               [this, files] { join(files); });
+}
+
+void ZKTBatchConvertDialog::refreshFilterButton()
+{
+    const bool isActive = session_.filter().active();
+    filters_->setIcon(isActive ? icon("funnel-fill", Tone::Link) : icon("funnel"));
+    filters_->setFont(isActive ? boldFont() : QFont());
+    filters_->setToolTip(isActive ? "Some files are left out" : "");
+}
+
+void ZKTBatchConvertDialog::refreshStatus()
+{
+    status_->setText(files_.statusText());
+    table_->setEmptyMessage("music-note-beamed",
+                            files_.folder().IsEmpty()    ? "Check the folders to convert, or drop some here"
+                            : files_.isWorking()         ? "Looking for audio files..."
+                            : session_.filter().active() ? "No audio file in this folder passes the filters"
+                                                         : "No audio files in this folder itself");
+}
+
+void ZKTBatchConvertDialog::refresh()
+{
+    session_.refreshOptionsAndMounts();
+    tree_->refreshOpenFolders();
+    files_.refresh();
+}
+
+void ZKTBatchConvertDialog::reset()
+{
+    if (session_.selection().isEmpty())
+        return;
+    choose(this, "Clear All Selections?", {}, {"Yes", "No"}, [this](int choice) {
+        if (choice == 0)
+            session_.changeSelection([](BatchSelection &selection) { selection = {}; });
+    });
+}
+
+void ZKTBatchConvertDialog::editFilters()
+{
+    XStrList folders = session_.selection().checkedFolders();
+    if (folders.IsEmpty() && !files_.folder().IsEmpty())
+        folders.Add(files_.folder());
+    host()->setCurrentPanel(
+        std::make_shared<ZKTBatchConverterFiltersDialog>(session_, folders, shared_from_this()));
+}
+
+void ZKTBatchConvertDialog::gather(Purpose purpose)
+{
+    if (session_.selection().isEmpty())
+        return QXNoFilesSelectedMsg::runWithWindow(this);
+    host()->setCurrentPanel(std::make_shared<ZKTBatchFileListGrabberDialog>(
+        session_, purpose != Purpose::List, shared_from_this(),
+        [this, purpose](const GatheredFiles &found, const FileEntries &entries) {
+            onGathered(purpose, found, entries);
+        }));
+}
+
+void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &found,
+                                       const FileEntries &entries)
+{
+    const auto self = std::static_pointer_cast<ZKTBatchConvertDialog>(shared_from_this());
+    if (found.files.IsEmpty() && entries.empty()) {
+        host()->panelBacktraceTo(self);
+        if (found.unreadable.IsEmpty())
+            QXNoFilesSelectedMsg::runWithWindow(this);
+    } else if (purpose == Purpose::List) {
+        host()->setCurrentPanel(std::make_shared<ZKTBatchFileListDialog>(entries, self));
+    } else if (purpose == Purpose::Convert) {
+        QXConvertContext::preConvertFrom(sourcesFromLocations(found.files), host(), self);
+    } else if (found.files.Count() > 1) {
+        join(found.files);
+    } else {
+        host()->panelBacktraceTo(self);
+        QXNoFilesSelectedMsg::runWithWindow(this, "More than one file required for joining.");
+    }
+    if (!found.unreadable.IsEmpty()) {
+        constexpr int mostShown = 10;
+        denied_->show();
+        tell(host(), "Some checked folders could not be read, and are left out.",
+             toQ(found.unreadable).mid(0, mostShown).join('\n') +
+                 (found.unreadable.Count() > mostShown ? "\n..." : ""));
+    }
+}
+
+void ZKTBatchConvertDialog::join(const XStrList &files)
+{
+    host()->setCurrentPanel(std::make_shared<QXConcatenateOrderDialog>(files, shared_from_this()));
+}
+
+void ZKTBatchConvertDialog::saveProfile()
+{
+    profiles_->saveProfile();
+}
+
+QWidget *ZKTBatchConvertDialog::panelInitialFirstResponder()
+{
+    return tree_;
+}
+
+void ZKTBatchConvertDialog::panelBeforeBacktraceFrom(ZKTPanel *from)
+{
+    if (dynamic_cast<ZKTBatchConverterFiltersDialog *>(from))
+        saveProfile();
+    files_.setWatching(true);
+    refresh();
+}
+
+void ZKTBatchConvertDialog::panelWillClose()
+{
+    files_.setWatching(false);
+    tree_->rememberFolder();
+    saveProfile();
+}
+
+bool ZKTBatchConvertDialog::panelAcceptsDrop(const XStrList &locations) const
+{
+    return !locations.IsEmpty() && std::ranges::all_of(locations, canSelect);
+}
+
+void ZKTBatchConvertDialog::panelDrop(const XStrList &folders)
+{
+    showFolder(session_.selectFolders(folders));
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "apps/converter/state/batch/folder_files_model.h"
+#include "apps/converter/state/batch/folder_tree_model.h"
+#include "apps/converter/state/batch/gathering.h"
+#include "ui/toolkit/panel.h"
+
+class BatchProfileBox;
+class FileTable;
+class FolderTreeView;
+class Label;
+class QMenu;
+class QToolButton;
+
+// The batch converter: a tree of folders and the files of one of them, in which the user checks what is to be
+// converted, listed or joined.
+class ZKTBatchConvertDialog : public ZKTPanel
+{
+    Q_OBJECT
+
+public:
+    // The folders among the locations are checked. Without any, it starts with the user's profile.
+    static void startIn(ZKTPanelHostBase *host, const XStrList &locations = {});
+    explicit ZKTBatchConvertDialog(const XStrList &folders);
+
+    BatchSession &session() { return session_; }
+    const XStr &profileName() const { return session_.profileName(); }
+    void saveProfile();
+
+    QString panelName() const override { return "Batch Converter"; }
+    QString panelHelpURL() const override { return "batches"; }
+    QString panelSizeClass() const override { return "Batch Converter"; }
+    QSize panelMinSize() const override { return {600, 300}; }
+    QSize panelPreferredSize() const override { return {1080, 600}; }
+    bool panelIsRoot() const override { return true; }
+    bool panelAllowsOpenFileMenu() const override { return true; }
+    QWidget *panelInitialFirstResponder() override;
+    void panelBeforeBacktraceFrom(ZKTPanel *) override;
+    void panelWillClose() override;
+    bool panelAcceptsDrop(const XStrList &locations) const override;
+    void panelDrop(const XStrList &folders) override;   // checks them, and nothing else
+
+private:
+    enum class Purpose { List, Convert, Join };
+
+    QWidget *makeToolbar();
+    QWidget *makeLists();
+    void showStartingFolder();
+    bool showFolder(const XStr &folder);
+    void addFileCommands(QMenu *menu, const QList<int> &rows);
+    void refreshFilterButton();
+    void refreshStatus();
+
+    void refresh();
+    void reset();
+    void editFilters();
+    void gather(Purpose purpose);
+    void onGathered(Purpose purpose, const GatheredFiles &found, const FileEntries &entries);
+    void join(const XStrList &files);
+
+    BatchSession session_;
+    FolderTreeModel folders_;
+    FolderFilesModel files_;
+    BatchProfileBox *profiles_ = nullptr;
+    QToolButton *filters_ = nullptr;
+    QToolButton *denied_ = nullptr;
+    FolderTreeView *tree_ = nullptr;
+    FileTable *table_ = nullptr;
+    Label *status_ = nullptr;
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "apps/converter/state/batch/file_list_model.h"
+#include "ui/toolkit/panel.h"
+
+class FileTable;
+class Label;
+class QPushButton;
+class ZKTBatchConvertDialog;
+
+// All files that the batch converter would convert. Unchecking one here unchecks it there.
+class ZKTBatchFileListDialog : public ZKTPanel
+{
+    Q_OBJECT
+
+public:
+    ZKTBatchFileListDialog(FileEntries files, std::shared_ptr<ZKTBatchConvertDialog> owner);
+
+    QString panelName() const override { return "Audio Files Converting"; }
+    QString panelHelpURL() const override { return "batches"; }
+    QString panelSizeClass() const override { return "Batch Converter"; }
+    QSize panelMinSize() const override { return {500, 500}; }
+    bool panelSizeToHost() const override { return true; }
+    QWidget *panelInitialFirstResponder() override;
+    void panelWillClose() override;
+    void panelCancel() override;
+
+private:
+    void refreshStatus();
+    void convert();
+
+    const std::shared_ptr<ZKTBatchConvertDialog> owner_;
+    FileListModel model_;
+    FileTable *table_;
+    Label *status_;
+    QPushButton *convert_;
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "apps/converter/state/background_task.h"
+#include "apps/converter/state/batch/session.h"
+#include "ui/toolkit/panel.h"
+
+class CheckListView;
+class QComboBox;
+class QTabBar;
+class ValueListModel;
+
+// Chooses, field by field, which values the batch converter leaves out. The tag fields list what the files
+// below the given folders have.
+class ZKTBatchConverterFiltersDialog : public ZKTPanel
+{
+    Q_OBJECT
+
+public:
+    ZKTBatchConverterFiltersDialog(BatchSession &session, const XStrList &folders, PanelPtr owner);
+
+    QString panelName() const override { return "Filter"; }
+    QString panelHelpURL() const override { return "batches"; }
+    QString panelSizeClass() const override { return "Batch Converter"; }
+    bool panelSizeToHost() const override { return true; }
+    QWidget *panelInitialFirstResponder() override;
+    void panelCancel() override;
+
+private:
+    struct ListPane {
+        ValueListModel *values;
+        CheckListView *table;
+        bool isLoaded = false;
+    };
+
+    QWidget *makeListPane(const XStr &field);
+    QWidget *makeDatePane();
+    void showValues(const XStr &field, const std::map<QString, XStr> &keysByName);
+    void loadAudioTypes();
+    void loadTagValues(const XStrList &folders);
+    void apply();
+
+    const PanelPtr owner_;   // of the session
+    BatchSession &session_;
+    QTabBar *tabs_;
+    std::map<XStr, ListPane> panes_;
+    QComboBox *date_ = nullptr;
+    BackgroundTask scan_;
+};

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "ui/toolkit/item_delegate.h"
+
+// Paints the check box of a folder: a double tick with its subfolders, a tick without them, a dash for some
+// subfolders, a dot for some files.
+class FolderDelegate : public ItemDelegate
+{
+public:
+    using ItemDelegate::ItemDelegate;
+    void paint(QPainter *painter, const QStyleOptionViewItem &option,
+               const QModelIndex &index) const override;
+};

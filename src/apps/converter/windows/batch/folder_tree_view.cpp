@@ -1,0 +1,102 @@
+#include "apps/converter/windows/batch/folder_tree_view.h"
+
+#include "apps/converter/windows/batch/folder_delegate.h"
+#include "apps/converter/windows/commands.h"
+#include "ui/models/desktop_services.h"
+#include "ui/models/window_state.h"
+#include "ui/tageditor/edit_tags.h"
+
+#include <QContextMenuEvent>
+#include <QHeaderView>
+#include <QMenu>
+
+static const char *const LocationKey = "FileSelectorLocation";
+
+FolderTreeView::FolderTreeView(FolderTreeModel &model) : ZKTOutlineView("folders", "Folders"), model_(model)
+{
+    setModel(&model);
+    setItemDelegate(new FolderDelegate(this));
+    setHeaderHidden(true);
+    setUniformRowHeights(true);
+    setExpandsOnDoubleClick(false);   // a quick second click on a check box is its next state
+    viewport()->setBackgroundRole(QPalette::Window);
+    connect(&model, &FolderTreeModel::located, this, &FolderTreeView::reveal);
+    connect(this, &ZKTOutlineView::toggleItemCheckboxes, this, [this](const QModelIndexList &folders) {
+        for (const QModelIndex &folder : folders)
+            model_.cycleState(folder);
+    });
+}
+
+void FolderTreeView::showRememberedFolder()
+{
+    XStrList names;
+    for (const QVariant &name : ::windowState(LocationKey).toList())
+        names.Add(PathFromOS(name.toByteArray().toStdString()));
+    model_.locate(names);
+}
+
+void FolderTreeView::rememberFolder() const
+{
+    QVariantList names;
+    for (const XStr &name : model_.locationOf(currentIndex()))
+        names << QByteArray::fromStdString(PathToOS(name));
+    if (!names.isEmpty())
+        ::setWindowState(LocationKey, names);
+}
+
+void FolderTreeView::reveal(const QModelIndex &folder)
+{
+    for (QModelIndex above = folder; above.isValid(); above = above.parent())
+        expand(above);
+    setCurrentIndex(folder);
+    scrollTo(folder, PositionAtCenter);
+}
+
+void FolderTreeView::refreshOpenFolders(const QModelIndex &parent)
+{
+    for (int row = 0; row < model_.rowCount(parent); ++row) {
+        const QModelIndex folder = model_.index(row, 0, parent);
+        if (!parent.isValid() || isExpanded(folder) || folder == currentIndex()) {
+            model_.refresh(folder);
+            refreshOpenFolders(folder);
+        }
+    }
+}
+
+void FolderTreeView::currentChanged(const QModelIndex &current, const QModelIndex &previous)
+{
+    ZKTOutlineView::currentChanged(current, previous);
+    model_.refresh(current);
+    Q_EMIT folderChosen(model_.pathOf(current));
+}
+
+void FolderTreeView::mousePressEvent(QMouseEvent *event)
+{
+    const QPersistentModelIndex before = currentIndex();
+    ZKTOutlineView::mousePressEvent(event);
+    if (currentIndex() != before)
+        expand(currentIndex());
+}
+
+void FolderTreeView::contextMenuEvent(QContextMenuEvent *event)
+{
+    const QPersistentModelIndex folder =
+        event->reason() == QContextMenuEvent::Mouse ? indexAt(event->pos()) : currentIndex();
+    const XStr path = model_.pathOf(folder);
+    QMenu *const menu = newContextMenu(this);
+    const auto addState = [&](const char *iconName, const char *text, FolderState state) {
+        addCommand(menu, iconName, text, folder.isValid(), this,
+                   [this, folder, state] { model_.setState(folder, state); });
+    };
+    addState("check2-all", "Check with Subfolders", FolderState::Recursive);
+    addState("check2", "Check This Folder Only", FolderState::NonRecursive);
+    addState("square", "Uncheck", FolderState::Unchecked);
+    addCommand(menu, "x-square", "Uncheck All Folders", model_.hasChecks(), this,
+               [this] { Q_EMIT uncheckAllRequested(); });
+    menu->addSeparator();
+    addCommand(menu, "folder2-open", "Show in File Manager", !path.IsEmpty(), this,
+               [path] { openDocument(path); });
+    addCommand(menu, "tags", "Edit Tags", !path.IsEmpty(), this,
+               [path] { ZKTEditTags::beginWithFiles({path.c_str()}); });
+    menu->popup(event->globalPos());
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "apps/converter/state/batch/folder_tree_model.h"
+#include "ui/toolkit/table_view.h"
+
+// The batch converter's folders, with check boxes of five states.
+class FolderTreeView : public ZKTOutlineView
+{
+    Q_OBJECT
+
+public:
+    explicit FolderTreeView(FolderTreeModel &model);
+
+    void rememberFolder() const;
+    void showRememberedFolder();
+    void refreshOpenFolders(const QModelIndex &parent = {});
+
+Q_SIGNALS:
+    void folderChosen(const XStr &path);   // empty: none
+    void uncheckAllRequested();
+
+protected:
+    void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+
+private:
+    void reveal(const QModelIndex &folder);
+
+    FolderTreeModel &model_;
+};

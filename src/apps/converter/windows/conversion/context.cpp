@@ -1,0 +1,65 @@
+#include "apps/converter/windows/conversion/context.h"
+
+#include "apps/converter/windows/app_delegate.h"
+#include "apps/converter/windows/batch/batch_window.h"
+#include "apps/converter/windows/conversion/pre_convert_dialog.h"
+#include "apps/converter/windows/conversion/progress_dialog.h"
+#include "core/application.h"
+#include "core/files/paths.h"
+#include "ui/models/text.h"
+#include "ui/models/window_state.h"
+#include "ui/naming/file_name_check.h"
+#include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/panel_host.h"
+
+static const char *const SourceFolderKey = "SourceFolder";
+
+// Some file dialogs tell capitals from small letters.
+static QString audioFilesFilter()
+{
+    QStringList patterns;
+    for (const QXMediaFormatFilterEntry &format : QXMediaFormatFilter().formats)
+        patterns << "*" + toQ(format.extension.Lower()) << "*" + toQ(format.extension.Upper());
+    return "Audio Files (" + patterns.join(' ') + ")";
+}
+
+void QXConvertContext::startOpenFileDialog(ZKTPanelHostBase *parent)
+{
+    const std::string lastFolder = windowState(SourceFolderKey).toByteArray().toStdString();
+    const FileDialogOptions options = {
+        .title = "Choose Files to Convert",
+        .start = lastFolder.empty() ? GetKnownFolder(KnownFolder::Music) : PathFromOS(lastFolder),
+        .filters = {audioFilesFilter()},
+    };
+    chooseFiles(parent, options, [parent](const XStrList &files) {
+        if (files.IsEmpty())
+            return;
+        setWindowState(SourceFolderKey, QByteArray::fromStdString(PathToOS(GetParentFolder(files[0]))));
+        ZKTPanelHostBase *const host =
+            parent->isCurrentPanelLauncher() ? parent : ZKTAppDelegate::newOrReusedWindow();
+        preConvertFrom(sourcesFromLocations(files), host, host->currentPanel());
+    });
+}
+
+void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTPanelHostBase *host,
+                                      PanelPtr invoker)
+{
+    const auto *const batch = dynamic_cast<const ZKTBatchConvertDialog *>(host->rootPanel().get());
+    auto setup = std::make_unique<ConversionSetup>(std::move(sources), batch ? batch->profileName() : XStr());
+    host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
+}
+
+void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog)
+{
+    ZKTPanelHostBase *const host = dialog->host();
+    const auto onChecked = [host, dialog](const CheckedFileNames &names) {
+        confirmFileNames(names, host, [host, dialog, names](bool start) {
+            if (start)
+                host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(names->makeSpec()));
+            else
+                host->panelBacktraceTo(dialog);
+        });
+    };
+    host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(
+        setup.checkedSources(), setup.config.activeProfile()->multiEncoders(), onChecked));
+}

@@ -1,0 +1,73 @@
+#include "apps/converter/windows/conversion/file_list_dialog.h"
+
+#include "apps/converter/windows/check_list_view.h"
+#include "apps/converter/windows/commands.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/theme.h"
+
+#include <QDateTime>
+#include <QLocale>
+
+ZKTFileListDialog::ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner)
+    : owner_(std::move(owner)), model_(setup),
+      table_(new CheckListView("files", "Files to convert", model_,
+                               CheckListView::SelectionCommands::ToggleAndCheckOnly)),
+      count_(new Label), estimatedTotal_(new Label({}, Tone::Secondary))
+{
+    table_->editEnterToNextRow = true;
+    table_->setStretchColumn(RenameListModel::Destination);
+    table_->setColumnWidth(RenameListModel::Source, scaled(170));
+    table_->setColumnWidth(RenameListModel::Duration, scaled(150));
+    table_->setColumnWidth(RenameListModel::SourceType, scaled(100));
+    table_->setColumnWidth(RenameListModel::EstimatedSize, scaled(120));
+    connect(table_, &CheckListView::contextMenuOpening, this, &ZKTFileListDialog::addCommands);
+    connect(&model_, &RenameListModel::dataChanged, this, &ZKTFileListDialog::refreshTotals);
+
+    auto *const footer = new Footer(Metrics::tableMargin);
+    estimatedTotal_->setElideMode(Qt::ElideRight);
+    footer->addLeading(count_);
+    footer->addLeading(estimatedTotal_, 1);
+    addButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
+    addPrimaryButton(footer, "accept", "&OK", [this] {
+        table_->commitEdit();
+        model_.apply();
+        host()->panelBacktraceTo(owner_);
+    });
+
+    QVBoxLayout *const all = columnLayout(this, 0, 0);
+    all->addWidget(hairline());
+    all->addWidget(table_, 1);
+    all->addWidget(footer);
+    refreshTotals();
+}
+
+QWidget *ZKTFileListDialog::panelInitialFirstResponder()
+{
+    return table_;
+}
+
+void ZKTFileListDialog::panelCancel()
+{
+    host()->panelBacktraceTo(owner_);
+}
+
+void ZKTFileListDialog::addCommands(QMenu *menu, const QList<int> &rows)
+{
+    addCommand(menu, {}, "Append Date and Time to All Destinations", model_.canRenameAll(), this, [this] {
+        model_.appendToDestinations(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
+    });
+    XStrList sources;
+    for (const int row : rows)
+        sources.Add(model_.sourceAt(row));
+    addRevealCommand(
+        menu, rows.size() > 1 ? "Reveal Source Files in File Manager" : "Reveal Source File in File Manager",
+        sources);
+}
+
+void ZKTFileListDialog::refreshTotals()
+{
+    count_->setText(model_.countText());
+    estimatedTotal_->setText(model_.estimatedTotalText());
+}

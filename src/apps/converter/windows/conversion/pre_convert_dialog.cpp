@@ -1,0 +1,233 @@
+#include "apps/converter/windows/conversion/pre_convert_dialog.h"
+
+#include "apps/converter/windows/commands.h"
+#include "apps/converter/windows/conversion/context.h"
+#include "apps/converter/windows/conversion/file_list_dialog.h"
+#include "apps/converter/windows/conversion/profile_picker.h"
+#include "core/application.h"
+#include "core/files/files.h"
+#include "ui/models/text.h"
+#include "ui/naming/output_location_picker.h"
+#include "ui/pages/effect_list_pane.h"
+#include "ui/pages/encoder_page_host.h"
+#include "ui/panels/profile_sheets.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/theme.h"
+
+#include <QScrollArea>
+
+ZKTPreConvertDialog::ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup, PanelPtr invoker)
+    : setup_(std::move(setup)), invoker_(std::move(invoker))
+{
+    QVBoxLayout *const all = columnLayout(this, 0, 0);
+    all->addLayout(makeHeading());
+    all->addWidget(scrollArea(makeSettings()), 1);
+
+    QVBoxLayout *const destination = columnLayout();
+    const int margin = scaled(Metrics::pageMargin);
+    destination->setContentsMargins(margin, scaled(Metrics::groupGap), margin, margin);
+    location_ = new ZKTOutputLocationPickerV2;
+    Label *const heading = buddyLabel("&Output Location", location_);
+    heading->setFont(boldFont());
+    destination->addWidget(heading);
+    destination->addWidget(location_);
+    all->addLayout(destination);
+    connect(location_, &ZKTOutputLocationPickerV2::changed, this, [this] {
+        setup_->output().fileNaming = location_->fileNaming();
+        outputChanged(true);
+    });
+
+    all->addWidget(makeFooter());
+    showProfile();
+    refreshFileCount();
+}
+
+QLayout *ZKTPreConvertDialog::makeHeading()
+{
+    picker_ = new ProfilePicker(setup_->config);
+    connect(picker_, &ProfilePicker::profileChosen, this, &ZKTPreConvertDialog::chooseProfile);
+    connect(picker_, &ProfilePicker::createRequested, this, &ZKTPreConvertDialog::createProfile);
+    connect(picker_, &ProfilePicker::deleteRequested, this, &ZKTPreConvertDialog::deleteProfile);
+    Label *const title = buddyLabel("Convert &to", picker_);
+    title->setFont(titleFont());
+
+    listFiles_ = pushButton("listFiles", {}, "music-note-list");
+    listFiles_->setToolTip("List & Rename Files");
+    connect(listFiles_, &QPushButton::clicked, this, [this] {
+        host()->setCurrentPanel(std::make_shared<ZKTFileListDialog>(*setup_, shared_from_this()));
+    });
+
+    QHBoxLayout *const row = rowLayout(nullptr, 0, Metrics::groupGap);
+    const int margin = scaled(Metrics::pageMargin);
+    row->setContentsMargins(margin, scaled(Metrics::groupGap), margin, scaled(12));
+    row->addWidget(title);
+    row->addWidget(picker_);
+    row->addStretch();
+    row->addWidget(listFiles_);
+    return row;
+}
+
+QWidget *ZKTPreConvertDialog::makeSettings()
+{
+    encoderPage_ = new EncoderPageHost;
+    connect(encoderPage_, &EncoderPageHost::optionsChanged, this, [this](const XStr &options) {
+        setup_->output().encoderArgsV2.strArgs = options;
+        outputChanged(setup_->output().fileNaming.usesEncoderInfo());
+    });
+    effects_ = new ZKTDSPListPane;
+    connect(effects_, &ZKTDSPListPane::changed, this, [this] {
+        setup_->output().dspEffects = effects_->dspEffects();
+        outputChanged(true);
+    });
+    auto *const settings = new QWidget;
+    QVBoxLayout *const column = columnLayout(settings, 0, Metrics::groupGap);
+    column->setContentsMargins(scaled(Metrics::pageMargin), 0, scaled(Metrics::pageMargin), 0);
+    column->addWidget(encoderPage_);
+    column->addWidget(effects_, 1);
+    return settings;
+}
+
+QWidget *ZKTPreConvertDialog::makeFooter()
+{
+    auto *const footer = new Footer;
+    footer->addLeading(helpButton(panelHelpURL()));
+    addButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
+    convert_ = addPrimaryButton(footer, "convert", "&Convert", [this] { convert(); });
+    return footer;
+}
+
+QWidget *ZKTPreConvertDialog::panelInitialFirstResponder()
+{
+    return picker_;
+}
+
+void ZKTPreConvertDialog::showProfile()
+{
+    ZKTMultiEncEntry &output = setup_->output();
+    location_->setEncoder(output.encoderDesc());
+    location_->setFileNaming(output.fileNaming);
+    output.fileNaming = location_->fileNaming();
+    encoderPage_->setEncoder(output.encoder, output.encoderArgsV2.strArgs);
+    output.encoderArgsV2.strArgs = encoderPage_->options();
+    effects_->setDspEffects(output.dspEffects);
+    effects_->onHostEncoder(output.encoderDesc());
+    outputChanged(false);
+}
+
+void ZKTPreConvertDialog::outputChanged(bool changesNames)
+{
+    ZKTMultiEncEntry &output = setup_->output();
+    output.tellNaming();
+    location_->setNamingDialogContext({
+        .encoder = output.encoder,
+        .encoderSettings = output.encoderArgsV2.strArgs,
+        .dspEffectsString = WriteDSPChain(output.dspEffects),
+        .exampleURL = setup_->entries.empty() ? XStr() : setup_->entries.front().source2.urlPerceived,
+    });
+    if (changesNames)
+        setup_->forgetTypedDestinations();
+}
+
+void ZKTPreConvertDialog::refreshFileCount()
+{
+    const size_t count = setup_->checkedCount();
+    convert_->setEnabled(count > 0);
+    QString action =
+        setup_->entries.empty() ? QString() : toQ(setup_->entries.front().source2.specialActionDesc);
+    if (!action.isEmpty())
+        listFiles_->setText(action.replace(0, 1, action[0].toUpper()));
+    else
+        listFiles_->setText(count == 0 ? "No files" : count == 1 ? "1 file" : QString("%1 files").arg(count));
+}
+
+void ZKTPreConvertDialog::saveProfile()
+{
+    if (QWidget *const edited = focusWidget(); edited && edited != picker_)
+        edited->clearFocus();   // ends what is being typed
+    if (!setup_->config.activeProfile()->saveProfile() || !location_->saveToRecentList())
+        AlertUser(L"The settings could not be saved: " + GetLastErrorText());
+}
+
+void ZKTPreConvertDialog::chooseProfile(const XStr &name)
+{
+    saveProfile();
+    setup_->config.setActiveProfileName(name);
+    showProfile();
+}
+
+void ZKTPreConvertDialog::createProfile()
+{
+    picker_->refresh();
+    const XStr encoder = setup_->output().encoder;
+    XStrList taken{ProfilePicker::CreateTitle, ProfilePicker::DeleteTitle};
+    for (const QXEncoderDesc *other : QXEncoderDesc::listEncoders())
+        taken.Add(other->name);
+    for (const auto &profile : setup_->config.userProfiles())
+        if (profile->output.encoder == encoder)
+            taken.Add(profile->userProfileName());
+    auto *const sheet = new ZKTCreateProfile(encoder, taken);
+    runSheet(sheet, this, [this, sheet, encoder](int accepted) {
+        if (const ZKTProfile *const profile =
+                accepted ? setup_->config.newUserProfile(sheet->profileName(), encoder) : nullptr) {
+            chooseProfile(profile->profileName);
+            saveProfile();
+            picker_->refresh();
+        }
+    });
+}
+
+void ZKTPreConvertDialog::deleteProfile()
+{
+    picker_->refresh();
+    ZKTConfig &config = setup_->config;
+    if (!config.activeProfile()->isUserProfile())
+        return;
+    choose(this, "Delete profile '" + toQ(config.activeProfileName()) + "' ?", {}, {"Yes", "No"},
+           [&](int choice) {
+               if (choice != 0)
+                   return;
+               if (!config.deleteProfile(*config.activeProfile()))
+                   return tell(this, "The profile could not be deleted.", toQ(GetLastErrorText()));
+               config.setActiveProfileName(ZKTProfile::defaultProfileName);
+               picker_->refresh();
+               showProfile();
+           });
+}
+
+// Reaching the destination may mean mounting its volume, so that is not done here.
+void ZKTPreConvertDialog::convert()
+{
+    convert_->setFocus();   // ends what is being typed
+    const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
+    if (!encoder || !encoderPage_->validate())
+        return;
+    const ZKTFileNaming &naming = setup_->output().fileNaming;
+    if (!encoder->outputsFiles || naming.fileNamingType == ZKTFileNaming::SameFolder || !naming.destination)
+        return QXConvertContext::preConvertDone(*setup_, shared_from_this());
+
+    destinationCheck_.start(
+        [this, destination = *naming.destination](const BackgroundTask::Post &post) mutable {
+            post([this, isReachable = destination.resolveAndMount(), name = toQ(destination.friendlyName())] {
+                if (isReachable)
+                    return QXConvertContext::preConvertDone(*setup_, shared_from_this());
+                tell(this, "Could not access destination folder:\n" + name,
+                     "If it is a network share, please make sure it is accessible.");
+            });
+        });
+}
+
+void ZKTPreConvertDialog::panelWillClose()
+{
+    destinationCheck_.cancel();
+    saveProfile();
+}
+
+void ZKTPreConvertDialog::panelCancel()
+{
+    if (invoker_)
+        host()->panelBacktraceTo(invoker_);
+    else
+        host()->close();
+}

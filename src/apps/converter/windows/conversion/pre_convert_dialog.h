@@ -1,0 +1,55 @@
+#pragma once
+
+#include "apps/converter/state/background_task.h"
+#include "apps/converter/state/conversion/setup.h"
+#include "ui/toolkit/panel.h"
+
+class EncoderPageHost;
+class ProfilePicker;
+class QPushButton;
+class ZKTDSPListPane;
+class ZKTOutputLocationPickerV2;
+
+// Sets up one conversion: the format with its settings, the effects and the destination. It edits the active
+// profile, which is saved whenever it is left.
+class ZKTPreConvertDialog : public ZKTPanel
+{
+    Q_OBJECT
+
+public:
+    ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup, PanelPtr invoker);
+
+    QString panelHelpURL() const override { return "converting"; }
+    QString panelSizeClass() const override { return "Converter Setup"; }
+    QSize panelMinSize() const override { return {680, 460}; }
+    QSize panelPreferredSize() const override { return {760, 600}; }
+    bool panelAllowsOpenFileMenu() const override { return true; }
+    QWidget *panelInitialFirstResponder() override;
+    void panelBeforeBacktraceFrom(ZKTPanel *) override { refreshFileCount(); }
+    void panelWillClose() override;
+    void panelCancel() override;
+
+private:
+    QLayout *makeHeading();
+    QWidget *makeSettings();
+    QWidget *makeFooter();
+
+    void showProfile();
+    void saveProfile();
+    void chooseProfile(const XStr &name);
+    void createProfile();
+    void deleteProfile();
+    void outputChanged(bool changesNames);
+    void refreshFileCount();
+    void convert();
+
+    const std::unique_ptr<ConversionSetup> setup_;
+    const PanelPtr invoker_;
+    ProfilePicker *picker_ = nullptr;
+    QPushButton *listFiles_ = nullptr;
+    EncoderPageHost *encoderPage_ = nullptr;
+    ZKTDSPListPane *effects_ = nullptr;
+    ZKTOutputLocationPickerV2 *location_ = nullptr;
+    QPushButton *convert_ = nullptr;
+    BackgroundTask destinationCheck_;
+};

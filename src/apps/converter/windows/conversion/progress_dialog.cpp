@@ -1,0 +1,296 @@
+#include "apps/converter/windows/conversion/progress_dialog.h"
+
+#include "apps/converter/state/conversion/progress_texts.h"
+#include "apps/converter/windows/commands.h"
+#include "apps/converter/windows/conversion/context.h"
+#include "apps/converter/windows/conversion/encoder_list.h"
+#include "core/application.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+#include "ui/pages/logos.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/sheets.h"
+#include "ui/toolkit/theme.h"
+
+#include <QActionGroup>
+#include <QDialogButtonBox>
+#include <QMenu>
+#include <QProgressBar>
+
+namespace
+{
+
+constexpr int RefreshIntervalMs = 125;
+constexpr const wchar_t *ShowInfoLogSetting = L"dZKTShowInfoLog";
+constexpr const wchar_t *SkipFinishedSetting = L"zKTSkipedFinish";
+
+struct AfterConversion {
+    const char *title;
+    std::optional<PowerAction> action;
+};
+constexpr AfterConversion AfterConversions[] = {
+    {"Do Nothing", std::nullopt},     {"Shut Down", PowerAction::ShutDown}, {"Sleep", PowerAction::Sleep},
+    {"Log Out", PowerAction::LogOut}, {"Restart", PowerAction::Restart},
+};
+
+void addChoice(QMenu *menu, const QString &title, bool isChosen, QObject *receiver,
+               std::function<void()> choose)
+{
+    QActionGroup *group = menu->findChild<QActionGroup *>();
+    QAction *const action = addCommand(menu, {}, title, true, receiver, std::move(choose));
+    action->setCheckable(true);
+    action->setChecked(isChosen);
+    action->setActionGroup(group ? group : new QActionGroup(menu));
+}
+
+void addSwitch(QMenu *menu, const QString &title, const wchar_t *setting)
+{
+    const bool isOn = XRegistry::GetDWORD(setting) != 0;
+    QAction *const action =
+        addCommand(menu, {}, title, true, menu, [=] { XRegistry::SetDWORD(!isOn, setting); });
+    action->setCheckable(true);
+    action->setChecked(isOn);
+}
+
+int heightForEncoders(size_t count)
+{
+    return static_cast<int>(std::clamp<size_t>(count, 1, 8)) * EncoderList::RowHeight + 214;
+}
+
+}   // namespace
+
+ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec)
+    : numFiles_(spec.entries.size()), encoderNames_(spec.encoderNames()),
+      run_(std::make_unique<ConversionRun>(std::move(spec))),
+      encoderSlots_(run_->GetProgress().Encoders.size()), encoderCount_(encoderSlots_)
+{
+    clock_.start();
+    QVBoxLayout *const page = columnLayout(nullptr, Metrics::pageMargin, Metrics::groupGap);
+    page->setContentsMargins(page->contentsMargins() - QMargins(0, scaled(Metrics::gap), 0, 0));
+    page->addLayout(makeSummary());
+    page->addWidget(encoders_ = new EncoderList(encoderSlots_), 1);
+    QVBoxLayout *const all = columnLayout(this, 0, 0);
+    all->addLayout(page, 1);
+    all->addWidget(makeFooter());
+
+    connect(&refreshTimer_, &QTimer::timeout, this, [this] {
+        refresh();
+        if (isDone_)
+            onAllDone();
+    });
+    refreshTimer_.start(RefreshIntervalMs);
+    refresh();
+}
+
+QLayout *ZKTProgressDialog::makeSummary()
+{
+    main_ = titleLabel();
+    main_->setObjectName("summary");
+    main_->setElideMode(Qt::ElideRight);
+    main_->setMinimumHeight(scaled(28));
+    QHBoxLayout *const heading = rowLayout(nullptr, 0, 10);
+    heading->addWidget(main_);
+    heading->addLayout(logos_ = rowLayout(nullptr, 0, 4));
+    heading->addStretch();
+
+    QHBoxLayout *const times = rowLayout();
+    const auto addTime = [&](Tone tone, Qt::Alignment alignment) {
+        auto *const label = new Label({}, tone);
+        label->setAlignment(alignment);
+        times->addWidget(label, 1);
+        return label;
+    };
+    elapsed_ = addTime(Tone::Secondary, Qt::AlignLeft);
+    speed_ = addTime(Tone::Secondary, Qt::AlignHCenter);
+    left_ = addTime(Tone::Normal, Qt::AlignRight);
+    left_->setFont(boldFont());
+
+    QVBoxLayout *const summary = columnLayout(nullptr, 0, 12);
+    summary->addLayout(heading);
+    summary->addWidget(bar_ = progressBar("progress", "Progress of the conversion"));
+    summary->addLayout(times);
+    return summary;
+}
+
+QWidget *ZKTProgressDialog::makeFooter()
+{
+    auto *const footer = new Footer;
+    QPushButton *const options = pushButton("options", "&Options");
+    auto *const menu = new QMenu(options);
+    options->setMenu(menu);
+    connect(menu, &QMenu::aboutToShow, this, [this, menu] { fillOptionsMenu(menu); });
+    footer->addLeading(options);
+    pause_ = pushButton("pause", "&Pause");
+    footer->buttons()->addButton(pause_, QDialogButtonBox::ActionRole);
+    connect(pause_, &QPushButton::clicked, this, &ZKTProgressDialog::togglePause);
+    cancel_ = addButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
+    return footer;
+}
+
+void ZKTProgressDialog::fillOptionsMenu(QMenu *menu)
+{
+    qDeleteAll(menu->findChildren<QMenu *>(Qt::FindDirectChildrenOnly));
+    menu->clear();
+    QMenu *const encoding = menu->addMenu("&Encoding");
+    for (size_t count = 1; count <= encoderSlots_; ++count)
+        addChoice(encoding, count == 1 ? "Using 1 Encoder" : QString("Using %1 Encoders").arg(count),
+                  count == encoderCount_, this, [this, count] { setEncoderCount(count); });
+    QMenu *const after = menu->addMenu("&After Conversion");
+    for (const AfterConversion &choice : AfterConversions)
+        addChoice(after, choice.title, choice.action == afterConversion_, this,
+                  [this, choice] { afterConversion_ = choice.action; });
+    encoding->setEnabled(!isDone_);
+    after->setEnabled(!isDone_);
+    menu->addSeparator();
+    addSwitch(menu, "&Skip the Finished Page", SkipFinishedSetting);
+    addSwitch(menu, "Show the &Information Log When Finished", ShowInfoLogSetting);
+    addCommand(menu, {}, "Show Conversion &Log", !log_.isEmpty(), this, [this] { showLog(true); });
+}
+
+QString ZKTProgressDialog::panelName() const
+{
+    return isDone_ ? "[Finished] " + toQ(GetAppName()) : QString();
+}
+
+QSize ZKTProgressDialog::panelPreferredSize() const
+{
+    return {680, heightForEncoders(encoderCount_)};
+}
+
+QWidget *ZKTProgressDialog::panelInitialFirstResponder()
+{
+    return pause_;
+}
+
+void ZKTProgressDialog::setEncoderCount(size_t count)
+{
+    if (!run_)
+        return;
+    const int missing = scaled(heightForEncoders(count)) - height();
+    if (count > encoderCount_ && missing > 0)
+        window()->resize(window()->size() + QSize(0, missing));
+    encoderCount_ = count;
+    run_->SetEncoderCount(count);
+}
+
+void ZKTProgressDialog::togglePause()
+{
+    if (!run_)
+        return;
+    isPaused_ = !isPaused_;
+    run_->SetPause(isPaused_);
+    pause_->setText(isPaused_ ? "&Resume" : "&Pause");
+}
+
+// In the end the texts are about the whole run, whatever its last pass did.
+void ZKTProgressDialog::refresh()
+{
+    ConversionRun::Progress progress = run_->GetProgress();
+    isDone_ = progress.At == ConversionRun::Stage::Done;
+    if (isDone_) {
+        progress.Files = numFiles_;
+        progress.EncoderNames = encoderNames_;
+        progress.Ratio = 1;
+    }
+    if (progress.At == ConversionRun::Stage::Finishing)
+        progress.EncoderNames.Clear();
+    const ProgressTexts texts(progress, clock_.elapsed());
+    main_->setText(texts.main);
+    showLogos(progress.EncoderNames);
+    elapsed_->setText(texts.elapsed);
+    left_->setText(texts.left);
+    if (progress.Pass == 0 || speed_->text().isEmpty())
+        speed_->setText(texts.speed);
+    bar_->setValue(qRound(progress.Ratio * 100));
+    dockProgress_.showProgress(bar_->value() / 100.0, isPaused_);
+    encoders_->showEncoders(progress.Encoders);
+}
+
+void ZKTProgressDialog::showLogos(const XStrList &encoderNames)
+{
+    if (std::exchange(shownLogos_, encoderNames) == encoderNames)
+        return;
+    while (QLayoutItem *const item = logos_->itemAt(0))
+        delete item->widget();
+    for (const XStr &name : encoderNames)
+        if (const QIcon logo = codecLogo(name); !logo.isNull())
+            logos_->addWidget(new IconLabel(logo, 28));
+}
+
+void ZKTProgressDialog::onAllDone()
+{
+    log_.addLogs(run_->GetLogs());
+    endRun();
+    cancel_->setText("&Finish");
+    cancel_->setFocus();
+    pause_->setEnabled(false);
+    host()->panelNameChanged();
+    if (afterConversion_)
+        runAfterConversion();
+    else
+        showResult();
+}
+
+void ZKTProgressDialog::runAfterConversion()
+{
+    const PowerAction action = *afterConversion_;
+    const QString notDone =
+        QString("\"%1\" was not carried out.")
+            .arg(std::ranges::find(AfterConversions, afterConversion_, &AfterConversion::action)->title);
+    if (ZKTPanelHostBase::isAnyWorking())
+        return tell(this, notDone, "Another window is still working.", [this] { showResult(); });
+    requestPowerAction(action, this, [this, action, notDone](bool done) {
+        if (!done)
+            tell(this, notDone, "The system refused, or could not be reached.", [this] { showResult(); });
+        else if (action == PowerAction::Sleep)
+            showResult();
+    });
+}
+
+void ZKTProgressDialog::showResult()
+{
+    postNotification(toQ(GetAppName()), completionText(numFiles_, log_.errors.size()));
+    if (!isShown())
+        return;
+    const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0;
+    if (!log_.errors.empty() || (showsInfos && !log_.infos.empty()))
+        showLog(showsInfos);
+    else if (XRegistry::GetDWORD(SkipFinishedSetting))
+        host()->conversionAllDone();
+}
+
+void ZKTProgressDialog::showLog(bool withInfos)
+{
+    ZKTStatusLogContext context = log_;
+    if (!withInfos)
+        context.infos.clear();
+    context.reconvert = [](std::vector<QXConvertSource> failed, const PanelPtr &log) {
+        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log);
+    };
+    host()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(context)));
+}
+
+bool ZKTProgressDialog::isShown() const
+{
+    return host() && host()->currentPanel().get() == this;
+}
+
+void ZKTProgressDialog::panelCancel()
+{
+    endRun();
+    host()->conversionAllDone();
+}
+
+// Workers take a moment to leave everything in order, which is waited for elsewhere.
+void ZKTProgressDialog::endRun()
+{
+    if (!run_)
+        return;
+    refreshTimer_.stop();
+    dockProgress_.invalidate();
+    preventSleep_.clear();
+    run_->Cancel();
+    runInBackground(
+        [run = std::make_shared<std::unique_ptr<ConversionRun>>(std::move(run_))] { run->reset(); });
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "conversion/run.h"
+#include "ui/models/desktop_services.h"
+#include "ui/panels/status_log.h"
+
+#include <QElapsedTimer>
+#include <QTimer>
+
+class EncoderList;
+class Label;
+class QHBoxLayout;
+class QMenu;
+class QProgressBar;
+
+// Shows a running conversion, from the moment it is made, and does what the user wanted done after it.
+// Leaving the panel cancels what still runs.
+class ZKTProgressDialog : public ZKTPanel
+{
+    Q_OBJECT
+
+public:
+    explicit ZKTProgressDialog(QXConversionSpec spec);
+    ~ZKTProgressDialog() override { endRun(); }
+
+    QString panelName() const override;
+    QString panelHelpURL() const override { return "converting"; }
+    QSize panelPreferredSize() const override;
+    bool panelIsWorking() const override { return run_ != nullptr; }
+    QWidget *panelInitialFirstResponder() override;
+    void panelWillClose() override { endRun(); }
+    void panelCancel() override;
+
+private:
+    QLayout *makeSummary();
+    QWidget *makeFooter();
+    void fillOptionsMenu(QMenu *menu);
+    void setEncoderCount(size_t count);
+    void togglePause();
+
+    void refresh();
+    void showLogos(const XStrList &encoderNames);
+    void onAllDone();
+    void runAfterConversion();
+    void showResult();
+    void showLog(bool withInfos);
+    bool isShown() const;
+    void endRun();
+
+    const size_t numFiles_;
+    const XStrList encoderNames_;
+    std::unique_ptr<ConversionRun> run_;   // until it is done or cancelled
+    const size_t encoderSlots_;
+    size_t encoderCount_;
+    bool isPaused_ = false;
+    bool isDone_ = false;
+    std::optional<PowerAction> afterConversion_;
+    ZKTStatusLogContext log_;
+
+    QElapsedTimer clock_;
+    QTimer refreshTimer_;
+    ZKTPreventSleep preventSleep_;
+    KLDockProgress dockProgress_;
+
+    Label *main_ = nullptr, *elapsed_ = nullptr, *speed_ = nullptr, *left_ = nullptr;
+    QHBoxLayout *logos_ = nullptr;
+    XStrList shownLogos_;
+    QProgressBar *bar_ = nullptr;
+    EncoderList *encoders_ = nullptr;
+    QPushButton *pause_ = nullptr, *cancel_ = nullptr;
+};

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QAbstractButton>
+
+// A large button of the launcher: a logo over a title and a line that says what it is for.
+class QXLauncherApp : public QAbstractButton
+{
+public:
+    QXLauncherApp(const char *name, const QString &title, const QString &subTitle, const QIcon &logo);
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+
+private:
+    QString subTitle_;
+};

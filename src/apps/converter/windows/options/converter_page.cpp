@@ -1,0 +1,142 @@
+#include "apps/converter/windows/options/converter_page.h"
+
+#include "apps/converter/windows/options/hidden_encoders.h"
+#include "core/settings/settings.h"
+#include "ui/naming/replacement_dialog.h"
+#include "ui/naming/saved_namings_dialog.h"
+#include "ui/pages/form.h"
+#include "ui/pages/tables/stored_settings.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/theme.h"
+
+namespace
+{
+
+constexpr const wchar_t *ResamplerSetting = L"GlobalResampler";
+constexpr const wchar_t *TempFolder = L"QxTempFileLocation";
+constexpr const wchar_t *KaiserElement = L"--srcmethod=\"kaiser\"";
+constexpr size_t KaiserQualities = 5;   // the first ones
+
+Choices qualities(size_t count = SIZE_MAX)
+{
+    Choices all = {
+        {L"Insane (best, slow)", L"insane"},
+        {L"High", L"high"},
+        {L"Default", L""},
+        {L"Standard", L"standard"},
+        {L"Fast (lower quality)", L"fast"},
+        {L"Maximum Bandwidth", L"max bandwidth"},
+        {L"Minimum Phase", L"min phase"},
+        {L"Maximum Bandwidth, Minimum Phase", L"max bandwidth, min phase"},
+    };
+    all.resize(std::min(count, all.size()));
+    return all;
+}
+
+XStr qualityElement(const Value &quality)
+{
+    return L"--srcquality=\"" + quality.text() + L"\"";
+}
+
+// Each resampler has a list of its own. Both show the same quality, or the default where Kaiser lacks it.
+void matchQualities(Values &values, std::wstring_view changed)
+{
+    if (changed == L"kaiserQuality")
+        values.set(L"quality", values[L"kaiserQuality"]);
+    const Choices shared = qualities(KaiserQualities);
+    const bool isShared = std::ranges::find(shared, values[L"quality"], &Choice::value) != shared.end();
+    values.set(L"kaiserQuality", isShared ? values[L"quality"] : L"");
+    if (values[L"resampler"].isOn())
+        values.set(L"quality", values[L"kaiserQuality"]);
+}
+
+Field heading(const wchar_t *title)
+{
+    return {{}, Kind::Group, Store::None, title};
+}
+
+Field unit(const wchar_t *setting, const wchar_t *label, Choices choices)
+{
+    return {L"Ref\\" + XStr(setting), Kind::Popup, Store::Number, label, 0, std::move(choices)};
+}
+
+PageTable converterTable()
+{
+    std::vector<Field> fields = {
+        heading(L"Converting"),
+        {L"zKTAllowProfiles", Kind::Check, Store::Flag, L"Enable converter profiles", 0},
+        {L"zKTNoPreCache", Kind::Check, Store::NotFlag, L"Read each source ahead", 1},
+        {L"DSPProcessTail", Kind::Check, Store::Flag, L"Let the tail of plug-in effects ring out", 0},
+        heading(L"Tags of Converted Files"),
+        {L"zKTNoDropRPGainTags", Kind::Check, Store::NotFlag, L"Drop the source's ReplayGain tags", 1},
+        {L"zKTNoTagDropSpaces", Kind::Check, Store::NotFlag, L"Drop spaces at the ends of tags", 1},
+        {L"zKTNoUpdateEncoderTags", Kind::Check, Store::NotFlag, L"Update source and encoder tags", 1},
+        heading(L"Units"),
+        unit(L"UnitsTime", L"Time",
+             indexedChoices({L"3 minutes 42 seconds", L"3:42", L"00:03:42", L"00:03:42.000"})),
+        unit(L"UnitsFileSize", L"File size", {{L"Automatic", 0}, {L"Kilobytes", 2}, {L"Bytes", 3}}),
+        unit(L"UnitsChannels", L"Channels", indexedChoices({L"2  'stereo'", L"2", L"Stereo"})),
+        unit(L"UnitsBitRate", L"Bit rate", indexedChoices({L"kbps, with hints", L"kbps", L"bps"})),
+        unit(L"UnitsFreq", L"Sample rate", indexedChoices({L"kHz", L"Hz"})),
+        {L"Ref\\zKTNoCDDvdDatHelper", Kind::Check, Store::NotFlag, L"Append (CD), (DVD) and (DAT) hints", 1},
+        heading(L"Resampling and Temporary Files"),
+        {L"resampler", Kind::Popup, Store::None, L"Resampler", 0, indexedChoices({L"DFT", L"Kaiser"})},
+        Field{L"quality", Kind::Popup, Store::None, L"Quality", L"", qualities()}.shownWhen(L"resampler",
+                                                                                            {0}),
+        Field{L"kaiserQuality", Kind::Popup, Store::None, L"Quality", L"", qualities(KaiserQualities)}
+            .shownWhen(L"resampler"),
+        Field{TempFolder, Kind::Folder, Store::Text, L"Temporary folder"}.withHint(L"(system default)"),
+        {L"revertTempFolder", Kind::Button, Store::None, L"Use the System Default"},
+    };
+    return {.name = L"Converter", .fields = std::move(fields), .changed = matchQualities};
+}
+
+void readResampler(Values &values)
+{
+    const XStr stored = XRegistry::GetString(ResamplerSetting);
+    values.set(L"resampler", stored.Contains(KaiserElement));
+    for (const Choice &quality : qualities())
+        if (stored.Contains(qualityElement(quality.value)))
+            values.set(L"quality", quality.value);
+    matchQualities(values, {});
+}
+
+}   // namespace
+
+ZKTConfigPanelConverter::ZKTConfigPanelConverter() : form_(new Form(converterTable()))
+{
+    Values values = readSettings(form_->table());
+    readResampler(values);
+    form_->setGroupColumns(2);
+    form_->setValues(values);
+    connect(form_, &Form::pressed, this, [this] { form_->change(TempFolder, L""); });
+
+    QHBoxLayout *const buttons = rowLayout();
+    const auto add = [&](const char *name, const char *text, auto open) {
+        QPushButton *const button = pushButton(name, text);
+        connect(button, &QPushButton::clicked, this, open);
+        buttons->addWidget(button);
+    };
+    add("hiddenEncoders", "&Hidden Encoders...", [this] { runSheet(new QXOptionsHiddenEncoders, this); });
+    add("namings", "&Namings...", [this] { runSheet(new QXViewNamings(false), this); });
+    add("restrictedCharacters", "&Restricted Characters...", [this] { QXOptionsFileName::runForZKT(this); });
+    buttons->addStretch();
+
+    QVBoxLayout *const column = columnLayout(this, 0, Metrics::groupGap);
+    column->addWidget(form_);
+    column->addLayout(buttons);
+    column->addStretch();
+}
+
+void ZKTConfigPanelConverter::panelCommit()
+{
+    const Values &values = form_->values();
+    std::ignore = writeSettings(form_->table(), values);   // the window's transaction tells
+    XStrList elements;
+    if (values[L"resampler"].isOn())
+        elements.Add(KaiserElement);
+    if (!values[L"quality"].text().IsEmpty())
+        elements.Add(qualityElement(values[L"quality"]));
+    XRegistry::SetString(elements.Join(L" "), ResamplerSetting);
+}

@@ -1,0 +1,201 @@
+#include "../home_folder.h"
+#include "apps/converter/state/batch/folder_files_model.h"
+#include "apps/converter/state/batch/folder_tree_model.h"
+#include "apps/converter/state/batch/gathering.h"
+#include "conversion/config.h"
+#include "support/child.h"
+#include "ui/models/text.h"
+
+#include <QAbstractItemModelTester>
+
+using enum FolderState;
+
+namespace
+{
+
+class Batch : public InEmptyHome
+{
+protected:
+    std::string gathered(const BatchSession &session) const
+    {
+        std::string names;
+        for (const XStr &file : gatherCheckedFiles(session.rootFolders(), session.selection(),
+                                                   session.filter(), *session.reader())
+                                    .files)
+            names += PathToOS(file).substr((home / "Music/").size()) + " ";
+        return names;
+    }
+    static QString column(const QAbstractItemModel &model, int column, const QModelIndex &parent = {})
+    {
+        QStringList texts;
+        for (int row = 0; row < model.rowCount(parent); ++row)
+            texts << model.index(row, column, parent).data().toString();
+        return texts.join(' ');
+    }
+    static int columnNamed(const QAbstractItemModel &model, const char *name)
+    {
+        int column = 0;
+        while (model.headerData(column, Qt::Horizontal).toString() != name)
+            ++column;
+        return column;
+    }
+    static constexpr auto Fatal = QAbstractItemModelTester::FailureReportingMode::Fatal;
+};
+
+}   // namespace
+
+TEST_F(Batch, GathersEachFileOnceInOrderWhateverLiesInTheWay)
+{
+    home.Run("cd Music && mkdir -p 'CD 10' 'cd 9/deep' .hidden Plug.lv2 && mkfifo pipe.flac && ln -s gone "
+             "dead.flac &&"
+             "touch 10.flac 9.MP3 .secret.flac notes.txt 'CD 10/a.wav' 'cd 9/deep/b.wav' .hidden/c.wav "
+             "Plug.lv2/d.wav &&"
+             "ln -s .. 'cd 9/up' && ln -s / top && ln -s 10.flac link.flac");
+    BatchSession session;
+    session.selectFolders({at("Music").c_str()});
+    EXPECT_EQ(gathered(session), "9.MP3 10.flac link.flac cd 9/deep/b.wav CD 10/a.wav ");
+
+    ASSERT_TRUE((BatchConverterOptions{{}, true, true, {}}.save()));
+    session.refreshOptionsAndMounts();
+    EXPECT_EQ(
+        gathered(session),
+        ".secret.flac 9.MP3 10.flac link.flac .hidden/c.wav cd 9/deep/b.wav CD 10/a.wav Plug.lv2/d.wav ");
+}
+
+TEST_F(Batch, NamesFoldersThatMayNotBeRead)
+{
+    home.Run(
+        "chmod 755 . && mkdir Music/closed Music/open && touch Music/open/a.wav && chmod 0 Music/closed");
+    BatchSelection selection;
+    selection.setFolderState(at("Music"), Recursive);
+    const FolderReader reader;
+    EXPECT_TRUE(RunInChild([&] {
+        BecomeOrdinaryUser();
+        const GatheredFiles found = gatherCheckedFiles({at("Music").c_str()}, selection, {}, reader);
+        return found.files.Count() == 1 && found.unreadable == XStrList{at("Music/closed").c_str()};
+    }));
+    home.Run("chmod 700 Music/closed");
+}
+
+TEST_F(Batch, FiltersByTypeDateAndTags)
+{
+    song("Music/both.flac", "GENRE=Folk GENRE=Jazz");
+    song("Music/folk.flac", "GENRE=Folk");
+    song("Music/old.flac");
+    home.Run("touch -d '8 days ago' Music/old.flac && touch -d '6 days ago' Music/folk.flac && cp "
+             "tmp/song.wav Music/x.Wav");
+    const struct {
+        const wchar_t *field, *excluded;
+        const char *left;
+    } cases[] = {
+        {L"File Types", L".WAV", "both.flac folk.flac old.flac "},
+        {L"Date", L"7 Days (1 week)", "both.flac folk.flac x.Wav "},
+        {L"Date", L"[date not checked, all files included]", "both.flac folk.flac old.flac x.Wav "},
+        {L"Genre", L"Jazz", "folk.flac old.flac x.Wav "},
+        {L"Genre", L"[no Genre]", "both.flac folk.flac "},
+    };
+    BatchSession session;
+    session.selectFolders({at("Music").c_str()});
+    for (const auto &[field, excluded, left] : cases) {
+        ZKTFileFilter filter;
+        filter.setFilterMeta(field, {excluded});
+        session.setFilter(filter);
+        EXPECT_EQ(gathered(session), left);
+    }
+    EXPECT_EQ(session.metaFieldCache()->fieldsForFolders({at("").c_str()})[L"Genre"],
+              (std::set<XStr>{L"Folk", L"Jazz", L"[no Genre]"}));
+}
+
+TEST_F(Batch, KeepsProfilesApart)
+{
+    const XStr odd = at("Music/\xff");
+    const ScratchFolder elsewhere("/tmp");
+    const XStr outside = normalFolderPath(PathFromOS(elsewhere / ""));
+    ZKTFileFilter filter;
+    filter.setFilterMeta(L"Genre", {L"Jazz"});
+    {
+        BatchSession session;
+        session.selectFolders({odd.c_str(), outside.c_str()});
+        session.setFilter(filter);
+        ZKTConfig().setActiveProfileName(L"Opus");
+        ASSERT_TRUE(session.createProfile(L"Car", true, true));
+        ASSERT_TRUE(session.createProfile(L"Filters only", false, false));
+        EXPECT_FALSE(session.filter().active());
+        session.chooseProfile(L"Car");
+    }
+    EXPECT_EQ(ZKTConfig(L"Car").activeProfileName(), L"Opus");
+    EXPECT_EQ(ZKTBatchConverterProfile::listProfileNames(), (XStrList{L"Car", L"Filters only"}));
+
+    BatchSession session;
+    session.loadStartingProfile();
+    EXPECT_TRUE(session.filter() == filter);
+    EXPECT_EQ(session.selection().folderState(odd), Recursive);
+    EXPECT_TRUE(session.rootFolders().Find(outside));
+    session.chooseProfile(L"Filters only");
+    EXPECT_FALSE(session.selection().isEmpty());
+    ASSERT_TRUE(session.deleteProfile());
+    EXPECT_TRUE(session.selection().isEmpty());
+    EXPECT_EQ(ZKTBatchConverterProfile::listProfileNames(), XStrList{L"Car"});
+
+    home.Run("mkdir data/Vellumsong/BatchProfiles/Blocked.txt");
+    EXPECT_FALSE(session.createProfile(L"Blocked", false, true));
+    EXPECT_TRUE(session.profileName().IsEmpty());
+}
+
+TEST_F(Batch, TreeFollowsTheDisk)
+{
+    home.Run("cd Music && mkdir -p b/2/deep b/10 d && ln -s .. b/up");
+    BatchSession session;
+    FolderTreeModel tree(session);
+    const QAbstractItemModelTester tester(&tree, Fatal);
+    QPersistentModelIndex found;
+    QObject::connect(&tree, &FolderTreeModel::located, &tree,
+                     [&](const QModelIndex &index) { found = index; });
+    tree.locate(XStrList{L"Music", L"b", L"2", L"gone", L"deep"});
+    ASSERT_TRUE(waitUntil([&] { return found.isValid(); }));
+    EXPECT_EQ(tree.pathOf(found), at("Music/b/2"));
+    EXPECT_EQ(column(tree, 0, found.parent()), "2 10");
+
+    const QPersistentModelIndex music = tree.index(0, 0);
+    for (const FolderState next : {Recursive, NonRecursive, Unchecked, Recursive}) {
+        tree.cycleState(found);
+        EXPECT_EQ(tree.stateOf(found), next);
+    }
+    EXPECT_EQ(tree.stateOf(music), SubSelected);
+
+    home.Run("cd Music && mkdir a c e && rmdir d");
+    tree.refresh(music);
+    EXPECT_TRUE(waitUntil([&] { return column(tree, 0, music) == "a b c e"; }));
+    EXPECT_EQ(tree.pathOf(found), at("Music/b/2"));
+    home.Run("rm -r Music/b");
+    tree.refresh(found);
+    EXPECT_TRUE(waitUntil([&] { return column(tree, 0, music) == "a c e"; }));
+}
+
+TEST_F(Batch, FileListFillsInSortsAndFollowsTheDisk)
+{
+    song("Music/9.flac", "ARTIST=Zoe");
+    song("Music/10.flac", "ARTIST=Ada");
+    BatchSession session;
+    FolderFilesModel files(session);
+    const QAbstractItemModelTester tester(&files, Fatal);
+    EXPECT_EQ(files.statusText(), "Nothing selected.");
+    files.setFolder(at("Music"));
+    EXPECT_EQ(files.statusText(), "Looking for Audio Files in Folder: " + toQ(at("Music")));
+    const int artist = columnNamed(files, "Artist");
+    ASSERT_TRUE(waitUntil([&] { return column(files, artist) == "Zoe Ada"; }));
+
+    const QPersistentModelIndex nine = files.index(0, 0);
+    files.setData(nine, Qt::Checked, Qt::CheckStateRole);
+    EXPECT_THAT(files.statusText().toStdString(),
+                testing::MatchesRegex(
+                    R"(2 Audio Files Shown \([0-9]+ KB\), 1 Files Selected \([0-9]+ KB\) in Folder: .*)"));
+    files.sort(artist, Qt::AscendingOrder);
+    EXPECT_EQ(nine.row(), 1);
+
+    song("Music/11.flac", "ARTIST=Max");
+    song("Music/10.flac", "ARTIST=Zygmunt");
+    home.Run("touch -d yesterday Music/10.flac");
+    EXPECT_TRUE(waitUntil([&] { return column(files, artist) == "Max Zoe Zygmunt"; }));
+    EXPECT_EQ(files.pathAt(nine.row()), at("Music/9.flac"));
+}

@@ -1,0 +1,79 @@
+#include "../home_folder.h"
+#include "apps/converter/state/conversion/progress_texts.h"
+#include "apps/converter/state/conversion/rename_list_model.h"
+#include "apps/converter/state/ripper_program.h"
+#include "apps/converter/state/update_check.h"
+
+#include <QAbstractItemModelTester>
+
+using Conversion = InEmptyHome;
+using testing::StartsWith;
+
+TEST(ProgressTexts, TellTimeAndSpeed)
+{
+    for (const auto &[seconds, text] : std::map<int, QString>{{0, "0 seconds"},
+                                                              {61, "1 minute 1 second"},
+                                                              {119, "1 minute 59 seconds"},
+                                                              {9000, "150 minutes"}})
+        EXPECT_EQ(formatTimeSeconds(seconds), text);
+
+    ConversionRun::Progress progress;
+    progress.EncoderNames = {L"FLAC", L"Opus"};
+    progress.Files = 12;
+    EXPECT_EQ(ProgressTexts(progress, 0).left + ProgressTexts(progress, 0).speed, "");
+    progress.FilesDone = 4;
+    progress.Ratio = 0.25;
+    progress.LengthDoneMs = 1'059'000;
+    const ProgressTexts texts(progress, 10'000);
+    EXPECT_EQ(texts.main, "Converting 5 out of 12 files to FLAC, Opus");
+    EXPECT_EQ(texts.left, "30 seconds left");
+    EXPECT_EQ(texts.speed, "105.9x encoding speed");
+    EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
+}
+
+TEST(Versions, AreEqualInEveryWayOfWritingThem)
+{
+    EXPECT_EQ(NormaliseVersionString(L"Release 2025.1.09"), NormaliseVersionString(L"R2025-01-9"));
+    EXPECT_NE(NormaliseVersionString(L"1.10"), NormaliseVersionString(L"1.1"));
+}
+
+TEST_F(Conversion, ListEstimatesAndRenames)
+{
+    const XStrList files = {song("a/x.flac").c_str(), song("b/x.flac").c_str(), at("c/x.flac").c_str()};
+    ConversionSetup setup(sourcesFromLocations(files));
+    setup.output().fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("out")));
+    RenameListModel list(setup);
+    const QAbstractItemModelTester tester(&list, QAbstractItemModelTester::FailureReportingMode::Fatal);
+    const auto cell = [&](int row, int column) { return list.index(row, column).data().toString(); };
+    ASSERT_TRUE(waitUntil([&] {
+        return setup.infoCache().countLoaded() == 3 && cell(1, RenameListModel::SourceType) != "N/A";
+    }));
+    EXPECT_TRUE(waitUntil([&] { return list.estimatedTotalText().isEmpty(); }));   // one can't be read
+    list.checkWhere([](int row) { return row < 2; });
+    EXPECT_EQ(list.countText(), "Converting 2 Files to AIFF");
+    EXPECT_THAT(list.estimatedTotalText().toStdString(), StartsWith("Estimated Total: 17"));
+
+    list.appendToDestinations("1/2/03");
+    EXPECT_EQ(cell(0, RenameListModel::Destination), "x - 1-2-03");
+    EXPECT_EQ(cell(2, RenameListModel::Destination), "x - 1-2-03 (2)");
+    EXPECT_FALSE(setup.checkedSources()[1].destinationUser);
+    list.apply();
+    ASSERT_EQ(setup.checkedSources().size(), 2u);
+    EXPECT_EQ(setup.checkedSources()[1].destinationUser.value(), L"x - 1-2-03 (1)");
+}
+
+TEST_F(Conversion, StartsOnlyARipperOfItsOwnVersion)
+{
+    const auto start = [&](const std::string &version) {
+        home.Run("printf '#!/bin/sh\\n[ $1 = --print-version ] && echo " + version +
+                 " || echo $1 > ~/started\\n' > ripper && chmod +x ripper");
+        return startRipper(at("ripper"), {L"--multirip"}).ToUTF8();
+    };
+    EXPECT_THAT(startRipper({}).ToUTF8(), StartsWith("Vellumsong CD Ripper not installed."));
+    EXPECT_THAT(startRipper(at("missing")).ToUTF8(),
+                StartsWith("Vellumsong CD Ripper could not be started."));
+    EXPECT_THAT(start("0.0.1"), testing::HasSubstr("Installed CD Ripper version:\n0.0.1\n"));
+    EXPECT_EQ(start(GetAppVersion().ToUTF8()), "");
+    EXPECT_TRUE(waitUntil([&] { return home.Run("cat started || true") == "--multirip\n"; }));
+}

@@ -1,0 +1,147 @@
+#include "apps/converter/windows/batch/batch_window.h"
+#include "apps/converter/windows/batch/file_list_dialog.h"
+#include "apps/converter/windows/batch/filters_dialog.h"
+#include "apps/converter/windows/batch/permissions_panel.h"
+#include "apps/converter/windows/conversion/join_order_dialog.h"
+#include "apps/converter/windows/conversion/pre_convert_dialog.h"
+#include "converter_test.h"
+#include "support/child.h"
+
+#include <QTabBar>
+#include <QTreeView>
+
+using testing::HasSubstr;
+
+namespace
+{
+
+class BatchConverting : public ConverterTest
+{
+protected:
+    static QModelIndex waitForItem(const QAbstractItemModel &model, const QString &text, int column,
+                                   const QModelIndex &parent = {})
+    {
+        const auto matches = [&] {
+            return model.match(model.index(0, column, parent), Qt::DisplayRole, text, 1, Qt::MatchExactly);
+        };
+        if (!waitUntil([&] { return !matches().isEmpty(); }))
+            throw std::runtime_error("There is no item " + text.toStdString());
+        return matches().first();
+    }
+    QModelIndex openFolder(const QString &path) const
+    {
+        auto *const tree = find<QTreeView>(host, "folders");
+        QModelIndex folder;
+        for (const QString &name : path.split('/'))
+            tree->setCurrentIndex(folder = waitForItem(*tree->model(), name, 0, folder));
+        return folder;
+    }
+    void toggle(const char *view, const QModelIndex &item) const
+    {
+        auto *const list = find<QAbstractItemView>(host->currentPanel().get(), view);
+        list->setCurrentIndex(item);
+        QTest::keyClick(list, Qt::Key_Space);
+    }
+    void convertAndReturn(const QString &result) const
+    {
+        press("convert");
+        waitForPanel<ZKTPreConvertDialog>();
+        press("convert");
+        ASSERT_TRUE(waitForText(result));
+        press("cancel");
+        waitForPanel<ZKTBatchConvertDialog>();
+    }
+};
+
+}   // namespace
+
+TEST_F(BatchConverting, AProfileFindsTheSameFilesAndThoseAddedSince)
+{
+    for (const char *name : {"A/One/CD1/a", "A/One/CD1/unticked", "A/One/CD2/other", "B/b", "B/Sub/other"})
+        song(std::string("Music/") + name + ".flac", "GENRE=Folk ARTIST=Ada");
+    song("Music/A/One/CD1/jazz.flac", "GENRE=Jazz");
+    prefer(L"Wave");
+    press("batchConverter");
+    checkLooks(waitForPanel<ZKTBatchConvertDialog>()->window(), "converter-batch-empty");
+    pick(host, "profile", "Create Profile");
+    QTest::keyClicks(find(waitForSheet(), "name"), "For the car");
+    click(waitForSheet(), "copyCurrent");
+    checkLooks(waitForSheet(), "converter-batch-profile");
+    answer("Create");
+
+    toggle("folders", openFolder("Music/B"));
+    toggle("folders", openFolder("Music/B"));
+    toggle("folders", openFolder("Music/A/One/CD1"));
+    toggle("files", waitForItem(modelOf("files"), "unticked.flac", FileListModel::NameColumn));
+    checkLooks(host, "converter-batch");
+    press("filters");
+    find<QTabBar>(waitForPanel<ZKTBatchConverterFiltersDialog>(), "fields")->setCurrentIndex(7);
+    toggle("Genre", waitForItem(modelOf("Genre"), "Jazz", 0));
+    checkLooks(host, "converter-batch-filters");
+    press("accept");
+    convertAndReturn("Converted 2 files");
+    EXPECT_EQ(filesIn("out"), "a.wav\nb.wav\n");
+
+    host->close();
+    home.Run("rm -r out");
+    for (const char *name : {"A/One/CD1/new", "A/One/CD1/Bonus/newer", "B/Sub/no"})
+        song(std::string("Music/") + name + ".flac");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    host = ZKTPanelHostBase::findLauncher();
+    press("batchConverter");
+    convertAndReturn("Converted 4 files");
+    EXPECT_EQ(filesIn("out"), "a.wav\nb.wav\nnew.wav\nnewer.wav\n");
+
+    press("reset");
+    answer("Yes");
+    EXPECT_EQ(openFolder("Music/A/One/CD1/Bonus").data(Qt::CheckStateRole), Qt::Unchecked);
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("No audio files selected for conversion!"));
+}
+
+TEST_F(BatchConverting, ListsAndJoinsADroppedFolder)
+{
+    home.Run("mkdir Music/Album && cd Music/Album && for i in 1 2 3; do sox -n -r 44100 -b 16 -c 2 $i.wav "
+             "synth 0.$i sine ${i}00; done");
+    prefer(L"FLAC");
+    ASSERT_TRUE(dropOn(host, {at("Music/Album/").c_str()}));
+    waitForPanel<ZKTBatchConvertDialog>();
+    press("list");
+    waitForPanel<ZKTBatchFileListDialog>();
+    toggle("files", waitForItem(modelOf("files"), "2.wav", FileListModel::NameColumn));
+    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Converting 2 Files, Source Size: "));
+    checkLooks(host, "converter-batch-list");
+    press("back");
+
+    press("concatenate");
+    auto *const order = find<QAbstractItemView>(waitForPanel<QXConcatenateOrderDialog>(), "files");
+    order->setCurrentIndex(order->model()->index(1, 0));
+    QTest::keyClick(order, Qt::Key_Up, Qt::ControlModifier);
+    checkLooks(host, "converter-join");
+    press("proceed");
+    ASSERT_TRUE(waitForText("Joining"));
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    home.Run("sox out/3.flac joined.raw && sox Music/Album/3.wav Music/Album/1.wav expected.raw && cmp "
+             "joined.raw expected.raw");
+}
+
+TEST_F(BatchConverting, WarnsOnlyOfFoldersThatAreRefused)
+{
+    const auto isNeeded = [] {
+        return RunInChild([] { return BecomeOrdinaryUser(), QXProbePermissionsView::probeIfNeeded(); });
+    };
+    home.Run("chmod 755 . && mkdir Documents");
+    EXPECT_FALSE(isNeeded());
+    home.Run("chmod 0 Documents");
+    EXPECT_TRUE(isNeeded());
+    home.Run("chmod 700 Documents");
+
+    host->setCurrentPanel(
+        std::make_shared<QXProbePermissionsView>(std::make_shared<ZKTBatchConvertDialog>(XStrList())));
+    checkLooks(host, "converter-permissions");
+    press("notAgain");
+    press("continue");
+    waitForPanel<ZKTBatchConvertDialog>();
+    EXPECT_EQ(XRegistry::GetDWORD(L"SuppressPermissionsPrompt"), 1);
+}

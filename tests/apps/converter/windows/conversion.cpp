@@ -1,0 +1,177 @@
+#include "apps/converter/windows/conversion/file_list_dialog.h"
+#include "apps/converter/windows/conversion/pre_convert_dialog.h"
+#include "apps/converter/windows/conversion/progress_dialog.h"
+#include "apps/converter/windows/launcher/launcher.h"
+#include "converter_test.h"
+#include "ui/models/main_thread.h"
+
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+
+class Converting : public ConverterTest
+{
+protected:
+    void drop(const XStrList &files) const
+    {
+        ASSERT_TRUE(dropOn(host, files));
+        waitForPanel<ZKTPreConvertDialog>();
+    }
+    void chooseOption(const QString &title) const
+    {
+        QMenu *const menu = find<QPushButton>(host, "options")->menu();
+        Q_EMIT menu->aboutToShow();
+        for (QAction *action : menu->findChildren<QAction *>())
+            if (action->text().remove('&') == title)
+                return action->trigger();
+        FAIL() << title.toStdString();
+    }
+    // Starts converting to MP3 with an encoder that does not get on before "go" exists.
+    void startHeldConversion(int files)
+    {
+        home.Run(
+            "mkdir bin && printf '#!/bin/sh\\n[ $# -lt 3 ] || { echo $$ >> ~/encoders; "
+            "until [ -e ~/go ]; do sleep 0.05; done; }\\nexec %s \"$@\"\\n' $(command -v lame) > bin/lame && "
+            "chmod +x bin/lame && touch encoders");
+        path_.emplace("PATH", (home / "bin:" + getenv("PATH")).c_str());
+        XStrList sources;
+        while (files-- > 0)
+            sources.Add(song("in/" + std::to_string(files) + ".flac"));
+        prefer(L"mp3 (Lame)");
+        drop(sources);
+        press("convert");
+        waitForPanel<ZKTProgressDialog>();
+        ASSERT_TRUE(waitUntil([&] { return !home.Read("encoders").empty(); }));
+    }
+
+private:
+    std::optional<EnvironmentChange> path_;
+};
+
+}   // namespace
+
+TEST_F(Converting, AnAlbumWithADamagedFile)
+{
+    checkLooks(host, "converter-launcher");
+    const XStrList album = {song("in/1.flac", "TITLE=One").c_str(), song("in/2 \xff\xfe.flac").c_str(),
+                            at("in/3.flac").c_str()};
+    home.Run("echo noise > in/3.flac");
+    prefer(L"mp3 (Lame)");
+    ZKTConfig config;
+    config.activeProfile()->output.dspEffects = {{L"ReplayGain", {}}};
+    ASSERT_TRUE(config.saveAll());
+    drop(album);
+    press("cancel");
+    waitForPanel<ZKTStartupDialog>();
+
+    drop(album);
+    EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "3 files");
+    checkLooks(host, "converter-convert");
+    press("convert");
+    waitForPanel<ZKTStatusLogDialog>();
+    checkLooks(host, "converter-log");
+    EXPECT_EQ(filesIn("out"), "1.mp3\n2 \xff\xfe.mp3\n");
+    EXPECT_THAT(home.Run("ffprobe out/1.mp3"),
+                testing::AllOf(HasSubstr(": One"), testing::ContainsRegex("(replaygain|REPLAYGAIN)_")));
+    ASSERT_EQ(modelOf("errors").rowCount(), 1);
+    EXPECT_THAT(modelOf("errors").index(0, 0).data().toString().toStdString(), HasSubstr("3.flac"));
+
+    song("in/3.flac");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
+    EXPECT_EQ(host->windowTitle(), "[Finished] Vellumsong Music Converter");
+    checkLooks(host, "converter-finished");
+    press("cancel");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+
+    host = ZKTPanelHostBase::findLauncher();
+    drop(album);
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Overwrite (3)"));
+    answer("Cancel");
+    waitForPanel<ZKTPreConvertDialog>();
+}
+
+TEST_F(Converting, FilesAreLeftOutAndRenamedInTheList)
+{
+    prefer(L"Wave");
+    drop({song("in/1.flac").c_str(), song("in/2.flac").c_str(), song("in/3.flac").c_str()});
+    press("listFiles");
+    auto *const table = find<QAbstractItemView>(waitForPanel<ZKTFileListDialog>(), "files");
+    ASSERT_TRUE(waitForText("Estimated Total"));
+    table->setCurrentIndex(table->model()->index(1, RenameListModel::Source));
+    QTest::keyClick(table, Qt::Key_Space);
+    table->setCurrentIndex(table->model()->index(0, RenameListModel::Destination));
+    QTest::keyClick(table, Qt::Key_F2);
+    table->findChild<QLineEdit *>()->setText("");
+    QTest::keyClicks(table->findChild<QLineEdit *>(), "sub/first");
+    checkLooks(host, "converter-rename");
+    press("accept");
+    EXPECT_EQ(find<QPushButton>(waitForPanel<ZKTPreConvertDialog>(), "listFiles")->text(), "2 files");
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 2 files"));
+    EXPECT_EQ(filesIn("out"), "3.wav\nsub/first.wav\n");
+}
+
+TEST_F(Converting, ProfilesAreCreatedAndDeleted)
+{
+    XRegistry::SetDWORD(1, L"zKTAllowProfiles");
+    drop({song("in/1.flac").c_str()});
+    pick(host, "encoder", "Opus");
+    pick(host, "encoder", "[Create New Profile]");
+    QTest::keyClicks(find(waitForSheet(), "profileName"), "Phone");
+    answer("Create");
+    const QComboBox *const picker = find<QComboBox>(host, "encoder");
+    ASSERT_TRUE(waitUntil([&] { return picker->currentText() == "Phone \"Opus\""; }));
+    EXPECT_EQ(ZKTConfig().activeProfileName(), L"Phone \"Opus\"");
+
+    pick(host, "encoder", "[Delete Selected Profile]");
+    answer("No");
+    EXPECT_EQ(picker->currentText(), "Phone \"Opus\"");
+    pick(host, "encoder", "[Delete Selected Profile]");
+    answer("Yes");
+    EXPECT_TRUE(waitUntil([&] { return picker->currentText() == "AIFF"; }));
+    press("cancel");
+    EXPECT_TRUE(ZKTConfig().userProfiles().empty());
+}
+
+TEST_F(Converting, CancelWhilePausedLeavesNothingBehind)
+{
+    startHeldConversion(12);
+    checkLooks(host, "converter-progress");
+    host->close();
+    answer("Cancel");
+    ASSERT_TRUE(host && host->isCurrentPanelWorking());
+
+    press("pause");
+    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Resume"));
+    press("cancel");
+    finishBackgroundWork();
+    EXPECT_EQ(filesIn("out"), "");
+    EXPECT_EQ(filesIn("tmp"), "song.wav\n");
+    EXPECT_TRUE(waitUntil([&] {
+        return home.Run("for p in $(cat encoders); do grep -qs lame /proc/$p/cmdline && echo $p; done; :")
+            .empty();
+    }));
+}
+
+TEST_F(Converting, NothingIsSwitchedOffWhileAnotherWindowWorks)
+{
+    struct Working : ZKTPanel {
+        bool panelIsWorking() const override { return true; }
+    };
+    startHeldConversion(2);
+    ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<Working>());
+    chooseOption("Shut Down");
+    home.Run("touch go");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Another window is still working."));
+    EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\n");
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "../home_folder.h"
+#include "apps/converter/windows/app_delegate.h"
+#include "conversion/config.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/panel_host.h"
+
+#include <QAbstractItemView>
+#include <QComboBox>
+
+// The converter as it is after its start, with the launcher in its window.
+class ConverterTest : public InEmptyHome
+{
+protected:
+    template <class Panel>
+    Panel *waitForPanel() const
+    {
+        const auto current = [&] { return dynamic_cast<Panel *>(host->currentPanel().get()); };
+        if (!waitUntil([&] { return current() != nullptr; }))
+            throw std::runtime_error("The window shows instead:\n" + textsOf(host).toStdString());
+        return current();
+    }
+    void press(const char *button) const { click(host->currentPanel().get(), button); }
+    [[nodiscard]] bool waitForText(const QString &text) const
+    {
+        return waitUntil([&] { return textsOf(host).contains(text); });
+    }
+    static void pick(QWidget *parent, const char *list, const QString &title)
+    {
+        auto *const box = find<QComboBox>(parent, list);
+        ASSERT_GE(box->findText(title), 0) << title.toStdString();
+        box->setCurrentText(title);
+        Q_EMIT box->activated(box->currentIndex());
+    }
+    static void answer(const QString &buttonText)
+    {
+        for (QAbstractButton *button : waitForSheet()->findChildren<QAbstractButton *>())
+            if (button->text().remove('&') == buttonText)
+                return button->click();
+        FAIL() << textsOf(waitForSheet()).toStdString();
+    }
+    QAbstractItemModel &modelOf(const char *view) const
+    {
+        return *find<QAbstractItemView>(host->currentPanel().get(), view)->model();
+    }
+    // Makes it the format that the converter starts with, writing into "out".
+    void prefer(const wchar_t *encoder) const
+    {
+        ZKTConfig config;
+        config.setActiveProfileName(encoder);
+        config.activeProfile()->output.fileNaming =
+            ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("out")));
+        ASSERT_TRUE(config.saveAll());
+    }
+
+    ZKTAppDelegate delegate;
+    QPointer<ZKTPanelHostBase> host = ZKTAppDelegate::newLauncher();
+};

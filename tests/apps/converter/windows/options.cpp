@@ -1,0 +1,64 @@
+#include "apps/converter/state/batch/options.h"
+#include "apps/converter/windows/options/config_window.h"
+#include "converter_test.h"
+#include "ui/models/units.h"
+
+#include <QCheckBox>
+
+using Configuring = ConverterTest;
+
+TEST_F(Configuring, EveryCloseStoresThePagesThatWereOpened)
+{
+    XRegistry::SetString(LR"(--srcquality="max bandwidth, min phase")", L"GlobalResampler");
+    press("configure");
+    auto *const window = dynamic_cast<ZKTConfigPanel *>(waitForSheet());
+    for (int page = 0; page < 7; ++page) {
+        window->showPage(page);
+        checkLooks(window, QString("converter-options-%1").arg(page));
+    }
+    EXPECT_EQ(find<QComboBox>(window, "quality")->currentText(), "Maximum Bandwidth, Minimum Phase");
+    window->showPage(3);
+    pick(window, "resampler", "Kaiser");
+    EXPECT_EQ(find<QComboBox>(window, "kaiserQuality")->currentText(), "Default");
+    pick(window, "kaiserQuality", "High");
+    pick(window, "Ref\\UnitsFileSize", "Bytes");
+    for (QCheckBox *box : window->page(3)->findChildren<QCheckBox *>())
+        box->click();
+    window->showPage(5);
+    click(window, "showHidden");
+    QTest::keyClick(window, Qt::Key_Escape);
+
+    EXPECT_EQ(XRegistry::GetString(L"GlobalResampler"), LR"(--srcmethod="kaiser" --srcquality="high")");
+    EXPECT_EQ(QXStringTools::formatFileSize(999), "999 bytes");
+    for (const wchar_t *setting : {L"zKTAllowProfiles", L"zKTNoPreCache", L"DSPProcessTail",
+                                   L"zKTNoDropRPGainTags", L"zKTNoTagDropSpaces", L"zKTNoUpdateEncoderTags"})
+        EXPECT_EQ(XRegistry::GetDWORD(setting), 1) << XStr(setting).ToUTF8();
+    EXPECT_EQ(
+        XRegistry::GetDWORD(L"zKTNoCDDvdDatHelper", SettingsHive, BuildSettingsKeyPath(L"\\Ref").c_str()), 1);
+    EXPECT_TRUE(BatchConverterOptions::load().showHidden);
+}
+
+TEST_F(Configuring, HiddenEncodersAreNotOffered)
+{
+    ASSERT_TRUE(QXEncoderDesc::setHiddenEncoderNames({L"Wave"}));
+    press("configure");
+    auto *const window = dynamic_cast<ZKTConfigPanel *>(waitForSheet());
+    window->showPage(3);
+    click(window, "hiddenEncoders");
+    checkLooks(waitForSheet(), "converter-hidden-encoders");
+    auto *const table = find<QAbstractItemView>(waitForSheet(), "encoders");
+    for (const char *name : {"Wave", "Opus"})
+        table->selectionModel()->select(
+            table->model()
+                ->match(table->model()->index(0, 0), Qt::DisplayRole, name, 1, Qt::MatchExactly)
+                .first(),
+            QItemSelectionModel::Select);
+    QTest::keyClick(table, Qt::Key_Space);
+    answer("OK");
+    answer("Close");
+
+    ASSERT_TRUE(dropOn(host, {song("in/1.flac").c_str()}));
+    ASSERT_TRUE(waitForText("1 file"));
+    EXPECT_LT(find<QComboBox>(host, "encoder")->findText("Opus"), 0);
+    EXPECT_GE(find<QComboBox>(host, "encoder")->findText("Wave"), 0);
+}

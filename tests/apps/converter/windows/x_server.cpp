@@ -1,0 +1,30 @@
+#include "../home_folder.h"
+
+using InAnXServer = InEmptyHome;
+
+// From the entry program to the files, by keyboard alone.
+TEST_F(InAnXServer, FilesOnTheCommandLineAreConverted)
+{
+    song("in/1.flac");
+    song("in/2 \xff.flac");
+    const std::string script = R"sh(
+        window() { until xdotool search --onlyvisible --name "$1"; do sleep 0.1; done | head -1; }
+        press() { xdotool windowactivate --sync "$(window "$1")" key "$2"; }
+        openbox > /dev/null 2>&1 &
+        manager=$!
+        until xdotool get_num_desktops > /dev/null 2>&1; do sleep 0.1; done
+        "$1" in/* &
+        converter=$!
+        press 'Music Converter' alt+c
+        press Finished ctrl+q
+        wait $converter
+        echo "status $?"
+        kill $manager)sh";
+    home.Write("script", XMem(script.begin(), script.end()));
+    EXPECT_THAT(
+        home.Run("env -u QT_QPA_PLATFORM -u WAYLAND_DISPLAY xvfb-run -a timeout 300 sh script " PROGRAM_FOLDER
+                 "/vellumsong-converter"),
+        testing::HasSubstr("status 0"));
+    EXPECT_THAT(filesIn("."),
+                testing::AllOf(testing::ContainsRegex("1\\.aif"), testing::HasSubstr("2 \xff.aif")));
+}
