@@ -28,15 +28,23 @@ XProxySettings XProxySettings::Load()
     return proxy;
 }
 
-void XProxySettings::ApplyTo(KL::httpRequest &request) const
+std::string XProxySettings::URL() const
 {
     if (!use)
-        return request.setProxyURL({});
+        return {};
+    return KL::buildURL({"http", user.ToUTF8(), password.ToUTF8(), host.ToUTF8(), port ? std::to_string(port) : "", ""});
+}
+
+std::string XProxySettings::Exceptions() const
+{
     const XProxySettings system = GetSystemProxySettings();
-    const bool isOfSystem = system.use && system.host.Equals(host, true) && system.port == port;
-    request.setProxyURL(KL::buildURL({"http", user.ToUTF8(), password.ToUTF8(), host.ToUTF8(),
-                                      port ? std::to_string(port) : "", ""}),
-                        isOfSystem ? FirstVariable({"no_proxy", "NO_PROXY"}) : "");
+    const bool isOfSystem = use && system.use && system.host.Equals(host, true) && system.port == port;
+    return isOfSystem ? FirstVariable({"no_proxy", "NO_PROXY"}) : "";
+}
+
+void XProxySettings::ApplyTo(KL::httpRequest &request) const
+{
+    request.setProxyURL(URL(), Exceptions());
 }
 
 XProxySettings GetSystemProxySettings()

@@ -18,7 +18,9 @@ struct XProxySettings {
     // As the user has set it. The credential store is asked only when the proxy is on and has a user name.
     static XProxySettings Load();
 
-    // Where it is the system's proxy, the system's exceptions (no_proxy) hold too.
+    std::string URL() const;   // with user and password; empty when no proxy is used
+    // The hosts that are reached directly: where it is the system's proxy, the system's no_proxy.
+    std::string Exceptions() const;
     void ApplyTo(KL::httpRequest &request) const;
 };
 

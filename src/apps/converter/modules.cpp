@@ -2,6 +2,7 @@
 
 #include "formats/caf/decoder.h"
 #include "formats/concatenate/decoder.h"
+#include "formats/external/decoder.h"
 #include "formats/speex/decoder.h"
 
 // What the converter reads besides the formats that both applications have.
@@ -11,6 +12,7 @@ const ModuleTables &BuiltInModules()
         ModuleTables modules = SharedModules();
         modules.Decoders.push_back(Decoder<clDecoder_CAF>(L"CAF"));
         modules.Decoders.push_back(Decoder<clDecoder_Speex>(L"Speex"));
+        modules.Decoders.push_back(Decoder<clDecoder_FFmpeg>(L"FFmpeg"));
         modules.Decoders.push_back(Decoder<clDecoder_Concat>(L"Concat"));
         return modules;
     }();

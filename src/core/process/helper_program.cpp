@@ -23,7 +23,9 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
     name_ = arguments.IsEmpty() ? XStr() : arguments[0];
     quit_ = setup.QuitDescriptor;
     longestStallMs_ = setup.LongestStallMs;
+    longestSilenceMs_ = setup.LongestSilenceMs;
     process_.m_folder = setup.Folder;
+    process_.m_env = setup.Environment;
     int input = -1;
     if (!setup.InputFile.IsEmpty()) {
         input = open(PathToOS(setup.InputFile).c_str(), O_RDONLY | O_CLOEXEC);
@@ -120,8 +122,16 @@ bool HelperProgram::Write(const void *bytes, size_t count)
 size_t HelperProgram::Read(void *buffer, size_t count)
 {
     std::span<const char> nothing;
-    while (output_.size() - outputTaken_ < count && process_.m_StdOut >= 0 &&
-           Exchange(nothing, count, WaitForever)) {
+    Deadline end(longestSilenceMs_);
+    while (output_.size() - outputTaken_ < count && process_.m_StdOut >= 0) {
+        const size_t before = output_.size();
+        const bool moved = Exchange(nothing, count, end.Left());
+        if (output_.size() > before) {
+            end = Deadline(longestSilenceMs_);
+        } else if (!moved || end.Left() == 0) {
+            outOfTime_ = !stopped_ && process_.m_StdOut >= 0;
+            break;
+        }
     }
     count = std::min(count, output_.size() - outputTaken_);
     std::copy_n(output_.data() + outputTaken_, count, static_cast<uint8_t *>(buffer));

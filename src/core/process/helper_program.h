@@ -12,6 +12,8 @@ struct HelperSetup {
     int QuitDescriptor = -1;                 // once this is readable the program is not needed any more
     uint32_t LongestStallMs = WaitForever;   // in which it takes nothing of its input
     XFileName Folder = {};                   // where it works; empty: where we do
+    uint32_t LongestSilenceMs = WaitForever;   // in which Read gets nothing of its output
+    std::map<std::string, std::string> Environment = {};   // added to ours
 };
 
 // A program that does a part of the work: an encoder, a decoder, one of our own helpers. Whichever way the
@@ -24,7 +26,7 @@ public:
     bool Start(XStrList arguments, const HelperSetup &setup = {});
 
     bool Write(const void *bytes, size_t count);   // all of it
-    size_t Read(void *buffer, size_t count);       // less only when the output has ended
+    size_t Read(void *buffer, size_t count);       // less when the output has ended or stays away
     XMem TakeOutput();                             // what came until now
     XStrList TakeErrorLines();                     // of its standard error, since the last call
 
@@ -47,6 +49,7 @@ private:
     XStr name_;
     int quit_ = -1;
     uint32_t longestStallMs_ = WaitForever;
+    uint32_t longestSilenceMs_ = WaitForever;
     int startError_ = 0;
     bool stopped_ = false;
     bool outOfTime_ = false;

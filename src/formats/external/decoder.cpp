@@ -1,0 +1,225 @@
+#include "formats/external/decoder.h"
+
+#include "core/exceptions.h"
+#include "core/files/paths.h"
+#include "tags/ape/apev2.h"
+#include "tags/id3/id3v1.h"
+#include "tags/matroska/matroska_tags.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace
+{
+
+constexpr wchar_t NotTaggable[] = L"Tagging not supported for this format.";
+
+enum class TagKind { None, APEAndID3, Matroska };
+
+TagKind TagKindOf(const XStr &path)
+{
+    constexpr std::pair<const wchar_t *, TagKind> kinds[] = {
+        {L".tak", TagKind::APEAndID3},   {L".tta", TagKind::APEAndID3}, {L".dts", TagKind::APEAndID3},
+        {L".dtshd", TagKind::APEAndID3}, {L".mkv", TagKind::Matroska},  {L".mka", TagKind::Matroska},
+        {L".webm", TagKind::Matroska},   {L".weba", TagKind::Matroska}};
+    if (XMediaFile::IsURL(path))
+        return TagKind::None;
+    for (const auto &[extension, kind] : kinds)
+        if (GetFileExtension(path).Equals(extension, true))
+            return kind;
+    return TagKind::None;
+}
+
+}   // namespace
+
+const DecoderDescription &clDecoder_FFmpeg::Describe() const
+{
+    static constexpr FileType decodes[] = {
+        {L".tak", L"Tom's Audio Kompressor"}, {L".shn", L"Shorten"}, {L".ac3", L"AC-3"}, {L".eac3", L"E-AC-3"},
+        {L".mka", L"Matroska Audio"}, {L".weba", L"Web Audio"}, {L".vqf", L"TwinVQ"}, {L".dts", L"DTS"},
+        {L".dtshd", L"DTS-HD"}, {L".tta", L"True Audio"}, {L".mlp", L"MLP"}, {L".ts", L"MPEG-TS"},
+        {L".ra", L"Real Audio"}, {L".rm", L"Real Audio"}, {L".voc", L"Creative Voice"}, {L".au", L"AU/SND"},
+        {L".snd", L"AU/SND"}, {L".amr", L"AMR"}, {L".awb", L"AMR"}, {L".wma", L"Windows Media Audio"}};
+    static constexpr const wchar_t *streams[] = {L"application/vnd.apple.mpegurl", L"audio/mpegurl",
+                                                 L"audio/x-mpegurl", L"application/mpegurl",
+                                                 L"application/x-mpegurl"};
+    static constexpr DecoderDescription description = {
+        .Description = L"FFmpeg Decoder",
+        .Decodes = decodes,
+        .StreamingDecodes = streams,
+        .PropertyElements = nullptr,
+        .DefaultPropertyElements = nullptr,
+        .IDTagOptions = {},
+        .Options = {},
+    };
+    return description;
+}
+
+bool clDecoder_FFmpeg::Get(std::wstring_view name, STModuleValue &value)
+{
+    if (name != Property::CanWriteIDTags)
+        return clDecoder::Get(name, value);
+    value.Number = TagKindOf(value.Text1) != TagKind::None;
+    return !value.Text1.IsEmpty();
+}
+
+bool clDecoder_FFmpeg::Set(std::wstring_view name, STModuleValue &value)
+{
+    if (name != Property::EventQuit)
+        return clDecoder::Set(name, value);
+    if (!value.Text1.IsEmpty())
+        quit_.Open(value.Text1);
+    return true;
+}
+
+bool clDecoder_FFmpeg::Open(STDecoderOpenRequest &request)
+{
+    wantsTags_ = request.Flags & (STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps);
+    setup_ = {request.FileName, 0, {}, quit_.Descriptor()};
+    return clDecoder::Open(request);
+}
+
+bool clDecoder_FFmpeg::ReadHeader()
+{
+    fileSize_ = input_.GetSize();
+    if (input_.IsRemote())
+        input_.Close();   // the program makes its own connection
+    if (!Start(0))
+        return false;
+    // The width of the samples has to be asked for before the program tells what the source has.
+    setup_.SampleCodec = process_->ExactSampleCodec();
+    if (!setup_.SampleCodec.IsEmpty() && !Start(0))
+        return false;
+    stream_.Format = process_->Format();
+    stream_.Frames = (process_->Diagnostics().durationMs / 1000.0) * stream_.Format->nSamplesPerSec + 0.5;
+    stream_.IsEstimate = true;
+    stream_.BitRate = process_->Diagnostics().bitRate;
+    return !wantsTags_ || TagKindOf(setup_.Source) != TagKind::Matroska ||
+           MatroskaTags::Read(setup_.Source, matroskaTags_, report_);
+}
+
+bool clDecoder_FFmpeg::Start(double seconds)
+try {
+    setup_.StartSeconds = seconds;
+    framesToSkip_ = 0;
+    isAtStart_ = false;
+    process_.emplace(setup_);
+    isAtStart_ = seconds == 0;
+    return true;
+} catch (const KL::user_abort &) {
+    return false;
+} catch (const KL::invalid_input &error) {
+    StdReportDebug(PathFromOS(error.what()), report_, "SetPosition");
+    return Fail(L"File could not be decoded", "SetPosition");
+} catch (const std::runtime_error &error) {
+    return Fail(L"FFmpeg error: " + PathFromOS(error.what()), "SetPosition");
+}
+
+void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
+{
+    switch (TagKindOf(setup_.Source)) {
+    case TagKind::APEAndID3:
+        return AddTagsAround(tags, kinds);
+    case TagKind::Matroska:
+        tags = std::move(matroskaTags_);
+        return;
+    case TagKind::None:
+        for (const auto &[name, value] : process_->Diagnostics().metadata)
+            if (!value.IsEmpty())
+                tags.Add(name, value);
+    }
+}
+
+void clDecoder_FFmpeg::FillProperties(NTag &properties)
+{
+    for (const ffmpegInputParser::Stream &stream : process_->Diagnostics().streams)
+        if (stream.type == L"Audio")
+            properties.Add(L"Encoder", stream.codec);
+    if (!tagKinds_.IsEmpty())
+        properties.Add(L"ID Tag", tagKinds_);
+}
+
+void clDecoder_FFmpeg::FillAudioInfo(STQxAudioInfo &info)
+{
+    clDecoder::FillAudioInfo(info);
+    info.FileSize = fileSize_;
+}
+
+bool clDecoder_FFmpeg::Decode(STQxAudioBlock &block)
+try {
+    constexpr int64_t BlockFrames = 4096;
+    if (!process_)
+        return false;
+    isAtStart_ = false;
+    const size_t frameBytes = stream_.Format->nBlockAlign;
+    buffer_.resize(BlockFrames * frameBytes);
+    while (framesToSkip_ > 0) {
+        const int64_t frames = std::min(framesToSkip_, BlockFrames);
+        framesToSkip_ = process_->Read(buffer_.data(), frames * frameBytes) > 0 ? framesToSkip_ - frames : 0;
+    }
+    block.Data = buffer_.data();
+    block.Length = static_cast<uint32_t>(process_->Read(buffer_.data(), buffer_.size()));
+    block.Last = block.Length < buffer_.size();
+    if (block.Last)
+        for (const XStr &line : process_->Diagnostics().complaints)
+            StdReportInfo(L"FFmpeg: " + line, report_, "DecodeBlock");
+    return true;
+} catch (const KL::user_abort &) {
+    return false;
+} catch (const std::runtime_error &error) {
+    return Fail(L"Decode error: " + PathFromOS(error.what()), "DecodeBlock");
+}
+
+// The program seeks by time stamps, which may be a millisecond off. That is good enough for a listener, but
+// a decode range has to begin with its very sample: that one is counted from the start of the file.
+bool clDecoder_FFmpeg::Seek(int64_t frame)
+{
+    if (frame != FirstFrame())
+        return Start(static_cast<double>(frame) / stream_.Format->nSamplesPerSec);
+    if (!isAtStart_ && !Start(0))
+        return false;
+    framesToSkip_ = frame;
+    return true;
+}
+
+bool clDecoder_FFmpeg::WriteTags(const XStr &path, NTag &tags)
+{
+    switch (TagKindOf(path)) {
+    case TagKind::APEAndID3:
+        return UpdateTags(path, tags, NTag::KeepAlbumArt, [&](XFile &file) { return WriteStdTags(file, tags); });
+    case TagKind::Matroska:
+        return MatroskaTags::Write(path, tags, report_);
+    default:
+        return Fail(NotTaggable, "WriteIDTags");
+    }
+}
+
+// Into the tags that the file has; into a new APE tag when it has none that holds every field.
+bool clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags) const
+{
+    TagID3v1 id3v1(file);
+    TagAPEv2 ape(file);
+    TagID3v2 id3v2(file);
+    id3Overrides_.Apply(id3v2);
+    return BaseTag::ChangeTogether({&id3v1, &ape, &id3v2}, [&](BaseTag &tag) {
+        const bool isWanted = tag.IsPresent() || (&tag == &ape && !id3v2.IsPresent());
+        const wchar_t *const name = &tag == &ape ? L"APE" : &tag == &id3v2 ? L"ID3v2" : L"ID3";
+        return !isWanted || tag.Merge(tags) || Fail(XStr::Printf(L"Could not write %s tag", name), "WriteStdTags");
+    });
+}
+
+bool clDecoder_FFmpeg::DeleteTags(const XStr &path, const XStrList &names)
+{
+    if (TagKindOf(path) == TagKind::None)
+        return Fail(NotTaggable, "DeleteATag");
+    if (TagKindOf(path) == TagKind::Matroska)
+        return MatroskaTags::Delete(path, names, report_);
+    return UpdateFile(path, "DeleteStdTags", [&names](XFile &file) {
+        TagID3v1 id3v1(file);
+        TagAPEv2 ape(file);
+        TagID3v2 id3v2(file);
+        return BaseTag::ChangeTogether({&id3v1, &ape, &id3v2}, [&names](BaseTag &tag) {
+            return !tag.IsPresent() || (names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names));
+        });
+    });
+}

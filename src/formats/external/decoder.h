@@ -1,0 +1,43 @@
+#pragma once
+
+#include "core/threads/events.h"
+#include "engine/bases/decoder.h"
+#include "formats/external/ffmpeg_process.h"
+
+#include <optional>
+
+// The formats that have no reader of their own: the program ffmpeg decodes them. Their tags are read and
+// written here where they are APE, ID3 or Matroska tags; of the others ffmpeg tells what it finds.
+class clDecoder_FFmpeg : public clDecoder
+{
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+    bool Set(std::wstring_view name, STModuleValue &value) override;
+    bool Open(STDecoderOpenRequest &request) override;
+
+protected:
+    const DecoderDescription &Describe() const override;
+    bool ReadHeader() override;
+    void ReadTags(NTag &tags, XStr &kinds) override;
+    void FillProperties(NTag &properties) override;
+    void FillAudioInfo(STQxAudioInfo &info) override;
+    bool Decode(STQxAudioBlock &block) override;
+    bool Seek(int64_t frame) override;
+    void CloseStream() override { process_.reset(); }
+    bool WriteTags(const XStr &path, NTag &tags) override;
+    bool DeleteTags(const XStr &path, const XStrList &names) override;
+
+private:
+    bool Start(double seconds);
+    bool WriteStdTags(XFile &file, const NTag &tags) const;
+
+    XEvent quit_;
+    FFmpegProcess::Setup setup_;
+    std::optional<FFmpegProcess> process_;
+    bool wantsTags_ = false;
+    NTag matroskaTags_;
+    int64_t fileSize_ = 0;
+    int64_t framesToSkip_ = 0;
+    bool isAtStart_ = false;   // nothing has been read of a run that began with the file
+    XMem buffer_;
+};

@@ -1,0 +1,150 @@
+#include "formats/external/diagnostics.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+constexpr std::wstring_view StreamPrefix = L"Stream #0:";
+
+XStr Trimmed(XStr text)
+{
+    text.Trim();
+    return text;
+}
+
+// The text before and behind the first colon.
+std::pair<XStr, XStr> SplitField(const XStr &text)
+{
+    const size_t colon = text.Text().find(L':');
+    if (colon == std::wstring::npos)
+        return {Trimmed(text), {}};
+    return {Trimmed(text.Text().substr(0, colon)), Trimmed(text.Text().substr(colon + 1))};
+}
+
+int64_t StreamNumber(const XStr &line)
+{
+    return wcstol(line.c_str() + StreamPrefix.size(), nullptr, 10);
+}
+
+// "00:03:25.04"
+int64_t ParseClockTime(const XStr &text)
+{
+    constexpr double longest = 1e9;
+    double seconds = 0;
+    for (const XStr &field : XStrList(text, L":"))
+        seconds = seconds * 60 + ParseDouble(field);
+    return seconds > 0 && seconds < longest ? std::llround(seconds * 1000) : 0;
+}
+
+// What ffmpeg prints about every conversion.
+bool IsRoutine(const XStr &line)
+{
+    constexpr const wchar_t *starts[] = {L" ", L"Press [q]", L"Output #", L"size=", L"video:"};
+    constexpr const wchar_t *parts[] = {L"] Opening '", L"] Skip ('", L"] video:"};
+    return std::ranges::any_of(starts, [&](const wchar_t *start) { return line.StartsWith(start); }) ||
+           std::ranges::any_of(parts, [&](const wchar_t *part) { return line.Contains(part); });
+}
+
+}   // namespace
+
+// Only a known line ends the description of the input: a line feed in the file's name must not.
+void ffmpegInputParser::parse(const XStr &line)
+{
+    if (section_ == Section::Decoding)
+        parseDecodingLine(line);
+    else if (line.StartsWith(L"[") && line.EndsWith(L"File ended prematurely"))
+        addComplaint(line);   // a short file is read to its end before it is described
+    else if (section_ == Section::Start)
+        section_ = line.StartsWith(L"Input #0,") ? Section::Input : Section::Start;
+    else if (line == L"Stream mapping:" || line.StartsWith(L"Output #"))
+        section_ = Section::Decoding;
+    else if (line.StartsWith(L"  "))
+        parseInputLine(line.Text().substr(2));
+}
+
+void ffmpegInputParser::parseInputLine(const XStr &line)
+{
+    if (section_ == Section::Metadata && line.StartsWith(L"  ")) {
+        parseMetadata(line.Text().substr(2));
+    } else if (section_ == Section::Streams) {
+        parseStream(Trimmed(line));
+    } else if (line == L"Metadata:") {
+        section_ = Section::Metadata;
+    } else if (line.StartsWith(L"Duration: ")) {
+        section_ = Section::Streams;
+        parseDuration(line);
+    }
+}
+
+// "title           : text". The further lines of a text have no key.
+void ffmpegInputParser::parseMetadata(const XStr &line)
+{
+    const std::wstring &text = line.Text();
+    const size_t colon = std::min(text.find(L": "), text.rfind(L':'));   // a key may hold colons
+    if (colon == text.npos)
+        return;
+    XStr key = text.substr(0, colon);
+    key.TrimRight();
+    const XStr value = text.substr(colon + (text[colon + 1] == L' ' ? 2 : 1));
+    if (!key.IsEmpty())
+        metadata.emplace_back(key, value);
+    else if (!metadata.empty())
+        metadata.back().second += L"\n" + value;
+}
+
+// "Duration: 00:03:25.04, start: 0.000000, bitrate: 1017 kb/s"
+void ffmpegInputParser::parseDuration(const XStr &line)
+{
+    for (const XStr &field : XStrList(line, L",")) {
+        const auto [key, value] = SplitField(field);
+        if (key == L"Duration") {
+            durationMs = ParseClockTime(value);
+        } else if (key == L"bitrate") {
+            const int64_t unit = value.EndsWith(L" kb/s", true) ? 1000 : value.EndsWith(L" b/s", true);
+            const int64_t number = wcstol(value.c_str(), nullptr, 10);
+            bitRate = static_cast<int32_t>(std::clamp<int64_t>(number, 0, INT32_MAX / 1000) * unit);
+        }
+    }
+}
+
+// "Stream #0:1(eng): Audio: flac, 48000 Hz, stereo, s32 (24 bit)"
+void ffmpegInputParser::parseStream(const XStr &line)
+{
+    if (!line.StartsWith(StreamPrefix))
+        return;
+    const XStrList pieces(SplitField(line.Text().substr(StreamPrefix.size())).second, L",");
+    if (pieces.IsEmpty())
+        return;
+    const auto [type, codec] = SplitField(pieces[0]);
+    Stream stream = {StreamNumber(line), type, codec, {}};
+    for (size_t i = 1; i < pieces.Count(); ++i)
+        stream.parameters.Add(Trimmed(pieces[i]));
+    streams.push_back(std::move(stream));
+}
+
+void ffmpegInputParser::parseDecodingLine(const XStr &line)
+{
+    if (decodedNumber_ < 0 && Trimmed(line).StartsWith(StreamPrefix) && line.Contains(L" -> #0:0"))
+        decodedNumber_ = StreamNumber(Trimmed(line));
+    else if (!IsRoutine(line))
+        addComplaint(line);
+}
+
+void ffmpegInputParser::addComplaint(const XStr &line)
+{
+    constexpr size_t MostLines = 20;
+    constexpr int64_t LongestLine = 1000;
+    if (complaints.Count() == MostLines)
+        complaints.RemoveAt(0);
+    complaints.Add(line.Left(LongestLine));
+}
+
+const ffmpegInputParser::Stream *ffmpegInputParser::decodedStream() const
+{
+    const auto found = std::ranges::find_if(streams, [this](const Stream &stream) {
+        return stream.type == L"Audio" && (decodedNumber_ < 0 || stream.number == decodedNumber_);
+    });
+    return found == streams.end() ? nullptr : &*found;
+}

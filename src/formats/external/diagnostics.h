@@ -1,0 +1,39 @@
+#pragma once
+
+#include "core/text/string_list.h"
+
+#include <utility>
+
+// What ffmpeg says on its standard error about its input, and what it complains of while it decodes.
+class ffmpegInputParser
+{
+public:
+    struct Stream {
+        int64_t number = 0;
+        XStr type;             // "Audio"
+        XStr codec;            // "flac"
+        XStrList parameters;   // "48000 Hz", "stereo", "s32 (24 bit)"
+    };
+
+    void parse(const XStr &line);
+    const Stream *decodedStream() const;   // the one that ffmpeg chose; null when it named none
+
+    std::vector<std::pair<XStr, XStr>> metadata;   // of the container
+    int64_t durationMs = 0;
+    int32_t bitRate = 0;
+    std::vector<Stream> streams;
+    XStrList complaints;   // the last ones
+
+private:
+    enum class Section { Start, Input, Metadata, Streams, Decoding };
+
+    void parseInputLine(const XStr &line);
+    void parseMetadata(const XStr &line);
+    void parseDuration(const XStr &line);
+    void parseStream(const XStr &line);
+    void parseDecodingLine(const XStr &line);
+    void addComplaint(const XStr &line);
+
+    Section section_ = Section::Start;
+    int64_t decodedNumber_ = -1;
+};

@@ -1,0 +1,154 @@
+#include "tags/matroska/ebml.h"
+
+#include "core/byte_order.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace EBML
+{
+
+static constexpr size_t LongestID = 4;
+
+// The size field of that length whose bits are all set stands for an unknown size (RFC 8794 6.2).
+static uint64_t UnknownSize(size_t length)
+{
+    return (uint64_t{1} << 7 * length) - 1;
+}
+
+static size_t VintLength(uint8_t firstByte)
+{
+    return std::countl_zero(firstByte) + 1;
+}
+
+std::optional<Element> Reader::TryElementAt(int64_t position, int64_t parentEnd) const
+{
+    if (position >= parentEnd)
+        return std::nullopt;
+    const XMem header = ReadBytes(position, std::min<int64_t>(position + LongestID + LongestSizeField, parentEnd));
+    const size_t idLength = VintLength(header[0]);
+    if (idLength > LongestID || idLength >= header.size())
+        return std::nullopt;
+    const size_t sizeLength = VintLength(header[idLength]);
+    if (sizeLength > LongestSizeField || idLength + sizeLength > header.size())
+        return std::nullopt;
+    const uint64_t size = ReadBigEndian<uint64_t>(&header[idLength], sizeLength) & UnknownSize(sizeLength);
+
+    Element element;
+    element.Id = ReadBigEndian<ID>(header.data(), idLength);
+    element.Start = position;
+    element.DataStart = position + static_cast<int64_t>(idLength + sizeLength);
+    element.IsSizeUnknown = size == UnknownSize(sizeLength);
+    element.IsCut = !element.IsSizeUnknown && size > static_cast<uint64_t>(parentEnd - element.DataStart);
+    element.End = element.IsSizeUnknown || element.IsCut ? parentEnd : element.DataStart + static_cast<int64_t>(size);
+    return element;
+}
+
+Element Reader::ElementAt(int64_t position, int64_t parentEnd) const
+{
+    const std::optional<Element> element = TryElementAt(position, parentEnd);
+    if (!element || (cutChildren_ == CutChildren::Refuse && element->IsCut))
+        throw ParseError();
+    return *element;
+}
+
+void Reader::ForEachChild(const Element &parent, const std::function<void(const Element &)> &visit) const
+{
+    for (int64_t position = parent.DataStart; position < parent.End;) {
+        const Element child = ElementAt(position, parent.End);
+        if (child.IsSizeUnknown)
+            throw ParseError();
+        if (child.Id != Void && child.Id != CRC32)
+            visit(child);
+        position = child.End;
+    }
+}
+
+XMem Reader::ReadBytes(int64_t start, int64_t end) const
+{
+    XMem bytes(end - start);
+    if (!file_.ReadAt(start, bytes.data(), bytes.size()))
+        throw ParseError();
+    return bytes;
+}
+
+uint64_t Reader::ReadUInt(const Element &element) const
+{
+    if (element.DataSize() > 8)
+        throw ParseError();
+    const XMem bytes = ReadBinary(element);
+    return ReadBigEndian<uint64_t>(bytes.data(), bytes.size());
+}
+
+std::string Reader::ReadUTF8(const Element &element) const
+{
+    const XMem bytes = ReadBinary(element);
+    return {bytes.begin(), std::ranges::find(bytes, 0)};
+}
+
+size_t SizeFieldLength(uint64_t size)
+{
+    size_t length = 1;
+    while (length < LongestSizeField && size >= UnknownSize(length))
+        ++length;
+    return length;
+}
+
+size_t UIntLength(uint64_t value)
+{
+    return std::max<size_t>((std::bit_width(value) + 7) / 8, 1);
+}
+
+XMem EncodeSize(uint64_t size, size_t length)
+{
+    XMem field;
+    AppendBigEndian(field, size | uint64_t{1} << 7 * length, length);
+    return field;
+}
+
+void AppendBytes(XMem &out, const XMem &bytes)
+{
+    out.insert(out.end(), bytes.begin(), bytes.end());
+}
+
+void AppendHeader(XMem &out, ID id, uint64_t size, size_t extraSizeBytes)
+{
+    AppendBigEndian(out, id, UIntLength(id));
+    AppendBytes(out, EncodeSize(size, SizeFieldLength(size) + extraSizeBytes));
+}
+
+void AppendElement(XMem &out, ID id, const XMem &data, size_t extraSizeBytes)
+{
+    AppendHeader(out, id, data.size(), extraSizeBytes);
+    AppendBytes(out, data);
+}
+
+void AppendUInt(XMem &out, ID id, uint64_t value, size_t leastLength)
+{
+    const size_t length = std::max(UIntLength(value), leastLength);
+    AppendHeader(out, id, length);
+    AppendBigEndian(out, value, length);
+}
+
+void AppendString(XMem &out, ID id, std::string_view text)
+{
+    AppendElement(out, id, XMem(text.begin(), text.end()));
+}
+
+void AppendVoidHeader(XMem &out, uint64_t size)
+{
+    if (size == 0)
+        return;
+    const size_t length = size > LongestSizeField ? LongestSizeField : 1;
+    out.push_back(Void);
+    AppendBytes(out, EncodeSize(size - 1 - length, length));
+}
+
+void AppendVoid(XMem &out, uint64_t size)
+{
+    const size_t end = out.size() + size;
+    AppendVoidHeader(out, size);
+    out.resize(end);
+}
+
+}   // namespace EBML

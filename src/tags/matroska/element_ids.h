@@ -1,0 +1,46 @@
+#pragma once
+
+#include "tags/matroska/ebml.h"
+
+// The elements that tagging has to know (RFC 8794 11.2, RFC 9559 5.1).
+namespace Matroska::Id
+{
+
+constexpr EBML::ID Header = 0x1A45DFA3;
+constexpr EBML::ID EBMLReadVersion = 0x42F7;
+constexpr EBML::ID DocType = 0x4282;
+constexpr EBML::ID DocTypeReadVersion = 0x4285;
+
+constexpr EBML::ID Segment = 0x18538067;
+constexpr EBML::ID Info = 0x1549A966;
+constexpr EBML::ID Tracks = 0x1654AE6B;
+constexpr EBML::ID Cues = 0x1C53BB6B;
+constexpr EBML::ID Cluster = 0x1F43B675;
+
+constexpr EBML::ID SeekHead = 0x114D9B74;
+constexpr EBML::ID Seek = 0x4DBB;
+constexpr EBML::ID SeekID = 0x53AB;
+constexpr EBML::ID SeekPosition = 0x53AC;
+
+constexpr EBML::ID Attachments = 0x1941A469;
+constexpr EBML::ID AttachedFile = 0x61A7;
+constexpr EBML::ID FileName = 0x466E;
+constexpr EBML::ID FileMimeType = 0x4660;
+constexpr EBML::ID FileData = 0x465C;
+constexpr EBML::ID FileUID = 0x46AE;
+
+constexpr EBML::ID Tags = 0x1254C367;
+constexpr EBML::ID Tag = 0x7373;
+constexpr EBML::ID Targets = 0x63C0;
+constexpr EBML::ID TargetTypeValue = 0x68CA;
+constexpr EBML::ID TagTrackUID = 0x63C5;
+constexpr EBML::ID TagEditionUID = 0x63C9;
+constexpr EBML::ID TagChapterUID = 0x63C4;
+constexpr EBML::ID TagAttachmentUID = 0x63C6;
+constexpr EBML::ID SimpleTag = 0x67C8;
+constexpr EBML::ID TagName = 0x45A3;
+constexpr EBML::ID TagLanguage = 0x447A;
+constexpr EBML::ID TagDefault = 0x4484;
+constexpr EBML::ID TagString = 0x4487;
+
+}   // namespace Matroska::Id

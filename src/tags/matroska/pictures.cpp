@@ -1,0 +1,167 @@
+#include "tags/matroska/pictures.h"
+
+#include "core/random.h"
+#include "images/image_info.h"
+
+#include <algorithm>
+
+using EBML::Element;
+
+namespace Matroska
+{
+
+namespace
+{
+
+constexpr int64_t LargestPicture = 128 << 20;
+
+struct PictureKeyword {
+    const wchar_t *Keyword;
+    const wchar_t *Type;
+};
+
+constexpr PictureKeyword PictureKeywords[] = {
+    {L"cover", L"Front Album Cover"},
+    {L"front cover", L"Front Album Cover"},
+    {L"back cover", L"Back Album Cover"},
+    {L"back", L"Back Album Cover"},
+    {L"disc", L"Media"},
+    {L"media", L"Media"},
+    {L"artist", L"Artist"},
+};
+
+XStr TypeOfFileName(const std::string &fileName)
+{
+    const XStr base = XStr::FromUTF8(fileName.substr(0, fileName.rfind('.')));
+    for (const PictureKeyword &row : PictureKeywords)
+        if (base.Equals(row.Keyword, true))
+            return row.Type;
+    return base;
+}
+
+XStr BaseNameOfType(const XStr &type)
+{
+    for (const PictureKeyword &row : PictureKeywords)
+        if (type.Equals(row.Type, true))
+            return row.Keyword;
+    return type;
+}
+
+XStr TypeOfElement(const XStr &name)
+{
+    XStr type, description;
+    SplitAlbumArtName(name, type, description);
+    return type;
+}
+
+struct Attachment {
+    Element Whole;
+    std::optional<Element> Data;
+    std::string FileName;
+    std::string MimeType;
+
+    bool IsPicture() const { return Data && !FileName.empty() && MimeType.starts_with("image/"); }
+    XStr ElementName(int number) const { return MakeAlbumArtName(number, TypeOfFileName(FileName), L""); }
+    bool Shows(const XStr &elementName) const
+    {
+        return IsPicture() && IsAlbumArtName(elementName) &&
+               TypeOfElement(ElementName(1)).Equals(TypeOfElement(elementName), true);
+    }
+};
+
+std::vector<Attachment> ListAttachments(const Segment &segment)
+{
+    const EBML::Reader &reader = segment.Reader();
+    std::vector<Attachment> attachments;
+    segment.ForEachChildOf(Id::Attachments, [&](const Element &element) {
+        Attachment &attachment = attachments.emplace_back();
+        attachment.Whole = element;
+        if (element.Id != Id::AttachedFile)
+            return;
+        reader.ForEachChild(element, [&](const Element &child) {
+            if (child.Id == Id::FileName)
+                attachment.FileName = reader.ReadUTF8(child);
+            else if (child.Id == Id::FileMimeType)
+                attachment.MimeType = reader.ReadUTF8(child);
+            else if (child.Id == Id::FileData)
+                attachment.Data = attachment.Data ? throw EBML::ParseError() : child;
+        });
+    });
+    return attachments;
+}
+
+XMem MakeAttachedFile(const STInternalTag &picture)
+{
+    if (picture.Data.empty() || std::ssize(picture.Data) > LargestPicture)
+        throw EBML::ParseError();
+    const XImageInfo image(picture.Data);
+    if (image.Type == XImageInfo::Unknown)
+        throw std::runtime_error("Malformed or unsupported image");
+    XMem data, element;
+    EBML::AppendString(data, Id::FileName, BaseNameOfType(TypeOfElement(picture.Name)).ToUTF8() + "." + image.Extension);
+    EBML::AppendString(data, Id::FileMimeType, image.MimeType);
+    EBML::AppendElement(data, Id::FileData, picture.Data);
+    EBML::AppendUInt(data, Id::FileUID, MakeRandomHexId().Left(16).HexToUInt64() | 1);   // never 0
+    EBML::AppendElement(element, Id::AttachedFile, data);
+    return element;
+}
+
+void SetAttachments(const Segment &segment, const std::vector<Attachment> &kept, const XMem &added,
+                    Replacements &replacements)
+{
+    XMem data;
+    for (const Attachment &attachment : kept)
+        EBML::AppendBytes(data, segment.Reader().ReadWhole(attachment.Whole));
+    EBML::AppendBytes(data, added);
+    replacements[Id::Attachments] = data.empty() ? std::nullopt : std::optional(std::move(data));
+}
+
+}   // namespace
+
+void ReadPictures(const Segment &segment, NTag &tag)
+{
+    int number = 0;
+    for (const Attachment &attachment : ListAttachments(segment))
+        if (attachment.IsPicture() && !attachment.Data->IsCut && attachment.Data->DataSize() <= LargestPicture)
+            tag.AddData(attachment.ElementName(++number), segment.Reader().ReadBinary(*attachment.Data));
+}
+
+// A picture that the file has already keeps its name, its description and the UID that tags refer to.
+void ReplacePictures(const Segment &segment, const NTag &tag, Replacements &replacements)
+{
+    std::vector<Attachment> kept, replaced;
+    for (const Attachment &attachment : ListAttachments(segment)) {
+        const auto isShown = [&](const STInternalTag &element) { return attachment.Shows(element.Name); };
+        (std::ranges::any_of(tag.Tags, isShown) ? replaced : kept).push_back(attachment);
+    }
+    XMem added;
+    bool isChanged = false;
+    for (const STInternalTag &picture : tag.Tags) {
+        if (!IsAlbumArtName(picture.Name))
+            continue;
+        const auto same = std::ranges::find_if(replaced, [&](const Attachment &old) {
+            return old.Shows(picture.Name) && old.Data->DataSize() == std::ssize(picture.Data) &&
+                   segment.Reader().ReadBinary(*old.Data) == picture.Data;
+        });
+        const bool isNew = same == replaced.end();
+        isChanged = isChanged || isNew || same != replaced.begin();
+        EBML::AppendBytes(added, isNew ? MakeAttachedFile(picture) : segment.Reader().ReadWhole(same->Whole));
+        if (!isNew)
+            replaced.erase(same);
+    }
+    if (isChanged || !replaced.empty())
+        SetAttachments(segment, kept, added, replacements);
+}
+
+void RemovePictures(const Segment &segment, const XStrList &names, Replacements &replacements)
+{
+    std::vector<Attachment> attachments = ListAttachments(segment);
+    const auto goes = [&names](const Attachment &attachment) {
+        return names.IsEmpty() ? attachment.IsPicture()
+                               : std::ranges::any_of(names, [&](const XStr &name) { return attachment.Shows(name); });
+    };
+    if (std::erase_if(attachments, goes) > 0)
+        SetAttachments(segment, attachments, {}, replacements);
+}
+
+}   // namespace Matroska

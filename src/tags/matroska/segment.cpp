@@ -1,0 +1,157 @@
+#include "tags/matroska/segment.h"
+
+#include <algorithm>
+
+using EBML::Element;
+using EBML::ParseError;
+
+namespace Matroska
+{
+
+Segment::Segment(XFile &file, Purpose purpose)
+    : reader_(file, purpose == Purpose::Read ? EBML::Reader::CutChildren::Accept : EBML::Reader::CutChildren::Refuse),
+      purpose_(purpose)
+{
+    FindSegment();
+    CheckBehindSegment();
+    ScanChildren();
+    FollowSeekHeads();
+}
+
+// Other bytes may stand before the EBML header.
+int64_t Segment::FindHeader() const
+{
+    constexpr int64_t Piece = 1024;
+    const int64_t size = reader_.FileSize();
+    for (int64_t start = 0; start < size; start += Piece) {
+        const XMem bytes = reader_.ReadBytes(start, std::min(start + Piece, size));
+        if (const auto found = std::ranges::find(bytes, Id::Header >> 24); found != bytes.end())
+            return start + (found - bytes.begin());
+    }
+    throw ParseError();
+}
+
+void Segment::CheckHeader(const Element &header) const
+{
+    if (header.Id != Id::Header)
+        throw ParseError();
+    std::string type;
+    reader_.ForEachChild(header, [&](const Element &child) {
+        if (child.Id == Id::DocType)
+            type = reader_.ReadUTF8(child);
+        else if ((child.Id == Id::DocTypeReadVersion && reader_.ReadUInt(child) > 2) ||
+                 (child.Id == Id::EBMLReadVersion && reader_.ReadUInt(child) > 1))
+            throw ParseError();
+    });
+    if (!std::ranges::all_of(type, [](char c) { return c >= ' ' && c <= '~'; }))
+        throw ParseError();
+    if (type != "matroska" && type != "webm")
+        throw ParseError("Unsupported document type: \"" + type + "\"");
+}
+
+void Segment::FindSegment()
+{
+    const int64_t size = reader_.FileSize();
+    segment_ = reader_.ElementAt(FindHeader(), size);
+    CheckHeader(segment_);
+    while (segment_.Id != Id::Segment)
+        segment_ = reader_.ElementAt(segment_.End, size);
+}
+
+// An update that was interrupted leaves a Void there, or the start of one.
+void Segment::CheckBehindSegment() const
+{
+    const int64_t size = reader_.FileSize();
+    if (segment_.End == size)
+        return;
+    const Element next = reader_.TryElementAt(segment_.End, size).value_or(Element());
+    if (next.Id == Id::Header || next.Id == Id::Segment)
+        throw ParseError();
+    if (purpose_ == Purpose::Update && (next.Id != EBML::Void || next.End != size))
+        throw FileNotTaggable();
+}
+
+void Segment::ScanChildren()
+{
+    constexpr size_t MostChildren = 100000;
+    const bool isUpdate = purpose_ == Purpose::Update;
+    bool hasSeekHead = false;
+    Element *previous = nullptr;
+    for (int64_t position = segment_.DataStart; position < segment_.End; position = previous->End) {
+        if (segment_.IsCut && !reader_.TryElementAt(position, segment_.End))
+            return;
+        const Element child = reader_.ElementAt(position, segment_.End);
+        // The checksum of a whole Segment would have to be made anew from all of the audio.
+        if (isUpdate && (child.IsSizeUnknown || child.Id == EBML::CRC32))
+            throw FileNotTaggable();
+        if (!isUpdate && hasSeekHead && child.Id == Id::Cluster)
+            return;
+        hasSeekHead = hasSeekHead || child.Id == Id::SeekHead;
+        if (previous && previous->Id == child.Id && (child.Id == Id::Cluster || child.Id == EBML::Void))
+            previous->End = child.End;
+        else if (children_.size() < MostChildren)
+            previous = &(children_[position] = child);
+        else
+            throw ParseError();
+    }
+}
+
+void Segment::FollowSeekHeads()
+{
+    std::vector<Element> unread = Children();
+    while (!unread.empty()) {
+        const Element seekHead = unread.back();
+        unread.pop_back();
+        if (seekHead.Id != Id::SeekHead)
+            continue;
+        reader_.ForEachChild(seekHead, [&](const Element &seek) {
+            const std::optional<Element> target = seek.Id == Id::Seek ? FollowSeek(seek) : std::nullopt;
+            if (!target || !children_.emplace(target->Start, *target).second)
+                return;
+            if (purpose_ == Purpose::Update)
+                throw FileNotTaggable();   // it lies inside another element
+            unread.push_back(*target);
+        });
+    }
+}
+
+// None for an element that plays no part, or went with the end of a file that was cut off.
+std::optional<Element> Segment::FollowSeek(const Element &seek) const
+{
+    uint64_t id = 0;
+    std::optional<uint64_t> offset;
+    reader_.ForEachChild(seek, [&](const Element &child) {
+        if (child.Id == Id::SeekID)
+            id = reader_.ReadUInt(child);
+        else if (child.Id == Id::SeekPosition)
+            offset = reader_.ReadUInt(child);
+    });
+    if (id == 0 || !offset)
+        throw ParseError();
+    if (*offset >= static_cast<uint64_t>(segment_.DataSize()))
+        return segment_.IsCut ? std::nullopt : throw ParseError();
+    const bool holdsTags = id == Id::SeekHead || id == Id::Tags || id == Id::Attachments;
+    if (id == Id::Cluster || (purpose_ == Purpose::Read && !holdsTags))
+        return std::nullopt;
+    const Element target = reader_.ElementAt(segment_.DataStart + static_cast<int64_t>(*offset), segment_.End);
+    if (target.Id != id)
+        throw ParseError();
+    return target;
+}
+
+std::vector<Element> Segment::Children() const
+{
+    std::vector<Element> children;
+    for (const auto &[start, child] : children_)
+        children.push_back(child);
+    return children;
+}
+
+void Segment::ForEachChildOf(EBML::ID id, const std::function<void(const Element &)> &visit) const
+{
+    for (const auto &[start, child] : children_)
+        if (child.Id == id)
+            reader_.ForEachChild(child, visit);
+}
+
+}   // namespace Matroska

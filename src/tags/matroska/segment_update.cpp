@@ -1,0 +1,133 @@
+#include "tags/matroska/segment_update.h"
+
+#include "core/files/files.h"
+#include "tags/matroska/segment_layout.h"
+#include "tags/replace_bytes.h"
+
+#include <algorithm>
+
+using EBML::Element;
+
+namespace Matroska
+{
+
+namespace
+{
+
+constexpr int64_t SegmentIdLength = 4;
+constexpr int64_t SmallestVoid = 2;
+
+void Check(bool isWritten)
+{
+    if (!isWritten)
+        throw std::runtime_error(GetLastErrorText().ToUTF8());
+}
+
+size_t SizeFieldLengthOf(const Element &segment)
+{
+    return segment.DataStart - segment.Start - SegmentIdLength;
+}
+
+void WriteSegmentEnd(XFile &file, const Element &segment, int64_t end)
+{
+    const XMem field = EBML::EncodeSize(end - segment.DataStart, SizeFieldLengthOf(segment));
+    Check(file.WriteAt(segment.Start + SegmentIdLength, field.data(), field.size()) && file.Sync());
+}
+
+// Writes an element over the old one and makes a Void of what is left up to the end. Of a Void that was there
+// before, only the header has to be written.
+void Overwrite(XFile &file, const Element &old, int64_t end, XMem element)
+{
+    EBML::AppendVoidHeader(element, end - old.Start - std::ssize(element));
+    element.resize(std::max(std::ssize(element), old.Size()));
+    Check(ReplaceBytes(file, old.Start, std::ssize(element), element) && file.Sync());
+}
+
+// The last element takes the room that it needs. The file is valid after each step: it grows by a Void, which
+// then becomes a part of the Segment; the element is written; the Void behind it leaves the Segment, then
+// the file.
+void OverwriteLast(XFile &file, const Element &segment, const Element &old, const XMem &element)
+{
+    const int64_t newEnd = old.Start + std::ssize(element);
+    int64_t end = segment.End;
+    if (newEnd != end && newEnd + SmallestVoid > end) {
+        end = std::max(newEnd, end) + SmallestVoid;
+        XMem padding;
+        EBML::AppendVoid(padding, end - segment.End);
+        Check(file.SetSize(segment.End) && ReplaceBytes(file, segment.End, 0, padding) && file.Sync());
+        WriteSegmentEnd(file, segment, end);
+    }
+    Overwrite(file, old, end, element);
+    WriteSegmentEnd(file, segment, newEnd);
+    Check(file.SetSize(newEnd));
+}
+
+// Possible when one write of moderate size makes the whole change.
+bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMem &data)
+{
+    constexpr int64_t LargestWrite = 256 << 10;
+    const std::vector<Element> children = segment.Children();
+    if (std::ranges::count(children, id, &Element::Id) != 1)
+        return false;
+    const auto old = std::ranges::find(children, id, &Element::Id);
+    if (std::max(old->Size(), std::ssize(data)) > LargestWrite)
+        return false;
+    const auto next = old + 1;
+    const int64_t end = next != children.end() && next->Id == EBML::Void ? next->End : old->End;
+    XMem element;
+    EBML::AppendElement(element, id, data);
+
+    const Element &outline = segment.Outline();
+    const int64_t largestEnd = std::max(old->Start + std::ssize(element), end) + SmallestVoid;
+    if (end == outline.End && EBML::SizeFieldLength(largestEnd - outline.DataStart) <= SizeFieldLengthOf(outline)) {
+        OverwriteLast(file, outline, *old, element);
+        return true;
+    }
+    const int64_t spare = end - old->Start - std::ssize(element);
+    if (spare < 0)
+        return false;
+    if (spare == 1) {
+        element.clear();
+        EBML::AppendElement(element, id, data, 1);
+    }
+    Overwrite(file, *old, end, element);
+    return true;
+}
+
+bool CopyRange(XFile &from, int64_t start, int64_t end, XFile &to)
+{
+    for (XMem buffer; start < end; start += std::ssize(buffer)) {
+        buffer.resize(std::min<int64_t>(end - start, 1 << 20));
+        if (!from.ReadAt(start, buffer.data(), buffer.size()) || !to.Write(buffer.data(), buffer.size()))
+            return false;
+    }
+    return true;
+}
+
+// Head and tail can't be changed in one step, so a new file takes the place of the old one.
+void Rewrite(XFile &file, const Segment &segment, const Replacements &replacements)
+{
+    const Element &outline = segment.Outline();
+    const SegmentLayout layout = LayOutSegment(segment, replacements);
+    const uint64_t size = layout.AudioEnd - outline.DataStart + layout.Tail.size();
+    const XMem sizeField = EBML::EncodeSize(size, std::max(SizeFieldLengthOf(outline), EBML::SizeFieldLength(size)));
+    Check(ReplaceFile(file, [&](XFile &output) {
+        const auto write = [&output](const XMem &bytes) { return output.Write(bytes.data(), bytes.size()); };
+        return CopyRange(file, 0, outline.Start + SegmentIdLength, output) && write(sizeField) && write(layout.Head) &&
+               CopyRange(file, layout.AudioStart, layout.AudioEnd, output) && write(layout.Tail);
+    }));
+}
+
+}   // namespace
+
+void UpdateSegment(XFile &file, const Segment &segment, const Replacements &replacements)
+{
+    if (replacements.empty())
+        return;
+    const auto &[id, data] = *replacements.begin();
+    if (replacements.size() > 1 || !data || !TryWriteInPlace(file, segment, id, *data))
+        Rewrite(file, segment, replacements);
+    Check(file.Close());
+}
+
+}   // namespace Matroska

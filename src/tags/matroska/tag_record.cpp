@@ -1,0 +1,144 @@
+#include "tags/matroska/tag_record.h"
+
+#include <algorithm>
+
+using EBML::Element;
+
+namespace Matroska
+{
+
+namespace
+{
+
+constexpr uint64_t TrackLevel = 30, AlbumLevel = 50, EditionLevel = 60;
+
+struct TagName {
+    const wchar_t *Internal;
+    const wchar_t *InFile;
+    uint64_t Level;
+};
+
+constexpr TagName TagNameMap[] = {
+    {L"ALBUM", L"TITLE", AlbumLevel},
+    {L"TITLE", L"TITLE", TrackLevel},
+    {L"ARTIST", L"ARTIST", TrackLevel},
+    {L"ALBUM_ARTIST", L"ARTIST", AlbumLevel},
+    {L"TRACK_NUMBER", L"PART_NUMBER", TrackLevel},
+    {L"TOTAL_TRACKS", L"TOTAL_PARTS", AlbumLevel},
+    {L"DISC_NUMBER", L"PART_NUMBER", AlbumLevel},
+    {L"TOTAL_DISCS", L"TOTAL_PARTS", EditionLevel},
+    {L"REPLAYGAIN_TRACK_GAIN", L"REPLAYGAIN_GAIN", TrackLevel},
+    {L"REPLAYGAIN_TRACK_PEAK", L"REPLAYGAIN_PEAK", TrackLevel},
+    {L"REPLAYGAIN_ALBUM_GAIN", L"REPLAYGAIN_GAIN", AlbumLevel},
+    {L"REPLAYGAIN_ALBUM_PEAK", L"REPLAYGAIN_PEAK", AlbumLevel},
+};
+
+// Of the rows with that name, the first of those whose level is nearest.
+XStr LookupInternalName(const XStr &name, uint64_t level)
+{
+    const auto distance = [level](const TagName &row) { return std::max(row.Level, level) - std::min(row.Level, level); };
+    const TagName *nearest = nullptr;
+    for (const TagName &row : TagNameMap)
+        if (name == row.InFile && (!nearest || distance(row) < distance(*nearest)))
+            nearest = &row;
+    return nearest ? nearest->Internal : name;
+}
+
+struct Targets {
+    uint64_t Level = AlbumLevel;
+    bool HasUID = false;
+    bool HasAllChapters = false;
+
+    bool IsGlobal() const { return !HasUID || HasAllChapters; }
+};
+
+Targets ReadTargets(const EBML::Reader &reader, const Element &tag)
+{
+    Targets targets;
+    int count = 0;
+    reader.ForEachChild(tag, [&](const Element &element) {
+        if (element.Id != Id::Targets)
+            return;
+        if (++count > 1)
+            throw EBML::ParseError();
+        reader.ForEachChild(element, [&](const Element &child) {
+            if (child.Id == Id::TargetTypeValue)
+                targets.Level = reader.ReadUInt(child);
+            targets.HasUID |= child.Id == Id::TagTrackUID || child.Id == Id::TagEditionUID ||
+                              child.Id == Id::TagChapterUID || child.Id == Id::TagAttachmentUID;
+            targets.HasAllChapters |= child.Id == Id::TagChapterUID && reader.ReadUInt(child) == 0;
+        });
+    });
+    return targets;
+}
+
+void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, uint64_t level, TagRecord &record)
+{
+    XStr name;
+    std::optional<XStr> value;
+    reader.ForEachChild(simpleTag, [&](const Element &child) {
+        if (child.Id == Id::TagName)
+            name = XStr::FromUTF8(reader.ReadUTF8(child)).Upper();
+        else if (child.Id == Id::TagString)
+            value = value ? throw EBML::ParseError() : XStr::FromUTF8(reader.ReadUTF8(child));
+    });
+    record.GlobalTags[value ? LookupInternalName(name, level) : XStr()].push_back(
+        {value.value_or(XStr()), level, reader.ReadWhole(simpleTag)});
+}
+
+}   // namespace
+
+SimpleTagRecord MakeSimpleTagRecord(const XStr &internalName, const XStr &value)
+{
+    const auto row = std::ranges::find_if(TagNameMap, [&](const TagName &name) { return internalName == name.Internal; });
+    const bool isMapped = row != std::end(TagNameMap);
+    XMem data;
+    EBML::AppendString(data, Id::TagName, (isMapped ? row->InFile : internalName).ToUTF8());
+    EBML::AppendString(data, Id::TagString, value.ToUTF8());
+    EBML::AppendString(data, Id::TagLanguage, "und");
+    EBML::AppendUInt(data, Id::TagDefault, 1);
+    SimpleTagRecord record = {value, isMapped ? row->Level : TrackLevel, {}};
+    EBML::AppendElement(record.Element, Id::SimpleTag, data);
+    return record;
+}
+
+TagRecord ReadTagRecord(const Segment &segment)
+{
+    const EBML::Reader &reader = segment.Reader();
+    TagRecord record;
+    segment.ForEachChildOf(Id::Tags, [&](const Element &tag) {
+        if (tag.Id != Id::Tag)
+            return;
+        const Targets targets = ReadTargets(reader, tag);
+        if (!targets.IsGlobal())
+            return EBML::AppendBytes(record.BoundTags, reader.ReadWhole(tag));
+        reader.ForEachChild(tag, [&](const Element &child) {
+            if (child.Id == Id::SimpleTag && child.DataSize() > 0)
+                ReadSimpleTag(reader, child, targets.Level, record);
+        });
+    });
+    return record;
+}
+
+// SimpleTags of one level that follow each other share a Tag.
+XMem SerializeTagRecord(const TagRecord &record)
+{
+    std::vector<std::pair<uint64_t, XMem>> tags;
+    for (const auto &[name, simpleTags] : record.GlobalTags) {
+        for (const SimpleTagRecord &simpleTag : simpleTags) {
+            if (tags.empty() || tags.back().first != simpleTag.Level) {
+                XMem targets;
+                EBML::AppendUInt(targets, Id::TargetTypeValue, simpleTag.Level);
+                EBML::AppendElement(tags.emplace_back(simpleTag.Level, XMem()).second, Id::Targets, targets);
+            }
+            EBML::AppendBytes(tags.back().second, simpleTag.Element);
+        }
+    }
+    XMem data;
+    for (const auto &[level, tag] : tags)
+        EBML::AppendElement(data, Id::Tag, tag);
+    EBML::AppendBytes(data, record.BoundTags);
+    return data;
+}
+
+}   // namespace Matroska
