@@ -32,7 +32,8 @@ std::string XProxySettings::URL() const
 {
     if (!use)
         return {};
-    return KL::buildURL({"http", user.ToUTF8(), password.ToUTF8(), host.ToUTF8(), port ? std::to_string(port) : "", ""});
+    return KL::buildURL(
+        {"http", user.ToUTF8(), password.ToUTF8(), host.ToUTF8(), port ? std::to_string(port) : "", ""});
 }
 
 std::string XProxySettings::Exceptions() const

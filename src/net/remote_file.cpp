@@ -27,7 +27,8 @@ RemoteFile::RemoteFile(std::wstring_view url)
     if (http_.size() <= INT64_MAX / 2 && !IsRadio(http_.request.response()))
         size_ = static_cast<int64_t>(http_.size());
     const std::string type = http_.request.headerValue("Content-Type");
-    contentType_ = XStr::FromUTF8(KL::trimmed(std::string(type.begin(), std::find(type.begin(), type.end(), ';'))));
+    contentType_ =
+        XStr::FromUTF8(KL::trimmed(std::string(type.begin(), std::find(type.begin(), type.end(), ';'))));
 }
 
 size_t RemoteFile::ReadAt(int64_t offset, void *buffer, size_t length)

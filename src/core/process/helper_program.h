@@ -8,10 +8,10 @@
 struct HelperSetup {
     bool FeedInput = false;   // through Write; otherwise it reads the file, or nothing
     XFileName InputFile = {};
-    bool CatchOutput = false;                // for Read and TakeOutput; otherwise it is thrown away
-    int QuitDescriptor = -1;                 // once this is readable the program is not needed any more
-    uint32_t LongestStallMs = WaitForever;   // in which it takes nothing of its input
-    XFileName Folder = {};                   // where it works; empty: where we do
+    bool CatchOutput = false;                  // for Read and TakeOutput; otherwise it is thrown away
+    int QuitDescriptor = -1;                   // once this is readable the program is not needed any more
+    uint32_t LongestStallMs = WaitForever;     // in which it takes nothing of its input
+    XFileName Folder = {};                     // where it works; empty: where we do
     uint32_t LongestSilenceMs = WaitForever;   // in which Read gets nothing of its output
     std::map<std::string, std::string> Environment = {};   // added to ours
 };

@@ -34,12 +34,26 @@ TagKind TagKindOf(const XStr &path)
 
 const DecoderDescription &clDecoder_FFmpeg::Describe() const
 {
-    static constexpr FileType decodes[] = {
-        {L".tak", L"Tom's Audio Kompressor"}, {L".shn", L"Shorten"}, {L".ac3", L"AC-3"}, {L".eac3", L"E-AC-3"},
-        {L".mka", L"Matroska Audio"}, {L".weba", L"Web Audio"}, {L".vqf", L"TwinVQ"}, {L".dts", L"DTS"},
-        {L".dtshd", L"DTS-HD"}, {L".tta", L"True Audio"}, {L".mlp", L"MLP"}, {L".ts", L"MPEG-TS"},
-        {L".ra", L"Real Audio"}, {L".rm", L"Real Audio"}, {L".voc", L"Creative Voice"}, {L".au", L"AU/SND"},
-        {L".snd", L"AU/SND"}, {L".amr", L"AMR"}, {L".awb", L"AMR"}, {L".wma", L"Windows Media Audio"}};
+    static constexpr FileType decodes[] = {{L".tak", L"Tom's Audio Kompressor"},
+                                           {L".shn", L"Shorten"},
+                                           {L".ac3", L"AC-3"},
+                                           {L".eac3", L"E-AC-3"},
+                                           {L".mka", L"Matroska Audio"},
+                                           {L".weba", L"Web Audio"},
+                                           {L".vqf", L"TwinVQ"},
+                                           {L".dts", L"DTS"},
+                                           {L".dtshd", L"DTS-HD"},
+                                           {L".tta", L"True Audio"},
+                                           {L".mlp", L"MLP"},
+                                           {L".ts", L"MPEG-TS"},
+                                           {L".ra", L"Real Audio"},
+                                           {L".rm", L"Real Audio"},
+                                           {L".voc", L"Creative Voice"},
+                                           {L".au", L"AU/SND"},
+                                           {L".snd", L"AU/SND"},
+                                           {L".amr", L"AMR"},
+                                           {L".awb", L"AMR"},
+                                           {L".wma", L"Windows Media Audio"}};
     static constexpr const wchar_t *streams[] = {L"application/vnd.apple.mpegurl", L"audio/mpegurl",
                                                  L"audio/x-mpegurl", L"application/mpegurl",
                                                  L"application/x-mpegurl"};
@@ -186,7 +200,8 @@ bool clDecoder_FFmpeg::WriteTags(const XStr &path, NTag &tags)
 {
     switch (TagKindOf(path)) {
     case TagKind::APEAndID3:
-        return UpdateTags(path, tags, NTag::KeepAlbumArt, [&](XFile &file) { return WriteStdTags(file, tags); });
+        return UpdateTags(path, tags, NTag::KeepAlbumArt,
+                          [&](XFile &file) { return WriteStdTags(file, tags); });
     case TagKind::Matroska:
         return MatroskaTags::Write(path, tags, report_);
     default:
@@ -204,7 +219,8 @@ bool clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags) const
     return BaseTag::ChangeTogether({&id3v1, &ape, &id3v2}, [&](BaseTag &tag) {
         const bool isWanted = tag.IsPresent() || (&tag == &ape && !id3v2.IsPresent());
         const wchar_t *const name = &tag == &ape ? L"APE" : &tag == &id3v2 ? L"ID3v2" : L"ID3";
-        return !isWanted || tag.Merge(tags) || Fail(XStr::Printf(L"Could not write %s tag", name), "WriteStdTags");
+        return !isWanted || tag.Merge(tags) ||
+               Fail(XStr::Printf(L"Could not write %s tag", name), "WriteStdTags");
     });
 }
 

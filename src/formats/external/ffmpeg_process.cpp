@@ -17,15 +17,18 @@ constexpr uint32_t LongestSilenceMs = 60000;
 
 // ffmpeg goes by a file's contents, and some of its formats are scripts that name other files. Only these
 // demuxers may take a source.
-constexpr wchar_t Demuxers[] = L"aac,ac3,amr,amrnb,amrwb,asf,au,dts,dtshd,eac3,flac,matroska,mlp,mov,mp3,mpegts,"
-                               L"ogg,rm,shn,tak,truehd,tta,voc,vqf,wav";
+constexpr wchar_t Demuxers[] =
+    L"aac,ac3,amr,amrnb,amrwb,asf,au,dts,dtshd,eac3,flac,matroska,mlp,mov,mp3,mpegts,"
+    L"ogg,rm,shn,tak,truehd,tta,voc,vqf,wav";
 
 XStrList AddressArguments(const XStr &url)
 {
-    XStrList arguments = {L"-protocol_whitelist", L"http,https,httpproxy,tcp,tls,crypto", L"-format_whitelist"};
+    XStrList arguments = {L"-protocol_whitelist", L"http,https,httpproxy,tcp,tls,crypto",
+                          L"-format_whitelist"};
     arguments.Add(XStr(Demuxers) + L",hls");
     if (url.StartsWith(L"https:", true)) {
-        arguments.Append({L"-tls_verify", L"1"});   // against the system's certificates, unless others are named
+        arguments.Append(
+            {L"-tls_verify", L"1"});   // against the system's certificates, unless others are named
         if (const char *const certificates = getenv("SSL_CERT_FILE"))
             arguments.Append({L"-ca_file", PathFromOS(certificates).c_str()});
     }
@@ -36,7 +39,8 @@ XStrList AddressArguments(const XStr &url)
 
 XStrList FileArguments(const XStr &path)
 {
-    return {L"-protocol_whitelist", L"file", L"-format_whitelist", Demuxers, L"-i", (L"file:" + path).c_str()};
+    return {L"-protocol_whitelist",   L"file", L"-format_whitelist", Demuxers, L"-i",
+            (L"file:" + path).c_str()};
 }
 
 XStrList MakeArguments(const FFmpegProcess::Setup &setup)
@@ -44,7 +48,8 @@ XStrList MakeArguments(const FFmpegProcess::Setup &setup)
     XStrList arguments = {L"ffmpeg", L"-hide_banner", L"-nostats"};
     if (setup.StartSeconds > 0)
         arguments.Append({L"-ss", XStr::FromDouble(setup.StartSeconds, 6).c_str()});
-    arguments.Append(XMediaFile::IsURL(setup.Source) ? AddressArguments(setup.Source) : FileArguments(setup.Source));
+    arguments.Append(XMediaFile::IsURL(setup.Source) ? AddressArguments(setup.Source)
+                                                     : FileArguments(setup.Source));
     if (!setup.SampleCodec.IsEmpty())
         arguments.Append({L"-c:a", setup.SampleCodec.c_str()});
     // Without the option every packet, which may be 40 samples, is a write of its own.
@@ -128,7 +133,8 @@ XStr FFmpegProcess::ExactSampleCodec() const
     for (const XStr &parameter : stream->parameters) {
         if (parameter.StartsWith(L"s32")) {
             const size_t bracket = parameter.Text().find(L'(');   // "s32p (24 bit)"
-            const long bits = bracket == std::wstring::npos ? 0 : wcstol(parameter.c_str() + bracket + 1, nullptr, 10);
+            const long bits =
+                bracket == std::wstring::npos ? 0 : wcstol(parameter.c_str() + bracket + 1, nullptr, 10);
             return bits == 0 || bits > 24 ? L"pcm_s32le" : bits > 16 ? L"pcm_s24le" : L"";
         }
         if (storesFloat && parameter.StartsWith(L"flt"))

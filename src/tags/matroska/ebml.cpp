@@ -25,7 +25,8 @@ std::optional<Element> Reader::TryElementAt(int64_t position, int64_t parentEnd)
 {
     if (position >= parentEnd)
         return std::nullopt;
-    const XMem header = ReadBytes(position, std::min<int64_t>(position + LongestID + LongestSizeField, parentEnd));
+    const XMem header =
+        ReadBytes(position, std::min<int64_t>(position + LongestID + LongestSizeField, parentEnd));
     const size_t idLength = VintLength(header[0]);
     if (idLength > LongestID || idLength >= header.size())
         return std::nullopt;
@@ -40,7 +41,8 @@ std::optional<Element> Reader::TryElementAt(int64_t position, int64_t parentEnd)
     element.DataStart = position + static_cast<int64_t>(idLength + sizeLength);
     element.IsSizeUnknown = size == UnknownSize(sizeLength);
     element.IsCut = !element.IsSizeUnknown && size > static_cast<uint64_t>(parentEnd - element.DataStart);
-    element.End = element.IsSizeUnknown || element.IsCut ? parentEnd : element.DataStart + static_cast<int64_t>(size);
+    element.End =
+        element.IsSizeUnknown || element.IsCut ? parentEnd : element.DataStart + static_cast<int64_t>(size);
     return element;
 }
 

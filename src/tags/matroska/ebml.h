@@ -20,9 +20,9 @@ struct Element {
     ID Id = 0;
     int64_t Start = 0;
     int64_t DataStart = 0;
-    int64_t End = 0;             // never behind the end of its parent
-    bool IsCut = false;          // it claims more than its parent holds
-    bool IsSizeUnknown = false;  // it is taken to fill its parent
+    int64_t End = 0;              // never behind the end of its parent
+    bool IsCut = false;           // it claims more than its parent holds
+    bool IsSizeUnknown = false;   // it is taken to fill its parent
 
     int64_t DataSize() const { return End - DataStart; }
     int64_t Size() const { return End - Start; }

@@ -26,7 +26,8 @@ constexpr std::pair<const wchar_t *, const wchar_t *> SpecialNamePairs[] = {
 
 const NumberTag *FindNumberTag(const XStr &name)
 {
-    const auto found = std::ranges::find_if(NumberTagTriples, [&](const NumberTag &row) { return name.Equals(row.Name, true); });
+    const auto found = std::ranges::find_if(
+        NumberTagTriples, [&](const NumberTag &row) { return name.Equals(row.Name, true); });
     return found == std::end(NumberTagTriples) ? nullptr : found;
 }
 
@@ -119,7 +120,8 @@ try {
     UpdateSegment(file, segment, replacements);
     return true;
 } catch (const std::exception &error) {
-    StdReportError(L"Couldn't update Matroska tags: " + XStr::FromUTF8(error.what()), report, "writeTagsInternal");
+    StdReportError(L"Couldn't update Matroska tags: " + XStr::FromUTF8(error.what()), report,
+                   "writeTagsInternal");
     return false;
 }
 
@@ -144,24 +146,26 @@ try {
 
 bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &report)
 {
-    return writeTagsInternal(path, report, [&tag](const Segment &segment, TagRecord &record, Replacements &replacements) {
-        for (const STInternalTag &field : tag.Tags) {
-            const bool isEmptyNumber = field.Value.IsEmpty() && FindNumberTag(field.Name);
-            if (!field.Name.IsEmpty() && !field.Name.StartsWith(L"_") && !isEmptyNumber)
-                SetField(record, field.Name, field.Value);
-        }
-        if (tag.FindAlbumArt(1))
-            ReplacePictures(segment, tag, replacements);
-    });
+    return writeTagsInternal(
+        path, report, [&tag](const Segment &segment, TagRecord &record, Replacements &replacements) {
+            for (const STInternalTag &field : tag.Tags) {
+                const bool isEmptyNumber = field.Value.IsEmpty() && FindNumberTag(field.Name);
+                if (!field.Name.IsEmpty() && !field.Name.StartsWith(L"_") && !isEmptyNumber)
+                    SetField(record, field.Name, field.Value);
+            }
+            if (tag.FindAlbumArt(1))
+                ReplacePictures(segment, tag, replacements);
+        });
 }
 
 bool MatroskaTags::Delete(const XStr &path, const XStrList &names, const STNStdReport &report)
 {
-    return writeTagsInternal(path, report, [&names](const Segment &segment, TagRecord &record, Replacements &replacements) {
-        if (names.IsEmpty())
-            record.GlobalTags.clear();
-        for (const XStr &name : names)
-            SetField(record, name, {});
-        RemovePictures(segment, names, replacements);
-    });
+    return writeTagsInternal(path, report,
+                             [&names](const Segment &segment, TagRecord &record, Replacements &replacements) {
+                                 if (names.IsEmpty())
+                                     record.GlobalTags.clear();
+                                 for (const XStr &name : names)
+                                     SetField(record, name, {});
+                                 RemovePictures(segment, names, replacements);
+                             });
 }

@@ -98,7 +98,8 @@ XMem MakeAttachedFile(const STInternalTag &picture)
     if (image.Type == XImageInfo::Unknown)
         throw std::runtime_error("Malformed or unsupported image");
     XMem data, element;
-    EBML::AppendString(data, Id::FileName, BaseNameOfType(TypeOfElement(picture.Name)).ToUTF8() + "." + image.Extension);
+    EBML::AppendString(data, Id::FileName,
+                       BaseNameOfType(TypeOfElement(picture.Name)).ToUTF8() + "." + image.Extension);
     EBML::AppendString(data, Id::FileMimeType, image.MimeType);
     EBML::AppendElement(data, Id::FileData, picture.Data);
     EBML::AppendUInt(data, Id::FileUID, MakeRandomHexId().Left(16).HexToUInt64() | 1);   // never 0
@@ -122,7 +123,8 @@ void ReadPictures(const Segment &segment, NTag &tag)
 {
     int number = 0;
     for (const Attachment &attachment : ListAttachments(segment))
-        if (attachment.IsPicture() && !attachment.Data->IsCut && attachment.Data->DataSize() <= LargestPicture)
+        if (attachment.IsPicture() && !attachment.Data->IsCut &&
+            attachment.Data->DataSize() <= LargestPicture)
             tag.AddData(attachment.ElementName(++number), segment.Reader().ReadBinary(*attachment.Data));
 }
 
@@ -157,8 +159,9 @@ void RemovePictures(const Segment &segment, const XStrList &names, Replacements 
 {
     std::vector<Attachment> attachments = ListAttachments(segment);
     const auto goes = [&names](const Attachment &attachment) {
-        return names.IsEmpty() ? attachment.IsPicture()
-                               : std::ranges::any_of(names, [&](const XStr &name) { return attachment.Shows(name); });
+        return names.IsEmpty()
+                   ? attachment.IsPicture()
+                   : std::ranges::any_of(names, [&](const XStr &name) { return attachment.Shows(name); });
     };
     if (std::erase_if(attachments, goes) > 0)
         SetAttachments(segment, attachments, {}, replacements);

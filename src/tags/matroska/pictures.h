@@ -10,7 +10,9 @@ namespace Matroska
 void ReadPictures(const Segment &segment, NTag &tag);
 
 // Each adds the new Attachments to the replacements, if they differ from the old ones.
-void ReplacePictures(const Segment &segment, const NTag &tag, Replacements &replacements);   // of the same types
-void RemovePictures(const Segment &segment, const XStrList &names, Replacements &replacements);   // no names: all
+void ReplacePictures(const Segment &segment, const NTag &tag,
+                     Replacements &replacements);   // of the same types
+void RemovePictures(const Segment &segment, const XStrList &names,
+                    Replacements &replacements);   // no names: all
 
 }   // namespace Matroska

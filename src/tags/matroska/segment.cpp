@@ -9,7 +9,8 @@ namespace Matroska
 {
 
 Segment::Segment(XFile &file, Purpose purpose)
-    : reader_(file, purpose == Purpose::Read ? EBML::Reader::CutChildren::Accept : EBML::Reader::CutChildren::Refuse),
+    : reader_(file, purpose == Purpose::Read ? EBML::Reader::CutChildren::Accept
+                                             : EBML::Reader::CutChildren::Refuse),
       purpose_(purpose)
 {
     FindSegment();
@@ -133,7 +134,8 @@ std::optional<Element> Segment::FollowSeek(const Element &seek) const
     const bool holdsTags = id == Id::SeekHead || id == Id::Tags || id == Id::Attachments;
     if (id == Id::Cluster || (purpose_ == Purpose::Read && !holdsTags))
         return std::nullopt;
-    const Element target = reader_.ElementAt(segment_.DataStart + static_cast<int64_t>(*offset), segment_.End);
+    const Element target =
+        reader_.ElementAt(segment_.DataStart + static_cast<int64_t>(*offset), segment_.End);
     if (target.Id != id)
         throw ParseError();
     return target;

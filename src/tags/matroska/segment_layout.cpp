@@ -60,7 +60,8 @@ Entries CollectEntries(const Segment &segment, const SegmentLayout &layout, cons
         if (goes && isAmongClusters)
             throw FileNotTaggable();
         if (isAmongClusters)
-            entries.push_back({child.Id, Place::AmongClusters, {}, child.Start - segment.Outline().DataStart});
+            entries.push_back(
+                {child.Id, Place::AmongClusters, {}, child.Start - segment.Outline().DataStart});
         else if (!goes)
             entries.push_back({child.Id, Place::Tail, segment.Reader().ReadWhole(child), 0});
     }
@@ -141,7 +142,8 @@ SegmentLayout LayOutSegment(const Segment &segment, const Replacements &replacem
     const int64_t wholeSize = std::ssize(BuildSeekHead(entries, positionLength));
     const int64_t pointerSize = std::ssize(BuildSeekHead(pointer, positionLength));
     const int64_t roomBesideTracks = room - SizeOf(entries, TracksRank);
-    const bool isInTail = wholeSize > room || (wholeSize > roomBesideTracks && pointerSize <= roomBesideTracks);
+    const bool isInTail =
+        wholeSize > room || (wholeSize > roomBesideTracks && pointerSize <= roomBesideTracks);
     const int64_t firstSize = isInTail ? pointerSize : wholeSize;
     if (firstSize > room)
         throw FileNotTaggable();

@@ -62,6 +62,13 @@ void OverwriteLast(XFile &file, const Element &segment, const Element &old, cons
     Check(file.SetSize(newEnd));
 }
 
+// Not so an element behind the audio that no SeekHead names.
+bool IsFoundByReaders(XFile &file, const Element &element)
+{
+    return std::ranges::count(Segment(file, Segment::Purpose::Read).Children(), element.Start,
+                              &Element::Start) > 0;
+}
+
 // Possible when one write of moderate size makes the whole change.
 bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMem &data)
 {
@@ -70,7 +77,7 @@ bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMe
     if (std::ranges::count(children, id, &Element::Id) != 1)
         return false;
     const auto old = std::ranges::find(children, id, &Element::Id);
-    if (std::max(old->Size(), std::ssize(data)) > LargestWrite)
+    if (std::max(old->Size(), std::ssize(data)) > LargestWrite || !IsFoundByReaders(file, *old))
         return false;
     const auto next = old + 1;
     const int64_t end = next != children.end() && next->Id == EBML::Void ? next->End : old->End;
@@ -79,7 +86,8 @@ bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMe
 
     const Element &outline = segment.Outline();
     const int64_t largestEnd = std::max(old->Start + std::ssize(element), end) + SmallestVoid;
-    if (end == outline.End && EBML::SizeFieldLength(largestEnd - outline.DataStart) <= SizeFieldLengthOf(outline)) {
+    if (end == outline.End &&
+        EBML::SizeFieldLength(largestEnd - outline.DataStart) <= SizeFieldLengthOf(outline)) {
         OverwriteLast(file, outline, *old, element);
         return true;
     }
@@ -110,11 +118,13 @@ void Rewrite(XFile &file, const Segment &segment, const Replacements &replacemen
     const Element &outline = segment.Outline();
     const SegmentLayout layout = LayOutSegment(segment, replacements);
     const uint64_t size = layout.AudioEnd - outline.DataStart + layout.Tail.size();
-    const XMem sizeField = EBML::EncodeSize(size, std::max(SizeFieldLengthOf(outline), EBML::SizeFieldLength(size)));
+    const XMem sizeField =
+        EBML::EncodeSize(size, std::max(SizeFieldLengthOf(outline), EBML::SizeFieldLength(size)));
     Check(ReplaceFile(file, [&](XFile &output) {
         const auto write = [&output](const XMem &bytes) { return output.Write(bytes.data(), bytes.size()); };
-        return CopyRange(file, 0, outline.Start + SegmentIdLength, output) && write(sizeField) && write(layout.Head) &&
-               CopyRange(file, layout.AudioStart, layout.AudioEnd, output) && write(layout.Tail);
+        return CopyRange(file, 0, outline.Start + SegmentIdLength, output) && write(sizeField) &&
+               write(layout.Head) && CopyRange(file, layout.AudioStart, layout.AudioEnd, output) &&
+               write(layout.Tail);
     }));
 }
 

@@ -36,7 +36,9 @@ constexpr TagName TagNameMap[] = {
 // Of the rows with that name, the first of those whose level is nearest.
 XStr LookupInternalName(const XStr &name, uint64_t level)
 {
-    const auto distance = [level](const TagName &row) { return std::max(row.Level, level) - std::min(row.Level, level); };
+    const auto distance = [level](const TagName &row) {
+        return std::max(row.Level, level) - std::min(row.Level, level);
+    };
     const TagName *nearest = nullptr;
     for (const TagName &row : TagNameMap)
         if (name == row.InFile && (!nearest || distance(row) < distance(*nearest)))
@@ -90,7 +92,8 @@ void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, uint64_
 
 SimpleTagRecord MakeSimpleTagRecord(const XStr &internalName, const XStr &value)
 {
-    const auto row = std::ranges::find_if(TagNameMap, [&](const TagName &name) { return internalName == name.Internal; });
+    const auto row =
+        std::ranges::find_if(TagNameMap, [&](const TagName &name) { return internalName == name.Internal; });
     const bool isMapped = row != std::end(TagNameMap);
     XMem data;
     EBML::AppendString(data, Id::TagName, (isMapped ? row->InFile : internalName).ToUTF8());

@@ -64,11 +64,11 @@ TEST(M4AFiles, AreTaggedWithoutAChangeOfTheAudio)
 TEST(M4AFiles, ThatCannotBeReadAreRefusedWithAReason)
 {
     ModuleFolder folder;
-    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -c:a libmp3lame -f mp4 mpeg.m4a; "
+    folder.Run("ffmpeg -v error -f lavfi -i color=d=1:s=16x16 -c:v mpeg4 -f mp4 video.m4a; "
                "ffmpeg -v error -f lavfi -i sine=d=1 -c:a aac whole.m4a; head -c 30 whole.m4a >cut.m4a; "
                "head -c 9000 /dev/zero >zero.aac; touch empty.m4a");
     const std::pair<const char *, const char *> cases[] = {
-        {"mpeg.m4a", "Unable to decode m4a file (no supported audio track found)."},
+        {"video.m4a", "Unable to decode m4a file (no supported audio track found)."},
         {"cut.m4a", "Error opening tag reader."},
         {"empty.m4a", "Error opening tag reader."},
         {"zero.aac", "Unsupported AAC file type."},

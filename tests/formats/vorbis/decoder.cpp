@@ -77,8 +77,8 @@ TEST(VorbisDecoder, HandsOverWhatIsNoVorbis)
                "oggz-merge vorbis.ogg opus.ogg -o two.ogg");
     EXPECT_TRUE(folder.Decode("flac.ogg") == folder.Decode("in.wav"));
     EXPECT_TRUE(folder.Decode("opus.ogg") == folder.Decode("direct.opus"));
-    EXPECT_FALSE(folder.Convert("two.ogg", "out.wav", L"Wave"));
-    EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error loading FFmpeg Sub-Decoder"));
+    folder.Run("ffmpeg -v error -i two.ogg -f s16le two.raw");
+    EXPECT_TRUE(folder.Decode("two.ogg") == folder.Read("two.raw"));
 
     clQxDecoder decoder;
     ASSERT_TRUE(decoder.LoadByName(L"Ogg Vorbis") && decoder.Create({}));

@@ -1,0 +1,139 @@
+#include "support/http_server.h"
+#include "support/module_folder.h"
+#include "support/worker_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+
+TEST(FFmpegDecoder, GivesTheSamplesOfFFmpegAtTheWidthOfTheSource)
+{
+    const struct {
+        std::string File, Options, Samples;
+    } cases[] = {
+        {"a.tta", "", "s24le"},
+        {"a.mlp", "-strict -2", "s24le"},
+        {"x:y\nz.mka", "-c:a flac", "s24le"},
+        {"16.mka", "-c:a flac -sample_fmt s16", "s16le"},
+        {"second.mka",
+         "-map 0 -map 0 -c:a:0 mp2 -ac:a:0 1 -c:a:1 flac -disposition:a:0 0 -disposition:a:1 default",
+         "s24le"},
+        {"32.au", "-c:a pcm_s32be", "s32le"},
+        {"float.au", "-c:a pcm_f32be", "f32le"},
+        {"a.wma", "", "s16le"},
+        {"a.ac3", "", "s16le"},
+        {"a.weba", "-c:a libvorbis -f webm", "s16le"},
+        {"mpeg.m4a", "-c:a libmp3lame -f mp4", "s16le"},
+        {"flac.m4a", "-c:a flac -strict -2 -f mp4", "s24le"},
+        {"quicktime.m4a", "-c:a pcm_s24le -f mov", "s24le"},   // a sound description of version 1
+    };
+    ModuleFolder folder;
+    folder.Run("sox -n -r 48000 -c 2 -b 24 in.wav synth 0.5 pinknoise pinknoise");
+    for (const auto &[file, options, samples] : cases) {
+        folder.Run("ffmpeg -v error -i in.wav " + options + " 'file:" + file +
+                   "' && ffmpeg -v error -y -i 'file:" + file + "' -f " + samples + " expected");
+        EXPECT_TRUE(folder.Decode(file) == folder.Read("expected")) << file;
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << file;
+    }
+}
+
+TEST(FFmpegDecoder, SeeksAndKeepsToARange)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise; ffmpeg -v error -i in.wav -c:a flac "
+               "a.mka a.au");
+    EXPECT_TRUE(folder.Decode("a.mka", 30001, 50000) == folder.Decode("in.wav", 30001, 50000));
+    EXPECT_TRUE(folder.Decode("a.au", 0, -1, 22050) == folder.Decode("in.wav", 22050));
+}
+
+TEST(FFmpegDecoder, TellsLengthCodecAndTags)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "ffmpeg -v error -f lavfi -i sine=d=2.5 -metadata title='Één: twee' -metadata comment='a\nb' a.au");
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    ASSERT_TRUE(folder.Open(decoder, "a.au", request));
+    EXPECT_EQ(request.Info.Lengthmsec, 2500);
+    EXPECT_EQ(request.Info.bps, 705000);
+    NTag properties;
+    const NTag tags = folder.ReadTags("a.au", &properties);
+    EXPECT_EQ(tags.GetValue(L"title"), L"Één: twee");
+    EXPECT_TRUE(properties.GetValue(L"Encoder").StartsWith(L"pcm_s16be"));
+    EXPECT_FALSE(folder.WriteTags("a.au", tags));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("Tagging not supported for this format."));
+}
+
+TEST(FFmpegDecoder, WritesAndDeletesTags)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 a.tta -c:a flac a.mka");
+    NTag tags;
+    tags.Add(L"Title", L"Één");
+    tags.Add(L"Genre", L"Folk");
+    for (const std::string file : {"a.tta", "a.mka"}) {
+        const std::string audio = folder.Hash(file);
+        ASSERT_TRUE(folder.WriteTags(file, tags) && folder.DeleteTags(file, {L"Genre"})) << file;
+        EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags=title,genre -of csv=p=0 " + file),
+                  "Één\n");
+        EXPECT_EQ(folder.ReadTags(file).GetValue(L"Title"), L"Één") << file;
+        EXPECT_TRUE(folder.DeleteTags(file) && folder.ReadTags(file).Tags.empty()) << file;
+        EXPECT_EQ(folder.Hash(file), audio) << file;
+    }
+}
+
+TEST(FFmpegDecoder, RefusesScriptsAndTellsOfAMissingEnd)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -b 16 in.wav synth 9 pinknoise; ffmpeg -v error -i in.wav -c:a flac a.mka;"
+               "head -c 400000 a.mka > cut.mka; printf 'ffconcat version 1.0\\nfile in.wav\\n' > script.wma");
+    EXPECT_TRUE(folder.Convert("cut.mka", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("File ended prematurely"));
+    EXPECT_FALSE(folder.Convert("script.wma", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("File could not be decoded"));
+}
+
+TEST(FFmpegDecoder, FailsWithItsProgram)
+{
+    const std::pair<std::string, std::string> cases[] = {
+        {"head -c 50000 stream; kill -9 $$", "Decode error: 'ffmpeg' was ended by signal 9"},
+        {"head -c 50000 stream; yes broken | head -c 20000000 >&2; exit 1", "ended with status 1; broken"},
+        {"head -c 60 stream", "File could not be decoded"},
+    };
+    WorkerFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=2 a.au -f w64 - > stream; mkdir bin");
+    for (const auto &[script, message] : cases) {
+        folder.Run("printf '#!/bin/sh\\n%s\\n' '" + script + "' > bin/ffmpeg; chmod +x bin/ffmpeg");
+        EXPECT_THAT(folder.Run("PATH=$PWD/bin:$PATH " + folder.Command("a.au", "Wave", "", "out.wav") +
+                               " || test -e out.wav || printf failed"),
+                    AllOf(HasSubstr(message), EndsWith("failed")));
+    }
+}
+
+TEST(FFmpegDecoder, ReadsSegmentedStreamsThroughTheProxy)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=3 -c:a mp2 -hls_time 1 -hls_list_size 0 a.m3u8;"
+               "ffmpeg -v error -i a.m3u8 -f s16le expected");
+    const HttpServer proxy([&folder](const HttpServerRequest &request) {
+        const XMem file = folder.Read(request.Path().substr(request.Path().rfind('/') + 1));
+        return HttpFileReply(request, std::string(file.begin(), file.end()),
+                             "Content-Type: application/vnd.apple.mpegurl\r\n");
+    });
+    ASSERT_TRUE(XRegistry::SetDWORD(1, L"CD-Proxy") &&
+                XRegistry::SetString(L"127.0.0.1", L"CD-CDDBProxyServer") &&
+                XRegistry::SetString(XStr::FromInt64(proxy.Port()), L"CD-CDDBProxyPort"));
+
+    STDecoderOpenRequest request;
+    request.FileName = L"http://radio.invalid/a.m3u8";   // which only the proxy knows
+    request.Flags = STDecoderOpenRequest::PrepareDecode;
+    clQxDecoder decoder;
+    ASSERT_TRUE(LoadDecoderForFile(request.FileName, decoder, {.hFileError = STDERR_FILENO}) &&
+                decoder.Open(request));
+    XMem samples;
+    for (STQxAudioBlock block; !block.Last && decoder.DecodeBlock(block);)
+        samples.insert(samples.end(), block.Data, block.Data + block.Length);
+    EXPECT_TRUE(samples == folder.Read("expected"));
+}

@@ -1,0 +1,188 @@
+#include "tags/matroska/matroska_tags.h"
+
+#include "support/damage.h"
+#include "support/print_text.h"
+#include "support/small_disk.h"
+
+#include <gmock/gmock.h>
+
+#include <utility>
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+
+// Files with chapters, a font, a picture and tags.
+constexpr char Sources[] =
+    "ffmpeg -v error -f lavfi -i anoisesrc=d=1:r=8000:seed=1 in.flac; echo glyphs > font.ttf;"
+    "ffmpeg -v error -f lavfi -i color=s=16x16 -frames 1 Cover.png -frames 1 other.jpg;"
+    "printf ';FFMETADATA1\\nGENRE=Folk\\n[CHAPTER]\\nTIMEBASE=1/10\\nSTART=0\\nEND=5\\ntitle=One\\n' > meta;"
+    "printf 'CHAPTER01=00:00:00.000\\nCHAPTER01NAME=One\\n' > chapters;"
+    "echo '<Tags><Tag><Simple><Name>GENRE</Name><String>Folk</String></Simple></Tag></Tags>' > tags.xml;";
+const std::string FFmpeg =
+    "ffmpeg -v error -y -i in.flac -i meta -map_metadata 1 -c:a copy -cluster_time_limit 300 "
+    "-attach font.ttf -metadata:s:t:0 mimetype=font/ttf "
+    "-attach Cover.png -metadata:s:t:1 mimetype=image/png -f matroska ";
+const std::string MkvMerge = "LC_ALL=C mkvmerge -q -o a.mka --chapters chapters --global-tags tags.xml "
+                             "--attach-file font.ttf --attach-file Cover.png in.flac";
+const std::string Muxers[] = {FFmpeg + "a.mka", FFmpeg + "-write_crc32 0 a.mka", FFmpeg + "- > a.mka",
+                              MkvMerge};
+
+class MatroskaFolder : public ScratchFolder
+{
+public:
+    explicit MatroskaFolder(const std::string &muxer) { Run(Sources + muxer); }
+
+    const XStr Path = PathFromOS(*this / "a.mka");
+
+    NTag ReadTags() const
+    {
+        NTag tags;
+        EXPECT_TRUE(MatroskaTags::Read(Path, tags, {}));
+        return tags;
+    }
+    bool Set(const wchar_t *name, const XStr &value) const
+    {
+        NTag tags;
+        tags.Add(name, value);
+        return MatroskaTags::Write(Path, tags, {});
+    }
+    // What no edit of tags may change, and every complaint of the programs that read it.
+    std::string Contents() const
+    {
+        return Run(
+            "ffmpeg -v error -i a.mka -map 0:a -f md5 - && export LC_ALL=C && mkvextract a.mka chapters &&"
+            "mkvextract -q a.mka attachments 1:extracted && cat extracted && mkvinfo -a a.mka > outline &&"
+            "! grep -iE 'warning|error|unknown element|resync' outline");
+    }
+    std::string Probe() const
+    {
+        return Run("ffprobe -v error -show_entries format_tags:stream_tags -of flat a.mka");
+    }
+};
+
+class MatroskaEdits : public testing::TestWithParam<int>
+{
+};
+
+}   // namespace
+
+TEST_P(MatroskaEdits, ChangeNothingButTagsAndPictures)
+{
+    const MatroskaFolder folder(Muxers[GetParam()]);
+    const std::string contents = folder.Contents();
+    const std::wstring lyrics(6000, L'x');
+    NTag tags = folder.ReadTags();
+    EXPECT_EQ(tags.GetValue(L"Genre"), L"Folk");
+    ASSERT_TRUE(tags.FindAlbumArt(1));
+    EXPECT_EQ(tags.FindAlbumArt(1)->Data, folder.Read("Cover.png"));
+
+    const XMem before = folder.Read("a.mka");
+    ASSERT_TRUE(MatroskaTags::Write(folder.Path, tags, {}));
+    EXPECT_TRUE(folder.Read("a.mka") == before);
+
+    tags = {};
+    for (const auto &[name, value] : {std::pair(L"Title", L"Één"),
+                                      {L"Album", L"All"},
+                                      {L"Artist", L"A\rB"},
+                                      {L"Album Artist", L"C"},
+                                      {L"Track", L"3/12"},
+                                      {L"Disc", L"2"},
+                                      {L"Date", L"1999"},
+                                      {L"Lyrics", lyrics.c_str()}})
+        tags.Add(name, value);
+    tags.AddAlbumArt(3, L"", folder.Read("other.jpg"));
+    tags.AddAlbumArt(4, L"", folder.Read("Cover.png"));
+    ASSERT_TRUE(MatroskaTags::Write(folder.Path, tags, {}));
+    const NTag read = folder.ReadTags();
+    for (const STInternalTag &field : tags.Tags)
+        EXPECT_TRUE(read.Contains(field.Name) && read.GetValue(field.Name) == field.Value &&
+                    read.Find(field.Name)->Data == field.Data)
+            << field.Name.ToUTF8();
+    EXPECT_FALSE(read.FindAlbumArt(3));
+    EXPECT_THAT(folder.Probe(),
+                testing::AllOf(HasSubstr("TITLE=\"Één\""), HasSubstr("GENRE=\"Folk\""),
+                               HasSubstr("DATE_RECORDED=\"1999\""), HasSubstr("back cover.png")));
+    EXPECT_EQ(folder.Contents(), contents);
+
+    ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {L"track", tags.FindAlbumArt(1)->Name.c_str()}, {}));
+    EXPECT_THAT(folder.Probe(), testing::AllOf(Not(HasSubstr("TOTAL_PARTS")), Not(HasSubstr("cover.jpg")),
+                                               HasSubstr("back cover.png")));
+    ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {}, {}));
+    EXPECT_TRUE(folder.ReadTags().Tags.empty());
+    EXPECT_EQ(folder.Contents(), contents);
+}
+
+// Around the size of the old element, where a single byte is left over, for which there is no Void.
+TEST_P(MatroskaEdits, ThatFitAreMadeInPlace)
+{
+    const MatroskaFolder folder(Muxers[GetParam()]);
+    const std::string contents = folder.Contents();
+    ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {L"Encoder"}, {}) &&
+                folder.Set(L"Genre", std::wstring(300, L'x')));
+    const std::string inode = folder.Run("stat -c %i a.mka; ln a.mka keeps-the-inode");
+    for (const size_t length : {299, 290, 299, 300, 298}) {
+        ASSERT_TRUE(folder.Set(L"Genre", std::wstring(length, L'y')));
+        EXPECT_EQ(folder.ReadTags().GetValue(L"Genre"), std::wstring(length, L'y'));
+        EXPECT_EQ(folder.Contents(), contents) << length;
+    }
+    EXPECT_EQ(folder.Run("stat -c %i a.mka"), inode);
+}
+
+INSTANTIATE_TEST_SUITE_P(OfEachMuxer, MatroskaEdits, testing::Range<int>(0, std::size(Muxers)));
+
+TEST(MatroskaTags, FillTheVoidBehindThemToTheLastByte)
+{
+    const MatroskaFolder folder(FFmpeg + "-metadata genre=$(seq -s , 200) a.mka");
+    const std::string contents = folder.Contents();
+    const size_t size = folder.Read("a.mka").size();
+    XMem lastThatFit, beforeIt;
+    for (size_t length = 500; folder.Read("a.mka").size() == size && length < 900; ++length) {
+        beforeIt = std::exchange(lastThatFit, folder.Read("a.mka"));
+        ASSERT_TRUE(folder.Set(L"Genre", std::wstring(length, L'y')));
+        ASSERT_EQ(folder.ReadTags().GetValue(L"Genre"), std::wstring(length, L'y'));
+    }
+    ASSERT_GT(folder.Read("a.mka").size(), size);
+    for (const XMem &file : {folder.Read("a.mka"), lastThatFit, beforeIt}) {
+        folder.Write("a.mka", file);
+        EXPECT_EQ(folder.Contents(), contents);
+    }
+}
+
+TEST(MatroskaTags, StayOnAFullDisk)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "only the administrator can mount a volume";
+    NTag tags;
+    tags.Add(L"Lyrics", std::wstring(20000, L'x'));
+    for (const std::string &muxer : {FFmpeg + "a.mka", MkvMerge}) {
+        const MatroskaFolder folder(muxer);
+        folder.Run("rm -f " + disk.Path() + "/*; cp a.mka " + disk.Path() + "; ! cat /dev/zero > " +
+                   disk.Path() + "/filler");
+        EXPECT_FALSE(MatroskaTags::Write(disk / "a.mka", tags, {}));
+        EXPECT_TRUE(ReadBytes(disk / "a.mka") == folder.Read("a.mka"));
+    }
+}
+
+TEST(MatroskaTags, OfDamagedFilesAreWrittenWholeOrNotAtAll)
+{
+    std::mt19937 random(1);
+    NTag tags, read;
+    tags.Add(L"Lyrics", std::wstring(3000, L'x'));
+    for (const std::string &muxer : {FFmpeg + "-t 0.1 -bitexact a.mka", MkvMerge + " --deterministic 1"}) {
+        const MatroskaFolder folder(muxer);
+        const XMem file = folder.Read("a.mka");
+        for (int round = 0; round < 200; ++round) {
+            const XMem damaged = Damaged(file, random);
+            folder.Write("a.mka", damaged);
+            (void)MatroskaTags::Read(folder.Path, read, {});
+            if (MatroskaTags::Write(folder.Path, tags, {}))
+                EXPECT_EQ(folder.ReadTags().GetValue(L"Lyrics"), tags.Tags[0].Value) << round;
+            else
+                EXPECT_TRUE(folder.Read("a.mka") == damaged) << round;
+        }
+    }
+}
