@@ -1,0 +1,47 @@
+#include "apps/ripper/state/metadata/artists.h"
+
+#include <algorithm>
+
+void swapArtistAndTitle(ShownDisc &disc)
+{
+    std::vector<size_t> tracks = disc.selectedOrAll();
+    std::erase_if(tracks, [&](size_t index) { return !disc.tracks()[index].isAudio; });
+    disc.editTags([&](TrackTags &tags) {
+        for (const size_t index : tracks.empty() ? disc.audioTracks() : tracks) {
+            const XStr artist = tags[index].TakeValue(L"Artist");
+            tags[index].Add(L"Artist", tags[index].TakeValue(L"Title"));
+            tags[index].Add(L"Title", artist);
+        }
+    });
+}
+
+static void splitTitle(NTag &tag, std::wstring_view separator)
+{
+    XStr title, artist;
+    tag.TakeValue(L"Title").SplitAt(separator, title, artist);
+    title.Trim();
+    artist.Trim();
+    tag.RemoveByName(L"Artist");
+    tag.Add(L"Title", title);
+    tag.Add(L"Artist", artist);
+}
+
+void detectArtistsInTitles(ShownDisc &disc)
+{
+    const std::vector<size_t> audio = disc.audioTracks();
+    disc.editTags([&](TrackTags &tags) {
+        const auto differ = [&](size_t a, size_t b) {
+            const XStr earlier = tags[a].GetFirstValue(L"Artist");
+            return !earlier.IsEmpty() && earlier != tags[b].GetFirstValue(L"Artist");
+        };
+        for (const wchar_t *separator : {L"/", L"-", L"\\"}) {
+            if (!std::ranges::all_of(audio, [&](size_t i) { return tags[i].GetValue(L"Title").Contains(separator); }))
+                continue;
+            for (const size_t index : audio)
+                splitTitle(tags[index], separator);
+            if (std::ranges::adjacent_find(audio, differ) != audio.end())
+                for (const size_t index : audio)
+                    tags[index].SetValue(L"Compilation", L"1");
+        }
+    });
+}

@@ -1,0 +1,235 @@
+#include "apps/ripper/state/metadata/fields.h"
+
+#include "apps/ripper/state/metadata/editing_form.h"
+#include "core/settings/global_options.h"
+#include "ui/models/item_roles.h"
+#include "ui/models/text.h"
+
+static bool isAlbumField(const XStr &field)
+{
+    return XStrList{L"Album", L"Album Artist", L"Disc"}.Find(field, true);
+}
+
+static bool isYear(const XStr &field)
+{
+    return field.Equals(L"year", true);
+}
+
+MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings) : disc_(disc), settings_(settings)
+{
+    connect(&disc, &ShownDisc::trackListChanged, this, [this] {
+        // An open editor goes with its rows: what it holds was typed for the other disc.
+        beginResetModel();
+        names_.Clear();
+        endResetModel();
+        yearsDifferedAtFirst_ = yearsDiffer();
+        refresh();
+    });
+    connect(&disc, &ShownDisc::metaReplaced, this, [this] { yearsDifferedAtFirst_ = yearsDiffer(); });
+    connect(&disc, &ShownDisc::metaChanged, this, &MetadataFields::refresh);
+    connect(&disc, &ShownDisc::selectionChanged, this, &MetadataFields::refresh);
+    connect(&settings, &ProfileSettings::profileChanged, this, &MetadataFields::refresh);
+    refresh();
+}
+
+bool MetadataFields::yearsDiffer() const
+{
+    std::set<XStr> years;
+    for (const size_t index : disc_.withoutExtraTracks(disc_.allTracks()))
+        years.insert(disc_.tracks()[index].tags.GetValue(L"Year"));
+    return years.size() > 1;
+}
+
+XStr MetadataFields::placeholder(const XStr &field)
+{
+    return isYear(field) ? XStr(L"<Various>") : L"<Various " + field.Left(1).Upper() + field.Mid(2) + L"s>";
+}
+
+XStr MetadataFields::shownValue(const XStr &field) const
+{
+    std::optional<XStr> shown;
+    for (const size_t index : disc_.withoutExtraTracks(disc_.selectedOrAll())) {
+        XStr value = disc_.tracks()[index].tags.GetValue(field);
+        if (yearWithoutDate_ && isYear(field))
+            value = yearWithoutDate(value);
+        if (shown && value != *shown && !isAlbumField(field))
+            return placeholder(field);
+        shown = value;
+    }
+    return toEditingForm(field, shown.value_or(XStr()));
+}
+
+bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
+{
+    if (field == newFieldName || text.Contains(placeholder(field)))
+        return false;
+    const XStr value = fromEditingForm(field, text);
+    const bool toAll = isAlbumField(field) || (isYear(field) && !disc_.isCompilation() && !yearsDifferedAtFirst_);
+    std::vector<size_t> tracks = toAll ? disc_.allTracks() : disc_.selectedOrAll();
+    std::erase_if(tracks, [&](size_t index) { return disc_.tracks()[index].tags.GetValue(field) == value; });
+    if (!tracks.empty())
+        disc_.editTags([&](TrackTags &tags) {
+            for (const size_t index : tracks)
+                tags[index].SetValue(field, value);
+        });
+    return !tracks.empty();
+}
+
+void MetadataFields::setCompilation(bool isCompilation)
+{
+    disc_.editTags([&](TrackTags &tags) {
+        for (const size_t index : disc_.audioTracks()) {
+            tags[index].RemoveByName(L"Compilation");
+            if (isCompilation)
+                tags[index].Add(L"Compilation", L"1");
+        }
+    });
+}
+
+bool MetadataFields::shouldShowClassicalTags() const
+{
+    return std::ranges::any_of(disc_.tracks(), [](const TrackInfo &track) {
+        return XStrList{L"opera", L"classical"}.Find(track.tags.GetValue(L"Genre"), true);
+    });
+}
+
+QString MetadataFields::heading() const
+{
+    const std::vector<size_t> selected = disc_.selectedOrAll();
+    const auto number = [&](size_t at) { return QString::number(disc_.tracks()[selected[at]].number); };
+    if (selected.empty())
+        return "No disc";
+    if (selected.size() == 1)
+        return "Meta Data for Track " + number(0);
+    if (selected.size() == disc_.tracks().size())
+        return "Meta Data for All Tracks";
+    QStringList runs;
+    for (size_t first = 0, last = 0; first < selected.size(); first = ++last) {
+        while (last + 1 < selected.size() && selected[last + 1] == selected[last] + 1)
+            ++last;
+        runs << (last == first ? number(first) : number(first) + " to " + number(last));
+    }
+    return "Meta Data for Tracks " + runs.join(", ");
+}
+
+XStrList MetadataFields::listedNames() const
+{
+    const std::vector<size_t> selected = disc_.selectedOrAll();
+    XStrList hidden = {L"", L"track", L"rating", L"corrivexdiscid", L"corrivexresult"};
+    if (selected.size() > 1)
+        hidden.Append({L"title", L"isrc"});
+    if (selected.size() < disc_.tracks().size())
+        hidden.Append({L"upc", L"album", L"album artist", L"disc"});
+    XStrList names;
+    for (const size_t index : selected)
+        for (const STInternalTag &element : disc_.tracks()[index].tags.Tags)
+            if (!element.Name.StartsWith(L"_") && !hidden.Find(element.Name, true) && !names.Find(element.Name))
+                names.Add(element.Name);
+    names.Sort(true);
+    return names;
+}
+
+// Rows come and go one by one, so that an open editor and the selection stay with their field.
+void MetadataFields::refresh()
+{
+    yearWithoutDate_ = settings_.profile().tagOptYearNoDate();
+    const XStrList wanted = listedNames();
+    for (size_t row = names_.Count(); row-- > 0;) {
+        if (wanted.Find(names_[row]))
+            continue;
+        beginRemoveRows({}, static_cast<int>(row), static_cast<int>(row));
+        names_.RemoveAt(row);
+        endRemoveRows();
+    }
+    for (size_t at = 0; at < wanted.Count(); ++at) {
+        if (names_.Find(wanted[at]))
+            continue;
+        const int row = static_cast<int>(std::min(at, names_.Count()));
+        beginInsertRows({}, row, row);
+        names_.InsertAt(row, wanted[at]);
+        endInsertRows();
+    }
+    if (!names_.IsEmpty())
+        Q_EMIT dataChanged(index(0, ValueColumn), index(rowCount() - 1, ValueColumn));
+    Q_EMIT refreshed();
+}
+
+int MetadataFields::addRow()
+{
+    const int row = rowCount();
+    beginInsertRows({}, row, row);
+    names_.Add(newFieldName);
+    endInsertRows();
+    return row;
+}
+
+void MetadataFields::deleteRow(int row)
+{
+    if (row < 0 || row >= rowCount())
+        return;
+    disc_.editTags([&](TrackTags &tags) {
+        for (const size_t index : disc_.selectedOrAll())
+            tags[index].RemoveByName(names_[static_cast<size_t>(row)]);
+    });
+}
+
+int MetadataFields::rowCount(const QModelIndex &parent) const
+{
+    return parent.isValid() ? 0 : static_cast<int>(names_.Count());
+}
+
+QStringList MetadataFields::suggestions(const QModelIndex &index) const
+{
+    if (index.column() == ValueColumn)
+        return names_[static_cast<size_t>(index.row())].Equals(L"genre", true) ? standardGenres() : QStringList();
+    QStringList unused;
+    for (const XStr &field : QXGlobalOptions::standardMetaFields())
+        if (!names_.Find(field, true) && !field.Equals(L"track", true))
+            unused << toQ(field);
+    return unused;
+}
+
+QVariant MetadataFields::data(const QModelIndex &index, int role) const
+{
+    const XStr &name = names_[static_cast<size_t>(index.row())];
+    const bool isName = index.column() == NameColumn;
+    switch (role) {
+    case Qt::DisplayRole:
+    case Qt::EditRole:
+        return toQ(isName ? name : shownValue(name));
+    case ToneRole:
+        return static_cast<int>(isName ? Tone::Secondary : Tone::Normal);
+    case PlaceholderRole:
+        return isName ? name == newFieldName : shownValue(name) == placeholder(name);
+    case MultiLineRole:
+        return !isName && (name.Contains(L"lyrics", true) || name.Equals(L"comment", true) ||
+                           shownValue(name).Contains(L"\n"));
+    case SuggestionsRole: {
+        const QStringList texts = suggestions(index);
+        return texts.isEmpty() ? QVariant() : texts;
+    }
+    default:
+        return {};
+    }
+}
+
+bool MetadataFields::setData(const QModelIndex &index, const QVariant &value, int)
+{
+    const XStr name = names_[static_cast<size_t>(index.row())];
+    if (index.column() == ValueColumn)
+        return toX(value.toString()) != shownValue(name) && metaEdit(name, toX(value.toString()));
+    // The field is written with its value. Names that begin with "_" are the engine's own.
+    const XStr typed = toX(value.toString().trimmed());
+    if (typed.IsEmpty() || typed.StartsWith(L"_"))
+        return false;
+    names_[static_cast<size_t>(index.row())] = typed;
+    Q_EMIT dataChanged(index, index.siblingAtColumn(ValueColumn));
+    return true;
+}
+
+Qt::ItemFlags MetadataFields::flags(const QModelIndex &index) const
+{
+    const bool isEditable = index.column() == ValueColumn ||
+                            (index.isValid() && names_[static_cast<size_t>(index.row())] == newFieldName);
+    return QAbstractTableModel::flags(index) | (isEditable ? Qt::ItemIsEditable : Qt::NoItemFlags);
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "apps/ripper/state/shown_disc.h"
+
+#include <QAbstractTableModel>
+
+// The fields of the selected tracks (of all, when none is selected), as the metadata boxes show and edit them.
+// As a table it lists the fields by name and value.
+class MetadataFields : public QAbstractTableModel
+{
+    Q_OBJECT
+
+public:
+    enum Column { NameColumn, ValueColumn };
+    static constexpr std::wstring_view newFieldName = L"<Tag Element>";
+
+    MetadataFields(ShownDisc &disc, const ProfileSettings &settings);
+
+    // "<Various Artists>" and the like where the tracks differ.
+    XStr shownValue(const XStr &field) const;
+    static XStr placeholder(const XStr &field);
+    // Album fields go to all tracks. Returns whether a track changed.
+    bool metaEdit(const XStr &field, const XStr &text);
+    void setCompilation(bool isCompilation);
+    bool shouldShowClassicalTags() const;
+
+    QString heading() const;
+    int addRow();   // its name is yet to be typed; returns its number
+    void deleteRow(int row);
+
+    int rowCount(const QModelIndex &parent = {}) const override;
+    int columnCount(const QModelIndex &parent = {}) const override { return parent.isValid() ? 0 : 2; }
+    QVariant data(const QModelIndex &index, int role) const override;
+    bool setData(const QModelIndex &index, const QVariant &value, int role) override;
+    Qt::ItemFlags flags(const QModelIndex &index) const override;
+
+Q_SIGNALS:
+    void refreshed();
+
+private:
+    void refresh();
+    XStrList listedNames() const;
+    QStringList suggestions(const QModelIndex &index) const;
+    bool yearsDiffer() const;
+
+    ShownDisc &disc_;
+    const ProfileSettings &settings_;
+    XStrList names_;
+    bool yearWithoutDate_ = false;
+    bool yearsDifferedAtFirst_ = false;
+};

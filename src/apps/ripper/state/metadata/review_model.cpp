@@ -1,0 +1,231 @@
+#include "apps/ripper/state/metadata/review_model.h"
+
+#include "apps/ripper/state/metadata/editing_form.h"
+#include "metadata/lookup.h"
+#include "ui/models/item_roles.h"
+#include "ui/models/text.h"
+
+const ReviewModel::Field ReviewModel::albumFields[] = {
+    {L"Artist", "Artist", 0, "To All"},
+    {L"Artist Sort", "Artist Sort", SortField},
+    {L"Album", "Album"},
+    {L"Album Sort", "Album Sort", SortField},
+    {L"Album Artist", "Album Artist", 0, "To All"},
+    {L"Album Artist Sort", "Album Artist Sort", SortField},
+    {L"Genre", "Genre"},
+    {L"Year", "Year"},
+    {L"Disc", "Disc", 0, "1/1"},
+    {L"Composer", "Composer", 0, "To All"},
+    {L"ComposerSort", "Composer Sort", SortField},
+    {L"Compilation", "Compilation"},
+};
+
+const ReviewModel::Field ReviewModel::trackFields[] = {
+    {L"Title", "Title"},
+    {L"Artist", "Artist", TrackArtistField},
+    {L"Artist Sort", "Artist Sort", TrackArtistField | SortField},
+    {L"Composer", "Composer", TrackArtistField},
+    {L"ComposerSort", "Composer Sort", TrackArtistField | SortField},
+};
+
+constexpr std::pair<const wchar_t *, TrackTags STIntelMetas::*> Providers[] = {
+    {MetaProvider::Corrivex, &STIntelMetas::CorrivexMeta}, {MetaProvider::Discogs, &STIntelMetas::DiscogsMeta},
+    {MetaProvider::GD3, &STIntelMetas::GD3Meta}, {MetaProvider::MusicBrainz, &STIntelMetas::MusicBrainzMeta},
+    {MetaProvider::Freedb, &STIntelMetas::FreedbMeta}, {MetaProvider::CDText, &STIntelMetas::CDTextMeta},
+};
+
+static bool isCompilationField(std::wstring_view name)
+{
+    return name == L"Compilation";
+}
+
+ReviewModel::ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks)
+    : original_(std::move(metadata)), indexes_(std::move(tracks))
+{
+    const auto reviewed = [this](const TrackTags &all) {
+        TrackTags tags;
+        for (const size_t index : indexes_)
+            if (index < all.size())
+                tags.push_back(all[index]);
+        return tags;
+    };
+    tracks_ = reviewed(original_.Tracks);
+    for (const auto &[provider, list] : Providers)
+        if (TrackTags tags = reviewed(original_.Candidates.*list); !tags.empty())
+            candidates_.push_back({provider, std::move(tags)});
+    for (const Field &field : albumFields)
+        allRows_.push_back({&field, 0});
+    for (size_t track = 1; track <= tracks_.size(); ++track)
+        for (const Field &field : trackFields)
+            allRows_.push_back({&field, track});
+    if (!tracks_.empty() && tracks_[0].GetValue(L"Compilation").ToInt64() != 0)
+        shown_ = TrackArtistField;
+    for (const Row &row : allRows_)
+        if (isShown(row, shown_))
+            rows_.push_back(row);
+}
+
+DiscMetadata ReviewModel::finalMeta() const
+{
+    DiscMetadata metadata = original_;
+    for (size_t i = 0; i < indexes_.size(); ++i)
+        metadata.Tracks[indexes_[i]] = tracks_[i];
+    return metadata;
+}
+
+void ReviewModel::setShown(Kind kind, bool show)
+{
+    const int before = std::exchange(shown_, show ? shown_ | kind : shown_ & ~kind);
+    int at = 0;
+    for (const Row &row : allRows_) {
+        if (isShown(row, before) && !isShown(row, shown_)) {
+            beginRemoveRows({}, at, at);
+            rows_.erase(rows_.begin() + at);
+            endRemoveRows();
+        } else if (!isShown(row, before) && isShown(row, shown_)) {
+            beginInsertRows({}, at, at);
+            rows_.insert(rows_.begin() + at, row);
+            endInsertRows();
+        }
+        at += isShown(row, shown_);
+    }
+}
+
+XStr ReviewModel::valueAt(const Row &row, int column) const
+{
+    const std::vector<NTag> &tags =
+        column == MainColumn ? tracks_ : candidates_[static_cast<size_t>(column - FirstProviderColumn)].tags;
+    const size_t index = row.track ? row.track - 1 : 0;
+    XStr value = index < tags.size() ? tags[index].GetValue(row.field->name) : XStr();
+    if (isCompilationField(row.field->name))
+        return value.ToInt64() != 0 ? L"Yes" : L"No";
+    value.Replace(L"\r", L"; ");
+    return value;
+}
+
+void ReviewModel::write(const Row &row, const XStr &text)
+{
+    XStr value = text;
+    if (isCompilationField(row.field->name))
+        value = text == L"Yes" ? L"1" : L"0";
+    else if (!IsSingleValueTagField(row.field->name))
+        value.Replace(L"; ", L"\r");
+    for (size_t track = 1; track <= tracks_.size(); ++track)
+        if (row.track == 0 || row.track == track)
+            tracks_[track - 1].SetValue(row.field->name, value);
+    announceAll();
+}
+
+void ReviewModel::announceAll()
+{
+    Q_EMIT dataChanged(index(0, MainColumn), index(rowCount() - 1, columnCount() - 1));
+}
+
+void ReviewModel::adoptValue(const QModelIndex &providerCell)
+{
+    if (providerCell.column() >= FirstProviderColumn)
+        write(rowAt(providerCell.row()), valueAt(rowAt(providerCell.row()), providerCell.column()));
+}
+
+void ReviewModel::adoptProvider(int column)
+{
+    if (column < FirstProviderColumn)
+        return;
+    const std::vector<NTag> &tags = candidates_[static_cast<size_t>(column - FirstProviderColumn)].tags;
+    if (tags.size() < tracks_.size())
+        return;
+    for (size_t i = 0; i < tracks_.size(); ++i) {
+        // No provider knows what was read from the disc, and the cover is chosen apart from the texts.
+        NTag kept = tracks_[i];
+        std::erase_if(kept.Tags, [](const STInternalTag &element) { return !element.Name.StartsWith(L"_"); });
+        tracks_[i] = tags[i];
+        tracks_[i].MergeFrom(kept, false, true);
+    }
+    announceAll();
+}
+
+void ReviewModel::pressButton(int rowNumber)
+{
+    const Row &row = rowAt(rowNumber);
+    if (row.field->button)
+        write(row, row.field->name == std::wstring_view(L"Disc") ? L"1/1" : valueAt(row, MainColumn));
+}
+
+void ReviewModel::changeEveryTag(const std::function<void(NTag &)> &change)
+{
+    for (NTag &tag : tracks_)
+        change(tag);
+    announceAll();
+}
+
+int ReviewModel::rowCount(const QModelIndex &parent) const
+{
+    return parent.isValid() ? 0 : static_cast<int>(rows_.size());
+}
+
+int ReviewModel::columnCount(const QModelIndex &parent) const
+{
+    return parent.isValid() ? 0 : FirstProviderColumn + static_cast<int>(candidates_.size());
+}
+
+QVariant ReviewModel::data(const QModelIndex &index, int role) const
+{
+    const Row &row = rowAt(index.row());
+    const int column = index.column();
+    if (column == ButtonColumn)
+        return role == ButtonRole ? QString(row.field->button) : QVariant();
+    const bool isCheck = column == MainColumn && isCompilationField(row.field->name);
+    switch (role) {
+    case Qt::DisplayRole:
+    case Qt::EditRole:
+        if (column != LabelColumn)
+            return toQ(valueAt(row, column));
+        return row.field == trackFields ? QString("%1 %2").arg(row.track).arg(row.field->label)
+                                        : QString(row.field->label);
+    case Qt::CheckStateRole:
+        return isCheck ? QVariant(valueAt(row, column) == L"Yes" ? Qt::Checked : Qt::Unchecked) : QVariant();
+    case ToneRole:
+        if (column >= FirstProviderColumn && valueAt(row, column) != valueAt(row, MainColumn))
+            return static_cast<int>(Tone::Bad);
+        return static_cast<int>(column == MainColumn ? Tone::Normal : Tone::Secondary);
+    case SuggestionsRole:
+        return row.field->name == std::wstring_view(L"Genre") ? QVariant(standardGenres()) : QVariant();
+    default:
+        return {};
+    }
+}
+
+bool ReviewModel::setData(const QModelIndex &index, const QVariant &value, int role)
+{
+    const Row &row = rowAt(index.row());
+    XStr text = toX(value.toString());
+    if (role == Qt::CheckStateRole)
+        text = value.toInt() == Qt::Checked ? L"Yes" : L"No";
+    // An album's row shows the first track and writes all of them: leaving its editor is no reason for that.
+    if (index.column() != MainColumn || text == valueAt(row, MainColumn))
+        return false;
+    write(row, text);
+    return true;
+}
+
+Qt::ItemFlags ReviewModel::flags(const QModelIndex &index) const
+{
+    const Qt::ItemFlags flags = QAbstractTableModel::flags(index);
+    if (index.column() != MainColumn)
+        return flags;
+    return flags | (isCompilationField(rowAt(index.row()).field->name) ? Qt::ItemIsUserCheckable : Qt::ItemIsEditable);
+}
+
+QVariant ReviewModel::headerData(int section, Qt::Orientation orientation, int role) const
+{
+    if (orientation != Qt::Horizontal || section == LabelColumn || section == ButtonColumn)
+        return {};
+    if (section == MainColumn)
+        return role == Qt::DisplayRole ? QVariant("Metadata to Use") : QVariant();
+    const ProviderCandidate &candidate = candidates_[static_cast<size_t>(section - FirstProviderColumn)];
+    const bool isClassical = candidate.tags[0].GetValue(L"genre").Equals(L"classical", true);
+    const QString title = candidate.provider == L"GD3" && isClassical ? "Marrowind" : toQ(candidate.provider);
+    if (role == Qt::ToolTipRole)
+        return QString("Click to take every value from %1").arg(title);
+    return role == Qt::DisplayRole ? QVariant(title) : QVariant();
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "metadata/disc_metadata.h"
+
+#include <QAbstractTableModel>
+
+#include <functional>
+
+// The metadata of a disc as a grid: a row for each field of the album and of the tracks; the field's label,
+// the value that will be used, then a column for each provider. It works on copies of the tags.
+class ReviewModel : public QAbstractTableModel
+{
+    Q_OBJECT
+
+public:
+    enum Column { LabelColumn, MainColumn, ButtonColumn, FirstProviderColumn };
+    enum Role { ButtonRole = Qt::UserRole };   // the title of the row's button, if it has one
+
+    // Only the tracks with these indexes are reviewed.
+    ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks);
+
+    DiscMetadata finalMeta() const;
+
+    bool showSortValues() const { return shown_ & SortField; }
+    bool showTrackArtists() const { return shown_ & TrackArtistField; }
+    void setShowSortValues(bool show) { setShown(SortField, show); }
+    void setShowTrackArtists(bool show) { setShown(TrackArtistField, show); }
+
+    void adoptValue(const QModelIndex &providerCell);
+    void adoptProvider(int column);   // only one that knows every track
+    void pressButton(int row);
+    void changeEveryTag(const std::function<void(NTag &)> &change);
+
+    int rowCount(const QModelIndex &parent = {}) const override;
+    int columnCount(const QModelIndex &parent = {}) const override;
+    QVariant data(const QModelIndex &index, int role) const override;
+    bool setData(const QModelIndex &index, const QVariant &value, int role) override;
+    Qt::ItemFlags flags(const QModelIndex &index) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+
+private:
+    enum Kind { TrackArtistField = 1, SortField = 2 };
+    struct Field {
+        const wchar_t *name;
+        const char *label;
+        int kinds = 0;
+        const char *button = nullptr;
+    };
+    struct ProviderCandidate {
+        XStr provider;
+        TrackTags tags;
+    };
+    struct Row {
+        const Field *field;
+        size_t track;   // from 1; 0 for the album
+    };
+    static const Field albumFields[];
+    static const Field trackFields[];
+
+    void setShown(Kind kind, bool show);
+    bool isShown(const Row &row, int kinds) const { return (row.field->kinds & ~kinds) == 0; }
+    const Row &rowAt(int row) const { return rows_[static_cast<size_t>(row)]; }
+    XStr valueAt(const Row &row, int column) const;
+    void write(const Row &row, const XStr &text);
+    void announceAll();
+
+    DiscMetadata original_;
+    std::vector<size_t> indexes_;
+    TrackTags tracks_;
+    std::vector<ProviderCandidate> candidates_;
+    std::vector<Row> allRows_;
+    std::vector<Row> rows_;
+    int shown_ = 0;
+};

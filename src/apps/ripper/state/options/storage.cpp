@@ -1,0 +1,79 @@
+#include "apps/ripper/state/options/storage.h"
+
+#include "core/settings/global_options.h"
+#include "ui/pages/tables/stored_settings.h"
+
+namespace
+{
+
+constexpr const wchar_t *NoArtFile = L"(none)";
+
+// Empty for a drive's value without a drive.
+XStr keyOf(const Field &field, const OptionsTarget &target)
+{
+    static const XStrList ofApplication = {L"NoTrackTechnical", L"PreventHTOA", L"NoDeemphasis", L"QxCacheMaxSize1",
+                                           L"CD-CDDBServer2"};
+    if (isDriveOption(field.id))
+        return target.drive ? target.drive->registryPath() : XStr();
+    return ofApplication.Find(field.id) ? BuildSettingsKeyPath() : target.profile.registryKey();
+}
+
+Value load(const Field &field, const XStr &key)
+{
+    Value value = key.IsEmpty() ? field.initial : readSettings({{}, {field}}, key)[field.id];
+    if (value.text().IsEmpty() || (field.store == Store::Number && value.real() < field.range.lowest))
+        value = field.initial;
+    return field.kind == Kind::Text && field.store == Store::Number ? Value(field.unlistedTitle(value.integer())) : value;
+}
+
+// An older value stands for "Folder.jpg" while the name is empty.
+Value loadArtFileName(const CDRipperProfile &profile)
+{
+    const XStr name = profile.queryString(L"AlbumArtStr");
+    return !name.IsEmpty() ? name : XStr(profile.queryUInt(L"AlbumArtFolderJPG") ? L"Folder.jpg" : NoArtFile);
+}
+
+bool storeArtFileName(const XStr &name, const XStr &key)
+{
+    return XRegistry::SetString(name == NoArtFile ? XStr() : name, L"AlbumArtStr", SettingsHive, key.c_str()) &&
+           XRegistry::SetDWORD(0, L"AlbumArtFolderJPG", SettingsHive, key.c_str());
+}
+
+}   // namespace
+
+bool isDriveOption(const XStr &id)
+{
+    static const XStrList ofDrive = {L"RipSpeed",     L"SpinUpTime", L"SpinDownAfter", L"OverRead",
+                                     L"DriveCacheKB", L"UseC2",      L"UseC2Safe",     HasDriveId};
+    return ofDrive.Find(id);
+}
+
+Values loadOptions(const PageTable &table, const OptionsTarget &target)
+{
+    const XRegistrySnapshot snapshot;
+    Values values;
+    values.set(HasDriveId, target.drive.has_value());
+    for (const Field &field : table.fields)
+        if (field.store != Store::None)
+            values.set(field.id, field.id == L"AlbumArtStr" ? loadArtFileName(target.profile) : load(field, keyOf(field, target)));
+    return values;
+}
+
+bool commitOptions(const PageTable &table, const OptionsTarget &target, Values values)
+{
+    const Values loaded = loadOptions(table, target);
+    if (table.find(L"UltraMaxPasses") && values != loaded)
+        for (const wchar_t *id : {L"UltraMinPasses", L"UltraFinishAfterCleanPasses"})
+            values.set(id, std::min(values[id].integer(), values[L"UltraMaxPasses"].integer()));
+    XRegistryTransactionWeak transaction;
+    for (const Field &field : table.fields) {
+        const XStr key = keyOf(field, target);
+        if (field.store == Store::None || key.IsEmpty() || values[field.id] == loaded[field.id])
+            continue;
+        const bool stored = field.id == L"AlbumArtStr" ? storeArtFileName(values[field.id].text(), key)
+                                                       : writeSettings({{}, {field}}, values, key);
+        if (!stored)
+            return false;
+    }
+    return transaction.Commit();
+}

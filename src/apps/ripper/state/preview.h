@@ -1,0 +1,63 @@
+#pragma once
+
+#include "apps/ripper/state/shown_disc.h"
+
+#include <QElapsedTimer>
+#include <QTimer>
+
+// Plays a range of a disc and follows its position, without ever waiting for the drive.
+class RangePreview : public QObject
+{
+    Q_OBJECT
+
+public:
+    RangePreview();
+    ~RangePreview() override;
+
+    void play(const CDDATrackList &disc, uint32_t startLBA, uint32_t endLBA);
+    void stop();
+    void setPaused(bool paused);
+    void seek(int percent);
+    void setVolume(int percent);
+
+    bool isPlaying() const { return range_ != nullptr; }   // also while it is paused
+    bool isPaused() const { return paused_; }
+    bool isSeeking() const;     // the position has yet to follow
+    int32_t progress() const;   // packed as PCRipDone
+    int64_t elapsedMS() const { return static_cast<uint32_t>(progress()) / 256; }
+    int64_t lengthMS() const { return range_ ? FramesToMS(range_->Frames()) : 0; }
+    int volume() const { return volume_; }
+
+Q_SIGNALS:
+    void changed();
+    void failed(const QString &reason);
+
+private:
+    void release();
+    void poll();
+
+    std::shared_ptr<STCDTrack> range_;
+    bool paused_ = false;
+    int volume_ = 100;
+    QElapsedTimer sinceSeek_;
+    QTimer timer_;
+};
+
+// Plays the tracks of the shown disc, one at a time.
+class TrackPreview : public RangePreview
+{
+    Q_OBJECT
+
+public:
+    explicit TrackPreview(ShownDisc &disc);
+
+    void playSelected();       // or the first
+    void playNext(int step);   // 1 or -1; it wraps around
+
+private:
+    void playTrack(size_t index);
+    void showProgress();
+
+    ShownDisc &disc_;
+    std::optional<size_t> track_;   // the last one that was played
+};

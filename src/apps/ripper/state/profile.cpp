@@ -1,0 +1,231 @@
+#include "apps/ripper/state/profile.h"
+
+#include "cdrip/rip_status.h"
+#include "core/settings/global_options.h"
+#include "ui/pages/tables/index.h"
+
+#include <algorithm>
+
+static XStr profilesKey()
+{
+    return BuildSettingsKeyPath(L"\\CDRipper\\Profiles");
+}
+
+static XStrList storedNames()
+{
+    XStrList names;
+    XRegistry::EnumerateSubkeys(SettingsHive, profilesKey().c_str(), names);
+    return names;
+}
+
+XStr yearWithoutDate(const XStr &year)
+{
+    return year.IsEmpty() ? year : XStr::FromInt64(year.ToInt64());
+}
+
+ZKTFileNaming CDRipperProfile::defaultNamingObj()
+{
+    ZKTFileNaming naming;
+    naming.fileNamingType = ZKTFileNaming::Dynamic;
+    naming.dynamicFormat = defaultNaming;
+    applyNamingSettings(naming);
+    return naming;
+}
+
+XStrList CDRipperProfile::profiles()
+{
+    XStrList names = storedNames();
+    if (names.IsEmpty())
+        names.Add(defaultName);
+    for (const XStr &name : names) {
+        const CDRipperProfile profile(name);
+        profile.fillDefaults();
+        profile.startupSanity();
+    }
+    return names;
+}
+
+CDRipperProfile CDRipperProfile::currentProfile()
+{
+    const XStr stored = XRegistry::GetString(L"CDRipperProfile");
+    const XStrList names = profiles();
+    size_t index = 0;
+    const bool exists = names.Find(stored.IsEmpty() ? XStr(defaultName) : stored, true, &index);
+    return CDRipperProfile(names[exists ? index : 0]);
+}
+
+bool CDRipperProfile::setCurrentProfileTo(const XStr &name)
+{
+    return XRegistry::SetString(name, L"CDRipperProfile");
+}
+
+std::optional<CDRipperProfile> CDRipperProfile::create(const XStr &name, const std::optional<XStr> &copyFrom)
+{
+    // With an empty name the key would be that of all profiles, and the copy would replace them.
+    XStr trimmed = name;
+    trimmed.Trim();
+    if (trimmed.IsEmpty() || name.Contains(L"\\") || storedNames().Find(name, true))
+        return {};
+    const CDRipperProfile profile(name);
+    if (copyFrom) {
+        XRegistryTransaction transaction;
+        transaction.CopyKey(SettingsHive, CDRipperProfile(*copyFrom).registryKey(), profile.registryKey());
+        if (!transaction.Commit())
+            return {};
+    }
+    return profile.fillDefaults() ? std::optional(profile) : std::nullopt;
+}
+
+bool CDRipperProfile::deleteProfile() const
+{
+    return XRegistry::DeleteKey(SettingsHive, profilesKey().c_str(), name_);
+}
+
+XStr CDRipperProfile::registryKey() const
+{
+    return GetRipperProfileKey(name_);
+}
+
+uint32_t CDRipperProfile::queryUInt(std::wstring_view name) const
+{
+    return static_cast<uint32_t>(XRegistry::GetDWORD(name, SettingsHive, registryKey().c_str()));
+}
+
+XStr CDRipperProfile::queryString(std::wstring_view name) const
+{
+    return XRegistry::GetString(name, SettingsHive, registryKey().c_str());
+}
+
+bool CDRipperProfile::setString(std::wstring_view name, const XStr &value) const
+{
+    return XRegistry::SetString(value, name, SettingsHive, registryKey().c_str());
+}
+
+QXEncoderArgs CDRipperProfile::encoderArgsV2() const
+{
+    const XStr name = encoderName();
+    return {queryString(L"CodecCLI_" + name), queryString(L"CodecExt_" + name), {}};
+}
+
+bool CDRipperProfile::setEncoderArgsV2(const QXEncoderArgs &args) const
+{
+    const XStr name = encoderName();
+    XRegistryTransactionWeak transaction;
+    setString(L"CodecCLI_" + name, args.strArgs);
+    if (args.customFormatExt.IsEmpty())
+        XRegistry::DeleteValue(L"CodecExt_" + name, SettingsHive, registryKey().c_str());
+    else
+        setString(L"CodecExt_" + name, args.customFormatExt);
+    return transaction.Commit();
+}
+
+std::optional<ZKTLocationDescriptor> CDRipperProfile::targetLocation() const
+{
+    const XStr path = queryString(L"OutToPath");
+    XMem bookmark;
+    if (XRegistry::GetBinary(L"OutToPathData", bookmark, SettingsHive, registryKey().c_str()) && !bookmark.empty())
+        return ZKTLocationDescriptor::withBookmark(bookmark, queryString(L"OutToPathFriendly"), path);
+    if (path.IsEmpty())
+        return {};
+    return ZKTLocationDescriptor::withURL(path);
+}
+
+bool CDRipperProfile::setTargetLocation(ZKTLocationDescriptor location) const
+{
+    const XStr key = registryKey();
+    XRegistryTransaction transaction;
+    if (location.resolve())
+        setString(L"OutToPath", location.url());
+    else
+        transaction.DeleteValue(L"OutToPath", SettingsHive, key.c_str());
+    setString(L"OutToPathFriendly", location.friendlyName());
+    if (const XMem bookmark = location.bookmark(); bookmark.empty())
+        transaction.DeleteValue(L"OutToPathData", SettingsHive, key.c_str());
+    else
+        transaction.SetBinary(L"OutToPathData", bookmark.data(), bookmark.size(), SettingsHive, key.c_str());
+    return transaction.Commit();
+}
+
+XStr CDRipperProfile::targetPathURLPreview() const
+{
+    auto location = targetLocation();
+    if (!location)
+        return {};
+    location->resolve();
+    return location->url();
+}
+
+bool CDRipperProfile::tagOptYearNoDate() const
+{
+    return XStrList(queryString(L"WriteTagElements"), L"\r")
+        .Find(L"Force no date on year (ie 2004 not 2004 03 23)");
+}
+
+ZKTFileNaming CDRipperProfile::makeFileNaming() const
+{
+    ZKTFileNaming naming = defaultNamingObj();
+    naming.destination = targetLocation();
+    naming.dynamicFormat = fileNaming();
+    naming.dspEffectsString = dspArgs();
+    naming.encoderName = encoderName();
+    naming.encoderExtra = encoderArgsV2().strArgs;
+    return naming;
+}
+
+void CDRipperProfile::applyNamingSettings(ZKTFileNaming &naming)
+{
+    const XStr pairs = XRegistry::GetString(L"CDRipperFileNameChrReplace");
+    naming.characterReplacement = pairs.IsEmpty() ? XStr(ZKTFileNaming::defaultReplacement) : pairs;
+    naming.ansiOnly = XRegistry::GetDWORD(L"CDRipperFileNameANSIFilenameOnly") != 0;
+}
+
+// A disc has no folder of its own, so an entry of the multi encoder that would write beside its source takes
+// the naming of the profile.
+static bool needsProfileNaming(const ZKTMultiEncEntry &entry)
+{
+    return entry.fileNaming.fileNamingType == ZKTFileNaming::Parent || entry.fileNaming.isSameFolder();
+}
+
+std::vector<ZKTMultiEncEntry> CDRipperProfile::outputs() const
+{
+    const DSPChain effects = ParseDSPChain(dspArgs());
+    if (encoderName() != QXEncoderDesc::strMultiEncoder) {
+        ZKTMultiEncEntry entry = {encoderName(), encoderArgsV2(), makeFileNaming(), effects};
+        entry.encoderArgsV2.strArgs = completeEncoderOptions(entry.encoder, entry.encoderArgsV2.strArgs);
+        entry.tellNaming();
+        return {entry};
+    }
+
+    auto entries = ZKTMultiEncConfig::fromString(encoderArgsV2().strArgs).entries;
+    for (ZKTMultiEncEntry &entry : entries) {
+        if (needsProfileNaming(entry))
+            entry.fileNaming = makeFileNaming();
+        applyNamingSettings(entry.fileNaming);
+        entry.dspEffects.insert(entry.dspEffects.begin(), effects.begin(), effects.end());
+        entry.tellNaming();
+    }
+    return entries;
+}
+
+bool CDRipperProfile::fillDefaults() const
+{
+    return (!encoderName().IsEmpty() || setEncoderName(L"FLAC")) &&
+           (!queryString(L"OutToPathFriendly").IsEmpty() ||
+            setTargetLocation(ZKTLocationDescriptor::withDefaultFolder())) &&
+           (!fileNaming().IsEmpty() || setFileNaming(defaultNaming));
+}
+
+// Moves the effects of the whole profile into the entries of its multi encoder, whose pages show them.
+void CDRipperProfile::startupSanity() const
+{
+    if (encoderName() != QXEncoderDesc::strMultiEncoder)
+        return;
+    ZKTMultiEncConfig config = ZKTMultiEncConfig::fromString(encoderArgsV2().strArgs);
+    if (ParseDSPChain(dspArgs()).empty() && std::ranges::none_of(config.entries, needsProfileNaming))
+        return;
+    config.entries = outputs();
+    XRegistryTransaction transaction;
+    setDspArgs({});
+    setEncoderArgsV2({config.toString(), {}, {}});
+    transaction.Commit();
+}

@@ -1,0 +1,213 @@
+#include "apps/ripper/state/profile_settings.h"
+
+#include "core/application.h"
+#include "core/files/files.h"
+#include "platform/volumes.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+#include "ui/models/window_state.h"
+
+#include <unistd.h>
+
+namespace
+{
+
+constexpr std::wstring_view NamingsValue = L"CDRipper_Namings";
+constexpr std::wstring_view RecentFoldersValue = L"CDRipperRecentFolders";
+constexpr size_t MaxRecentFolders = 10;
+
+XStrList storedList(std::wstring_view name)
+{
+    XStrList list;
+    XRegistry::GetStringList(list, name);
+    return list;
+}
+
+XStrList rememberedNamings()
+{
+    XStrList patterns = storedList(NamingsValue);
+    patterns.RemoveAll(L"not required for encoder");
+    patterns.RemoveAll(L"");
+    if (!patterns.Find(CDRipperProfile::defaultNaming))
+        patterns.Add(CDRipperProfile::defaultNaming);
+    return patterns;
+}
+
+XStr shownNaming(const XStr &pattern)
+{
+    return pattern == CDRipperProfile::defaultNaming ? XStr(ProfileSettings::shortDefaultNaming) : pattern;
+}
+
+XStrList writableVolumes()
+{
+    XStrList volumes;
+    for (const std::string &volume : ListRemovableVolumes())
+        if (access(volume.c_str(), W_OK) == 0)
+            volumes.Add(PathFromOS(volume));
+    return volumes;
+}
+
+}   // namespace
+
+ProfileSettings::ProfileSettings() : profile_(CDRipperProfile::currentProfile())
+{
+    rememberNaming();
+    runInBackground(this, [this] {
+        return [this, volumes = writableVolumes()] {
+            volumes_ = volumes;
+            Q_EMIT changed();
+        };
+    });
+}
+
+void ProfileSettings::announce(bool stored)
+{
+    Q_EMIT changed();
+    if (!stored)
+        Q_EMIT storingFailed();
+}
+
+void ProfileSettings::setProfileName(const XStr &name)
+{
+    if (!CDRipperProfile::profiles().Find(name))
+        return;
+    profile_ = CDRipperProfile(name);
+    const bool stored = CDRipperProfile::setCurrentProfileTo(name);
+    setWindowState("CDRipperCurProfile", toQ(name));
+    rememberNaming();
+    reload();
+    if (!stored)
+        Q_EMIT storingFailed();
+}
+
+void ProfileSettings::reload()
+{
+    Q_EMIT profileChanged();
+    Q_EMIT encoderChanged();
+    Q_EMIT changed();
+}
+
+void ProfileSettings::createProfile(const XStr &name, bool copyCurrent)
+{
+    if (CDRipperProfile::create(name, copyCurrent ? std::optional(profile_.profileName()) : std::nullopt))
+        setProfileName(name);
+    else
+        announce(false);
+}
+
+void ProfileSettings::deleteProfile()
+{
+    XStrList others = CDRipperProfile::profiles();
+    others.RemoveAll(profile_.profileName());
+    if (others.IsEmpty())
+        return;
+    if (profile_.deleteProfile())
+        setProfileName(others[0]);
+    else
+        announce(false);
+}
+
+void ProfileSettings::setEncoderName(const XStr &name)
+{
+    const bool stored = profile_.setEncoderName(name);
+    Q_EMIT encoderChanged();
+    announce(stored);
+}
+
+void ProfileSettings::setEncoderArgs(const QXEncoderArgs &args)
+{
+    announce(profile_.setEncoderArgsV2(args));
+}
+
+void ProfileSettings::setDspArgs(const XStr &chain)
+{
+    announce(profile_.setDspArgs(chain));
+}
+
+bool ProfileSettings::canChooseNaming() const
+{
+    const QXEncoderDesc *const encoder = profile_.encoder();
+    return !encoder || !encoder->disableConvertToFolder;
+}
+
+XStrList ProfileSettings::namingOptions() const
+{
+    XStrList options;
+    if (canChooseNaming())
+        for (const XStr &pattern : rememberedNamings())
+            options.Add(shownNaming(pattern));
+    options.Append({namingSelectedOption().c_str()}, false);
+    return options;
+}
+
+XStr ProfileSettings::namingSelectedOption() const
+{
+    return canChooseNaming() ? shownNaming(profile_.fileNaming()) : L"not required for encoder";
+}
+
+void ProfileSettings::setNaming(const XStr &pattern)
+{
+    const bool stored =
+        profile_.setFileNaming(pattern == shortDefaultNaming ? XStr(CDRipperProfile::defaultNaming) : pattern);
+    rememberNaming();
+    announce(stored);
+}
+
+void ProfileSettings::rememberNaming()
+{
+    XStrList patterns = rememberedNamings();
+    if (patterns.Find(profile_.fileNaming()))
+        return;
+    patterns.Add(profile_.fileNaming());
+    XRegistry::SetStringList(patterns, NamingsValue);
+}
+
+void ProfileSettings::dropForgottenNaming()
+{
+    announce(rememberedNamings().Find(profile_.fileNaming()) ||
+             profile_.setFileNaming(CDRipperProfile::defaultNaming));
+}
+
+XStr ProfileSettings::targetPathString() const
+{
+    XStr shown = profile_.targetPathURLPreview();
+    if (AbbreviateHomePath(shown) && shown.Length() > 2)
+        shown.ReplacePrefix(L"~/", L"");
+    return shown;
+}
+
+XStrList ProfileSettings::targetPathOptions() const
+{
+    XStr music = RemoveTrailingSlashes(GetKnownFolder(KnownFolder::Music));
+    if (AbbreviateHomePath(music))
+        music.ReplacePrefix(L"~/", L"");
+    XStrList options = {music.c_str()};
+    options.Append(volumes_, false);
+    options.Append(storedList(RecentFoldersValue), false);
+    return options;
+}
+
+void ProfileSettings::setTargetPathString(const XStr &typed)
+{
+    XStr folder = typed.StartsWith(L"/") || typed.StartsWith(L"~/") || typed == L"~" ? typed : L"~/" + typed;
+    ExpandTildePath(folder);
+    setTargetPath(folder);
+}
+
+void ProfileSettings::setTargetPath(const XStr &folder)
+{
+    announce(profile_.setTargetLocation(ZKTLocationDescriptor::withURL(folder)));
+}
+
+void ProfileSettings::rememberTargetPath()
+{
+    const XStr shown = targetPathString();
+    XStrList recent = storedList(RecentFoldersValue);
+    if (!recent.IsEmpty() && recent[0] == shown)
+        return;
+    recent.RemoveAll(shown);
+    recent.InsertAt(0, shown);
+    while (recent.Count() > MaxRecentFolders)
+        recent.RemoveAt(recent.Count() - 1);
+    announce(XRegistry::SetStringList(recent, RecentFoldersValue));
+}

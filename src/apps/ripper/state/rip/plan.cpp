@@ -1,0 +1,122 @@
+#include "apps/ripper/state/rip/plan.h"
+
+#include "core/files/paths.h"
+
+#include <algorithm>
+#include <cerrno>
+
+namespace
+{
+
+XStr prepareFolder(ZKTMultiEncEntry &output)
+{
+    errno = 0;
+    if (output.encoderDesc()->disableConvertToFolder || output.fileNaming.prepareFolder())
+        return {};
+    const bool isReadOnly = errno == EROFS;
+    const auto &folder = output.fileNaming.destination;
+    if (!folder || folder->friendlyName().IsEmpty())
+        return L"Please select a valid output folder.";
+    return (isReadOnly ? L"The chosen destination folder cannot be written to:\n"
+                       : L"The chosen destination folder is inaccessible:\n") +
+           folder->friendlyName();
+}
+
+// "Song.flac" of track 3 becomes "3 Song.flac", then "3 1 Song.flac" and so on.
+XStr fixDuplicateName(const XStr &path, std::set<XStr> &taken, int trackNumber)
+{
+    XStr candidate = path;
+    for (int attempt = 0; !taken.insert(candidate).second; ++attempt) {
+        const XStr prefix = attempt == 0 ? XStr::Printf(L"%d ", trackNumber) : XStr::Printf(L"%d %d ", trackNumber, attempt);
+        candidate = GetParentFolder(path) + prefix + GetFileName(path);
+    }
+    return candidate;
+}
+
+// Takes out what the rip before has left, and what would be written as an empty field.
+void tidyTags(STCDTrack &track)
+{
+    track.MetaData.Edit([&](NTag &tag) {
+        track.LastRipCRC = static_cast<uint32_t>(tag.TakeValue(L"_CRC").HexToUInt64());
+        tag.RemoveByName(L"CorrivexDiscID");
+        tag.RemoveByName(L"CorrivexResult");
+        if (const XStr rating = tag.TakeValue(L"Rating"); rating.ToInt64() != 0)
+            tag.Add(L"Rating", rating);
+        std::erase_if(tag.Tags, [](const STInternalTag &element) { return element.Value.IsEmpty() && element.Data.empty(); });
+    });
+}
+
+void queue(STCDTrack &track)
+{
+    track.Status = TrackStatus::Queued;
+    track.PCRipDone = 0;
+    track.PCEncodeDone = 0;
+    track.RippingOrRipped = true;
+    track.ThisTrackUserCancelled = false;
+    track.lstTrackEncoders.clear();
+    tidyTags(track);
+}
+
+}   // namespace
+
+XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &tracks)
+{
+    for (ZKTMultiEncEntry &output : state.encoders)
+        if (XStr problem = prepareFolder(output); !problem.IsEmpty())
+            return problem;
+    std::set<XStr> taken;
+    for (const TrackToRip &track : tracks) {
+        for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
+            ZKTMultiEncEntry &output = state.encoders[encoder];
+            ZKTCheckFileNamesEntry &entry = state.entries.emplace_back();
+            entry.encoder = encoder;
+            entry.userData = track.index;
+            if (output.encoderDesc()->disableConvertToFolder)
+                continue;
+            const auto path = output.fileNaming.fullPathForSource({}, &track.info, output.outputExtension());
+            if (!path)
+                return state.noNamesMessage;
+            entry.destination = fixDuplicateName(*path, taken, track.number);
+        }
+    }
+    state.findExisting();
+    return {};
+}
+
+void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
+{
+    const std::vector<STCDTrack *> tracks = disc.trackRecords();
+    const bool deemphasize = XRegistry::GetDWORD(L"NoDeemphasis") == 0;
+    for (STCDTrack *track : tracks)
+        track->Status = TrackStatus::Idle;
+    int unnamed = 0;
+    for (const ZKTCheckFileNamesEntry &entry : state.entries) {
+        if (!entry.checked)
+            continue;
+        STCDTrack &track = *tracks[entry.userData];
+        if (track.Status == TrackStatus::Idle)
+            queue(track);
+        const ZKTMultiEncEntry &output = state.encoders[entry.encoder];
+        DSPChain effects = output.dspEffects;
+        if (deemphasize && track.Preemphasis)
+            effects.insert(effects.begin(), {L"Audio CD - De-emphasis", {}});
+        const XStr path = entry.destination.IsEmpty() ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
+                                                      : entry.destination;
+        track.lstTrackEncoders.push_back({path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects)});
+    }
+    for (STCDTrack *track : tracks)
+        track->StatusChanged = true;
+}
+
+bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc)
+{
+    enum { Never = 0, WhenSecure = 2, WhenAccurate = 3 };
+    if (ejectAfterRip != WhenSecure && ejectAfterRip != WhenAccurate)
+        return ejectAfterRip != Never;
+    return std::ranges::all_of(disc.trackRecords(), [&](const STCDTrack *track) {
+        const RipResult result = track->GetRipResult();
+        const bool isSecure = result.Secure == SecureStatus::Secure || result.Secure == SecureStatus::SecureAfterReReading;
+        return !track->RippingOrRipped ||
+               (track->Status != TrackStatus::Error && (result.IsAccurate() || (ejectAfterRip == WhenSecure && isSecure)));
+    });
+}

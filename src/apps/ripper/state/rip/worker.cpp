@@ -1,0 +1,232 @@
+#include "apps/ripper/state/rip/worker.h"
+
+#include "apps/ripper/state/rip/plan.h"
+#include "cdrip/disc/drive_list_watcher.h"
+#include "cdrip/rip_thread.h"
+#include "core/app_log.h"
+#include "core/application.h"
+#include "ui/models/desktop_services.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+
+namespace
+{
+
+constexpr int RefusalSeconds = 2;
+
+// Of all windows.
+int runningJobs = 0;
+std::optional<PowerAction> pendingAction;
+
+QString passName(TrackStatus status)
+{
+    switch (status) {
+    case TrackStatus::FirstPass:
+        return " [pass 1]";
+    case TrackStatus::SecondPass:
+        return " [pass 2]";
+    case TrackStatus::UltraPasses:
+        return " [ultra secure]";
+    default:
+        return {};
+    }
+}
+
+}   // namespace
+
+struct CDRipperWorker::Job {
+    explicit Job(CDRipperProfile rippingProfile) : profile(std::move(rippingProfile)) {}
+
+    CDRipperProfile profile;
+    CDDATrackList::Pointer disc;
+    std::shared_ptr<ZKTCheckFilenamesState> names = std::make_shared<ZKTCheckFilenamesState>();
+    bool isHandedOver = false;
+    frmMain status;
+    clTrdRip thread;   // last: it uses the others until it has ended
+};
+
+CDRipperWorker::CDRipperWorker(ShownDisc &disc, RipperPrompts &prompts) : disc_(disc), prompts_(prompts)
+{
+    timer_.setInterval(200);
+    connect(&timer_, &QTimer::timeout, this, &CDRipperWorker::poll);
+}
+
+CDRipperWorker::~CDRipperWorker()
+{
+    blockSignals(true);
+    onClose();
+}
+
+void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
+{
+    std::vector<TrackToRip> tracks;
+    for (const size_t index : disc_.checkedTracks())
+        tracks.push_back({index, disc_.tracks()[index].number, disc_.infoForNaming(index)});
+    std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
+    if (tracks.empty())
+        return prompts_.showMessage("No tracks selected for ripping.", RefusalSeconds);
+    if (!profile.encoder())
+        return prompts_.showMessage("Encoder not found: " + toQ(profile.encoderName()), 0);
+    if (outputs.empty())
+        return prompts_.showMessage("Multi Encoder not configured.", RefusalSeconds);
+
+    job_ = std::make_shared<Job>(profile);
+    job_->disc = disc_.trackList();
+    job_->names->encoders = std::move(outputs);
+    ++runningJobs;
+    poll();
+    Q_EMIT rippingChanged();
+    check([names = job_->names, tracks] { return planOutputs(*names, tracks); }, &CDRipperWorker::askAboutExistingFiles);
+}
+
+// Runs the check in the background, and then the next step, unless the job was cancelled meanwhile.
+void CDRipperWorker::check(std::function<XStr()> findProblem, Step next)
+{
+    runInBackground(this, [this, findProblem, next, job = std::weak_ptr(job_)] {
+        return [this, next, job, problem = findProblem()] {
+            if (!job_ || job.lock() != job_)
+                return;
+            if (problem.IsEmpty())
+                return (this->*next)();
+            endJob();
+            prompts_.showMessage(toQ(problem), next == &CDRipperWorker::handOver ? 0 : RefusalSeconds);
+        };
+    });
+}
+
+void CDRipperWorker::askAboutExistingFiles()
+{
+    if (job_->names->alreadyExists.empty())
+        return checkDisc();
+    // The job lives only as long as its worker.
+    prompts_.askAboutExistingFiles(job_->names, [this, job = std::weak_ptr(job_)](bool start) {
+        if (job.expired())
+            return;
+        if (start && job_->names->numItemsChecked() > 0)
+            checkDisc();
+        else
+            endJob();
+    });
+}
+
+// The disc may have been exchanged while a question was open.
+void CDRipperWorker::checkDisc()
+{
+    check([disc = job_->disc] {
+        return disc->isStillPresent() ? XStr() : L"The disc has been removed or exchanged. Nothing was ripped.";
+    }, &CDRipperWorker::handOver);
+}
+
+void CDRipperWorker::handOver()
+{
+    Job &job = *job_;
+    queueTracks(*job.names, *job.disc);
+    job.status.m_currentDiscUnique = disc_.discUnique();
+    job.status._activeProfile = job.profile.profileName();
+    job.thread.OnFinished = [this, post = MainThreadPoster(this), running = std::weak_ptr(job_)](bool aborted) {
+        post([this, running, aborted] {
+            if (job_ && running.lock() == job_)
+                complete(aborted);
+        });
+    };
+    job.isHandedOver = true;
+    job.thread.Rip(job.disc->driveName(), job.disc->trackRecords(), job.disc->metaCDTOCs(), job.status);
+    preventSleep_ = std::make_unique<ZKTPreventSleep>();
+    job.disc->CVDiscStatus = CVStatus::Unknown;   // the results take its place in the row of totals
+    timer_.start();
+    poll();
+}
+
+void CDRipperWorker::poll()
+{
+    disc_.refreshRipState();
+    const auto reading = std::ranges::find_if(disc_.tracks(), IsBeingRead, &TrackInfo::status);
+    if (reading != disc_.tracks().end()) {
+        progressText_ = QString("Ripping track %1").arg(reading->number) + passName(reading->status);
+        progressPercent_ = reading->ripDone & RipProgress::PercentMask;
+    } else {
+        const XStr message = job_->status.GetStatusMessage();
+        progressText_ = message.IsEmpty() ? "Working..." : toQ(message);
+        progressPercent_.reset();
+    }
+    Q_EMIT progressChanged();
+}
+
+void CDRipperWorker::cancelRip()
+{
+    if (!job_)
+        return;
+    // Whoever cancels sits at the machine, and does not want it to go off.
+    pendingAction.reset();
+    if (!job_->isHandedOver)
+        return endJob();
+    job_->thread.Cancel();
+    poll();
+}
+
+void CDRipperWorker::skipToNextTrack()
+{
+    if (job_ && job_->isHandedOver)
+        job_->thread.SkipTrack();
+}
+
+void CDRipperWorker::onClose()
+{
+    if (!job_)
+        return;
+    pendingAction.reset();
+    if (job_->isHandedOver) {
+        job_->thread.Cancel();
+        runInBackground([job = job_] { job->thread.Join(); });
+    }
+    endJob();
+}
+
+void CDRipperWorker::endJob()
+{
+    timer_.stop();
+    job_.reset();
+    preventSleep_.reset();
+    --runningJobs;
+    Q_EMIT rippingChanged();
+    if (runningJobs == 0)
+        runAfterRipAction();
+}
+
+void CDRipperWorker::complete(bool aborted)
+{
+    const CDDATrackList::Pointer disc = job_->disc;
+    disc->statusErrors = job_->status.GetErrors();
+    disc->statusInfos = job_->status.GetInformation();
+    disc_.refreshRipState();
+    disc_.updateFixedMetaValues();
+    disc_.saveMeta();
+    if (!aborted) {
+        if (shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc)) {
+            AppLogWrite("Ejecting disc after ripping\n");
+            ZKTDriveListWatcher2::sharedInstance()->eject(disc->driveName());
+        }
+        if (optAfterRipping)
+            pendingAction = optAfterRipping;
+        postNotification(toQ(GetAppName()), disc->statusErrors.empty() ? "Ripping completed successfully."
+                                                                      : "Ripping completed with errors.");
+    }
+    endJob();
+    showStatusReport(*disc);
+}
+
+void CDRipperWorker::runAfterRipAction()
+{
+    if (const auto action = std::exchange(pendingAction, std::nullopt))
+        requestPowerAction(*action, this, [this](bool done) {
+            if (!done)
+                prompts_.showMessage("The system refused the action that was to follow the rip.", 0);
+        });
+}
+
+void CDRipperWorker::showStatusReport(const CDDATrackList &disc)
+{
+    if ((!disc.statusErrors.empty() && !XRegistry::GetDWORD(noErrorLogSetting)) ||
+        (!disc.statusInfos.empty() && XRegistry::GetDWORD(infoLogSetting)))
+        prompts_.showStatusLog(disc);
+}

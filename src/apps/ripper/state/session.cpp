@@ -1,0 +1,113 @@
+#include "apps/ripper/state/session.h"
+
+RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
+    : lookup(disc, settings, prompts), worker(disc, prompts), prompts_(prompts), fixedDrive_(std::move(fixedDrive))
+{
+    connect(&drives_, &WatchedDrives::changed, this, &RipperSession::followDrives);
+    connect(&disc, &ShownDisc::trackListChanged, this, &RipperSession::changed);
+    connect(&lookup, &MetadataLookup::runningChanged, this, &RipperSession::changed);
+    connect(&worker, &CDRipperWorker::rippingChanged, this, [this] {
+        drives_.setBusyDrive(isRipping() ? drive()->name() : XStr());
+        Q_EMIT changed();
+        QMetaObject::invokeMethod(this, &RipperSession::followDrives, Qt::QueuedConnection);
+    });
+    connect(&settings, &ProfileSettings::storingFailed, this,
+            [this] { prompts_.showMessage("The settings could not be stored.", 0); });
+    connect(&preview, &RangePreview::failed, this, [this](const QString &reason) { prompts_.showMessage(reason, 0); });
+}
+
+XStrList RipperSession::driveNames() const
+{
+    XStrList names;
+    for (const auto &[name, found] : discs_)
+        names.Add(name);
+    return names;
+}
+
+std::optional<CDDADrive> RipperSession::drive() const
+{
+    return wholeDisc_ ? std::optional(wholeDisc_->drive()) : std::nullopt;
+}
+
+QString RipperSession::whyNoDisc() const
+{
+    if (isLookingForDisc())
+        return "Reading the disc...";
+    if (drives_.isAccessDenied())
+        return "You may not open the drive. Join the group \"cdrom\", then log in again.";
+    return "Insert an audio CD to rip it.";
+}
+
+void RipperSession::setInSubDialog(bool open)
+{
+    inSubDialog_ = open;
+    followDrives();
+}
+
+void RipperSession::followDrives()
+{
+    if (isRipping() || inSubDialog_ || isClosed_)
+        return;
+    discs_ = drives_.discs();
+    std::erase_if(discs_, [this](const auto &entry) { return !fixedDrive_.IsEmpty() && entry.first != fixedDrive_; });
+    const auto same = wholeDisc_ ? discs_.find(wholeDisc_->driveName()) : discs_.end();
+    const auto found = same != discs_.end() ? same : discs_.begin();
+    show(found != discs_.end() ? found->second.get() : nullptr);
+    Q_EMIT changed();
+}
+
+void RipperSession::selectDrive(const XStr &name)
+{
+    if (!isRipping() && discs_.contains(name))
+        show(discs_[name].get());
+}
+
+void RipperSession::show(const CDDATrackList *found)
+{
+    if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && found->isSameDisc(*wholeDisc_))
+        return;
+    wholeDisc_ = found ? found->copyForMetaOps() : nullptr;
+    if (found)
+        disc.bumpDiscUnique();
+    disc.setTrackList(wholeDisc_);
+    if (!found)
+        return;
+    lookup.getMeta();
+    Q_EMIT newDiscShown();
+}
+
+void RipperSession::eject(const XStr &driveName)
+{
+    if (isRipping())
+        return;
+    preview.stop();
+    drives_.eject(driveName);
+}
+
+void RipperSession::beginRip()
+{
+    if (!canShowOptions())
+        return;
+    if (wholeDisc_ && drives_.isBusy(wholeDisc_->driveName()))
+        return prompts_.showMessage("Another window is ripping this disc.", 0);
+    preview.stop();
+    settings.rememberTargetPath();
+    disc.updateFixedMetaValues();
+    disc.saveMeta();
+    worker.beginRipping(settings.profile());
+}
+
+void RipperSession::showRange(uint32_t startLBA, uint32_t endLBA)
+{
+    if (canRip())
+        disc.setTrackList(disc.trackList()->initRipAsOne(startLBA, endLBA));
+}
+
+void RipperSession::close()
+{
+    isClosed_ = true;
+    lookup.cancel();
+    preview.stop();
+    disc.saveMeta();
+    worker.onClose();
+}

@@ -1,0 +1,306 @@
+#include "apps/ripper/state/shown_disc.h"
+
+#include "apps/ripper/state/metadata/tag_changes.h"
+#include "artwork/tag_artwork.h"
+#include "core/files/files.h"
+#include "ui/models/main_thread.h"
+
+
+ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
+{
+    connect(&settings, &ProfileSettings::profileChanged, this, [this] {
+        if (trackList_ && settings_.profile().queryString(L"CustomTags") != stampedTags_)
+            stampCustomTags();
+        updateFixedMetaValues();
+    });
+    connect(&settings, &ProfileSettings::changed, this, &ShownDisc::refreshOutputs);
+}
+
+void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
+{
+    if (trackList == trackList_)
+        return;
+    saveMeta();
+    Q_EMIT trackListAboutToChange();
+    trackList_ = std::move(trackList);
+    tracks_.clear();
+    selected_.clear();
+    if (trackList_) {
+        trackList_->updateMetaReadyForRipProfile(settings_.profile().profileName());
+        for (const auto &track : trackList_->tracks())
+            tracks_.emplace_back(*track);
+    }
+    Q_EMIT trackListChanged();
+    refreshOutputs();
+}
+
+void ShownDisc::bumpDiscUnique()
+{
+    discUnique_ = XRegistry::Increment(L"LastDiscUniqueID");
+}
+
+std::vector<size_t> ShownDisc::tracksWhere(bool (*test)(const TrackInfo &)) const
+{
+    std::vector<size_t> indexes;
+    for (size_t index = 0; index < tracks_.size(); ++index)
+        if (test(tracks_[index]))
+            indexes.push_back(index);
+    return indexes;
+}
+
+std::vector<size_t> ShownDisc::allTracks() const
+{
+    return tracksWhere([](const TrackInfo &) { return true; });
+}
+
+std::vector<size_t> ShownDisc::audioTracks() const
+{
+    return tracksWhere([](const TrackInfo &track) { return track.isAudio; });
+}
+
+std::vector<size_t> ShownDisc::checkedTracks() const
+{
+    return tracksWhere([](const TrackInfo &track) { return track.checked; });
+}
+
+std::vector<size_t> ShownDisc::withoutExtraTracks(std::vector<size_t> tracks) const
+{
+    const auto isExtra = [this](size_t index) { return !tracks_[index].isAudio || tracks_[index].number == 0; };
+    if (!std::ranges::all_of(tracks, isExtra))
+        std::erase_if(tracks, isExtra);
+    return tracks;
+}
+
+void ShownDisc::setSelectedTracks(std::vector<size_t> tracks)
+{
+    std::ranges::sort(tracks);
+    if (tracks == selected_)
+        return;
+    Q_EMIT selectionAboutToChange();
+    selected_ = std::move(tracks);
+    Q_EMIT selectionChanged();
+}
+
+void ShownDisc::setChecks(const std::function<bool(size_t, const TrackInfo &)> &isChecked)
+{
+    for (const size_t index : allTracks()) {
+        trackList_->setTrackChecked(index, isChecked(index, tracks_[index]));
+        tracks_[index].checked = tracks_[index].record->checked;
+    }
+    Q_EMIT checksChanged();
+}
+
+bool ShownDisc::isCompilation() const
+{
+    return trackList_ && trackList_->isThisCDCompilation();
+}
+
+int ShownDisc::trackNumberOffset() const
+{
+    return trackList_ ? trackList_->trackNumberOffset : 0;
+}
+
+void ShownDisc::setTrackNumberOffset(int offset)
+{
+    if (!trackList_ || std::exchange(trackList_->trackNumberOffset, offset) == offset)
+        return;
+    isUnsaved_ = true;
+    updateFixedMetaValues();
+}
+
+void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
+{
+    if (!trackList_)
+        return;
+    TrackTags edited;
+    for (const TrackInfo &track : tracks_)
+        edited.push_back(track.tags);
+    edit(edited);
+    // A rip may have added its results since the snapshot.
+    for (size_t index = 0; STCDTrack *record : trackList_->trackRecords()) {
+        record->MetaData.Edit([&](NTag &tag) { carryOverChanges(tracks_[index].tags, edited[index], tag); });
+        ++index;
+    }
+    trackList_->onMetaUserEdited();
+    isUnsaved_ = true;
+    announceMeta();
+}
+
+NTag ShownDisc::firstTrackTags() const
+{
+    return tracks_.empty() ? NTag() : tracks_[withoutExtraTracks(allTracks())[0]].record->theTrack.MetaData.Get();
+}
+
+void ShownDisc::setPictures(const ArtworkList &pictures)
+{
+    if (!trackList_)
+        return;
+    for (STCDTrack *record : trackList_->trackRecords())
+        record->MetaData.Edit([&](NTag &tag) { setArtworks(tag, pictures); });
+    isUnsaved_ = true;
+    Q_EMIT metaChanged();
+}
+
+void ShownDisc::replaceMetadata(DiscMetadata metadata)
+{
+    metadata.TrackNumberOffset = trackNumberOffset();
+    trackList_->setMetadata(std::move(metadata));
+    takeNewMetadata();
+}
+
+void ShownDisc::importEdited(DiscMetadata metadata)
+{
+    trackList_->setMetadata(std::move(metadata));
+    stampCustomTags();
+    trackList_->onMetaUserEdited();
+    takeNewMetadata();
+}
+
+MetaLookupResult ShownDisc::lookUpInstantly()
+{
+    const MetaLookupResult result =
+        trackList_->getMetaWith({.Instant = true, .ProfileKey = settings_.profile().registryKey()});
+    stampCustomTags();
+    takeNewMetadata();
+    isUnsaved_ = false;
+    return result;
+}
+
+void ShownDisc::clearMeta()
+{
+    if (!trackList_)
+        return;
+    trackList_->clearMeta();
+    takeNewMetadata();
+}
+
+void ShownDisc::stampCustomTags()
+{
+    stampedTags_ = settings_.profile().queryString(L"CustomTags");
+    trackList_->stampCustomMetaWithProfile(settings_.profile().profileName());
+}
+
+void ShownDisc::takeNewMetadata()
+{
+    isUnsaved_ = true;
+    updateFixedMetaValues();
+    Q_EMIT metaReplaced();
+}
+
+void ShownDisc::updateFixedMetaValues()
+{
+    if (trackList_)
+        trackList_->updateMetaReadyForRipProfile(settings_.profile().profileName());
+    announceMeta();
+}
+
+void ShownDisc::announceMeta()
+{
+    for (TrackInfo &track : tracks_)
+        track.readTags();
+    Q_EMIT metaChanged();
+    refreshOutputs();
+}
+
+// Writing a large cache takes a while. Of two writes under way for a disc, the newer one must win.
+void ShownDisc::saveMeta()
+{
+    if (!trackList_ || !std::exchange(isUnsaved_, false))
+        return;
+    auto superseded = std::make_shared<std::atomic<bool>>(false);
+    if (lastSaved_.lock() == trackList_)
+        *lastSaveSuperseded_ = true;
+    lastSaved_ = trackList_;
+    lastSaveSuperseded_ = superseded;
+    runInBackground([copy = trackList_->copyForMetaOps(), superseded] {
+        static std::mutex oneAtATime;
+        const std::lock_guard lock(oneAtATime);
+        if (!*superseded)
+            copy->saveMeta();
+    });
+}
+
+QXMediaFileInfo ShownDisc::infoForNaming(size_t index) const
+{
+    const TrackInfo &track = tracks_[index];
+    NTag tags = track.tags;
+    if (STInternalTag *const year = tags.Find(L"Year"); year && settings_.profile().tagOptYearNoDate())
+        year->Value = yearWithoutDate(year->Value);
+    tags.Add(L"unique", XStr::FromUInt64(discUnique_ * 1000 + static_cast<uint64_t>(track.number % 1000)));
+    tags.Add(L"discunique", XStr::FromUInt64(discUnique_));
+    return QXMediaFileInfo::cddaInfoWithLengthFrames(track.record->frames(), tags);
+}
+
+void ShownDisc::refreshOutputs()
+{
+    const XRegistrySnapshot settings;
+    const std::vector<ZKTMultiEncEntry> outputs = settings_.profile().outputs();
+    std::vector<QXMediaFileInfo> infos;
+    for (const size_t index : allTracks()) {
+        infos.push_back(infoForNaming(index));
+        tracks_[index].estimatedSize = 0;
+        tracks_[index].fileName.Clear();
+        tracks_[index].fileNameExists = false;
+    }
+    ++outputsGeneration_;
+    for (const ZKTMultiEncEntry &output : outputs) {
+        if (!output.encoderDesc() || tracks_.empty())
+            continue;
+        QXEncoderInstance encoder(output.encoder);
+        for (const size_t index : audioTracks())
+            tracks_[index].estimatedSize += encoder.estimateOutputSizeFor(infos[index], output.encoderArgsV2.strArgs);
+        if (&output == &outputs.front())
+            nameFiles(output, infos);
+    }
+    Q_EMIT outputsChanged();
+}
+
+void ShownDisc::nameFiles(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos)
+{
+    const bool writesFiles = output.encoderDesc()->outputsFiles;
+    std::map<size_t, XStr> names;
+    for (const size_t index : audioTracks())
+        names[index] = tracks_[index].fileName =
+            writesFiles ? output.fileNaming.subPathForSource({}, &infos[index]).value_or(XStr()) : output.encoder;
+    if (!writesFiles)
+        return;
+    // The folder may be on a disk that sleeps.
+    runInBackground(this, [this, output, names, generation = outputsGeneration_]() mutable {
+        auto &destination = output.fileNaming.destination;
+        std::erase_if(names, [&](const auto &named) {
+            if (named.second.IsEmpty() || !destination || !destination->resolve())
+                return true;
+            const auto path = output.fileNaming.fullPathForSubPath(named.second, {}, output.outputExtension());
+            return !path || !FileExists(*path);
+        });
+        return [this, names, generation] {
+            if (generation != outputsGeneration_ || names.empty())
+                return;
+            for (const auto &[index, name] : names)
+                tracks_[index].fileNameExists = true;
+            Q_EMIT outputsChanged();
+        };
+    });
+}
+
+void ShownDisc::refreshRipState()
+{
+    for (const size_t index : allTracks()) {
+        if (!trackList_->tracks()[index]->refreshRipState())
+            continue;
+        tracks_[index].readProgress();
+        tracks_[index].readTags();
+        Q_EMIT ripStateChanged(index);
+    }
+}
+
+void ShownDisc::showPlaying(size_t index, std::optional<int32_t> progress)
+{
+    TrackInfo &track = tracks_[index];
+    track.readProgress();
+    if (progress) {
+        track.status = TrackStatus::Playing;
+        track.ripDone = *progress;
+    }
+    Q_EMIT ripStateChanged(index);
+}

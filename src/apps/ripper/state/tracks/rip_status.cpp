@@ -1,0 +1,158 @@
+#include "apps/ripper/state/tracks/rip_status.h"
+
+#include "ui/models/formatters.h"
+
+#include <QStringList>
+
+namespace
+{
+
+using Icon = RipStatus::Icon;
+
+RipStatus oneMark(Icon icon, const QString &text, Tone tone = Tone::Normal)
+{
+    return {.marks = {{icon, text, tone}}, .words = text};
+}
+
+RipStatus describeVerification(const RipResult &result)
+{
+    // Beside a secure mark there is room for the abbreviation only.
+    const bool isAlone = result.Secure == SecureStatus::None;
+    if (result.Confidence < 0) {
+        const bool isSecure = !isAlone && result.Secure != SecureStatus::Insecure;
+        const QString text = QString(isAlone ? "Inaccurate (%1)" : "CV (%1)").arg(-result.Confidence);
+        return {.marks = {{Icon::Error, text, isSecure ? Tone::Warning : Tone::Bad}},
+                .words = QString("Inaccurate: differs from the rips in Corrivex (confidence %1).").arg(-result.Confidence)};
+    }
+    return {.marks = {{Icon::Unknown, isAlone ? "Not in Corrivex" : "CV", Tone::Secondary}},
+            .words = result.Confidence == 0 ? "Not compared with Corrivex." : "Not in Corrivex."};
+}
+
+RipStatus describeResult(const RipResult &result)
+{
+    if (result.IsAccurate()) {
+        RipStatus status = oneMark(Icon::Accurate, QString("Accurate (%1)").arg(result.Confidence));
+        status.words = QString("Accurate: the same as the rips in Corrivex (confidence %1).").arg(result.Confidence);
+        return status;
+    }
+    RipStatus status = describeVerification(result);
+    const auto add = [&](const RipStatus::Mark &mark, const char *words) {
+        status.marks.push_back(mark);
+        status.words += words;
+    };
+    if (result.Secure == SecureStatus::Secure)
+        add({Icon::Secure, "Secure"}, " Secure: every reading agreed.");
+    else if (result.Secure == SecureStatus::SecureAfterReReading)
+        add({Icon::Warning, "Secure"}, " Secure, after some frames were read again.");
+    else if (result.Secure == SecureStatus::Insecure)
+        add({Icon::Insecure, "Insecure", Tone::Bad}, " Insecure: some frames could not be read reliably.");
+    return status;
+}
+
+RipStatus::Bar describeProgress(const TrackInfo &track)
+{
+    using namespace RipProgress;
+    const int32_t done = track.status == TrackStatus::Encoding ? track.encodeDone : track.ripDone;
+    const int percent = done & PercentMask;
+    const auto withPercent = [&](const QString &text) {
+        return RipStatus::Bar{QString("%1 %2%").arg(text).arg(percent, 2), percent};
+    };
+    const auto frameIf = [&](int32_t flag, Tone tone) { return done & flag ? std::optional(tone) : std::nullopt; };
+    switch (track.status) {
+    case TrackStatus::FirstPass:
+        return withPercent("Pass 1 Ripping");
+    case TrackStatus::SecondPass:
+        return withPercent("Pass 2 Ripping");
+    case TrackStatus::UltraPasses: {
+        RipStatus::Bar bar = withPercent(QString("Ultra Secure (%1)").arg(done >> UltraPassShift & 0xFF));
+        bar.frame = frameIf(UltraFoundBadFrames, Tone::Link);
+        return bar;
+    }
+    case TrackStatus::ReReading:
+        return {QString("Re-Rip [%1 frames]").arg(done >> OpenFramesShift & OpenFramesMask), 0, percent,
+                frameIf(GaveUp, Tone::Bad)};
+    case TrackStatus::Encoding:
+        return withPercent(track.encodingOnCPU > 0 ? QString("CPU%1 Encoding").arg(track.encodingOnCPU) : "Encoding");
+    case TrackStatus::Playing:
+        return {"Playing " + CDTimeFormatter::format(static_cast<uint32_t>(done) / 256000), percent};
+    default:
+        return withPercent("Ripping");
+    }
+}
+
+// None for a track of which nothing is known.
+Icon tallyGroup(const RipResult &result)
+{
+    if (result.IsAccurate())
+        return Icon::Accurate;
+    switch (result.Secure) {
+    case SecureStatus::Secure:
+        return Icon::Secure;
+    case SecureStatus::SecureAfterReReading:
+        return Icon::Warning;
+    default:
+        return result.Secure == SecureStatus::Insecure || result.Confidence < 0 ? Icon::Error : Icon::None;
+    }
+}
+
+RipStatus describeTally(const std::vector<Icon> &completed)
+{
+    constexpr struct {
+        Icon icon;
+        const char *word;
+        const char *remark;
+    } groups[] = {{Icon::Accurate, "Accurate", ""},
+                  {Icon::Secure, "Secure", ""},
+                  {Icon::Warning, "Secure", " (Warning)"},
+                  {Icon::Error, "Inaccurate", ""}};
+    RipStatus status;
+    QStringList words;
+    for (const auto &[icon, word, remark] : groups) {
+        const auto count = std::ranges::count(completed, icon);
+        if (count == 0)
+            continue;
+        const QString text = QString("%1 %2").arg(count).arg(word);
+        const bool isAll = count == std::ssize(completed);
+        status.marks.push_back({icon, isAll ? text : QString::number(count), Tone::Normal, !isAll});
+        words << text + remark;
+    }
+    status.words = words.join(", ");
+    return status;
+}
+
+}   // namespace
+
+RipStatus describeTrackStatus(const TrackInfo &track)
+{
+    switch (track.status) {
+    case TrackStatus::Idle:
+        return track.result == RipResult() ? RipStatus() : describeResult(track.result);
+    case TrackStatus::Complete:
+        return track.result == RipResult() ? oneMark(Icon::Secure, "Complete") : describeResult(track.result);
+    case TrackStatus::Queued:
+        return oneMark(Icon::Queued, "Queued", Tone::Secondary);
+    case TrackStatus::Cancelling:
+        return oneMark(Icon::None, "Cancelling");
+    case TrackStatus::Error:
+        return oneMark(Icon::Error, "Error", Tone::Bad);
+    default: {
+        const RipStatus::Bar bar = describeProgress(track);
+        return {.bar = bar, .words = bar.text};
+    }
+    }
+}
+
+RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDatabase)
+{
+    std::vector<Icon> completed;
+    for (const TrackInfo &track : tracks)
+        if (track.status == TrackStatus::Complete)
+            completed.push_back(tallyGroup(track.result));
+    if (std::ranges::any_of(tracks, IsBeingRead, &TrackInfo::status))
+        return oneMark(Icon::None, QString(completed.size() == 1 ? "Ripped %1 Track" : "Ripped %1 Tracks").arg(completed.size()));
+    if (inDatabase == CVStatus::InDatabase)
+        return oneMark(Icon::Accurate, "CD in Corrivex");
+    if (inDatabase == CVStatus::NotInDatabase)
+        return oneMark(Icon::Unknown, "Not in Corrivex");
+    return describeTally(completed);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "apps/ripper/state/tracks/track_info.h"
+#include "ui/models/item_roles.h"
+
+#include <QMetaType>
+#include <QString>
+
+// What a cell of the column "Rip Status" shows: a row of marks, or a progress bar.
+struct RipStatus {
+    enum class Icon { None, Accurate, Secure, Warning, Error, Insecure, Unknown, Queued };
+    struct Mark {
+        Icon icon;
+        QString text;
+        Tone tone = Tone::Normal;
+        bool isCount = false;   // the text stands before the icon
+    };
+    struct Bar {
+        QString text;
+        int percent = 0;
+        std::optional<int> marker = {};   // where bad frames are being read again, in percent
+        std::optional<Tone> frame = {};   // the drive has trouble
+    };
+
+    std::vector<Mark> marks = {};
+    std::optional<Bar> bar = {};
+    QString words = {};   // the same spelled out, for the tooltip and for screen readers
+};
+Q_DECLARE_METATYPE(RipStatus)
+
+RipStatus describeTrackStatus(const TrackInfo &track);
+RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDatabase);   // for the row of totals

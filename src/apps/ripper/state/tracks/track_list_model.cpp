@@ -1,0 +1,229 @@
+#include "apps/ripper/state/tracks/track_list_model.h"
+
+#include "apps/ripper/state/metadata/editing_form.h"
+#include "apps/ripper/state/tracks/rip_status.h"
+#include "ui/models/formatters.h"
+#include "ui/models/text.h"
+
+#include <algorithm>
+
+namespace
+{
+
+using enum TrackColumn;
+
+bool has(TrackColumn column, CDRipperColumn::Trait trait)
+{
+    return CDRipperColumns::describe(column).traits & trait;
+}
+
+QVariant alignmentOf(TrackColumn column)
+{
+    const Qt::Alignment across = has(column, CDRipperColumn::RightAligned) || column == Check ? Qt::AlignRight
+                                 : has(column, CDRipperColumn::Centred)                       ? Qt::AlignHCenter
+                                                                                              : Qt::AlignLeft;
+    return static_cast<int>(across | Qt::AlignVCenter);
+}
+
+QVariant statusData(const RipStatus &status, int role)
+{
+    if (role == Qt::AccessibleTextRole || role == Qt::ToolTipRole)
+        return status.words;
+    return role == TrackListModel::RipStatusRole ? QVariant::fromValue(status) : QVariant();
+}
+
+QString sizeText(int64_t bytes)
+{
+    return ZKTFileSizeFormatter{true}.format(static_cast<uint64_t>(bytes));
+}
+
+}   // namespace
+
+TrackListModel::TrackListModel(ShownDisc &disc) : disc_(disc)
+{
+    connect(&disc, &ShownDisc::trackListAboutToChange, this, &TrackListModel::beginResetModel);
+    connect(&disc, &ShownDisc::trackListChanged, this, [this] {
+        sortTracks();
+        endResetModel();
+    });
+    for (const auto signal : {&ShownDisc::metaChanged, &ShownDisc::checksChanged, &ShownDisc::outputsChanged})
+        connect(&disc, signal, this, &TrackListModel::announceAll);
+    connect(&disc, &ShownDisc::ripStateChanged, this, [this](size_t track) {
+        // Views repaint single cells, but all of themselves for a range.
+        for (const int row : {rowOf(track), summaryRow()})
+            for (const TrackColumn column : {RipState, CRC})
+                announce(row, row, column, column);
+    });
+    sortTracks();
+}
+
+void TrackListModel::announce(int firstRow, int lastRow, TrackColumn first, TrackColumn last)
+{
+    if (!order_.empty())
+        Q_EMIT dataChanged(index(firstRow, static_cast<int>(first)), index(lastRow, static_cast<int>(last)));
+}
+
+void TrackListModel::announceAll()
+{
+    announce(0, summaryRow(), Check, Indexes);
+}
+
+void TrackListModel::setEditable(bool editable)
+{
+    if (std::exchange(editable_, editable) != editable)
+        announceAll();
+}
+
+int TrackListModel::rowOf(size_t track) const
+{
+    return static_cast<int>(std::ranges::find(order_, track) - order_.begin());
+}
+
+int TrackListModel::rowCount(const QModelIndex &parent) const
+{
+    return parent.isValid() || order_.empty() ? 0 : summaryRow() + 1;
+}
+
+int TrackListModel::columnCount(const QModelIndex &parent) const
+{
+    return parent.isValid() ? 0 : static_cast<int>(CDRipperColumns::all().size());
+}
+
+QVariant TrackListModel::data(const QModelIndex &index, int role) const
+{
+    const auto column = static_cast<TrackColumn>(index.column());
+    if (role == Qt::TextAlignmentRole)
+        return alignmentOf(column);
+    if (isTrackRow(index.row()))
+        return trackData(disc_.tracks()[trackAt(index.row())], column, role);
+    return index.row() == summaryRow() ? summaryData(column, role) : QVariant();
+}
+
+QVariant TrackListModel::trackData(const TrackInfo &track, TrackColumn column, int role) const
+{
+    if (column == RipState)
+        return statusData(describeTrackStatus(track), role);
+    if (column == Rating)
+        return role == Qt::EditRole ? QVariant(static_cast<double>(track.rating())) : QVariant();
+    const bool isExistingFile = column == FileName && track.fileNameExists;
+    switch (role) {
+    case Qt::DisplayRole:
+    case Qt::EditRole:
+        if (column == Check)
+            return QString::number(track.number + disc_.trackNumberOffset());
+        return column == EstimatedSize ? sizeText(track.estimatedSize) : toQ(track.text(column));
+    case Qt::CheckStateRole:
+        return column == Check ? QVariant(track.checked ? Qt::Checked : Qt::Unchecked) : QVariant();
+    case Qt::ToolTipRole:
+        return isExistingFile ? QVariant("A file of this name exists already.") : QVariant();
+    case ToneRole:
+        if (isExistingFile)
+            return static_cast<int>(Tone::Link);
+        return static_cast<int>(column == Title || column == Artist ? Tone::Normal : Tone::Secondary);
+    case MonospacedRole:
+        return column == CRC;
+    case SuggestionsRole:
+        return column == Genre ? QVariant(standardGenres()) : QVariant();
+    default:
+        return {};
+    }
+}
+
+QVariant TrackListModel::summaryData(TrackColumn column, int role) const
+{
+    const std::vector<size_t> checked = disc_.checkedTracks();
+    int64_t sum = 0;
+    for (const size_t index : checked)
+        sum += disc_.tracks()[index].quantity(column).value_or(0);
+    if (role == BoldRole)
+        return true;
+    if (column == RipState)
+        return statusData(describeDiscStatus(disc_.tracks(), disc_.corrivexStatus()), role);
+    if (column == Rating && role == Qt::EditRole)
+        return checked.empty() ? 0.0 : static_cast<double>(sum) / static_cast<double>(checked.size());
+    if (column == Check && role == Qt::AccessibleTextRole)
+        return QString("Ripping %1").arg(checked.size());
+    if (column == Length && role == Qt::DisplayRole)
+        return CDTimeFormatter::format(static_cast<uint64_t>(sum / CDFramesPerSecond));
+    if ((column == EstimatedSize || column == RawSize) && role == Qt::DisplayRole)
+        return sizeText(sum);
+    return {};
+}
+
+bool TrackListModel::setData(const QModelIndex &index, const QVariant &value, int role)
+{
+    const auto column = static_cast<TrackColumn>(index.column());
+    if (!(flags(index) & (role == Qt::CheckStateRole ? Qt::ItemIsUserCheckable : Qt::ItemIsEditable)))
+        return false;
+    const std::vector<size_t> tracks =
+        isTrackRow(index.row()) ? std::vector{trackAt(index.row())} : disc_.checkedTracks();
+    if (column == Check) {
+        disc_.setChecks([&](size_t at, const TrackInfo &track) {
+            return at == tracks[0] ? value.toInt() == Qt::Checked : track.checked;
+        });
+        return true;
+    }
+    const wchar_t *const field = CDRipperColumns::describe(column).tag;
+    const XStr text = column == Rating ? XStr::FromInt64(value.toInt()) : fromEditingForm(field, toX(value.toString()));
+    disc_.editTags([&](TrackTags &tags) {
+        for (const size_t track : tracks)
+            tags[track].SetValue(field, text);
+    });
+    return true;
+}
+
+Qt::ItemFlags TrackListModel::flags(const QModelIndex &index) const
+{
+    const auto column = static_cast<TrackColumn>(index.column());
+    const bool isTrack = isTrackRow(index.row());
+    if (!isTrack && index.row() != summaryRow())
+        return Qt::NoItemFlags;
+    Qt::ItemFlags flags = Qt::ItemIsEnabled;
+    flags.setFlag(Qt::ItemIsSelectable, isTrack);
+    flags.setFlag(Qt::ItemIsUserCheckable, editable_ && isTrack && column == Check);
+    flags.setFlag(Qt::ItemIsEditable, editable_ && has(column, CDRipperColumn::Editable) && (isTrack || column == Rating));
+    return flags;
+}
+
+QVariant TrackListModel::headerData(int section, Qt::Orientation orientation, int role) const
+{
+    const auto column = static_cast<TrackColumn>(section);
+    if (orientation != Qt::Horizontal)
+        return {};
+    if (role == Qt::TextAlignmentRole)
+        return alignmentOf(column);
+    if (role == Qt::AccessibleTextRole && column == Check)
+        return "Track";
+    return role == Qt::DisplayRole ? toQ(CDRipperColumns::describe(column).title) : QVariant();
+}
+
+void TrackListModel::sortTracks()
+{
+    order_ = disc_.allTracks();
+    std::ranges::stable_sort(order_, [this](size_t left, size_t right) {
+        if (sortOrder_ == Qt::DescendingOrder)
+            std::swap(left, right);
+        const TrackInfo &a = disc_.tracks()[left], &b = disc_.tracks()[right];
+        if (a.quantity(sortColumn_))
+            return a.quantity(sortColumn_) < b.quantity(sortColumn_);
+        return compareNaturally(toQ(a.text(sortColumn_)), toQ(b.text(sortColumn_))) < 0;
+    });
+}
+
+void TrackListModel::sort(int column, Qt::SortOrder order)
+{
+    if (column < 0 || has(static_cast<TrackColumn>(column), CDRipperColumn::Unsorted))
+        return;
+    Q_EMIT layoutAboutToBeChanged({}, VerticalSortHint);
+    const std::vector<size_t> before = order_;
+    sortColumn_ = static_cast<TrackColumn>(column);
+    sortOrder_ = order;
+    sortTracks();
+    const QModelIndexList from = persistentIndexList();
+    QModelIndexList to = from;
+    for (QModelIndex &moved : to)
+        if (isTrackRow(moved.row()))
+            moved = index(rowOf(before[static_cast<size_t>(moved.row())]), moved.column());
+    changePersistentIndexList(from, to);
+    Q_EMIT layoutChanged({}, VerticalSortHint);
+}

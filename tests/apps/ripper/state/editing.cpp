@@ -1,0 +1,177 @@
+#include "apps/ripper/state/metadata/artists.h"
+#include "apps/ripper/state/metadata/clipboard_text.h"
+#include "apps/ripper/state/metadata/fields.h"
+#include "apps/ripper/state/metadata/review_model.h"
+#include "apps/ripper/state/metadata/text_tools.h"
+#include "apps/ripper/state/tracks/track_list_model.h"
+#include "fixture.h"
+
+#include <QAbstractItemModelTester>
+
+class Editing : public ShownDiscTest
+{
+protected:
+    MetadataFields fields{disc, settings};
+    TrackListModel list{disc};
+    QAbstractItemModelTester fieldsTester{&fields, QAbstractItemModelTester::FailureReportingMode::Fatal};
+    QAbstractItemModelTester listTester{&list, QAbstractItemModelTester::FailureReportingMode::Fatal};
+};
+
+TEST_F(Editing, BoxesWriteTheSelectedTracksButTheAlbumGoesToAll)
+{
+    disc.setSelectedTracks({5, 1, 2, 3});
+    EXPECT_EQ(fields.heading(), "Meta Data for Tracks 2 to 4, 6");
+    EXPECT_TRUE(fields.metaEdit(L"Artist", L"A; B"));
+    fields.metaEdit(L"Album", L"X; Y");
+    fields.metaEdit(L"Year", L"2001");
+    EXPECT_EQ(values(L"Artist"), L"|A\rB|A\rB|A\rB||A\rB");
+    EXPECT_EQ(values(L"Album"), L"X; Y|X; Y|X; Y|X; Y|X; Y|X; Y");
+    fields.setCompilation(true);
+    fields.metaEdit(L"Year", L"1999");
+    EXPECT_EQ(values(L"Year"), L"2001|1999|1999|1999|2001|1999");
+
+    disc.setSelectedTracks({});
+    EXPECT_EQ(fields.shownValue(L"Artist"), L"<Various Artists>");
+    EXPECT_EQ(fields.shownValue(L"Year"), L"<Various>");
+    EXPECT_FALSE(fields.metaEdit(L"Artist", L"<Various Artists>"));
+}
+
+TEST_F(Editing, ADataTrackDoesNotHideTheAlbum)
+{
+    disc.setTrackList(makeDisc({0, 15000, 50000, 60000}, {3}));
+    setValues(L"Album", L"X|X");
+    setValues(L"Artist", L"A|A");
+    EXPECT_EQ(fields.shownValue(L"Album"), L"X");
+    EXPECT_EQ(fields.shownValue(L"Artist"), L"A");
+}
+
+TEST_F(Editing, ANewFieldIsWrittenOnceItHasAName)
+{
+    const int row = fields.addRow();
+    EXPECT_FALSE(fields.setData(fields.index(row, 1), "lost", Qt::EditRole));
+    fields.setData(fields.index(row, 0), "Mood", Qt::EditRole);
+    fields.setData(fields.index(row, 1), "Calm", Qt::EditRole);
+    disc.setSelectedTracks({0});
+    fields.deleteRow(fields.match(fields.index(0, 0), Qt::DisplayRole, "Mood").at(0).row());
+    EXPECT_EQ(values(L"Mood"), L"|Calm|Calm|Calm|Calm|Calm");
+}
+
+TEST_F(Editing, KeepsWhatARipWroteMeanwhile)
+{
+    disc.trackList()->trackRecords()[0]->MetaData.SetValue(L"_CRC", L"1A2B");
+    fields.metaEdit(L"Genre", L"Folk");
+    EXPECT_EQ(values(L"_CRC"), L"1A2B|||||");
+}
+
+TEST_F(Editing, ASortedListEditsTheTrackOfTheRowAndRatesTheCheckedOnes)
+{
+    const int title = static_cast<int>(TrackColumn::Title), rating = static_cast<int>(TrackColumn::Rating);
+    setValues(L"Title", L"b|f|a|10|9|c");
+    list.sort(title, Qt::DescendingOrder);
+    list.setData(list.index(0, title), "first", Qt::EditRole);
+    list.setData(list.index(5, 0), Qt::Unchecked, Qt::CheckStateRole);
+    list.setData(list.index(list.summaryRow(), rating), 7.0, Qt::EditRole);
+    EXPECT_EQ(values(L"Title"), L"b|first|a|10|9|c");
+    EXPECT_EQ(values(L"Rating"), L"7|7|7|7||7");
+    EXPECT_EQ(list.index(list.summaryRow(), static_cast<int>(TrackColumn::Length)).data().toString(), "16:40");
+}
+
+TEST_F(Editing, CopiedTextPastesOntoAnotherDisc)
+{
+    fields.metaEdit(L"Album", L"X");
+    fields.metaEdit(L"Comment", L"one\n\ntwo");
+    setValues(L"Title", L"a|b");
+    setValues(L"Rating", L"7|");
+    disc.setChecks([](size_t index, const TrackInfo &) { return index < 2; });
+    disc.setTrackNumberOffset(10);
+    const XStr text = copyMetadata(disc, CDRipperColumns::defaultColumns());
+    EXPECT_TRUE(text.EndsWith(L"\n\n\nTrack : 11\nTitle : a\nLength : 3:20\nRating : 3.5\n\n\nTrack : 12\nTitle : b\nLength : 3:20")) << text.ToUTF8();
+
+    disc.setTrackList(makeDisc({0, 15000, 50000, 60000}));
+    setValues(L"Artist", L"A|A|A");
+    disc.setTrackNumberOffset(9);
+    pasteMetadata(disc, text);
+    EXPECT_EQ(values(L"Title"), L"Track 1|a|b");
+    EXPECT_EQ(values(L"Rating"), L"|7|");
+    EXPECT_EQ(values(L"Artist"), L"A|A|A");
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Comment"), L"one\n\ntwo");
+}
+
+TEST_F(Editing, PastesALineForEachCheckedTrack)
+{
+    disc.setChecks([](size_t index, const TrackInfo &) { return index != 1; });
+    pasteMetadata(disc, L"A - x - y\r\nonly\r\n\r\nB - ");
+    EXPECT_EQ(values(L"Title"), L"x - y|Track 2|only|Track 4|B|Track 6");
+    EXPECT_EQ(values(L"Artist"), L"A|||||");
+}
+
+TEST_F(Editing, FindsArtistsInTitlesAndSwapsThem)
+{
+    disc.setTrackList(makeDisc({0, 15000, 50000, 60000}, {3}));
+    setValues(L"Title", L"A / x|B / y|data");
+    detectArtistsInTitles(disc);
+    EXPECT_TRUE(disc.isCompilation());
+    swapArtistAndTitle(disc);
+    EXPECT_EQ(values(L"Title"), L"x|y|data");
+    EXPECT_EQ(values(L"Artist"), L"A|B|");
+}
+
+TEST(TextTools, ChangeTheCaseOfWhatPeopleRead)
+{
+    constexpr struct {
+        const wchar_t *field, *text, *plain, *smart;
+    } cases[] = {
+        {L"Title", L"THE BEST OF ME", L"THE BEST OF ME", L"The Best of me"},
+        {L"Title", L"o'brien & i (cd2)", L"O'brien & I (Cd2)", L"O'brien & I (CD2)"},
+        {L"Artist", L"AC/DC\rthe who; x", L"AC/DC\rThe Who; X", L"Ac/dc\rThe Who; x"},
+        {L"Comment", L"one\ntwo", L"One\nTwo", L"One\ntwo"},
+        {L"ISRC", L"GBAAA", L"GBAAA", L"GBAAA"},
+        {L"CorrivexResult", L"Accurate (confidence 2)", L"Accurate (confidence 2)", L"Accurate (confidence 2)"},
+        {L"_cdindex", L"a:I0", L"a:I0", L"a:I0"},
+    };
+    for (const auto &[field, text, plain, smart] : cases) {
+        NTag tag;
+        tag.Add(field, text);
+        NTag other = tag;
+        capitalize(tag);
+        smartCapitalize(other);
+        EXPECT_EQ(tag.GetValue(field), plain);
+        EXPECT_EQ(other.GetValue(field), smart);
+    }
+}
+
+TEST(Review, AdoptsValuesAndWholeProviders)
+{
+    const auto tagsOf = [](const wchar_t *album, const XStrList &titles) {
+        std::vector<NTag> tags;
+        for (const XStr &title : titles)
+            tags.push_back({0, {{L"Album", album, {}}, {L"Title", title, {}}}});
+        return tags;
+    };
+    std::vector<NTag> tracks = tagsOf(L"Mine", {L"a", L"b"});
+    tracks[1].SetValue(L"Album", L"Other");
+    tracks[1].AddAlbumArt(3, L"", XMem{1, 2});
+    DiscMetadata metadata;
+    metadata.Tracks = tracks;
+    metadata.Candidates.DiscogsMeta = tagsOf(L"S", {L"s"});
+    metadata.Candidates.FreedbMeta = tagsOf(L"W", {L"v", L"w"});
+    ReviewModel model(metadata, {0, 1});
+    const QAbstractItemModelTester tester(&model, QAbstractItemModelTester::FailureReportingMode::Fatal);
+    const int shortList = ReviewModel::FirstProviderColumn, album = 1;
+    const auto second = [&](const wchar_t *field) { return model.finalMeta().Tracks[1].GetValue(field); };
+
+    model.setData(model.index(album, ReviewModel::MainColumn), "Mine", Qt::EditRole);
+    model.adoptProvider(shortList);
+    EXPECT_EQ(second(L"Album"), L"Other");
+    model.adoptValue(model.index(album, shortList));
+    EXPECT_EQ(second(L"Album"), L"S");
+    model.adoptProvider(shortList + 1);
+    EXPECT_EQ(second(L"Title"), L"w");
+    EXPECT_TRUE(model.finalMeta().Tracks[1].FindAlbumArt(1));
+
+    model.setShowSortValues(true);
+    model.setShowTrackArtists(true);
+    EXPECT_EQ(model.rowCount(), 12 + 2 * 5);
+    model.setShowSortValues(false);
+    EXPECT_EQ(model.rowCount(), 8 + 2 * 3);
+}

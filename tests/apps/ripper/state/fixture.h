@@ -1,0 +1,49 @@
+#pragma once
+
+#include "apps/ripper/state/shown_disc.h"
+#include "core/application.h"
+#include "support/environment.h"
+#include "support/lookup_server.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
+#include "support/windows.h"
+
+#include <gmock/gmock.h>
+
+// A disc that is in no drive, shown with the default profile of an empty home folder.
+class ShownDiscTest : public testing::Test
+{
+protected:
+    ShownDiscTest()
+    {
+        SetAppFolder(L"Ripper", true);
+        disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));
+    }
+    ~ShownDiscTest() override { closeAllWindows(); }
+
+    static CDDATrackList::Pointer makeDisc(const std::vector<uint32_t> &addresses, const std::vector<int> &dataTracks = {})
+    {
+        return std::make_shared<CDDATrackList>(CDDADrive(L"sr0 [A - B]"), MakeDisc(addresses, dataTracks).TOCs);
+    }
+
+    // Of all tracks, parted by "|".
+    XStr values(const wchar_t *field) const
+    {
+        XStrList all;
+        for (const STCDTrack *track : disc.trackList()->trackRecords())
+            all.Add(track->MetaData.GetValue(field));
+        return all.Join(L"|");
+    }
+    void setValues(const wchar_t *field, const wchar_t *parted)
+    {
+        disc.editTags([&](TrackTags &tags) {
+            for (size_t index = 0; const XStr &value : XStrList(parted, L"|"))
+                tags[index++].SetValue(field, value);
+        });
+    }
+
+    OwnSettings folder;
+    EnvironmentChange home{"HOME", (folder / "home").c_str()};
+    ProfileSettings settings;
+    ShownDisc disc{settings};
+};

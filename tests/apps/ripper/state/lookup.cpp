@@ -1,0 +1,64 @@
+#include "apps/ripper/state/metadata/lookup.h"
+
+#include "fixture.h"
+
+class Lookups : public ShownDiscTest, public RipperPrompts
+{
+protected:
+    void showMessage(const QString &message, int) override { messages << message; }
+    void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &, std::function<void(bool)>) override {}
+    void showStatusLog(const CDDATrackList &) override {}
+    bool finish()
+    {
+        return waitUntil([this] { return !lookup.isRunning(); });
+    }
+
+    LookupServer server;
+    MetadataLookup lookup{disc, settings, *this};
+    QStringList messages;
+};
+
+TEST_F(Lookups, KeepWhatWasTypedMeanwhileAndComeFromTheCacheNextTime)
+{
+    server.AddAlbum(disc.trackList()->discRecord(), {});
+    const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
+    lookup.getMeta();
+    setValues(L"Title", L"Mine");
+    ASSERT_TRUE(finish());
+    EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+
+    disc.setTrackList(blank);
+    closeAllWindows();
+    lookup.getMeta();
+    EXPECT_FALSE(lookup.isRunning());
+    EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+}
+
+TEST_F(Lookups, ARefreshThatFindsNothingChangesNothing)
+{
+    setValues(L"Title", L"a|b|c|d|e|f");
+    lookup.getMetaRefresh();
+    ASSERT_TRUE(finish());
+    EXPECT_EQ(values(L"Title"), L"a|b|c|d|e|f");
+    EXPECT_TRUE(messages.value(0).startsWith("No metadata was found."));
+}
+
+TEST_F(Lookups, AResultNeverReachesAnotherDisc)
+{
+    server.AddAlbum(disc.trackList()->discRecord(), {});
+    lookup.getMeta();
+    ASSERT_TRUE(lookup.isRunning());
+    disc.setTrackList(makeDisc({0, 1000, 2000, 3000, 4000, 5000, 6000}));
+    closeAllWindows();
+    processEvents();
+    EXPECT_EQ(values(L"Album"), L"|||||");
+}
+
+TEST_F(Lookups, OnlineProvidersNeedTheInternet)
+{
+    XRegistry::SetDWORD(1, L"NoInternetForDB");
+    lookup.getMeta();
+    lookup.retrieveFrom(MetaProvider::Discogs, false);
+    EXPECT_FALSE(lookup.isRunning());
+    EXPECT_EQ(messages.size(), 1);
+}

@@ -1,0 +1,112 @@
+#include "apps/ripper/state/options/storage.h"
+#include "apps/ripper/state/options/tables.h"
+#include "cdrip/rip_settings.h"
+#include "fixture.h"
+
+using Profiles = ShownDiscTest;
+
+TEST_F(Profiles, StartWithFLACIntoTheMusicFolder)
+{
+    EXPECT_EQ(CDRipperProfile::profiles(), XStrList{L"(default)"});
+    EXPECT_EQ(settings.profile().encoderName(), L"FLAC");
+    EXPECT_EQ(settings.targetPathString(), L"Music");
+    EXPECT_EQ(settings.namingSelectedOption(), ProfileSettings::shortDefaultNaming);
+}
+
+TEST_F(Profiles, NoNameOverwritesAnother)
+{
+    settings.setEncoderName(L"Wave");
+    settings.createProfile(L"Jazz", true);
+    settings.setDspArgs(L"-dspeffect1=Fade=");
+    for (const wchar_t *name : {L"", L"  ", L"jazz", L"a\\b"})
+        EXPECT_FALSE(CDRipperProfile::create(name, L"(default)")) << name;
+    EXPECT_EQ(CDRipperProfile::profiles().Count(), 2u);
+    EXPECT_EQ(CDRipperProfile::currentProfile().encoderName(), L"Wave");
+    EXPECT_EQ(CDRipperProfile::currentProfile().dspArgs(), L"-dspeffect1=Fade=");
+
+    settings.deleteProfile();
+    settings.deleteProfile();
+    EXPECT_EQ(CDRipperProfile::profiles(), XStrList{L"(default)"});
+    EXPECT_EQ(settings.profile().encoderName(), L"Wave");
+}
+
+TEST_F(Profiles, EffectsMoveIntoTheMultiEncoderOnce)
+{
+    ZKTMultiEncConfig config;
+    config.entries = {{L"FLAC", {}, ZKTFileNaming::namingSameFolder(), {{L"Reverse", {}}}}};
+    settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+    settings.setEncoderArgs({config.toString(), {}, {}});
+    settings.setDspArgs(WriteDSPChain({{L"Fade", {}}}));
+    for (int listing = 0; listing < 3; ++listing, CDRipperProfile::profiles()) {
+        const ZKTMultiEncEntry output = settings.profile().outputs().at(0);
+        EXPECT_EQ(output.dspEffects, (DSPChain{{L"Fade", {}}, {L"Reverse", {}}}));
+        EXPECT_EQ(output.fileNaming.dynamicFormat, CDRipperProfile::defaultNaming);
+    }
+    EXPECT_EQ(settings.profile().dspArgs(), L"");
+}
+
+TEST_F(Profiles, FoldersAreRelativeToHomeAndTheLastTenAreOffered)
+{
+    for (const auto &[typed, shown] : {std::pair{L"Music/CD", L"Music/CD"}, {L"~", L"~"}, {L"~/a", L"a"}, {L"/srv/b/", L"/srv/b"}}) {
+        settings.setTargetPathString(typed);
+        EXPECT_EQ(settings.targetPathString(), shown);
+    }
+    for (const int number : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 5}) {
+        settings.setTargetPathString(XStr::FromInt64(number));
+        settings.rememberTargetPath();
+    }
+    EXPECT_TRUE(settings.targetPathOptions().Join(L" ").EndsWith(L" 5 11 10 9 8 7 6 4 3 2"));
+}
+
+TEST_F(Profiles, AForgottenPatternGivesWayToTheDefault)
+{
+    settings.setNaming(L"[unique]-[year]");
+    XRegistry::SetDWORD(11, L"LastDiscUniqueID");
+    disc.bumpDiscUnique();
+    setValues(L"Year", L"||2004");
+    EXPECT_EQ(disc.tracks()[2].fileName, L"12003-2004");
+    settings.dropForgottenNaming();
+    EXPECT_EQ(settings.profile().fileNaming(), L"[unique]-[year]");
+    XRegistry::SetStringList({}, L"CDRipper_Namings");
+    settings.dropForgottenNaming();
+    EXPECT_EQ(settings.profile().fileNaming(), CDRipperProfile::defaultNaming);
+}
+
+TEST_F(Profiles, TheRipReadsWhatTheOptionsWrite)
+{
+    const OptionsTarget target = {settings.profile(), disc.trackList()->drive()};
+    const auto change = [&](const PageTable &table, std::map<XStr, Value> changes) {
+        Values values = loadOptions(table, target);
+        for (const auto &[id, value] : changes)
+            values.set(id, value);
+        EXPECT_TRUE(commitOptions(table, target, values));
+    };
+    change(methodOptions(), {{L"RippingMethod", 1}, {L"RipSpeed", 16}, {L"SpinUpTime", 3}, {L"NoCVDiffPressing", false},
+                             {L"NoDeemphasis", false}});
+    change(secureOptions(), {{L"UltraMinPasses", 8}, {L"UltraMaxPasses", 5}, {L"DriveCacheKB", L"(none)"},
+                             {L"AbortAfterTime", L"25 minutes"}, {L"UseC2", true}, {L"LogContents", 1}});
+    change(albumArtOptions(), {{L"AlbumArtStr", L"Cover.jpg"}, {L"AlbumArtResize", L"abc"}});
+    change(tagElementOptions(), {{L"WriteTagElements", joinTagElements({})}});
+
+    const RipSettings rip = RipSettings::Load(target.profile.registryKey(), *target.drive);
+    EXPECT_EQ(rip.Method, RippingMethod::Secure);
+    EXPECT_THAT((std::vector{rip.RipSpeed, rip.SpinUpMs, rip.UltraMinPasses, rip.DriveCacheKB, rip.AbortAfterTime}),
+                testing::ElementsAre(16, 500, 5, 0, 25));
+    EXPECT_TRUE(rip.NoCVDiffPressing && rip.UseC2 && !rip.LogBadFrames);
+    EXPECT_EQ(rip.AlbumArtName, L"Cover.jpg");
+    EXPECT_EQ(rip.WriteTagElements, L"\r");
+    EXPECT_EQ(XRegistry::GetDWORD(L"NoDeemphasis"), 1);
+    EXPECT_EQ(loadOptions(secureOptions(), target)[L"DriveCacheKB"].text(), L"(none)");
+    EXPECT_EQ(loadOptions(albumArtOptions(), target)[L"AlbumArtResize"].text(), L"1000 x 1000");
+}
+
+TEST_F(Profiles, CustomTagsReachTheDiscThatIsShown)
+{
+    const XStr stored = joinCustomTags({{L"My=Tag", L"a=b"}, {NewCustomTagName, L"x"}, {L"", L"y"}});
+    EXPECT_EQ(parseCustomTags(stored + L"\rnonsense"), (TextPairs{{L"My_Tag", L"a=b"}}));
+    XRegistry::SetString(stored, L"CustomTags", SettingsHive, settings.profile().registryKey().c_str());
+    settings.reload();
+    setValues(L"My_Tag", L"edited");
+    settings.reload();
+    EXPECT_EQ(values(L"My_Tag"), L"edited|a=b|a=b|a=b|a=b|a=b");
+}

@@ -1,0 +1,131 @@
+#include "apps/ripper/state/rip/plan.h"
+#include "apps/ripper/state/tracks/rip_status.h"
+#include "fixture.h"
+
+namespace
+{
+
+class Ripping : public ShownDiscTest
+{
+protected:
+    XStr plan()
+    {
+        std::vector<TrackToRip> tracks;
+        for (const size_t index : disc.checkedTracks())
+            tracks.push_back({index, disc.tracks()[index].number, disc.infoForNaming(index)});
+        names = {};
+        names.encoders = settings.profile().outputs();
+        return planOutputs(names, tracks);
+    }
+    STCDTrack &track(size_t index) { return *disc.trackList()->trackRecords()[index]; }
+    void finishTrack(size_t index, TrackStatus status, RipResult result)
+    {
+        track(index).MetaData.SetValue(L"CorrivexResult", MakeRipResultText(result, result.Confidence != 0, 0));
+        track(index).RippingOrRipped = true;
+        track(index).Status = status;
+        track(index).StatusChanged = true;
+        disc.refreshRipState();
+    }
+
+    ZKTCheckFilenamesState names;
+};
+
+QString textOf(const RipStatus &status)
+{
+    QStringList texts;
+    for (const RipStatus::Mark &mark : status.marks)
+        texts << mark.text;
+    return status.bar ? status.bar->text : texts.join("|");
+}
+
+}   // namespace
+
+TEST_F(Ripping, EveryOutputGetsANameOfItsOwn)
+{
+    settings.setNaming(L"[title]");
+    folder.Run("mkdir -p home/Music && touch home/Music/Old.flac");
+    setValues(L"Title", L"3 Song|Song|Song|3 Song|Song|Old");
+    ASSERT_EQ(plan(), L"");
+    XStrList files;
+    for (const ZKTCheckFileNamesEntry &entry : names.entries)
+        files.Add(GetFileTitle(entry.destination));
+    EXPECT_EQ(files.Join(L"|"), L"3 Song|Song|3 1 Song|4 3 Song|5 Song|Old");
+    EXPECT_EQ(names.alreadyExists, std::set{names.entries[5].destination});
+    EXPECT_TRUE(waitUntil([&] { return disc.tracks()[5].fileNameExists; }));
+
+    settings.setTargetPathString(L"Music/Old.flac/below");
+    EXPECT_EQ(plan(), L"The chosen destination folder is inaccessible:\nMusic/Old.flac/below");
+}
+
+TEST_F(Ripping, QueuedTracksLoseTheirOldResults)
+{
+    setValues(L"_CRC", L"1A2B|FF");
+    setValues(L"Rating", L"0|4");
+    setValues(L"Genre", L"|");
+    track(0).Preemphasis = true;
+    settings.setDspArgs(WriteDSPChain({{L"Fade", {}}}));
+    plan();
+    names.entries[1].checked = false;
+    queueTracks(names, *disc.trackList());
+
+    EXPECT_EQ(track(0).LastRipCRC, 0x1A2Bu);
+    EXPECT_FALSE(track(0).MetaData.Get().Contains(L"Rating") || track(0).MetaData.Get().Contains(L"Genre"));
+    EXPECT_EQ(values(L"_CRC"), L"|FF||||");
+    EXPECT_EQ(track(1).Status, TrackStatus::Idle);
+    EXPECT_EQ(track(0).lstTrackEncoders.at(0).DSPEffects, WriteDSPChain({{L"Audio CD - De-emphasis", {}}, {L"Fade", {}}}));
+    EXPECT_EQ(track(2).lstTrackEncoders.at(0).DSPEffects, WriteDSPChain({{L"Fade", {}}}));
+}
+
+TEST_F(Ripping, ResultsDecideTheMarkAndTheEjecting)
+{
+    using enum SecureStatus;
+    constexpr int unknown = RipResult::NotInDatabase;
+    const struct {
+        TrackStatus status;
+        RipResult result;
+        const char *text;
+        bool whenSecure, whenAccurate;
+    } cases[] = {
+        {TrackStatus::Complete, {}, "Complete", false, false},
+        {TrackStatus::Complete, {12, None}, "Accurate (12)", true, true},
+        {TrackStatus::Complete, {-7, None}, "Inaccurate (7)", false, false},
+        {TrackStatus::Complete, {-7, SecureAfterReReading}, "CV (7)|Secure", true, false},
+        {TrackStatus::Complete, {unknown, None}, "Not in Corrivex", false, false},
+        {TrackStatus::Complete, {unknown, Insecure}, "CV|Insecure", false, false},
+        {TrackStatus::Error, {12, None}, "Error", false, false},
+    };
+    for (const auto &[status, result, text, whenSecure, whenAccurate] : cases) {
+        finishTrack(0, status, result);
+        EXPECT_EQ(textOf(describeTrackStatus(disc.tracks()[0])), text);
+        EXPECT_THAT((std::vector{shouldEject(0, *disc.trackList()), shouldEject(1, *disc.trackList()),
+                                 shouldEject(2, *disc.trackList()), shouldEject(3, *disc.trackList())}),
+                    testing::ElementsAre(false, true, whenSecure, whenAccurate)) << text;
+    }
+}
+
+TEST_F(Ripping, ProgressIsUnpacked)
+{
+    const std::tuple<TrackStatus, int32_t, const char *> cases[] = {
+        {TrackStatus::FirstPass, 5, "Pass 1 Ripping  5%"},
+        {TrackStatus::UltraPasses, 1 << 24 | 2 << 16 | 30, "Ultra Secure (2) 30%"},
+        {TrackStatus::ReReading, 1 << 28 | 587 << 8 | 40, "Re-Rip [587 frames]"},
+        {TrackStatus::Playing, 61'000 * 256 + 30, "Playing 1:01"},
+    };
+    for (const auto &[status, done, text] : cases) {
+        track(0).PCRipDone = done;
+        finishTrack(0, status, {});
+        EXPECT_EQ(textOf(describeTrackStatus(disc.tracks()[0])), text);
+    }
+}
+
+TEST_F(Ripping, TheTotalsCountWhileReadingAndTallyAfterwards)
+{
+    const auto totals = [this] { return textOf(describeDiscStatus(disc.tracks(), CVStatus::Unknown)); };
+    finishTrack(0, TrackStatus::Complete, {3});
+    finishTrack(1, TrackStatus::Ripping, {});
+    EXPECT_EQ(totals(), "Ripped 1 Track");
+    finishTrack(1, TrackStatus::Complete, {9});
+    EXPECT_EQ(totals(), "2 Accurate");
+    finishTrack(2, TrackStatus::Complete, {0, SecureStatus::Insecure});
+    EXPECT_EQ(totals(), "2|1");
+}
