@@ -123,7 +123,8 @@ std::optional<ZKTLocationDescriptor> CDRipperProfile::targetLocation() const
 {
     const XStr path = queryString(L"OutToPath");
     XMem bookmark;
-    if (XRegistry::GetBinary(L"OutToPathData", bookmark, SettingsHive, registryKey().c_str()) && !bookmark.empty())
+    if (XRegistry::GetBinary(L"OutToPathData", bookmark, SettingsHive, registryKey().c_str()) &&
+        !bookmark.empty())
         return ZKTLocationDescriptor::withBookmark(bookmark, queryString(L"OutToPathFriendly"), path);
     if (path.IsEmpty())
         return {};

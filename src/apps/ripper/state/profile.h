@@ -10,7 +10,8 @@ class CDRipperProfile
 public:
     static constexpr std::wstring_view defaultName = L"(default)";
     static constexpr std::wstring_view defaultNaming =
-        L"[MAXLENGTH]80,[IFVALUE]album artist,[album artist],[IFCOMP]Various Artists[][IF!COMP][artist][][][]/"
+        L"[MAXLENGTH]80,[IFVALUE]album artist,[album artist],[IFCOMP]Various "
+        L"Artists[][IF!COMP][artist][][][]/"
         L"[MAXLENGTH]80,[album][][IFMULTI], Disc [disc][]/[MAXLENGTH]80,[track] [artist] - [title][]";
     static ZKTFileNaming defaultNamingObj();
 

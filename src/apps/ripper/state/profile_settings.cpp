@@ -147,8 +147,8 @@ XStr ProfileSettings::namingSelectedOption() const
 
 void ProfileSettings::setNaming(const XStr &pattern)
 {
-    const bool stored =
-        profile_.setFileNaming(pattern == shortDefaultNaming ? XStr(CDRipperProfile::defaultNaming) : pattern);
+    const bool stored = profile_.setFileNaming(
+        pattern == shortDefaultNaming ? XStr(CDRipperProfile::defaultNaming) : pattern);
     rememberNaming();
     announce(stored);
 }

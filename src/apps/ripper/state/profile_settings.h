@@ -10,7 +10,8 @@ class ProfileSettings : public QObject
     Q_OBJECT
 
 public:
-    static constexpr std::wstring_view shortDefaultNaming = L"[album artist]/[album]/[track] [artist] - [title]";
+    static constexpr std::wstring_view shortDefaultNaming =
+        L"[album artist]/[album]/[track] [artist] - [title]";
 
     ProfileSettings();
 

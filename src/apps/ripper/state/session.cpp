@@ -1,7 +1,8 @@
 #include "apps/ripper/state/session.h"
 
 RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
-    : lookup(disc, settings, prompts), worker(disc, prompts), prompts_(prompts), fixedDrive_(std::move(fixedDrive))
+    : lookup(disc, settings, prompts), worker(disc, prompts), prompts_(prompts),
+      fixedDrive_(std::move(fixedDrive))
 {
     connect(&drives_, &WatchedDrives::changed, this, &RipperSession::followDrives);
     connect(&disc, &ShownDisc::trackListChanged, this, &RipperSession::changed);
@@ -13,7 +14,8 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     });
     connect(&settings, &ProfileSettings::storingFailed, this,
             [this] { prompts_.showMessage("The settings could not be stored.", 0); });
-    connect(&preview, &RangePreview::failed, this, [this](const QString &reason) { prompts_.showMessage(reason, 0); });
+    connect(&preview, &RangePreview::failed, this,
+            [this](const QString &reason) { prompts_.showMessage(reason, 0); });
 }
 
 XStrList RipperSession::driveNames() const
@@ -49,7 +51,8 @@ void RipperSession::followDrives()
     if (isRipping() || inSubDialog_ || isClosed_)
         return;
     discs_ = drives_.discs();
-    std::erase_if(discs_, [this](const auto &entry) { return !fixedDrive_.IsEmpty() && entry.first != fixedDrive_; });
+    std::erase_if(discs_,
+                  [this](const auto &entry) { return !fixedDrive_.IsEmpty() && entry.first != fixedDrive_; });
     const auto same = wholeDisc_ ? discs_.find(wholeDisc_->driveName()) : discs_.end();
     const auto found = same != discs_.end() ? same : discs_.begin();
     show(found != discs_.end() ? found->second.get() : nullptr);

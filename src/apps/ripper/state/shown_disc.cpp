@@ -5,7 +5,6 @@
 #include "core/files/files.h"
 #include "ui/models/main_thread.h"
 
-
 ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
 {
     connect(&settings, &ProfileSettings::profileChanged, this, [this] {
@@ -65,7 +64,9 @@ std::vector<size_t> ShownDisc::checkedTracks() const
 
 std::vector<size_t> ShownDisc::withoutExtraTracks(std::vector<size_t> tracks) const
 {
-    const auto isExtra = [this](size_t index) { return !tracks_[index].isAudio || tracks_[index].number == 0; };
+    const auto isExtra = [this](size_t index) {
+        return !tracks_[index].isAudio || tracks_[index].number == 0;
+    };
     if (!std::ranges::all_of(tracks, isExtra))
         std::erase_if(tracks, isExtra);
     return tracks;
@@ -117,7 +118,7 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
         edited.push_back(track.tags);
     edit(edited);
     // A rip may have added its results since the snapshot.
-    for (size_t index = 0; STCDTrack *record : trackList_->trackRecords()) {
+    for (size_t index = 0; STCDTrack * record : trackList_->trackRecords()) {
         record->MetaData.Edit([&](NTag &tag) { carryOverChanges(tracks_[index].tags, edited[index], tag); });
         ++index;
     }
@@ -128,7 +129,8 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
 
 NTag ShownDisc::firstTrackTags() const
 {
-    return tracks_.empty() ? NTag() : tracks_[withoutExtraTracks(allTracks())[0]].record->theTrack.MetaData.Get();
+    return tracks_.empty() ? NTag()
+                           : tracks_[withoutExtraTracks(allTracks())[0]].record->theTrack.MetaData.Get();
 }
 
 void ShownDisc::setPictures(const ArtworkList &pictures)
@@ -248,7 +250,8 @@ void ShownDisc::refreshOutputs()
             continue;
         QXEncoderInstance encoder(output.encoder);
         for (const size_t index : audioTracks())
-            tracks_[index].estimatedSize += encoder.estimateOutputSizeFor(infos[index], output.encoderArgsV2.strArgs);
+            tracks_[index].estimatedSize +=
+                encoder.estimateOutputSizeFor(infos[index], output.encoderArgsV2.strArgs);
         if (&output == &outputs.front())
             nameFiles(output, infos);
     }
@@ -261,7 +264,8 @@ void ShownDisc::nameFiles(ZKTMultiEncEntry output, const std::vector<QXMediaFile
     std::map<size_t, XStr> names;
     for (const size_t index : audioTracks())
         names[index] = tracks_[index].fileName =
-            writesFiles ? output.fileNaming.subPathForSource({}, &infos[index]).value_or(XStr()) : output.encoder;
+            writesFiles ? output.fileNaming.subPathForSource({}, &infos[index]).value_or(XStr())
+                        : output.encoder;
     if (!writesFiles)
         return;
     // The folder may be on a disk that sleeps.
@@ -270,7 +274,8 @@ void ShownDisc::nameFiles(ZKTMultiEncEntry output, const std::vector<QXMediaFile
         std::erase_if(names, [&](const auto &named) {
             if (named.second.IsEmpty() || !destination || !destination->resolve())
                 return true;
-            const auto path = output.fileNaming.fullPathForSubPath(named.second, {}, output.outputExtension());
+            const auto path =
+                output.fileNaming.fullPathForSubPath(named.second, {}, output.outputExtension());
             return !path || !FileExists(*path);
         });
         return [this, names, generation] {

@@ -18,7 +18,7 @@ public:
     explicit ShownDisc(const ProfileSettings &settings);
 
     const CDDATrackList::Pointer &trackList() const { return trackList_; }   // null without a disc
-    void setTrackList(CDDATrackList::Pointer trackList);                     // stores the metadata of the old one
+    void setTrackList(CDDATrackList::Pointer trackList);   // stores the metadata of the old one
     // A number that no other disc has had, for the naming variables "unique" and "discunique".
     uint64_t discUnique() const { return discUnique_; }
     void bumpDiscUnique();
@@ -38,7 +38,7 @@ public:
     int trackNumberOffset() const;
     void setTrackNumberOffset(int offset);
     void editTags(const std::function<void(TrackTags &)> &edit);   // the function gets no pictures
-    NTag firstTrackTags() const;   // of the album's first track, with the pictures
+    NTag firstTrackTags() const;                     // of the album's first track, with the pictures
     void setPictures(const ArtworkList &pictures);   // of every track
     void updateFixedMetaValues();                    // track numbers, default titles, the profile's name
     void clearMeta();
@@ -47,13 +47,16 @@ public:
     // These three need a disc.
     MetaLookupResult lookUpInstantly();
     void replaceMetadata(DiscMetadata metadata);   // by what a lookup found
-    void importEdited(DiscMetadata metadata);         // from a review or a search
+    void importEdited(DiscMetadata metadata);      // from a review or a search
 
     // What the names of a track's files are made from.
     QXMediaFileInfo infoForNaming(size_t index) const;
     void refreshOutputs();   // file names and estimated sizes
 
-    CVStatus corrivexStatus() const { return trackList_ ? trackList_->CVDiscStatus.load() : CVStatus::Unknown; }
+    CVStatus corrivexStatus() const
+    {
+        return trackList_ ? trackList_->CVDiscStatus.load() : CVStatus::Unknown;
+    }
     void refreshRipState();   // reads the progress that other threads have written
     // The progress is packed as PCRipDone; nothing when the track plays no longer.
     void showPlaying(size_t index, std::optional<int32_t> progress);

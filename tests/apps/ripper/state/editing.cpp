@@ -73,7 +73,8 @@ TEST_F(Editing, ASortedListEditsTheTrackOfTheRowAndRatesTheCheckedOnes)
     list.setData(list.index(list.summaryRow(), rating), 7.0, Qt::EditRole);
     EXPECT_EQ(values(L"Title"), L"b|first|a|10|9|c");
     EXPECT_EQ(values(L"Rating"), L"7|7|7|7||7");
-    EXPECT_EQ(list.index(list.summaryRow(), static_cast<int>(TrackColumn::Length)).data().toString(), "16:40");
+    EXPECT_EQ(list.index(list.summaryRow(), static_cast<int>(TrackColumn::Length)).data().toString(),
+              "16:40");
 }
 
 TEST_F(Editing, CopiedTextPastesOntoAnotherDisc)
@@ -85,7 +86,9 @@ TEST_F(Editing, CopiedTextPastesOntoAnotherDisc)
     disc.setChecks([](size_t index, const TrackInfo &) { return index < 2; });
     disc.setTrackNumberOffset(10);
     const XStr text = copyMetadata(disc, CDRipperColumns::defaultColumns());
-    EXPECT_TRUE(text.EndsWith(L"\n\n\nTrack : 11\nTitle : a\nLength : 3:20\nRating : 3.5\n\n\nTrack : 12\nTitle : b\nLength : 3:20")) << text.ToUTF8();
+    EXPECT_TRUE(text.EndsWith(L"\n\n\nTrack : 11\nTitle : a\nLength : 3:20\nRating : 3.5\n\n\nTrack : "
+                              L"12\nTitle : b\nLength : 3:20"))
+        << text.ToUTF8();
 
     disc.setTrackList(makeDisc({0, 15000, 50000, 60000}));
     setValues(L"Artist", L"A|A|A");
@@ -126,7 +129,8 @@ TEST(TextTools, ChangeTheCaseOfWhatPeopleRead)
         {L"Artist", L"AC/DC\rthe who; x", L"AC/DC\rThe Who; X", L"Ac/dc\rThe Who; x"},
         {L"Comment", L"one\ntwo", L"One\nTwo", L"One\ntwo"},
         {L"ISRC", L"GBAAA", L"GBAAA", L"GBAAA"},
-        {L"CorrivexResult", L"Accurate (confidence 2)", L"Accurate (confidence 2)", L"Accurate (confidence 2)"},
+        {L"CorrivexResult", L"Accurate (confidence 2)", L"Accurate (confidence 2)",
+         L"Accurate (confidence 2)"},
         {L"_cdindex", L"a:I0", L"a:I0", L"a:I0"},
     };
     for (const auto &[field, text, plain, smart] : cases) {

@@ -21,9 +21,11 @@ protected:
     }
     ~ShownDiscTest() override { closeAllWindows(); }
 
-    static CDDATrackList::Pointer makeDisc(const std::vector<uint32_t> &addresses, const std::vector<int> &dataTracks = {})
+    static CDDATrackList::Pointer makeDisc(const std::vector<uint32_t> &addresses,
+                                           const std::vector<int> &dataTracks = {})
     {
-        return std::make_shared<CDDATrackList>(CDDADrive(L"sr0 [A - B]"), MakeDisc(addresses, dataTracks).TOCs);
+        return std::make_shared<CDDATrackList>(CDDADrive(L"sr0 [A - B]"),
+                                               MakeDisc(addresses, dataTracks).TOCs);
     }
 
     // Of all tracks, parted by "|".

@@ -6,7 +6,10 @@ class Lookups : public ShownDiscTest, public RipperPrompts
 {
 protected:
     void showMessage(const QString &message, int) override { messages << message; }
-    void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &, std::function<void(bool)>) override {}
+    void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &,
+                               std::function<void(bool)>) override
+    {
+    }
     void showStatusLog(const CDDATrackList &) override {}
     bool finish()
     {

@@ -47,7 +47,8 @@ TEST_F(Profiles, EffectsMoveIntoTheMultiEncoderOnce)
 
 TEST_F(Profiles, FoldersAreRelativeToHomeAndTheLastTenAreOffered)
 {
-    for (const auto &[typed, shown] : {std::pair{L"Music/CD", L"Music/CD"}, {L"~", L"~"}, {L"~/a", L"a"}, {L"/srv/b/", L"/srv/b"}}) {
+    for (const auto &[typed, shown] :
+         {std::pair{L"Music/CD", L"Music/CD"}, {L"~", L"~"}, {L"~/a", L"a"}, {L"/srv/b/", L"/srv/b"}}) {
         settings.setTargetPathString(typed);
         EXPECT_EQ(settings.targetPathString(), shown);
     }
@@ -81,17 +82,25 @@ TEST_F(Profiles, TheRipReadsWhatTheOptionsWrite)
             values.set(id, value);
         EXPECT_TRUE(commitOptions(table, target, values));
     };
-    change(methodOptions(), {{L"RippingMethod", 1}, {L"RipSpeed", 16}, {L"SpinUpTime", 3}, {L"NoCVDiffPressing", false},
+    change(methodOptions(), {{L"RippingMethod", 1},
+                             {L"RipSpeed", 16},
+                             {L"SpinUpTime", 3},
+                             {L"NoCVDiffPressing", false},
                              {L"NoDeemphasis", false}});
-    change(secureOptions(), {{L"UltraMinPasses", 8}, {L"UltraMaxPasses", 5}, {L"DriveCacheKB", L"(none)"},
-                             {L"AbortAfterTime", L"25 minutes"}, {L"UseC2", true}, {L"LogContents", 1}});
+    change(secureOptions(), {{L"UltraMinPasses", 8},
+                             {L"UltraMaxPasses", 5},
+                             {L"DriveCacheKB", L"(none)"},
+                             {L"AbortAfterTime", L"25 minutes"},
+                             {L"UseC2", true},
+                             {L"LogContents", 1}});
     change(albumArtOptions(), {{L"AlbumArtStr", L"Cover.jpg"}, {L"AlbumArtResize", L"abc"}});
     change(tagElementOptions(), {{L"WriteTagElements", joinTagElements({})}});
 
     const RipSettings rip = RipSettings::Load(target.profile.registryKey(), *target.drive);
     EXPECT_EQ(rip.Method, RippingMethod::Secure);
-    EXPECT_THAT((std::vector{rip.RipSpeed, rip.SpinUpMs, rip.UltraMinPasses, rip.DriveCacheKB, rip.AbortAfterTime}),
-                testing::ElementsAre(16, 500, 5, 0, 25));
+    EXPECT_THAT(
+        (std::vector{rip.RipSpeed, rip.SpinUpMs, rip.UltraMinPasses, rip.DriveCacheKB, rip.AbortAfterTime}),
+        testing::ElementsAre(16, 500, 5, 0, 25));
     EXPECT_TRUE(rip.NoCVDiffPressing && rip.UseC2 && !rip.LogBadFrames);
     EXPECT_EQ(rip.AlbumArtName, L"Cover.jpg");
     EXPECT_EQ(rip.WriteTagElements, L"\r");

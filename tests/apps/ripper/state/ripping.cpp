@@ -20,7 +20,8 @@ protected:
     STCDTrack &track(size_t index) { return *disc.trackList()->trackRecords()[index]; }
     void finishTrack(size_t index, TrackStatus status, RipResult result)
     {
-        track(index).MetaData.SetValue(L"CorrivexResult", MakeRipResultText(result, result.Confidence != 0, 0));
+        track(index).MetaData.SetValue(L"CorrivexResult",
+                                       MakeRipResultText(result, result.Confidence != 0, 0));
         track(index).RippingOrRipped = true;
         track(index).Status = status;
         track(index).StatusChanged = true;
@@ -72,7 +73,8 @@ TEST_F(Ripping, QueuedTracksLoseTheirOldResults)
     EXPECT_FALSE(track(0).MetaData.Get().Contains(L"Rating") || track(0).MetaData.Get().Contains(L"Genre"));
     EXPECT_EQ(values(L"_CRC"), L"|FF||||");
     EXPECT_EQ(track(1).Status, TrackStatus::Idle);
-    EXPECT_EQ(track(0).lstTrackEncoders.at(0).DSPEffects, WriteDSPChain({{L"Audio CD - De-emphasis", {}}, {L"Fade", {}}}));
+    EXPECT_EQ(track(0).lstTrackEncoders.at(0).DSPEffects,
+              WriteDSPChain({{L"Audio CD - De-emphasis", {}}, {L"Fade", {}}}));
     EXPECT_EQ(track(2).lstTrackEncoders.at(0).DSPEffects, WriteDSPChain({{L"Fade", {}}}));
 }
 
@@ -99,7 +101,8 @@ TEST_F(Ripping, ResultsDecideTheMarkAndTheEjecting)
         EXPECT_EQ(textOf(describeTrackStatus(disc.tracks()[0])), text);
         EXPECT_THAT((std::vector{shouldEject(0, *disc.trackList()), shouldEject(1, *disc.trackList()),
                                  shouldEject(2, *disc.trackList()), shouldEject(3, *disc.trackList())}),
-                    testing::ElementsAre(false, true, whenSecure, whenAccurate)) << text;
+                    testing::ElementsAre(false, true, whenSecure, whenAccurate))
+            << text;
     }
 }
 

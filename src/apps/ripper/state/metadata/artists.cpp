@@ -35,7 +35,8 @@ void detectArtistsInTitles(ShownDisc &disc)
             return !earlier.IsEmpty() && earlier != tags[b].GetFirstValue(L"Artist");
         };
         for (const wchar_t *separator : {L"/", L"-", L"\\"}) {
-            if (!std::ranges::all_of(audio, [&](size_t i) { return tags[i].GetValue(L"Title").Contains(separator); }))
+            if (!std::ranges::all_of(
+                    audio, [&](size_t i) { return tags[i].GetValue(L"Title").Contains(separator); }))
                 continue;
             for (const size_t index : audio)
                 splitTitle(tags[index], separator);

@@ -75,7 +75,8 @@ void replaceField(NTag &tag, const XStr &field, const XStr &value)
 
 XStr ratingFromStars(const XStr &stars)
 {
-    return stars.IsEmpty() ? stars : XStr::FromInt64(std::lround(std::clamp(ParseDouble(stars) * 2, 0.0, 10.0)));
+    return stars.IsEmpty() ? stars
+                           : XStr::FromInt64(std::lround(std::clamp(ParseDouble(stars) * 2, 0.0, 10.0)));
 }
 
 void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraphs, TrackTags &tags)
@@ -132,7 +133,8 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
             continue;
         text += text.IsEmpty() ? L"" : L"\n\n";
         for (const TrackColumn column : columns)
-            text += labelledLine(column == TrackColumn::Check ? L"Track" : CDRipperColumns::describe(column).title,
+            text += labelledLine(column == TrackColumn::Check ? L"Track"
+                                                              : CDRipperColumns::describe(column).title,
                                  copiedValue(track, column, disc.trackNumberOffset()));
     }
     return text;

@@ -15,7 +15,8 @@ static bool isYear(const XStr &field)
     return field.Equals(L"year", true);
 }
 
-MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings) : disc_(disc), settings_(settings)
+MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
+    : disc_(disc), settings_(settings)
 {
     connect(&disc, &ShownDisc::trackListChanged, this, [this] {
         // An open editor goes with its rows: what it holds was typed for the other disc.
@@ -64,7 +65,8 @@ bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
     if (field == newFieldName || text.Contains(placeholder(field)))
         return false;
     const XStr value = fromEditingForm(field, text);
-    const bool toAll = isAlbumField(field) || (isYear(field) && !disc_.isCompilation() && !yearsDifferedAtFirst_);
+    const bool toAll =
+        isAlbumField(field) || (isYear(field) && !disc_.isCompilation() && !yearsDifferedAtFirst_);
     std::vector<size_t> tracks = toAll ? disc_.allTracks() : disc_.selectedOrAll();
     std::erase_if(tracks, [&](size_t index) { return disc_.tracks()[index].tags.GetValue(field) == value; });
     if (!tracks.empty())
@@ -123,7 +125,8 @@ XStrList MetadataFields::listedNames() const
     XStrList names;
     for (const size_t index : selected)
         for (const STInternalTag &element : disc_.tracks()[index].tags.Tags)
-            if (!element.Name.StartsWith(L"_") && !hidden.Find(element.Name, true) && !names.Find(element.Name))
+            if (!element.Name.StartsWith(L"_") && !hidden.Find(element.Name, true) &&
+                !names.Find(element.Name))
                 names.Add(element.Name);
     names.Sort(true);
     return names;
@@ -181,7 +184,8 @@ int MetadataFields::rowCount(const QModelIndex &parent) const
 QStringList MetadataFields::suggestions(const QModelIndex &index) const
 {
     if (index.column() == ValueColumn)
-        return names_[static_cast<size_t>(index.row())].Equals(L"genre", true) ? standardGenres() : QStringList();
+        return names_[static_cast<size_t>(index.row())].Equals(L"genre", true) ? standardGenres()
+                                                                               : QStringList();
     QStringList unused;
     for (const XStr &field : QXGlobalOptions::standardMetaFields())
         if (!names_.Find(field, true) && !field.Equals(L"track", true))

@@ -4,8 +4,8 @@
 
 #include <QAbstractTableModel>
 
-// The fields of the selected tracks (of all, when none is selected), as the metadata boxes show and edit them.
-// As a table it lists the fields by name and value.
+// The fields of the selected tracks (of all, when none is selected), as the metadata boxes show and edit
+// them. As a table it lists the fields by name and value.
 class MetadataFields : public QAbstractTableModel
 {
     Q_OBJECT

@@ -53,7 +53,8 @@ void MetadataLookup::getMetaRefresh()
 void MetadataLookup::retrieveFrom(const XStr &provider, bool preferExisting)
 {
     if (!clMetaData::IsOnlineProvider(provider) || requireInternet())
-        start({.Provider = provider, .MergeMeta = true, .PreferExisting = preferExisting, .Forced = true}, false);
+        start({.Provider = provider, .MergeMeta = true, .PreferExisting = preferExisting, .Forced = true},
+              false);
 }
 
 void MetadataLookup::start(MetaLookupSpec spec, bool isRefresh)
@@ -82,7 +83,8 @@ void MetadataLookup::start(MetaLookupSpec spec, bool isRefresh)
         });
     };
     runInBackground(this, [this, run, onStatus] {
-        const auto result = run->copy->getMetaWith(run->spec, {onStatus, [run] { run->haveAnyMeta = true; }}, &run->abort);
+        const auto result =
+            run->copy->getMetaWith(run->spec, {onStatus, [run] { run->haveAnyMeta = true; }}, &run->abort);
         return [this, run, result] {
             if (run == running_)
                 finish(*run, result);

@@ -29,9 +29,12 @@ const ReviewModel::Field ReviewModel::trackFields[] = {
 };
 
 constexpr std::pair<const wchar_t *, TrackTags STIntelMetas::*> Providers[] = {
-    {MetaProvider::Corrivex, &STIntelMetas::CorrivexMeta}, {MetaProvider::Discogs, &STIntelMetas::DiscogsMeta},
-    {MetaProvider::GD3, &STIntelMetas::GD3Meta}, {MetaProvider::MusicBrainz, &STIntelMetas::MusicBrainzMeta},
-    {MetaProvider::Freedb, &STIntelMetas::FreedbMeta}, {MetaProvider::CDText, &STIntelMetas::CDTextMeta},
+    {MetaProvider::Corrivex, &STIntelMetas::CorrivexMeta},
+    {MetaProvider::Discogs, &STIntelMetas::DiscogsMeta},
+    {MetaProvider::GD3, &STIntelMetas::GD3Meta},
+    {MetaProvider::MusicBrainz, &STIntelMetas::MusicBrainzMeta},
+    {MetaProvider::Freedb, &STIntelMetas::FreedbMeta},
+    {MetaProvider::CDText, &STIntelMetas::CDTextMeta},
 };
 
 static bool isCompilationField(std::wstring_view name)
@@ -213,7 +216,8 @@ Qt::ItemFlags ReviewModel::flags(const QModelIndex &index) const
     const Qt::ItemFlags flags = QAbstractTableModel::flags(index);
     if (index.column() != MainColumn)
         return flags;
-    return flags | (isCompilationField(rowAt(index.row()).field->name) ? Qt::ItemIsUserCheckable : Qt::ItemIsEditable);
+    return flags | (isCompilationField(rowAt(index.row()).field->name) ? Qt::ItemIsUserCheckable
+                                                                       : Qt::ItemIsEditable);
 }
 
 QVariant ReviewModel::headerData(int section, Qt::Orientation orientation, int role) const

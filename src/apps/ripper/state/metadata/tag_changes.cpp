@@ -20,7 +20,8 @@ void carryOverChanges(const NTag &before, const NTag &after, NTag &target)
                 names.Add(element.Name);
     for (const XStr &name : names) {
         const auto elements = elementsNamed(after, name);
-        if (std::ranges::equal(elementsNamed(before, name), elements, [](auto *a, auto *b) { return *a == *b; }))
+        if (std::ranges::equal(elementsNamed(before, name), elements,
+                               [](auto *a, auto *b) { return *a == *b; }))
             continue;
         const auto isNamed = [&](const STInternalTag &element) { return element.Name.Equals(name, true); };
         auto place = std::ranges::find_if(target.Tags, isNamed) - target.Tags.begin();

@@ -7,8 +7,8 @@ namespace
 
 bool isForPeople(const STInternalTag &element)
 {
-    static const XStrList machineRead = {L"CorrivexResult", L"CorrivexDiscID", L"CDDB Disc ID", L"CDTOC",
-                                         L"MBID",           L"CRC",            L"Profile"};
+    static const XStrList machineRead = {
+        L"CorrivexResult", L"CorrivexDiscID", L"CDDB Disc ID", L"CDTOC", L"MBID", L"CRC", L"Profile"};
     return !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
            !machineRead.Find(element.Name, true);
 }

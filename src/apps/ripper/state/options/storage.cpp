@@ -11,8 +11,8 @@ constexpr const wchar_t *NoArtFile = L"(none)";
 // Empty for a drive's value without a drive.
 XStr keyOf(const Field &field, const OptionsTarget &target)
 {
-    static const XStrList ofApplication = {L"NoTrackTechnical", L"PreventHTOA", L"NoDeemphasis", L"QxCacheMaxSize1",
-                                           L"CD-CDDBServer2"};
+    static const XStrList ofApplication = {L"NoTrackTechnical", L"PreventHTOA", L"NoDeemphasis",
+                                           L"QxCacheMaxSize1", L"CD-CDDBServer2"};
     if (isDriveOption(field.id))
         return target.drive ? target.drive->registryPath() : XStr();
     return ofApplication.Find(field.id) ? BuildSettingsKeyPath() : target.profile.registryKey();
@@ -23,7 +23,9 @@ Value load(const Field &field, const XStr &key)
     Value value = key.IsEmpty() ? field.initial : readSettings({{}, {field}}, key)[field.id];
     if (value.text().IsEmpty() || (field.store == Store::Number && value.real() < field.range.lowest))
         value = field.initial;
-    return field.kind == Kind::Text && field.store == Store::Number ? Value(field.unlistedTitle(value.integer())) : value;
+    return field.kind == Kind::Text && field.store == Store::Number
+               ? Value(field.unlistedTitle(value.integer()))
+               : value;
 }
 
 // An older value stands for "Folder.jpg" while the name is empty.
@@ -35,7 +37,8 @@ Value loadArtFileName(const CDRipperProfile &profile)
 
 bool storeArtFileName(const XStr &name, const XStr &key)
 {
-    return XRegistry::SetString(name == NoArtFile ? XStr() : name, L"AlbumArtStr", SettingsHive, key.c_str()) &&
+    return XRegistry::SetString(name == NoArtFile ? XStr() : name, L"AlbumArtStr", SettingsHive,
+                                key.c_str()) &&
            XRegistry::SetDWORD(0, L"AlbumArtFolderJPG", SettingsHive, key.c_str());
 }
 
@@ -55,7 +58,8 @@ Values loadOptions(const PageTable &table, const OptionsTarget &target)
     values.set(HasDriveId, target.drive.has_value());
     for (const Field &field : table.fields)
         if (field.store != Store::None)
-            values.set(field.id, field.id == L"AlbumArtStr" ? loadArtFileName(target.profile) : load(field, keyOf(field, target)));
+            values.set(field.id, field.id == L"AlbumArtStr" ? loadArtFileName(target.profile)
+                                                            : load(field, keyOf(field, target)));
     return values;
 }
 

@@ -19,5 +19,6 @@ bool isDriveOption(const XStr &id);
 // An empty text, and a number below its range, read as the initial value. A text field that stores a number
 // shows it through its unlistedTitle.
 Values loadOptions(const PageTable &table, const OptionsTarget &target);
-// Writes the values that differ from what the page would show now, into the thread's transaction if it has one.
+// Writes the values that differ from what the page would show now, into the thread's transaction if it has
+// one.
 bool commitOptions(const PageTable &table, const OptionsTarget &target, Values values);

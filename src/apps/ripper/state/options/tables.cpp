@@ -48,7 +48,8 @@ Field text(const wchar_t *id, const wchar_t *label, const XStr &initial, const X
 }
 
 // A number that is shown with its unit, to be picked or typed.
-Field quantity(const wchar_t *id, const wchar_t *label, int initial, XStr (*title)(int64_t), const std::vector<int> &suggestions)
+Field quantity(const wchar_t *id, const wchar_t *label, int initial, XStr (*title)(int64_t),
+               const std::vector<int> &suggestions)
 {
     Field field = {id, Kind::Text, Store::Number, label, initial};
     for (const int number : suggestions)
@@ -107,32 +108,42 @@ PageTable methodOptions()
                              {L"&Secure", 1, L"Re-reads to recover errors"},
                              {L"&DbD", 2, L"Reads as a CD player does"}};
     const Choices speeds = numberChoices({0, 1, 2, 4, 6, 8, 10, 12, 16, 20, 24, 32, 40, 48, 52}, speedTitle);
-    return {L"Ripping Method",
-            {
-                group(L"method", L"Method"),
-                {L"RippingMethod", Kind::Radio, Store::Number, {}, 0, methods},
-                button(L"methodSettings", L"Settings...").enabledWhen(L"RippingMethod", {1, 2}),
+    return {
+        L"Ripping Method",
+        {
+            group(L"method", L"Method"),
+            {L"RippingMethod", Kind::Radio, Store::Number, {}, 0, methods},
+            button(L"methodSettings", L"Settings...").enabledWhen(L"RippingMethod", {1, 2}),
 
-                group(L"drive", L"Drive"),
-                Field{L"RipSpeed", Kind::Popup, Store::Number, L"Ripping speed", 0, speeds}.keepingUnlisted(speedTitle).enabledWhen(HasDriveId),
-                popup(L"SpinUpTime", L"Spin-up time", {L"None", L"125 ms", L"250 ms", L"500 ms", L"1 second", L"2 seconds", L"4 seconds", L"8 seconds"}).enabledWhen(HasDriveId),
-                popup(L"SpinDownAfter", L"Spin down after", {L"Drive default", L"1 minute", L"2 minutes", L"4 minutes", L"8 minutes", L"16 minutes"}).enabledWhen(HasDriveId),
-                check(L"OverRead", L"Read into lead-in and lead-out").enabledWhen(HasDriveId),
-                noteField(L"To make your drive visible to Vellumsong, please insert any audio CD first.").shownWhen(HasDriveId, {0}),
+            group(L"drive", L"Drive"),
+            Field{L"RipSpeed", Kind::Popup, Store::Number, L"Ripping speed", 0, speeds}
+                .keepingUnlisted(speedTitle)
+                .enabledWhen(HasDriveId),
+            popup(L"SpinUpTime", L"Spin-up time",
+                  {L"None", L"125 ms", L"250 ms", L"500 ms", L"1 second", L"2 seconds", L"4 seconds",
+                   L"8 seconds"})
+                .enabledWhen(HasDriveId),
+            popup(L"SpinDownAfter", L"Spin down after",
+                  {L"Drive default", L"1 minute", L"2 minutes", L"4 minutes", L"8 minutes", L"16 minutes"})
+                .enabledWhen(HasDriveId),
+            check(L"OverRead", L"Read into lead-in and lead-out").enabledWhen(HasDriveId),
+            noteField(L"To make your drive visible to Vellumsong, please insert any audio CD first.")
+                .shownWhen(HasDriveId, {0}),
 
-                group(L"corrivex", L"Corrivex"),
-                checkUnless(L"NoCorrivex", L"&Verify rips with Corrivex"),
-                checkUnless(L"NoCVDiffPressing", L"Check against other pressings"),
-                checkUnless(L"NoCVSubMeta", L"Submit disc metadata"),
-                {L"offset", Kind::Custom},
+            group(L"corrivex", L"Corrivex"),
+            checkUnless(L"NoCorrivex", L"&Verify rips with Corrivex"),
+            checkUnless(L"NoCVDiffPressing", L"Check against other pressings"),
+            checkUnless(L"NoCVSubMeta", L"Submit disc metadata"),
+            {L"offset", Kind::Custom},
 
-                group(L"whileRipping", L"While Ripping"),
-                popup(L"WhenRipping", L"&Write files", {L"Beside destination", L"To temporary folder"}),
-                popup(L"EjectAfterRip", L"&Eject afterwards", {L"Never", L"Always", L"When all secure", L"When all accurate"}),
-                checkUnless(L"NoTrackTechnical", L"Detect track technical details"),
-                checkUnless(L"NoDeemphasis", L"De-emphasise pre-emphasised tracks"),
-                check(L"PreventHTOA", L"Ignore hidden track before track 1"),
-            }};
+            group(L"whileRipping", L"While Ripping"),
+            popup(L"WhenRipping", L"&Write files", {L"Beside destination", L"To temporary folder"}),
+            popup(L"EjectAfterRip", L"&Eject afterwards",
+                  {L"Never", L"Always", L"When all secure", L"When all accurate"}),
+            checkUnless(L"NoTrackTechnical", L"Detect track technical details"),
+            checkUnless(L"NoDeemphasis", L"De-emphasise pre-emphasised tracks"),
+            check(L"PreventHTOA", L"Ignore hidden track before track 1"),
+        }};
 }
 
 PageTable secureOptions()
@@ -144,10 +155,12 @@ PageTable secureOptions()
                 check(L"UltraEnabled", L"&Ultra Secure passes"),
                 count(L"UltraMinPasses", L"Minimum passes", 3, 99).enabledWhen(L"UltraEnabled"),
                 count(L"UltraMaxPasses", L"Maximum passes", 6, 99).enabledWhen(L"UltraEnabled"),
-                count(L"UltraFinishAfterCleanPasses", L"End after clean passes", 2, 99).enabledWhen(L"UltraEnabled"),
+                count(L"UltraFinishAfterCleanPasses", L"End after clean passes", 2, 99)
+                    .enabledWhen(L"UltraEnabled"),
 
                 group(L"drive", L"Drive").enabledWhen(HasDriveId),
-                quantity(L"DriveCacheKB", L"&Read cache", 1024, kilobytesTitle, {0, 256, 512, 1024, 2048, 4096, 8192}),
+                quantity(L"DriveCacheKB", L"&Read cache", 1024, kilobytesTitle,
+                         {0, 256, 512, 1024, 2048, 4096, 8192}),
                 button(L"detectCache", L"Detect Cache..."),
                 check(L"UseC2", L"Use C&2 error pointers"),
                 check(L"UseC2Safe", L"Read in 8 KB transfers"),
@@ -157,7 +170,8 @@ PageTable secureOptions()
                 quantity(L"AbortAfterUnRecFrames", L"Unrecoverable", 0, framesTitle, limitsFrom(1)),
                 quantity(L"AbortAfterReRipFrames", L"To be re-ripped", 0, framesTitle, limitsFrom(1)),
                 quantity(L"AbortAfterTime", L"After ripping for", 0, minutesTitle, limitsFrom(3)),
-                popup(L"SecureMarkErrorIfInsecure", L"Mark as error", {L"Never", L"When insecure", L"When not verified"}),
+                popup(L"SecureMarkErrorIfInsecure", L"Mark as error",
+                      {L"Never", L"When insecure", L"When not verified"}),
                 check(L"SecureInterpolate", L"&Interpolate unrecoverable frames"),
                 check(L"SecureCancelIfInsecure", L"Cancel the disc after an insecure track"),
 
@@ -165,7 +179,8 @@ PageTable secureOptions()
                 popup(L"LogContents", L"Contents", {L"With every bad frame", L"Summary only"}),
                 checkUnless(L"NoLogAddToInfo", L"Add to the information log"),
                 check(L"LogWriteToFile", L"&Write to a file"),
-                text(L"LogFileName", L"File name", L"[rippedtopath]/Secure Ripping Log.txt").enabledWhen(L"LogWriteToFile"),
+                text(L"LogFileName", L"File name", L"[rippedtopath]/Secure Ripping Log.txt")
+                    .enabledWhen(L"LogWriteToFile"),
             }};
 }
 
@@ -174,9 +189,11 @@ PageTable playerEmulationOptions()
     return {L"DbD",
             {
                 group(L"emulation", L"Standard CD Player Emulation"),
-                noteField(L"For discs that are defective by design: each track is read once, and what can't be read is bridged."),
+                noteField(L"For discs that are defective by design: each track is read once, and what can't "
+                          L"be read is bridged."),
                 checkUnless(L"DbDNoForceFirstSession", L"&Force the first session"),
-                check(L"DbDInterpolate", L"&Interpolate the frames that the drive flags").withHint(L"Needs a drive that reports C2 error pointers"),
+                check(L"DbDInterpolate", L"&Interpolate the frames that the drive flags")
+                    .withHint(L"Needs a drive that reports C2 error pointers"),
                 button(L"detectC2", L"Detect C2 Support...").enabledWhen(HasDriveId),
             }};
 }
@@ -186,10 +203,15 @@ PageTable albumArtOptions()
     return {L"Album Art",
             {
                 group(L"size", L"Size"),
-                quantity(L"AlbumArtResize", L"Maximum &pixel size", 1000, squareTitle, {300, 500, 600, 800, 1000, 1200, 1500, 2000, 3000}).within(1, 100'000),
-                quantity(L"AlbumArtResizeKB", L"Maximum &file size", 750, kilobytesTitle, {100, 200, 300, 500, 750, 1000, 2000, 5000}).within(1, 1'000'000),
+                quantity(L"AlbumArtResize", L"Maximum &pixel size", 1000, squareTitle,
+                         {300, 500, 600, 800, 1000, 1200, 1500, 2000, 3000})
+                    .within(1, 100'000),
+                quantity(L"AlbumArtResizeKB", L"Maximum &file size", 750, kilobytesTitle,
+                         {100, 200, 300, 500, 750, 1000, 2000, 5000})
+                    .within(1, 1'000'000),
                 group(L"file", L"Beside the Ripped Files"),
-                text(L"AlbumArtStr", L"&Write the cover as", {}, {L"(none)", L"Folder.jpg", L"Cover.jpg", L"[album].jpg", L"[artist] - [album].jpg"}),
+                text(L"AlbumArtStr", L"&Write the cover as", {},
+                     {L"(none)", L"Folder.jpg", L"Cover.jpg", L"[album].jpg", L"[artist] - [album].jpg"}),
             }};
 }
 
@@ -206,22 +228,24 @@ PageTable glossorbOptions()
         L"[album], CD[discnum] / CD[disctotal]",
         L"[album], CD[SETLEN]2,48,,[discnum][] / CD[SETLEN]2,48,,[disctotal][]",
     };
-    return {L"Glossorb",
-            {
-                group(L"rules", L"Rules for Retrieved Metadata"),
-                text(L"GlossorbDiscNumToAlbum1", L"Add the &disc number to the album", albumPatterns[0], albumPatterns),
-                checkUnless(L"GlossorbNoAllGenresSame", L"Give every track the genre of the first"),
-                checkUnless(L"GlossorbNoLeadArtistToFirst", L"Name an artist of 70% of the tracks first"),
-                checkUnless(L"GlossorbNoArtistsTo70PC", L"Give an artist of 70% of the tracks to all of them"),
-                checkUnless(L"GlossorbNoReplaceTheInArtists", L"Write \"The Artist\" as \"Artist, The\""),
-                checkUnless(L"GlossorbNoGD3RemoveArtistTitle", L"Remove the artist from the titles of GD3"),
-                checkUnless(L"GlossorbNoAMGRemoveBracket", L"Remove remarks in brackets"),
-                checkUnless(L"GlossorbNoReplaceCommaInArtists", L"Split artists at commas"),
-                checkUnless(L"GlossorbNoDetectMultiArtists", L"Split artists at separators such as \"feat.\""),
-                button(L"separators", L"&Separators..."),
-                customText(L"GlossorbMultiArtists", DefaultMultiArtistSeparators),
-                customText(L"GlossorbChrReplacement"),
-            }};
+    return {
+        L"Glossorb",
+        {
+            group(L"rules", L"Rules for Retrieved Metadata"),
+            text(L"GlossorbDiscNumToAlbum1", L"Add the &disc number to the album", albumPatterns[0],
+                 albumPatterns),
+            checkUnless(L"GlossorbNoAllGenresSame", L"Give every track the genre of the first"),
+            checkUnless(L"GlossorbNoLeadArtistToFirst", L"Name an artist of 70% of the tracks first"),
+            checkUnless(L"GlossorbNoArtistsTo70PC", L"Give an artist of 70% of the tracks to all of them"),
+            checkUnless(L"GlossorbNoReplaceTheInArtists", L"Write \"The Artist\" as \"Artist, The\""),
+            checkUnless(L"GlossorbNoGD3RemoveArtistTitle", L"Remove the artist from the titles of GD3"),
+            checkUnless(L"GlossorbNoAMGRemoveBracket", L"Remove remarks in brackets"),
+            checkUnless(L"GlossorbNoReplaceCommaInArtists", L"Split artists at commas"),
+            checkUnless(L"GlossorbNoDetectMultiArtists", L"Split artists at separators such as \"feat.\""),
+            button(L"separators", L"&Separators..."),
+            customText(L"GlossorbMultiArtists", DefaultMultiArtistSeparators),
+            customText(L"GlossorbChrReplacement"),
+        }};
 }
 
 PageTable tagElementOptions()
@@ -238,18 +262,21 @@ PageTable customTagOptions()
 
 PageTable cacheOptions()
 {
-    return {L"Cache",
-            {
-                group(L"cache", L"Vellumsong Cache"),
-                noteField(L"Keeps the metadata of the discs that you have inserted, your edits included. When it is "
-                          L"full, the oldest are forgotten."),
-                count(L"QxCacheMaxSize1", L"&Maximum size", 200, 1'000'000).in(L"MB"),
-            }};
+    return {
+        L"Cache",
+        {
+            group(L"cache", L"Vellumsong Cache"),
+            noteField(
+                L"Keeps the metadata of the discs that you have inserted, your edits included. When it is "
+                L"full, the oldest are forgotten."),
+            count(L"QxCacheMaxSize1", L"&Maximum size", 200, 1'000'000).in(L"MB"),
+        }};
 }
 
 PageTable onlineOptions()
 {
-    return {L"Online", {group(L"freedb", L"freedb"), text(L"CD-CDDBServer2", L"CDDB &server", DefaultCDDBServer)}};
+    return {L"Online",
+            {group(L"freedb", L"freedb"), text(L"CD-CDDBServer2", L"CDDB &server", DefaultCDDBServer)}};
 }
 
 TextPairs parseCustomTags(const XStr &stored)

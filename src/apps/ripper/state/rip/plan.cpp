@@ -27,7 +27,8 @@ XStr fixDuplicateName(const XStr &path, std::set<XStr> &taken, int trackNumber)
 {
     XStr candidate = path;
     for (int attempt = 0; !taken.insert(candidate).second; ++attempt) {
-        const XStr prefix = attempt == 0 ? XStr::Printf(L"%d ", trackNumber) : XStr::Printf(L"%d %d ", trackNumber, attempt);
+        const XStr prefix =
+            attempt == 0 ? XStr::Printf(L"%d ", trackNumber) : XStr::Printf(L"%d %d ", trackNumber, attempt);
         candidate = GetParentFolder(path) + prefix + GetFileName(path);
     }
     return candidate;
@@ -42,7 +43,9 @@ void tidyTags(STCDTrack &track)
         tag.RemoveByName(L"CorrivexResult");
         if (const XStr rating = tag.TakeValue(L"Rating"); rating.ToInt64() != 0)
             tag.Add(L"Rating", rating);
-        std::erase_if(tag.Tags, [](const STInternalTag &element) { return element.Value.IsEmpty() && element.Data.empty(); });
+        std::erase_if(tag.Tags, [](const STInternalTag &element) {
+            return element.Value.IsEmpty() && element.Data.empty();
+        });
     });
 }
 
@@ -100,9 +103,11 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
         DSPChain effects = output.dspEffects;
         if (deemphasize && track.Preemphasis)
             effects.insert(effects.begin(), {L"Audio CD - De-emphasis", {}});
-        const XStr path = entry.destination.IsEmpty() ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
-                                                      : entry.destination;
-        track.lstTrackEncoders.push_back({path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects)});
+        const XStr path = entry.destination.IsEmpty()
+                              ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
+                              : entry.destination;
+        track.lstTrackEncoders.push_back(
+            {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects)});
     }
     for (STCDTrack *track : tracks)
         track->StatusChanged = true;
@@ -115,8 +120,10 @@ bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc)
         return ejectAfterRip != Never;
     return std::ranges::all_of(disc.trackRecords(), [&](const STCDTrack *track) {
         const RipResult result = track->GetRipResult();
-        const bool isSecure = result.Secure == SecureStatus::Secure || result.Secure == SecureStatus::SecureAfterReReading;
+        const bool isSecure =
+            result.Secure == SecureStatus::Secure || result.Secure == SecureStatus::SecureAfterReReading;
         return !track->RippingOrRipped ||
-               (track->Status != TrackStatus::Error && (result.IsAccurate() || (ejectAfterRip == WhenSecure && isSecure)));
+               (track->Status != TrackStatus::Error &&
+                (result.IsAccurate() || (ejectAfterRip == WhenSecure && isSecure)));
     });
 }

@@ -76,7 +76,8 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     ++runningJobs;
     poll();
     Q_EMIT rippingChanged();
-    check([names = job_->names, tracks] { return planOutputs(*names, tracks); }, &CDRipperWorker::askAboutExistingFiles);
+    check([names = job_->names, tracks] { return planOutputs(*names, tracks); },
+          &CDRipperWorker::askAboutExistingFiles);
 }
 
 // Runs the check in the background, and then the next step, unless the job was cancelled meanwhile.
@@ -112,9 +113,12 @@ void CDRipperWorker::askAboutExistingFiles()
 // The disc may have been exchanged while a question was open.
 void CDRipperWorker::checkDisc()
 {
-    check([disc = job_->disc] {
-        return disc->isStillPresent() ? XStr() : L"The disc has been removed or exchanged. Nothing was ripped.";
-    }, &CDRipperWorker::handOver);
+    check(
+        [disc = job_->disc] {
+            return disc->isStillPresent() ? XStr()
+                                          : L"The disc has been removed or exchanged. Nothing was ripped.";
+        },
+        &CDRipperWorker::handOver);
 }
 
 void CDRipperWorker::handOver()
@@ -123,7 +127,8 @@ void CDRipperWorker::handOver()
     queueTracks(*job.names, *job.disc);
     job.status.m_currentDiscUnique = disc_.discUnique();
     job.status._activeProfile = job.profile.profileName();
-    job.thread.OnFinished = [this, post = MainThreadPoster(this), running = std::weak_ptr(job_)](bool aborted) {
+    job.thread.OnFinished = [this, post = MainThreadPoster(this),
+                             running = std::weak_ptr(job_)](bool aborted) {
         post([this, running, aborted] {
             if (job_ && running.lock() == job_)
                 complete(aborted);
@@ -209,7 +214,7 @@ void CDRipperWorker::complete(bool aborted)
         if (optAfterRipping)
             pendingAction = optAfterRipping;
         postNotification(toQ(GetAppName()), disc->statusErrors.empty() ? "Ripping completed successfully."
-                                                                      : "Ripping completed with errors.");
+                                                                       : "Ripping completed with errors.");
     }
     endJob();
     showStatusReport(*disc);

@@ -6,8 +6,30 @@
 
 // The columns of the track list, in the order of the model and of the header's menu.
 enum class TrackColumn {
-    Check, Title, Length, RipState, CRC, Rating, Artist, Genre, Year, Composer, Label, EstimatedSize, RawSize,
-    StartLBA, EndLBA, Frames, StartMSF, EndMSF, ISRC, Comment, FileName, TrackTechnical, Gap, Indexes,
+    Check,
+    Title,
+    Length,
+    RipState,
+    CRC,
+    Rating,
+    Artist,
+    Genre,
+    Year,
+    Composer,
+    Label,
+    EstimatedSize,
+    RawSize,
+    StartLBA,
+    EndLBA,
+    Frames,
+    StartMSF,
+    EndMSF,
+    ISRC,
+    Comment,
+    FileName,
+    TrackTechnical,
+    Gap,
+    Indexes,
 };
 
 struct CDRipperColumn {

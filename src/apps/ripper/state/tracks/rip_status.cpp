@@ -22,7 +22,8 @@ RipStatus describeVerification(const RipResult &result)
         const bool isSecure = !isAlone && result.Secure != SecureStatus::Insecure;
         const QString text = QString(isAlone ? "Inaccurate (%1)" : "CV (%1)").arg(-result.Confidence);
         return {.marks = {{Icon::Error, text, isSecure ? Tone::Warning : Tone::Bad}},
-                .words = QString("Inaccurate: differs from the rips in Corrivex (confidence %1).").arg(-result.Confidence)};
+                .words = QString("Inaccurate: differs from the rips in Corrivex (confidence %1).")
+                             .arg(-result.Confidence)};
     }
     return {.marks = {{Icon::Unknown, isAlone ? "Not in Corrivex" : "CV", Tone::Secondary}},
             .words = result.Confidence == 0 ? "Not compared with Corrivex." : "Not in Corrivex."};
@@ -32,7 +33,8 @@ RipStatus describeResult(const RipResult &result)
 {
     if (result.IsAccurate()) {
         RipStatus status = oneMark(Icon::Accurate, QString("Accurate (%1)").arg(result.Confidence));
-        status.words = QString("Accurate: the same as the rips in Corrivex (confidence %1).").arg(result.Confidence);
+        status.words =
+            QString("Accurate: the same as the rips in Corrivex (confidence %1).").arg(result.Confidence);
         return status;
     }
     RipStatus status = describeVerification(result);
@@ -57,7 +59,9 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
     const auto withPercent = [&](const QString &text) {
         return RipStatus::Bar{QString("%1 %2%").arg(text).arg(percent, 2), percent};
     };
-    const auto frameIf = [&](int32_t flag, Tone tone) { return done & flag ? std::optional(tone) : std::nullopt; };
+    const auto frameIf = [&](int32_t flag, Tone tone) {
+        return done & flag ? std::optional(tone) : std::nullopt;
+    };
     switch (track.status) {
     case TrackStatus::FirstPass:
         return withPercent("Pass 1 Ripping");
@@ -72,7 +76,8 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
         return {QString("Re-Rip [%1 frames]").arg(done >> OpenFramesShift & OpenFramesMask), 0, percent,
                 frameIf(GaveUp, Tone::Bad)};
     case TrackStatus::Encoding:
-        return withPercent(track.encodingOnCPU > 0 ? QString("CPU%1 Encoding").arg(track.encodingOnCPU) : "Encoding");
+        return withPercent(track.encodingOnCPU > 0 ? QString("CPU%1 Encoding").arg(track.encodingOnCPU)
+                                                   : "Encoding");
     case TrackStatus::Playing:
         return {"Playing " + CDTimeFormatter::format(static_cast<uint32_t>(done) / 256000), percent};
     default:
@@ -149,7 +154,9 @@ RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDa
         if (track.status == TrackStatus::Complete)
             completed.push_back(tallyGroup(track.result));
     if (std::ranges::any_of(tracks, IsBeingRead, &TrackInfo::status))
-        return oneMark(Icon::None, QString(completed.size() == 1 ? "Ripped %1 Track" : "Ripped %1 Tracks").arg(completed.size()));
+        return oneMark(
+            Icon::None,
+            QString(completed.size() == 1 ? "Ripped %1 Track" : "Ripped %1 Tracks").arg(completed.size()));
     if (inDatabase == CVStatus::InDatabase)
         return oneMark(Icon::Accurate, "CD in Corrivex");
     if (inDatabase == CVStatus::NotInDatabase)

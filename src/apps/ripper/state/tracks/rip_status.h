@@ -29,4 +29,5 @@ struct RipStatus {
 Q_DECLARE_METATYPE(RipStatus)
 
 RipStatus describeTrackStatus(const TrackInfo &track);
-RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDatabase);   // for the row of totals
+RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks,
+                             CVStatus inDatabase);   // for the row of totals

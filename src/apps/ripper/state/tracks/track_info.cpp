@@ -31,7 +31,10 @@ void TrackInfo::readTags()
 
 static int sortRank(TrackStatus status)
 {
-    return status == TrackStatus::Error ? -3 : status == TrackStatus::Queued ? -2 : IsBeingRead(status) ? -1 : 0;
+    return status == TrackStatus::Error    ? -3
+           : status == TrackStatus::Queued ? -2
+           : IsBeingRead(status)           ? -1
+                                           : 0;
 }
 
 std::optional<int64_t> TrackInfo::quantity(TrackColumn column) const

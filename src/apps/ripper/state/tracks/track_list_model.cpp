@@ -20,8 +20,8 @@ bool has(TrackColumn column, CDRipperColumn::Trait trait)
 QVariant alignmentOf(TrackColumn column)
 {
     const Qt::Alignment across = has(column, CDRipperColumn::RightAligned) || column == Check ? Qt::AlignRight
-                                 : has(column, CDRipperColumn::Centred)                       ? Qt::AlignHCenter
-                                                                                              : Qt::AlignLeft;
+                                 : has(column, CDRipperColumn::Centred) ? Qt::AlignHCenter
+                                                                        : Qt::AlignLeft;
     return static_cast<int>(across | Qt::AlignVCenter);
 }
 
@@ -164,7 +164,8 @@ bool TrackListModel::setData(const QModelIndex &index, const QVariant &value, in
         return true;
     }
     const wchar_t *const field = CDRipperColumns::describe(column).tag;
-    const XStr text = column == Rating ? XStr::FromInt64(value.toInt()) : fromEditingForm(field, toX(value.toString()));
+    const XStr text =
+        column == Rating ? XStr::FromInt64(value.toInt()) : fromEditingForm(field, toX(value.toString()));
     disc_.editTags([&](TrackTags &tags) {
         for (const size_t track : tracks)
             tags[track].SetValue(field, text);
@@ -181,7 +182,8 @@ Qt::ItemFlags TrackListModel::flags(const QModelIndex &index) const
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, isTrack);
     flags.setFlag(Qt::ItemIsUserCheckable, editable_ && isTrack && column == Check);
-    flags.setFlag(Qt::ItemIsEditable, editable_ && has(column, CDRipperColumn::Editable) && (isTrack || column == Rating));
+    flags.setFlag(Qt::ItemIsEditable,
+                  editable_ && has(column, CDRipperColumn::Editable) && (isTrack || column == Rating));
     return flags;
 }
 

@@ -1,0 +1,63 @@
+#include "apps/ripper/windows/app_delegate.h"
+
+#include "apps/ripper/windows/main_view.h"
+#include "apps/ripper/windows/multi_rip.h"
+#include "apps/ripper/windows/options/options.h"
+#include "ui/toolkit/panel_host.h"
+
+#include <QMenu>
+
+static CDRipperMainView *mainViewOf(const ZKTPanelHostBase *host)
+{
+    return dynamic_cast<CDRipperMainView *>(host->currentPanel().get());
+}
+
+void CDRipperAppDelegate::applicationDidFinishLaunching(const std::vector<std::string> &arguments)
+{
+    if (std::ranges::count(arguments, "--multirip") > 0)
+        onMultiRip();
+    else
+        onNewWindow();
+}
+
+void CDRipperAppDelegate::applicationWillTerminate()
+{
+    ZKTDriveListWatcher2::shutdown();
+}
+
+void CDRipperAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)
+{
+    menu->addAction("&Rip Audio CD", QKeySequence("Ctrl+R"), host, [host] { onRipAudioCD(host); });
+    menu->addSeparator();
+    menu->addAction("&New Window", QKeySequence::New, host, onNewWindow);
+    menu->addAction("&Multi Drive Ripping...", host, onMultiRip);
+}
+
+void CDRipperAppDelegate::openPreferences(QWidget *parent)
+{
+    showRipperOptions(parent, CDRipperProfile::currentProfile(), std::nullopt);
+}
+
+void CDRipperAppDelegate::onNewWindow()
+{
+    ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<CDRipperMainView>());
+}
+
+void CDRipperAppDelegate::onMultiRip()
+{
+    ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<CDRipperMultiRip>());
+}
+
+void CDRipperAppDelegate::onRipAudioCD(ZKTPanelHostBase *host)
+{
+    if (CDRipperMainView *const view = mainViewOf(host))
+        return view->onBeginRip();
+    for (ZKTPanelHostBase *other : ZKTPanelHostBase::allInstances()) {
+        if (CDRipperMainView *const view = mainViewOf(other);
+            view && view->session().fixedDrive().IsEmpty()) {
+            other->bringToFront();
+            return view->onBeginRip();
+        }
+    }
+    onNewWindow();
+}

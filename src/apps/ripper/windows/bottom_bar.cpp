@@ -1,0 +1,85 @@
+#include "apps/ripper/windows/bottom_bar.h"
+
+#include "apps/ripper/windows/player_bar.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/theme.h"
+
+#include <QProgressBar>
+
+class ProgressRow : public QWidget
+{
+public:
+    ProgressRow(const char *name, const QString &accessibleName)
+        : text_(headingLabel()), bar_(progressBar(name, accessibleName))
+    {
+        // A fixed share of the row, or the bar would jump with every text.
+        text_->setElideMode(Qt::ElideRight);
+        text_->setFixedWidth(scaled(230));
+        QHBoxLayout *const row = rowLayout(this);
+        row->addWidget(text_);
+        row->addWidget(bar_, 1);
+        row->addSpacing(scaled(Metrics::gap));
+    }
+
+    QPushButton *addButton(const char *name, const QString &text)
+    {
+        QPushButton *const button = pushButton(name, text);
+        layout()->addWidget(button);
+        return button;
+    }
+
+    void showProgress(const QString &text, std::optional<int> percent)
+    {
+        text_->setText(text);
+        bar_->setMaximum(percent ? 100 : 0);
+        bar_->setValue(percent.value_or(0));
+    }
+
+private:
+    Label *text_;
+    QProgressBar *bar_;
+};
+
+BottomBar::BottomBar(RipperSession &session)
+    : session_(session), player_(new PlayerBar(session.preview, true)),
+      rip_(new ProgressRow("ripProgress", "Progress of the track")),
+      lookup_(new ProgressRow("lookupProgress", "Progress of the lookup"))
+{
+    setContentsMargins(scaled(Metrics::tableMargin), scaled(12), scaled(Metrics::tableMargin), scaled(12));
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    addWidget(player_);
+    addWidget(rip_);
+    addWidget(lookup_);
+
+    connect(rip_->addButton("skip", "&Skip Track"), &QPushButton::clicked, &session.worker,
+            &CDRipperWorker::skipToNextTrack);
+    connect(rip_->addButton("cancelRip", "&Cancel"), &QPushButton::clicked, &session.worker,
+            &CDRipperWorker::cancelRip);
+    connect(lookup_->addButton("cancelLookup", "Cancel"), &QPushButton::clicked, &session.lookup,
+            &MetadataLookup::cancel);
+    connect(player_, &PlayerBar::playRequested, &session.preview, &TrackPreview::playSelected);
+    connect(player_, &PlayerBar::stepRequested, &session.preview, &TrackPreview::playNext);
+    connect(&session, &RipperSession::changed, this, &BottomBar::refresh);
+    connect(&session.worker, &CDRipperWorker::progressChanged, this, &BottomBar::refresh);
+    connect(&session.lookup, &MetadataLookup::progressChanged, this, &BottomBar::refresh);
+    refresh();
+}
+
+void BottomBar::refresh()
+{
+    const CDRipperWorker &worker = session_.worker;
+    const MetadataLookup &lookup = session_.lookup;
+    player_->setEnabled(session_.canRip());
+    if (worker.isRipping()) {
+        rip_->showProgress(worker.progressText(), worker.progressPercent());
+        setCurrentWidget(rip_);
+    } else if (lookup.isRunning()) {
+        lookup_->showProgress(lookup.progressText().isEmpty() ? "Retrieving metadata..."
+                                                              : lookup.progressText(),
+                              lookup.progressPercent());
+        setCurrentWidget(lookup_);
+    } else {
+        setCurrentWidget(player_);
+    }
+}

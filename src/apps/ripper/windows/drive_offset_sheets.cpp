@@ -1,0 +1,88 @@
+#include "apps/ripper/windows/drive_offset_sheets.h"
+
+#include "cdrip/verification/drive_offsets.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/sheets.h"
+
+#include <QProgressBar>
+#include <QSpinBox>
+
+static OffsetLookup configureNow(const CDDADrive &drive)
+{
+    const std::optional<int32_t> offset = LookupDriveOffset(drive.name());
+    if (!offset)
+        return {.notInDatabase = true,
+                .errorMessage = L"Drive '" + drive.driveDeviceName() + L"' not in Corrivex database."};
+    if (!StoreDriveOffset(drive.name(), *offset))
+        return {.errorMessage = L"The offset could not be stored."};
+    return {offset};
+}
+
+static Sheet *newDriveSheet(const QString &title, const CDDADrive &drive)
+{
+    auto *const sheet = new Sheet(title);
+    sheet->body()->addWidget(headingLabel("Drive: " + toQ(drive.driveDeviceName())));
+    sheet->addCancelButton();
+    sheet->setPreferredSize(440);
+    return sheet;
+}
+
+void configureDriveOffset(const CDDADrive &drive, QWidget *parent, std::function<void(OffsetLookup)> done)
+{
+    if (!DriveOffsetsCacheIsStale())
+        return done(configureNow(drive));
+    Sheet *const sheet = newDriveSheet("Configuring Corrivex", drive);
+    QProgressBar *const progress = progressBar("progress", "Downloading");
+    progress->setRange(0, 0);
+    sheet->body()->addWidget(noteLabel("Looking up the read offset of this drive."));
+    sheet->body()->addWidget(progress);
+    const auto result = std::make_shared<OffsetLookup>();
+    runSheet(sheet, parent, [result, done](int) { done(*result); });
+    runInBackground(sheet, [=] {
+        return [=, error = DownloadDriveOffsets()] {
+            if (!sheet->isVisible())
+                return;
+            *result = error.IsEmpty() ? configureNow(drive) : OffsetLookup{.errorMessage = error};
+            sheet->accept();
+        };
+    });
+}
+
+void tellOffsetConfigured(const CDDADrive &drive, int32_t offset, QWidget *parent)
+{
+    tell(parent, "Corrivex is configured for this drive.",
+         QString("%1 has a read offset of %2 samples.")
+             .arg(toQ(drive.driveDeviceName()), QString::asprintf("%+d", offset)));
+}
+
+void askForDriveOffset(const CDDADrive &drive, QWidget *parent, bool lite, std::function<void()> stored)
+{
+    Sheet *const sheet = newDriveSheet("Drive Read Offset", drive);
+    if (!lite)
+        sheet->body()->addWidget(noteLabel("Corrivex does not know this drive."));
+    sheet->body()->addWidget(
+        noteLabel("Every model of drive reads audio early or late by a fixed number of "
+                  "samples. Rips match those of other drives only when it is corrected."));
+    auto *const offset = new QSpinBox;
+    offset->setObjectName("sampleOffset");
+    offset->setRange(-99999, 99999);
+    offset->setSuffix(" samples");
+    offset->setValue(GetDriveOffset(drive.name()));
+    QFormLayout *const form = formLayout();
+    addRow(form, "Read &offset", offset);
+    sheet->body()->addLayout(form);
+    sheet->addAcceptButton();
+    offset->setFocus();
+    offset->selectAll();
+    runSheet(sheet, parent, [=](int result) {
+        if (result != QDialog::Accepted)
+            return;
+        if (StoreDriveOffset(drive.name(), offset->value()))
+            stored();
+        else
+            tell(parent, "The offset could not be stored.");
+    });
+}

@@ -1,0 +1,132 @@
+#include "apps/ripper/windows/main_toolbar.h"
+
+#include "ui/models/text.h"
+#include "ui/panels/profile_sheets.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/theme.h"
+
+#include <QComboBox>
+
+namespace
+{
+
+enum ProfileCommand { ChooseProfile, CreateProfile, DeleteProfile };
+
+QComboBox *newPicker(const char *name, const QString &accessibleName, int width)
+{
+    auto *const picker = new QComboBox;
+    picker->setObjectName(name);
+    picker->setAccessibleName(accessibleName);
+    picker->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    picker->setMinimumWidth(scaled(width) / 2);
+    picker->setMaximumWidth(scaled(width));
+    return picker;
+}
+
+}   // namespace
+
+MainToolbar::MainToolbar(RipperSession &session)
+    : session_(session), rip_(primaryButton("rip", "&Rip", "disc")),
+      drives_(newPicker("drive", "Drive", 250)), profiles_(newPicker("profile", "Profile", 172)),
+      eject_(iconButton("eject", "Eject", "eject-fill")),
+      refresh_(toolButton("refresh", "Refresh Metadata", "arrow-clockwise")),
+      options_(toolButton("options", "&Options", "gear"))
+{
+    QToolButton *const menu = iconButton("menu", "More commands", "three-dots-vertical");
+    Label *const profileLabel = buddyLabel("&Profile", profiles_);
+    profileLabel->setTone(Tone::Secondary);
+    rip_->setMinimumWidth(scaled(104));
+    eject_->setShortcut(QKeySequence("Ctrl+E"));
+    refresh_->setShortcut(QKeySequence::Refresh);
+    menu->setShortcut(QKeySequence("Ctrl+M"));
+    row()->addWidget(rip_);
+    row()->addWidget(drives_, 100);
+    row()->addWidget(eject_);
+    addSeparator();
+    row()->addWidget(refresh_);
+    row()->addStretch(1);
+    row()->addWidget(profileLabel);
+    row()->addWidget(profiles_, 100);
+    row()->addWidget(options_);
+    row()->addWidget(menu);
+
+    connect(rip_, &QPushButton::clicked, this, &MainToolbar::ripRequested);
+    connect(eject_, &QToolButton::clicked, this, &MainToolbar::ejectRequested);
+    connect(refresh_, &QToolButton::clicked, this, &MainToolbar::refreshRequested);
+    connect(options_, &QToolButton::clicked, this, &MainToolbar::optionsRequested);
+    connect(menu, &QToolButton::clicked, this, [this, menu] { Q_EMIT menuRequested(menu); });
+    connect(drives_, &QComboBox::textActivated, this,
+            [this](const QString &name) { session_.selectDrive(toX(name)); });
+    connect(profiles_, &QComboBox::activated, this, &MainToolbar::onProfileSelected);
+    connect(&session, &RipperSession::changed, this, &MainToolbar::refresh);
+    connect(&session.settings, &ProfileSettings::profileChanged, this, &MainToolbar::refreshProfiles);
+    refreshProfiles();
+    refresh();
+}
+
+QWidget *MainToolbar::ripButton() const
+{
+    return rip_;
+}
+
+void MainToolbar::onProfileSelected(int index)
+{
+    const int command = profiles_->itemData(index).toInt();
+    if (command == ChooseProfile)
+        session_.settings.setProfileName(toX(profiles_->itemText(index)));
+    else if (command == CreateProfile)
+        askToCreateProfile();
+    else
+        askToDeleteProfile();
+    refreshProfiles();
+}
+
+void MainToolbar::askToCreateProfile()
+{
+    auto *const sheet =
+        new CDRipperCreateProfile(session_.settings.profile().profileName(), CDRipperProfile::profiles());
+    runSheet(sheet, this, [this, sheet](int result) {
+        if (result == QDialog::Accepted)
+            session_.settings.createProfile(sheet->profileName(), sheet->checkedCopyFrom());
+    });
+}
+
+void MainToolbar::askToDeleteProfile()
+{
+    ask(this, QString("Delete profile '%1'?").arg(toQ(session_.settings.profile().profileName())), {},
+        "Delete", [this](bool accepted) {
+            if (accepted)
+                session_.settings.deleteProfile();
+        });
+}
+
+void MainToolbar::refreshProfiles()
+{
+    const XStrList names = CDRipperProfile::profiles();
+    profiles_->clear();
+    profiles_->addItems(toQ(names));
+    profiles_->insertSeparator(profiles_->count());
+    profiles_->addItem("[Create Profile]", CreateProfile);
+    if (names.Count() >= 2)
+        profiles_->addItem("[Delete Profile]", DeleteProfile);
+    profiles_->setCurrentText(toQ(session_.settings.profile().profileName()));
+}
+
+void MainToolbar::refresh()
+{
+    const std::optional<CDDADrive> drive = session_.drive();
+    drives_->clear();
+    if (drive) {
+        drives_->addItems(toQ(session_.driveNames()));
+        drives_->setCurrentText(toQ(drive->name()));
+    } else {
+        drives_->addItem(session_.isLookingForDisc() ? "Looking for disc..." : "No disc inserted.");
+    }
+    drives_->setEnabled(drive && !session_.isRipping());
+    eject_->setEnabled(drive && !session_.isRipping());
+    rip_->setEnabled(session_.canRip());
+    refresh_->setEnabled(session_.canRip());
+    options_->setEnabled(session_.canShowOptions());
+    // The rip reads its profile while it runs, and stamps the tags with its name.
+    profiles_->setEnabled(!session_.isRipping());
+}

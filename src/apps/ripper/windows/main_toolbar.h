@@ -1,0 +1,38 @@
+#pragma once
+
+#include "apps/ripper/state/session.h"
+#include "ui/toolkit/layouts.h"
+
+class QComboBox;
+class QPushButton;
+class QToolButton;
+
+// The head of the main window: Rip, the drive, the profile, and the way to everything else.
+class MainToolbar : public Toolbar
+{
+    Q_OBJECT
+
+public:
+    explicit MainToolbar(RipperSession &session);
+
+    QWidget *ripButton() const;
+
+Q_SIGNALS:
+    void ripRequested();
+    void ejectRequested();
+    void refreshRequested();
+    void optionsRequested();
+    void menuRequested(QWidget *below);
+
+private:
+    void onProfileSelected(int index);
+    void askToCreateProfile();
+    void askToDeleteProfile();
+    void refreshProfiles();
+    void refresh();
+
+    RipperSession &session_;
+    QPushButton *rip_;
+    QComboBox *drives_, *profiles_;
+    QToolButton *eject_, *refresh_, *options_;
+};

@@ -1,0 +1,326 @@
+#include "apps/ripper/windows/main_view.h"
+
+#include "apps/ripper/windows/bottom_bar.h"
+#include "apps/ripper/windows/drive_offset_sheets.h"
+#include "apps/ripper/windows/main_toolbar.h"
+#include "apps/ripper/windows/menu_items.h"
+#include "apps/ripper/windows/message.h"
+#include "apps/ripper/windows/metadata/field_list.h"
+#include "apps/ripper/windows/metadata/manual_search.h"
+#include "apps/ripper/windows/metadata/metadata_boxes.h"
+#include "apps/ripper/windows/metadata/provider_menus.h"
+#include "apps/ripper/windows/metadata/review_sheet.h"
+#include "apps/ripper/windows/options/options.h"
+#include "apps/ripper/windows/rip_as_one/panel.h"
+#include "apps/ripper/windows/settings_pane.h"
+#include "apps/ripper/windows/tracks/track_list_view.h"
+#include "cdrip/verification/drive_offsets.h"
+#include "core/app_log.h"
+#include "ui/artwork/album_art_handler.h"
+#include "ui/models/text.h"
+#include "ui/naming/file_name_check.h"
+#include "ui/panels/status_log.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/theme.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QMenu>
+#include <QScrollArea>
+#include <QSplitter>
+
+CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(fixedDrive))
+{
+    // A button that is switched off passes the focus on. Before that happens, it goes where a key does no
+    // harm.
+    connect(&session_, &RipperSession::changed, this, [this] {
+        if (!session_.canRip() && toolbar_->isAncestorOf(window()->focusWidget()))
+            tracks_->setFocus();
+    });
+    QVBoxLayout *const column = columnLayout(this, 0, 0);
+    column->addWidget(toolbar_ = new MainToolbar(session_));
+    auto *const panes = new QSplitter(this);
+    panes->setChildrenCollapsible(false);
+    panes->addWidget(makeDiscPane());
+    panes->addWidget(makeSidePane());
+    panes->setStretchFactor(0, 1);
+    panes->setSizes({1, scaled(344)});
+    column->addWidget(panes, 1);
+    column->addWidget(hairline());
+    column->addWidget(new BottomBar(session_));
+    connectCommands();
+    onTrackListChanged();
+    refresh();
+}
+
+CDRipperMainView::~CDRipperMainView()
+{
+    session_.close();
+    // They refer to the session, which ends before QWidget would delete them.
+    while (QWidget *const child = findChild<QWidget *>({}, Qt::FindDirectChildrenOnly))
+        delete child;
+}
+
+QWidget *CDRipperMainView::makeDiscPane()
+{
+    auto *const pane = new QWidget;
+    QVBoxLayout *const column = columnLayout(pane, 0, 0);
+    QHBoxLayout *const album = rowLayout(nullptr, Metrics::tableMargin, Metrics::groupGap);
+    column->addLayout(album);
+    albumArt_ = new CDRipperAlbumArtHandler([this] { return session_.settings.profile().registryKey(); });
+    album->addWidget(albumArt_, 0, Qt::AlignTop);
+    album->addWidget(boxes_ = new MetadataBoxes(session_.disc, session_.fields), 1);
+    column->addWidget(hairline());
+    column->addWidget(tracks_ = new TrackListView(session_), 1);
+    return pane;
+}
+
+QWidget *CDRipperMainView::makeSidePane()
+{
+    auto *const pane = new QSplitter(Qt::Vertical);
+    pane->setChildrenCollapsible(false);
+    pane->setMinimumWidth(scaled(322));
+    pane->addWidget(scrollArea(settings_ = new SettingsPane(session_)));
+    auto *const fields = new QWidget;
+    columnLayout(fields, Metrics::tableMargin)
+        ->addWidget(fields_ = new FieldList(session_.disc, session_.fields));
+    pane->addWidget(fields);
+    pane->setSizes({scaled(424), scaled(166)});
+    return pane;
+}
+
+void CDRipperMainView::connectCommands()
+{
+    connect(toolbar_, &MainToolbar::ripRequested, this, &CDRipperMainView::onBeginRip);
+    connect(toolbar_, &MainToolbar::optionsRequested, this, &CDRipperMainView::panelConfigure);
+    connect(toolbar_, &MainToolbar::ejectRequested, this, [this] {
+        AppLogWrite("Eject button pressed\n");
+        commitEdits();
+        session_.eject(session_.drive()->name());
+    });
+    connect(toolbar_, &MainToolbar::refreshRequested, this, [this] {
+        commitEdits();
+        session_.lookup.getMetaRefresh();
+    });
+    connect(toolbar_, &MainToolbar::menuRequested, this, [this](QWidget *below) {
+        commitEdits();
+        auto *const menu = new QMenu(this);
+        fillMenu(*menu);
+        popUpMenu(menu, below);
+    });
+    connect(tracks_, &TrackListView::ripRequested, this, &CDRipperMainView::onBeginRip);
+    connect(albumArt_, &CDRipperAlbumArtHandler::artworkEdited, &session_.disc, &ShownDisc::setPictures);
+
+    connect(&session_, &RipperSession::changed, this, &CDRipperMainView::refresh);
+    connect(&session_, &RipperSession::newDiscShown, this, &CDRipperMainView::offerOffsetConfiguration);
+    connect(&session_.disc, &ShownDisc::trackListChanged, this, &CDRipperMainView::onTrackListChanged);
+    connect(&session_.disc, &ShownDisc::metaChanged, this,
+            [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
+    connect(&session_.lookup, &MetadataLookup::reviewWanted, this, &CDRipperMainView::onReviewMetadata);
+    connect(&session_.lookup, &MetadataLookup::manualSearchWanted, this, [this] {
+        if (isInFront())
+            onManualSearch();
+    });
+}
+
+QString CDRipperMainView::panelName() const
+{
+    const QString name = "Vellumsong CD Ripper";
+    return session_.fixedDrive().IsEmpty() ? name : name + " - DRIVE: " + toQ(session_.fixedDrive());
+}
+
+QWidget *CDRipperMainView::panelInitialFirstResponder()
+{
+    return session_.canRip() ? toolbar_->ripButton() : tracks_;
+}
+
+void CDRipperMainView::panelWillClose()
+{
+    commitEdits();
+    session_.preview.stop();
+    session_.disc.saveMeta();
+}
+
+void CDRipperMainView::commitEdits()
+{
+    boxes_->commitEdit();
+    tracks_->commitEdit();
+    fields_->commitEdit();
+    settings_->commitFolder();
+}
+
+bool CDRipperMainView::isInFront() const
+{
+    const QWidget *const sheet = QApplication::activeModalWidget();
+    return host() && host()->currentPanel().get() == this &&
+           !(sheet && sheet->parentWidget() && sheet->parentWidget()->window() == host());
+}
+
+void CDRipperMainView::refresh()
+{
+    boxes_->setLocked(session_.isRipping());
+    albumArt_->setEditable(session_.canRip());
+    const bool becameReady = !std::exchange(couldRip_, session_.canRip()) && couldRip_;
+    if (becameReady && window()->focusWidget() == tracks_ && !tracks_->selectionModel()->hasSelection())
+        toolbar_->ripButton()->setFocus();
+}
+
+// What was open for the disc before must not end on this one.
+void CDRipperMainView::onTrackListChanged()
+{
+    if (review_)
+        review_->reject();
+    if (discPanel_ && host() && host()->currentPanel().get() == discPanel_)
+        discPanel_->panelCancel();
+    const NTag firstTrack = session_.disc.firstTrackTags();
+    albumArt_->cdRipperTrackListChanged(session_.disc.trackList() ? &firstTrack : nullptr);
+}
+
+void CDRipperMainView::offerOffsetConfiguration()
+{
+    const CDDADrive drive = *session_.drive();
+    if (DriveOffsetNeedsConfiguring(drive.name()) && isInFront())
+        configureDriveOffset(drive, this, [this, drive](const OffsetLookup &lookup) {
+            if (lookup.offset)
+                tellOffsetConfigured(drive, *lookup.offset, this);
+        });
+}
+
+void CDRipperMainView::onBeginRip()
+{
+    commitEdits();
+    if (session_.canShowOptions() && settings_->validate())
+        session_.beginRip();
+}
+
+void CDRipperMainView::onRipAsOne()
+{
+    if (!session_.canRip())
+        return;
+    const auto panel = std::make_shared<CDRipperRipAsOne>(session_);
+    discPanel_ = panel.get();
+    host()->setCurrentPanel(panel);
+}
+
+void CDRipperMainView::onReviewMetadata()
+{
+    commitEdits();
+    if (!session_.canRip() || review_)
+        return;
+    const CDDATrackList::Pointer disc = session_.disc.trackList();
+    auto *const sheet =
+        new CDRipperReviewMeta(disc->metadata(), session_.disc.withoutExtraTracks(session_.disc.allTracks()));
+    review_ = sheet;
+    runSheet(sheet, this, [this, sheet, disc](int result) {
+        review_.clear();
+        if (result == QDialog::Accepted && disc == session_.disc.trackList())
+            session_.disc.importEdited(sheet->finalMeta());
+    });
+}
+
+void CDRipperMainView::onManualSearch()
+{
+    commitEdits();
+    if (!session_.canRip() || !session_.lookup.requireInternet())
+        return;
+    const CDDATrackList::Pointer disc = session_.disc.trackList();
+    const auto search = std::make_shared<CDRipperMetaManualSearch>(disc->discRecord(), disc->metadata(),
+                                                                   session_.settings.profile().registryKey());
+    discPanel_ = search.get();
+    search->beginIn(host(), [this, disc, search = search.get()](int result) {
+        if (result == 1 && disc == session_.disc.trackList())
+            session_.disc.importEdited(search->metadata());
+    });
+}
+
+void CDRipperMainView::panelConfigure()
+{
+    if (!session_.canShowOptions())
+        return;
+    commitEdits();
+    session_.preview.stop();
+    const auto onClosed = [this] {
+        session_.settings.reload();
+        session_.setInSubDialog(false);
+    };
+    if (showRipperOptions(this, session_.settings.profile(), session_.drive(), onClosed))
+        session_.setInSubDialog(true);
+}
+
+void CDRipperMainView::fillMenu(QMenu &menu)
+{
+    const CDDATrackList::Pointer disc = session_.disc.trackList();
+    const bool hasChecked = !session_.disc.checkedTracks().empty();
+    const auto add = [&](const QString &text, bool enabled, std::function<void()> command) {
+        menu.addAction(text, this, std::move(command))->setEnabled(enabled);
+    };
+    add("Rip As &One...", session_.canRip(), [this] { onRipAsOne(); });
+    menu.addSeparator();
+    add("&Review Metadata...", session_.canRip(), [this] { onReviewMetadata(); });
+    add("&Manual Search...", session_.canRip(), [this] { onManualSearch(); });
+    addProviderMenus(menu, session_);
+    menu.addSeparator();
+    add("&Copy Metadata", hasChecked, [this] { tracks_->copy(); });
+    add("P&aste Metadata", hasChecked && !QApplication::clipboard()->text().isEmpty(),
+        [this] { tracks_->paste(); });
+    add("C&lear Metadata", disc && !session_.isRipping(), [this] { session_.disc.clearMeta(); });
+    menu.addSeparator();
+    add("&Show Errors and Information", disc && !session_.isRipping(),
+        [this, disc] { showStatusLog(*disc); });
+    addAfterRippingMenu(*menu.addMenu("A&fter Ripping"));
+    connect(&session_.disc, &ShownDisc::trackListChanged, &menu, &QMenu::close);
+}
+
+void CDRipperMainView::addAfterRippingMenu(QMenu &menu)
+{
+    addSettingItem(menu, "Display Error Log", CDRipperWorker::noErrorLogSetting, true);
+    addSettingItem(menu, "Display Information Log", CDRipperWorker::infoLogSetting, false);
+    menu.addSeparator();
+    constexpr std::pair<const char *, std::optional<PowerAction>> actions[] = {
+        {"Do Nothing", std::nullopt},
+        {"Shut Down", PowerAction::ShutDown},
+        {"Sleep", PowerAction::Sleep},
+        {"Log Out", PowerAction::LogOut},
+        {"Restart", PowerAction::Restart}};
+    std::optional<PowerAction> &chosen = session_.worker.optAfterRipping;
+    for (const auto &action : actions)
+        addCheckItem(menu, action.first, chosen == action.second,
+                     [&chosen, action](bool) { chosen = action.second; });
+}
+
+void CDRipperMainView::showMessage(const QString &message, int autoDismissSeconds)
+{
+    showRipperMessage(host(), message, autoDismissSeconds);
+}
+
+void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
+                                             std::function<void(bool)> done)
+{
+    confirmFileNames(state, this, std::move(done));
+}
+
+void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
+{
+    const auto entriesOf = [](const std::vector<STErrorInfo> &list) {
+        std::vector<ZKTStatusLogEntry> entries;
+        for (const STErrorInfo &info : list)
+            entries.push_back(
+                {QXConvertSource::withURL(info.Source), info.Destination, info.Title, info.Lines});
+        return entries;
+    };
+    ZKTStatusLogContext context = {entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping",
+                                   true};
+    context.ejectDisc = [this, drive = disc.driveName()] {
+        AppLogWrite("Disc eject requested from rip log\n");
+        session_.eject(drive);
+    };
+    host()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(context)));
+}
+
+void RefreshNamingInAllMainViews()
+{
+    for (const ZKTPanelHostBase *host : ZKTPanelHostBase::allInstances())
+        if (auto *const view = dynamic_cast<CDRipperMainView *>(host->rootPanel().get()))
+            view->session().settings.dropForgottenNaming();
+}

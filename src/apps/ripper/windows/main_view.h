@@ -1,0 +1,74 @@
+#pragma once
+
+#include "apps/ripper/state/session.h"
+#include "ui/toolkit/panel.h"
+
+class CDRipperAlbumArtHandler;
+class FieldList;
+class MainToolbar;
+class MetadataBoxes;
+class QDialog;
+class QMenu;
+class SettingsPane;
+class TrackListView;
+
+// The main window's panel. It lays the parts of the window out, and opens the sheets and panels that the
+// commands and the session ask for.
+class CDRipperMainView : public ZKTPanel, private RipperPrompts
+{
+    Q_OBJECT
+
+public:
+    explicit CDRipperMainView(XStr fixedDrive = {});
+    ~CDRipperMainView() override;
+
+    RipperSession &session() { return session_; }
+    void onBeginRip();
+    void onRipAsOne();
+    void onReviewMetadata();
+    void onManualSearch();
+
+    QString panelName() const override;
+    QString panelHelpURL() const override { return "ripping"; }
+    QString panelSizeClass() const override { return "CD Ripper"; }
+    QSize panelPreferredSize() const override { return {1280, 730}; }
+    bool panelIsRoot() const override { return true; }
+    bool panelIsWorking() const override { return session_.isRipping(); }
+    QWidget *panelInitialFirstResponder() override;
+    void panelWillClose() override;
+    void panelCancel() override { session_.lookup.cancel(); }
+    void panelWindowDidResignKey() override { session_.disc.saveMeta(); }
+    bool panelCanConfigure() const override { return true; }
+    void panelConfigure() override;
+
+private:
+    void showMessage(const QString &message, int autoDismissSeconds) override;
+    void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
+                               std::function<void(bool)> done) override;
+    void showStatusLog(const CDDATrackList &disc) override;
+
+    QWidget *makeDiscPane();
+    QWidget *makeSidePane();
+    void connectCommands();
+    void fillMenu(QMenu &menu);
+    void addAfterRippingMenu(QMenu &menu);
+    void commitEdits();
+    bool isInFront() const;   // of its window, without a sheet over it
+    void onTrackListChanged();
+    void offerOffsetConfiguration();
+    void refresh();
+
+    RipperSession session_;
+    MainToolbar *toolbar_;
+    CDRipperAlbumArtHandler *albumArt_;
+    MetadataBoxes *boxes_;
+    TrackListView *tracks_;
+    SettingsPane *settings_;
+    FieldList *fields_;
+    QPointer<QDialog> review_;
+    QPointer<ZKTPanel> discPanel_;   // stands in for this one, and is about the disc that is shown
+    bool couldRip_ = false;
+};
+
+// After the remembered naming patterns were edited.
+void RefreshNamingInAllMainViews();

@@ -1,0 +1,265 @@
+#include "apps/ripper/windows/metadata/manual_search.h"
+
+#include "apps/ripper/windows/metadata/release_preview.h"
+#include "metadata/covers.h"
+#include "metadata/lookup.h"
+#include "ui/artwork/album_search_bar.h"
+#include "ui/models/main_thread.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QDialogButtonBox>
+#include <QProgressBar>
+#include <QStandardItemModel>
+
+static QString countText(size_t count, const char *noun)
+{
+    return QString("%1 %2%3").arg(count).arg(noun, count == 1 ? "" : "s");
+}
+
+static QList<QStandardItem *> resultRow(const ReleaseMatch &match)
+{
+    const XStr disc =
+        match.MediumCount > 1 ? XStr::Printf(L" %d/%d", match.Medium, match.MediumCount) : XStr();
+    QList<QStandardItem *> row;
+    for (const XStr &text :
+         {match.Album, match.Date.Left(4), match.Country, match.Label, match.Format + disc}) {
+        row << new QStandardItem(toQ(text).trimmed());
+        row.last()->setEditable(false);
+        row.last()->setData(static_cast<int>(row.size() == 1 ? Tone::Normal : Tone::Secondary), ToneRole);
+    }
+    row.first()->setData(toQ(match.Artist), DetailRole);
+    return row;
+}
+
+CDRipperMetaManualSearch::CDRipperMetaManualSearch(DiscRecord disc, DiscMetadata metadata, XStr profileKey)
+    : disc_(std::move(disc)), metadata_(std::move(metadata)), profileKey_(std::move(profileKey)),
+      bar_(new AlbumSearchBar)
+{
+    auto *content = columnLayout(nullptr, Metrics::tableMargin, Metrics::groupGap);
+    auto *heading = rowLayout(nullptr, 0, Metrics::groupGap);
+    heading->addWidget(titleLabel(panelName()));
+    heading->addWidget(
+        new Label("This disc has " + countText(disc_.AudioTracks().size(), "track"), Tone::Secondary), 1);
+    content->addLayout(heading);
+    content->addWidget(bar_);
+    auto *columns = rowLayout(nullptr, 0, Metrics::groupGap);
+    columns->addWidget(makeResultList(), 3);
+    columns->addWidget(preview_ = new ReleasePreview, 2);
+    content->addLayout(columns, 1);
+
+    QVBoxLayout *layout = columnLayout(this, 0, 0);
+    layout->addLayout(content, 1);
+    layout->addWidget(makeFooter());
+
+    if (const std::vector<size_t> audio = disc_.AudioTracks();
+        !audio.empty() && audio[0] < metadata_.Tracks.size())
+        bar_->setFromTag(metadata_.Tracks[audio[0]]);
+    connect(bar_, &AlbumSearchBar::searchRequested, this, &CDRipperMetaManualSearch::search);
+}
+
+QWidget *CDRipperMetaManualSearch::makeResultList()
+{
+    results_ = new QStandardItemModel(this);
+    results_->setHorizontalHeaderLabels({"Release", "Year", "Country", "Label", "Medium"});
+    resultList_ = new ZKTTableView("releases", "Releases");
+    resultList_->setModel(results_);
+    resultList_->setSelectionMode(QAbstractItemView::SingleSelection);
+    int column = 0;
+    for (const int width : {54, 76, 124, 84})
+        resultList_->setColumnWidth(++column, scaled(width));
+    resultList_->setStretchColumn(0);
+    resultList_->setEmptyMessage("search", "Type the artist or the album, then press Search");
+    connect(resultList_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            &CDRipperMetaManualSearch::loadSelectedRelease);
+    connect(resultList_, &ZKTTableView::returnPressed, this, &CDRipperMetaManualSearch::apply);
+    connect(resultList_, &ZKTTableView::doubleClicked, this, &CDRipperMetaManualSearch::apply);
+
+    auto *card = new Card(4);
+    card->body()->addWidget(resultList_);
+    return card;
+}
+
+QWidget *CDRipperMetaManualSearch::makeFooter()
+{
+    progress_ = progressBar("progress", "Search", true);
+    progress_->setRange(0, 0);
+    progress_->setFixedWidth(scaled(96));
+    status_ = new Label({}, Tone::Secondary);
+    status_->setObjectName("status");
+    status_->setElideMode(Qt::ElideRight);
+    QPushButton *cancel = pushButton("cancel", "Cancel");
+    apply_ = primaryButton("apply", "&Use This Release");
+    apply_->setEnabled(false);
+    connect(cancel, &QPushButton::clicked, this, &CDRipperMetaManualSearch::panelCancel);
+    connect(apply_, &QPushButton::clicked, this, &CDRipperMetaManualSearch::apply);
+
+    auto *footer = new Footer(Metrics::tableMargin);
+    footer->addLeading(helpButton(panelHelpURL()));
+    footer->addLeading(progress_);
+    footer->addLeading(status_, 1);
+    footer->buttons()->addButton(cancel, QDialogButtonBox::RejectRole);
+    footer->buttons()->addButton(apply_, QDialogButtonBox::AcceptRole);
+    progress_->hide();
+    return footer;
+}
+
+void CDRipperMetaManualSearch::beginIn(ZKTPanelHostBase *host, std::function<void(int result)> handler)
+{
+    previousPanel_ = host->currentPanel();
+    handler_ = std::move(handler);
+    host->setCurrentPanel(shared_from_this());
+    if (!bar_->isEmpty())
+        search();
+}
+
+QWidget *CDRipperMetaManualSearch::panelInitialFirstResponder()
+{
+    return bar_;
+}
+
+template <class Request, class Handler>
+void CDRipperMetaManualSearch::startRequest(const QString &status, Request request, Handler handle)
+{
+    status_->setTone(Tone::Secondary);
+    status_->setText(status);
+    progress_->show();
+    thread_.start([this, request, handle, number = ++requestNumber_, post = MainThreadPoster(this)] {
+        std::optional<decltype(request())> answer;
+        QString failure;
+        try {
+            answer = request();
+        } catch (const KL::network_error &error) {
+            failure = QString::fromUtf8(error.what());
+        }
+        post([=, this] {
+            if (number != requestNumber_)
+                return;
+            endRequest(failure);
+            handle(answer);
+        });
+    });
+}
+
+void CDRipperMetaManualSearch::endRequest(const QString &failure)
+{
+    ++requestNumber_;
+    thread_.abort();
+    progress_->hide();
+    status_->setTone(failure.isEmpty() ? Tone::Secondary : Tone::Bad);
+    status_->setText(failure.isEmpty() ? summary_ : "The request failed: " + failure);
+}
+
+void CDRipperMetaManualSearch::search()
+{
+    summary_.clear();
+    resultList_->clearSelection();
+    results_->setRowCount(0);
+    matches_.clear();
+    resultList_->setEmptyMessage("search", "Searching…");
+    startRequest(
+        "Searching MusicBrainz…",
+        [artist = bar_->artist(), album = bar_->album()] { return SearchReleases(artist, album); },
+        [this](const std::optional<std::vector<ReleaseMatch>> &matches) {
+            if (matches)
+                showMatches(*matches);
+            else
+                resultList_->setEmptyMessage("x-octagon-fill", "MusicBrainz could not be searched");
+        });
+}
+
+void CDRipperMetaManualSearch::showMatches(const std::vector<ReleaseMatch> &matches)
+{
+    for (const ReleaseMatch &match : matches) {
+        if (HasTrackCountOf(disc_, match.TrackCount)) {
+            matches_.push_back(match);
+            results_->appendRow(resultRow(match));
+        }
+    }
+    const QString tracks = countText(disc_.AudioTracks().size(), "track");
+    resultList_->setEmptyMessage("search", matches.empty()
+                                               ? "Nothing found. Check the spelling, or try fewer words."
+                                               : "None of the releases found has " + tracks);
+    if (matches_.empty())
+        return;
+    summary_ = countText(matches_.size(), "release") + " with " + tracks;
+    resultList_->selectRow(0);
+    resultList_->setFocus();
+}
+
+void CDRipperMetaManualSearch::loadSelectedRelease()
+{
+    endRequest();
+    release_.reset();
+    cover_.clear();
+    isLoadingCover_ = appliesAfterCover_ = false;
+    preview_->clear();
+    apply_->setEnabled(false);
+    const QList<int> rows = resultList_->selectedRows();
+    if (rows.isEmpty())
+        return;
+    startRequest(
+        "Loading the tracks…",
+        [disc = disc_, match = matches_[static_cast<size_t>(rows.first())]] {
+            std::optional<Release> release = FetchRelease(disc, match);
+            if (!release)
+                throw KL::network_error("this release no longer fits the disc");
+            return std::move(*release);
+        },
+        [this](const std::optional<Release> &release) { showRelease(release); });
+}
+
+void CDRipperMetaManualSearch::showRelease(const std::optional<Release> &release)
+{
+    release_ = release;
+    if (!release)
+        return;
+    preview_->showRelease(disc_, *release);
+    apply_->setEnabled(true);
+    isLoadingCover_ = release->HasFrontCover;
+    if (!isLoadingCover_)
+        return;
+    startRequest(
+        "Loading the cover…", [id = release->Id] { return FetchFrontCover(id); },
+        [this](const std::optional<XMem> &cover) {
+            isLoadingCover_ = false;
+            cover_ = cover.value_or(XMem());
+            preview_->showCover(cover_);
+            if (appliesAfterCover_)
+                apply();
+        });
+}
+
+void CDRipperMetaManualSearch::apply()
+{
+    if (!release_)
+        return;
+    if (isLoadingCover_) {
+        appliesAfterCover_ = true;
+        apply_->setEnabled(false);
+        return;
+    }
+    clMetaData::ApplyChosenRelease(disc_, release_->Tracks, cover_, profileKey_, metadata_);
+    finish(1);
+}
+
+void CDRipperMetaManualSearch::finish(int result)
+{
+    const PanelPtr self = shared_from_this();
+    const auto handler = std::exchange(handler_, {});
+    if (PanelPtr previous = std::move(previousPanel_); previous && host())
+        host()->panelBacktraceTo(std::move(previous));
+    if (handler)
+        handler(result);
+}
+
+void CDRipperMetaManualSearch::panelWillClose()
+{
+    endRequest();
+    const PanelPtr previous = std::move(previousPanel_);   // the handler may belong to it
+    finish(0);
+}

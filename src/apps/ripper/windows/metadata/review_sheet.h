@@ -1,0 +1,27 @@
+#pragma once
+
+#include "apps/ripper/state/metadata/review_model.h"
+#include "ui/toolkit/sheets.h"
+
+class ZKTTableView;
+
+// Shows the metadata of a disc beside what each provider knows, to be corrected before ripping.
+class CDRipperReviewMeta : public Sheet
+{
+    Q_OBJECT
+
+public:
+    CDRipperReviewMeta(DiscMetadata metadata, std::vector<size_t> tracks);
+
+    DiscMetadata finalMeta() const { return model_->finalMeta(); }
+    void accept() override;
+
+private:
+    QLayout *makeCommands();
+    void setUpTable();
+    void addRowButtons();
+    void askAndReplace();
+
+    ReviewModel *model_;
+    ZKTTableView *table_;
+};

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "cdrip/drive/drives.h"
+
+#include <QWidget>
+
+class IconLabel;
+class QLabel;
+class QLineEdit;
+class QPushButton;
+
+// Shows the read offset of a drive, with the ways to set it. Changes are stored at once.
+class OffsetControls : public QWidget
+{
+public:
+    explicit OffsetControls(std::optional<CDDADrive> drive);
+    void setDrive(const CDDADrive &drive);
+
+private:
+    void configureFromDatabase();
+    void refresh();
+
+    std::optional<CDDADrive> drive_;
+    QLineEdit *offset_;
+    QPushButton *set_, *reset_, *configure_;
+    IconLabel *icon_;
+    QLabel *state_;
+};

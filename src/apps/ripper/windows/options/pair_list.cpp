@@ -1,0 +1,58 @@
+#include "apps/ripper/windows/options/pair_list.h"
+
+#include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QHeaderView>
+#include <QStandardItemModel>
+
+PairList::PairList(const Texts &texts, const TextPairs &pairs)
+    : Group(texts.heading, 4), model_(new QStandardItemModel(this)),
+      table_(new ZKTTableView("pairs", texts.heading))
+{
+    model_->setHorizontalHeaderLabels({texts.firstColumn, texts.secondColumn});
+    for (const auto &[first, second] : pairs)
+        model_->appendRow({new QStandardItem(toQ(first)), new QStandardItem(toQ(second))});
+    table_->setModel(model_);
+    table_->setSelectionMode(QAbstractItemView::SingleSelection);
+    table_->horizontalHeader()->setSectionResizeMode(QHeaderView::Stretch);
+    table_->setEmptyMessage({}, texts.whileEmpty);
+    table_->setMinimumHeight(4 * scaled(Metrics::rowHeight));
+    table_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
+    body()->addWidget(table_);
+    QToolButton *const add = iconButton("add", "Add", "plus-lg"), *const remove = iconButton(
+                                                                      "remove", "Remove", "dash-lg");
+    remove->setEnabled(false);
+    addButton(add);
+    addButton(remove);
+
+    connect(add, &QToolButton::clicked, this, [this, start = texts.newRow] {
+        table_->commitEdit();
+        model_->appendRow({new QStandardItem(start), new QStandardItem});
+        table_->beginEdit(model_->rowCount() - 1, 0);
+    });
+    connect(remove, &QToolButton::clicked, this, &PairList::removeSelected);
+    connect(table_, &ZKTTableView::deleteRequested, this, &PairList::removeSelected);
+    connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            [this, remove] { remove->setEnabled(!table_->selectedRows().isEmpty()); });
+    connect(model_, &QStandardItemModel::dataChanged, this, &PairList::changed);
+    connect(model_, &QStandardItemModel::rowsRemoved, this, &PairList::changed);
+}
+
+TextPairs PairList::pairs() const
+{
+    TextPairs pairs;
+    for (int row = 0; row < model_->rowCount(); ++row)
+        pairs.emplace_back(toX(model_->item(row, 0)->text()), toX(model_->item(row, 1)->text()));
+    return pairs;
+}
+
+void PairList::removeSelected()
+{
+    table_->commitEdit();
+    const int row = table_->selectedRows().value(0, -1);
+    if (model_->removeRow(row) && model_->rowCount() > 0)
+        table_->selectRows({std::min(row, model_->rowCount() - 1)});
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "apps/ripper/state/rip/sector_range.h"
+#include "apps/ripper/state/session.h"
+#include "ui/toolkit/panel.h"
+
+#include <array>
+
+class QLabel;
+class QPushButton;
+class QSpinBox;
+
+// Lets the user choose one range of the disc, across tracks, to be ripped as a single track. It stands in the
+// place of the main view, and leads back to it.
+class CDRipperRipAsOne : public ZKTPanel
+{
+    Q_OBJECT
+
+public:
+    explicit CDRipperRipAsOne(RipperSession &session);
+
+    QString panelName() const override { return "Rip As One"; }
+    QString panelHelpURL() const override { return "ripping"; }
+    bool panelSizeToHost() const override { return true; }
+    QWidget *panelInitialFirstResponder() override;
+    void panelWillClose() override { preview_.stop(); }
+    void panelCancel() override;
+
+private:
+    QWidget *makeTrackTable();
+    QWidget *makeRangeGroup();
+    void refresh();
+
+    RipperSession &session_;
+    CDDATrackList::Pointer disc_;
+    SectorRange range_;
+    RangePreview preview_;
+    QWidget *bar_;
+    std::array<QSpinBox *, 3> numbers_;   // start, end, length
+    QLabel *duration_;
+    QPushButton *ok_;
+};

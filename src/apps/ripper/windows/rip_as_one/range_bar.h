@@ -1,0 +1,35 @@
+#pragma once
+
+#include "apps/ripper/state/rip/sector_range.h"
+
+#include <QWidget>
+
+// The disc as a bar with its track marks. The mouse drags the nearer end of the range, which snaps to them.
+class CDRipperRipAsOneBar : public QWidget
+{
+    Q_OBJECT
+
+public:
+    struct TrackMark {
+        int number;
+        uint32_t startLBA;
+    };
+
+    CDRipperRipAsOneBar(SectorRange &range, std::vector<TrackMark> marks);
+
+Q_SIGNALS:
+    void dragged();
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+
+private:
+    double xOf(uint32_t sector) const;
+    uint32_t sectorAt(double x) const;
+
+    SectorRange &range_;
+    std::vector<TrackMark> marks_;
+    bool dragsStart_ = true;
+};

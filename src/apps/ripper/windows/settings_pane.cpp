@@ -1,0 +1,170 @@
+#include "apps/ripper/windows/settings_pane.h"
+
+#include "ui/models/text.h"
+#include "ui/naming/naming_dialog.h"
+#include "ui/naming/pattern_controls.h"
+#include "ui/pages/effect_list_pane.h"
+#include "ui/pages/encoder_page_host.h"
+#include "ui/pages/encoder_picker.h"
+#include "ui/toolkit/controls.h"
+#include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/theme.h"
+
+#include <QLineEdit>
+
+static PageContext pageContext()
+{
+    return PageContext::forRipper(CDRipperProfile::defaultNamingObj());
+}
+
+static Label *sectionHeading(const QString &text, QWidget *buddy)
+{
+    Label *const label = buddyLabel(text, buddy);
+    label->setFont(boldFont());
+    return label;
+}
+
+SettingsPane::SettingsPane(RipperSession &session) : session_(session), settings_(session.settings)
+{
+    QVBoxLayout *const column = columnLayout(this, Metrics::tableMargin, Metrics::groupGap);
+    column->addLayout(makeEncoderSection());
+    column->addLayout(makeOutputSection());
+    column->addWidget(effects_ = ZKTDSPListPane::newLite(pageContext()));
+    column->addStretch();
+
+    connect(effects_, &ZKTDSPListPane::changed, this,
+            [this] { settings_.setDspArgs(effects_->dspEffectsString()); });
+    connect(&settings_, &ProfileSettings::encoderChanged, this, &SettingsPane::showEncoder);
+    connect(&settings_, &ProfileSettings::changed, this, &SettingsPane::refresh);
+    connect(&session, &RipperSession::changed, this, &SettingsPane::refresh);
+    showEncoder();
+    refresh();
+}
+
+QLayout *SettingsPane::makeEncoderSection()
+{
+    encoders_ = new QXEncoderPicker(this);
+    encoderPage_ = new EncoderPageHost(pageContext(), this);
+    connect(encoders_, &QXEncoderPicker::encoderChosen, this,
+            [this](const QXEncoderDesc *encoder) { settings_.setEncoderName(encoder->name); });
+    connect(encoderPage_, &EncoderPageHost::optionsChanged, this, [this](const XStr &options) {
+        QXEncoderArgs args = settings_.profile().encoderArgsV2();
+        args.strArgs = options;
+        settings_.setEncoderArgs(args);
+    });
+    QVBoxLayout *const section = columnLayout();
+    section->addWidget(sectionHeading("Rip &To", encoders_));
+    section->addWidget(encoders_);
+    section->addWidget(encoderPage_);
+    return section;
+}
+
+QLayout *SettingsPane::makeOutputSection()
+{
+    folder_ = new QComboBox;
+    folder_->setObjectName("folder");
+    folder_->setEditable(true);
+    folder_->setCompleter(nullptr);
+    folder_->setInsertPolicy(QComboBox::NoInsert);
+    naming_ = new PatternComboBox("naming");
+    naming_->setAccessibleName("Naming");
+    QToolButton *const choose = iconButton("chooseFolder", "Choose output folder", "folder2-open", true);
+    QToolButton *const edit = iconButton("editNaming", "Edit the naming", "pencil", true);
+    chooseFolder_ = choose;
+    editNaming_ = edit;
+
+    connect(folder_->lineEdit(), &QLineEdit::textEdited, this, [this] { isFolderEdited_ = true; });
+    connect(folder_->lineEdit(), &QLineEdit::editingFinished, this, &SettingsPane::commitFolder);
+    connect(folder_, &QComboBox::activated, this, [this] {
+        isFolderEdited_ = true;
+        commitFolder();
+    });
+    connect(naming_, &QComboBox::activated, this,
+            [this](int index) { settings_.setNaming(toX(naming_->itemText(index))); });
+    connect(choose, &QToolButton::clicked, this, &SettingsPane::chooseOutputFolder);
+    connect(edit, &QToolButton::clicked, this, &SettingsPane::editNaming);
+
+    QVBoxLayout *const section = columnLayout();
+    section->addWidget(sectionHeading("Folder and &Naming", folder_));
+    for (const auto &[list, button] : {std::pair<QComboBox *, QWidget *>{folder_, choose}, {naming_, edit}}) {
+        list->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+        QHBoxLayout *const row = rowLayout(nullptr, 0, 4);
+        row->addWidget(list, 1);
+        row->addWidget(button);
+        section->addLayout(row);
+    }
+    return section;
+}
+
+bool SettingsPane::validate()
+{
+    return encoderPage_->validate();
+}
+
+void SettingsPane::commitFolder()
+{
+    if (std::exchange(isFolderEdited_, false))
+        settings_.setTargetPathString(toX(folder_->currentText()));
+}
+
+void SettingsPane::chooseOutputFolder()
+{
+    chooseFolder(this, {"Choose output folder", settings_.profile().targetPathURLPreview()},
+                 [this](const XStr &folder) {
+                     if (folder.IsEmpty())
+                         return;
+                     settings_.setTargetPath(folder);
+                     settings_.rememberTargetPath();
+                 });
+}
+
+void SettingsPane::editNaming()
+{
+    const CDRipperProfile &profile = settings_.profile();
+    ZKTDynamicNamingDialogV2_Context context = {false, profile.encoderName(), profile.encoderArgsV2().strArgs,
+                                                profile.dspArgs()};
+    if (const std::vector<size_t> tracks = session_.disc.withoutExtraTracks(session_.disc.allTracks());
+        !tracks.empty())
+        context.exampleInfo = session_.disc.infoForNaming(tracks[0]);
+    auto *const dialog = new ZKTDynamicNamingDialogV2(context);
+    dialog->setCurPattern(profile.fileNaming());
+    runSheet(dialog, this, [this, dialog](int result) {
+        if (result == QDialog::Accepted)
+            settings_.setNaming(dialog->curPattern());
+    });
+}
+
+void SettingsPane::showEncoder()
+{
+    const CDRipperProfile &profile = settings_.profile();
+    // These work on files that exist already. One that the profile uses is listed even when it is hidden.
+    const XStrList unfit = {L"[Arrange Audio]", L"[ReplayGain]", L"[Tag From Filename]", L"[ID Tag Update]"};
+    QXEncoderDesc::List offered = QXEncoderDesc::listEncoders();
+    std::erase_if(offered, [&](const QXEncoderDesc *encoder) { return unfit.Find(encoder->name); });
+    if (profile.encoder() && std::ranges::count(offered, profile.encoder()) == 0)
+        offered.push_back(profile.encoder());
+    encoders_->setEncoders(offered);
+    if (!encoders_->setEncoder(profile.encoderName()))
+        encoders_->setCurrentIndex(-1);
+    encoderPage_->setEncoder(profile.encoderName(), profile.encoderArgsV2().strArgs);
+    effects_->setDspEffectsString(profile.dspArgs());
+    effects_->onHostEncoder(profile.encoder());
+}
+
+void SettingsPane::refresh()
+{
+    if (!isFolderEdited_) {
+        folder_->clear();
+        folder_->addItems(toQ(settings_.targetPathOptions()));
+        folder_->setCurrentIndex(folder_->findText(toQ(settings_.targetPathString())));
+        folder_->setEditText(toQ(settings_.targetPathString()));
+    }
+    naming_->clear();
+    for (const XStr &pattern : settings_.namingOptions())
+        naming_->addPattern(toQ(pattern));
+    naming_->setCurrentText(toQ(settings_.namingSelectedOption()));
+    naming_->setEnabled(settings_.canChooseNaming());
+    editNaming_->setEnabled(settings_.canChooseNaming());
+    chooseFolder_->setEnabled(!session_.isRipping());
+}

@@ -1,0 +1,247 @@
+#include "apps/ripper/windows/tracks/track_list_view.h"
+
+#include "apps/ripper/state/metadata/artists.h"
+#include "apps/ripper/state/metadata/clipboard_text.h"
+#include "apps/ripper/windows/tracks/status_delegate.h"
+#include "ui/models/text.h"
+#include "ui/toolkit/rating_stars.h"
+#include "ui/toolkit/theme.h"
+
+#include <QClipboard>
+#include <QContextMenuEvent>
+#include <QGuiApplication>
+#include <QHeaderView>
+#include <QMenu>
+#include <QPainter>
+#include <QScopedValueRollback>
+
+static int sectionOf(TrackColumn column)
+{
+    return static_cast<int>(column);
+}
+
+static QMenu *newPopUp(QWidget *parent)
+{
+    auto *const menu = new QMenu(parent);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    return menu;
+}
+
+TrackListView::TrackListView(RipperSession &session)
+    : ZKTTableView("tracks", "Tracks"), session_(session), model_(new TrackListModel(session.disc))
+{
+    model_->setParent(this);
+    setModel(model_);
+    setSelectionMode(ExtendedSelection);
+    setItemDelegateForColumn(sectionOf(TrackColumn::RipState), new RipStatusDelegate(this));
+    setItemDelegateForColumn(sectionOf(TrackColumn::Rating), new RatingDelegate(this));
+    setUpHeader();
+
+    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
+        std::vector<size_t> tracks;
+        for (const int row : selectedRows())
+            if (model_->isTrackRow(row))
+                tracks.push_back(model_->trackAt(row));
+        session_.disc.setSelectedTracks(std::move(tracks));
+    });
+    connect(&session.disc, &ShownDisc::checksChanged, viewport(), qOverload<>(&QWidget::update));
+    connect(&session, &RipperSession::changed, this, &TrackListView::refresh);
+    refresh();
+}
+
+void TrackListView::refresh()
+{
+    model_->setEditable(!session_.isRipping());
+    setEmptyMessage("disc", session_.whyNoDisc());
+    for (int row = 0; row < model_->rowCount(); ++row)
+        setRowHeight(row, scaled(row == model_->separatorRow() ? 7 : Metrics::rowHeight));
+}
+
+void TrackListView::setUpHeader()
+{
+    QHeaderView *const header = horizontalHeader();
+    header->setSectionsMovable(true);
+    header->setStretchLastSection(false);
+    header->setSortIndicator(-1, Qt::AscendingOrder);
+    setSortingEnabled(true);
+    for (int section = 0; section < header->count(); ++section) {
+        const auto column = static_cast<TrackColumn>(section);
+        const bool isFixed = CDRipperColumns::describe(column).traits & CDRipperColumn::FixedWidth;
+        header->setSectionResizeMode(section, isFixed ? QHeaderView::Fixed : QHeaderView::Interactive);
+        header->resizeSection(section, scaled(CDRipperColumns::width(column)));
+    }
+    showColumns(CDRipperColumns::cfgColumns());
+
+    connect(header, &QHeaderView::sectionMoved, this, [this] {
+        if (!isArranging_)
+            CDRipperColumns::setCfgColumns(shownColumns());
+    });
+    connect(header, &QHeaderView::sectionResized, this, [this](int section, int, int size) {
+        if (isArranging_)
+            return;
+        const auto column = static_cast<TrackColumn>(section);
+        CDRipperColumns::setWidth(column, qRound(size * 1000.0 / scaled(1000)));
+        if (const int least = scaled(CDRipperColumns::describe(column).minWidth); size < least)
+            setColumnWidth(section, least);
+    });
+    header->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(header, &QWidget::customContextMenuRequested, this, [this, header](const QPoint &position) {
+        QMenu *const menu = newPopUp(this);
+        fillHeaderMenu(*menu);
+        menu->popup(header->mapToGlobal(position));
+    });
+}
+
+std::vector<TrackColumn> TrackListView::shownColumns() const
+{
+    std::vector<TrackColumn> columns;
+    for (int place = 0; place < horizontalHeader()->count(); ++place)
+        if (const int section = horizontalHeader()->logicalIndex(place); !isColumnHidden(section))
+            columns.push_back(static_cast<TrackColumn>(section));
+    return columns;
+}
+
+void TrackListView::showColumns(const std::vector<TrackColumn> &columns)
+{
+    const QScopedValueRollback arranging(isArranging_, true);
+    QHeaderView *const header = horizontalHeader();
+    for (int section = 0; section < header->count(); ++section)
+        setColumnHidden(section, std::ranges::count(columns, static_cast<TrackColumn>(section)) == 0);
+    for (int place = 0; const TrackColumn column : columns)
+        header->moveSection(header->visualIndex(sectionOf(column)), place++);
+    fitTitleColumn();
+}
+
+void TrackListView::toggleColumn(TrackColumn column)
+{
+    std::vector<TrackColumn> columns = shownColumns();
+    if (std::erase(columns, column) == 0)
+        columns.push_back(column);
+    showColumns(columns);
+    CDRipperColumns::setCfgColumns(columns);
+}
+
+// The title takes the width that the others leave, and gives way to them down to half of its own.
+void TrackListView::fitTitleColumn()
+{
+    const QScopedValueRollback arranging(isArranging_, true);
+    const int title = sectionOf(TrackColumn::Title);
+    const int left = viewport()->width() - (horizontalHeader()->length() - columnWidth(title));
+    if (!isColumnHidden(title))
+        setColumnWidth(title, std::max(left, scaled(CDRipperColumns::width(TrackColumn::Title)) / 2));
+}
+
+void TrackListView::resizeEvent(QResizeEvent *event)
+{
+    ZKTTableView::resizeEvent(event);
+    fitTitleColumn();
+}
+
+void TrackListView::fillHeaderMenu(QMenu &menu)
+{
+    for (int section = sectionOf(TrackColumn::Title); section < model_->columnCount(); ++section) {
+        const auto column = static_cast<TrackColumn>(section);
+        QAction *const action = menu.addAction(toQ(CDRipperColumns::describe(column).title), this,
+                                               [this, column] { toggleColumn(column); });
+        action->setCheckable(true);
+        action->setChecked(!isColumnHidden(section));
+    }
+    menu.addSeparator();
+    menu.addAction("Default Columns", this, [this] {
+        showColumns(CDRipperColumns::defaultColumns());
+        CDRipperColumns::setCfgColumns(shownColumns());
+    });
+}
+
+void TrackListView::addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped)
+{
+    QAction *const action = menu.addAction(title, this, [this, isRipped] {
+        session_.disc.setChecks(isRipped);
+        Q_EMIT ripRequested();
+    });
+    const auto matches = [&](size_t index) { return isRipped(index, session_.disc.tracks()[index]); };
+    action->setEnabled(session_.canRip() && std::ranges::any_of(session_.disc.allTracks(), matches));
+}
+
+void TrackListView::fillContextMenu(QMenu &menu, int clickedRow)
+{
+    ShownDisc &disc = session_.disc;
+    const auto addCheckCommand = [&](const QString &title, const TrackTest &isChecked) {
+        menu.addAction(title, this, [&disc, isChecked] { disc.setChecks(isChecked); });
+    };
+    addCheckCommand("Check &All", [](size_t, const TrackInfo &) { return true; });
+    addCheckCommand("&Uncheck All", [](size_t, const TrackInfo &) { return false; });
+    addCheckCommand("&Invert Checks", [](size_t, const TrackInfo &track) { return !track.checked; });
+    menu.addSeparator();
+    const auto clicked =
+        model_->isTrackRow(clickedRow) ? std::optional(model_->trackAt(clickedRow)) : std::nullopt;
+    addRipCommand(menu, "Rip &This Track",
+                  [clicked](size_t index, const TrackInfo &) { return index == clicked; });
+    addRipCommand(menu, "Rip &Selected Tracks",
+                  [selected = disc.selectedTracks()](size_t index, const TrackInfo &) {
+                      return std::ranges::count(selected, index) > 0;
+                  });
+    addRipCommand(menu, "Rip Inaccurate Tracks",
+                  [](size_t, const TrackInfo &track) { return track.record->ripInaccurate(); });
+    addRipCommand(menu, "Rip Insecure Tracks",
+                  [](size_t, const TrackInfo &track) { return track.record->ripInsecure(); });
+    addRipCommand(menu, "Rip Mismatching Tracks",
+                  [](size_t, const TrackInfo &track) { return track.record->ripMismatch(); });
+    menu.addSeparator();
+    menu.addAction("S&wap Artist and Title", this, [&disc] { swapArtistAndTitle(disc); })
+        ->setEnabled(disc.isCompilation());
+    menu.addAction("&Detect Artists in Titles", this, [&disc] { detectArtistsInTitles(disc); });
+    QMenu *const offsets = menu.addMenu("Track Number &Offset");
+    for (const int delta : {10, 5, 1, -1, -5, -10})
+        offsets->addAction(QString::asprintf("%+d", delta), this,
+                           [&disc, delta] { disc.setTrackNumberOffset(disc.trackNumberOffset() + delta); });
+    if (session_.isRipping() || disc.tracks().empty())
+        for (QAction *action : menu.actions())
+            action->setEnabled(false);
+    fillHeaderMenu(*menu.addMenu("&Columns"));
+}
+
+void TrackListView::contextMenuEvent(QContextMenuEvent *event)
+{
+    QMenu *const menu = newPopUp(this);
+    const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
+    fillContextMenu(*menu, byKey ? currentIndex().row() : rowAt(event->pos().y()));
+    connect(&session_.disc, &ShownDisc::trackListChanged, menu, &QMenu::close);
+    menu->popup(event->globalPos());
+}
+
+void TrackListView::copy()
+{
+    if (const XStr text = copyMetadata(session_.disc, shownColumns()); !text.IsEmpty())
+        QGuiApplication::clipboard()->setText(toQ(text));
+}
+
+void TrackListView::paste()
+{
+    pasteMetadata(session_.disc, toX(QGuiApplication::clipboard()->text()));
+}
+
+void TrackListView::keyPressEvent(QKeyEvent *event)
+{
+    if (event->matches(QKeySequence::Copy))
+        copy();
+    else if (event->matches(QKeySequence::Paste))
+        paste();
+    else
+        ZKTTableView::keyPressEvent(event);
+}
+
+// The separator, and the count of checked tracks, which is wider than its column.
+void TrackListView::paintEvent(QPaintEvent *event)
+{
+    ZKTTableView::paintEvent(event);
+    if (model_->rowCount() == 0)
+        return;
+    QPainter painter(viewport());
+    painter.fillRect(0, rowViewportPosition(model_->separatorRow()) + scaled(3), viewport()->width(), 1,
+                     hairlineColor(palette()));
+    const QModelIndex count = model_->index(model_->summaryRow(), sectionOf(TrackColumn::Check));
+    painter.setFont(boldFont());
+    painter.drawText(visualRect(count).translated(scaled(Metrics::tableMargin), 0),
+                     Qt::AlignVCenter | Qt::TextDontClip, count.data(Qt::AccessibleTextRole).toString());
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "apps/ripper/state/session.h"
+#include "apps/ripper/state/tracks/track_list_model.h"
+#include "ui/toolkit/table_view.h"
+
+class QMenu;
+
+// The table of tracks, with the menu of columns in its header and the commands of its context menu.
+class TrackListView : public ZKTTableView
+{
+    Q_OBJECT
+
+public:
+    explicit TrackListView(RipperSession &session);
+
+public Q_SLOTS:
+    // The metadata of the checked tracks, as text. The Edit menu finds these by their names.
+    void copy();
+    void paste();
+
+Q_SIGNALS:
+    void ripRequested();
+
+protected:
+    void contextMenuEvent(QContextMenuEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    using TrackTest = std::function<bool(size_t, const TrackInfo &)>;
+
+    void setUpHeader();
+    std::vector<TrackColumn> shownColumns() const;   // from left to right
+    void fillHeaderMenu(QMenu &menu);
+    void fillContextMenu(QMenu &menu, int clickedRow);
+    void showColumns(const std::vector<TrackColumn> &columns);
+    void toggleColumn(TrackColumn column);
+    void fitTitleColumn();
+    void addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped);
+    void refresh();
+
+    RipperSession &session_;
+    TrackListModel *model_;
+    bool isArranging_ = false;   // changes of the header are not the user's
+};

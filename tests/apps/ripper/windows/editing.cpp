@@ -1,0 +1,100 @@
+#include "fixture.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QHeaderView>
+
+using Editing = RipperTest;
+
+TEST_F(Editing, TabbingThroughEverythingChangesNothing)
+{
+    openWithDisc();
+    session().disc.editTags([](TrackTags &tags) {
+        tags[0].SetValue(L"Album", L"Another");
+        tags[0].SetValue(L"Genre", L"Classical");
+        for (NTag &tag : tags) {
+            tag.SetValue(L"Composer", L"A; B");
+            tag.SetValue(L"Comment", L"one\r\ntwo");
+        }
+    });
+    const auto everything = [this] {
+        XMem bytes = folder.Read("XRegistry");
+        for (const NTag &tag : session().disc.trackList()->metadata().Tracks)
+            std::ranges::copy(tag.ToRaw(), std::back_inserter(bytes));
+        return bytes;
+    };
+    const XMem before = everything();
+    QSet<QString> visited;
+    for (int step = 0; step < 80; ++step) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+        visited << QApplication::focusWidget()->objectName();
+    }
+    EXPECT_TRUE(
+        visited.contains({"rip", "Album", "Comment", "Movement Name", "tracks", "folder", "fields", "play"}));
+    EXPECT_TRUE(everything() == before);
+    checkLooks(window, "ripper-classical");
+}
+
+TEST_F(Editing, ABoxEditsTheTrackThatIsSelectedInASortedList)
+{
+    openWithDisc();
+    auto *const tracks = find<QTableView>(view, "tracks");
+    tracks->sortByColumn(static_cast<int>(TrackColumn::Title), Qt::DescendingOrder);
+    tracks->selectRow(0);
+    typeInto(find(view, "Artist"), "Guest");
+    tracks->selectRow(1);
+    EXPECT_EQ(session().disc.tracks()[2].tags.GetValue(L"Artist"), L"Guest");
+    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Lantern Ferries");
+}
+
+TEST_F(Editing, AReviewEndsWithItsDisc)
+{
+    openWithDisc();
+    view->onReviewMetadata();
+    QDialog *review = waitForSheet();
+    QAbstractItemModel *model = find<QTableView>(review, "review")->model();
+    model->setData(model->index(8, 1), "the first SONG");
+    click(review, "smartCapitalize");
+    checkLooks(review, "review");
+    click(review, "accept");
+    EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "The First Song"; }));
+
+    view->onReviewMetadata();
+    const QPointer<QDialog> open = waitForSheet();
+    drives.Insert(0, {.Tracks = {{160}, {150}, {150}}});
+    EXPECT_TRUE(waitUntil([&] { return !open; }));
+    EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "Track 1"; }));
+
+    drives.Insert(0, disc);
+    EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "The First Song"; }));
+}
+
+TEST_F(Editing, AnUnknownDiscOpensTheSearchUntilItLeaves)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
+    drives.Remove(0);
+    EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
+}
+
+TEST_F(Editing, AUserWithoutAccessIsToldTheGroup)
+{
+    drives.Attach(0, "denied=1");
+    openWindow();
+    EXPECT_TRUE(waitUntil([this] { return session().whyNoDisc().contains("\"cdrom\""); }));
+}
+
+TEST_F(Editing, ColumnsAreTheSameInTheNextWindow)
+{
+    XRegistry::SetString(L"checkstate\rnonsense\rfileName\rtitle", L"CDRipperColumns1");
+    openWithDisc();
+    QHeaderView *const header = find<QTableView>(view, "tracks")->horizontalHeader();
+    header->moveSection(1, 2);
+    header->resizeSection(static_cast<int>(TrackColumn::FileName), 257);
+    using enum TrackColumn;
+    EXPECT_EQ(CDRipperColumns::cfgColumns(), (std::vector{Check, Title, FileName}));
+    EXPECT_EQ(CDRipperColumns::width(FileName), 257);
+    EXPECT_EQ(cell(0, FileName), "Lantern Ferries/Salt Almanac/01 Lantern Ferries - Song 1");
+}

@@ -1,0 +1,112 @@
+#pragma once
+
+#include "apps/ripper/windows/main_view.h"
+#include "core/application.h"
+#include "support/environment.h"
+#include "support/lookup_server.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
+#include "support/simulated_drives.h"
+#include "support/windows.h"
+#include "ui/toolkit/panel_host.h"
+
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QLineEdit>
+#include <QMenu>
+#include <QTableView>
+
+// An empty home folder, an empty drive, and lookup services that know nothing yet.
+class RipperTest : public testing::Test
+{
+protected:
+    RipperTest()
+    {
+        SetAppFolder(RipperFolder, true);
+        InstallFirstRunDefaults();
+        XRegistry::SetDWORD(1, MetadataLookup::noManualSearchSetting);
+        drives.Attach(0);
+    }
+    ~RipperTest() override
+    {
+        drives.Attach(0);   // releases a reading that is held
+        closeAllWindows();
+        ZKTDriveListWatcher2::shutdown();
+    }
+
+    void openWindow()
+    {
+        const auto panel = std::make_shared<CDRipperMainView>();
+        view = panel.get();
+        window = ZKTPanelHostBase::newWindow();
+        window->setCurrentPanel(panel);
+        window->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(window, 60'000));
+    }
+    void publish(const SimulatedDisc &disc, const LookupServer::Album &album)
+    {
+        std::vector<uint32_t> addresses;
+        for (size_t track = 1; track <= disc.Tracks.size(); ++track)
+            addresses.push_back(static_cast<uint32_t>(disc.Start(track)));
+        addresses.push_back(static_cast<uint32_t>(disc.End(disc.Tracks.size())));
+        server.AddAlbum(MakeDisc(addresses), album);
+    }
+    // Opens the window on the disc, which the lookup knows as "Salt Almanac".
+    void openWithDisc()
+    {
+        publish(disc, {.Cover = MakePicture(300, 300, 90)});
+        drives.Insert(0, disc);
+        openWindow();
+        ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    }
+
+    RipperSession &session() const { return view->session(); }
+    void setInProfile(const wchar_t *name, uint32_t value) const
+    {
+        XRegistry::SetDWORD(value, name, SettingsHive, session().settings.profile().registryKey().c_str());
+    }
+    QString cell(int row, TrackColumn column, int role = Qt::DisplayRole) const
+    {
+        return find<QTableView>(view, "tracks")
+            ->model()
+            ->index(row, static_cast<int>(column))
+            .data(role)
+            .toString();
+    }
+    QString status(int row) const { return cell(row, TrackColumn::RipState, Qt::AccessibleTextRole); }
+    [[nodiscard]] bool waitForStatus(int row, const char *part) const
+    {
+        return waitUntil([&] { return status(row).contains(part); });
+    }
+    [[nodiscard]] bool waitForRip() const
+    {
+        return waitUntil([this] { return !session().isRipping(); });
+    }
+    static void typeInto(QWidget *field, const QString &text)
+    {
+        QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
+        QTest::keyClicks(field, text);
+    }
+
+    std::string files() const
+    {
+        return folder.Run("mkdir -p home/Music && cd home && find Music -type f | LC_ALL=C sort");
+    }
+    XMem audioOf(const std::string &file) const
+    {
+        folder.Run("ffmpeg -v error -y -i 'home/" + file + "' -map 0:a -f s16le audio.raw");
+        return folder.Read("audio.raw");
+    }
+
+    static constexpr const wchar_t *RipperFolder = L"Qxripper";
+    const std::string album = "Music/Lantern Ferries/Salt Almanac/";
+
+    OwnSettings folder;
+    EnvironmentChange home{"HOME", (folder / "home").c_str()};
+    SimulatedDrives drives;
+    LookupServer server;
+    SimulatedDisc disc;
+    ZKTPanelHostBase *window = nullptr;
+    CDRipperMainView *view = nullptr;
+};

@@ -1,0 +1,85 @@
+#include "apps/ripper/windows/metadata/manual_search.h"
+#include "support/lookup_server.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
+#include "support/windows.h"
+#include "ui/toolkit/panel_host.h"
+
+#include <QLineEdit>
+#include <QTableView>
+
+class ManualSearch : public testing::Test
+{
+protected:
+    ManualSearch()
+    {
+        DiscMetadata typed;
+        typed.Tracks.resize(disc.Tracks.size());
+        typed.Tracks[0].Add(L"Comment", L"Gift");
+        panel = std::make_shared<CDRipperMetaManualSearch>(disc, typed, BuildSettingsKeyPath(L"\\Profile"));
+        host->setCurrentPanel(before);
+        panel->beginIn(host, [this](int result) { results.push_back(result); });
+    }
+    ~ManualSearch() override { closeAllWindows(); }
+
+    void search()
+    {
+        auto *album = find<QLineEdit>(panel.get(), "album");
+        album->setText("Salt");
+        QTest::keyClick(album, Qt::Key_Return);
+    }
+    int rowsOf(const char *list) const { return find<QTableView>(panel.get(), list)->model()->rowCount(); }
+
+    OwnSettings folder;
+    LookupServer server;
+    const DiscRecord disc = MakeDisc({0, 15000, 30000, 48000});
+    std::vector<int> results;
+    ZKTPanelHostBase *host = ZKTPanelHostBase::newWindow();
+    PanelPtr before = std::make_shared<ZKTPanel>();
+    std::shared_ptr<CDRipperMetaManualSearch> panel;
+};
+
+TEST_F(ManualSearch, OffersReleasesWithTheTrackCountAndAppliesOne)
+{
+    const DiscRecord otherPressing = MakeDisc({0, 15000, 32000, 50000});
+    server.AddAlbum(otherPressing, {.Cover = MakePicture(300, 300)});
+    server.Answer("/ws/2/release?", R"({"releases":[)" +
+                                        LookupServer::ReleaseJSON(MakeDisc({0, 900}), {.Id = "single"}) +
+                                        "," + LookupServer::ReleaseJSON(disc, {}) + "]}");
+    checkLooks(host, "manual-search-empty");
+    search();
+    ASSERT_TRUE(waitUntil([&] { return rowsOf("tracks") == 3; }));
+    EXPECT_EQ(rowsOf("releases"), 1);
+    const QAbstractItemModel *tracks = find<QTableView>(panel.get(), "tracks")->model();
+    EXPECT_EQ(tracks->index(0, 2).data(Qt::ToolTipRole).toString(), "");
+    EXPECT_EQ(tracks->index(1, 2).data(Qt::ToolTipRole).toString(), "On the disc this track lasts 3:20");
+    checkLooks(host, "manual-search");
+
+    click(panel.get(), "apply");   // the cover may still be on its way
+    ASSERT_TRUE(waitUntil([&] { return !results.empty(); }));
+    EXPECT_EQ(results, std::vector{1});
+    EXPECT_EQ(host->currentPanel(), before);
+    const NTag &first = panel->metadata().Tracks[0];
+    EXPECT_EQ(first.GetValue(L"Title"), L"Song 1");
+    EXPECT_EQ(first.GetValue(L"Comment"), L"Gift");
+    EXPECT_TRUE(first.FindAlbumArt(1));
+}
+
+TEST_F(ManualSearch, TellsOfAFailureAndCanBeLeftDuringARequest)
+{
+    server.Answer("/ws/2/", HttpReply(503));
+    search();
+    ASSERT_TRUE(waitUntil([&] { return textsOf(panel.get()).contains("the server is busy"); }));
+    server.Answer("/ws/2/", HttpSilence());
+    search();
+    click(panel.get(), "cancel");
+    EXPECT_EQ(results, std::vector{0});
+    EXPECT_EQ(host->currentPanel(), before);
+}
+
+TEST_F(ManualSearch, EndsWithItsWindow)
+{
+    host->close();
+    ASSERT_TRUE(waitUntil([&] { return !results.empty(); }));
+    EXPECT_EQ(results, std::vector{0});
+}

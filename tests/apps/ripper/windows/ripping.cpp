@@ -1,0 +1,219 @@
+#include "apps/ripper/windows/multi_rip.h"
+#include "fixture.h"
+#include "support/sound_card.h"
+
+#include <QSpinBox>
+
+using testing::HasSubstr;
+
+class Ripping : public RipperTest
+{
+protected:
+    // The drive option that makes its reading wait there. Not before the disc is shown: that reads too.
+    std::string holdInTrack(size_t track) const
+    {
+        const int frame = disc.Start(track) + 90;
+        return "hold=" + std::to_string(frame) + "-" + std::to_string(frame + 30);
+    }
+};
+
+TEST_F(Ripping, ADiscAppearsIsCorrectedAndRipped)
+{
+    openWindow();
+    EXPECT_FALSE(find(view, "rip")->isEnabled());
+    checkLooks(window, "ripper-empty");
+    publish(disc, {.Cover = MakePicture(300, 300, 90)});
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Song 2");
+
+    setInProfile(L"EjectAfterRip", 1);
+    auto *const tracks = find<QTableView>(view, "tracks");
+    tracks->selectRow(1);
+    QTest::keyClick(tracks, Qt::Key_F2);
+    typeInto(QApplication::focusWidget(), "Mine");
+    view->onBeginRip();
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+
+    const std::string second = album + "02 Lantern Ferries - Mine.flac";
+    EXPECT_EQ(files(), album + "01 Lantern Ferries - Song 1.flac\n" + second + "\n" + album +
+                           "03 Lantern Ferries - Song 3.flac\n" + album + "Folder.jpg\n");
+    EXPECT_TRUE(audioOf(second) == disc.TrackAudio(2));
+    const std::string tags = folder.Run("ffprobe -v error -show_streams -show_format 'home/" + second + "'");
+    for (const char *expected : {"=Mine\n", "=Salt Almanac\n", "width=300\n"})
+        EXPECT_THAT(tags, HasSubstr(expected));
+    EXPECT_FALSE(drives.HasDisc(0));
+}
+
+TEST_F(Ripping, ScratchesShowInTheMarksAndKeepTheDiscIn)
+{
+    openWithDisc();
+    drives.Attach(0, "unstable=200-212 hopeless=350-351 seek_ms=7 " + holdInTrack(3));
+    setInProfile(L"RippingMethod", 1);
+    setInProfile(L"EjectAfterRip", 2);
+    XRegistry::SetDWORD(0, L"DriveCacheKB", SettingsHive, session().drive()->registryPath().c_str());
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(2, "Pass 1 Ripping"));
+    EXPECT_THAT(textsOf(view).toStdString(), HasSubstr("Ripping track 3 [pass 1]"));
+    for (const char *locked : {"rip", "eject", "drive", "options", "Album"})
+        EXPECT_FALSE(find(view, locked)->isEnabled()) << locked;
+    checkLooks(window, "ripper-ripping");
+
+    drives.Attach(0, "hopeless=350-351");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(status(0).toStdString(), HasSubstr("Secure: every reading agreed"));
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Secure, after some frames were read again"));
+    EXPECT_THAT(status(2).toStdString(), HasSubstr("Insecure"));
+    EXPECT_TRUE(drives.HasDisc(0));
+    checkLooks(window, "ripper-ripped");
+}
+
+TEST_F(Ripping, CancelLeavesNoTrackAndSkipOnlyOneOut)
+{
+    openWithDisc();
+    const auto interrupt = [this](const char *button) {
+        drives.Attach(0, holdInTrack(1));
+        click(view, "rip");
+        ASSERT_TRUE(waitForStatus(0, "Ripping"));
+        click(view, button);
+        drives.Attach(0);
+        ASSERT_TRUE(waitForRip());
+    };
+    interrupt("cancelRip");
+    EXPECT_THAT(files(), testing::Not(HasSubstr("flac")));
+    interrupt("skip");
+    EXPECT_EQ(files(), album + "02 Lantern Ferries - Song 2.flac\n" + album +
+                           "03 Lantern Ferries - Song 3.flac\n" + album + "Folder.jpg\n");
+}
+
+TEST_F(Ripping, TheWindowClosesWhileTheDriveIsStuck)
+{
+    openWithDisc();
+    drives.Attach(0, holdInTrack(1));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    const QPointer<QWidget> panel = view;
+    window->closeWithoutAsking();
+    EXPECT_TRUE(waitUntil([&] { return !panel; }));
+    drives.Attach(0);
+    closeAllWindows();
+    EXPECT_THAT(files(), testing::Not(HasSubstr("flac")));
+}
+
+TEST_F(Ripping, ADiscExchangedBehindTheOverwriteQuestionIsNotRipped)
+{
+    openWithDisc();
+    const std::string old = album + "01 Lantern Ferries - Song 1.flac";
+    folder.Run("mkdir -p 'home/" + album + "' && echo old > 'home/" + old + "'");
+    click(view, "rip");
+    QDialog *const question = waitForSheet();
+    drives.Insert(0, {.Tracks = {{160}, {150}, {150}}, .Seed = 2});
+    question->accept();
+    ASSERT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "Track 1"; }));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("The disc has been removed or exchanged."));
+    EXPECT_EQ(files(), old + "\n");
+    EXPECT_EQ(folder.Read("home/" + old).size(), 4u);
+}
+
+TEST_F(Ripping, AFailureOpensTheLogWhichEjects)
+{
+    drives.Attach(0, "unreadable=200-210");
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(status(1), "Error");
+    EXPECT_THAT(window->windowTitle().toStdString(), HasSubstr("Ripping Errors & Status Information"));
+    click(window, "closeAndEject");
+    EXPECT_TRUE(waitUntil([this] { return !drives.HasDisc(0); }));
+    EXPECT_EQ(window->currentPanel().get(), view);
+}
+
+TEST_F(Ripping, TheMultiEncoderMakesEveryOutput)
+{
+    openWithDisc();
+    ZKTMultiEncConfig config;
+    for (const wchar_t *encoder : {L"Wave", L"mp3 (Lame)"})
+        config.entries.push_back({encoder, {}, CDRipperProfile::defaultNamingObj(), {}});
+    config.entries[1].dspEffects = {{L"ReplayGain", {}}};
+    session().settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+    click(view, "rip");
+    QDialog *const refusal = waitForSheet();
+    EXPECT_THAT(textsOf(refusal).toStdString(), HasSubstr("Multi Encoder not configured."));
+    refusal->reject();
+
+    session().settings.setEncoderArgs({config.toString(), {}, {}});
+    session().settings.reload();
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    const std::string third = album + "03 Lantern Ferries - Song 3";
+    EXPECT_TRUE(audioOf(third + ".wav") == disc.TrackAudio(3));
+    EXPECT_THAT(folder.Run("ffprobe 'home/" + third + ".mp3' | tr A-Z a-z"),
+                HasSubstr("replaygain_track_gain"));
+}
+
+TEST_F(Ripping, ARangeBecomesOneTrack)
+{
+    openWithDisc();
+    view->onRipAsOne();
+    auto *const start = find<QSpinBox>(window, "start"), *const end = find<QSpinBox>(window, "end");
+    start->setValue(99999);
+    EXPECT_EQ(start->value(), 450);
+    EXPECT_FALSE(find(window, "accept")->isEnabled());
+    QWidget *const bar = find(window, "bar");
+    QTest::mouseClick(bar, Qt::LeftButton, {}, {bar->width() / 3 + 1, 5});
+    EXPECT_EQ(start->value(), 150);
+    end->setValue(400);
+    checkLooks(window, "rip-as-one");
+    click(window, "accept");
+
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 1.flac") == disc.Audio(150, 400));
+}
+
+TEST_F(Ripping, TwoDrivesRipAtOnce)
+{
+    const SimulatedDisc other = {.Tracks = {{200}, {150}}, .Seed = 2};
+    publish(disc, {});
+    publish(other, {"Other", "Band", {}, "release-2"});
+    drives.Insert(0, disc);
+    drives.Insert(1, other);
+    window = ZKTPanelHostBase::newWindow();
+    window->setCurrentPanel(std::make_shared<CDRipperMultiRip>());
+    ASSERT_TRUE(waitUntil([this] { return find(window, "go")->isEnabled(); }));
+    checkLooks(window, "multi-rip");
+    click(window, "go");
+    drives.Attach(0, holdInTrack(1));
+
+    std::vector<CDRipperMainView *> views;
+    for (ZKTPanelHostBase *host : ZKTPanelHostBase::allInstances()) {
+        view = views.emplace_back(dynamic_cast<CDRipperMainView *>(host->currentPanel().get()));
+        ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+        view->onBeginRip();
+    }
+    ASSERT_TRUE(waitForRip());
+    view = views[0];
+    EXPECT_TRUE(session().isRipping());
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(audioOf("Music/Band/Other/02 Band - Song 2.flac") == other.TrackAudio(2));
+    EXPECT_TRUE(audioOf(album + "02 Lantern Ferries - Song 2.flac") == disc.TrackAudio(2));
+}
+
+TEST_F(Ripping, ThePreviewPlaysTheSelectedTrackOrSaysWhyNot)
+{
+    const SoundCard card;
+    openWithDisc();
+    drives.Attach(0, holdInTrack(2));
+    find<QTableView>(view, "tracks")->selectRow(1);
+    click(view, "play");
+    EXPECT_TRUE(waitForStatus(1, "Playing"));
+    drives.Attach(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().preview.isPlaying(); }));
+    EXPECT_EQ(status(1), "");
+
+    const SoundCard none(false);
+    click(view, "next");
+    waitForSheet();
+    EXPECT_FALSE(session().preview.isPlaying());
+}
