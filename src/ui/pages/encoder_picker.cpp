@@ -9,6 +9,7 @@
 QXEncoderPicker::QXEncoderPicker(QWidget *parent) : QComboBox(parent)
 {
     setObjectName("encoder");
+    setAccessibleName("Encoder");
     setMaxVisibleItems(40);
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     setMinimumContentsLength(9);

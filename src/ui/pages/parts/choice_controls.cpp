@@ -63,7 +63,7 @@ FieldControl makePopup(const Field &field, Form *form)
         if (choice.offered)
             popup->addItem(toQ(choice.title), toQ(choice.value.text()));
     const int whole = popup->sizeHint().width();
-    popup->setMinimumWidth(std::min(whole, scaled(220)));
+    popup->setMinimumWidth(std::min(whole, scaled(150)));
     popup->setMaximumWidth(std::max(whole, scaled(340)));
     popup->view()->setMinimumWidth(whole);
     QObject::connect(popup, &QComboBox::currentIndexChanged, form,

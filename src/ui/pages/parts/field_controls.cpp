@@ -28,6 +28,8 @@ FieldControl makeNote(const Field &field, Form *form)
     if (field.id == L"preview") {
         label->setFont(monospacedFont());
         label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+        label->setAlignment(Qt::AlignTop);
+        label->setMinimumHeight(3 * label->fontMetrics().lineSpacing());   // it grows while the user types
     }
     const auto show = [label, form, &field](const Value &) {
         if (field.describe)

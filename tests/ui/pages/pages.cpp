@@ -1,0 +1,339 @@
+#include "conversion/multi_encoder.h"
+#include "engine/queries/effect_descriptor.h"
+#include "support/own_settings.h"
+#include "support/print_text.h"
+#include "support/windows.h"
+#include "ui/models/text.h"
+#include "ui/pages/codec_options.h"
+#include "ui/pages/effect_list_pane.h"
+#include "ui/pages/encoder_page_host.h"
+#include "ui/pages/encoder_picker.h"
+#include "ui/pages/page_sheet.h"
+#include "ui/pages/tables/chain_file.h"
+#include "ui/pages/tables/index.h"
+#include "ui/toolkit/layouts.h"
+#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
+
+#include <QApplication>
+#include <QMenu>
+#include <QRegularExpression>
+#include <QScrollArea>
+#include <QSlider>
+#include <QTabWidget>
+
+namespace
+{
+
+class Pages : public testing::Test
+{
+protected:
+    ~Pages() override { closeAllWindows(); }
+
+    // In a window of its own, which the fixture keeps.
+    template <class Widget>
+    Widget *show(Widget *widget, int width = 720, int height = 420)
+    {
+        window = std::make_unique<QWidget>();
+        QVBoxLayout *const column = columnLayout(window.get(), 16);
+        column->addWidget(widget);
+        column->addStretch();
+        window->resize(scaled(width + 32), scaled(height));
+        window->show();
+        processEvents();
+        return widget;
+    }
+
+    static void finishSheet(const char *button)
+    {
+        click(waitForSheet(), button);
+        processEvents();
+    }
+
+    static void answer(const QString &text)
+    {
+        for (QAbstractButton *button : waitForSheet()->findChildren<QAbstractButton *>())
+            if (button->text().remove(u'&') == text)
+                button->click();
+        processEvents();
+    }
+
+    static void chooseFromMenu(const QString &text)
+    {
+        auto *const menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        for (QAction *action : menu->actions())
+            if (action->text().remove(u'&') == text) {
+                menu->setActiveAction(action);
+                return QTest::keyClick(menu, Qt::Key_Return);
+            }
+        FAIL() << "not in the menu: " << text.toStdString();
+    }
+
+    static void type(QWidget *field, const QString &text)
+    {
+        field->setFocus();
+        QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
+        QTest::keyClicks(field, text);
+    }
+
+    static QString fileName(const XStr &page) { return toQ(page).remove(QRegularExpression("[^A-Za-z0-9]")); }
+
+    const OwnSettings files;
+    std::unique_ptr<QWidget> window;
+};
+
+}   // namespace
+
+TEST_F(Pages, OfEncodersFitWideAndNarrow)
+{
+    for (const int width : {720, 290})
+        for (const QXEncoderDesc *encoder : QXEncoderDesc::listEncoders()) {
+            SCOPED_TRACE(encoder->name.ToUTF8());
+            auto *const host = new EncoderPageHost;
+            host->setEncoder(encoder->name, {});
+            show(host, width, 0);
+            EXPECT_EQ(host->width(), scaled(width));
+            EXPECT_EQ(host->options(), completeEncoderOptions(encoder->name));
+            window->resize(window->width(), window->heightForWidth(window->width()));
+            checkLooks(window.get(), QString("encoder-%1-").arg(width) + fileName(encoder->name));
+        }
+}
+
+TEST_F(Pages, OfEffectsConfirmTheirDefaultsAndKeepWhatIsStored)
+{
+    show(new QWidget);
+    for (const QXDSPDesc &effect : QXDSPDesc::listDSPs()) {
+        if (effect.hidden() || !effect.shorterName.IsEmpty())
+            continue;
+        SCOPED_TRACE(effect.name.ToUTF8());
+        std::optional<XStr> options = effect.name == L"Run External" ? L"-cli=x" : L"";
+        const auto confirm = [&](const XStr &stored) {
+            editEffectSettings({effect.path, stored}, {}, window.get(),
+                               [&](auto edited) { options = edited; });
+            if (options.reset(); !stored.Contains(L"-foreign"))
+                checkLooks(waitForSheet(), "effect-" + fileName(effect.name));
+            finishSheet("accept");
+            ASSERT_TRUE(options);
+        };
+        confirm(*options);
+        const XStr stored = L"-threshold=99999 -lengthms=1.5 -foreign " + options.value();
+        confirm(stored);
+        EXPECT_EQ(options, stored);
+    }
+}
+
+TEST_F(Pages, TellTheirHostOfEveryChange)
+{
+    auto *const host = show(new EncoderPageHost);
+    XStr told;
+    QObject::connect(host, &EncoderPageHost::optionsChanged, [&](const XStr &options) { told = options; });
+    host->setEncoder(L"mp3 (Lame)", L"-V=2.5 -q=12");
+    EXPECT_EQ(told, L"");
+    QTest::keyClick(find<QSlider>(host, "V"), Qt::Key_Right);
+    EXPECT_EQ(told, L"-V=\"2\" -q=\"12\"");
+    EXPECT_TRUE(textsOf(host).contains("-V 2  [estimated bit rate: 190kbps]  \"standard\""));
+
+    for (const char *button : {"cancel", "accept"}) {
+        EXPECT_FALSE(told.Contains(L"extracli"));
+        click(host, "advanced");
+        type(find(waitForSheet(), "extracli"), "--tt \"a\"");
+        EXPECT_TRUE(textsOf(waitForSheet()).contains("lame -V 2 --tt \"a\" -q 12"));
+        checkLooks(waitForSheet(), "mp3-advanced");
+        finishSheet(button);
+    }
+    find<QAbstractButton>(host, "mode=1")->click();
+    EXPECT_EQ(told, L"-abr -b=\"160\" -extracli=\"--tt {_lameqt_}a{_lameqt_}\" -q=\"12\"");
+}
+
+TEST_F(Pages, EditTheOptionsOfANestedEncoder)
+{
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[Length Split]", {});
+    find<QComboBox>(host, "encoder")->setCurrentText("FLAC");
+    click(host, "encoderSettings");
+    find<QAbstractButton>(waitForSheet(), "verify")->click();
+    finishSheet("accept");
+    EXPECT_EQ(XListElementValue(host->options()).Value(L"enc_settings"), L"-compression-level-5 -verify");
+}
+
+TEST_F(Pages, CheckWhatWasTypedLast)
+{
+    auto *const pane = show(new ZKTDSPListPane);
+    pane->addEffect(*QXDSPDesc::findDSP(L"Resample"));
+    QDialog *const sheet = waitForSheet();
+    find<QAbstractButton>(sheet, "range=1")->click();
+    type(find(sheet, "fmax"), "7999");
+    click(sheet, "accept");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Invalid sample rate range specified."));
+    answer("OK");
+    type(find(sheet, "fmax"), "48000");
+    finishSheet("accept");
+    EXPECT_EQ(DSPSummary(pane->dspEffects().at(0)), L"8000 Hz - 48000 Hz");
+}
+
+TEST_F(Pages, ChainIsEditedByMenuAndKeyboard)
+{
+    auto *const pane = show(new ZKTDSPListPane);
+    auto *const table = find<ZKTTableView>(pane, "effects");
+    checkLooks(window.get(), "chain-empty");
+    const DSPChain stored = {{L"Gone", L"-a=\"b\""}, {L"ID Tag Processing", {}}};
+    pane->setDspEffects(stored);
+    int changes = 0;
+    QObject::connect(pane, &ZKTDSPListPane::changed, [&] { ++changes; });
+    for (const char *button : {"cancel", "accept"}) {
+        EXPECT_EQ(pane->dspEffects(), stored);
+        click(pane, "add");
+        chooseFromMenu("Resample");
+        finishSheet(button);
+    }
+    EXPECT_EQ(changes, 4);
+    EXPECT_EQ(table->model()->index(0, 0).data(DetailRole).toString(), "(not installed)");
+
+    table->selectRows({2});
+    QTest::keyClick(table, Qt::Key_Up, Qt::ControlModifier);
+    EXPECT_EQ(pane->dspEffects().at(1).Path, L"Resample");
+    checkLooks(window.get(), "chain");
+    QTest::keyClick(table, Qt::Key_Return);
+    finishSheet("cancel");
+    QTest::keyClick(table, Qt::Key_Delete);
+    EXPECT_EQ(pane->dspEffects(), stored);
+
+    table->selectAll();
+    click(pane, "remove");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Remove 2 DSPs?"));
+    answer("Yes");
+    EXPECT_TRUE(pane->dspEffects().empty());
+}
+
+TEST_F(Pages, ChainTakesOnlyFilesThatItCanTrust)
+{
+    auto *const pane = show(ZKTDSPListPane::newLite({}), 290);
+    QWidget *const list = find<ZKTTableView>(pane, "effects")->viewport();
+    const DSPChain plain = {{L"Resample", L"-frequency=\"8000\""}};
+    const XStr saved = PathFromOS(files / "a.DSPEffect"), foreign = PathFromOS(files / "b.dspeffect");
+    pane->setDspEffects(plain);
+    pane->saveChain(saved);
+    files.Run("echo text > b.dspeffect");
+    pane->loadChain(foreign);
+    answer("OK");
+    EXPECT_EQ(pane->dspEffects(), plain);
+    EXPECT_FALSE(dropOn(list, {saved.c_str(), L"/song.flac"}));
+    EXPECT_TRUE(dropOn(list, {saved.c_str()}));
+    EXPECT_TRUE(waitUntil([&] { return pane->dspEffects().size() == 2; }));
+
+    ASSERT_TRUE(writeChainFile(foreign, {{L"Run External", L"-cli=\"rm -r music\""}}));
+    for (const char *button : {"Cancel", "Add Effects"}) {
+        EXPECT_EQ(pane->dspEffects().size(), 2u);
+        pane->loadChain(foreign);
+        EXPECT_TRUE(textsOf(waitForSheet()).contains("rm -r music"));
+        answer(button);
+    }
+    EXPECT_EQ(pane->dspEffects().at(0).Path, L"Run External");
+
+    pane->onHostEncoder(QXEncoderDesc::findEncoder(L"[Multi Encoder]"));
+    EXPECT_FALSE(dropOn(list, {saved.c_str()}));
+    checkLooks(window.get(), "chain-disabled");
+}
+
+TEST_F(Pages, MultiEncoderKeepsItsOutputs)
+{
+    auto *const host = show(new EncoderPageHost({.allowSameFolder = false}));
+    host->setEncoder(L"[Multi Encoder]", {});
+    EXPECT_FALSE(host->validate());
+    answer("OK");
+    for (const char *button : {"cancel", "accept"}) {
+        EXPECT_EQ(host->options(), L"");
+        click(host, "add");
+        find<QComboBox>(waitForSheet(), "encoder")->setCurrentText("Ogg Vorbis");
+        checkLooks(waitForSheet(), "multi-encoder-output");
+        finishSheet(button);
+    }
+    QTest::keyClick(find(host, "outputs"), Qt::Key_D, Qt::ControlModifier);
+    QTest::keyClick(find(host, "outputs"), Qt::Key_Return);
+    find<QComboBox>(waitForSheet(), "encoder")->setCurrentText("Opus");
+    finishSheet("accept");
+    checkLooks(window.get(), "multi-encoder");
+
+    const std::vector<ZKTMultiEncEntry> entries = ZKTMultiEncConfig::fromString(host->options()).entries;
+    ASSERT_EQ(entries.size(), 2u);
+    EXPECT_EQ(entries[0].encoderArgsV2.strArgs, L"-q=\"0.500\"");
+    EXPECT_EQ(entries[1].encoderArgsV2.strArgs, L"-bitrate=\"128\"");
+    EXPECT_FALSE(entries[1].fileNaming.isSameFolder());
+    EXPECT_TRUE(host->validate());
+}
+
+TEST_F(Pages, TagRulesTakeACellThatIsStillBeingEdited)
+{
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[ID Tag Update]", L"-delsingle0=Comment -delall0 -charreplacement=a{_RET_}b");
+    click(host, "words");
+    checkLooks(waitForSheet(), "tag-words");
+    finishSheet("accept");
+    auto *const tabs = find<QTabWidget>(host, "sections");
+    tabs->setCurrentIndex(3);
+    checkLooks(window.get(), "tag-deletions");
+    tabs->setCurrentIndex(1);
+    click(tabs->currentWidget(), "add");
+    auto *const table = find<ZKTTableView>(host, "additions");
+    table->commitEdit();
+    EXPECT_FALSE(host->options().Contains(L"-add0"));
+    table->beginEdit(0, 1);
+    type(table->indexWidget(table->model()->index(0, 1)), "A=\"B\"");
+    ASSERT_TRUE(host->validate());
+    EXPECT_TRUE(
+        host->options().StartsWith(L"-add0=\"Artist=A={qtD}B{qtD}\" -delall0 -delsingle0=\"Comment\""));
+    EXPECT_TRUE(host->options().EndsWith(L"-charreplacement=\"a{_RET_}b\""));
+}
+
+TEST_F(Pages, ChannelMapperAndEqualizerWriteWhatTheyShow)
+{
+    show(new QWidget);
+    XStr options;
+    const auto open = [&](const wchar_t *effect) {
+        editEffectSettings({effect, {}}, {}, window.get(), [&](auto edited) { options = edited.value(); });
+        return waitForSheet();
+    };
+    QDialog *sheet = open(L"Channel Mapper");
+    find<ZKTTableView>(sheet, "channelList")->selectRow(1);
+    type(find(sheet, "percent"), "150");
+    find<QAbstractButton>(sheet, "invert")->click();
+    click(sheet, "addSource");
+    find<ZKTTableView>(sheet, "sourceList")->selectRow(0);
+    click(sheet, "removeSource");
+    finishSheet("accept");
+    EXPECT_EQ(options, L"-channels=\"2\" -ch1=\"1,0.00\" -ch2=\"-1,3.52\"");
+
+    find<QSlider>(open(L"Graphic Equalizer"), "band1")->setValue(90);
+    finishSheet("accept");
+    EXPECT_TRUE(options.StartsWith(L"-EQ=\"90, 30, 10, 0, "));
+}
+
+TEST_F(Pages, CodecOptionsOnOnePathShareTheirValue)
+{
+    auto *const options = new ZKTCodecOptions;
+    show(scrollArea(options), 640, 700)->setMinimumHeight(scaled(640));
+    checkLooks(window.get(), "codec-options");
+    const auto popups = options->findChildren<QComboBox *>("CodecOptions\\WaveEncNoExtensible");
+    ASSERT_EQ(popups.size(), 2);
+    popups[0]->setCurrentIndex(1);
+    EXPECT_EQ(popups[1]->currentIndex(), 1);
+    ASSERT_TRUE(options->panelCommit());
+    EXPECT_EQ(
+        XRegistry::GetDWORD(L"WaveEncNoExtensible", nullptr, BuildSettingsKeyPath(L"\\CodecOptions").c_str()),
+        1);
+}
+
+TEST_F(Pages, PickerGroupsEncodersWithTheirLogos)
+{
+    QXEncoderPicker picker;
+    for (int i = 0; i < picker.count(); ++i)
+        EXPECT_EQ(picker.itemIcon(i).isNull(), picker.itemText(i).isEmpty())
+            << picker.itemText(i).toStdString();
+    picker.setEncoder(L"FLAC");
+    picker.allowOnly({L"FLAC", L"[Multi Encoder]"});
+    EXPECT_EQ(picker.count(), 3);
+    EXPECT_EQ(picker.itemText(0), "[Multi Encoder]");
+    EXPECT_FALSE(picker.setEncoder(L"Opus"));
+    EXPECT_EQ(picker.encoder()->name, L"FLAC");
+}
