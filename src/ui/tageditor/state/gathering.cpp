@@ -3,6 +3,7 @@
 #include "core/files/folders.h"
 #include "core/files/packages.h"
 #include "core/files/paths.h"
+#include "core/freed_memory.h"
 #include "core/threads/abort.h"
 #include "engine/queries/audio_properties.h"
 #include "ui/models/text.h"
@@ -75,6 +76,7 @@ static QXTag propertiesOf(const QXMediaFileInfo &info)
 std::vector<ZKTEditTagsIntermediate> gatherFiles(const XStrList &filesOrFolders,
                                                  ZKTEditTagsDelegate &delegate)
 {
+    KeepFreedMemory();   // each cover is read and let go again
     std::vector<ZKTEditTagsIntermediate> states;
     for (const XStr &path : listFiles(filesOrFolders)) {
         KL::checkAbort();
