@@ -6,6 +6,7 @@
 #include "apps/converter/windows/conversion/pre_convert_dialog.h"
 #include "converter_test.h"
 #include "support/child.h"
+#include "ui/models/main_thread.h"
 
 #include <QTabBar>
 #include <QTreeView>
@@ -131,6 +132,7 @@ TEST_F(BatchConverting, WarnsOnlyOfFoldersThatAreRefused)
     const auto isNeeded = [] {
         return RunInChild([] { return BecomeOrdinaryUser(), QXProbePermissionsView::probeIfNeeded(); });
     };
+    finishBackgroundWork();   // no thread may hold a lock when the process forks
     home.Run("chmod 755 . && mkdir Documents");
     EXPECT_FALSE(isNeeded());
     home.Run("chmod 0 Documents");

@@ -10,7 +10,6 @@
 #include <QPushButton>
 
 using testing::HasSubstr;
-using testing::Not;
 
 namespace
 {
@@ -119,6 +118,24 @@ TEST_F(Converting, FilesAreLeftOutAndRenamedInTheList)
     press("convert");
     ASSERT_TRUE(waitForText("Converted 2 files"));
     EXPECT_EQ(filesIn("out"), "3.wav\nsub/first.wav\n");
+}
+
+TEST_F(Converting, TheMultiEncoderMakesEachOutput)
+{
+    ZKTMultiEncConfig outputs;
+    for (const wchar_t *encoder : {L"Wave", L"WavPack"}) {
+        ZKTMultiEncEntry &output = outputs.entries.emplace_back();
+        output.encoder = encoder;
+        output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("out")));
+    }
+    ZKTConfig config;
+    config.profileNamed(QXEncoderDesc::strMultiEncoder)->output.encoderArgsV2.strArgs = outputs.toString();
+    ASSERT_TRUE(config.saveAll());
+    drop({song("in/1.flac").c_str()});
+    pick(host, "encoder", "[Multi Encoder]");
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 2 files to Wave, WavPack"));
+    EXPECT_EQ(filesIn("out"), "1.wav\n1.wv\n");
 }
 
 TEST_F(Converting, ProfilesAreCreatedAndDeleted)

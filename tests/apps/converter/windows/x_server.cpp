@@ -8,15 +8,15 @@ TEST_F(InAnXServer, FilesOnTheCommandLineAreConverted)
     song("in/1.flac");
     song("in/2 \xff.flac");
     const std::string script = R"sh(
-        window() { until xdotool search --onlyvisible --name "$1"; do sleep 0.1; done | head -1; }
-        press() { xdotool windowactivate --sync "$(window "$1")" key "$2"; }
+        shows() { xdotool search --onlyvisible --name "$1" > /dev/null 2>&1; }
+        press() { xdotool key $1; sleep 0.3; }
         openbox > /dev/null 2>&1 &
         manager=$!
         until xdotool get_num_desktops > /dev/null 2>&1; do sleep 0.1; done
         "$1" in/* &
         converter=$!
-        press 'Music Converter' alt+c
-        press Finished ctrl+q
+        until shows Finished; do press alt+c; done
+        while shows Finished; do press ctrl+q; done
         wait $converter
         echo "status $?"
         kill $manager)sh";
