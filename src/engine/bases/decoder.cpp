@@ -104,7 +104,7 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
 
 bool clDecoder::OpenInput(STDecoderOpenRequest &request)
 {
-    if (!ReadHeader())
+    if (!ReadHeader() || !input_.TransferFailure().IsEmpty())
         return false;
     if (IsHandedOver()) {
         request.FileName = input_.Source();   // a playlist has led elsewhere

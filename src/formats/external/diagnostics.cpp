@@ -47,11 +47,21 @@ bool IsRoutine(const XStr &line)
            std::ranges::any_of(parts, [&](const wchar_t *part) { return line.Contains(part); });
 }
 
+bool TellsOfFailedTransfer(const XStr &line)
+{
+    if (line.StartsWith(L"["))
+        return line.Contains(L"] Stream ends prematurely at ") || line.Contains(L"] Failed to open segment ");
+    return line.StartsWith(L"http://") ||
+           line.StartsWith(L"https://");   // the address and why it can't be read
+}
+
 }   // namespace
 
 // Only a known line ends the description of the input: a line feed in the file's name must not.
 void ffmpegInputParser::parse(const XStr &line)
 {
+    if (transferFailure.IsEmpty() && TellsOfFailedTransfer(line))
+        transferFailure = line;
     if (section_ == Section::Decoding)
         parseDecodingLine(line);
     else if (line.StartsWith(L"[") && line.EndsWith(L"File ended prematurely"))

@@ -22,7 +22,8 @@ public:
     int64_t durationMs = 0;
     int32_t bitRate = 0;
     std::vector<Stream> streams;
-    XStrList complaints;   // the last ones
+    XStrList complaints;    // the last ones
+    XStr transferFailure;   // after which ffmpeg still ends as if the stream had
 
 private:
     enum class Section { Start, Input, Metadata, Streams, Decoding };

@@ -160,6 +160,8 @@ void FFmpegProcess::Finish()
     ParseDiagnostics();
     if (!isComplete)
         ThrowFailure();
+    if (!diagnostics_.transferFailure.IsEmpty())
+        throw std::runtime_error(PathToOS(diagnostics_.transferFailure));
 }
 
 void FFmpegProcess::ThrowFailure() const

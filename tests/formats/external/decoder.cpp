@@ -137,3 +137,16 @@ TEST(FFmpegDecoder, ReadsSegmentedStreamsThroughTheProxy)
         samples.insert(samples.end(), block.Data, block.Data + block.Length);
     EXPECT_TRUE(samples == folder.Read("expected"));
 }
+
+TEST(FFmpegDecoder, FailsWhenATransferBreaksOff)
+{
+    WorkerFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=3 a.au");
+    const XMem file = folder.Read("a.au");
+    const HttpServer server([&file](const HttpServerRequest &) {
+        HttpServerReply reply = HttpReply(200, std::string(file.begin(), file.end()));
+        return HttpServerReply{reply.Bytes.substr(0, file.size() / 2)};
+    });
+    EXPECT_THAT(folder.Convert(server.URL("/a.au"), "Wave", "", "out.wav"),
+                AllOf(HasSubstr("Stream ends prematurely"), EndsWith("failed")));
+}

@@ -106,7 +106,8 @@ TEST(OpusDecoder, SurvivesAnyDamage)
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
     }
     folder.Run("cp in.wav wave.opus");
-    EXPECT_FALSE(folder.Convert("wave.opus", "out.wav", L"Wave"));
+    folder.TakeErrors();
+    EXPECT_TRUE(folder.Convert("wave.opus", "out.wav", L"Wave"));
     EXPECT_THAT(folder.TakeInformation(),
                 HasSubstr("opusfile failed with code -132, trying alternate decoder"));
 }
