@@ -27,6 +27,7 @@
 #include "effects/level/replay_gain_pass.h"
 #include "effects/level/volume_normalize.h"
 #include "effects/plugins/lv2/adapter.h"
+#include "effects/plugins/vst/adapter.h"
 #include "effects/tags/id_tag_processing.h"
 #include "effects/time/cuts.h"
 #include "effects/time/hidden_track_silence.h"
@@ -182,7 +183,7 @@ ModuleTables SharedModules()
         Effect<clDSP_CalcAudioCRCShowResults>(L"_CalcAudioCRCShowResults"),
     };
 
-    tables.PlugInHosts.push_back(LV2Host());
+    tables.PlugInHosts = {LV2Host(), VSTHost()};
 
     return tables;
 }

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "plugin.h"
+
+#include <vector>
+
+// A block of silence for each channel, as plug-ins take them.
+class ChannelBuffers
+{
+public:
+    explicit ChannelBuffers(int channels = 0)
+    {
+        constexpr int MostChannels = 256;
+        if (channels < 0 || channels > MostChannels)
+            Fail("The plug-in claims " + std::to_string(channels) + " channels");
+        samples_.resize(static_cast<size_t>(channels) * Plugin::MaxFrames);
+        for (size_t at = 0; at < samples_.size(); at += Plugin::MaxFrames)
+            channels_.push_back(&samples_[at]);
+    }
+    ChannelBuffers(ChannelBuffers &&) = default;
+    ChannelBuffers &operator=(ChannelBuffers &&) = default;
+
+    float **Channels() { return channels_.data(); }
+    uint32_t Count() const { return static_cast<uint32_t>(channels_.size()); }
+
+private:
+    std::vector<float> samples_;
+    std::vector<float *> channels_;
+};

@@ -1,0 +1,168 @@
+#include "processing.h"
+
+#include "audio/sample_view.h"
+#include "effects/plugins/vst/protocol.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+namespace
+{
+
+class Session
+{
+public:
+    Session(Plugin &plugin, FILE *replies, uint16_t bits, bool isFloat)
+        : plugin_(plugin), replies_(replies), bits_(bits), isFloat_(isFloat)
+    {
+    }
+
+    void Answer(VSTCommand command, std::string &data);
+
+private:
+    void Negotiate(const std::string &data);
+    void Process(std::string &audio);
+    void SendTail();
+    void Render(const double *samples, size_t frames);
+    void SendRendered();
+    void Send(const void *bytes, size_t count) { std::fwrite(bytes, 1, count, replies_); }
+    void SendNumber(uint32_t number) { Send(&number, sizeof number); }
+    XWaveFormat FormatOf(uint32_t channels, uint32_t sampleRate) const;
+
+    Plugin &plugin_;
+    FILE *const replies_;
+    const uint16_t bits_;
+    const bool isFloat_;
+    XWaveFormat input_, output_;
+    std::vector<double> samples_;
+    std::vector<float> rendered_;
+    XMem bytes_;
+};
+
+void Session::Answer(VSTCommand command, std::string &data)
+{
+    if (command == VSTCommand::State) {
+        const Watchdog watchdog;
+        if (!data.empty())
+            plugin_.SetState(data);
+    } else if (command == VSTCommand::Format && data.size() == sizeof(VSTFormat)) {
+        Negotiate(data);
+    } else if (command == VSTCommand::Process && input_->nChannels) {
+        Process(data);
+    } else if (command == VSTCommand::Tail && input_->nChannels) {
+        SendTail();
+    } else {
+        Fail("Unexpected command");
+    }
+    if (std::fflush(replies_) != 0 || std::ferror(replies_))
+        Fail("Could not send the reply");
+}
+
+XWaveFormat Session::FormatOf(uint32_t channels, uint32_t sampleRate) const
+{
+    XWaveFormat format(static_cast<uint16_t>(channels), sampleRate, bits_);
+    if (isFloat_)
+        format.SetFormatTag(FormatTag::Float);
+    return format;
+}
+
+void Session::Negotiate(const std::string &data)
+{
+    const Watchdog watchdog;
+    VSTFormat offer;
+    std::memcpy(&offer, data.data(), sizeof offer);
+    const auto [inputs, outputs] = plugin_.Start(offer.SampleRate, offer.InputChannels);
+    if (!inputs || !outputs)
+        Fail("The plug-in is no effect: it lacks audio inputs or outputs");
+    input_ = FormatOf(inputs, offer.SampleRate);
+    output_ = FormatOf(outputs, offer.SampleRate);
+    const auto maskOf = [&](uint32_t channels) {
+        return channels == offer.InputChannels ? offer.InputMask
+                                               : DefaultChannelMask(static_cast<uint16_t>(channels));
+    };
+    const VSTFormat reply = {offer.SampleRate, inputs, maskOf(inputs), outputs, maskOf(outputs)};
+    Send(&reply, sizeof reply);
+}
+
+// Appends to rendered_ what the plug-in makes of at most MaxFrames frames.
+void Session::Render(const double *samples, size_t frames)
+{
+    const uint32_t inputs = input_->nChannels, outputs = output_->nChannels;
+    for (uint32_t channel = 0; channel < inputs; ++channel) {
+        float *const input = plugin_.Input(channel);
+        for (size_t frame = 0; frame < frames; ++frame)
+            input[frame] = static_cast<float>(samples[frame * inputs + channel]);
+    }
+    {
+        const Watchdog watchdog;
+        plugin_.Process(static_cast<int>(frames));
+    }
+    const size_t start = rendered_.size();
+    rendered_.resize(start + frames * outputs);
+    for (uint32_t channel = 0; channel < outputs; ++channel) {
+        const float *const output = plugin_.Output(channel);
+        if (!std::all_of(output, output + frames, [](float sample) { return std::isfinite(sample); }))
+            Fail("The plug-in gave samples that are no numbers");
+        for (size_t frame = 0; frame < frames; ++frame)
+            rendered_[start + frame * outputs + channel] = output[frame];
+    }
+}
+
+void Session::SendRendered()
+{
+    if (rendered_.empty())
+        return;
+    bytes_.resize(output_.SamplesToBytes(rendered_.size()));
+    XSampleView(bytes_.data(), output_).SetSamples(0, rendered_.size(), rendered_.data());
+    Send(bytes_.data(), bytes_.size());
+    rendered_.clear();
+}
+
+void Session::Process(std::string &audio)
+{
+    const size_t frames = audio.size() / input_->nBlockAlign;
+    samples_.resize(frames * input_->nChannels);
+    XSampleView(audio.data(), input_).GetSamples(0, samples_.size(), samples_.data());
+    for (size_t at = 0; at < frames; at += Plugin::MaxFrames)
+        Render(&samples_[at * input_->nChannels], std::min<size_t>(frames - at, Plugin::MaxFrames));
+    SendRendered();
+    SendNumber(0);
+}
+
+// Few plug-ins tell the length of their tail, so it is what they make of silence until they fall silent too.
+void Session::SendTail()
+{
+    constexpr float Silence = 1e-5F;     // -100 dB
+    constexpr size_t LongestPause = 10;   // in seconds, as between two echoes
+    const size_t channels = output_->nChannels, second = output_->nSamplesPerSec * channels;
+    samples_.assign(size_t{Plugin::MaxFrames} * input_->nChannels, 0);
+    size_t audible = 0;
+    while (rendered_.size() < std::min(audible + LongestPause * second, VSTLongestTailSeconds * second)) {
+        const size_t start = rendered_.size();
+        Render(samples_.data(), Plugin::MaxFrames);
+        for (size_t i = start; i < rendered_.size(); ++i)
+            if (std::abs(rendered_[i]) > Silence)
+                audible = (i / channels + 1) * channels;
+    }
+    rendered_.resize(std::min(audible, VSTLongestTailSeconds * second));
+    SendNumber(static_cast<uint32_t>(output_.SamplesToBytes(rendered_.size())));
+    SendRendered();
+}
+
+}   // namespace
+
+void ServeProtocol(Plugin &plugin, ProtocolStreams streams, int bits, bool isFloat)
+{
+    if (!IsSupportedSampleBits(static_cast<uint32_t>(bits), isFloat))
+        Fail("Unsupported sample format");
+    Session session(plugin, streams.Replies, static_cast<uint16_t>(bits), isFloat);
+    std::string data;
+    for (VSTCommandHeader header; std::fread(&header, sizeof header, 1, streams.Commands) == 1;) {
+        data.resize(header.Length);
+        if (std::fread(data.data(), 1, data.size(), streams.Commands) != data.size())
+            Fail("Incomplete command");
+        session.Answer(header.Command, data);
+    }
+}
