@@ -134,7 +134,7 @@ void Session::Process(std::string &audio)
 // Few plug-ins tell the length of their tail, so it is what they make of silence until they fall silent too.
 void Session::SendTail()
 {
-    constexpr float Silence = 1e-5F;     // -100 dB
+    constexpr float Silence = 1e-5F;      // -100 dB
     constexpr size_t LongestPause = 10;   // in seconds, as between two echoes
     const size_t channels = output_->nChannels, second = output_->nSamplesPerSec * channels;
     samples_.assign(size_t{Plugin::MaxFrames} * input_->nChannels, 0);

@@ -163,8 +163,8 @@ Buses VST3Plugin::ActivateBuses(BusDirection direction)
 
 Plugin::Channels VST3Plugin::Start(uint32_t sampleRate, uint32_t channels)
 {
-    transport_.state = ProcessContext::kPlaying | ProcessContext::kTempoValid | ProcessContext::kTimeSigValid |
-                       ProcessContext::kProjectTimeMusicValid;
+    transport_.state = ProcessContext::kPlaying | ProcessContext::kTempoValid |
+                       ProcessContext::kTimeSigValid | ProcessContext::kProjectTimeMusicValid;
     transport_.sampleRate = sampleRate;
     transport_.tempo = 120;
     transport_.timeSigNumerator = transport_.timeSigDenominator = 4;

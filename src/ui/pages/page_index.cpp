@@ -1,6 +1,7 @@
 #include "ui/pages/page_index.h"
 
 #include "effects/plugins/lv2/description.h"
+#include "effects/plugins/vst/installed.h"
 #include "engine/queries/effect_descriptor.h"
 #include "engine/queries/encoder_descriptor.h"
 #include "ui/pages/special/special_pages.h"
@@ -49,5 +50,7 @@ std::unique_ptr<SettingsPage> ZKTDSPPageIndex::createForObj(const QXDSPDesc *eff
 {
     if (effect && effect->path.StartsWith(LV2Prefix))
         return makeLV2Page(effect->path);
+    if (effect && effect->path.StartsWith(VSTPrefix))
+        return makeVSTPage(effect->path);
     return effect ? createFor(effect->name, context) : nullptr;
 }

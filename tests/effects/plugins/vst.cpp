@@ -47,7 +47,8 @@ protected:
 TEST_F(VST, GivesTheSameSamplesInBothVersions)
 {
     folder.Run("ln -s /usr/lib/vst/ZaMaximX2-vst.so .vst; ln -s /usr/lib/vst3/ZaMaximX2.vst3 .vst3");
-    EXPECT_THAT(PathOf(L"ZaMaximX2 [VST v3]").ToUTF8(), EndsWith("/.vst3/ZaMaximX2.vst3"));   // the user's own
+    EXPECT_THAT(PathOf(L"ZaMaximX2 [VST v3]").ToUTF8(),
+                EndsWith("/.vst3/ZaMaximX2.vst3"));   // the user's own
     EXPECT_EQ(Apply(L"ZaMaximX2-vst [VST v2]", "", "in.wav", "2.wav"), "");
     EXPECT_EQ(Apply(L"ZaMaximX2 [VST v3]", "", "in.wav", "3.wav"), "");
     EXPECT_EQ(folder.Hash("2.wav"), folder.Hash("3.wav"));
@@ -95,7 +96,8 @@ TEST_F(VST, FailsTheFileWithAMessage)
     EXPECT_THAT(folder.Apply({"{VST}:" PROGRAM_FOLDER "/test-vst.so="}, "mono.wav"),
                 HasSubstr("Unable to load DSP Effect"));   // it is not installed there
 
-    EXPECT_EQ(RunVSTEditor(QXVSTTools::find(PathOf(Echo)).value(), {}, -1).Outcome, VSTEditorResult::NoEditor);
+    EXPECT_EQ(RunVSTEditor(QXVSTTools::find(PathOf(Echo)).value(), {}, -1).Outcome,
+              VSTEditorResult::NoEditor);
     EXPECT_EQ(RunVSTEditor(QXVSTTools::find(PathOf(L"Broken [VST v2]")).value(), {}, -1).Outcome,
               VSTEditorResult::Failed);
 }

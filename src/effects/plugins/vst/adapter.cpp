@@ -53,10 +53,9 @@ bool clDSP_VSTAdapter::StartHelper()
     command.Add(XStr::Printf(L"%u", input_->wBitsPerSample));
     if (input_.IsFloat())
         command.Append({L"--formattag", L"3"});
-    return effect_ && helper_.emplace().Start(effect_->helperArguments(command),
-                                              {.FeedInput = true,
-                                               .CatchOutput = true,
-                                               .QuitDescriptor = quit_.Descriptor()});
+    return effect_ && helper_.emplace().Start(
+                          effect_->helperArguments(command),
+                          {.FeedInput = true, .CatchOutput = true, .QuitDescriptor = quit_.Descriptor()});
 }
 
 bool clDSP_VSTAdapter::Begin(STQxEncoderFluid &fluid, const XListElementValue &)

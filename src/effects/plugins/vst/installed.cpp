@@ -16,8 +16,9 @@ struct PlugInFolder {
 };
 // Later ones take precedence.
 constexpr PlugInFolder Folders[] = {
-    {L"/usr/lib/vst", 2},  {L"/usr/lib/lxvst", 2},      {L"/usr/local/lib/vst", 2}, {L"~/.vst", 2},
-    {L"/usr/lib/vst3", 3}, {L"/usr/local/lib/vst3", 3}, {L"~/.vst3", 3},
+    {L"/usr/lib/vst", 2}, {L"/usr/lib/lxvst", 2}, {L"/usr/local/lib/vst", 2},
+    {L"~/.vst", 2},       {L"/usr/lib/vst3", 3},  {L"/usr/local/lib/vst3", 3},
+    {L"~/.vst3", 3},
 };
 
 void Collect(const XStr &folder, uint32_t revision, bool descend, std::map<XStr, QXVSTEffect> &found)

@@ -13,3 +13,4 @@ std::unique_ptr<SettingsPage> makeEqualizerPage(PageTable table, PageContext con
 std::unique_ptr<SettingsPage> makeLV2Page(const XStr &path);
 std::unique_ptr<SettingsPage> makeMultiEncoderPage(PageContext context);
 std::unique_ptr<SettingsPage> makeTagRulesPage(PageTable table, PageContext context);
+std::unique_ptr<SettingsPage> makeVSTPage(const XStr &path);
