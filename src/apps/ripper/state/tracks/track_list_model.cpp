@@ -41,7 +41,10 @@ QString sizeText(int64_t bytes)
 
 TrackListModel::TrackListModel(ShownDisc &disc) : disc_(disc)
 {
-    connect(&disc, &ShownDisc::trackListAboutToChange, this, &TrackListModel::beginResetModel);
+    connect(&disc, &ShownDisc::trackListAboutToChange, this, [this] {
+        beginResetModel();
+        order_.clear();
+    });
     connect(&disc, &ShownDisc::trackListChanged, this, [this] {
         sortTracks();
         endResetModel();

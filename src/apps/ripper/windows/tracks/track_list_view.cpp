@@ -45,6 +45,7 @@ TrackListView::TrackListView(RipperSession &session)
         session_.disc.setSelectedTracks(std::move(tracks));
     });
     connect(&session.disc, &ShownDisc::checksChanged, viewport(), qOverload<>(&QWidget::update));
+    connect(model_, &TrackListModel::modelReset, this, &TrackListView::refresh);
     connect(&session, &RipperSession::changed, this, &TrackListView::refresh);
     refresh();
 }
