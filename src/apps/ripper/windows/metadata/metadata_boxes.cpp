@@ -73,9 +73,11 @@ QWidget *MetadataBoxes::makeClassicalBoxes()
     QGridLayout *const grid = newGrid(strip);
     addBox(grid, 0, 0, "&Work", L"Work");
     addBox(grid, 0, 2, "Movement", L"Movement Name");
-    addBox(grid, 0, 4, "No.", L"Movement Number")->setFixedWidth(scaled(48));
-    addBox(grid, 0, 6, "of", L"Movement Count")->setFixedWidth(scaled(48));
+    addBox(grid, 0, 4, "No.", L"Movement Number");
+    addBox(grid, 0, 6, "of", L"Movement Count");
     grid->setColumnMinimumWidth(0, boxes_[2].label->sizeHint().width());
+    grid->setColumnMinimumWidth(5, scaled(48));
+    grid->setColumnMinimumWidth(7, scaled(48));
     grid->setColumnStretch(1, 1);
     grid->setColumnStretch(3, 1);
     return strip;
