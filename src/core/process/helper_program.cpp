@@ -45,6 +45,8 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
         SetNonBlocking(process_.m_StdIn);
         EnlargePipe(process_.m_StdIn);
     }
+    if (setup.CatchOutput && started)
+        EnlargePipe(process_.m_StdOut);
     return started;
 }
 

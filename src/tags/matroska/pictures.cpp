@@ -4,6 +4,7 @@
 #include "images/image_info.h"
 
 #include <algorithm>
+#include <span>
 
 using EBML::Element;
 
@@ -107,14 +108,12 @@ XMem MakeAttachedFile(const STInternalTag &picture)
     return element;
 }
 
-void SetAttachments(const Segment &segment, const std::vector<Attachment> &kept, const XMem &added,
-                    Replacements &replacements)
+XMem Serialize(const Segment &segment, std::span<const Attachment> attachments)
 {
     XMem data;
-    for (const Attachment &attachment : kept)
+    for (const Attachment &attachment : attachments)
         EBML::AppendBytes(data, segment.Reader().ReadWhole(attachment.Whole));
-    EBML::AppendBytes(data, added);
-    replacements[Id::Attachments] = data.empty() ? std::nullopt : std::optional(std::move(data));
+    return data;
 }
 
 }   // namespace
@@ -128,15 +127,19 @@ void ReadPictures(const Segment &segment, NTag &tag)
             tag.AddData(attachment.ElementName(++number), segment.Reader().ReadBinary(*attachment.Data));
 }
 
-// A picture that the file has already keeps its name, its description and the UID that tags refer to.
+// The new pictures stand where the first replaced one stood, so that a front cover stays the first. One that
+// the file has already keeps its name, its description and the UID that tags refer to.
 void ReplacePictures(const Segment &segment, const NTag &tag, Replacements &replacements)
 {
-    std::vector<Attachment> kept, replaced;
+    std::vector<Attachment> before, replaced, behind;
     for (const Attachment &attachment : ListAttachments(segment)) {
         const auto isShown = [&](const STInternalTag &element) { return attachment.Shows(element.Name); };
-        (std::ranges::any_of(tag.Tags, isShown) ? replaced : kept).push_back(attachment);
+        (std::ranges::any_of(tag.Tags, isShown) ? replaced
+         : replaced.empty()                     ? before
+                                                : behind)
+            .push_back(attachment);
     }
-    XMem added;
+    XMem data = Serialize(segment, before);
     bool isChanged = false;
     for (const STInternalTag &picture : tag.Tags) {
         if (!IsAlbumArtName(picture.Name))
@@ -147,12 +150,14 @@ void ReplacePictures(const Segment &segment, const NTag &tag, Replacements &repl
         });
         const bool isNew = same == replaced.end();
         isChanged = isChanged || isNew || same != replaced.begin();
-        EBML::AppendBytes(added, isNew ? MakeAttachedFile(picture) : segment.Reader().ReadWhole(same->Whole));
+        EBML::AppendBytes(data, isNew ? MakeAttachedFile(picture) : segment.Reader().ReadWhole(same->Whole));
         if (!isNew)
             replaced.erase(same);
     }
-    if (isChanged || !replaced.empty())
-        SetAttachments(segment, kept, added, replacements);
+    if (isChanged || !replaced.empty()) {
+        EBML::AppendBytes(data, Serialize(segment, behind));
+        replacements[Id::Attachments] = std::move(data);
+    }
 }
 
 void RemovePictures(const Segment &segment, const XStrList &names, Replacements &replacements)
@@ -164,7 +169,8 @@ void RemovePictures(const Segment &segment, const XStrList &names, Replacements 
                    : std::ranges::any_of(names, [&](const XStr &name) { return attachment.Shows(name); });
     };
     if (std::erase_if(attachments, goes) > 0)
-        SetAttachments(segment, attachments, {}, replacements);
+        replacements[Id::Attachments] =
+            attachments.empty() ? std::nullopt : std::optional(Serialize(segment, attachments));
 }
 
 }   // namespace Matroska

@@ -62,7 +62,11 @@ std::string MakingOf(const std::string &extension)
 TEST_P(TestModes, TagsOfEveryFormatKeepTheAudio)
 {
     XStrList extensions = ListDecodableTypes(false).Extensions;
-    extensions.RemoveAll(L".dff");   // takes no tags
+    constexpr wchar_t takeNoTags[] =
+        L".dff .shn .ac3 .eac3 .vqf .mlp .ts .ra .rm .voc .au .snd .amr .awb .wma";
+    constexpr wchar_t likeTTAAndMKA[] = L" .tak .dts .dtshd .weba";
+    for (const XStr &extension : XStrList(XStr(takeNoTags) + likeTTAAndMKA, L" "))
+        extensions.RemoveAll(extension);
     for (const XStr &extension : extensions)
         folder_.Run(MakingOf(extension.ToUTF8()) + " songs/song" + extension.ToUTF8());
     EXPECT_THAT(Run("-test-tagging songs"), EndsWith("\nAll OK\nstatus 0"));
