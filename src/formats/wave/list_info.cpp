@@ -23,18 +23,19 @@ void AddEntry(const std::string &id, const XStr &text, const ListNames &names, N
         tags.Add(XStr(OtherPrefix) + XStr::FromAnsi(id), text);
 }
 
-void AppendEntry(XMem &list, std::string id, std::string text)
+void AppendEntry(XMem &list, std::string id, std::string_view text)
 {
-    text.resize((text.size() + 2) / 2 * 2);   // ends with a zero, and is even
     const auto length = static_cast<uint32_t>(text.size());
     id.append(reinterpret_cast<const char *>(&length), sizeof length);
     list.insert(list.end(), id.begin(), id.end());
     list.insert(list.end(), text.begin(), text.end());
+    if (length % 2)
+        list.push_back(0);
 }
 
-}   // namespace
-
-bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags)
+// Calls visit with the id and the text of each entry. False: not INFO, or damaged.
+template <class Visit>
+bool VisitEntries(const XMem &contents, Visit visit)
 {
     const std::string_view list(reinterpret_cast<const char *>(contents.data()), contents.size());
     if (!XStr::FromAnsi(list.substr(0, IdLength)).Equals(L"INFO", true))
@@ -47,10 +48,38 @@ bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags)
         at += EntryHeader;
         if (length > list.size() - at)
             return false;
-        AddEntry(id, DecodeTagText(list.substr(at, length)), names, tags);
+        visit(id, list.substr(at, length));
         at += length + length % 2;
     }
     return true;
+}
+
+}   // namespace
+
+bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags)
+{
+    return VisitEntries(contents, [&](const std::string &id, std::string_view text) {
+        AddEntry(id, DecodeTagText(text), names, tags);
+    });
+}
+
+XMem EditListInfo(const std::vector<XMem> &oldLists, NTag tags, const XStrList &edited, const ListNames &names)
+{
+    XMem kept;
+    for (const XMem &old : oldLists)
+        VisitEntries(old, [&](const std::string &id, std::string_view text) {
+            NTag field;
+            AddEntry(id, DecodeTagText(text), names, field);
+            if (field.Tags.empty() || edited.Find(field.Tags[0].Name, true))
+                return;
+            tags.RemoveByName(field.Tags[0].Name);
+            AppendEntry(kept, id, text);
+        });
+    XMem list = WriteListInfo(tags, names);
+    if (list.empty() && !kept.empty())
+        list = {'I', 'N', 'F', 'O'};
+    list.insert(list.end(), kept.begin(), kept.end());
+    return list;
 }
 
 XMem WriteListInfo(const NTag &tags, const ListNames &names)
@@ -70,7 +99,9 @@ XMem WriteListInfo(const NTag &tags, const ListNames &names)
             continue;
         if (list.empty())
             list = {'I', 'N', 'F', 'O'};
-        AppendEntry(list, std::move(id), text.ToAnsi());
+        std::string bytes = text.ToAnsi();
+        bytes.resize((bytes.size() + 2) / 2 * 2);   // ends with a zero, and is even
+        AppendEntry(list, std::move(id), bytes);
     }
     return list;
 }

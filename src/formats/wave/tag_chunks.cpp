@@ -86,6 +86,9 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
                               (hadBext && std::ranges::any_of(BextFields, [&](const wchar_t *name) {
                                    return removed.Find(name, true);
                                }));
+    XStrList edited = removed;
+    for (const STInternalTag &element : tags.Tags)
+        edited.Add(element.Name);
     NTag existing;
     Read(existing);
     existing.RemoveInternal(NTag::KeepCDTOC);   // pictures lie in the ID3 chunk and stay there
@@ -109,7 +112,10 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
     }
     const bool hadList = FindList() >= 0;
     if (hadList || options_.TagDefault == Both || options_.TagDefault == OnlyList)
-        ChangeList(tags);
+        ChangeList(tags, edited);
+    // An ID3 chunk would hide the date of the list behind its bare year.
+    if (!edited.Find(L"Year", true) && tags.GetValue(L"Year").Length() > 4)
+        tags.RemoveByName(L"Year");
     const bool wantsID3 = (options_.TagDefault == Both || options_.TagDefault == OnlyID3) &&
                           (!hadList || !ListCanHold(tags, options_.Names));
     return (!id3_.Exist() && !wantsID3 && !ContainsAny(tags, ReplayGainFields)) ||
@@ -136,12 +142,15 @@ bool WaveTagChunks::ChangeBext(const NTag &tags)
     return true;
 }
 
-void WaveTagChunks::ChangeList(const NTag &tags)
+void WaveTagChunks::ChangeList(const NTag &tags, const XStrList &edited)
 {
+    std::vector<XMem> oldLists;
+    for (int64_t old = FindList(); old >= 0; old = FindList(old + 1))
+        file_.Read(file_.Chunks[old], oldLists.emplace_back());
     const int64_t index = FindList();
     if (index >= 0)
         RemoveLists(index + 1);   // their texts go into the first
-    options_.Put(file_, index, "LIST", WriteListInfo(tags, options_.Names));
+    options_.Put(file_, index, "LIST", EditListInfo(oldLists, tags, edited, options_.Names));
 }
 
 int64_t WaveTagChunks::FindList(int64_t from) const

@@ -21,7 +21,7 @@ private:
     int64_t FindList(int64_t from = 0) const;
     void RemoveLists(int64_t from = 0);
     bool ChangeBext(const NTag &tags);
-    void ChangeList(const NTag &tags);
+    void ChangeList(const NTag &tags, const XStrList &edited);
 
     ChunkFile &file_;
     ID3Chunks id3_;

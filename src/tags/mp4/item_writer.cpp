@@ -49,6 +49,7 @@ public:
 private:
     void WriteField(const STInternalTag &field);
     bool WriteUntouchedFreeform(const STInternalTag &field);
+    void WriteNumber(const NumberItem &item, const STInternalTag &field);
     bool WriteGenre(const XStr &name);
     void WriteNumberAndTotal(uint32_t code, const XStr &text);
     const TextItem *FindTextItem(const XStr &field) const;
@@ -102,9 +103,19 @@ void ItemListWriter::WriteField(const STInternalTag &field)
         return WriteNumberAndTotal("disk"_box, field.Value);
     for (const NumberItem &item : NumberItems)
         if (field.Name.Equals(item.Field, true))
-            return WriteItem(item.Code, IntegerData,
-                             [&] { out_.WriteNumber(NumberOf(item, field.Value), item.Width); });
+            return WriteNumber(item, field);
     WriteTexts(field);
+}
+
+// A number that another program stored in more bytes than usual keeps its value, unless it was edited.
+void ItemListWriter::WriteNumber(const NumberItem &item, const STInternalTag &field)
+{
+    const int64_t number = NumberOf(item, field.Value);
+    size_t width = item.Width;
+    if (old_.Tags.GetValue(field.Name) == field.Value)
+        while (width < sizeof number && number >> 8 * width > 0)
+            width *= 2;
+    WriteItem(item.Code, IntegerData, [&] { out_.WriteNumber(number, width); });
 }
 
 // What another program wrote in its own way stays as it is, unless the field was edited.
