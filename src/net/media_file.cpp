@@ -1,7 +1,25 @@
 #include "net/media_file.h"
 
 #include "core/files/files.h"
+#include "core/files/read_errors.h"
 #include "net/remote_file.h"
+
+#include <mutex>
+
+// Keeps the reason when the system refuses a read. Several threads may read one file.
+template <class Read>
+static auto ReadNotingFailure(XStr &failure, Read read)
+{
+    const ReadErrorWatch watch;
+    const auto result = read();
+    if (watch.SawError()) {
+        static std::mutex mutex;
+        const XStr reason = GetLastErrorText();
+        const std::lock_guard lock(mutex);
+        failure = reason;
+    }
+    return result;
+}
 
 XMediaFile::XMediaFile() = default;
 XMediaFile::~XMediaFile() = default;
@@ -67,7 +85,7 @@ XStr XMediaFile::DescribeOpenFailure() const
 size_t XMediaFile::Read(void *buffer, size_t length, Where where, bool *error)
 {
     if (!remote_)
-        return file_.Read(buffer, length, where, error);
+        return ReadNotingFailure(failure_, [&] { return file_.Read(buffer, length, where, error); });
     size_t count = 0;
     const bool success = (where == Where::Current || Seek(0, where)) && Transfer([&] {
                              count = CanSeek() ? remote_->ReadAt(position_, buffer, length)
@@ -82,7 +100,7 @@ size_t XMediaFile::Read(void *buffer, size_t length, Where where, bool *error)
 bool XMediaFile::ReadAt(int64_t offset, void *buffer, size_t length)
 {
     if (!remote_)
-        return file_.ReadAt(offset, buffer, length);
+        return ReadNotingFailure(failure_, [&] { return file_.ReadAt(offset, buffer, length); });
     size_t count = 0;
     return offset >= 0 && Transfer([&] { count = remote_->ReadAt(offset, buffer, length); }) &&
            count == length;

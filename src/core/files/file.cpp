@@ -2,6 +2,7 @@
 
 #include "core/clock.h"
 #include "core/files/files.h"
+#include "core/files/read_errors.h"
 #include "core/text/text_lines.h"
 #include "core/threads/waits.h"
 
@@ -28,6 +29,26 @@ static bool TransferAll(Next next, size_t length, size_t &done)
             return false;
     }
     return true;
+}
+
+static thread_local uint64_t readErrors = 0;
+
+ReadErrorWatch::ReadErrorWatch() : errorsBefore_(readErrors) {}
+
+bool ReadErrorWatch::SawError() const
+{
+    return readErrors != errorsBefore_;
+}
+
+template <class Next>
+static bool ReadAll(Next next, size_t length, size_t &done)
+{
+    if (TransferAll(next, length, done))
+        return true;
+    // These come of asking for a place that no such file has.
+    if (errno != EINVAL && errno != EOVERFLOW && errno != ESPIPE && errno != EBADF)
+        ++readErrors;
+    return false;
 }
 
 XFile::XFile(XFile &&other) noexcept
@@ -184,7 +205,7 @@ size_t XFile::Read(void *buffer, size_t length, Where where, bool *error)
         return read(descriptor_, static_cast<char *>(buffer) + done, rest);
     };
     const bool success =
-        IsOpen() && (where == Where::Current || Seek(0, where)) && TransferAll(next, length, done);
+        IsOpen() && (where == Where::Current || Seek(0, where)) && ReadAll(next, length, done);
     if (error)
         *error = !success;
     return done;
@@ -197,7 +218,7 @@ bool XFile::ReadAt(int64_t offset, void *buffer, size_t length)
         return pread(descriptor_, static_cast<char *>(buffer) + done, rest,
                      offset + static_cast<off_t>(done));
     };
-    return TransferAll(next, length, done) && done == length;
+    return ReadAll(next, length, done) && done == length;
 }
 
 bool XFile::Write(const void *buffer, size_t length, Where where)

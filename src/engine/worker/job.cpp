@@ -165,7 +165,7 @@ bool clCoreConverterJob::ConvertUndecoded()
     DescribeConversion(request);
     fluid_.PropsData = request.PropsData;
     fluid_.Destination = options_.Destination;
-    return source_.Close(nullptr) && encoder_.BeginConversion(fluid_);
+    return source_.Close(nullptr) && !HasFailed() && encoder_.BeginConversion(fluid_);
 }
 
 bool clCoreConverterJob::Convert()
@@ -183,6 +183,8 @@ bool clCoreConverterJob::Convert()
                     STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
     if (!source_.Open(request))
         return FailToOpen();
+    if (channel_.DecoderComplained() && IsSameFile(options_.Source, options_.Destination))
+        return Fail(L"Error: '" + options_.Source + L"' could not be read completely, so it is not replaced.");
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
     DescribeConversion(request);
     if (!PlaceOutput() || !RenderForEffects() || HasFailed())

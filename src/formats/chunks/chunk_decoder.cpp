@@ -123,7 +123,10 @@ bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFi
         if (!chunks.IsWhole())
             return Fail(L"The file '" + path + L"' is damaged or incomplete. Its tags were left as they are.",
                         "IDTagWriter");
-        return change(chunks) && chunks.Save(file);
+        // A chunk that could not be read would count as one without tags.
+        return change(chunks) &&
+               (source.TransferFailure().IsEmpty() || Fail(L"Error reading data from file.", "IDTagWriter")) &&
+               chunks.Save(file);
     });
 }
 

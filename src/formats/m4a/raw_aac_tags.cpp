@@ -1,5 +1,6 @@
 #include "formats/m4a/raw_aac_tags.h"
 
+#include "core/files/read_errors.h"
 #include "engine/bases/module_option.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
@@ -24,7 +25,10 @@ bool WriteRawAACTags(const XFile &file, const NTag &tags)
     if (ChosenOption(L"Tagging\\aacID3v2UnicodeEncode"))
         id3v2.SetOption(L"ID3v2EncodeUni");
 
+    const ReadErrorWatch watch;
     bool writesApe = ape.IsPresent(), writesID3v2 = id3v2.IsPresent(), writesID3v1 = id3v1.IsPresent();
+    if (watch.SawError())
+        return false;
     // An ID3v1 tag alone holds only the beginnings of texts, and no loudness.
     if (!writesApe && !writesID3v2) {
         writesID3v1 = writesID3v1 || wanted == OnlyID3v1;

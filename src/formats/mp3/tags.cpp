@@ -1,5 +1,6 @@
 #include "formats/mp3/tags.h"
 
+#include "core/files/read_errors.h"
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
 #include "engine/bases/module_option.h"
@@ -60,7 +61,10 @@ bool MP3Tags::Merge(const NTag &tags)
     const bool prefersApe = setting == ApeAndID3v1 || setting == OnlyApe;
     const bool prefersID3v2 = setting == OnlyID3v2 || setting == ID3v2AndID3v1;
 
+    const ReadErrorWatch watch;
     bool ape = Ape.IsPresent(), id3v2 = ID3v2.IsPresent(), id3v1 = ID3v1.IsPresent();
+    if (watch.SawError())
+        return false;
     if (!ape && !id3v2 && (!id3v1 || !CanHold(tags))) {
         id3v1 = id3v1 || setting == ApeAndID3v1 || setting == OnlyID3v1 || setting == ID3v2AndID3v1;
         ape = prefersApe;

@@ -169,8 +169,10 @@ bool TagAPEv2::Load(Stored &stored)
 
     stored.Start = end - footer.TagSize;
     const int64_t headerAt = stored.Start - std::ssize(bytes);
-    const bool hasHeader = footer.HasHeader() && headerAt >= 0 && ReadAt(headerAt, bytes, sizeof bytes) &&
-                           ApeFooter(bytes).Version != 0;
+    const bool mayHaveHeader = footer.HasHeader() && headerAt >= 0;
+    if (mayHaveHeader && !ReadAt(headerAt, bytes, sizeof bytes))
+        return false;
+    const bool hasHeader = mayHaveHeader && ApeFooter(bytes).Version != 0;
     XMem items(footer.TagSize - sizeof bytes);
     if (!ReadAt(stored.Start, items.data(), items.size()))
         return false;

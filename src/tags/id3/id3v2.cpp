@@ -1,5 +1,6 @@
 #include "tags/id3/id3v2.h"
 
+#include "core/files/read_errors.h"
 #include "tags/artist_names.h"
 #include "tags/id3/field_table.h"
 
@@ -117,7 +118,10 @@ bool TagID3v2::LoadTag(XMem &bytes)
     const int64_t behind = FileSize() - position_;
     if (behind < 0)
         return false;
+    const ReadErrorWatch watch;
     int64_t size = GetTagSize();
+    if (watch.SawError())
+        return false;
     if (Alignment == 2 && size % 2 == 1 && size < behind)
         size++;
     // To move hours of audio for a few kilobytes takes longer than they are worth.
@@ -130,8 +134,11 @@ bool TagID3v2::Read(NTag &tag, bool addTagVersion)
 {
     XMem bytes;
     const bool readable = LoadTag(bytes);
-    ReadFrom(bytes, tag, addTagVersion);
-    return readable;
+    ReadFrom(bytes, tag, true);
+    const bool understood = tagSize(bytes) == 0 || tag.Contains(L"TagVersion");
+    if (!addTagVersion)
+        tag.RemoveByName(L"TagVersion");
+    return readable && understood;
 }
 
 bool TagID3v2::Merge(const NTag &tag)
