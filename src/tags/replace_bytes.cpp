@@ -31,10 +31,10 @@ static bool Lengthen(XFile &file, int64_t offset, const XMem &old, const XMem &b
     return false;
 }
 
-static bool CopyFront(XFile &file, XFile &output, int64_t length)
+static bool CopyUpTo(XFile &file, XFile &output, int64_t end)
 {
     XMem buffer;
-    for (file.Seek(0); length > 0; length -= std::ssize(buffer)) {
+    for (int64_t length = end - file.Tell(); length > 0; length -= std::ssize(buffer)) {
         buffer.resize(std::min<int64_t>(length, 1 << 20));
         if (!file.ReadExactly(buffer.data(), buffer.size()) || !output.Write(buffer.data(), buffer.size()))
             return false;
@@ -42,25 +42,55 @@ static bool CopyFront(XFile &file, XFile &output, int64_t length)
     return true;
 }
 
-static bool ReplaceInNewFile(XFile &file, int64_t offset, int64_t length, const XMem &bytes)
+bool ReplaceInNewFile(XFile &file, std::span<const ByteReplacement> replacements)
 {
-    XFile replacement;
-    return ReplaceFile(file,
-                       [&](XFile &output) {
-                           return output.Lock(true, true) && replacement.AttachDup(output.Descriptor()) &&
-                                  CopyFront(file, output, offset) &&
-                                  output.Write(bytes.data(), bytes.size()) && file.Seek(offset + length) &&
-                                  CopyBytes(file, output);
-                       }) &&
-           file.RedirectTo(replacement);
+    XFile newFile;
+    const auto write = [&](XFile &output) {
+        if (!output.Lock(true, true) || !newFile.AttachDup(output.Descriptor()) || !file.Seek(0))
+            return false;
+        for (const auto &[offset, length, bytes] : replacements)
+            if (!CopyUpTo(file, output, offset) || !output.Write(bytes.data(), bytes.size()) ||
+                !file.Seek(offset + length))
+                return false;
+        return CopyBytes(file, output);
+    };
+    return ReplaceFile(file, write) && file.RedirectTo(newFile);
+}
+
+// Changes the length of a file that must survive a crash: by one write, by one truncation, or in a new file.
+static bool ResizeAtomically(XFile &file, int64_t offset, int64_t length, const XMem &bytes)
+{
+    constexpr int64_t mostMoved = 65536;
+    const int64_t size = file.GetSize(), behind = size - offset - length;
+    if (behind < 0)
+        return false;
+    if (behind <= mostMoved) {
+        XMem oldEnd(length + behind), newEnd = bytes;
+        if (!file.ReadAt(offset, oldEnd.data(), oldEnd.size()))
+            return false;
+        newEnd.insert(newEnd.end(), oldEnd.begin() + length, oldEnd.end());
+        const int64_t newSize = offset + std::ssize(newEnd);
+        const int64_t same = std::ranges::mismatch(oldEnd, newEnd).in1 - oldEnd.begin();
+        if (same == std::ssize(newEnd))
+            return file.SetSize(newSize);
+        if (newSize > size) {
+            if (!file.Reserve(newSize, offset))
+                return false;
+            if (file.WriteAt(offset + same, &newEnd[same], newEnd.size() - same))
+                return true;
+            (void)file.WriteAt(offset, oldEnd.data(), oldEnd.size());
+            (void)file.SetSize(size);
+            return false;
+        }
+    }
+    const ByteReplacement replacement = {offset, length, bytes};
+    return ReplaceInNewFile(file, {&replacement, 1});
 }
 
 bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, const XMem &bytes)
 {
-    constexpr int64_t mostMoved = 65536;   // in one piece
-    const bool moves = std::ssize(bytes) != length && file.GetSize() - offset - length > mostMoved;
-    if (moves && !file.IsTemporary && file.HasPath())
-        return ReplaceInNewFile(file, offset, length, bytes);
+    if (std::ssize(bytes) != length && !file.IsTemporary && file.HasPath())
+        return ResizeAtomically(file, offset, length, bytes);
     XMem old(length);
     if (!file.ReadAt(offset, old.data(), old.size()))
         return false;

@@ -63,10 +63,20 @@ TagChanges CompareTags(const NTag &before, const NTag &after)
 
 bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdReport &report)
 {
-    return ChangeInCopy(path, report, [&](clQxDecoder &format, const XStr &copy) {
-        return (changes.Removed.IsEmpty() || format.DeleteATag(copy, changes.Removed)) &&
-               format.WriteTags(copy, changes.Written);
-    });
+    if (changes.IsEmpty())
+        return true;
+    const auto change = [&](clQxDecoder &format, const XStr &file) {
+        return (changes.Removed.IsEmpty() || format.DeleteATag(file, changes.Removed)) &&
+               (changes.Written.Tags.empty() || format.WriteTags(file, changes.Written));
+    };
+    // A format makes one step wholly or not at all. Two need a copy.
+    if (!changes.Removed.IsEmpty() && !changes.Written.Tags.empty())
+        return ChangeInCopy(path, report, change);
+    clQxDecoder format;
+    if (LoadDecoderForFile(path, format, report))
+        return change(format, path);
+    StdReportError(FormatOpenFileError(path), report, "ChangeFileTags");
+    return false;
 }
 
 bool EditFileTags(const XStr &path, const NTag &before, const NTag &after, const STNStdReport &report)

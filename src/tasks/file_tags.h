@@ -13,8 +13,8 @@ struct TagChanges {
 
 TagChanges CompareTags(const NTag &before, const NTag &after);
 
-// These change a copy, which then takes the place of the file: whatever goes wrong, the old tags are still
-// there.
+// Whatever goes wrong in these, the old tags are still there: what takes more than one step is done to a
+// copy, which then takes the place of the file.
 
 // Puts tags in the place of all that a file has.
 bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report);

@@ -127,7 +127,7 @@ TEST(TagAPEv2, IsNotTakenForTheRestOfAnID3v1Tag)
 {
     const ScratchFolder folder;
     for (size_t length = 0; length < 128; length++) {
-        folder.Write("file", Bytes(std::string(300, 'x') + "TAG" + std::string(length, 'i')));
+        folder.Write("file", Bytes(std::string(300, 'x').append("TAG").append(length, 'i')));
         TagAPEv2 ape(PathFromOS(folder / "file"), true);
         EXPECT_TRUE(ape.Merge(OneField(L"Title", L"Song")));
         NTag tag;

@@ -10,7 +10,7 @@ void clApeTaggedDecoder::ReadTags(NTag &tags, XStr &kinds)
 bool clApeTaggedDecoder::WriteTags(const XStr &path, NTag &tags)
 {
     return UpdateTags(path, tags, NTag::KeepAlbumArt, [&](XFile &file) {
-        return TagAPEv2(file.Descriptor()).Merge(tags) ||
+        return TagAPEv2(file).Merge(tags) ||
                Fail(L"Error writing to file '" + path + L"', disk full?", "WriteIDTags");
     });
 }
@@ -18,7 +18,7 @@ bool clApeTaggedDecoder::WriteTags(const XStr &path, NTag &tags)
 bool clApeTaggedDecoder::DeleteTags(const XStr &path, const XStrList &names)
 {
     return UpdateFile(path, "DeleteATag", [&names](XFile &file) {
-        TagAPEv2 tag(file.Descriptor());
+        TagAPEv2 tag(file);
         return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
     });
 }

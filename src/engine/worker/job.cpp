@@ -184,7 +184,8 @@ bool clCoreConverterJob::Convert()
     if (!source_.Open(request))
         return FailToOpen();
     if (channel_.DecoderComplained() && IsSameFile(options_.Source, options_.Destination))
-        return Fail(L"Error: '" + options_.Source + L"' could not be read completely, so it is not replaced.");
+        return Fail(L"Error: '" + options_.Source +
+                    L"' could not be read completely, so it is not replaced.");
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
     DescribeConversion(request);
     if (!PlaceOutput() || !RenderForEffects() || HasFailed())

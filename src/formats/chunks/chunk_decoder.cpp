@@ -125,7 +125,8 @@ bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFi
                         "IDTagWriter");
         // A chunk that could not be read would count as one without tags.
         return change(chunks) &&
-               (source.TransferFailure().IsEmpty() || Fail(L"Error reading data from file.", "IDTagWriter")) &&
+               (source.TransferFailure().IsEmpty() ||
+                Fail(L"Error reading data from file.", "IDTagWriter")) &&
                chunks.Save(file);
     });
 }

@@ -7,6 +7,7 @@ bool clChunkEncoder::BeginFile(XFile &&file)
     file_ = std::move(file);
     audioBytes_ = 0;
     chunks_.Chunks.push_back({.Id = layout_.MakeId(layout_.SoundChunk), .Position = 0});
+    file_.IsTemporary = true;   // until the conversion is complete
     return chunks_.Save(file_) && file_.Seek(0, XFile::Where::End);
 }
 

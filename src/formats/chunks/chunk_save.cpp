@@ -10,6 +10,7 @@ namespace
 
 // Smaller chunks are written anew together with their neighbours, larger ones stay or move in the file.
 constexpr uint64_t MostHeldBytes = 65536;
+constexpr int64_t MostCopiedBytes = 1 << 30;
 constexpr size_t LargeSizesLength = 28;
 
 uint64_t ReadUInt16(const XMem &bytes, size_t offset)
@@ -125,6 +126,20 @@ std::vector<ChunkFile::Run> ChunkFile::Render(int64_t end) const
 // form's header is the last thing to change.
 bool ChunkFile::Write(XFile &file, std::vector<Run> &runs) const
 {
+    // A crash must not come between two runs. In a file too large to copy for a tag it can leave the form's
+    // old length; the audio is safe there, too.
+    if (!file.IsTemporary && file.HasPath() && file.GetSize() <= MostCopiedBytes) {
+        std::vector<ByteReplacement> changed;
+        for (const Run &run : runs) {
+            XMem old(run.End - run.Begin);
+            if (!file.ReadAt(run.Begin, old.data(), old.size()))
+                return false;
+            if (old != run.Bytes)
+                changed.push_back({run.Begin, std::ssize(old), run.Bytes});
+        }
+        if (changed.size() > 1)
+            return ReplaceInNewFile(file, changed);
+    }
     int64_t size = file.GetSize(), firstMoved = INT64_MAX;
     for (const Run &run : runs) {
         const int64_t growth = std::ssize(run.Bytes) - (run.End - run.Begin);

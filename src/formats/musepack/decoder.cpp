@@ -162,7 +162,7 @@ bool clDecoder_MPC::WriteTags(const XStr &path, NTag &tags)
     return UpdateFile(path, "WriteIDTags", [&](XFile &file) {
         const bool areGainsWritten =
             !hasGains || gains.WriteTo(file) || Fail(L"Writing ReplayGain failed", "WriteIDTags");
-        return TagAPEv2(file.Descriptor()).Merge(tags) && areGainsWritten;
+        return TagAPEv2(file).Merge(tags) && areGainsWritten;
     });
 }
 
@@ -179,8 +179,8 @@ bool clDecoder_MPC::DeleteTags(const XStr &path, const XStrList &names)
     return UpdateFile(path, "DeleteATag", [&](XFile &file) {
         if (hasGains)
             gains.WriteTo(file);   // a file without a place for them has none to delete
-        TagAPEv2 ape(file.Descriptor());
-        TagID3v1 id3v1(file.Descriptor());
+        TagAPEv2 ape(file);
+        TagID3v1 id3v1(file);
         return BaseTag::ChangeTogether({&ape, &id3v1}, [&names](BaseTag &tag) {
             return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
         });

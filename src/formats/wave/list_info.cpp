@@ -63,7 +63,8 @@ bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags)
     });
 }
 
-XMem EditListInfo(const std::vector<XMem> &oldLists, NTag tags, const XStrList &edited, const ListNames &names)
+XMem EditListInfo(const std::vector<XMem> &oldLists, NTag tags, const XStrList &edited,
+                  const ListNames &names)
 {
     XMem kept;
     for (const XMem &old : oldLists)

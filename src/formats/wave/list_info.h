@@ -9,4 +9,5 @@
 bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags);   // false: not INFO, or damaged
 XMem WriteListInfo(const NTag &tags, const ListNames &names);                  // empty when nothing goes in
 // The same in the place of old lists, whose entries keep their bytes unless their field was edited.
-XMem EditListInfo(const std::vector<XMem> &oldLists, NTag tags, const XStrList &edited, const ListNames &names);
+XMem EditListInfo(const std::vector<XMem> &oldLists, NTag tags, const XStrList &edited,
+                  const ListNames &names);
