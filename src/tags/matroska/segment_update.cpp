@@ -54,7 +54,8 @@ void OverwriteLast(XFile &file, const Element &segment, const Element &old, cons
         end = std::max(newEnd, end) + SmallestVoid;
         XMem padding;
         EBML::AppendVoid(padding, end - segment.End);
-        Check(file.SetSize(segment.End) && ReplaceBytes(file, segment.End, 0, padding) && file.Sync());
+        Check(file.SetSize(segment.End) && file.Reserve(end, segment.End) &&
+              file.WriteAt(segment.End, padding.data(), padding.size()) && file.Sync());
         WriteSegmentEnd(file, segment, end);
     }
     Overwrite(file, old, end, element);
