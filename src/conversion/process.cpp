@@ -61,6 +61,7 @@ private:
     XStr MakeCommand() const;
     void ReadLines();
     void TakeLine(const XStr &line);
+    void RemoveLeftovers();
     bool Judge();
     bool Fail(const XStr &line);
 
@@ -69,6 +70,7 @@ private:
     XTempFile commandFile_;
     std::optional<XTempFile> sourceList_;
     XWorkerProcess process_;
+    pid_t workerId_ = 0;
     XStrList unfinished_;    // where the worker writes until the outputs take their places
     XStrList outputs_;       // those of encoders that write several files
     XStrList takenAway_;     // outputs that an effect has moved or deleted
@@ -88,6 +90,7 @@ bool Conversion::Run()
     if (!process_.Start(MakeWorkerArguments(commandFile_),
                         XWorkerProcess::OutputPipe | XWorkerProcess::ErrorPipe, arg_.input))
         return Fail(XStr::Printf(L"Could not start worker process: %i", errno));
+    workerId_ = process_.m_Process;
     callback_.onDebug(L"worker started: " + command);
     ReadLines();
     callback_.onDebug(XStr::Printf(L"worker ended, status %i", process_.WaitStatus()));
@@ -179,12 +182,21 @@ void Conversion::TakeLine(const XStr &line)
         callback_.onFlawedSource();
 }
 
+// Of a worker that was killed. The files that replace others carry its process id in their names.
+void Conversion::RemoveLeftovers()
+{
+    for (const XStr &file : unfinished_)
+        DeleteFile(file);
+    for (const XStr &path : {arg_.urlTo, arg_.srcFrom.urlForConversion})
+        if (const XStr folder = GetParentFolder(path); !folder.IsEmpty())
+            DeleteFolderContents(folder, false, XStr::Printf(L"*.p%d.*rewrite.tmp", workerId_), false);
+}
+
 bool Conversion::Judge()
 {
     const int status = process_.WaitStatus();
     if (WIFSIGNALED(status))
-        for (const XStr &file : unfinished_)
-            DeleteFile(file);
+        RemoveLeftovers();
     if (stopped_ || failed_)
         return false;
     if (WIFSIGNALED(status))

@@ -1,6 +1,7 @@
 #include "conversion/run.h"
 
 #include "conversion/file_numbers.h"
+#include "core/files/sync.h"
 #include "core/settings/global_options.h"
 #include "core/threads/waits.h"
 
@@ -25,21 +26,25 @@ struct ConversionRun::Pass {
             for (const XStr &path : spec.entries[i].convertFrom.files())
                 files.Sources.insert(numbers.Of(path));
             for (const size_t source : files.Sources)
-                Unconverted.insert({source, source == files.Output});
+                if (source == files.Output)
+                    OwnOutputs.insert(source);
+                else
+                    Unconverted.insert(source);
         }
     }
 
-    // Whether the output would take the place of a source that another entry still needs.
+    // Whether the output would take the place of a source that another entry still needs, or of one that
+    // lives on as its own output.
     bool ReplacesSource(size_t index) const
     {
         const auto &[sources, output] = Files[index];
-        return Unconverted.contains({output, false}) ||
-               (!sources.contains(output) && Unconverted.contains({output, true}));
+        return Unconverted.contains(output) || (!sources.contains(output) && OwnOutputs.contains(output));
     }
     void ForgetSources(size_t index)
     {
         for (const size_t source : Files[index].Sources)
-            Unconverted.erase(Unconverted.find({source, source == Files[index].Output}));
+            if (source != Files[index].Output)
+                Unconverted.erase(Unconverted.find(source));
     }
     // The next entry that may begin: two with the same destination follow one another, and a source is
     // converted before another output takes its place.
@@ -59,8 +64,9 @@ struct ConversionRun::Pass {
     ZKTBatch Batch;
     std::vector<EntryFiles> Files;   // of the entries, by their numbers
     std::set<size_t> Waiting;
-    std::set<XStr> Destinations;                          // that somebody writes at the moment
-    std::multiset<std::pair<size_t, bool>> Unconverted;   // sources, and whether their output replaces them
+    std::set<XStr> Destinations;         // that somebody writes at the moment
+    std::multiset<size_t> Unconverted;   // sources whose outputs are other files
+    std::set<size_t> OwnOutputs;         // sources that their outputs replace
     size_t FirstLog = 0;
 };
 
@@ -174,7 +180,26 @@ void ConversionRun::RunAllPasses()
         }
         FinishBatches(pass.Batch);
     }
+    SyncOutputs();
     FinishBatches(first.Batch);
+}
+
+// Workers don't wait for the disk where they replace nothing; after a power cut those files would be empty.
+void ConversionRun::SyncOutputs()
+{
+    for (QXConversionEntry &entry : spec_.entries) {
+        for (const XStr &path : entry.justCopy ? XStrList{entry.urlTo.c_str()} : entry.outputs) {
+            if (!entry.isDone || SyncWithFolder(path) || errno == ENOENT)
+                continue;
+            Log log;
+            log.Errors.Add(L"Error writing to file '" + path + L"' : " + GetLastErrorText());
+            Change([&] {
+                entry.isDone = false;
+                entry.hadErrors = true;
+                logs_[nextLog_++] = std::move(log);
+            });
+        }
+    }
 }
 
 // One that was cancelled just ends: its effects would work on half of the files.
@@ -248,7 +273,9 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
     Reporter reporter(*this, pass, encoder, index);
     if (std::unique_lock lock(mutex_); pass.ReplacesSource(index)) {
         lock.unlock();
-        reporter.onErrorLine(L"'" + entry.urlTo + L"' could not be converted itself, and is not replaced.");
+        reporter.onErrorLine(
+            L"'" + entry.urlTo +
+            L"' is the only copy of another source of this conversion, and is not replaced.");
         return false;
     }
     try {

@@ -69,6 +69,7 @@ private:
     std::optional<size_t> TakeEntry(Pass &pass, size_t encoder);
     bool Convert(Pass &pass, size_t encoder, size_t index);
     void FinishEntry(Pass &pass, size_t encoder, size_t index, bool converted);
+    void SyncOutputs();
     void FinishBatches(ZKTBatch &batch);
     template <class Function>
     void Change(Function change);

@@ -300,3 +300,15 @@ TEST_F(Run, OfNothingIsDoneAtOnce)
 {
     EXPECT_TRUE(ConversionRun({}).Wait());
 }
+
+TEST_F(Run, NeverReplacesASourceThatIsItsOwnOutput)
+{
+    files.Run("cd in && rm *.aif *.wv && sox -n -r 44100 -b 16 song.wav synth 0.1 sine 440");
+    QXConversionSpec spec = Everything(L"FLAC");
+    for (QXConversionEntry &entry : spec.entries)
+        entry.urlTo = At("in/song.flac");
+    ConversionRun run(std::move(spec));
+    EXPECT_FALSE(run.Wait());
+    EXPECT_EQ(run.GetLogs().size(), 1u);
+    EXPECT_EQ(files.Run("soxi -D in/song.flac"), "0.400000\n");
+}

@@ -4,6 +4,7 @@
 #include "core/desktop.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/sync.h"
 #include "effects/bases/output_files.h"
 #include "engine/effect_context.h"
 #include "platform/volumes.h"
@@ -26,19 +27,6 @@ XStrList ListOutputs(const STQxEncoderFluid &fluid, const NTag &properties)
         if (FileExists(file.Final))
             outputs.Add(file.Final);
     return outputs;
-}
-
-bool Sync(const XStr &path)
-{
-    XFile file;
-    return file.Open(path, XFile::Access::Read, XFile::Disposition::OpenExisting, XFile::Locking::None) &&
-           file.Sync();
-}
-
-// Not every file system can sync a folder.
-bool SyncWithFolder(const XStr &path)
-{
-    return Sync(path) && (Sync(GetParentFolder(path)) || errno == EINVAL);
 }
 
 bool IsProtected(const XStr &folder)

@@ -19,6 +19,10 @@ void QXMediaFormatFilter::toggleAll(bool enabled)
 std::optional<XStr> QXMediaFormatFilter::fileTypeOf(std::wstring_view path) const
 {
     const XStr extension = GetFileExtension(path);
+    // What a worker has not finished: "song.mp3.tmp.mp3", with a tag behind ".tmp" when that name was taken.
+    const XStr title = GetFileTitle(path);
+    if (title.EndsWith(extension + L".tmp") || title.Contains(extension + L".tmp-"))
+        return std::nullopt;
     for (const QXMediaFormatFilterEntry &format : formats)
         if (format.extension.Equals(extension, true))
             return format.enabled ? std::optional(format.name) : std::nullopt;
