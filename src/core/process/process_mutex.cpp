@@ -35,6 +35,17 @@ bool XProcessMutex::Lock()
     return true;
 }
 
+bool XProcessMutex::LockWithin(double seconds)
+{
+    constexpr double step = 0.01;
+    for (; flock(descriptor_, LOCK_EX | LOCK_NB) != 0; seconds -= step) {
+        if (errno != EWOULDBLOCK || seconds <= 0)
+            return false;
+        KL::abortableSleep(step);
+    }
+    return true;
+}
+
 void XProcessMutex::Unlock()
 {
     flock(descriptor_, LOCK_UN);

@@ -15,6 +15,7 @@ public:
 
     bool Create(std::wstring_view name);
     bool Lock();   // waits; an abort of the thread ends the wait
+    bool LockWithin(double seconds);
     void Unlock();
 
     // Holds the lock while it lives.

@@ -34,7 +34,10 @@ void ReadAhead(const XStr &path)
     if (IsCached(file, size))
         return;
     XProcessMutex oneAtATime(L"mutzKTPrecacheread");
-    const XProcessMutex::Guard guard(oneAtATime);
+    // It is held until we return. Where another worker has stalled with it, the decoder just reads as it
+    // goes.
+    if (!oneAtATime.LockWithin(3))
+        return;
     for (int64_t at = 0; at < size; at += Piece) {
         const size_t length = static_cast<size_t>(std::min(Piece, size - at));
         void *view = mmap(nullptr, length, PROT_READ, MAP_SHARED, file.Descriptor(), at);
