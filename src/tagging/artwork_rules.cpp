@@ -42,18 +42,18 @@ void ConvertAlbumArtToJpeg(NTag &tags)
             ConvertImageBytes(picture->Data, XImageInfo::JPEG);
 }
 
-void ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination)
+bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination)
 {
     const XStr folder = GetParentFolder(destination);
     const STInternalTag *const art = tags.FindAlbumArt(1);
     if (pattern.IsEmpty() || folder.IsEmpty() || !art)
-        return;
+        return true;
     XMem picture = art->Data;
     const auto wanted = GetFileExtension(pattern).Equals(L".png", true) ? XImageInfo::PNG : XImageInfo::JPEG;
     const auto type = XImageInfo(picture).Type;
     if ((type != XImageInfo::JPEG && type != XImageInfo::PNG) ||
         (type != wanted && !ConvertImageBytes(picture, wanted)))
-        return;
+        return false;
 
     NTag variables = NamingVariablesFromTags(tags);
     if (!variables.Contains(L"artist"))
@@ -62,6 +62,6 @@ void ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destinati
     const XStr name = ExpandNamingPattern(pattern, variables, {L"[filename]"}, true);
     const XStr path = AppendSafePath(folder, name, FileNameReplacement());
     // Workers that convert an album write the same picture at the same time.
-    if (CreateFolderPath(GetParentFolder(path)))
-        (void)XFile::WriteFileAtomic(path, picture.data(), picture.size());
+    return CreateFolderPath(GetParentFolder(path)) &&
+           XFile::WriteFileAtomic(path, picture.data(), picture.size());
 }

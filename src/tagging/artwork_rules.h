@@ -9,4 +9,5 @@
 void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source);
 void ConvertAlbumArtToJpeg(NTag &tags);
 // Writes the first picture into the folder of a file, under a name that a naming pattern gives.
-void ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination);
+// False when there was one to write and it was not written.
+[[nodiscard]] bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination);

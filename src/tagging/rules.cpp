@@ -71,7 +71,13 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     if (isOn(L"arttojpg"))
         ConvertAlbumArtToJpeg(tags);
     ShrinkTagArtwork(tags, ReadLimit(options, L"maxart"), ReadLimit(options, L"maxartkb"));
-    ExportAlbumArt(tags, ReadFilePattern(options, L"exportart"), destination);
+    NTag unexported;
+    if (!ExportAlbumArt(tags, ReadFilePattern(options, L"exportart"), destination)) {
+        StdReportInfo(L"The album art could not be exported, and stays in the tags.", report,
+                      "ExportAlbumArt");
+        std::ranges::copy_if(tags.Tags, std::back_inserter(unexported.Tags), IsAlbumArtName,
+                             &STInternalTag::Name);
+    }
 
     CopyFields(tags, ReadFamily(options, L"map"));
     DeleteFields(tags, ReadFamily(options, L"delsingle"));
@@ -82,4 +88,5 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     ApplyConditionalRules(tags, ReadLines(options, L"rulemap"));
     AddFields(tags, ReadFamily(options, L"add"));
     RunTagScript(tags, ReadLines(options, L"scripttags"), report);
+    tags.MergeMoveFrom(unexported, false);
 }

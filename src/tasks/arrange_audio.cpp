@@ -101,6 +101,10 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &fluid)
         StdReportInfo(L"File Exists, overwrite option off '" + target + L"'", report_);
         return true;
     }
+    // Without its correction file a hybrid WavPack file is lossy.
+    if (source.EndsWith(L".wv", true) && FileExists(source + L"c") &&
+        !RenameFile(source + L"c", target + L"c"))
+        return Fail(L"Error Moving File '" + source + L"c' to '" + target + L"c' " + GetLastErrorText());
     if (options_.Contains(L"extablumart"))
         MoveImages(source, target);
     if (options_.Contains(L"rmvemptyfolders"))

@@ -181,3 +181,12 @@ TEST_F(TagPictures, GoIntoTheFolderOfTheDestination)
               "./in/cover.png\n./out/_/art/folder.jpg\n./out/a-b\uFF1F copy.png\n");
     EXPECT_EQ(XImageInfo(folder_.Read("out/_/art/folder.jpg")).Type, XImageInfo::JPEG);
 }
+
+TEST_F(TagPictures, StayWhenTheyCouldNotBeExported)
+{
+    folder_.Run("touch out/file");
+    Apply(L"-importart=cover.png -exportart=file/folder.png -delall0");
+    EXPECT_TRUE(tags_.FindAlbumArt(1));
+    Apply(L"-exportart=folder.png -delall0");
+    EXPECT_FALSE(tags_.FindAlbumArt(1));
+}

@@ -67,3 +67,10 @@ TEST_F(Arranging, LosesNoFile)
     EXPECT_EQ(Arrange("in/album/song.flac", "-naming=x/a -overwrite"), "");
     folder_.Run("cmp song sorted/x/a.flac; ! test -e in/album/song.flac");
 }
+
+TEST_F(Arranging, TakesACorrectionFileAlong)
+{
+    folder_.Run("wavpack -q -b300 -c in.wav -o in/pair.wv");
+    EXPECT_EQ(Arrange("in/pair.wv", "-naming=moved"), "");
+    EXPECT_EQ(folder_.Run("ls sorted"), "moved.wv\nmoved.wvc\n");
+}

@@ -62,6 +62,21 @@ uint64_t EstimateTagSize(const XMem &tagData)
     return size;
 }
 
+// The CUESHEET block of a file that is converted onto itself, as long as its positions still hold.
+std::unique_ptr<FLAC::Metadata::CueSheet> ReadOwnCueSheet(const STQxEncoderFluid &fluid)
+{
+    const std::string path = PathToOS(fluid.Source);
+    auto sheet = std::make_unique<FLAC::Metadata::CueSheet>();
+    FLAC::Metadata::StreamInfo old;
+    if (!IsSameFile(fluid.Source, fluid.FinalDestination) ||
+        !FLAC::Metadata::get_cuesheet(path.c_str(), *sheet) ||
+        !FLAC::Metadata::get_streaminfo(path.c_str(), old) ||
+        old.get_sample_rate() != fluid.Info->WFXEx.nSamplesPerSec)
+        return nullptr;
+    const auto lengthMs = static_cast<int64_t>(old.get_total_samples() * 1000 / old.get_sample_rate());
+    return std::abs(lengthMs - fluid.Info->Lengthmsec) <= 1 ? std::move(sheet) : nullptr;
+}
+
 }   // namespace
 
 const EncoderDescription &clEncoder_FLAC::Describe() const
@@ -147,6 +162,9 @@ void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &fluid)
         comments->append_comment({FlacSpeakers::Name, speakers.c_str()});
         metadata_.push_back(std::move(comments));
     }
+
+    if (auto sheet = ReadOwnCueSheet(fluid))
+        metadata_.push_back(std::move(sheet));
 
     const uint32_t setting = ChosenOption(L"CodecOptions\\FLACPadding");
     uint64_t padding = std::max(EstimateTagSize(fluid.TagData),

@@ -6,6 +6,7 @@
 #include "tags/id3/frames.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 static constexpr wchar_t OutputSetting[] = L"CodecOptions\\Mp3DecodeTo";
 
@@ -230,10 +231,26 @@ void clDecoder_MP3::CloseStream()
     audio_.reset();
 }
 
+// Files of these formats get named ".mp3" by mistake, and no longer play with a tag in front.
+static bool IsOtherFormat(XFile &file)
+{
+    char bytes[8] = {};
+    if (file.GetSize() >= std::ssize(bytes) && !file.ReadAt(0, bytes, sizeof bytes))
+        throw std::runtime_error("Error reading data from file.");
+    const std::string_view head(bytes, sizeof bytes);
+    constexpr std::string_view signatures[] = {
+        "RIFF", "RF64", "FORM", "OggS", "fLaC", "caff", "wvpk", "\x1A\x45\xDF\xA3", "\x30\x26\xB2\x75"};
+    return head.ends_with("ftyp") || std::ranges::count(signatures, head.substr(0, 4)) > 0;
+}
+
 bool clDecoder_MP3::WriteTags(const XStr &path, NTag &tags)
 {
-    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC,
-                      [&](XFile &file) { return MP3Tags(file, id3Overrides_).Merge(tags); });
+    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&](XFile &file) {
+        if (IsOtherFormat(file))
+            return Fail(L"The file '" + path + L"' is no MP3 file. Its tags were left as they are.",
+                        "WriteIDTags");
+        return MP3Tags(file, id3Overrides_).Merge(tags);
+    });
 }
 
 bool clDecoder_MP3::DeleteTags(const XStr &path, const XStrList &names)

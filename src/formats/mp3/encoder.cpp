@@ -5,6 +5,8 @@
 #include "formats/mp3/input.h"
 #include "formats/mp3/lame_arguments.h"
 
+#include <algorithm>
+
 const EncoderDescription &clEncoder_LAME::Describe() const
 {
     static constexpr EncoderDescription description = {.Extension = L".mp3"};
@@ -52,6 +54,12 @@ bool clEncoder_LAME::IsWhole(const XStr &path) const
         return false;
     if (const MPEGInfoFrame info(frame, audio.Peek(frame.Length)); info.ByteCount)
         return *info.ByteCount == audio.Size();
+    // Zeros keep the place of the info frame, which is written last.
+    constexpr size_t headerAndChecksum = 6;
+    if (const auto first = audio.Peek(frame.Length);
+        first.size() > headerAndChecksum &&
+        std::ranges::all_of(first.subspan(headerAndChecksum), [](uint8_t byte) { return byte == 0; }))
+        return false;
     if (frame.IsFreeFormat)
         return true;   // its last frame does not tell where it ends
     constexpr size_t longestFrame = 1 << 13;

@@ -99,3 +99,13 @@ TEST(MP3Tags, ThatCantBeWrittenAreAFailure)
     EXPECT_FALSE(folder.DeleteTags("missing.mp3"));
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error opening file"));
 }
+
+TEST(MP3Tags, AreNotPutInFrontOfAnotherFormat)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -f ipod song.mp3; cp song.mp3 before");
+    NTag tags;
+    tags.Add(L"Title", L"Song");
+    EXPECT_FALSE(folder.WriteTags("song.mp3", tags));
+    folder.Run("cmp song.mp3 before");
+}

@@ -1,0 +1,60 @@
+// What a conversion or an edit must not do to the user's files.
+
+#include "support/worker_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::EndsWith;
+
+class KeptFiles : public testing::Test
+{
+protected:
+    KeptFiles() { folder.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 2 pinknoise"); }
+    WorkerFolder folder;
+};
+
+TEST_F(KeptFiles, FLACKeepsItsCueSheetWhenConvertedOntoItself)
+{
+    folder.Run("printf 'FILE \"a\" WAVE\\nTRACK 01 AUDIO\\nINDEX 01 00:00:00\\nTRACK 02 AUDIO\\nINDEX 01 "
+               "00:01:00\\n' > a.cue; flac -s --cuesheet=a.cue in.wav");
+    const std::string sheet = folder.Run("metaflac --export-cuesheet-to=- in.flac");
+    EXPECT_EQ(folder.Convert("in.flac", "FLAC", "-compression-level-8", "in.flac"), "");
+    EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- in.flac"), sheet);
+}
+
+TEST_F(KeptFiles, AnUpdateOfTagsThatChangesNothingTouchesNothing)
+{
+    folder.Run("flac -s --tag=TITLE=Song in.wav; ln in.flac link.flac");
+    EXPECT_EQ(folder.Convert("in.flac", "[ID Tag Update]", "-delsingle0=comment"), "");
+    EXPECT_EQ(folder.Run("stat -c %h in.flac"), "2\n");
+}
+
+TEST_F(KeptFiles, AnMP3WhoseInfoFrameWasNotWrittenIsAFailure)
+{
+    folder.Run("mkdir bin; printf '#!/bin/sh\\nfor out; do :; done; /usr/bin/lame \"$@\" && "
+               "dd if=/dev/zero of=\"$out\" bs=1 seek=4 count=300 conv=notrunc status=none' > bin/lame; "
+               "chmod +x bin/lame");
+    EXPECT_THAT(folder.Run("PATH=$PWD/bin:$PATH " +
+                           folder.Command("in.wav", "mp3 (Lame)", "-b=128", "out.mp3") + " || printf failed"),
+                EndsWith("failed"));
+}
+
+// A build with sanitizers can't be traced.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST_F(KeptFiles, AFailedReadOfTheSourceNeverGivesAnOutputWithoutItsTags)
+{
+    for (const std::string name : {"t.wav", "t.mp3", "t.m4a", "t.wv"}) {
+        folder.Run("ffmpeg -v error -i in.wav -t 0.2 -metadata title=Song " + name);
+        for (int call = 1; call <= 8; ++call) {
+            const std::string when = std::to_string(call);
+            const std::string result =
+                folder.Run("rm -f out.flac; strace -f -qq -o /dev/null -P $PWD/" + name +
+                           " -e inject=read,pread64:error=EIO:when=" + when + " " +
+                           folder.Command(name, "FLAC", "", "out.flac") +
+                           " >/dev/null 2>&1 && metaflac --show-tag=title out.flac || echo failed");
+            EXPECT_THAT(result, testing::AnyOf("failed\n", EndsWith("=Song\n")))
+                << name << " at call " << when;
+        }
+    }
+}
+#endif
