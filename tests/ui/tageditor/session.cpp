@@ -172,6 +172,17 @@ TEST_F(Session, RemovesAllTagsButWhatIsTypedAfterwards)
     EXPECT_EQ(pictures("music/1.flac"), "");
 }
 
+TEST_F(Session, TellsOfACoverThatTheFormatCannotHold)
+{
+    files.Run("mkdir music && ffmpeg -v error -f lavfi -i sine=d=0.2 music/a.w64");
+    open();
+    type(L"Album", "New");
+    rows().addPicture({FrontCoverType, {}, files.Read("new.png")});
+    EXPECT_TRUE(apply().describeFailures().Contains(L"cannot hold pictures"));
+    open();
+    EXPECT_EQ(rows().findValue(L"Album"), L"New");
+}
+
 TEST_F(Session, ChangesAlbumAndCoverInEveryKindOfTag)
 {
     files.Write("witness.py", [] {

@@ -2,6 +2,7 @@
 
 #include "ui/tageditor/state/delegate.h"
 
+#include <algorithm>
 #include <optional>
 
 // Nothing, or the reasons of the failure.
@@ -15,10 +16,15 @@ static std::optional<XStrList> writeFile(ZKTEditTagsIntermediate &file, ZKTEditT
         return XStrList{L"Tag writing is not supported for this file format"};
     if (!(file.didDeleteAll ? session->replaceAllTags(file.editedTag()) : session->changeTags(changes)))
         return session->getErrors();
+    const bool wroteArtwork = std::ranges::any_of(
+        changes.Written.Tags, [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });
     if (const std::optional<QXTag> stored = session->readBack())
         file.setTagInFile(*stored);
     else
         file.setTagInFile(file.editedTag());
+    // Formats that have no place for pictures pass over them.
+    if (wroteArtwork && file.artworkInFile.empty())
+        return XStrList{L"This file format cannot hold pictures; the other changes were written"};
     return std::nullopt;
 }
 
