@@ -3,6 +3,7 @@
 #include "engine/queries/media_file_info.h"
 #include "support/module_folder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
