@@ -10,6 +10,7 @@
 class EncoderList;
 class Label;
 class QHBoxLayout;
+class QPushButton;
 class QMenu;
 class QProgressBar;
 
