@@ -1,11 +1,11 @@
 #include "effects/plugins/lv2/description.h"
 #include "support/own_settings.h"
 #include "support/windows.h"
-#include "ui/pages/form.h"
 #include "ui/pages/page_sheet.h"
 #include "ui/pages/parts/effect_menu.h"
 
 #include <QMenu>
+#include <QSlider>
 
 TEST(LV2Page, IsReachedFromTheMenuAndStoresWhatWasSet)
 {
@@ -25,7 +25,8 @@ TEST(LV2Page, IsReachedFromTheMenuAndStoresWhatWasSet)
     editEffectSettings(effect, {}, &window,
                        [&](std::optional<XStr> options) { effect.Options = options.value_or(L""); });
     QDialog *const sheet = waitForSheet();
-    sheet->findChild<Form *>()->change(L"ratio", 0.25);
+    QSlider *const ratio = sheet->findChild<QSlider *>("ratioSlider");
+    ratio->setValue(ratio->maximum() / 4);
     checkLooks(sheet, "lv2");
     click(sheet, "accept");
     const LV2State state = LV2State::FromText(effect.Options);

@@ -21,6 +21,14 @@
 namespace
 {
 
+// For ranges like 0 to 1, which the usual steps would cross at once.
+constexpr double fineStep = 0.01;
+
+bool isNarrow(const Range &range)
+{
+    return range.decimals >= 2 && range.highest - range.lowest <= 10;
+}
+
 // Shows no trailing zeros, and a stored value also where that lies outside the range.
 class NumberBox : public QDoubleSpinBox
 {
@@ -30,7 +38,7 @@ public:
         setDecimals(range.decimals);
         setRange(range.lowest, range.highest);
         setSuffix(unit.IsEmpty() ? QString() : ' ' + toQ(unit));
-        setSingleStep(unit == L"ms" && range.highest > 10'000 ? 100 : 1);
+        setSingleStep(isNarrow(range) ? fineStep : unit == L"ms" && range.highest > 10'000 ? 100 : 1);
         setFocusPolicy(Qt::StrongFocus);
         setCorrectionMode(CorrectToNearestValue);
     }
@@ -145,7 +153,7 @@ FieldControl makeNumberBox(const Field &field, Form *form)
 
 FieldControl makeRangeSlider(const Field &field, Form *form)
 {
-    const double step = field.range.decimals ? 0.5 : 1;
+    const double step = isNarrow(field.range) ? fineStep : field.range.decimals ? 0.5 : 1;
     const auto positionOf = [step, &field](double number) {
         return static_cast<int>(
             std::lround(std::clamp(number, field.range.lowest, field.range.highest) / step));
