@@ -4,7 +4,8 @@
 
 #include <algorithm>
 
-#ifdef __SANITIZE_ADDRESS__   // refuses how the library allocates memory for vectors
+// The sanitizers refuse how the library allocates memory for vectors.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #define POCKETFFT_NO_VECTORS
 #endif
 #include <gemmi/third_party/pocketfft_hdronly.h>
