@@ -13,7 +13,8 @@ TEST_F(InAnXServer, FilesOnTheCommandLineAreConverted)
         openbox > /dev/null 2>&1 &
         manager=$!
         until xdotool get_num_desktops > /dev/null 2>&1; do sleep 0.1; done
-        "$1" in/* &
+        # Qt's plug-in for the desktop portal leaks a call that was not answered.
+        LSAN_OPTIONS=detect_leaks=0 "$1" in/* &
         converter=$!
         until shows Finished; do press alt+c; done
         while shows Finished; do press ctrl+q; done

@@ -13,6 +13,8 @@ TEST_F(Desktop, TheRipperRipsADiscAndQuits)
         openbox --startup "touch $PWD/managed" >/dev/null 2>&1 &
         trap "kill $!" EXIT
         await "test -e managed"
+        # Qt's plug-in for the desktop portal leaks a call that was not answered.
+        export LSAN_OPTIONS=detect_leaks=0
         )sh" + drives.ShellPrefix() +
                                " " PROGRAM_FOLDER R"sh(/vellumsong-ripper &
         ripper=$!
