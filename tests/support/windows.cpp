@@ -14,11 +14,14 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDropEvent>
+#include <QLayout>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QProcess>
 #include <QScrollBar>
 
 #include <clocale>
+#include <fstream>
 
 namespace
 {
@@ -37,6 +40,25 @@ class WindowCloser : public testing::EmptyTestEventListener
 {
     void OnTestEnd(const testing::TestInfo &) override { closeAllWindows(); }
 };
+
+QString pictureFolder()
+{
+    return qEnvironmentVariable("VELLUMSONG_PICTURES");
+}
+
+bool hasScaledFont()
+{
+    return qEnvironmentVariableIsSet("VELLUMSONG_FONT_SCALE");
+}
+
+// Windows take their measures from the font when they are made, so another font needs another run.
+void repeatTestsWithLargeFont()
+{
+    qputenv("VELLUMSONG_FONT_SCALE", "1.5");
+    const QString filter = QString::fromStdString("--gtest_filter=" + GTEST_FLAG_GET(filter));
+    EXPECT_EQ(QProcess::execute(QCoreApplication::applicationFilePath(), {filter, "--gtest_brief=1"}), 0)
+        << "with the large font";
+}
 
 class Application : public testing::Environment
 {
@@ -57,7 +79,12 @@ class Application : public testing::Environment
         QApplication::setFont(font);
         testing::UnitTest::GetInstance()->listeners().Append(new WindowCloser);
     }
-    void TearDown() override { application_.reset(); }
+    void TearDown() override
+    {
+        if (!pictureFolder().isEmpty() && !hasScaledFont())
+            repeatTestsWithLargeFont();
+        application_.reset();
+    }
 
     char name_[5] = "test";
     char *arguments_[2] = {name_, nullptr};
@@ -77,29 +104,108 @@ bool isPartOfControl(const QWidget *widget)
     return false;
 }
 
-void checkControl(QWidget *widget, const QString &window)
+bool isControl(const QWidget *widget)
 {
-    const auto *const button = qobject_cast<QAbstractButton *>(widget);
-    const auto *const label = qobject_cast<QLabel *>(widget);
-    const std::string what = QString("%1: %2 \"%3\" %4")
-                                 .arg(window, widget->metaObject()->className(), widget->objectName(),
-                                      widget->property("text").toString())
-                                 .toStdString();
-    const bool isControl = button || qobject_cast<QComboBox *>(widget) || qobject_cast<QLineEdit *>(widget) ||
-                           qobject_cast<QAbstractSpinBox *>(widget) ||
-                           qobject_cast<QAbstractItemView *>(widget) || widget->inherits("QSlider") ||
-                           widget->inherits("QPlainTextEdit");
-    if (isControl && widget->accessibleName().isEmpty()) {
-        // What Qt gives for a combo box is its current item.
-        EXPECT_TRUE(!qobject_cast<QComboBox *>(widget) &&
-                    !QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).isEmpty())
-            << what << " has no accessible name";
+    return qobject_cast<const QAbstractButton *>(widget) || qobject_cast<const QComboBox *>(widget) ||
+           qobject_cast<const QLineEdit *>(widget) || qobject_cast<const QAbstractSpinBox *>(widget) ||
+           qobject_cast<const QAbstractItemView *>(widget) || widget->inherits("QSlider") ||
+           widget->inherits("QPlainTextEdit");
+}
+
+QList<QWidget *> shownWidgets(const QWidget *window)
+{
+    QList<QWidget *> widgets = window->findChildren<QWidget *>();
+    widgets.removeIf([&](const QWidget *widget) {
+        return !widget->isVisible() || widget->window() != window->window() || isPartOfControl(widget);
+    });
+    return widgets;
+}
+
+std::string describe(const QWidget *widget)
+{
+    return QString("%1 \"%2\" %3")
+        .arg(widget->metaObject()->className(), widget->objectName(), widget->property("text").toString())
+        .toStdString();
+}
+
+void checkControls(const QWidget *window, const QString &name)
+{
+    SCOPED_TRACE(name.toStdString());
+    for (QWidget *widget : shownWidgets(window)) {
+        if (isControl(widget) && widget->accessibleName().isEmpty()) {
+            // What Qt gives for a combo box is its current item.
+            EXPECT_TRUE(!qobject_cast<QComboBox *>(widget) &&
+                        !QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).isEmpty())
+                << describe(widget) << " has no accessible name";
+        }
+        const auto *const label = qobject_cast<QLabel *>(widget);
+        if ((qobject_cast<QAbstractButton *>(widget) || (label && !label->wordWrap())) &&
+            widget->sizePolicy().horizontalPolicy() != QSizePolicy::Ignored &&
+            !widget->property("text").toString().isEmpty()) {
+            EXPECT_GE(widget->width(), widget->minimumSizeHint().width())
+                << describe(widget) << " is cut off";
+        }
     }
-    if ((button || (label && !label->wordWrap())) &&
-        widget->sizePolicy().horizontalPolicy() != QSizePolicy::Ignored &&
-        !widget->property("text").toString().isEmpty()) {
-        EXPECT_GE(widget->width(), widget->minimumSizeHint().width()) << what << " is cut off";
+}
+
+void savePicture(QWidget *window, const QString &path)
+{
+    processEvents();
+    EXPECT_TRUE(window->grab().save(path + ".png"));
+}
+
+void saveDarkPicture(QWidget *window, const QString &path)
+{
+    QApplication::setPalette(standardPalette(true));
+    savePicture(window, path);
+    QApplication::setPalette(standardPalette(false));
+    processEvents();
+}
+
+void saveSmallestPicture(QWidget *window, const QString &path)
+{
+    const QSize usual = window->size();
+    // Twice, since the least height can depend on the width.
+    for (int turn = 0; turn < 2; ++turn) {
+        window->resize(window->layout() ? QLayout::closestAcceptableSize(window, {1, 1}) : usual);
+        processEvents();
     }
+    savePicture(window, path);
+    window->resize(usual);
+    processEvents();
+}
+
+bool showsFocus(QWidget *control)
+{
+    control->clearFocus();
+    const QImage without = control->grab().toImage();
+    control->setFocus(Qt::TabFocusReason);
+    return control->grab().toImage() != without;
+}
+
+// Lists the controls in the order of the Tab key, and marks what would hinder someone without a mouse.
+void saveTabOrder(QWidget *window, const QString &path)
+{
+    std::ofstream list(path.toStdString());
+    const QPointer<QWidget> focused = window->focusWidget();
+    QApplication::setActiveWindow(window);
+    window->setAttribute(Qt::WA_KeyboardFocusChange);
+    QList<QWidget *> left = shownWidgets(window);
+    left.removeIf([](const QWidget *widget) { return !widget->isEnabled(); });
+    for (QWidget *next = window->nextInFocusChain(); next != window; next = next->nextInFocusChain()) {
+        if (!(next->focusPolicy() & Qt::TabFocus) || !left.removeOne(next))
+            continue;
+        const QPoint place = next->mapTo(window, QPoint());
+        list << place.x() << ',' << place.y() << '\t' << describe(next)
+             << (showsFocus(next) ? "" : "\t! shows no focus") << '\n';
+    }
+    for (const QWidget *widget : left)
+        if (const auto *const button = qobject_cast<const QAbstractButton *>(widget);
+            isControl(widget) && !(button && (button->group() || button->autoExclusive())))
+            list << '\t' << describe(widget) << "\t! is not reached\n";
+    window->setAttribute(Qt::WA_KeyboardFocusChange, false);
+    if (focused)
+        focused->setFocus();
 }
 
 }   // namespace
@@ -177,17 +283,17 @@ void checkLooks(QWidget *window, const QString &name)
 {
     window->show();
     processEvents();
-    for (QWidget *widget : window->findChildren<QWidget *>())
-        if (widget->isVisible() && widget->window() == window->window() && !isPartOfControl(widget))
-            checkControl(widget, name);
-    const QPixmap light = window->grab();   // painting is what finds missing icons
-    const QString folder = qEnvironmentVariable("VELLUMSONG_PICTURES");
-    if (folder.isEmpty())
+    checkControls(window, name);
+    window->grab();   // painting is what finds missing icons
+    if (pictureFolder().isEmpty())
         return;
-    EXPECT_TRUE(light.save(folder + '/' + name + ".png"));
-    QApplication::setPalette(standardPalette(true));
-    processEvents();
-    EXPECT_TRUE(window->grab().save(folder + '/' + name + "-dark.png"));
-    QApplication::setPalette(standardPalette(false));
-    processEvents();
+    const QString path = pictureFolder() + '/' + name + (hasScaledFont() ? "-large" : "");
+    savePicture(window, path);
+    if (!hasScaledFont())
+        saveDarkPicture(window, path + "-dark");
+    if (!window->isWindow() || window->windowType() == Qt::Popup)
+        return;
+    saveSmallestPicture(window, path + "-smallest");
+    if (!hasScaledFont())
+        saveTabOrder(window, path + "-tab-order.txt");
 }
