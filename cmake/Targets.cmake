@@ -53,9 +53,12 @@ function(link_qt target kind)
   endif()
 endfunction()
 
-# Makes a target part of what users run, which ./run builds.
+# Makes a target part of what users run: ./run builds it, and it is installed. Programs and modules find each other
+# in one folder; only the two applications get a link in bin/.
+set(PROGRAM_DESTINATION libexec/vellumsong)
 function(ship target)
   add_dependencies(programs ${target})
+  install(TARGETS ${target} DESTINATION ${PROGRAM_DESTINATION})
 endfunction()
 
 # The library of a folder of src/.

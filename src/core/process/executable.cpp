@@ -23,6 +23,7 @@ XStrList GetResourceFolders()
     const XStr own = GetExecutableFolder();
     XStrList folders = {own.c_str()};
     folders.Add(GetParentFolder(RemoveTrailingSlashes(own)) + L"Resources");
-    folders.Add(own + L"../share/vellumsong");
+    // From bin/ of a build folder, or from libexec/vellumsong/ of an installation.
+    folders.Add(own + (own.EndsWith(L"/libexec/vellumsong/") ? L"../../" : L"../") + L"share/vellumsong");
     return folders;
 }

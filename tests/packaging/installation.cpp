@@ -1,0 +1,23 @@
+#include "support/own_settings.h"
+
+// One test, since two installations at once would share the build folder's manifest.
+TEST(Installation, WorksWhereverItIsMovedAndIsKnownToTheDesktop)
+{
+    const OwnSettings folder;
+    folder.Run("cmake --install '" BUILD_FOLDER "' --prefix installed && mv installed 'some where'");
+
+    // AAC is written by a helper program, which a resource describes, and read by a module.
+    folder.Run("sox -n -r 44100 -c 2 -b 16 tone.wav synth 1 sine 440 gain -6");
+    folder.Run("'some where/bin/vellumsong-ripper' -coreconverter -infile=tone.wav -outfile=tone.m4a "
+               "'-convert_to=m4a FDK (AAC)'");
+    folder.Run("'some where/bin/vellumsong-converter' -coreconverter -infile=tone.m4a -outfile=back.flac "
+               "-convert_to=FLAC");
+    EXPECT_EQ(folder.Run("metaflac --show-total-samples back.flac"), "44100\n");
+
+    EXPECT_EQ(folder.Run("desktop-file-validate 'some where'/share/applications/*"), "");
+    folder.Run("appstreamcli validate --no-net 'some where'/share/metainfo/*");
+
+    // Every icon that an entry names is there, and is a picture.
+    folder.Run("cd 'some where/share' && for icon in $(sed -n 's/^Icon=//p' applications/*); do "
+               "grep -q '<path' icons/hicolor/scalable/apps/$icon.svg || exit 1; done");
+}
