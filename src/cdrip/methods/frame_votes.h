@@ -11,7 +11,8 @@ public:
     void Add(FrameState state, const uint8_t *audio, uint8_t *leading);
 
     bool IsBad() const { return hadFault_ || tally_.size() > 1; }
-    bool IsSettled() const;       // one content leads every other by five votes
+    bool IsSettled() const;   // one content leads every other by five votes
+    bool IsOpen() const { return IsBad() && !IsSettled(); }
     bool HasSoleRepeat() const;   // exactly one content has more than one vote
     int Reads() const { return reads_; }
 

@@ -5,14 +5,22 @@
 namespace
 {
 
-// Rising frames, joined where they follow each other.
-std::vector<FrameRange> ToRanges(const std::vector<int32_t> &frames, int32_t longest = INT32_MAX)
+// Reading through so many frames takes less time than seeking past them.
+constexpr int32_t LongestGapToReadThrough = 16;
+
+// The speeds of the passes from the third on, in turn. A defect that misleads the drive in the same way at
+// one speed may not do so at another.
+constexpr int VariedSpeeds[] = {8, 16, 4};
+
+// Rising frames, joined where no more than `gap` others lie between them.
+std::vector<FrameRange> ToRanges(const std::vector<int32_t> &frames, int32_t gap = 0,
+                                 int32_t longest = INT32_MAX)
 {
     std::vector<FrameRange> ranges;
     for (const int32_t frame : frames) {
-        if (ranges.empty() || ranges.back().End != frame || ranges.back().Count() == longest)
+        if (ranges.empty() || frame - ranges.back().End > gap || frame - ranges.back().Start >= longest)
             ranges.push_back({frame, frame});
-        ++ranges.back().End;
+        ranges.back().End = frame + 1;
     }
     return ranges;
 }
@@ -97,7 +105,7 @@ void clRipperSecure::ReadPass(TrackStatus stage)
         if (!buffer_.IsComplete())
             AddBlock();
         const int32_t end = std::min(start + STRipBlock::Frames, shifted_.Frames.End);
-        Vote({start, end});
+        Vote({start, end}, Voters::All);
         showProgress(end);
     }
     cleanPasses_ = passes_ > 1 && badFrames_ == badBefore ? cleanPasses_ + 1 : 0;
@@ -106,8 +114,11 @@ void clRipperSecure::ReadPass(TrackStatus stage)
 void clRipperSecure::ReadUltraPasses()
 {
     while (passes_ < settings_.UltraMaxPasses && !IsOutOfTime() &&
-           (passes_ < settings_.UltraMinPasses || cleanPasses_ < settings_.UltraFinishAfterCleanPasses))
+           (passes_ < settings_.UltraMinPasses || cleanPasses_ < settings_.UltraFinishAfterCleanPasses)) {
+        if (settings_.UltraVarySpeed)
+            reader_.Drive().SetSpeed(VariedSpeeds[(passes_ - 2) % std::ssize(VariedSpeeds)]);
         ReadPass(TrackStatus::UltraPasses);
+    }
 }
 
 void clRipperSecure::ReReadBadFrames()
@@ -115,7 +126,7 @@ void clRipperSecure::ReReadBadFrames()
     reader_.Drive().SetSpeed(settings_.RipSpeedSecureBad);
     std::vector<int32_t> open;
     for (int32_t frame = shifted_.Frames.Start; frame < shifted_.Frames.End; ++frame)
-        if (VotesFor(frame).IsBad() && !VotesFor(frame).IsSettled())
+        if (VotesFor(frame).IsOpen())
             open.push_back(frame);
     const auto showProgress = [&](int round, int32_t flags) {
         const auto count = static_cast<int32_t>(std::min<size_t>(open.size(), RipProgress::OpenFramesMask));
@@ -126,11 +137,11 @@ void clRipperSecure::ReReadBadFrames()
     int round = 0;
     for (; round < settings_.MaxReReads && !open.empty() && !IsOutOfTime(); ++round) {
         showProgress(round, 0);
-        const std::vector<FrameRange> ranges = ToRanges(open, STRipBlock::Frames);
+        const std::vector<FrameRange> ranges = ToRanges(open, LongestGapToReadThrough, STRipBlock::Frames);
         EmptyCache(ranges);
         for (const FrameRange &frames : ranges)
             if (!IsOutOfTime())
-                Vote(frames);
+                Vote(frames, Voters::OpenFrames);
         std::erase_if(open, [this](int32_t frame) { return VotesFor(frame).IsSettled(); });
     }
     if (round == settings_.MaxReReads)
@@ -150,17 +161,19 @@ void clRipperSecure::GiveUpOn(std::vector<int32_t> frames)
             buffer_.Interpolate(range);
 }
 
-void clRipperSecure::Vote(FrameRange frames)
+void clRipperSecure::Vote(FrameRange frames, Voters voters)
 {
     const std::vector<FrameState> states = Read(frames, reading_.data());
     for (int32_t i = 0; i < frames.Count(); ++i) {
         const int32_t frame = frames.Start + i;
+        if (states[i] != FrameState::Failed && frame >= 0 && frame < reader_.Audio().End)
+            lastRead_.push_back(frame);
         FrameVotes &votes = VotesFor(frame);
+        if (voters == Voters::OpenFrames && !votes.IsOpen())
+            continue;
         badFrames_ -= votes.IsBad();
         votes.Add(states[i], &reading_[i * CDBytesPerFrame], buffer_.Frame(frame));
         badFrames_ += votes.IsBad();
-        if (states[i] != FrameState::Failed && frame >= 0 && frame < reader_.Audio().End)
-            lastRead_.push_back(frame);
     }
     if (settings_.AbortAfterReRipFrames > 0 && badFrames_ >= settings_.AbortAfterReRipFrames)
         throw RipError(XStr::Printf(L"%s: Ripping aborted, frames that have to be re-ripped: %d",

@@ -13,13 +13,15 @@ public:
     ReadStatistics Rip() override;
 
 private:
+    enum class Voters { All, OpenFrames };
+
     ReadStatistics ReadUntilCertain();
     void SpinUp();
     void ReadPass(TrackStatus stage);
     void ReadUltraPasses();
     void ReReadBadFrames();
     void GiveUpOn(std::vector<int32_t> frames);
-    void Vote(FrameRange frames);
+    void Vote(FrameRange frames, Voters voters);
     void EmptyCache(const std::vector<FrameRange> &wanted);
     ReadStatistics VerifyBuffer() const;
     void WriteLogSection(const XStr &result);
