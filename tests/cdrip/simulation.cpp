@@ -1,6 +1,7 @@
 // The simulated drive and our reader could share a mistake, so other programs confirm the simulation.
 
 #include "cdrip/fixture.h"
+#include "metadata/disc_ids.h"
 
 class Simulation : public RipTest
 {
@@ -51,4 +52,15 @@ TEST_F(Simulation, GivesCdInfoTheAddressesAndTheText)
                              "TITLE: The first of them", "PERFORMER: Two"})
         EXPECT_THAT(info, HasSubstr(line));
     EXPECT_THAT(Run("cd-discid /dev/sr0"), HasSubstr(" 3 150 890 13190 181"));
+}
+
+TEST_F(Simulation, GivesCdDiscidTheIdThatWeCompute)
+{
+    for (const auto &[lastIsData, isEnhanced] : {std::pair(true, true), {true, false}, {false, false}}) {
+        disc.Tracks.back().IsData = lastIsData;
+        disc.LastTrackIsSecondSession = isEnhanced;
+        Insert("seek_ms=0");
+        EXPECT_EQ(XStr::Printf(L"%08x", ComputeCDDBDiscId(ReadDisc()->metaCDTOCs())).ToUTF8(),
+                  Run("cd-discid /dev/sr0").substr(0, 8));
+    }
 }

@@ -1,5 +1,6 @@
 #include "core/json.h"
 #include "metadata/cd_text.h"
+#include "metadata/covers.h"
 #include "metadata/disc_ids.h"
 #include "metadata/fixture.h"
 #include "metadata/providers/musicbrainz.h"
@@ -135,6 +136,37 @@ TEST_F(Recorded, Search)
     ASSERT_EQ(matches.size(), 1u);
     EXPECT_EQ(matches[0].Label, L"Warner Bros. Records");
     EXPECT_EQ(matches[0].TrackCount, 9);
+}
+
+TEST_F(Recorded, Covers)
+{
+    const auto withLocalLinks = [&](const char *name) {
+        XStr answer = XStr::FromUTF8(File(name));
+        answer.Replace(L"http://", XStr::FromUTF8(server.URL("/")));
+        return answer.ToUTF8();
+    };
+    const auto serve = [&](const std::string &path, uint32_t size) {
+        const XMem picture = MakePicture(size, size);
+        server.Answer(path, std::string(picture.begin(), picture.end()));
+        return picture;
+    };
+    server.AddAlbum(disc, {});
+    server.Answer("/release/release-1", withLocalLinks("coverart-release.json"));
+    server.Answer("/search?", withLocalLinks("itunes-album.json"));
+    // The archive's entry is too old to have a thumbnail of 1200 pixels.
+    const XMem original =
+        serve("/coverartarchive.org/release/76df3287-6cda-33eb-8e9a-044b5e15ffdd/829521842.jpg", 10);
+    const XMem enlarged =
+        serve("/a1627.phobos.apple.com/us/r30/Music/7b/dc/b0/mzi.beujtbms.1200x1200-75.jpg", 20);
+
+    std::map<std::string, XMem> covers;
+    const XStrList failures = SearchCovers(L"Burial", L"Untrue", [&](const FoundCover &cover) {
+        covers[(cover.Source + L": " + cover.Label).ToUTF8()] = cover.Bytes;
+    });
+    EXPECT_EQ(failures.Join(L", "), L"");
+    EXPECT_THAT(covers, testing::ElementsAre(
+                            testing::Pair("Cover Art Archive: Lantern Ferries - Salt Almanac", original),
+                            testing::Pair("iTunes: Burial - Untrue", enlarged)));
 }
 
 TEST_F(Recorded, CDText)
