@@ -1,5 +1,5 @@
 // How long the instant lookup, which runs on the main thread, takes with a full cache of 200 MB; and how long
-// saving a disc takes then.
+// saving a disc takes then. An argument gives another number of discs in the cache.
 
 #include "core/application.h"
 #include "core/files/files.h"
@@ -11,18 +11,61 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <ctime>
 
-constexpr uint32_t TrackCount = 15, DiscCount = 267;
+#include <malloc.h>
 
-static DiscRecord NumberedDisc(uint32_t number)
+constexpr int FullCacheDiscs = 267;
+
+static DiscRecord NumberedDisc(uint32_t number, uint32_t trackCount)
 {
     std::vector<uint32_t> addresses;
-    for (uint32_t track = 0; track <= TrackCount; ++track)
-        addresses.push_back(track * (15000 + number));
+    for (uint32_t track = 0; track <= trackCount; ++track)
+        addresses.push_back(track * (3000 + number));
     return MakeDisc(addresses);
 }
 
-int main()
+static bool Save(uint32_t number, uint32_t trackCount)
+{
+    NTag tag;
+    for (const wchar_t *name : {L"Title", L"Artist", L"Album", L"Album Artist", L"Genre", L"Label", L"MBID"})
+        tag.Add(name, L"A value of an ordinary length");
+    DiscMetadata metadata;
+    metadata.Candidates.MusicBrainzMeta = metadata.Candidates.FreedbMeta = TrackTags(trackCount, tag);
+    static XMem cover = MakePicture(1000, 1000);
+    cover.resize(730'000);
+    tag.AddAlbumArt(3, {}, cover);
+    metadata.Tracks.assign(trackCount, tag);
+    return SaveCachedMetadata(NumberedDisc(number, trackCount), metadata);
+}
+
+// Most of the time goes into the memory for each track's copy of the cover, so every lookup starts without
+// free memory in the process, as the first one does.
+static bool TimeLookups(uint32_t trackCount)
+{
+    if (!Save(0, trackCount))
+        return false;
+    const DiscRecord disc = NumberedDisc(0, trackCount);
+    std::vector<double> elapsed, processor;
+    for (int run = 0; run < 21; ++run) {
+        malloc_trim(0);
+        DiscMetadata found;
+        const KL::stopwatch watch;
+        const std::clock_t start = std::clock();
+        if (!clMetaData::Lookup(disc, {.Instant = true}, found).WasFromCache)
+            return false;
+        processor.push_back(static_cast<double>(std::clock() - start) * 1000 / CLOCKS_PER_SEC);
+        elapsed.push_back(watch.elapsed() * 1000);
+    }
+    std::ranges::sort(elapsed);
+    std::ranges::sort(processor);
+    std::printf(
+        "instant lookup of %u tracks: median %.1f ms, slowest %.1f ms; processor time: median %.1f ms\n",
+        trackCount, elapsed[elapsed.size() / 2], elapsed.back(), processor[processor.size() / 2]);
+    return true;
+}
+
+int main(int argc, char **argv)
 {
     const ZKTGlobals temporaryFolder;
     const XStr folder = GetKnownFolder(KnownFolder::Temporary);
@@ -30,34 +73,14 @@ int main()
     XRegistry::SetFileLocation(AppendPathComponent(folder, L"XRegistry"), true);
     SetAppFolder(L"Ripper", true);
 
-    NTag tag;
-    for (const wchar_t *name : {L"Title", L"Artist", L"Album", L"Album Artist", L"Genre", L"Label", L"MBID"})
-        tag.Add(name, L"A value of an ordinary length");
-    DiscMetadata metadata;
-    metadata.Candidates.MusicBrainzMeta = metadata.Candidates.FreedbMeta = TrackTags(TrackCount, tag);
-    XMem cover = MakePicture(1000, 1000);
-    cover.resize(730'000);
-    tag.AddAlbumArt(3, {}, cover);
-    metadata.Tracks.assign(TrackCount, tag);
-
+    const int discCount = argc > 1 ? atoi(argv[1]) : FullCacheDiscs;
     KL::stopwatch watch;
-    for (uint32_t number = 0; number < DiscCount; ++number) {
+    for (int number = 1; number <= discCount; ++number) {
         watch.start();
-        if (!SaveCachedMetadata(NumberedDisc(number), metadata))
+        if (!Save(static_cast<uint32_t>(number), 15))
             return 1;
     }
     std::printf("cache of %.0f MB: saving %.0f ms\n",
                 static_cast<double>(GetFileSize(GetMetaCachePath())) / 1e6, watch.elapsed() * 1000);
-
-    std::vector<double> times;
-    for (uint32_t number = DiscCount - 101; number < DiscCount; ++number) {
-        const DiscRecord disc = NumberedDisc(number);
-        DiscMetadata found;
-        watch.start();
-        if (!clMetaData::Lookup(disc, {.Instant = true}, found).WasFromCache)
-            return 1;
-        times.push_back(watch.elapsed() * 1000);
-    }
-    std::ranges::sort(times);
-    std::printf("instant lookup: median %.1f ms, slowest %.1f ms\n", times[times.size() / 2], times.back());
+    return TimeLookups(15) && TimeLookups(30) && TimeLookups(99) ? 0 : 1;
 }
