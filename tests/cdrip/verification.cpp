@@ -33,17 +33,28 @@ std::string ListRecord(int16_t offset, std::string name)
 
 using Corrivex = RipTest;
 
+class DiscInCorrivex : public RipTest
+{
+protected:
+    DiscInCorrivex()
+    {
+        disc.Tracks = {{500}, {500}, {500}, {500}};
+        folder.Write("disc.raw", disc.Audio(0, 2000));
+        name = folder.Run(MakeRecord);
+        const XMem record = folder.Read("record");
+        server.emplace(
+            HttpServer::Files{{"/corrivex/records/" + name + ".bin", {record.begin(), record.end()}}});
+        XRegistry::SetString(XStr::FromUTF8(server->URL()), L"CorrivexServer");
+    }
+
+    std::string name;
+    std::optional<HttpServer> server;
+};
+
 }   // namespace
 
-TEST_F(Corrivex, ConfirmsTracksAlsoOfOtherPressings)
+TEST_F(DiscInCorrivex, IsConfirmedAlsoByOtherPressings)
 {
-    disc.Tracks = {{500}, {500}, {500}, {500}};
-    folder.Write("disc.raw", disc.Audio(0, 2000));
-    const std::string name = folder.Run(MakeRecord);
-    const XMem record = folder.Read("record");
-    const HttpServer server(
-        HttpServer::Files{{"/corrivex/records/" + name + ".bin", {record.begin(), record.end()}}});
-    XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
     for (const auto &[method, offset] : {std::pair(Burst, 667), std::pair(Secure, -1164)}) {
         Insert("offset=" + std::to_string(offset));
         StoreDriveOffset(SimulatedDrives::Name(0), offset);
@@ -63,11 +74,23 @@ TEST_F(Corrivex, ConfirmsTracksAlsoOfOtherPressings)
         folder.Run("cmp upload '" + PathToOS(GetAppFolderPath(L"CorrivexUpload.bin")) + "'");
         DeleteFile(GetAppFolderPath(L"CorrivexUpload.bin"));
     }
-    EXPECT_EQ(server.Requests().size(), 1u);
+    EXPECT_EQ(server->Requests().size(), 1u);
 
     XRegistry::DeleteValue(L"CorrivexServer");
     folder.Run("find data -name 'QxCV-*' -exec touch -d '1 year ago' {} +");
     EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::InDatabase);
+}
+
+TEST_F(DiscInCorrivex, IsRepairedWhereTheChecksumsDoNotReach)
+{
+    Insert("unstable=0-10,1990-2000 c2=reports");
+    SetProfile(L"RippingMethod", Secure);
+    SetDrive(L"UseC2", 1);
+    Ripper ripper(0, out);
+    ripper.Run();
+    EXPECT_THAT(ripper.Result(0), HasSubstr("Corrivex: Accurate"));
+    EXPECT_TRUE(HoldsTrack("1.flac", 1));
+    EXPECT_TRUE(HoldsTrack("4.flac", 4));
 }
 
 TEST_F(Corrivex, SaysNothingWithoutAServer)

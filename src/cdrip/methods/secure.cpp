@@ -55,7 +55,7 @@ ReadStatistics clRipperSecure::ReadUntilCertain()
     reader_.UseC2 = settings_.UseC2;
     ReadPass(TrackStatus::FirstPass);
     ReadStatistics statistics = VerifyBuffer();
-    if (statistics.Result.IsAccurate()) {
+    if (statistics.Result.IsAccurate() && !HasBadFrameAtEitherEnd()) {
         statistics.Result.Secure = SecureStatus::Secure;
         return statistics;
     }
@@ -198,6 +198,14 @@ ReadStatistics clRipperSecure::VerifyBuffer() const
     buffer_.Visit(
         [&](int64_t position, const RipBlockPointer &block) { checksums.Add(position, block->Audio); });
     return Verify(checksums);
+}
+
+// A checksum that matches may say nothing about those frames.
+bool clRipperSecure::HasBadFrameAtEitherEnd() const
+{
+    const auto count = std::min<size_t>(UncheckedFrames + PressingMarginFrames + 1, votes_.size());
+    return std::ranges::any_of(std::span(votes_).first(count), &FrameVotes::IsBad) ||
+           std::ranges::any_of(std::span(votes_).last(count), &FrameVotes::IsBad);
 }
 
 bool clRipperSecure::IsOutOfTime() const

@@ -26,6 +26,7 @@ private:
     ReadStatistics VerifyBuffer() const;
     void WriteLogSection(const XStr &result);
 
+    bool HasBadFrameAtEitherEnd() const;
     bool IsOutOfTime() const;
     FrameVotes &VotesFor(int32_t frame) { return votes_[frame - shifted_.Frames.Start]; }
 

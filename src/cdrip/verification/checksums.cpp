@@ -11,7 +11,6 @@ namespace
 {
 
 constexpr int32_t SearchedFrame = 450;
-constexpr int32_t UncheckedFrames = 10;
 constexpr size_t MostPressings = 16;
 
 uint32_t FrameChecksum(const uint8_t *frame)

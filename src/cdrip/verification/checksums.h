@@ -5,6 +5,8 @@
 
 // Other pressings of a disc hold the same audio, moved by up to this many frames.
 constexpr int32_t PressingMarginFrames = 5;
+// The checksums leave out so many frames at both ends of a disc, which not every drive can read.
+constexpr int32_t UncheckedFrames = 10;
 
 // Searches the ten frames around frame 450 of a track for the frame-450 checksums of the record. Gives by how
 // many samples the audio of other pressings is moved against what is ripped with that offset; 16 at most.
@@ -15,8 +17,6 @@ std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int t
 class TrackChecksums
 {
 public:
-    // The first and the last track of a disc are checked without their outer frames, which not every drive
-    // can read.
     TrackChecksums(int32_t frames, bool isFirstTrack, bool isLastTrack,
                    const std::vector<int32_t> &pressingOffsets);
 
