@@ -87,6 +87,15 @@ TEST_F(Disc, FindsGapsIndexesAndCodes)
     EXPECT_EQ(ReadDisc()->tracks()[1]->cdgap(), L"");
 }
 
+TEST_F(Disc, FindsGapsWhereTheSubchannelDisagreesWithTheTable)
+{
+    disc.Tracks = {{.Frames = 1500}, {.Frames = 400, .Gap = 100}, {.Frames = 400}};
+    Insert("seek_ms=0 q_early_tracks=2");
+    const CDDATrackList::Pointer model = ReadDisc();
+    EXPECT_EQ(model->tracks()[0]->cdgap(), L"0:1498:1600");
+    EXPECT_EQ(model->tracks()[1]->cdgap(), L"1600:2000:2000");
+}
+
 TEST_F(Disc, KeepsWhatWasMeasuredWhenItsMetadataChanges)
 {
     disc.Tracks = {{.Preemphasis = true, .Title = "One"}, {.Title = "Two"}};

@@ -18,6 +18,12 @@ std::optional<TrackScan> ScanTrack(SubchannelScanner &scanner, int number, Frame
 {
     TrackScan scan{range.End, {{1, range.Start}}};
     auto last = scanner.ReadLast(range);
+    // On some discs the subchannel begins a track a few frames before the table of contents does.
+    const auto isNextTrack = [=](const SubchannelPosition &at) { return at.Track > number && at.Index > 0; };
+    if (last && isNextTrack(last->second)) {
+        const auto next = scanner.FindBorder(range.Start, last->first, isNextTrack);
+        last = next ? scanner.ReadLast({range.Start, *next}) : std::nullopt;
+    }
     if (last && last->second.Track == number + 1 && last->second.Index == 0) {
         const auto gap = scanner.FindBorder(range.Start, last->first,
                                             [=](const SubchannelPosition &at) { return at.Track > number; });

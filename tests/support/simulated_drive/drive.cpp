@@ -228,6 +228,17 @@ Answer Drive::ReadSubChannel(uint8_t kind, uint8_t number) const
     return answer;
 }
 
+static auto SubchannelQ(const DiscImage &disc, const DriveOptions &options, int frame)
+{
+    const bool inBCD = options.Text("q") != "binary";
+    frame += options.Number("q_skew");
+    auto q = disc.SubchannelQ(frame, inBCD);
+    const auto later = disc.SubchannelQ(frame + options.Number("q_early_tracks"), inBCD);
+    if ((q[0] & 0x0F) == 1 && (later[0] & 0x0F) == 1)
+        std::copy_n(later.begin(), 3, q.begin());   // control, track and index
+    return q;
+}
+
 Answer Drive::ReadCD(std::span<const uint8_t> command)
 {
     const auto start = ReadBigEndian<int32_t>(&command[2]), count = ReadBigEndian<int32_t>(&command[6], 3);
@@ -253,7 +264,7 @@ Answer Drive::ReadCD(std::span<const uint8_t> command)
             answer.Bytes.back() = outcome == Mechanism::Outcome::Wrong && c2 == "reports";
         }
         if (wantsQ)
-            Append(answer.Bytes, disc_->SubchannelQ(frame + options_.Number("q_skew"), q != "binary"));
+            Append(answer.Bytes, SubchannelQ(*disc_, options_, frame));
     }
     return answer;
 }
