@@ -115,13 +115,16 @@ ProviderAnswers AskProviders(const DiscRecord &disc, const MetaLookupSpec &spec,
 }
 
 // The merged tags and cover, after the rules, with their source. No tracks when nothing was found.
-DiscMetadata MergeAnswers(const ProviderAnswers &answers, const XStr &profileKey, bool byMajority)
+DiscMetadata MergeAnswers(ProviderAnswers answers, const XStr &profileKey, bool byMajority)
 {
+    RemoveArtistsFromGD3Titles(answers.Candidates.GD3Meta, profileKey);
     const std::pair<const wchar_t *, const TrackTags *> byPriority[] = {
         {MetaProvider::MusicBrainz, &answers.Candidates.MusicBrainzMeta},
         {MetaProvider::Discogs, &answers.Candidates.DiscogsMeta},
         {MetaProvider::Freedb, &answers.Candidates.FreedbMeta},
         {MetaProvider::CDText, &answers.Candidates.CDTextMeta},
+        {MetaProvider::Corrivex, &answers.Candidates.CorrivexMeta},
+        {MetaProvider::GD3, &answers.Candidates.GD3Meta},
         {MetaProvider::BarCode, &answers.BarCodeMeta},
         {MetaProvider::ISRC, &answers.CodesMeta},
     };
@@ -134,16 +137,15 @@ DiscMetadata MergeAnswers(const ProviderAnswers &answers, const XStr &profileKey
         if (tracks != &answers.CodesMeta)
             sources.Add(name);
     }
-    DiscMetadata found{MergeCandidates(candidates, byMajority), sources.Join(L", "), 0, answers.Candidates};
+    DiscMetadata found{MergeCandidates(candidates, byMajority), sources.Join(L", "), 0, std::move(answers.Candidates)};
     DoMetaDataRules(found.Tracks, profileKey);
-    AddFrontCover(found.Tracks, answers.Candidates.FablewickAlbumArt);
+    AddFrontCover(found.Tracks, found.Candidates.FablewickAlbumArt);
     ShrinkDiscArtwork(found.Tracks, profileKey);
     return found;
 }
 
 void ApplyFound(const DiscRecord &disc, DiscMetadata found, ExistingText existing, DiscMetadata &metadata)
 {
-    ApplyFoundTags(metadata.Tracks, found.Tracks, disc, existing);
     if (!found.Source.IsEmpty())
         metadata.Source = found.Source;
     for (const Provider &provider : Providers)
@@ -153,6 +155,7 @@ void ApplyFound(const DiscRecord &disc, DiscMetadata found, ExistingText existin
         metadata.Candidates.FablewickAlbumArt = shrunkCover->Data;
         metadata.Candidates.FWArtForAlbum = found.Candidates.FWArtForAlbum;
     }
+    ApplyFoundTags(metadata.Tracks, std::move(found.Tracks), disc, existing);
 }
 
 bool HasNames(const TrackTags &tracks)
@@ -212,9 +215,9 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
     result.WasFromCache =
         providers.Find(MetaProvider::Cache) && (isNamed || !spec.Forced) && ApplyCached(disc, spec, metadata);
     if (!result.WasFromCache) {
-        const ProviderAnswers answers = AskProviders(disc, spec, providers, metadata, status, abort);
+        ProviderAnswers answers = AskProviders(disc, spec, providers, metadata, status, abort);
         result.Failures = answers.Failures;
-        DiscMetadata found = MergeAnswers(answers, spec.ProfileKey, lists.IntelligentLookup);
+        DiscMetadata found = MergeAnswers(std::move(answers), spec.ProfileKey, lists.IntelligentLookup);
         // The disc's codes alone count only when they were asked for, and take nothing away.
         const bool hasNames = HasNames(found.Tracks);
         if (!hasNames && !(isNamed && !found.Tracks.empty()))
@@ -243,5 +246,5 @@ void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tra
     answers.Candidates.FWArtForAlbum = tracks.front().GetValue(L"Album");
     for (NTag &tag : metadata.Tracks)
         tag.RemoveByName(L"Compilation");   // a release that is none has no such field to replace it
-    ApplyFound(disc, MergeAnswers(answers, profileKey, false), ExistingText::Replaced, metadata);
+    ApplyFound(disc, MergeAnswers(std::move(answers), profileKey, false), ExistingText::Replaced, metadata);
 }

@@ -124,6 +124,21 @@ void AddDiscNumberToAlbum(TrackTags &tracks, const XStr &pattern)
 
 }   // namespace
 
+void RemoveArtistsFromGD3Titles(TrackTags &tracks, const XStr &profileKey)
+{
+    if (XRegistry::GetDWORD(L"GlossorbNoGD3RemoveArtistTitle", SettingsHive, profileKey.c_str()) != 0)
+        return;
+    for (NTag &tag : tracks) {
+        const XStr artist = tag.GetValue(L"Artist");
+        STInternalTag *const title = tag.Find(L"Title");
+        if (!title || artist.IsEmpty())
+            continue;
+        for (const wchar_t *separator : {L" / ", L" /", L"/"})
+            if (title->Value.ReplacePrefix(artist + separator, L""))
+                break;
+    }
+}
+
 void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey)
 {
     if (tracks.empty())

@@ -46,3 +46,18 @@ TEST_F(Rules, ReplaceTextsAndNumberTheDiscsOfASet)
         EXPECT_EQ(Field(1, L"Genre"), L"Jazz");
     }
 }
+
+TEST_F(Rules, TakeTheArtistOutOfTheTitlesOfGD3)
+{
+    for (const auto &[before, after] : {std::pair(L"AC/DC / T.N.T.", L"T.N.T."),
+                                        {L"AC/DC /AC/DC/x", L"AC/DC/x"},
+                                        {L"AC/DC/Jailbreak", L"Jailbreak"},
+                                        {L"AC/DC Live / Encore", L"AC/DC Live / Encore"}}) {
+        for (const bool isOff : {true, false}) {
+            metadata.Tracks = {{0, {{L"Artist", L"AC/DC", {}}, {L"Title", before, {}}}}};
+            SetInProfile(L"GlossorbNoGD3RemoveArtistTitle", isOff);
+            RemoveArtistsFromGD3Titles(metadata.Tracks, profile);
+            EXPECT_EQ(Field(0, L"Title"), isOff ? before : after);
+        }
+    }
+}
