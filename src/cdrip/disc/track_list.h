@@ -78,6 +78,7 @@ public:
 
     DiscRecord discRecord() const;
     DiscMetadata metadata() const;
+    DiscMetadata takeMetadata();   // without copying each track's cover; the tracks are left without tags
     // Does nothing unless the number of tracks agrees. What was measured on this disc or by a rip stays.
     void setMetadata(DiscMetadata metadata);
     void copyMetaFrom(const CDDATrackList &other) { setMetadata(other.metadata()); }

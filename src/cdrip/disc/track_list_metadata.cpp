@@ -6,6 +6,7 @@
 #include "metadata/cache.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -44,6 +45,14 @@ DiscMetadata CDDATrackList::metadata() const
     DiscMetadata metadata{{}, metaSource, trackNumberOffset, intelMetas};
     for (const auto &track : tracks_)
         metadata.Tracks.push_back(track->theTrack.MetaData.Get());
+    return metadata;
+}
+
+DiscMetadata CDDATrackList::takeMetadata()
+{
+    DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::exchange(intelMetas, {})};
+    for (const auto &track : tracks_)
+        metadata.Tracks.push_back(track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
     return metadata;
 }
 

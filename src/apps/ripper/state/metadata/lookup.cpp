@@ -96,10 +96,11 @@ void MetadataLookup::finish(const Run &run, const MetaLookupResult &result)
 {
     if (result.Found) {
         run.copy->stampCustomMetaWithProfile(settings_.profile().profileName());
-        DiscMetadata found = run.copy->metadata();
-        const TrackTags tagsNow = disc_.trackList()->metadata().Tracks;
-        for (size_t index = 0; index < tagsNow.size(); ++index)
-            carryOverChanges(run.tagsAtStart[index], tagsNow[index], found.Tracks[index]);
+        DiscMetadata found = run.copy->takeMetadata();
+        for (size_t index = 0; index < found.Tracks.size(); ++index)
+            disc_.trackList()->tracks()[index]->theTrack.MetaData.Read([&](const NTag &tagsNow) {
+                carryOverChanges(run.tagsAtStart[index], tagsNow, found.Tracks[index]);
+            });
         disc_.replaceMetadata(std::move(found));
     }
     drop();
