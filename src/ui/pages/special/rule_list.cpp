@@ -1,6 +1,6 @@
 #include "ui/pages/special/rule_list.h"
 
-#include "core/settings/global_options.h"
+#include "ui/models/tag_names.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/table_view.h"
@@ -18,8 +18,12 @@ constexpr int KindRole = Qt::UserRole;
 QStandardItem *makeItem(RuleList::Content content, const XStr &text)
 {
     auto *const item = new QStandardItem(toQ(text));
-    if (content == RuleList::Content::TagName)
-        item->setData(toQ(QXGlobalOptions::standardMetaFields()), SuggestionsRole);
+    if (content == RuleList::Content::TagName || content == RuleList::Content::TagNameOrArtwork) {
+        QStringList names = ZKTTagNameList();
+        if (content == RuleList::Content::TagName)
+            names.removeLast();
+        item->setData(names, SuggestionsRole);
+    }
     item->setData(content == RuleList::Content::Lines, MultiLineRole);
     if (content == RuleList::Content::DeletionKind) {
         item->setData(toQ(text), KindRole);

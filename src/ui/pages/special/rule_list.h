@@ -12,7 +12,7 @@ class RuleList : public Group
     Q_OBJECT
 
 public:
-    enum class Content { TagName, Text, Lines, DeletionKind };
+    enum class Content { TagName, TagNameOrArtwork, Text, Lines, DeletionKind };
     struct Column {
         QString title;
         Content content;

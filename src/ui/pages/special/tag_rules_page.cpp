@@ -43,7 +43,7 @@ public:
                              {"From", Content::TagName}, {"To", Content::TagName}, {{}}));
         addList("Delete", TagDeletions,
                 new RuleList("deletions", "Tag Deletions", "Removes tags from every file",
-                             {"Remove", Content::DeletionKind}, {"Tag", Content::TagName},
+                             {"Remove", Content::DeletionKind}, {"Tag", Content::TagNameOrArtwork},
                              {{"Remove &One Tag", {DeleteOneTag, {}}},
                               {"Remove All &Except", {DeleteOtherTags, {}}},
                               {"Remove &All Tags", {DeleteAllTags, {}}}}));

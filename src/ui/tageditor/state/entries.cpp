@@ -1,6 +1,5 @@
 #include "ui/tageditor/state/entries.h"
 
-#include "core/settings/global_options.h"
 #include "ui/models/text.h"
 
 #include <algorithm>
@@ -79,15 +78,4 @@ std::vector<ZKTEditTagsEntry> makeEntries(EditStates files, QXTag ZKTEditTagsInt
     std::ranges::stable_sort(std::span(entries).subspan(fixedFields.Count()), comesBefore,
                              &ZKTEditTagsEntry::name);
     return entries;
-}
-
-XStrList ZKTTagNameList()
-{
-    XStrList names = QXGlobalOptions::standardMetaFields();
-    names.Append({L"replaygain_album_gain", L"replaygain_album_peak", L"replaygain_track_gain",
-                  L"replaygain_track_peak", L"Encoded by", L"Encoder", L"Encoder Settings", L"Source",
-                  L"Last Played", L"Playcount", L"Length", L"Compilation"});
-    std::ranges::stable_sort(names, comesBefore);
-    names.Add(L"[Album Artwork]");
-    return names;
 }

@@ -23,5 +23,3 @@ struct ZKTEditTagsEntry {
 // The fixed fields in their order, then all others that one of the files has in that tag, by name.
 std::vector<ZKTEditTagsEntry> makeEntries(EditStates files, QXTag ZKTEditTagsIntermediate::*tag,
                                           const XStrList &fixedFields = {});
-
-XStrList ZKTTagNameList();   // the names of fields that a list can offer
