@@ -137,7 +137,8 @@ DiscMetadata MergeAnswers(ProviderAnswers answers, const XStr &profileKey, bool 
         if (tracks != &answers.CodesMeta)
             sources.Add(name);
     }
-    DiscMetadata found{MergeCandidates(candidates, byMajority), sources.Join(L", "), 0, std::move(answers.Candidates)};
+    DiscMetadata found{MergeCandidates(candidates, byMajority), sources.Join(L", "), 0,
+                       std::move(answers.Candidates)};
     DoMetaDataRules(found.Tracks, profileKey);
     AddFrontCover(found.Tracks, found.Candidates.FablewickAlbumArt);
     ShrinkDiscArtwork(found.Tracks, profileKey);

@@ -52,7 +52,8 @@ DiscMetadata CDDATrackList::takeMetadata()
 {
     DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::exchange(intelMetas, {})};
     for (const auto &track : tracks_)
-        metadata.Tracks.push_back(track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
+        metadata.Tracks.push_back(
+            track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
     return metadata;
 }
 

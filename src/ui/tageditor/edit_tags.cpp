@@ -196,8 +196,9 @@ QWidget *ZKTEditTags::makeFooter()
     apply_ = pushButton("apply", "&Apply");
     QPushButton *const ok = primaryButton("ok", "&OK");
     footer->buttons()->addButton(cancel_, QDialogButtonBox::RejectRole);
-    footer->buttons()->addButton(apply_, QDialogButtonBox::ApplyRole);
-    footer->buttons()->addButton(ok, QDialogButtonBox::AcceptRole);
+    // These roles keep Apply next to OK; its own would put it before Cancel.
+    footer->buttons()->addButton(apply_, QDialogButtonBox::NoRole);
+    footer->buttons()->addButton(ok, QDialogButtonBox::YesRole);
 
     connect(add_, &QAbstractButton::clicked, this, &ZKTEditTags::addField);
     connect(remove_, &QAbstractButton::clicked, this, [this] { removeRow(selectedRow()); });

@@ -47,8 +47,15 @@ PictureThumbnail::PictureThumbnail(const QXArtworkElem &picture)
     cellLayout(this)->addWidget(view, 0, Qt::AlignLeft);
     if (picture.content().empty())
         return;
-    runInBackground(view, [view, picture, pixels = size * devicePixelRatio()] {
-        return [view, image = KLLoadImageFitting(picture.content(), pixels)] { view->setImage(image); };
+    const auto showImage = [this, view, description = toQ(picture.subDescription)](const QImage &image) {
+        view->setImage(image);
+        if (image.isNull() && !description.isEmpty()) {
+            view->hide();
+            layout()->addWidget(noteLabel(description));
+        }
+    };
+    runInBackground(view, [showImage, picture, pixels = size * devicePixelRatio()] {
+        return [showImage, image = KLLoadImageFitting(picture.content(), pixels)] { showImage(image); };
     });
 }
 

@@ -1,3 +1,4 @@
+#include "formats/ape/ape_files.h"
 #include "music_folder.h"
 #include "ui/models/text.h"
 #include "ui/tageditor/state/context.h"
@@ -204,6 +205,20 @@ for path in sorted(glob.glob('music/*')):
         "mkdir music && ffmpeg -v error -f lavfi -i sine=d=0.2 $(for e in mp3 m4a ogg opus wv aiff; do echo "
         "-metadata album=Old -metadata title=$e -metadata artist=Me -metadata date=2019-03-04 "
         "-write_id3v2 1 music/a.$e; done)");
+    WriteApe(files / "music/a.ape", {}, XMem(8820, 7));
+    files.Run(R"(/usr/bin/python3 - <<'END'
+import mutagen, mutagen.id3, struct
+audio = bytes(range(256)) * 32
+form = struct.pack('<4sQ6IQ2I', b'fmt ', 52, 1, 0, 2, 2, 2822400, 1, 4096 * 8, 4096, 0)
+open('music/a.dsf', 'wb').write(struct.pack('<4s3Q', b'DSD ', 28, 92 + len(audio), 0) + form +
+                                struct.pack('<4sQ', b'data', 12 + len(audio)) + audio)
+for name, fields in (('a.ape', {'Album': 'Old', 'Title': 'ape', 'Artist': 'Me'}),
+                     ('a.dsf', {'TALB': mutagen.id3.TALB(text='Old'), 'TIT2': mutagen.id3.TIT2(text='dsf')})):
+    file = mutagen.File('music/' + name)
+    file.add_tags()
+    file.tags.update(fields)
+    file.save()
+END)");
     open();
     rows().addPicture({FrontCoverType, {}, files.Read("old.png")});
     ASSERT_EQ(apply().describeFailures(), L"");
@@ -211,7 +226,7 @@ for path in sorted(glob.glob('music/*')):
     const std::string audio = files.Run(decode);
     const std::string expected =
         files.Run("/usr/bin/python3 witness.py | sed 's/Old/New/; s/old.png/new.png/'");
-    EXPECT_EQ(files.Run("/usr/bin/python3 witness.py | grep -c 'Old\\|old.png'"), "12\n");
+    EXPECT_EQ(files.Run("/usr/bin/python3 witness.py | grep -c 'Old\\|old.png'"), "16\n");
 
     type(L"Album", "New");
     rows().clearPictures();
