@@ -1,5 +1,7 @@
 #include "effects/format/hdcd.h"
 
+#include "audio/integer_samples.h"
+#include "audio/pcm_file.h"
 #include "core/exceptions.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
@@ -7,19 +9,57 @@
 
 #include <algorithm>
 
-bool DecodeHDCDFile(const XStr &input, const XStr &output, int quitDescriptor)
+namespace
 {
-    XStrList arguments(L"ffmpeg -hide_banner -nostdin -nostats -v info -y -f s16le -ar 44100 -ac 2 -i", L" ");
-    arguments.Add(L"file:" + input);
-    arguments.Append({L"-af", L"hdcd", L"-f", L"s24le"});
-    arguments.Add(L"file:" + output);
+
+[[noreturn]] void Throw(const XStr &why)
+{
+    throw std::runtime_error((L"Error running HDCD: " + why).ToUTF8());
+}
+
+// Writes the whole samples of what the decoder has given by now.
+void WriteDecoded(HelperProgram &decoder, XMem &pending, PcmFile &output)
+{
+    const XMem fresh = decoder.TakeOutput();
+    pending.insert(pending.end(), fresh.begin(), fresh.end());
+    std::vector<int32_t> samples(pending.size() / sizeof(int32_t));
+    UnpackSamples(pending.data(), samples.size(), 32, samples.data());
+    pending.erase(pending.begin(), pending.end() - std::ssize(pending) % 4);
+    if (!output.Write(samples))
+        Throw(GetLastErrorText());
+}
+
+}   // namespace
+
+bool DecodeHDCDFile(const XStr &inputPath, const XStr &outputPath, int quitDescriptor)
+{
+    std::optional<PcmFile> input = PcmFile::OpenRead(inputPath, 16);
+    std::optional<PcmFile> output = input ? PcmFile::OpenWrite(outputPath, 20) : std::nullopt;
+    if (!output)
+        Throw(GetLastErrorText());
+    const XStrList arguments(L"ffmpeg -hide_banner -nostats -v info -f s32le -ar 44100 -ac 2 -i pipe:0 "
+                             L"-af hdcd -f s32le pipe:1",
+                             L" ");
     HelperProgram ffmpeg;
+    bool isWorking =
+        ffmpeg.Start(arguments, {.FeedInput = true, .CatchOutput = true, .QuitDescriptor = quitDescriptor});
+    std::vector<int32_t> samples(1 << 16);
+    XMem pending;
+    for (std::optional<size_t> count; isWorking && (count = input->Read(samples)) != 0;) {
+        if (!count)
+            Throw(GetLastErrorText());
+        isWorking = ffmpeg.Write(samples.data(), *count * sizeof(int32_t));
+        WriteDecoded(ffmpeg, pending, *output);
+    }
     // It gives a verdict even when it has failed.
-    if (!ffmpeg.Start(arguments, {.QuitDescriptor = quitDescriptor}) || !ffmpeg.Finish()) {
+    if (!ffmpeg.Finish() || !isWorking) {
         if (ffmpeg.WasStopped())
             throw KL::user_abort();
-        throw std::runtime_error((L"Error running HDCD: " + ffmpeg.GetFailureText()).ToUTF8());
+        Throw(ffmpeg.GetFailureText());
     }
+    WriteDecoded(ffmpeg, pending, *output);
+    if (!output->Close())
+        Throw(GetLastErrorText());
     return std::ranges::any_of(ffmpeg.TakeErrorLines(),
                                [](const XStr &line) { return line.Contains(L"] HDCD detected: yes"); });
 }

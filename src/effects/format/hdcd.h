@@ -12,4 +12,4 @@ protected:
 
 // From bare samples of a CD to bare samples of 24 bits. True when the audio is HDCD. Throws
 // std::runtime_error, and KL::user_abort once the descriptor is readable.
-bool DecodeHDCDFile(const XStr &input, const XStr &output, int quitDescriptor = -1);
+bool DecodeHDCDFile(const XStr &inputPath, const XStr &outputPath, int quitDescriptor = -1);
