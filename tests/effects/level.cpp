@@ -114,3 +114,11 @@ TEST(Compression, FollowsItsRatio)
     EXPECT_NEAR(folder.Decibels("out.wav", "trim 6 2"), -17, 0.05);
     EXPECT_NEAR(folder.Decibels("out.wav", "trim -0.5"), -17, 0.05);
 }
+
+TEST(ReplayGain, DoesNotLetATrackClipThatIsTooShortToBeMeasured)
+{
+    const EffectFolder folder;
+    folder.Run("sox -D -n -r 44100 -c 2 -b 16 in.wav synth 0.2 sine 1000 vol -7dB");
+    EXPECT_EQ(folder.Apply({"ReplayGain="}, "in.wav", "out.flac"), "");
+    EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_gain"), 6, 0.1);
+}

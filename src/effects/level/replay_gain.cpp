@@ -101,9 +101,8 @@ double clDSP_ReplayGain::TrackGain() const
     const double loudness = meter_->Loudness();
     const double peak = FactorToDecibels(peakMeter_.Peak());
     StdReportDebug(XStr::Printf(L"Loudness=%.2fLUFS, TruePeak=%.2fLUFS", loudness, peak), report_);
-    if (std::isnan(loudness))
-        return settings_.MaxGain;
-    const double wanted = settings_.Target - loudness;
+    // A track that is too short to be measured may still be loud.
+    const double wanted = std::isnan(loudness) ? settings_.MaxGain : settings_.Target - loudness;
     const double gain = settings_.PreventsClipping ? PreventClipping(wanted, peakMeter_.Peak()) : wanted;
     if (gain != wanted)
         StdReportDebug(
