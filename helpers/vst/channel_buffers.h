@@ -1,6 +1,6 @@
 #pragma once
 
-#include "plugin.h"
+#include "plugin_host/plugin.h"
 
 #include <vector>
 

@@ -5,43 +5,23 @@
 //   test                     status 0 when the plug-in loads
 //   has-editor               status 0 when its editor can be shown
 //   configure --data FILE    shows the editor with the state in the file; closing the window saves it there
-//   process --protocol chunked --bits N [--formattag 3]     see effects/plugins/vst/protocol.h
+//   process --protocol chunked --bits N [--formattag 3]     see effects/plugins/protocol.h
 
 #include "editor_window.h"
-#include "effects/plugins/vst/protocol.h"
-#include "plugin.h"
-#include "processing.h"
+#include "effects/plugins/protocol.h"
+#include "plugin_host/processing.h"
+#include "vst_plugin.h"
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <map>
 
-#include <fcntl.h>
 #include <unistd.h>
-
-// In builds with the address sanitizer: how plug-ins free their memory is not our concern.
-extern "C" const char *__asan_default_options()
-{
-    return "detect_leaks=0:alloc_dealloc_mismatch=0:new_delete_type_mismatch=0";
-}
 
 namespace
 {
 
-// Moves the protocol to descriptors of its own. What a plug-in prints then goes to the standard error.
-ProtocolStreams TakeStandardStreams()
-{
-    const ProtocolStreams streams = {fdopen(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3), "r"),
-                                     fdopen(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3), "w")};
-    if (!streams.Commands || !streams.Replies || !std::freopen("/dev/null", "r", stdin) ||
-        dup2(STDERR_FILENO, STDOUT_FILENO) < 0)
-        Fail("Could not set up the standard streams");
-    return streams;
-}
-
-void Configure(Plugin &plugin, const std::string &title, const std::string &dataFile)
+void Configure(VSTPlugin &plugin, const std::string &title, const std::string &dataFile)
 {
     if (!HasDisplay())
         Fail("There is no X11 display for the editor");
@@ -69,16 +49,14 @@ void Configure(Plugin &plugin, const std::string &title, const std::string &data
 
 int main(int argc, char **argv)
 {
-    const std::string command = argc > 1 ? argv[1] : "";
-    std::map<std::string, std::string> options;
-    for (int i = 2; i + 1 < argc; i += 2)
-        options[argv[i]] = argv[i + 1];
-    const std::string path = options["--vst"], version = options["--vst-version"];
+    const CommandLine commandLine(argc, argv);
+    const std::string command = commandLine.Command;
+    const std::string path = commandLine["--vst"], version = commandLine["--vst-version"];
     if (path.empty() || (version != "2" && version != "3"))
         Fail("Usage: VSTHost-x86 test|has-editor|configure|process --vst PATH --vst-version 2|3");
 
     const ProtocolStreams streams = TakeStandardStreams();
-    std::unique_ptr<Plugin> plugin;
+    std::unique_ptr<VSTPlugin> plugin;
     {
         const Watchdog watchdog;
         plugin = version == "2" ? LoadVST2(path) : LoadVST3(path);
@@ -86,11 +64,11 @@ int main(int argc, char **argv)
             _exit(HasDisplay() && plugin->HasEditor() ? 0 : VSTNoEditorStatus);
     }
     if (command == "configure")
-        Configure(*plugin, std::filesystem::path(path).stem(), options["--data"]);
-    else if (command == "process" && options["--protocol"] == "chunked")
-        ServeProtocol(*plugin, streams, std::atoi(options["--bits"].c_str()), options["--formattag"] == "3");
+        Configure(*plugin, std::filesystem::path(path).stem(), commandLine["--data"]);
+    else if (command == "process")
+        ServeProtocol(*plugin, streams, commandLine);
     else if (command != "test")
-        Fail("Unknown command or protocol");
+        Fail("Unknown command");
     // Many plug-ins crash or hang while they are unloaded.
     _exit(0);
 }

@@ -1,6 +1,6 @@
 #include "channel_buffers.h"
 #include "editor_window.h"
-#include "plugin.h"
+#include "vst_plugin.h"
 
 #include <algorithm>
 #include <cstring>
@@ -51,7 +51,7 @@ VstIntPtr AnswerPlugin(AEffect *, int opcode, int index, VstIntPtr value, void *
     }
 }
 
-class VST2Plugin : public Plugin
+class VST2Plugin : public VSTPlugin
 {
 public:
     explicit VST2Plugin(AEffect *effect) : effect_(effect) { Dispatch(effOpen); }
@@ -141,7 +141,7 @@ void VST2Plugin::OpenEditor(EditorWindow &window)
 
 }   // namespace
 
-std::unique_ptr<Plugin> LoadVST2(const std::string &path)
+std::unique_ptr<VSTPlugin> LoadVST2(const std::string &path)
 {
     void *const library = LoadLibrary(path);
     void *entry = dlsym(library, "VSTPluginMain");

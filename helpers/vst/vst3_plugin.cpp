@@ -1,5 +1,5 @@
 #include "channel_buffers.h"
-#include "plugin.h"
+#include "vst_plugin.h"
 #include "vst3_host_objects.h"
 
 #include <cstring>
@@ -24,7 +24,7 @@ struct Buses {
     uint32_t MainChannels() const { return Buffers.empty() ? 0 : Buffers[0].Count(); }
 };
 
-class VST3Plugin : public Plugin
+class VST3Plugin : public VSTPlugin
 {
 public:
     explicit VST3Plugin(IPluginFactory &factory);
@@ -242,7 +242,7 @@ std::string FindLibrary(const std::filesystem::path &bundle)
 
 }   // namespace
 
-std::unique_ptr<Plugin> LoadVST3(const std::string &bundle)
+std::unique_ptr<VSTPlugin> LoadVST3(const std::string &bundle)
 {
     void *const library = LoadLibrary(FindLibrary(bundle));
     const auto enter = reinterpret_cast<bool (*)(void *)>(dlsym(library, "ModuleEntry"));

@@ -1,10 +1,8 @@
+#include "../effect_folder.h"
+#include "effects/plugins/lv2/adapter.h"
 #include "effects/plugins/lv2/description.h"
+#include "support/own_settings.h"
 #include "support/print_text.h"
-#include "support/worker_folder.h"
-
-#include <gmock/gmock.h>
-
-using testing::HasSubstr;
 
 namespace
 {
@@ -14,8 +12,11 @@ class LV2 : public testing::Test
 protected:
     LV2()
     {
-        folder.Run("mkdir lv2; ln -s /usr/lib/lv2/mda.lv2 lv2; sox -n -r 44100 -c 2 -e float -b 32 in.wav "
+        folder.Run("mkdir lv2; ln -s /usr/lib/lv2/mda.lv2 lv2; sox -R -n -r 44100 -c 2 -e float -b 32 in.wav "
                    "synth 0.7 pinknoise pinknoise vol 0.4");
+        folder.Run("mkdir lv2/echo.lv2; cp " PROGRAM_FOLDER "/test-plugin.so " SOURCE_FOLDER
+                   "/tests/effects/plugins/test_plugin/manifest.ttl lv2/echo.lv2;"
+                   "sox -R -n -r 44100 -c 1 -b 16 mono.wav synth 0.7 whitenoise vol 0.5");
         setenv("LV2_PATH", (folder / "lv2").c_str(), true);
     }
     static XStr PathOf(const wchar_t *name)
@@ -27,13 +28,14 @@ protected:
     }
     std::string Convert(const XStr &path, const LV2State &state, const std::string &source = "in.wav")
     {
-        // Plug-ins are not built to free all that they take.
-        setenv("ASAN_OPTIONS", "detect_leaks=0:alloc_dealloc_mismatch=0:new_delete_type_mismatch=0", true);
         return folder.Convert(source, "Wave", "'-dspeffect1=" + (path + L"=" + state.ToText()).ToUTF8() + "'",
                               "out.wav");
     }
 
-    WorkerFolder folder;
+    static LV2State Echo(float fault) { return {L"urn:test:echo", {{L"fault", fault}}, {}}; }
+
+    OwnSettings settings;
+    EffectFolder folder;
 };
 
 }   // namespace
@@ -49,7 +51,6 @@ TEST_F(LV2, GivesLv2applysSamples)
     EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("theirs.wav"));
     EXPECT_NE(folder.Hash("out.wav"), folder.Hash("in.wav"));
 
-    folder.Run("sox in.wav mono.wav remix 1");
     EXPECT_EQ(Convert(path, {}, "mono.wav"), "");
     EXPECT_EQ(folder.Run("soxi -V1 -c out.wav; soxi -V1 -s out.wav"), "2\n30870\n");
 }
@@ -57,10 +58,31 @@ TEST_F(LV2, GivesLv2applysSamples)
 TEST_F(LV2, ListsOnlyEffectsAndFailsAFileWhosePlugInIsGoneOrBroken)
 {
     EXPECT_EQ(PathOf(L"MDA Piano [LV2]"), L"");
-    EXPECT_THAT(Convert(L"{AU}:Nobody:Effect:Nothing", {}), HasSubstr("Unable to load DSP Effect"));
+    EXPECT_THAT(Convert(L"{AU}:Nobody:Effect:Nothing", {}), HasSubstr("is not installed"));
 
     folder.Run("rm lv2/mda.lv2; cp -r /usr/lib/lv2/mda.lv2 lv2; echo rubbish > lv2/mda.lv2/Overdrive.so");
     EXPECT_THAT(Convert(PathOf(L"MDA Overdrive [LV2]"), {}),
                 testing::AllOf(HasSubstr("Loading LV2 plug-in failed"), testing::EndsWith("failed")));
     folder.Run("test ! -e out.wav");
+    EXPECT_EQ(LV2Host().SelfTest(), L"Loading LV2 plug-in failed\nUnit name: MDA Overdrive");
+}
+
+TEST_F(LV2, FailsTheFileWithAMessageWhenThePlugInCrashesHangsOrGivesRubbish)
+{
+    float fault = 0;
+    for (const char *message : {"terminated prematurely", "does not answer", "samples that are no numbers"}) {
+        EXPECT_THAT(Convert(PathOf(L"Echo [LV2]"), Echo(++fault)),
+                    testing::AllOf(HasSubstr(message), testing::EndsWith("failed")));
+        folder.Run("test ! -e out.wav");
+    }
+}
+
+TEST_F(LV2, AddsTheTailOnRequestUnlessItNeverEnds)
+{
+    const XStr path = PathOf(L"Echo [LV2]");
+    ASSERT_TRUE(XRegistry::SetDWORD(1, L"DSPProcessTail"));
+    EXPECT_EQ(Convert(path, Echo(0), "mono.wav"), "");
+    EXPECT_EQ(folder.Samples("out.wav", "remix 2"), folder.Samples("mono.wav", "pad 100s"));
+    EXPECT_EQ(Convert(path, Echo(4), "mono.wav"), "");
+    EXPECT_EQ(folder.Run("soxi -V1 -s out.wav"), "30870\n");
 }

@@ -15,7 +15,7 @@ class VST : public testing::Test
 protected:
     VST()
     {
-        folder.Run("mkdir -p .vst/maker .vst3; cp " PROGRAM_FOLDER "/test-vst.so '.vst/maker/$(Echo).so';"
+        folder.Run("mkdir -p .vst/maker .vst3; cp " PROGRAM_FOLDER "/test-plugin.so '.vst/maker/$(Echo).so';"
                    "sox -R -n -r 44100 -c 2 -e float -b 32 in.wav synth 0.7 pinknoise pinknoise vol 0.9;"
                    "sox -R -n -r 44100 -c 1 -b 16 mono.wav synth 0.5 whitenoise vol 0.5");
         setenv("HOME", (folder / "").c_str(), true);
@@ -84,6 +84,7 @@ TEST_F(VST, FailsTheFileWithAMessage)
         const char *State, *Source, *Message;
     } cases[] = {
         {Echo, "Ccrash", "mono.wav", "Worker process terminated prematurely."},
+        {Echo, "Chang", "mono.wav", "The plug-in does not answer"},
         {Echo, "Crubbish", "mono.wav", "samples that are no numbers"},
         {Echo, "foreign", "mono.wav", "not those of a VST 2 plug-in"},
         {Echo, "", "in.wav", "VST expects 1 channel (mono)"},
@@ -93,7 +94,7 @@ TEST_F(VST, FailsTheFileWithAMessage)
         EXPECT_THAT(Apply(name, state, source), AllOf(HasSubstr(message), EndsWith("failed")));
         folder.Run("test ! -e out.wav");
     }
-    EXPECT_THAT(folder.Apply({"{VST}:" PROGRAM_FOLDER "/test-vst.so="}, "mono.wav"),
+    EXPECT_THAT(folder.Apply({"{VST}:" PROGRAM_FOLDER "/test-plugin.so="}, "mono.wav"),
                 HasSubstr("Unable to load DSP Effect"));   // it is not installed there
 
     EXPECT_EQ(RunVSTEditor(QXVSTTools::find(PathOf(Echo)).value(), {}, -1).Outcome,

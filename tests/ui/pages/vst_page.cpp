@@ -8,7 +8,7 @@
 TEST(VSTPage, CanBeCancelledAndKeepsAnEffectWithoutAnEditor)
 {
     const OwnSettings folder;
-    folder.Run("mkdir .vst; cp " PROGRAM_FOLDER "/test-vst.so .vst/Echo.so");
+    folder.Run("mkdir .vst; cp " PROGRAM_FOLDER "/test-plugin.so .vst/Echo.so");
     const QByteArray home = qgetenv("HOME");
     qputenv("HOME", (folder / "").c_str());
     const XStr path = L"{VST}:" + PathFromOS(folder / ".vst/Echo.so");

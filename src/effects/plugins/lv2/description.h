@@ -12,7 +12,10 @@ struct LV2Control {
     XStr Symbol;
     XStr Name;
     XStr Group;
+    XStr Unit;
     float Minimum = 0, Maximum = 1, Default = 0;
+    bool IsHidden = false;
+    bool IsLogarithmic = false;
     bool IsInteger = false;
     bool IsToggle = false;
     std::map<float, XStr> ScalePoints;   // of a control that takes only these values
@@ -25,4 +28,5 @@ struct LV2Description {
 };
 
 std::vector<PlugIn> ListLV2PlugIns();
+XStr LV2MakerOf(const XStr &path);
 std::optional<LV2Description> DescribeLV2PlugIn(const XStr &path);

@@ -7,8 +7,10 @@
 #include <lv2/buf-size/buf-size.h>
 #include <lv2/options/options.h>
 #include <lv2/port-groups/port-groups.h>
+#include <lv2/port-props/port-props.h>
 #include <lv2/presets/presets.h>
 #include <lv2/state/state.h>
+#include <lv2/units/units.h>
 #include <lv2/worker/worker.h>
 
 namespace
@@ -18,6 +20,15 @@ constexpr std::string_view OfferedFeatures[] = {LV2_URID__map,           LV2_URI
                                                 LV2_OPTIONS__options,    LV2_BUF_SIZE__boundedBlockLength,
                                                 LV2_WORKER__schedule,    LV2_STATE__loadDefaultState,
                                                 LV2_CORE__hardRTCapable, LV2_CORE__inPlaceBroken};
+
+// Their definitions are installed only with the development files.
+constexpr std::pair<std::string_view, const wchar_t *> CommonUnits[] = {
+    {LV2_UNITS__db, L"dB"}, {LV2_UNITS__hz, L"Hz"}, {LV2_UNITS__khz, L"kHz"}, {LV2_UNITS__ms, L"ms"},
+    {LV2_UNITS__s, L"s"},   {LV2_UNITS__pc, L"%"},  {LV2_UNITS__bpm, L"BPM"},
+};
+
+// Between the maker and the name in the path of an effect.
+constexpr std::wstring_view TypeName = L":Effect:";
 
 XStr TextOf(const LilvNode *node)
 {
@@ -49,31 +60,44 @@ LV2World::LV2World() : world_(lilv_world_new())
     lilv_world_set_option(Handle(), LILV_OPTION_DYN_MANIFEST,
                           LilvPointer<LilvNode>(lilv_new_bool(Handle(), false)).get());
     lilv_world_load_all(Handle());
+}
+
+std::vector<LV2World::Effect> LV2World::ListEffects()
+{
+    std::vector<Effect> effects;
+    std::map<XStr, int> namesakes;
     const LilvPlugins *const plugins = lilv_world_get_all_plugins(Handle());
     LILV_FOREACH(plugins, i, plugins)
     {
         const LilvPlugin *const plugin = lilv_plugins_get(plugins, i);
         if (!IsUsable(plugin))
             continue;
-        const XStr title = TakeText(lilv_plugin_get_name(plugin));
-        XStr maker = XStr(LV2Prefix) + TakeText(lilv_plugin_get_author_name(plugin)) + L":Effect:";
-        XStr name = title, path;
-        // A chain splits its element at the first "=". Plug-ins come sorted by URI, so namesakes keep their
-        // numbers.
-        for (int copy = 2; path.IsEmpty() || Find(path); ++copy) {
-            name = path.IsEmpty() ? title : XStr::Printf(L"%s (%d)", title, copy - 1);
-            path = maker + name;
-            path.Replace(L"=", L"-");
-        }
-        effects_.push_back({{path, name + L" [LV2]", name}, plugin});
+        XStr name = TakeText(lilv_plugin_get_name(plugin));
+        const XStr maker = XStr(LV2Prefix) + TakeText(lilv_plugin_get_author_name(plugin)) + TypeName;
+        // Plug-ins come sorted by URI, so namesakes keep their numbers.
+        if (const int number = ++namesakes[maker + name]; number > 1)
+            name += XStr::Printf(L" (%d)", number);
+        XStr path = maker + name;
+        path.Replace(L"=", L"-");   // a chain splits its element there
+        effects.push_back({{path, name + L" [LV2]", name}, plugin});
     }
+    return effects;
 }
 
-const LilvPlugin *LV2World::Find(const XStr &path) const
+const LilvPlugin *LV2World::Find(const XStr &path)
 {
-    const auto found =
-        std::ranges::find_if(effects_, [&](const Effect &effect) { return effect.Names.Path == path; });
-    return found == effects_.end() ? nullptr : found->Plugin;
+    for (const Effect &effect : ListEffects())
+        if (effect.Names.Path == path)
+            return effect.Plugin;
+    return nullptr;
+}
+
+const LilvPlugin *LV2World::FindByURI(const std::string &uri)
+{
+    const LilvNode *const node = uri.empty() ? nullptr : Node(uri.c_str());
+    const LilvPlugin *const plugin =
+        node ? lilv_plugins_get_by_uri(lilv_world_get_all_plugins(Handle()), node) : nullptr;
+    return plugin && IsUsable(plugin) ? plugin : nullptr;
 }
 
 const LilvNode *LV2World::Node(const char *uri)
@@ -123,6 +147,17 @@ bool LV2World::IsUsable(const LilvPlugin *plugin)
     return ports[LV2PortKind::AudioIn] && ports[LV2PortKind::AudioOut] && !ports[LV2PortKind::Unknown];
 }
 
+XStr LV2World::UnitOf(const LilvPlugin *plugin, const LilvPort *port)
+{
+    const LilvPointer<LilvNode> unit(lilv_port_get(plugin, port, Node(LV2_UNITS__unit)));
+    if (!unit)
+        return {};
+    for (const auto &[uri, symbol] : CommonUnits)
+        if (uri == lilv_node_as_string(unit.get()))
+            return symbol;
+    return TakeText(lilv_world_get(Handle(), unit.get(), Node(LV2_UNITS__symbol), nullptr));
+}
+
 LV2Control LV2World::DescribeControl(const LilvPlugin *plugin, const LilvPort *port)
 {
     const auto has = [&](const char *uri) { return lilv_port_has_property(plugin, port, Node(uri)); };
@@ -135,11 +170,14 @@ LV2Control LV2World::DescribeControl(const LilvPlugin *plugin, const LilvPort *p
                 control.Group = TakeText(lilv_world_get(Handle(), group.get(), Node(property), nullptr));
     LilvNode *initial, *minimum, *maximum;
     lilv_port_get_range(plugin, port, &initial, &minimum, &maximum);
-    // Such bounds are parts of the sample rate, which only the worker will know.
+    // Such bounds are parts of the sample rate, which is not known before a conversion.
     const float scale = has(LV2_CORE__sampleRate) ? 44100 : 1;
     control.Minimum = TakeNumber(minimum, 0) * scale;
     control.Maximum = std::max(TakeNumber(maximum, 1) * scale, control.Minimum);
     control.Default = TakeNumber(initial, control.Minimum);
+    control.Unit = UnitOf(plugin, port);
+    control.IsHidden = has(LV2_PORT_PROPS__notOnGUI);
+    control.IsLogarithmic = has(LV2_PORT_PROPS__logarithmic) && control.Minimum > 0;
     control.IsInteger = has(LV2_CORE__integer);
     control.IsToggle = has(LV2_CORE__toggled);
     if (LilvScalePoints *const points =
@@ -193,11 +231,17 @@ std::map<XStr, LV2State> LV2World::ReadPresets(const LilvPlugin *plugin)
 
 std::vector<PlugIn> ListLV2PlugIns()
 {
-    const LV2World world;
+    LV2World world;
     std::vector<PlugIn> list;
-    for (const LV2World::Effect &effect : world.Effects())
+    for (const LV2World::Effect &effect : world.ListEffects())
         list.push_back(effect.Names);
     return list;
+}
+
+XStr LV2MakerOf(const XStr &path)
+{
+    const std::wstring_view rest = std::wstring_view(path).substr(LV2Prefix.size());
+    return XStr(rest.substr(0, rest.find(TypeName)));
 }
 
 std::optional<LV2Description> DescribeLV2PlugIn(const XStr &path)

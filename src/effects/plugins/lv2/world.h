@@ -34,8 +34,10 @@ public:
     LV2World &operator=(const LV2World &) = delete;
 
     // Those with audio in and out that need nothing but what we offer.
-    const std::vector<Effect> &Effects() const { return effects_; }
-    const LilvPlugin *Find(const XStr &path) const;
+    std::vector<Effect> ListEffects();
+    // Null when there is no such effect.
+    const LilvPlugin *Find(const XStr &path);
+    const LilvPlugin *FindByURI(const std::string &uri);
 
     LV2PortKind KindOf(const LilvPlugin *plugin, const LilvPort *port);
     LV2Control DescribeControl(const LilvPlugin *plugin, const LilvPort *port);
@@ -49,9 +51,9 @@ public:
 
 private:
     bool IsUsable(const LilvPlugin *plugin);
+    XStr UnitOf(const LilvPlugin *plugin, const LilvPort *port);
 
     LilvPointer<LilvWorld> world_;
     std::map<std::string, LilvPointer<LilvNode>> nodes_;
     std::deque<std::string> uris_;   // by id, from 1; their addresses stay
-    std::vector<Effect> effects_;
 };

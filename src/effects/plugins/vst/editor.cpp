@@ -3,7 +3,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/process/helper_program.h"
-#include "effects/plugins/vst/protocol.h"
+#include "effects/plugins/protocol.h"
 
 #include <fstream>
 #include <iterator>

@@ -1,12 +1,16 @@
-#include "processing.h"
+#include "plugin_host/processing.h"
 
 #include "audio/sample_view.h"
-#include "effects/plugins/vst/protocol.h"
+#include "effects/plugins/protocol.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <vector>
+
+#include <fcntl.h>
+#include <unistd.h>
 
 namespace
 {
@@ -19,7 +23,7 @@ public:
     {
     }
 
-    void Answer(VSTCommand command, std::string &data);
+    void Answer(PlugInCommand command, std::string &data);
 
 private:
     void Negotiate(const std::string &data);
@@ -41,17 +45,17 @@ private:
     XMem bytes_;
 };
 
-void Session::Answer(VSTCommand command, std::string &data)
+void Session::Answer(PlugInCommand command, std::string &data)
 {
-    if (command == VSTCommand::State) {
+    if (command == PlugInCommand::State) {
         const Watchdog watchdog;
         if (!data.empty())
             plugin_.SetState(data);
-    } else if (command == VSTCommand::Format && data.size() == sizeof(VSTFormat)) {
+    } else if (command == PlugInCommand::Format && data.size() == sizeof(PlugInFormat)) {
         Negotiate(data);
-    } else if (command == VSTCommand::Process && input_->nChannels) {
+    } else if (command == PlugInCommand::Process && input_->nChannels) {
         Process(data);
-    } else if (command == VSTCommand::Tail && input_->nChannels) {
+    } else if (command == PlugInCommand::Tail && input_->nChannels) {
         SendTail();
     } else {
         Fail("Unexpected command");
@@ -71,7 +75,7 @@ XWaveFormat Session::FormatOf(uint32_t channels, uint32_t sampleRate) const
 void Session::Negotiate(const std::string &data)
 {
     const Watchdog watchdog;
-    VSTFormat offer;
+    PlugInFormat offer;
     std::memcpy(&offer, data.data(), sizeof offer);
     const auto [inputs, outputs] = plugin_.Start(offer.SampleRate, offer.InputChannels);
     if (!inputs || !outputs)
@@ -82,7 +86,7 @@ void Session::Negotiate(const std::string &data)
         return channels == offer.InputChannels ? offer.InputMask
                                                : DefaultChannelMask(static_cast<uint16_t>(channels));
     };
-    const VSTFormat reply = {offer.SampleRate, inputs, maskOf(inputs), outputs, maskOf(outputs)};
+    const PlugInFormat reply = {offer.SampleRate, inputs, maskOf(inputs), outputs, maskOf(outputs)};
     Send(&reply, sizeof reply);
 }
 
@@ -132,6 +136,7 @@ void Session::Process(std::string &audio)
 }
 
 // Few plug-ins tell the length of their tail, so it is what they make of silence until they fall silent too.
+// One that never does, such as a source of noise, has no tail.
 void Session::SendTail()
 {
     constexpr float Silence = 1e-5F;      // -100 dB
@@ -139,27 +144,41 @@ void Session::SendTail()
     const size_t channels = output_->nChannels, second = output_->nSamplesPerSec * channels;
     samples_.assign(size_t{Plugin::MaxFrames} * input_->nChannels, 0);
     size_t audible = 0;
-    while (rendered_.size() < std::min(audible + LongestPause * second, VSTLongestTailSeconds * second)) {
+    while (rendered_.size() < std::min(audible + LongestPause * second, LongestTailSeconds * second)) {
         const size_t start = rendered_.size();
         Render(samples_.data(), Plugin::MaxFrames);
         for (size_t i = start; i < rendered_.size(); ++i)
             if (std::abs(rendered_[i]) > Silence)
                 audible = (i / channels + 1) * channels;
     }
-    rendered_.resize(std::min(audible, VSTLongestTailSeconds * second));
+    rendered_.resize(audible < (LongestTailSeconds - 1) * second ? audible : 0);
     SendNumber(static_cast<uint32_t>(output_.SamplesToBytes(rendered_.size())));
     SendRendered();
 }
 
 }   // namespace
 
-void ServeProtocol(Plugin &plugin, ProtocolStreams streams, int bits, bool isFloat)
+ProtocolStreams TakeStandardStreams()
 {
+    const ProtocolStreams streams = {fdopen(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3), "r"),
+                                     fdopen(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3), "w")};
+    if (!streams.Commands || !streams.Replies || !std::freopen("/dev/null", "r", stdin) ||
+        dup2(STDERR_FILENO, STDOUT_FILENO) < 0)
+        Fail("Could not set up the standard streams");
+    return streams;
+}
+
+void ServeProtocol(Plugin &plugin, ProtocolStreams streams, const CommandLine &commandLine)
+{
+    const int bits = std::atoi(commandLine["--bits"].c_str());
+    const bool isFloat = commandLine["--formattag"] == "3";
+    if (commandLine["--protocol"] != "chunked")
+        Fail("Unknown protocol");
     if (!IsSupportedSampleBits(static_cast<uint32_t>(bits), isFloat))
         Fail("Unsupported sample format");
     Session session(plugin, streams.Replies, static_cast<uint16_t>(bits), isFloat);
     std::string data;
-    for (VSTCommandHeader header; std::fread(&header, sizeof header, 1, streams.Commands) == 1;) {
+    for (PlugInCommandHeader header; std::fread(&header, sizeof header, 1, streams.Commands) == 1;) {
         data.resize(header.Length);
         if (std::fread(data.data(), 1, data.size(), streams.Commands) != data.size())
             Fail("Incomplete command");

@@ -1,8 +1,7 @@
-#include "effects/plugins/lv2/instance.h"
+#include "instance.h"
 
 #include <algorithm>
 #include <cstring>
-#include <stdexcept>
 #include <utility>
 
 #include <lv2/atom/atom.h>
@@ -40,7 +39,7 @@ LV2Instance::LV2Instance(LV2World &world, const LilvPlugin *plugin, uint32_t sam
 
     instance_.reset(lilv_plugin_instantiate(plugin, sampleRate, featureList_.data()));
     if (!instance_)
-        throw std::runtime_error(std::string("Loading LV2 plug-in failed: ") +
+        Fail(std::string("Loading LV2 plug-in failed: ") +
                                  lilv_node_as_uri(lilv_plugin_get_uri(plugin)));
     ConnectPorts(plugin, state);
     const LilvPointer<LilvState> own(
@@ -52,11 +51,6 @@ LV2Instance::LV2Instance(LV2World &world, const LilvPlugin *plugin, uint32_t sam
     DoWork();
 }
 
-LV2Instance::~LV2Instance()
-{
-    lilv_instance_deactivate(instance_.get());
-}
-
 void LV2Instance::ConnectPorts(const LilvPlugin *plugin, const LV2State &state)
 {
     constexpr size_t eventFloats = 1 << 16;
@@ -66,7 +60,7 @@ void LV2Instance::ConnectPorts(const LilvPlugin *plugin, const LV2State &state)
         auto &[kind, buffer] = ports_[i];
         kind = world_.KindOf(plugin, port);
         if (kind != LV2PortKind::Unused)
-            buffer.resize(kind == LV2PortKind::EventsOut ? eventFloats : MaxFrames);
+            buffer.resize(kind == LV2PortKind::EventsOut ? eventFloats : Plugin::MaxFrames);
         if (kind == LV2PortKind::AudioIn || kind == LV2PortKind::AudioOut)
             (kind == LV2PortKind::AudioIn ? Inputs : Outputs).push_back(buffer.data());
         if (kind == LV2PortKind::ControlIn) {

@@ -1,24 +1,21 @@
-#include "plugin.h"
+#include "plugin_host/plugin.h"
 
 #include <csignal>
 #include <cstdio>
 #include <string_view>
 
-#include <dlfcn.h>
 #include <unistd.h>
+
+// In builds with the address sanitizer: how plug-ins free their memory is not our concern.
+extern "C" const char *__asan_default_options()
+{
+    return "detect_leaks=0:alloc_dealloc_mismatch=0:new_delete_type_mismatch=0";
+}
 
 void Fail(const std::string &message)
 {
     std::fprintf(stderr, "%s\n", message.c_str());
     _exit(1);
-}
-
-void *LoadLibrary(const std::string &path)
-{
-    void *const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-    if (!library)
-        Fail(std::string("Could not load the plug-in: ") + dlerror());
-    return library;
 }
 
 Watchdog::Watchdog()

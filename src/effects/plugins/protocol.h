@@ -3,23 +3,23 @@
 #include <bit>
 #include <cstdint>
 
-// What the adapter and the helper program say to each other while audio is processed. A command is a header
+// What an adapter and its helper program say to each other while audio is processed. A command is a header
 // and as many bytes as that names. The records travel as they lie in memory.
 static_assert(std::endian::native == std::endian::little);
 
-enum class VSTCommand : uint32_t {
+enum class PlugInCommand : uint32_t {
     Process = 1,   // interleaved audio; the reply is as many frames, and a number without meaning
     State = 2,     // the plug-in's state, nothing for its defaults; no reply
-    Format = 3,    // a VSTFormat; the reply is the one that the plug-in works with
+    Format = 3,    // a PlugInFormat; the reply is the one that the plug-in works with
     Tail = 4,      // nothing; the reply is a length and as many bytes of audio
 };
 
-struct VSTCommandHeader {
-    VSTCommand Command;
+struct PlugInCommandHeader {
+    PlugInCommand Command;
     uint32_t Length;
 };
 
-struct VSTFormat {
+struct PlugInFormat {
     uint32_t SampleRate;
     uint32_t InputChannels;
     uint32_t InputMask;
@@ -27,7 +27,7 @@ struct VSTFormat {
     uint32_t OutputMask;
 };
 
-constexpr uint32_t VSTLongestTailSeconds = 60;
+constexpr uint32_t LongestTailSeconds = 60;
 
-// How the command "has-editor" says no; any other status but 0 is a failure.
+// How the VST helper's command "has-editor" says no; any other status but 0 is a failure.
 constexpr int VSTNoEditorStatus = 2;

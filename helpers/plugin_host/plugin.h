@@ -1,12 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <string>
 
-class EditorWindow;
-
-// A loaded effect of either version. It lives until the program ends.
+// A loaded effect. It lives until the program ends.
 class Plugin
 {
 public:
@@ -19,7 +16,6 @@ public:
 
     virtual ~Plugin() = default;
 
-    virtual std::string GetState() = 0;
     virtual void SetState(const std::string &state) = 0;   // never empty
 
     // Offers the plug-in so many channels, and answers those that it works with.
@@ -28,18 +24,10 @@ public:
     virtual float *Input(uint32_t channel) = 0;
     virtual const float *Output(uint32_t channel) = 0;
     virtual void Process(int frames) = 0;
-
-    virtual bool HasEditor() = 0;
-    virtual void OpenEditor(EditorWindow &window) = 0;
-    virtual void Idle() = 0;   // many times a second while the editor is open
 };
-
-std::unique_ptr<Plugin> LoadVST2(const std::string &path);
-std::unique_ptr<Plugin> LoadVST3(const std::string &bundle);
 
 // Ends the program with the message on its standard error.
 [[noreturn]] void Fail(const std::string &message);
-void *LoadLibrary(const std::string &path);
 
 // Ends the program when it lives for a minute: the plug-in hangs.
 class Watchdog

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "effects/plugins/lv2/world.h"
+#include "plugin_host/plugin.h"
 
 #include <lv2/options/options.h>
 #include <lv2/worker/worker.h>
@@ -9,15 +10,11 @@
 class LV2Instance
 {
 public:
-    static constexpr int32_t MaxFrames = 4096;
-
-    // Throws when the plug-in can't be instantiated.
     LV2Instance(LV2World &world, const LilvPlugin *plugin, uint32_t sampleRate, const LV2State &state);
-    ~LV2Instance();
     LV2Instance(const LV2Instance &) = delete;
     LV2Instance &operator=(const LV2Instance &) = delete;
 
-    std::vector<float *> Inputs, Outputs;   // MaxFrames each
+    std::vector<float *> Inputs, Outputs;   // Plugin::MaxFrames each
     void Run(uint32_t frames);
 
 private:
@@ -31,7 +28,7 @@ private:
 
     LV2World &world_;
     // The plug-in keeps pointers to all of these.
-    int32_t blockLengths_[2] = {0, MaxFrames};
+    int32_t blockLengths_[2] = {0, Plugin::MaxFrames};
     float sampleRate_;
     std::vector<LV2_Options_Option> options_;
     LV2_Worker_Schedule schedule_;

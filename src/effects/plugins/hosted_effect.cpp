@@ -1,0 +1,111 @@
+#include "effects/plugins/hosted_effect.h"
+
+#include "core/settings/settings.h"
+
+#include <algorithm>
+
+bool HostedEffect::Set(std::wstring_view name, STModuleValue &value)
+{
+    if (name != Property::EventQuit)
+        return BlockEffect::Set(name, value);
+    if (!value.Text1.IsEmpty())
+        quit_.Open(value.Text1);
+    return true;
+}
+
+XStrList HostedEffect::ProcessCommand() const
+{
+    XStrList command = {L"process", L"--protocol", L"chunked", L"--bits"};
+    command.Add(XStr::Printf(L"%u", input_->wBitsPerSample));
+    if (input_.IsFloat())
+        command.Append({L"--formattag", L"3"});
+    return command;
+}
+
+std::optional<PlugInFormat> HostedEffect::Negotiate(const XStrList &arguments, const std::string &state)
+{
+    if (!helper_.emplace().Start(
+            arguments, {.FeedInput = true, .CatchOutput = true, .QuitDescriptor = quit_.Descriptor()})) {
+        Fail(L"Could not start worker", "BeginConversion");
+        return std::nullopt;
+    }
+    const uint32_t channels = input_->nChannels;
+    const uint32_t mask = channels == 1 ? 4 : channels == 2 ? 3 : input_->dwChannelMask;
+    PlugInFormat format = {input_->nSamplesPerSec, channels, mask, channels, mask};
+    if (Send(PlugInCommand::State, state.data(), state.size()) &&
+        Send(PlugInCommand::Format, &format, sizeof format) && Receive(&format, sizeof format))
+        return format;
+    if (!helper_->WasStopped())
+        Fail(L"Could not negotiate audio format", "BeginConversion");
+    HandleError();
+    return std::nullopt;
+}
+
+bool HostedEffect::AcceptOutput(STQxEncoderFluid &fluid, const PlugInFormat &format)
+{
+    constexpr uint32_t MostChannels = 256;
+    if (format.SampleRate != input_->nSamplesPerSec || format.OutputChannels == 0 ||
+        format.OutputChannels > MostChannels)
+        return Fail(kind_ + L" refused audio format", "BeginConversion");
+    if (format.OutputChannels != input_->nChannels) {
+        XWaveFormat output = input_;
+        output.SetChannels(static_cast<uint16_t>(format.OutputChannels));
+        if (output.IsExtensible())
+            output.SetChannelMask(format.OutputMask);
+        ChangeFormat(fluid, output);
+    }
+    return true;
+}
+
+bool HostedEffect::Render(const XAudioBlock &audio, STQxAudioBlock &block)
+{
+    audio_.clear();
+    uint32_t unused;
+    if (!Send(PlugInCommand::Process, audio.Data(), audio.Used) ||
+        !ReceiveAudio(size_t{audio.Frames()} * output_->nBlockAlign) || !Receive(&unused, sizeof unused))
+        return HandleError();
+    if (block.Last && XRegistry::GetDWORD(L"DSPProcessTail") && !ReceiveTail())
+        return HandleError();
+    block.Data = audio_.data();
+    block.Length = static_cast<uint32_t>(audio_.size());
+    return true;
+}
+
+bool HostedEffect::Send(PlugInCommand command, const void *bytes, size_t count)
+{
+    const PlugInCommandHeader header = {command, static_cast<uint32_t>(count)};
+    return helper_->Write(&header, sizeof header) && helper_->Write(bytes, count);
+}
+
+bool HostedEffect::ReceiveAudio(size_t count)
+{
+    const size_t start = audio_.size();
+    audio_.resize(start + count);
+    return Receive(audio_.data() + start, count);
+}
+
+bool HostedEffect::ReceiveTail()
+{
+    uint32_t length;
+    const int64_t limit = output_.MSToBytes(int64_t{LongestTailSeconds} * 1000);
+    return Send(PlugInCommand::Tail) && Receive(&length, sizeof length) &&
+           ReceiveAudio(static_cast<size_t>(output_.AlignBytes(std::min<int64_t>(length, limit))));
+}
+
+// What the helper and its plug-in have printed counts as errors only now that it has failed.
+bool HostedEffect::HandleError()
+{
+    constexpr uint32_t EndTimeMs = 2000;
+    constexpr size_t MostLines = 20;
+    if (helper_->WasStopped())
+        return false;
+    helper_->Finish(EndTimeMs);
+    XStrList lines = helper_->TakeErrorLines();
+    if (!helper_->WasTooSlow())
+        lines.Add(L"Worker process terminated prematurely.");
+    if (lines.IsEmpty())
+        lines.Add(kind_ + L" processing failure.");
+    for (size_t i = lines.Count() - std::min(lines.Count(), MostLines); i < lines.Count(); ++i)
+        Fail(lines[i], "HandleError");
+    return false;
+}
