@@ -39,8 +39,7 @@ LV2Instance::LV2Instance(LV2World &world, const LilvPlugin *plugin, uint32_t sam
 
     instance_.reset(lilv_plugin_instantiate(plugin, sampleRate, featureList_.data()));
     if (!instance_)
-        Fail(std::string("Loading LV2 plug-in failed: ") +
-                                 lilv_node_as_uri(lilv_plugin_get_uri(plugin)));
+        Fail(std::string("Loading LV2 plug-in failed: ") + lilv_node_as_uri(lilv_plugin_get_uri(plugin)));
     ConnectPorts(plugin, state);
     const LilvPointer<LilvState> own(
         state.Own.empty() ? lilv_state_new_from_world(world.Handle(), &world.Map, lilv_plugin_get_uri(plugin))

@@ -1,6 +1,6 @@
 #include "channel_buffers.h"
-#include "vst_plugin.h"
 #include "vst3_host_objects.h"
+#include "vst_plugin.h"
 
 #include <cstring>
 #include <filesystem>

@@ -5,6 +5,7 @@
 #include "core/files/folders.h"
 #include "engine/queries/effect_descriptor.h"
 #include "engine/queries/encoder_descriptor.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/reorder.h"
 #include "ui/models/text.h"
 #include "ui/pages/logos.h"
@@ -19,6 +20,7 @@
 
 #include <QMenu>
 
+#include <algorithm>
 #include <numeric>
 
 namespace
@@ -38,6 +40,18 @@ void tellFileError(QWidget *parent, const QString &message, const XStr &path)
 {
     const XStr reason = GetLastErrorText();
     tell(parent, message, toQ(path + L": " + reason));
+}
+
+bool isPlugIn(const ChainEffect &effect)
+{
+    return effect.Path.StartsWith(L"{");
+}
+
+// For the time in which the disk is searched for plug-ins.
+EntryList::Entry describeByPath(const ChainEffect &effect)
+{
+    const std::wstring_view path = effect.Path;
+    return {effectLogo({}), toQ(XStr(path.substr(path.find_last_of(L":/") + 1))), {}};
 }
 
 EntryList::Entry describe(const ChainEffect &effect)
@@ -90,9 +104,23 @@ void ZKTDSPListPane::setDspEffects(DSPChain chain)
     if (chain == chain_)
         return;
     chain_ = std::move(chain);
+    showChain();
+    if (arePlugInsListed_ || std::ranges::none_of(chain_, isPlugIn))
+        return;
+    runInBackground(this, [this]() -> std::function<void()> {
+        QXDSPDesc::listPlugIns();
+        return [this] {
+            arePlugInsListed_ = true;
+            showChain();
+        };
+    });
+}
+
+void ZKTDSPListPane::showChain()
+{
     std::vector<EntryList::Entry> entries;
     for (const ChainEffect &effect : chain_)
-        entries.push_back(describe(effect));
+        entries.push_back(isPlugIn(effect) && !arePlugInsListed_ ? describeByPath(effect) : describe(effect));
     list_->setEntries(entries);
 }
 
@@ -260,7 +288,7 @@ void ZKTDSPListPane::addPresetActions(QMenu *menu, int row)
     if (!description || !description->name.EndsWith(L" [VST v3]"))
         return;
     const auto load = [this, row](const XStr &path) {
-        if (XMem bytes; XFile::LoadFile(path, bytes))
+        if (XMem bytes; FileExists(path) && XFile::LoadFile(path, bytes))
             edit(row, XStr::FromUTF8(Base64Encode(bytes.data(), bytes.size())), false);
         else if (!path.IsEmpty())
             tellFileError(this, "The preset could not be loaded.", path);

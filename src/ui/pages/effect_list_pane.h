@@ -40,6 +40,7 @@ Q_SIGNALS:
     void changed();   // by the user
 
 private:
+    void showChain();
     void change(DSPChain chain);
     void configure(int row, bool isNew);
     void edit(int row, const XStr &options, bool isNew);
@@ -53,6 +54,7 @@ private:
 
     PageContext context_;
     DSPChain chain_;
+    bool arePlugInsListed_ = false;
     EntryList *list_;
     std::unique_ptr<XTempFolder> dragFolder_;
 };

@@ -60,7 +60,8 @@ XStr SelfTestAudioUnits()
     const std::vector<LV2World::Effect> effects = world.ListEffects();
     for (const auto &[names, plugin] : effects) {
         const XStr uri = XStr::FromUTF8(lilv_node_as_uri(lilv_plugin_get_uri(plugin)));
-        if (HelperProgram helper; !helper.Start({HelperName, L"test", L"--uri", uri.c_str()}) || !helper.Finish())
+        if (HelperProgram helper;
+            !helper.Start({HelperName, L"test", L"--uri", uri.c_str()}) || !helper.Finish())
             return L"Loading LV2 plug-in failed\nUnit name: " + names.ShorterName;
     }
     return effects.empty() ? L"Unable to test LV2 - please install some LV2 effects and try again" : L"";

@@ -41,9 +41,10 @@ bool clDSP_VSTAdapter::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
     if (format->InputChannels == input_->nChannels)
         return AcceptOutput(fluid, *format);
     Fail(L"VST refused audio format", "BeginConversion");
-    return Fail(format->InputChannels == 1   ? XStr(L"VST expects 1 channel (mono)")
-                : format->InputChannels == 2 ? XStr(L"VST expects 2 channels (stereo)")
-                                             : XStr::Printf(L"VST expects %u channels", format->InputChannels),
+    return Fail(format->InputChannels == 1 ? XStr(L"VST expects 1 channel (mono)")
+                : format->InputChannels == 2
+                    ? XStr(L"VST expects 2 channels (stereo)")
+                    : XStr::Printf(L"VST expects %u channels", format->InputChannels),
                 "BeginConversion");
 }
 

@@ -1,5 +1,5 @@
-// A talkative effect, as VST 2 and as LV2, that makes stereo of mono: the left channel is the input, the right
-// one is its echo after 100 frames. Its state, or its only control, names a way to fail.
+// A talkative effect, as VST 2 and as LV2, that makes stereo of mono: the left channel is the input, the
+// right one is its echo after 100 frames. Its state, or its only control, names a way to fail.
 
 #include <cmath>
 #include <csignal>
