@@ -72,6 +72,8 @@ CoverGrid::CoverGrid()
     setVerticalScrollMode(ScrollPerPixel);
     setSpacing(scaled(2));
     setItemDelegate(new TileDelegate(this));
+    const int tileSide = scaled(coverSide + 2 * tilePadding) + 2 * spacing();
+    setMinimumSize(3 * tileSide + scaled(Metrics::groupGap), tileSide + 3 * fontMetrics().height());
 }
 
 QSize CoverGrid::thumbnailSize()

@@ -5,6 +5,7 @@
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
+#include "ui/toolkit/theme.h"
 
 #include <QProgressBar>
 
@@ -14,6 +15,7 @@ CDRipperArtFromURL::CDRipperArtFromURL()
       progress_(progressBar("progress", "Download"))
 {
     link_->setElideMode(Qt::ElideMiddle);
+    link_->setMinimumWidth(scaled(360));
     failure_->setElideMode(Qt::ElideRight);
     progress_->setRange(0, 0);
     for (QWidget *part : std::initializer_list<QWidget *>{heading_, link_, progress_, failure_})

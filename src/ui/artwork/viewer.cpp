@@ -15,7 +15,7 @@ ZKTShowArtwork::ZKTShowArtwork(const QXArtworkElem &picture)
     const QImage image = KLLoadImageFitting(picture.content());
     auto *view = new PictureView(windowTitle());
     view->setImage(image);
-    view->setMinimumSize(scaled(120), scaled(120));
+    view->setMinimumSize(scaled(360), scaled(240));
     body()->addWidget(view, 1);
 
     const auto [pixels, file] = picture.artworkInfoLines();
@@ -33,7 +33,7 @@ ZKTShowArtwork::ZKTShowArtwork(const QXArtworkElem &picture)
                               : image.size().scaled(room, Qt::KeepAspectRatio);
     const QSize around(2 * scaled(Metrics::tableMargin),
                        2 * scaled(Metrics::tableMargin) + footer()->sizeHint().height());
-    resize(natural.expandedTo({scaled(360), scaled(240)}) + around);
+    resize(natural.expandedTo(view->minimumSize()) + around);
 }
 
 ZKTShowArtwork *ZKTShowArtwork::show(const QXArtworkElem &picture, QWidget *parent)

@@ -3,6 +3,7 @@
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/sheets.h"
+#include "ui/toolkit/theme.h"
 
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -13,6 +14,8 @@ void showFailures(QWidget *parent, const QString &message, const QString &failur
     list->setObjectName("failures");
     list->setAccessibleName(message);
     list->setReadOnly(true);
+    list->setTabChangesFocus(true);
+    list->setMinimumSize(scaled(400), scaled(120));
     auto *const sheet = new Sheet("Edit Tags");
     sheet->body()->addWidget(headingLabel(message));
     sheet->body()->addWidget(list);

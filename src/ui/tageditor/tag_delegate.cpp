@@ -12,6 +12,7 @@
 
 #include <QAction>
 #include <QMouseEvent>
+#include <QPlainTextEdit>
 #include <QScopedValueRollback>
 
 static QStyleOptionViewItem starsOption(QStyleOptionViewItem option)
@@ -73,6 +74,9 @@ QWidget *TagDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &
         if (index.data(PlaceholderRole).toBool())
             field->setPlaceholderText(index.data().toString());
         setUpCompletion(field, index);
+    } else if (auto *const lines = qobject_cast<QPlainTextEdit *>(editor)) {
+        lines->setPlaceholderText(index.data(PlaceholderRole).toBool() ? index.data().toString()
+                                                                       : "Shift+Return begins a new line");
     }
     return editor;
 }

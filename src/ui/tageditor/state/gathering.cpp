@@ -67,6 +67,8 @@ static QXTag propertiesOf(const QXMediaFileInfo &info)
     const STAudioPropTexts texts = FormatAudioProperties(info.url, info.MediaProps, info.AudioInfo);
     NTag audio;
     audio.Add(L"Sample Rate", texts.SampleRate);
+    if (!texts.BitDepth.IsEmpty())
+        audio.Add(L"Sample Size", texts.BitDepth);
     audio.Add(L"Channels", texts.Channels);
     audio.Add(L"Bit Rate", texts.BitRate);
     audio.Add(L"Length", texts.Length);

@@ -211,6 +211,8 @@ QVariant TagTableModel::nameData(const ZKTEditTagsEntry &entry, int role) const
         return toQ(entry.name.IsEmpty() ? unnamedText : entry.name);
     case Qt::EditRole:
         return toQ(entry.name);
+    case Qt::TextAlignmentRole:   // beside the first line of its value
+        return static_cast<int>(Qt::AlignLeft | Qt::AlignTop);
     case ToneRole:
         return static_cast<int>(Tone::Secondary);
     case PlaceholderRole:
