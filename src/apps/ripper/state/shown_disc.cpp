@@ -10,7 +10,8 @@ ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
     connect(&settings, &ProfileSettings::profileChanged, this, [this] {
         if (trackList_ && settings_.profile().queryString(L"CustomTags") != stampedTags_)
             stampCustomTags();
-        updateFixedMetaValues();
+        else
+            updateFixedMetaValues();
     });
     connect(&settings, &ProfileSettings::changed, this, &ShownDisc::refreshOutputs);
 }
@@ -143,29 +144,21 @@ void ShownDisc::setPictures(const ArtworkList &pictures)
     Q_EMIT metaChanged();
 }
 
-void ShownDisc::replaceMetadata(DiscMetadata metadata)
+void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
 {
-    metadata.TrackNumberOffset = trackNumberOffset();
     trackList_->setMetadata(std::move(metadata));
-    takeNewMetadata();
+    isUnsaved_ |= needsSaving;
+    updateFixedMetaValues();
+    Q_EMIT metaReplaced();
 }
 
 void ShownDisc::importEdited(DiscMetadata metadata)
 {
     trackList_->setMetadata(std::move(metadata));
-    stampCustomTags();
     trackList_->onMetaUserEdited();
-    takeNewMetadata();
-}
-
-MetaLookupResult ShownDisc::lookUpInstantly()
-{
-    const MetaLookupResult result =
-        trackList_->getMetaWith({.Instant = true, .ProfileKey = settings_.profile().registryKey()});
+    isUnsaved_ = true;
     stampCustomTags();
-    takeNewMetadata();
-    isUnsaved_ = false;
-    return result;
+    Q_EMIT metaReplaced();
 }
 
 void ShownDisc::clearMeta()
@@ -173,20 +166,17 @@ void ShownDisc::clearMeta()
     if (!trackList_)
         return;
     trackList_->clearMeta();
-    takeNewMetadata();
+    isUnsaved_ = true;
+    updateFixedMetaValues();
+    Q_EMIT metaReplaced();
 }
 
 void ShownDisc::stampCustomTags()
 {
     stampedTags_ = settings_.profile().queryString(L"CustomTags");
-    trackList_->stampCustomMetaWithProfile(settings_.profile().profileName());
-}
-
-void ShownDisc::takeNewMetadata()
-{
-    isUnsaved_ = true;
+    if (trackList_)
+        trackList_->stampCustomMetaWithProfile(settings_.profile().profileName());
     updateFixedMetaValues();
-    Q_EMIT metaReplaced();
 }
 
 void ShownDisc::updateFixedMetaValues()

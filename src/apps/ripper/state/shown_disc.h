@@ -41,13 +41,13 @@ public:
     NTag firstTrackTags() const;                     // of the album's first track, with the pictures
     void setPictures(const ArtworkList &pictures);   // of every track
     void updateFixedMetaValues();                    // track numbers, default titles, the profile's name
+    void stampCustomTags();                          // of the profile
     void clearMeta();
     void saveMeta();   // into the cache, in the background
 
-    // These three need a disc.
-    MetaLookupResult lookUpInstantly();
-    void replaceMetadata(DiscMetadata metadata);   // by what a lookup found
-    void importEdited(DiscMetadata metadata);      // from a review or a search
+    // These two need a disc.
+    void replaceMetadata(DiscMetadata metadata, bool needsSaving);   // by what a lookup found
+    void importEdited(DiscMetadata metadata);                        // from a review or a search
 
     // What the names of a track's files are made from.
     QXMediaFileInfo infoForNaming(size_t index) const;
@@ -74,8 +74,6 @@ Q_SIGNALS:
 
 private:
     std::vector<size_t> tracksWhere(bool (*test)(const TrackInfo &)) const;
-    void stampCustomTags();
-    void takeNewMetadata();
     void announceMeta();
     void nameFiles(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos);
 

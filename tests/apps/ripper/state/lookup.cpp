@@ -27,13 +27,17 @@ TEST_F(Lookups, KeepWhatWasTypedMeanwhileAndComeFromTheCacheNextTime)
     const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
     lookup.getMeta();
     setValues(L"Title", L"Mine");
+    disc.setTrackNumberOffset(10);
     ASSERT_TRUE(finish());
     EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
 
     disc.setTrackList(blank);
     closeAllWindows();
+    const size_t requests = server.Requests().size();
     lookup.getMeta();
-    EXPECT_FALSE(lookup.isRunning());
+    ASSERT_TRUE(finish());
+    EXPECT_EQ(server.Requests().size(), requests);
+    EXPECT_EQ(disc.trackNumberOffset(), 10);
     EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
 }
 
@@ -61,6 +65,8 @@ TEST_F(Lookups, OnlineProvidersNeedTheInternet)
 {
     XRegistry::SetDWORD(1, L"NoInternetForDB");
     lookup.getMeta();
+    ASSERT_TRUE(finish());
+    EXPECT_TRUE(server.Requests().empty());
     lookup.retrieveFrom(MetaProvider::Discogs, false);
     EXPECT_FALSE(lookup.isRunning());
     EXPECT_EQ(messages.size(), 1);

@@ -8,11 +8,14 @@
 
 struct MetadataLookup::Run {
     MetaLookupSpec spec;
-    bool isRefresh = false;
-    TrackTags tagsAtStart;
-    CDDATrackList::Pointer copy;   // the lookup thread's until it has finished
+    DiscMetadata atStart;
     XEvent abort;
     std::atomic<bool> haveAnyMeta = false;
+
+    // The lookup thread's until it has finished.
+    MetaLookupResult result;
+    DiscMetadata found;
+    bool needsProviders = false;   // after the local sources
 };
 
 MetadataLookup::MetadataLookup(ShownDisc &disc, const ProfileSettings &settings, RipperPrompts &prompts)
@@ -39,34 +42,29 @@ bool MetadataLookup::requireInternet()
 
 void MetadataLookup::getMeta()
 {
-    if (!disc_.trackList() || disc_.lookUpInstantly().WasFromCache)
-        return;
-    if (disc_.trackList()->shouldAutoGetMeta() && QXGlobalOptions::allowInternetAccess())
-        start({}, false);
+    disc_.stampCustomTags();
+    start({.Instant = true});
 }
 
 void MetadataLookup::getMetaRefresh()
 {
-    start({.Forced = true}, true);
+    start({.Forced = true});
 }
 
 void MetadataLookup::retrieveFrom(const XStr &provider, bool preferExisting)
 {
     if (!clMetaData::IsOnlineProvider(provider) || requireInternet())
-        start({.Provider = provider, .MergeMeta = true, .PreferExisting = preferExisting, .Forced = true},
-              false);
+        start({.Provider = provider, .MergeMeta = true, .PreferExisting = preferExisting, .Forced = true});
 }
 
-void MetadataLookup::start(MetaLookupSpec spec, bool isRefresh)
+void MetadataLookup::start(MetaLookupSpec spec)
 {
     if (!disc_.trackList() || running_)
         return;
     const auto run = running_ = std::make_shared<Run>();
     run->spec = std::move(spec);
     run->spec.ProfileKey = settings_.profile().registryKey();
-    run->isRefresh = isRefresh;
-    run->copy = disc_.trackList()->copyForMetaOps();
-    run->tagsAtStart = run->copy->metadata().Tracks;
+    run->atStart = disc_.trackList()->metadata();
     run->abort.Open();
     progressText_.clear();
     progressPercent_ = 0;
@@ -82,39 +80,60 @@ void MetadataLookup::start(MetaLookupSpec spec, bool isRefresh)
             Q_EMIT progressChanged();
         });
     };
-    runInBackground(this, [this, run, onStatus] {
-        const auto result =
-            run->copy->getMetaWith(run->spec, {onStatus, [run] { run->haveAnyMeta = true; }}, &run->abort);
-        return [this, run, result] {
+    runInBackground(this, [this, run, onStatus, copy = disc_.trackList()->copyForMetaOps(),
+                           profile = settings_.profile().profileName()] {
+        run->result =
+            copy->getMetaWith(run->spec, {onStatus, [run] { run->haveAnyMeta = true; }}, &run->abort);
+        copy->stampCustomMetaWithProfile(profile);
+        run->needsProviders = run->spec.Instant && !run->result.WasFromCache && copy->shouldAutoGetMeta();
+        run->found = copy->takeMetadata();
+        return [this, run] {
             if (run == running_)
-                finish(*run, result);
+                finish(*run);
         };
     });
 }
 
-void MetadataLookup::finish(const Run &run, const MetaLookupResult &result)
+// What the user has changed since the start stays.
+void MetadataLookup::merge(Run &run)
 {
-    if (result.Found) {
-        run.copy->stampCustomMetaWithProfile(settings_.profile().profileName());
-        DiscMetadata found = run.copy->takeMetadata();
-        for (size_t index = 0; index < found.Tracks.size(); ++index)
-            disc_.trackList()->tracks()[index]->theTrack.MetaData.Read([&](const NTag &tagsNow) {
-                carryOverChanges(run.tagsAtStart[index], tagsNow, found.Tracks[index]);
-            });
-        disc_.replaceMetadata(std::move(found));
+    for (size_t index = 0; const STCDTrack *track : disc_.trackList()->trackRecords()) {
+        track->MetaData.Read([&](const NTag &now) {
+            carryOverChanges(run.atStart.Tracks[index], now, run.found.Tracks[index]);
+        });
+        ++index;
+    }
+    if (disc_.trackNumberOffset() != run.atStart.TrackNumberOffset)
+        run.found.TrackNumberOffset = disc_.trackNumberOffset();
+    disc_.replaceMetadata(std::move(run.found), !run.spec.Instant);
+}
+
+void MetadataLookup::finish(Run &run)
+{
+    if (run.result.Found)
+        merge(run);
+    if (run.needsProviders && !run.abort.IsSet() && QXGlobalOptions::allowInternetAccess()) {
+        running_.reset();
+        return start({});
     }
     drop();
+    if (!run.spec.Instant)
+        followUp(run);
+}
 
+void MetadataLookup::followUp(const Run &run)
+{
     const bool isBlank = disc_.trackList()->isMetaBlank();
+    const bool isRefresh = run.spec.Forced && run.spec.Provider.IsEmpty();
     if (!run.spec.Forced) {
         if (isBlank && QXGlobalOptions::allowInternetAccess() && !XRegistry::GetDWORD(noManualSearchSetting))
             Q_EMIT manualSearchWanted();
-    } else if (!result.Found) {
+    } else if (!run.result.Found) {
         QStringList lines = {"No metadata was found. The disc keeps what it had."};
-        if (!result.Failures.IsEmpty())
-            lines << toQ(result.Failures.Join(L"\n"));
+        if (!run.result.Failures.IsEmpty())
+            lines << toQ(run.result.Failures.Join(L"\n"));
         prompts_.showMessage(lines.join("\n\n"), 0);
-    } else if (run.isRefresh && !isBlank && XRegistry::GetDWORD(alwaysReviewSetting)) {
+    } else if (isRefresh && !isBlank && XRegistry::GetDWORD(alwaysReviewSetting)) {
         Q_EMIT reviewWanted();
     }
 }

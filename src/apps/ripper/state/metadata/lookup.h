@@ -17,7 +17,7 @@ public:
     MetadataLookup(ShownDisc &disc, const ProfileSettings &settings, RipperPrompts &prompts);
     ~MetadataLookup() override;
 
-    void getMeta();   // for a new disc: the local sources at once, then the providers if need be
+    void getMeta();   // for a new disc: the local sources, then the providers if need be
     void getMetaRefresh();
     void retrieveFrom(const XStr &provider, bool preferExisting);
     void cancel();   // keeps what has been found so far
@@ -37,8 +37,10 @@ Q_SIGNALS:
 private:
     struct Run;
 
-    void start(MetaLookupSpec spec, bool isRefresh);
-    void finish(const Run &run, const MetaLookupResult &result);
+    void start(MetaLookupSpec spec);
+    void finish(Run &run);
+    void merge(Run &run);
+    void followUp(const Run &run);   // with a search, a message or a review
     void drop();
 
     ShownDisc &disc_;
