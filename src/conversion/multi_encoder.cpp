@@ -71,6 +71,7 @@ void ZKTMultiEncEntry::tellNaming()
 {
     fileNaming.encoderName = encoder;
     fileNaming.encoderExtra = encoderArgsV2.strArgs;
+    fileNaming.encoderExtension = outputExtension();
     fileNaming.dspEffectsString = WriteDSPChain(dspEffects);
 }
 

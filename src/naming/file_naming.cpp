@@ -166,6 +166,8 @@ void ZKTFileNaming::addEncoderVariables(NTag &variables, const QXMediaFileInfo *
     withOptions.Trim();
     variables.SetValue(L"encoder", encoderName);
     variables.SetValue(L"encoder+", withOptions);
+    if (!encoderExtension.IsEmpty())
+        variables.SetValue(L"extension", encoderExtension.Mid(2));
     if (!info || !dynamicFormat.Contains(L"bitrate]", true))
         return;
     if (const int64_t kilobits = QXEncoderInstance(encoderName).kBitrateFor(*info, encoderExtra)) {

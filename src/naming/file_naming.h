@@ -25,7 +25,8 @@ public:
     bool ansiOnly = false;   // names in plain ASCII
     // What the pattern may name, and the effects that change the tags that it names.
     XStr encoderName;
-    XStr encoderExtra;   // its option string
+    XStr encoderExtra;       // its option string
+    XStr encoderExtension;   // with its dot
     XStr dspEffectsString;
 
     ZKTFileNaming();   // as the settings of the converter say

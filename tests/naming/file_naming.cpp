@@ -100,6 +100,9 @@ TEST_F(FileNaming, KnowsWhatTheEncoderWillMake)
     naming.encoderName = L"Steady";
     naming.encoderExtra = L"-k=192";
     EXPECT_EQ(naming.subPathForSource(L"/x.wav", &song), L"Steady -k=192 192 192000");
+    naming.dynamicFormat = L"[extension]/[origfilename]";
+    naming.encoderExtension = L".mp3";
+    EXPECT_EQ(naming.subPathForSource(L"/x.wav", &song), L"mp3/x");
 }
 
 TEST_F(FileNaming, IsKeptInTheSettings)
