@@ -25,6 +25,8 @@ void clCoreConverterJob::EncodeBlocks()
         if (!EncodeBlock(block))
             Fail();
         last = sourceEnded || block.Last;   // an effect may end the stream
+        if (last)
+            StdReportDebug(L"Processed last block, ending conversion", channel_.Report());
         if (last && !sourceEnded && !SkipRestOfInput())
             Fail();
     }

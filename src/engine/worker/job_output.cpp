@@ -121,6 +121,8 @@ void clCoreConverterJob::FinishOutput()
         if (!WriteIDTags(written_, fluid_.TagData, options_.TagLoadName, channel_.Report()) || HasFailed())
             return fail(L"Unable to tag file '");
         channel_.Print(L"Done");
+    } else {
+        StdReportDebug(L"Tags NOT written, zKTWriteTags = 0", channel_.Report());
     }
     if (!PlaceFiles())
         return;
