@@ -2,6 +2,7 @@
 #include "conversion/file_info_columns.h"
 
 #include "engine/queries/tag_update.h"
+#include "support/eventually.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
 
@@ -98,9 +99,8 @@ TEST(FileInfoCache, ReadsTheRestWhileSomebodyLooks)
     std::condition_variable changed;
     size_t told = 0;
     QXFileInfoCache cache(list);
-    while (cache.countLoaded() < 500)
-        usleep(1000);
-    usleep(50000);
+    ASSERT_TRUE(Eventually([&] { return cache.countLoaded() >= 500; }));
+    usleep(50000);   // time for a loader that goes on to show it
     EXPECT_EQ(cache.countLoaded(), 500u);
     EXPECT_FALSE(cache.infoForIndex(500));
     const QXFileInfoCache::Observer observer(cache, [&](size_t count) {

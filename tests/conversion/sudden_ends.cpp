@@ -3,12 +3,12 @@
 #include "conversion/run.h"
 #include "core/files/files.h"
 #include "core/process/child_process.h"
-#include "core/random.h"
 #include "support/another_process.h"
 #include "support/own_settings.h"
 #include "support/small_disk.h"
 
 #include <csignal>
+#include <random>
 
 namespace fs = std::filesystem;
 
@@ -59,6 +59,8 @@ TEST(SuddenEnds, NeitherLoseASourceNorLeaveHalfAFile)
     setenv("TMPDIR", (files / "").c_str(), true);
     files.Run("sox -n -r 44100 -b 16 -c 2 song.wav synth 1 pinknoise && flac -s song.wav && mkdir out");
     const std::string song = files.Run("metaflac --show-md5sum song.flac");
+    std::mt19937 random;
+    const auto below = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
     for (int round = 0; round < 12; ++round) {
         const std::string destination = round % 3 == 2 && small.IsMounted() ? small.Path() : files / "out";
         files.Run("rm -rf in '" + destination +
@@ -69,14 +71,14 @@ TEST(SuddenEnds, NeitherLoseASourceNorLeaveHalfAFile)
         ASSERT_TRUE(window.Start(InAnotherProcess(L"WindowProcess"), 0));
 
         std::vector<pid_t> workers;
-        for (uint32_t kills = XRandom::Next(6); kills > 0; --kills) {
-            usleep(20000 + XRandom::Next(60000));
+        for (uint32_t kills = below(6); kills > 0; --kills) {
+            usleep(20000 + below(60000));
             workers = ChildrenOf(window.m_Process);
             if (!workers.empty())
-                kill(workers[XRandom::Next(static_cast<uint32_t>(workers.size()))], SIGKILL);
+                kill(workers[below(static_cast<uint32_t>(workers.size()))], SIGKILL);
         }
         if (round % 4 != 3) {
-            usleep(XRandom::Next(300000));
+            usleep(below(300000));
             workers = ChildrenOf(window.m_Process);
             kill(window.m_Process, SIGKILL);
         }

@@ -124,9 +124,10 @@ TEST(ChildProcess, StartsWhollyOrNotAtAllWhenDescriptorsRunOut)
 TEST(ChildProcess, OutlivesTheThreadThatStartedIt)
 {
     XWorkerProcess process;
-    std::thread([&] { process.Start({L"/bin/cat"}, XWorkerProcess::InputPipe); }).join();
-    usleep(50000);
-    EXPECT_FALSE(process.HasExited());
+    std::thread([&] { process.Start(Shell(L"cat; sleep 0.05"), XWorkerProcess::InputPipe); }).join();
+    int status = -1;
+    EXPECT_TRUE(process.Wait(WaitForever, &status));   // it ends with its input, unless it was killed
+    EXPECT_EQ(status, 0);
 }
 
 CHILD_PROCESS(Parent)

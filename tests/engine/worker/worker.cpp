@@ -93,7 +93,7 @@ TEST_F(Worker, ConvertsAndTellsItsParent)
     Start(process, "in.wav", "out \"1\"\\.wav", events);
     const XStrList lines = ReadLines(process.m_StdOut);
     int status = -1;
-    ASSERT_TRUE(process.Wait(EndTimeMs, &status));
+    ASSERT_TRUE(process.Wait(60000, &status));
     EXPECT_EQ(status, 0);
     EXPECT_TRUE(lines.Find(L"MSGTO: zKT: msLen: 20000"));
     EXPECT_TRUE(lines.Find(L"MSGTO: zKT: Action: Encoding 'out \"1\"\\'"));
@@ -139,7 +139,7 @@ TEST_F(Worker, RestsWhilePausedAndStopsWhenToldTo)
     EXPECT_FALSE(process.Wait(700)) << "a paused worker went on";
     events.setBEvtQuit(true);
     int status = -1;
-    ASSERT_TRUE(process.Wait(EndTimeMs, &status)) << "a paused worker does not hear that it shall stop";
+    ASSERT_TRUE(process.Wait(60000, &status)) << "a paused worker does not hear that it shall stop";
     EXPECT_EQ(status, 1);
     EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
     EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
@@ -155,7 +155,7 @@ TEST_F(Worker, EndsWithItsParentAndCleansUp)
         usleep(1000);
     CloseDescriptor(process.m_StdOut);   // as when the parent has gone
     int status = -1;
-    ASSERT_TRUE(process.Wait(EndTimeMs, &status));
+    ASSERT_TRUE(process.Wait(60000, &status));
     EXPECT_EQ(status, 1);
     EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
     EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
