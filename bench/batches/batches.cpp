@@ -102,6 +102,34 @@ void Compare(const Batch &batch, const XStr &folder)
            Median(ratios), Median(loads), Median(shares) * 100);
 }
 
+// Here the work for each file that is not converting shows: starting its worker, and syncing its output.
+void MeasureTinyFiles(const XStr &folder)
+{
+    constexpr size_t count = 1000;
+    if (system("sox 1.wav tiny.flac trim 0 0.01") != 0)
+        exit(1);
+    QXConversionSpec spec;
+    spec.encoders.emplace_back().encoder = L"Wave";
+    for (size_t i = 0; i < count; ++i) {
+        QXConversionEntry &entry = spec.entries.emplace_back();
+        entry.convertFrom = QXConvertSource::withURL(folder + L"/tiny.flac");
+        entry.urlTo = XStr::Printf(L"%s/ours/%u.wav", folder, i);
+    }
+    std::optional<ConversionRun> run;
+    const double before = ProcessorSeconds(RUSAGE_SELF);
+    const double converting = Measure([&] {
+        for (run.emplace(std::move(spec)); run->GetProgress().FilesDone < count;)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return true;
+    });
+    const auto converted = std::chrono::steady_clock::now();
+    if (!run->Wait())
+        exit(fprintf(stderr, "failed\n"));
+    const std::chrono::duration<double> finishing = std::chrono::steady_clock::now() - converted;
+    printf("%zu tiny files: %.2f s converting, %.2f s finishing; driving took %.2f s of processor time\n\n",
+           count, converting, finishing.count(), ProcessorSeconds(RUSAGE_SELF) - before);
+}
+
 }   // namespace
 
 int main(int argc, char **argv)
@@ -113,6 +141,8 @@ int main(int argc, char **argv)
         return 1;
     setenv("_APPDATA_OVERRIDE", folder, 1);
     XRegistry::SetFileLocation(PathFromOS(folder) + L"/XRegistry", true);
+    MeasureTinyFiles(PathFromOS(folder));
+    fflush(stdout);
     printf("%-24s %10s %10s %7s %15s   driving (3 %% allowed)\n", "", "ours", "theirs", "ratio",
            "processor time");
     for (const Batch &batch : Batches)

@@ -9,10 +9,10 @@
 // Whether an output may take the place of a source or of another output.
 static bool MayReplace(const QXConversionSpec &spec)
 {
-    std::set<XStr> places;   // in lower case: on some disks names are the same in any
+    std::set<std::string> places;   // in lower case: on some disks names are the same in any
     return std::ranges::any_of(spec.entries, [&places](const QXConversionEntry &entry) {
         return !entry.urlTo.IsEmpty() &&
-               (FileExists(entry.urlTo) || !places.insert(entry.urlTo.Lower()).second);
+               (FileExists(entry.urlTo) || !places.insert(PathToOS(entry.urlTo.Lower())).second);
     });
 }
 
@@ -95,11 +95,11 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
         if (entry.encoder != encoder)
             continue;
         STPassDSPListFiles &file = files.emplace_back();
-        file.in = orNone(entry.convertFrom.urlForConversion);
+        file.in = orNone(entry.convertFrom.urlForConversion());
         file.out = orNone(entry.urlTo);
         file.conversionhaderrors = entry.hadErrors;
         // Of joined files the list knows only the first.
-        file.sourceIsDone = entry.convertFrom.concatURLs.IsEmpty() && !staying.contains(numbers.Of(file.in));
+        file.sourceIsDone = entry.convertFrom.concatURLs().IsEmpty() && !staying.contains(numbers.Of(file.in));
     }
     return files;
 }
@@ -107,7 +107,10 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
 XStrList ZKTBatch::finish()
 {
     StdReportRecorder recorder;
-    for (size_t i = 0; i < batches_.size(); ++i)
-        batches_[i]->End(makeFileListFor(i), recorder.Report());
+    for (size_t i = 0; i < batches_.size(); ++i) {
+        // Only effects look at the list, which takes a while to make for a whole collection.
+        const bool hasEffects = !spec_.encoders[i].dspEffects.empty() || !batches_[i]->DSPEffects.IsEmpty();
+        batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(), recorder.Report());
+    }
     return recorder.GetErrors();
 }

@@ -5,6 +5,7 @@
 #include "core/threads/abort.h"
 
 #include <algorithm>
+#include <utility>
 
 void ZKTCheckFilenamesState::findExisting()
 {
@@ -34,16 +35,17 @@ XStr ZKTCheckFilenamesState::listUnnamed() const
     return lines.Join(L"\n");
 }
 
-QXConversionSpec ZKTCheckFilenamesState::makeSpec() const
+QXConversionSpec ZKTCheckFilenamesState::takeSpec()
 {
     QXConversionSpec spec;
     spec.encoders = encoders;
-    for (const ZKTCheckFileNamesEntry &planned : entries) {
+    spec.entries.reserve(numItemsChecked());
+    for (ZKTCheckFileNamesEntry &planned : std::exchange(entries, {})) {
         if (!planned.checked)
             continue;
         QXConversionEntry &entry = spec.entries.emplace_back();
-        entry.convertFrom = planned.source2;
-        entry.urlTo = planned.destination;
+        entry.convertFrom = std::move(planned.source2);
+        entry.urlTo = std::move(planned.destination);
         entry.encoder = planned.encoder;
         entry.justCopy = planned.justCopy;
         entry.sourceSizeBytes = planned.sourceSizeBytes;
@@ -74,7 +76,7 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
                 const SourceToName &source, size_t index, bool needsInfo)
 {
     using Action = QXConditionalEncoding::Action;
-    const XStr &path = source.namingURL.IsEmpty() ? source.source2.urlPerceived : source.namingURL;
+    const XStr &path = source.namingURL.IsEmpty() ? source.source2.urlPerceived() : source.namingURL;
     std::shared_ptr<const QXMediaFileInfo> info = source.info;
     if (needsInfo && !info)
         info = std::make_shared<QXMediaFileInfo>(QXMediaFileInfo::readLiteInfoFromFile(path));
@@ -88,7 +90,7 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
             return;
         }
         const Action action =
-            rules[encoder].decide(source.source2.urlForConversion, info.get(), *destination);
+            rules[encoder].decide(source.source2.urlForConversion(), info.get(), *destination);
         if (action != Action::Skip)
             state.entries.push_back(
                 {true, action == Action::Copy, source.source2, *destination, size, encoder, index});
@@ -109,6 +111,7 @@ ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
         needsInfo |= rules.emplace_back(output.dspEffects).needMetaFromFiles();
         needsInfo |= WritesIntoFolder(output) && output.fileNaming.needsMetaFromFiles();
     }
+    state.entries.reserve(sources.size() * state.encoders.size());
     for (size_t i = 0; i < sources.size(); ++i) {
         KL::checkAbort();
         AddOutputs(state, rules, sources[i], i, needsInfo);

@@ -30,7 +30,7 @@ struct ZKTCheckFilenamesState {
     void findExisting();   // fills alreadyExists; asks the disk
     size_t numItemsChecked() const;
     XStr listUnnamed() const;            // the first few, for below noNamesMessage
-    QXConversionSpec makeSpec() const;   // of the checked entries
+    QXConversionSpec takeSpec();   // of the checked entries; leaves no entries here
 };
 
 // A file that the user wants converted.

@@ -11,13 +11,13 @@ class FileNumbers
 public:
     size_t Of(const XStr &path)
     {
-        const auto [known, isNew] = byPath_.emplace(path, byPath_.size());
+        const auto [known, isNew] = byPath_.emplace(PathToOS(path), byPath_.size());
         if (const auto file = isNew ? GetFileIdentity(path) : std::nullopt)
             known->second = byIdentity_.emplace(*file, known->second).first->second;
         return known->second;
     }
 
 private:
-    std::map<XStr, size_t> byPath_;
+    std::map<std::string, size_t> byPath_;
     std::map<FileIdentity, size_t> byIdentity_;
 };

@@ -80,9 +80,9 @@ private:
 
 bool Conversion::Run()
 {
-    if (arg_.srcFrom.urlForConversion.IsEmpty())
+    if (arg_.srcFrom.urlForConversion().IsEmpty())
         return Fail(L"There is no file to convert.");
-    if (!arg_.srcFrom.concatURLs.IsEmpty() && !WriteSourceList())
+    if (!arg_.srcFrom.concatURLs().IsEmpty() && !WriteSourceList())
         return Fail(L"Could not write the list of files to join: " + GetLastErrorText());
     const XStr command = MakeCommand();
     if (!WriteWideTextFile(commandFile_, command))
@@ -102,14 +102,14 @@ bool Conversion::WriteSourceList()
 {
     sourceList_.emplace("con", PathToOS(JoinListExtension).c_str());
     XFile file;
-    const std::string list = FormatJoinList(arg_.srcFrom.concatURLs);
+    const std::string list = FormatJoinList(arg_.srcFrom.concatURLs());
     return file.Create(*sourceList_) && file.Write(list.data(), list.size()) && file.Close();
 }
 
 XStr Conversion::MakeCommand() const
 {
     XListElementValue options;
-    options.Add(L"infile", sourceList_ ? *sourceList_ : arg_.srcFrom.urlForConversion);
+    options.Add(L"infile", sourceList_ ? *sourceList_ : arg_.srcFrom.urlForConversion());
     options.Add(L"outfile", arg_.urlTo.IsEmpty() ? XStr(NoOutput) : arg_.urlTo);
     options.Add(L"literalpaths");
     if (arg_.events && !arg_.events->pauseName().IsEmpty())
@@ -140,6 +140,8 @@ void Conversion::ReadLines()
                             {grace ? -1 : KL::abortFd(), POLLIN, 0}};
         const uint32_t longest = ended ? 0 : grace ? grace->Left() : WaitForever;
         const int ready = PollFor(entries, std::size(entries), resting ? std::min(longest, restMs) : longest);
+        if (ready < 0)
+            Fail(XStr::Printf(L"Internal error processing encoder events (%s)", GetLastErrorText()));
         if (ready < 0 || (ready == 0 && !resting))
             break;
         if (entries[0].revents)
@@ -187,7 +189,7 @@ void Conversion::RemoveLeftovers()
 {
     for (const XStr &file : unfinished_)
         DeleteFile(file);
-    for (const XStr &path : {arg_.urlTo, arg_.srcFrom.urlForConversion})
+    for (const XStr &path : {arg_.urlTo, arg_.srcFrom.urlForConversion()})
         if (const XStr folder = GetParentFolder(path); !folder.IsEmpty())
             DeleteFolderContents(folder, false, XStr::Printf(L"*.p%d.*rewrite.tmp", workerId_), false);
 }

@@ -19,6 +19,7 @@ struct ConversionRun::Pass {
     explicit Pass(QXConversionSpec &spec) : Spec(spec), Batch(spec)
     {
         FileNumbers numbers;
+        Files.reserve(spec.entries.size());
         for (size_t i = 0; i < spec.entries.size(); ++i) {
             Waiting.insert(Waiting.end(), i);
             EntryFiles &files = Files.emplace_back();
@@ -187,9 +188,10 @@ void ConversionRun::RunAllPasses()
 // Workers don't wait for the disk where they replace nothing; after a power cut those files would be empty.
 void ConversionRun::SyncOutputs()
 {
+    FileSyncer syncer(static_cast<size_t>(std::ranges::count_if(spec_.entries, &QXConversionEntry::isDone)));
     for (QXConversionEntry &entry : spec_.entries) {
         for (const XStr &path : entry.justCopy ? XStrList{entry.urlTo.c_str()} : entry.outputs) {
-            if (!entry.isDone || SyncWithFolder(path) || errno == ENOENT)
+            if (!entry.isDone || syncer.Sync(path) || errno == ENOENT)
                 continue;
             Log log;
             log.Errors.Add(L"Error writing to file '" + path + L"' : " + GetLastErrorText());
@@ -261,7 +263,7 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
         pass.Destinations.insert(entry.urlTo);
 
     const bool writesFile = !entry.urlTo.IsEmpty() && !GetFileExtension(entry.urlTo).Equals(L".ignore", true);
-    const XStr name = GetFileTitle(writesFile ? entry.urlTo : entry.convertFrom.urlPerceived);
+    const XStr name = GetFileTitle(writesFile ? entry.urlTo : entry.convertFrom.urlPerceived());
     progress_.Encoders[encoder] = {index, 0, 0,
                                    (entry.justCopy ? L"Copying '" : L"Encoding '") + name + L"'"};
     return index;
@@ -283,7 +285,7 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
             return ZKTProcess::convertWithArg(
                 {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder), &events_},
                 reporter);
-        const XStr &source = entry.convertFrom.urlForConversion;
+        const XStr &source = entry.convertFrom.urlForConversion();
         if (IsSameFile(source, entry.urlTo) ||
             (CreateFolderPath(GetParentFolder(entry.urlTo)) && CopyFile(source, entry.urlTo, false)))
             return true;
@@ -372,6 +374,21 @@ bool ConversionRun::Wait()
            std::ranges::all_of(logs_, [](const auto &entry) { return entry.second.Errors.IsEmpty(); });
 }
 
+// An error of the batch's end has no source. It concerns the files that it names, or else all.
+static void AddError(std::vector<STPassDSPListFiles> &files, const XStr &source, const XStr &error)
+{
+    const auto isMeant = [&](const STPassDSPListFiles &file) {
+        return source.IsEmpty() ? error.Contains(file.in) : file.in == source;
+    };
+    const bool concernsAll = std::ranges::none_of(files, isMeant);
+    for (STPassDSPListFiles &file : files) {
+        if (concernsAll || isMeant(file)) {
+            file.conversionhaderrors = true;
+            file.errors.Add(error);
+        }
+    }
+}
+
 std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
                                               const std::vector<STPassDSPListFiles> &files, size_t encoders)
 {
@@ -391,13 +408,9 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
                 spec.entries.emplace_back().convertFrom = QXConvertSource::withURL(output.in);
         ConversionRun run(std::move(spec), encoders);
         run.Wait();
-        for (const ConversionRun::Log &log : run.GetLogs()) {
-            const auto output = std::ranges::find(outputs, log.Source.urlPerceived, &STPassDSPListFiles::in);
-            if (output == outputs.end() || log.Errors.IsEmpty())
-                continue;
-            output->conversionhaderrors = true;
-            output->errors.Append(log.Errors);
-        }
+        for (const ConversionRun::Log &log : run.GetLogs())
+            for (const XStr &error : log.Errors)
+                AddError(outputs, log.Source.urlPerceived(), error);
     }
     return outputs;
 }

@@ -10,6 +10,7 @@
 #include <sstream>
 #include <vector>
 
+#include <fcntl.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -183,6 +184,17 @@ bool IsInMemory(const std::string &folder)
 {
     struct statfs status;
     return statfs(folder.c_str(), &status) == 0 && status.f_type == TMPFS_MAGIC;
+}
+
+bool SyncVolume(const std::string &path)
+{
+    const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0)
+        return false;
+    struct statfs status;
+    const bool synced = fstatfs(file, &status) == 0 && status.f_type != FUSE_SUPER_MAGIC && syncfs(file) == 0;
+    close(file);
+    return synced;
 }
 
 VolumeFolder LocateOnVolume(const std::string &folder)

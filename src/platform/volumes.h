@@ -17,6 +17,9 @@ std::vector<std::string> ListMountedVolumes();
 std::vector<std::string> ListNetworkMounts();
 
 bool IsInMemory(const std::string &folder);   // what is written there takes no disk space, but memory
+// Waits until all that was written to the volume of the path is on its disk. False when that failed, or
+// when the volume is served by a program (FUSE), which only hears of single files being synced.
+bool SyncVolume(const std::string &path);
 
 // A folder on a volume, wherever that is mounted.
 struct VolumeFolder {

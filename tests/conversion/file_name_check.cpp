@@ -41,7 +41,7 @@ TEST(FileNameCheck, FindsNamesThatAreTaken)
     EXPECT_EQ(state.entries[6].destination, out + L"c.wav");
 
     state.entries[0].checked = false;
-    const QXConversionSpec spec = state.makeSpec();
+    const QXConversionSpec spec = state.takeSpec();
     ASSERT_EQ(spec.entries.size(), 8u);
     EXPECT_EQ(spec.entries[0].urlTo, out + L"a.opus");
     EXPECT_EQ(spec.entries[0].encoder, 1u);

@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "core/process/executable.h"
+#include "support/eventually.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
 
@@ -96,7 +97,7 @@ TEST_F(Run, ConvertsAFolderOfAllSorts)
     std::map<std::string, std::string> reasons;
     for (const ConversionRun::Log &log : run.GetLogs())
         if (!log.Errors.IsEmpty())
-            reasons[PathToOS(log.Source.urlPerceived)] = PathToOS(log.Errors[0]);
+            reasons[PathToOS(log.Source.urlPerceived())] = PathToOS(log.Errors[0]);
     EXPECT_EQ(reasons.size(), 31u);
     EXPECT_THAT(reasons, testing::Each(testing::Key(HasSubstr("/bad/"))));
     EXPECT_EQ(files.Run("find out -type f -printf x | wc -c"), std::to_string(good + 20) + "\n");
@@ -161,7 +162,7 @@ TEST_F(Run, ConvertsASourceBeforeItIsReplaced)
     const auto songs = [&] { return files.Run("cd in && for i in *; do echo $i $(soxi -D $i); done"); };
     QXConversionSpec spec = Everything(L"Wave", {{L"Delete Source File", L""}});
     for (QXConversionEntry &entry : spec.entries) {
-        const int64_t number = GetFileTitle(entry.convertFrom.urlPerceived).ToInt64();
+        const int64_t number = GetFileTitle(entry.convertFrom.urlPerceived()).ToInt64();
         entry.urlTo = At("link/" + std::to_string(number % 3 + 1) + ".wav");
     }
     ConversionRun circle(spec);
@@ -219,7 +220,9 @@ TEST_F(Run, RestsAndEndsWhenToldTo)
     std::promise<ConversionRun *> made;
     const std::shared_future<ConversionRun *> running = made.get_future().share();
     std::atomic<int> changes = 0;
+    std::recursive_mutex oneAtATime;   // no encoder gets on between the third change and the pause
     const auto onChange = [&] {
+        const std::lock_guard lock(oneAtATime);
         ConversionRun &run = *running.get();
         if (++changes == 3)
             run.SetPause(true);
@@ -228,9 +231,11 @@ TEST_F(Run, RestsAndEndsWhenToldTo)
     };
     ConversionRun run(Everything(L"FLAC"), 2, onChange);
     made.set_value(&run);
-    for (int before = -1; before != changes || before < 3;
-         usleep(1000000))   // workers take time to hear of it
-        before = changes;
+    ASSERT_TRUE(Eventually([&] {
+        const std::lock_guard lock(oneAtATime);
+        return changes >= 3;
+    }));
+    usleep(300000);   // time for a run that ignores the pause to show it
     EXPECT_LT(run.GetProgress().FilesDone, 3u);
     run.SetEncoderCount(1);
     run.SetPause(false);
@@ -245,9 +250,9 @@ TEST_F(Run, CopiesAndTellsWhatFails)
     QXConversionSpec spec = Everything(L"FLAC");
     for (QXConversionEntry &entry : spec.entries) {
         entry.justCopy = true;
-        entry.urlTo = At("out/") + GetFileName(entry.convertFrom.urlForConversion);
+        entry.urlTo = At("out/") + GetFileName(entry.convertFrom.urlForConversion());
     }
-    spec.entries[0].urlTo = spec.entries[0].convertFrom.urlForConversion;   // nothing to do
+    spec.entries[0].urlTo = spec.entries[0].convertFrom.urlForConversion();   // nothing to do
     spec.entries[1].urlTo = L"/proc/no/such.wav";
     ConversionRun run(std::move(spec));
     EXPECT_FALSE(run.Wait());

@@ -2,8 +2,11 @@
 
 #include "core/files/file.h"
 #include "core/files/paths.h"
+#include "platform/volumes.h"
 
 #include <cerrno>
+
+#include <sys/stat.h>
 
 static bool Sync(const XStr &path)
 {
@@ -16,4 +19,17 @@ static bool Sync(const XStr &path)
 bool SyncWithFolder(const XStr &path)
 {
     return Sync(path) && (Sync(GetParentFolder(path)) || errno == EINVAL);
+}
+
+// After a failure of the whole volume, each file tells whether it is concerned.
+bool FileSyncer::Sync(const XStr &path)
+{
+    const std::string file = PathToOS(path);
+    struct stat status;
+    if (!syncsVolumes_ || stat(file.c_str(), &status) != 0)
+        return SyncWithFolder(path);
+    const auto [volume, isNew] = isVolumeSynced_.emplace(status.st_dev, false);
+    if (isNew)
+        volume->second = SyncVolume(file);
+    return volume->second || SyncWithFolder(path);
 }

@@ -16,8 +16,8 @@ ZKTCheckingFilenamesProgress::ZKTCheckingFilenamesProgress(std::vector<SourceToN
 
 void ZKTCheckingFilenamesProgress::panelDidBecomeVisible()
 {
-    worker_.start([this, post = MainThreadPoster(this), sources = sources_, encoders = encoders_] {
-        post([this, state = std::make_shared<ZKTCheckFilenamesState>(CheckFileNames(sources, encoders))] {
+    worker_.start([this, post = MainThreadPoster(this)] {
+        post([this, state = std::make_shared<ZKTCheckFilenamesState>(CheckFileNames(sources_, encoders_))] {
             if (done_)
                 std::exchange(done_, {})(state);
         });

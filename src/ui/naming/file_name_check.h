@@ -17,8 +17,8 @@ public:
     void panelWillClose() override;
 
 private:
-    std::vector<SourceToName> sources_;
-    std::vector<ZKTMultiEncEntry> encoders_;
+    const std::vector<SourceToName> sources_;
+    const std::vector<ZKTMultiEncEntry> encoders_;
     std::function<void(CheckedFileNames)> done_;
     KL::thread worker_{"file names", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };

@@ -206,7 +206,7 @@ std::vector<QXConvertSource> ZKTStatusLogDialog::failedSources() const
     std::vector<QXConvertSource> sources;
     std::set<XFileName> seen;
     for (const ZKTStatusLogEntry &entry : context_.errors)
-        if (const XFileName &path = entry.source2.urlForConversion;
+        if (const XFileName &path = entry.source2.urlForConversion();
             !path.IsEmpty() && seen.insert(path).second)
             sources.push_back(entry.source2);
     return sources;

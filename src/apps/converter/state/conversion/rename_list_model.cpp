@@ -152,7 +152,7 @@ QString RenameListModel::text(int row, int column) const
     const QXMediaFileInfo *const info = isKnown ? setup_.infoCache().infoForIndex(row) : nullptr;
     switch (column) {
     case Source: {
-        const XStr &action = setup_.entries[row].source2.specialActionDesc;
+        const XStr action = setup_.entries[row].source2.specialActionDesc();
         return toQ(GetFileName(sourceAt(row)) + (action.IsEmpty() ? XStr() : L" [" + action + L"]"));
     }
     case Destination:

@@ -14,7 +14,7 @@ public:
 
     explicit RenameListModel(ConversionSetup &setup);
 
-    const XStr &sourceAt(int row) const { return setup_.entries[row].source2.urlPerceived; }
+    const XStr &sourceAt(int row) const { return setup_.entries[row].source2.urlPerceived(); }
     // False while names are still missing, or when the encoder writes no files.
     bool canRenameAll() const;
     void appendToDestinations(const QString &stamp);   // equal results are numbered

@@ -8,7 +8,7 @@ ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XSt
     XStrList files;
     entries.reserve(sources.size());
     for (QXConvertSource &source : sources) {
-        files.Add(source.urlPerceived);
+        files.Add(source.urlPerceived());
         entries.push_back({std::move(source)});
     }
     infoCache_ = std::make_shared<QXFileInfoCache>(std::move(files));

@@ -55,7 +55,7 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
     const auto onChecked = [host, dialog](const CheckedFileNames &names) {
         confirmFileNames(names, host, [host, dialog, names](bool start) {
             if (start)
-                host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(names->makeSpec()));
+                host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(names->takeSpec()));
             else
                 host->panelBacktraceTo(dialog);
         });

@@ -124,7 +124,7 @@ void ZKTPreConvertDialog::outputChanged(bool changesNames)
         .encoder = output.encoder,
         .encoderSettings = output.encoderArgsV2.strArgs,
         .dspEffectsString = WriteDSPChain(output.dspEffects),
-        .exampleURL = setup_->entries.empty() ? XStr() : setup_->entries.front().source2.urlPerceived,
+        .exampleURL = setup_->entries.empty() ? XStr() : setup_->entries.front().source2.urlPerceived(),
     });
     if (changesNames)
         setup_->forgetTypedDestinations();
@@ -135,7 +135,7 @@ void ZKTPreConvertDialog::refreshFileCount()
     const size_t count = setup_->checkedCount();
     convert_->setEnabled(count > 0);
     QString action =
-        setup_->entries.empty() ? QString() : toQ(setup_->entries.front().source2.specialActionDesc);
+        setup_->entries.empty() ? QString() : toQ(setup_->entries.front().source2.specialActionDesc());
     if (!action.isEmpty())
         listFiles_->setText(action.replace(0, 1, action[0].toUpper()));
     else
