@@ -99,7 +99,8 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
         file.out = orNone(entry.urlTo);
         file.conversionhaderrors = entry.hadErrors;
         // Of joined files the list knows only the first.
-        file.sourceIsDone = entry.convertFrom.concatURLs().IsEmpty() && !staying.contains(numbers.Of(file.in));
+        file.sourceIsDone =
+            entry.convertFrom.concatURLs().IsEmpty() && !staying.contains(numbers.Of(file.in));
     }
     return files;
 }
@@ -110,7 +111,8 @@ XStrList ZKTBatch::finish()
     for (size_t i = 0; i < batches_.size(); ++i) {
         // Only effects look at the list, which takes a while to make for a whole collection.
         const bool hasEffects = !spec_.encoders[i].dspEffects.empty() || !batches_[i]->DSPEffects.IsEmpty();
-        batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(), recorder.Report());
+        batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(),
+                         recorder.Report());
     }
     return recorder.GetErrors();
 }

@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "core/text/options.h"
+#include "engine/queries/audio_properties.h"
 
 #include <algorithm>
 
@@ -19,16 +20,10 @@ bool PassesLimit(int64_t value, int64_t limit)
     return (value == bound && (magnitude & orEqual)) || (limit > 0 ? value > bound : value < bound);
 }
 
-bool IsLosslessSource(const NTag &mediaProperties)
-{
-    const XStr quality = mediaProperties.GetValue(L"Audio Quality");
-    return quality.Contains(L"perfect", true) || quality.Contains(L"lossless", true);
-}
-
 bool PassesBitRate(const QXMediaFileInfo &info, int64_t test)
 {
     if (test == Lossless || test == Lossy)
-        return IsLosslessSource(info.MediaProps) == (test == Lossless);
+        return IsLosslessQuality(info.MediaProps.GetValue(L"Audio Quality")) == (test == Lossless);
     return test > 0 ? info.AudioInfo.bps > test * 1000 : info.AudioInfo.bps < -test * 1000;
 }
 

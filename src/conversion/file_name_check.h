@@ -29,7 +29,7 @@ struct ZKTCheckFilenamesState {
 
     void findExisting();   // fills alreadyExists; asks the disk
     size_t numItemsChecked() const;
-    XStr listUnnamed() const;            // the first few, for below noNamesMessage
+    XStr listUnnamed() const;      // the first few, for below noNamesMessage
     QXConversionSpec takeSpec();   // of the checked entries; leaves no entries here
 };
 

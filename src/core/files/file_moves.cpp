@@ -2,6 +2,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/sync.h"
 #include "core/threads/waits.h"
 
 #include <algorithm>
@@ -162,16 +163,6 @@ static bool Rename(std::wstring_view source, std::wstring_view target, bool repl
     // This file system can only rename in the plain way.
     struct stat status;
     return lstat(to.c_str(), &status) == 0 ? Fail(EEXIST) : rename(from.c_str(), to.c_str()) == 0;
-}
-
-// Puts a new name on the disk. Without it a power cut may bring back the old state, which is whole, too.
-static void SyncFolderOf(std::wstring_view path)
-{
-    const fs::path folder = fs::path(PathToOS(path)).parent_path();
-    XFile file;
-    if (file.Open(folder.empty() ? XStr(L".") : PathFromOS(folder.native()), Access::Read,
-                  Disposition::OpenExisting, Locking::None))
-        (void)file.Sync();
 }
 
 // Copies a file completely and onto the disk before it takes the target's place.

@@ -5,6 +5,7 @@
 #include "platform/volumes.h"
 
 #include <cerrno>
+#include <filesystem>
 
 #include <sys/stat.h>
 
@@ -16,9 +17,15 @@ static bool Sync(const XStr &path)
 }
 
 // Not every file system can sync a folder.
+bool SyncFolderOf(std::wstring_view path)
+{
+    const std::filesystem::path folder = std::filesystem::path(PathToOS(path)).parent_path();
+    return Sync(folder.empty() ? XStr(L".") : PathFromOS(folder.native())) || errno == EINVAL;
+}
+
 bool SyncWithFolder(const XStr &path)
 {
-    return Sync(path) && (Sync(GetParentFolder(path)) || errno == EINVAL);
+    return Sync(path) && SyncFolderOf(path);
 }
 
 // After a failure of the whole volume, each file tells whether it is concerned.

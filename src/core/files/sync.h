@@ -4,6 +4,8 @@
 
 #include <map>
 
+// Puts a new name on the disk. Without it a power cut may bring back the folder's old state.
+bool SyncFolderOf(std::wstring_view path);
 // Puts a file on its disk, and its name too. On failure errno says why.
 [[nodiscard]] bool SyncWithFolder(const XStr &path);
 

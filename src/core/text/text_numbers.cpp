@@ -1,4 +1,5 @@
 #include "core/text/text.h"
+#include "core/text/web_text.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,15 +12,6 @@ namespace
 constexpr bool IsDigit(wchar_t c)
 {
     return c >= L'0' && c <= L'9';
-}
-
-int HexDigitValue(wchar_t c)
-{
-    if (IsDigit(c))
-        return c - L'0';
-    if (c >= L'a' && c <= L'f')
-        return c - L'a' + 10;
-    return c >= L'A' && c <= L'F' ? c - L'A' + 10 : -1;
 }
 
 std::wstring Digits(uint64_t value, unsigned base = 10)
@@ -101,7 +93,7 @@ uint64_t XStr::HexToUInt64() const
 {
     uint64_t value = 0;
     for (const wchar_t c : text_) {
-        const int digit = HexDigitValue(c);
+        const int digit = FindHexDigit(c);
         if (digit < 0)
             break;
         value = value << 4 | static_cast<uint64_t>(digit);

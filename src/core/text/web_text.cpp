@@ -5,16 +5,16 @@
 #include <algorithm>
 #include <charconv>
 
+int FindHexDigit(wchar_t digit)
+{
+    if (digit >= L'0' && digit <= L'9')
+        return digit - L'0';
+    const wchar_t lower = digit | 0x20;
+    return lower >= L'a' && lower <= L'f' ? lower - L'a' + 10 : -1;
+}
+
 namespace KL
 {
-
-static int FindHexDigit(char digit)
-{
-    if (digit >= '0' && digit <= '9')
-        return digit - '0';
-    const char lower = static_cast<char>(digit | 0x20);
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
 
 int hexDigitValue(char digit)
 {

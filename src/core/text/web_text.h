@@ -7,6 +7,8 @@
 
 // The 8-bit texts of web addresses and protocols.
 
+int FindHexDigit(wchar_t digit);   // its value, or -1
+
 namespace KL
 {
 

@@ -48,8 +48,12 @@ STAudioPropTexts FormatAudioProperties(std::wstring_view fileName, const NTag &p
     return texts;
 }
 
+bool IsLosslessQuality(const XStr &audioQuality)
+{
+    return audioQuality.Contains(L"lossless", true) || audioQuality.Contains(L"perfect", true);
+}
+
 bool IsLosslessSource(const XStr &extension, const XStr &audioQuality)
 {
-    return audioQuality.Contains(L"lossless", true) || audioQuality.Contains(L"perfect", true) ||
-           extension.Equals(L".wav", true);
+    return IsLosslessQuality(audioQuality) || extension.Equals(L".wav", true);
 }

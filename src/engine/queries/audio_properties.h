@@ -21,4 +21,5 @@ STAudioPropTexts FormatAudioProperties(std::wstring_view fileName, const NTag &p
 XStr FormatBitDepth(const XWaveFormat &format);
 int64_t DSDBitRate(const XStr &type);   // of one channel; the type as the property "DSD Type" tells it
 
+bool IsLosslessQuality(const XStr &audioQuality);   // by the property "Audio Quality"
 bool IsLosslessSource(const XStr &extension, const XStr &audioQuality);
