@@ -23,7 +23,7 @@ struct LV2Control {
 
 struct LV2Description {
     XStr URI;
-    std::vector<LV2Control> Controls;
+    std::vector<LV2Control> Controls;   // without the hidden ones
     std::map<XStr, LV2State> Presets;   // by name
 };
 

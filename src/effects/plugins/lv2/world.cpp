@@ -255,5 +255,6 @@ std::optional<LV2Description> DescribeLV2PlugIn(const XStr &path)
         if (const LilvPort *const port = lilv_plugin_get_port_by_index(plugin, i);
             world.KindOf(plugin, port) == LV2PortKind::ControlIn)
             description.Controls.push_back(world.DescribeControl(plugin, port));
+    std::erase_if(description.Controls, [](const LV2Control &control) { return control.IsHidden; });
     return description;
 }

@@ -29,6 +29,29 @@ bool isNarrow(const Range &range)
     return range.decimals >= 2 && range.highest - range.lowest <= 10;
 }
 
+constexpr double positionsPerOctave = 24;
+
+double sliderStep(const Range &range)
+{
+    return isNarrow(range) ? fineStep : range.decimals ? 0.5 : 1;
+}
+
+int sliderPosition(const Range &range, double number)
+{
+    number = std::clamp(number, range.lowest, range.highest);
+    return static_cast<int>(std::lround(range.isLogarithmic ? std::log2(number) * positionsPerOctave
+                                                            : number / sliderStep(range)));
+}
+
+double sliderValue(const Range &range, int position)
+{
+    if (!range.isLogarithmic)
+        return position * sliderStep(range);
+    const double scale = std::pow(10, range.decimals);
+    return std::clamp(std::round(std::exp2(position / positionsPerOctave) * scale) / scale, range.lowest,
+                      range.highest);
+}
+
 // Shows no trailing zeros, and a stored value also where that lies outside the range.
 class NumberBox : public QDoubleSpinBox
 {
@@ -153,21 +176,20 @@ FieldControl makeNumberBox(const Field &field, Form *form)
 
 FieldControl makeRangeSlider(const Field &field, Form *form)
 {
-    const double step = isNarrow(field.range) ? fineStep : field.range.decimals ? 0.5 : 1;
-    const auto positionOf = [step, &field](double number) {
-        return static_cast<int>(
-            std::lround(std::clamp(number, field.range.lowest, field.range.highest) / step));
-    };
+    const auto positionOf = [&field](double number) { return sliderPosition(field.range, number); };
     auto *const slider = new QSlider(Qt::Horizontal);
     slider->setRange(positionOf(field.range.lowest), positionOf(field.range.highest));
     slider->setMinimumWidth(scaled(110));
     slider->setObjectName(toQ(field.id + L"Slider"));
     slider->setAccessibleName(toQ(field.label).remove(u'&'));
-    QObject::connect(slider, &QSlider::valueChanged, form,
-                     [=, &field](int position) { form->change(field.id, position * step); });
+    QObject::connect(slider, &QSlider::valueChanged, form, [form, &field](int position) {
+        form->change(field.id, sliderValue(field.range, position));
+    });
     NumberBox *const box = connectedNumberBox(field, field.typedRange.value_or(field.range), form, 116);
-    return {besideEachOther(slider, box), box, [=](const Value &value) {
-                slider->setValue(positionOf(value.real()));
+    return {besideEachOther(slider, box), box, [=, &field](const Value &value) {
+                // Neighbouring positions may have the same value, and the slider has to get past them.
+                if (std::abs(sliderValue(field.range, slider->value()) - value.real()) > 1e-9)
+                    slider->setValue(positionOf(value.real()));
                 box->showValue(value.real());
             }};
 }

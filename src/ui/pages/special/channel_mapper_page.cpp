@@ -87,6 +87,9 @@ private:
             changeSources(list);
         });
         auto *const group = new Group("New Source");
+        // Its card begins level with that of the group beside it, which has a button in its heading.
+        group->heading()->setMinimumHeight(remove_->sizeHint().height());
+        group->layout()->setSpacing(makeUp_->layout()->spacing());
         group->body()->addWidget(source);
         group->body()->addWidget(add, 0, Qt::AlignRight);
         return group;

@@ -9,18 +9,25 @@
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/sheets.h"
+#include "ui/toolkit/theme.h"
 
 #include <QMenu>
+#include <QScrollArea>
+
+#include <algorithm>
 
 namespace
 {
 
-const FileDialogOptions presetFiles = {.filters = {"LV2 presets (*.lv2preset)"},
-                                       .defaultSuffix = "lv2preset"};
+FileDialogOptions presetFiles(const QString &title)
+{
+    return {title, {}, {"LV2 presets (*.lv2preset)"}, "lv2preset"};
+}
 
 Field fieldFor(const LV2Control &control)
 {
-    Field field = {control.Symbol, Kind::Slider, Store::None, control.Name, double{control.Default}};
+    const XStr label = toX(withoutMnemonics(toQ(control.Name)));
+    Field field = {control.Symbol, Kind::Slider, Store::None, label, double{control.Default}};
     for (const auto &[value, title] : control.ScalePoints)
         field.choices.push_back({title, double{value}});
     if (control.IsToggle || !field.choices.empty())
@@ -29,16 +36,28 @@ Field fieldFor(const LV2Control &control)
     field.range = {control.Minimum, control.Maximum,
                    control.IsInteger || span > 1000 ? 0
                    : span > 10                      ? 1
-                                                    : 3};
+                                                    : 3,
+                   control.IsLogarithmic};
+    field.unit = control.Unit;
     return field;
+}
+
+// Otherwise one card that needs no scrolling holds all controls.
+bool needsGroups(const LV2Description &description)
+{
+    constexpr size_t mostOnOneCard = 12;
+    return description.Controls.size() > mostOnOneCard ||
+           std::ranges::any_of(description.Controls,
+                               [](const LV2Control &control) { return !control.Group.IsEmpty(); });
 }
 
 PageTable tableFor(const LV2Description &description)
 {
     PageTable table = {description.URI, {}};
+    const bool isGrouped = needsGroups(description);
     const XStr *group = nullptr;
     for (const LV2Control &control : description.Controls) {
-        if (!group || *group != control.Group)
+        if (isGrouped && (!group || *group != control.Group))
             table.fields.push_back(
                 {{}, Kind::Group, Store::None, control.Group.IsEmpty() ? L"Parameters" : control.Group});
         group = &control.Group;
@@ -57,7 +76,7 @@ public:
 
     void setOptions(const XStr &options) override { options_ = options; }
     XStr options() const override { return options_; }
-    bool hasOwnCards() const override { return true; }
+    bool hasOwnCards() const override { return needsGroups(description_); }
     void initialize(std::function<void(bool, const QString &)> done) override;
 
 private:
@@ -91,9 +110,11 @@ void LV2Page::build()
 {
     form_ = new Form(tableFor(description_));
     QPushButton *const more = pushButton("more", "&More", "three-dots");
-    QVBoxLayout *const column = columnLayout(this);
+    QVBoxLayout *const column = columnLayout(this, 0, Metrics::gap);
+    column->addWidget(hasOwnCards() ? static_cast<QWidget *>(scrollArea(form_)) : form_, 1);
     column->addWidget(more, 0, Qt::AlignRight);
-    column->addWidget(form_);
+    if (options_.IsEmpty())
+        options_ = LV2State{description_.URI, {}, {}}.ToText();   // the URI finds the plug-in faster
     showState();
     connect(more, &QPushButton::clicked, this, [this, more] { showMoreMenu(more); });
     connect(form_, &Form::changed, this, [this](const XStr &symbol) {
@@ -136,10 +157,10 @@ void LV2Page::showMoreMenu(QWidget *button)
     }
     menu->addSeparator();
     menu->addAction("Export Preset", this, [this] {
-        chooseSaveFile(this, presetFiles, [this](const XStr &path) { exportPreset(path); });
+        chooseSaveFile(this, presetFiles("Export Preset"), [this](const XStr &path) { exportPreset(path); });
     });
     menu->addAction("Import Preset", this, [this] {
-        chooseFile(this, presetFiles, [this](const XStr &path) { importPreset(path); });
+        chooseFile(this, presetFiles("Import Preset"), [this](const XStr &path) { importPreset(path); });
     });
     popUpMenu(menu, button);
 }

@@ -98,6 +98,7 @@ struct Range {
     double lowest = 0;
     double highest = 2'000'000'000;
     int decimals = 0;
+    bool isLogarithmic = false;   // on a slider; lowest is above 0 then
 };
 
 struct Field {

@@ -35,13 +35,10 @@ PageTable playlistTable()
     const Choices types = {{L"M3U", L"m3u"}, {L"M3U8 (UTF-8)", L"m3u8"}, {L"PLS", L"pls"}};
     const XStr music = ZKTLocationDescriptor::withDefaultFolder().url() + L"/";
     return {L"Playlist Writer",
-            {{L"type", Kind::Popup, Store::Text, L"&Type", L"m3u", types},
+            {noteField(L"Lists the converted files in a playlist when the batch has ended."),
+             {L"type", Kind::Popup, Store::Text, L"&Type", L"m3u", types},
              {L"titles", Kind::Pattern, Store::Text, L"&Entry titles", L"[title]"},
-             {L"writeto",
-              Kind::Radio,
-              Store::Flag,
-              {},
-              0,
+             {L"writeto", Kind::Radio, Store::Flag, L"&Place", 0,
               indexedChoices({L"Beside the converted files", L"In another folder"})},
              Field{L"writepath", Kind::Folder, Store::Text, L"&Folder", music}
                  .enabledWhen(L"writeto")
@@ -66,7 +63,8 @@ PageTable runExternalTable()
                            {L"After conversion", +AfterConversion},
                            {L"After the batch", +AfterBatch}};
     return {.name = L"Run External",
-            .fields = {Field{L"when", Kind::Radio, Store::Number, {}, +AfterConversion, times}.omitInitial(),
+            .fields = {noteField(L"Starts a program, and waits until it has ended."),
+                       Field{L"when", Kind::Radio, Store::Number, {}, +AfterConversion, times}.omitInitial(),
                        {L"prog", Kind::File, Store::Text, L"&Program"},
                        Field{L"cli", Kind::Text, Store::Text, L"Command &line"}.quotedAs(L"{qtD}").withHint(
                            L"\"[outfile]\""),
@@ -109,7 +107,8 @@ std::vector<PageTable> actionEffectTables()
         moveOnErrorTable(),
         playlistTable(),
         {L"Play Sound After Conversion",
-         {{L"play", Kind::AudioFile, Store::Text, L"After &success"},
+         {noteField(L"Plays a sound file when the batch has ended."),
+          {L"play", Kind::AudioFile, Store::Text, L"After &success"},
           {L"error", Kind::AudioFile, Store::Text, L"After &errors"}}},
         runExternalTable(),
         throttleTable(),

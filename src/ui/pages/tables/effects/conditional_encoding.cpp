@@ -71,7 +71,8 @@ PageTable conditionalEncodingTable()
                         L"Source Has Archive Unset", L"Destination Exists", L"Destination Does not Exist",
                         L"Destination is Newer than Source"});
     return {L"Conditional Encoding",
-            {{L"action", Kind::Popup, Store::Number, L"&Action", 0,
+            {noteField(L"Copies or skips the files that meet conditions, instead of converting them."),
+             {L"action", Kind::Popup, Store::Number, L"&Action", 0,
               indexedChoices({L"Copy 1:1 Source to Destination", L"Skip File"})},
              {L"cond", Kind::Popup, Store::Number, L"&When", 0,
               indexedChoices({L"If Any Condition Matches", L"If All Conditions Match"})},

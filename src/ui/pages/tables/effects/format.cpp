@@ -158,17 +158,19 @@ PageTable bitDepthTable()
 {
     const Choices dithers = {
         {L"None", L""}, {L"Triangular (TPDF)", L"tpdf"}, {L"Rectangular (RPDF)", L"rpdf"}};
-    return {.name = L"Bit Depth",
-            .fields = {rangeSwitch(L"One bit depth"),
-                       forFixed({L"depth", Kind::Popup, Store::Text, L"&Bit depth", 16, Depths}),
-                       forRange({L"mindepth", Kind::Popup, Store::Text, L"At &least", 16, Depths}),
-                       forRange({L"maxdepth", Kind::Popup, Store::Text, L"At &most", 16, Depths}),
-                       Field{L"dither", Kind::Popup, Store::Text, L"&Dither", L"", dithers}.omitInitial()},
-            .summary = summarizeDepths,
-            .check = checkDepths,
-            .read = [](const XListElementValue &options,
-                       Values &values) { values.set(L"range", options.Contains(L"mindepth")); },
-            .writtenLast = {L"dither"}};
+    return {
+        .name = L"Bit Depth",
+        .fields = {noteField(L"Changes the size of the samples. Dither hides the distortion of fewer bits."),
+                   rangeSwitch(L"One bit depth"),
+                   forFixed({L"depth", Kind::Popup, Store::Text, L"&Bit depth", 16, Depths}),
+                   forRange({L"mindepth", Kind::Popup, Store::Text, L"At &least", 16, Depths}),
+                   forRange({L"maxdepth", Kind::Popup, Store::Text, L"At &most", 16, Depths}),
+                   Field{L"dither", Kind::Popup, Store::Text, L"&Dither", L"", dithers}.omitInitial()},
+        .summary = summarizeDepths,
+        .check = checkDepths,
+        .read = [](const XListElementValue &options,
+                   Values &values) { values.set(L"range", options.Contains(L"mindepth")); },
+        .writtenLast = {L"dither"}};
 }
 
 Field channelsField(XStr id, XStr label)
@@ -195,7 +197,8 @@ std::optional<Refusal> checkChannels(const Values &values)
 PageTable channelCountTable()
 {
     return {.name = L"Channel Count",
-            .fields = {rangeSwitch(L"One channel count"), forFixed(channelsField(L"channels", L"C&hannels")),
+            .fields = {noteField(L"Mixes the audio up or down to another number of channels."),
+                       rangeSwitch(L"One channel count"), forFixed(channelsField(L"channels", L"C&hannels")),
                        forRange(channelsField(L"minchannels", L"At &least")),
                        forRange(channelsField(L"maxchannels", L"At &most"))},
             .summary = summarizeChannels,

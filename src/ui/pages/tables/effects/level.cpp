@@ -1,6 +1,8 @@
 #include "ui/pages/tables/common_fields.h"
 #include "ui/pages/tables/effects/effects.h"
 
+#include <algorithm>
+
 namespace
 {
 
@@ -19,17 +21,26 @@ Field gainSlider(XStr id, XStr label)
         .in(L"dB");
 }
 
+const Choices NormalizeModes = {
+    {L"Peak to Peak", L"peak", L"Brings the highest peak of each track to the desired volume."},
+    {L"ReplayGain (track gain)", L"rg", L"Makes all tracks equally loud, as ReplayGain measures it."},
+    {L"EBU R128 (track gain)", L"ebu", L"Brings each track to the target loudness, without clipping."},
+    {L"Adaptive (EBU R128)", L"adaptebu", L"Evens out the loudness within each track."},
+    {L"Adaptive (Peak to Peak)", L"adapt", L"Evens out the peaks within each track."},
+    {L"Fixed Amplification", L"fixed", L"Changes the volume of all tracks by the same amount."},
+    {L"Reduce if Above", L"reduce", L"Lowers the tracks whose peak is above the desired volume."}};
+
+XStr describeNormalizing(const Values &values)
+{
+    const auto mode = std::ranges::find(NormalizeModes, values[L"mode"], &Choice::value);
+    return mode == NormalizeModes.end() ? XStr() : mode->note;
+}
+
 PageTable volumeNormalizeTable()
 {
-    const Choices modes = {{L"Peak to Peak", L"peak"},
-                           {L"ReplayGain (track gain)", L"rg"},
-                           {L"EBU R128 (track gain)", L"ebu"},
-                           {L"Adaptive (EBU R128)", L"adaptebu"},
-                           {L"Adaptive (Peak to Peak)", L"adapt"},
-                           {L"Fixed Amplification", L"fixed"},
-                           {L"Reduce if Above", L"reduce"}};
     return {.name = L"Volume Normalize",
-            .fields = {{L"mode", Kind::Popup, Store::Text, L"&Method", L"peak", modes},
+            .fields = {{L"mode", Kind::Popup, Store::Text, L"&Method", L"peak", NormalizeModes},
+                       noteField(describeNormalizing),
                        volumeSlider(L"desiredb", L"Desired &Volume", 0)
                            .in(L"dB")
                            .shownWhen(L"mode", {L"peak", L"rg", L"adapt", L"reduce"}),
@@ -56,8 +67,8 @@ PageTable applyReplayGainTable()
             .fields = {noteField(L"Changes the volume by the ReplayGain tags that the source has."),
                        {L"mode", Kind::Popup, Store::Number, L"&Apply", 0,
                         indexedChoices({L"Track Gain", L"Album Gain"})},
-                       gainSlider(L"activedb", L"&With ReplayGain tags"),
-                       gainSlider(L"nonactivedb", L"Wi&thout them"),
+                       gainSlider(L"activedb", L"&Extra gain with tags"),
+                       gainSlider(L"nonactivedb", L"Gain wi&thout tags"),
                        {L"failconversion", Kind::Check, Store::Flag,
                         L"&Fail the conversion when the tags are missing"},
                        {L"limits", Kind::Check, Store::None, L"&Limit the peak"},

@@ -84,7 +84,9 @@ std::vector<Field> makeFields(bool asEncoder)
         field.isAdvanced = asEncoder;
     fields.insert(fields.begin(),
                   Field{L"tags", Kind::Popup, Store::None, L"&Write", 1, indexedChoices(titles)});
-    fields.push_back(noteField(L"Measures the loudness and writes it into tags. The audio stays as it is."));
+    // An encoder's note shares the last row with the button for the advanced fields.
+    fields.insert(asEncoder ? fields.end() : fields.begin(),
+                  noteField(L"Measures the loudness and writes it into tags. The audio stays as it is."));
     return fields;
 }
 

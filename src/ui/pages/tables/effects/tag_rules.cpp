@@ -117,7 +117,8 @@ std::vector<Field> manipulationFields()
         {L"removemonthdayfromyear", Kind::Check, Store::Flag, L"Keep only the year of a date"},
         {L"droptrackcount", Kind::Check, Store::Flag, L"Drop the track count"},
         {L"dropdisccount", Kind::Check, Store::Flag, L"Drop the disc count"},
-        {L"preservefiletime", Kind::Check, Store::Flag, L"Keep the file's modification time"},
+        Field{L"preservefiletime", Kind::Check, Store::Flag, L"Keep the file's modification time"}.withHint(
+            L"When tags are updated in place"),
         linesField(L"charreplacement", Kind::Hidden, {}),
         linesField(L"rulemap", Kind::Hidden, {}),
     };

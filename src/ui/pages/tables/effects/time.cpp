@@ -12,19 +12,20 @@ XStr lengthOf(const Values &values)
     return values[L"lengthms"].text();
 }
 
-Field sideField(const wchar_t *beginning, const wchar_t *end)
+Field sideField(XStr label)
 {
-    return {L"end", Kind::Radio, Store::Flag, {}, 0, indexedChoices({beginning, end})};
+    return {L"end",           Kind::Radio, Store::Flag,
+            std::move(label), 0,           indexedChoices({L"The beginning", L"The end"})};
 }
 
 PageTable trimTable()
 {
-    return {
-        L"Trim",
-        {sideField(L"From the beginning", L"From the end"), millisecondsField(L"lengthms", L"&Remove", 1000)},
-        [](const Values &values) {
-            return lengthOf(values) + (values[L"end"].isOn() ? L" from end" : L" from beginning");
-        }};
+    return {L"Trim",
+            {noteField(L"Cuts the same length off every track."),
+             millisecondsField(L"lengthms", L"&Remove", 1000), sideField(L"&From")},
+            [](const Values &values) {
+                return lengthOf(values) + (values[L"end"].isOn() ? L" from end" : L" from beginning");
+            }};
 }
 
 // What counts as silence: samples of zero, or all below a level.
@@ -35,9 +36,9 @@ std::vector<Field> withSilenceFields(std::vector<Field> fields, int decimals, bo
                       .in(L"dB");
     level.omitsInactive = !alwaysWritesLevel;
     const Choices kinds = {{L"Audio below a level", 0}, {L"Digital silence only", 1}};
-    fields.insert(fields.end(), {{L"digsilence", Kind::Radio, Store::Flag, {}, 0, kinds},
+    fields.insert(fields.end(), {{L"digsilence", Kind::Radio, Store::Flag, L"Silence &is", 0, kinds},
                                  std::move(level).enabledWhen(L"digsilence", {0}),
-                                 Field{L"percent", Kind::Number, Store::None, L"Of &full scale"}
+                                 Field{L"percent", Kind::Number, Store::None, L"Level in &percent"}
                                      .within(0, 100, 4)
                                      .in(L"%")
                                      .enabledWhen(L"digsilence", {0})});
@@ -65,7 +66,8 @@ std::optional<Refusal> checkSilenceLevel(const Values &values)
 PageTable trimSilenceTable()
 {
     std::vector<Field> fields =
-        withSilenceFields({{L"nobegin", Kind::Check, Store::NotFlag, L"Trim the &beginning", 1},
+        withSilenceFields({noteField(L"Removes the silence around the music."),
+                           {L"nobegin", Kind::Check, Store::NotFlag, L"Trim the &beginning", 1},
                            {L"noend", Kind::Check, Store::NotFlag, L"Trim the &end", 1}},
                           2, true);
     fields.push_back(millisecondsField(L"threshold", L"Measuring &window", 50).within(5, 800));
@@ -110,29 +112,25 @@ PageTable silentTrackTable()
 PageTable writeSilenceTable()
 {
     enum Place { Beginning, Position, End };
-    return {
-        .name = L"Write Silence",
-        .fields = {millisecondsField(L"lengthms", L"&Length of the silence", 10000),
-                   {L"place",
-                    Kind::Radio,
-                    Store::None,
-                    {},
-                    +Beginning,
-                    indexedChoices({L"At the beginning", L"Over the audio at a position", L"At the end"})},
-                   millisecondsField(L"positionms", L"&Position", 30000)
-                       .enabledWhen(L"place", {+Position})
-                       .omitInactive()},
-        .read =
-            [](const XListElementValue &options, Values &values) {
-                values.set(L"place", options.Contains(L"end")          ? +End
-                                     : options.Contains(L"positionms") ? +Position
-                                                                       : +Beginning);
-            },
-        .write =
-            [](const Values &values, XListElementValue &options) {
-                if (values[L"place"].integer() == End)
-                    options.Add(L"end");
-            }};
+    return {.name = L"Write Silence",
+            .fields = {noteField(L"Adds silence to the audio, or writes it over a part of it."),
+                       millisecondsField(L"lengthms", L"&Length", 10000),
+                       {L"place", Kind::Radio, Store::None, L"&Where", +Beginning,
+                        indexedChoices({L"At the beginning", L"At a position", L"At the end"})},
+                       millisecondsField(L"positionms", L"&Position", 30000)
+                           .enabledWhen(L"place", {+Position})
+                           .omitInactive()},
+            .read =
+                [](const XListElementValue &options, Values &values) {
+                    values.set(L"place", options.Contains(L"end")          ? +End
+                                         : options.Contains(L"positionms") ? +Position
+                                                                           : +Beginning);
+                },
+            .write =
+                [](const Values &values, XListElementValue &options) {
+                    if (values[L"place"].integer() == End)
+                        options.Add(L"end");
+                }};
 }
 
 PageTable maximumLengthTable()
@@ -154,11 +152,8 @@ PageTable loopTable()
     return {
         .name = L"Loop",
         .fields =
-            {{L"counted",
-              Kind::Radio,
-              Store::None,
-              {},
-              0,
+            {noteField(L"Plays the audio again and again."),
+             {L"counted", Kind::Radio, Store::None, L"&Repeat", 0,
               indexedChoices({L"Up to a length", L"A number of times"})},
              millisecondsField(L"lengthms", L"&Length", 30000).enabledWhen(L"counted", {0}).omitInactive(),
              Field{L"fixed", Kind::Number, Store::Number, L"&Times", 2}
@@ -177,7 +172,8 @@ PageTable loopTable()
 PageTable fadeTable()
 {
     return {.name = L"Fade",
-            .fields = {{L"nofadein", Kind::Check, Store::NotFlag, L"Fade &in", 1},
+            .fields = {noteField(L"Raises the volume from silence at the start, and lowers it at the end."),
+                       {L"nofadein", Kind::Check, Store::NotFlag, L"Fade &in", 1},
                        millisecondsField(L"inlengthms", L"Over the &first", 6000).enabledWhen(L"nofadein"),
                        {L"nofadeout", Kind::Check, Store::NotFlag, L"Fade ou&t", 1},
                        millisecondsField(L"outlengthms", L"Over the &last", 6000).enabledWhen(L"nofadeout")},
@@ -223,15 +219,11 @@ std::vector<PageTable> timeEffectTables()
         fadeTable(),
         {L"Grabber",
          {noteField(L"Keeps one section of the audio."), millisecondsField(L"lengthms", L"&Length", 10000),
-          millisecondsField(L"position", L"&Position", 0),
-          sideField(L"From the beginning", L"From the end")}},
+          millisecondsField(L"position", L"&Position", 0), sideField(L"Counted &from")}},
         {L"Insert Audio",
-         {{L"insertfile", Kind::AudioFile, Store::Text, L"&File"},
-          {L"insertpos",
-           Kind::Radio,
-           Store::Number,
-           {},
-           0,
+         {noteField(L"Joins the audio of another file to every track."),
+          {L"insertfile", Kind::AudioFile, Store::Text, L"&File"},
+          {L"insertpos", Kind::Radio, Store::Number, L"&Place", 0,
            indexedChoices({L"Before the audio", L"After the audio"})}}},
         speedTable(),
         messageTable(L"Reverse", L"Plays the audio backwards."),
