@@ -55,6 +55,12 @@ bool clDecoder_FLAC::Get(std::wstring_view name, STModuleValue &value)
     return clDecoder::Get(name, value);
 }
 
+bool clDecoder_FLAC::Open(STDecoderOpenRequest &request)
+{
+    willDecode_ = request.Flags & STDecoderOpenRequest::PrepareDecode;
+    return clDecoder::Open(request);
+}
+
 bool clDecoder_FLAC::IsOggInput()
 {
     static constexpr const wchar_t *types[] = {L"audio/ogg", L"application/ogg", L"audio/x-ogg",
@@ -73,7 +79,7 @@ bool clDecoder_FLAC::ReadHeader()
     links_.clear();
     link_ = 0;
     if (isOgg_ && input_.CanSeek())
-        links_ = FindOggLinks(input_);
+        links_ = FindOggLinks(input_, !willDecode_);
     if (links_.empty())
         links_.push_back({0, input_.CanSeek() ? input_.GetSize() : INT64_MAX, -1});
     if (!flac_.Open(links_[0], isOgg_, true))

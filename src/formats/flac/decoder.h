@@ -8,6 +8,7 @@ class clDecoder_FLAC : public clDecoder
 {
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
+    bool Open(STDecoderOpenRequest &request) override;
     bool Close(STQxEncoderFluid *fluid) override;
 
 protected:
@@ -25,6 +26,7 @@ private:
     bool OpenNextLink();
 
     FlacStream flac_{input_, report_};
+    bool willDecode_ = false;
     bool isOgg_ = false;
     std::vector<OggLink> links_;   // a native file has one
     size_t link_ = 0;

@@ -44,7 +44,7 @@ bool EndsWith(XMediaFile &file, uint32_t serial, int64_t frames)
 
 }   // namespace
 
-std::vector<OggLink> FindOggLinks(XMediaFile &file)
+std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick)
 {
     const int64_t size = file.GetSize();
     std::vector<OggLink> links;
@@ -59,7 +59,7 @@ std::vector<OggLink> FindOggLinks(XMediaFile &file)
             if (!links.empty())
                 links.back().End = start;
             links.push_back({start, size, frames ? frames : -1});
-            if (links.size() == 1 && frames && EndsWith(file, serial, frames))
+            if (isQuick && links.size() == 1 && frames && EndsWith(file, serial, frames))
                 return links;
         } else if (!links.empty() && !page.IsEmpty() && page.Serial() == serial) {
             links.back().Frames = std::max(links.back().Frames, page.Granule());

@@ -10,8 +10,9 @@ struct OggLink {
     int64_t Frames = -1;   // -1: not known
 };
 
-// Reads no more than both ends of a file that holds a single one.
-std::vector<OggLink> FindOggLinks(XMediaFile &file);
+// A quick search reads no more than both ends of a file when they seem to be those of one stream. So do the
+// ends of a file that was appended to itself.
+std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick);
 
 // The links of a live stream, one after the other: radio stations begin a new one with each title.
 class LiveOggLinks

@@ -6,6 +6,20 @@
 
 #include <algorithm>
 
+bool clOggDecoder::Open(STDecoderOpenRequest &request)
+{
+    willDecode_ = request.Flags & STDecoderOpenRequest::PrepareDecode;
+    return clLossyDecoder::Open(request);
+}
+
+OggInput clOggDecoder::MakeInput()
+{
+    OggInput input(input_);
+    if (willDecode_)
+        input.MakeSerialsUnique();
+    return input;
+}
+
 // Whether the last page says that it is longer. That it is marked as the last one proves nothing: many
 // programs leave the mark out.
 bool clOggDecoder::EndsInsidePage()

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/bases/lossy_decoder.h"
+#include "formats/ogg/input.h"
 #include "formats/ogg/reader.h"
 #include "tags/vorbis/comment_format.h"
 #include "tags/vorbis/comments.h"
@@ -8,7 +9,12 @@
 // What the decoders of Ogg Vorbis and Opus files have in common: how they read their audio, and their tags.
 class clOggDecoder : public clLossyDecoder
 {
+public:
+    bool Open(STDecoderOpenRequest &request) override;
+
 protected:
+    // All of the file is looked at only when it is to be decoded.
+    OggInput MakeInput();
     // The reader stands at its start, and is read straight through: granule positions may be inexact, so
     // pieces that were found by seeking would not join.
     void BeginAudio(OggAudioReader &reader, uint32_t rate);
@@ -24,6 +30,7 @@ protected:
 private:
     bool EndsInsidePage();
 
+    bool willDecode_ = false;
     OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;
 };

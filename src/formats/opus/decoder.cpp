@@ -45,7 +45,7 @@ uint32_t clDecoder_Opus::ChooseRate() const
 
 bool clDecoder_Opus::ReadHeader()
 {
-    if (const int error = opus_.Open(input_)) {
+    if (const int error = opus_.Open(MakeInput())) {
         StdReportInfo(XStr::Printf(L"opusfile failed with code %i, trying alternate decoder", error), report_,
                       "Open");
         return HandOver(L"abc.mka") || Fail(L"Unsupported file format.", "Open");

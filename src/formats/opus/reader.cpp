@@ -5,31 +5,29 @@
 #include <algorithm>
 #include <vector>
 
-static int ReadFile(void *file, unsigned char *buffer, int count)
+static int ReadFile(void *source, unsigned char *buffer, int count)
 {
-    bool error = false;
-    const size_t read = static_cast<XMediaFile *>(file)->Read(buffer, static_cast<size_t>(count),
-                                                              XMediaFile::Where::Current, &error);
-    return read == 0 && error ? -1 : static_cast<int>(read);
+    OggInput &input = *static_cast<OggInput *>(source);
+    const size_t read = input.Read(buffer, static_cast<size_t>(count));
+    return read == 0 && input.HasFailed ? -1 : static_cast<int>(read);
 }
 
-static int SeekFile(void *file, opus_int64 offset, int origin)
+static int SeekFile(void *source, opus_int64 offset, int origin)
 {
-    using Where = XMediaFile::Where;
-    const Where where = origin == SEEK_SET ? Where::Start : origin == SEEK_CUR ? Where::Current : Where::End;
-    return static_cast<XMediaFile *>(file)->Seek(offset, where) ? 0 : -1;
+    return static_cast<OggInput *>(source)->Seek(offset, origin);
 }
 
-static opus_int64 TellFile(void *file)
+static opus_int64 TellFile(void *source)
 {
-    return static_cast<XMediaFile *>(file)->Tell();
+    return static_cast<OggInput *>(source)->Tell();
 }
 
-int OpusReader::Open(XMediaFile &file)
+int OpusReader::Open(OggInput input)
 {
-    const OpusFileCallbacks callbacks = {ReadFile, file.CanSeek() ? SeekFile : nullptr, TellFile, nullptr};
+    input_ = std::move(input);
+    const OpusFileCallbacks callbacks = {ReadFile, input_.CanSeek() ? SeekFile : nullptr, TellFile, nullptr};
     int error = 0;
-    library_.reset(op_open_callbacks(&file, &callbacks, nullptr, 0, &error));
+    library_.reset(op_open_callbacks(&input_, &callbacks, nullptr, 0, &error));
     if (!library_)
         return std::min(error, -1);
     channels_ = op_channel_count(library_.get(), 0);

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "formats/ogg/input.h"
 #include "formats/ogg/reader.h"
-#include "net/media_file.h"
 
 #include <memory>
 #include <vector>
@@ -19,7 +19,7 @@ public:
     bool ClipsSoftly = false;
 
     // Answers 0 or the library's error.
-    int Open(XMediaFile &file);
+    int Open(OggInput input);
     void Close() { library_.reset(); }
 
     int Channels() const { return channels_; }
@@ -38,6 +38,7 @@ private:
 
     int DecodePacket();
 
+    OggInput input_;
     std::unique_ptr<OggOpusFile, Deleter> library_;
     int channels_ = 0;
     std::vector<float> packet_;   // as decoded last, with how many frames were taken and are left

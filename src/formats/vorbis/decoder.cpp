@@ -159,7 +159,7 @@ bool clDecoder_Vorbis::ReadHeader()
             return handOver(content.Name, content.FileName);
         }
     }
-    if (const int error = vorbis_.Open(input_, start))
+    if (const int error = vorbis_.Open(MakeInput(), start))
         return Fail(error == OV_ENOTVORBIS ? XStr(L"Unsupported file format.")
                                            : XStr::Printf(L"Error opening ogg file (%d)", error),
                     "Open");

@@ -6,29 +6,23 @@
 
 static size_t ReadFile(void *buffer, size_t size, size_t count, void *source)
 {
-    VorbisInput &input = *static_cast<VorbisInput *>(source);
-    return size == 0
-               ? 0
-               : input.File->Read(buffer, size * count, XMediaFile::Where::Current, &input.HasFailed) / size;
+    return size == 0 ? 0 : static_cast<OggInput *>(source)->Read(buffer, size * count) / size;
 }
 
 static int SeekFile(void *source, ogg_int64_t offset, int origin)
 {
-    using Where = XMediaFile::Where;
-    XMediaFile &media = *static_cast<VorbisInput *>(source)->File;
-    const Where where = origin == SEEK_SET ? Where::Start : origin == SEEK_CUR ? Where::Current : Where::End;
-    return media.CanSeek() && media.Seek(offset, where) ? 0 : -1;
+    return static_cast<OggInput *>(source)->Seek(offset, origin);
 }
 
 static long TellFile(void *source)
 {
-    return static_cast<VorbisInput *>(source)->File->Tell();
+    return static_cast<OggInput *>(source)->Tell();
 }
 
-int VorbisReader::Open(XMediaFile &file, std::string_view start)
+int VorbisReader::Open(OggInput input, std::string_view start)
 {
     Close();
-    input_ = {&file};
+    input_ = std::move(input);
     const int error = ov_open_callbacks(&input_, &library_, start.data(), static_cast<long>(start.size()),
                                         {ReadFile, SeekFile, nullptr, TellFile});
     isOpen_ = error == 0;

@@ -1,15 +1,9 @@
 #pragma once
 
+#include "formats/ogg/input.h"
 #include "formats/ogg/reader.h"
-#include "net/media_file.h"
 
 #include <vorbis/vorbisfile.h>
-
-// What the library reads from. It takes a read that failed for the end of the file.
-struct VorbisInput {
-    XMediaFile *File = nullptr;
-    bool HasFailed = false;
-};
 
 // Ogg Vorbis files through libvorbisfile. Several streams may follow one another in a file; they play as
 // one, as long as their format stays.
@@ -22,7 +16,7 @@ public:
     VorbisReader &operator=(const VorbisReader &) = delete;
 
     // Answers 0 or the library's error. What was read from the file already comes in start.
-    int Open(XMediaFile &file, std::string_view start = {});
+    int Open(OggInput input, std::string_view start = {});
     void Close();
 
     const vorbis_info &Info() { return *ov_info(&library_, -1); }
@@ -34,7 +28,7 @@ public:
     bool Seek(int64_t frame);
 
 private:
-    VorbisInput input_;
+    OggInput input_;   // the library takes a read that failed for the end of the file
     OggVorbis_File library_ = {};
     bool isOpen_ = false;
     bool isBroken_ = false;   // its codebooks could not be set up; a second attempt divides by zero

@@ -52,6 +52,12 @@ int64_t OggPage::Granule() const
     return ReadLittleEndian<int64_t>(&bytes_[6]);
 }
 
+void OggPage::SetSerial(uint32_t serial)
+{
+    SetNumber(SerialAt, serial);
+    SetChecksum();
+}
+
 void OggPage::SetSequence(uint32_t sequence)
 {
     SetNumber(SequenceAt, sequence);

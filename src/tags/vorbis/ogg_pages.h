@@ -29,6 +29,7 @@ public:
     uint8_t Flags() const { return bytes_[5]; }
     int64_t Granule() const;
     uint32_t Serial() const { return Number(14); }
+    void SetSerial(uint32_t serial);
     uint32_t Sequence() const { return Number(18); }
     void SetSequence(uint32_t sequence);
     std::span<const uint8_t> Segments() const { return bytes_.subspan(HeaderSize, bytes_[26]); }

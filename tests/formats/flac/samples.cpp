@@ -121,6 +121,8 @@ TEST(FlacSamples, OfAllLinksOfAnOggFile)
     EXPECT_TRUE(folder.Decode("all.flac") == all);
     const size_t secondEnd = (48510 + 52920) * 4;
     EXPECT_TRUE(folder.Decode("same-serial.flac") == XMem(all.begin(), all.begin() + secondEnd));
+    folder.Run("cat 1.oga 1.oga > twice.flac; sox 1.wav 1.wav twice.wav");
+    EXPECT_TRUE(folder.Decode("twice.flac") == folder.Decode("twice.wav"));
     for (const int frame : {48509, 48510, 60000, 101430, 158759})
         EXPECT_TRUE(folder.Decode("all.flac", 0, -1, frame) == XMem(all.begin() + frame * 4, all.end()))
             << frame;

@@ -87,6 +87,8 @@ TEST(OpusDecoder, PlaysJoinedFilesAsOne)
                "mono.opus > changes.opus");
     EXPECT_EQ(folder.Decode("both.opus").size(),
               folder.Decode("1.opus").size() + folder.Decode("2.opus").size());
+    folder.Run("cat 1.opus 1.opus > twice.opus");
+    EXPECT_EQ(folder.Decode("twice.opus").size(), 2 * folder.Decode("1.opus").size());
     EXPECT_FALSE(folder.Convert("changes.opus", "out.wav", L"Wave"));
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Audio format changed in mid-file."));
 }

@@ -65,6 +65,11 @@ TEST(VorbisDecoder, PlaysJoinedFilesAsOne)
     const XMem second = folder.Decode("2.ogg");
     both.insert(both.end(), second.begin(), second.end());
     EXPECT_TRUE(folder.Decode("both.ogg") == both);
+    folder.Run("oggenc -Q -s 1 2.wav -o same.ogg; cat 1.ogg same.ogg both.ogg > repeated.ogg");
+    XMem twice = both;
+    twice.insert(twice.end(), both.begin(), both.end());
+    EXPECT_TRUE(folder.Decode("repeated.ogg") == twice) << "serial numbers 1, 1, 1 and 2";
+    EXPECT_TRUE(folder.Decode("repeated.ogg", 0, -1, std::ssize(both) / 4) == both);
     EXPECT_FALSE(folder.Convert("changes.ogg", "out.wav", L"Wave"));
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Audio format changed in mid-file."));
 }

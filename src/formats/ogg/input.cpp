@@ -1,0 +1,55 @@
+#include "formats/ogg/input.h"
+
+#include "tags/vorbis/ogg_pages.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+void OggInput::MakeSerialsUnique()
+{
+    constexpr int64_t SerialAt = 14;
+    const int64_t position = Tell();
+    if (Seek(0, SEEK_SET) != 0)
+        return;
+    std::set<uint32_t> taken;
+    std::map<uint32_t, uint32_t> replacements;
+    OggReader reader(*file_);
+    OggPage page;
+    for (auto bytes = reader.Next(page); !bytes.empty(); bytes = reader.Next(page)) {
+        if (page.IsEmpty())
+            continue;
+        if (page.Flags() & OggPage::First) {
+            uint32_t &serial = replacements.try_emplace(page.Serial(), page.Serial()).first->second;
+            while (!taken.insert(serial).second)
+                ++serial;
+        }
+        const auto replacement = replacements.find(page.Serial());
+        if (replacement == replacements.end() || replacement->second == page.Serial())
+            continue;
+        page.SetSerial(replacement->second);
+        Patch &patch = patches_.emplace_back(Patch{reader.Position() - std::ssize(bytes) + SerialAt, {}});
+        std::ranges::copy(bytes.subspan(SerialAt, patch.Bytes.size()), patch.Bytes.begin());
+    }
+    Seek(position, SEEK_SET);
+}
+
+size_t OggInput::Read(void *buffer, size_t length)
+{
+    const int64_t start = patches_.empty() ? 0 : Tell();
+    const size_t count = file_->Read(buffer, length, XMediaFile::Where::Current, &HasFailed);
+    const int64_t end = start + static_cast<int64_t>(count);
+    const auto endOf = [](const Patch &patch) { return patch.Offset + std::ssize(patch.Bytes); };
+    for (auto patch = std::ranges::upper_bound(patches_, start, {}, endOf);
+         patch != patches_.end() && patch->Offset < end; ++patch)
+        for (int64_t at = std::max(start, patch->Offset); at < std::min(end, endOf(*patch)); ++at)
+            static_cast<uint8_t *>(buffer)[at - start] = patch->Bytes[at - patch->Offset];
+    return count;
+}
+
+int OggInput::Seek(int64_t offset, int origin)
+{
+    using Where = XMediaFile::Where;
+    const Where where = origin == SEEK_SET ? Where::Start : origin == SEEK_CUR ? Where::Current : Where::End;
+    return CanSeek() && file_->Seek(offset, where) ? 0 : -1;
+}
