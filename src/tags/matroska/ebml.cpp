@@ -56,9 +56,11 @@ Element Reader::ElementAt(int64_t position, int64_t parentEnd) const
 
 void Reader::ForEachChild(const Element &parent, const std::function<void(const Element &)> &visit) const
 {
+    constexpr int MostChildren = 100000;
+    int count = 0;
     for (int64_t position = parent.DataStart; position < parent.End;) {
         const Element child = ElementAt(position, parent.End);
-        if (child.IsSizeUnknown)
+        if (child.IsSizeUnknown || ++count > MostChildren)
             throw ParseError();
         if (child.Id != Void && child.Id != CRC32)
             visit(child);
@@ -66,8 +68,20 @@ void Reader::ForEachChild(const Element &parent, const std::function<void(const 
     }
 }
 
+std::optional<Element> Reader::FindChild(const Element &parent, ID id) const
+{
+    std::optional<Element> found;
+    ForEachChild(parent, [&](const Element &child) {
+        if (child.Id == id)
+            found = child;
+    });
+    return found;
+}
+
 XMem Reader::ReadBytes(int64_t start, int64_t end) const
 {
+    if (end - start > LargestRead)
+        throw ParseError();
     XMem bytes(end - start);
     if (!file_.ReadAt(start, bytes.data(), bytes.size()))
         throw ParseError();
@@ -84,6 +98,9 @@ uint64_t Reader::ReadUInt(const Element &element) const
 
 std::string Reader::ReadUTF8(const Element &element) const
 {
+    constexpr int64_t LongestText = 4 << 20;
+    if (element.DataSize() > LongestText)
+        throw ParseError();
     const XMem bytes = ReadBinary(element);
     return {bytes.begin(), std::ranges::find(bytes, 0)};
 }

@@ -28,7 +28,10 @@ struct Element {
     int64_t Size() const { return End - Start; }
 };
 
-// Reads the elements of a file. Whatever is malformed or can't be read throws ParseError.
+// A damaged size may claim all of a large file. No more is held in memory than this.
+constexpr int64_t LargestRead = 144 << 20;
+
+// Reads the elements of a file. Whatever is malformed, absurdly large or can't be read throws ParseError.
 class Reader
 {
 public:
@@ -41,6 +44,7 @@ public:
     std::optional<Element> TryElementAt(int64_t position, int64_t parentEnd) const;   // none: no valid header
     Element ElementAt(int64_t position, int64_t parentEnd) const;
     void ForEachChild(const Element &parent, const std::function<void(const Element &)> &visit) const;
+    std::optional<Element> FindChild(const Element &parent, ID id) const;   // the last with that ID
 
     XMem ReadBytes(int64_t start, int64_t end) const;
     XMem ReadWhole(const Element &element) const { return ReadBytes(element.Start, element.End); }

@@ -17,6 +17,11 @@ constexpr EBML::ID Tracks = 0x1654AE6B;
 constexpr EBML::ID Cues = 0x1C53BB6B;
 constexpr EBML::ID Cluster = 0x1F43B675;
 
+constexpr EBML::ID Title = 0x7BA9;
+constexpr EBML::ID CodecID = 0x86;
+constexpr EBML::ID Audio = 0xE1;
+constexpr EBML::ID BitDepth = 0x6264;
+
 constexpr EBML::ID SeekHead = 0x114D9B74;
 constexpr EBML::ID Seek = 0x4DBB;
 constexpr EBML::ID SeekID = 0x53AB;

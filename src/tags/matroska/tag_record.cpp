@@ -47,7 +47,7 @@ XStr LookupInternalName(const XStr &name, uint64_t level)
 }
 
 struct Targets {
-    uint64_t Level = AlbumLevel;
+    std::optional<uint64_t> Level;
     bool HasUID = false;
     bool HasAllChapters = false;
 
@@ -88,6 +88,58 @@ void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, uint64_
         {value.value_or(XStr()), level, reader.ReadWhole(simpleTag)});
 }
 
+// Visits the Tag elements. All that they hold is kept in memory, and its texts several times.
+void ForEachTag(const Segment &segment, const std::function<void(const Element &, const Targets &)> &visit)
+{
+    constexpr int64_t LargestTags = 8 << 20;
+    int64_t size = 0;
+    segment.ForEachChildOf(Id::Tags, [&](const Element &tag) {
+        if ((size += tag.Size()) > LargestTags)
+            throw EBML::ParseError();
+        if (tag.Id == Id::Tag)
+            visit(tag, ReadTargets(segment.Reader(), tag));
+    });
+}
+
+TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
+{
+    const EBML::Reader &reader = segment.Reader();
+    TagRecord record;
+    ForEachTag(segment, [&](const Element &tag, const Targets &targets) {
+        if (!targets.IsGlobal())
+            return EBML::AppendBytes(record.BoundTags, reader.ReadWhole(tag));
+        reader.ForEachChild(tag, [&](const Element &child) {
+            if (child.Id == Id::SimpleTag && child.DataSize() > 0)
+                ReadSimpleTag(reader, child, targets.Level.value_or(defaultLevel), record);
+        });
+    });
+    return record;
+}
+
+// A Tag that states no level is the album's. ffmpeg knows no levels and writes the track's fields so: its
+// artist would be read as the album artist, and its track number as the disc's. Such a list is known by the
+// muxer's name in it.
+bool IsListWithoutLevels(const Segment &segment, const TagRecord &record)
+{
+    bool statesLevel = false;
+    ForEachTag(segment, [&](const Element &, const Targets &targets) {
+        statesLevel |= targets.IsGlobal() && targets.Level.has_value();
+    });
+    const auto encoder = record.GlobalTags.find(L"ENCODER");
+    return !statesLevel && encoder != record.GlobalTags.end() && encoder->second[0].Value.StartsWith(L"Lavf");
+}
+
+// Where ffmpeg puts the track's title.
+XStr ReadSegmentTitle(const Segment &segment)
+{
+    XStr title;
+    segment.ForEachChildOf(Id::Info, [&](const Element &child) {
+        if (child.Id == Id::Title)
+            title = XStr::FromUTF8(segment.Reader().ReadUTF8(child));
+    });
+    return title;
+}
+
 }   // namespace
 
 SimpleTagRecord MakeSimpleTagRecord(const XStr &internalName, const XStr &value)
@@ -107,19 +159,12 @@ SimpleTagRecord MakeSimpleTagRecord(const XStr &internalName, const XStr &value)
 
 TagRecord ReadTagRecord(const Segment &segment)
 {
-    const EBML::Reader &reader = segment.Reader();
-    TagRecord record;
-    segment.ForEachChildOf(Id::Tags, [&](const Element &tag) {
-        if (tag.Id != Id::Tag)
-            return;
-        const Targets targets = ReadTargets(reader, tag);
-        if (!targets.IsGlobal())
-            return EBML::AppendBytes(record.BoundTags, reader.ReadWhole(tag));
-        reader.ForEachChild(tag, [&](const Element &child) {
-            if (child.Id == Id::SimpleTag && child.DataSize() > 0)
-                ReadSimpleTag(reader, child, targets.Level, record);
-        });
-    });
+    TagRecord record = ReadTags(segment, AlbumLevel);
+    if (!IsListWithoutLevels(segment, record))
+        return record;
+    record = ReadTags(segment, TrackLevel);
+    if (const XStr title = ReadSegmentTitle(segment); !title.IsEmpty())
+        record.GlobalTags.try_emplace(L"TITLE", 1, MakeSimpleTagRecord(L"TITLE", title));
     return record;
 }
 

@@ -151,6 +151,24 @@ TEST(MatroskaTags, FillTheVoidBehindThemToTheLastByte)
     }
 }
 
+TEST(MatroskaTags, WithoutLevelsAreTheTracksOnlyWhenFFmpegWroteThem)
+{
+    const MatroskaFolder folder("ffmpeg -v error -i in.flac -c:a copy -metadata title=T -metadata artist=A "
+                                "-metadata album=B -metadata album_artist=C -metadata track=3/12 a.mka");
+    for (const wchar_t *genre : {L"Folk", L"Jazz"}) {   // as ffmpeg left them, and after an edit
+        const NTag tags = folder.ReadTags();
+        for (const auto &[name, value] : {std::pair(L"Title", L"T"), {L"Artist", L"A"}, {L"Album", L"B"},
+                                          {L"Album Artist", L"C"}, {L"Track", L"3/12"}, {L"Disc", L""}})
+            EXPECT_EQ(tags.GetValue(name), value);
+        ASSERT_TRUE(folder.Set(L"Genre", genre));
+    }
+    ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {L"Title"}, {}));
+    EXPECT_FALSE(folder.ReadTags().Contains(L"Title"));
+
+    folder.Run("sed -i s/GENRE/ARTIST/ tags.xml;" + MkvMerge);
+    EXPECT_EQ(folder.ReadTags().GetValue(L"Album Artist"), L"Folk");
+}
+
 TEST(MatroskaTags, StayOnAFullDisk)
 {
     const SmallDisk disk;
