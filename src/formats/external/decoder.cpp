@@ -2,6 +2,7 @@
 
 #include "core/exceptions.h"
 #include "core/files/paths.h"
+#include "formats/external/sample_codec.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 #include "tags/matroska/matroska_tags.h"
@@ -96,13 +97,14 @@ bool clDecoder_FFmpeg::Open(STDecoderOpenRequest &request)
 bool clDecoder_FFmpeg::ReadHeader()
 {
     fileSize_ = input_.GetSize();
+    setup_.SampleCodec = GuessSampleCodec(input_);
     if (input_.IsRemote())
-        input_.Close();   // the program makes its own connection
+        input_.Close();   // the program asks for it anew
     if (!Start(0))
         return false;
-    // The width of the samples has to be asked for before the program tells what the source has.
-    setup_.SampleCodec = process_->ExactSampleCodec();
-    if (!setup_.SampleCodec.IsEmpty() && !Start(0))
+    const ffmpegInputParser::Stream *const source = process_->Diagnostics().decodedStream();
+    const XStr codec = source ? ExactSampleCodec(*source) : setup_.SampleCodec;
+    if (std::exchange(setup_.SampleCodec, codec) != codec && !Start(0))
         return false;
     stream_.Format = process_->Format();
     stream_.Frames = (process_->Diagnostics().durationMs / 1000.0) * stream_.Format->nSamplesPerSec + 0.5;

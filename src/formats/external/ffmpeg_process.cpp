@@ -3,11 +3,8 @@
 #include "core/byte_order.h"
 #include "core/exceptions.h"
 #include "net/media_file.h"
-#include "net/net_stream.h"
-#include "net/proxy_settings.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 namespace
@@ -21,20 +18,15 @@ constexpr wchar_t Demuxers[] =
     L"aac,ac3,amr,amrnb,amrwb,asf,au,dts,dtshd,eac3,flac,matroska,mlp,mov,mp3,mpegts,"
     L"ogg,rm,shn,tak,truehd,tta,voc,vqf,wav";
 
-XStrList AddressArguments(const XStr &url)
+// It speaks no TLS, so that no secure address is reached but through the relay.
+XStrList AddressArguments(const XStr &localURL)
 {
-    XStrList arguments = {L"-protocol_whitelist", L"http,https,httpproxy,tcp,tls,crypto",
-                          L"-format_whitelist"};
-    arguments.Add(XStr(Demuxers) + L",hls");
-    if (url.StartsWith(L"https:", true)) {
-        arguments.Append(
-            {L"-tls_verify", L"1"});   // against the system's certificates, unless others are named
-        if (const char *const certificates = getenv("SSL_CERT_FILE"))
-            arguments.Append({L"-ca_file", PathFromOS(certificates).c_str()});
-    }
-    const size_t colon = url.Text().find(L':');   // ffmpeg knows schemes in lower case only
-    arguments.Append({L"-i", (XStr(url.Text().substr(0, colon)).Lower() + url.Text().substr(colon)).c_str()});
-    return arguments;
+    return {L"-protocol_whitelist",
+            L"http,tcp,crypto",
+            L"-format_whitelist",
+            (XStr(Demuxers) + L",hls").c_str(),
+            L"-i",
+            localURL.c_str()};
 }
 
 XStrList FileArguments(const XStr &path)
@@ -43,13 +35,12 @@ XStrList FileArguments(const XStr &path)
             (L"file:" + path).c_str()};
 }
 
-XStrList MakeArguments(const FFmpegProcess::Setup &setup)
+XStrList MakeArguments(const FFmpegProcess::Setup &setup, const XStrList &input)
 {
     XStrList arguments = {L"ffmpeg", L"-hide_banner", L"-nostats"};
     if (setup.StartSeconds > 0)
         arguments.Append({L"-ss", XStr::FromDouble(setup.StartSeconds, 6).c_str()});
-    arguments.Append(XMediaFile::IsURL(setup.Source) ? AddressArguments(setup.Source)
-                                                     : FileArguments(setup.Source));
+    arguments.Append(input);
     if (!setup.SampleCodec.IsEmpty())
         arguments.Append({L"-c:a", setup.SampleCodec.c_str()});
     // Without the option every packet, which may be 40 samples, is a write of its own.
@@ -66,18 +57,15 @@ bool IsChunk(const XMem &header, const char *name)
 
 FFmpegProcess::FFmpegProcess(const Setup &setup)
 {
-    HelperSetup helper = {.CatchOutput = true,
-                          .QuitDescriptor = setup.QuitDescriptor,
-                          .LongestSilenceMs = LongestSilenceMs,
-                          .Environment = {{"AV_LOG_FORCE_NOCOLOR", "1"}}};
-    if (XMediaFile::IsURL(setup.Source)) {
-        KL::checkInternetAccess();
-        // Not as an argument, where every user could read the password.
-        const XProxySettings proxy = XProxySettings::Load();
-        helper.Environment["http_proxy"] = proxy.URL();
-        helper.Environment["no_proxy"] = proxy.Exceptions();
-    }
-    if (!program_.Start(MakeArguments(setup), helper))
+    const HelperSetup helper = {.CatchOutput = true,
+                                .QuitDescriptor = setup.QuitDescriptor,
+                                .LongestSilenceMs = LongestSilenceMs,
+                                .Environment = {{"AV_LOG_FORCE_NOCOLOR", "1"}, {"no_proxy", "*"}}};
+    const XStrList input =
+        XMediaFile::IsURL(setup.Source)
+            ? AddressArguments(PathFromOS(relay_.emplace().LocalURL(PathToOS(setup.Source))))
+            : FileArguments(setup.Source);
+    if (!program_.Start(MakeArguments(setup, input), helper))
         ThrowFailure();
     ReadHeader();
     ParseDiagnostics();   // the input is described before any output is written
@@ -112,7 +100,7 @@ XMem FFmpegProcess::ReadHeaderBytes(size_t count)
     if (program_.Read(bytes.data(), count) == count)
         return bytes;
     program_.Finish(LongestSilenceMs);
-    if (program_.WasStopped() || program_.WasTooSlow())
+    if (program_.WasStopped() || program_.WasTooSlow() || !TransferFailure().empty())
         ThrowFailure();
     throw KL::invalid_input(PathToOS(program_.GetFailureText()));
 }
@@ -121,28 +109,6 @@ void FFmpegProcess::ParseDiagnostics()
 {
     for (const XStr &line : program_.TakeErrorLines())
         diagnostics_.parse(line);
-}
-
-XStr FFmpegProcess::ExactSampleCodec() const
-{
-    const ffmpegInputParser::Stream *const stream = diagnostics_.decodedStream();
-    if (!stream)
-        return {};
-    // Lossy codecs decode to floating point, too.
-    const bool storesFloat = stream->codec.StartsWith(L"pcm_") || stream->codec.StartsWith(L"wavpack");
-    for (const XStr &parameter : stream->parameters) {
-        if (parameter.StartsWith(L"s32")) {
-            const size_t bracket = parameter.Text().find(L'(');   // "s32p (24 bit)"
-            const long bits =
-                bracket == std::wstring::npos ? 0 : wcstol(parameter.c_str() + bracket + 1, nullptr, 10);
-            return bits == 0 || bits > 24 ? L"pcm_s32le" : bits > 16 ? L"pcm_s24le" : L"";
-        }
-        if (storesFloat && parameter.StartsWith(L"flt"))
-            return L"pcm_f32le";
-        if (storesFloat && parameter.StartsWith(L"dbl"))
-            return L"pcm_f64le";
-    }
-    return {};
 }
 
 size_t FFmpegProcess::Read(uint8_t *buffer, size_t count)
@@ -158,15 +124,20 @@ void FFmpegProcess::Finish()
 {
     const bool isComplete = program_.Finish(LongestSilenceMs);
     ParseDiagnostics();
-    if (!isComplete)
+    if (!isComplete || !TransferFailure().empty())
         ThrowFailure();
-    if (!diagnostics_.transferFailure.IsEmpty())
-        throw std::runtime_error(PathToOS(diagnostics_.transferFailure));
+}
+
+std::string FFmpegProcess::TransferFailure() const
+{
+    const std::string failure = relay_ ? relay_->Failure() : "";
+    return failure.empty() ? PathToOS(diagnostics_.transferFailure) : failure;
 }
 
 void FFmpegProcess::ThrowFailure() const
 {
     if (program_.WasStopped())
         throw KL::user_abort();
-    throw std::runtime_error(PathToOS(program_.GetFailureText()));
+    const std::string failure = TransferFailure();
+    throw std::runtime_error(failure.empty() ? PathToOS(program_.GetFailureText()) : failure);
 }

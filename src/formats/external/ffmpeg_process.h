@@ -2,6 +2,7 @@
 
 #include "audio/wave_format.h"
 #include "core/process/helper_program.h"
+#include "formats/external/address_relay.h"
 #include "formats/external/diagnostics.h"
 
 // One run of ffmpeg that turns a file or an address into a Wave64 stream on a pipe. Failures are exceptions:
@@ -21,8 +22,6 @@ public:
 
     const XWaveFormat &Format() const { return format_; }
     const ffmpegInputParser &Diagnostics() const { return diagnostics_; }
-    // The SampleCodec that keeps every bit of the source; empty when 16 bits do, and for lossy sources.
-    XStr ExactSampleCodec() const;
 
     // Fewer bytes only at the end of the audio, and only when the program has ended well.
     size_t Read(uint8_t *buffer, size_t count);
@@ -32,8 +31,10 @@ private:
     XMem ReadHeaderBytes(size_t count);
     void ParseDiagnostics();
     void Finish();
+    std::string TransferFailure() const;
     [[noreturn]] void ThrowFailure() const;
 
+    std::optional<AddressRelay> relay_;   // for an address
     HelperProgram program_;
     ffmpegInputParser diagnostics_;
     XWaveFormat format_;

@@ -12,9 +12,9 @@ public:
     OggInput() = default;
     explicit OggInput(XMediaFile &file) : file_(&file) {}
 
-    // The libraries tell the streams of a file apart by their serial numbers. Where files with the same number
-    // were joined, they play a part and take it for the whole. This reads all of the file, and gives each
-    // stream a number of its own in what is read from now on.
+    // The libraries tell the streams of a file apart by their serial numbers. Where files with the same
+    // number were joined, they play a part and take it for the whole. This reads all of the file, and gives
+    // each stream a number of its own in what is read from now on.
     void MakeSerialsUnique();
 
     size_t Read(void *buffer, size_t length);

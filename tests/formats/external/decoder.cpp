@@ -1,3 +1,4 @@
+#include "net/secure_server.h"
 #include "support/http_server.h"
 #include "support/module_folder.h"
 #include "support/worker_folder.h"
@@ -37,6 +38,21 @@ TEST(FFmpegDecoder, GivesTheSamplesOfFFmpegAtTheWidthOfTheSource)
         EXPECT_TRUE(folder.Decode(file) == folder.Read("expected")) << file;
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << file;
     }
+}
+
+TEST(FFmpegDecoder, StartsItsProgramOnceWhereTheHeaderTellsTheWidth)
+{
+    WorkerFolder folder;
+    folder.Run(
+        "sox -n -r 48000 -c 2 -b 24 in.wav synth 0.2 pinknoise; mkdir bin; ffmpeg -v error -i in.wav a.tta "
+        "-strict -2 a.mlp -c:a flac a.mka -c:a ac3 lossy.mka -c:a pcm_f32be a.au;"
+        "printf '#!/bin/sh\\necho >>starts; exec %s \"$@\"' $(which ffmpeg) >bin/ffmpeg; chmod +x "
+        "bin/ffmpeg");
+    for (const std::string file : {"a.tta", "a.mlp", "a.mka", "lossy.mka", "a.au"})
+        EXPECT_EQ(folder.Run("rm -f starts; PATH=$PWD/bin:$PATH " +
+                             folder.Command(file, "Wave", "", "out.wav") + " && wc -l <starts"),
+                  "1\n")
+            << file;
 }
 
 TEST(FFmpegDecoder, SeeksAndKeepsToARange)
@@ -148,5 +164,29 @@ TEST(FFmpegDecoder, FailsWhenATransferBreaksOff)
         return HttpServerReply{reply.Bytes.substr(0, file.size() / 2)};
     });
     EXPECT_THAT(folder.Convert(server.URL("/a.au"), "Wave", "", "out.wav"),
-                AllOf(HasSubstr("Stream ends prematurely"), EndsWith("failed")));
+                AllOf(HasSubstr("Decode error"), EndsWith("failed")));
+}
+
+using FFmpegOverTLS = SecureTest;
+
+TEST_F(FFmpegOverTLS, ChecksTheCertificatesOfSegmentsAndKeys)
+{
+    WorkerFolder files;
+    const HttpServer server([&files](const HttpServerRequest &request) {
+        const XMem file = files.Read(request.Path().substr(1));
+        return HttpFileReply(request, std::string(file.begin(), file.end()),
+                             "Content-Type: audio/mpegurl\r\n");
+    });
+    MakeAuthority("unknown");
+    const Relay trusted = Secure(server), forged = Secure(server, "localhost", 2, "unknown");
+    files.Run("printf 0123456789abcdef >key; printf 'key\\nkey\\n' >keys;"
+              "ffmpeg -v error -f lavfi -i sine=d=3 -c:a mp2 -hls_time 1 -hls_key_info_file keys a.m3u8;"
+              "ffmpeg -v error -allowed_extensions ALL -i a.m3u8 expected.wav; host=https://" +
+              forged.Host() +
+              "; sed s,^a1,$host/a1, a.m3u8 >segment.m3u8; sed s,key,$host/key, a.m3u8 >key.m3u8");
+    EXPECT_EQ(files.Convert("https://" + trusted.Host() + "/a.m3u8", "Wave", "", "out.wav"), "");
+    EXPECT_EQ(files.Hash("out.wav"), files.Hash("expected.wav"));
+    for (const std::string list : {"/segment.m3u8", "/key.m3u8"})
+        EXPECT_THAT(files.Convert("https://" + trusted.Host() + list, "Wave", "", "out.wav"),
+                    AllOf(HasSubstr("Network authentication error"), EndsWith("failed")));
 }

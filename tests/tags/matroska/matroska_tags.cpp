@@ -157,8 +157,12 @@ TEST(MatroskaTags, WithoutLevelsAreTheTracksOnlyWhenFFmpegWroteThem)
                                 "-metadata album=B -metadata album_artist=C -metadata track=3/12 a.mka");
     for (const wchar_t *genre : {L"Folk", L"Jazz"}) {   // as ffmpeg left them, and after an edit
         const NTag tags = folder.ReadTags();
-        for (const auto &[name, value] : {std::pair(L"Title", L"T"), {L"Artist", L"A"}, {L"Album", L"B"},
-                                          {L"Album Artist", L"C"}, {L"Track", L"3/12"}, {L"Disc", L""}})
+        for (const auto &[name, value] : {std::pair(L"Title", L"T"),
+                                          {L"Artist", L"A"},
+                                          {L"Album", L"B"},
+                                          {L"Album Artist", L"C"},
+                                          {L"Track", L"3/12"},
+                                          {L"Disc", L""}})
             EXPECT_EQ(tags.GetValue(name), value);
         ASSERT_TRUE(folder.Set(L"Genre", genre));
     }

@@ -1,0 +1,93 @@
+#include "formats/external/sample_codec.h"
+
+#include "core/byte_order.h"
+#include "tags/matroska/segment.h"
+
+#include <algorithm>
+
+namespace
+{
+
+XStr IntegerCodec(uint64_t bits)
+{
+    return bits > 24 ? L"pcm_s32le" : bits > 16 ? L"pcm_s24le" : L"";
+}
+
+XStr FloatCodec(uint64_t bits)
+{
+    return bits == 64 ? L"pcm_f64le" : L"pcm_f32le";
+}
+
+XStr CodecOfTrack(const std::string &codecId, uint64_t bits)
+{
+    constexpr const char *lossless[] = {"A_FLAC", "A_ALAC", "A_PCM/INT", "A_TTA1", "A_WAVPACK4", "A_MLP"};
+    if (codecId == "A_TRUEHD")
+        return IntegerCodec(24);
+    if (codecId.starts_with("A_PCM/FLOAT"))
+        return FloatCodec(bits);
+    const auto isNamed = [&](const char *name) { return codecId.starts_with(name); };
+    return std::ranges::any_of(lossless, isNamed) ? IntegerCodec(bits) : XStr();
+}
+
+// Of the first track of audio.
+XStr GuessFromMatroska(const XStr &path)
+try {
+    using namespace Matroska;
+    XFile file;
+    if (!file.OpenReadMedia(path))
+        return {};
+    const Segment segment(file, Segment::Purpose::Read);
+    const EBML::Reader &reader = segment.Reader();
+    std::optional<XStr> codec;
+    segment.ForEachChildOf(Id::Tracks, [&](const EBML::Element &track) {
+        const auto codecId = reader.FindChild(track, Id::CodecID), audio = reader.FindChild(track, Id::Audio);
+        if (codec || !codecId || !audio)
+            return;
+        const auto depth = reader.FindChild(*audio, Id::BitDepth);
+        codec = CodecOfTrack(reader.ReadUTF8(*codecId), depth ? reader.ReadUInt(*depth) : 0);
+    });
+    return codec.value_or(XStr());
+} catch (const EBML::ParseError &) {
+    return {};
+}
+
+}   // namespace
+
+XStr ExactSampleCodec(const ffmpegInputParser::Stream &stream)
+{
+    // Lossy codecs decode to floating point, too.
+    const bool storesFloat = stream.codec.StartsWith(L"pcm_") || stream.codec.StartsWith(L"wavpack");
+    for (const XStr &parameter : stream.parameters) {
+        if (parameter.StartsWith(L"s32")) {
+            const size_t bracket = parameter.Text().find(L'(');   // "s32p (24 bit)"
+            const uint64_t bits =
+                bracket == std::wstring::npos ? 0 : wcstoul(parameter.c_str() + bracket + 1, nullptr, 10);
+            return IntegerCodec(bits == 0 ? 32 : bits);
+        }
+        if (storesFloat && (parameter.StartsWith(L"flt") || parameter.StartsWith(L"dbl")))
+            return FloatCodec(parameter.StartsWith(L"dbl") ? 64 : 32);
+    }
+    return {};
+}
+
+XStr GuessSampleCodec(XMediaFile &file)
+{
+    uint8_t head[24];
+    if (file.IsRemote() || !file.ReadAt(0, head, sizeof head))
+        return {};
+    const std::string_view signature(reinterpret_cast<const char *>(head), 4);
+    if (ReadBigEndian(head) == Matroska::Id::Header)
+        return GuessFromMatroska(file.Source());
+    if (signature == "TTA1")
+        return IntegerCodec(head[8]);
+    if (signature == "tBaK")   // five bits, 70 bits into the first block
+        return IntegerCodec((ReadLittleEndian(head + 16) >> 6 & 31) + 8);
+    if (signature == ".snd") {   // encodings 2 to 5 are integers of 1 to 4 bytes, 6 and 7 floating point
+        const uint32_t encoding = ReadBigEndian(head + 12);
+        return encoding == 6 || encoding == 7
+                   ? FloatCodec(32 * (encoding - 5))
+                   : IntegerCodec(encoding == 4 || encoding == 5 ? 8 * (encoding - 1) : 16);
+    }
+    constexpr uint32_t MLPSync = 0xF8726FBB;
+    return ReadBigEndian(head + 4) == MLPSync ? IntegerCodec(16 + 4 * (head[8] >> 4)) : XStr();
+}
