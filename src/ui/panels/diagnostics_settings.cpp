@@ -1,12 +1,12 @@
 #include "ui/panels/diagnostics_settings.h"
 
 #include "core/debug_log.h"
+#include "core/process/executable.h"
 #include "core/settings/configuration_archive.h"
 #include "core/settings/settings.h"
 #include "platform/folders.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
-#include "ui/toolkit/application.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/layouts.h"
@@ -15,6 +15,9 @@
 
 #include <QCheckBox>
 #include <QCoreApplication>
+#include <QProcess>
+
+#include <cstdlib>
 
 static FileDialogOptions archiveDialog(const QString &title, const XStr &name = {})
 {
@@ -22,6 +25,17 @@ static FileDialogOptions archiveDialog(const QString &title, const XStr &name = 
             PathFromOS(FindUserFolder(UserFolder::Documents)) + name,
             {"Vellumsong configuration (*.vlmMacExport)"},
             "vlmMacExport"};
+}
+
+// The windows still hold the old settings, and would store them if they were used or closed. So the messages
+// are modal for all of them, and the process ends without closing any.
+static void restartWithImportedSettings()
+{
+    tell(nullptr, "Configuration has been imported.\nVellumsong will now restart.", {}, [] {
+        if (QProcess::startDetached(toQ(GetExecutablePath()), {}))
+            std::_Exit(0);
+        tell(nullptr, "Please start Vellumsong again.", {}, [] { std::_Exit(0); });
+    });
 }
 
 ZKTConfigPanelDiagnostics::ZKTConfigPanelDiagnostics(bool canCheckForUpdates)
@@ -103,10 +117,7 @@ void ZKTConfigPanelDiagnostics::importConfiguration(const XStr &archive)
                     "Importing restarts the application. Wait until all conversions and rips have ended.");
             if (const std::optional<ConfigurationFailure> failure = import->Install())
                 return tell(this, toQ(failure->Message), toQ(failure->Reason));
-            tell(this, "Configuration has been imported.\nVellumsong will now restart.", {}, [this] {
-                if (!restartApplication())
-                    tell(this, "Please start Vellumsong again.", {}, [] { QCoreApplication::exit(0); });
-            });
+            restartWithImportedSettings();
         };
     });
 }

@@ -2,7 +2,6 @@
 
 #include "core/app_log.h"
 #include "core/application.h"
-#include "core/process/executable.h"
 #include "platform/color_scheme.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -12,19 +11,15 @@
 #include "ui/toolkit/theme.h"
 
 #include <QApplication>
-#include <QProcess>
 #include <QToolTip>
 
 #include <clocale>
-
-#include <unistd.h>
 
 namespace
 {
 
 ApplicationDelegate *currentDelegate;
 bool isQuitting = false;
-bool restartsAtEnd = false;
 
 void usePalette(bool dark)
 {
@@ -151,20 +146,14 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
     char themeOption[] = "-platformtheme", portal[] = "xdgdesktopportal";
     char *own[] = {argv[0], themeOption, portal, nullptr};
     int ownCount = qEnvironmentVariableIsSet("QT_QPA_PLATFORMTHEME") ? 1 : 3;
-    int status;
-    {
-        QApplication application(ownCount, own);
-        std::setlocale(LC_NUMERIC, "C");
-        QApplication::setApplicationName(toQ(GetAppName()));
-        QApplication::setDesktopFileName(desktopFileName);
-        QApplication::setQuitOnLastWindowClosed(false);
-        applyTheme();
-        QApplication::setWindowIcon(applicationIcon());
-        status = runEventLoop({argv + 1, argv + argc}, makeDelegate);
-    }
-    if (restartsAtEnd && !QProcess::startDetached(toQ(GetExecutablePath()), {}))
-        return 1;
-    return status;
+    QApplication application(ownCount, own);
+    std::setlocale(LC_NUMERIC, "C");
+    QApplication::setApplicationName(toQ(GetAppName()));
+    QApplication::setDesktopFileName(desktopFileName);
+    QApplication::setQuitOnLastWindowClosed(false);
+    applyTheme();
+    QApplication::setWindowIcon(applicationIcon());
+    return runEventLoop({argv + 1, argv + argc}, makeDelegate);
 }
 
 void quitApplication()
@@ -176,14 +165,6 @@ void quitApplication()
             if (accepted)
                 closeAllHosts();
         });
-}
-
-bool restartApplication()
-{
-    restartsAtEnd = access(PathToOS(GetExecutablePath()).c_str(), X_OK) == 0;
-    if (restartsAtEnd)
-        closeAllHosts();
-    return restartsAtEnd;
 }
 
 void windowHasClosed(bool returnsToLauncher)

@@ -40,8 +40,6 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
 void applyTheme();
 // Closes every window, after asking when one of them is working.
 void quitApplication();
-// Ends this process, and then starts the application again. False when that can't be arranged.
-bool restartApplication();
 
 // For hosts: brings the launcher back, or ends the application with its last window.
 void windowHasClosed(bool returnsToLauncher);
