@@ -62,14 +62,19 @@ void copyLines(const QTreeView *list, bool onlySelected)
 // Item views would copy their current cell only.
 class LogList : public ZKTOutlineView
 {
+    Q_OBJECT
+
 public:
     using ZKTOutlineView::ZKTOutlineView;
+
+public Q_SLOTS:
+    void copy() { copyLines(this, selectionModel()->hasSelection()); }   // the Edit menu finds it by its name
 
 protected:
     void keyPressEvent(QKeyEvent *event) override
     {
         if (event->matches(QKeySequence::Copy))
-            copyLines(this, selectionModel()->hasSelection());
+            copy();
         else
             ZKTOutlineView::keyPressEvent(event);
     }
@@ -211,3 +216,5 @@ std::vector<QXConvertSource> ZKTStatusLogDialog::failedSources() const
             sources.push_back(entry.source2);
     return sources;
 }
+
+#include "status_log.moc"
