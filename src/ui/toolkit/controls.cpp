@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QHelpEvent>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
@@ -15,13 +16,35 @@
 #include <QTextDocument>
 #include <QToolTip>
 
-static QString spokenText(const QString &label)
+namespace
+{
+
+// Return presses the button that shows the focus, and only otherwise the window's default one.
+template <class Button>
+class PressedByReturn : public Button
+{
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        const bool isReturn = (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) &&
+                              !(event->modifiers() & ~Qt::KeypadModifier);
+        if (!isReturn || !this->window()->testAttribute(Qt::WA_KeyboardFocusChange))
+            Button::keyPressEvent(event);
+        else if (this->menu())
+            this->showMenu();
+        else
+            this->click();
+    }
+};
+
+QString spokenText(const QString &label)
 {
     QString text = label;
     for (qsizetype at = text.indexOf('&'); at >= 0; at = text.indexOf('&', at + 1))
         text.remove(at, 1);
     return text;
 }
+
+}   // namespace
 
 Label::Label(const QString &text, Tone tone, QWidget *parent) : QLabel(parent), tone_(tone)
 {
@@ -135,8 +158,10 @@ void IconLabel::paintEvent(QPaintEvent *)
 
 QPushButton *pushButton(const char *name, const QString &text, const QString &iconName)
 {
-    auto *const button = new QPushButton(icon(iconName), text);
+    QPushButton *const button = new PressedByReturn<QPushButton>;
     button->setObjectName(name);
+    button->setText(text);
+    button->setIcon(icon(iconName));
     button->setAutoDefault(false);
     return button;
 }
@@ -155,7 +180,7 @@ QPushButton *primaryButton(const char *name, const QString &text, const QString 
 
 QToolButton *toolButton(const char *name, const QString &text, const QString &iconName)
 {
-    auto *const button = new QToolButton;
+    QToolButton *const button = new PressedByReturn<QToolButton>;
     button->setObjectName(name);
     button->setText(text);
     button->setIcon(icon(iconName));

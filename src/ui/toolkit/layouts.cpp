@@ -10,6 +10,8 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QSplitter>
+#include <QTabBar>
+#include <QTabWidget>
 
 namespace
 {
@@ -61,6 +63,9 @@ void collectControls(QWidget *widget, QList<QWidget *> &controls)
     else if (auto *const splitter = qobject_cast<QSplitter *>(widget))
         for (int i = 0; i < splitter->count(); ++i)
             collectControls(splitter->widget(i), controls);
+    else if (auto *const tabs = qobject_cast<QTabWidget *>(widget))
+        for (int i = -1; i < tabs->count(); ++i)
+            collectControls(i < 0 ? tabs->tabBar() : tabs->widget(i), controls);
     else if (widget->layout())
         collectControls(widget->layout(), controls);
 }

@@ -54,7 +54,7 @@ public:
 }   // namespace
 
 OptionsWindow::OptionsWindow(const QString &title)
-    : Sheet(title, 0), names_(new QListWidget), stack_(new QStackedWidget)
+    : Sheet(title), names_(new QListWidget), stack_(new QStackedWidget)
 {
     names_->setObjectName("pages");
     names_->setAccessibleName("Pages");
@@ -68,6 +68,7 @@ OptionsWindow::OptionsWindow(const QString &title)
     row->addLayout(side);
     row->addWidget(hairline(Qt::Vertical));
     row->addWidget(stack_, 1);
+    body()->setContentsMargins({});
     body()->addLayout(row);
     setPreferredSize(900, 600);
     stack_->setMinimumHeight(scaled(320));

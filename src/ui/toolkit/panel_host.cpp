@@ -8,6 +8,7 @@
 #include "ui/toolkit/help.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/menus.h"
+#include "ui/toolkit/minimum_size.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/theme.h"
 
@@ -49,6 +50,7 @@ ZKTPanelHostBase::ZKTPanelHostBase()
     hosts << this;
     setCentralWidget(new QWidget);
     columnLayout(centralWidget());
+    keepMinimumSize(centralWidget(), [this] { return current_ ? scaledSize(current_->panelMinSize()) : QSize(); });
     fillMenuBar(this);
     new QXDropTarget(
         centralWidget(),
@@ -137,15 +139,15 @@ void ZKTPanelHostBase::fitToPanel()
     setMinimumSize(0, 0);
     setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
     current_->ensurePolished();
-    if (const QSize least = scaledSize(current_->panelMinSize()); !least.isNull())
-        current_->setMinimumSize(least.expandedTo(current_->minimumSizeHint()));
+    const QSize least = scaledSize(current_->panelMinSize()).expandedTo(current_->minimumSizeHint());
+    centralWidget()->setMinimumSize(least);
     centralWidget()->layout()->activate();
     layout()->activate();
     if (keepsSize)
         return;
 
     const QSize preferred = scaledSize(current_->panelPreferredSize());
-    QSize size = current_->sizeHint().expandedTo(current_->minimumSize());
+    QSize size = current_->sizeHint().expandedTo(least);
     if (preferred.width() > 0)
         size.setWidth(std::max(preferred.width(), current_->minimumSizeHint().width()));
     if (preferred.height() > 0)

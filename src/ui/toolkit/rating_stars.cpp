@@ -123,7 +123,10 @@ void QXRatingStarsCtrl::keyPressEvent(QKeyEvent *event)
     const int key = event->key() == Qt::Key_Right  ? Qt::Key_Plus
                     : event->key() == Qt::Key_Left ? Qt::Key_Minus
                                                    : event->key();
-    if (const std::optional<double> rating = ratingForKey(key, rating_); rating && editable_)
+    std::optional<double> rating = ratingForKey(key, rating_);
+    if (key == Qt::Key_Space)   // the next whole star, and none after the last
+        rating = rating_ < highest ? std::floor(rating_ / 2) * 2 + 2 : 0;
+    if (rating && editable_)
         rate(*rating);
     else
         event->ignore();

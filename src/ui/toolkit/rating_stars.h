@@ -19,7 +19,7 @@ public:
 
     double rating() const { return rating_; }
     void setRating(double rating);
-    void setEditable(bool editable);   // by a click, or by the arrow keys
+    void setEditable(bool editable);   // by a click, the arrow keys, Space or a digit
     void setSummary(bool summary);     // shows "Rate All" instead of the rating
     QSize sizeHint() const override { return ratingStarsSize(); }
 

@@ -4,6 +4,7 @@
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
+#include "ui/toolkit/minimum_size.h"
 #include "ui/toolkit/theme.h"
 
 #include <QDialogButtonBox>
@@ -103,6 +104,7 @@ Sheet::Sheet(const QString &title, int margin)
     QVBoxLayout *const column = columnLayout(this, 0, 0);
     column->addLayout(body_, 1);
     column->addWidget(footer_);
+    keepMinimumSize(this);
     connect(footer_->buttons(), &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(footer_->buttons(), &QDialogButtonBox::rejected, this, &QDialog::reject);
 }
@@ -119,8 +121,6 @@ QPushButton *Sheet::addCancelButton(const QString &text)
 {
     QPushButton *const button = pushButton("cancel", text);
     footer_->buttons()->addButton(button, QDialogButtonBox::RejectRole);
-    // With the focus on it, Return means this button.
-    button->setAutoDefault(true);
     return button;
 }
 

@@ -44,3 +44,8 @@ inline bool hasVariant(const QObject *widget, const char *property)
 {
     return widget && widget->property(property).toBool();
 }
+
+inline bool isTextArea(const QObject *widget)
+{
+    return widget && (widget->inherits("QPlainTextEdit") || widget->inherits("QTextEdit"));
+}

@@ -8,6 +8,8 @@
 #include <QDialogButtonBox>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QScrollArea>
+#include <QSlider>
 #include <QStyleOption>
 #include <QStyledItemDelegate>
 
@@ -28,6 +30,27 @@ bool isInsideField(const QWidget *widget)
     const QWidget *const parent = widget ? widget->parentWidget() : nullptr;
     return qobject_cast<const QComboBox *>(parent) || qobject_cast<const QAbstractSpinBox *>(parent);
 }
+
+bool liesInScrollArea(const QWidget *widget)
+{
+    return qobject_cast<const QScrollArea *>(widget) ||
+           (!widget->isWindow() && liesInScrollArea(widget->parentWidget()));
+}
+
+// Scrolling through a page must not change the values that pass under the pointer.
+class WheelFilter : public QObject
+{
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject *control, QEvent *event) override
+    {
+        if (event->type() != QEvent::Wheel || !liesInScrollArea(static_cast<QWidget *>(control)))
+            return false;
+        event->ignore();
+        return true;
+    }
+};
 
 QSize pushButtonSize(const QStyleOptionButton &button, const QSize &contents, const QWidget *widget)
 {
@@ -75,6 +98,9 @@ void FlatStyle::polish(QWidget *widget)
     if (auto *const box = qobject_cast<QComboBox *>(widget);
         box && box->itemDelegate()->inherits("QComboMenuDelegate"))
         box->setItemDelegate(new QStyledItemDelegate(box));
+    if (qobject_cast<QComboBox *>(widget) || qobject_cast<QAbstractSpinBox *>(widget) ||
+        qobject_cast<QSlider *>(widget))
+        widget->installEventFilter(new WheelFilter(widget));
     if (widget->isWindow())
         widget->installEventFilter(this);
 }
@@ -116,11 +142,14 @@ int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const
         return scaled(Metrics::gap);
     case PM_FocusFrameHMargin:   // item views pad their texts, icons and check boxes by one more than this
         return qobject_cast<const QAbstractItemView *>(widget) ? scaled(Metrics::gap) - 1 : 2;
+    case PM_DefaultFrameWidth:   // room for round corners and the focus ring
+        return isTextArea(widget) ? scaled(3) : QProxyStyle::pixelMetric(metric, option, widget);
     case PM_ScrollBarExtent:
         return scaled(12);
     case PM_MenuBarHMargin:
+    case PM_MenuHMargin:
     case PM_MenuVMargin:
-        return 4;
+        return scaled(4);
     case PM_SplitterWidth:
         return 1;
     case PM_ButtonShiftHorizontal:
@@ -148,6 +177,8 @@ int FlatStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWidg
         return showsMnemonics_ || qobject_cast<const QMenu *>(widget);
     case SH_DialogButtonLayout:
         return QDialogButtonBox::GnomeLayout;
+    case SH_LineEdit_PasswordCharacter:
+        return u'\u2022';
     case SH_Slider_AbsoluteSetButtons:
         return Qt::LeftButton;
     default:
@@ -169,7 +200,7 @@ QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option,
                    ? contents
                    : atLeastControlHeight(contents.width() + 2 * scaled(fieldPadding), contents.height());
     case CT_ComboBox:
-        return atLeastControlHeight(contents.width() + scaled(fieldPadding + arrowWidth) + 6,
+        return atLeastControlHeight(contents.width() + scaled(fieldPadding + arrowWidth + Metrics::gap),
                                     contents.height() + 4);
     case CT_SpinBox:
         return atLeastControlHeight(contents.width() + scaled(fieldPadding + stepperWidth) + 4,
@@ -179,8 +210,10 @@ QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option,
         return usual.expandedTo({0, scaled(22)});
     case CT_HeaderSection:
         return {usual.width(), std::max(option->fontMetrics.height(), scaled(Metrics::controlHeight))};
+    case CT_MenuBarItem:
+        return contents.isEmpty() ? usual : contents + QSize(scaled(16), scaled(7));
     case CT_TabBarTab:
-        return usual.expandedTo({0, scaled(Metrics::controlHeight)});
+        return usual.expandedTo({contents.width() + scaled(4), scaled(Metrics::controlHeight)});
     case CT_ItemViewItem:
         return usual.expandedTo({0, scaled(Metrics::rowHeight)});
     case CT_MenuItem:
@@ -200,6 +233,10 @@ QRect FlatStyle::subElementRect(SubElement element, const QStyleOption *option, 
         // A line edit adds two pixels of its own.
         const int padding = isInsideField(widget) ? 0 : scaled(fieldPadding) - 2;
         return option->rect.adjusted(padding, 0, -padding, 0);
+    }
+    case SE_HeaderArrow: {
+        const int width = scaled(9), left = option->rect.right() - scaled(Metrics::gap) - width;
+        return visualRect(option->direction, option->rect, {left, option->rect.top(), width, option->rect.height()});
     }
     case SE_CheckBoxFocusRect:
     case SE_RadioButtonFocusRect:

@@ -7,9 +7,7 @@
 #include <QAbstractSpinBox>
 #include <QComboBox>
 #include <QGuiApplication>
-#include <QPlainTextEdit>
 #include <QStyleOption>
-#include <QTextEdit>
 
 namespace
 {
@@ -157,6 +155,19 @@ void paintToolButton(QPainter &painter, const QStyle &style, const QStyleOptionT
                      hasText && (button.features & QStyleOptionToolButton::HasMenu));
 }
 
+// What a drop-down list has chosen, shortened to fit.
+void paintChoice(QPainter &painter, const QStyleOptionComboBox &list, QRect area)
+{
+    area.adjust(1, 0, 0, 0);
+    if (!list.currentIcon.isNull()) {
+        list.currentIcon.paint(&painter, {area.topLeft(), QSize(list.iconSize.width(), area.height())},
+                               Qt::AlignCenter, is(list, QStyle::State_Enabled) ? QIcon::Normal : QIcon::Disabled);
+        area.setLeft(area.left() + list.iconSize.width() + scaled(Metrics::gap));
+    }
+    painter.drawText(area, Qt::AlignVCenter | Qt::TextSingleLine,
+                     painter.fontMetrics().elidedText(list.currentText, Qt::ElideRight, area.width()));
+}
+
 QRectF centredSquare(const QRect &area)
 {
     const int side = std::min(area.width(), area.height());
@@ -279,14 +290,12 @@ bool paintPrimitive(QStyle::PrimitiveElement element, const QStyleOption &option
             painter.fillRect(option.rect, option.palette.base());
         return true;
     case QStyle::PE_Frame:
-    case QStyle::PE_FrameTabWidget: {
-        const bool isField =
-            qobject_cast<const QPlainTextEdit *>(widget) || qobject_cast<const QTextEdit *>(widget);
-        paintRounded(painter, option.rect, 2, {},
-                     isField && is(option, QStyle::State_HasFocus) ? accentColor(option)
-                                                                   : borderColor(option.palette));
+    case QStyle::PE_FrameTabWidget:
+        if (isTextArea(widget))
+            paintField(painter, option);
+        else
+            paintRounded(painter, option.rect, 2, {}, borderColor(option.palette));
         return true;
-    }
     case QStyle::PE_FrameFocusRect:
         if (is(option, QStyle::State_KeyboardFocusChange) && option.rect.isValid())
             paintFocusRing(painter, option.rect, option.palette, scaled(4));
@@ -315,8 +324,11 @@ bool paintPrimitive(QStyle::PrimitiveElement element, const QStyleOption &option
         if (is(option, QStyle::State_Selected))
             painter.fillRect(option.rect, selectionColor(option.palette));
         return is(option, QStyle::State_Selected);
-    case QStyle::PE_FrameTabBarBase:
     case QStyle::PE_PanelScrollAreaCorner:
+        if (const auto *const area = qobject_cast<const QAbstractScrollArea *>(widget))
+            painter.fillRect(option.rect, colorOf(option, area->viewport()->backgroundRole()));
+        return true;
+    case QStyle::PE_FrameTabBarBase:
         return true;
     default:
         return false;
@@ -343,12 +355,15 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
         paintPushButton(*painter, *this, *static_cast<const QStyleOptionButton *>(option), widget);
     } else if (element == CE_ProgressBar && bar && bar->maximum > bar->minimum) {
         paintProgressBar(*painter, *bar, hasVariant(widget, quietProperty));
+    } else if (const auto *const list = qstyleoption_cast<const QStyleOptionComboBox *>(option);
+               element == CE_ComboBoxLabel && list && !list->editable) {
+        paintChoice(*painter, *list, subControlRect(CC_ComboBox, list, SC_ComboBoxEditField, widget));
     } else if (element == CE_HeaderSection || element == CE_HeaderEmptyArea) {
         paintHeader(*painter, *option);
     } else if (element == CE_HeaderLabel) {
         QStyleOptionHeader header = *static_cast<const QStyleOptionHeader *>(option);
-        header.rect.adjust(0, -scaled(Metrics::gap), 0,
-                           scaled(Metrics::gap));   // the margin is for the sides only
+        // The margin is for the sides only.
+        header.rect.adjust(0, -scaled(Metrics::gap), 0, scaled(Metrics::gap));
         header.palette.setColor(QPalette::ButtonText, textColor(header, Tone::Secondary));
         header.text = header.fontMetrics.elidedText(header.text, Qt::ElideRight, header.rect.width());
         QProxyStyle::drawControl(element, &header, painter, widget);
@@ -360,7 +375,7 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
     } else if (element == CE_TabBarTabShape) {
         QStyleOption tab = *option;
         tab.state.setFlag(State_On, is(tab, State_Selected)).setFlag(State_HasFocus, false);
-        tab.rect.adjust(0, 0, -4, -2);
+        tab.rect.adjust(2, 1, -2, -1);
         paintFlatButton(*painter, tab);
     } else if (element == CE_Splitter) {
         painter->fillRect(QStyle::alignedRect(option->direction, Qt::AlignCenter,

@@ -27,7 +27,16 @@ void setUpView(QAbstractItemView *view, const char *name, const QString &accessi
     view->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
 }
 
-// The empty state, and the focus ring around the current row.
+// Whether it matters which cell of the row is the current one.
+bool isOneOfEditableCells(const QModelIndex &cell)
+{
+    int editable = 0;
+    for (int column = 0; cell.flags() & Qt::ItemIsEditable && column < cell.model()->columnCount(); ++column)
+        editable += cell.siblingAtColumn(column).flags().testFlag(Qt::ItemIsEditable);
+    return editable > 1;
+}
+
+// The empty state, the focus ring around the current row, and an outline of the cell that keys would edit.
 void paintOverlay(QAbstractItemView *view, const QString &emptyIcon, const QString &emptyMessage)
 {
     QPainter painter(view->viewport());
@@ -38,6 +47,9 @@ void paintOverlay(QAbstractItemView *view, const QString &emptyIcon, const QStri
         const QRect cell = view->visualRect(view->currentIndex());
         paintFocusRing(painter, cell.height() > 0 ? QRect(0, cell.top(), area.width(), cell.height()) : area,
                        view->palette(), scaled(4));
+        if (isOneOfEditableCells(view->currentIndex()))
+            paintRounded(painter, cell.adjusted(3, 3, -3, -3), scaled(2), {},
+                         view->palette().color(QPalette::Active, QPalette::Highlight));
     }
 }
 

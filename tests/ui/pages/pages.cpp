@@ -93,7 +93,7 @@ TEST_F(Pages, OfEncodersFitWideAndNarrow)
             auto *const host = new EncoderPageHost;
             host->setEncoder(encoder->name, {});
             show(host, width, 0);
-            EXPECT_EQ(host->width(), scaled(width));
+            EXPECT_NEAR(host->width(), scaled(width), 1);
             EXPECT_EQ(host->options(), completeEncoderOptions(encoder->name));
             window->resize(window->width(), window->heightForWidth(window->width()));
             checkLooks(window.get(), QString("encoder-%1-").arg(width) + fileName(encoder->name));

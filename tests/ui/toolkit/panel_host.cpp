@@ -8,13 +8,16 @@
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/message_panels.h"
 #include "ui/toolkit/options_window.h"
+#include "ui/toolkit/theme.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QProgressBar>
 #include <QRadioButton>
 #include <QSpinBox>
+#include <QWheelEvent>
 
 namespace
 {
@@ -102,7 +105,7 @@ TEST_F(PanelHost, ReturnsToItsRootWithItsSizeAndLetsGoOfOtherPanels)
     host->resize(640, 480);
     host->setCurrentPanel(panel("log"));
     const QPointer<ZKTPanel> other = host->currentPanel().get();
-    EXPECT_EQ(host->width(), 400);
+    EXPECT_EQ(host->width(), scaled(400));
     EXPECT_FALSE(dropOn(host, {L"/a"}));
 
     QTest::keyClick(other, Qt::Key_Escape);
@@ -147,6 +150,43 @@ TEST(Sheets, WithoutAParentStillCallBackOnce)
         processEvents();
     }
     EXPECT_EQ(choices, (QList{0, 1, 2}));
+}
+
+TEST(Sheets, ReturnPressesTheButtonThatTabHasReached)
+{
+    QList<int> choices;
+    for (const int tabs : {0, 1, 2}) {
+        choose(nullptr, "Which?", {}, {"First", "Second", "None"}, [&](int choice) { choices << choice; });
+        QDialog *const sheet = waitForSheet();
+        ASSERT_TRUE(waitUntil([&] { return sheet->isActiveWindow(); }));
+        for (int tab = 0; tab < tabs; ++tab)
+            QTest::keyClick(sheet->focusWidget(), Qt::Key_Tab);
+        QTest::keyClick(sheet->focusWidget(), Qt::Key_Return);
+        processEvents();
+    }
+    EXPECT_EQ(choices, (QList{0, 1, 2}));
+}
+
+TEST_F(PanelHost, GrowsHigherRatherThanCutWrappedTextOff)
+{
+    host->setCurrentPanel(std::make_shared<FWMessageView>(QString("Some words to wrap. ").repeated(4)));
+    const QLabel *const message = find<QLabel>(host, "message");
+    const int wide = message->width();
+    host->resize(1, 1);
+    EXPECT_TRUE(waitUntil([&] {
+        return message->width() < wide && message->height() >= message->heightForWidth(message->width());
+    }));
+}
+
+TEST(OptionsWindow, TheWheelScrollsPastControlsWithoutChangingThem)
+{
+    OptionsWindow window("Options");
+    window.addPage("Secure", "shield-check", [] { return new Controls; });
+    window.show();
+    auto *const slider = window.findChild<QSlider *>();
+    QWheelEvent turn({}, {}, {}, {0, -120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(slider, &turn);
+    EXPECT_EQ(slider->value(), 70);
 }
 
 TEST(OptionsWindow, CommitsItsPagesOrStaysOpenAndSaysWhy)
