@@ -70,7 +70,7 @@ PatternEdit::PatternEdit(const char *name, int lines, QWidget *parent)
 {
     setObjectName(name);
     setTabChangesFocus(true);
-    document()->setDocumentMargin(scaled(6));
+    document()->setDocumentMargin(scaled(4));
 }
 
 // toPlainText would turn no-break spaces into ordinary ones.
@@ -87,7 +87,7 @@ QSize PatternEdit::sizeHint() const
 QSize PatternEdit::minimumSizeHint() const
 {
     const int margins = 2 * (static_cast<int>(document()->documentMargin()) + frameWidth());
-    return {scaled(120), lines_ * fontMetrics().lineSpacing() + margins + 2};
+    return {scaled(120), lines_ * fontMetrics().lineSpacing() + margins + scaled(4)};
 }
 
 void PatternEdit::keyPressEvent(QKeyEvent *event)

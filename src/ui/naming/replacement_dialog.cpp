@@ -14,6 +14,14 @@
 // For disks that Windows has to read, too.
 static constexpr std::wstring_view WindowsReplacement = L"\"'>\u00BB<\u00AB?\u00BF:;\\-/-*-|-";
 
+// Larger than other text, since punctuation marks are hard to tell apart.
+static QStandardItem *characterCell(std::wstring_view character)
+{
+    auto *cell = new QStandardItem(toQ(character));
+    cell->setFont(titleFont());
+    return cell;
+}
+
 static void run(bool forRipper, QWidget *parent, std::function<void()> saved)
 {
     runSheet(new QXOptionsFileName(forRipper), parent, [saved](int result) {
@@ -44,7 +52,10 @@ QXOptionsFileName::QXOptionsFileName(bool forRipper)
     importReplacement(XRegistry::GetString(pairsName_));
     asciiOnly_->setChecked(XRegistry::GetDWORD(asciiName_) != 0);
 
-    body()->addWidget(makeTableGroup(), 1);
+    QVBoxLayout *table = columnLayout();
+    table->addWidget(makeTableGroup(), 1);
+    table->addWidget(noteLabel("A character that is replaced with * is left out."));
+    body()->addLayout(table, 1);
     body()->addWidget(asciiOnly_);
     footer()->addLeading(helpButton("naming"));
     addCancelButton();
@@ -86,7 +97,6 @@ QWidget *QXOptionsFileName::makeTableGroup()
     group->addButton(remove);
     group->addButton(menuButton("presets", "Presets", menu));
     group->body()->addWidget(table_);
-    group->layout()->addWidget(noteLabel("A character that is replaced with * is left out."));
     return group;
 }
 
@@ -97,7 +107,7 @@ void QXOptionsFileName::importReplacement(std::wstring_view pairs)
     model_->setRowCount(0);
     for (size_t i = 0; i + 1 < pairs.size(); i += 2)
         model_->appendRow(
-            {new QStandardItem(toQ(pairs.substr(i, 1))), new QStandardItem(toQ(pairs.substr(i + 1, 1)))});
+            {characterCell(pairs.substr(i, 1)), characterCell(pairs.substr(i + 1, 1))});
 }
 
 std::wstring QXOptionsFileName::readReplacement() const
@@ -114,7 +124,7 @@ std::wstring QXOptionsFileName::readReplacement() const
 void QXOptionsFileName::addPair()
 {
     table_->commitEdit();
-    model_->appendRow({new QStandardItem, new QStandardItem});
+    model_->appendRow({characterCell({}), characterCell({})});
     table_->beginEdit(model_->rowCount() - 1, 0);
 }
 
