@@ -165,7 +165,8 @@ void saveDarkPicture(QWidget *window, const QString &path)
 void saveSmallestPicture(QWidget *window, const QString &path)
 {
     const QSize usual = window->size();
-    // Twice, since the least height can depend on the width. Only sheets and hosts keep to that by themselves.
+    // Twice, since the least height can depend on the width. Only sheets and hosts keep to that by
+    // themselves.
     const bool isPlain = !qobject_cast<QDialog *>(window) && !qobject_cast<ZKTPanelHostBase *>(window);
     for (int turn = 0; turn < 2; ++turn) {
         window->resize(isPlain ? QLayout::closestAcceptableSize(window, {1, 1}) : QSize(1, 1));

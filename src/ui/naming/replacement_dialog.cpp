@@ -106,8 +106,7 @@ void QXOptionsFileName::importReplacement(std::wstring_view pairs)
         pairs = ZKTFileNaming::defaultReplacement;
     model_->setRowCount(0);
     for (size_t i = 0; i + 1 < pairs.size(); i += 2)
-        model_->appendRow(
-            {characterCell(pairs.substr(i, 1)), characterCell(pairs.substr(i + 1, 1))});
+        model_->appendRow({characterCell(pairs.substr(i, 1)), characterCell(pairs.substr(i + 1, 1))});
 }
 
 std::wstring QXOptionsFileName::readReplacement() const

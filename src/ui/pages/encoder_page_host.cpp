@@ -4,18 +4,6 @@
 #include "ui/pages/page_sheet.h"
 #include "ui/toolkit/layouts.h"
 
-// New widgets join the focus chain at its end; those of a page belong at the place of their host.
-static void continueTabOrder(QWidget *host, QWidget *page)
-{
-    host->setFocusPolicy(Qt::TabFocus);   // setTabOrder passes over widgets that take no focus
-    QWidget *previous = host;
-    for (QWidget *widget : page->findChildren<QWidget *>())
-        if (widget->focusPolicy() & Qt::TabFocus && !widget->focusProxy() &&
-            widget->window() == host->window())
-            QWidget::setTabOrder(std::exchange(previous, widget), widget);
-    host->setFocusPolicy(Qt::NoFocus);
-}
-
 EncoderPageHost::EncoderPageHost(PageContext context, QWidget *parent)
     : QWidget(parent), context_(std::move(context))
 {
@@ -49,7 +37,9 @@ void EncoderPageHost::setEncoder(const XStr &name, const XStr &options)
     content_ = framePage(std::move(page));
     layout()->addWidget(content_);
     content_->show();
-    continueTabOrder(this, content_);
+    // New widgets join the focus chain at its end. A window that is not shown yet will order it by itself.
+    if (window()->isVisible())
+        orderTabsByLayout(window());
 }
 
 bool EncoderPageHost::validate()

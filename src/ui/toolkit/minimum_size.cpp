@@ -34,7 +34,8 @@ private:
         QSize size = layout->totalMinimumSize().expandedTo(least_ ? least_() : QSize());
         if (content_->isVisible() && layout->hasHeightForWidth()) {
             const int wrapped = layout->totalMinimumHeightForWidth(std::max(content_->width(), size.width()));
-            const int room = content_->screen()->availableSize().height() * 9 / 10;   // with the window's frame
+            const int room =
+                content_->screen()->availableSize().height() * 9 / 10;   // with the window's frame
             size.setHeight(std::max(size.height(), std::min(wrapped, room)));
         }
         content_->setMinimumSize(size);

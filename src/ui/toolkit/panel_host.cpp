@@ -50,7 +50,8 @@ ZKTPanelHostBase::ZKTPanelHostBase()
     hosts << this;
     setCentralWidget(new QWidget);
     columnLayout(centralWidget());
-    keepMinimumSize(centralWidget(), [this] { return current_ ? scaledSize(current_->panelMinSize()) : QSize(); });
+    keepMinimumSize(centralWidget(),
+                    [this] { return current_ ? scaledSize(current_->panelMinSize()) : QSize(); });
     fillMenuBar(this);
     new QXDropTarget(
         centralWidget(),

@@ -236,7 +236,8 @@ QRect FlatStyle::subElementRect(SubElement element, const QStyleOption *option, 
     }
     case SE_HeaderArrow: {
         const int width = scaled(9), left = option->rect.right() - scaled(Metrics::gap) - width;
-        return visualRect(option->direction, option->rect, {left, option->rect.top(), width, option->rect.height()});
+        return visualRect(option->direction, option->rect,
+                          {left, option->rect.top(), width, option->rect.height()});
     }
     case SE_CheckBoxFocusRect:
     case SE_RadioButtonFocusRect:

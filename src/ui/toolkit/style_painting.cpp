@@ -161,7 +161,8 @@ void paintChoice(QPainter &painter, const QStyleOptionComboBox &list, QRect area
     area.adjust(1, 0, 0, 0);
     if (!list.currentIcon.isNull()) {
         list.currentIcon.paint(&painter, {area.topLeft(), QSize(list.iconSize.width(), area.height())},
-                               Qt::AlignCenter, is(list, QStyle::State_Enabled) ? QIcon::Normal : QIcon::Disabled);
+                               Qt::AlignCenter,
+                               is(list, QStyle::State_Enabled) ? QIcon::Normal : QIcon::Disabled);
         area.setLeft(area.left() + list.iconSize.width() + scaled(Metrics::gap));
     }
     painter.drawText(area, Qt::AlignVCenter | Qt::TextSingleLine,

@@ -59,7 +59,8 @@ std::optional<Refusal> checkOverlap(const Values &values)
 PageTable lengthSplitTable()
 {
     return {.name = L"[Length Split]",
-            .fields = {millisecondsField(L"lengthms", L"&Split every", 60000).within(1, 2e9),
+            .fields = {noteField(L"Cuts each file into pieces of the same length."),
+                       millisecondsField(L"lengthms", L"&Split every", 60000).within(1, 2e9),
                        millisecondsField(L"gobackms", L"O&verlap", 0), encoderField(L"AIFF"),
                        encoderOptionsField()},
             .check = checkOverlap,
@@ -78,7 +79,8 @@ PageTable lengthSplitTable()
 PageTable channelSplitTable()
 {
     return {.name = L"[Channel Split]",
-            .fields = {{L"naming", Kind::Popup, Store::Number, L"Names end &with", 0,
+            .fields = {noteField(L"Writes each channel into a file of its own."),
+                       {L"naming", Kind::Popup, Store::Number, L"Names end &with", 0,
                         indexedChoices({L"_CH1, _CH2, ...", L"_FL, _FR, ...", L"_Left, _Right"})},
                        encoderField(L"AIFF"),
                        encoderOptionsField()},
@@ -95,7 +97,8 @@ PageTable cueImageTable()
     return {
         .name = L"[CUE Single File Image]",
         .fields =
-            {encoderField(L"Wave"),
+            {noteField(L"Joins the tracks into one file, with a CUE sheet."),
+             encoderField(L"Wave"),
              encoderOptionsField().omitInitial(),
              {L"location", Kind::Custom, Store::None, L"Image &file"},
              Field{L"path", Kind::Hidden, Store::Text, {}, ZKTLocationDescriptor::withDefaultFolder().url()}
@@ -131,7 +134,8 @@ std::optional<Refusal> checkRoot(const Values &values)
 PageTable arrangeAudioTable()
 {
     return {.name = L"[Arrange Audio]",
-            .fields = {{L"root", Kind::Folder, Store::Text, L"Root &folder",
+            .fields = {noteField(L"Moves the files to where their tags say, without converting them."),
+                       {L"root", Kind::Folder, Store::Text, L"Root &folder",
                         ZKTLocationDescriptor::withDefaultFolder().url()},
                        {L"naming", Kind::Pattern, Store::Text, L"&Arrangement",
                         L"[artist]/[artist] - [album] - [track] - [title]"},
