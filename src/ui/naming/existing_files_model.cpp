@@ -51,6 +51,8 @@ bool ExistingFilesModel::isPlannedTwice(const Row &row) const
 
 QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
 {
+    if (!index.isValid())
+        return {};
     const Row &row = rows_[static_cast<size_t>(index.row())];
     if (index.column() == Status)
         return statusData(row, role);

@@ -17,6 +17,13 @@ protected:
     QAbstractItemModelTester listTester{&list, QAbstractItemModelTester::FailureReportingMode::Fatal};
 };
 
+// Views ask for it when Copy is pressed without a current row.
+TEST_F(Editing, NoRowHasNoText)
+{
+    EXPECT_FALSE(fields.data({}, Qt::DisplayRole).isValid());
+    EXPECT_FALSE(list.data({}, Qt::DisplayRole).isValid());
+}
+
 TEST_F(Editing, BoxesWriteTheSelectedTracksButTheAlbumGoesToAll)
 {
     disc.setSelectedTracks({5, 1, 2, 3});

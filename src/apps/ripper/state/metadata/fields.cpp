@@ -195,6 +195,8 @@ QStringList MetadataFields::suggestions(const QModelIndex &index) const
 
 QVariant MetadataFields::data(const QModelIndex &index, int role) const
 {
+    if (!index.isValid())
+        return {};
     const XStr &name = names_[static_cast<size_t>(index.row())];
     const bool isName = index.column() == NameColumn;
     switch (role) {

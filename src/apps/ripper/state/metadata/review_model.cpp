@@ -173,6 +173,8 @@ int ReviewModel::columnCount(const QModelIndex &parent) const
 
 QVariant ReviewModel::data(const QModelIndex &index, int role) const
 {
+    if (!index.isValid())
+        return {};
     const Row &row = rowAt(index.row());
     const int column = index.column();
     if (column == ButtonColumn)
