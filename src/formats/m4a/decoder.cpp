@@ -89,6 +89,7 @@ bool clDecoder_M4A::Open(STDecoderOpenRequest &request)
 bool clDecoder_M4A::ReadHeader()
 {
     start_ = 0;
+    losslessTrack_ = nullptr;
     isRaw_ = IsRawAAC(input_);
     ignoreErrors_ = Option(isRaw_ ? L"CodecOptions\\aacIgnoreErrors" : L"CodecOptions\\m4aIgnoreErrors") != 0;
     return isRaw_ ? wantsOnlyTags_ || OpenRawAAC() : OpenMP4();
@@ -207,8 +208,12 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
         stream_.Format.MakeExtensible();
         stream_.Format.SetChannelMask(channels == 4 ? FrontAndRearCentre : DefaultChannelMask(channels));
     }
+    // Each packet tells its own length, and in files that were joined any of them may be short.
+    const uint64_t longestPacket = stream_reader_mem(configuration).ReadU32BE();
     stream_.Frames = std::min(ConvertTime(track.Duration, track.TimeScale, format.SampleRate),
-                              track.SampleCount * player_->PacketFrames());
+                              track.SampleCount * longestPacket);
+    stream_.IsEstimate = true;
+    losslessTrack_ = &track;
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
     return true;
 }
@@ -279,7 +284,14 @@ bool clDecoder_M4A::TakeDamage(PacketPlayer::Result result)
 
 bool clDecoder_M4A::Seek(int64_t frame)
 {
-    player_->MoveTo(start_ + frame);
+    if (!losslessTrack_ || losslessTrack_->TimeScale != stream_.Format->nSamplesPerSec) {
+        player_->MoveTo(start_ + frame);
+    } else if (static_cast<uint64_t>(frame) >= losslessTrack_->EndTime()) {
+        player_->MoveTo(losslessTrack_->SampleCount, 0);
+    } else {
+        const auto [packet, frames] = losslessTrack_->SampleForTime(frame);
+        player_->MoveTo(packet, static_cast<int64_t>(frames));
+    }
     return true;
 }
 

@@ -48,6 +48,7 @@ private:
 
     std::optional<lib4pm::media_reader> reader_;
     lib4pm::mp4file file_;
+    const lib4pm::mp4track *losslessTrack_ = nullptr;   // of file_
     std::optional<PacketPlayer> player_;
     int64_t start_ = 0;   // of the music, in what the codec delivers
     XMem packet_;

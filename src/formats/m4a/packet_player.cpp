@@ -47,10 +47,15 @@ void PacketPlayer::MoveTo(int64_t frame)
 {
     constexpr int64_t RunUp = 2;
     const int64_t packet = std::max<int64_t>(frame / packetFrames_ - RunUp, 0);
-    skip_ = frame - packet * packetFrames_;
+    MoveTo(static_cast<uint64_t>(packet), frame - packet * packetFrames_);
+}
+
+void PacketPlayer::MoveTo(uint64_t packet, int64_t framesIntoIt)
+{
+    skip_ = framesIntoIt;
     if (packet == 0 && !first_.empty())
         return;
     first_.clear();
     decoder_->Reset();
-    source_->MoveTo(static_cast<uint64_t>(packet));
+    source_->MoveTo(packet);
 }

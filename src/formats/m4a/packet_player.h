@@ -14,7 +14,8 @@ public:
     AACKind Kind() const { return decoder_->Kind(); }
     int64_t PacketFrames() const { return packetFrames_; }
 
-    void MoveTo(int64_t frame);
+    void MoveTo(int64_t frame);   // where all packets are as long as the first
+    void MoveTo(uint64_t packet, int64_t framesIntoIt);
     // Replaces the samples by those of the next packet. One that is missing, damaged or of another format
     // gives silence of its length.
     enum class Result { Audio, Missing, Damaged, End };

@@ -64,6 +64,7 @@ public:
     uint64_t SampleOffset(uint64_t sample) const;
     // The sample that plays at a time, and how far into it that time lies.
     std::pair<uint64_t, uint64_t> SampleForTime(uint64_t time) const;
+    uint64_t EndTime() const;
     SampleInfo GetSampleInfo(uint64_t sample) const;
     void ReadSample(uint64_t sample, file_reader &reader, XMem &bytes) const;
 
@@ -94,7 +95,6 @@ private:
     void SetSampleSizes(const std::vector<uint32_t> &sizes);
     void AppendSizes(uint32_t count, uint32_t size);
     void AppendTimes(uint32_t count, uint32_t duration);
-    uint64_t EndTime() const;
 
     uint32_t constantSize_ = 0;          // 0: the sizes differ
     std::vector<uint64_t> sizeTotals_;   // bytes of all samples up to and with each one
