@@ -132,6 +132,7 @@ bool clDecoder_MP3::ReadHeader()
 
 void clDecoder_MP3::ReadTags(NTag &tags, XStr &kinds)
 {
+    id3Overrides_ = WithMP3Settings(id3Overrides_);
     if (input_.CanSeek())
         return AddTagsAround(tags, kinds);
     TagID3v2 id3v2;

@@ -35,6 +35,15 @@ size_t ChosenPadding()
 
 }   // namespace
 
+ID3v2OptionOverrides WithMP3Settings(ID3v2OptionOverrides overrides)
+{
+    if (overrides.TPE2 == ID3v2OptionOverrides::NotGiven && ChosenOption(L"Tagging\\Mp3ID3v2TPE2Orchestra"))
+        overrides.TPE2 = ID3v2OptionOverrides::On;
+    if (overrides.TIT1 == ID3v2OptionOverrides::NotGiven && ChosenOption(L"Tagging\\Mp3ID3v2TIT1Style"))
+        overrides.TIT1 = ID3v2OptionOverrides::On;
+    return overrides;
+}
+
 MP3Tags::MP3Tags(const XFile &file, const ID3v2OptionOverrides &overrides)
     : Ape(file), ID3v2(file), ID3v1(file)
 {
@@ -43,11 +52,7 @@ MP3Tags::MP3Tags(const XFile &file, const ID3v2OptionOverrides &overrides)
         if (option.Choice ? chosen == option.Choice : chosen != 0)
             ID3v2.SetOption(option.Option);
     }
-    overrides.Apply(ID3v2);
-    if (overrides.TPE2 == ID3v2OptionOverrides::NotGiven && ChosenOption(L"Tagging\\Mp3ID3v2TPE2Orchestra"))
-        ID3v2.SetOption(L"TPE2Orchestra");
-    if (overrides.TIT1 == ID3v2OptionOverrides::NotGiven && ChosenOption(L"Tagging\\Mp3ID3v2TIT1Style"))
-        ID3v2.SetOption(L"TIT1Style");
+    WithMP3Settings(overrides).Apply(ID3v2);
     ID3v2.MaxPadding = ChosenPadding();
     writesID3v10_ = ChosenOption(L"Tagging\\Mp3ID3v1WriteV10") != 0;
     if (writesID3v10_)

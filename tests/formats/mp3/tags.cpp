@@ -109,3 +109,12 @@ TEST(MP3Tags, AreNotPutInFrontOfAnotherFormat)
     EXPECT_FALSE(folder.WriteTags("song.mp3", tags));
     folder.Run("cmp song.mp3 before");
 }
+
+TEST(MP3Tags, AreReadWithTheChosenMeaningsOfFrames)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=0.2 -metadata album_artist=Band a.mp3");
+    EXPECT_EQ(folder.ReadTags("a.mp3").GetValue(L"Album Artist"), L"Band");
+    folder.Choose(L"Tagging\\Mp3ID3v2TPE2Orchestra", 1);
+    EXPECT_EQ(folder.ReadTags("a.mp3").GetValue(L"Orchestra"), L"Band");
+}
