@@ -25,6 +25,26 @@ int64_t FramesToMS(int64_t frames, const XWaveFormat &format)
     return frames * 1000 / std::max<int64_t>(format->nSamplesPerSec, 1);
 }
 
+void TraceAudioInfo(const STQxAudioInfo &info, const STNStdReport &report)
+{
+    StdReportDebug(L"Uncompressed WFX (sent to qx): " + XWaveFormat(info).ToText(), report);
+    StdReportDebug(XStr::Printf(L"Audio Length: %lld mili-seconds  %lld bytes  %d kbps", info.Lengthmsec,
+                                info.FileSize, info.bps / 1000), report);
+}
+
+void TraceTags(const NTag &tags, const STNStdReport &report)
+{
+    if (tags.Tags.empty())
+        return;
+    StdReportDebug(XStr::FromInt64(std::ssize(tags.Tags)) + L" ID Tags:", report);
+    for (const auto &[name, value, data] : tags.Tags) {
+        XStr text = value.IsEmpty() ? XStr::Printf(L"DATA Length: %llu   ", data.size()) : value;
+        for (const uint8_t byte : std::span(data).first(std::min<size_t>(data.size(), 20)))
+            text += std::wstring(1, byte >= ' ' && byte <= '~' ? byte : L'.');
+        StdReportDebug(L"\t\t\t" + name + L": " + text, report);
+    }
+}
+
 }   // namespace
 
 bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
@@ -113,8 +133,10 @@ bool clDecoder::OpenInput(STDecoderOpenRequest &request)
     }
     if (request.Flags & (STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps))
         TakeTags(request);
-    if (request.Flags & (STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo))
+    if (request.Flags & (STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo)) {
         FillAudioInfo(request.Info);
+        TraceAudioInfo(request.Info, report_);
+    }
     if (request.Flags & STDecoderOpenRequest::PrepareDecode) {
         prepared_ = PrepareToDecode();
         if (!prepared_)
@@ -140,6 +162,7 @@ try {
     tags_ = {};
     tagKinds_.Clear();
     ReadTags(tags_, tagKinds_);
+    TraceTags(tags_, report_);
     if (request.Flags & STDecoderOpenRequest::IDTags)
         request.TagData = tags_.ToRaw();
     if (request.Flags & STDecoderOpenRequest::AudioProps) {
