@@ -53,7 +53,7 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
 template <class Bytes>
 static void Receive(int &descriptor, Bytes &bytes)
 {
-    char piece[65536];
+    typename Bytes::value_type piece[65536];   // of another type they would be copied one by one
     const ssize_t count = read(descriptor, piece, sizeof piece);
     if (count > 0)
         bytes.insert(bytes.end(), piece, piece + count);
