@@ -29,7 +29,8 @@ void TraceAudioInfo(const STQxAudioInfo &info, const STNStdReport &report)
 {
     StdReportDebug(L"Uncompressed WFX (sent to qx): " + XWaveFormat(info).ToText(), report);
     StdReportDebug(XStr::Printf(L"Audio Length: %lld mili-seconds  %lld bytes  %d kbps", info.Lengthmsec,
-                                info.FileSize, info.bps / 1000), report);
+                                info.FileSize, info.bps / 1000),
+                   report);
 }
 
 void TraceTags(const NTag &tags, const STNStdReport &report)

@@ -10,6 +10,8 @@ namespace
 {
 
 constexpr int64_t FileHeaderSize = 8;
+constexpr size_t MostChunks =
+    10000;   // a stretch of zeros reads as empty chunks, which would fill the memory
 
 // Ids are written in lower case or in capitals, never mixed.
 bool ChunkIdIs(std::string_view stored, std::string_view id)
@@ -42,6 +44,8 @@ clCAFHandler::clCAFHandler(XMediaFile &file)
         const XMem header = ReadBytes(file, at, STCAFChunk::HeaderSize);
         const auto size = static_cast<int64_t>(ReadBigEndian<uint64_t>(&header[4]));
         const int64_t left = end - at - STCAFChunk::HeaderSize;
+        if (Chunks.size() == MostChunks)
+            throw std::runtime_error("Invalid CAF File.");
         if (size < -1)
             throw std::runtime_error("Error Chunk has minus size.");
         IsCutShort = size > left;

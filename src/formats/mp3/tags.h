@@ -4,7 +4,8 @@
 #include "tags/id3/id3v1.h"
 #include "tags/id3/id3v2.h"
 
-// What the frames TPE2 and TIT1 mean, for reading and writing: as the user chose, where the caller did not say.
+// What the frames TPE2 and TIT1 mean, for reading and writing: as the user chose, where the caller did not
+// say.
 ID3v2OptionOverrides WithMP3Settings(ID3v2OptionOverrides overrides);
 
 // The three kinds of tags that an MP3 file may have, set up as the user's settings want them.

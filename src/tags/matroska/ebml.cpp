@@ -98,7 +98,6 @@ uint64_t Reader::ReadUInt(const Element &element) const
 
 std::string Reader::ReadUTF8(const Element &element) const
 {
-    constexpr int64_t LongestText = 4 << 20;
     if (element.DataSize() > LongestText)
         throw ParseError();
     const XMem bytes = ReadBinary(element);
@@ -151,6 +150,8 @@ void AppendUInt(XMem &out, ID id, uint64_t value, size_t leastLength)
 
 void AppendString(XMem &out, ID id, std::string_view text)
 {
+    if (std::ssize(text) > LongestText)
+        throw ParseError("Overflow");
     AppendElement(out, id, XMem(text.begin(), text.end()));
 }
 

@@ -30,6 +30,7 @@ struct Element {
 
 // A damaged size may claim all of a large file. No more is held in memory than this.
 constexpr int64_t LargestRead = 144 << 20;
+constexpr int64_t LongestText = 4 << 20;
 
 // Reads the elements of a file. Whatever is malformed, absurdly large or can't be read throws ParseError.
 class Reader

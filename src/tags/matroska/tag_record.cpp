@@ -11,6 +11,8 @@ namespace
 {
 
 constexpr uint64_t TrackLevel = 30, AlbumLevel = 50, EditionLevel = 60;
+constexpr int64_t LargestTags =
+    16 << 20;   // all that they hold is kept in memory, and its texts several times
 
 struct TagName {
     const wchar_t *Internal;
@@ -88,10 +90,8 @@ void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, uint64_
         {value.value_or(XStr()), level, reader.ReadWhole(simpleTag)});
 }
 
-// Visits the Tag elements. All that they hold is kept in memory, and its texts several times.
 void ForEachTag(const Segment &segment, const std::function<void(const Element &, const Targets &)> &visit)
 {
-    constexpr int64_t LargestTags = 8 << 20;
     int64_t size = 0;
     segment.ForEachChildOf(Id::Tags, [&](const Element &tag) {
         if ((size += tag.Size()) > LargestTags)
@@ -186,6 +186,8 @@ XMem SerializeTagRecord(const TagRecord &record)
     for (const auto &[level, tag] : tags)
         EBML::AppendElement(data, Id::Tag, tag);
     EBML::AppendBytes(data, record.BoundTags);
+    if (std::ssize(data) > LargestTags)
+        throw EBML::ParseError("Overflow");
     return data;
 }
 

@@ -79,9 +79,10 @@ TEST(AppleLosslessFiles, AreRefusedOrFailWithAReason)
 TEST(AppleLosslessFiles, PlayAndSeekPacketsOfUnequalLength)
 {
     ModuleFolder folder;
-    folder.Run("for n in 1000 9000 20000; do sox -n -r 44100 -c 2 -b 16 $n.wav synth ${n}s pinknoise;"
-               "ffmpeg -v error -i $n.wav -c:a alac -movie_timescale 44100 $n.m4a; echo file $n.m4a; done >list;"
-               "ffmpeg -v error -f concat -i list -c copy all.m4a; sox 1000.wav 9000.wav 20000.wav all.wav");
+    folder.Run(
+        "for n in 1000 9000 20000; do sox -n -r 44100 -c 2 -b 16 $n.wav synth ${n}s pinknoise;"
+        "ffmpeg -v error -i $n.wav -c:a alac -movie_timescale 44100 $n.m4a; echo file $n.m4a; done >list;"
+        "ffmpeg -v error -f concat -i list -c copy all.m4a; sox 1000.wav 9000.wav 20000.wav all.wav");
     EXPECT_TRUE(folder.Decode("all.m4a") == folder.Decode("all.wav"));
     EXPECT_TRUE(folder.Decode("all.m4a", 0, -1, 15000) == folder.Decode("all.wav", 15000));
 }

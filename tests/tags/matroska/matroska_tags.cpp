@@ -3,6 +3,7 @@
 #include "support/damage.h"
 #include "support/print_text.h"
 #include "support/small_disk.h"
+#include "tags/matroska/element_ids.h"
 
 #include <gmock/gmock.h>
 
@@ -206,5 +207,26 @@ TEST(MatroskaTags, OfDamagedFilesAreWrittenWholeOrNotAtAll)
             else
                 EXPECT_TRUE(folder.Read("a.mka") == damaged) << round;
         }
+    }
+}
+
+TEST(MatroskaTags, ThatClaimAllOfALargeFileAreNotLoaded)
+{
+    using namespace Matroska;
+    const std::vector<EBML::ID> nestings[] = {{Id::Tags, Id::Tag, Id::SimpleTag, Id::TagString},
+                                              {Id::Attachments, Id::AttachedFile, Id::FileName}};
+    const MatroskaFolder folder("true");
+    for (const std::vector<EBML::ID> &nesting : nestings) {
+        constexpr uint64_t Size = 1 << 30;
+        XMem header, file;
+        EBML::AppendString(header, Id::DocType, "matroska");
+        EBML::AppendElement(file, Id::Header, header);
+        EBML::AppendHeader(file, Id::Segment, Size);
+        for (const EBML::ID id : nesting)
+            EBML::AppendHeader(file, id, Size);
+        folder.Write("a.mka", file);
+        folder.Run("truncate -s 1G a.mka");
+        NTag tags;
+        EXPECT_FALSE(MatroskaTags::Read(folder.Path, tags, {}));
     }
 }
