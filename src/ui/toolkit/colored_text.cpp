@@ -30,12 +30,3 @@ QList<ColoredRun> importColorsW(std::wstring_view text, const QPalette &palette)
     }
     return runs;
 }
-
-QString toRichText(const QList<ColoredRun> &runs)
-{
-    QString html = "<span style=\"white-space: pre-wrap\">";
-    for (const auto &[text, color] : runs)
-        html += color.isValid() ? "<font color=\"" + color.name() + "\">" + text.toHtmlEscaped() + "</font>"
-                                : text.toHtmlEscaped();
-    return html + "</span>";
-}

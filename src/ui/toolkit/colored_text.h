@@ -12,4 +12,3 @@ struct ColoredRun {
     QColor color;   // invalid: that of the surrounding text
 };
 QList<ColoredRun> importColorsW(std::wstring_view text, const QPalette &palette);
-QString toRichText(const QList<ColoredRun> &runs);   // escaped, for a label

@@ -51,12 +51,6 @@ auto BatchSelection::marksBelow(std::wstring_view folder) const
     return {marks_.upper_bound(stem + L'/'), marks_.lower_bound(stem + wchar_t(L'/' + 1))};
 }
 
-bool BatchSelection::hasMarksBelow(std::wstring_view folder) const
-{
-    const auto [first, end] = marksBelow(folder);
-    return first != end;
-}
-
 FolderState BatchSelection::folderState(std::wstring_view folder) const
 {
     const auto [first, end] = marksBelow(folder);

@@ -23,7 +23,6 @@ public:
     bool isEmpty() const { return marks_.empty(); }
     FolderState folderState(std::wstring_view folder) const;
     bool isFileChecked(std::wstring_view file) const;
-    bool hasMarksBelow(std::wstring_view folder) const;
 
     // Recursive, NonRecursive or Unchecked. Erases the marks below the folder.
     void setFolderState(const XStr &folder, FolderState state);
