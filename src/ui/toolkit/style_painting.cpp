@@ -1,5 +1,6 @@
 #include "ui/toolkit/style.h"
 
+#include "ui/toolkit/icons.h"
 #include "ui/toolkit/shapes.h"
 #include "ui/toolkit/theme.h"
 
@@ -268,6 +269,19 @@ void paintProgressBar(QPainter &painter, const QStyleOptionProgressBar &bar, boo
                      mix(accentColor(bar), colorOf(bar, QPalette::Base), quiet ? 0.72 : 1));
 }
 
+// Fusion would place the sort indicator by its own measures.
+void paintHeaderParts(QPainter &painter, const QStyle &style, const QStyleOptionHeader &header, const QWidget *widget)
+{
+    painter.setClipRect(header.rect, Qt::IntersectClip);
+    style.drawControl(QStyle::CE_HeaderSection, &header, &painter, widget);
+    QStyleOptionHeader part = header;
+    part.rect = style.subElementRect(QStyle::SE_HeaderLabel, &header, widget);
+    style.drawControl(QStyle::CE_HeaderLabel, &part, &painter, widget);
+    part.rect = style.subElementRect(QStyle::SE_HeaderArrow, &header, widget);
+    if (header.sortIndicator != QStyleOptionHeader::None)
+        style.drawPrimitive(QStyle::PE_IndicatorHeaderArrow, &part, &painter, widget);
+}
+
 void paintHeader(QPainter &painter, const QStyleOption &option)
 {
     painter.fillRect(option.rect, shaded(option, colorOf(option, QPalette::Base)));
@@ -338,6 +352,13 @@ bool paintPrimitive(QStyle::PrimitiveElement element, const QStyleOption &option
 
 }   // namespace
 
+// Every menu bar asks for this one, and for its own picture Qt loads all its image plug-ins.
+QIcon FlatStyle::standardIcon(StandardPixmap which, const QStyleOption *option, const QWidget *widget) const
+{
+    return which == SP_ToolBarHorizontalExtensionButton ? icon("three-dots")
+                                                        : QProxyStyle::standardIcon(which, option, widget);
+}
+
 void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *option, QPainter *painter,
                               const QWidget *widget) const
 {
@@ -359,6 +380,8 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
     } else if (const auto *const list = qstyleoption_cast<const QStyleOptionComboBox *>(option);
                element == CE_ComboBoxLabel && list && !list->editable) {
         paintChoice(*painter, *list, subControlRect(CC_ComboBox, list, SC_ComboBoxEditField, widget));
+    } else if (element == CE_Header) {
+        paintHeaderParts(*painter, *this, *static_cast<const QStyleOptionHeader *>(option), widget);
     } else if (element == CE_HeaderSection || element == CE_HeaderEmptyArea) {
         paintHeader(*painter, *option);
     } else if (element == CE_HeaderLabel) {
