@@ -109,11 +109,18 @@ XStrList copies(const std::string &file, const std::string &folder, int count)
     return paths;
 }
 
+// In turns, so that a busy machine slows all of them alike.
 void measureStart()
 {
-    const double empty = bestMs(15, [] { run(PathToOS(GetExecutableFolder()) + "bench-empty-window"); });
-    const double launcher = bestMs(15, [] { run(PathToOS(GetExecutablePath()) + " --launcher"); });
-    printf("%-52s %6.0f ms, %.2f times an empty window\n", "launcher", launcher, launcher / empty);
+    const std::string emptyWindow = PathToOS(GetExecutableFolder()) + "bench-empty-window";
+    double empty = 1e9, withWord = 1e9, launcher = 1e9;
+    for (int round = 0; round < 30; ++round) {
+        empty = std::min(empty, bestMs(1, [&] { run(emptyWindow); }));
+        withWord = std::min(withWord, bestMs(1, [&] { run(emptyWindow + " word"); }));
+        launcher = std::min(launcher, bestMs(1, [] { run(PathToOS(GetExecutablePath()) + " --launcher"); }));
+    }
+    printf("%-52s %6.0f ms, %.2f times an empty window, %.2f times one with a word\n", "launcher", launcher,
+           launcher / empty, launcher / withWord);
 }
 
 void measureConverter(const XStrList &files)

@@ -1,14 +1,17 @@
-// The least that a Qt program with a window takes to start.
+// The least that a Qt program with a window takes to start. An argument is shown in it, for which Qt has to
+// load the fonts.
 
 #include "first_paint.h"
 
-#include <QWidget>
+#include <QLabel>
 
 int main(int argc, char **argv)
 {
     QApplication application(argc, argv);
     const ExitAfterFirstPaint exit;
     QWidget window;
+    if (argc > 1)
+        new QLabel(argv[1], &window);
     window.resize(820, 380);
     window.show();
     return application.exec();
