@@ -31,6 +31,18 @@ QString sizeKey(const QString &sizeClass)
     return "autosave-size-" + sizeClass;
 }
 
+// A window grows to the right and downwards, where the screen may end.
+void keepOnScreen(QWidget *window)
+{
+    if (!window->isVisible() || window->isMaximized())
+        return;
+    const QRect screen = window->screen()->availableGeometry(), frame = window->frameGeometry();
+    const QPoint fitting(std::max(std::min(frame.x(), screen.right() + 1 - frame.width()), screen.x()),
+                         std::max(std::min(frame.y(), screen.bottom() + 1 - frame.height()), screen.y()));
+    if (fitting != frame.topLeft())
+        window->move(fitting);
+}
+
 // Kept as "x y width height". Where a window goes is left to the desktop.
 QSize savedSize(const QString &sizeClass)
 {
@@ -106,7 +118,10 @@ void ZKTPanelHostBase::setCurrentPanel(PanelPtr panel)
     panel->show();
     menuBar()->setVisible(panel->panelHasMenuBar());
     panelNameChanged();
+    const QSize before = size();
     fitToPanel();
+    if (size() != before)
+        keepOnScreen(this);
     show();
     if (panel->panelIsRoot())
         root_ = panel;
@@ -144,8 +159,9 @@ void ZKTPanelHostBase::fitToPanel()
     centralWidget()->setMinimumSize(least);
     centralWidget()->layout()->activate();
     layout()->activate();
-    if (keepsSize)
+    if (keepsSize || (isMaximized() && current_->panelResizable()))
         return;
+    setWindowState(windowState() & ~Qt::WindowMaximized);
 
     const QSize preferred = scaledSize(current_->panelPreferredSize());
     QSize size = current_->sizeHint().expandedTo(least);
