@@ -5,10 +5,19 @@
 #include "ui/models/urls.h"
 #include "ui/toolkit/sheets.h"
 
+#include <QAbstractItemView>
 #include <QFileDialog>
 
-static void runFileDialog(QWidget *parent, const FileDialogOptions &options, QFileDialog::FileMode mode,
-                          std::function<void(XStrList)> done)
+// Qt asks the desktop's dialog for one folder only, but its own returns all that are selected in its lists.
+static void allowSeveralFolders(QFileDialog *dialog)
+{
+    dialog->setOption(QFileDialog::DontUseNativeDialog);
+    for (const char *name : {"listView", "treeView"})
+        if (auto *const view = dialog->findChild<QAbstractItemView *>(name))
+            view->setSelectionMode(QAbstractItemView::ExtendedSelection);
+}
+
+static QFileDialog *makeFileDialog(const FileDialogOptions &options, QFileDialog::FileMode mode)
 {
     auto *const dialog = new QFileDialog(nullptr, options.title);
     dialog->setFileMode(mode);
@@ -24,6 +33,11 @@ static void runFileDialog(QWidget *parent, const FileDialogOptions &options, QFi
         dialog->setDirectoryUrl(urlFromLocation(folder));
     if (!startsInFolder && !options.start.IsEmpty())
         dialog->selectFile(toQ(GetFileName(options.start)));
+    return dialog;
+}
+
+static void runFileDialog(QFileDialog *dialog, QWidget *parent, std::function<void(XStrList)> done)
+{
     runSheet(dialog, parent, [dialog, done = std::move(done)](int result) {
         done(result == QDialog::Accepted ? locationsFromUrls(dialog->selectedUrls()) : XStrList());
     });
@@ -36,20 +50,27 @@ static auto firstOnly(std::function<void(XStr)> done)
 
 void chooseFile(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done)
 {
-    runFileDialog(parent, options, QFileDialog::ExistingFile, firstOnly(std::move(done)));
+    runFileDialog(makeFileDialog(options, QFileDialog::ExistingFile), parent, firstOnly(std::move(done)));
 }
 
 void chooseFiles(QWidget *parent, const FileDialogOptions &options, std::function<void(XStrList)> done)
 {
-    runFileDialog(parent, options, QFileDialog::ExistingFiles, std::move(done));
+    runFileDialog(makeFileDialog(options, QFileDialog::ExistingFiles), parent, std::move(done));
 }
 
 void chooseFolder(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done)
 {
-    runFileDialog(parent, options, QFileDialog::Directory, firstOnly(std::move(done)));
+    runFileDialog(makeFileDialog(options, QFileDialog::Directory), parent, firstOnly(std::move(done)));
+}
+
+void chooseFolders(QWidget *parent, const FileDialogOptions &options, std::function<void(XStrList)> done)
+{
+    QFileDialog *const dialog = makeFileDialog(options, QFileDialog::Directory);
+    allowSeveralFolders(dialog);
+    runFileDialog(dialog, parent, std::move(done));
 }
 
 void chooseSaveFile(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done)
 {
-    runFileDialog(parent, options, QFileDialog::AnyFile, firstOnly(std::move(done)));
+    runFileDialog(makeFileDialog(options, QFileDialog::AnyFile), parent, firstOnly(std::move(done)));
 }
