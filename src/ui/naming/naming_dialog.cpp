@@ -1,5 +1,6 @@
 #include "ui/naming/naming_dialog.h"
 
+#include "core/application.h"
 #include "core/files/paths.h"
 #include "naming/file_naming.h"
 #include "ui/models/main_thread.h"
@@ -59,6 +60,7 @@ ZKTDynamicNamingDialogV2::ZKTDynamicNamingDialogV2(ZKTDynamicNamingDialogV2_Cont
     setPreferredSize(680);
 
     connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshExample);
+    connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::suitBaseToPattern);
     pattern_->setFocus();
     offerExampleSource();
     if (!context_.exampleInfo && !context_.exampleURL.IsEmpty())
@@ -74,7 +76,11 @@ QWidget *ZKTDynamicNamingDialogV2::makeFolderGroup()
     QPushButton *choose = pushButton("chooseFolder", "C&hoose...");
     QPushButton *root = pushButton("rootFolder", "&Root Folder");
     root->setToolTip("For patterns that give the whole path, such as [origpath]/[origfilename]");
-    connect(root, &QPushButton::clicked, this, [this] { setBaseLocation(L"/"); });
+    connect(root, &QPushButton::clicked, this, [this] {
+        setBaseLocation(L"/");
+        isBaseImplied_ = false;
+    });
+    connect(baseLocation_, &QLineEdit::textEdited, this, [this] { isBaseImplied_ = false; });
     connect(choose, &QPushButton::clicked, this, [this] {
         chooseFolder(this, {"Base Folder", baseLocation()}, [this](const XStr &folder) {
             if (!folder.IsEmpty())
@@ -180,8 +186,21 @@ XStr ZKTDynamicNamingDialogV2::curPattern() const
 
 void ZKTDynamicNamingDialogV2::setBaseLocation(const XStr &folder)
 {
-    if (baseLocation_)
-        baseLocation_->setText(toQ(folder));
+    if (!baseLocation_)
+        return;
+    baseLocation_->setText(toQ(folder));
+    isBaseImplied_ = folder == L"/" && curPattern().StartsWith(L"[origpath]");
+}
+
+// Someone who replaces the pattern of "Existing Source Folder(s)" by "[artist]/[title]" does not mean to write
+// into the root of the file system.
+void ZKTDynamicNamingDialogV2::suitBaseToPattern()
+{
+    if (!isBaseImplied_)
+        return;
+    const XStr pattern = curPattern();
+    const bool isAbsolute = pattern.StartsWith(L"/") || pattern.StartsWith(L"[origpath]") || pattern.StartsWith(L"[origdrive]");
+    baseLocation_->setText(isAbsolute ? "/" : toQ(GetKnownFolder(KnownFolder::Music)));
 }
 
 XStr ZKTDynamicNamingDialogV2::baseLocation() const

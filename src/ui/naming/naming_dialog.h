@@ -43,9 +43,11 @@ private:
     void loadExampleSource();
     void offerExampleSource();
     void refreshExample();
+    void suitBaseToPattern();
 
     ZKTDynamicNamingDialogV2_Context context_;
     QLineEdit *baseLocation_ = nullptr;
+    bool isBaseImplied_ = false;   // it was the root for the sake of [origpath], and was not chosen since
     PatternEdit *pattern_ = nullptr;
     Label *example_ = nullptr;
     QCheckBox *useSource_ = nullptr, *compilation_ = nullptr, *multiDisc_ = nullptr;

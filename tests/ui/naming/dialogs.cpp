@@ -1,3 +1,4 @@
+#include "core/application.h"
 #include "core/files/paths.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
@@ -98,6 +99,20 @@ TEST_F(NamingDialogs, EditorShowsWhatThePatternMakes)
     ZKTDynamicNamingDialogV2 forDiscs({.allowSameFolder = false});
     EXPECT_EQ(menuTitles(&forDiscs, "presets"), QStringList{"Default CD Ripper Naming"});
     EXPECT_FALSE(menuTitles(&forDiscs, "addProperty").contains("Source Path"));
+}
+
+TEST_F(NamingDialogs, TheRootIsNoBaseForTagsUnlessChosen)
+{
+    ZKTDynamicNamingDialogV2 dialog({}, true);
+    dialog.setCurPattern(L"[origpath]/[origfilename]");
+    dialog.setBaseLocation(L"/");
+    dialog.setCurPattern(L"[artist]/[title]");
+    EXPECT_EQ(dialog.baseLocation(), GetKnownFolder(KnownFolder::Music));
+    dialog.setCurPattern(L"[origpath]/[title]");
+    EXPECT_EQ(dialog.baseLocation(), L"/");
+    click(&dialog, "rootFolder");
+    dialog.setCurPattern(L"srv/[title]");
+    EXPECT_EQ(dialog.baseLocation(), L"/");
 }
 
 TEST_F(NamingDialogs, PickerChangesTheNamingAndRemembersIt)
