@@ -1,13 +1,29 @@
 #include "ui/panels/table_columns.h"
 
+#include "audio/audio_texts.h"
 #include "ui/models/text.h"
 #include "ui/models/window_state.h"
 #include "ui/toolkit/theme.h"
 
+#include <QDateTime>
 #include <QHeaderView>
+#include <QLocale>
 #include <QMenu>
 #include <QScopedValueRollback>
 #include <QTableView>
+
+// A long value of a column whose texts depend on the user's locale or units.
+static QString sampleOf(const FileColumn &column)
+{
+    const std::string_view name = column.name;
+    if (column.kind == FileColumn::Date)
+        return QLocale().toString(QDateTime({2028, 12, 28}, {22, 58, 58}), QLocale::ShortFormat);
+    return toQ(name == "Size"          ? FormatSize(888'888'888)
+               : name == "Bit Rate"    ? FormatBitRate(4'608'000, 2, 96'000)
+               : name == "Channels"    ? FormatChannels(2)
+               : name == "Sample Rate" ? FormatSampleRate(48'000)
+                                       : XStr());
+}
 
 ZKTTableColumns::ZKTTableColumns(QTableView *table, bool haveFolder, const QString &autosaveName,
                                  int firstColumn)
@@ -117,7 +133,11 @@ int ZKTTableColumns::sectionOf(const QString &name) const
 int ZKTTableColumns::widthOf(const FileColumn &column) const
 {
     const int stored = autosaveName_.isEmpty() ? 0 : windowState(widthKey(column)).toInt();
-    return stored > 0 ? stored : scaled(column.defaultWidth);
+    if (stored > 0)
+        return stored;
+    const int text = std::max(QFontMetrics(QFont()).horizontalAdvance(sampleOf(column)),
+                              header_->fontMetrics().horizontalAdvance(column.name));
+    return std::max(scaled(column.defaultWidth), text + scaled(2 * Metrics::gap + 4));
 }
 
 QString ZKTTableColumns::widthKey(const FileColumn &column) const
