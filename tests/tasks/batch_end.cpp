@@ -3,6 +3,7 @@
 #include "core/process/executable.h"
 #include "core/settings/settings.h"
 #include "engine/batch.h"
+#include "support/environment.h"
 #include "support/worker_folder.h"
 #include "tags/cd_toc.h"
 #include "tags/tag.h"
@@ -94,13 +95,13 @@ TEST_F(BatchEnd, RefusesATrackWithoutItsNumber)
                 testing::AllOf(HasSubstr("requires the number of the track"), testing::EndsWith("failed")));
 }
 
-// The user's text editor is one that makes a copy.
+// The user's text editor is one that reads the file only after the program has ended.
 TEST_F(BatchEnd, ShowsReports)
 {
-    folder_.Run("mkdir bin; printf '#!/bin/sh\\ncp \"$1\" shown\\n' > bin/xdg-open; chmod +x bin/xdg-open;"
+    folder_.Run("mkdir bin; printf '#!/bin/sh\\nln -sf \"$1\" shown\\n' > bin/xdg-open; chmod +x bin/xdg-open;"
                 "sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise");
-    const std::string path = getenv("PATH");
-    setenv("PATH", (folder_ / "bin:" + path).c_str(), 1);
+    const EnvironmentChange path("PATH", (folder_ / "bin:" + getenv("PATH")).c_str());
+    const EnvironmentChange runtime("XDG_RUNTIME_DIR", (folder_ / "").c_str());
     const auto show = [&](const std::string &task) {
         EXPECT_EQ(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=in.wav "
                                              "-outfile=x.IGNORE -batchid=auto -convert_to=" +
@@ -112,5 +113,4 @@ TEST_F(BatchEnd, ShowsReports)
     show("'[Audio Info]' -tab");
     EXPECT_THAT(folder_.Run("iconv -f UTF-16 -t UTF-8 shown"),
                 testing::AllOf(testing::StartsWith("File Name\tLength\t"), HasSubstr("\r\nin\t00:00:01\t")));
-    setenv("PATH", path.c_str(), 1);
 }

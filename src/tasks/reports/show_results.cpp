@@ -1,10 +1,25 @@
 #include "tasks/reports/show_results.h"
 
+#include "core/clock.h"
 #include "core/desktop.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/batch.h"
+#include "platform/folders.h"
+
+// The application's temporary folder goes when it quits, which may be before a viewer has opened the file.
+// These go when the user logs out, or after a day.
+static XStr NewResultsPath()
+{
+    constexpr uint64_t ticksPerDay = 86400ull * 10'000'000;
+    const XStr folder = PathFromOS(RuntimeFolder()) + L"vellumsong-results/";
+    CreateFolderPath(folder, 0700);
+    for (XFindFile file(L"vlm-*.txt", folder); file.FindNext();)
+        if (file.GetModifiedTime() + ticksPerDay < GetTimeTicks())
+            DeleteFile(file);
+    return folder + L"vlm-" + MakeUniqueTag() + L".txt";
+}
 
 bool clDSP_ShowResults::Set(std::wstring_view name, STModuleValue &value)
 {
@@ -14,12 +29,11 @@ bool clDSP_ShowResults::Set(std::wstring_view name, STModuleValue &value)
     XMem results;
     if (!ReadResults(folder, results))
         return Fail(L"Error reading the results in '" + folder + L"' : " + GetLastErrorText());
-    XTempFile text("vlm", ".txt");
+    const XStr text = NewResultsPath();
     if (!XFile::WriteFileAtomic(text, results.data(), results.size()))
         return Fail(L"Error writing to file '" + text + L"' : " + GetLastErrorText());
     if (!OpenURL(text))
         StdReportInfo(L"The results are in '" + text + L"'.", report_);
-    text.Clear();   // a viewer may be slow; the file goes with the application's temporary folder
     return true;
 }
 
