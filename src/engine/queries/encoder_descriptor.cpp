@@ -34,6 +34,13 @@ std::vector<QXEncoderDesc> DescribeAll()
 
 }   // namespace
 
+bool QXEncoderDesc::takesInputExtensions(const XStrList &extensions) const
+{
+    return restrictInputExtensions.IsEmpty() || std::ranges::all_of(extensions, [this](const XStr &extension) {
+        return restrictInputExtensions.Find(extension.Lower());
+    });
+}
+
 const QXEncoderDesc::List &QXEncoderDesc::listEncoders_includeHidden()
 {
     static const std::vector<QXEncoderDesc> all = DescribeAll();

@@ -15,9 +15,11 @@ struct QXEncoderDesc {
     bool isSpecialPurpose = false;         // its name stands in square brackets
     bool disableConvertToFolder = false;   // no folder can be chosen for its output
     bool disableSameFolder = false;        // nor that of the source
+    XStrList restrictInputExtensions = {};      // the only sources that it takes, as "cue"; empty: all
 
     static constexpr std::wstring_view strMultiEncoder = L"[Multi Encoder]";
     bool isMultiEncoder() const { return name == strMultiEncoder; }
+    bool takesInputExtensions(const XStrList &extensions) const;   // every one of them, in any case
 
     using List = std::vector<const QXEncoderDesc *>;
     static const List &listEncoders_includeHidden();   // sorted by their code points

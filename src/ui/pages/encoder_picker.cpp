@@ -21,8 +21,11 @@ QXEncoderPicker::QXEncoderPicker(QWidget *parent) : QComboBox(parent)
     });
 }
 
-void QXEncoderPicker::setEncoders(const QXEncoderDesc::List &encoders)
+void QXEncoderPicker::setEncoders(QXEncoderDesc::List encoders, const XStrList &inputExtensions)
 {
+    std::erase_if(encoders, [&](const QXEncoderDesc *encoder) {
+        return encoder->isSpecialPurpose && !encoder->takesInputExtensions(inputExtensions);
+    });
     const QSignalBlocker blocker(this);
     const QXEncoderDesc *const before = chosen_;
     clear();
@@ -58,12 +61,21 @@ void QXEncoderPicker::setProminent()
 {
     QFont large = boldFont();
     large.setPointSizeF(large.pointSizeF() * 1.15);
-    const QFont listFont = font();
     setFont(large);
     setIconSize(QSize(scaled(28), scaled(28)));
     setMinimumSize(scaled(320), scaled(40));
-    view()->setFont(listFont);
     view()->setIconSize(QSize(scaled(20), scaled(20)));
+}
+
+// Qt gives the list the font of the box, however prominent that is.
+void QXEncoderPicker::showPopup()
+{
+    QFont usual;
+    usual.setBold(false);
+    usual.setPointSizeF(QFontInfo(usual).pointSizeF());
+    for (int item = 0; item < count() && font().bold(); ++item)
+        setItemData(item, usual, Qt::FontRole);
+    QComboBox::showPopup();
 }
 
 const QXEncoderDesc *QXEncoderPicker::encoder() const

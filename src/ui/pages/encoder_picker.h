@@ -12,10 +12,12 @@ class QXEncoderPicker : public QComboBox
 public:
     explicit QXEncoderPicker(QWidget *parent = nullptr);   // offers all that are not hidden
 
-    void setEncoders(const QXEncoderDesc::List &encoders);
+    // Special encoders are left out unless they take sources with all of these extensions.
+    void setEncoders(QXEncoderDesc::List encoders, const XStrList &inputExtensions = {});
     void allowOnly(const XStrList &names);
     void suppress(const XStrList &names);
     void setProminent();   // large and bold, as the subject of a window
+    void showPopup() override;
 
     const QXEncoderDesc *encoder() const;   // null when the list is empty
     // No signal. False, and the choice stays, when that encoder is not offered.

@@ -336,4 +336,15 @@ TEST_F(Pages, PickerGroupsEncodersWithTheirLogos)
     EXPECT_EQ(picker.itemText(0), "[Multi Encoder]");
     EXPECT_FALSE(picker.setEncoder(L"Opus"));
     EXPECT_EQ(picker.encoder()->name, L"FLAC");
+
+    QXEncoderDesc forSheets;
+    forSheets.name = L"[For Sheets]";
+    forSheets.isSpecialPurpose = true;
+    forSheets.restrictInputExtensions = {L"cue"};
+    const auto isOffered = [&](const XStrList &extensions) {
+        picker.setEncoders({&forSheets}, extensions);
+        return picker.count() == 1;
+    };
+    EXPECT_TRUE(isOffered({}) && isOffered({L"cue", L"CUE"}));
+    EXPECT_FALSE(isOffered({L"cue", L"wav"}));
 }
