@@ -245,7 +245,8 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
     const auto mayBegin = [&] {
         const auto busy = std::ranges::count_if(
             progress_.Encoders, [](const Encoder &other) { return other.Entry != Encoder::Idle; });
-        if (paused_ || static_cast<size_t>(busy) >= encoderCount_)
+        const auto firstIdle = std::ranges::find(progress_.Encoders, Encoder::Idle, &Encoder::Entry);
+        if (paused_ || static_cast<size_t>(busy) >= encoderCount_ || &*firstIdle != &progress_.Encoders[encoder])
             return false;
         next = pass.FindFree();
         if (busy == 0 && next == pass.Waiting.end())
@@ -266,6 +267,7 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
     const XStr name = GetFileTitle(writesFile ? entry.urlTo : entry.convertFrom.urlPerceived());
     progress_.Encoders[encoder] = {index, 0, 0,
                                    (entry.justCopy ? L"Copying '" : L"Encoding '") + name + L"'"};
+    changed_.notify_all();   // it is the turn of the next idle one
     return index;
 }
 
