@@ -246,7 +246,8 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
         const auto busy = std::ranges::count_if(
             progress_.Encoders, [](const Encoder &other) { return other.Entry != Encoder::Idle; });
         const auto firstIdle = std::ranges::find(progress_.Encoders, Encoder::Idle, &Encoder::Entry);
-        if (paused_ || static_cast<size_t>(busy) >= encoderCount_ || &*firstIdle != &progress_.Encoders[encoder])
+        if (paused_ || static_cast<size_t>(busy) >= encoderCount_ ||
+            &*firstIdle != &progress_.Encoders[encoder])
             return false;
         next = pass.FindFree();
         if (busy == 0 && next == pass.Waiting.end())

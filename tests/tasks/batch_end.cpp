@@ -98,8 +98,9 @@ TEST_F(BatchEnd, RefusesATrackWithoutItsNumber)
 // The user's text editor is one that reads the file only after the program has ended.
 TEST_F(BatchEnd, ShowsReports)
 {
-    folder_.Run("mkdir bin; printf '#!/bin/sh\\nln -sf \"$1\" shown\\n' > bin/xdg-open; chmod +x bin/xdg-open;"
-                "sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise");
+    folder_.Run(
+        "mkdir bin; printf '#!/bin/sh\\nln -sf \"$1\" shown\\n' > bin/xdg-open; chmod +x bin/xdg-open;"
+        "sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise");
     const EnvironmentChange path("PATH", (folder_ / "bin:" + getenv("PATH")).c_str());
     const EnvironmentChange runtime("XDG_RUNTIME_DIR", (folder_ / "").c_str());
     const auto show = [&](const std::string &task) {

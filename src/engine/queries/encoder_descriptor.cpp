@@ -36,9 +36,10 @@ std::vector<QXEncoderDesc> DescribeAll()
 
 bool QXEncoderDesc::takesInputExtensions(const XStrList &extensions) const
 {
-    return restrictInputExtensions.IsEmpty() || std::ranges::all_of(extensions, [this](const XStr &extension) {
-        return restrictInputExtensions.Find(extension.Lower());
-    });
+    return restrictInputExtensions.IsEmpty() ||
+           std::ranges::all_of(extensions, [this](const XStr &extension) {
+               return restrictInputExtensions.Find(extension.Lower());
+           });
 }
 
 const QXEncoderDesc::List &QXEncoderDesc::listEncoders_includeHidden()

@@ -12,10 +12,10 @@ struct QXEncoderDesc {
     XStr name;
     XStr formatExtension;   // with its dot
     bool outputsFiles = false;
-    bool isSpecialPurpose = false;         // its name stands in square brackets
-    bool disableConvertToFolder = false;   // no folder can be chosen for its output
-    bool disableSameFolder = false;        // nor that of the source
-    XStrList restrictInputExtensions = {};      // the only sources that it takes, as "cue"; empty: all
+    bool isSpecialPurpose = false;           // its name stands in square brackets
+    bool disableConvertToFolder = false;     // no folder can be chosen for its output
+    bool disableSameFolder = false;          // nor that of the source
+    XStrList restrictInputExtensions = {};   // the only sources that it takes, as "cue"; empty: all
 
     static constexpr std::wstring_view strMultiEncoder = L"[Multi Encoder]";
     bool isMultiEncoder() const { return name == strMultiEncoder; }

@@ -192,14 +192,15 @@ void ZKTDynamicNamingDialogV2::setBaseLocation(const XStr &folder)
     isBaseImplied_ = folder == L"/" && curPattern().StartsWith(L"[origpath]");
 }
 
-// Someone who replaces the pattern of "Existing Source Folder(s)" by "[artist]/[title]" does not mean to write
-// into the root of the file system.
+// Someone who replaces the pattern of "Existing Source Folder(s)" by "[artist]/[title]" does not mean to
+// write into the root of the file system.
 void ZKTDynamicNamingDialogV2::suitBaseToPattern()
 {
     if (!isBaseImplied_)
         return;
     const XStr pattern = curPattern();
-    const bool isAbsolute = pattern.StartsWith(L"/") || pattern.StartsWith(L"[origpath]") || pattern.StartsWith(L"[origdrive]");
+    const bool isAbsolute =
+        pattern.StartsWith(L"/") || pattern.StartsWith(L"[origpath]") || pattern.StartsWith(L"[origdrive]");
     baseLocation_->setText(isAbsolute ? "/" : toQ(GetKnownFolder(KnownFolder::Music)));
 }
 

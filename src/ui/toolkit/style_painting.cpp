@@ -270,7 +270,8 @@ void paintProgressBar(QPainter &painter, const QStyleOptionProgressBar &bar, boo
 }
 
 // Fusion would place the sort indicator by its own measures.
-void paintHeaderParts(QPainter &painter, const QStyle &style, const QStyleOptionHeader &header, const QWidget *widget)
+void paintHeaderParts(QPainter &painter, const QStyle &style, const QStyleOptionHeader &header,
+                      const QWidget *widget)
 {
     painter.setClipRect(header.rect, Qt::IntersectClip);
     style.drawControl(QStyle::CE_HeaderSection, &header, &painter, widget);

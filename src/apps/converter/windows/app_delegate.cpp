@@ -5,6 +5,7 @@
 #include "apps/converter/windows/conversion/context.h"
 #include "apps/converter/windows/launcher/launcher.h"
 #include "apps/converter/windows/options/config_window.h"
+#include "core/application.h"
 #include "core/files/files.h"
 #include "core/files/packages.h"
 #include "ui/models/main_thread.h"
@@ -24,15 +25,15 @@ bool hasFolder(const XStrList &locations)
     return std::ranges::any_of(locations, [](const XStr &location) { return IsFolder(location); });
 }
 
-void batchConvertChosenFolder(QWidget *parent)
+void batchConvertChosenFolders(QWidget *parent)
 {
-    chooseFolder(parent, {.title = "Batch Convert"}, [](const XStr &folder) {
-        if (folder.IsEmpty())
+    chooseFolders(parent, {"Batch Convert", GetKnownFolder(KnownFolder::Music)}, [](const XStrList &folders) {
+        if (folders.IsEmpty())
             return;
         ZKTPanelHostBase *const host = ZKTPanelHostBase::findHostOf<ZKTBatchConvertDialog>();
         if (!host)
-            return ZKTBatchConvertDialog::startIn(ZKTAppDelegate::newOrReusedWindow(), {folder.c_str()});
-        host->currentPanel()->panelDrop({folder.c_str()});
+            return ZKTBatchConvertDialog::startIn(ZKTAppDelegate::newOrReusedWindow(), folders);
+        host->currentPanel()->panelDrop(folders);
         host->bringToFront();
     });
 }
@@ -72,7 +73,8 @@ void ZKTAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)
     add("&Open Files...", QKeySequence::Open, [host] { QXConvertContext::startOpenFileDialog(host); });
     add("&Batch Convert", QKeySequence("Ctrl+B"),
         [] { ZKTBatchConvertDialog::startIn(newOrReusedWindow()); });
-    add("Batch Convert &Folder...", QKeySequence("Ctrl+Shift+O"), [host] { batchConvertChosenFolder(host); });
+    add("Batch Convert &Folders...", QKeySequence("Ctrl+Shift+O"),
+        [host] { batchConvertChosenFolders(host); });
     menu->addSeparator();
     add("&Rip Audio CD", {}, [host] { openRipper(host, {}); });
     add("Rip with &Several Drives", {}, [host] { openRipper(host, {L"--multirip"}); });

@@ -28,6 +28,9 @@ TEST(ProgressTexts, TellTimeAndSpeed)
     EXPECT_EQ(texts.main, "Converting 5 out of 12 files to FLAC, Opus");
     EXPECT_EQ(texts.left, "30 seconds left");
     EXPECT_EQ(texts.speed, "105.9x encoding speed");
+    const ProgressTexts afterAPause(progress, 70'000, 60'000);
+    EXPECT_EQ(afterAPause.elapsed, "1 minute 10 seconds elapsed");
+    EXPECT_EQ(afterAPause.left + afterAPause.speed, texts.left + texts.speed);
     EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
 }
 

@@ -8,6 +8,7 @@
 #include "support/child.h"
 #include "ui/models/main_thread.h"
 
+#include <QAction>
 #include <QTabBar>
 #include <QTreeView>
 
@@ -49,7 +50,7 @@ protected:
         waitForPanel<ZKTPreConvertDialog>();
         press("convert");
         ASSERT_TRUE(waitForText(result));
-        press("cancel");
+        press("finish");
         waitForPanel<ZKTBatchConvertDialog>();
     }
 };
@@ -64,6 +65,7 @@ TEST_F(BatchConverting, AProfileFindsTheSameFilesAndThoseAddedSince)
     prefer(L"Wave");
     press("batchConverter");
     checkLooks(waitForPanel<ZKTBatchConvertDialog>()->window(), "converter-batch-empty");
+    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Nothing selected."));
     pick(host, "profile", "Create Profile");
     QTest::keyClicks(find(waitForSheet(), "name"), "For the car");
     click(waitForSheet(), "copyCurrent");
@@ -125,6 +127,25 @@ TEST_F(BatchConverting, ListsAndJoinsADroppedFolder)
     ASSERT_TRUE(waitForText("Converted 1 file"));
     home.Run("sox out/3.flac joined.raw && sox Music/Album/3.wav Music/Album/1.wav expected.raw && cmp "
              "joined.raw expected.raw");
+}
+
+TEST_F(BatchConverting, SeveralFoldersAreChosenAtOnce)
+{
+    for (const char *name : {"A/a", "B/b", "C/c"})
+        song(std::string("Music/") + name + ".flac");
+    prefer(L"Wave");
+    for (QAction *action : host->findChildren<QAction *>())
+        if (action->text().contains("Folders..."))
+            action->trigger();
+    auto *const folders = waitForSheet()->findChild<QTreeView *>("treeView");
+    for (const char *name : {"A", "C"})
+        folders->selectionModel()->select(waitForItem(*folders->model(), name, 0, folders->rootIndex()),
+                                          QItemSelectionModel::Select | QItemSelectionModel::Rows);
+    EXPECT_EQ(folders->selectionMode(), QAbstractItemView::ExtendedSelection);
+    answer("Choose");
+    waitForPanel<ZKTBatchConvertDialog>();
+    convertAndReturn("Converted 2 files");
+    EXPECT_EQ(filesIn("out"), "a.wav\nc.wav\n");
 }
 
 TEST_F(BatchConverting, WarnsOnlyOfFoldersThatAreRefused)

@@ -88,7 +88,7 @@ TEST_F(Converting, AnAlbumWithADamagedFile)
     ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
     EXPECT_EQ(host->windowTitle(), "[Finished] Vellumsong Music Converter");
     checkLooks(host, "converter-finished");
-    press("cancel");
+    press("finish");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
 
     host = ZKTPanelHostBase::findLauncher();

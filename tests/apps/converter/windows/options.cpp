@@ -3,6 +3,7 @@
 #include "converter_test.h"
 #include "ui/models/units.h"
 
+#include <QAction>
 #include <QCheckBox>
 
 using Configuring = ConverterTest;
@@ -61,4 +62,26 @@ TEST_F(Configuring, HiddenEncodersAreNotOffered)
     ASSERT_TRUE(waitForText("1 file"));
     EXPECT_LT(find<QComboBox>(host, "encoder")->findText("Opus"), 0);
     EXPECT_GE(find<QComboBox>(host, "encoder")->findText("Wave"), 0);
+}
+
+TEST_F(Configuring, ThePanelBelowObeysAtOnce)
+{
+    const auto configure = [&](int page, const char *checkBox) {
+        host->findChild<QAction *>("preferences")->trigger();
+        dynamic_cast<ZKTConfigPanel *>(waitForSheet())->showPage(page);
+        click(waitForSheet(), checkBox);
+        answer("Close");
+    };
+    ASSERT_TRUE(dropOn(host, {song("in/1.flac").c_str()}));
+    pick(host, "encoder", "Opus");
+    configure(3, "zKTAllowProfiles");
+    EXPECT_GE(find<QComboBox>(host, "encoder")->findText("[Create New Profile]"), 0);
+    EXPECT_EQ(find<QComboBox>(host, "encoder")->currentText(), "Opus");
+
+    press("cancel");
+    song("in/.2.flac");
+    ASSERT_TRUE(dropOn(host, {at("in").c_str()}));
+    ASSERT_TRUE(waitForText("1 Audio Files Shown"));
+    configure(5, "showHidden");
+    EXPECT_TRUE(waitForText("2 Audio Files Shown"));
 }

@@ -36,9 +36,17 @@ std::optional<BatchSession::Location> BatchSession::locate(const XStr &folder) c
 
 void BatchSession::refreshOptionsAndMounts()
 {
-    reader_ = std::make_shared<FolderReader>(BatchConverterOptions::load());
+    const BatchConverterOptions options = BatchConverterOptions::load();
+    reader_ = std::make_shared<FolderReader>(options);
     for (FolderRoot &root : roots_)
         root.findMounts();
+    // A new favourite, or the first network share.
+    for (FolderRoot &root : standardRoots(options.favouriteFolders)) {
+        if (std::ranges::find(roots_, root.folders, &FolderRoot::folders) == roots_.end()) {
+            roots_.push_back(std::move(root));
+            Q_EMIT rootAdded();
+        }
+    }
     addRootsForHiddenMarks();
 }
 

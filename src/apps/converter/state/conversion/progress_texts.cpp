@@ -21,18 +21,18 @@ static QString mainText(const ConversionRun::Progress &progress)
         .arg(files);
 }
 
-ProgressTexts::ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs)
+ProgressTexts::ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs, int64_t pausedMs)
     : main(mainText(progress))
 {
     if (!progress.EncoderNames.IsEmpty())
         main += " to " + toQ(progress.EncoderNames.Join(L", "));
     const QString time = formatTimeSeconds(elapsedMs / 1000);
-    const auto milliseconds = static_cast<double>(elapsedMs);
+    const auto milliseconds = static_cast<double>(elapsedMs - pausedMs);
     elapsed = progress.At == ConversionRun::Stage::Done ? "Finished in " + time : time + " elapsed";
     if (const double leftMs = progress.Ratio > 0 ? milliseconds / progress.Ratio - milliseconds : 0;
         leftMs >= 1000)
         left = formatTimeSeconds(static_cast<int64_t>(leftMs / 1000)) + " left";
-    if (elapsedMs > 0 && progress.LengthDoneMs > 0)
+    if (milliseconds > 0 && progress.LengthDoneMs > 0)
         speed = QString::number(static_cast<double>(progress.LengthDoneMs) / milliseconds, 'f', 1) +
                 "x encoding speed";
 }

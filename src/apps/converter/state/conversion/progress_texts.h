@@ -11,7 +11,8 @@ struct ProgressTexts {
     QString speed;
     QString left;
 
-    ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs);
+    // The part of the elapsed time that was paused does not count for the speed and the time left.
+    ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs, int64_t pausedMs = 0);
 };
 
 QString formatTimeSeconds(int64_t seconds);   // "1 minute 59 seconds"; never in hours

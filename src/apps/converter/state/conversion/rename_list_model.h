@@ -15,6 +15,7 @@ public:
     explicit RenameListModel(ConversionSetup &setup);
 
     const XStr &sourceAt(int row) const { return setup_.entries[row].source2.urlPerceived(); }
+    bool outputsFiles() const { return outputsFiles_; }
     // False while names are still missing, or when the encoder writes no files.
     bool canRenameAll() const;
     void appendToDestinations(const QString &stamp);   // equal results are numbered

@@ -1,9 +1,11 @@
 #include "apps/converter/state/conversion/setup.h"
 
+#include "core/files/paths.h"
+
 #include <algorithm>
 
 ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XStr &batchProfile)
-    : config(batchProfile)
+    : config(batchProfile), batchProfile_(batchProfile)
 {
     XStrList files;
     entries.reserve(sources.size());
@@ -12,6 +14,16 @@ ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XSt
         entries.push_back({std::move(source)});
     }
     infoCache_ = std::make_shared<QXFileInfoCache>(std::move(files));
+}
+
+XStrList ConversionSetup::inputExtensions() const
+{
+    XStrList extensions;
+    for (const ZKTPreConvertEntry &entry : entries)
+        if (const XStr extension = GetFileExtension(entry.source2.urlPerceived()).Mid(2);
+            !extensions.Find(extension))
+            extensions.Add(extension);
+    return extensions;
 }
 
 size_t ConversionSetup::checkedCount() const

@@ -23,11 +23,14 @@ public:
 
     QXFileInfoCache &infoCache() const { return *infoCache_; }   // in the order of the entries
     ZKTMultiEncEntry &output() const { return config.activeProfile()->output; }
+    XStrList inputExtensions() const;   // each once, without its dot
     size_t checkedCount() const;
+    void reloadConfig() { config = ZKTConfig(batchProfile_); }
     void forgetTypedDestinations();
     std::vector<SourceToName> checkedSources() const;
 
 private:
+    const XStr batchProfile_;
     std::shared_ptr<QXFileInfoCache> infoCache_;
 };
 

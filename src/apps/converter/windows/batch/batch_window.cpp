@@ -11,6 +11,7 @@
 #include "apps/converter/windows/commands.h"
 #include "apps/converter/windows/conversion/context.h"
 #include "apps/converter/windows/conversion/join_order_dialog.h"
+#include "apps/converter/windows/options/config_window.h"
 #include "core/files/files.h"
 #include "core/files/packages.h"
 #include "ui/models/desktop_services.h"
@@ -58,7 +59,7 @@ ZKTBatchConvertDialog::ZKTBatchConvertDialog(const XStrList &folders) : folders_
     connect(&session_, &BatchSession::selectionChanged, this, &ZKTBatchConvertDialog::refreshStatus);
     connect(&files_, &FolderFilesModel::workingChanged, this, &ZKTBatchConvertDialog::refreshStatus);
     connect(&files_, &FolderFilesModel::changedOnDisk, this,
-            [this] { folders_.refresh(tree_->currentIndex()); });
+            [this] { folders_.refresh(tree_->chosenFolder()); });
     connect(&folders_, &FolderTreeModel::accessDenied, denied_, &QWidget::show);
 
     for (int root = 0; root < folders_.rowCount(); ++root)
@@ -262,6 +263,11 @@ void ZKTBatchConvertDialog::panelWillClose()
     files_.setWatching(false);
     tree_->rememberFolder();
     saveProfile();
+}
+
+void ZKTBatchConvertDialog::panelConfigure()
+{
+    runSheet(new ZKTConfigPanel, this, [this](int) { refresh(); });
 }
 
 bool ZKTBatchConvertDialog::panelAcceptsDrop(const XStrList &locations) const

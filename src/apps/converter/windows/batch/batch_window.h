@@ -37,6 +37,8 @@ public:
     QWidget *panelInitialFirstResponder() override;
     void panelBeforeBacktraceFrom(ZKTPanel *) override;
     void panelWillClose() override;
+    bool panelCanConfigure() const override { return true; }
+    void panelConfigure() override;
     bool panelAcceptsDrop(const XStrList &locations) const override;
     void panelDrop(const XStrList &folders) override;   // checks them, and nothing else
 

@@ -21,6 +21,7 @@ public:
     QString panelName() const override { return "Filter"; }
     QString panelHelpURL() const override { return "batches"; }
     QString panelSizeClass() const override { return "Batch Converter"; }
+    QSize panelMinSize() const override { return {640, 300}; }
     bool panelSizeToHost() const override { return true; }
     QWidget *panelInitialFirstResponder() override;
     void panelCancel() override;

@@ -16,8 +16,7 @@ FolderTreeView::FolderTreeView(FolderTreeModel &model) : ZKTOutlineView("folders
 {
     setModel(&model);
     setItemDelegate(new FolderDelegate(this));
-    setHeaderHidden(true);
-    setUniformRowHeights(true);
+    setSelectionMode(SingleSelection);
     setExpandsOnDoubleClick(false);   // a quick second click on a check box is its next state
     viewport()->setBackgroundRole(QPalette::Window);
     connect(&model, &FolderTreeModel::located, this, &FolderTreeView::reveal);
@@ -38,7 +37,7 @@ void FolderTreeView::showRememberedFolder()
 void FolderTreeView::rememberFolder() const
 {
     QVariantList names;
-    for (const XStr &name : model_.locationOf(currentIndex()))
+    for (const XStr &name : model_.locationOf(chosenFolder()))
         names << QByteArray::fromStdString(PathToOS(name));
     if (!names.isEmpty())
         ::setWindowState(LocationKey, names);
@@ -56,26 +55,29 @@ void FolderTreeView::refreshOpenFolders(const QModelIndex &parent)
 {
     for (int row = 0; row < model_.rowCount(parent); ++row) {
         const QModelIndex folder = model_.index(row, 0, parent);
-        if (!parent.isValid() || isExpanded(folder) || folder == currentIndex()) {
+        if (!parent.isValid() || isExpanded(folder) || folder == chosenFolder()) {
             model_.refresh(folder);
             refreshOpenFolders(folder);
         }
     }
 }
 
-void FolderTreeView::currentChanged(const QModelIndex &current, const QModelIndex &previous)
+void FolderTreeView::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
 {
-    ZKTOutlineView::currentChanged(current, previous);
-    model_.refresh(current);
-    Q_EMIT folderChosen(model_.pathOf(current));
+    ZKTOutlineView::selectionChanged(selected, deselected);
+    if (selected.isEmpty() && deselected.isEmpty())   // rows above it came or went
+        return;
+    const QModelIndex folder = selected.indexes().value(0);
+    model_.refresh(folder);
+    Q_EMIT folderChosen(model_.pathOf(folder));
 }
 
 void FolderTreeView::mousePressEvent(QMouseEvent *event)
 {
-    const QPersistentModelIndex before = currentIndex();
+    const QPersistentModelIndex before = chosenFolder();
     ZKTOutlineView::mousePressEvent(event);
-    if (currentIndex() != before)
-        expand(currentIndex());
+    if (chosenFolder() != before)
+        expand(chosenFolder());
 }
 
 void FolderTreeView::contextMenuEvent(QContextMenuEvent *event)

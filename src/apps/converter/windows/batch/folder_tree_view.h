@@ -11,6 +11,8 @@ class FolderTreeView : public ZKTOutlineView
 public:
     explicit FolderTreeView(FolderTreeModel &model);
 
+    // The selected one. The current index is not: Qt gives the first row that role along with the focus.
+    QModelIndex chosenFolder() const { return selectedIndexes().value(0); }
     void rememberFolder() const;
     void showRememberedFolder();
     void refreshOpenFolders(const QModelIndex &parent = {});
@@ -20,7 +22,7 @@ Q_SIGNALS:
     void uncheckAllRequested();
 
 protected:
-    void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
+    void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
     void mousePressEvent(QMouseEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
 

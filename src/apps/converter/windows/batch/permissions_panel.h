@@ -10,6 +10,7 @@ public:
     explicit QXProbePermissionsView(PanelPtr panelContinueTo);
 
     QString panelHelpURL() const override { return "permissions"; }
+    bool panelResizable() const override { return false; }
     QSize panelPreferredSize() const override { return {620, 0}; }
 
 private:

@@ -27,6 +27,7 @@ public:
         name_->setPlaceholderText("<profile name here>");
         copyCurrent->setObjectName("copyCurrent");
         saveSelection->setChecked(true);
+        body()->setSpacing(scaled(Metrics::gap));
         body()->addWidget(buddyLabel("&Name", name_));
         for (QWidget *control : std::initializer_list<QWidget *>{name_, note_, copyCurrent, saveSelection})
             body()->addWidget(control);
@@ -77,9 +78,10 @@ void BatchProfileBox::refresh()
     const XStr shown =
         session_.profileName().IsEmpty() ? XStr(Profile::NoneSelected) : session_.profileName();
     names.Append({shown.c_str(), Profile::NoneSelected}, false);
-    names.Append({CreateTitle, DeleteTitle});
     clear();
     addItems(toQ(names));
+    insertSeparator(count());
+    addItems({toQ(CreateTitle), toQ(DeleteTitle)});
     setCurrentText(toQ(shown));
 }
 

@@ -2,6 +2,7 @@
 
 #include "apps/converter/windows/check_list_view.h"
 #include "apps/converter/windows/commands.h"
+#include "ui/models/units.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/panel_host.h"
@@ -17,11 +18,8 @@ ZKTFileListDialog::ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner)
       count_(new Label), estimatedTotal_(new Label({}, Tone::Secondary))
 {
     table_->editEnterToNextRow = true;
-    table_->setStretchColumn(RenameListModel::Destination);
-    table_->setColumnWidth(RenameListModel::Source, scaled(170));
-    table_->setColumnWidth(RenameListModel::Duration, scaled(150));
-    table_->setColumnWidth(RenameListModel::SourceType, scaled(100));
-    table_->setColumnWidth(RenameListModel::EstimatedSize, scaled(120));
+    table_->setTextElideMode(Qt::ElideMiddle);   // a destination ends with what tells it from the others
+    setColumnWidths();
     connect(table_, &CheckListView::contextMenuOpening, this, &ZKTFileListDialog::addCommands);
     connect(&model_, &RenameListModel::dataChanged, this, &ZKTFileListDialog::refreshTotals);
 
@@ -37,10 +35,32 @@ ZKTFileListDialog::ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner)
     });
 
     QVBoxLayout *const all = columnLayout(this, 0, 0);
+    if (model_.outputsFiles()) {
+        Label *const hint = noteLabel(
+            "Uncheck a file to leave it out. Double-click a destination, or press F2, to change it.");
+        hint->setContentsMargins(scaled(Metrics::tableMargin), scaled(4), scaled(Metrics::tableMargin),
+                                 scaled(Metrics::gap));
+        all->addWidget(hint);
+    }
     all->addWidget(hairline());
     all->addWidget(table_, 1);
     all->addWidget(footer);
     refreshTotals();
+}
+
+void ZKTFileListDialog::setColumnWidths()
+{
+    const auto fit = [this](int column, const QString &longValue) {
+        const QString title = model_.headerData(column, Qt::Horizontal, Qt::DisplayRole).toString();
+        const int width = std::max(fontMetrics().horizontalAdvance(longValue),
+                                   QFontMetrics(boldFont()).horizontalAdvance(title));
+        table_->setColumnWidth(column, width + scaled(Metrics::pageMargin));
+    };
+    table_->setStretchColumn(RenameListModel::Destination);
+    table_->setColumnWidth(RenameListModel::Source, scaled(250));
+    fit(RenameListModel::Duration, QXStringTools::formatDuration(3'538'000));
+    fit(RenameListModel::SourceType, "Apple Lossless");
+    fit(RenameListModel::EstimatedSize, QXStringTools::formatFileSize(888'888'888));
 }
 
 QWidget *ZKTFileListDialog::panelInitialFirstResponder()

@@ -17,12 +17,14 @@ public:
 
     QString panelName() const override { return "List & Rename Files"; }
     QString panelHelpURL() const override { return "converting"; }
-    QSize panelMinSize() const override { return {300, 200}; }
-    bool panelSizeToHost() const override { return true; }
+    QString panelSizeClass() const override { return "Converter File List"; }
+    QSize panelMinSize() const override { return {560, 260}; }
+    QSize panelPreferredSize() const override { return {1040, 600}; }
     QWidget *panelInitialFirstResponder() override;
     void panelCancel() override;
 
 private:
+    void setColumnWidths();
     void addCommands(QMenu *menu, const QList<int> &rows);
     void refreshTotals();
 

@@ -16,6 +16,7 @@ public:
 
     QString panelName() const override { return "Join Files"; }
     QString panelHelpURL() const override { return "batches"; }
+    QSize panelMinSize() const override { return {520, 300}; }
     bool panelSizeToHost() const override { return true; }
     QWidget *panelInitialFirstResponder() override;
     void panelCancel() override;

@@ -4,6 +4,7 @@
 #include "apps/converter/windows/conversion/context.h"
 #include "apps/converter/windows/conversion/file_list_dialog.h"
 #include "apps/converter/windows/conversion/profile_picker.h"
+#include "apps/converter/windows/options/config_window.h"
 #include "core/application.h"
 #include "core/files/files.h"
 #include "ui/models/text.h"
@@ -46,7 +47,7 @@ ZKTPreConvertDialog::ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup,
 
 QLayout *ZKTPreConvertDialog::makeHeading()
 {
-    picker_ = new ProfilePicker(setup_->config);
+    picker_ = new ProfilePicker(setup_->config, setup_->inputExtensions());
     connect(picker_, &ProfilePicker::profileChosen, this, &ZKTPreConvertDialog::chooseProfile);
     connect(picker_, &ProfilePicker::createRequested, this, &ZKTPreConvertDialog::createProfile);
     connect(picker_, &ProfilePicker::deleteRequested, this, &ZKTPreConvertDialog::deleteProfile);
@@ -216,6 +217,17 @@ void ZKTPreConvertDialog::convert()
                      "If it is a network share, please make sure it is accessible.");
             });
         });
+}
+
+// The options say which encoders and profiles are offered.
+void ZKTPreConvertDialog::panelConfigure()
+{
+    saveProfile();
+    runSheet(new ZKTConfigPanel, this, [this](int) {
+        setup_->reloadConfig();
+        picker_->refresh();
+        showProfile();
+    });
 }
 
 void ZKTPreConvertDialog::panelWillClose()

@@ -28,6 +28,8 @@ public:
     void panelBeforeBacktraceFrom(ZKTPanel *) override { refreshFileCount(); }
     void panelWillClose() override;
     void panelCancel() override;
+    bool panelCanConfigure() const override { return true; }
+    void panelConfigure() override;
 
 private:
     QLayout *makeHeading();

@@ -3,7 +3,8 @@
 #include "ui/models/text.h"
 #include "ui/pages/logos.h"
 
-ProfilePicker::ProfilePicker(const ZKTConfig &config) : config_(config)
+ProfilePicker::ProfilePicker(const ZKTConfig &config, XStrList inputExtensions)
+    : config_(config), inputExtensions_(std::move(inputExtensions))
 {
     setObjectName("encoder");
     setProminent();
@@ -19,7 +20,7 @@ void ProfilePicker::refresh()
     if (const QXEncoderDesc *const own = active.output.encoderDesc();
         own && !active.isUserProfile() && std::ranges::find(encoders, own) == encoders.end())
         encoders.push_back(own);
-    setEncoders(encoders);
+    setEncoders(encoders, inputExtensions_);
 
     if (config_.allowUserProfiles()) {
         insertSeparator(count());

@@ -13,7 +13,7 @@ public:
     static constexpr const wchar_t *CreateTitle = L"[Create New Profile]";
     static constexpr const wchar_t *DeleteTitle = L"[Delete Selected Profile]";
 
-    explicit ProfilePicker(const ZKTConfig &config);
+    ProfilePicker(const ZKTConfig &config, XStrList inputExtensions);
     void refresh();   // lists the profiles anew, and shows the active one
 
 Q_SIGNALS:
@@ -25,4 +25,5 @@ private:
     void onActivated(int item);
 
     const ZKTConfig &config_;
+    const XStrList inputExtensions_;
 };

@@ -125,6 +125,8 @@ QWidget *ZKTProgressDialog::makeFooter()
     footer->buttons()->addButton(pause_, QDialogButtonBox::ActionRole);
     connect(pause_, &QPushButton::clicked, this, &ZKTProgressDialog::togglePause);
     cancel_ = addButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
+    finish_ = addPrimaryButton(footer, "finish", "&Finish", [this] { panelCancel(); });
+    finish_->hide();
     return footer;
 }
 
@@ -195,7 +197,9 @@ void ZKTProgressDialog::refresh()
     }
     if (progress.At == ConversionRun::Stage::Finishing)
         progress.EncoderNames.Clear();
-    const ProgressTexts texts(progress, clock_.elapsed());
+    const int64_t before = std::exchange(elapsedMs_, clock_.elapsed());
+    pausedMs_ += isPaused_ ? elapsedMs_ - before : 0;
+    const ProgressTexts texts(progress, elapsedMs_, pausedMs_);
     main_->setText(texts.main);
     showLogos(progress.EncoderNames);
     elapsed_->setText(texts.elapsed);
@@ -222,8 +226,9 @@ void ZKTProgressDialog::onAllDone()
 {
     log_.addLogs(run_->GetLogs());
     endRun();
-    cancel_->setText("&Finish");
-    cancel_->setFocus();
+    finish_->show();
+    finish_->setFocus();
+    cancel_->hide();
     pause_->setEnabled(false);
     host()->panelNameChanged();
     if (afterConversion_)

@@ -26,6 +26,7 @@ public:
 
     QString panelName() const override;
     QString panelHelpURL() const override { return "converting"; }
+    QSize panelMinSize() const override { return {560, 0}; }
     QSize panelPreferredSize() const override;
     bool panelIsWorking() const override { return run_ != nullptr; }
     QWidget *panelInitialFirstResponder() override;
@@ -59,6 +60,7 @@ private:
     ZKTStatusLogContext log_;
 
     QElapsedTimer clock_;
+    int64_t elapsedMs_ = 0, pausedMs_ = 0;   // at the last refresh
     QTimer refreshTimer_;
     ZKTPreventSleep preventSleep_;
     KLDockProgress dockProgress_;
@@ -68,5 +70,5 @@ private:
     XStrList shownLogos_;
     QProgressBar *bar_ = nullptr;
     EncoderList *encoders_ = nullptr;
-    QPushButton *pause_ = nullptr, *cancel_ = nullptr;
+    QPushButton *pause_ = nullptr, *cancel_ = nullptr, *finish_ = nullptr;
 };

@@ -47,6 +47,7 @@ ZKTConfigPanel::ZKTConfigPanel() : OptionsWindow("Advanced Settings")
     addPage("Diagnostics", "activity", [] { return new ZKTConfigPanelDiagnostics(true); });
     footer()->addLeading(helpButton("settings"));
     addAcceptButton("Close");
+    setPreferredSize(940, 600);
 }
 
 void ZKTConfigPanel::reject()

@@ -5,6 +5,7 @@
 #include "engine/queries/encoder_descriptor.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/layouts.h"
+#include "ui/toolkit/theme.h"
 
 QXOptionsHiddenEncoders::QXOptionsHiddenEncoders() : Sheet("Hidden Encoders")
 {
@@ -20,6 +21,7 @@ QXOptionsHiddenEncoders::QXOptionsHiddenEncoders() : Sheet("Hidden Encoders")
                                           CheckListView::SelectionCommands::CheckAndUncheck);
     table->spaceFlipsEachRow = true;
     auto *const list = new Group("Hide the Checked Encoders", 4);
+    table->setMinimumSize(scaled(280), scaled(160));
     list->body()->addWidget(table);
     body()->addWidget(list, 1);
     addCancelButton();
