@@ -71,6 +71,17 @@ bool FlacStream::IsOver() const
            get_state() == FLAC__STREAM_DECODER_END_OF_STREAM;
 }
 
+bool FlacStream::IsFollowedByAudio()
+{
+    FLAC__uint64 position;
+    char next[4];
+    if (!input_.CanSeek() || !get_decode_position(&position) ||
+        !input_.ReadAt(part_.Start + static_cast<int64_t>(position), next, sizeof next))
+        return false;
+    const std::string_view bytes(next, sizeof next);
+    return bytes == "fLaC" || bytes.starts_with("\xFF\xF8") || bytes.starts_with("\xFF\xF9");
+}
+
 bool FlacStream::HasMD5() const
 {
     return std::ranges::any_of(Info.md5sum, [](FLAC__byte byte) { return byte != 0; });
@@ -79,6 +90,9 @@ bool FlacStream::HasMD5() const
 bool FlacStream::Close()
 {
     const bool isChecked = isWhole_ && IsOver();
+    if (isChecked && IsFollowedByAudio())
+        StdReportInfo(L"Warning: the file is longer than it says, what follows its end is left out.",
+                      report_);
     const bool isIntact = finish();
     isWhole_ = false;
     XStr problem;

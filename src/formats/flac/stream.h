@@ -31,6 +31,8 @@ public:
 
     XWaveFormat Format() const;
     bool HasMD5() const;
+    bool
+    IsFollowedByAudio();   // of a native stream that is over: frames that it does not count, or another file
     size_t PendingBytes() const { return pending_; }
     std::span<uint8_t> TakeSamples();   // good until the next call
 

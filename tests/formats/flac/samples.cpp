@@ -108,6 +108,16 @@ TEST(FlacSamples, OfARangeAreExact)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
+TEST(FlacSamples, BehindTheStatedEndAreToldOf)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -b 16 a.flac synth 0.3 pinknoise; cat a.flac a.flac > twice.flac");
+    const XMem samples = folder.Decode("a.flac");
+    EXPECT_EQ(folder.TakeInformation(), "");
+    EXPECT_TRUE(folder.Decode("twice.flac") == samples);
+    EXPECT_NE(folder.TakeInformation().find("longer than it says"), std::string::npos);
+}
+
 // Recordings of broadcasts, and files that someone has joined.
 TEST(FlacSamples, OfAllLinksOfAnOggFile)
 {
