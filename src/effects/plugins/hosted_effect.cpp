@@ -99,6 +99,7 @@ bool HostedEffect::HandleError()
     constexpr size_t MostLines = 20;
     if (helper_->WasStopped())
         return false;
+    Fail(XStr::Printf(L"The %s plug-in '%s' has failed.", kind_, plugInName_));
     helper_->Finish(EndTimeMs);
     XStrList lines = helper_->TakeErrorLines();
     if (!helper_->WasTooSlow())

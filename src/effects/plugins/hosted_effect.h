@@ -17,6 +17,8 @@ public:
 protected:
     explicit HostedEffect(const wchar_t *kind) : kind_(kind) {}
 
+    XStr plugInName_;   // for messages
+
     XStrList ProcessCommand() const;   // the arguments that every helper takes
     // Starts the helper, and answers the format in which the plug-in works.
     std::optional<PlugInFormat> Negotiate(const XStrList &arguments, const std::string &state);

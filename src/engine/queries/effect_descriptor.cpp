@@ -3,6 +3,9 @@
 #include "engine/module_lookup.h"
 
 #include <algorithm>
+#include <atomic>
+
+static std::atomic<bool> plugInsListed = false;
 
 bool QXDSPDesc::allowedInRipper() const
 {
@@ -32,7 +35,13 @@ const std::vector<QXDSPDesc> &QXDSPDesc::listPlugIns()
         std::ranges::stable_sort(list, {}, [](const QXDSPDesc &effect) { return effect.name.Lower(); });
         return list;
     }();
+    plugInsListed = true;
     return effects;
+}
+
+bool QXDSPDesc::arePlugInsListed()
+{
+    return plugInsListed;
 }
 
 const QXDSPDesc *QXDSPDesc::findDSP(std::wstring_view path)

@@ -16,6 +16,7 @@ struct QXDSPDesc {
     static const std::vector<QXDSPDesc> &listDSPs();   // sorted by their code points
     // The first call looks through the disk: a window makes it in the background.
     static const std::vector<QXDSPDesc> &listPlugIns();
+    static bool arePlugInsListed();   // from then on nothing here waits for the disk
     static const QXDSPDesc *findDSP(std::wstring_view path);
     // Some effects make sense only once.
     static bool canAddDSP(const QXDSPDesc &effect, const DSPChain &chain);

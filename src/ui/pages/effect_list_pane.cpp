@@ -56,6 +56,8 @@ EntryList::Entry describeByPath(const ChainEffect &effect)
 
 EntryList::Entry describe(const ChainEffect &effect)
 {
+    if (isPlugIn(effect) && !QXDSPDesc::arePlugInsListed())
+        return describeByPath(effect);
     const QXDSPDesc *const description = QXDSPDesc::findDSP(effect.Path);
     if (!description)
         return {effectLogo({}), toQ(effect.Path), "(not installed)", true};
@@ -105,14 +107,11 @@ void ZKTDSPListPane::setDspEffects(DSPChain chain)
         return;
     chain_ = std::move(chain);
     showChain();
-    if (arePlugInsListed_ || std::ranges::none_of(chain_, isPlugIn))
+    if (QXDSPDesc::arePlugInsListed() || std::ranges::none_of(chain_, isPlugIn))
         return;
     runInBackground(this, [this]() -> std::function<void()> {
         QXDSPDesc::listPlugIns();
-        return [this] {
-            arePlugInsListed_ = true;
-            showChain();
-        };
+        return [this] { showChain(); };
     });
 }
 
@@ -120,7 +119,7 @@ void ZKTDSPListPane::showChain()
 {
     std::vector<EntryList::Entry> entries;
     for (const ChainEffect &effect : chain_)
-        entries.push_back(isPlugIn(effect) && !arePlugInsListed_ ? describeByPath(effect) : describe(effect));
+        entries.push_back(describe(effect));
     list_->setEntries(entries);
 }
 

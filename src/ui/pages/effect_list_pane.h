@@ -54,7 +54,6 @@ private:
 
     PageContext context_;
     DSPChain chain_;
-    bool arePlugInsListed_ = false;
     EntryList *list_;
     std::unique_ptr<XTempFolder> dragFolder_;
 };

@@ -64,15 +64,23 @@ TEST_F(LV2, ListsOnlyEffectsAndFailsAFileWhosePlugInIsGoneOrBroken)
     EXPECT_THAT(Convert(PathOf(L"MDA Overdrive [LV2]"), {}),
                 testing::AllOf(HasSubstr("Loading LV2 plug-in failed"), testing::EndsWith("failed")));
     folder.Run("test ! -e out.wav");
-    EXPECT_EQ(LV2Host().SelfTest(), L"Loading LV2 plug-in failed\nUnit name: MDA Overdrive");
+}
+
+TEST_F(LV2, SelfTestNamesThePlugInThatDoesNotLoad)
+{
+    folder.Run("rm lv2/mda.lv2");
+    EXPECT_EQ(LV2Host().SelfTest(), L"");
+    folder.Run("echo rubbish > lv2/echo.lv2/test-plugin.so");
+    EXPECT_EQ(LV2Host().SelfTest(), L"Loading LV2 plug-in failed\nUnit name: Echo");
 }
 
 TEST_F(LV2, FailsTheFileWithAMessageWhenThePlugInCrashesHangsOrGivesRubbish)
 {
     float fault = 0;
     for (const char *message : {"terminated prematurely", "does not answer", "samples that are no numbers"}) {
-        EXPECT_THAT(Convert(PathOf(L"Echo [LV2]"), Echo(++fault)),
-                    testing::AllOf(HasSubstr(message), testing::EndsWith("failed")));
+        EXPECT_THAT(
+            Convert(PathOf(L"Echo [LV2]"), Echo(++fault)),
+            testing::AllOf(HasSubstr("plug-in 'Echo'"), HasSubstr(message), testing::EndsWith("failed")));
         folder.Run("test ! -e out.wav");
     }
 }

@@ -43,7 +43,7 @@ TEST(LV2Page, IsReachedFromTheMenuAndStoresWhatWasSet)
     ChainEffect effect;
     QMenu *const menu =
         makeEffectMenu(&window, {}, false, [&](const QXDSPDesc &chosen) { effect.Path = chosen.path; });
-    ASSERT_TRUE(waitUntil([&] { return menu->findChild<QMenu *>(); }));
+    ASSERT_TRUE(waitUntil([&] { return !menu->findChild<QMenu *>()->isEmpty(); }));
     for (QAction *action : menu->findChildren<QAction *>())
         if (action->text() == "MDA Dynamics")
             action->trigger();

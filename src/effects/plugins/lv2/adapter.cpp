@@ -31,6 +31,7 @@ bool clDSP_AudioUnitAdapter::Set(std::wstring_view name, STModuleValue &value)
     if (name != Property::PlugIn)
         return HostedEffect::Set(name, value);
     path_ = value.Text1;
+    plugInName_ = path_.Mid(path_.ReverseFindChar(L':') + 1);
     return true;
 }
 

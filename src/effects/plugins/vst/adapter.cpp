@@ -27,6 +27,7 @@ bool clDSP_VSTAdapter::Set(std::wstring_view name, STModuleValue &value)
     if (name != Property::PlugIn)
         return HostedEffect::Set(name, value);
     effect_ = QXVSTTools::find(value.Text1);
+    plugInName_ = effect_ ? effect_->name : XStr();
     return effect_.has_value();
 }
 

@@ -40,21 +40,28 @@ void addByMaker(QMenu *menu, const Effects &effects, const AddItem &addItem)
     }
 }
 
-void addPlugIns(QMenu *menu, const std::vector<QXDSPDesc> &plugIns, const AddItem &addItem)
+// A menu that grew while it is open could leave the screen. So the section is there from the start, and
+// goes when the search of the disk has found nothing for it.
+void addPlugIns(QMenu *menu, const XStr &kind, const AddItem &addItem)
 {
-    if (!plugIns.empty())
-        menu->addSeparator();
-    for (const XStr kind : {L"LV2", L"VST v2", L"VST v3"}) {
-        const Effects effects = ofKind(plugIns, kind);
-        if (effects.empty())
-            continue;
-        QMenu *const section = menu->addMenu(effectLogo({}), toQ(kind) + " Effects");
+    QMenu *const section = menu->addMenu(effectLogo({}), toQ(kind) + " Effects");
+    const auto fill = [=] {
+        const Effects effects = ofKind(QXDSPDesc::listPlugIns(), kind);
         if (kind == L"LV2")
             addByMaker(section, effects, addItem);
         else
             for (const QXDSPDesc *effect : effects)
                 addItem(section, effect);
-    }
+        section->setEnabled(true);
+        section->menuAction()->setVisible(!effects.empty());
+    };
+    if (QXDSPDesc::arePlugInsListed())
+        return fill();
+    section->setEnabled(false);
+    runInBackground(menu, [fill]() -> std::function<void()> {
+        QXDSPDesc::listPlugIns();
+        return fill;
+    });
 }
 
 }   // namespace
@@ -73,10 +80,8 @@ QMenu *makeEffectMenu(QWidget *parent, const DSPChain &chain, bool forRipper,
     for (const QXDSPDesc &effect : QXDSPDesc::listDSPs())
         if (!effect.hidden() && (forRipper ? effect.allowedInRipper() : effect.allowedOutsideRipper()))
             addItem(menu, &effect);
-
-    // The menu opens at once; the plug-ins join it when the disk has been searched for them.
-    runInBackground(menu, [menu, addItem]() -> std::function<void()> {
-        return [menu, addItem, &plugIns = QXDSPDesc::listPlugIns()] { addPlugIns(menu, plugIns, addItem); };
-    });
+    menu->addSeparator();
+    for (const wchar_t *kind : {L"LV2", L"VST v2", L"VST v3"})
+        addPlugIns(menu, kind, addItem);
     return menu;
 }

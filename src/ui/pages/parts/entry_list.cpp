@@ -209,8 +209,9 @@ void EntryList::dragOut()
 {
     isPressedOnRow_ = false;
     table_->cancelReorder();
+    const QList<int> rows = table_->selectedRows();
     QList<QUrl> urls;
-    for (const XStr &path : writeFiles_(table_->selectedRows()))
+    for (const XStr &path : writeFiles_(rows))
         urls << urlFromLocation(path);
     if (urls.isEmpty())
         return;
@@ -218,5 +219,6 @@ void EntryList::dragOut()
     data->setUrls(urls);
     auto *const drag = new QDrag(this);
     drag->setMimeData(data);
+    drag->setPixmap(entries_.at(static_cast<size_t>(rows.first())).logo.pixmap(scaled(24)));
     drag->exec(Qt::CopyAction);
 }

@@ -35,8 +35,6 @@ XStrList commandsIn(const DSPChain &chain)
         XStr command = ShowQuotes(options.Value(L"scripttags"), L"{_QUTE_}");
         if (effect.Path.Equals(L"Run External", true))
             command = options.Value(L"prog") + L" " + ShowQuotes(options.Value(L"cli"), L"{qtD}");
-        else if (effect.Path.StartsWith(L"{VST}:", true))
-            command = effect.Path.Mid(7);
         command.Trim();
         if (!command.IsEmpty())
             commands.Add(command);
