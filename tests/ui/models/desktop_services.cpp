@@ -26,7 +26,7 @@ TEST(DesktopServices, ReachTheDesktop)
     postNotification("Done", toQ(PathFromOS("caf\xE9 <b>")));
     EXPECT_TRUE(hasCalled("&lt;b&gt;")) << desktop.Calls();
     const ZKTPreventSleep awake;
-    EXPECT_TRUE(hasCalled("Inhibit \"idle:sleep\""));
+    EXPECT_TRUE(hasCalled("Inhibit \"idle:sleep:shutdown\""));
     EXPECT_TRUE(request(PowerAction::ShutDown));
     EXPECT_THAT(desktop.Calls(), HasSubstr("PowerOff True"));
     finishBackgroundWork();
