@@ -1,5 +1,7 @@
+#include "cdrip/encoding/tag_elements.h"
 #include "cdrip/verification/drive_offsets.h"
 #include "fixture.h"
+#include "ui/pages/form.h"
 #include "ui/toolkit/options_window.h"
 
 #include <QCheckBox>
@@ -7,6 +9,9 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QSpinBox>
+
+using testing::HasSubstr;
+using testing::Not;
 
 class Options : public RipperTest
 {
@@ -20,6 +25,42 @@ protected:
     {
         click(options, "metadataOptions");
         return dynamic_cast<OptionsWindow *>(waitForSheet());
+    }
+    // As the user would, on whichever pages of the two windows have these fields.
+    void choose(const std::vector<std::pair<const wchar_t *, Value>> &values)
+    {
+        const auto changeIn = [&](OptionsWindow *options, int pages) {
+            for (int page = 0; page < pages; ++page) {
+                options->setPageEnabled(page, true);
+                options->showPage(page);
+                for (const auto &[id, value] : values)
+                    if (Form *const form = options->page(page)->findChild<Form *>(); form->table().find(id))
+                        form->change(id, value);
+            }
+            options->accept();
+            processEvents();
+        };
+        OptionsWindow *const options = openOptions();
+        changeIn(openMetadataOptions(options), 5);
+        changeIn(options, 3);
+    }
+    void ripAfresh()
+    {
+        folder.Run("rm -rf home/Music");
+        view->onBeginRip();
+        ASSERT_TRUE(waitForRip());
+    }
+    void insertAgain()
+    {
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    }
+    std::string firstTrack() const { return album + "01 Lantern Ferries - Song 1.flac"; }
+    std::string tagsOfFirstTrack() const
+    {
+        return folder.Run("metaflac --export-tags-to=- 'home/" + firstTrack() + "'");
     }
     std::string settingsOf(const XStr &key) const
     {
@@ -89,9 +130,8 @@ TEST_F(Options, EscapeSavesAndTheNextRipObeys)
 
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
-    const std::string first = album + "01 Lantern Ferries - Song 1.flac";
-    EXPECT_TRUE(audioOf(first) == disc.TrackAudio(1));
-    EXPECT_THAT(folder.Run("ffprobe 'home/" + first + "'"), testing::Not(testing::HasSubstr("Folk")));
+    EXPECT_TRUE(audioOf(firstTrack()) == disc.TrackAudio(1));
+    EXPECT_THAT(folder.Run("ffprobe 'home/" + firstTrack() + "'"), Not(HasSubstr("Folk")));
     EXPECT_THAT(files(),
                 testing::EndsWith(album + "Salt Almanac.jpg\n" + album + "Secure Ripping Log.txt\n"));
 }
@@ -122,4 +162,96 @@ TEST_F(Options, DetectedC2PointersAreUsed)
     click(options, "detectC2");
     waitForSheet()->findChild<QPushButton *>("accept")->click();
     EXPECT_TRUE(waitUntil([&] { return find<QCheckBox>(options, "UseC2")->isChecked(); }));
+}
+
+TEST_F(Options, TheSecurePageDecidesPassesAndLog)
+{
+    disc.Tracks = {{}};
+    openWithDisc();
+    drives.Attach(0, "hopeless=50-51");
+    const auto log = [this] { return folder.Run("cat 'home/" + album + "rip.log' | tr -d '\\0'"); };
+    choose({{L"RippingMethod", 1}, {L"DriveCacheKB", L"(none)"}, {L"MaxReReads", 2}, {L"UltraEnabled", true},
+            {L"UltraMinPasses", 4}, {L"LogWriteToFile", true}, {L"LogFileName", L"[rippedtopath]/rip.log"}});
+    ripAfresh();
+    EXPECT_THAT(log(), testing::AllOf(HasSubstr("Passes: 4"), HasSubstr("Unrecoverable after 6 reads")));
+    EXPECT_FALSE(session().disc.trackList()->statusInfos.empty());
+
+    choose({{L"UltraMinPasses", 1}, {L"UltraFinishAfterCleanPasses", 3}, {L"LogContents", 1}, {L"NoLogAddToInfo", false}});
+    ripAfresh();
+    EXPECT_THAT(log(), testing::AllOf(HasSubstr("Passes: 5"), Not(HasSubstr("Frame 50"))));
+    EXPECT_TRUE(session().disc.trackList()->statusInfos.empty());
+
+    choose({{L"UltraMaxPasses", 3}});
+    ripAfresh();
+    EXPECT_THAT(log(), HasSubstr("Passes: 3"));
+}
+
+TEST_F(Options, TheTagPagesDecideWhatIsWritten)
+{
+    disc.Tracks = {{}};
+    openWithDisc();
+    XStrList everything;
+    for (const RipTagElement &element : RipTagElements)
+        everything.Add(element.Name);
+    for (const RipTagOption &option : RipTagOptions)
+        everything.Add(option.Name);
+    session().disc.editTags([](TrackTags &tags) {
+        tags[0].SetValue(L"Style", L"One\rTwo");
+        tags[0].SetValue(L"Year", L"2004 03 23");
+    });
+    choose({{L"WriteTagElements", everything.Join(L"\r")}, {L"CustomTags", L"Shelf=7"}});
+    ripAfresh();
+    const std::string all = tagsOfFirstTrack();
+    for (const char *line : {"=01\n", "=2004\n", "=One\n", "Shelf=7\n", "MBID=", "Profile=", "CDTOC=", "CRC=", "Length=2000"})
+        EXPECT_THAT(all, HasSubstr(line));
+    EXPECT_THAT(all, Not(HasSubstr("Two")));
+
+    choose({{L"WriteTagElements", L"\r"}});
+    ripAfresh();
+    EXPECT_THAT(tagsOfFirstTrack(), testing::AllOf(HasSubstr("=2004 03 23\n"), Not(testing::ContainsRegex("Folk|MBID|Encode|CRC"))));
+
+    choose({{L"DisableTagWriting", false}, {L"AlbumArtStr", L"(none)"}});
+    ripAfresh();
+    EXPECT_EQ(tagsOfFirstTrack(), "");
+    EXPECT_EQ(files(), firstTrack() + "\n");
+}
+
+TEST_F(Options, WhatIsReadFromADiscIsDecidedWhenItIsInserted)
+{
+    disc.Tracks = {{.Gap = 300, .Preemphasis = true}, {.Gap = 80, .Indexes = {76}}};
+    openWithDisc();
+    EXPECT_EQ(cell(0, TrackColumn::Check), "0");
+    EXPECT_EQ(cell(2, TrackColumn::Gap), "0/01/05");
+    EXPECT_EQ(cell(2, TrackColumn::Indexes), "1: 0/00/00, 2: 0/01/01");
+    ripAfresh();
+    EXPECT_FALSE(audioOf(firstTrack()) == disc.TrackAudio(1));
+
+    choose({{L"PreventHTOA", true}, {L"NoTrackTechnical", false}, {L"NoDeemphasis", false}, {L"AlbumArtResize", L"120"}});
+    insertAgain();
+    EXPECT_EQ(cell(0, TrackColumn::Check), "1");
+    EXPECT_EQ(cell(1, TrackColumn::Gap), "");
+    ripAfresh();
+    EXPECT_TRUE(audioOf(firstTrack()) == disc.TrackAudio(1));
+    EXPECT_THAT(folder.Run("ffprobe 'home/" + album + "Folder.jpg'"), HasSubstr("120x120"));
+}
+
+TEST_F(Options, TheOffsetOfAKnownDriveIsLookedUpByItself)
+{
+    XRegistry::SetString(XStr::FromUTF8(server.URL("")), L"CorrivexServer");
+    std::string list = "\x9B\x02SIMULATE - CD-ROM";
+    list.resize(69);
+    server.Answer("/corrivex/DriveOffsets.bin", list);
+    drives.Attach(0, "offset=667");
+    openWithDisc();
+    ASSERT_TRUE(waitUntil([] { return textsOf(waitForSheet()).contains("+667"); }));
+    checkLooks(waitForSheet(), "offset-configured");
+    waitForSheet()->accept();
+    processEvents();
+    ripAfresh();
+    EXPECT_TRUE(audioOf(firstTrack()) == disc.TrackAudio(1));
+    EXPECT_EQ(status(0), "Not in Corrivex.");
+
+    choose({{L"NoCorrivex", false}});
+    ripAfresh();
+    EXPECT_EQ(status(0), "Complete");
 }

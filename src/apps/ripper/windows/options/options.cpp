@@ -58,7 +58,7 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
     addPage("Diagnostics", "activity", [] { return new ZKTConfigPanelDiagnostics(false); });
     showPage(Method);
     addAcceptButton("Close");
-    setPreferredSize(1000, 630);
+    setPreferredSize(1000, 640);
 
     const Form &form = static_cast<OptionsPage *>(page(Method))->form();
     const auto enableMethodPages = [this, &form] {
@@ -75,9 +75,6 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
 // However it is closed, it saves. When that fails, Escape is still a way out.
 void CDRipperOptions::reject()
 {
-    // Not when the application takes its window away: it may restart for settings that were just imported.
-    if (parentWidget() && parentWidget()->isHidden())
-        return OptionsWindow::reject();
     if (QWidget *const edited = focusWidget())
         edited->clearFocus();
     if (!commit())
