@@ -37,8 +37,8 @@ SleepInhibitor::~SleepInhibitor()
 bool SleepInhibitor::Acquire(const std::string &application, const std::string &reason)
 {
     Bus bus(Bus::Kind::System);
-    const Bus::Message reply =
-        bus.Call(Manager("Inhibit"), "ssss", "idle:sleep:shutdown", application.c_str(), reason.c_str(), "block");
+    const Bus::Message reply = bus.Call(Manager("Inhibit"), "ssss", "idle:sleep:shutdown",
+                                        application.c_str(), reason.c_str(), "block");
     // The descriptor belongs to the reply, and no worker may inherit ours.
     if (int lock; descriptor_ < 0 && reply && sd_bus_message_read(reply.get(), "h", &lock) > 0)
         descriptor_ = fcntl(lock, F_DUPFD_CLOEXEC, 3);

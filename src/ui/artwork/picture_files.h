@@ -24,8 +24,3 @@ void choosePictureFile(QWidget *parent, const XStr &startFolder, std::function<v
 void savePictureAs(QWidget *parent, const QXArtworkElem &picture, const XStr &startFolder);
 
 void showImageLoadError(QWidget *parent);
-
-// No scanner is supported.
-struct QXScanPictureDialog2 {
-    static constexpr bool testIfAvailable() { return false; }
-};

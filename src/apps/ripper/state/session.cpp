@@ -106,6 +106,12 @@ void RipperSession::showRange(uint32_t startLBA, uint32_t endLBA)
         disc.setTrackList(disc.trackList()->initRipAsOne(startLBA, endLBA));
 }
 
+void RipperSession::showTracks()
+{
+    if (canRip())
+        disc.setTrackList(wholeDisc_);
+}
+
 void RipperSession::close()
 {
     isClosed_ = true;

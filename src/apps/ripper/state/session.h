@@ -36,8 +36,9 @@ public:
     bool canShowOptions() const { return !isRipping() && !lookup.isRunning(); }
     bool canRip() const { return disc.trackList() && canShowOptions(); }   // and refresh, and play
     void beginRip();
-    // Shows one track that covers the range, until the disc leaves.
+    // Shows one track that covers the range, until the disc leaves or its tracks are asked for.
     void showRange(uint32_t startLBA, uint32_t endLBA);
+    void showTracks();
     const CDDATrackList::Pointer &wholeDisc() const { return wholeDisc_; }
     void close();
 

@@ -24,6 +24,7 @@
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/theme.h"
 
+#include <QActionGroup>
 #include <QApplication>
 #include <QClipboard>
 #include <QMenu>
@@ -256,6 +257,8 @@ void CDRipperMainView::fillMenu(QMenu &menu)
         menu.addAction(text, this, std::move(command))->setEnabled(enabled);
     };
     add("Rip As &One...", session_.canRip(), [this] { onRipAsOne(); });
+    if (disc && disc->ripAsOne())
+        add("&Back to Single Tracks", session_.canRip(), [this] { session_.showTracks(); });
     menu.addSeparator();
     add("&Review Metadata...", session_.canRip(), [this] { onReviewMetadata(); });
     add("&Manual Search...", session_.canRip(), [this] { onManualSearch(); });
@@ -274,19 +277,20 @@ void CDRipperMainView::fillMenu(QMenu &menu)
 
 void CDRipperMainView::addAfterRippingMenu(QMenu &menu)
 {
-    addSettingItem(menu, "Display Error Log", CDRipperWorker::noErrorLogSetting, true);
-    addSettingItem(menu, "Display Information Log", CDRipperWorker::infoLogSetting, false);
+    addSettingItem(menu, "Display &Error Log", CDRipperWorker::noErrorLogSetting, true);
+    addSettingItem(menu, "Display &Information Log", CDRipperWorker::infoLogSetting, false);
     menu.addSeparator();
     constexpr std::pair<const char *, std::optional<PowerAction>> actions[] = {
-        {"Do Nothing", std::nullopt},
-        {"Shut Down", PowerAction::ShutDown},
-        {"Sleep", PowerAction::Sleep},
-        {"Log Out", PowerAction::LogOut},
-        {"Restart", PowerAction::Restart}};
+        {"Do &Nothing", std::nullopt},
+        {"Shut &Down", PowerAction::ShutDown},
+        {"&Sleep", PowerAction::Sleep},
+        {"&Log Out", PowerAction::LogOut},
+        {"&Restart", PowerAction::Restart}};
     std::optional<PowerAction> &chosen = session_.worker.optAfterRipping;
+    auto *const oneOf = new QActionGroup(&menu);
     for (const auto &action : actions)
-        addCheckItem(menu, action.first, chosen == action.second,
-                     [&chosen, action](bool) { chosen = action.second; });
+        oneOf->addAction(addCheckItem(menu, action.first, chosen == action.second,
+                                      [&chosen, action](bool) { chosen = action.second; }));
 }
 
 void CDRipperMainView::showMessage(const QString &message, int autoDismissSeconds)

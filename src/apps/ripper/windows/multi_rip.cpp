@@ -17,7 +17,6 @@ CDRipperMultiRip::CDRipperMultiRip() : go_(primaryButton("go", "&Go"))
     table->setModel(&names_);
     table->setEditTriggers(QAbstractItemView::NoEditTriggers);
     table->setSelectionMode(QAbstractItemView::NoSelection);
-    table->setFocusPolicy(Qt::NoFocus);
     table->horizontalHeader()->hide();
     table->setStretchColumn(0);
     table->setEmptyMessage("disc", "Searching...");
@@ -47,6 +46,7 @@ void CDRipperMultiRip::refresh()
         names << toQ(name);
     names_.setStringList(names);
     go_->setEnabled(names.size() >= 2);
+    go_->setFocus();
 }
 
 void CDRipperMultiRip::onGo()

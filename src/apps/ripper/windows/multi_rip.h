@@ -17,6 +17,7 @@ public:
 
     QString panelName() const override { return "Multi Drive Ripping Setup"; }
     QString panelHelpURL() const override { return "ripping"; }
+    QSize panelMinSize() const override { return {420, 340}; }
     QSize panelPreferredSize() const override { return {520, 380}; }
 
 private:

@@ -12,6 +12,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QLineEdit>
+#include <QRegularExpression>
 
 static PageContext pageContext()
 {
@@ -23,6 +24,17 @@ static Label *sectionHeading(const QString &text, QWidget *buddy)
     Label *const label = buddyLabel(text, buddy);
     label->setFont(boldFont());
     return label;
+}
+
+// The main window has taken nearly every letter, and a mnemonic that stands twice presses nothing.
+static void removeMnemonics(const QWidget *page)
+{
+    static const QRegularExpression mark("(&&)|&");
+    for (QAbstractButton *button : page->findChildren<QAbstractButton *>())
+        button->setText(button->text().replace(mark, "\\1"));
+    for (QLabel *label : page->findChildren<QLabel *>())
+        if (label->buddy())
+            label->setText(label->text().replace(mark, "\\1"));
 }
 
 SettingsPane::SettingsPane(RipperSession &session) : session_(session), settings_(session.settings)
@@ -139,7 +151,8 @@ void SettingsPane::showEncoder()
 {
     const CDRipperProfile &profile = settings_.profile();
     // These work on files that exist already. One that the profile uses is listed even when it is hidden.
-    const XStrList unfit = {L"[Arrange Audio]", L"[ReplayGain]", L"[Tag From Filename]", L"[ID Tag Update]"};
+    const XStrList unfit = {L"[Arrange Audio]", L"[Audio Info]", L"[ReplayGain]", L"[Tag From Filename]",
+                            L"[ID Tag Update]"};
     QXEncoderDesc::List offered = QXEncoderDesc::listEncoders();
     std::erase_if(offered, [&](const QXEncoderDesc *encoder) { return unfit.Find(encoder->name); });
     if (profile.encoder() && std::ranges::count(offered, profile.encoder()) == 0)
@@ -148,23 +161,26 @@ void SettingsPane::showEncoder()
     if (!encoders_->setEncoder(profile.encoderName()))
         encoders_->setCurrentIndex(-1);
     encoderPage_->setEncoder(profile.encoderName(), profile.encoderArgsV2().strArgs);
+    removeMnemonics(encoderPage_);
     effects_->setDspEffectsString(profile.dspArgs());
     effects_->onHostEncoder(profile.encoder());
 }
 
 void SettingsPane::refresh()
 {
+    const bool takesFolder = settings_.canChooseNaming();
     if (!isFolderEdited_) {
         folder_->clear();
         folder_->addItems(toQ(settings_.targetPathOptions()));
         folder_->setCurrentIndex(folder_->findText(toQ(settings_.targetPathString())));
-        folder_->setEditText(toQ(settings_.targetPathString()));
+        folder_->setEditText(
+            toQ(takesFolder ? settings_.targetPathString() : settings_.namingSelectedOption()));
     }
     naming_->clear();
     for (const XStr &pattern : settings_.namingOptions())
         naming_->addPattern(toQ(pattern));
     naming_->setCurrentText(toQ(settings_.namingSelectedOption()));
-    naming_->setEnabled(settings_.canChooseNaming());
-    editNaming_->setEnabled(settings_.canChooseNaming());
-    chooseFolder_->setEnabled(!session_.isRipping());
+    for (QWidget *control : std::initializer_list<QWidget *>{folder_, naming_, editNaming_})
+        control->setEnabled(takesFolder);
+    chooseFolder_->setEnabled(takesFolder && !session_.isRipping());
 }

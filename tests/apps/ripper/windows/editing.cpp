@@ -1,4 +1,5 @@
 #include "fixture.h"
+#include "ui/toolkit/theme.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -45,6 +46,10 @@ TEST_F(Editing, ABoxEditsTheTrackThatIsSelectedInASortedList)
     tracks->selectRow(1);
     EXPECT_EQ(session().disc.tracks()[2].tags.GetValue(L"Artist"), L"Guest");
     EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Lantern Ferries");
+
+    tracks->selectRow(2);
+    QTest::keyClicks(tracks, "4+");
+    EXPECT_EQ(session().disc.tracks()[0].rating(), 9);
 }
 
 TEST_F(Editing, AReviewEndsWithItsDisc)
@@ -92,9 +97,9 @@ TEST_F(Editing, ColumnsAreTheSameInTheNextWindow)
     openWithDisc();
     QHeaderView *const header = find<QTableView>(view, "tracks")->horizontalHeader();
     header->moveSection(1, 2);
-    header->resizeSection(static_cast<int>(TrackColumn::FileName), 257);
+    header->resizeSection(static_cast<int>(TrackColumn::FileName), scaled(280));
     using enum TrackColumn;
     EXPECT_EQ(CDRipperColumns::cfgColumns(), (std::vector{Check, Title, FileName}));
-    EXPECT_EQ(CDRipperColumns::width(FileName), 257);
+    EXPECT_EQ(CDRipperColumns::width(FileName), 280);
     EXPECT_EQ(cell(0, FileName), "Lantern Ferries/Salt Almanac/01 Lantern Ferries - Song 1");
 }

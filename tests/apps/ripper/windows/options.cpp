@@ -170,13 +170,21 @@ TEST_F(Options, TheSecurePageDecidesPassesAndLog)
     openWithDisc();
     drives.Attach(0, "hopeless=50-51");
     const auto log = [this] { return folder.Run("cat 'home/" + album + "rip.log' | tr -d '\\0'"); };
-    choose({{L"RippingMethod", 1}, {L"DriveCacheKB", L"(none)"}, {L"MaxReReads", 2}, {L"UltraEnabled", true},
-            {L"UltraMinPasses", 4}, {L"LogWriteToFile", true}, {L"LogFileName", L"[rippedtopath]/rip.log"}});
+    choose({{L"RippingMethod", 1},
+            {L"DriveCacheKB", L"(none)"},
+            {L"MaxReReads", 2},
+            {L"UltraEnabled", true},
+            {L"UltraMinPasses", 4},
+            {L"LogWriteToFile", true},
+            {L"LogFileName", L"[rippedtopath]/rip.log"}});
     ripAfresh();
     EXPECT_THAT(log(), testing::AllOf(HasSubstr("Passes: 4"), HasSubstr("Unrecoverable after 6 reads")));
     EXPECT_FALSE(session().disc.trackList()->statusInfos.empty());
 
-    choose({{L"UltraMinPasses", 1}, {L"UltraFinishAfterCleanPasses", 3}, {L"LogContents", 1}, {L"NoLogAddToInfo", false}});
+    choose({{L"UltraMinPasses", 1},
+            {L"UltraFinishAfterCleanPasses", 3},
+            {L"LogContents", 1},
+            {L"NoLogAddToInfo", false}});
     ripAfresh();
     EXPECT_THAT(log(), testing::AllOf(HasSubstr("Passes: 5"), Not(HasSubstr("Frame 50"))));
     EXPECT_TRUE(session().disc.trackList()->statusInfos.empty());
@@ -202,13 +210,15 @@ TEST_F(Options, TheTagPagesDecideWhatIsWritten)
     choose({{L"WriteTagElements", everything.Join(L"\r")}, {L"CustomTags", L"Shelf=7"}});
     ripAfresh();
     const std::string all = tagsOfFirstTrack();
-    for (const char *line : {"=01\n", "=2004\n", "=One\n", "Shelf=7\n", "MBID=", "Profile=", "CDTOC=", "CRC=", "Length=2000"})
+    for (const char *line :
+         {"=01\n", "=2004\n", "=One\n", "Shelf=7\n", "MBID=", "Profile=", "CDTOC=", "CRC=", "Length=2000"})
         EXPECT_THAT(all, HasSubstr(line));
     EXPECT_THAT(all, Not(HasSubstr("Two")));
 
     choose({{L"WriteTagElements", L"\r"}});
     ripAfresh();
-    EXPECT_THAT(tagsOfFirstTrack(), testing::AllOf(HasSubstr("=2004 03 23\n"), Not(testing::ContainsRegex("Folk|MBID|Encode|CRC"))));
+    EXPECT_THAT(tagsOfFirstTrack(), testing::AllOf(HasSubstr("=2004 03 23\n"),
+                                                   Not(testing::ContainsRegex("Folk|MBID|Encode|CRC"))));
 
     choose({{L"DisableTagWriting", false}, {L"AlbumArtStr", L"(none)"}});
     ripAfresh();
@@ -226,7 +236,10 @@ TEST_F(Options, WhatIsReadFromADiscIsDecidedWhenItIsInserted)
     ripAfresh();
     EXPECT_FALSE(audioOf(firstTrack()) == disc.TrackAudio(1));
 
-    choose({{L"PreventHTOA", true}, {L"NoTrackTechnical", false}, {L"NoDeemphasis", false}, {L"AlbumArtResize", L"120"}});
+    choose({{L"PreventHTOA", true},
+            {L"NoTrackTechnical", false},
+            {L"NoDeemphasis", false},
+            {L"AlbumArtResize", L"120"}});
     insertAgain();
     EXPECT_EQ(cell(0, TrackColumn::Check), "1");
     EXPECT_EQ(cell(1, TrackColumn::Gap), "");

@@ -1,5 +1,6 @@
 #include "apps/ripper/windows/multi_rip.h"
 #include "fixture.h"
+#include "support/mock_desktop.h"
 #include "support/sound_card.h"
 
 #include <QSpinBox>
@@ -169,10 +170,13 @@ TEST_F(Ripping, ARangeBecomesOneTrack)
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
     EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 1.flac") == disc.Audio(150, 400));
+    session().showTracks();
+    EXPECT_EQ(cell(2, TrackColumn::Title), "Song 3");
 }
 
-TEST_F(Ripping, TwoDrivesRipAtOnce)
+TEST_F(Ripping, TwoDrivesRipAtOnceAndTheMachineGoesOffAfterBoth)
 {
+    const MockDesktop desktop;
     const SimulatedDisc other = {.Tracks = {{200}, {150}}, .Seed = 2};
     publish(disc, {});
     publish(other, {"Other", "Band", {}, "release-2"});
@@ -191,13 +195,18 @@ TEST_F(Ripping, TwoDrivesRipAtOnce)
         ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
         view->onBeginRip();
     }
+    session().worker.optAfterRipping = PowerAction::ShutDown;
     ASSERT_TRUE(waitForRip());
+    const auto hasCalled = [&](const char *text) { return desktop.Calls().find(text) != std::string::npos; };
+    ASSERT_TRUE(waitUntil([&] { return hasCalled("Ripping completed successfully."); }));
     view = views[0];
     EXPECT_TRUE(session().isRipping());
+    EXPECT_FALSE(hasCalled("PowerOff"));
     drives.Attach(0);
-    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(waitUntil([&] { return hasCalled("PowerOff"); }));
     EXPECT_TRUE(audioOf("Music/Band/Other/02 Band - Song 2.flac") == other.TrackAudio(2));
     EXPECT_TRUE(audioOf(album + "02 Lantern Ferries - Song 2.flac") == disc.TrackAudio(2));
+    closeAllWindows();
 }
 
 TEST_F(Ripping, ThePreviewPlaysTheSelectedTrackOrSaysWhyNot)

@@ -128,7 +128,8 @@ PageTable methodOptions()
                   {L"Drive default", L"1 minute", L"2 minutes", L"4 minutes", L"8 minutes", L"16 minutes"})
                 .enabledWhen(HasDriveId),
             check(L"OverRead", L"Read into lead-in and lead-out").enabledWhen(HasDriveId),
-            noteField(L"Spin-up is for secure rips. When to spin down, drives decide themselves.").shownWhen(HasDriveId),
+            noteField(L"Spin-up is for secure rips. When to spin down, drives decide themselves.")
+                .shownWhen(HasDriveId),
             noteField(L"To make your drive visible to Vellumsong, please insert any audio CD first.")
                 .shownWhen(HasDriveId, {0}),
 
@@ -136,7 +137,8 @@ PageTable methodOptions()
                 .withHint(GetCorrivexServer().IsEmpty() ? L"has no server set: nothing is verified" : L""),
             checkUnless(L"NoCorrivex", L"&Verify rips with Corrivex"),
             checkUnless(L"NoCVDiffPressing", L"Check against other pressings"),
-            checkUnless(L"NoCVSubMeta", L"Submit disc metadata").withHint(L"No service accepts it at present"),
+            checkUnless(L"NoCVSubMeta", L"Submit disc metadata")
+                .withHint(L"No service accepts it at present"),
             {L"offset", Kind::Custom},
 
             group(L"whileRipping", L"While Ripping"),
@@ -195,7 +197,8 @@ PageTable playerEmulationOptions()
                 group(L"emulation", L"Standard CD Player Emulation"),
                 noteField(L"For discs that are defective by design: each track is read once, and what can't "
                           L"be read is bridged."),
-                checkUnless(L"DbDNoForceFirstSession", L"&Force the first session").withHint(L"Makes no difference to a rip"),
+                checkUnless(L"DbDNoForceFirstSession", L"&Force the first session")
+                    .withHint(L"Makes no difference to a rip"),
                 check(L"DbDInterpolate", L"&Interpolate the frames that the drive flags")
                     .withHint(L"Needs a drive that reports C2 error pointers"),
                 button(L"detectC2", L"Detect C2 Support...").enabledWhen(HasDriveId),
@@ -213,7 +216,8 @@ PageTable albumArtOptions()
                 quantity(L"AlbumArtResizeKB", L"Maximum &file size", 750, kilobytesTitle,
                          {100, 200, 300, 500, 750, 1000, 2000, 5000})
                     .within(1, 1'000'000),
-                noteField(L"A cover is shrunk when it is retrieved or added, and when its disc is inserted again."),
+                noteField(
+                    L"A cover is shrunk when it is retrieved or added, and when its disc is inserted again."),
                 group(L"file", L"Beside the Ripped Files"),
                 text(L"AlbumArtStr", L"&Write the cover as", {},
                      {L"(none)", L"Folder.jpg", L"Cover.jpg", L"[album].jpg", L"[artist] - [album].jpg"}),
@@ -244,7 +248,8 @@ PageTable glossorbOptions()
             checkUnless(L"GlossorbNoArtistsTo70PC", L"Give an artist of 70% of the tracks to all of them"),
             checkUnless(L"GlossorbNoReplaceTheInArtists", L"Write \"The Artist\" as \"Artist, The\""),
             checkUnless(L"GlossorbNoGD3RemoveArtistTitle", L"Remove the artist from the titles of GD3"),
-            checkUnless(L"GlossorbNoAMGRemoveBracket", L"Remove remarks in brackets").withHint(L"Applies to none of the present providers"),
+            checkUnless(L"GlossorbNoAMGRemoveBracket", L"Remove remarks in brackets")
+                .withHint(L"Applies to none of the present providers"),
             checkUnless(L"GlossorbNoReplaceCommaInArtists", L"Split artists at commas"),
             checkUnless(L"GlossorbNoDetectMultiArtists", L"Split artists at separators such as \"feat.\""),
             button(L"separators", L"&Separators..."),

@@ -33,8 +33,8 @@ constexpr CDRipperColumn Columns[] = {
     {L"comment", L"Comment", L"Comment", 120, 60, Editable},
     {L"fileName", L"File Name", nullptr, 300, 50},
     {L"trackTechnical", L"Track Technical", L"_TrackTechnical", 130, 60, Unsorted},
-    {L"cdgap", L"Gap (Pre-Track)", L"_cdgap", 130, 60, Unsorted},
-    {L"cdindex", L"Index Positions", L"_cdindex", 130, 120, Unsorted},
+    {L"cdgap", L"Gap (Pre-Track)", nullptr, 130, 60, Unsorted},
+    {L"cdindex", L"Index Positions", nullptr, 130, 120, Unsorted},
 };
 static_assert(std::size(Columns) == static_cast<size_t>(TrackColumn::Indexes) + 1);
 

@@ -65,9 +65,32 @@ std::optional<int64_t> TrackInfo::quantity(TrackColumn column) const
     }
 }
 
+static XStr timeText(int64_t frames, bool withLeadIn = false)
+{
+    const CDTime time = LBAToMSF(static_cast<int32_t>(frames), withLeadIn);
+    return XStr::Printf(L"%d/%02d/%02d", time.Minutes, time.Seconds, time.Frames);
+}
+
+// The gap is what lies before index 1; the further indexes are told by their distance from it.
+static XStr indexText(const XStr &element, TrackColumn column)
+{
+    const std::vector<CDIndex> indexes = ParseCDIndexes(element);
+    const auto first = std::ranges::find(indexes, 1, &CDIndex::Number);
+    if (first == indexes.end())
+        return {};
+    if (column == TrackColumn::Gap)
+        return timeText(first->Frame - indexes.front().Frame);
+    XStrList positions;
+    for (auto index = first; index != indexes.end(); ++index)
+        positions.Add(XStr::Printf(L"%d: %s", index->Number, timeText(index->Frame - first->Frame)));
+    return positions.Join(L", ");
+}
+
 XStr TrackInfo::text(TrackColumn column) const
 {
     using enum TrackColumn;
+    if (column == Gap || column == Indexes)
+        return indexText(tags.GetValue(L"_cdindex"), column);
     if (const wchar_t *const field = CDRipperColumns::describe(column).tag)
         return toEditingForm(field, tags.GetValue(field));
     if (column == FileName)
@@ -77,9 +100,7 @@ XStr TrackInfo::text(TrackColumn column) const
         return FormatDuration(FramesToMS(value), 1);
     if (column == EstimatedSize || column == RawSize)
         return FormatFileSize(value, false, 0);
-    if (column == StartMSF || column == EndMSF) {
-        const CDTime time = LBAToMSF(static_cast<int32_t>(value), true);
-        return XStr::Printf(L"%d/%02d/%02d", time.Minutes, time.Seconds, time.Frames);
-    }
+    if (column == StartMSF || column == EndMSF)
+        return timeText(value, true);
     return XStr::FromInt64(value);
 }

@@ -102,6 +102,7 @@ void CDRipperReviewMeta::setUpTable()
 {
     table_->setModel(model_);
     table_->setSelectionMode(QAbstractItemView::SingleSelection);
+    table_->setMinimumHeight(8 * scaled(Metrics::rowHeight));
     table_->checkboxColumn = ReviewModel::MainColumn;
     QHeaderView *const header = table_->horizontalHeader();
     header->setSectionResizeMode(QHeaderView::Stretch);

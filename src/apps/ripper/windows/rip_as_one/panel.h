@@ -21,6 +21,7 @@ public:
 
     QString panelName() const override { return "Rip As One"; }
     QString panelHelpURL() const override { return "ripping"; }
+    QSize panelMinSize() const override { return {720, 480}; }
     bool panelSizeToHost() const override { return true; }
     QWidget *panelInitialFirstResponder() override;
     void panelWillClose() override { preview_.stop(); }

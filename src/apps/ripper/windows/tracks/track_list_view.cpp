@@ -20,6 +20,12 @@ static int sectionOf(TrackColumn column)
     return static_cast<int>(column);
 }
 
+static int titleWidth(TrackColumn column)
+{
+    return QFontMetrics(boldFont()).horizontalAdvance(toQ(CDRipperColumns::describe(column).title)) +
+           scaled(2 * Metrics::gap + 4);
+}
+
 static QMenu *newPopUp(QWidget *parent)
 {
     auto *const menu = new QMenu(parent);
@@ -27,12 +33,32 @@ static QMenu *newPopUp(QWidget *parent)
     return menu;
 }
 
+namespace
+{
+
+// Greys the check boxes while they are locked; their rows can still be selected.
+class CheckDelegate : public ItemDelegate
+{
+public:
+    using ItemDelegate::ItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override
+    {
+        ItemDelegate::initStyleOption(option, index);
+        option->state.setFlag(QStyle::State_Enabled, index.flags().testFlag(Qt::ItemIsUserCheckable));
+    }
+};
+
+}   // namespace
+
 TrackListView::TrackListView(RipperSession &session)
     : ZKTTableView("tracks", "Tracks"), session_(session), model_(new TrackListModel(session.disc))
 {
     model_->setParent(this);
     setModel(model_);
     setSelectionMode(ExtendedSelection);
+    setItemDelegateForColumn(sectionOf(TrackColumn::Check), new CheckDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::RipState), new RipStatusDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::Rating), new RatingDelegate(this));
     setUpHeader();
@@ -69,7 +95,11 @@ void TrackListView::setUpHeader()
         const auto column = static_cast<TrackColumn>(section);
         const bool isFixed = CDRipperColumns::describe(column).traits & CDRipperColumn::FixedWidth;
         header->setSectionResizeMode(section, isFixed ? QHeaderView::Fixed : QHeaderView::Interactive);
-        header->resizeSection(section, scaled(CDRipperColumns::width(column)));
+        int width = scaled(CDRipperColumns::width(column));
+        if (CDRipperColumns::width(column) ==
+            CDRipperColumns::describe(column).width)   // not the user's choice
+            width = std::max(width, titleWidth(column));
+        header->resizeSection(section, width);
     }
     showColumns(CDRipperColumns::cfgColumns());
 
@@ -228,8 +258,20 @@ void TrackListView::keyPressEvent(QKeyEvent *event)
         copy();
     else if (event->matches(QKeySequence::Paste))
         paste();
-    else
+    else if (!rateSelectedTracks(event))
         ZKTTableView::keyPressEvent(event);
+}
+
+// The keyboard marks rows, not cells, so the keys of the stars work in whichever column it is.
+bool TrackListView::rateSelectedTracks(QKeyEvent *event)
+{
+    const int section = sectionOf(TrackColumn::Rating);
+    if (state() == EditingState || isColumnHidden(section) || event->modifiers() & Qt::ControlModifier)
+        return false;
+    bool rated = false;
+    for (const int row : selectedRows())
+        rated |= itemDelegateForColumn(section)->editorEvent(event, model_, {}, model_->index(row, section));
+    return rated;
 }
 
 // The separator, and the count of checked tracks, which is wider than its column.

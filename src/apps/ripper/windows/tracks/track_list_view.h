@@ -38,6 +38,7 @@ private:
     void showColumns(const std::vector<TrackColumn> &columns);
     void toggleColumn(TrackColumn column);
     void fitTitleColumn();
+    bool rateSelectedTracks(QKeyEvent *event);
     void addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped);
     void refresh();
 
