@@ -68,7 +68,7 @@ bool DecodeBMP(std::span<const uint8_t> bytes, XRaster &image)
     const FileBytes file(bytes);
     const XImageInfo info(bytes);
     const PixelFormat format(file);
-    if (!format.IsKnown())
+    if (info.Type != XImageInfo::BMP || !format.IsKnown())
         return false;
     const FileBytes pixels = file.From(file.Little(10, 4));
     const size_t rowSize = format.RowSize(info.Width);

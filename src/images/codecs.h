@@ -11,6 +11,8 @@ bool DecodeJPEG(std::span<const uint8_t> file, XRaster &image);
 bool DecodePNG(std::span<const uint8_t> file, XRaster &image);
 bool DecodeGIF(std::span<const uint8_t> file, XRaster &image);
 bool DecodeBMP(std::span<const uint8_t> file, XRaster &image);
+bool DecodeICO(std::span<const uint8_t> file, XRaster &image);
+bool DecodePCX(std::span<const uint8_t> file, XRaster &image);
 bool DecodeTGA(std::span<const uint8_t> file, XRaster &image);
 bool DecodeSKA(std::span<const uint8_t> file, XRaster &image);
 bool DecodeWBMP(std::span<const uint8_t> file, XRaster &image);

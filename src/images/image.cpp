@@ -22,6 +22,8 @@ constexpr struct {
     {Format::GIF, XImageInfo::GIF, DecodeGIF},
     {Format::BMP, XImageInfo::BMP, DecodeBMP},
     {Format::WebP, XImageInfo::WebP, DecodeWebP},
+    {Format::ICO, XImageInfo::ICO, DecodeICO},
+    {Format::PCX, {}, DecodePCX},
     {Format::SKA, {}, DecodeSKA},
     {Format::TGA, {}, DecodeTGA},
     {Format::WBMP, {}, DecodeWBMP},

@@ -29,7 +29,7 @@ public:
     // A file that claims more than this is not decoded.
     static constexpr size_t MaxBytes = size_t{256} << 20;
 
-    enum class Format { Unknown = 0, BMP = 1, GIF, JPEG, PNG, TGA = 7, PCX, WBMP, SKA = 18, WebP = 21 };
+    enum class Format { Unknown = 0, BMP = 1, GIF, JPEG, PNG, ICO, TGA = 7, PCX, WBMP, SKA = 18, WebP = 21 };
     using Colour = std::array<uint8_t, 3>;
 
     XRaster() = default;
@@ -37,10 +37,10 @@ public:
     explicit XRaster(std::span<const uint8_t> file);
     XRaster Copy() const;
 
-    // Unknown goes by the first bytes, and where they tell nothing tries TGA, SKA and WBMP in turn. Of a GIF
-    // file it takes the first picture. PCX is only written.
+    // Unknown goes by the first bytes, and where they tell nothing tries PCX, SKA, TGA and WBMP in turn. Of
+    // a GIF or an icon file it takes the first picture.
     bool Decode(std::span<const uint8_t> file, Format format = Format::Unknown);
-    // GIF is only read. The quality is for JPEG and WebP; the file stays as it was on failure.
+    // GIF and ICO are only read. The quality is for JPEG and WebP; the file stays as it was on failure.
     static constexpr int Lossless = -1;
     bool Encode(XMem &file, Format format, int quality = 90);
     const std::string &GetLastError() const { return error_; }

@@ -1,17 +1,79 @@
-// PCX version 5: each row as three planes of red, green and blue, run-length encoded.
+// PCX: each row as planes one after the other, run-length encoded. Written with planes of red, green and blue.
 
 #include "images/codecs.h"
+#include "images/file_bytes.h"
 
 #include <algorithm>
 
+static constexpr uint8_t IsCount = 0xC0, LongestRun = 0x3F;
+
+// Runs may cross the end of a row.
+static XMem Unpack(const FileBytes &packed, size_t size)
+{
+    XMem bytes;
+    for (size_t at = 0; bytes.size() < size; ++at) {
+        const size_t run = packed[at] >= IsCount ? packed[at++] & LongestRun : 1;
+        bytes.insert(bytes.end(), run, packed[at]);
+    }
+    return bytes;
+}
+
+// Up to 16 colours stand in the header, 256 at the end of the file behind a mark.
+static std::vector<XRaster::Colour> ReadPalette(const FileBytes &file, size_t bitsPerPixel)
+{
+    constexpr size_t longPalette = 3 * 256;
+    if (bitsPerPixel == 1)
+        return {{0, 0, 0}, {255, 255, 255}};
+    if (bitsPerPixel == 8 && (file.Size() <= longPalette || file[file.Size() - longPalette - 1] != 12))
+        return {};   // grey
+    const FileBytes colours = bitsPerPixel == 8 ? file.From(file.Size() - longPalette) : file.Part(16, 3 * 16);
+    std::vector<XRaster::Colour> palette;
+    for (size_t at = 0; at < colours.Size(); at += 3)
+        palette.push_back({colours[at], colours[at + 1], colours[at + 2]});
+    return palette;
+}
+
+bool DecodePCX(std::span<const uint8_t> bytes, XRaster &image)
+{
+    const FileBytes file(bytes);
+    if (!file.Has("\n") || file[1] > 5 || file[2] > 1)
+        return false;
+    const uint32_t width = (file.Little(8, 2) - file.Little(4, 2) + 1) & 0xFFFF;
+    const uint32_t height = (file.Little(10, 2) - file.Little(6, 2) + 1) & 0xFFFF;
+    const size_t bits = file[3], planes = file[65], planeSize = file.Little(66, 2);
+    const size_t size = planeSize * planes * height;
+    const bool hasChannels = bits == 8 && (planes == 1 || planes == 3 || planes == 4);
+    const bool hasFewColours = (bits == 1 || bits == 2 || bits == 4) && planes >= 1 && bits * planes <= 4;
+    const FileBytes data = file.From(128);
+    if (!(hasChannels || hasFewColours) || planeSize * 8 < width * bits || size > XRaster::MaxBytes ||
+        size > data.Size() * LongestRun || !image.Create(width, height, hasChannels ? static_cast<int>(planes) : 1))
+        return false;
+    if (image.GetChannels() == 1)
+        image.Palette = ReadPalette(file, bits * planes);
+
+    const XMem unpacked = file[2] ? Unpack(data, size) : XMem(data.begin(), data.end());
+    if (unpacked.size() < size)
+        return false;
+    for (size_t plane = 0; plane < planes * height; ++plane) {
+        uint8_t *const row = image.GetRow(static_cast<uint32_t>(plane / planes));
+        for (size_t x = 0, bit = 0; x < width; ++x, bit += bits) {
+            const int value = unpacked[plane * planeSize + bit / 8] >> (8 - bits - bit % 8) & ((1 << bits) - 1);
+            if (hasChannels)
+                row[x * planes + plane % planes] = static_cast<uint8_t>(value);
+            else
+                row[x] |= static_cast<uint8_t>(value << plane % planes * bits);
+        }
+    }
+    return true;
+}
+
 static void AppendPlane(XMem &file, const XMem &plane)
 {
-    constexpr uint8_t isCount = 0xC0, longestRun = 0x3F;
     for (size_t at = 0, run; at < plane.size(); at += run) {
-        for (run = 1; run < longestRun && at + run < plane.size() && plane[at + run] == plane[at];)
+        for (run = 1; run < LongestRun && at + run < plane.size() && plane[at + run] == plane[at];)
             ++run;
-        if (run > 1 || plane[at] >= isCount)
-            file.push_back(static_cast<uint8_t>(isCount | run));
+        if (run > 1 || plane[at] >= IsCount)
+            file.push_back(static_cast<uint8_t>(IsCount | run));
         file.push_back(plane[at]);
     }
 }

@@ -39,7 +39,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Pictures, WithoutASignatureAreFoundAndSurviveDamage)
+TEST_F(Pictures, OfRareFormatsAreFoundAndSurviveDamage)
 {
     const std::pair<const char *, const char *> files[] = {
         {"", "a.tga"},
@@ -47,7 +47,12 @@ TEST_F(Pictures, WithoutASignatureAreFoundAndSurviveDamage)
         {"-colors 50 -type Palette -compress RLE", "a.tga"},
         {"-colorspace Gray", "a.tga"},
         {"-alpha set -channel A -fx i/w +channel", "a.tga"},
-        {"-monochrome", "a.wbmp"}};
+        {"-monochrome", "a.wbmp"},
+        {"", "a.pcx"},
+        {"-colors 50 -type Palette", "a.pcx"},
+        {"", "a.ico"},
+        {"-colors 12 -type Palette", "a.ico"},
+        {"-alpha set -channel A -fx i/w +channel", "a.ico"}};
     std::mt19937 random(1);
     for (const auto &[options, name] : files) {
         // ImageMagick stores the rows as it has them, and only marks them by the orientation.
