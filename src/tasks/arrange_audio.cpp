@@ -101,10 +101,13 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &fluid)
         StdReportInfo(L"File Exists, overwrite option off '" + target + L"'", report_);
         return true;
     }
-    // Without its correction file a hybrid WavPack file is lossy.
+    // Without its correction file a hybrid WavPack file is lossy, so the two stay together.
     if (source.EndsWith(L".wv", true) && FileExists(source + L"c") &&
-        !RenameFile(source + L"c", target + L"c"))
-        return Fail(L"Error Moving File '" + source + L"c' to '" + target + L"c' " + GetLastErrorText());
+        !RenameFile(source + L"c", target + L"c")) {
+        const XStr reason = GetLastErrorText();
+        (void)MoveFile(target, source);
+        return Fail(L"Error Moving File '" + source + L"c' to '" + target + L"c' " + reason);
+    }
     if (options_.Contains(L"extablumart"))
         MoveImages(source, target);
     if (options_.Contains(L"rmvemptyfolders"))
