@@ -23,7 +23,8 @@ static bool DecodeBitmap(const FileBytes &bitmap, XRaster &image)
     for (uint32_t y = 0; y < height; ++y) {
         const size_t row = height - 1 - y, maskAt = row * ((width + 31) / 32 * 4);
         for (uint32_t x = 0; x < width; ++x) {
-            uint8_t *const alpha = std::ranges::copy(colours.GetPixelColor(x, y), image.GetRow(y) + 4 * x).out;
+            uint8_t *const alpha =
+                std::ranges::copy(colours.GetPixelColor(x, y), image.GetRow(y) + 4 * x).out;
             if (bits == 32)
                 *alpha = pixels[row * rowSize + 4 * x + 3];
             else

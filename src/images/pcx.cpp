@@ -1,4 +1,5 @@
-// PCX: each row as planes one after the other, run-length encoded. Written with planes of red, green and blue.
+// PCX: each row as planes one after the other, run-length encoded. Written with planes of red, green and
+// blue.
 
 #include "images/codecs.h"
 #include "images/file_bytes.h"
@@ -26,7 +27,8 @@ static std::vector<XRaster::Colour> ReadPalette(const FileBytes &file, size_t bi
         return {{0, 0, 0}, {255, 255, 255}};
     if (bitsPerPixel == 8 && (file.Size() <= longPalette || file[file.Size() - longPalette - 1] != 12))
         return {};   // grey
-    const FileBytes colours = bitsPerPixel == 8 ? file.From(file.Size() - longPalette) : file.Part(16, 3 * 16);
+    const FileBytes colours =
+        bitsPerPixel == 8 ? file.From(file.Size() - longPalette) : file.Part(16, 3 * 16);
     std::vector<XRaster::Colour> palette;
     for (size_t at = 0; at < colours.Size(); at += 3)
         palette.push_back({colours[at], colours[at + 1], colours[at + 2]});
@@ -46,7 +48,8 @@ bool DecodePCX(std::span<const uint8_t> bytes, XRaster &image)
     const bool hasFewColours = (bits == 1 || bits == 2 || bits == 4) && planes >= 1 && bits * planes <= 4;
     const FileBytes data = file.From(128);
     if (!(hasChannels || hasFewColours) || planeSize * 8 < width * bits || size > XRaster::MaxBytes ||
-        size > data.Size() * LongestRun || !image.Create(width, height, hasChannels ? static_cast<int>(planes) : 1))
+        size > data.Size() * LongestRun ||
+        !image.Create(width, height, hasChannels ? static_cast<int>(planes) : 1))
         return false;
     if (image.GetChannels() == 1)
         image.Palette = ReadPalette(file, bits * planes);
@@ -57,7 +60,8 @@ bool DecodePCX(std::span<const uint8_t> bytes, XRaster &image)
     for (size_t plane = 0; plane < planes * height; ++plane) {
         uint8_t *const row = image.GetRow(static_cast<uint32_t>(plane / planes));
         for (size_t x = 0, bit = 0; x < width; ++x, bit += bits) {
-            const int value = unpacked[plane * planeSize + bit / 8] >> (8 - bits - bit % 8) & ((1 << bits) - 1);
+            const int value =
+                unpacked[plane * planeSize + bit / 8] >> (8 - bits - bit % 8) & ((1 << bits) - 1);
             if (hasChannels)
                 row[x * planes + plane % planes] = static_cast<uint8_t>(value);
             else

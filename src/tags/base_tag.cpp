@@ -1,7 +1,7 @@
 #include "tags/base_tag.h"
 
 #include "net/media_file.h"
-#include "tags/replace_bytes.h"
+#include "tags/pending_edit.h"
 
 #include <algorithm>
 #include <cstring>
@@ -14,11 +14,13 @@ BaseTag::BaseTag(std::wstring_view path, bool writable)
 
 int64_t BaseTag::FileSize() const
 {
-    return source_ ? source_->GetSize() : file_.GetSize();
+    return pending_ ? pending_->GetSize() : source_ ? source_->GetSize() : file_.GetSize();
 }
 
 bool BaseTag::ReadAt(int64_t offset, void *buffer, size_t length)
 {
+    if (pending_)
+        return pending_->ReadAt(offset, buffer, length);
     return source_ ? source_->ReadAt(offset, buffer, length) : file_.ReadAt(offset, buffer, length);
 }
 
@@ -41,30 +43,12 @@ bool BaseTag::ReadID3v1Block(XMem &block)
 
 bool BaseTag::Replace(int64_t offset, int64_t length, const XMem &bytes)
 {
-    XMem old(length);
-    if (!ReadAt(offset, old.data(), old.size()) || !ReplaceBytes(file_, offset, length, bytes))
-        return false;
-    last_ = {offset, std::ssize(bytes), std::move(old)};
-    return true;
+    return pending_ ? pending_->Replace(offset, length, bytes) : ReplaceBytes(file_, offset, length, bytes);
 }
 
-bool BaseTag::ChangeTogether(std::initializer_list<BaseTag *> tags,
-                             const std::function<bool(BaseTag &)> &change)
+bool BaseTag::Change(const NTag &tag, const XStrList &removed)
 {
-    // Where the last byte can be written, a shortened file can become as long as it was again.
-    XFile &file = (*tags.begin())->file_;
-    const int64_t end = file.GetSize() - 1;
-    uint8_t last;
-    if (end >= 0 && !(file.ReadAt(end, &last, 1) && file.WriteAt(end, &last, 1)))
-        return false;
-    for (BaseTag *tag : tags)
-        tag->last_.reset();
-    if (std::ranges::all_of(tags, [&change](BaseTag *tag) { return change(*tag); }))
-        return true;
-    for (auto tag = std::rbegin(tags); tag != std::rend(tags); ++tag)
-        if (const auto &done = (*tag)->last_)
-            ReplaceBytes(file, done->Offset, done->Length, done->OldBytes);
-    return false;
+    return (removed.IsEmpty() || RemoveFields(removed)) && (tag.Tags.empty() || Merge(tag));
 }
 
 bool KeepsSeveralValues(std::wstring_view name)

@@ -3,9 +3,7 @@
 #include "core/files/file.h"
 #include "tags/tag.h"
 
-#include <functional>
-#include <optional>
-
+class PendingEdit;
 class XMediaFile;
 
 // A tag that lives in an audio file as a block of its own. A handler finds, reads, writes and cuts off its
@@ -16,6 +14,7 @@ public:
     explicit BaseTag(int descriptor) { file_.Attach(descriptor); }   // stays the caller's
     explicit BaseTag(const XFile &file) { file_.Attach(file); }
     explicit BaseTag(XMediaFile &source) : source_(&source) {}   // for reading only
+    explicit BaseTag(PendingEdit &edit) : pending_(&edit) {}     // for changes that go with others
     BaseTag(std::wstring_view path, bool writable);
     virtual ~BaseTag() = default;
 
@@ -31,10 +30,8 @@ public:
     virtual bool Merge(const NTag &tag) = 0;
     virtual bool RemoveFields(const XStrList &names) = 0;
     virtual bool Remove() = 0;   // true also when there was none
-
-    // Changes several tags of one file, or none: when one change fails, those before it are taken back.
-    static bool ChangeTogether(std::initializer_list<BaseTag *> tags,
-                               const std::function<bool(BaseTag &)> &change);
+    // RemoveFields, then Merge.
+    virtual bool Change(const NTag &tag, const XStrList &removed);
 
 protected:
     int64_t FileSize() const;
@@ -45,15 +42,9 @@ protected:
     bool ReadID3v1Block(XMem &block);
 
 private:
-    struct Replacement {
-        int64_t Offset;
-        int64_t Length;
-        XMem OldBytes;
-    };
-
     XFile file_;
-    XMediaFile *source_ = nullptr;   // read in place of the file
-    std::optional<Replacement> last_;
+    XMediaFile *source_ = nullptr;     // read in place of the file
+    PendingEdit *pending_ = nullptr;   // read and changed in place of the file
 };
 
 // The fields in which ID3v1 and APE tags keep several values.

@@ -1,34 +1,45 @@
 #include "tags/replace_bytes.h"
 
 #include "core/files/files.h"
+#include "tags/in_place_edit.h"
 
 #include <algorithm>
-#include <span>
+#include <ranges>
 
-// Writes the part of the new bytes that differs from the old ones of the same place.
-static bool Overwrite(XFile &file, int64_t offset, std::span<const uint8_t> old,
-                      std::span<const uint8_t> bytes)
+using Replacements = std::span<const ByteReplacement>;
+
+static bool AppendRange(XFile &file, int64_t begin, int64_t end, XMem &bytes)
 {
-    const auto first = std::ranges::mismatch(old, bytes).in1 - old.begin();
-    auto end = std::ssize(bytes);
-    while (end > first && old[end - 1] == bytes[end - 1])
-        end--;
-    if (first == end || file.WriteAt(offset + first, &bytes[first], end - first))
-        return true;
-    (void)file.WriteAt(offset + first, &old[first], end - first);
-    return false;
+    const size_t size = bytes.size();
+    bytes.resize(size + (end - begin));
+    return file.ReadAt(begin, bytes.data() + size, end - begin);
 }
 
-static bool Lengthen(XFile &file, int64_t offset, const XMem &old, const XMem &bytes)
+// Those of the head keep their lengths. From the first of the tail on, the file is written anew.
+static bool ReplaceInPlace(XFile &file, int64_t size, Replacements head, Replacements tail)
 {
-    const int64_t delta = std::ssize(bytes) - std::ssize(old);
-    if (!file.ShiftData(offset + std::ssize(old), delta, false))
+    const int64_t tailStart = tail.empty() ? size : tail.front().Offset;
+    int64_t at = tailStart;
+    XMem newTail;
+    for (const ByteReplacement &replacement : tail) {
+        if (!AppendRange(file, at, replacement.Offset, newTail))
+            return false;
+        newTail.insert(newTail.end(), replacement.Bytes.begin(), replacement.Bytes.end());
+        at = replacement.End();
+    }
+    if (!AppendRange(file, at, size, newTail))
         return false;
-    if (file.WriteAt(offset, bytes.data(), bytes.size()))
-        return true;
-    (void)file.WriteAt(offset, old.data(), old.size());
-    (void)file.ShiftData(offset + std::ssize(bytes), -delta, false);
-    return false;
+    InPlaceEdit edit(file);
+    edit.Write(tailStart, newTail);
+    for (const ByteReplacement &replacement : head | std::views::reverse)
+        edit.Write(replacement.Offset, replacement.Bytes);
+    return edit.Commit(tailStart + std::ssize(newTail));
+}
+
+static bool ReplaceByShifting(XFile &file, const ByteReplacement &replacement)
+{
+    return file.ShiftData(replacement.End(), replacement.Growth(), false) &&
+           file.WriteAt(replacement.Offset, replacement.Bytes.data(), replacement.Bytes.size());
 }
 
 static bool CopyUpTo(XFile &file, XFile &output, int64_t end)
@@ -42,7 +53,7 @@ static bool CopyUpTo(XFile &file, XFile &output, int64_t end)
     return true;
 }
 
-bool ReplaceInNewFile(XFile &file, std::span<const ByteReplacement> replacements)
+static bool ReplaceInNewFile(XFile &file, Replacements replacements)
 {
     XFile newFile;
     const auto write = [&](XFile &output) {
@@ -57,50 +68,27 @@ bool ReplaceInNewFile(XFile &file, std::span<const ByteReplacement> replacements
     return ReplaceFile(file, write) && file.RedirectTo(newFile);
 }
 
-// Changes the length of a file that must survive a crash: by one write, by one truncation, or in a new file.
-static bool ResizeAtomically(XFile &file, int64_t offset, int64_t length, const XMem &bytes)
+bool ReplaceBytes(XFile &file, Replacements replacements)
 {
     constexpr int64_t mostMoved = 65536;
-    const int64_t size = file.GetSize(), behind = size - offset - length;
-    if (behind < 0)
+    const int64_t size = file.GetSize();
+    if (size < 0 || (!replacements.empty() && replacements.back().End() > size))
         return false;
-    if (behind <= mostMoved) {
-        XMem oldEnd(length + behind), newEnd = bytes;
-        if (!file.ReadAt(offset, oldEnd.data(), oldEnd.size()))
-            return false;
-        newEnd.insert(newEnd.end(), oldEnd.begin() + length, oldEnd.end());
-        const int64_t newSize = offset + std::ssize(newEnd);
-        const int64_t same = std::ranges::mismatch(oldEnd, newEnd).in1 - oldEnd.begin();
-        if (same == std::ssize(newEnd))
-            return file.SetSize(newSize);
-        if (newSize > size) {
-            if (!file.Reserve(newSize, offset))
-                return false;
-            if (file.WriteAt(offset + same, &newEnd[same], newEnd.size() - same))
-                return true;
-            (void)file.WriteAt(offset, oldEnd.data(), oldEnd.size());
-            (void)file.SetSize(size);
-            return false;
-        }
-    }
-    const ByteReplacement replacement = {offset, length, bytes};
-    return ReplaceInNewFile(file, {&replacement, 1});
+    const auto firstResized = std::ranges::find_if(replacements, &ByteReplacement::Growth);
+    const Replacements head(replacements.begin(), firstResized), tail(firstResized, replacements.end());
+    int64_t moved = tail.empty() ? 0 : size - tail.front().Offset;
+    for (const ByteReplacement &replacement : tail)
+        moved -= replacement.Length;
+    if (moved <= mostMoved)
+        return ReplaceInPlace(file, size, head, tail);
+    if (!file.IsTemporary && file.HasPath())
+        return ReplaceInNewFile(file, replacements);
+    return std::ranges::all_of(replacements | std::views::reverse,
+                               [&file](const ByteReplacement &one) { return ReplaceByShifting(file, one); });
 }
 
-bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, const XMem &bytes)
+bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, XMem bytes)
 {
-    if (std::ssize(bytes) != length && !file.IsTemporary && file.HasPath())
-        return ResizeAtomically(file, offset, length, bytes);
-    XMem old(length);
-    if (!file.ReadAt(offset, old.data(), old.size()))
-        return false;
-    if (bytes.size() > old.size())
-        return Lengthen(file, offset, old, bytes);
-    const auto replaced = std::span(old).first(bytes.size());
-    if (!Overwrite(file, offset, replaced, bytes))
-        return false;
-    if (bytes.size() == old.size() || file.ShiftData(offset + length, std::ssize(bytes) - length, false))
-        return true;
-    (void)file.WriteAt(offset, replaced.data(), replaced.size());
-    return false;
+    const ByteReplacement replacement = {offset, length, std::move(bytes)};
+    return ReplaceBytes(file, {&replacement, 1});
 }

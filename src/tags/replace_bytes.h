@@ -4,16 +4,18 @@
 
 #include <span>
 
-// Puts bytes in the place of others in an open file; what lies behind them moves. Writes no more than has
-// changed. A failure, a full disk included, leaves the file as it was. A crash leaves the old or the new
-// bytes: where one system call can't make the change, a new file takes the place, and the descriptor, of one
-// that has a path and is not temporary.
-bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, const XMem &bytes);
-
 struct ByteReplacement {
     int64_t Offset;
     int64_t Length;
-    std::span<const uint8_t> Bytes;
+    XMem Bytes;
+
+    int64_t End() const { return Offset + Length; }
+    int64_t Growth() const { return std::ssize(Bytes) - Length; }
 };
-// Makes several replacements at once, in such a new file. They are in the order of their offsets.
-bool ReplaceInNewFile(XFile &file, std::span<const ByteReplacement> replacements);
+
+// Puts bytes in the place of others in an open file; what lies behind them moves. The replacements are in the
+// order of their offsets. A failure, a full disk included, leaves the file as it was; a kill leaves the old
+// or the new file. Where more than a short end of the file would have to move, a new file takes its place and
+// its descriptor. Only in a file that is temporary or has no path are the bytes moved, with less care.
+[[nodiscard]] bool ReplaceBytes(XFile &file, std::span<const ByteReplacement> replacements);
+[[nodiscard]] bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, XMem bytes);

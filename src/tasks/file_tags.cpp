@@ -4,15 +4,36 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/module_lookup.h"
+#include "tags/replace_bytes.h"
 
 #include <algorithm>
-#include <functional>
 
-static bool ChangeInCopy(const XStr &path, const STNStdReport &report,
-                         const std::function<bool(clQxDecoder &format, const XStr &copy)> &change)
+// What makes the file equal to its edited copy, when that is little: the audio has then stayed in its place.
+static std::optional<std::vector<ByteReplacement>> FindSmallChange(XFile &file, const XStr &copyPath)
+{
+    constexpr int64_t pieceSize = 65536;
+    constexpr size_t mostPieces = 4;
+    const int64_t size = file.GetSize();
+    XFile copy;
+    if (!copy.OpenReadMedia(copyPath) || copy.GetSize() != size)
+        return {};
+    std::vector<ByteReplacement> change;
+    for (int64_t at = 0; at < size; at += pieceSize) {
+        XMem old(std::min(pieceSize, size - at)), edited(old.size());
+        if (!file.ReadAt(at, old.data(), old.size()) || !copy.ReadAt(at, edited.data(), edited.size()))
+            return {};
+        if (old != edited)
+            change.push_back({at, std::ssize(old), std::move(edited)});
+        if (change.size() > mostPieces)
+            return {};
+    }
+    return change;
+}
+
+bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report)
 {
     const auto fail = [&](const XStr &message) {
-        StdReportError(message, report, "ChangeInCopy");
+        StdReportError(message, report, "ReplaceFileTags");
         return false;
     };
     clQxDecoder format;
@@ -23,19 +44,14 @@ static bool ChangeInCopy(const XStr &path, const STNStdReport &report,
     if (copy.IsEmpty() || !output.OpenAlways(copy) || !CopyBytes(file, output) || !output.Close())
         return fail(L"Error copying file '" + path + L"' : " + GetLastErrorText());
     format.Set(Property::TemporaryFile);
-    if (!change(format, copy))
+    if (!format.DeleteATag(copy, {}) || !format.WriteTags(copy, tags))
         return false;
-    if (!PutInPlace(copy, path))
+    const auto change = FindSmallChange(file, copy);
+    if (!(change ? ReplaceBytes(file, *change) && file.Close() : PutInPlace(copy, path)))
         return fail(L"Error overwriting file '" + path + L"' : " + GetLastErrorText());
-    copy.Clear();
+    if (!change)
+        copy.Clear();
     return true;
-}
-
-bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report)
-{
-    return ChangeInCopy(path, report, [&tags](clQxDecoder &format, const XStr &copy) {
-        return format.DeleteATag(copy, {}) && format.WriteTags(copy, tags);
-    });
 }
 
 static NTag PicturesOf(const NTag &tags)
@@ -65,16 +81,12 @@ bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdRep
 {
     if (changes.IsEmpty())
         return true;
-    const auto change = [&](clQxDecoder &format, const XStr &file) {
-        return (changes.Removed.IsEmpty() || format.DeleteATag(file, changes.Removed)) &&
-               (changes.Written.Tags.empty() || format.WriteTags(file, changes.Written));
-    };
-    // A format makes one step wholly or not at all. Two need a copy.
-    if (!changes.Removed.IsEmpty() && !changes.Written.Tags.empty())
-        return ChangeInCopy(path, report, change);
+    STModuleValue value;
+    value.Text1 = path;
+    value.Data = const_cast<TagChanges *>(&changes);
     clQxDecoder format;
     if (LoadDecoderForFile(path, format, report))
-        return change(format, path);
+        return format.Set(Property::ChangeIDTags, value);
     StdReportError(FormatOpenFileError(path), report, "ChangeFileTags");
     return false;
 }

@@ -1,7 +1,10 @@
 #include "tag_files.h"
+#include "tags/pending_edit.h"
 
+#include <algorithm>
 #include <csignal>
 #include <fstream>
+#include <random>
 
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -147,11 +150,10 @@ TEST(TagEdits, ChangeSeveralTagsOrNone)
         XFile file;
         if (!file.OpenUpdateMedia(path))
             return false;
-        TagID3v1 id3v1(file.Descriptor());
-        TagID3v2 id3v2(file.Descriptor());
-        TagAPEv2 ape(file.Descriptor());
-        return BaseTag::ChangeTogether({&ape, &id3v2, &id3v1},
-                                       [&](BaseTag &tag) { return tag.Merge(OneField(L"Title", title)); });
+        PendingEdit edit(file);
+        const NTag tag = OneField(L"Title", title);
+        return TagAPEv2(edit).Merge(tag) && TagID3v2(edit).Merge(tag) && TagID3v1(edit).Merge(tag) &&
+               edit.Commit();
     };
     EXPECT_TRUE(merge(XStr(std::wstring(300, L'x'))));
     const XMem old = files.Read("song.mp3");
@@ -165,5 +167,30 @@ TEST(TagEdits, ChangeSeveralTagsOrNone)
             EXPECT_TRUE(files.Read("song.mp3") == (succeeded ? edited : old)) << limit - old.size();
         }
         files.Write("song.mp3", old);
+    }
+}
+
+TEST(TagEdits, PendingReplacementsReadAndEndAsInMemory)
+{
+    const TagFiles files(0.1);
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; round++) {
+        XMem expected(round % 10 ? 60 : 100000);
+        std::ranges::generate(expected, std::ref(random));
+        files.Write("bytes", expected);
+        XFile file;
+        ASSERT_TRUE(file.OpenUpdateMedia(files.Path("bytes")));
+        PendingEdit edit(file);
+        for (int step = 0; step < 5; step++) {
+            const size_t offset = random() % (expected.size() + 1);
+            const size_t length = std::min<size_t>(random() % 8, expected.size() - offset);
+            const XMem bytes(random() % 2 ? length : random() % 8, static_cast<uint8_t>(step));
+            ASSERT_TRUE(edit.Replace(offset, length, bytes));
+            const auto at = expected.begin() + offset;
+            expected.insert(expected.erase(at, at + length), bytes.begin(), bytes.end());
+            XMem seen(edit.GetSize());
+            ASSERT_TRUE(edit.ReadAt(0, seen.data(), seen.size()) && seen == expected) << round;
+        }
+        ASSERT_TRUE(edit.Commit() && files.Read("bytes") == expected) << round;
     }
 }

@@ -79,8 +79,9 @@ TEST_F(Retagging, FailuresLeaveTheFile)
 {
     folder_.Run("cp in.flac before");
     const std::string full = "bash -c 'trap \"\" XFSZ; ulimit -f 20; \"$@\"' - ";
-    for (const char *command : {"'[ID Tag Update]' -case=2 -delsingle0=artist",
-                                "'[Tag From Filename]' -naming=[title] -dropidtags"}) {
+    for (const char *command :
+         {"'[ID Tag Update]' -add0=lyrics=$(printf %20000s . | tr ' ' x) -delsingle0=artist",
+          "'[Tag From Filename]' -naming=[title] -dropidtags"}) {
         EXPECT_THAT(folder_.Run(full +
                                 PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=in.flac "
                                                "-outfile=out.IGNORE -convert_to=" +

@@ -62,6 +62,36 @@ TEST_F(SafeEdits, OtherFieldsKeepTheirValues)
     EXPECT_EQ(folder_.Run(open + "print(f['tmpo'])\""), "[70000]\n");
 }
 
+TEST_F(SafeEdits, OtherFieldsKeepTheirBytes)
+{
+    // Each file gets a field in a form that we would not write: the first text is replaced by the second.
+    const struct {
+        std::string File, Options, Usual, Odd;
+    } cases[] = {
+        {"v1.mp3", "-write_id3v1 1", R"(\xff\z)", R"(\x8c)"},
+        {"v23.mp3", "-id3v2_version 3", "TYER", "TDRC"},
+        {"b.aiff", "-write_id3v2 1", "TDRC", "TYER"},
+        {"b.wav", "-write_bext 1 -metadata originator=Чайф", "Чайф", "Чайф"},
+        {"b.w64", "", "IART", "IXYZ"},
+        {"b.caf", "", "artist", "ARTIST"},
+        {"b.m4a", "-metadata genre=Rock", R"(\xa9gen)", R"(\xa9gen)"},
+        {"b.mka", "", "ARTIST", "artist"},
+        {"b.wv", "", "artist", "ArTiSt"},
+        {"b.flac", "", "artist=..", R"(ArTiSt=\xe4\xf6)"},
+    };
+    for (const auto &[file, options, usual, odd] : cases) {
+        folder_.Run("ffmpeg -v error -i a.wav " + options + " " + file);
+        if (file == "b.w64")   // which that program writes without tags
+            folder_.Convert("a.wav", "Wave64", "", file);
+        folder_.Run("perl -0777 -pi -e 's/" + usual + "/" + odd + "/s or die' " + file);
+        EXPECT_EQ(Edit(file, "-add0=title=Tune -add1=description=Text -delsingle0=encoder"), "") << file;
+        EXPECT_EQ(folder_.Run("perl -0777 -ne 'print /" + odd + (file == "v1.mp3" ? "\\z" : "") +
+                              "/ && /T\\0?u\\0?n\\0?e/' " + file),
+                  "1")
+            << file;
+    }
+}
+
 TEST_F(SafeEdits, AFailedReadIsNotTakenForMissingTags)
 {
     if (!CanTrace())
@@ -74,33 +104,51 @@ TEST_F(SafeEdits, AFailedReadIsNotTakenForMissingTags)
               "");
 }
 
-TEST_F(SafeEdits, ASourceWithUnknownTagsIsNotReplaced)
+TEST_F(SafeEdits, ASourceWithUnknownTagsIsNeitherReplacedNorEdited)
 {
-    folder_.Run("printf '\\011' | dd of=a.mp3 bs=1 seek=3 conv=notrunc status=none; cp a.mp3 before");
-    EXPECT_THAT(folder_.Convert("a.mp3", "mp3 (Lame)", "", "a.mp3"), HasSubstr("is not replaced"));
-    EXPECT_EQ(folder_.Run("cmp a.mp3 before"), "");
+    folder_.Run("ffmpeg -v error -i a.wav -write_id3v2 1 a.aiff");
+    EXPECT_EQ(Edit("a.wav", "-add0=mood=Calm"), "");
+    const std::pair<std::string, const char *> files[] = {
+        {"a.mp3", "mp3 (Lame)"}, {"a.wav", "Wave"}, {"a.aiff", "AIFF"}};
+    for (const auto &[file, encoder] : files) {
+        folder_.Run(R"(perl -0777 -pi -e 's/ID3[\3\4]/ID3\x09/ or die' )" + file + "; cp " + file +
+                    " before");
+        EXPECT_THAT(folder_.Convert(file, encoder, "", file), HasSubstr("is not replaced")) << file;
+        EXPECT_THAT(Edit(file, "-add0=title=Tune"), EndsWith("failed")) << file;
+        EXPECT_EQ(folder_.Run("cmp before " + file), "");
+    }
 }
 
 TEST_F(SafeEdits, AKillLeavesTheOldOrTheNewFile)
 {
     if (!CanTrace())
         GTEST_SKIP() << "This system lets no process trace another.";
-    for (const std::string file : {"a.wv", "a.mp3"})
-        EXPECT_EQ(FindUnsafeCalls(
-                      file,
-                      WorkerFolder::Command(file, "[ID Tag Update]", "-add0=title=" + std::string(200, 'x')),
-                      file, "pwrite64 ftruncate", "signal=KILL"),
+    folder_.Run("ffmpeg -v error -i a.wav -write_id3v1 1 both.mp3");
+    // Each of these edits takes two calls.
+    for (const std::string file : {"a.wv", "both.mp3", "a.wav"})
+        EXPECT_EQ(FindUnsafeCalls(file, WorkerFolder::Command(file, "[ID Tag Update]", "-add0=title=Tune"),
+                                  file, "pwrite64 ftruncate", "signal=KILL"),
                   "")
             << file;
 }
 
 TEST_F(SafeEdits, WhatFitsIsChangedInPlace)
 {
-    folder_.Run("ln a.flac link; touch -d 2001-02-03 a.flac");
-    EXPECT_EQ(Edit("a.flac", "-delsingle0=absent"), "");
-    EXPECT_EQ(folder_.Run("date -r a.flac +%F"), "2001-02-03\n");
-    EXPECT_EQ(Edit("a.flac", "-add0=title=Tune"), "");
-    EXPECT_THAT(folder_.Run("metaflac --show-tag=title link"), EndsWith("=Tune\n"));
+    folder_.Run(
+        "sox -n -r 44100 -b 16 long.wav synth 5 sine 440; for e in flac mp3 wav wv; do ffmpeg -v error "
+        "-i long.wav -metadata title=Song -metadata album=Album -write_id3v1 1 b.$e; done");
+    for (const std::string file : {"b.flac", "b.mp3", "b.wav", "b.wv"}) {
+        folder_.Run("ln -f " + file + " link; touch -d 2001-02-03 link");
+        EXPECT_EQ(Edit(file, "-delsingle0=absent"), "");
+        EXPECT_EQ(folder_.Run("date -r " + file + " +%F"), "2001-02-03\n");
+        EXPECT_EQ(Edit(file, "-delsingle0=album -add0=title=Tune"), "");
+        EXPECT_EQ(folder_.Run("ffprobe -v error -show_entries format_tags=title,album -of csv=p=0 link"),
+                  "Tune\n")
+            << file;
+    }
+    folder_.Run("ln -f b.flac link");
+    EXPECT_EQ(Edit("b.flac", "-delall0=1 -add0=title=Air"), "");
+    EXPECT_THAT(folder_.Run("metaflac --show-tag=title link"), EndsWith("=Air\n"));
 }
 
 TEST_F(SafeEdits, FailureMeansUnchanged)

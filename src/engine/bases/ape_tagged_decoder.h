@@ -8,6 +8,6 @@ class clApeTaggedDecoder : public clDecoder
 {
 protected:
     void ReadTags(NTag &tags, XStr &kinds) override;
-    bool WriteTags(const XStr &path, NTag &tags) override;
-    bool DeleteTags(const XStr &path, const XStrList &names) override;
+    bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
+    bool RemoveTags(const XStr &path) override;
 };

@@ -3,6 +3,7 @@
 #include "core/files/files.h"
 #include "core/settings/settings.h"
 #include "core/text/number_format.h"
+#include "engine/tag_changes.h"
 #include "engine/trace.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
@@ -84,7 +85,11 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
             return false;
         NTag tags;
         tags.FromRaw(value.Data, value.Number);
-        return tags.Tags.empty() || WriteTags(value.Text1, tags);
+        return tags.Tags.empty() || ChangeTags(value.Text1, tags, {});
+    }
+    if (name == Property::ChangeIDTags) {
+        TagChanges changes = *static_cast<const TagChanges *>(value.Data);
+        return changes.IsEmpty() || ChangeTags(value.Text1, changes.Written, changes.Removed);
     }
     settings_.emplace_back(name, value);
     if (name == Property::SetDecodeRange && TakesRange()) {
@@ -246,16 +251,17 @@ bool clDecoder::SetPosition(int64_t frame)
 bool clDecoder::DeleteATag(const XStr &path, const XStrList &names)
 {
     const EntryTrace trace(report_, "DeleteATag");
-    return DeleteTags(path, names);
+    NTag none;
+    return names.IsEmpty() ? RemoveTags(path) : ChangeTags(path, none, names);
 }
 
 void clDecoder::ReadTags(NTag &, XStr &) {}
 void clDecoder::FillProperties(NTag &) {}
-bool clDecoder::WriteTags(const XStr &, NTag &)
+bool clDecoder::ChangeTags(const XStr &, NTag &, const XStrList &)
 {
     return false;
 }
-bool clDecoder::DeleteTags(const XStr &, const XStrList &)
+bool clDecoder::RemoveTags(const XStr &)
 {
     return false;
 }
@@ -321,11 +327,11 @@ bool clDecoder::UpdateFile(const XStr &path, const char *function,
     return change(file) && (file.Close() || Fail(GetLastErrorText(), function));
 }
 
-bool clDecoder::UpdateTags(const XStr &path, NTag &tags, int keepFlags,
+bool clDecoder::UpdateTags(const XStr &path, NTag &tags, const XStrList &removed, int keepFlags,
                            const std::function<bool(XFile &)> &write) const
 {
     tags.RemoveInternal(keepFlags);
-    return tags.Tags.empty() || UpdateFile(path, "WriteIDTags", write);
+    return (tags.Tags.empty() && removed.IsEmpty()) || UpdateFile(path, "WriteIDTags", write);
 }
 
 bool clDecoder::Fail(std::wstring_view message, const char *function) const

@@ -57,9 +57,10 @@ protected:
     virtual bool Seek(int64_t frame) = 0;
     virtual void CloseStream() {}
 
-    // On a file of the format by its path; the input plays no part.
-    virtual bool WriteTags(const XStr &path, NTag &tags);
-    virtual bool DeleteTags(const XStr &path, const XStrList &names);   // no names: all tags
+    // On a file of the format by its path; the input plays no part. Both are done wholly or not at all.
+    // Takes the named fields out and puts the tags in. Other fields keep their bytes.
+    virtual bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed);
+    virtual bool RemoveTags(const XStr &path);
 
     // For decoders that are fed compressed packets instead of a file: the block brings one and takes away the
     // samples that it gave, if any.
@@ -81,11 +82,11 @@ protected:
     // The same with the ID3v2 tag that a file begins with between them.
     void AddTagsAround(NTag &tags, XStr &kinds);
 
-    // Opens a file for WriteTags and DeleteTags, and sees to it that what they change is kept.
+    // Opens a file for ChangeTags and RemoveTags, and sees to it that what they change is kept.
     bool UpdateFile(const XStr &path, const char *function, const std::function<bool(XFile &)> &change) const;
-    // The same for WriteTags, when tags are left that go into a file. Of the engine's own only these kinds of
-    // NTag::Keep do.
-    bool UpdateTags(const XStr &path, NTag &tags, int keepFlags,
+    // The same for ChangeTags, when something is left to change. Of the engine's own elements only these
+    // kinds of NTag::Keep go into a file.
+    bool UpdateTags(const XStr &path, NTag &tags, const XStrList &removed, int keepFlags,
                     const std::function<bool(XFile &)> &write) const;
 
     // Reports why something failed and answers false.

@@ -58,7 +58,8 @@ void clDecoder_AIFF::ReadTags(NTag &tags, XStr &kinds)
     if (streamed_)
         return;
     const ID3Chunks id3(chunks_, "ID3 ", id3Overrides_);
-    id3.Read(tags);
+    if (!id3.Read(tags))
+        TellUnreadableID3();
     if (id3.Exist())
         kinds = L"iTunes ID3";
 }
@@ -88,17 +89,15 @@ void clDecoder_AIFF::FillProperties(NTag &properties)
         add(L"Wave Header", XStr::FromAnsi(chunks_.FormType));
 }
 
-bool clDecoder_AIFF::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_AIFF::RemoveTags(const XStr &path)
 {
-    if (!names.IsEmpty())
-        return ChangeTags(path, {}, names);
     return EditFile(path, [&](ChunkFile &chunks) {
         ID3Chunks(chunks, "ID3 ", id3Overrides_).Remove();
         return true;
     });
 }
 
-bool clDecoder_AIFF::ChangeTags(const XStr &path, const NTag &tags, const XStrList &removed)
+bool clDecoder_AIFF::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return EditFile(path, [&](ChunkFile &chunks) {
         return ID3Chunks(chunks, "ID3 ", id3Overrides_).Change(tags, removed) ||

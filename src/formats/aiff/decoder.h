@@ -16,11 +16,9 @@ protected:
     void ConvertSamples(XMem &samples) override;
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
-    bool WriteTags(const XStr &path, NTag &tags) override { return ChangeTags(path, tags, {}); }
-    bool DeleteTags(const XStr &path, const XStrList &names) override;
+    bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
+    bool RemoveTags(const XStr &path) override;
 
 private:
-    bool ChangeTags(const XStr &path, const NTag &tags, const XStrList &removed);
-
     CommonChunk common_;
 };

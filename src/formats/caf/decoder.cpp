@@ -136,7 +136,7 @@ bool clDecoder_CAF::Seek(int64_t frame)
     return true;
 }
 
-bool clDecoder_CAF::ChangeTags(const XStr &path, const std::function<void(NTag &)> &change) const
+bool clDecoder_CAF::EditInfo(const XStr &path, const std::function<void(NTag &)> &change) const
 {
     return UpdateFile(path, "IDTagWriter", [&](XFile &file) {
         XMediaFile source;
@@ -150,22 +150,19 @@ bool clDecoder_CAF::ChangeTags(const XStr &path, const std::function<void(NTag &
     });
 }
 
-bool clDecoder_CAF::WriteTags(const XStr &path, NTag &tags)
+bool clDecoder_CAF::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     tags.RemoveDataElements();
-    return ChangeTags(path, [&](NTag &stored) {
+    return EditInfo(path, [&](NTag &stored) {
+        for (const XStr &name : removed)
+            stored.TakeValue(name);
         for (const STInternalTag &tag : tags.Tags)
             stored.TakeValue(tag.Name);
         stored.Tags.insert(stored.Tags.begin(), tags.Tags.begin(), tags.Tags.end());
     });
 }
 
-bool clDecoder_CAF::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_CAF::RemoveTags(const XStr &path)
 {
-    return ChangeTags(path, [&](NTag &stored) {
-        if (names.IsEmpty())
-            stored = {};
-        for (const XStr &name : names)
-            stored.TakeValue(name);
-    });
+    return EditInfo(path, [](NTag &stored) { stored = {}; });
 }

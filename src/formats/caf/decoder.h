@@ -17,12 +17,12 @@ protected:
     bool PrepareToDecode() override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
-    bool WriteTags(const XStr &path, NTag &tags) override;
-    bool DeleteTags(const XStr &path, const XStrList &names) override;
+    bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
+    bool RemoveTags(const XStr &path) override;
 
 private:
     bool IsPCM() const { return handler_->FormatId == "lpcm"; }
-    bool ChangeTags(const XStr &path, const std::function<void(NTag &)> &change) const;
+    bool EditInfo(const XStr &path, const std::function<void(NTag &)> &change) const;
 
     std::optional<clCAFHandler> handler_;
     int64_t audioBegin_ = 0;

@@ -115,12 +115,14 @@ void clCAFHandler::ParseInfoChunk(const XMem &body)
         const XStr key = take(), value = take();
         XStr name = key.Left(1).Upper() + key.Mid(2);
         name.Replace(L"-sort", L" Sort", true);
-        if (!name.IsEmpty())
-            InfoTags.Add(name, value);
+        if (name.IsEmpty())
+            continue;
+        InfoTags.Add(name, value);
+        infoKeys_.push_back(key);
     }
 }
 
-XMem BuildCAFInfoChunk(const NTag &tags)
+XMem clCAFHandler::BuildInfoChunk(const NTag &tags) const
 {
     std::string entries;
     uint32_t count = 0;
@@ -129,6 +131,8 @@ XMem BuildCAFInfoChunk(const NTag &tags)
             continue;
         XStr key = tag.Name.Left(1).Lower() + tag.Name.Mid(2);
         key.Replace(L" Sort", L"-sort", true);
+        if (const auto old = std::ranges::find(InfoTags.Tags, tag); old != InfoTags.Tags.end())
+            key = infoKeys_[old - InfoTags.Tags.begin()];
         for (const XStr &text : {key, tag.Value})
             entries += PathToOS(text.c_str()) + '\0';
         ++count;

@@ -36,10 +36,13 @@ public:
     int64_t TotalFrames = 0;   // of compressed audio
     NTag InfoTags;
 
+    // The body of a new information chunk. Pictures have no place in it. Fields of the old one keep their
+    // keys.
+    XMem BuildInfoChunk(const NTag &tags) const;
+
 private:
     void ReadDescription(const XMem &body);
     void ParseInfoChunk(const XMem &body);
-};
 
-// The body of an information chunk. Pictures have no place in it.
-XMem BuildCAFInfoChunk(const NTag &tags);
+    std::vector<XStr> infoKeys_;   // of the InfoTags, as the file spells them
+};

@@ -2,7 +2,7 @@
 
 #include "core/byte_order.h"
 #include "engine/bases/module_option.h"
-#include "tags/replace_bytes.h"
+#include "tags/pending_edit.h"
 
 static size_t ChosenPadding()
 {
@@ -11,11 +11,11 @@ static size_t ChosenPadding()
 }
 
 // Or readers would take what is appended for a part of that chunk.
-static bool CloseLastChunk(XFile &file, const STCAFChunk &last)
+static bool CloseLastChunk(PendingEdit &edit, const STCAFChunk &last)
 {
     XMem size;
     AppendBigEndian(size, static_cast<uint64_t>(last.Size), 8);
-    return !last.IsOpen || ReplaceBytes(file, last.Offset + 4, 8, size);
+    return !last.IsOpen || edit.Replace(last.Offset + 4, 8, size);
 }
 
 bool WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &tags)
@@ -29,7 +29,7 @@ bool WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &tag
                            : data && ChosenOption(L"Tagging\\CAFInfoPos") ? data->Offset
                                                                           : end;
     const int64_t length = old ? old->End() - offset : 0;
-    XMem body = BuildCAFInfoChunk(tags);
+    XMem body = handler.BuildInfoChunk(tags);
     if (old && std::ssize(body) <= old->Size)
         body.resize(static_cast<size_t>(old->Size));
     else if (offset + length < end)
@@ -37,6 +37,7 @@ bool WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &tag
     XMem chunk = {'i', 'n', 'f', 'o'};
     AppendBigEndian(chunk, body.size(), 8);
     chunk.insert(chunk.end(), body.begin(), body.end());
-    return (offset < end || CloseLastChunk(file, handler.Chunks.back())) &&
-           ReplaceBytes(file, offset, length, chunk);
+    PendingEdit edit(file);
+    return (offset < end || CloseLastChunk(edit, handler.Chunks.back())) &&
+           edit.Replace(offset, length, chunk) && edit.Commit();
 }

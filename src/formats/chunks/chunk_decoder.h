@@ -32,6 +32,9 @@ protected:
     // understood to the last byte stay as they are, and that is a failure.
     bool EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change);
 
+    // For an ID3 chunk that is not understood. Such a source is neither replaced nor deleted.
+    void TellUnreadableID3() const { StdReportInfo(L"Error reading ID3v2 tag.", report_, "ReadIDTags"); }
+
     // The file's chunks with their sizes, for the properties.
     XStr ListChunks() const;
     virtual XStr ShowName(const Chunk &chunk) const { return L"'" + chunk.Name() + L"'"; }

@@ -3,6 +3,7 @@
 #include "core/report.h"
 #include "formats/chunks/chunk_layout.h"
 #include "net/media_file.h"
+#include "tags/replace_bytes.h"
 
 #include <vector>
 
@@ -60,13 +61,6 @@ public:
     bool Save(XFile &file);
 
 private:
-    // Bytes to write in place of those between Begin and End. What lies between two runs stays as it is.
-    struct Run {
-        int64_t Begin = 0;
-        int64_t End = 0;
-        XMem Bytes = {};
-    };
-
     bool ReadForm(XMediaFile &file);
     bool ReachesToTheEnd(const Chunk &audio) const;
     void FitLength(Chunk &chunk);
@@ -84,8 +78,7 @@ private:
     bool FitSizes();
     bool MakeRoomForLargeSizes();
     bool WriteLargeSizes();
-    std::vector<Run> Render(int64_t end) const;
-    bool Write(XFile &file, std::vector<Run> &runs) const;
+    std::vector<ByteReplacement> Render(int64_t end) const;
     void LocateChunks();
 
     bool Fail(std::wstring_view message, const char *function) const;

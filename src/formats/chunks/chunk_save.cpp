@@ -1,7 +1,5 @@
 #include "formats/chunks/chunk_file.h"
 
-#include "tags/replace_bytes.h"
-
 #include <algorithm>
 #include <cstring>
 
@@ -10,7 +8,6 @@ namespace
 
 // Smaller chunks are written anew together with their neighbours, larger ones stay or move in the file.
 constexpr uint64_t MostHeldBytes = 65536;
-constexpr int64_t MostCopiedBytes = 1 << 30;
 constexpr size_t LargeSizesLength = 28;
 
 uint64_t ReadUInt16(const XMem &bytes, size_t offset)
@@ -28,8 +25,7 @@ bool ChunkFile::Save(XFile &file)
         return Fail(L"Error reading File Size.", "Save");
     if (!HoldSmallChunks(file) || !FitSizes())
         return false;
-    std::vector<Run> runs = Render(size - trailing);
-    if (!Write(file, runs))
+    if (!ReplaceBytes(file, Render(size - trailing)))
         return Fail(L"Error writing to file, disk full?", "Save");
     LocateChunks();
     fileSize_ = end_ + trailing;
@@ -103,69 +99,24 @@ bool ChunkFile::WriteLargeSizes()
     return true;
 }
 
-std::vector<ChunkFile::Run> ChunkFile::Render(int64_t end) const
+// All but the contents of the chunks that stay in the file.
+std::vector<ByteReplacement> ChunkFile::Render(int64_t end) const
 {
-    std::vector<Run> runs(1);
+    std::vector<ByteReplacement> runs(1);
     layout_.AppendHeader(runs[0].Bytes, form_, FormLength());
     runs[0].Bytes.insert(runs[0].Bytes.end(), FormType.begin(), FormType.end());
     for (const Chunk &chunk : Chunks) {
         layout_.AppendHeader(runs.back().Bytes, chunk.Id, chunk.Length);
         if (chunk.Position >= 0) {
-            runs.back().End = chunk.Position;
-            runs.push_back({chunk.Position + static_cast<int64_t>(chunk.Length)});
+            runs.back().Length = chunk.Position - runs.back().Offset;
+            runs.push_back({chunk.Position + static_cast<int64_t>(chunk.Length), 0, {}});
         } else {
             runs.back().Bytes.insert(runs.back().Bytes.end(), chunk.Data.begin(), chunk.Data.end());
         }
         runs.back().Bytes.resize(runs.back().Bytes.size() + layout_.Align(chunk.Length) - chunk.Length);
     }
-    runs.back().End = end;
+    runs.back().Length = end - runs.back().Offset;
     return runs;
-}
-
-// From the last run to the first, so that the places of the others hold until their turn comes, and the
-// form's header is the last thing to change.
-bool ChunkFile::Write(XFile &file, std::vector<Run> &runs) const
-{
-    // A crash must not come between two runs. In a file too large to copy for a tag it can leave the form's
-    // old length; the audio is safe there, too.
-    if (!file.IsTemporary && file.HasPath() && file.GetSize() <= MostCopiedBytes) {
-        std::vector<ByteReplacement> changed;
-        for (const Run &run : runs) {
-            XMem old(run.End - run.Begin);
-            if (!file.ReadAt(run.Begin, old.data(), old.size()))
-                return false;
-            if (old != run.Bytes)
-                changed.push_back({run.Begin, std::ssize(old), run.Bytes});
-        }
-        if (changed.size() > 1)
-            return ReplaceInNewFile(file, changed);
-    }
-    int64_t size = file.GetSize(), firstMoved = INT64_MAX;
-    for (const Run &run : runs) {
-        const int64_t growth = std::ssize(run.Bytes) - (run.End - run.Begin);
-        size += growth;
-        if (growth != 0)
-            firstMoved = std::min(firstMoved, run.Begin);
-    }
-    if (firstMoved < size && !file.Reserve(size, firstMoved))
-        return false;
-    const auto replace = [&](Run &run) {
-        XMem old(run.End - run.Begin);
-        if (!file.ReadAt(run.Begin, old.data(), old.size()) ||
-            !ReplaceBytes(file, run.Begin, std::ssize(old), run.Bytes))
-            return false;
-        run.End = run.Begin + std::ssize(run.Bytes);
-        run.Bytes = std::move(old);   // what brings the old state back
-        return true;
-    };
-    for (auto run = runs.rbegin(); run != runs.rend(); ++run) {
-        if (replace(*run))
-            continue;
-        while (run != runs.rbegin())
-            replace(*--run);
-        return false;
-    }
-    return true;
 }
 
 void ChunkFile::LocateChunks()

@@ -1,5 +1,7 @@
 #include "formats/chunks/id3_chunks.h"
 
+#include <algorithm>
+
 ID3Chunks::ID3Chunks(ChunkFile &file, std::string_view name, const ID3v2OptionOverrides &overrides)
     : file_(file), name_(name)
 {
@@ -8,26 +10,28 @@ ID3Chunks::ID3Chunks(ChunkFile &file, std::string_view name, const ID3v2OptionOv
     handler_.Alignment = 2;
 }
 
-// No bytes when the chunk is too short for what its tag claims.
+// False when the chunk holds something other than a whole tag. One that is empty or all zeros gives no bytes.
 bool ID3Chunks::ReadBytes(const Chunk &chunk, XMem &bytes) const
 {
     if (!file_.Read(chunk, bytes))
         return false;
-    if (id3parser::tagSize(bytes) > bytes.size())
+    if (std::ranges::none_of(bytes, std::identity()))
         bytes.clear();
-    return true;
+    const size_t size = id3parser::tagSize(bytes);
+    return bytes.empty() || (size != 0 && size <= bytes.size());
 }
 
-void ID3Chunks::Read(NTag &tags) const
+bool ID3Chunks::Read(NTag &tags) const
 {
+    bool understood = true;
     for (const Chunk &chunk : file_.Chunks) {
         XMem bytes;
-        if (!file_.Is(chunk, name_) || !ReadBytes(chunk, bytes))
-            continue;
         NTag fields;
-        handler_.ReadFrom(bytes, fields, false);
+        if (file_.Is(chunk, name_) && !(ReadBytes(chunk, bytes) && handler_.ReadFrom(bytes, fields, false)))
+            understood = false;
         tags.MergeMoveFrom(fields, false);
     }
+    return understood;
 }
 
 bool ID3Chunks::Change(const NTag &tags, const XStrList &removed, const ChunkPadding &padding)
@@ -39,8 +43,8 @@ bool ID3Chunks::Change(const NTag &tags, const XStrList &removed, const ChunkPad
         XMem bytes;
         if (!file_.Is(file_.Chunks[index], name_))
             continue;
-        if (!ReadBytes(file_.Chunks[index], bytes) || !handler_.RemoveFieldsFrom(bytes, removed) ||
-            (index == first && !tags.Tags.empty() && !handler_.MergeInto(bytes, tags)))
+        if (!ReadBytes(file_.Chunks[index], bytes) ||
+            !handler_.ChangeIn(bytes, index == first ? tags : NTag(), removed))
             return false;
         if (bytes.empty())
             file_.Remove(index, padding);

@@ -11,7 +11,7 @@ public:
     ID3Chunks(ChunkFile &file, std::string_view name, const ID3v2OptionOverrides &overrides);
 
     bool Exist() const { return file_.Find(name_) != nullptr; }
-    void Read(NTag &tags) const;
+    bool Read(NTag &tags) const;   // false: there is a tag that is not understood
     // Takes the named fields out and puts the tags in. A chunk whose tag has nothing left goes.
     bool Change(const NTag &tags, const XStrList &removed, const ChunkPadding &padding = {});
     void Remove(const ChunkPadding &padding = {});

@@ -203,18 +203,16 @@ std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
     return audio;
 }
 
-bool clDecoder_DSD::WriteTags(const XStr &path, NTag &tags)
+bool clDecoder_DSD::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&](XFile &file) {
-        return EditDSFTag(file, id3Overrides_, [&tags](BaseTag &tag) { return tag.Merge(tags); });
-    });
+    return UpdateTags(
+        path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&](XFile &file) {
+            return EditDSFTag(file, id3Overrides_, [&](BaseTag &tag) { return tag.Change(tags, removed); });
+        });
 }
 
-bool clDecoder_DSD::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_DSD::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag", [&](XFile &file) {
-        return EditDSFTag(file, id3Overrides_, [&names](BaseTag &tag) {
-            return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
-        });
-    });
+    return UpdateFile(path, "DeleteATag",
+                      [&](XFile &file) { return EditDSFTag(file, id3Overrides_, &BaseTag::Remove); });
 }

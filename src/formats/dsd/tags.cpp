@@ -1,22 +1,25 @@
 #include "formats/dsd/tags.h"
 
+#include "core/byte_order.h"
 #include "formats/dsd/layout.h"
+#include "tags/pending_edit.h"
 
 #include <stdexcept>
 
-static bool UpdateHeader(XFile &file, const DSDLayout &layout, TagID3v2 &tag)
+static bool UpdateHeader(PendingEdit &edit, const DSDLayout &layout, TagID3v2 &tag)
 {
     const bool leads = layout.HeaderStart > 0;
     const int64_t tagSize = tag.GetTagSize(), headerStart = leads ? tagSize : 0;
-    const struct {
-        int64_t FileSize, TagStart;
-    } fields = {file.GetSize(), leads || !tagSize ? 0 : layout.TagStart.value_or(0)};
-    return file.WriteAt(headerStart + 12, &fields, sizeof fields);
+    XMem fields;   // the size of the file, and where its tag begins
+    AppendLittleEndian(fields, edit.GetSize(), 8);
+    AppendLittleEndian(fields, leads || !tagSize ? 0 : layout.TagStart.value_or(0), 8);
+    return edit.Replace(headerStart + 12, std::ssize(fields), fields);
 }
 
 bool EditDSFTag(XFile &file, const ID3v2OptionOverrides &overrides,
                 const std::function<bool(BaseTag &)> &change)
 {
+    PendingEdit edit(file);   // first, so that it learns of any failed read
     XMediaFile source;
     source.Attach(file.Descriptor());
     DSDLayout layout = ReadDSDLayout(source);
@@ -26,9 +29,8 @@ bool EditDSFTag(XFile &file, const ID3v2OptionOverrides &overrides,
         throw std::runtime_error("The file is damaged or incomplete. Its tags were left as they are.");
     if (!layout.TagStart)
         layout.TagStart = file.GetSize();
-    TagID3v2 tag(file.Descriptor(), *layout.TagStart);
+    TagID3v2 tag(edit, *layout.TagStart);
     tag.SetOption(L"ID3v2EncodeUni");
     overrides.Apply(tag);
-    return BaseTag::ChangeTogether({&tag},
-                                   [&](BaseTag &) { return change(tag) && UpdateHeader(file, layout, tag); });
+    return change(tag) && UpdateHeader(edit, layout, tag) && edit.Commit();
 }

@@ -2,9 +2,8 @@
 
 #include "core/exceptions.h"
 #include "core/files/paths.h"
+#include "engine/bases/tags_around.h"
 #include "formats/external/sample_codec.h"
-#include "tags/ape/apev2.h"
-#include "tags/id3/id3v1.h"
 #include "tags/matroska/matroska_tags.h"
 
 #include <algorithm>
@@ -198,46 +197,36 @@ bool clDecoder_FFmpeg::Seek(int64_t frame)
     return true;
 }
 
-bool clDecoder_FFmpeg::WriteTags(const XStr &path, NTag &tags)
+bool clDecoder_FFmpeg::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     switch (TagKindOf(path)) {
     case TagKind::APEAndID3:
-        return UpdateTags(path, tags, NTag::KeepAlbumArt,
-                          [&](XFile &file) { return WriteStdTags(file, tags); });
+        return UpdateTags(path, tags, removed, NTag::KeepAlbumArt,
+                          [&](XFile &file) { return WriteStdTags(file, tags, removed); });
     case TagKind::Matroska:
-        return MatroskaTags::Write(path, tags, report_);
+        return MatroskaTags::Write(path, tags, report_, removed);
     default:
         return Fail(NotTaggable, "WriteIDTags");
     }
 }
 
 // Into the tags that the file has; into a new APE tag when it has none that holds every field.
-bool clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags) const
+bool clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const
 {
-    TagID3v1 id3v1(file);
-    TagAPEv2 ape(file);
-    TagID3v2 id3v2(file);
-    id3Overrides_.Apply(id3v2);
-    return BaseTag::ChangeTogether({&id3v1, &ape, &id3v2}, [&](BaseTag &tag) {
-        const bool isWanted = tag.IsPresent() || (&tag == &ape && !id3v2.IsPresent());
-        const wchar_t *const name = &tag == &ape ? L"APE" : &tag == &id3v2 ? L"ID3v2" : L"ID3";
-        return !isWanted || tag.Merge(tags) ||
-               Fail(XStr::Printf(L"Could not write %s tag", name), "WriteStdTags");
-    });
+    TagsAround stored(file);
+    id3Overrides_.Apply(stored.ID3v2);
+    TagsAround::Kinds kinds = stored.Present();
+    kinds.Ape |= !kinds.ID3v2;
+    const wchar_t *const name = kinds.Ape ? L"APE" : L"ID3v2";
+    return stored.Change(kinds, tags, removed) ||
+           Fail(XStr::Printf(L"Could not write %s tag", name), "WriteStdTags");
 }
 
-bool clDecoder_FFmpeg::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_FFmpeg::RemoveTags(const XStr &path)
 {
     if (TagKindOf(path) == TagKind::None)
         return Fail(NotTaggable, "DeleteATag");
     if (TagKindOf(path) == TagKind::Matroska)
-        return MatroskaTags::Delete(path, names, report_);
-    return UpdateFile(path, "DeleteStdTags", [&names](XFile &file) {
-        TagID3v1 id3v1(file);
-        TagAPEv2 ape(file);
-        TagID3v2 id3v2(file);
-        return BaseTag::ChangeTogether({&id3v1, &ape, &id3v2}, [&names](BaseTag &tag) {
-            return !tag.IsPresent() || (names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names));
-        });
-    });
+        return MatroskaTags::Delete(path, {}, report_);
+    return UpdateFile(path, "DeleteStdTags", [](XFile &file) { return TagsAround(file).Remove(); });
 }

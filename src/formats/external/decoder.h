@@ -24,12 +24,12 @@ protected:
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
     void CloseStream() override { process_.reset(); }
-    bool WriteTags(const XStr &path, NTag &tags) override;
-    bool DeleteTags(const XStr &path, const XStrList &names) override;
+    bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
+    bool RemoveTags(const XStr &path) override;
 
 private:
     bool Start(double seconds);
-    bool WriteStdTags(XFile &file, const NTag &tags) const;
+    bool WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const;
 
     XEvent quit_;
     FFmpegProcess::Setup setup_;

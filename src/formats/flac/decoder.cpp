@@ -154,18 +154,19 @@ bool clDecoder_FLAC::Close(STQxEncoderFluid *fluid)
     return clDecoder::Close(fluid) && isIntact;
 }
 
-bool clDecoder_FLAC::WriteTags(const XStr &path, NTag &tags)
+bool clDecoder_FLAC::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&tags](XFile &file) {
-        WriteFlacTags(file, tags);
-        return true;
-    });
+    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC,
+                      [&](XFile &file) {
+                          ChangeFlacTags(file, tags, removed);
+                          return true;
+                      });
 }
 
-bool clDecoder_FLAC::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_FLAC::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag", [&names](XFile &file) {
-        RemoveFlacTags(file, names);
+    return UpdateFile(path, "DeleteATag", [](XFile &file) {
+        RemoveFlacTags(file);
         return true;
     });
 }

@@ -112,11 +112,17 @@ void FlacTags::Write()
 
 }   // namespace
 
-void WriteFlacTags(XFile &file, const NTag &tag)
+void ChangeFlacTags(XFile &file, const NTag &tag, const XStrList &removed)
 {
     FlacTags stored(file);
     NTag pictures;
     XStrList emptied;
+    for (const XStr &name : removed) {
+        if (IsAlbumArtName(name))
+            stored.Pictures.TakeValue(name);
+        else
+            emptied.Add(name);
+    }
     for (const STInternalTag &element : tag.Tags) {
         if (IsAlbumArt(element) && !element.Data.empty())
             pictures.Tags.push_back(element);
@@ -131,19 +137,10 @@ void WriteFlacTags(XFile &file, const NTag &tag)
     stored.Write();
 }
 
-void RemoveFlacTags(XFile &file, const XStrList &names)
+void RemoveFlacTags(XFile &file)
 {
     FlacTags stored(file);
-    XStrList fields;
-    for (const XStr &name : names) {
-        if (IsAlbumArtName(name))
-            stored.Pictures.TakeValue(name);
-        else
-            fields.Add(name);
-    }
-    if (names.IsEmpty())
-        stored.Pictures.Tags.clear();
-    if (names.IsEmpty() || !fields.IsEmpty())
-        RemoveVorbisComments(stored.Comments, FlacComments, fields);
+    stored.Pictures.Tags.clear();
+    stored.Comments.List.clear();
     stored.Write();
 }

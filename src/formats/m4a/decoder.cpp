@@ -3,6 +3,7 @@
 #include "audio/audio_texts.h"
 #include "core/files/files.h"
 #include "core/text/number_format.h"
+#include "engine/bases/tags_around.h"
 #include "formats/m4a/adif_file.h"
 #include "formats/m4a/adts_packets.h"
 #include "formats/m4a/raw_aac_tags.h"
@@ -313,23 +314,23 @@ void clDecoder_M4A::ReadTags(NTag &tags, XStr &kinds)
         AddTagsAround(tags, kinds);
 }
 
-bool clDecoder_M4A::WriteTags(const XStr &path, NTag &tags)
+bool clDecoder_M4A::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     XMediaFile media;
     if (!media.Open(path))
         return Fail(FormatOpenFileError(path), "WriteIDTags");
     if (!IsRawAAC(media))
-        return MergeFileTags(path, std::move(tags), TagOptions(), report_);
-    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt,
-                      [&tags](XFile &file) { return WriteRawAACTags(file, tags); });
+        return MergeFileTags(path, std::move(tags), TagOptions(), report_, removed);
+    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt,
+                      [&](XFile &file) { return ChangeRawAACTags(file, tags, removed); });
 }
 
-bool clDecoder_M4A::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_M4A::RemoveTags(const XStr &path)
 {
     XMediaFile media;
     if (!media.Open(path))
         return Fail(FormatOpenFileError(path), "DeleteATag");
     if (!IsRawAAC(media))
-        return ::DeleteATag(path, names, TagOptions(), report_);
-    return UpdateFile(path, "DeleteATag", [&names](XFile &file) { return RemoveRawAACTags(file, names); });
+        return ::DeleteATag(path, {}, TagOptions(), report_);
+    return UpdateFile(path, "DeleteATag", [](XFile &file) { return TagsAround(file).Remove(); });
 }

@@ -5,6 +5,5 @@
 
 // Raw AAC files have no place for tags. Players put those of MP3 files around the audio.
 
-// Into the kinds of tags that the file has, or those that the settings want for a file without any.
-bool WriteRawAACTags(const XFile &file, const NTag &tags);
-bool RemoveRawAACTags(const XFile &file, const XStrList &names);   // no names: all
+// In the kinds of tags that the file has, or those that the settings want for a file without any.
+bool ChangeRawAACTags(XFile &file, const NTag &tags, const XStrList &removed);

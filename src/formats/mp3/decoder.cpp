@@ -244,18 +244,18 @@ static bool IsOtherFormat(XFile &file)
     return head.ends_with("ftyp") || std::ranges::count(signatures, head.substr(0, 4)) > 0;
 }
 
-bool clDecoder_MP3::WriteTags(const XStr &path, NTag &tags)
+bool clDecoder_MP3::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return UpdateTags(path, tags, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&](XFile &file) {
-        if (IsOtherFormat(file))
-            return Fail(L"The file '" + path + L"' is no MP3 file. Its tags were left as they are.",
-                        "WriteIDTags");
-        return MP3Tags(file, id3Overrides_).Merge(tags);
-    });
+    return UpdateTags(
+        path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&](XFile &file) {
+            if (!tags.Tags.empty() && IsOtherFormat(file))
+                return Fail(L"The file '" + path + L"' is no MP3 file. Its tags were left as they are.",
+                            "WriteIDTags");
+            return MP3Tags(file, id3Overrides_).Change(tags, removed);
+        });
 }
 
-bool clDecoder_MP3::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_MP3::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag",
-                      [&](XFile &file) { return MP3Tags(file, id3Overrides_).Remove(names); });
+    return UpdateFile(path, "DeleteATag", [](XFile &file) { return TagsAround(file).Remove(); });
 }

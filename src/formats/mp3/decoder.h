@@ -24,8 +24,8 @@ protected:
     bool TakesPackets() const override { return true; }
     bool DecodePacket(STQxAudioBlock &block) override;
 
-    bool WriteTags(const XStr &path, NTag &tags) override;
-    bool DeleteTags(const XStr &path, const XStrList &names) override;
+    bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
+    bool RemoveTags(const XStr &path) override;
 
 private:
     bool HandOverStream();

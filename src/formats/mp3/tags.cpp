@@ -1,6 +1,5 @@
 #include "formats/mp3/tags.h"
 
-#include "core/files/read_errors.h"
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
 #include "engine/bases/module_option.h"
@@ -44,8 +43,7 @@ ID3v2OptionOverrides WithMP3Settings(ID3v2OptionOverrides overrides)
     return overrides;
 }
 
-MP3Tags::MP3Tags(const XFile &file, const ID3v2OptionOverrides &overrides)
-    : Ape(file), ID3v2(file), ID3v1(file)
+MP3Tags::MP3Tags(XFile &file, const ID3v2OptionOverrides &overrides) : TagsAround(file)
 {
     for (const OptionChoice &option : WritingOptions) {
         const uint32_t chosen = ChosenOption(option.Setting);
@@ -59,26 +57,17 @@ MP3Tags::MP3Tags(const XFile &file, const ID3v2OptionOverrides &overrides)
         ID3v1.SetOption(L"ID3v1Write10");
 }
 
-bool MP3Tags::Merge(const NTag &tags)
+bool MP3Tags::Change(const NTag &tags, const XStrList &removed)
 {
     enum TagDefault : uint32_t { ApeAndID3v1, OnlyApe, OnlyID3v1, OnlyID3v2, ID3v2AndID3v1 };
     const uint32_t setting = ChosenOption(L"Tagging\\Mp3TagDefault");
-    const bool prefersApe = setting == ApeAndID3v1 || setting == OnlyApe;
-    const bool prefersID3v2 = setting == OnlyID3v2 || setting == ID3v2AndID3v1;
-
-    const ReadErrorWatch watch;
-    bool ape = Ape.IsPresent(), id3v2 = ID3v2.IsPresent(), id3v1 = ID3v1.IsPresent();
-    if (watch.SawError())
-        return false;
-    if (!ape && !id3v2 && (!id3v1 || !CanHold(tags))) {
-        id3v1 = id3v1 || setting == ApeAndID3v1 || setting == OnlyID3v1 || setting == ID3v2AndID3v1;
-        ape = prefersApe;
-        id3v2 = prefersID3v2;
+    Kinds kinds = Present();
+    if (!kinds.Ape && !kinds.ID3v2 && (!kinds.ID3v1 || !CanHold(tags))) {
+        kinds.Ape = setting == ApeAndID3v1 || setting == OnlyApe;
+        kinds.ID3v2 = setting == OnlyID3v2 || setting == ID3v2AndID3v1;
+        kinds.ID3v1 |= setting == ApeAndID3v1 || setting == OnlyID3v1 || setting == ID3v2AndID3v1;
     }
-    return BaseTag::ChangeTogether({&Ape, &ID3v2, &ID3v1}, [&](BaseTag &tag) {
-        const bool wanted = &tag == &Ape ? ape : &tag == &ID3v2 ? id3v2 : id3v1;
-        return !wanted || tag.Merge(tags);
-    });
+    return TagsAround::Change(kinds, tags, removed);
 }
 
 bool MP3Tags::CanHold(const NTag &tags) const
@@ -95,12 +84,5 @@ bool MP3Tags::CanHold(const NTag &tags) const
         if (name == L"GENRE")
             return element.Value.IsEmpty() || GenreCode(element.Value, GenreList::ID3v1) >= 0;
         return name == L"YEAR" || name == L"TRACK";
-    });
-}
-
-bool MP3Tags::Remove(const XStrList &names)
-{
-    return BaseTag::ChangeTogether({&Ape, &ID3v2, &ID3v1}, [&names](BaseTag &tag) {
-        return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
     });
 }

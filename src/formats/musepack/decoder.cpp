@@ -145,44 +145,32 @@ bool clDecoder_MPC::Seek(int64_t frame)
            mpc_demux_seek_sample(demuxer_.get(), static_cast<mpc_uint64_t>(frame)) == MPC_STATUS_OK;
 }
 
-bool clDecoder_MPC::WriteTags(const XStr &path, NTag &tags)
+bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt);
-    if (tags.Tags.empty())
-        return true;
-    StreamGains gains;
-    bool hasGains = false;
-    for (size_t field = 0; field < StreamGains::Count; ++field) {
-        const XStr text = tags.TakeValue(StreamGains::Names[field]);
-        if (text.IsEmpty())
-            continue;
-        gains.Values[field] = ParseDouble(text);
-        hasGains = true;
-    }
-    return UpdateFile(path, "WriteIDTags", [&](XFile &file) {
-        const bool areGainsWritten =
-            !hasGains || gains.WriteTo(file) || Fail(L"Writing ReplayGain failed", "WriteIDTags");
-        return TagAPEv2(file).Merge(tags) && areGainsWritten;
+    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt, [&](XFile &file) {
+        StreamGains gains;
+        bool writesGains = false, removesGains = false;
+        for (size_t field = 0; field < StreamGains::Count; ++field) {
+            if (const XStr text = tags.TakeValue(StreamGains::Names[field]); !text.IsEmpty()) {
+                gains.Values[field] = ParseDouble(text);
+                writesGains = true;
+            } else if (removed.Find(StreamGains::Names[field], true)) {
+                gains.Values[field] = StreamGains::None;
+                removesGains = true;
+            }
+        }
+        PendingEdit edit(file);
+        // A file without a place for them has none to remove.
+        if ((writesGains || removesGains) && !gains.WriteTo(edit) && writesGains)
+            return Fail(L"Writing ReplayGain failed", "WriteIDTags");
+        return TagAPEv2(edit).Change(tags, removed) && TagID3v1(edit).RemoveFields(removed) && edit.Commit();
     });
 }
 
-bool clDecoder_MPC::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_MPC::RemoveTags(const XStr &path)
 {
-    StreamGains gains;
-    bool hasGains = false;
-    for (size_t field = 0; field < StreamGains::Count; ++field) {
-        if (!names.Find(StreamGains::Names[field], true))
-            continue;
-        gains.Values[field] = StreamGains::None;
-        hasGains = true;
-    }
-    return UpdateFile(path, "DeleteATag", [&](XFile &file) {
-        if (hasGains)
-            gains.WriteTo(file);   // a file without a place for them has none to delete
-        TagAPEv2 ape(file);
-        TagID3v1 id3v1(file);
-        return BaseTag::ChangeTogether({&ape, &id3v1}, [&names](BaseTag &tag) {
-            return names.IsEmpty() ? tag.Remove() : tag.RemoveFields(names);
-        });
+    return UpdateFile(path, "DeleteATag", [](XFile &file) {
+        PendingEdit edit(file);
+        return TagAPEv2(edit).Remove() && TagID3v1(edit).Remove() && edit.Commit();
     });
 }

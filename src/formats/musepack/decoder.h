@@ -17,8 +17,8 @@ protected:
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
     void CloseStream() override { demuxer_.reset(); }
-    bool WriteTags(const XStr &path, NTag &tags) override;
-    bool DeleteTags(const XStr &path, const XStrList &names) override;
+    bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
+    bool RemoveTags(const XStr &path) override;
 
 private:
     struct Deleter {

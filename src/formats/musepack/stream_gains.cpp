@@ -20,11 +20,11 @@ struct GainPacket {
     int64_t Position = 0;
     uint8_t Bytes[Size];
 
-    bool Find(XFile &file);
+    bool Find(const PendingEdit &file);
     void Set(const StreamGains &gains);
 };
 
-bool GainPacket::Find(XFile &file)
+bool GainPacket::Find(const PendingEdit &file)
 {
     constexpr size_t keySize = 2, longestSize = 4;
     for (int64_t start = 4;;) {
@@ -93,7 +93,7 @@ void SetInHeader(uint8_t *header, const StreamGains &gains)
 
 }   // namespace
 
-bool StreamGains::WriteTo(XFile &file) const
+bool StreamGains::WriteTo(PendingEdit &file) const
 {
     uint8_t header[20];
     if (!file.ReadAt(0, header, sizeof header))
@@ -103,10 +103,10 @@ bool StreamGains::WriteTo(XFile &file) const
         if (!packet.Find(file))
             return false;
         packet.Set(*this);
-        return file.WriteAt(packet.Position, packet.Bytes, sizeof packet.Bytes);
+        return file.Replace(packet.Position, GainPacket::Size, XMem(packet.Bytes, std::end(packet.Bytes)));
     }
     if (std::memcmp(header, "MP+", 3) != 0 || (header[3] & 0xF) != 7)
         return false;
     SetInHeader(header, *this);
-    return file.WriteAt(0, header, sizeof header);
+    return file.Replace(0, sizeof header, XMem(header, std::end(header)));
 }

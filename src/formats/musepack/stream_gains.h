@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/files/file.h"
+#include "tags/pending_edit.h"
 
 #include <array>
 #include <cmath>
@@ -17,5 +17,5 @@ struct StreamGains {
     std::array<std::optional<double>, Count> Values;   // those that are not given stay as they are
 
     // False when the file has no place for them, too.
-    bool WriteTo(XFile &file) const;
+    bool WriteTo(PendingEdit &file) const;
 };

@@ -70,18 +70,18 @@ void clOggDecoder::FillTags(const VorbisComments &comments, const CommentFormat 
         kinds = L"Vorbis Comment";
 }
 
-bool clOggDecoder::WriteTags(const XStr &path, NTag &tags)
+bool clOggDecoder::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return UpdateFile(path, "WriteIDTags", [&tags](XFile &file) {
-        WriteOggTags(file, tags);
+    return UpdateFile(path, "WriteIDTags", [&](XFile &file) {
+        WriteOggTags(file, tags, removed);
         return true;
     });
 }
 
-bool clOggDecoder::DeleteTags(const XStr &path, const XStrList &names)
+bool clOggDecoder::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag", [&names](XFile &file) {
-        RemoveOggTags(file, names);
+    return UpdateFile(path, "DeleteATag", [](XFile &file) {
+        RemoveOggTags(file, {});
         return true;
     });
 }

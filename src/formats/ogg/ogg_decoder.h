@@ -24,8 +24,8 @@ protected:
     virtual bool AcceptError(int64_t error) = 0;
 
     void FillTags(const VorbisComments &comments, const CommentFormat &format, NTag &tags, XStr &kinds);
-    bool WriteTags(const XStr &path, NTag &tags) override;
-    bool DeleteTags(const XStr &path, const XStrList &names) override;
+    bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
+    bool RemoveTags(const XStr &path) override;
 
 private:
     bool EndsInsidePage();

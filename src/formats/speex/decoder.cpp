@@ -154,10 +154,12 @@ bool clDecoder_Speex::Seek(int64_t frame)
     return true;
 }
 
-bool clDecoder_Speex::WriteTags(const XStr &path, NTag &tags)
+bool clDecoder_Speex::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return UpdateTags(path, tags, 0, [&](XFile &file) {
+    return UpdateTags(path, tags, removed, 0, [&](XFile &file) {
         UpdateOggComments(file, [&](VorbisComments &comments, OggCodec) {
+            for (const XStr &name : removed)
+                RemoveComments(comments, name);
             for (const STInternalTag &tag : tags.Tags)
                 RemoveComments(comments, tag.Name);
             for (const STInternalTag &tag : tags.Tags)
@@ -168,15 +170,10 @@ bool clDecoder_Speex::WriteTags(const XStr &path, NTag &tags)
     });
 }
 
-bool clDecoder_Speex::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_Speex::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag", [&](XFile &file) {
-        UpdateOggComments(file, [&](VorbisComments &comments, OggCodec) {
-            if (names.IsEmpty())
-                comments.List.clear();
-            for (const XStr &name : names)
-                RemoveComments(comments, name);
-        });
+    return UpdateFile(path, "DeleteATag", [](XFile &file) {
+        UpdateOggComments(file, [](VorbisComments &comments, OggCodec) { comments.List.clear(); });
         return true;
     });
 }

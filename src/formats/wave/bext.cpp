@@ -59,16 +59,24 @@ uint16_t GetBextVersion(const XMem &contents)
     return ReadNumber<uint16_t>(contents, Version);
 }
 
+// Fields whose values stay keep their bytes.
 void WriteBext(XMem &contents, const NTag &tags)
 {
-    contents.resize(FixedLength);
+    contents.resize(std::max(contents.size(), FixedLength));
+    NTag old;
+    ReadBext(contents, old);
+    const auto changes = [&](const wchar_t *name) { return tags.GetValue(name) != old.GetValue(name); };
     for (const TextField &field : TextFields) {
         std::string text = tags.GetValue(field.Name).ToAnsi();
         text.resize(field.Length);
-        std::ranges::copy(text, contents.begin() + field.Offset);
+        if (changes(field.Name))
+            std::ranges::copy(text, contents.begin() + field.Offset);
     }
     const int64_t time = tags.GetValue(L"TimeReference").ToInt64();
     std::memcpy(&contents[TimeReference], &time, sizeof time);
+    if (!changes(L"CodingHistory"))
+        return;
+    contents.resize(FixedLength);
     if (const std::string history = tags.GetValue(L"CodingHistory").ToAnsi(); !history.empty()) {
         contents.insert(contents.end(), history.begin(), history.end());
         contents.resize(FixedLength + (history.size() + 1 + 3) / 4 * 4);

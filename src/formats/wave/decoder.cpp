@@ -44,26 +44,24 @@ void clDecoder_Wave::ReadTags(NTag &tags, XStr &kinds)
     if (streamed_)
         return;
     const WaveTagChunks tagChunks(chunks_, id3Overrides_);
-    kinds = tagChunks.Read(tags);
+    if (!tagChunks.Read(tags, kinds))
+        TellUnreadableID3();
     AddCarriedChunks(tags, [&](const Chunk &chunk) { return tagChunks.Holds(chunk); });
 }
 
-bool clDecoder_Wave::WriteTags(const XStr &path, NTag &tags)
+bool clDecoder_Wave::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return EditFile(path, [&](ChunkFile &chunks) {
         chunks.MayGrowLarge = ChosenOption(L"CodecOptions\\WaveSupportRIFF64") != 0;
-        return WaveTagChunks(chunks, id3Overrides_).Change(tags, {}) ||
+        return WaveTagChunks(chunks, id3Overrides_).Change(tags, removed) ||
                Fail(L"Error writing the tags.", "IDTagWriter");
     });
 }
 
-bool clDecoder_Wave::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_Wave::RemoveTags(const XStr &path)
 {
     return EditFile(path, [&](ChunkFile &chunks) {
-        WaveTagChunks tagChunks(chunks, id3Overrides_);
-        if (names.IsEmpty())
-            tagChunks.Remove();
-        return names.IsEmpty() || tagChunks.Change({}, names) ||
-               Fail(L"Error writing the tags.", "IDTagWriter");
+        WaveTagChunks(chunks, id3Overrides_).Remove();
+        return true;
     });
 }

@@ -51,9 +51,9 @@ bool WaveTagChunks::Holds(const Chunk &chunk) const
     return file_.Is(chunk, "id3 ") || file_.Is(chunk, "bext") || IsList(chunk, ignored);
 }
 
-XStr WaveTagChunks::Read(NTag &tags) const
+bool WaveTagChunks::Read(NTag &tags, XStr &kinds) const
 {
-    id3_.Read(tags);
+    const bool understood = id3_.Read(tags);
     bool hasList = false;
     XStr bextVersion;
     for (const Chunk &chunk : file_.Chunks) {
@@ -68,14 +68,15 @@ XStr WaveTagChunks::Read(NTag &tags) const
         }
         tags.MergeMoveFrom(fields, false);
     }
-    XStrList kinds;
+    XStrList found;
     if (hasList)
-        kinds.Add(L"LIST");
+        found.Add(L"LIST");
     if (id3_.Exist())
-        kinds.Add(L"ID3");
+        found.Add(L"ID3");
     if (!bextVersion.IsEmpty())
-        kinds.Add(bextVersion);
-    return kinds.Join(L" & ");
+        found.Add(bextVersion);
+    kinds = found.Join(L" & ");
+    return understood;
 }
 
 bool WaveTagChunks::Change(NTag tags, XStrList removed)
@@ -90,7 +91,8 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
     for (const STInternalTag &element : tags.Tags)
         edited.Add(element.Name);
     NTag existing;
-    Read(existing);
+    if (XStr kinds; !Read(existing, kinds))
+        return false;
     existing.RemoveInternal(NTag::KeepCDTOC);   // pictures lie in the ID3 chunk and stay there
     for (const XStr &name : removed)
         existing.RemoveByName(name);

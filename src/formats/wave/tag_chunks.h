@@ -9,7 +9,8 @@ class WaveTagChunks
 public:
     WaveTagChunks(ChunkFile &file, const ID3v2OptionOverrides &overrides);
 
-    XStr Read(NTag &tags) const;   // answers the kinds found: "LIST & ID3"
+    // Names the kinds found: "LIST & ID3". False when there is an ID3 tag that is not understood.
+    bool Read(NTag &tags, XStr &kinds) const;
     bool Holds(const Chunk &chunk) const;
 
     // Takes the named fields out and puts the tags in, where the settings want them.

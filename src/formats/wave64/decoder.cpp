@@ -71,17 +71,15 @@ void clDecoder_Wave64::ReadTags(NTag &tags, XStr &kinds)
     AddCarriedChunks(tags, [&](const Chunk &chunk) { return chunks_.Is(chunk, SummaryList); });
 }
 
-bool clDecoder_Wave64::DeleteTags(const XStr &path, const XStrList &names)
+bool clDecoder_Wave64::RemoveTags(const XStr &path)
 {
-    if (!names.IsEmpty())
-        return ChangeTags(path, {}, names);
     return EditFile(path, [&](ChunkFile &chunks) {
         RemoveLists(chunks, Wave64ListOptions().Padding);
         return true;
     });
 }
 
-bool clDecoder_Wave64::ChangeTags(const XStr &path, NTag tags, const XStrList &removed)
+bool clDecoder_Wave64::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return EditFile(path, [&](ChunkFile &chunks) {
         constexpr uint32_t noTags = 2;
@@ -89,13 +87,13 @@ bool clDecoder_Wave64::ChangeTags(const XStr &path, NTag tags, const XStrList &r
         const int64_t index = chunks.IndexOf(SummaryList);
         if (index < 0 && options.TagDefault == noTags)
             return true;
-        NTag existing = ReadLists(chunks, options.Names, report_);
-        for (const XStr &name : removed)
-            existing.RemoveByName(name);
-        tags.MergeMoveFrom(existing, false);
+        std::vector<XMem> oldLists;
+        for (const Chunk &chunk : chunks.Chunks)
+            if (chunks.Is(chunk, SummaryList) && !chunks.Read(chunk, oldLists.emplace_back()))
+                return false;
         if (index >= 0)
             RemoveLists(chunks, options.Padding, index + 1);
-        options.Put(chunks, index, SummaryList, WriteSummaryList(tags, options.Names));
+        options.Put(chunks, index, SummaryList, EditSummaryList(oldLists, tags, removed, options.Names));
         return true;
     });
 }

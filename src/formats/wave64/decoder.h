@@ -13,9 +13,6 @@ protected:
     bool TrustsFact() const override { return true; }
     XStr ShowName(const Chunk &chunk) const override;
     void ReadTags(NTag &tags, XStr &kinds) override;
-    bool WriteTags(const XStr &path, NTag &tags) override { return ChangeTags(path, tags, {}); }
-    bool DeleteTags(const XStr &path, const XStrList &names) override;
-
-private:
-    bool ChangeTags(const XStr &path, NTag tags, const XStrList &removed);
+    bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
+    bool RemoveTags(const XStr &path) override;
 };

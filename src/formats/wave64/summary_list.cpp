@@ -7,60 +7,68 @@
 namespace
 {
 
-void Append(XMem &bytes, const void *data, size_t length)
+constexpr size_t CountLength = 4, IdLength = 4, EntryHeader = 8;
+
+// Calls visit with the id and the bytes of each entry. False: damaged.
+template <class Visit>
+bool VisitEntries(const XMem &contents, Visit visit)
 {
-    const auto *from = static_cast<const uint8_t *>(data);
-    bytes.insert(bytes.end(), from, from + length);
+    uint32_t left = contents.size() < CountLength ? 0 : ReadLittleEndian(contents.data());
+    for (size_t at = CountLength; left > 0 && at + EntryHeader <= contents.size(); --left) {
+        const std::string id(&contents[at], &contents[at + IdLength]);
+        const uint32_t length = ReadLittleEndian(&contents[at + IdLength]);
+        at += EntryHeader;
+        if (length > contents.size() - at)
+            return false;
+        visit(id, std::span(contents).subspan(at, length));
+        at += length;
+    }
+    return true;
 }
 
 }   // namespace
 
 bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags, const STNStdReport &report)
 {
-    constexpr size_t entryHeader = 8;
-    if (contents.size() < 4)
-        return false;
-    uint32_t left = ReadLittleEndian(&contents[0]);
-    for (size_t at = 4; left > 0 && at + entryHeader <= contents.size(); --left) {
-        const std::string id(contents.begin() + at, contents.begin() + at + 4);
-        const uint32_t length = ReadLittleEndian(&contents[at + 4]);
-        at += entryHeader;
-        if (length > contents.size() - at) {
-            StdReportInfo(L"Error LIST sub chunk is corrupted", report, "InitFrom");
-            break;
-        }
-        std::u16string text(length / 2, 0);
-        std::memcpy(text.data(), contents.data() + at, text.size() * 2);
-        text.resize(text.find(u'\0') == text.npos ? text.size() : text.find(u'\0'));
+    const bool isWhole = VisitEntries(contents, [&](const std::string &id, std::span<const uint8_t> bytes) {
+        std::u16string text(bytes.size() / 2, 0);
+        std::memcpy(text.data(), bytes.data(), text.size() * 2);
         if (const XStr field = FieldOfListEntry(id, names); !field.IsEmpty())
-            tags.Add(field, XStr::FromUTF16(text));
+            tags.Add(field, XStr::FromUTF16(text.c_str()));
         else
             StdReportInfo(L"Unknown LIST sub chunk '" + XStr::FromAnsi(id) + L"' Dropping it.", report,
                           "InitFrom");
-        at += length;
-    }
+    });
+    if (!isWhole)
+        StdReportInfo(L"Error LIST sub chunk is corrupted", report, "InitFrom");
     return !tags.Tags.empty();
 }
 
-XMem WriteSummaryList(const NTag &tags, const ListNames &names)
+XMem EditSummaryList(const std::vector<XMem> &oldLists, const NTag &tags, const XStrList &removed,
+                     const ListNames &names)
 {
-    XMem list;
+    XMem list(CountLength);
     uint32_t count = 0;
+    const auto append = [&](const std::string &id, std::span<const uint8_t> bytes) {
+        list.insert(list.end(), id.begin(), id.end());
+        AppendLittleEndian(list, bytes.size());
+        list.insert(list.end(), bytes.begin(), bytes.end());
+        ++count;
+    };
     for (const STInternalTag &element : tags.Tags) {
         const std::string id = ListEntryOfField(element.Name, names);
-        if (id.empty() || element.Value.IsEmpty())
-            continue;
         const std::u16string text = element.Value.ToUTF16();
-        const auto length = static_cast<uint32_t>(2 * (text.size() + 1));
-        list.resize(std::max<size_t>(list.size(), sizeof count));
-        Append(list, id.data(), 4);
-        Append(list, &length, sizeof length);
-        Append(list, text.c_str(), length);
-        ++count;
+        if (!id.empty() && !text.empty())
+            append(id, {reinterpret_cast<const uint8_t *>(text.c_str()), 2 * (text.size() + 1)});
     }
-    if (count)
-        std::memcpy(list.data(), &count, sizeof count);
-    return list;
+    for (const XMem &old : oldLists)
+        VisitEntries(old, [&](const std::string &id, std::span<const uint8_t> bytes) {
+            const XStr field = FieldOfListEntry(id, names);
+            if (field.IsEmpty() || !(tags.Contains(field) || removed.Find(field, true)))
+                append(id, bytes);
+        });
+    std::memcpy(list.data(), &count, sizeof count);
+    return count ? list : XMem();
 }
 
 ListOptions Wave64ListOptions()

@@ -47,28 +47,41 @@ NTag ToTag(const XMem &block)
     return tag;
 }
 
-// Gives no bytes when the tag has nothing that such a block can hold.
-XMem ToBlock(const NTag &tag, bool write10)
+// Changes the bytes of the fields that the tag names. Gives no bytes when nothing is left in the block.
+XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
 {
-    XMem block(BlockSize);
-    std::memcpy(block.data(), "TAG", 3);
+    if (block.empty()) {
+        block = {'T', 'A', 'G'};
+        block.resize(BlockSize);
+        block[GenreAt] = NoGenre;
+    }
+    int64_t track = HasTrack(block) ? block[TrackAt] : 0;
+    if (tag.Contains(L"Track")) {
+        if (track != 0)
+            block[TrackAt] = 0;
+        track = write10 ? 0 : tag.GetValue(L"Track").ToInt64();
+    }
     for (const auto &field : TextFields) {
+        if (!tag.Contains(field.Field))
+            continue;
         XStr value = tag.GetValue(field.Field);
         if (KeepsSeveralValues(field.Field))
             value.Replace(L"\r", L"; ");
-        const std::string text = value.ToAnsi();
-        std::memcpy(&block[field.Offset], text.data(), std::min(text.size(), field.Width));
+        std::string text = value.ToAnsi();
+        text.resize(field.Width);
+        std::ranges::copy(text, &block[field.Offset]);
     }
-    const int64_t track = tag.GetValue(L"Track").ToInt64();
-    if (!write10 && track >= 1 && track <= 255) {
+    if (track >= 1 && track <= 255) {
         block[TrackAt - 1] = 0;
         block[TrackAt] = static_cast<uint8_t>(track);
     }
-    const int genre = GenreCode(tag.GetFirstValue(L"Genre"), GenreList::ID3v1);
-    block[GenreAt] = genre < 0 || genre == 127 ? NoGenre : static_cast<uint8_t>(genre);
-
-    const bool empty = block[GenreAt] == NoGenre &&
-                       std::all_of(&block[3], &block[GenreAt], [](uint8_t byte) { return byte == 0; });
+    if (tag.Contains(L"Genre")) {
+        const int genre = GenreCode(tag.GetFirstValue(L"Genre"), GenreList::ID3v1);
+        block[GenreAt] = genre < 0 || genre == 127 ? NoGenre : static_cast<uint8_t>(genre);
+    }
+    const bool empty = block[GenreAt] == NoGenre && std::all_of(&block[3], &block[GenreAt], [](uint8_t byte) {
+                           return byte == 0 || byte == ' ';
+                       });
     return empty ? XMem() : block;
 }
 
@@ -97,20 +110,18 @@ bool TagID3v1::Read(NTag &tag, bool addTagVersion)
     return true;
 }
 
-bool TagID3v1::Store(const XMem &old, const NTag &tag)
+bool TagID3v1::Store(const XMem &old, const XMem &block)
 {
     const int64_t size = FileSize();
-    return size >= 0 && Replace(size - std::ssize(old), std::ssize(old), ToBlock(tag, write10_));
+    return size >= 0 && Replace(size - std::ssize(old), std::ssize(old), block);
 }
 
 bool TagID3v1::Merge(const NTag &tag)
 {
     XMem block;
-    if (!ReadID3v1Block(block))
-        return false;
-    NTag merged = ToTag(block);
-    merged.MergeFrom(tag, true);
-    return Store(block, merged);
+    NTag unique;   // the last of several elements of one name counts
+    unique.MergeFrom(tag, true);
+    return ReadID3v1Block(block) && Store(block, ChangeBlock(block, unique, write10_));
 }
 
 bool TagID3v1::RemoveFields(const XStrList &names)
@@ -118,11 +129,12 @@ bool TagID3v1::RemoveFields(const XStrList &names)
     XMem block;
     if (!ReadID3v1Block(block))
         return false;
-    NTag tag = ToTag(block);
-    bool removed = false;
+    const NTag stored = ToTag(block);
+    NTag emptied;
     for (const XStr &name : names)
-        removed |= tag.RemoveByName(name);
-    return !removed || Store(block, tag);
+        if (stored.Contains(name))
+            emptied.Add(name, {});
+    return emptied.Tags.empty() || Store(block, ChangeBlock(block, emptied, write10_));
 }
 
 bool TagID3v1::Remove()

@@ -18,7 +18,7 @@ public:
     bool Remove() override;
 
 private:
-    bool Store(const XMem &old, const NTag &tag);
+    bool Store(const XMem &old, const XMem &block);
 
     bool write10_ = false;
 };

@@ -5,6 +5,7 @@
 #include "tags/id3/field_table.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 using namespace id3parser;
@@ -72,6 +73,16 @@ void MergePictures(tag &parsed, const NTag &tag)
     std::ranges::move(pictures, std::back_inserter(parsed.frames));
 }
 
+void MergeCDTOC(tag &parsed, const NTag &tag)
+{
+    const STInternalTag *cdtoc = tag.Find(L"_cdtoc");
+    if (!cdtoc)
+        return;
+    removeFrames(parsed, CDTOCId);
+    if (!cdtoc->Data.empty())
+        parsed.frames.push_back({CDTOCId, cdtoc->Data});
+}
+
 // Answers whether there was one.
 bool RemovePicture(tag &parsed, const XStr &name)
 {
@@ -134,29 +145,16 @@ bool TagID3v2::Read(NTag &tag, bool addTagVersion)
 {
     XMem bytes;
     const bool readable = LoadTag(bytes);
-    ReadFrom(bytes, tag, true);
-    const bool understood = tagSize(bytes) == 0 || tag.Contains(L"TagVersion");
-    if (!addTagVersion)
-        tag.RemoveByName(L"TagVersion");
-    return readable && understood;
+    return ReadFrom(bytes, tag, addTagVersion) && readable;
 }
 
-bool TagID3v2::Merge(const NTag &tag)
+bool TagID3v2::Change(const NTag &tag, const XStrList &removed)
 {
     XMem bytes;
     if (!LoadTag(bytes))
         return false;
     const int64_t oldSize = std::ssize(bytes);
-    return MergeInto(bytes, tag) && Replace(position_, oldSize, bytes);
-}
-
-bool TagID3v2::RemoveFields(const XStrList &names)
-{
-    XMem bytes;
-    if (!LoadTag(bytes))
-        return false;
-    const int64_t oldSize = std::ssize(bytes);
-    return RemoveFieldsFrom(bytes, names) && Replace(position_, oldSize, bytes);
+    return ChangeIn(bytes, tag, removed) && Replace(position_, oldSize, bytes);
 }
 
 bool TagID3v2::Remove()
@@ -165,16 +163,16 @@ bool TagID3v2::Remove()
     return LoadTag(bytes) && Replace(position_, std::ssize(bytes), {});
 }
 
-void TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const
+bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const
 {
     tag.Tags.clear();
     if (tagSize(bytes) == 0)
-        return;
+        return true;
     id3parser::tag parsed;
     try {
         parsed = parseTag(bytes);
     } catch (const parseError &) {
-        return;
+        return false;
     }
     if (addTagVersion)
         tag.Add(L"TagVersion", L"ID3v2." + XStr::FromInt64(parsed.version));
@@ -185,26 +183,31 @@ void TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVe
     const auto cdtoc = std::ranges::find(parsed.frames, CDTOCId, &frame::id);
     if (cdtoc != parsed.frames.end())
         tag.AddData(L"_cdtoc", cdtoc->data);
+    return true;
 }
 
-bool TagID3v2::Edit(XMem &bytes, const std::function<bool(tag &)> &change) const
-{
-    try {
-        tag parsed;
-        parsed.version = writeV24_ ? 4 : 3;
-        if (tagSize(bytes) != 0)
-            parsed = parseTag(bytes);
-        if (!change(parsed))
-            return true;
-        sortPictures(parsed);
-        const bool empty = parsed.frames.empty() && parsed.rest.empty();
-        bytes = empty ? XMem() : writeTag(parsed, {bytes.size(), mostFree_, MaxPadding, Alignment});
+bool TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) const
+try {
+    id3parser::tag parsed;
+    parsed.version = writeV24_ ? 4 : 3;
+    if (tagSize(bytes) != 0)
+        parsed = parseTag(bytes);
+    // Padding that the tag has already is no reason to move the audio, either.
+    const size_t oldPadding =
+        std::ranges::find_if(bytes | std::views::reverse, std::identity()) - bytes.rbegin();
+    if (!RemoveFieldsFrom(parsed, removed) && tag.Tags.empty())
         return true;
-    } catch (const parseError &) {   // a version that nobody knows is not overwritten
-        return false;
-    } catch (const writeError &) {
-        return false;
-    }
+    MergeFields(parsed, tag);
+    MergePictures(parsed, tag);
+    MergeCDTOC(parsed, tag);
+    sortPictures(parsed);
+    const space room = {bytes.size(), oldPadding + std::max(mostFree_, MaxPadding), MaxPadding, Alignment};
+    bytes = parsed.frames.empty() && parsed.rest.empty() ? XMem() : writeTag(parsed, room);
+    return true;
+} catch (const parseError &) {   // a version that nobody knows is not overwritten
+    return false;
+} catch (const writeError &) {
+    return false;
 }
 
 std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element) const
@@ -233,7 +236,8 @@ void TagID3v2::MergeFields(tag &parsed, const NTag &tag) const
         else
             fields[name] = ToFieldValues(element);
     }
-    if (const auto comments = fields.extract(XStr(L"Comments")); !comments.empty()) {
+    if (tag.Contains(L"Comments") && fields.contains(L"Comments")) {
+        const auto comments = fields.extract(XStr(L"Comments"));
         std::vector<XStr> &own = fields[L"Comment"];
         for (const XStr &comment : comments.mapped())
             if (std::ranges::find(own, comment) == own.end())
@@ -242,37 +246,21 @@ void TagID3v2::MergeFields(tag &parsed, const NTag &tag) const
     WriteFields(parsed, fields, fieldOptions_);
 }
 
-bool TagID3v2::MergeInto(XMem &bytes, const NTag &tag) const
+bool TagID3v2::RemoveFieldsFrom(tag &parsed, const XStrList &names) const
 {
-    return Edit(bytes, [&](id3parser::tag &parsed) {
-        MergeFields(parsed, tag);
-        MergePictures(parsed, tag);
-        if (const STInternalTag *cdtoc = tag.Find(L"_cdtoc")) {
-            removeFrames(parsed, CDTOCId);
-            if (!cdtoc->Data.empty())
-                parsed.frames.push_back({CDTOCId, cdtoc->Data});
-        }
-        return true;
-    });
-}
-
-bool TagID3v2::RemoveFieldsFrom(XMem &bytes, const XStrList &names) const
-{
-    return Edit(bytes, [&](tag &parsed) {
-        bool removed = false;
-        ID3FieldMap fields = ReadFields(parsed.frames, parsed.version, fieldOptions_);
-        for (const XStr &name : names) {
-            if (IsAlbumArtName(name))
-                removed |= RemovePicture(parsed, name);
-            else if (name.Equals(L"_cdtoc", true))
-                removed |= removeFrames(parsed, CDTOCId);
-            else
-                removed |= fields.erase(FieldName(name)) > 0;
-        }
-        if (removed)
-            WriteFields(parsed, fields, fieldOptions_);
-        return removed;
-    });
+    bool removed = false;
+    ID3FieldMap fields = ReadFields(parsed.frames, parsed.version, fieldOptions_);
+    for (const XStr &name : names) {
+        if (IsAlbumArtName(name))
+            removed |= RemovePicture(parsed, name);
+        else if (name.Equals(L"_cdtoc", true))
+            removed |= removeFrames(parsed, CDTOCId);
+        else
+            removed |= fields.erase(FieldName(name)) > 0;
+    }
+    if (removed)
+        WriteFields(parsed, fields, fieldOptions_);
+    return removed;
 }
 
 bool ID3v2OptionOverrides::Set(std::wstring_view name, int64_t value)

@@ -3,8 +3,6 @@
 #include "tags/base_tag.h"
 #include "tags/id3/fields.h"
 
-#include <functional>
-
 // The ID3v2 tag at a place of a file, most often its start. Versions 2.2 to 2.4 are read. A new tag gets
 // version 2.3 or, with the option "ID3v2WriteV24", 2.4; a file that has one keeps its version.
 // Options: "ID3v2EncodeUni" and "ID3v2EncodeUTF8" (else Latin-1, where that suffices), "ID3v2WriteV24",
@@ -14,6 +12,7 @@ class TagID3v2 : public BaseTag
 public:
     explicit TagID3v2(int descriptor = -1, int64_t position = 0) : BaseTag(descriptor), position_(position) {}
     explicit TagID3v2(const XFile &file) : BaseTag(file), position_(0) {}
+    explicit TagID3v2(PendingEdit &edit, int64_t position = 0) : BaseTag(edit), position_(position) {}
     explicit TagID3v2(XMediaFile &source, int64_t position = 0) : BaseTag(source), position_(position) {}
     TagID3v2(std::wstring_view path, bool writable, int64_t position = 0)
         : BaseTag(path, writable), position_(position)
@@ -29,21 +28,20 @@ public:
     void SetOption(std::wstring_view name) override;
     bool IsPresent() override { return GetTagSize() != 0; }
     bool Read(NTag &tag, bool addTagVersion) override;
-    bool Merge(const NTag &tag) override;
-    bool RemoveFields(const XStrList &names) override;
+    bool Merge(const NTag &tag) override { return Change(tag, {}); }
+    bool RemoveFields(const XStrList &names) override { return Change({}, names); }
+    bool Change(const NTag &tag, const XStrList &removed) override;
     bool Remove() override;
 
     // The same for a tag in memory, as other file formats embed it. No bytes stand for no tag.
-    void ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const;
-    bool MergeInto(XMem &bytes, const NTag &tag) const;
-    bool RemoveFieldsFrom(XMem &bytes, const XStrList &names) const;
+    bool ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const;
+    bool ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed = {}) const;
 
 private:
     bool LoadTag(XMem &bytes);
-    // The change answers whether there is anything to write.
-    bool Edit(XMem &bytes, const std::function<bool(id3parser::tag &)> &change) const;
     std::vector<XStr> ToFieldValues(const STInternalTag &element) const;
     void MergeFields(id3parser::tag &parsed, const NTag &tag) const;
+    bool RemoveFieldsFrom(id3parser::tag &parsed, const XStrList &names) const;   // whether there was one
 
     int64_t position_;
     size_t mostFree_ = 0;   // free space that is no reason to move the audio

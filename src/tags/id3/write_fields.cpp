@@ -176,17 +176,6 @@ void FrameWriter::WriteNamedField(const XStr &name, const Values &values)
     }
 }
 
-// Frames that belong into a tag of another version, and numbered user texts, get their proper form when the
-// tag is written at all. So do ReplayGain values.
-bool NeedsRewriting(const frame &frame, int version)
-{
-    const Rule &rule = *FindRule(frame.id);
-    if (rule.HowRead != UserText)
-        return !rule.IsFor(version);
-    const XStr name = getTexts(frame)[0];
-    return IsReplayGain(name) || WithoutIndex(name) != name;
-}
-
 bool StandsOnce(uint32_t id)
 {
     constexpr uint32_t repeated[] = {frameId("COMM"), frameId("TXXX"), frameId("WXXX"), frameId("USLT"),
@@ -215,8 +204,6 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &opt
     for (const frame &frame : tag.frames) {
         const ID3FieldMap own = ReadFields({&frame, 1}, tag.version, options);
         carried.push_back(own.empty() ? XStr() : own.begin()->first);
-        if (!own.empty() && NeedsRewriting(frame, tag.version))
-            changed.insert(carried.back());
     }
 
     ID3FieldMap written = fields;

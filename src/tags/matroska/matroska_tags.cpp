@@ -144,17 +144,22 @@ try {
     return false;
 }
 
-bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &report)
+bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &report,
+                         const XStrList &removed)
 {
     return writeTagsInternal(
-        path, report, [&tag](const Segment &segment, TagRecord &record, Replacements &replacements) {
+        path, report, [&](const Segment &segment, TagRecord &record, Replacements &replacements) {
+            for (const XStr &name : removed)
+                SetField(record, name, {});
             for (const STInternalTag &field : tag.Tags) {
                 const bool isEmptyNumber = field.Value.IsEmpty() && FindNumberTag(field.Name);
                 if (!field.Name.IsEmpty() && !field.Name.StartsWith(L"_") && !isEmptyNumber)
                     SetField(record, field.Name, field.Value);
             }
             if (tag.FindAlbumArt(1))
-                ReplacePictures(segment, tag, replacements);
+                ReplacePictures(segment, tag, removed, replacements);
+            else if (!removed.IsEmpty())
+                RemovePictures(segment, removed, replacements);
         });
 }
 

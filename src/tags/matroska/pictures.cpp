@@ -68,6 +68,10 @@ struct Attachment {
         return IsPicture() && IsAlbumArtName(elementName) &&
                TypeOfElement(ElementName(1)).Equals(TypeOfElement(elementName), true);
     }
+    bool ShowsAny(const XStrList &names) const
+    {
+        return std::ranges::any_of(names, [this](const XStr &name) { return Shows(name); });
+    }
 };
 
 std::vector<Attachment> ListAttachments(const Segment &segment)
@@ -129,15 +133,14 @@ void ReadPictures(const Segment &segment, NTag &tag)
 
 // The new pictures stand where the first replaced one stood, so that a front cover stays the first. One that
 // the file has already keeps its name, its description and the UID that tags refer to.
-void ReplacePictures(const Segment &segment, const NTag &tag, Replacements &replacements)
+void ReplacePictures(const Segment &segment, const NTag &tag, const XStrList &removed,
+                     Replacements &replacements)
 {
     std::vector<Attachment> before, replaced, behind;
     for (const Attachment &attachment : ListAttachments(segment)) {
         const auto isShown = [&](const STInternalTag &element) { return attachment.Shows(element.Name); };
-        (std::ranges::any_of(tag.Tags, isShown) ? replaced
-         : replaced.empty()                     ? before
-                                                : behind)
-            .push_back(attachment);
+        const bool goes = std::ranges::any_of(tag.Tags, isShown) || attachment.ShowsAny(removed);
+        (goes ? replaced : replaced.empty() ? before : behind).push_back(attachment);
     }
     XMem data = Serialize(segment, before);
     bool isChanged = false;
@@ -164,9 +167,7 @@ void RemovePictures(const Segment &segment, const XStrList &names, Replacements 
 {
     std::vector<Attachment> attachments = ListAttachments(segment);
     const auto goes = [&names](const Attachment &attachment) {
-        return names.IsEmpty()
-                   ? attachment.IsPicture()
-                   : std::ranges::any_of(names, [&](const XStr &name) { return attachment.Shows(name); });
+        return names.IsEmpty() ? attachment.IsPicture() : attachment.ShowsAny(names);
     };
     if (std::erase_if(attachments, goes) > 0)
         replacements[Id::Attachments] =

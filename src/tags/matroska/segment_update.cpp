@@ -1,8 +1,8 @@
 #include "tags/matroska/segment_update.h"
 
 #include "core/files/files.h"
+#include "tags/in_place_edit.h"
 #include "tags/matroska/segment_layout.h"
-#include "tags/replace_bytes.h"
 
 #include <algorithm>
 
@@ -28,19 +28,21 @@ size_t SizeFieldLengthOf(const Element &segment)
     return segment.DataStart - segment.Start - SegmentIdLength;
 }
 
-void WriteSegmentEnd(XFile &file, const Element &segment, int64_t end)
+void WriteSegmentEnd(InPlaceEdit &edit, const Element &segment, int64_t end)
 {
     const XMem field = EBML::EncodeSize(end - segment.DataStart, SizeFieldLengthOf(segment));
-    Check(file.WriteAt(segment.Start + SegmentIdLength, field.data(), field.size()) && file.Sync());
+    edit.Write(segment.Start + SegmentIdLength, field);
+    edit.Sync();
 }
 
 // Writes an element over the old one and makes a Void of what is left up to the end. Of a Void that was there
 // before, only the header has to be written.
-void Overwrite(XFile &file, const Element &old, int64_t end, XMem element)
+void Overwrite(InPlaceEdit &edit, const Element &old, int64_t end, XMem element)
 {
     EBML::AppendVoidHeader(element, end - old.Start - std::ssize(element));
     element.resize(std::max(std::ssize(element), old.Size()));
-    Check(ReplaceBytes(file, old.Start, std::ssize(element), element) && file.Sync());
+    edit.Write(old.Start, element);
+    edit.Sync();
 }
 
 // The last element takes the room that it needs. The file is valid after each step: it grows by a Void, which
@@ -50,17 +52,18 @@ void OverwriteLast(XFile &file, const Element &segment, const Element &old, cons
 {
     const int64_t newEnd = old.Start + std::ssize(element);
     int64_t end = segment.End;
+    InPlaceEdit edit(file);
     if (newEnd != end && newEnd + SmallestVoid > end) {
         end = std::max(newEnd, end) + SmallestVoid;
         XMem padding;
         EBML::AppendVoid(padding, end - segment.End);
-        Check(file.SetSize(segment.End) && file.Reserve(end, segment.End) &&
-              file.WriteAt(segment.End, padding.data(), padding.size()) && file.Sync());
-        WriteSegmentEnd(file, segment, end);
+        edit.Write(segment.End, padding);
+        edit.Sync();
+        WriteSegmentEnd(edit, segment, end);
     }
-    Overwrite(file, old, end, element);
-    WriteSegmentEnd(file, segment, newEnd);
-    Check(file.SetSize(newEnd));
+    Overwrite(edit, old, end, element);
+    WriteSegmentEnd(edit, segment, newEnd);
+    Check(edit.Commit(newEnd));
 }
 
 // Not so an element behind the audio that no SeekHead names.
@@ -99,7 +102,9 @@ bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMe
         element.clear();
         EBML::AppendElement(element, id, data, 1);
     }
-    Overwrite(file, *old, end, element);
+    InPlaceEdit edit(file);
+    Overwrite(edit, *old, end, element);
+    Check(edit.Commit(file.GetSize()));
     return true;
 }
 

@@ -52,9 +52,18 @@ struct Targets {
     std::optional<uint64_t> Level;
     bool HasUID = false;
     bool HasAllChapters = false;
+    XMem Element;
 
     bool IsGlobal() const { return !HasUID || HasAllChapters; }
 };
+
+XMem MakeTargets(uint64_t level)
+{
+    XMem data, element;
+    EBML::AppendUInt(data, Id::TargetTypeValue, level);
+    EBML::AppendElement(element, Id::Targets, data);
+    return element;
+}
 
 Targets ReadTargets(const EBML::Reader &reader, const Element &tag)
 {
@@ -65,6 +74,7 @@ Targets ReadTargets(const EBML::Reader &reader, const Element &tag)
             return;
         if (++count > 1)
             throw EBML::ParseError();
+        targets.Element = reader.ReadWhole(element);
         reader.ForEachChild(element, [&](const Element &child) {
             if (child.Id == Id::TargetTypeValue)
                 targets.Level = reader.ReadUInt(child);
@@ -76,7 +86,8 @@ Targets ReadTargets(const EBML::Reader &reader, const Element &tag)
     return targets;
 }
 
-void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, uint64_t level, TagRecord &record)
+void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, const Targets &targets,
+                   TagRecord &record)
 {
     XStr name;
     std::optional<XStr> value;
@@ -86,8 +97,8 @@ void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, uint64_
         else if (child.Id == Id::TagString)
             value = value ? throw EBML::ParseError() : XStr::FromUTF8(reader.ReadUTF8(child));
     });
-    record.GlobalTags[value ? LookupInternalName(name, level) : XStr()].push_back(
-        {value.value_or(XStr()), level, reader.ReadWhole(simpleTag)});
+    record.GlobalTags[value ? LookupInternalName(name, *targets.Level) : XStr()].push_back(
+        {value.value_or(XStr()), targets.Element, reader.ReadWhole(simpleTag)});
 }
 
 void ForEachTag(const Segment &segment, const std::function<void(const Element &, const Targets &)> &visit)
@@ -105,12 +116,14 @@ TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
 {
     const EBML::Reader &reader = segment.Reader();
     TagRecord record;
-    ForEachTag(segment, [&](const Element &tag, const Targets &targets) {
+    ForEachTag(segment, [&](const Element &tag, Targets targets) {
         if (!targets.IsGlobal())
             return EBML::AppendBytes(record.BoundTags, reader.ReadWhole(tag));
+        if (!targets.Level)
+            targets = {.Level = defaultLevel, .Element = MakeTargets(defaultLevel)};
         reader.ForEachChild(tag, [&](const Element &child) {
             if (child.Id == Id::SimpleTag && child.DataSize() > 0)
-                ReadSimpleTag(reader, child, targets.Level.value_or(defaultLevel), record);
+                ReadSimpleTag(reader, child, targets, record);
         });
     });
     return record;
@@ -152,7 +165,7 @@ SimpleTagRecord MakeSimpleTagRecord(const XStr &internalName, const XStr &value)
     EBML::AppendString(data, Id::TagString, value.ToUTF8());
     EBML::AppendString(data, Id::TagLanguage, "und");
     EBML::AppendUInt(data, Id::TagDefault, 1);
-    SimpleTagRecord record = {value, isMapped ? row->Level : TrackLevel, {}};
+    SimpleTagRecord record = {value, MakeTargets(isMapped ? row->Level : TrackLevel), {}};
     EBML::AppendElement(record.Element, Id::SimpleTag, data);
     return record;
 }
@@ -168,22 +181,19 @@ TagRecord ReadTagRecord(const Segment &segment)
     return record;
 }
 
-// SimpleTags of one level that follow each other share a Tag.
+// SimpleTags of the same targets that follow each other share a Tag.
 XMem SerializeTagRecord(const TagRecord &record)
 {
-    std::vector<std::pair<uint64_t, XMem>> tags;
+    std::vector<std::pair<XMem, XMem>> tags;
     for (const auto &[name, simpleTags] : record.GlobalTags) {
         for (const SimpleTagRecord &simpleTag : simpleTags) {
-            if (tags.empty() || tags.back().first != simpleTag.Level) {
-                XMem targets;
-                EBML::AppendUInt(targets, Id::TargetTypeValue, simpleTag.Level);
-                EBML::AppendElement(tags.emplace_back(simpleTag.Level, XMem()).second, Id::Targets, targets);
-            }
+            if (tags.empty() || tags.back().first != simpleTag.Targets)
+                tags.emplace_back(simpleTag.Targets, simpleTag.Targets);
             EBML::AppendBytes(tags.back().second, simpleTag.Element);
         }
     }
     XMem data;
-    for (const auto &[level, tag] : tags)
+    for (const auto &[targets, tag] : tags)
         EBML::AppendElement(data, Id::Tag, tag);
     EBML::AppendBytes(data, record.BoundTags);
     if (std::ssize(data) > LargestTags)

@@ -7,8 +7,8 @@ namespace Matroska
 
 struct SimpleTagRecord {
     XStr Value;
-    uint64_t Level = 0;   // the TargetTypeValue under which it stands
-    XMem Element;         // all of it, with its language and whatever else it holds
+    XMem Targets;   // the element under which it stands, which tells its level
+    XMem Element;   // all of it, with its language and whatever else it holds
 
     bool operator==(const SimpleTagRecord &) const = default;
 };

@@ -73,15 +73,19 @@ public:
     ItemList List;
 
 private:
-    bool ReadItem(uint32_t code, ByteView item);
-    bool ReadFreeform(ByteView payload, ByteView whole);
-    bool ReadValue(uint32_t code, uint32_t type, ByteView value);
-    bool ReadNumberAndTotal(ByteView value, const wchar_t *field);
-    bool ReadGenre(ByteView value);
+    void ReadItem(uint32_t code, ByteView item);
+    void ReadFreeform(ByteView item);
+    void ReadValue(uint32_t code, uint32_t type, ByteView value);
+    void ReadNumberAndTotal(ByteView value, const wchar_t *field);
+    void ReadGenre(ByteView value);
+    void Add(const XStr &field, XStr value);
+    void AddText(const XStr &field, XStr text);   // to those that the field has
+    XMem &StoredItems();
     XStr Join(std::wstring_view field, XStr present, XStr value) const;
 
     MultiValues multiValues_;
     int pictures_ = 0;
+    StoredField field_;   // that the present item makes
 };
 
 void ItemListReader::Read(ByteView ilst)
@@ -91,116 +95,103 @@ void ItemListReader::Read(ByteView ilst)
     for (Box item; walker.Next(item);) {
         const ByteView payload = PayloadOf(ilst, item), whole = WholeOf(ilst, item);
         List.Damaged |= item.Truncated || item.OpenEnded;
-        const bool known =
-            item.Type == "----"_box ? ReadFreeform(payload, whole) : ReadItem(item.Type, payload);
-        if (known)
+        field_ = {};
+        item.Type == "----"_box ? ReadFreeform(payload) : ReadItem(item.Type, payload);
+        XMem &items = field_.Name.IsEmpty() ? List.Unknown : StoredItems();
+        items.insert(items.end(), whole.begin(), whole.end());
+        if (!field_.Name.IsEmpty())
             List.Codes.insert(item.Type);
-        else
-            List.Unknown.insert(List.Unknown.end(), whole.begin(), whole.end());
     }
     List.Damaged |= !walker.IsAtEnd() && !HoldsOnlyZeros(ilst.subspan(walker.Position()));
 }
 
-bool ItemListReader::ReadItem(uint32_t code, ByteView item)
+XMem &ItemListReader::StoredItems()
 {
-    bool known = false;
+    const auto known = std::ranges::find_if(
+        List.Fields, [this](const StoredField &other) { return other.Name.Equals(field_.Name, true); });
+    return (known == List.Fields.end() ? List.Fields.emplace_back(field_) : *known).Items;
+}
+
+void ItemListReader::Add(const XStr &field, XStr value)
+{
+    if (value.IsEmpty())
+        return;
+    field_.Name = field;
+    List.Tags.Add(field, std::move(value));
+}
+
+void ItemListReader::AddText(const XStr &field, XStr text)
+{
+    if (!text.IsEmpty())
+        Add(field, Join(field, List.Tags.TakeValue(field), std::move(text)));
+}
+
+void ItemListReader::ReadItem(uint32_t code, ByteView item)
+{
     memory_reader reader(item);
     BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);)
         if (child.Type == "data"_box && child.PayloadSize() >= 8) {
             const ByteView data = PayloadOf(item, child);
-            known |= ReadValue(code, stream_reader_mem(data).ReadU32BE(), data.subspan(8));
+            ReadValue(code, stream_reader_mem(data).ReadU32BE(), data.subspan(8));
         }
-    return known;
 }
 
-bool ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
+void ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
 {
+    const auto *const number = std::ranges::find(NumberItems, code, &NumberItem::Code);
+    const auto *const text = std::ranges::find(TextItems, code, &TextItem::Code);
     if (code == "covr"_box && !value.empty()) {
+        field_.Name = PicturesField;
         List.Tags.AddBytes(XStr::Printf(L"_albumart_%d", ++pictures_), value.data(), value.size());
-        return true;
+    } else if (type == BinaryData && (code == "trkn"_box || code == "disk"_box)) {
+        ReadNumberAndTotal(value, code == "trkn"_box ? L"Track" : L"Disc");
+    } else if (type == BinaryData && code == "gnre"_box) {
+        ReadGenre(value);
+    } else if (type == IntegerData && number != std::end(NumberItems)) {
+        const bool isMissing = number->Kind == NumberItem::Plain && value.empty();
+        if (!isMissing && (IntegerOf(value) || code != "shwm"_box))
+            Add(number->Field, NumberText(*number, IntegerOf(value)));
+    } else if (type == TextData && text != std::end(TextItems)) {
+        AddText(text->Field, DecodeTagText(AsText(value)));
     }
-    if (type == BinaryData) {
-        if (code == "trkn"_box)
-            return ReadNumberAndTotal(value, L"Track");
-        if (code == "disk"_box)
-            return ReadNumberAndTotal(value, L"Disc");
-        return code == "gnre"_box && ReadGenre(value);
-    }
-    if (type == IntegerData) {
-        const auto *const item = std::ranges::find(NumberItems, code, &NumberItem::Code);
-        if (item == std::end(NumberItems) || (item->Kind == NumberItem::Plain && value.empty()))
-            return false;
-        const int64_t number = IntegerOf(value);
-        if (number || code != "shwm"_box)
-            List.Tags.Add(item->Field, NumberText(*item, number));
-        return true;
-    }
-    const auto *const item = std::ranges::find(TextItems, code, &TextItem::Code);
-    if (type != TextData || value.empty() || item == std::end(TextItems))
-        return false;
-    if (XStr text = DecodeTagText(AsText(value)); !text.IsEmpty()) {
-        XStr present = List.Tags.TakeValue(item->Field);
-        List.Tags.Add(item->Field, Join(item->Field, std::move(present), std::move(text)));
-    }
-    return true;
 }
 
-bool ItemListReader::ReadNumberAndTotal(ByteView value, const wchar_t *field)
+void ItemListReader::ReadNumberAndTotal(ByteView value, const wchar_t *field)
 {
     if (value.size() < 6)
-        return false;
+        return;
     stream_reader_mem fields(value.subspan(2));
     const uint16_t number = fields.ReadU16BE(), total = fields.ReadU16BE();
     XStr text = number ? XStr::FromInt64(number) : XStr();
     if (total)
         text += XStr::Printf(L"/%d", total);
-    if (!text.IsEmpty())
-        List.Tags.Add(field, text);
-    return true;
+    Add(field, text);
 }
 
 // The numbers are one higher than those of the genre lists.
-bool ItemListReader::ReadGenre(ByteView value)
+void ItemListReader::ReadGenre(ByteView value)
 {
     const int code = static_cast<int>(IntegerOf(value)) - 1;
-    const std::wstring_view name = GenreName(code, code <= 126 ? GenreList::ID3v1 : GenreList::MP4);
-    if (!name.empty())
-        List.Tags.Add(L"Genre", name);
-    return !name.empty();
+    Add(L"Genre", GenreName(code, code <= 126 ? GenreList::ID3v1 : GenreList::MP4));
 }
 
-bool ItemListReader::ReadFreeform(ByteView payload, ByteView whole)
+// An item that says its own name. Other programs keep data of theirs in such items.
+void ItemListReader::ReadFreeform(ByteView item)
 {
-    const ByteView name = FindChild(payload, "name"_box), mean = FindChild(payload, "mean"_box);
+    const ByteView name = FindChild(item, "name"_box), mean = FindChild(item, "mean"_box);
     const XStr field = name.size() > 4 ? DecodeTagText(AsText(name.subspan(4))) : XStr();
     if (field.IsEmpty() || field[0] == L'_')   // such names are the engine's own
-        return false;
-
-    XStrList values;
-    memory_reader reader(payload);
-    BoxWalker walker(reader, 0, payload.size());
+        return;
+    if (mean.size() > 4)
+        field_.NameSpace = DecodeTagText(AsText(mean.subspan(4)));
+    memory_reader reader(item);
+    BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);) {
-        const ByteView data = PayloadOf(payload, child);
+        const ByteView data = PayloadOf(item, child);
         if (child.Type == "data"_box && data.size() > 8 && stream_reader_mem(data).ReadU32BE() == TextData)
-            values.Add(DecodeTagText(AsText(data.subspan(8))));
+            AddText(field, DecodeTagText(AsText(data.subspan(8))));
     }
-    if (values.IsEmpty())
-        return false;
-
-    auto known = std::ranges::find_if(
-        List.Freeform, [&](const FreeformField &other) { return other.Name.Equals(field, true); });
-    if (known == List.Freeform.end())
-        known = List.Freeform.insert(
-            known, {field, {}, mean.size() > 4 ? DecodeTagText(AsText(mean.subspan(4))) : XStr(), {}});
-    known->Items.insert(known->Items.end(), whole.begin(), whole.end());
-    XStr present = List.Tags.TakeValue(field);
-    for (const XStr &value : values) {
-        known->Value = Join(field, known->Value, value);
-        present = Join(field, present, value);
-    }
-    List.Tags.Add(field, present);
-    return true;
 }
 
 XStr ItemListReader::Join(std::wstring_view field, XStr present, XStr value) const

@@ -3,6 +3,7 @@
 #include "tags/mp4/items.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 namespace lib4pm
@@ -48,8 +49,7 @@ public:
 
 private:
     void WriteField(const STInternalTag &field);
-    bool WriteUntouchedFreeform(const STInternalTag &field);
-    void WriteNumber(const NumberItem &item, const STInternalTag &field);
+    bool KeepItems(const XStr &field);
     bool WriteGenre(const XStr &name);
     void WriteNumberAndTotal(uint32_t code, const XStr &text);
     const TextItem *FindTextItem(const XStr &field) const;
@@ -79,14 +79,18 @@ private:
     MultiValues multiValues_;
     membuffer out_;
     std::set<uint32_t> written_;
+    std::set<const StoredField *> kept_;
 };
 
 XMem ItemListWriter::Write()
 {
     for (const STInternalTag &field : tags_.Tags) {
+        const bool isPicture = IsAlbumArtName(field.Name);
+        if (KeepItems(isPicture ? XStr(PicturesField) : field.Name))
+            continue;
         if (field.Data.empty())
             WriteField(field);
-        else if (IsAlbumArtName(field.Name) && !written_.contains("covr"_box))
+        else if (isPicture && !written_.contains("covr"_box))
             WritePictures();
     }
     WriteUnknownItems();
@@ -95,7 +99,7 @@ XMem ItemListWriter::Write()
 
 void ItemListWriter::WriteField(const STInternalTag &field)
 {
-    if (WriteUntouchedFreeform(field) || (field.Name.Equals(L"Genre", true) && WriteGenre(field.Value)))
+    if (field.Name.Equals(L"Genre", true) && WriteGenre(field.Value))
         return;
     if (field.Name.Equals(L"Track", true))
         return WriteNumberAndTotal("trkn"_box, field.Value);
@@ -103,30 +107,28 @@ void ItemListWriter::WriteField(const STInternalTag &field)
         return WriteNumberAndTotal("disk"_box, field.Value);
     for (const NumberItem &item : NumberItems)
         if (field.Name.Equals(item.Field, true))
-            return WriteNumber(item, field);
+            return WriteItem(item.Code, IntegerData,
+                             [&] { out_.WriteNumber(NumberOf(item, field.Value), item.Width); });
     WriteTexts(field);
 }
 
-// A number that another program stored in more bytes than usual keeps its value, unless it was edited.
-void ItemListWriter::WriteNumber(const NumberItem &item, const STInternalTag &field)
+// A field that was not edited stays as it is, in whatever way another program wrote it.
+bool ItemListWriter::KeepItems(const XStr &field)
 {
-    const int64_t number = NumberOf(item, field.Value);
-    size_t width = item.Width;
-    if (old_.Tags.GetValue(field.Name) == field.Value)
-        while (width < sizeof number && number >> 8 * width > 0)
-            width *= 2;
-    WriteItem(item.Code, IntegerData, [&] { out_.WriteNumber(number, width); });
-}
-
-// What another program wrote in its own way stays as it is, unless the field was edited.
-bool ItemListWriter::WriteUntouchedFreeform(const STInternalTag &field)
-{
-    for (const FreeformField &old : old_.Freeform)
-        if (field.Name.Equals(old.Name, true) && field.Value == old.Value) {
-            out_.WriteBytes(old.Items);
-            return true;
-        }
-    return false;
+    const auto stored = std::ranges::find_if(
+        old_.Fields, [&field](const StoredField &old) { return old.Name.Equals(field, true); });
+    const auto belongs = std::views::filter([&field](const STInternalTag &element) {
+        return IsAlbumArtName(element.Name) ? field == PicturesField : element.Name.Equals(field, true);
+    });
+    const auto same = [](const STInternalTag &a, const STInternalTag &b) {
+        return a.Value == b.Value && a.Data == b.Data;
+    };
+    if (stored == old_.Fields.end() ||
+        !std::ranges::equal(tags_.Tags | belongs, old_.Tags.Tags | belongs, same))
+        return false;
+    if (kept_.insert(&*stored).second)
+        out_.WriteBytes(stored->Items);
+    return true;
 }
 
 bool ItemListWriter::WriteGenre(const XStr &name)
@@ -177,9 +179,7 @@ void ItemListWriter::WriteTexts(const STInternalTag &field)
         std::reverse(values.begin(), values.end());
 
     const TextItem *const item = FindTextItem(field.Name);
-    const STInternalTag *const before = old_.Tags.Find(field.Name);
-    const bool isWhole = field.Name.Equals(L"Lyrics", true) || field.Name.Equals(L"Long Description", true) ||
-                         (before && before->Value == field.Value);
+    const bool isWhole = field.Name.Equals(L"Lyrics", true) || field.Name.Equals(L"Long Description", true);
     for (const XStr &value : values) {
         if (value.IsEmpty())
             continue;
@@ -194,8 +194,8 @@ void ItemListWriter::WriteTexts(const STInternalTag &field)
 void ItemListWriter::WriteFreeform(const XStr &name, const XStr &value)
 {
     XStr nameSpace = StandardNameSpace;
-    for (const FreeformField &old : old_.Freeform)
-        if (name.Equals(old.Name, true))
+    for (const StoredField &old : old_.Fields)
+        if (name.Equals(old.Name, true) && !old.NameSpace.IsEmpty())
             nameSpace = old.NameSpace;
     const auto writeText = [&](uint32_t type, const XStr &text) {
         out_.WriteBox(type, [&] {

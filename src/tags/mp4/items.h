@@ -14,19 +14,19 @@ namespace lib4pm
 // How several values of one field are stored. The numbers are those of the setting.
 enum class MultiValues { SeparateItems, SeparateItemsReversed, JoinedBySlash };
 
-// An item that says its own name. Other programs keep data of theirs in such items.
-struct FreeformField {
-    XStr Name;
-    XStr Value;
-    XStr NameSpace;
-    XMem Items;   // as they stand in the file
+// The items that a field was read from. They are written back as they are while the field stays.
+struct StoredField {
+    XStr Name;        // of all pictures: PicturesField
+    XStr NameSpace;   // of items that say their own name
+    XMem Items;
 };
+inline constexpr std::wstring_view PicturesField = L"_albumart";
 
 struct ItemList {
     NTag Tags;
     std::set<uint32_t> Codes;   // of the items that made the fields
     XMem Unknown;               // items that make no field, as they stand in the file
-    std::vector<FreeformField> Freeform;
+    std::vector<StoredField> Fields;
     bool Damaged = false;   // there is more, which can't be read
 };
 

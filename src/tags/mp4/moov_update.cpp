@@ -1,6 +1,7 @@
 #include "tags/mp4/moov_update.h"
 
-#include "tags/mp4/file_edit.h"
+#include "core/files/files.h"
+#include "tags/in_place_edit.h"
 #include "tags/mp4/relocation.h"
 #include "tags/mp4/rewrite.h"
 
@@ -48,7 +49,7 @@ static XMem makeNewMoov(file_reader &reader, const Box &moov, ByteView udta)
     return std::move(payload.Bytes);
 }
 
-static void StoreType(FileEdit &edit, uint64_t boxStart, uint32_t type)
+static void StoreType(InPlaceEdit &edit, uint64_t boxStart, uint32_t type)
 {
     membuffer bytes;
     bytes.WriteU32BE(type);
@@ -74,7 +75,7 @@ static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, u
 {
     ProtectSamples(PayloadOf(boxes, CheckChildren(boxes).front()), start, start + boxes.size(), fileEnd,
                    xfile_reader(file).size());
-    FileEdit edit(file);
+    InPlaceEdit edit(file);
     if (old.Start < start + boxes.size() && start < old.End()) {
         edit.Write(start, boxes);
     } else {
@@ -91,7 +92,9 @@ static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, u
         edit.Sync();
         StoreType(edit, old.Start, "free"_box);
     }
-    edit.Commit(fileEnd);
+    edit.Sync();   // what is cut off doesn't come back
+    if (!edit.Commit(static_cast<int64_t>(fileEnd)))
+        throw exception("I/O error: " + GetLastErrorText().ToUTF8());
 }
 
 void UpdateUdtaInPlace(XFile &file, ByteView udta)

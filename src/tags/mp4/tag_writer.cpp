@@ -85,14 +85,18 @@ static void NumberPictures(NTag &tags)
 }
 
 bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &options,
-                   const STNStdReport &report)
+                   const STNStdReport &report, const XStrList &removed)
 {
     changes.RemoveInternal(NTag::KeepAlbumArt);
     NumberPictures(changes);
-    return changes.Tags.empty() || ChangeTags(path, options, report, false, [&](NTag tags) {
-               tags.MergeMoveFrom(changes, true);
-               return tags;
-           });
+    if (changes.Tags.empty() && removed.IsEmpty())
+        return true;
+    return ChangeTags(path, options, report, false, [&](NTag tags) {
+        for (const XStr &name : removed)
+            tags.TakeValue(name);
+        tags.MergeMoveFrom(changes, true);
+        return tags;
+    });
 }
 
 static NTag TagsForPlaying(const NTag &tags)
@@ -109,9 +113,5 @@ bool DeleteATag(std::wstring_view path, const XStrList &names, const MP4TagOptio
 {
     if (names.IsEmpty())
         return ChangeTags(path, options, report, true, TagsForPlaying);
-    return ChangeTags(path, options, report, false, [&](NTag tags) {
-        for (const XStr &name : names)
-            tags.TakeValue(name);
-        return tags;
-    });
+    return MergeFileTags(path, {}, options, report, names);
 }

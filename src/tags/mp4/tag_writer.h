@@ -17,9 +17,9 @@ struct MP4TagOptions {
 // Throws when the boxes of the file can't be followed to its tags.
 NTag ReadTags(lib4pm::file_reader &reader, const MP4TagOptions &options, const STNStdReport &report = {});
 
-// Adds tags to those of the file, or puts them in their place.
+// Adds tags to those of the file, or puts them in their place. The removed fields go first.
 bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &options,
-                   const STNStdReport &report);
+                   const STNStdReport &report, const XStrList &removed = {});
 
 // Gives the file exactly these tags. Items that make no tag stay.
 bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOptions &options,

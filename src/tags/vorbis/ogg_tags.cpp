@@ -18,9 +18,11 @@ void ReadOggTags(XFile &file, NTag &tag)
         R128ToReplayGain(tag);
 }
 
-void WriteOggTags(XFile &file, const NTag &tag)
+void WriteOggTags(XFile &file, const NTag &tag, const XStrList &removed)
 {
-    UpdateOggComments(file, [&tag](VorbisComments &comments, OggCodec codec) {
+    UpdateOggComments(file, [&](VorbisComments &comments, OggCodec codec) {
+        if (!removed.IsEmpty())
+            RemoveVorbisComments(comments, FormatOf(codec), removed);
         NTag fields = tag;
         if (codec == OggCodec::Opus)
             ReplayGainToR128(fields);

@@ -7,5 +7,5 @@
 // that says what went wrong; the file is then as it was.
 
 void ReadOggTags(XFile &file, NTag &tag);
-void WriteOggTags(XFile &file, const NTag &tag);          // fields that the tag lacks stay
-void RemoveOggTags(XFile &file, const XStrList &names);   // without names, all
+void WriteOggTags(XFile &file, const NTag &tag, const XStrList &removed = {});   // other fields stay
+void RemoveOggTags(XFile &file, const XStrList &names);                          // without names, all

@@ -1,0 +1,115 @@
+#include "tags/in_place_edit.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <ranges>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+static int LastError()
+{
+    return errno ? errno : EIO;
+}
+
+void InPlaceEdit::Write(int64_t offset, std::span<const uint8_t> bytes)
+{
+    const int64_t end = offset + std::ssize(bytes);
+    XMem old(std::clamp(oldSize_, offset, end) - offset);
+    if (!file_.ReadAt(offset, old.data(), old.size()))
+        readError_ = LastError();
+    const auto overlaps = [&](const Step &step) { return step.Offset < end && offset < step.End(); };
+    if (std::ranges::any_of(steps_, overlaps))
+        steps_.push_back({offset, XMem(bytes.begin(), bytes.end()), std::move(old)});
+    else
+        AddDifferences(offset, old, bytes);
+}
+
+// From the end, so that a header comes after what it describes.
+void InPlaceEdit::AddDifferences(int64_t offset, std::span<const uint8_t> old, std::span<const uint8_t> bytes)
+{
+    constexpr int64_t shortestGap = 4096;   // of equal bytes between two writes
+    const auto differs = [&](int64_t at) { return at >= std::ssize(old) || old[at] != bytes[at]; };
+    for (int64_t end = std::ssize(bytes); end > 0; end--) {
+        if (!differs(end - 1))
+            continue;
+        int64_t begin = end - 1;
+        for (int64_t at = begin - 1; at >= 0 && begin - at <= shortestGap; at--)
+            if (differs(at))
+                begin = at;
+        const int64_t oldEnd = std::min(end, std::ssize(old));
+        steps_.push_back({offset + begin, XMem(bytes.begin() + begin, bytes.begin() + end),
+                          XMem(old.begin() + begin, old.begin() + oldEnd)});
+        end = begin + 1;
+    }
+}
+
+void InPlaceEdit::Sync()
+{
+    if (!steps_.empty())
+        steps_.back().Syncs = true;
+}
+
+bool InPlaceEdit::Commit(int64_t size)
+{
+    if (oldSize_ < 0 || readError_) {
+        errno = readError_ ? readError_ : EIO;
+        return false;
+    }
+    if (steps_.empty() && size == oldSize_)
+        return true;
+    if (size > oldSize_ && !file_.Reserve(size, oldSize_))
+        return false;
+    const int error = file_.IsTemporary ? Apply(size) : ApplyInChild(size);
+    // Shortening is the last step: a child that was killed after it has done everything.
+    if (error == 0 || (size < oldSize_ && file_.GetSize() == size))
+        return true;
+    Restore();
+    errno = error;
+    return false;
+}
+
+// Answers an error number. Allocates nothing, since it may run in the memory of its parent.
+int InPlaceEdit::Apply(int64_t size)
+{
+    int64_t end = oldSize_;
+    for (const Step &step : steps_) {
+        if (!file_.WriteAt(step.Offset, step.Bytes.data(), step.Bytes.size()) ||
+            (step.Syncs && !file_.IsTemporary && !file_.Sync()))
+            return LastError();
+        end = std::max(end, step.End());
+    }
+    return end == size || file_.SetSize(size) ? 0 : LastError();
+}
+
+int InPlaceEdit::ApplyInChild(int64_t size)
+{
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);   // no handler of ours may run in the child
+    const pid_t child = vfork();
+    if (child == 0) {
+        setsid();
+        _exit(Apply(size));
+    }
+    int status = 0;
+    const bool hasEnded = child > 0 && waitpid(child, &status, 0) == child;
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    // Where no child could be started or waited for, the same writes are made here.
+    if (!hasEnded)
+        return Apply(size);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : EINTR;
+}
+
+// The edit has failed already; this goes as far as the disk lets it.
+void InPlaceEdit::Restore()
+{
+    for (const Step &step : steps_ | std::views::reverse) {
+        XMem present(step.OldBytes.size());
+        if (!file_.ReadAt(step.Offset, present.data(), present.size()) || present != step.OldBytes)
+            (void)file_.WriteAt(step.Offset, step.OldBytes.data(), step.OldBytes.size());
+    }
+    if (file_.GetSize() != oldSize_)
+        (void)file_.SetSize(oldSize_);
+}
