@@ -3,6 +3,7 @@
 #include "ui/models/text.h"
 #include "ui/panels/profile_sheets.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/icons.h"
 #include "ui/toolkit/theme.h"
 
 #include <QComboBox>
@@ -60,6 +61,9 @@ MainToolbar::MainToolbar(RipperSession &session)
     connect(profiles_, &QComboBox::activated, this, &MainToolbar::onProfileSelected);
     connect(&session, &RipperSession::changed, this, &MainToolbar::refresh);
     connect(&session.settings, &ProfileSettings::profileChanged, this, &MainToolbar::refreshProfiles);
+    connect(&lookupBlink_, &QTimer::timeout, this, [this, other = false]() mutable {
+        refresh_->setIcon(icon((other = !other) ? "arrow-repeat" : "arrow-clockwise"));
+    });
     refreshProfiles();
     refresh();
 }
@@ -126,6 +130,11 @@ void MainToolbar::refresh()
     eject_->setEnabled(drive && !session_.isRipping());
     rip_->setEnabled(session_.canRip());
     refresh_->setEnabled(session_.canRip());
+    refresh_->setIcon(icon("arrow-clockwise"));
+    if (session_.lookup.isRunning())
+        lookupBlink_.start(300);
+    else
+        lookupBlink_.stop();
     options_->setEnabled(session_.canShowOptions());
     // The rip reads its profile while it runs, and stamps the tags with its name.
     profiles_->setEnabled(!session_.isRipping());

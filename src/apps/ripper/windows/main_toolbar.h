@@ -35,4 +35,5 @@ private:
     QPushButton *rip_;
     QComboBox *drives_, *profiles_;
     QToolButton *eject_, *refresh_, *options_;
+    QTimer lookupBlink_;   // changes the icon of Refresh while a lookup runs
 };

@@ -18,7 +18,7 @@ constexpr CDRipperColumn Columns[] = {
     {L"crc", L"CRC", L"_CRC", 86, 86, FixedWidth},
     {L"rating", L"Rating", L"Rating", 92, 92, Editable | Centred | FixedWidth},
     {L"artist", L"Artist", L"Artist", 140, 60, Editable},
-    {L"genre", L"Genre", L"Genre", 76, 60, Editable},
+    {L"genre", L"Genre", L"Genre", 92, 60, Editable},
     {L"year", L"Year", L"Year", 60, 60, Editable},
     {L"composer", L"Composer", L"Composer", 120, 60, Editable},
     {L"label", L"Label", L"Label", 120, 60, Editable},
