@@ -93,5 +93,8 @@ XStr friendlyFolderName(std::wstring_view path)
     if (volume.IsEmpty())
         return name;
     const XStr inside = RemoveTrailingSlashes(path).Mid(volume.Length() + 2);
-    return inside.IsEmpty() ? L"Volume: " + GetFileName(volume) : inside + L" on " + GetFileName(volume);
+    if (!inside.IsEmpty())
+        return inside + L" on " + GetFileName(volume);
+    const bool isShare = std::ranges::count(ListNetworkMounts(), PathToOS(volume)) > 0;
+    return (isShare ? L"Network: " : L"Volume: ") + GetFileName(volume);
 }
