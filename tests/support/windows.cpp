@@ -185,6 +185,27 @@ bool showsFocus(QWidget *control)
     return control->grab().toImage() != without;
 }
 
+// Such a key only moves the focus among its owners; and the menus of a host are among them.
+QStringList repeatedMnemonics(const QWidget *window)
+{
+    QStringList texts;
+    for (const QWidget *widget : shownWidgets(window)) {
+        const auto *const label = qobject_cast<const QLabel *>(widget);
+        if (qobject_cast<const QAbstractButton *>(widget) || (label && label->buddy()))
+            texts << widget->property("text").toString();
+        if (widget->inherits("QMenuBar"))
+            for (const QAction *menu : widget->actions())
+                texts << menu->text();
+    }
+    const auto isRepeated = [&](const QString &text) {
+        const QKeySequence key = QKeySequence::mnemonic(text);
+        return !key.isEmpty() && std::ranges::count(texts, key, QKeySequence::mnemonic) > 1;
+    };
+    QStringList repeated;
+    std::ranges::copy_if(texts, std::back_inserter(repeated), isRepeated);
+    return repeated;
+}
+
 // Lists the controls in the order of the Tab key, and marks what would hinder someone without a mouse.
 void saveTabOrder(QWidget *window, const QString &path)
 {
@@ -205,6 +226,8 @@ void saveTabOrder(QWidget *window, const QString &path)
         if (const auto *const button = qobject_cast<const QAbstractButton *>(widget);
             isControl(widget) && !(button && (button->group() || button->autoExclusive())))
             list << '\t' << describe(widget) << "\t! is not reached\n";
+    for (const QString &text : repeatedMnemonics(window))
+        list << '\t' << text.toStdString() << "\t! shares its mnemonic\n";
     window->setAttribute(Qt::WA_KeyboardFocusChange, false);
     if (focused)
         focused->setFocus();

@@ -65,7 +65,7 @@ private:
         head->addWidget(title);
         head->addWidget(encoder_);
         head->addStretch();
-        Label *const locationHeading = headingLabel("Output &Location");
+        Label *const locationHeading = headingLabel("&Output Location");
         locationHeading->setBuddy(location_);
         QVBoxLayout *const place = columnLayout();
         place->addWidget(locationHeading);

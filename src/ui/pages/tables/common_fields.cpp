@@ -27,7 +27,7 @@ Field sampleRateField(XStr id, std::vector<int> rates)
 {
     rates.insert(rates.begin(), 0);
     return Field{std::move(id),   Kind::Popup, Store::Number,
-                 L"Sample &rate", 0,           numberChoices(rates, sampleRateTitle)}
+                 L"&Sample rate", 0,           numberChoices(rates, sampleRateTitle)}
         .keepingUnlisted(sampleRateTitle)
         .omitInitial();
 }

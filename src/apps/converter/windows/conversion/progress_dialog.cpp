@@ -125,7 +125,7 @@ QWidget *ZKTProgressDialog::makeFooter()
     footer->buttons()->addButton(pause_, QDialogButtonBox::ActionRole);
     connect(pause_, &QPushButton::clicked, this, &ZKTProgressDialog::togglePause);
     cancel_ = addButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
-    finish_ = addPrimaryButton(footer, "finish", "&Finish", [this] { panelCancel(); });
+    finish_ = addPrimaryButton(footer, "finish", "Fi&nish", [this] { panelCancel(); });
     finish_->hide();
     return footer;
 }

@@ -28,7 +28,7 @@ Field profileField(const Value &lowComplexity, const Value &highEfficiency, cons
     const Choices profiles = {{L"AAC-LC", lowComplexity},
                               {L"HE-AAC (not available)", highEfficiency, {}, false},
                               {L"HE-AAC v2 (not available)", version2, {}, false}};
-    return Field{L"profile", Kind::Popup, Store::None, L"&Profile", lowComplexity, profiles}.shownWhen(
+    return Field{L"profile", Kind::Popup, Store::None, L"Profi&le", lowComplexity, profiles}.shownWhen(
         L"profile", {highEfficiency, version2});
 }
 
@@ -166,7 +166,7 @@ PageTable appleTable(uint32_t sampleRate, uint32_t channels)
                        qualitySlider(0, 127, 64).shownWhen(L"strategy", {ByQuality}),
                        noteField(describeApple),
                        profileField(L"aac", L"aach", L"aacp"),
-                       {L"effort", Kind::Popup, Store::None, L"E&ncoder effort", 127, efforts},
+                       {L"effort", Kind::Popup, Store::None, L"Enco&der effort", 127, efforts},
                        {L"soundcheck", Kind::Check, Store::None, L"Write &Sound Check data"}},
             .read = readApple,
             .write = writeApple,

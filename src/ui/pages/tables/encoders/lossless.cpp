@@ -27,7 +27,7 @@ PageTable pcmTable(XStr name, bool isAIFF)
                  .keepingUnlisted([](int64_t bits) { return XStr::Printf(L"%d bit", bits); })
                  .omitInitial(),
              sampleRateField(L"freq", rates),
-             Field{L"channels", Kind::Popup, Store::Number, L"C&hannels", 0,
+             Field{L"channels", Kind::Popup, Store::Number, L"Channe&ls", 0,
                    numberChoices({0, 1, 2, 3, 4, 5, 6, 7, 8}, channelsTitle)}
                  .keepingUnlisted(channelsTitle)
                  .omitInitial()}};
@@ -48,7 +48,7 @@ Choices flacLevels()
 PageTable flacTable()
 {
     return {.name = L"FLAC",
-            .fields = {{L"level", Kind::Popup, Store::KeyFlag, L"E&ncoding", L"compression-level-5",
+            .fields = {{L"level", Kind::Popup, Store::KeyFlag, L"Enco&ding", L"compression-level-5",
                         flacLevels()},
                        verifyField(L"verify")},
             .isIncomplete = [](const XListElementValue &options) {
@@ -98,7 +98,7 @@ PageTable wavPackTable()
                        noteField([](const Values &values) {
                            return L"Lossy Bit Rate:  " + bitRateTitle(values[L"b"].integer());
                        }).shownWhen(L"mode", lossy),
-                       {L"processing", Kind::Popup, Store::KeyFlag, L"&Processing", L"", processing},
+                       {L"processing", Kind::Popup, Store::KeyFlag, L"Proce&ssing", L"", processing},
                        verifyField(L"verify")},
             .read = readWavPackMode,
             .write =
@@ -125,7 +125,7 @@ PageTable dsdTable()
     const auto title = [](int64_t rate) { return XStr::Printf(L"DSD%d", rate / 44100); };
     return {
         .name = L"DSD",
-        .fields = {{L"rate", Kind::Popup, Store::None, L"&Rate", DSD64Rate, numberChoices(DSDRates, title)}},
+        .fields = {{L"rate", Kind::Popup, Store::None, L"R&ate", DSD64Rate, numberChoices(DSDRates, title)}},
         .read = readDSDRate,
         .write =
             [](const Values &values, XListElementValue &options) {

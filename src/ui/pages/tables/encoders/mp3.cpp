@@ -118,7 +118,7 @@ std::vector<Field> advancedFields()
     const Choices versions = {{L"Default", L""}, {L"Lame3100", L"Lame3100"}, {L"Lame3995", L"Lame3995"}};
     return {
         sampleRateField(L"freq", {8000, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000}),
-        {L"channels", Kind::Popup, Store::Text, L"C&hannels", L"", channels},
+        {L"channels", Kind::Popup, Store::Text, L"Channe&ls", L"", channels},
         Field{L"q", Kind::Popup, Store::Number, L"Algorithm &quality", 3, efforts}.keepingUnlisted(
             plainNumberTitle),
         {L"lameversion", Kind::Popup, Store::Text, L"LAME &version", L"", versions},

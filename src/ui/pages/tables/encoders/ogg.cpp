@@ -100,7 +100,7 @@ PageTable vorbisTable()
                        noteField(describeVorbisTarget),
                        Field{L"fine", Kind::Check, Store::None, L"F&ine quality steps"}.enabledWhen(
                            L"mode", {+Variable}),
-                       {L"channels", Kind::Popup, Store::None, L"C&hannels", +AsSource,
+                       {L"channels", Kind::Popup, Store::None, L"Channe&ls", +AsSource,
                         indexedChoices({L"[as source]", L"Mono", L"Stereo"})},
                        sampleRateField(L"resample", {8000, 11025, 12000, 16000, 22050, 32000, 44100, 48000})},
             .changed = chooseScale,

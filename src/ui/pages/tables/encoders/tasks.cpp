@@ -18,7 +18,7 @@ bool isOffered(const XStr &name)
 
 Field encoderField(const XStr &preferred)
 {
-    return {L"encoder", Kind::Encoder, Store::Text, L"E&ncoder", preferred};
+    return {L"encoder", Kind::Encoder, Store::Text, L"Enco&der", preferred};
 }
 
 Field encoderOptionsField()
@@ -100,7 +100,7 @@ PageTable cueImageTable()
             {noteField(L"Joins the tracks into one file, with a CUE sheet."),
              encoderField(L"Wave"),
              encoderOptionsField().omitInitial(),
-             {L"location", Kind::Custom, Store::None, L"Image &file"},
+             {L"location", Kind::Custom, Store::None, L"&Image file"},
              Field{L"path", Kind::Hidden, Store::Text, {}, ZKTLocationDescriptor::withDefaultFolder().url()}
                  .quotedAs(L"{qtcue}"),
              Field{L"filename", Kind::Hidden, Store::Text, {}, pattern}.quotedAs(L"{qtcue}")},
@@ -135,13 +135,13 @@ PageTable arrangeAudioTable()
 {
     return {.name = L"[Arrange Audio]",
             .fields = {noteField(L"Moves the files to where their tags say, without converting them."),
-                       {L"root", Kind::Folder, Store::Text, L"Root &folder",
+                       {L"root", Kind::Folder, Store::Text, L"Root fo&lder",
                         ZKTLocationDescriptor::withDefaultFolder().url()},
                        {L"naming", Kind::Pattern, Store::Text, L"&Arrangement",
                         L"[artist]/[artist] - [album] - [track] - [title]"},
                        {L"overwrite", Kind::Check, Store::Flag, L"Over&write existing files"},
                        {L"extablumart", Kind::Check, Store::Flag, L"&Move album art files along"},
-                       {L"rmvemptyfolders", Kind::Check, Store::Flag, L"&Remove emptied source folders"},
+                       {L"rmvemptyfolders", Kind::Check, Store::Flag, L"Remove emptied &source folders"},
                        Field{L"rootbookmark", Kind::Hidden, Store::Text}.omitInitial(),
                        {L"rootfriendly", Kind::Hidden, Store::Text}},
             .check = checkRoot,
@@ -165,8 +165,8 @@ PageTable tagFromFilenameTable()
     return {
         .name = L"[Tag From Filename]",
         .fields = {noteField(L"Reads tags out of the folder and file names."),
-                   {L"naming", Kind::Pattern, Store::Text, L"&Pattern", DefaultPattern, tags},
-                   {L"dropidtags", Kind::Check, Store::Flag, L"&Remove the existing tags first"}},
+                   {L"naming", Kind::Pattern, Store::Text, L"P&attern", DefaultPattern, tags},
+                   {L"dropidtags", Kind::Check, Store::Flag, L"Remove the e&xisting tags first"}},
         .read =
             [](const XListElementValue &, Values &values) {
                 if (values[L"naming"].text().IsEmpty())
@@ -191,7 +191,7 @@ PageTable audioInfoTable()
     return {.name = L"[Audio Info]",
             .fields = {noteField(L"Lists the properties and tags of the files."),
                        {L"-extensive", Kind::Check, Store::Flag, L"E&xtensive report"},
-                       {L"-tab", Kind::Check, Store::Flag, L"&Tab-separated columns"}},
+                       {L"-tab", Kind::Check, Store::Flag, L"Tab-&separated columns"}},
             .read = [](const XListElementValue &options, Values &values) {
                 values.set(L"-extensive", options.Contains(L"extensive"));
                 values.set(L"-tab", options.Contains(L"tab"));
@@ -202,7 +202,7 @@ PageTable checksumTable()
 {
     return {.name = L"[Calculate Audio CRC]",
             .fields = {noteField(L"Lists checksums of the audio, without its tags."),
-                       {L"crc", Kind::Check, Store::Flag, L"C&RC32"},
+                       {L"crc", Kind::Check, Store::Flag, L"CRC&32"},
                        {L"md5", Kind::Check, Store::Flag, L"&MD5"},
                        {L"ar", Kind::Check, Store::Flag, L"Corri&vex track checksum"}},
             .read = [](const XListElementValue &options, Values &values) {
