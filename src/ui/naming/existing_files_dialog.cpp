@@ -20,8 +20,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     table_->editEnterToNextRow = true;
     table_->setTextElideMode(Qt::ElideMiddle);
     table_->setStretchColumn(ExistingFilesModel::Destination);
-    table_->setColumnWidth(ExistingFilesModel::Extension, scaled(90));
-    table_->setColumnWidth(ExistingFilesModel::Status, scaled(116));
+    table_->resizeColumnToContents(ExistingFilesModel::Extension);
+    table_->setColumnWidth(ExistingFilesModel::Status, scaled(124));
     table_->setMinimumSize(scaled(520), scaled(5 * Metrics::rowHeight));
 
     auto *group = new Group("Some of the output names are taken", 4);

@@ -14,13 +14,30 @@
 // For disks that Windows has to read, too.
 static constexpr std::wstring_view WindowsReplacement = L"\"'>\u00BB<\u00AB?\u00BF:;\\-/-*-|-";
 
-// Larger than other text, since punctuation marks are hard to tell apart.
-static QStandardItem *characterCell(std::wstring_view character)
+namespace
 {
-    auto *cell = new QStandardItem(toQ(character));
-    cell->setFont(titleFont());
-    return cell;
-}
+
+// Large, since punctuation marks are hard to tell apart; with its code where a font may lack the character.
+class CharacterCell : public QStandardItem
+{
+public:
+    explicit CharacterCell(std::wstring_view character = {}) : QStandardItem(toQ(character))
+    {
+        setFont(titleFont());
+    }
+
+    QVariant data(int role) const override
+    {
+        if (role != DetailRole)
+            return QStandardItem::data(role);
+        const XStr character = toX(text());
+        if (character.IsEmpty() || (character[0] > L' ' && character[0] <= L'~'))
+            return {};
+        return QString::asprintf("U+%04X", static_cast<unsigned>(character[0]));
+    }
+};
+
+}   // namespace
 
 static void run(bool forRipper, QWidget *parent, std::function<void()> saved)
 {
@@ -106,7 +123,7 @@ void QXOptionsFileName::importReplacement(std::wstring_view pairs)
         pairs = ZKTFileNaming::defaultReplacement;
     model_->setRowCount(0);
     for (size_t i = 0; i + 1 < pairs.size(); i += 2)
-        model_->appendRow({characterCell(pairs.substr(i, 1)), characterCell(pairs.substr(i + 1, 1))});
+        model_->appendRow({new CharacterCell(pairs.substr(i, 1)), new CharacterCell(pairs.substr(i + 1, 1))});
 }
 
 std::wstring QXOptionsFileName::readReplacement() const
@@ -123,7 +140,7 @@ std::wstring QXOptionsFileName::readReplacement() const
 void QXOptionsFileName::addPair()
 {
     table_->commitEdit();
-    model_->appendRow({characterCell({}), characterCell({})});
+    model_->appendRow({new CharacterCell, new CharacterCell});
     table_->beginEdit(model_->rowCount() - 1, 0);
 }
 
