@@ -115,9 +115,7 @@ void paintText(QPainter &painter, const QStyleOptionViewItem &option, const QStr
     area.setLeft(area.left() + metrics.horizontalAdvance(lines[0]) + scaled(Metrics::gap));
     if (detail.isEmpty() || area.width() <= 0)
         return;
-    QFont plain = option.font;
-    plain.setBold(false);
-    painter.setFont(plain);
+    painter.setFont(QApplication::font());
     painter.setPen(toneColor(isEnabled ? Tone::Secondary : Tone::Disabled, option.palette));
     painter.drawText(area, static_cast<int>(alignment),
                      painter.fontMetrics().elidedText(detail, Qt::ElideRight, area.width()));

@@ -110,7 +110,10 @@ QFormLayout *formLayout(QWidget *parent)
 
 void addRow(QFormLayout *form, const QString &label, QWidget *control)
 {
-    form->addRow(buddyLabel(label, control), control);
+    Label *const buddy = buddyLabel(label, control);
+    // The layout would put the label of a low font above the middle of its control.
+    buddy->setMinimumHeight(std::min(control->sizeHint().height(), scaled(Metrics::controlHeight)));
+    form->addRow(buddy, control);
 }
 
 QWidget *hairline(Qt::Orientation orientation)

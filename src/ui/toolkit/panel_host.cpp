@@ -4,6 +4,7 @@
 #include "ui/models/urls.h"
 #include "ui/models/window_state.h"
 #include "ui/toolkit/application.h"
+#include "ui/toolkit/dimming.h"
 #include "ui/toolkit/drop_target.h"
 #include "ui/toolkit/help.h"
 #include "ui/toolkit/layouts.h"
@@ -65,6 +66,7 @@ ZKTPanelHostBase::ZKTPanelHostBase()
     keepMinimumSize(centralWidget(),
                     [this] { return current_ ? scaledSize(current_->panelMinSize()) : QSize(); });
     fillMenuBar(this);
+    dimWhileBlocked(this);
     new QXDropTarget(
         centralWidget(),
         [this](const QMimeData *data) {

@@ -3,6 +3,7 @@
 #include "core/application.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/dimming.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/minimum_size.h"
 #include "ui/toolkit/theme.h"
@@ -105,6 +106,7 @@ Sheet::Sheet(const QString &title, int margin)
     column->addLayout(body_, 1);
     column->addWidget(footer_);
     keepMinimumSize(this);
+    dimWhileBlocked(this);
     connect(footer_->buttons(), &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(footer_->buttons(), &QDialogButtonBox::rejected, this, &QDialog::reject);
 }

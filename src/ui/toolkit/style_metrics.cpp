@@ -4,6 +4,7 @@
 
 #include <QAbstractItemView>
 #include <QAbstractSpinBox>
+#include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QKeyEvent>
@@ -105,7 +106,7 @@ void FlatStyle::polish(QWidget *widget)
         widget->installEventFilter(this);
 }
 
-bool FlatStyle::eventFilter(QObject *watched, QEvent *event)
+bool FlatStyle::eventFilter(QObject *, QEvent *event)
 {
     bool shows = showsMnemonics_ && event->type() != QEvent::WindowDeactivate;
     if (event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease ||
@@ -113,7 +114,8 @@ bool FlatStyle::eventFilter(QObject *watched, QEvent *event)
         if (static_cast<QKeyEvent *>(event)->key() == Qt::Key_Alt)
             shows = event->type() != QEvent::KeyRelease;
     if (std::exchange(showsMnemonics_, shows) != shows)
-        static_cast<QWidget *>(watched)->update();
+        for (QWidget *window : QApplication::topLevelWidgets())
+            window->update();
     return false;
 }
 
@@ -213,7 +215,7 @@ QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option,
     case CT_MenuBarItem:
         return contents.isEmpty() ? usual : contents + QSize(scaled(16), scaled(7));
     case CT_TabBarTab:
-        return usual.expandedTo({contents.width() + scaled(4), scaled(Metrics::controlHeight)});
+        return usual.expandedTo({0, scaled(Metrics::controlHeight)});
     case CT_ItemViewItem:
         return usual.expandedTo({0, scaled(Metrics::rowHeight)});
     case CT_MenuItem:

@@ -289,6 +289,32 @@ void paintHeader(QPainter &painter, const QStyleOption &option)
     painter.fillRect(option.rect.adjusted(0, option.rect.height() - 1, 0, 0), hairlineColor(option.palette));
 }
 
+void paintTab(QPainter &painter, QStyleOption tab)
+{
+    tab.state.setFlag(QStyle::State_On, is(tab, QStyle::State_Selected))
+        .setFlag(QStyle::State_HasFocus, false);
+    tab.rect.adjust(2, 1, -2, -1);
+    paintFlatButton(painter, tab);
+}
+
+void paintSplitter(QPainter &painter, const QStyleOption &option)
+{
+    const QSize line =
+        is(option, QStyle::State_Horizontal) ? QSize(1, option.rect.height()) : QSize(option.rect.width(), 1);
+    painter.fillRect(QStyle::alignedRect(option.direction, Qt::AlignCenter, line, option.rect),
+                     hairlineColor(option.palette));
+}
+
+void paintMenuBarItem(QPainter &painter, const QStyle &style, QStyleOptionMenuItem item,
+                      const QWidget *widget)
+{
+    item.state.setFlag(QStyle::State_MouseOver, is(item, QStyle::State_Selected));
+    item.state.setFlag(QStyle::State_HasFocus, false);
+    painter.fillRect(item.rect, item.palette.window());
+    paintFlatButton(painter, item);
+    paintButtonLabel(painter, style, item, widget, {}, {}, item.text, textColor(item), false);
+}
+
 // Returns whether it knew the element.
 bool paintPrimitive(QStyle::PrimitiveElement element, const QStyleOption &option, QPainter &painter,
                     const QWidget *widget)
@@ -398,22 +424,16 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
         item.palette.setColor(QPalette::HighlightedText, item.palette.color(QPalette::Text));
         QProxyStyle::drawControl(element, &item, painter, widget);
     } else if (element == CE_TabBarTabShape) {
-        QStyleOption tab = *option;
-        tab.state.setFlag(State_On, is(tab, State_Selected)).setFlag(State_HasFocus, false);
-        tab.rect.adjust(2, 1, -2, -1);
-        paintFlatButton(*painter, tab);
+        paintTab(*painter, *option);
     } else if (element == CE_Splitter) {
-        painter->fillRect(QStyle::alignedRect(option->direction, Qt::AlignCenter,
-                                              is(*option, State_Horizontal) ? QSize(1, option->rect.height())
-                                                                            : QSize(option->rect.width(), 1),
-                                              option->rect),
-                          hairlineColor(option->palette));
+        paintSplitter(*painter, *option);
     } else if (element == CE_MenuBarItem) {
+        paintMenuBarItem(*painter, *this, *static_cast<const QStyleOptionMenuItem *>(option), widget);
+    } else if (element == CE_MenuItem && is(*option, State_Selected)) {
         QStyleOptionMenuItem item = *static_cast<const QStyleOptionMenuItem *>(option);
-        item.state.setFlag(State_MouseOver, is(item, State_Selected)).setFlag(State_HasFocus, false);
-        painter->fillRect(item.rect, item.palette.window());
-        paintFlatButton(*painter, item);
-        paintButtonLabel(*painter, *this, item, widget, {}, {}, item.text, textColor(item), false);
+        item.state &= ~State_Selected;
+        paintRounded(*painter, item.rect, scaled(4), cellBarColor(item.palette));
+        QProxyStyle::drawControl(element, &item, painter, widget);
     } else if (element != CE_MenuBarEmptyArea) {
         QProxyStyle::drawControl(element, option, painter, widget);
     }

@@ -27,6 +27,13 @@ void setUpView(QAbstractItemView *view, const char *name, const QString &accessi
     view->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
 }
 
+// Qt shows the focus only once Tab was used, but those who move by arrow keys need to see it too.
+void showFocusAfterArrow(QAbstractItemView *view, const QKeyEvent *event)
+{
+    if (event->key() >= Qt::Key_Left && event->key() <= Qt::Key_Down)
+        view->window()->setAttribute(Qt::WA_KeyboardFocusChange);
+}
+
 // Whether it matters which cell of the row is the current one.
 bool isOneOfEditableCells(const QModelIndex &cell)
 {
@@ -318,6 +325,7 @@ bool ZKTTableView::event(QEvent *event)
 
 void ZKTTableView::keyPressEvent(QKeyEvent *event)
 {
+    showFocusAfterArrow(this, event);
     if (model() && state() != EditingState && handleKey(event))
         event->accept();
     else if (state() == EditingState && indexWidget(currentIndex()))
@@ -420,6 +428,7 @@ void ZKTOutlineView::setEmptyMessage(const QString &iconName, const QString &mes
 
 void ZKTOutlineView::keyPressEvent(QKeyEvent *event)
 {
+    showFocusAfterArrow(this, event);
     QModelIndexList items = event->key() == Qt::Key_Space && selectionModel()
                                 ? selectionModel()->selectedRows()
                                 : QModelIndexList();

@@ -52,7 +52,7 @@ ZKTConfigPanel::ZKTConfigPanel() : OptionsWindow("Advanced Settings")
 
 void ZKTConfigPanel::reject()
 {
-    // A window that is taken away may be restarting for settings that were just imported.
+    // When the application quits, the window must close, and can show no failure.
     const bool isTakenAway = parentWidget() && !parentWidget()->window()->isVisible();
     if (std::exchange(mayDiscard_, true) || isTakenAway)
         OptionsWindow::reject();
