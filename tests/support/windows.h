@@ -38,6 +38,7 @@ QString textsOf(QWidget *widget);                          // of its visible lab
 bool dropOn(QWidget *widget, const XStrList &locations);   // false when it does not take them
 
 // Fails for every visible control that a screen reader could not name, and every text that is cut off. With
-// the environment variable VELLUMSONG_PICTURES naming a folder, it also saves NAME.png there, and
-// NAME-dark.png. VELLUMSONG_FONT_SCALE=1.5 enlarges the font of the whole program.
+// the environment variable VELLUMSONG_PICTURES naming a folder, it also saves NAME.png there, NAME-dark.png,
+// NAME-smallest.png and NAME-tab-order.txt; the program then runs again with VELLUMSONG_FONT_SCALE=1.5, which
+// enlarges its font, for NAME-large.png and NAME-large-smallest.png.
 void checkLooks(QWidget *window, const QString &name);
