@@ -1,5 +1,6 @@
 #include "core/debug_log.h"
 
+#include "core/files/files.h"
 #include "platform/folders.h"
 
 #include <atomic>
@@ -23,7 +24,8 @@ XStr MakeDebugLogPath()
 {
     static std::atomic<uint32_t> count = 0;
     const uint32_t further = count++;
-    const XStr start =
-        PathFromOS(FindUserFolder(UserFolder::Documents)) + XStr::Printf(L"QXDebug-%u", getpid());
+    const XStr folder = PathFromOS(FindUserFolder(UserFolder::Documents));
+    CreateFolderPath(folder);   // not every home has one
+    const XStr start = folder + XStr::Printf(L"QXDebug-%u", getpid());
     return start + (further > 0 ? XStr::Printf(L"+%u.txt", further) : XStr(L".txt"));
 }
