@@ -103,9 +103,9 @@ TEST_F(BatchEnd, ShowsReports)
         "sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise");
     const EnvironmentChange path("PATH", (folder_ / "bin:" + getenv("PATH")).c_str());
     const EnvironmentChange runtime("XDG_RUNTIME_DIR", (folder_ / "").c_str());
-    const auto show = [&](const std::string &task) {
-        EXPECT_EQ(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=in.wav "
-                                             "-outfile=x.IGNORE -batchid=auto -convert_to=" +
+    const auto show = [&](const std::string &task, const std::string &source = "in.wav") {
+        EXPECT_EQ(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=" + source +
+                                             " -outfile=x.IGNORE -batchid=auto -convert_to=" +
                               task),
                   "");
     };
@@ -114,4 +114,7 @@ TEST_F(BatchEnd, ShowsReports)
     show("'[Audio Info]' -tab");
     EXPECT_THAT(folder_.Run("iconv -f UTF-16 -t UTF-8 shown"),
                 testing::AllOf(testing::StartsWith("File Name\tLength\t"), HasSubstr("\r\nin\t00:00:01\t")));
+    folder_.Run("cp in.wav 'caf\xe9.wav'");
+    show("'[Audio Info]'", "caf\xe9.wav");
+    EXPECT_THAT(folder_.Run("iconv -f UTF-16 -t UTF-8 shown"), HasSubstr("caf\uFFFD.wav"));
 }
