@@ -23,6 +23,7 @@ static QFileDialog *makeFileDialog(const FileDialogOptions &options, QFileDialog
     dialog->setFileMode(mode);
     dialog->setAcceptMode(mode == QFileDialog::AnyFile ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     dialog->setOption(QFileDialog::ShowDirsOnly, mode == QFileDialog::Directory);
+    dialog->setOption(QFileDialog::HideNameFilterDetails);
     dialog->setDefaultSuffix(options.defaultSuffix);
     dialog->setSupportedSchemes({"file"});
     if (!options.filters.isEmpty())
