@@ -104,9 +104,8 @@ TEST_F(BatchEnd, ShowsReports)
     const EnvironmentChange path("PATH", (folder_ / "bin:" + getenv("PATH")).c_str());
     const EnvironmentChange runtime("XDG_RUNTIME_DIR", (folder_ / "").c_str());
     const auto show = [&](const std::string &task, const std::string &source = "in.wav") {
-        EXPECT_EQ(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=" + source +
-                                             " -outfile=x.IGNORE -batchid=auto -convert_to=" +
-                              task),
+        EXPECT_EQ(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -infile=" +
+                              source + " -outfile=x.IGNORE -batchid=auto -convert_to=" + task),
                   "");
     };
     show("'[Calculate Audio CRC]' -md5");

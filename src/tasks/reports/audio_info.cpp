@@ -129,7 +129,8 @@ bool AppendText(XFile &file, const XStr &text)
 {
     // Bytes of a name that are no UTF-8 stand as halves of surrogate pairs, for which editors refuse a file.
     std::wstring valid = text.Text();
-    std::ranges::replace_if(valid, [](wchar_t c) { return c >= 0xD800 && c <= 0xDFFF; }, L'\uFFFD');
+    std::ranges::replace_if(
+        valid, [](wchar_t c) { return c >= 0xD800 && c <= 0xDFFF; }, L'\uFFFD');
     const std::u16string units = XStr(valid).ToUTF16();
     return AppendBytes(file, units.data(), units.size() * sizeof units[0]);
 }

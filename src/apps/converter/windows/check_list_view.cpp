@@ -38,10 +38,11 @@ void CheckListView::toggleSelectedRows()
 
 void CheckListView::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() == Qt::Key_Space && event->modifiers() == Qt::NoModifier)
-        toggleSelectedRows();
-    else
-        ZKTTableView::keyPressEvent(event);
+    if (event->key() != Qt::Key_Space || event->modifiers() != Qt::NoModifier)
+        return ZKTTableView::keyPressEvent(event);
+    if (selectedRows().isEmpty())   // the focus has just come
+        selectRow(currentIndex().row());
+    toggleSelectedRows();
 }
 
 void CheckListView::addCheckCommands(QMenu *menu)

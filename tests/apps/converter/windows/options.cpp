@@ -64,6 +64,14 @@ TEST_F(Configuring, HiddenEncodersAreNotOffered)
     EXPECT_GE(find<QComboBox>(host, "encoder")->findText("Wave"), 0);
 }
 
+TEST_F(Configuring, TheBatchConverterStartsInAFolderThatNoRootShows)
+{
+    song(".apart/1.flac");
+    ASSERT_TRUE((BatchConverterOptions{.favouriteFolders = {}, .startupFolder = at(".apart")}.save()));
+    press("batchConverter");
+    EXPECT_TRUE(waitForText("1 Audio Files Shown"));
+}
+
 TEST_F(Configuring, ThePanelBelowObeysAtOnce)
 {
     const auto configure = [&](int page, const char *checkBox) {

@@ -53,12 +53,16 @@ void BatchSession::refreshOptionsAndMounts()
 // Whatever is checked can be seen, and is gathered.
 void BatchSession::addRootsForHiddenMarks()
 {
-    for (const XStr &folder : selection().checkedFolders()) {
-        if (!locate(folder)) {
-            roots_.push_back(FolderRoot::forFolder(FolderRoot::Kind::Added, folder));
-            Q_EMIT rootAdded();
-        }
-    }
+    for (const XStr &folder : selection().checkedFolders())
+        addRootUnlessShown(folder);
+}
+
+void BatchSession::addRootUnlessShown(const XStr &folder)
+{
+    if (locate(folder))
+        return;
+    roots_.push_back(FolderRoot::forFolder(FolderRoot::Kind::Added, folder));
+    Q_EMIT rootAdded();
 }
 
 void BatchSession::changeSelection(const std::function<void(BatchSelection &)> &change)

@@ -24,6 +24,7 @@ public:
     const std::vector<FolderRoot> &roots() const { return roots_; }
     XStrList rootFolders() const;                               // the groups by their members
     std::optional<Location> locate(const XStr &folder) const;   // under the nearest root that shows it
+    void addRootUnlessShown(const XStr &folder);
     void refreshOptionsAndMounts();
     const std::shared_ptr<const FolderReader> &reader() const { return reader_; }
     const std::shared_ptr<ZKTMetaFieldCache> &metaFieldCache() const { return metaFieldCache_; }

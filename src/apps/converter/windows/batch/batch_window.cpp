@@ -128,6 +128,8 @@ QWidget *ZKTBatchConvertDialog::makeLists()
 void ZKTBatchConvertDialog::showStartingFolder()
 {
     const XStr fixed = BatchConverterOptions::load().startupFolder;
+    if (IsFolder(fixed))
+        session_.addRootUnlessShown(normalFolderPath(fixed));
     if (fixed.IsEmpty() || !showFolder(normalFolderPath(fixed)))
         tree_->showRememberedFolder();
 }
@@ -151,6 +153,7 @@ void ZKTBatchConvertDialog::addFileCommands(QMenu *menu, const QList<int> &rows)
     table_->addEditTagsCommand(menu, files);
     addCommand(menu, "link-45deg", "Join Selected Files", files.Count() > 1, this,
                [this, files] { join(files); });
+    table_->addHeaderCommands(menu);
 }
 
 void ZKTBatchConvertDialog::refreshFilterButton()

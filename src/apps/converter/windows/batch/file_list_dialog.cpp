@@ -22,6 +22,7 @@ ZKTBatchFileListDialog::ZKTBatchFileListDialog(FileEntries files,
     connect(table_, &FileTable::contextMenuOpening, this, [this](QMenu *menu, const QList<int> &rows) {
         addRevealCommand(menu, "Reveal in File Manager", table_->pathsAt(rows));
         table_->addEditTagsCommand(menu, table_->pathsAt(rows));
+        table_->addHeaderCommands(menu);
     });
 
     auto *const footer = new Footer(Metrics::tableMargin);

@@ -8,9 +8,9 @@
 
 FileTable::FileTable(FileListModel &model, SelectionCommands commands, bool haveFolder,
                      const QString &autosaveName)
-    : CheckListView("files", "Audio files", model, commands), model_(model)
+    : CheckListView("files", "Audio files", model, commands), model_(model),
+      columns_(new ZKTTableColumns(this, haveFolder, autosaveName, FileListModel::NameColumn))
 {
-    new ZKTTableColumns(this, haveFolder, autosaveName, FileListModel::NameColumn);
     horizontalHeader()->setSortIndicator(-1, Qt::AscendingOrder);
     setSortingEnabled(true);
 }
@@ -27,4 +27,22 @@ void FileTable::addEditTagsCommand(QMenu *menu, const XStrList &files)
 {
     addCommand(menu, "tags", "Edit Tags", !files.IsEmpty(), this,
                [files] { ZKTEditTags::beginWithFiles(files); });
+}
+
+void FileTable::addHeaderCommands(QMenu *menu)
+{
+    menu->addSeparator();
+    QMenu *const sorting = menu->addMenu("Sort By");
+    const QHeaderView *const header = horizontalHeader();
+    for (int place = 0; place < header->count(); ++place) {
+        const int column = header->logicalIndex(place);
+        if (column < FileListModel::NameColumn || isColumnHidden(column))
+            continue;
+        const bool reverses =
+            column == header->sortIndicatorSection() && header->sortIndicatorOrder() == Qt::AscendingOrder;
+        sorting->addAction(
+            model_.headerData(column, Qt::Horizontal, Qt::DisplayRole).toString(), this,
+            [=, this] { sortByColumn(column, reverses ? Qt::DescendingOrder : Qt::AscendingOrder); });
+    }
+    menu->addMenu(columns_->menu());
 }
