@@ -27,14 +27,6 @@ inline void ExpectSameAudio(const XMem &ours, const XMem &theirs)
     EXPECT_LE(largest, 1);
 }
 
-// We end at an Ogg file's last granule position; other decoders may play some of the last packet's padding.
-inline void ExpectSameAudioBeforePadding(const XMem &ours, XMem theirs)
-{
-    ASSERT_LT(theirs.size() - ours.size(), 4096u);
-    theirs.resize(ours.size());
-    ExpectSameAudio(ours, theirs);
-}
-
 // Whoever begins in the middle hears what he would have heard there.
 inline void ExpectExactSeeking(const ModuleFolder &folder, const std::string &name, size_t frameBytes)
 {

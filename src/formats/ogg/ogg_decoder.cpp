@@ -20,25 +20,30 @@ OggInput clOggDecoder::MakeInput()
     return input;
 }
 
-// Whether the last page says that it is longer. That it is marked as the last one proves nothing: many
-// programs leave the mark out.
-bool clOggDecoder::EndsInsidePage()
+clOggDecoder::Ending clOggDecoder::FindEnding()
 {
     if (!input_.CanSeek())
-        return false;
+        return Ending::Unmarked;
     const int64_t size = input_.GetSize();
     XMem tail(static_cast<size_t>(std::min<int64_t>(size, OggPage::LargestSize)));
     if (!input_.ReadAt(size - std::ssize(tail), tail.data(), tail.size()))
-        return false;
-    const size_t page =
-        std::string_view(reinterpret_cast<const char *>(tail.data()), tail.size()).rfind("OggS");
-    return page != std::string_view::npos && OggPage::Find(std::span(tail).subspan(page), true).IsEmpty();
+        return Ending::Unmarked;
+    const size_t at = std::string_view(reinterpret_cast<const char *>(tail.data()), tail.size()).rfind("OggS");
+    if (at == std::string_view::npos)
+        return Ending::Unmarked;
+    const OggPage page = OggPage::Find(std::span(tail).subspan(at), true);
+    return page.IsEmpty() ? Ending::InsidePage : page.Flags() & OggPage::Last ? Ending::Marked : Ending::Unmarked;
 }
 
+// Many programs leave out the mark of the last page, so that proves no loss. With the mark the library drops
+// the last packet's padding itself; all that it gives is then audio, of which a file that was joined or
+// remuxed holds more than it says.
 void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
 {
-    if (EndsInsidePage())
+    const Ending ending = FindEnding();
+    if (ending == Ending::InsidePage)
         TellMissingEnd();
+    stream_.IsEstimate = ending == Ending::Marked;
     reader_ = &reader;
     audioRate_ = rate;
     toldDamage_ = false;

@@ -28,7 +28,8 @@ protected:
     bool RemoveTags(const XStr &path) override;
 
 private:
-    bool EndsInsidePage();
+    enum class Ending { Marked, Unmarked, InsidePage };
+    Ending FindEnding();
 
     bool willDecode_ = false;
     OggAudioReader *reader_ = nullptr;

@@ -96,7 +96,7 @@ bool clDecoder_Opus::BeginResampling()
 {
     audioFormat_.SetPCM(stream_.Format->nChannels, OpusReader::Rate, 32);
     audioFormat_.SetFormatTag(FormatTag::Float);
-    skip_ = 0;
+    skip_ = framesIn_ = framesOut_ = 0;
     return resampler_.Begin(audioFormat_, stream_.Format->nSamplesPerSec,
                             IgnoresSettings() ? XStr(L"-srcmethod=\"kaiser\"") : ConverterOptions());
 }
@@ -112,10 +112,14 @@ bool clDecoder_Opus::Decode(STQxAudioBlock &block)
         if (!resampler_.Process(audio, block.Last))
             return Fail(L"Error converting audio data.", "DecodeBlock");
         XAudioBlock &output = resampler_.OutputBlock();
-        const int64_t skipped = std::min<int64_t>(skip_, output.Frames());
+        framesIn_ += audio.Frames();
+        const int64_t due = framesIn_ * stream_.Format->nSamplesPerSec / OpusReader::Rate - framesOut_;
+        const int64_t frames = block.Last ? std::clamp<int64_t>(due, 0, output.Frames()) : output.Frames();
+        const int64_t skipped = std::min(skip_, frames);
+        framesOut_ += frames;
         skip_ -= skipped;
-        Deliver(reinterpret_cast<float *>(output.Data()) + skipped * channels,
-                (output.Frames() - skipped) * channels, block);
+        Deliver(reinterpret_cast<float *>(output.Data()) + skipped * channels, (frames - skipped) * channels,
+                block);
     } while (block.Length == 0 && !block.Last);
     return true;
 }
@@ -133,6 +137,8 @@ bool clDecoder_Opus::AcceptError(int64_t error)
 // The resampler begins anew where whole frames of both rates meet, early enough to be in full swing.
 bool clDecoder_Opus::Seek(int64_t frame)
 {
+    if (stream_.Frames >= 0)
+        frame = std::min(frame, stream_.Frames);
     const int64_t rate = stream_.Format->nSamplesPerSec;
     const int64_t meetings = std::gcd(rate, OpusReader::Rate);   // in a second
     const int64_t leadIn = rate == OpusReader::Rate ? 0 : rate;

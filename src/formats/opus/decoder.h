@@ -31,4 +31,5 @@ private:
     XAudioFreqConv resampler_;
     std::vector<float> samples_;
     int64_t skip_ = 0;   // frames before the place sought
+    int64_t framesIn_ = 0, framesOut_ = 0;   // of the resampler, whose length is rounded down
 };

@@ -225,7 +225,8 @@ bool clDecoder_Vorbis::AcceptError(int64_t error)
 
 bool clDecoder_Vorbis::Seek(int64_t frame)
 {
-    return vorbis_.Seek(frame);
+    hasOutput_ |= frame > 0;   // the place may be the end
+    return vorbis_.Seek(stream_.Frames < 0 ? frame : std::min(frame, stream_.Frames));
 }
 
 void clDecoder_Vorbis::CloseStream()

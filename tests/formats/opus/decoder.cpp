@@ -133,5 +133,5 @@ TEST(OpusDecoder, DoesNotRelyOnExactGranulePositions)
         "printf 'file in.opus\\nfile in.opus\\n' > list; ffmpeg -v error -f concat -i list -c copy "
         "joined.opus;"
         "opusdec --quiet --no-dither joined.opus theirs.wav; ffmpeg -v error -i theirs.wav -f s16le theirs");
-    ExpectSameAudioBeforePadding(folder.Decode("joined.opus"), folder.Read("theirs"));
+    ExpectSameAudio(folder.Decode("joined.opus"), folder.Read("theirs"));
 }

@@ -191,7 +191,7 @@ TEST(VorbisDecoder, DoesNotRelyOnExactGranulePositions)
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 0.003 noise pad 0 0.11 repeat 350; oggenc -Q in.wav;"
                "ffmpeg -v error -i in.ogg -c copy in.webm; ffmpeg -v error -i in.webm -c copy remuxed.ogg;"
                "oggdec -Q -R -o theirs remuxed.ogg");
-    ExpectSameAudioBeforePadding(folder.Decode("remuxed.ogg"), folder.Read("theirs"));
+    ExpectSameAudio(folder.Decode("remuxed.ogg"), folder.Read("theirs"));
 }
 
 TEST(VorbisDecoder, SurvivesBadCodebooks)
