@@ -43,7 +43,7 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
     XTempFileNoCreate copy(CreateFileBeside(path));
     if (copy.IsEmpty() || !output.OpenAlways(copy) || !CopyBytes(file, output) || !output.Close())
         return fail(L"Error copying file '" + path + L"' : " + GetLastErrorText());
-    format.Set(Property::TemporaryFile);
+    format.Set(Property::TemporaryFile, path);
     if (!format.DeleteATag(copy, {}) || !format.WriteTags(copy, tags))
         return false;
     const auto change = FindSmallChange(file, copy);

@@ -151,6 +151,22 @@ TEST_F(SafeEdits, WhatFitsIsChangedInPlace)
     EXPECT_THAT(folder_.Run("metaflac --show-tag=title link"), EndsWith("=Air\n"));
 }
 
+TEST_F(SafeEdits, AllTagsAreReplacedAlsoWhereTheExtensionTellsTheirKind)
+{
+    for (const std::string file : {"a.tta", "a.mka"}) {
+        folder_.Run("ffmpeg -v error -i a.wav " + file);
+        EXPECT_EQ(Edit(file, "-delall0=1 -add0=album=Tunes"), "") << file;
+        EXPECT_EQ(folder_.Run("grep -ac Чайф " + file + "; grep -ac Tunes " + file), "0\n1\n") << file;
+    }
+}
+
+TEST_F(SafeEdits, AWavPackFileStaysWhenItsCorrectionFileCantBeReplaced)
+{
+    folder_.Run("cp a.wv before; mkdir a.wvc");
+    EXPECT_THAT(folder_.Convert("in.wav", "WavPack", "", "a.wv"), EndsWith("failed"));
+    EXPECT_EQ(folder_.Run("cmp a.wv before; ls -A | grep tmp$"), "tmp\n");
+}
+
 TEST_F(SafeEdits, FailureMeansUnchanged)
 {
     folder_.Run("sox -n -r 44100 -b 16 long.wav synth 3 sine 440; wavpack -q long.wav; printf damage | "

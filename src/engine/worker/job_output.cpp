@@ -9,6 +9,9 @@
 
 #include <algorithm>
 
+#include <fcntl.h>
+#include <unistd.h>
+
 namespace
 {
 
@@ -30,6 +33,32 @@ struct OutputFile : STQxEncoderFluid::Companion {
     }
 
     bool Replaces = false;
+};
+
+// Keeps the file that an output is about to replace under a second name, so that it can be brought back.
+class ReplacedFile
+{
+public:
+    explicit ReplacedFile(const OutputFile &output) : output_(output)
+    {
+        if (!output.Replaces)
+            return;
+        const XStr name = CreateFileBeside(output.Final);
+        if (DeleteFile(name) && linkat(AT_FDCWD, PathToOS(output.Final).c_str(), AT_FDCWD,
+                                       PathToOS(name).c_str(), AT_SYMLINK_FOLLOW) == 0)
+            secondName_.Assign(name);
+    }
+    void BringBack() const
+    {
+        if (!output_.Replaces)
+            DeleteFile(output_.Final);
+        else if (!secondName_.IsEmpty())
+            (void)PutPreparedInPlace(secondName_, output_.Final);
+    }
+
+private:
+    const OutputFile &output_;
+    XTempFileNoCreate secondName_;
 };
 
 }   // namespace
@@ -141,15 +170,25 @@ void clCoreConverterJob::LogFileSize(const wchar_t *when, const XStr &path) cons
 }
 
 // What belongs together stays together: the first file takes its place only when all that can still fail for
-// any of them is done.
+// any of them is done, and gives it back when another can't follow.
 bool clCoreConverterJob::PlaceFiles()
 {
     std::vector<OutputFile> files = {{{written_, options_.Destination}}};
     for (const auto &file : fluid_.Companions)
         files.push_back({file});
-    auto failed = std::ranges::find_if_not(files, &OutputFile::Prepare);
+    const auto fail = [this](const OutputFile &file) {
+        return Fail(L"Error overwriting file '" + file.Final + L"' : " + GetLastErrorText());
+    };
+    if (const auto failed = std::ranges::find_if_not(files, &OutputFile::Prepare); failed != files.end())
+        return fail(*failed);
+    if (files.size() == 1)
+        return files[0].Place() || fail(files[0]);
+    const ReplacedFile first(files[0]);
+    const auto failed = std::ranges::find_if_not(files, &OutputFile::Place);
     if (failed == files.end())
-        failed = std::ranges::find_if_not(files, &OutputFile::Place);
-    return failed == files.end() ||
-           Fail(L"Error overwriting file '" + failed->Final + L"' : " + GetLastErrorText());
+        return true;
+    fail(*failed);
+    if (failed != files.begin())
+        first.BringBack();
+    return false;
 }

@@ -79,6 +79,8 @@ bool clDecoder_FFmpeg::Get(std::wstring_view name, STModuleValue &value)
 
 bool clDecoder_FFmpeg::Set(std::wstring_view name, STModuleValue &value)
 {
+    if (name == Property::TemporaryFile)
+        copiedFile_ = value.Text1;
     if (name != Property::EventQuit)
         return clDecoder::Set(name, value);
     if (!value.Text1.IsEmpty())
@@ -197,9 +199,15 @@ bool clDecoder_FFmpeg::Seek(int64_t frame)
     return true;
 }
 
+// The kind of tags goes by the extension, which the copy of a file may not have.
+const XStr &clDecoder_FFmpeg::OwnName(const XStr &path) const
+{
+    return copiedFile_.IsEmpty() ? path : copiedFile_;
+}
+
 bool clDecoder_FFmpeg::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    switch (TagKindOf(path)) {
+    switch (TagKindOf(OwnName(path))) {
     case TagKind::APEAndID3:
         return UpdateTags(path, tags, removed, NTag::KeepAlbumArt,
                           [&](XFile &file) { return WriteStdTags(file, tags, removed); });
@@ -224,9 +232,9 @@ bool clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags, const XStrLis
 
 bool clDecoder_FFmpeg::RemoveTags(const XStr &path)
 {
-    if (TagKindOf(path) == TagKind::None)
+    if (TagKindOf(OwnName(path)) == TagKind::None)
         return Fail(NotTaggable, "DeleteATag");
-    if (TagKindOf(path) == TagKind::Matroska)
+    if (TagKindOf(OwnName(path)) == TagKind::Matroska)
         return MatroskaTags::Delete(path, {}, report_);
     return UpdateFile(path, "DeleteStdTags", [](XFile &file) { return TagsAround(file).Remove(); });
 }

@@ -28,11 +28,14 @@ clOggDecoder::Ending clOggDecoder::FindEnding()
     XMem tail(static_cast<size_t>(std::min<int64_t>(size, OggPage::LargestSize)));
     if (!input_.ReadAt(size - std::ssize(tail), tail.data(), tail.size()))
         return Ending::Unmarked;
-    const size_t at = std::string_view(reinterpret_cast<const char *>(tail.data()), tail.size()).rfind("OggS");
+    const size_t at =
+        std::string_view(reinterpret_cast<const char *>(tail.data()), tail.size()).rfind("OggS");
     if (at == std::string_view::npos)
         return Ending::Unmarked;
     const OggPage page = OggPage::Find(std::span(tail).subspan(at), true);
-    return page.IsEmpty() ? Ending::InsidePage : page.Flags() & OggPage::Last ? Ending::Marked : Ending::Unmarked;
+    return page.IsEmpty()                 ? Ending::InsidePage
+           : page.Flags() & OggPage::Last ? Ending::Marked
+                                          : Ending::Unmarked;
 }
 
 // Many programs leave out the mark of the last page, so that proves no loss. With the mark the library drops

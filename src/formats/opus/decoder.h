@@ -30,6 +30,6 @@ private:
     XWaveFormat audioFormat_;   // before it is resampled
     XAudioFreqConv resampler_;
     std::vector<float> samples_;
-    int64_t skip_ = 0;   // frames before the place sought
+    int64_t skip_ = 0;                       // frames before the place sought
     int64_t framesIn_ = 0, framesOut_ = 0;   // of the resampler, whose length is rounded down
 };
