@@ -1,7 +1,7 @@
 // Resamples a minute of stereo from 44.1 to 96 kHz, from file to file, with our resampler and with sox at its
 // very high quality. Prints the time that each takes and how far each is from the sine that it should give.
 
-#include "audio/resampler.h"
+#include "audio/resampling/resampler.h"
 #include "core/files/file.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "gapless_info.h"
 #include "options.h"
 
-#include "audio/ebu_r128.h"
+#include "audio/loudness/ebu_r128.h"
 #include "wave_input/wave_input.h"
 
 #include <cstdio>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/resampler.h"
+#include "audio/resampling/resampler.h"
 #include "wave_input/wave_input.h"
 
 #include <vector>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "audio/channel_mixer.h"
-#include "audio/resampler.h"
+#include "audio/resampling/resampler.h"
 
 // What a module puts in front of itself to get audio in the format that it wants: converts the sample type,
 // then the number of channels, then the sample rate. The option string chooses the resampler and how samples

@@ -55,13 +55,6 @@ void XSampleView::Reset(void *data, const XWaveFormat &format, std::wstring_view
     cut_ = !options.empty() && (bits_ == 16 || bits_ == 24);
 }
 
-double XSampleView::GetSample(size_t index) const
-{
-    double value;
-    GetSamples(index, 1, &value);
-    return value;
-}
-
 void XSampleView::SetSample(size_t index, double value)
 {
     SetSamples(index, 1, &value);

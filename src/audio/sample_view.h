@@ -20,7 +20,6 @@ public:
     void SetData(void *data) { data_ = static_cast<uint8_t *>(data); }
 
     // Samples of other types than PCM of 8 to 32 bits and float read as 0 and are not written.
-    double GetSample(size_t index) const;
     void SetSample(size_t index, double value);
     void GetSamples(size_t first, size_t count, double *values) const;
     void SetSamples(size_t first, size_t count, const double *values);

@@ -49,7 +49,6 @@ public:
     struct ProviderLists {
         XStrList Providers;
         XStrList Active;
-        XStrList AcceptingSubmissions;   // none does
         bool IntelligentLookup = true;
     };
 

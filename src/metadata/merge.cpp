@@ -1,6 +1,7 @@
 #include "metadata/merge.h"
 
 #include "artwork/tag_artwork.h"
+#include "core/text/text_tools.h"
 
 #include <algorithm>
 #include <functional>
@@ -16,11 +17,6 @@ XStr ChooseValue(const XStrList &values, bool byMajority)
     return byMajority ? *std::ranges::max_element(values, {}, votes) : values[0];
 }
 
-bool IsOneOf(const XStr &name, std::initializer_list<std::wstring_view> names)
-{
-    return std::ranges::any_of(names, [&](std::wstring_view other) { return name.Equals(other, true); });
-}
-
 bool IsGap(const STInternalTag &element)
 {
     return element.Name.Equals(L"Title", true) ? IsDefaultTitle(element.Value) : element.Value.IsEmpty();
@@ -30,7 +26,7 @@ bool IsGap(const STInternalTag &element)
 bool IsNeverRemoved(const STInternalTag &element)
 {
     return IsAlbumArtName(element.Name) || IsMeasuredField(element.Name) ||
-           IsOneOf(element.Name, {L"Rating", L"ISRC", L"UPC", L"Track", L"Profile"}) ||
+           IsOneOfNoCase(element.Name, {L"Rating", L"ISRC", L"UPC", L"Track", L"Profile"}) ||
            (element.Name.Equals(L"Title", true) && IsGap(element));
 }
 

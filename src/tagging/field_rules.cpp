@@ -1,5 +1,7 @@
 #include "tagging/field_rules.h"
 
+#include "core/text/text_tools.h"
+
 #include <algorithm>
 
 // Stands for all pictures among the names of fields.
@@ -11,12 +13,6 @@ void ReplaceField(NTag &tags, XStr name, XStr value)
         return;
     tags.RemoveByName(name);
     tags.Add(std::move(name), std::move(value));
-}
-
-static XStr Trimmed(XStr text)
-{
-    text.Trim();
-    return text;
 }
 
 void MoveArtistsToTitle(NTag &tags)

@@ -41,9 +41,7 @@ struct TOCTRACK {
     bool HasPreemphasis() const { return !IsData() && AdrControl & 1; }
     uint32_t GetAddress() const;
     void SetAddress(int32_t address);
-    // For the tables that hold minutes, seconds and frames.
-    CDTime GetTime() const { return {Address[1], Address[2], Address[3]}; }
-    void SetTime(const CDTime &time);
+    void SetTime(const CDTime &time);   // for the tables that hold minutes, seconds and frames
 };
 
 struct TOC {

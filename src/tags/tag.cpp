@@ -3,11 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-static bool StartsWith(std::wstring_view text, std::wstring_view prefix)
-{
-    return WStrEqualNoCase(text.substr(0, prefix.size()), prefix);
-}
-
 void NTag::Add(XStr name, XStr value)
 {
     Tags.push_back({std::move(name), std::move(value), {}});
@@ -117,7 +112,8 @@ void NTag::RemoveInternal(int keepFlags)
 {
     std::erase_if(Tags, [keepFlags](const STInternalTag &element) {
         const std::wstring_view name = element.Name;
-        return name.starts_with(L'_') && !((keepFlags & KeepRiff) && StartsWith(name, L"_riff_")) &&
+        return name.starts_with(L'_') &&
+               !((keepFlags & KeepRiff) && XStr(name).StartsWith(L"_riff_", true)) &&
                !((keepFlags & KeepCDTOC) && WStrEqualNoCase(name, L"_cdtoc")) &&
                !((keepFlags & KeepAlbumArt) && IsAlbumArtName(name)) &&
                !((keepFlags & KeepCRC) && WStrEqualNoCase(name, L"_crc"));

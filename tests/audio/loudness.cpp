@@ -1,5 +1,5 @@
-#include "audio/ebu_r128.h"
-#include "audio/replay_gain.h"
+#include "audio/loudness/ebu_r128.h"
+#include "audio/loudness/replay_gain.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 

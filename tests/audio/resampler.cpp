@@ -1,4 +1,4 @@
-#include "audio/resampler.h"
+#include "audio/resampling/resampler.h"
 #include "audio/format_converter.h"
 
 #include <gtest/gtest.h>

@@ -35,6 +35,13 @@ To Convert(From sample, SampleType from, SampleType to)
     return result;
 }
 
+double SampleAt(const XSampleView &view, size_t index)
+{
+    double value = NAN;
+    view.GetSamples(index, 1, &value);
+    return value;
+}
+
 }   // namespace
 
 TEST(Samples, WiderTypesKeepThemExactly)
@@ -92,7 +99,7 @@ TEST(Samples, OtherTypesAreRefused)
     XMem bytes(12, 1);
     XSampleView view(bytes.data(), twentyBits);
     view.SetSample(0, 0.5);
-    EXPECT_EQ(view.GetSample(0), 0);
+    EXPECT_EQ(SampleAt(view, 0), 0);
     EXPECT_EQ(bytes, XMem(12, 1));
 }
 
@@ -107,14 +114,14 @@ TEST(Samples, ViewsRoundToTheNearestStep)
         view.SetSamples(0, samples.size(), samples.data());
         view.GetSamples(0, read.size(), read.data());
         EXPECT_EQ(read, samples);
-        EXPECT_EQ(view.GetSample(4), 0.5);
+        EXPECT_EQ(SampleAt(view, 4), 0.5);
         if (type.IsFloat)
             continue;
         const std::pair<double, double> rounded[] = {
             {0.5 * step, step}, {-0.5 * step, -step}, {0.49 * step, 0}, {1, 1 - step}, {-7, -1}, {NAN, 0}};
         for (const auto &[written, expected] : rounded) {
             view.SetSample(1, written);
-            EXPECT_EQ(view.GetSample(1), expected) << written << " in " << type.Bits << " bits";
+            EXPECT_EQ(SampleAt(view, 1), expected) << written << " in " << type.Bits << " bits";
         }
     }
 }

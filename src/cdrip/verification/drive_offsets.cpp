@@ -10,6 +10,7 @@
 #include "core/process/process_mutex.h"
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
+#include "core/text/text_tools.h"
 
 #include <algorithm>
 #include <cstring>
@@ -36,12 +37,6 @@ XStr SettingName(std::wstring_view driveName)
 XStr OwnOffsetsPath()
 {
     return GetAppFolderPath(L"MyOffsetsConfig.bin");
-}
-
-XStr Trimmed(XStr name)
-{
-    name.Trim();
-    return name;
 }
 
 XStr NormaliseOffsetDriveName(XStr name)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/resampler.h"
+#include "audio/resampling/resampler.h"
 #include "engine/bases/effect.h"
 
 // "Resample": brings the audio to a fixed rate ("frequency") or into a range ("fmin" to "fmax").

@@ -1,6 +1,6 @@
 #include "effects/level/album_loudness.h"
 
-#include "audio/ebu_r128.h"
+#include "audio/loudness/ebu_r128.h"
 #include "core/files/file.h"
 #include "core/process/process_mutex.h"
 #include "effects/bases/batch_files.h"

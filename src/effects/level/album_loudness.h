@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/replay_gain.h"
+#include "audio/loudness/replay_gain.h"
 
 #include <optional>
 

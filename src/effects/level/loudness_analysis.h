@@ -1,8 +1,8 @@
 #pragma once
 
-#include "audio/ebu_r128.h"
 #include "audio/format_converter.h"
-#include "audio/replay_gain.h"
+#include "audio/loudness/ebu_r128.h"
+#include "audio/loudness/replay_gain.h"
 
 #include <span>
 

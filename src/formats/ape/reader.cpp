@@ -31,16 +31,6 @@ void ApeReader::Seek(int64_t block)
     position_ = std::clamp<int64_t>(block, 0, TotalBlocks());
 }
 
-XMem ApeReader::SourceHeader() const
-{
-    return ReadBytes(layout_.SourceHeaderStart, layout_.SourceHeaderBytes);
-}
-
-XMem ApeReader::SourceTail() const
-{
-    return ReadBytes(layout_.FrameStarts.back(), layout_.SourceTailBytes);
-}
-
 void ApeReader::LoadFrame()
 {
     const size_t index = position_ / layout_.BlocksPerFrame;

@@ -19,10 +19,6 @@ public:
     void Seek(int64_t block);
     int64_t Position() const { return position_; }
 
-    // What the source file held before and after its samples, if the writer kept it.
-    XMem SourceHeader() const;
-    XMem SourceTail() const;
-
 private:
     void LoadFrame();
     XMem DecodeFrame(size_t index) const;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/resampler.h"
+#include "audio/resampling/resampler.h"
 #include "audio/sample_view.h"
 #include "formats/dsd/decimator.h"
 

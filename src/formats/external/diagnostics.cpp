@@ -1,5 +1,7 @@
 #include "formats/external/diagnostics.h"
 
+#include "core/text/text_tools.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -7,12 +9,6 @@ namespace
 {
 
 constexpr std::wstring_view StreamPrefix = L"Stream #0:";
-
-XStr Trimmed(XStr text)
-{
-    text.Trim();
-    return text;
-}
 
 // The text before and behind the first colon.
 std::pair<XStr, XStr> SplitField(const XStr &text)

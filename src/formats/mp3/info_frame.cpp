@@ -1,6 +1,7 @@
 #include "formats/mp3/info_frame.h"
 
 #include "core/byte_order.h"
+#include "core/text/text_tools.h"
 
 #include <algorithm>
 #include <string_view>
@@ -13,11 +14,6 @@ using Bytes = std::span<const uint8_t>;
 uint32_t Number(Bytes bytes, size_t offset, size_t size)
 {
     return ReadBigEndian(&bytes[offset], size);
-}
-
-bool StartsWith(Bytes bytes, std::string_view text)
-{
-    return bytes.size() >= text.size() && std::equal(text.begin(), text.end(), bytes.begin());
 }
 
 XStr Text(Bytes bytes, size_t offset, size_t size)
@@ -43,9 +39,9 @@ MPEGInfoFrame::MPEGInfoFrame(const MPEGFrameHeader &header, Bytes bytes)
     const size_t xing = header.Version == MPEGFrameHeader::MPEG1 ? (isMono ? 21 : 36) : (isMono ? 13 : 21);
     constexpr size_t vbri = 36;
     if (bytes.size() > xing &&
-        (StartsWith(bytes.subspan(xing), "Xing") || StartsWith(bytes.subspan(xing), "Info")))
+        (AsText(bytes.subspan(xing)).starts_with("Xing") || AsText(bytes.subspan(xing)).starts_with("Info")))
         ReadXing(bytes.subspan(xing));
-    else if (bytes.size() > vbri && StartsWith(bytes.subspan(vbri), "VBRI"))
+    else if (bytes.size() > vbri && AsText(bytes.subspan(vbri)).starts_with("VBRI"))
         ReadVBRI(bytes.subspan(vbri));
 }
 
@@ -54,7 +50,7 @@ void MPEGInfoFrame::ReadXing(Bytes bytes)
     enum Fields { HasFrames = 1, HasBytes = 2, HasTable = 4, HasQuality = 8 };
     if (bytes.size() < 8)
         return;
-    Kind = StartsWith(bytes, "Xing") ? Xing : Info;
+    Kind = AsText(bytes).starts_with("Xing") ? Xing : Info;
     Flags = Number(bytes, 4, 4);
     bytes = bytes.subspan(8);
     const auto take = [&](uint32_t field, size_t size) -> std::optional<uint32_t> {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/resampler.h"
+#include "audio/resampling/resampler.h"
 #include "formats/ogg/ogg_decoder.h"
 #include "formats/opus/reader.h"
 

@@ -1,17 +1,12 @@
 #include "tags/id3/field_table.h"
 
 #include "core/text/string_list.h"
+#include "core/text/text_tools.h"
 
 #include <algorithm>
 
 namespace id3fields
 {
-
-static bool IsOneOf(std::wstring_view field, std::initializer_list<std::wstring_view> fields)
-{
-    return std::ranges::any_of(fields,
-                               [field](std::wstring_view one) { return WStrEqualNoCase(one, field); });
-}
 
 const Rule *FindRule(uint32_t id)
 {
@@ -38,13 +33,13 @@ XStr Join(const std::vector<XStr> &values, std::wstring_view separator)
 
 bool IsReplayGain(std::wstring_view field)
 {
-    return IsOneOf(field, {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
-                           L"replaygain_album_peak"});
+    return IsOneOfNoCase(field, {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
+                                 L"replaygain_album_peak"});
 }
 
 bool KeepsSlashes(std::wstring_view field)
 {
-    return IsOneOf(field, {L"Soloist", L"SoloistSort", L"Soloists", L"SoloistsSort", L"ConductorSort"});
+    return IsOneOfNoCase(field, {L"Soloist", L"SoloistSort", L"Soloists", L"SoloistsSort", L"ConductorSort"});
 }
 
 XStr WithoutIndex(std::wstring_view name)

@@ -1,5 +1,6 @@
 #include "tags/id3/frames.h"
 
+#include "core/text/text_tools.h"
 #include "images/image_info.h"
 #include "tags/tag_text.h"
 
@@ -20,11 +21,6 @@ constexpr uint8_t Latin1 = 0, UTF16 = 1, UTF16BigEndian = 2, UTF8 = 3;
 bool IsWide(uint8_t encoding)
 {
     return encoding == UTF16 || encoding == UTF16BigEndian;
-}
-
-std::string_view Characters(Bytes bytes)
-{
-    return {reinterpret_cast<const char *>(bytes.data()), bytes.size()};
 }
 
 // Cuts the text off that the bytes begin with, up to its zero, and the zero.
@@ -48,7 +44,7 @@ public:
     {
         if (IsWide(encoding_))
             return DecodeWide(bytes);
-        return encoding_ == UTF8 ? DecodeTagText(Characters(bytes)) : XStr::FromAnsi(Characters(bytes));
+        return encoding_ == UTF8 ? DecodeTagText(AsText(bytes)) : XStr::FromAnsi(AsText(bytes));
     }
 
 private:
@@ -146,7 +142,7 @@ frame makeTextFrame(uint32_t id, textEncoding encoding, const std::vector<XStr> 
 
 XStr getUrl(const frame &frame)
 {
-    return XStr::FromAnsi(Characters(frame.data));
+    return XStr::FromAnsi(AsText(frame.data));
 }
 
 XStr getUserUrl(const frame &frame)
@@ -155,7 +151,7 @@ XStr getUserUrl(const frame &frame)
         return {};
     Bytes rest = Bytes(frame.data).subspan(1);
     TakeText(rest, frame.data[0]);
-    return XStr::FromAnsi(Characters(rest));
+    return XStr::FromAnsi(AsText(rest));
 }
 
 frame makeUrlFrame(uint32_t id, const XStr &url)

@@ -2,6 +2,7 @@
 
 #include "core/byte_order.h"
 #include "core/text/text.h"
+#include "core/text/text_tools.h"
 #include "tags/mp4/exceptions.h"
 
 #include <cstddef>
@@ -89,10 +90,5 @@ private:
 };
 
 XStr TextFromUTF16BE(ByteView bytes);
-
-inline std::string_view AsText(ByteView bytes)
-{
-    return {reinterpret_cast<const char *>(bytes.data()), bytes.size()};
-}
 
 }   // namespace lib4pm

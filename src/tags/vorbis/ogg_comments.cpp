@@ -1,6 +1,7 @@
 #include "tags/vorbis/ogg_comments.h"
 
 #include "core/files/files.h"
+#include "core/text/text_tools.h"
 #include "tags/replace_bytes.h"
 #include "tags/vorbis/ogg_pages.h"
 
@@ -27,11 +28,6 @@ constexpr Format Formats[] = {
     {OggCodec::Opus, "OpusHead", "OpusTags", 2, false},
     {OggCodec::Speex, "Speex   ", "", 2, false},
 };
-
-bool StartsWith(Bytes bytes, std::string_view text)
-{
-    return bytes.size() >= text.size() && std::equal(text.begin(), text.end(), bytes.begin());
-}
 
 [[noreturn]] void Fail(const char *reason)
 {
@@ -110,8 +106,9 @@ void Headers::ReadFirstPage(OggReader &reader)
             Fail("Input is not an Ogg bitstream.");
         else if (reader.Next(page).empty())
             Fail("Input truncated or empty.");
-    const auto format = std::ranges::find_if(
-        Formats, [&page](const Format &format) { return StartsWith(page.Body(), format.Identification); });
+    const auto format = std::ranges::find_if(Formats, [&page](const Format &format) {
+        return AsText(page.Body()).starts_with(format.Identification);
+    });
     if (format == std::end(Formats))
         Fail("Ogg bitstream does not contain vorbis data.");
     // The first packet has the first page for itself.
@@ -150,7 +147,7 @@ void Headers::ReadComments()
 {
     Bytes packet = packets_[0];
     const size_t framing = format_->HasFramingByte ? 1 : 0;
-    if (!StartsWith(packet, format_->Signature))
+    if (!AsText(packet).starts_with(format_->Signature))
         Fail("Corrupt secondary header.");
     packet = packet.subspan(format_->Signature.size());
     if (!comments_.Read(packet) || packet.size() < framing)

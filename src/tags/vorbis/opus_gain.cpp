@@ -1,6 +1,6 @@
 #include "tags/vorbis/opus_gain.h"
 
-#include "audio/ebu_r128.h"
+#include "audio/loudness/ebu_r128.h"
 
 #include <algorithm>
 #include <cmath>

@@ -13,7 +13,6 @@ struct ZKTFileSizeFormatter {
 
 // Milliseconds: "1:02:03.004".
 struct ZKTTimeFormatter {
-    static constexpr const char *invalidText = "Invalid time format!";
     static QString formatValueMS(uint64_t milliseconds, bool forceHours);
     static QString format(uint64_t milliseconds) { return formatValueMS(milliseconds, true); }
     static std::optional<uint64_t> parse(const QString &text);

@@ -39,14 +39,6 @@ QStringList toQ(const XStrList &texts)
     return result;
 }
 
-XStrList toX(const QStringList &texts)
-{
-    XStrList result;
-    for (const QString &text : texts)
-        result.Add(toX(text));
-    return result;
-}
-
 // Removes the digits at the start; returns them without leading zeros.
 static QStringView takeNumber(QStringView &text)
 {

@@ -9,7 +9,6 @@
 QString toQ(std::wstring_view text);
 XStr toX(QStringView text);
 QStringList toQ(const XStrList &texts);
-XStrList toX(const QStringList &texts);
 
 // The order of a file manager: case is ignored and numbers count by value. Negative, 0 or positive.
 int compareNaturally(QStringView a, QStringView b);

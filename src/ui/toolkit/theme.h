@@ -21,7 +21,6 @@ constexpr int groupGap = 16;
 constexpr int controlHeight = 30;
 constexpr int controlRadius = 6;
 constexpr int cardRadius = 8;
-constexpr int cardPadding = 16;
 constexpr int rowHeight = 28;
 constexpr int iconSize = 16;
 constexpr int iconGap = 6;

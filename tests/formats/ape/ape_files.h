@@ -20,14 +20,17 @@ inline void WriteApe(const std::string &path, const ApeFormat &format, const XMe
 }
 
 // Reads from bytes in memory.
+inline ApeReadAt ReadFrom(const XMem &file)
+{
+    return [&file](int64_t offset, void *out, size_t bytes) {
+        memcpy(out, file.data() + offset, bytes);
+        return true;
+    };
+}
+
 inline ApeReader ReaderOf(const XMem &file)
 {
-    return ApeReader(
-        [&](int64_t offset, void *out, size_t bytes) {
-            memcpy(out, file.data() + offset, bytes);
-            return true;
-        },
-        static_cast<int64_t>(file.size()));
+    return ApeReader(ReadFrom(file), std::ssize(file));
 }
 
 inline XMem ReadApe(const XMem &file)

@@ -115,9 +115,12 @@ TEST(ApeFiles, TheSourceFileComesBackWhole)
     const XMem header(44, 'h'), tail = {'L', 'I', 'S', 'T', 0};
     WriteApe(folder / "a.ape", {1000, 1, 16, 44100}, samples, 44100, header, tail);
     const XMem file = folder.Read("a.ape");
-    const ApeReader reader = ReaderOf(file);
-    EXPECT_EQ(reader.SourceHeader(), header);
-    EXPECT_EQ(reader.SourceTail(), tail);
+    const ApeFileLayout layout = ReadApeFileLayout(ReadFrom(file), std::ssize(file));
+    const auto bytesAt = [&](int64_t start, uint32_t count) {
+        return XMem(file.begin() + start, file.begin() + start + count);
+    };
+    EXPECT_EQ(bytesAt(layout.SourceHeaderStart, layout.SourceHeaderBytes), header);
+    EXPECT_EQ(bytesAt(layout.FrameStarts.back(), layout.SourceTailBytes), tail);
     EXPECT_TRUE(ReadApe(file) == samples);
 }
 

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/md5.h"
 #include "core/self_test.h"
+#include "core/text/text_tools.h"
 #include "engine/module_lookup.h"
 #include "engine/queries/report_recorder.h"
 
@@ -23,12 +24,10 @@ enum class Pictures { Typed, Numbered, None };
 Pictures PicturesOf(const XStr &path)
 {
     const XStr extension = GetFileExtension(path);
-    const auto isOneOf = [&](std::initializer_list<std::wstring_view> others) {
-        return std::ranges::any_of(others, [&](auto other) { return extension.Equals(other, true); });
-    };
-    return isOneOf({L".w64", L".caf", L".spx"})            ? Pictures::None
-           : isOneOf({L".m4a", L".m4b", L".mp4", L".3gp"}) ? Pictures::Numbered
-                                                           : Pictures::Typed;
+    if (IsOneOfNoCase(extension, {L".w64", L".caf", L".spx"}))
+        return Pictures::None;
+    return IsOneOfNoCase(extension, {L".m4a", L".m4b", L".mp4", L".3gp"}) ? Pictures::Numbered
+                                                                          : Pictures::Typed;
 }
 
 bool TakesAnyExtension(const XStr &path)

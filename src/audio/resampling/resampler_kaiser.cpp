@@ -1,4 +1,4 @@
-#include "audio/resampler_kaiser.h"
+#include "audio/resampling/resampler_kaiser.h"
 
 #include "audio/fft.h"
 

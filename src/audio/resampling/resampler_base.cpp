@@ -1,7 +1,7 @@
-#include "audio/resampler_base.h"
+#include "audio/resampling/resampler_base.h"
 
 #include "audio/fft.h"
-#include "audio/linear_prediction.h"
+#include "audio/resampling/linear_prediction.h"
 #include "core/text/options.h"
 
 #include <algorithm>

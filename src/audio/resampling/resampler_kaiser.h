@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/resampler_base.h"
+#include "audio/resampling/resampler_base.h"
 
 // The method "kaiser": an ideal low-pass under a Kaiser window, steeper than the default method.
 class XSRC_Kaiser : public XSRC_Base

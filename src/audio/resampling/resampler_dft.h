@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/resampler_base.h"
+#include "audio/resampling/resampler_base.h"
 
 // The default method: passes the band that both rates share up to a smooth and short roll-off.
 class XSRC_DFT : public XSRC_Base

@@ -1,4 +1,4 @@
-#include "audio/loudness_meter.h"
+#include "audio/loudness/loudness_meter.h"
 
 #include <algorithm>
 #include <array>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "audio/audio_block.h"
-#include "audio/loudness_meter.h"
+#include "audio/loudness/loudness_meter.h"
 
 // Takes the loudness of a stream's blocks, as EBU R128 and ReplayGain want it, and writes gains the way tags
 // do.

@@ -1,4 +1,4 @@
-#include "audio/ebu_r128.h"
+#include "audio/loudness/ebu_r128.h"
 
 #include "audio/sample_view.h"
 

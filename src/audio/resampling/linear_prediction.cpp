@@ -1,4 +1,4 @@
-#include "audio/linear_prediction.h"
+#include "audio/resampling/linear_prediction.h"
 
 #include <algorithm>
 #include <array>

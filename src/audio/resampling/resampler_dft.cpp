@@ -1,4 +1,4 @@
-#include "audio/resampler_dft.h"
+#include "audio/resampling/resampler_dft.h"
 
 #include "core/text/text.h"
 

@@ -1,7 +1,7 @@
-#include "audio/resampler.h"
+#include "audio/resampling/resampler.h"
 
-#include "audio/resampler_dft.h"
-#include "audio/resampler_kaiser.h"
+#include "audio/resampling/resampler_dft.h"
+#include "audio/resampling/resampler_kaiser.h"
 #include "core/text/options.h"
 
 XAudioFreqConv::XAudioFreqConv() = default;

@@ -1,4 +1,4 @@
-#include "audio/replay_gain.h"
+#include "audio/loudness/replay_gain.h"
 
 #include "audio/sample_view.h"
 

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/text/text.h"
+
+#include <algorithm>
+#include <span>
+
+inline XStr Trimmed(XStr text)
+{
+    text.Trim();
+    return text;
+}
+
+inline bool IsOneOfNoCase(std::wstring_view name, std::initializer_list<std::wstring_view> names)
+{
+    return std::ranges::any_of(names,
+                               [name](std::wstring_view other) { return WStrEqualNoCase(name, other); });
+}
+
+// The bytes as characters, without decoding: for signatures and identifiers in binary data.
+inline std::string_view AsText(std::span<const uint8_t> bytes)
+{
+    return {reinterpret_cast<const char *>(bytes.data()), bytes.size()};
+}
