@@ -40,7 +40,7 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
         }
         for (STCDTrack *track : queue)
             Interrupt(*track, TrackStatus::Idle);
-        const KL::noAbortScope ownerMustHear;
+        const KL::noAbortScope notifyDespiteAbort;
         if (OnFinished)
             OnFinished(!completed);
     });

@@ -105,7 +105,7 @@ void ZKTConfig::moveSettingsIntoMultiEncoders()
                 continue;
             output.dspEffects.clear();
             output.encoderArgsV2.strArgs = config.toString();
-            output.tellNaming();
+            output.updateNamingVariables();
             profile->saveToRegistry(transaction);
         }
     }

@@ -50,7 +50,7 @@ void QXFileInfoCache::load()
     using clock = std::chrono::steady_clock;
     constexpr size_t readAtOnce = 500;
     constexpr auto pause = std::chrono::milliseconds(250);
-    clock::time_point told = clock::now();
+    clock::time_point lastReport = clock::now();
     KeepFreedMemory();   // of the pictures
     for (size_t index = 0; index < files_.Count(); ++index) {
         std::unique_lock lock(mutex_);
@@ -62,8 +62,8 @@ void QXFileInfoCache::load()
         info->IDTags.RemoveDataElements();
         lock.lock();
         content_.push_back(std::move(info));
-        if (clock::now() - told >= pause || index + 1 == files_.Count()) {
-            told = clock::now();
+        if (clock::now() - lastReport >= pause || index + 1 == files_.Count()) {
+            lastReport = clock::now();
             for (const Observer *observer : observers_)
                 observer->onInfosLoaded_(index + 1);
         }

@@ -107,7 +107,7 @@ ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
     std::vector<QXConditionalEncoding> rules;
     bool needsInfo = false;
     for (ZKTMultiEncEntry &output : state.encoders) {
-        output.tellNaming();
+        output.updateNamingVariables();
         needsInfo |= rules.emplace_back(output.dspEffects).needMetaFromFiles();
         needsInfo |= WritesIntoFolder(output) && output.fileNaming.needsMetaFromFiles();
     }

@@ -67,7 +67,7 @@ XStr ZKTMultiEncEntry::outputExtension() const
     return extension.IsEmpty() || extension.StartsWith(L".") ? extension : L"." + extension;
 }
 
-void ZKTMultiEncEntry::tellNaming()
+void ZKTMultiEncEntry::updateNamingVariables()
 {
     fileNaming.encoderName = encoder;
     fileNaming.encoderExtra = encoderArgsV2.strArgs;
@@ -106,7 +106,7 @@ ZKTMultiEncEntry ZKTMultiEncConfig::Restore(const XStr &encoder, const StoredEnt
                 value;
     entry.fileNaming = RestoreNaming(options);
     entry.dspEffects = ParseDSPChain(Unwrap(stored.Effects));
-    entry.tellNaming();
+    entry.updateNamingVariables();
     return entry;
 }
 

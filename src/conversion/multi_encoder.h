@@ -14,7 +14,7 @@ struct ZKTMultiEncEntry {
     // Null for an encoder that this program does not have.
     const QXEncoderDesc *encoderDesc() const { return QXEncoderDesc::findEncoder(encoder); }
     XStr outputExtension() const;   // with its dot
-    void tellNaming();              // what the names may say about the encoder and the effects
+    void updateNamingVariables();   // what the names may say about the encoder and the effects
 };
 
 // Several outputs of one source, kept in one option string.

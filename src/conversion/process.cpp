@@ -62,7 +62,7 @@ private:
     void ReadLines();
     void TakeLine(const XStr &line);
     void RemoveLeftovers();
-    bool Judge();
+    bool CheckResult();
     bool Fail(const XStr &line);
 
     const ZKTProcessArg &arg_;
@@ -94,7 +94,7 @@ bool Conversion::Run()
     callback_.onDebug(L"worker started: " + command);
     ReadLines();
     callback_.onDebug(XStr::Printf(L"worker ended, status %i", process_.WaitStatus()));
-    return Judge();
+    return CheckResult();
 }
 
 // For the decoder that joins files.
@@ -128,7 +128,7 @@ void Conversion::ReadLines()
     constexpr uint32_t graceMs = 2000;
     constexpr uint32_t restMs = 100;   // quick workers tell of their progress a thousand times a second
     LineReader output(process_.m_StdOut), errors(process_.m_StdErr);
-    int workerEnd = OpenChildEnd(process_.m_Process);
+    int workerEnd = OpenPidFd(process_.m_Process);
     std::optional<Deadline> grace;
     bool resting = false;
     bool ended = false;
@@ -194,7 +194,7 @@ void Conversion::RemoveLeftovers()
             DeleteFolderContents(folder, false, XStr::Printf(L"*.p%d.*rewrite.tmp", workerId_), false);
 }
 
-bool Conversion::Judge()
+bool Conversion::CheckResult()
 {
     const int status = process_.WaitStatus();
     if (WIFSIGNALED(status))

@@ -56,7 +56,7 @@ ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &ba
     profile.fetchFrontendData();
     profile.output.dspEffects = ParseDSPChain(text(L"ZKTDSPEffects"));
     profile.output.fileNaming = ZKTFileNaming::fromRegKey(key);
-    profile.output.tellNaming();
+    profile.output.updateNamingVariables();
     return profile;
 }
 

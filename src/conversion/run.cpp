@@ -131,13 +131,13 @@ ConversionRun::ConversionRun(QXConversionSpec spec, size_t encoders, std::functi
     progress_.Files = spec_.entries.size();
     progress_.EncoderNames = spec_.encoderNames();
     progress_.Encoders.resize(encoderCount_);
-    conductor_ = std::thread([this] { Conduct(); });
+    scheduler_ = std::thread([this] { RunScheduler(); });
 }
 
 ConversionRun::~ConversionRun()
 {
     Cancel();
-    conductor_.join();
+    scheduler_.join();
 }
 
 template <class Function>
@@ -152,7 +152,7 @@ void ConversionRun::Change(Function change)
         onChange_();
 }
 
-void ConversionRun::Conduct()
+void ConversionRun::RunScheduler()
 {
     try {
         RunAllPasses();

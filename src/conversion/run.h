@@ -62,7 +62,7 @@ private:
     struct Pass;
     class Reporter;
 
-    void Conduct();
+    void RunScheduler();
     void RunAllPasses();
     void RunPass(Pass &pass);
     void RunEncoder(Pass &pass, size_t encoder);
@@ -93,7 +93,7 @@ private:
     double weightTotal_ = 0;
     double weightDone_ = 0;
 
-    std::thread conductor_;
+    std::thread scheduler_;
 };
 
 // Puts the outputs of a batch through the passes that it wants, for those who ran its workers themselves.

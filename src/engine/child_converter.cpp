@@ -54,7 +54,7 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
 
 bool clChildConverter::WriteAudio(const void *bytes, size_t count)
 {
-    const KL::noAbortScope childHearsOfIt;
+    const KL::noAbortScope abortIsForwarded;
     const bool written = !failed_ && program_.Write(bytes, count);
     PassOnLines();   // they may say why
     return !failed_ && (written || Fail(L"Error writing audio data to the encoder"));
@@ -64,7 +64,7 @@ bool clChildConverter::Finish()
 {
     if (!running_)
         return false;
-    const KL::noAbortScope childHearsOfIt;
+    const KL::noAbortScope abortIsForwarded;
     running_ = false;
     const bool succeeded = program_.Finish();
     PassOnLines();
@@ -76,7 +76,7 @@ void clChildConverter::Stop()
     if (!running_)
         return;
     incomplete_.Set();
-    const KL::noAbortScope childHearsOfIt;
+    const KL::noAbortScope abortIsForwarded;
     running_ = false;
     program_.Finish();
 }

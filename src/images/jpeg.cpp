@@ -20,7 +20,7 @@ struct ErrorExit : jpeg_error_mgr {
     {
         jpeg_std_error(this);
         error_exit = Leave;
-        emit_message = JudgeWarning;
+        emit_message = HandleWarning;
     }
 
     [[noreturn]] static void Leave(j_common_ptr codec)
@@ -30,7 +30,7 @@ struct ErrorExit : jpeg_error_mgr {
 
     // Many old files lack the mark at their end, or have bytes too many between segments. But where picture
     // data are missing or wrong, libjpeg would go on with grey.
-    static void JudgeWarning(j_common_ptr codec, int level)
+    static void HandleWarning(j_common_ptr codec, int level)
     {
         const int code = codec->err->msg_code;
         if (level < 0 && (code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE || code == JWRN_MUST_RESYNC ||

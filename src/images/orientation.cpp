@@ -32,22 +32,22 @@ bool TurnUpright(XRaster &image, int orientation)
 {
     if (orientation <= IsUpright || orientation > 8)
         return true;
-    const bool isLying = orientation >= 5;   // its rows are columns
+    const bool isTransposed = orientation >= 5;   // its rows are columns
     const bool isMirrored = orientation == 2 || orientation == 3 || orientation == 7 || orientation == 8;
     const bool isUpsideDown = orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7;
     const uint32_t width = image.GetWidth(), height = image.GetHeight();
     const int channels = image.GetChannels();
     XRaster upright;
-    if (!upright.Create(isLying ? height : width, isLying ? width : height, channels))
+    if (!upright.Create(isTransposed ? height : width, isTransposed ? width : height, channels))
         return false;
     for (uint32_t y = 0; y < height; ++y) {
         const uint8_t *from = image.GetRow(y);
         const uint32_t row = isUpsideDown ? height - 1 - y : y;
         for (uint32_t x = 0; x < width; ++x, from += channels) {
             const uint32_t column = isMirrored ? width - 1 - x : x;
-            uint8_t *const line = upright.GetRow(isLying ? column : row);
+            uint8_t *const line = upright.GetRow(isTransposed ? column : row);
             std::copy_n(from, channels,
-                        line + size_t{isLying ? row : column} * static_cast<size_t>(channels));
+                        line + size_t{isTransposed ? row : column} * static_cast<size_t>(channels));
         }
     }
     image = std::move(upright);

@@ -83,11 +83,11 @@ void InsertTags(std::wstring &text, std::wstring_view reference, Function value)
 void InsertTags(std::wstring &text, const PatternValues &values)
 {
     const auto joined = [&](const XStr &name, const XStr &separator) {
-        XStr value = values.AllEntries(Unshield(name));
+        XStr value = values.AllEntries(UnescapeSyntax(name));
         value.Replace(L"\r", separator);
         return value;
     };
-    InsertTags(text, L"[tag]", [&](const XStr &name) { return values.FirstEntry(Unshield(name)); });
+    InsertTags(text, L"[tag]", [&](const XStr &name) { return values.FirstEntry(UnescapeSyntax(name)); });
     InsertTags(text, L"[multitag]", [&](const XStr &name) { return joined(name, L"; "); });
     InsertTags(text, L"[tags]", [&](const XStr &arguments) {
         const XStrList parts(arguments, L",");
@@ -119,13 +119,13 @@ XStr ExpandNamingPattern(std::wstring_view pattern, const NTag &variables, const
 {
     XStr typed = pattern;
     typed.Replace(L"\\", L"/");
-    return Unshield(EvaluatePattern(ReplaceEscapeWords(typed).Text(), variables, extraNames, isPath));
+    return UnescapeSyntax(EvaluatePattern(ReplaceEscapeWords(typed).Text(), variables, extraNames, isPath));
 }
 
 XStr ReplaceEscapeWords(XStr pattern)
 {
-    pattern.Replace(L"<comma_>", Shield(L","), true);
-    pattern.Replace(L"<brackets_>", Shield(L"["), true);
+    pattern.Replace(L"<comma_>", EscapeSyntax(L","), true);
+    pattern.Replace(L"<brackets_>", EscapeSyntax(L"["), true);
     return pattern;
 }
 

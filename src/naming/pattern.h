@@ -12,7 +12,7 @@
 XStr ExpandNamingPattern(std::wstring_view pattern, const NTag &variables, const XStrList &extraNames = {},
                          bool isPath = false);
 
-// The steps of it, for expansions of other kinds. Their results are shielded (pattern_values.h).
+// The steps of it, for expansions of other kinds. Their results are escaped (pattern_values.h).
 XStr ReplaceEscapeWords(XStr pattern);   // <comma_> and <brackets_>
 std::wstring EvaluatePattern(std::wstring text, const NTag &variables, const XStrList &extraNames,
                              bool isPath);

@@ -59,7 +59,7 @@ XStr Del(Arguments &arguments, const Values &)
 XStr MaxLength(Arguments &arguments, const Values &)
 {
     const int64_t count = arguments.NextNumber();
-    const XStr text = Shield(arguments.Rest());
+    const XStr text = EscapeSyntax(arguments.Rest());
     return count < 0 ? text : text.Left(count);
 }
 
@@ -70,7 +70,7 @@ XStr SetLen(Arguments &arguments, const Values &)
     const auto fill = [&] {
         const int64_t code = arguments.NextNumber();
         const bool isCharacter = code > 0 && code < 0x110000 && (code & 0x1FF800) != 0xD800;
-        return Shield(std::wstring(isCharacter, static_cast<wchar_t>(code)));
+        return EscapeSyntax(std::wstring(isCharacter, static_cast<wchar_t>(code)));
     };
     const XStr front = fill(), back = fill();
     XStr text = arguments.Rest();
@@ -94,7 +94,7 @@ XStr Word(Arguments &arguments, const Values &)
     if (end == 0 || all.find_first_not_of(L' ', end) == all.npos)
         return text;
     XStr words = all.substr(0, end);
-    for (const wchar_t c : {L';', ShieldCharacter(L',')})
+    for (const wchar_t c : {L';', EscapedCharacter(L',')})
         if (words.EndsWith({&c, 1}))
             words.RemoveRight(1);
     return words;
@@ -118,18 +118,18 @@ XStr Group(Arguments &arguments, const Values &)
 
 XStr Replace(Arguments &arguments, const Values &)
 {
-    const XStr search = Unshield(arguments.Next()), replacement = Unshield(arguments.Next());
-    XStr text = Unshield(arguments.Rest());
+    const XStr search = UnescapeSyntax(arguments.Next()), replacement = UnescapeSyntax(arguments.Next());
+    XStr text = UnescapeSyntax(arguments.Rest());
     text.Replace(search, replacement, true);
-    return Shield(text);
+    return EscapeSyntax(text);
 }
 
 XStr Split(Arguments &arguments, const Values &)
 {
-    const XStr separator = Unshield(arguments.Next());
-    const XStrList pieces(Unshield(arguments.Next()), separator);
+    const XStr separator = UnescapeSyntax(arguments.Next());
+    const XStrList pieces(UnescapeSyntax(arguments.Next()), separator);
     const auto index = static_cast<size_t>(std::max<int64_t>(arguments.Rest().ToInt64(), 1) - 1);
-    return index < pieces.Count() ? Shield(pieces[index]) : XStr();
+    return index < pieces.Count() ? EscapeSyntax(pieces[index]) : XStr();
 }
 
 // Conditions
@@ -161,7 +161,7 @@ XStr IfNotMulti(Arguments &arguments, const Values &values)
 
 bool TakeComparison(Arguments &arguments, const Values &values)
 {
-    const XStr name = Unshield(arguments.Next()), value = arguments.Next();
+    const XStr name = UnescapeSyntax(arguments.Next()), value = arguments.Next();
     const XStrList entries(values.AllEntries(name), L"\r");
     return values.SameText(name, value) ||
            std::ranges::any_of(entries, [&](const XStr &entry) { return values.SameText(entry, value); });
@@ -179,14 +179,14 @@ XStr IfNotEquals(Arguments &arguments, const Values &values)
 
 XStr IfValue(Arguments &arguments, const Values &values)
 {
-    const XStr name = Unshield(arguments.Next());
+    const XStr name = UnescapeSyntax(arguments.Next());
     const XStr then = arguments.Next();
     return values.AllEntries(name).IsEmpty() ? arguments.Rest() : then;
 }
 
 XStr If(Arguments &arguments, const Values &values)
 {
-    const XStr a = arguments.Next(), condition = Unshield(arguments.Next()), b = arguments.Next();
+    const XStr a = arguments.Next(), condition = UnescapeSyntax(arguments.Next()), b = arguments.Next();
     const XStr then = arguments.Next();
     const int64_t length = b.ToInt64();
     const bool holds = condition == L"="      ? values.SameText(a, b)
@@ -231,7 +231,7 @@ XStr BackFolder(Arguments &arguments, const Values &values)
 
 XStr SourceDate(Arguments &arguments, const Values &values)
 {
-    const XStrList date(Unshield(values.FirstEntry(L"source_date")), L",");
+    const XStrList date(UnescapeSyntax(values.FirstEntry(L"source_date")), L",");
     if (date.Count() != 7)
         return {};
     enum { Year, Month, Day, Hour, Minute, Second, Millisecond };
@@ -256,7 +256,7 @@ XStr SourceDate(Arguments &arguments, const Values &values)
     };
     XStr text = arguments.Rest();
     for (const auto &[token, value] : tokens)
-        text.Replace(token, Shield(value));
+        text.Replace(token, EscapeSyntax(value));
     return text;
 }
 

@@ -34,26 +34,26 @@ XStr WithoutFolders(XStr value)
 
 }   // namespace
 
-XStr Shield(std::wstring_view text)
+XStr EscapeSyntax(std::wstring_view text)
 {
-    std::wstring shielded(text);
-    for (wchar_t &c : shielded)
+    std::wstring escaped(text);
+    for (wchar_t &c : escaped)
         if (c == L',' || c == L'[' || c == L']')
-            c = ShieldCharacter(c);
-    return shielded;
+            c = EscapedCharacter(c);
+    return escaped;
 }
 
-XStr Unshield(std::wstring_view text)
+XStr UnescapeSyntax(std::wstring_view text)
 {
     std::wstring plain(text);
     for (wchar_t &c : plain)
-        c &= ~ShellSyntaxCharacter(ShieldCharacter(0));
+        c &= ~ShellSyntaxCharacter(EscapedCharacter(0));
     return plain;
 }
 
 XStr ReplaceCommaTokens(XStr text)
 {
-    text.Replace(L"_COMMA_", Shield(L","));
+    text.Replace(L"_COMMA_", EscapeSyntax(L","));
     return text;
 }
 
@@ -64,14 +64,14 @@ XStr PatternValues::AllEntries(std::wstring_view name) const
     const STInternalTag *const element = variables_.Find(name);
     if (!element)
         return {};
-    const XStr value = Shield(element->Value);
+    const XStr value = EscapeSyntax(element->Value);
     return isPath_ && !MayHoldFolders(name) ? WithoutFolders(value) : value;
 }
 
 bool PatternValues::SameText(std::wstring_view a, std::wstring_view b) const
 {
     const auto asValue = [this](std::wstring_view text) {
-        return isPath_ ? WithoutFolders(Unshield(text)) : Unshield(text);
+        return isPath_ ? WithoutFolders(UnescapeSyntax(text)) : UnescapeSyntax(text);
     };
     return asValue(a).Equals(asValue(b), true);
 }
@@ -97,7 +97,7 @@ XStr PatternValues::VariableValue(std::wstring_view name) const
 
 XStrList PatternValues::SourceFolders() const
 {
-    return {Shield(variables_.GetValue(L"origpath")), L"/"};
+    return {EscapeSyntax(variables_.GetValue(L"origpath")), L"/"};
 }
 
 bool PatternValues::MayHoldFolders(std::wstring_view name) const

@@ -2,10 +2,10 @@
 
 #include "tags/tag.h"
 
-// Text on its way through a pattern. Brackets and commas that are no syntax, because they came out of a
-// value, travel as characters of their own, which no encoding knows. Each stays one character, so that
+// Escaping during the expansion of a pattern. Brackets and commas that came out of a value are not syntax,
+// and are mapped to code points beyond Unicode. Each stays one character, so that
 // functions count and cut right.
-constexpr wchar_t ShieldCharacter(wchar_t c)
+constexpr wchar_t EscapedCharacter(wchar_t c)
 {
     return c | 0x40000000;
 }
@@ -14,12 +14,12 @@ constexpr wchar_t ShellSyntaxCharacter(wchar_t c)
 {
     return c | 0x20000000;
 }
-XStr Shield(std::wstring_view text);
-XStr Unshield(std::wstring_view text);
+XStr EscapeSyntax(std::wstring_view text);
+XStr UnescapeSyntax(std::wstring_view text);
 // Users write _COMMA_ for a comma that parts no arguments.
 XStr ReplaceCommaTokens(XStr text);
 
-// The values of a set as a pattern sees them: shielded, and for a path without "/".
+// The values of a set as a pattern sees them: escaped, and for a path without "/".
 class PatternValues
 {
 public:

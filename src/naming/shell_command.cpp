@@ -45,7 +45,7 @@ void ShellCommand::AppendPattern(std::wstring_view pattern, const NTag &variable
     std::wstring marked = ReplaceEscapeWords(pattern).Text();
     MarkSyntax(marked);
     for (const wchar_t c : EvaluatePattern(marked, variables, extraNames, false)) {
-        const wchar_t plain = c & ~ShieldCharacter(Syntax);
+        const wchar_t plain = c & ~EscapedCharacter(Syntax);
         c &Syntax ? AppendTyped(plain) : AppendLiteral(plain);
     }
 }

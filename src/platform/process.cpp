@@ -47,16 +47,16 @@ Launch::Launch(const ChildProgram &program, int report)
 
 bool ConnectStreams(const int (&streams)[3])
 {
-    // All are lifted out of the way first: one's source may be another's place.
-    int lifted[3];
+    // All are duplicated above 2 first: the source of one may be the target of another.
+    int duplicates[3];
     for (int i = 0; i < 3; ++i) {
         const int source =
             streams[i] >= 0 ? streams[i] : open("/dev/null", (i == 0 ? O_RDONLY : O_WRONLY) | O_CLOEXEC);
-        lifted[i] = fcntl(source, F_DUPFD_CLOEXEC, 3);
-        if (lifted[i] < 0)
+        duplicates[i] = fcntl(source, F_DUPFD_CLOEXEC, 3);
+        if (duplicates[i] < 0)
             return false;
     }
-    return dup2(lifted[0], 0) == 0 && dup2(lifted[1], 1) == 1 && dup2(lifted[2], 2) == 2;
+    return dup2(duplicates[0], 0) == 0 && dup2(duplicates[1], 1) == 1 && dup2(duplicates[2], 2) == 2;
 }
 
 // Handlers of the parent must not run here, and a closed pipe shall end the program as it usually does.
@@ -147,7 +147,7 @@ std::string FindOwnProgram()
     return std::filesystem::read_symlink("/proc/self/exe", error);
 }
 
-static void Collect(pid_t child)
+static void Reap(pid_t child)
 {
     while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
     }
@@ -172,7 +172,7 @@ try {
     int error = errno;
     close(report[1]);
     if (child > 0 && (error = ReadReport(report[0])) != 0) {
-        Collect(child);
+        Reap(child);
         child = -1;
     }
     close(report[0]);
@@ -183,12 +183,12 @@ try {
     return -1;
 }
 
-int OpenChildEnd(pid_t child)
+int OpenPidFd(pid_t child)
 {
     return static_cast<int>(syscall(SYS_pidfd_open, child, 0));
 }
 
-void HearOfParentEnd()
+void RequestSigtermOnParentExit()
 {
     prctl(PR_SET_PDEATHSIG, SIGTERM);
 }

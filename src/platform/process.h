@@ -18,11 +18,11 @@ struct ChildProgram {
 // the reason in errno.
 pid_t StartChild(const ChildProgram &program);
 
-// A descriptor that is readable once the child has ended; -1 when there is none to be had.
-int OpenChildEnd(pid_t child);
+// A descriptor that is readable once the child has exited; -1 when the kernel gives none.
+int OpenPidFd(pid_t child);
 
-// For a child with something to put in order first: instead of being killed with its parent it gets SIGTERM.
-void HearOfParentEnd();
+// For a child that must clean up first: instead of being killed with its parent it gets SIGTERM.
+void RequestSigtermOnParentExit();
 
 void SetCurrentThreadName(const std::string &name);   // the system keeps 15 bytes
 // For work that must not slow down what the user does: this thread and those that it starts from now on.

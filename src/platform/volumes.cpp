@@ -28,7 +28,7 @@ const fs::path DevicesByUuid = "/dev/disk/by-uuid";
 
 const std::string &UserName()
 {
-    static const std::string name = [] {
+    static const std::string name = []() -> std::string {
         char buffer[4096];
         passwd entry, *found = nullptr;
         return getpwuid_r(geteuid(), &entry, buffer, sizeof buffer, &found) == 0 && found ? found->pw_name
@@ -85,7 +85,7 @@ std::vector<Mount> ReadMounts(bool withoutDevice = false)
 }
 
 // Whether the path lies in the folder. The rest is what follows the folder in it, with its "/".
-bool Holds(const std::string &folder, const std::string &path, std::string &rest)
+bool IsInFolder(const std::string &folder, const std::string &path, std::string &rest)
 {
     const std::string start = folder == "/" ? "" : folder;
     if (!path.starts_with(start) || (path.size() > start.size() && path[start.size()] != '/'))
@@ -136,7 +136,7 @@ std::vector<std::string> ListMountedVolumes()
         std::string rest;
         const bool isSystem = mount.Point == "/" || mount.Point == "/home" ||
                               std::ranges::any_of(systemFolders, [&](const char *folder) {
-                                  return Holds(folder, mount.Point, rest);
+                                  return IsInFolder(folder, mount.Point, rest);
                               });
         if ((mount.Device || mount.Type == "zfs") && !isSystem)
             points.insert(mount.Point);
@@ -206,7 +206,7 @@ VolumeFolder LocateOnVolume(const std::string &folder)
     std::string inside;
     for (const Mount &mount : mounts) {
         std::string rest;
-        if (Holds(mount.Point, path, rest) && (!holder || mount.Point.size() >= holder->Point.size())) {
+        if (IsInFolder(mount.Point, path, rest) && (!holder || mount.Point.size() >= holder->Point.size())) {
             holder = &mount;
             inside = rest;
         }
@@ -226,7 +226,7 @@ std::string FindMountedFolder(const VolumeFolder &place, bool mount)
         return {};
     for (const Mount &candidate : ReadMounts()) {
         std::string rest;
-        if (candidate.Device == number && Holds(candidate.Root, place.Folder, rest))
+        if (candidate.Device == number && IsInFolder(candidate.Root, place.Folder, rest))
             return fs::path(candidate.Point + rest).lexically_normal();
     }
     return mount && AskUDisks("mount", device) ? FindMountedFolder(place, false) : std::string();

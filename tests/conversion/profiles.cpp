@@ -39,7 +39,7 @@ TEST_F(Profiles, AreTheSameTextWhenWrittenAgain)
             output.encoderArgsV2.frontendData = {{L"page\\1", L"\"2\"\\"}, {L"b", L""}};
             output.dspEffects = {{L"Fade", L"-in=\"1\""}, {L"Run External", L"-cli=\"a \\\"b\\\" c:\\\\\""}};
             output.fileNaming = ZKTFileNaming::namingPreservePath(L"/srv/\"a\"\\");
-            output.tellNaming();
+            output.updateNamingVariables();
         }
         ASSERT_TRUE(config.saveAll());
     }
@@ -93,7 +93,7 @@ TEST_F(Profiles, OfSeveralEncodersSurviveTheirText)
     entry.encoderArgsV2 = {L"-x=\"a \\\"b\\\" \\\\\"", L"fla", {{L"k", L"\"v\""}}};
     entry.dspEffects = {{L"Fade", L"-in=\"1\" -x=\"{mqt\""}};
     entry.fileNaming = ZKTFileNaming::namingPreservePath(L"/srv/\"a\"\\");
-    entry.tellNaming();
+    entry.updateNamingVariables();
     config.entries = {entry, entry};
     config.entries[1].encoder = L"Wave";
     config.entries[1].fileNaming.fileNamingType = ZKTFileNaming::Parent;

@@ -124,8 +124,8 @@ TEST(XRaster, TurnsPhotosUpright)
     for (uint8_t orientation = 0; orientation < 10; ++orientation) {
         folder.Write("turned.jpg", WithOrientation(photo, orientation, orientation % 2));
         const XRaster image(folder.Read("turned.jpg"));
-        const bool isLying = orientation >= 5 && orientation <= 8;
-        EXPECT_EQ(image.GetWidth(), isLying ? 101u : 150u) << int(orientation);
+        const bool isTransposed = orientation >= 5 && orientation <= 8;
+        EXPECT_EQ(image.GetWidth(), isTransposed ? 101u : 150u) << int(orientation);
         XMem png;
         ASSERT_TRUE(EncodeImageAsPng(image, png));
         folder.Write("ours.png", png);

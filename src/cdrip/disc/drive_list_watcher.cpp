@@ -102,7 +102,7 @@ void ZKTDriveListWatcher2::eject(const XStr &driveName)
 
 void ZKTDriveListWatcher2::watch()
 {
-    for (bool mustTell = true;; mustTell = false) {
+    for (bool mustNotify = true;; mustNotify = false) {
         wake_.reset();
         bool denied = false;
         for (Node &node : nodes_)
@@ -110,9 +110,9 @@ void ZKTDriveListWatcher2::watch()
         if (accessDenied_.exchange(denied) != denied) {
             if (denied)
                 AppLogWrite("A drive can't be opened: the user has to be in the group cdrom.\n");
-            mustTell = true;
+            mustNotify = true;
         }
-        if (mustTell)
+        if (mustNotify)
             publish(nullptr);
         KL::waitFor(wake_, PollSeconds);
     }

@@ -32,10 +32,10 @@ DriveDetection DetectC2(const XStr &driveName, const DetectionProgress &progress
     return Detect(driveName, [&](clCDDA &drive, FrameRange audio, DriveDetection &result) {
         constexpr int32_t step = 24;
         XMem samples(step * CDBytesPerFrame);
-        int told = -1;
+        int reported = -1;
         for (int32_t start = audio.Start; start < audio.End && !result.ReportsC2; start += step) {
-            if (const int percent = (start - audio.Start) * 100 / audio.Count(); percent != told)
-                progress(told = percent);
+            if (const int percent = (start - audio.Start) * 100 / audio.Count(); percent != reported)
+                progress(reported = percent);
             bool flags[step] = {};
             const auto status =
                 drive.ReadFrames({start, std::min(start + step, audio.End)}, samples.data(), flags);

@@ -85,7 +85,7 @@ bool XWorkerProcess::Wait(uint32_t timeoutMs, int *exitCode)
     const Deadline end(timeoutMs);
     bool ended = HasExited();
     if (!ended && timeoutMs > 0) {
-        int childEnd = OpenChildEnd(m_Process);
+        int childEnd = OpenPidFd(m_Process);
         const uint32_t longest = childEnd >= 0 ? WaitForever : 10;
         while (!ended && end.Left() > 0) {
             WaitReadable(childEnd, std::min(end.Left(), longest));

@@ -173,7 +173,7 @@ bool HelperProgram::Finish(uint32_t timeoutMs)
     CloseDescriptor(process_.m_StdIn);
     const Deadline end(timeoutMs);
     std::span<const char> nothing;
-    int childEnd = OpenChildEnd(process_.m_Process);
+    int childEnd = OpenPidFd(process_.m_Process);
     const uint32_t longest = childEnd >= 0 ? WaitForever : 10;
     while (!process_.HasExited() && !stopped_ && !outOfTime_) {
         Exchange(nothing, NoLimit, std::min(end.Left(), longest), childEnd);

@@ -40,8 +40,8 @@ bool clDSP_ReplayGainApply::Begin(STQxEncoderFluid &fluid, const XListElementVal
 
 void clDSP_ReplayGainApply::ChooseFactor(const XStr &gain, const XStr &peak, const XListElementValue &options)
 {
-    const bool insists = options.Contains(L"failconversion");
-    if (gain.IsEmpty() && insists)
+    const bool isRequired = options.Contains(L"failconversion");
+    if (gain.IsEmpty() && isRequired)
         Fail(L"Required ReplayGain information is missing.");
     const double decibels = gain.IsEmpty() ? options.DoubleValue(L"nonactivedb")
                                            : ParseDouble(gain) + options.DoubleValue(L"activedb");
@@ -50,7 +50,7 @@ void clDSP_ReplayGainApply::ChooseFactor(const XStr &gain, const XStr &peak, con
 
     if (!options.Contains(L"peaklimit"))
         return;
-    if (peak.IsEmpty() && insists)
+    if (peak.IsEmpty() && isRequired)
         Fail(L"Required ReplayGain peak information is missing.");
     const double highest = DecibelsToFactor(options.DoubleValue(L"peaklimit"));
     if (const double level = ParseDouble(peak); level > 0 && factor_ > highest / level) {

@@ -9,26 +9,26 @@ bool clDSP_SilenceTrackDeletion::Begin(STQxEncoderFluid &, const XListElementVal
     digital_ = options.Contains(L"digsilence");
     level_ = SilenceLevel(options);
     firstFrame_.clear();
-    heardSound_ = false;
+    hasSound_ = false;
     return true;
 }
 
 bool clDSP_SilenceTrackDeletion::Process(STQxAudioBlock &block)
 {
-    if (heardSound_)
+    if (hasSound_)
         return true;
     const std::vector<double> &samples = ReadSamples(block);
     if (firstFrame_.empty() && !samples.empty())
         firstFrame_.assign(samples.begin(), samples.begin() + input_->nChannels);
-    for (size_t i = 0; i < samples.size() && !heardSound_; ++i)
-        heardSound_ =
+    for (size_t i = 0; i < samples.size() && !hasSound_; ++i)
+        hasSound_ =
             digital_ ? samples[i] != firstFrame_[i % firstFrame_.size()] : std::abs(samples[i]) > level_;
     return true;
 }
 
 bool clDSP_SilenceTrackDeletion::AfterConversion(STQxEncoderFluid &fluid)
 {
-    if (fluid.Error || heardSound_ || firstFrame_.empty())
+    if (fluid.Error || hasSound_ || firstFrame_.empty())
         return true;
     StdReportInfo(L"DSP: Audio CD - Silence Track Deletion:  Deleting Track as is Silence!", report_);
     if (IsRealOutput(fluid.Destination))

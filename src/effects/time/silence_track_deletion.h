@@ -16,5 +16,5 @@ private:
     bool digital_ = false;   // silence is channels that never change
     double level_ = 0;
     std::vector<double> firstFrame_;
-    bool heardSound_ = false;
+    bool hasSound_ = false;
 };

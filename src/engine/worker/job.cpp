@@ -72,7 +72,7 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
         return false;
     if (options_.FromCommandFile) {
         channel_.ServeParent();
-        HearOfParentEnd();   // a worker that is killed leaves an unfinished file behind
+        RequestSigtermOnParentExit();   // a worker that is killed leaves an unfinished file behind
     }
     if (const XStr path = options_.Arguments.Value(L"errorfile");
         !path.IsEmpty() && !channel_.SendErrorsTo(path))
@@ -183,7 +183,7 @@ bool clCoreConverterJob::Convert()
                     STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
     if (!source_.Open(request))
         return FailToOpen();
-    if (channel_.DecoderComplained() && IsSameFile(options_.Source, options_.Destination))
+    if (channel_.DecoderWarned() && IsSameFile(options_.Source, options_.Destination))
         return Fail(L"Error: '" + options_.Source +
                     L"' could not be read completely, so it is not replaced.");
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
@@ -261,7 +261,7 @@ void clCoreConverterJob::EndModules()
 // Such a source is never deleted: neither here, nor by a batch that does so at its end.
 void clCoreConverterJob::NoteFlawedSource()
 {
-    if (encodedAudio_ && !channel_.DecoderComplained())
+    if (encodedAudio_ && !channel_.DecoderWarned())
         return;
     NTag properties;
     properties.FromRaw(fluid_.PropsData);

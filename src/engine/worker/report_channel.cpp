@@ -31,7 +31,7 @@ void HideStatusWords(std::string &text)
 }
 
 // Decoders inform of what is wrong with a file, and of nothing else but a checksum that is right.
-bool HasComplaint(std::string lines)
+bool HasWarning(std::string lines)
 {
     return std::ranges::any_of(TakePipeLines(lines, true),
                                [](const XStr &line) { return !line.Contains(L" OK: "); });
@@ -126,10 +126,10 @@ bool ReportChannel::HadErrors()
     return hadErrors_;
 }
 
-bool ReportChannel::DecoderComplained()
+bool ReportChannel::DecoderWarned()
 {
     PassOn();
-    return decoderComplained_;
+    return decoderWarned_;
 }
 
 void ReportChannel::PassOnUntilStopped()
@@ -160,8 +160,8 @@ std::string ReportChannel::PassOnInformation(InformationPipe &pipe)
 void ReportChannel::PassOn()
 {
     const std::lock_guard lock(mutex_);
-    if (HasComplaint(PassOnInformation(decoderInformation_)))
-        decoderComplained_ = true;
+    if (HasWarning(PassOnInformation(decoderInformation_)))
+        decoderWarned_ = true;
     PassOnInformation(information_);
     if (const std::string errors = ReadPipe(errors_[0]); !errors.empty()) {
         hadErrors_ = true;

@@ -37,7 +37,7 @@ public:
     // The same without the passing on: an error line of this moment may show a little later.
     bool SawErrors() const { return hadErrors_; }
     // Whether the decoder has had anything to say against its file.
-    bool DecoderComplained();
+    bool DecoderWarned();
     // Where a parent reads the status lines; -1 when there is none.
     int ParentDescriptor() const { return toParent_ ? output_ : -1; }
 
@@ -61,7 +61,7 @@ private:
     int errorOutput_ = 2;
     int debugLog_ = -1;
     std::atomic<bool> hadErrors_ = false;
-    std::atomic<bool> decoderComplained_ = false;
+    std::atomic<bool> decoderWarned_ = false;
     std::atomic<bool> toParent_ = false;
     std::atomic<bool> silent_ = false;
     STNStdReport report_;

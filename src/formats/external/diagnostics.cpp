@@ -43,7 +43,7 @@ bool IsRoutine(const XStr &line)
            std::ranges::any_of(parts, [&](const wchar_t *part) { return line.Contains(part); });
 }
 
-bool TellsOfFailedTransfer(const XStr &line)
+bool IsTransferError(const XStr &line)
 {
     if (line.StartsWith(L"["))
         return line.Contains(L"] Stream ends prematurely at ") || line.Contains(L"] Failed to open segment ");
@@ -56,7 +56,7 @@ bool TellsOfFailedTransfer(const XStr &line)
 // Only a known line ends the description of the input: a line feed in the file's name must not.
 void ffmpegInputParser::parse(const XStr &line)
 {
-    if (transferFailure.IsEmpty() && TellsOfFailedTransfer(line))
+    if (transferFailure.IsEmpty() && IsTransferError(line))
         transferFailure = line;
     if (section_ == Section::Decoding)
         parseDecodingLine(line);

@@ -12,7 +12,7 @@ namespace
 // The one behind the listener comes before those at his sides.
 constexpr uint32_t SevenSpeakers = 0x70F;
 
-bool TellsSpeakers(const std::string &comment)
+bool IsChannelMaskComment(const std::string &comment)
 {
     constexpr size_t length = sizeof FlacSpeakers::Name - 1;
     return strncasecmp(comment.c_str(), FlacSpeakers::Name, length) == 0 && comment[length] == '=';
@@ -21,7 +21,7 @@ bool TellsSpeakers(const std::string &comment)
 std::vector<std::string> OnlyThem(const VorbisComments &comments)
 {
     std::vector<std::string> found;
-    std::ranges::copy_if(comments.List, std::back_inserter(found), TellsSpeakers);
+    std::ranges::copy_if(comments.List, std::back_inserter(found), IsChannelMaskComment);
     return found;
 }
 
@@ -54,12 +54,12 @@ void FlacSpeakers::Keep(const VorbisComments &old, VorbisComments &comments)
     const std::vector<std::string> kept = OnlyThem(old);
     if (OnlyThem(comments) == kept)
         return;
-    std::erase_if(comments.List, TellsSpeakers);
+    std::erase_if(comments.List, IsChannelMaskComment);
     comments.List.insert(comments.List.end(), kept.begin(), kept.end());
 }
 
 VorbisComments FlacSpeakers::WithoutThem(VorbisComments comments)
 {
-    std::erase_if(comments.List, TellsSpeakers);
+    std::erase_if(comments.List, IsChannelMaskComment);
     return comments;
 }

@@ -93,7 +93,7 @@ XStr DescribeInfoFrame(const MPEGInfoFrame &info)
     }
 }
 
-XStr DescribeTechnicalities(const MPEGStreamInfo &info)
+XStr DescribeTechnicalDetails(const MPEGStreamInfo &info)
 {
     const MPEGFrameHeader &first = info.First;
     XStrList bits;
@@ -125,5 +125,5 @@ void AddMPEGProperties(const MPEGStreamInfo &info, const XStr &sampleCount, NTag
     properties.Add(L"Channel Coupling", DescribeCoupling(info.First));
     properties.Add(L"Sample Count", sampleCount);
     properties.Add(L"MPEG Version", DescribeVersion(info.First));
-    properties.Add(L"MPEG Technical", DescribeTechnicalities(info));
+    properties.Add(L"MPEG Technical", DescribeTechnicalDetails(info));
 }

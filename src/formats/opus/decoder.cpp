@@ -140,12 +140,12 @@ bool clDecoder_Opus::Seek(int64_t frame)
     if (stream_.Frames >= 0)
         frame = std::min(frame, stream_.Frames);
     const int64_t rate = stream_.Format->nSamplesPerSec;
-    const int64_t meetings = std::gcd(rate, OpusReader::Rate);   // in a second
+    const int64_t commonRate = std::gcd(rate, OpusReader::Rate);   // coinciding frames per second
     const int64_t leadIn = rate == OpusReader::Rate ? 0 : rate;
-    const int64_t start = std::max<int64_t>(frame - leadIn, 0) / (rate / meetings);
-    if (!BeginResampling() || !opus_.Seek(start * (OpusReader::Rate / meetings)))
+    const int64_t start = std::max<int64_t>(frame - leadIn, 0) / (rate / commonRate);
+    if (!BeginResampling() || !opus_.Seek(start * (OpusReader::Rate / commonRate)))
         return false;
-    skip_ = frame - start * (rate / meetings);
+    skip_ = frame - start * (rate / commonRate);
     return true;
 }
 

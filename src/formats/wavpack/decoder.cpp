@@ -264,15 +264,15 @@ void clDecoder_WavPack::CheckMD5()
         return XStr::FromBytesHex(digest.data(), digest.size());
     };
     if (!WavpackGetMD5Sum(context_.get(), stored.data()))
-        TellDamage(L"Could not read MD5 checksum from WavPack file");
+        ReportDamage(L"Could not read MD5 checksum from WavPack file");
     else if (stored != computed)
-        TellDamage(L"WavPack MD5 mismatch, " + text(stored) + L" vs " + text(computed) + L" decoded");
+        ReportDamage(L"WavPack MD5 mismatch, " + text(stored) + L" vs " + text(computed) + L" decoded");
     else
         StdReportInfo(L"WavPack MD5 OK: " + text(stored), report_);
 }
 
 // An error line fails the conversion.
-void clDecoder_WavPack::TellDamage(const XStr &text) const
+void clDecoder_WavPack::ReportDamage(const XStr &text) const
 {
     ignoreErrors_ ? StdReportInfo(text, report_) : StdReportError(text, report_);
 }
@@ -281,7 +281,7 @@ void clDecoder_WavPack::CloseStream()
 {
     notices_.Report(report_, L"errors");
     if (const int errors = context_ ? WavpackGetNumErrors(context_.get()) : 0)
-        TellDamage(XStr::Printf(L"Error %d CRC errors detected, audio file corrupted.", errors));
+        ReportDamage(XStr::Printf(L"Error %d CRC errors detected, audio file corrupted.", errors));
     md5_.reset();
     context_.reset();
     correction_.Close();

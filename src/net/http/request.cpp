@@ -147,9 +147,9 @@ std::string httpRequest::buildHead(const exchange &state) const
             head.append(name).append(": ").append(value).append("\r\n");
     };
     // In the clear, credentials are sent only to one who has asked for them.
-    const auto authorization = [&state](const urlParts &peer, const std::string &uri, bool unasked) {
+    const auto authorization = [&state](const urlParts &peer, const std::string &uri, bool preemptive) {
         const challengeList challenges = httpChallengeCache::lookup(challengeCacheKey(peer));
-        const bool due = !peer.user.empty() && (unasked || !challenges.empty());
+        const bool due = !peer.user.empty() && (preemptive || !challenges.empty());
         return due ? httpAuthorization(state.method, challenges, credentialsText(peer), uri) : "";
     };
     std::string cookieList;

@@ -36,7 +36,7 @@ FileDialogOptions presetFiles(const QString &title)
     return {title, {}, {"VST presets (*.vsteffect)"}, "vsteffect"};
 }
 
-void tellFileError(QWidget *parent, const QString &message, const XStr &path)
+void showFileError(QWidget *parent, const QString &message, const XStr &path)
 {
     const XStr reason = GetLastErrorText();
     tell(parent, message, toQ(path + L": " + reason));
@@ -219,14 +219,14 @@ void ZKTDSPListPane::addChainActions(QMenu *menu)
 void ZKTDSPListPane::saveChain(const XStr &path)
 {
     if (!writeChainFile(path, chain_))
-        tellFileError(this, "The effects could not be saved.", path);
+        showFileError(this, "The effects could not be saved.", path);
 }
 
 void ZKTDSPListPane::loadChain(const XStr &path)
 {
     const std::optional<DSPChain> chain = readChainFile(path);
     if (!chain)
-        tellFileError(this, "The effects could not be loaded.", path);
+        showFileError(this, "The effects could not be loaded.", path);
     else
         confirmImport(*chain, [this, chain] { change(*chain); });
 }
@@ -290,13 +290,13 @@ void ZKTDSPListPane::addPresetActions(QMenu *menu, int row)
         if (XMem bytes; FileExists(path) && XFile::LoadFile(path, bytes))
             edit(row, XStr::FromUTF8(Base64Encode(bytes.data(), bytes.size())), false);
         else if (!path.IsEmpty())
-            tellFileError(this, "The preset could not be loaded.", path);
+            showFileError(this, "The preset could not be loaded.", path);
     };
     const auto save = [this, effect](const XStr &path) {
         std::string bytes;
         const auto write = [&](XFile &file) { return file.Write(bytes.data(), bytes.size()); };
         if (!path.IsEmpty() && !(Base64Decode(effect.Options.ToAnsi(), bytes) && ReplaceFile(path, write)))
-            tellFileError(this, "The preset could not be saved.", path);
+            showFileError(this, "The preset could not be saved.", path);
     };
     menu->addSeparator();
     menu->addAction("&Load Preset...", this,

@@ -36,7 +36,7 @@ class PressedByReturn : public Button
     }
 };
 
-QString spokenText(const QString &label)
+QString withoutMnemonic(const QString &label)
 {
     QString text = label;
     for (qsizetype at = text.indexOf('&'); at >= 0; at = text.indexOf('&', at + 1))
@@ -135,7 +135,7 @@ Label *buddyLabel(const QString &text, QWidget *control)
     auto *const label = new Label(text);
     label->setBuddy(control);
     if (control->accessibleName().isEmpty())
-        control->setAccessibleName(spokenText(text));
+        control->setAccessibleName(withoutMnemonic(text));
     return label;
 }
 
@@ -195,8 +195,8 @@ QToolButton *iconButton(const char *name, const QString &text, const QString &ic
     QToolButton *const button = toolButton(name, text, iconName);
     button->setToolButtonStyle(Qt::ToolButtonIconOnly);
     button->setAutoRaise(!framed);
-    button->setToolTip(spokenText(text));
-    button->setAccessibleName(spokenText(text));
+    button->setToolTip(withoutMnemonic(text));
+    button->setAccessibleName(withoutMnemonic(text));
     return button;
 }
 

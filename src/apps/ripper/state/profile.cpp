@@ -193,7 +193,7 @@ std::vector<ZKTMultiEncEntry> CDRipperProfile::outputs() const
     if (encoderName() != QXEncoderDesc::strMultiEncoder) {
         ZKTMultiEncEntry entry = {encoderName(), encoderArgsV2(), makeFileNaming(), effects};
         entry.encoderArgsV2.strArgs = completeEncoderOptions(entry.encoder, entry.encoderArgsV2.strArgs);
-        entry.tellNaming();
+        entry.updateNamingVariables();
         return {entry};
     }
 
@@ -203,7 +203,7 @@ std::vector<ZKTMultiEncEntry> CDRipperProfile::outputs() const
             entry.fileNaming = makeFileNaming();
         applyNamingSettings(entry.fileNaming);
         entry.dspEffects.insert(entry.dspEffects.begin(), effects.begin(), effects.end());
-        entry.tellNaming();
+        entry.updateNamingVariables();
     }
     return entries;
 }

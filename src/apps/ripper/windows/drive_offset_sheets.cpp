@@ -51,7 +51,7 @@ void configureDriveOffset(const CDDADrive &drive, QWidget *parent, std::function
     });
 }
 
-void tellOffsetConfigured(const CDDADrive &drive, int32_t offset, QWidget *parent)
+void showOffsetConfigured(const CDDADrive &drive, int32_t offset, QWidget *parent)
 {
     tell(parent, "Corrivex is configured for this drive.",
          QString("%1 has a read offset of %2 samples.")

@@ -16,6 +16,6 @@ struct OffsetLookup {
 
 // Looks the drive up in Corrivex's list. A sheet is shown only while the list has to be downloaded.
 void configureDriveOffset(const CDDADrive &drive, QWidget *parent, std::function<void(OffsetLookup)> done);
-void tellOffsetConfigured(const CDDADrive &drive, int32_t offset, QWidget *parent);
+void showOffsetConfigured(const CDDADrive &drive, int32_t offset, QWidget *parent);
 // Calls back only when an offset was stored. The full sheet says that Corrivex does not know the drive.
 void askForDriveOffset(const CDDADrive &drive, QWidget *parent, bool lite, std::function<void()> stored);

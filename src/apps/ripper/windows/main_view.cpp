@@ -184,7 +184,7 @@ void CDRipperMainView::offerOffsetConfiguration()
     if (DriveOffsetNeedsConfiguring(drive.name()) && isInFront())
         configureDriveOffset(drive, this, [this, drive](const OffsetLookup &lookup) {
             if (lookup.offset)
-                tellOffsetConfigured(drive, *lookup.offset, this);
+                showOffsetConfigured(drive, *lookup.offset, this);
         });
 }
 

@@ -151,10 +151,10 @@ void SettingsPane::showEncoder()
 {
     const CDRipperProfile &profile = settings_.profile();
     // These work on files that exist already. One that the profile uses is listed even when it is hidden.
-    const XStrList unfit = {L"[Arrange Audio]", L"[Audio Info]", L"[ReplayGain]", L"[Tag From Filename]",
-                            L"[ID Tag Update]"};
+    const XStrList excluded = {L"[Arrange Audio]", L"[Audio Info]", L"[ReplayGain]", L"[Tag From Filename]",
+                               L"[ID Tag Update]"};
     QXEncoderDesc::List offered = QXEncoderDesc::listEncoders();
-    std::erase_if(offered, [&](const QXEncoderDesc *encoder) { return unfit.Find(encoder->name); });
+    std::erase_if(offered, [&](const QXEncoderDesc *encoder) { return excluded.Find(encoder->name); });
     if (profile.encoder() && std::ranges::count(offered, profile.encoder()) == 0)
         offered.push_back(profile.encoder());
     encoders_->setEncoders(offered);

@@ -36,7 +36,7 @@ public:
             entry_.encoderArgsV2 = {};
             showEncoder();
         });
-        connect(page_, &EncoderPageHost::optionsChanged, this, [this] { tellLocationPicker(); });
+        connect(page_, &EncoderPageHost::optionsChanged, this, [this] { updateLocationPicker(); });
     }
 
     ZKTMultiEncEntry entry() const
@@ -85,10 +85,10 @@ private:
         page_->setEncoder(entry_.encoder, entry_.encoderArgsV2.strArgs);
         effects_->onHostEncoder(entry_.encoderDesc());
         location_->setEncoder(entry_.encoderDesc());
-        tellLocationPicker();
+        updateLocationPicker();
     }
 
-    void tellLocationPicker()
+    void updateLocationPicker()
     {
         location_->setNamingDialogContext({.allowSameFolder = context_.allowSameFolder,
                                            .encoder = entry_.encoder,

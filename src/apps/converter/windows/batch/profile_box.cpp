@@ -35,7 +35,7 @@ public:
         QPushButton *const create = addAcceptButton("Create");
         create->setEnabled(false);
         connect(name_, &QLineEdit::textChanged, this, [this, create] {
-            note_->setText(objection());
+            note_->setText(validationError());
             create->setEnabled(note_->text().isEmpty() && !value().IsEmpty());
         });
         invalidValues_.Append({Profile::NoneSelected, Profile::LastUsed, CreateTitle, DeleteTitle});
@@ -48,7 +48,7 @@ public:
     QCheckBox *const saveSelection = new QCheckBox("&Keep the checked folders and files in the profile");
 
 private:
-    QString objection() const
+    QString validationError() const
     {
         if (name_->text().contains('/'))
             return "A name cannot contain \"/\".";
@@ -88,8 +88,8 @@ void BatchProfileBox::refresh()
 void BatchProfileBox::saveProfile()
 {
     if (session_.saveProfile())
-        hasToldFailure_ = false;
-    else if (const XStr reason = GetLastErrorText(); !std::exchange(hasToldFailure_, true))
+        hasReportedFailure_ = false;
+    else if (const XStr reason = GetLastErrorText(); !std::exchange(hasReportedFailure_, true))
         AlertUser(L"The profile '" + session_.profileName() + L"' could not be saved: " + reason);
 }
 

@@ -19,5 +19,5 @@ private:
     void deleteProfile();
 
     BatchSession &session_;
-    bool hasToldFailure_ = false;
+    bool hasReportedFailure_ = false;
 };

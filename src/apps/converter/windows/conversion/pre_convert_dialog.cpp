@@ -120,7 +120,7 @@ void ZKTPreConvertDialog::showProfile()
 void ZKTPreConvertDialog::outputChanged(bool changesNames)
 {
     ZKTMultiEncEntry &output = setup_->output();
-    output.tellNaming();
+    output.updateNamingVariables();
     location_->setNamingDialogContext({
         .encoder = output.encoder,
         .encoderSettings = output.encoderArgsV2.strArgs,
