@@ -1,10 +1,19 @@
 #include "core/process/process_events.h"
 
+#include "core/files/files.h"
 #include "core/random.h"
 
 ZKTProcessEvents::ZKTProcessEvents()
 {
     goOn_.Set();
+}
+
+// Workers that still run have them open.
+ZKTProcessEvents::~ZKTProcessEvents()
+{
+    for (const XStr &name : {quitName_, pauseName_})
+        if (!name.IsEmpty())
+            DeleteFile(XEvent::MakeFifoPath(name));
 }
 
 void ZKTProcessEvents::waitWhilePaused() const

@@ -9,6 +9,9 @@ class ZKTProcessEvents
 {
 public:
     ZKTProcessEvents();
+    ~ZKTProcessEvents();
+    ZKTProcessEvents(const ZKTProcessEvents &) = delete;
+    ZKTProcessEvents &operator=(const ZKTProcessEvents &) = delete;
 
     const XStr &quitName() const { return quitName_; }
     const XStr &pauseName() const { return pauseName_; }

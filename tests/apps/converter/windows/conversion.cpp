@@ -173,7 +173,7 @@ TEST_F(Converting, CancelWhilePausedLeavesNothingBehind)
     press("cancel");
     finishBackgroundWork();
     EXPECT_EQ(filesIn("out"), "");
-    EXPECT_EQ(filesIn("tmp"), "song.wav\n");
+    EXPECT_EQ(home.Run("ls -A tmp"), "song.wav\n");
     EXPECT_TRUE(waitUntil([&] {
         return home.Run("for p in $(cat encoders); do grep -qs lame /proc/$p/cmdline && echo $p; done; :")
             .empty();
