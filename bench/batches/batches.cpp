@@ -5,6 +5,7 @@
 #include "apps/shared/start_up.h"
 #include "conversion/run.h"
 #include "core/settings/global_options.h"
+#include "median.h"
 
 #include <algorithm>
 #include <chrono>
@@ -74,12 +75,6 @@ bool Convert(const Batch &batch, const XStr &folder)
         entry.urlTo = output.fileNaming.fullPathForSource(source, nullptr, output.outputExtension()).value();
     }
     return ConversionRun(std::move(spec)).Wait();
-}
-
-double Median(std::vector<double> values)
-{
-    std::ranges::sort(values);
-    return values[values.size() / 2];
 }
 
 void Compare(const Batch &batch, const XStr &folder)

@@ -3,6 +3,7 @@
 
 #include "core/files/paths.h"
 #include "core/freed_memory.h"
+#include "median.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 #include "tags/id3/id3v2.h"
@@ -110,12 +111,6 @@ double TimeTheirs(const std::string &song)
     if (fscanf(pipe, "%lf", &seconds) != 1 || pclose(pipe) != 0)
         exit(1);
     return seconds;
-}
-
-double Median(std::vector<double> values)
-{
-    std::nth_element(values.begin(), values.begin() + std::ptrdiff_t(values.size() / 2), values.end());
-    return values[values.size() / 2];
 }
 
 }   // namespace
