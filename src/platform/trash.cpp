@@ -14,7 +14,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Trash cans as all desktops share them: "files" holds what was thrown away, "info" a text for each on where
+// The freedesktop.org trash: "files" holds what was thrown away, "info" a text for each on where
 // it came from and when.
 
 namespace fs = std::filesystem;
@@ -33,7 +33,7 @@ static fs::path FindVolumeFolder(fs::path folder)
     return folder;
 }
 
-// Another user may have put a link, or a folder of his own, where ours should be.
+// Another user may have put a link or a folder where ours should be.
 static bool MakeOwnFolder(const fs::path &folder)
 {
     struct stat status;
@@ -45,7 +45,7 @@ static bool MakeOwnFolder(const fs::path &folder)
     return S_ISDIR(status.st_mode) && status.st_uid == geteuid();
 }
 
-// The user's can on another volume than that of his home; an empty path with errno when there can be none.
+// The user's trash on a volume other than the home's; an empty path with errno when there can be none.
 static fs::path FindVolumeTrash(const fs::path &volume)
 {
     const std::string user = std::to_string(geteuid());
@@ -89,6 +89,19 @@ static bool WriteInfo(const fs::path &path, const std::string &origin)
     return false;
 }
 
+static void CopyModificationTimes(const fs::path &from, const fs::path &to)
+{
+    struct stat status;
+    if (lstat(from.c_str(), &status) != 0)
+        return;
+    std::error_code error;
+    if (S_ISDIR(status.st_mode))
+        for (fs::directory_iterator entry(from, error), end; entry != end; entry.increment(error))
+            CopyModificationTimes(entry->path(), to / entry->path().filename());
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
 // To another volume a copy goes first, and the original only when that is on the disk.
 static bool Move(const fs::path &item, const fs::path &place)
 {
@@ -97,6 +110,7 @@ static bool Move(const fs::path &item, const fs::path &place)
     if (error != std::errc::cross_device_link || access(item.parent_path().c_str(), W_OK) != 0)
         return !error;
     fs::copy(item, place, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
+    CopyModificationTimes(item, place);
     const int folder = open(place.parent_path().c_str(), O_RDONLY | O_CLOEXEC);
     const bool complete = !error && syncfs(folder) == 0;
     close(folder);

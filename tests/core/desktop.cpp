@@ -39,13 +39,16 @@ TEST(Trash, IsOnTheVolumeOfTheFile)
     const XStr trash = disk / (".Trash-" + std::to_string(geteuid())).c_str();
     EXPECT_TRUE(FileExists(trash + L"/files/song"));
 
-    // Where the user can make none, his own takes it.
+    // Where the user can make none, the trash of the home takes it.
     const ScratchFolder folder;
     const EnvironmentChange data("XDG_DATA_HOME", (folder / "").c_str());
     ASSERT_TRUE(DeleteFolderContents(trash, true) && WriteBytes(trash, {}) && WriteBytes(song, {1}));
+    const auto modified = std::filesystem::last_write_time(PathToOS(song)) - std::chrono::hours(24);
+    std::filesystem::last_write_time(PathToOS(song), modified);
     EXPECT_TRUE(MoveFilesToTrash({song.c_str()}));
     EXPECT_FALSE(FileExists(song));
     EXPECT_EQ(folder.Read("Trash/files/song"), XMem({1}));
+    EXPECT_TRUE(std::filesystem::last_write_time(folder / "Trash/files/song") == modified);
 
     // A volume that comes and goes may have no trash. There the file is gone for good.
     const EnvironmentChange runtime("XDG_RUNTIME_DIR", PathToOS(RemoveTrailingSlashes(disk / "")).c_str());
