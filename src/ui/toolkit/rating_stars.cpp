@@ -136,7 +136,8 @@ void RatingDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option
                            const QModelIndex &index) const
 {
     const QVariant rating = index.data(Qt::EditRole);
-    if (!rating.isValid())
+    // A text, such as "Rate All", takes the place of the stars.
+    if (!rating.isValid() || index.data(Qt::DisplayRole).typeId() == QMetaType::QString)
         return ItemDelegate::paint(painter, option, index);
     paintBackground(painter, option);
     paintRatingStars(*painter, option.rect, rating.toDouble(), option.palette);

@@ -77,7 +77,9 @@ TEST_F(Editing, ASortedListEditsTheTrackOfTheRowAndRatesTheCheckedOnes)
     list.sort(title, Qt::DescendingOrder);
     list.setData(list.index(0, title), "first", Qt::EditRole);
     list.setData(list.index(5, 0), Qt::Unchecked, Qt::CheckStateRole);
+    EXPECT_EQ(list.index(list.summaryRow(), rating).data().toString(), "Rate All");
     list.setData(list.index(list.summaryRow(), rating), 7.0, Qt::EditRole);
+    EXPECT_FALSE(list.index(list.summaryRow(), rating).data().isValid());   // the stars show instead
     EXPECT_EQ(values(L"Title"), L"b|first|a|10|9|c");
     EXPECT_EQ(values(L"Rating"), L"7|7|7|7||7");
     EXPECT_EQ(list.index(list.summaryRow(), static_cast<int>(TrackColumn::Length)).data().toString(),

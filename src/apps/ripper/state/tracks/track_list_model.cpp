@@ -144,6 +144,8 @@ QVariant TrackListModel::summaryData(TrackColumn column, int role) const
         return statusData(describeDiscStatus(disc_.tracks(), disc_.corrivexStatus()), role);
     if (column == Rating && role == Qt::EditRole)
         return checked.empty() ? 0.0 : static_cast<double>(sum) / static_cast<double>(checked.size());
+    if (column == Rating && role == Qt::DisplayRole && sum == 0)
+        return "Rate All";
     if (column == Check && role == Qt::AccessibleTextRole)
         return QString("Ripping %1").arg(checked.size());
     if (column == Length && role == Qt::DisplayRole)
