@@ -4,7 +4,7 @@
 
 #include <map>
 
-// A command line for the shell that the user wrote as a naming pattern. Only what he typed is syntax. Of the
+// A command line for the shell that the user wrote as a naming pattern. Only the pattern is syntax. Of the
 // values, no character that means anything to the shell stands in the line: it is named there as a variable
 // of the environment, so that it stays text however it is quoted.
 class ShellCommand

@@ -49,7 +49,7 @@ void tlsStream::close()
         try {
             sendRecords();
         } catch (const std::exception &) {
-            // The closing alert is a courtesy that is not waited for.
+            // close_notify is sent, but not waited for.
         }
     }
     session_.reset();

@@ -51,7 +51,7 @@ bool DecodeHDCDFile(const XStr &inputPath, const XStr &outputPath, int quitDescr
         isWorking = ffmpeg.Write(samples.data(), *count * sizeof(int32_t));
         WriteDecoded(ffmpeg, pending, *output);
     }
-    // It gives a verdict even when it has failed.
+    // ffmpeg prints its HDCD report even when it has failed, so its exit status decides.
     if (!ffmpeg.Finish() || !isWorking) {
         if (ffmpeg.WasStopped())
             throw KL::user_abort();

@@ -22,7 +22,7 @@ std::string ReadPipe(int descriptor)
     return bytes;
 }
 
-// Only the worker speaks of its status: in a file name or a tag the same words are text.
+// Only the worker may write status lines: in a file name or a tag the same words are text.
 void HideStatusWords(std::string &text)
 {
     constexpr std::string_view Words = "MSGTO:";

@@ -14,7 +14,7 @@ XEvent Interrupted;
 void Interrupt(int)
 {
     Interrupted.Set();
-    alarm(30);   // ends the process when it hangs in a share that is gone, and never hears of this
+    alarm(30);   // ends the process when it hangs on a lost network share and can't see the request
 }
 
 // One descriptor that is readable while one of the events is set.

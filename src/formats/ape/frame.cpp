@@ -75,7 +75,7 @@ void Pack(const ApeFormat &format, const Part &left, const Part &right, size_t c
     });
 }
 
-// Everything that learns while a frame is coded. Two channels travel as their difference and their middle.
+// The adaptive state of one frame. Stereo is coded as mid and side.
 class AudioCoder
 {
 public:

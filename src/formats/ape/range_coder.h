@@ -102,7 +102,7 @@ public:
         range_ = part_ * width;
     }
 
-    // The last bytes of a frame are never used up: who has come behind them has lost the way.
+    // The last bytes of a frame are never used up: reading past them means that it is corrupt.
     bool HasOverrun() const { return at_ > size_; }
 
 private:

@@ -6,7 +6,7 @@
 namespace
 {
 
-// No file has more. Only one that means harm would fill the memory with its list.
+// No real file has more. The limit keeps a crafted one from exhausting the memory.
 constexpr size_t MostChunks = 1000;
 constexpr uint64_t MostReadBytes = 256 << 20;        // the largest ID3v2 tag
 constexpr uint64_t MostStreamedBytes = 10'000'000;   // of a chunk that a stream has to read over
@@ -110,7 +110,7 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
     return true;
 }
 
-// Whether the header never told how long the audio is: the recording was interrupted, or went through a pipe.
+// Whether the header lacks the length of the audio: the recording was interrupted, or went through a pipe.
 bool ChunkFile::ReachesToTheEnd(const Chunk &audio) const
 {
     // A recording can have just such a length. Then its file ends where it says.

@@ -218,7 +218,7 @@ bool clEncoder_CLI::TakeOutput(const STQxEncoderFluid &fluid)
     return written_.IsEmpty() || RenameFile(written_, fluid.Destination) || Fail(GetLastErrorText());
 }
 
-// What this program makes of the finished file is its own affair.
+// What this program does with the finished file is not checked.
 void clEncoder_CLI::RunAfterwards(const STQxEncoderFluid &fluid)
 {
     const XStrList lines = description_.ValuesOf(L"[afterencoderun]", 2);

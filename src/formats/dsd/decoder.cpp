@@ -142,7 +142,7 @@ bool clDecoder_DSD::Seek(int64_t frame)
         position_ = frame * 2;
         return true;
     }
-    // The resampler needs to hear what was before: the last quarter of a second is enough. It starts where a
+    // The resampler must be primed with the audio before: a quarter of a second is enough. It starts where a
     // frame and a byte begin together.
     const int64_t rate = stream_.Format->nSamplesPerSec, byteRate = layout_.SampleRate / 8;
     const int64_t divisor = std::gcd(rate, byteRate);

@@ -18,7 +18,7 @@ constexpr wchar_t Demuxers[] =
     L"aac,ac3,amr,amrnb,amrwb,asf,au,dts,dtshd,eac3,flac,matroska,mlp,mov,mp3,mpegts,"
     L"ogg,rm,shn,tak,truehd,tta,voc,vqf,wav";
 
-// It speaks no TLS, so that no secure address is reached but through the relay.
+// TLS is left out, so that secure addresses are reached through the relay only.
 XStrList AddressArguments(const XStr &localURL)
 {
     return {L"-protocol_whitelist",

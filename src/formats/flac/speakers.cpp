@@ -9,7 +9,7 @@
 namespace
 {
 
-// The one behind the listener comes before those at his sides.
+// Back centre comes before the side channels.
 constexpr uint32_t SevenSpeakers = 0x70F;
 
 bool IsChannelMaskComment(const std::string &comment)

@@ -13,7 +13,7 @@ public:
     explicit ADTSPackets(XMediaFile &input, int64_t end = INT64_MAX) : input_(input), end_(end) {}
 
     bool FindFirst();
-    uint64_t CountAll();   // reads the whole file; only then MoveTo knows the way
+    uint64_t CountAll();   // reads the whole file; MoveTo works only after that
 
     bool Next(XMem &packet) override;
     void MoveTo(uint64_t packet) override;

@@ -146,7 +146,7 @@ bool clDecoder_Speex::Decode(STQxAudioBlock &block)
     return true;
 }
 
-// Each frame is predicted from those before it, so only the way from the start is exact.
+// Each frame is predicted from those before it, so only decoding from the start is exact.
 bool clDecoder_Speex::Seek(int64_t frame)
 {
     Rewind();

@@ -176,7 +176,7 @@ bool clWaveReader::Seek(int64_t frame)
 {
     if (!IsMPEG())
         return clChunkDecoder::Seek(frame);
-    // Frames of MPEG audio lean on those before them, so that only the way from the start is exact.
+    // Frames of MPEG audio depend on those before them, so only decoding from the start is exact.
     pending_ = {};
     skip_ = frame;
     return OpenMPEG();

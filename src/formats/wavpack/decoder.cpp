@@ -157,7 +157,7 @@ bool clDecoder_WavPack::Seek(int64_t frame)
     return frame == stream_.Frames || WavpackSeekSample64(context_.get(), isDoP_ ? frame * 2 : frame);
 }
 
-// Unpacks the next frames. The library may stumble many times over a part that it cannot read.
+// Unpacks the next frames. The library may fail many times on a part that it cannot read.
 bool clDecoder_WavPack::Unpack(uint32_t &count)
 {
     constexpr int mostAttempts = 100;

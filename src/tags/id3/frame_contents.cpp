@@ -15,7 +15,7 @@ namespace
 
 using Bytes = std::span<const uint8_t>;
 
-constexpr size_t MaxTexts = 1025;   // a frame with more is no list of values but a mishap
+constexpr size_t MaxTexts = 1025;   // a frame with more is taken for corrupt
 constexpr uint8_t Latin1 = 0, UTF16 = 1, UTF16BigEndian = 2, UTF8 = 3;
 
 bool IsWide(uint8_t encoding)

@@ -178,7 +178,7 @@ tag parseTag(std::span<const uint8_t> bytes)
     const int version = bytes[3];
     const bool unsynchronised = bytes[5] & 0x80;
     const bool extendedHeader = version > 2 && (bytes[5] & 0x40);
-    const bool compressed = version == 2 && (bytes[5] & 0x40);   // in a way that was never told
+    const bool compressed = version == 2 && (bytes[5] & 0x40);   // ID3v2.2 defines no method for it
     if (version < 2 || version > 4 || compressed)
         throw parseError();
 

@@ -36,7 +36,7 @@ constexpr int64_t LongestText = 4 << 20;
 class Reader
 {
 public:
-    // Who is going to write back what he reads must not be given a part of an element for the whole.
+    // A caller that writes back what it reads must not get a truncated element as if it were whole.
     enum class CutChildren { Accept, Refuse };
 
     Reader(XFile &file, CutChildren cutChildren) : file_(file), cutChildren_(cutChildren) {}

@@ -36,7 +36,7 @@ class mp4track
 {
 public:
     uint32_t Id = 0;
-    uint32_t Codec = 0;        // the type of its sample description, such as "alac"_box; 0 for a stranger
+    uint32_t Codec = 0;        // the type of its sample description, such as "alac"_box; 0 if unknown
     uint32_t ObjectType = 0;   // tells what an "mp4a" track holds: 0x40 is MPEG-4 audio
     uint32_t Channels = 0;
     uint32_t BitsPerSample = 0;

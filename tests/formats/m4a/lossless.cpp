@@ -35,7 +35,7 @@ TEST(AppleLosslessFiles, GiveBackTheAudio)
     }
 }
 
-// A wave file has the speaker behind the listener before those at his sides, the format has it last.
+// A wave file has back centre before the side channels, the format has it last.
 TEST(AppleLosslessFiles, KeepSevenSpeakersApart)
 {
     ModuleFolder folder;

@@ -93,7 +93,7 @@ TEST(Relocation, KnowsWhichOffsetsItDoesNotCorrect)
         EXPECT_TRUE(HoldsOtherOffsets(describeItems("iloc"_box)));
     }
 
-    membuffer nested;   // as only a file that means harm has them
+    membuffer nested;   // as only a crafted file has them
     for (uint32_t left = 1'000'000; left > 0; --left) {
         nested.WriteU32BE(left * 8);
         nested.WriteU32BE("trak"_box);
