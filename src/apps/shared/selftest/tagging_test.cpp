@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <functional>
 #include <stdexcept>
+#include <thread>
 
 namespace
 {
@@ -58,6 +59,18 @@ void Require(bool condition, const XStr &message)
         Fail(message);
 }
 
+// Another program, such as one that indexes new files, may be holding the file.
+bool SucceedsInTime(const std::function<bool()> &change)
+{
+    constexpr int mostAttempts = 5;
+    for (int attempt = 1; !change(); ++attempt) {
+        if (attempt == mostAttempts)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+    return true;
+}
+
 // A decoder of the tested file's format that keeps what it reports.
 class TestedDecoder
 {
@@ -93,7 +106,8 @@ DecodedAudio TestedDecoder::Decode()
     MD5Init(md5);
     for (bool last = false; !last;) {
         STQxAudioBlock block;
-        Require(decoder_.DecodeBlock(block), L"Error decoding file; log ----\n" + Log() + L"\n---- end log");
+        if (!decoder_.DecodeBlock(block))
+ Fail(L"Error decoding file; log ----\n" + Log() + L"\n---- end log");
         const WAVEFORMATEXTENSIBLE &format = block.Info.WFXEx;
         Require(!audio.Bytes || (format.nAvgBytesPerSec == audio.BytesPerSecond &&
                                  format.nBlockAlign == audio.BytesPerFrame),
@@ -382,14 +396,15 @@ void TaggingTest::WriteTags(const XStr &path, const NTag &tags, const Prepare &p
     TestedDecoder decoder(path_);
     if (prepare)
         prepare(decoder, path);
-    Require(decoder->WriteTags(path, tags), L"Could not write tags to '" + path + L"'\n" + decoder.Log());
+    if (!SucceedsInTime([&] { return decoder->WriteTags(path, tags); }))
+        Fail(L"Could not write tags to '" + path + L"'\n" + decoder.Log());
 }
 
 void TaggingTest::RemoveTags(const XStr &path, const XStrList &names) const
 {
     TestedDecoder decoder(path_);
-    Require(decoder->DeleteATag(path, names),
-            L"Could not remove tags from '" + path + L"'\n" + decoder.Log());
+    if (!SucceedsInTime([&] { return decoder->DeleteATag(path, names); }))
+        Fail(L"Could not remove tags from '" + path + L"'\n" + decoder.Log());
 }
 
 void TaggingTest::RequireSameAudio(const XStr &path, const wchar_t *undecodable, const wchar_t *changed) const
