@@ -6,6 +6,9 @@
 constexpr ChunkLayout AIFFLayout = {
     .Name = L"AIFF",
     .UnknownForm = L"Error first chunk unknown: %s",
+    .ChunkOutOfFile = L"Error: AIFF %s chunk is out of file.",
+    .ID3OutOfFile = L"Info: AIFF ID3 chunk is out of file.",
+    .AudioBeforeFormat = L"Error wave file has no COMM format chunk.",
     .Form = "FORM",
     .FormType = "AIFF",
     .OtherFormType = "AIFC",

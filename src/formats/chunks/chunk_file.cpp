@@ -100,13 +100,18 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
         const auto behind = static_cast<uint64_t>(fileSize_ - chunk.Position);
         end_ = chunk.Position + static_cast<int64_t>(std::min(layout_.Align(chunk.Length), behind));
         const bool done = extent == Extent::UpToAudio && Is(chunk, layout_.SoundChunk);
-        if (!done && !(extent == Extent::Whole ? file.Seek(end_) : ReadOver(file, chunk)))
+        if (extent == Extent::Whole && !file.Seek(end_))
+            return Fail(L"Error Setting Position.", "ScanFile");
+        if (extent == Extent::UpToAudio && !done && !ReadOver(file, chunk))
             return false;
         ReadLargeSizes(chunk);
         Chunks.push_back(std::move(chunk));
         if (done)
-            break;
+            return Find(layout_.FormatChunk) || Fail(layout_.AudioBeforeFormat, "ScanFile");
     }
+    const auto total = static_cast<int64_t>(FormLength()) + headerBytes;
+    if (layout_.SizeBytes == 4 && form_ != layout_.LargeForm && statedEnd_ % 2 == 0 && statedEnd_ != total)
+        Tell(XStr::Printf(L"Error calculated total %s chunk size differs from file.", layout_.Name));
     return true;
 }
 
@@ -142,7 +147,7 @@ void ChunkFile::FitLength(Chunk &chunk)
         chunk.Length += (behind - chunk.Length) >> 32 << 32;
     }
     if (chunk.Length > behind) {
-        Tell(XStr::Printf(L"Error Chunk is out of file. '%s'", chunk.Name()));
+        Tell(XStr::Printf(chunk.Id == "ID3 " ? layout_.ID3OutOfFile : layout_.ChunkOutOfFile, chunk.Name()));
         chunk.Length = behind;
         damaged_ = true;
     } else if (chunk.Length > inForm) {
@@ -158,7 +163,7 @@ bool ChunkFile::ReadOver(XMediaFile &file, Chunk &chunk)
         return Fail(L"Error unknown Chunk too large for streaming.", "ScanFile");
     XMem contents(end_ - chunk.Position);
     if (!file.ReadExactly(contents.data(), contents.size()))
-        return Fail(L"Error cannot read unknown chunk from file.", "ScanFile");
+        return Fail(CannotRead(chunk, L"Error cannot read unknown chunk from file."), "ScanFile");
     if (Is(chunk, layout_.FormatChunk) || chunk.Id == layout_.LargeSizesChunk) {
         contents.resize(chunk.Length);
         chunk.Data = std::move(contents);
@@ -209,5 +214,12 @@ bool ChunkFile::Read(const Chunk &chunk, XMem &contents) const
     }
     contents.resize(chunk.Length);
     return source_->ReadAt(chunk.Position, contents.data(), contents.size()) ||
-           Fail(L"Error cannot read chunk from file.", "Read");
+           Fail(CannotRead(chunk, L"Error cannot read chunk from file."), "Read");
+}
+
+XStr ChunkFile::CannotRead(const Chunk &chunk, const wchar_t *otherChunks) const
+{
+    return Is(chunk, layout_.FormatChunk) || Is(chunk, "fact")
+               ? L"Error cannot read '" + chunk.Name() + L"' chunk from file."
+               : XStr(otherChunks);
 }

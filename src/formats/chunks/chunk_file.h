@@ -81,6 +81,7 @@ private:
     std::vector<ByteReplacement> Render(int64_t end) const;
     void LocateChunks();
 
+    XStr CannotRead(const Chunk &chunk, const wchar_t *otherChunks) const;
     bool Fail(std::wstring_view message, const char *function) const;
     void Tell(std::wstring_view message) const;
 

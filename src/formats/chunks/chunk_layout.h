@@ -11,6 +11,9 @@
 struct ChunkLayout {
     const wchar_t *Name;   // in messages
     const wchar_t *UnknownForm = L"Error RIFF chunk unknown '%s'";
+    const wchar_t *ChunkOutOfFile = L"Error Chunk is out of file.";   // may take the chunk's name
+    const wchar_t *ID3OutOfFile = ChunkOutOfFile;
+    const wchar_t *AudioBeforeFormat = L"Error wave file has no format chunk.";   // in a stream
     std::string_view Form;
     std::string_view FormType;             // of new files
     std::string_view OtherFormType = {};   // read as well

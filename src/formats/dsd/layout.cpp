@@ -47,6 +47,8 @@ public:
         layout_.IsDSF = ReadId(leadingTag) == "DSD ";
         if (layout_.IsDSF)
             ReadDSF(leadingTag);
+        else if (fileSize_ < 16)
+            throw std::runtime_error("Error reading Format Chunk");
         else if (ReadId(0) == "FRM8" && ReadId(12) == "DSD ")
             ReadDSDIFF(0, INT64_MAX);
         else

@@ -58,9 +58,12 @@ private:
 
 void MovieParser::ParseTopLevel()
 {
-    bool moovSeen = false;
+    bool moovSeen = false, mdatSeen = false;
     BoxWalker walker(reader_, 0, reader_.size());
     for (Box box; walker.Next(box);) {
+        mdatSeen = mdatSeen || box.Type == "mdat"_box;
+        if (box.Truncated && (!mdatSeen || box.Type == "moov"_box || box.Type == "moof"_box))
+            throw exception_truncation();
         if (box.Truncated)
             break;   // the rest of the file is missing; what is there may play
         if (box.Type == "moov"_box) {

@@ -138,7 +138,9 @@ void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> 
     uint64_t total = moov.size() + free.size();
     for (const Box &box : order.Boxes)
         total += box.Size;
+    bool isCreated = false;
     const auto write = [&](XFile &out) {
+        isCreated = true;
         if (!out.Reserve(static_cast<int64_t>(total)))
             return false;
         for (size_t index = 0; index < order.Boxes.size(); ++index) {
@@ -151,7 +153,7 @@ void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> 
         return true;
     };
     if (!ReplaceFile(file, write))
-        throw exception("Unable to rewrite file: " + GetLastErrorText().ToUTF8());
+        throw exception((isCreated ? "Unable to rewrite file: " : "Error creating temporary file: ") + GetLastErrorText().ToUTF8());
 }
 
 }   // namespace lib4pm

@@ -175,7 +175,7 @@ TEST(DSDAudio, IsRefusedWhereItCannotBeDecoded)
         {XMem(file.begin(), file.begin() + 80), "Cannot find DSD data chunk"},
         {ToDSDIFF(file, "DST "), "DSD is not uncompressed, cannot decode"},
         {XMem(1000, 'x'), "Error Format Chunk Invalid"},
-        {{}, "Error Format Chunk Invalid"},
+        {{}, "Error reading Format Chunk"},
     };
     for (const auto &[bytes, message] : cases) {
         folder.Write("bad.dsf", bytes);
