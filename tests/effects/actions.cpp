@@ -100,6 +100,23 @@ TEST_F(Actions, DeleteOnlySourcesThatAnOutputStandsFor)
               "cut.flac\nin.wav\nshort.wav\n.hidden\n2001-02-03\n");
 }
 
+TEST_F(Actions, KeepSourcesThatWereJoinedOrCut)
+{
+    folder.Run("sox in.wav -b 16 -r 44100 a.wav trim 0 1; wavpack -q -m a.wav; mpcenc --silent --title T "
+               "a.wav a.mpc;"
+               "ffmpeg -v error -i a.wav a.tta a.wma a.voc a.au a.aac;" +
+               folder.Command("a.wav", "Monkey'\\''s Audio", "", "a.ape") + ";" +
+               folder.Command("a.wav", "DSD", "", "a.dsf") +
+               "; rm a.wav;"
+               "for e in wv mpc tta wma voc ape dsf; do cat a.$e a.$e > joined.$e; done;"
+               "for e in au aac; do head -c -100 a.$e > short.$e; done");
+    const std::string flawed = folder.Run("ls joined.* short.*");
+    std::istringstream sources(folder.Run("ls a.*") + flawed);
+    for (std::string source; sources >> source;)
+        EXPECT_EQ(folder.Apply({"Delete Source File="}, source), "") << source;
+    EXPECT_EQ(folder.Run("ls a.* joined.* short.* 2>/dev/null; true"), flawed);
+}
+
 // A deleted output is no failure, but nothing stands for its source.
 TEST_F(Actions, KeepFlawedSourcesAtTheEndOfABatch)
 {

@@ -1,5 +1,7 @@
 #include "formats/ape/decoder.h"
 
+#include "engine/bases/joined_files.h"
+
 #include <algorithm>
 
 const DecoderDescription &clDecoder_APE::Describe() const
@@ -54,6 +56,15 @@ void clDecoder_APE::FillProperties(NTag &properties)
     properties.Add(L"Encoder", L"Monkey's Audio v" + XStr::FromDouble(ape_->Version() / 1000.0, 2));
     properties.Add(L"Encoder Settings", ape_->Format().LevelName() + XStr(L" Compression"));
     AddCommonProperties(properties, true);
+}
+
+// Old versions don't tell where the last frame ends. With the version, audio is not taken for a signature.
+bool clDecoder_APE::PrepareToDecode()
+{
+    const char signature[] = {
+        'M', 'A', 'C', ' ', static_cast<char>(ape_->Version()), static_cast<char>(ape_->Version() >> 8)};
+    TellIfJoined(input_, ape_->LastFrameStart(), {signature, sizeof signature}, report_);
+    return true;
 }
 
 bool clDecoder_APE::Decode(STQxAudioBlock &block)

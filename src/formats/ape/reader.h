@@ -13,6 +13,8 @@ public:
     const ApeFormat &Format() const { return layout_.Format; }
     int64_t TotalBlocks() const { return layout_.TotalBlocks(); }
 
+    int64_t LastFrameStart() const { return layout_.FrameStarts[layout_.Frames() - 1]; }
+
     // Samples as they stand in a WAVE file. Answers how many blocks came, which is 0 only at the end. A
     // damaged frame throws and is left behind: the next call goes on with the one after it.
     size_t Read(void *samples, size_t blocks);

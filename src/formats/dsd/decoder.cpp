@@ -1,6 +1,7 @@
 #include "formats/dsd/decoder.h"
 
 #include "core/text/number_format.h"
+#include "engine/bases/joined_files.h"
 #include "formats/dsd/tags.h"
 
 #include <algorithm>
@@ -119,6 +120,9 @@ void clDecoder_DSD::FillAudioInfo(STQxAudioInfo &info)
 
 bool clDecoder_DSD::PrepareToDecode()
 {
+    using namespace std::string_view_literals;
+    TellIfJoined(input_, layout_.DataStart + layout_.DataSize,
+                 layout_.IsDSF ? "DSD \x1C\0\0\0"sv : "FRM8\0\0\0"sv, report_);
     if (!isDoP_)
         return BeginPCM();
     const XStr obstacle = dop_.FindObstacle(layout_.SampleRate);

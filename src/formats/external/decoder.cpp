@@ -2,8 +2,10 @@
 
 #include "core/exceptions.h"
 #include "core/files/paths.h"
+#include "engine/bases/joined_files.h"
 #include "engine/bases/tags_around.h"
 #include "formats/external/sample_codec.h"
+#include "formats/external/stated_end.h"
 #include "tags/matroska/matroska_tags.h"
 
 #include <algorithm>
@@ -160,6 +162,16 @@ void clDecoder_FFmpeg::FillAudioInfo(STQxAudioInfo &info)
 {
     clDecoder::FillAudioInfo(info);
     info.FileSize = fileSize_;
+}
+
+bool clDecoder_FFmpeg::PrepareToDecode()
+{
+    const std::optional<StatedEnd> end = FindStatedEnd(input_);
+    if (end && end->Offset > fileSize_)
+        TellMissingEnd();
+    else if (end && !end->Signature.empty())
+        TellIfJoined(input_, end->Offset, end->Signature, report_);
+    return true;
 }
 
 bool clDecoder_FFmpeg::Decode(STQxAudioBlock &block)

@@ -21,6 +21,7 @@ protected:
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
     void FillAudioInfo(STQxAudioInfo &info) override;
+    bool PrepareToDecode() override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
     void CloseStream() override { process_.reset(); }

@@ -79,7 +79,7 @@ bool clDecoder_FLAC::ReadHeader()
     links_.clear();
     link_ = 0;
     if (isOgg_ && input_.CanSeek())
-        links_ = FindOggLinks(input_, !willDecode_);
+        links_ = FindOggLinks(input_, !willDecode_ || input_.IsRemote());
     if (links_.empty())
         links_.push_back({0, input_.CanSeek() ? input_.GetSize() : INT64_MAX, -1});
     if (!flac_.Open(links_[0], isOgg_, true))

@@ -1,7 +1,9 @@
 #include "formats/flac/stream.h"
 
 #include "audio/sample_types.h"
+#include "engine/bases/joined_files.h"
 #include "formats/flac/speakers.h"
+#include "formats/ogg/input.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -73,10 +75,13 @@ bool FlacStream::IsOver() const
 
 bool FlacStream::IsFollowedByAudio()
 {
+    if (!input_.CanSeek())
+        return false;
     FLAC__uint64 position;
+    if (!get_decode_position(&position))   // which the library does not tell of Ogg files
+        return input_.IsRemote() && HasOggPage(input_, at_, part_.End);
     char next[4];
-    if (!input_.CanSeek() || !get_decode_position(&position) ||
-        !input_.ReadAt(part_.Start + static_cast<int64_t>(position), next, sizeof next))
+    if (!input_.ReadAt(part_.Start + static_cast<int64_t>(position), next, sizeof next))
         return false;
     const std::string_view bytes(next, sizeof next);
     return bytes == "fLaC" || bytes.starts_with("\xFF\xF8") || bytes.starts_with("\xFF\xF9");
@@ -91,8 +96,7 @@ bool FlacStream::Close()
 {
     const bool isChecked = isWhole_ && IsOver();
     if (isChecked && IsFollowedByAudio())
-        StdReportInfo(L"Warning: the file is longer than it says, what follows its end is left out.",
-                      report_);
+        TellAudioBehindEnd(report_);
     const bool isIntact = finish();
     isWhole_ = false;
     XStr problem;

@@ -31,8 +31,6 @@ public:
 
     XWaveFormat Format() const;
     bool HasMD5() const;
-    bool
-    IsFollowedByAudio();   // of a native stream that is over: frames that it does not count, or another file
     size_t PendingBytes() const { return pending_; }
     std::span<uint8_t> TakeSamples();   // good until the next call
 
@@ -43,6 +41,8 @@ public:
     std::vector<PictureBlock> Pictures;
 
 private:
+    // Of a stream that is over: frames that it does not count, or another file.
+    bool IsFollowedByAudio();
     bool Fail(std::wstring_view message) const;
 
     FLAC__StreamDecoderReadStatus read_callback(FLAC__byte *buffer, size_t *bytes) override;

@@ -64,6 +64,12 @@ bool ADTSPackets::IsPacketAt(size_t distance)
     return size > 0 && (SizeAt(distance + size) > 0 || !Fill(distance + size + 1));
 }
 
+bool ADTSPackets::IsEmpty()
+{
+    SkipTags();
+    return !Fill(HeaderSize + 1);
+}
+
 bool ADTSPackets::FindFirst()
 {
     constexpr size_t MostJunk = 2304;
@@ -94,8 +100,10 @@ bool ADTSPackets::Next(XMem &packet)
     size_t size = SizeAt(0);
     if (size == 0)
         size = SizeOfJunk();
-    if (size == 0 || !Fill(size))
-        return false;   // what is left is no whole packet
+    if (size == 0 || !Fill(size)) {
+        isCutShort_ = Fill(1) && buffer_[used_] == 0xFF;   // else what is left is no audio
+        return false;
+    }
     const auto first = buffer_.begin() + static_cast<std::ptrdiff_t>(used_);
     packet.assign(first, first + static_cast<std::ptrdiff_t>(size));
     used_ += size;

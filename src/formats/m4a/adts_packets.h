@@ -12,8 +12,10 @@ class ADTSPackets final : public PacketSource
 public:
     explicit ADTSPackets(XMediaFile &input, int64_t end = INT64_MAX) : input_(input), end_(end) {}
 
+    bool IsEmpty();   // but for its tags
     bool FindFirst();
-    uint64_t CountAll();   // reads the whole file; MoveTo works only after that
+    uint64_t CountAll();                              // reads the whole file; MoveTo works only after that
+    bool IsCutShort() const { return isCutShort_; }   // whether it has met the end inside a packet
 
     bool Next(XMem &packet) override;
     void MoveTo(uint64_t packet) override;
@@ -32,4 +34,5 @@ private:
     XMem buffer_;   // ends at readTo_
     size_t used_ = 0;
     std::vector<int64_t> places_;
+    bool isCutShort_ = false;
 };

@@ -84,12 +84,15 @@ bool clDecoder_M4A::Open(STDecoderOpenRequest &request)
     // The other module decodes, but it does not know the tags of MP4 files.
     if (request.Flags & STDecoderOpenRequest::IDTags)
         request.TagData = tags_.ToRaw();
+    if (!isOpen && isAACRefused_)
+        Fail(L"Error reading AAC attributes, file corrupt?", "CreateDecoder");
     return isOpen || Fail(L"Unable to decode m4a file (no supported audio track found).");
 }
 
 bool clDecoder_M4A::ReadHeader()
 {
     start_ = 0;
+    isAACRefused_ = false;
     losslessTrack_ = nullptr;
     isRaw_ = IsRawAAC(input_);
     ignoreErrors_ = Option(isRaw_ ? L"CodecOptions\\aacIgnoreErrors" : L"CodecOptions\\m4aIgnoreErrors") != 0;
@@ -148,6 +151,7 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
             decoder = OpenFrameDecoder(FrameCodec::AAC, track.Setup);
     } catch (const std::runtime_error &error) {
         StdReportDebug(XStr::FromUTF8(error.what()), report_);
+        isAACRefused_ = true;
     }
     // Other MPEG-4 audio, such as ALS, or a description in which we find no configuration.
     if (!decoder)
@@ -191,6 +195,22 @@ void clDecoder_M4A::SetAACFormat(const wchar_t *widthSetting)
     stream_.Format.MakePlain();
 }
 
+// Why a decoder has refused the configuration.
+static const wchar_t *FindLosslessFault(const XMem &configuration)
+{
+    constexpr size_t Size = 24, BitsAt = 5, ChannelsAt = 9, MostChannels = 8, MostPacketBytes = 0x20000;
+    if (configuration.size() >= Size) {
+        const size_t frameBytes = (configuration[BitsAt] + 7u) / 8 * configuration[ChannelsAt];
+        if (frameBytes == 0)
+            return L"ALAC: Malformed stream specifications.";
+        if (configuration[ChannelsAt] > MostChannels)
+            return L"ALAC: Unsupported channel configuration.";
+        if (stream_reader_mem(configuration).ReadU32BE() > MostPacketBytes / frameBytes)
+            return L"ALAC: Malformed frame length.";
+    }
+    return L"ALAC: ALAC decoder initialization failure.";
+}
+
 bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
 {
     StdReportDebug(L"ALAC Track Found", report_);
@@ -198,7 +218,7 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     const XMem configuration(track.Setup.begin() + std::min<std::ptrdiff_t>(4, std::ssize(track.Setup)),
                              track.Setup.end());
     if (!Play(std::make_unique<TrackPackets>(track, *reader_), FrameCodec::AppleLossless, configuration))
-        return Fail(L"ALAC: ALAC decoder initialization failure.", "Open");
+        return Fail(FindLosslessFault(configuration), "Open");
     const FrameFormat format = player_->Format();
     const auto channels = static_cast<uint16_t>(format.Channels);
     stream_.Format.SetPCM(channels, format.SampleRate, (format.BitsPerSample + 7) / 8 * 8);
@@ -229,9 +249,13 @@ bool clDecoder_M4A::OpenRawAAC()
     }
     rawHeader_ = L"ADTS";
     auto packets = std::make_unique<ADTSPackets>(input_, end);
+    if (packets->IsEmpty())
+        return Fail(L"Error reading first AAC frame.", "Create");
     if (!packets->FindFirst())
         return Fail(L"Unsupported AAC file type.", "Create");
     const uint64_t count = input_.CanSeek() ? packets->CountAll() : 0;
+    if (wantsAudio_ && packets->IsCutShort())
+        TellMissingEnd();
     return PlayRawAAC(std::move(packets), {}, count);
 }
 

@@ -42,6 +42,7 @@ private:
     bool wantsAudio_ = false;
     bool wantsOnlyTags_ = false;
     bool isRaw_ = false;
+    bool isAACRefused_ = false;        // its configuration, by our decoder
     const wchar_t *rawHeader_ = L"";   // what kind of raw file it is
     bool ignoreErrors_ = false;
     DecodingNotices notices_;

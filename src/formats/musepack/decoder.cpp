@@ -1,6 +1,7 @@
 #include "formats/musepack/decoder.h"
 
 #include "audio/audio_texts.h"
+#include "engine/bases/joined_files.h"
 #include "formats/musepack/stream_gains.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
@@ -83,7 +84,7 @@ bool clDecoder_MPC::ReadHeader()
         return Fail(L"Error reading mpc file, is corrupt?", "Open");
     mpc_demux_get_info(demuxer_.get(), &info_);
     SetFormat(info_.channels, info_.sample_freq, ChooseSampleType(OutputSetting));
-    stream_.Frames = mpc_streaminfo_get_length_samples(&info_);
+    stream_.Frames = framesLeft_ = mpc_streaminfo_get_length_samples(&info_);
     stream_.BitRate = static_cast<int32_t>(info_.average_bitrate);
     return true;
 }
@@ -135,12 +136,26 @@ bool clDecoder_MPC::Decode(STQxAudioBlock &block)
         if (!block.Last)
             count += size_t{frame.samples} * stream_.Format->nChannels;
     }
+    framesLeft_ -= static_cast<int64_t>(count / stream_.Format->nChannels);
+    if (block.Last || framesLeft_ <= 0)
+        LookBehindEnd();
     Deliver(samples_.data(), count, block);
     return true;
 }
 
+void clDecoder_MPC::LookBehindEnd()
+{
+    constexpr int64_t readAhead = 65536;   // by the library, at the most
+    const int64_t offset = std::max<int64_t>(input_.Tell() - readAhead, info_.header_position + 1);
+    const char oldSignature[] = {'M', 'P', '+', static_cast<char>(info_.stream_version)};
+    TellIfJoined(input_, offset,
+                 info_.stream_version == 8 ? "MPCKSH" : std::string_view(oldSignature, sizeof oldSignature),
+                 report_);
+}
+
 bool clDecoder_MPC::Seek(int64_t frame)
 {
+    framesLeft_ = stream_.Frames - frame;
     return input_.CanSeek() &&
            mpc_demux_seek_sample(demuxer_.get(), static_cast<mpc_uint64_t>(frame)) == MPC_STATUS_OK;
 }

@@ -25,8 +25,11 @@ private:
         void operator()(mpc_demux *demuxer) const { mpc_demux_exit(demuxer); }
     };
 
+    void LookBehindEnd();
+
     mpc_reader reader_ = {};
     std::unique_ptr<mpc_demux, Deleter> demuxer_;
     mpc_streaminfo info_ = {};
     std::vector<float> samples_;
+    int64_t framesLeft_ = 0;
 };

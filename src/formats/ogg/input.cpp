@@ -6,6 +6,18 @@
 #include <map>
 #include <set>
 
+bool HasOggPage(XMediaFile &file, int64_t offset, int64_t end)
+{
+    XMem bytes(static_cast<size_t>(std::clamp<int64_t>(end - offset, 0, 2 * OggPage::LargestSize)));
+    if (bytes.empty() || !file.ReadAt(offset, bytes.data(), bytes.size()))
+        return false;
+    for (size_t at = 0; at < bytes.size(); ++at)
+        if (const OggPage page = OggPage::Find(std::span(bytes).subspan(at));
+            !page.IsEmpty() && !page.Body().empty())
+            return true;
+    return false;
+}
+
 void OggInput::MakeSerialsUnique()
 {
     constexpr int64_t SerialAt = 14;

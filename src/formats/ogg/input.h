@@ -5,6 +5,9 @@
 #include <array>
 #include <vector>
 
+// Whether a page with contents begins at the offset or soon behind it, and before the end.
+bool HasOggPage(XMediaFile &file, int64_t offset, int64_t end);
+
 // An Ogg file as the codec libraries read it.
 class OggInput
 {

@@ -1,5 +1,6 @@
 #include "formats/ogg/ogg_decoder.h"
 
+#include "engine/bases/joined_files.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/ogg_pages.h"
 #include "tags/vorbis/ogg_tags.h"
@@ -12,10 +13,16 @@ bool clOggDecoder::Open(STDecoderOpenRequest &request)
     return clLossyDecoder::Open(request);
 }
 
+bool clOggDecoder::SetPosition(int64_t frame)
+{
+    framesToEnd_ = 0;
+    return clLossyDecoder::SetPosition(frame);
+}
+
 OggInput clOggDecoder::MakeInput()
 {
     OggInput input(input_);
-    if (willDecode_)
+    if (willDecode_ && !input_.IsRemote())
         input.MakeSerialsUnique();
     return input;
 }
@@ -50,6 +57,17 @@ void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
     reader_ = &reader;
     audioRate_ = rate;
     toldDamage_ = false;
+    const int64_t frames = stream_.IsEstimate ? INT64_MAX : std::max<int64_t>(reader.Frames(), 0);
+    framesToEnd_ = input_.IsRemote() ? frames : 0;
+}
+
+void clOggDecoder::WatchForEnd(int64_t frames, bool last)
+{
+    if (framesToEnd_ == 0)
+        return;
+    framesToEnd_ -= last ? framesToEnd_ : std::min(frames, framesToEnd_);
+    if (framesToEnd_ == 0 && HasOggPage(input_, input_.Tell(), input_.GetSize()))
+        TellAudioBehindEnd(report_);
 }
 
 bool clOggDecoder::ReadAudio(std::vector<float> &samples, bool &last)
@@ -67,6 +85,7 @@ bool clOggDecoder::ReadAudio(std::vector<float> &samples, bool &last)
         filled += std::max<int64_t>(count, 0);
     }
     samples.resize(static_cast<size_t>(filled) * channels);
+    WatchForEnd(filled, last);
     return true;
 }
 

@@ -11,9 +11,11 @@ class clOggDecoder : public clLossyDecoder
 {
 public:
     bool Open(STDecoderOpenRequest &request) override;
+    bool SetPosition(int64_t frame) override;
 
 protected:
-    // All of the file is looked at only when it is to be decoded.
+    // All of the file is looked at only when it is to be decoded, and is local. A remote one would be fetched
+    // twice: there, the library tells of a gap where streams meet, or ReadAudio of pages left at the end.
     OggInput MakeInput();
     // The reader stands at its start, and is read straight through: granule positions may be inexact, so
     // pieces that were found by seeking would not join.
@@ -30,8 +32,10 @@ protected:
 private:
     enum class Ending { Marked, Unmarked, InsidePage };
     Ending FindEnding();
+    void WatchForEnd(int64_t frames, bool last);
 
     bool willDecode_ = false;
     OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;
+    int64_t framesToEnd_ = 0;   // 0: not watched for
 };

@@ -11,6 +11,7 @@ public:
 
     virtual ~OggAudioReader() = default;
 
+    virtual int64_t Frames() = 0;   // -1: not known
     // Up to so many frames; 0 at the end. A negative answer is the library's error, behind which the next
     // call goes on.
     virtual int64_t Read(float *samples, int64_t frames) = 0;

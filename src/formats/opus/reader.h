@@ -25,7 +25,7 @@ public:
     int Channels() const { return channels_; }
     const OpusHead &Head() const { return *op_head(library_.get(), 0); }
     const OpusTags *Tags() const { return op_tags(library_.get(), 0); }
-    int64_t Frames() const { return op_seekable(library_.get()) ? op_pcm_total(library_.get(), -1) : -1; }
+    int64_t Frames() override { return op_seekable(library_.get()) ? op_pcm_total(library_.get(), -1) : -1; }
     int32_t BitRate() const { return op_bitrate(library_.get(), -1); }
 
     int64_t Read(float *samples, int64_t frames) override;

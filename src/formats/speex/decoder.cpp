@@ -1,5 +1,6 @@
 #include "formats/speex/decoder.h"
 
+#include "engine/bases/joined_files.h"
 #include "tags/vorbis/ogg_comments.h"
 
 #include <algorithm>
@@ -118,10 +119,10 @@ void clDecoder_Speex::FillProperties(NTag &properties)
 
 bool clDecoder_Speex::PrepareToDecode()
 {
-    if (packets_->IsChained)
-        return Fail(L"Error several Speex streams in one file are not supported.", "Open");
     if (stream_.Frames == 0)
         return Fail(Corrupt, "Open");
+    if (packets_->IsChained)
+        TellAudioBehindEnd(report_);
     if (packets_->IsCutShort)
         TellMissingEnd();
     toldDamage_ = false;

@@ -34,16 +34,17 @@ bool SpeexPackets::ReadPage()
     }
     if (pages_++ == 0)
         ogg_stream_reset_serialno(&stream_, ogg_page_serialno(&page));
-    IsChained = IsChained || (ogg_page_bos(&page) && stream_.packetno > 1);
-    ogg_stream_pagein(&stream_, &page);
-    return true;
+    IsChained = ogg_page_bos(&page) && stream_.packetno > 1;
+    if (!IsChained)
+        ogg_stream_pagein(&stream_, &page);
+    return !IsChained;
 }
 
 bool SpeexPackets::Next(ogg_packet &packet)
 {
     for (int found; (found = ogg_stream_packetout(&stream_, &packet)) != 1;) {
         HasGap = HasGap || found < 0;
-        if (found == 0 && !ReadPage())
+        if (found == 0 && (IsChained || !ReadPage()))
             return false;
     }
     return true;

@@ -18,7 +18,7 @@ public:
 
     bool HasGap = false;       // pages are missing or damaged
     bool IsCutShort = false;   // the file ends inside a page
-    bool IsChained = false;    // another stream begins behind this one's headers
+    bool IsChained = false;    // another stream begins behind this one, which ends there
 
 private:
     bool ReadPage();

@@ -3,6 +3,7 @@
 #include "audio/audio_texts.h"
 #include "audio/integer_samples.h"
 #include "core/files/files.h"
+#include "engine/bases/joined_files.h"
 
 #include <algorithm>
 #include <bit>
@@ -192,6 +193,9 @@ bool clDecoder_WavPack::Decode(STQxAudioBlock &block)
             return Fail(CannotDecode);
         notices_.Add(CannotDecode);
     }
+    if (position == total &&
+        TellIfJoined(input_, SkipBlocksWithoutAudio(input_, input_.Tell()), "wvpk", report_))
+        md5_.reset();   // on its way to the sum, the library would take the next file for damage
     const std::span<uint8_t> samples = isDoP_ ? PackDSD(count) : Pack(count);
     block.Data = samples.data();
     block.Length = static_cast<uint32_t>(samples.size());

@@ -1,6 +1,7 @@
 #include "formats/wavpack/input.h"
 
 #include <cstdio>
+#include <cstring>
 
 static XMediaFile &File(void *id)
 {
@@ -40,4 +41,13 @@ WavPackContext OpenWavPack(XMediaFile &input, XMediaFile &correction, int flags,
         &Reader, &input, correction.IsOpen() ? &correction : nullptr, message, flags, 0));
     error = XStr::FromUTF8(message);
     return context;
+}
+
+int64_t SkipBlocksWithoutAudio(XMediaFile &input, int64_t offset)
+{
+    WavpackHeader header;
+    while (input.CanSeek() && input.ReadAt(offset, &header, sizeof header) &&
+           std::memcmp(header.ckID, "wvpk", 4) == 0 && header.block_samples == 0)
+        offset += int64_t{header.ckSize} + 8;
+    return offset;
 }

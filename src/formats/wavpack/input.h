@@ -16,6 +16,9 @@ using WavPackContext = std::unique_ptr<WavpackContext, CloseWavPack>;
 // context. The flags are the library's. Without a context the text says why.
 WavPackContext OpenWavPack(XMediaFile &input, XMediaFile &correction, int flags, XStr &error);
 
+// The offset behind the blocks without audio that stand at this one: a file ends with its sum and trailer.
+int64_t SkipBlocksWithoutAudio(XMediaFile &input, int64_t offset);
+
 // The file that makes a lossy one lossless stands beside it.
 inline XStr CorrectionPath(const XStr &path)
 {

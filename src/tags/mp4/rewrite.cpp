@@ -153,7 +153,8 @@ void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> 
         return true;
     };
     if (!ReplaceFile(file, write))
-        throw exception((isCreated ? "Unable to rewrite file: " : "Error creating temporary file: ") + GetLastErrorText().ToUTF8());
+        throw exception((isCreated ? "Unable to rewrite file: " : "Error creating temporary file: ") +
+                        GetLastErrorText().ToUTF8());
 }
 
 }   // namespace lib4pm

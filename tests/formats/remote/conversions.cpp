@@ -185,3 +185,20 @@ TEST_F(Remote, FollowsPlaylists)
     EXPECT_THAT(Convert(server.URL("/local.m3u")), EndsWith("failed"));
     EXPECT_THAT(Convert(server.URL("/gone")), HasSubstr("file not found"));
 }
+
+TEST_F(Remote, TellsOfOggStreamsThatRepeatASerialNumber)
+{
+    folder.Run("oggenc -Q -s 1 in.wav -o a.ogg; opusenc --quiet --serial 1 in.wav a.opus;"
+               "flac -s --ogg --serial-number=1 in.wav -o a.oga");
+    for (const std::string name : {"a.ogg", "a.opus", "a.oga"}) {
+        for (const bool isJoined : {false, true}) {
+            const std::string content = Text(name) + (isJoined ? Text(name) : "");
+            const HttpServer server([&](auto &request) { return HttpFileReply(request, content); });
+            std::string command = folder.Command(server.URL("/" + name), "Wave", "", "out.wav");
+            const std::string said = folder.Run(command.erase(command.find(" -silent"), 8) + " 2>&1");
+            const bool hasTold =
+                said.find("longer than it says") != said.npos || said.find("corrupted") != said.npos;
+            EXPECT_EQ(hasTold, isJoined) << name << said;
+        }
+    }
+}

@@ -43,12 +43,13 @@ TEST(Speex, TagsChangeAndTheAudioStays)
     EXPECT_TRUE(folder.Decode("in.spx") == audio);
 }
 
-TEST(Speex, SurvivesAnyDamageAndRefusesToDropAChainedStream)
+TEST(Speex, SurvivesAnyDamageAndTellsOfAChainedStream)
 {
     ModuleFolder folder;
     Encode(folder, "-r 8000 -c 2", "", 3);
     folder.Run("cat in.spx in.spx > chained.spx");
-    EXPECT_FALSE(folder.Convert("chained.spx", "out.wav", L"Wave"));
+    EXPECT_TRUE(folder.Decode("chained.spx") == folder.Decode("in.spx"));
+    EXPECT_NE(folder.TakeInformation().find("longer than it says"), std::string::npos);
     const XMem whole = folder.Read("in.spx");
     std::mt19937 random(1);
     for (int i = 0; i < 100; ++i) {

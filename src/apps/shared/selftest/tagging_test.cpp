@@ -107,7 +107,7 @@ DecodedAudio TestedDecoder::Decode()
     for (bool last = false; !last;) {
         STQxAudioBlock block;
         if (!decoder_.DecodeBlock(block))
- Fail(L"Error decoding file; log ----\n" + Log() + L"\n---- end log");
+            Fail(L"Error decoding file; log ----\n" + Log() + L"\n---- end log");
         const WAVEFORMATEXTENSIBLE &format = block.Info.WFXEx;
         Require(!audio.Bytes || (format.nAvgBytesPerSec == audio.BytesPerSecond &&
                                  format.nBlockAlign == audio.BytesPerFrame),

@@ -1,0 +1,30 @@
+#include "engine/bases/joined_files.h"
+
+#include "tags/ape/apev2.h"
+
+#include <algorithm>
+
+void TellAudioBehindEnd(const STNStdReport &report)
+{
+    StdReportInfo(L"Warning: the file is longer than it says, what follows its end is left out.", report);
+}
+
+bool TellIfJoined(XMediaFile &file, int64_t offset, std::string_view signature, const STNStdReport &report)
+{
+    constexpr int64_t Step = 65536;
+    if (!file.CanSeek())
+        return false;
+    const int64_t position = file.Tell();
+    const int64_t end = file.GetSize() - TagAPEv2(file).TrailingTagSize();
+    file.Seek(position);
+    for (std::string bytes; offset < end; offset += Step) {
+        bytes.resize(static_cast<size_t>(std::min(Step + std::ssize(signature), end - offset)));
+        if (!file.ReadAt(offset, bytes.data(), bytes.size()))
+            return false;
+        if (bytes.find(signature) != bytes.npos) {
+            TellAudioBehindEnd(report);
+            return true;
+        }
+    }
+    return false;
+}

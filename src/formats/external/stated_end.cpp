@@ -1,0 +1,84 @@
+#include "formats/external/stated_end.h"
+
+#include "core/byte_order.h"
+#include "tags/id3/frames.h"
+
+#include <array>
+
+namespace
+{
+
+using Head = std::array<uint8_t, 24>;
+
+constexpr std::string_view TrueAudio = "TTA1", AU = ".snd", Voice = "Creative Voice File",
+                           ASF = "\x30\x26\xB2\x75\x8E\x66\xCF\x11";
+
+// The header is followed by the sizes of all frames, a checksum, and the frames.
+std::optional<StatedEnd> EndOfTrueAudio(XMediaFile &file, int64_t start, const Head &head)
+{
+    constexpr int64_t HeaderSize = 22, MostFrames = 1 << 20;
+    const int64_t frameLength = int64_t{ReadLittleEndian(&head[10])} * 256 / 245;
+    const int64_t frames = frameLength ? (ReadLittleEndian(&head[14]) + frameLength - 1) / frameLength : 0;
+    if (frames == 0 || frames > MostFrames)
+        return {};
+    XMem sizes(static_cast<size_t>(frames) * 4);
+    if (!file.ReadAt(start + HeaderSize, sizes.data(), sizes.size()))
+        return {};
+    int64_t end = start + HeaderSize + std::ssize(sizes) + 4;
+    for (size_t at = 0; at < sizes.size(); at += 4)
+        end += ReadLittleEndian(&sizes[at]);
+    return StatedEnd{end, TrueAudio};
+}
+
+// The header object is followed by the data object. Each has its size behind its identifier.
+std::optional<StatedEnd> EndOfASF(XMediaFile &file, int64_t start, const Head &head)
+{
+    constexpr size_t SizeAt = 16;
+    constexpr uint64_t SizeWithoutPackets = 50;   // also that of a recorded broadcast
+    const int64_t dataStart = start + ReadLittleEndian(&head[SizeAt]);
+    Head data;
+    if (!file.ReadAt(dataStart, data.data(), data.size()))
+        return {};
+    const auto size = ReadLittleEndian<uint64_t>(&data[SizeAt]);
+    if (size <= SizeWithoutPackets || size > INT64_MAX / 2)
+        return {};
+    return StatedEnd{dataStart + static_cast<int64_t>(size), ASF};
+}
+
+std::optional<StatedEnd> EndOfAU(int64_t start, const Head &head)
+{
+    const uint32_t size = ReadBigEndian(&head[8]);
+    if (size == 0 || size == UINT32_MAX)
+        return {};
+    return StatedEnd{start + ReadBigEndian(&head[4]) + size, {}};
+}
+
+// Blocks of a type and a size, up to the type 0.
+std::optional<StatedEnd> EndOfVoice(XMediaFile &file, int64_t start, const Head &head)
+{
+    uint8_t block[4];
+    int64_t at = start + ReadLittleEndian(&head[20], 2);
+    while (file.ReadAt(at, block, sizeof block) && block[0] != 0)
+        at += std::ssize(block) + ReadLittleEndian(block + 1, 3);
+    return StatedEnd{at, Voice};
+}
+
+}   // namespace
+
+std::optional<StatedEnd> FindStatedEnd(XMediaFile &file)
+{
+    Head head;
+    if (!file.IsOpen() || !file.ReadAt(0, head.data(), head.size()))
+        return {};
+    const auto start = static_cast<int64_t>(id3parser::tagSize(head));
+    if (start > 0 && !file.ReadAt(start, head.data(), head.size()))
+        return {};
+    const std::string_view bytes(reinterpret_cast<const char *>(head.data()), head.size());
+    if (bytes.starts_with(TrueAudio))
+        return EndOfTrueAudio(file, start, head);
+    if (bytes.starts_with(ASF))
+        return EndOfASF(file, start, head);
+    if (bytes.starts_with(Voice))
+        return EndOfVoice(file, start, head);
+    return bytes.starts_with(AU) ? EndOfAU(start, head) : std::nullopt;
+}
