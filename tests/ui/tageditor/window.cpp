@@ -140,7 +140,8 @@ TEST_F(Window, EditsByKeyboard)
 TEST_F(Window, ListsAFileThatDoesNotFitTheDisk)
 {
     makeFlac("music/1.flac");
-    makeFlac("music/2.flac", "--picture=old.png -P 300000");
+    makeFlac("music/2.flac", "--picture=old.png --no-padding");   // so that an edit takes a new file
+    files.Run("truncate -s 300000 music/2.flac");
     makeFlac("music/3.flac");
     const XMem before = files.Read("music/2.flac");
     open();
