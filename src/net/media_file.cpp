@@ -114,7 +114,7 @@ bool XMediaFile::CanSeek() const
 bool XMediaFile::Seek(int64_t offset, Where origin)
 {
     if (!remote_)
-        return file_.Seek(offset, origin);
+        return ReadNotingFailure(failure_, [&] { return file_.Seek(offset, origin); });
     const int64_t base = origin == Where::End ? remote_->Size() : origin == Where::Current ? position_ : 0;
     int64_t target;
     if (!CanSeek() || __builtin_add_overflow(base, offset, &target) || target < 0)

@@ -99,6 +99,11 @@ TEST_F(SafeEdits, AFailedReadIsNotTakenForMissingTags)
     EXPECT_EQ(FindUnsafeCalls("a.wv", WorkerFolder::Command("a.wv", "FLAC", "", "out.flac"), "out.flac",
                               "pread64", "error=EIO"),
               "");
+    // Its library takes a file that can't seek for a stream, or gives up, and another decoder is tried.
+    folder_.Run("opusenc --quiet in.wav a.opus");
+    EXPECT_EQ(FindUnsafeCalls("a.opus", WorkerFolder::Command("a.opus", "FLAC", "", "out.flac"), "out.flac",
+                              "lseek", "error=EIO"),
+              "");
     EXPECT_EQ(FindUnsafeCalls("a.mp3", WorkerFolder::Command("a.mp3", "[ID Tag Update]", "-add0=title=Tune"),
                               "a.mp3", "pread64", "error=EIO"),
               "");

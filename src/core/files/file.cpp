@@ -40,15 +40,18 @@ bool ReadErrorWatch::SawError() const
     return readErrors != errorsBefore_;
 }
 
-template <class Next>
-static bool ReadAll(Next next, size_t length, size_t &done)
+static bool NoteReadError()
 {
-    if (TransferAll(next, length, done))
-        return true;
     // These come of asking for a place that no such file has.
     if (errno != EINVAL && errno != EOVERFLOW && errno != ESPIPE && errno != EBADF)
         ++readErrors;
     return false;
+}
+
+template <class Next>
+static bool ReadAll(Next next, size_t length, size_t &done)
+{
+    return TransferAll(next, length, done) || NoteReadError();
 }
 
 XFile::XFile(XFile &&other) noexcept
@@ -243,12 +246,15 @@ bool XFile::WriteAt(int64_t offset, const void *buffer, size_t length)
 bool XFile::Seek(int64_t offset, Where origin)
 {
     const int whence = origin == Where::End ? SEEK_END : origin == Where::Current ? SEEK_CUR : SEEK_SET;
-    return lseek(descriptor_, offset, whence) >= 0;
+    return lseek(descriptor_, offset, whence) >= 0 || NoteReadError();
 }
 
 int64_t XFile::Tell() const
 {
-    return lseek(descriptor_, 0, SEEK_CUR);
+    const int64_t position = lseek(descriptor_, 0, SEEK_CUR);
+    if (position < 0)
+        NoteReadError();
+    return position;
 }
 
 int64_t XFile::GetSize(bool *error) const

@@ -1,6 +1,7 @@
 #include "engine/bases/decoder.h"
 
 #include "core/files/files.h"
+#include "core/files/read_errors.h"
 #include "core/settings/settings.h"
 #include "core/text/number_format.h"
 #include "engine/tag_changes.h"
@@ -124,8 +125,10 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
     if (!input_.Open(request.FileName))
         return Fail(input_.DescribeOpenFailure(), "Open");
     StdReportDebug(L"Opened", report_, "Open");
+    const ReadErrorWatch watch;   // also sees a position that could not be told
     const bool isOpen = OpenInput(request);
-    return CheckTransfer("Open") && isOpen;
+    return CheckTransfer("Open") && isOpen &&
+           (!watch.SawError() || Fail(L"Error reading from '" + request.FileName + L"'.", "Open"));
 }
 
 bool clDecoder::OpenInput(STDecoderOpenRequest &request)
