@@ -113,11 +113,12 @@ XStrList copies(const std::string &file, const std::string &folder, int count)
 void measureStart()
 {
     const std::string emptyWindow = PathToOS(GetExecutableFolder()) + "bench-empty-window";
+    const std::string self = PathToOS(GetExecutableFolder()) + "bench-converter-windows";
     double empty = 1e9, withWord = 1e9, launcher = 1e9;
     for (int round = 0; round < 30; ++round) {
         empty = std::min(empty, bestMs(1, [&] { run(emptyWindow); }));
         withWord = std::min(withWord, bestMs(1, [&] { run(emptyWindow + " word"); }));
-        launcher = std::min(launcher, bestMs(1, [] { run(PathToOS(GetExecutablePath()) + " --launcher"); }));
+        launcher = std::min(launcher, bestMs(1, [&] { run(self + " --launcher"); }));
     }
     printf("%-52s %6.0f ms, %.2f times an empty window, %.2f times one with a word\n", "launcher", launcher,
            launcher / empty, launcher / withWord);
@@ -202,8 +203,6 @@ int startLauncher(int argc, char **argv)
 
 int main(int argc, char **argv)
 {
-    if (const std::optional<int> status = RunWithoutWindow(argc, argv, ConverterIdentity))
-        return *status;
     if (argc > 1 && argv[1] == std::string_view("--launcher"))
         return startLauncher(argc, argv);
 
