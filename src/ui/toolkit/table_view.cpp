@@ -318,6 +318,13 @@ bool ZKTTableView::event(QEvent *event)
         event->accept();
         return true;
     }
+    // Under Wayland, whoever loses the focus gets an input event without text. Qt answers it by moving the
+    // focus to the editor, which sends the next one, until the stack overflows.
+    if (event->type() == QEvent::InputMethod) {
+        const auto *const input = static_cast<QInputMethodEvent *>(event);
+        if (state() == EditingState || (input->commitString().isEmpty() && input->preeditString().isEmpty()))
+            return true;
+    }
     if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
         viewport()->update();
     return QTableView::event(event);

@@ -85,6 +85,17 @@ TEST_F(Table, TabAndArrowsWalkThroughTheEditableCells)
     EXPECT_TRUE(table->hasFocus()) << "the walk ends at the last cell";
 }
 
+// Wayland's input method sends one whenever the focus moves, also to the editor.
+TEST_F(Table, AnInputEventWithoutTextMovesNoFocus)
+{
+    table->setCurrentIndex(model.index(0, Title));
+    table->openPersistentEditor(table->currentIndex());
+    table->setFocus();
+    QInputMethodEvent empty;
+    QApplication::sendEvent(table, &empty);
+    EXPECT_TRUE(table->hasFocus());
+}
+
 TEST_F(Table, WritesOnlyWhatWasChanged)
 {
     int changes = 0;
