@@ -98,7 +98,9 @@ void CDRipperMainView::connectCommands()
     connect(toolbar_, &MainToolbar::ejectRequested, this, [this] {
         AppLogWrite("Eject button pressed\n");
         commitEdits();
-        session_.eject(session_.drive()->name());
+        // A button's shortcut clicks it a moment later, when the disc may be gone.
+        if (const std::optional<CDDADrive> drive = session_.drive())
+            session_.eject(drive->name());
     });
     connect(toolbar_, &MainToolbar::refreshRequested, this, [this] {
         commitEdits();

@@ -129,6 +129,17 @@ TEST_F(Ripping, AFailureOpensTheLogWhichEjects)
     EXPECT_EQ(window->currentPanel().get(), view);
 }
 
+// A shortcut's click comes a moment after the key, also when the button was disabled meanwhile.
+TEST_F(Ripping, ClicksThatComeAfterTheDiscHasLeftDoNothing)
+{
+    openWithDisc();
+    click(view, "eject");
+    ASSERT_TRUE(waitUntil([this] { return !session().drive(); }));
+    for (const char *button : {"eject", "refresh"})
+        Q_EMIT find<QAbstractButton>(view, button)->clicked();
+    EXPECT_FALSE(session().lookup.isRunning());
+}
+
 TEST_F(Ripping, TheMultiEncoderMakesEveryOutput)
 {
     openWithDisc();
