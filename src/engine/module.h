@@ -54,6 +54,9 @@ struct STQxEncoderFluid {
     STQxAudioInfo *Info = nullptr;
     XMem TagData;
     XMem PropsData;
+    // Set by an effect in EndConversion: the output is not wanted, so it never takes its place, and what lies
+    // there stays. Encoders that write files of their own look at it in their EndConversion.
+    bool DropsOutput = false;
     bool Error = false;
 
     // Files that an encoder wrote besides the destination; they take their places together with it, or go.

@@ -272,9 +272,11 @@ void clCoreConverterJob::NoteFlawedSource()
 
 void clCoreConverterJob::AfterConversion()
 {
-    const XStrList files = OutputFiles();
     Communicate(L"AfterConversion");
     HasFailed();   // the effects must know
+    if (fluid_.DropsOutput && !fluid_.Error && !WritesNoFile())
+        return DropOutput();
+    const XStrList files = OutputFiles();
     for (const auto &slot : effects_) {
         for (const XStr &file : files) {
             STQxEncoderFluid finished = fluid_;

@@ -45,6 +45,7 @@ private:
     void ShowAction(const wchar_t *kind, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
+    void DropOutput();
     bool PlaceFiles();
     void NoteFlawedSource();
     void AfterConversion();

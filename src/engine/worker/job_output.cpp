@@ -140,6 +140,8 @@ void clCoreConverterJob::FinishOutput()
         Fail(L"No audio received from '" + options_.Source + L"'");
         return;
     }
+    if (fluid_.DropsOutput)
+        return;
     if (GetFileSize(written_) == 0)
         return fail(FileExists(written_) ? L"Encoder created an empty file '"
                                          : L"Encoder did not create file '");
@@ -160,6 +162,12 @@ void clCoreConverterJob::FinishOutput()
         file.Written.Clear();
     written_.Clear();
     fluid_.Destination = options_.Destination;
+}
+
+// What was written goes with this object. No effect hears of the end of a conversion that has no output.
+void clCoreConverterJob::DropOutput()
+{
+    channel_.SendStatus(L"TakenAway: " + options_.Destination);
 }
 
 void clCoreConverterJob::LogFileSize(const wchar_t *when, const XStr &path) const

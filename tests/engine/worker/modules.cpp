@@ -1,4 +1,4 @@
-// The modules that ship, and a simple effect.
+// The modules that ship, and simple effects.
 
 #include "apps/shared/modules.h"
 #include "engine/bases/effect.h"
@@ -27,6 +27,16 @@ class Mute : public clDSP
     uint32_t left_ = 0;
 };
 
+// Wants no output.
+class Drop : public clDSP
+{
+    bool EndConversion(STQxEncoderFluid &fluid) override
+    {
+        fluid.DropsOutput = true;
+        return true;
+    }
+};
+
 }   // namespace
 
 const ModuleTables &BuiltInModules()
@@ -34,6 +44,7 @@ const ModuleTables &BuiltInModules()
     static const ModuleTables tables = [] {
         ModuleTables modules = SharedModules();
         modules.Effects.push_back(Effect<Mute>(L"Mute"));
+        modules.Effects.push_back(Effect<Drop>(L"Drop"));
         return modules;
     }();
     return tables;

@@ -57,6 +57,14 @@ TEST_F(Rendering, GoesOnWithWhatAnEffectMakesOfTheFormat)
         "22050,72765\n");
 }
 
+TEST_F(Rendering, KeepsTheOldFileAndTheSourceWhenAnEffectDropsTheOutput)
+{
+    folder_.Run("cp in.wav source.wav; echo old > out.wav");
+    EXPECT_EQ(Convert("-infile=source.wav -dspeffect1=Drop= \"-dspeffect2=Delete Source File=\""),
+              "status 0");
+    EXPECT_EQ(folder_.Run("ls; cat out.wav"), "in.wav\nout.wav\nsettings\nsource.wav\ntmp\nold\n");
+}
+
 TEST_F(Rendering, TakesRawAudio)
 {
     // Half a frame at its end is no audio.
