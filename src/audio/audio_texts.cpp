@@ -95,13 +95,6 @@ XStr FormatBitRate(int64_t bitsPerSecond, int64_t channels, int64_t sampleRate)
 
 XStr FormatSpeakers(const XWaveFormat &format)
 {
-    // In the order of the bits of a channel mask.
-    constexpr const wchar_t *places[] = {
-        L"Left",          L"Right",           L"Center",          L"Sub-woofer",       L"Back Left",
-        L"Back Right",    L"Left of Center",  L"Right of Center", L"Back Center",      L"Side Left",
-        L"Side Right",    L"Top Center",      L"Top Front Left",  L"Top Front Center", L"Top Front Right",
-        L"Top Back Left", L"Top Back Center", L"Top Back Right",
-    };
     constexpr const wchar_t *usual[] = {
         L"",
         L"Center",
@@ -114,9 +107,9 @@ XStr FormatSpeakers(const XWaveFormat &format)
         L"Left, Right, Center, Sub-woofer, Back Left, Back Right, Side Left, Side Right",
     };
     XStrList named;
-    for (size_t bit = 0; format.IsExtensible() && bit < std::size(places); ++bit)
+    for (size_t bit = 0; format.IsExtensible() && bit < std::size(SpeakerNames); ++bit)
         if (format->dwChannelMask >> bit & 1)
-            named.Add(places[bit]);
+            named.Add(SpeakerNames[bit]);
     if (!named.IsEmpty())
         return named.Join(L",  ");
     return format->nChannels < std::size(usual) ? usual[format->nChannels] : L"";

@@ -10,6 +10,14 @@ XStr FormatLength(int64_t milliseconds);
 XStr FormatChannels(int64_t count);
 XStr FormatBitRate(int64_t bitsPerSecond, int64_t channels, int64_t sampleRate);   // the last two may be 0
 
+// In the order of the bits of a channel mask.
+inline constexpr const wchar_t *SpeakerNames[] = {
+    L"Left",          L"Right",           L"Center",          L"Sub-woofer",       L"Back Left",
+    L"Back Right",    L"Left of Center",  L"Right of Center", L"Back Center",      L"Side Left",
+    L"Side Right",    L"Top Center",      L"Top Front Left",  L"Top Front Center", L"Top Front Right",
+    L"Top Back Left", L"Top Back Center", L"Top Back Right",
+};
+
 // The speakers that the channels belong to, in their order. Empty when nobody knows.
 XStr FormatSpeakers(const XWaveFormat &format);
 

@@ -1,6 +1,7 @@
 #include "audio/wave_format.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstddef>
 #include <cstring>
 
@@ -275,6 +276,12 @@ uint32_t DefaultChannelMask(uint16_t channels)
 {
     constexpr uint32_t masks[] = {0, 0x4, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x13F, 0x63F};
     return channels < std::size(masks) ? masks[channels] : 0;
+}
+
+uint32_t SpeakersOf(const XWaveFormat &format)
+{
+    const uint32_t mask = format.IsExtensible() ? format->dwChannelMask & ~NoSpeakerPositions : 0;
+    return std::popcount(mask) == format->nChannels ? mask : DefaultChannelMask(format->nChannels);
 }
 
 bool HasRearBeforeSides(const XWaveFormat &format)

@@ -115,6 +115,9 @@ bool IsSupportedSampleBits(uint32_t bits, bool isFloat);
 bool SameWaveFormat(const XWaveFormat &a, const XWaveFormat &b);
 // The speakers that so many channels usually stand for; 0 when there is no usual place for them.
 uint32_t DefaultChannelMask(uint16_t channels);
+// The speakers that the channels belong to, in their order: those that the record names, or else the usual
+// ones.
+uint32_t SpeakersOf(const XWaveFormat &format);
 // Of seven channels the engine has the one behind the listener last, as the default mask does. Where the pair
 // of the surround stands at his sides, that one comes before it.
 bool HasRearBeforeSides(const XWaveFormat &format);

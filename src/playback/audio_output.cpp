@@ -3,7 +3,6 @@
 #include "platform/process.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -105,9 +104,8 @@ bool clAudioOutput::OpenPCM(uint32_t channels, uint32_t sampleRate, uint32_t bit
 bool clAudioOutput::OpenForStream(const STQxAudioInfo &info)
 {
     const XWaveFormat wave(info);
-    const bool hasMask = wave.IsExtensible() && std::popcount(wave->dwChannelMask) == wave->nChannels;
-    return TryOpen({wave->nSamplesPerSec, wave->wBitsPerSample, wave->nChannels,
-                    hasMask ? wave->dwChannelMask : DefaultChannelMask(wave->nChannels), wave.IsFloat()});
+    return TryOpen(
+        {wave->nSamplesPerSec, wave->wBitsPerSample, wave->nChannels, SpeakersOf(wave), wave.IsFloat()});
 }
 
 XStr clAudioOutput::GetErrorText() const

@@ -1,19 +1,28 @@
 #include "tasks/channel_split.h"
 
+#include "audio/audio_texts.h"
+
 #include <algorithm>
+#include <bit>
 
 namespace
 {
 
+// In the order of the bits of a channel mask.
+constexpr const wchar_t *ShortSpeakerNames[] = {L"FL",  L"FR",  L"C",   L"LFE", L"BL",  L"BR",
+                                                L"FLC", L"FRC", L"BC",  L"sL",  L"sR",  L"TC",
+                                                L"TFL", L"TFC", L"TFR", L"TBL", L"TBC", L"TBR"};
+static_assert(std::size(ShortSpeakerNames) == std::size(SpeakerNames));
+
 // The suffix of a channel's file; "naming" chooses between short and long ones and bare numbers.
-XStr ChannelSuffix(int naming, int channel)
+XStr ChannelSuffix(int naming, const XWaveFormat &format, int channel)
 {
-    constexpr const wchar_t *suffixes[][2] = {
-        {L"_FL", L"_Left"},      {L"_FR", L"_Right"},      {L"_C", L"_Center"},     {L"_LFE", L"_Sub-woofer"},
-        {L"_BL", L"_Back Left"}, {L"_BR", L"_Back Right"}, {L"_sL", L"_Side Left"}, {L"_sR", L"_Side Right"},
-    };
-    if ((naming == 1 || naming == 2) && channel < std::ssize(suffixes))
-        return suffixes[channel][naming - 1];
+    uint32_t speakers = SpeakersOf(format);
+    for (int i = 0; i < channel; ++i)
+        speakers &= speakers - 1;
+    const auto speaker = static_cast<size_t>(std::countr_zero(speakers));
+    if ((naming == 1 || naming == 2) && speaker < std::size(SpeakerNames))
+        return XStr(L"_") + (naming == 1 ? ShortSpeakerNames : SpeakerNames)[speaker];
     return XStr::Printf(L"_Ch%d", channel + 1);
 }
 
@@ -43,7 +52,7 @@ bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &fluid)
     for (int i = 0; i < source_->nChannels; ++i) {
         auto channel = std::make_unique<Channel>();
         channel->Path =
-            encoder.MakePath(fluid.FinalDestination, ChannelSuffix(options_.IntValue(L"naming"), i));
+            encoder.MakePath(fluid.FinalDestination, ChannelSuffix(options_.IntValue(L"naming"), source_, i));
         conversion.Output = channel->Path;
         if (!channel->Encoder.Start(conversion, report_))
             return false;

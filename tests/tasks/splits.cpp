@@ -62,8 +62,8 @@ TEST_F(Splits, ChannelsAreThoseOfTheSource)
     const struct {
         const char *Source, *Codec, *Naming, *Files;
     } cases[] = {
-        {"integer.wav", "pcm_s24le", "-naming=1", "out_FL.wav out_FR.wav out_C.wav"},
-        {"float.wav", "pcm_f32le", "-naming=2", "out_Left.wav out_Right.wav out_Center.wav"},
+        {"integer.wav", "pcm_s24le", "-naming=1", "out_FL.wav out_FR.wav out_LFE.wav"},
+        {"float.wav", "pcm_f32le", "-naming=2", "out_Left.wav out_Right.wav out_Sub-woofer.wav"},
         {"bytes.wav", "pcm_u8", "", "out_Ch1.wav out_Ch2.wav out_Ch3.wav"},
     };
     for (const auto &[source, codec, naming, files] : cases) {
@@ -76,6 +76,24 @@ TEST_F(Splits, ChannelsAreThoseOfTheSource)
         folder_.Run("ffmpeg -v error -y" + inputs +
                     " -filter_complex amerge=inputs=3 -c:a pcm_f64le joined.wav");
         EXPECT_EQ(folder_.Hash("joined.wav"), folder_.Hash(source)) << source;
+    }
+}
+
+TEST_F(Splits, ChannelsAreNamedAfterTheirSpeakers)
+{
+    const struct {
+        const char *Layout, *Files;
+    } cases[] = {
+        {"quad", "out_BL.wav out_BR.wav out_FL.wav out_FR.wav"},
+        {"4.0", "out_BC.wav out_C.wav out_FL.wav out_FR.wav"},
+        {"2.1", "out_FL.wav out_FR.wav out_LFE.wav"},
+        {"5.1(side)", "out_C.wav out_FL.wav out_FR.wav out_LFE.wav out_sL.wav out_sR.wav"},
+    };
+    for (const auto &[layout, files] : cases) {
+        folder_.Run("rm -f *.wav; ffmpeg -v error -f lavfi -i 'anullsrc=cl=" + std::string(layout) +
+                    "' -t 0.1 in.wav");
+        EXPECT_EQ(folder_.Convert("in.wav", "[Channel Split]", "-naming=1 -encoder=Wave"), "");
+        EXPECT_EQ(folder_.Run("LC_ALL=C ls out_* | xargs echo -n"), files) << layout;
     }
 }
 

@@ -3,15 +3,11 @@
 #include "audio/sample_view.h"
 #include "effects/bases/option_values.h"
 
-#include <bit>
-
 clEBUR128 MakeLoudnessMeter(const XWaveFormat &format)
 {
     constexpr uint32_t LowFrequency = 0x8;
     constexpr uint32_t BackAndSides = 0x730;
-    uint32_t speakers = format.IsExtensible() ? format->dwChannelMask : 0;
-    if (std::popcount(speakers) != format->nChannels)
-        speakers = DefaultChannelMask(format->nChannels);
+    uint32_t speakers = SpeakersOf(format);
 
     using enum XLoudnessMeter::ChannelKind;
     clEBUR128 meter(format->nChannels, format->nSamplesPerSec);

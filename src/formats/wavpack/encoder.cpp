@@ -6,7 +6,6 @@
 #include "formats/wavpack/verify.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 static bool IsLossy(const XListElementValue &options)
@@ -95,19 +94,13 @@ static int ModeFlags(const XListElementValue &options)
     return flags;
 }
 
-// Players go by this mask, not by the Wave header that the file keeps.
-static uint32_t SpeakersOf(const XWaveFormat &format)
-{
-    const uint32_t mask = format.IsExtensible() ? format->dwChannelMask : 0;
-    return std::popcount(mask) == format->nChannels ? mask : DefaultChannelMask(format->nChannels);
-}
-
 bool clEncoder_WavPack::Configure(const STQxEncoderFluid &fluid)
 {
     constexpr int64_t unknownLength = -1;
     const uint16_t channels = output_->nChannels;
     WavpackConfig config = {};
     config.num_channels = channels;
+    // Players go by this mask, not by the Wave header that the file keeps.
     config.channel_mask = static_cast<int32_t>(SpeakersOf(output_));
     config.sample_rate = static_cast<int32_t>(output_->nSamplesPerSec);
     config.bits_per_sample = output_->wBitsPerSample;
