@@ -2,13 +2,15 @@
 
 #include "conversion/convert_source.h"
 #include "conversion/multi_encoder.h"
+#include "core/files/placement.h"
 
 // One output that is to be made.
 struct QXConversionEntry {
     QXConvertSource convertFrom;
     XFileName urlTo;      // empty: the encoder writes no file
     size_t encoder = 0;   // which of the request's
-    XStrList outputs;     // the files that it has made: some encoders write several
+    ReplaceableFiles replaceable;
+    XStrList outputs;   // the files that it has made: some encoders write several
     bool justCopy = false;
     bool hadErrors = false;
     bool sourceIsFlawed = false;   // damaged or not wholly read: it is never deleted

@@ -11,9 +11,12 @@ void ZKTCheckFilenamesState::findExisting()
 {
     alreadyExists.clear();
     std::set<std::wstring_view> seen;
-    for (const ZKTCheckFileNamesEntry &entry : entries) {
+    for (ZKTCheckFileNamesEntry &entry : entries) {
         KL::checkAbort();
         const XFileName &path = entry.destination;
+        entry.existing = {};
+        if (!path.IsEmpty())
+            entry.existing.Add(path);
         if (!path.IsEmpty() && (!seen.insert(path).second || FileExists(path)))
             alreadyExists.insert(path);
     }
@@ -46,6 +49,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         QXConversionEntry &entry = spec.entries.emplace_back();
         entry.convertFrom = std::move(planned.source2);
         entry.urlTo = std::move(planned.destination);
+        entry.replaceable = std::move(planned.existing);
         entry.encoder = planned.encoder;
         entry.justCopy = planned.justCopy;
         entry.sourceSizeBytes = planned.sourceSizeBytes;
@@ -93,7 +97,7 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
             rules[encoder].decide(source.source2.urlForConversion(), info.get(), *destination);
         if (action != Action::Skip)
             state.entries.push_back(
-                {true, action == Action::Copy, source.source2, *destination, size, encoder, index});
+                {true, action == Action::Copy, source.source2, *destination, {}, size, encoder, index});
     }
 }
 

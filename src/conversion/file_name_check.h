@@ -12,7 +12,8 @@ struct ZKTCheckFileNamesEntry {
     bool checked = true;   // it will be made
     bool justCopy = false;
     QXConvertSource source2;
-    XFileName destination;   // empty: the encoder writes no file
+    XFileName destination;            // empty: the encoder writes no file
+    ReplaceableFiles existing = {};   // what the user agrees to lose with this entry
     uint64_t sourceSizeBytes = 0;
     size_t encoder = 0;    // which of the state's
     size_t userData = 0;   // the index of its source; the ripper's track

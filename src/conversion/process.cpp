@@ -112,6 +112,8 @@ XStr Conversion::MakeCommand() const
     options.Add(L"infile", sourceList_ ? *sourceList_ : arg_.srcFrom.urlForConversion());
     options.Add(L"outfile", arg_.urlTo.IsEmpty() ? XStr(NoOutput) : arg_.urlTo);
     options.Add(L"literalpaths");
+    if (!arg_.replaceable.IsEmpty())
+        options.Add(L"mayreplace", arg_.replaceable.ToText());
     if (arg_.events && !arg_.events->pauseName().IsEmpty())
         options.Add(L"evtpause", arg_.events->pauseName());
     if (arg_.events && !arg_.events->quitName().IsEmpty())

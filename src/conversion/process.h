@@ -1,6 +1,7 @@
 #pragma once
 
 #include "conversion/convert_source.h"
+#include "core/files/placement.h"
 #include "core/process/process_events.h"
 
 // What a worker tells while it converts a file. Called on the thread that waits for the worker.
@@ -24,6 +25,7 @@ struct ZKTProcessArg {
     XStr args;                                  // the batch's part of the command
     const ZKTProcessEvents *events = nullptr;   // that pause and end the whole run
     int input = -1;                             // the worker's standard input, for the source "-"
+    ReplaceableFiles replaceable = {};          // what the outputs may take the place of
 };
 
 struct ZKTProcess {

@@ -285,12 +285,13 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
     }
     try {
         if (!entry.justCopy)
-            return ZKTProcess::convertWithArg(
-                {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder), &events_},
-                reporter);
+            return ZKTProcess::convertWithArg({entry.convertFrom, entry.urlTo,
+                                               pass.Batch.multiCommandLine(entry.encoder), &events_, -1,
+                                               entry.replaceable},
+                                              reporter);
         const XStr &source = entry.convertFrom.urlForConversion();
-        if (IsSameFile(source, entry.urlTo) ||
-            (CreateFolderPath(GetParentFolder(entry.urlTo)) && CopyFile(source, entry.urlTo, false)))
+        if (IsSameFile(source, entry.urlTo) || (CreateFolderPath(GetParentFolder(entry.urlTo)) &&
+                                                PlaceCopy(source, entry.urlTo, entry.replaceable)))
             return true;
         reporter.onErrorLine(XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo, GetLastErrorText()));
     } catch (const std::exception &error) {

@@ -10,6 +10,7 @@
 bool clChildConverter::Start(const ChildConversion &conversion, const STNStdReport &report)
 {
     codec_ = conversion.Codec;
+    outputPath_ = conversion.Output;
     report_ = report;
     const XMem tags = conversion.Tags.ToRaw();
     XFile tagFile;
@@ -30,6 +31,10 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
     options.Add(L"infile", L"-");
     options.Add(L"outfile", conversion.Output);
     options.Add(L"literalpaths");
+    if (!conversion.Replaceable.IsEmpty())
+        options.Add(L"mayreplace", conversion.Replaceable.ToText());
+    if (conversion.TakesFreeName)
+        options.Add(L"freename");
     options.Add(L"convert_to", conversion.Codec);
     if (const XStr name = MakeRandomHexId(); incomplete_.CreateNew(name)) {
         incompleteFifo_.Assign(XEvent::MakeFifoPath(name));
@@ -88,9 +93,12 @@ void clChildConverter::PassOnLines()
         Fail(line);
     const XMem bytes = program_.TakeOutput();
     output_.append(bytes.begin(), bytes.end());
-    for (const XStr &line : TakePipeLines(output_, !running_))
-        if (!line.Contains(L"MSGTO: "))
+    for (XStr line : TakePipeLines(output_, !running_)) {
+        if (line.ReplacePrefix(L"MSGTO: zKT: FileName: ", L""))
+            outputPath_ = line;
+        else if (!line.Contains(L"MSGTO: "))
             StdReportInfo(codec_ + L": " + line, report_);
+    }
 }
 
 bool clChildConverter::Fail(const XStr &message)

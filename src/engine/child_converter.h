@@ -2,6 +2,7 @@
 
 #include "audio/wave_format.h"
 #include "core/files/folders.h"
+#include "core/files/placement.h"
 #include "core/process/helper_program.h"
 #include "core/report.h"
 #include "core/threads/events.h"
@@ -21,6 +22,8 @@ struct ChildConversion {
     int64_t LengthMs = 0;
     uint32_t BatchId = 0;
     XStr QuitEvent;   // of the run, as the module was told
+    ReplaceableFiles Replaceable;
+    bool TakesFreeName = false;   // where the output's name is taken, it gets the next free one
 };
 
 // A worker that encodes audio which another worker has decoded. What it reports goes on under the name of its
@@ -31,9 +34,10 @@ public:
     ~clChildConverter() { Stop(); }
 
     bool Start(const ChildConversion &conversion, const STNStdReport &report);
-    bool WriteAudio(const void *bytes, size_t count);   // waits for a slow child
-    bool Finish();                                      // the audio is complete
-    void Stop();                                        // it won't be: nothing is left of the file
+    bool WriteAudio(const void *bytes, size_t count);       // waits for a slow child
+    bool Finish();                                          // the audio is complete
+    void Stop();                                            // it won't be: nothing is left of the file
+    const XStr &GetOutput() const { return outputPath_; }   // where the finished file lies
 
 private:
     XStr MakeCommand(const ChildConversion &conversion);
@@ -41,6 +45,7 @@ private:
     bool Fail(const XStr &message);
 
     XStr codec_;
+    XStr outputPath_;
     STNStdReport report_;
     XTempFile commandFile_;
     XTempFile tagFile_;
@@ -62,6 +67,7 @@ public:
     bool WriteAudio(const void *bytes, size_t count);   // waits while much is queued
     bool Finish();
     void Stop();
+    const XStr &GetOutput() const { return child_.GetOutput(); }
 
 private:
     void Feed();

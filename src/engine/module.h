@@ -1,6 +1,7 @@
 #pragma once
 
 #include "audio/wave_format.h"
+#include "core/files/placement.h"
 #include "core/memory.h"
 #include "core/report.h"
 #include "core/text/string_list.h"
@@ -58,6 +59,7 @@ struct STQxEncoderFluid {
     // there stays. Encoders that write files of their own look at it in their EndConversion.
     bool DropsOutput = false;
     bool Error = false;
+    ReplaceableFiles Replaceable;   // for whatever the conversion writes
 
     // Files that an encoder wrote besides the destination; they take their places together with it, or go.
     struct Companion {
@@ -65,6 +67,12 @@ struct STQxEncoderFluid {
         XStr Final;
     };
     std::vector<Companion> Companions;
+};
+
+// The question that comes with Property::PlannedOutputs, and its answer.
+struct STPlannedOutputs {
+    STQxEncoderFluid Conversion;   // as far as it is known: Info may be null, tags and lengths missing
+    XStrList Files;                // for the module to add to
 };
 
 // What all modules answer. Names are exact; an unknown one answers false.

@@ -9,6 +9,10 @@ namespace Property
 
 using Name = std::wstring_view;
 
+// Encoders and effects, before a conversion begins: which files it will write besides its destination, or in
+// the place of one that ends with ".IGNORE". Text1 brings the option string, Data an STPlannedOutputs.
+constexpr Name PlannedOutputs = L"PlannedOutputs";
+
 // Every kind of module
 constexpr Name Options = L"Options";       // list of the module's settings, by Index
 constexpr Name BatchID = L"BatchID";       // set: Number

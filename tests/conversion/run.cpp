@@ -47,9 +47,19 @@ protected:
         ZKTMultiEncEntry &output = spec.encoders[encoder];
         QXConversionEntry &entry = spec.entries.emplace_back();
         entry.convertFrom = QXConvertSource::withURL(source);
-        entry.urlTo = output.fileNaming.fullPathForSource(source, nullptr, output.outputExtension()).value();
+        const XStr path =
+            output.fileNaming.fullPathForSource(source, nullptr, output.outputExtension()).value();
+        for (int number = 1; entry.urlTo.IsEmpty(); ++number)
+            if (const XStr free = MakeNumberedPath(path, number);
+                std::ranges::find(spec.entries, free, &QXConversionEntry::urlTo) == spec.entries.end())
+                entry.urlTo = free;
         entry.encoder = encoder;
         entry.sourceSizeBytes = static_cast<uint64_t>(GetFileSize(source));
+    }
+    static void SetDestination(QXConversionEntry &entry, const XStr &path)
+    {
+        entry.urlTo = path;
+        entry.replaceable.Add(path);
     }
     std::string Outputs() const
     {
@@ -71,7 +81,7 @@ TEST_F(Run, ConvertsAFolderOfAllSorts)
         "it's; ls",  "%s %n",          "..dots..",    "*?<>|",        "-tag=x=\"y", "\x01\x7f",
     };
     const fs::path in = files / "in";
-    size_t good = 1;   // the four songs have one name: the last one stays
+    size_t good = 4;
     for (const char *folder : {"A", "B \\", "-C\"{qt}"}) {
         fs::create_directories(in / folder / ".hidden");
         for (const char *name : names) {
@@ -163,7 +173,7 @@ TEST_F(Run, ConvertsASourceBeforeItIsReplaced)
     QXConversionSpec spec = Everything(L"Wave", {{L"Delete Source File", L""}});
     for (QXConversionEntry &entry : spec.entries) {
         const int64_t number = GetFileTitle(entry.convertFrom.urlPerceived()).ToInt64();
-        entry.urlTo = At("link/" + std::to_string(number % 3 + 1) + ".wav");
+        SetDestination(entry, At("link/" + std::to_string(number % 3 + 1) + ".wav"));
     }
     ConversionRun circle(spec);
     EXPECT_FALSE(circle.Wait());
@@ -172,19 +182,20 @@ TEST_F(Run, ConvertsASourceBeforeItIsReplaced)
 
     for (QXConversionEntry &entry : spec.entries)
         if (entry.urlTo.EndsWith(L"/1.wav"))
-            entry.urlTo = At("link/4.wav");
+            SetDestination(entry, At("link/4.wav"));
     EXPECT_TRUE(ConversionRun(spec).Wait());
     EXPECT_EQ(songs(), "2.wav 0.100000\n3.wav 0.200000\n4.wav 0.300000\n");
 }
 
-TEST_F(Run, KeepsSourcesWhoseOutputsWereReplaced)
+TEST_F(Run, KeepsSourcesWhoseOutputsWantedOneName)
 {
     files.Run("cd in && rm *.aif *.wv *.flac && cp song.wav again.wav");
     QXConversionSpec spec = Everything(L"FLAC", {{L"Delete Source File", L""}});
     for (QXConversionEntry &entry : spec.entries)
         entry.urlTo = At("out/_.flac");
-    EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    EXPECT_FALSE(ConversionRun(std::move(spec)).Wait());
     EXPECT_EQ(files.Run("ls in"), "again.wav\nsong.wav\n");
+    EXPECT_EQ(Outputs(), "_.flac\n");
 }
 
 TEST_F(Run, VerifiesAllFilesOfAnEncoder)
@@ -311,7 +322,7 @@ TEST_F(Run, NeverReplacesASourceThatIsItsOwnOutput)
     files.Run("cd in && rm *.aif *.wv && sox -n -r 44100 -b 16 song.wav synth 0.1 sine 440");
     QXConversionSpec spec = Everything(L"FLAC");
     for (QXConversionEntry &entry : spec.entries)
-        entry.urlTo = At("in/song.flac");
+        SetDestination(entry, At("in/song.flac"));
     ConversionRun run(std::move(spec));
     EXPECT_FALSE(run.Wait());
     EXPECT_EQ(run.GetLogs().size(), 1u);

@@ -126,9 +126,12 @@ bool clCPUEncoder::RunWorker(const XStr &arguments)
             Stop();
         CloseDescriptor(pipe[1]);
     });
-    const bool converted =
-        feeds && ZKTProcess::convertWithArg(
-                     {QXConvertSource::withURL(L"-"), WrittenFile(), arguments, &events_, pipe[0]}, *this);
+    ReplaceableFiles replaceable;
+    if (!output_.TemporaryName.IsEmpty() || GetFileIdentity(output_.OutputName) == output_.Replaces)
+        replaceable.Add(WrittenFile());
+    const bool converted = feeds && ZKTProcess::convertWithArg({QXConvertSource::withURL(L"-"), WrittenFile(),
+                                                                arguments, &events_, pipe[0], replaceable},
+                                                               *this);
     feeder.Shutdown();
     CloseDescriptor(pipe[1]);
     char rest;

@@ -424,9 +424,3 @@ bool XFile::LoadFile(std::wstring_view path, XMem &out)
     out.clear();
     return false;
 }
-
-bool XFile::WriteFileAtomic(std::wstring_view path, const void *buffer, size_t length, int newFileMode)
-{
-    return ReplaceFile(
-        path, [&](XFile &file) { return file.Write(buffer, length); }, newFileMode);
-}

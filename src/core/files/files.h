@@ -50,18 +50,18 @@ bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstr
 
 // The one way to change a user's file as a whole. Writes a new file beside the target, gives it the target's
 // mode, owner, extended attributes, puts it on the disk and only then in the target's place (a link stays a
-// link, what it points to changes). Whatever fails, the old file stays and the new one goes. The mode is for
-// a target that does not exist yet.
+// link, what it points to changes). Whatever fails, the old file stays and the new one is deleted; also when
+// somebody else has changed the old one meanwhile (EEXIST). The mode is for a target that does not exist yet.
 [[nodiscard]] bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &write,
                                int newFileMode = 0666);
-// The two halves of ReplaceFile, for writers that want a path: an empty new file beside the target (an empty
-// text when there can be none), and a finished file put in the target's place. A file that could not be put
-// there stays the caller's; hold its path in an XTempFileNoCreate.
+// The two halves of it, for writers that want a path: an empty new file beside the target (an empty text when
+// there can be none), and a finished file put in the target's place, whatever is there. A file that could not
+// be put there stays the caller's; hold its path in an XTempFileNoCreate. Outputs take their places by
+// PlaceFile (placement.h) instead.
 XStr CreateFileBeside(std::wstring_view target, int newFileMode = 0666);
 [[nodiscard]] bool PutInPlace(std::wstring_view finished, std::wstring_view target);
-// The two steps of PutInPlace, for files that belong together: nearly all that can fail does so in the first.
+// Gives a finished file what belongs to the file that it is going to replace, and puts it on the disk.
 [[nodiscard]] bool PrepareReplacement(std::wstring_view finished, std::wstring_view target);
-[[nodiscard]] bool PutPreparedInPlace(std::wstring_view finished, std::wstring_view target);
 
 XStr GetErrnoText(int number);
 XStr GetLastErrorText();

@@ -212,6 +212,7 @@ void clCoreConverterJob::DescribeConversion(STDecoderOpenRequest &request)
     currentInfo_ = request.Info;
     fluid_.Source = request.FileName;
     fluid_.FinalDestination = options_.Destination;
+    fluid_.Replaceable = options_.Replaceable;
     fluid_.Args = encoderOptions_;
     fluid_.Info = &currentInfo_;
     fluid_.TagData =
@@ -227,8 +228,12 @@ bool clCoreConverterJob::BeginModules()
             begun = slot->Module.BeginConversion(fluid_, slot->Effect.Options) && begun;
     if (!begun || !encoder_.BeginConversion(fluid_))
         return false;
-    for (const auto &file : fluid_.Companions)
+    const bool mayReplace = fluid_.Replaceable.Contains(options_.Destination);
+    for (const auto &file : fluid_.Companions) {
         AnnounceUnfinished(file.Written);
+        if (mayReplace)   // the old pair is one recording, as the new one is
+            fluid_.Replaceable.Add(file.Final);
+    }
     Communicate(L"BeforeEncoding");
     LogSettings();
     return true;

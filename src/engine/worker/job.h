@@ -47,6 +47,7 @@ private:
     void FinishOutput();
     void DropOutput();
     bool PlaceFiles();
+    void UseFreeName(int number);
     void NoteFlawedSource();
     void AfterConversion();
     XStrList OutputFiles();

@@ -19,17 +19,18 @@ namespace
 struct OutputFile : STQxEncoderFluid::Companion {
     bool Prepare()
     {
-        Replaces = !Written.IsEmpty() && FileExists(Final);
-        return !Replaces || PrepareReplacement(Written, Final);
+        Replaces = FileExists(Final);
+        return !Replaces || Written.IsEmpty() || PrepareReplacement(Written, Final);
     }
-    bool Place() const
+    bool Place(const ReplaceableFiles &replaceable) const
     {
-        if (Written.IsEmpty())
-            return !FileExists(Final) || DeleteFile(Final);
-        if (Replaces)
-            return PutPreparedInPlace(Written, Final);
-        // Where nothing is lost if the power fails, nobody has to wait for the disk.
-        return MoveFile(Written, Final) || PutInPlace(Written, Final);
+        if (!Written.IsEmpty())
+            return PlacePreparedFile(Written, Final, replaceable);
+        if (Replaces && !replaceable.Contains(Final)) {
+            errno = EEXIST;
+            return false;
+        }
+        return !Replaces || DeleteFile(Final);
     }
 
     bool Replaces = false;
@@ -50,16 +51,39 @@ public:
     }
     void BringBack() const
     {
+        ReplaceableFiles ownOutput;
+        ownOutput.Add(output_.Final);
         if (!output_.Replaces)
             DeleteFile(output_.Final);
         else if (!secondName_.IsEmpty())
-            (void)PutPreparedInPlace(secondName_, output_.Final);
+            (void)PlacePreparedFile(secondName_, output_.Final, ownOutput);
     }
 
 private:
     const OutputFile &output_;
     XTempFileNoCreate secondName_;
 };
+
+// What belongs together stays together: the first file takes its place only when all that can still fail for
+// any of them is done, and gives it back when another can't follow. Returns the file that failed, with errno.
+const OutputFile *PlaceTogether(std::vector<OutputFile> &files, const ReplaceableFiles &replaceable)
+{
+    const auto place = [&](const OutputFile &file) { return file.Place(replaceable); };
+    auto failed = std::ranges::find_if_not(files, &OutputFile::Prepare);
+    if (failed != files.end())
+        return &*failed;
+    if (files.size() == 1)
+        return place(files[0]) ? nullptr : &files[0];
+    const ReplacedFile first(files[0]);
+    failed = std::ranges::find_if_not(files, place);
+    if (failed == files.end())
+        return nullptr;
+    const int error = errno;
+    if (failed != files.begin())
+        first.BringBack();
+    errno = error;
+    return &*failed;
+}
 
 }   // namespace
 
@@ -177,26 +201,29 @@ void clCoreConverterJob::LogFileSize(const wchar_t *when, const XStr &path) cons
         channel_.Report());
 }
 
-// What belongs together stays together: the first file takes its place only when all that can still fail for
-// any of them is done, and gives it back when another can't follow.
 bool clCoreConverterJob::PlaceFiles()
 {
-    std::vector<OutputFile> files = {{{written_, options_.Destination}}};
-    for (const auto &file : fluid_.Companions)
-        files.push_back({file});
-    const auto fail = [this](const OutputFile &file) {
-        return Fail(L"Error overwriting file '" + file.Final + L"' : " + GetLastErrorText());
-    };
-    if (const auto failed = std::ranges::find_if_not(files, &OutputFile::Prepare); failed != files.end())
-        return fail(*failed);
-    if (files.size() == 1)
-        return files[0].Place() || fail(files[0]);
-    const ReplacedFile first(files[0]);
-    const auto failed = std::ranges::find_if_not(files, &OutputFile::Place);
-    if (failed == files.end())
-        return true;
-    fail(*failed);
-    if (failed != files.begin())
-        first.BringBack();
+    constexpr int maxNumber = 10000;
+    for (int number = 1; number <= maxNumber; ++number) {
+        std::vector<OutputFile> files = {{{written_, MakeNumberedPath(options_.Destination, number)}}};
+        for (const auto &file : fluid_.Companions)
+            files.push_back({{file.Written, MakeNumberedPath(file.Final, number)}});
+        if (const OutputFile *const failed = PlaceTogether(files, fluid_.Replaceable); !failed) {
+            if (number > 1)
+                UseFreeName(number);
+            return true;
+        } else if (errno != EEXIST || !options_.TakesFreeName) {
+            return Fail(FormatPlacingError(failed->Final));
+        }
+    }
     return false;
+}
+
+void clCoreConverterJob::UseFreeName(int number)
+{
+    options_.Destination = MakeNumberedPath(options_.Destination, number);
+    fluid_.FinalDestination = options_.Destination;
+    for (auto &file : fluid_.Companions)
+        file.Final = MakeNumberedPath(file.Final, number);
+    channel_.SendStatus(L"FileName: " + options_.Destination);
 }

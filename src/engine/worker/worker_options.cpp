@@ -45,7 +45,9 @@ constexpr const wchar_t *OwnOptions[] = {L"coreconverter",
                                          L"DecoderSet",
                                          L"dsppreset",
                                          L"application",
-                                         L"literalpaths"};
+                                         L"literalpaths",
+                                         L"mayreplace",
+                                         L"freename"};
 
 bool IsOwnOption(const XStr &name, size_t effects)
 {
@@ -163,6 +165,11 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
         options.Source = MakeAbsolutePath(options.Source);
     if (const XStr destination = path(L"outfile"); !destination.IsEmpty())
         options.Destination = MakeAbsolutePath(destination);
+    // Whoever types the name of an existing file means it. Programs ask first, and say what was answered.
+    options.Replaceable = ReplaceableFiles::FromText(arguments.Value(L"mayreplace"));
+    if (!options.FromCommandFile)
+        options.Replaceable.Add(options.Destination);
+    options.TakesFreeName = arguments.Contains(L"freename");
     options.TagLoadName = options.Destination;
     if (arguments.Contains(L"fntousefortagloaddec"))
         options.TagLoadName = path(L"fntousefortagloaddec");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/files/placement.h"
 #include "core/report.h"
 #include "core/text/options.h"
 #include "engine/batch.h"
@@ -13,6 +14,9 @@ struct WorkerOptions {
     XStr Source;
     bool FromStandardInput = false;
     XStr Destination;
+    ReplaceableFiles Replaceable;   // what the outputs may take the place of
+    bool TakesFreeName =
+        false;          // the program chose the destination: where it is taken, another name will do
     XStr TagLoadName;   // its extension chooses the decoder that writes the tags
     DSPChain Effects;
     XStr QuitEvent;

@@ -1,0 +1,390 @@
+#include "core/files/placement.h"
+
+#include "core/files/files.h"
+#include "core/files/folders.h"
+#include "core/files/paths.h"
+#include "core/files/placement_steps.h"
+#include "core/files/sync.h"
+#include "core/text/string_list.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+using Access = XFile::Access;
+using Disposition = XFile::Disposition;
+using Locking = XFile::Locking;
+
+static bool Fail(int error)
+{
+    errno = error;
+    return false;
+}
+
+// What a path names at the end of its links, whether or not that exists. Empty when they never end.
+static XStr FollowLinks(std::wstring_view path)
+{
+    fs::path current = PathToOS(path);
+    for (int links = 0; links < 40; ++links) {
+        std::error_code notALink;
+        const fs::path next = fs::read_symlink(current, notALink);
+        if (notALink)
+            return PathFromOS(current.native());
+        current = current.parent_path() / next;
+    }
+    errno = ELOOP;
+    return {};
+}
+
+bool FindTarget(std::wstring_view path, XStr &target, bool &exists)
+{
+    target = FollowLinks(path);
+    const std::string name = PathToOS(target);
+    struct stat status;
+    exists = lstat(name.c_str(), &status) == 0;
+    if (!exists)
+        return errno == ENOENT && !target.IsEmpty();
+    if (!S_ISREG(status.st_mode))
+        return Fail(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
+    return access(name.c_str(), W_OK) == 0;
+}
+
+static std::string CutName(const std::string &name, size_t size)
+{
+    if (name.size() <= size)
+        return name;
+    while (size > 0 && (name[size] & 0xC0) == 0x80)   // not inside a character of UTF-8
+        --size;
+    return name.substr(0, size);
+}
+
+XFile CreateBeside(const XStr &target, int mode)
+{
+    const fs::path path = PathToOS(target);
+    std::string name = path.filename();
+    for (int attempt = 0; attempt < 100 && !path.empty(); ++attempt) {
+        const std::string suffix = ".p" + std::to_string(getpid()) +
+                                   (attempt > 0 ? "." + std::to_string(attempt) : "") + ".rewrite.tmp";
+        const fs::path beside = path.parent_path() / (CutName(name, NAME_MAX - suffix.size()) + suffix);
+        if (XFile file; file.Open(PathFromOS(beside.native()), Access::ReadWrite, Disposition::CreateNew,
+                                  Locking::None, true, mode))
+            return file;
+        if (errno == ENAMETOOLONG && !name.empty())
+            name = CutName(name, name.size() / 2);   // some file systems hold less than others
+        else if (errno != EEXIST)
+            return {};
+    }
+    return {};
+}
+
+bool IsAttributeRefused()
+{
+    return errno == EPERM || errno == EACCES || errno == ENOTSUP || errno == EINVAL || errno == ENOSYS;
+}
+
+// Copies access lists and what users and their programs attached. The kernel's own are made for each file.
+static bool CopyExtendedAttributes(int from, int to)
+{
+    fremovexattr(to, "system.posix_acl_access");   // one that it has from its folder
+    const ssize_t room = flistxattr(from, nullptr, 0);
+    std::string names(static_cast<size_t>(std::max<ssize_t>(room, 0)), '\0');
+    const ssize_t size = room > 0 ? flistxattr(from, names.data(), names.size()) : room;
+    if (size < 0)
+        return IsAttributeRefused();
+    for (const char *name = names.data(); name < names.data() + size; name += strlen(name) + 1) {
+        if (strncmp(name, "user.", 5) != 0 && strncmp(name, "system.", 7) != 0)
+            continue;
+        std::string value(XATTR_SIZE_MAX, '\0');
+        const ssize_t length = fgetxattr(from, name, value.data(), value.size());
+        if (length < 0 || (fsetxattr(to, name, value.data(), length, 0) != 0 && !IsAttributeRefused()))
+            return false;
+    }
+    return true;
+}
+
+bool CopyAttributes(const XFile &from, const XFile &to)
+{
+    struct stat status;
+    if (fstat(from.Descriptor(), &status) != 0)
+        return false;
+    mode_t mode = status.st_mode & 07777;
+    if (fchown(to.Descriptor(), status.st_uid, status.st_gid) != 0) {
+        // Only the administrator can give files away, but a shared folder needs at least the group.
+        mode &= 0777;
+        if (fchown(to.Descriptor(), -1, status.st_gid) != 0) {
+            if (!IsAttributeRefused())
+                return false;
+            mode = (mode & 0707) | (mode & 0007) << 3;   // the wrong group may do no more than everybody
+        }
+    }
+    return CopyExtendedAttributes(from.Descriptor(), to.Descriptor()) &&
+           (fchmod(to.Descriptor(), mode) == 0 || IsAttributeRefused());
+}
+
+// Where the kernel or a server makes up inode numbers, they may change while a file stays the same.
+static bool HasLastingInodes(const std::string &path)
+{
+    constexpr uint32_t inventingTypes[] = {FUSE_SUPER_MAGIC, MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC,
+                                           CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC};
+    struct statfs status;
+    return statfs(path.c_str(), &status) == 0 &&
+           std::ranges::count(inventingTypes, static_cast<uint32_t>(status.f_type)) == 0;
+}
+
+bool ReplaceableFiles::GetStamp(std::wstring_view path, Stamp &stamp)
+{
+    const std::string name = PathToOS(path);
+    struct stat status;
+    if (stat(name.c_str(), &status) != 0)
+        return false;
+    stamp = {status.st_dev, HasLastingInodes(name) ? status.st_ino : 0, status.st_size,
+             status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+    return true;
+}
+
+void ReplaceableFiles::Add(std::wstring_view path)
+{
+    if (Stamp stamp; GetStamp(path, stamp))
+        files_.insert(stamp);
+}
+
+void ReplaceableFiles::Add(const ReplaceableFiles &others)
+{
+    files_.insert(others.files_.begin(), others.files_.end());
+}
+
+bool ReplaceableFiles::Contains(std::wstring_view path) const
+{
+    Stamp stamp;
+    return GetStamp(path, stamp) && files_.contains(stamp);
+}
+
+XStr ReplaceableFiles::ToText() const
+{
+    XStrList files;
+    for (const auto &[device, inode, size, time] : files_)
+        files.Add(XStr::Printf(L"%llu:%llu:%lld:%lld", device, inode, size, time));
+    return files.Join(L";");
+}
+
+ReplaceableFiles ReplaceableFiles::FromText(const XStr &text)
+{
+    ReplaceableFiles replaceable;
+    for (const XStr &file : XStrList(text, L";")) {
+        const XStrList numbers(file, L":");
+        if (numbers.Count() == 4)
+            replaceable.files_.insert(
+                {numbers[0].ToUInt64(), numbers[1].ToUInt64(), numbers[2].ToInt64(), numbers[3].ToInt64()});
+    }
+    return replaceable;
+}
+
+bool CopyBeside(std::wstring_view source, const XStr &target, XTempFileNoCreate &copy)
+{
+    struct stat status;
+    if (stat(PathToOS(source).c_str(), &status) != 0)
+        return false;
+    if (!S_ISREG(status.st_mode))
+        return Fail(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
+    const timespec times[2] = {status.st_atim, status.st_mtim};
+    XFile from, to = CreateBeside(target, 0600);
+    copy.Assign(to);
+    return to.IsOpen() && from.Open(source, Access::Read, Disposition::OpenExisting, Locking::None) &&
+           CopyBytes(from, to) && CopyAttributes(from, to) &&
+           (futimens(to.Descriptor(), times) == 0 || IsAttributeRefused()) && to.Sync() && to.Close();
+}
+
+static bool IsUnsupported()
+{
+    return errno == EINVAL || errno == ENOSYS || errno == ENOTSUP || errno == EPERM;
+}
+
+// Takes the name with an empty file, which the rename then replaces.
+static bool RenameOverPlaceholder(const std::string &from, const std::string &to)
+{
+    XFile placeholder;
+    if (!placeholder.Open(PathFromOS(to), Access::ReadWrite, Disposition::CreateNew, Locking::None) ||
+        !placeholder.Close())
+        return false;
+    if (rename(from.c_str(), to.c_str()) == 0)
+        return true;
+    const int error = errno;
+    unlink(to.c_str());
+    return Fail(error);
+}
+
+bool RenameAsNew(std::wstring_view source, std::wstring_view target)
+{
+    const std::string from = PathToOS(source), to = PathToOS(target);
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return true;
+    if (!IsUnsupported())
+        return false;
+    if (IsFolder(source))
+        return rename(from.c_str(), to.c_str()) == 0;   // replaces an empty folder at most
+    if (link(from.c_str(), to.c_str()) == 0)
+        return unlink(from.c_str()) == 0;
+    return IsUnsupported() && RenameOverPlaceholder(from, to);
+}
+
+// The two files change places, so that the old one can be looked at when nothing else can replace it any
+// more.
+static bool RenameOverReplaceable(std::wstring_view finished, const XStr &file,
+                                  const ReplaceableFiles &replaceable)
+{
+    if (!replaceable.Contains(file))
+        return Fail(EEXIST);
+    const std::string from = PathToOS(finished), to = PathToOS(file);
+    const auto exchange = [&] {
+        return renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) == 0;
+    };
+    if (!exchange())
+        return IsUnsupported() && rename(from.c_str(), to.c_str()) == 0;
+    if (replaceable.Contains(finished))
+        return DeleteFile(finished);
+    return exchange() && Fail(EEXIST);
+}
+
+bool PrepareReplacement(std::wstring_view finished, std::wstring_view target)
+{
+    XStr file;
+    bool exists;
+    XFile old, replacement;
+    if (!FindTarget(target, file, exists) ||
+        !replacement.Open(finished, Access::Read, Disposition::OpenExisting, Locking::None))
+        return false;
+    if (exists && (!old.Open(file, Access::Read, Disposition::OpenExisting, Locking::None) ||
+                   !CopyAttributes(old, replacement)))
+        return false;
+    return replacement.Sync() && replacement.Close();
+}
+
+bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
+                       const ReplaceableFiles &replaceable)
+{
+    XStr file;
+    bool exists;
+    if (!FindTarget(target, file, exists))
+        return false;
+    if (exists ? RenameOverReplaceable(finished, file, replaceable) : RenameAsNew(finished, file)) {
+        SyncFolderOf(file);
+        return true;
+    }
+    XTempFileNoCreate copy;
+    if (errno != EXDEV || !CopyBeside(finished, file, copy) || !PlacePreparedFile(copy, target, replaceable))
+        return false;
+    copy.Clear();
+    return DeleteFile(finished);
+}
+
+bool PlaceFile(std::wstring_view finished, std::wstring_view target, const ReplaceableFiles &replaceable)
+{
+    if (FileExists(target) && !replaceable.Contains(target))
+        return Fail(EEXIST);
+    // Where nothing is lost if the power fails, nobody has to wait for the disk.
+    return (!FileExists(target) || PrepareReplacement(finished, target)) &&
+           PlacePreparedFile(finished, target, replaceable);
+}
+
+bool PlaceCopy(std::wstring_view source, std::wstring_view target, const ReplaceableFiles &replaceable)
+{
+    XStr file;
+    bool exists;
+    XTempFileNoCreate copy;
+    if (!FindTarget(target, file, exists) || (exists && !replaceable.Contains(file) && !Fail(EEXIST)) ||
+        !CopyBeside(source, file, copy) || !PlaceFile(copy, target, replaceable))
+        return false;
+    copy.Clear();
+    return true;
+}
+
+XStr FormatPlacingError(std::wstring_view target)
+{
+    if (errno == EEXIST)
+        return XStr::Printf(
+            L"'%s' was not replaced: it has appeared or changed since the conversion was started.", target);
+    const XStr reason = GetLastErrorText();
+    return XStr::Printf(L"Error overwriting file '%s' : %s", target, reason);
+}
+
+XStr MakeNumberedPath(const XStr &path, int number)
+{
+    const XStr base = RemoveFileExtension(path);
+    return number == 1 ? path : XStr::Printf(L"%s (%d)%s", base, number, path.Mid(base.Length() + 1));
+}
+
+XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,
+                            const ReplaceableFiles &replaceable)
+{
+    constexpr int maxNumber = 10000;
+    for (int number = 1; number <= maxNumber; ++number) {
+        const XStr path = MakeNumberedPath(target, number);
+        if (PlaceFile(finished, path, replaceable))
+            return path;
+        if (errno != EEXIST)
+            break;
+    }
+    return {};
+}
+
+XStr CreateFileBeside(std::wstring_view target, int newFileMode)
+{
+    XStr file;
+    bool exists;
+    // The contents of a private file stay private while they are written.
+    return FindTarget(target, file, exists) ? XStr(CreateBeside(file, exists ? 0600 : newFileMode)) : XStr();
+}
+
+bool PutInPlace(std::wstring_view finished, std::wstring_view target)
+{
+    XStr file;
+    bool exists;
+    if (!PrepareReplacement(finished, target) || !FindTarget(target, file, exists) ||
+        rename(PathToOS(finished).c_str(), PathToOS(file).c_str()) != 0)
+        return false;
+    SyncFolderOf(file);
+    return true;
+}
+
+// Writes beside the target, and has the new file put in its place.
+template <class Place>
+static bool WriteAndPlace(std::wstring_view target, const std::function<bool(XFile &)> &write,
+                          int newFileMode, Place place)
+{
+    XStr path;
+    bool exists;
+    if (!FindTarget(target, path, exists))
+        return false;
+    XFile file = CreateBeside(path, exists ? 0600 : newFileMode);
+    XTempFileNoCreate temporary(file);
+    if (!file.IsOpen() || !write(file) || !file.Close() || !place(temporary))
+        return false;
+    temporary.Clear();
+    return true;
+}
+
+bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &write, int newFileMode)
+{
+    ReplaceableFiles old;
+    old.Add(target);
+    return WriteAndPlace(target, write, newFileMode,
+                         [&](const XStr &finished) { return PlaceFile(finished, target, old); });
+}
+
+bool XFile::WriteFileAtomic(std::wstring_view path, const void *buffer, size_t length, int newFileMode)
+{
+    return WriteAndPlace(
+        path, [&](XFile &file) { return file.Write(buffer, length); }, newFileMode,
+        [&](const XStr &finished) { return PutInPlace(finished, path); });
+}

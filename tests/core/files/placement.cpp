@@ -1,0 +1,109 @@
+#include "core/files/placement.h"
+
+#include "core/files/files.h"
+#include "support/small_disk.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+using testing::UnorderedElementsAre;
+
+namespace
+{
+
+XMem Text(std::string_view text)
+{
+    return XMem(text.begin(), text.end());
+}
+
+std::vector<std::string> Names(const ScratchFolder &folder)
+{
+    std::vector<std::string> names;
+    for (const auto &entry : std::filesystem::directory_iterator(folder / ""))
+        names.push_back(entry.path().filename());
+    return names;
+}
+
+}   // namespace
+
+TEST(PlaceFile, ReplacesOnlyTheFileThatWasAgreedTo)
+{
+    const SmallDisk otherDisk;
+    const std::pair<const char *, std::function<void(const ScratchFolder &)>> changes[] = {
+        {"none", [](const auto &) {}},
+        {"it appeared", [](const auto &folder) { folder.Write("song", Text("new")); }},
+        {"it was written to", [](const auto &folder) { folder.Run("echo more >>song"); }},
+        {"another has its name", [](const auto &folder) { folder.Run("cp -p song x && mv x song"); }},
+    };
+    for (const bool isOnOtherDisk : {false, true}) {
+        if (isOnOtherDisk && !otherDisk.IsMounted())
+            continue;
+        for (const auto &[change, apply] : changes) {
+            SCOPED_TRACE(change);
+            const ScratchFolder folder;
+            const XStr song = PathFromOS(folder / "song");
+            const XStr finished = isOnOtherDisk ? otherDisk / "finished" : PathFromOS(folder / "finished");
+            ASSERT_TRUE(WriteBytes(finished, Text("finished")));
+            const bool wasThere = std::string_view(change) != "it appeared";
+            if (wasThere)
+                folder.Write("song", Text("old"));
+            ReplaceableFiles agreed;
+            agreed.Add(song);
+            agreed = ReplaceableFiles::FromText(agreed.ToText());
+            apply(folder);
+            const XMem before = folder.Read("song");
+
+            const bool isUnchanged = std::string_view(change) == "none";
+            EXPECT_EQ(PlaceFile(finished, song, agreed), isUnchanged);
+            EXPECT_EQ(folder.Read("song"), isUnchanged ? Text("finished") : before);
+            EXPECT_EQ(FileExists(finished), !isUnchanged);
+            if (!isUnchanged) {
+                EXPECT_FALSE(PlaceCopy(finished, song, agreed));
+                EXPECT_EQ(errno, EEXIST);
+                EXPECT_EQ(PlaceFileUnderFreeName(finished, song, agreed), PathFromOS(folder / "song (2)"));
+                EXPECT_EQ(folder.Read("song (2)"), Text("finished"));
+            }
+        }
+    }
+}
+
+TEST(PlaceFile, OneOfSeveralGetsTheNameAndNoneIsLost)
+{
+    constexpr int count = 8;
+    const ScratchFolder folder;
+    const XStr target = PathFromOS(folder / "Band.Live.flac");
+    for (int i = 0; i < count; ++i)
+        folder.Write(std::to_string(i), Text(std::to_string(i)));
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < count; ++i)
+            threads.emplace_back([&, i] {
+                EXPECT_FALSE(
+                    PlaceFileUnderFreeName(PathFromOS(folder / std::to_string(i)), target).IsEmpty());
+            });
+    }
+    EXPECT_THAT(Names(folder),
+                UnorderedElementsAre("Band.Live.flac", "Band.Live (2).flac", "Band.Live (3).flac",
+                                     "Band.Live (4).flac", "Band.Live (5).flac", "Band.Live (6).flac",
+                                     "Band.Live (7).flac", "Band.Live (8).flac"));
+    std::set<XMem> contents;
+    for (const std::string &name : Names(folder))
+        contents.insert(folder.Read(name));
+    EXPECT_EQ(contents.size(), size_t{count});
+}
+
+// An edit that was made of the old contents must not undo what somebody has saved meanwhile.
+TEST(ReplaceFile, KeepsWhatSomebodySavedMeanwhile)
+{
+    const ScratchFolder folder;
+    folder.Write("song", Text("old"));
+    const bool replaced = ReplaceFile(PathFromOS(folder / "song"), [&](XFile &file) {
+        folder.Run("echo saved >x && mv x song");
+        return file.Write("edit", 4);
+    });
+    EXPECT_FALSE(replaced);
+    EXPECT_EQ(errno, EEXIST);
+    EXPECT_EQ(folder.Read("song"), Text("saved\n"));
+    EXPECT_EQ(Names(folder).size(), 1u);
+}
