@@ -88,6 +88,36 @@ TEST_F(RemoteMedia, FailsRatherThanDeliverOtherBytes)
     }
 }
 
+// The server obeys If-Range. Its file is replaced by another of the same size when the connection breaks.
+TEST_F(RemoteMedia, DoesNotJoinAFileWithItsReplacement)
+{
+    const std::string other(content.size(), 'x');
+    const std::pair<std::string, std::string> versions[] = {
+        {"ETag: \"1\"\r\n", "ETag: \"2\"\r\n"},
+        {"ETag: W/\"1\"\r\n", "ETag: W/\"2\"\r\n"},
+        {"Last-Modified: Sat, 01 Jan 2000 00:00:00 GMT\r\n",
+         "Last-Modified: Sun, 02 Jan 2000 00:00:00 GMT\r\n"},
+    };
+    for (const auto &[before, after] : versions) {
+        for (const bool isReplaced : {false, true}) {
+            const std::string &now = isReplaced ? after : before;
+            const HttpServer server([&](auto &request) {
+                if (request.Header("Range").empty())
+                    return HttpServerReply{HttpReply(200, content, before).Bytes.substr(0, 50000)};
+                const std::string condition = request.Header("If-Range");
+                return now.find(condition) == now.npos
+                           ? HttpReply(200, other, now)
+                           : HttpFileReply(request, isReplaced ? other : content, now);
+            });
+            ASSERT_TRUE(Open(server));
+            EXPECT_EQ(Read(content.size()) == content, !isReplaced) << now;
+            EXPECT_EQ(file.TransferFailure().ToUTF8(),
+                      isReplaced ? "the file on the server has changed" : "");
+            EXPECT_EQ(server.Requests()[1].Header("If-Range").empty(), before.find("W/") != before.npos);
+        }
+    }
+}
+
 TEST_F(RemoteMedia, StopsAskingAServerThatSendsNothing)
 {
     const HttpServer server([](auto &) { return HttpReply(206, "", "Content-Range: bytes 0-9/10\r\n"); });

@@ -40,6 +40,32 @@ Extent ExtentOf(const httpRequest &request)
 
 }   // namespace
 
+resourceVersion::resourceVersion(const httpRequest &response)
+    : entityTag(response.headerValue("ETag")), lastModified(response.headerValue("Last-Modified"))
+{
+    // What a program makes for each request is always as old as the response.
+    if (response.headerEquals("Date", lastModified))
+        lastModified.clear();
+}
+
+// A response may leave out what an earlier one had.
+bool resourceVersion::differsFrom(const resourceVersion &other) const
+{
+    const auto differ = [](const std::string &a, const std::string &b) {
+        return !a.empty() && !b.empty() && a != b;
+    };
+    return entityTag.empty() || other.entityTag.empty() ? differ(lastModified, other.lastModified)
+                                                        : differ(entityTag, other.entityTag);
+}
+
+// RFC 9110 13.1.5: no weak tag, and the date only where there is no tag.
+std::string resourceVersion::rangeCondition() const
+{
+    if (entityTag.empty())
+        return lastModified;
+    return entityTag.starts_with("W/") ? "" : entityTag;
+}
+
 void fileHttp::withRetry(const std::function<void()> &operation)
 {
     retryOnNetworkError(
@@ -51,6 +77,7 @@ void fileHttp::openAtOffset(std::string url, uint64_t offset, std::string method
     url_ = std::move(url);
     method_ = std::move(method);
     seekable_.reset();
+    request.rangeCondition.clear();
     withRetry([&] { reopenAt(offset); });
 }
 
@@ -59,13 +86,20 @@ void fileHttp::reopenAt(uint64_t offset)
     request.connection.setTimeout(SeekableTimeout);
     request.open(url_, method_, offset == 0 ? httpRequest::NoOffset : offset);
     const Extent extent = ExtentOf(request);
+    const resourceVersion version(request);
     if (!seekable_) {
         seekable_ = request.isSeekable();
         size_ = extent.Total;
+        version_ = version;
+        request.rangeCondition = version.rangeCondition();
     }
     const bool isWhole = request.response().statusCode != 206;
-    const bool isAnotherFile = extent.Total != size_ && extent.Total != UnknownSize && size_ != UnknownSize;
-    if (isAnotherFile || (!isWhole && extent.Start != offset)) {
+    const bool hasOtherSize = extent.Total != size_ && extent.Total != UnknownSize && size_ != UnknownSize;
+    if (hasOtherSize || version.differsFrom(version_)) {
+        request.reset();
+        throw httpRequest::error("the file on the server has changed");
+    }
+    if (!isWhole && extent.Start != offset) {
         request.reset();
         throw httpRequest::invalid_reply();
     }

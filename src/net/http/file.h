@@ -5,6 +5,18 @@
 namespace KL
 {
 
+// What a response says to tell a resource from one that replaces it.
+struct resourceVersion {
+    std::string entityTag;
+    std::string lastModified;
+
+    resourceVersion() = default;
+    explicit resourceVersion(const httpRequest &response);
+
+    bool differsFrom(const resourceVersion &other) const;
+    std::string rangeCondition() const;   // for If-Range; empty when nothing is good enough
+};
+
 // A resource on a web server as a file: it is requested again from the wanted offset to move in it, and when
 // the connection breaks.
 class fileHttp final : public fileIn
@@ -37,7 +49,8 @@ private:
     std::string method_;
     uint64_t position_ = 0;
     uint64_t size_ = UnknownSize;
-    std::optional<bool> seekable_;   // decided by the first response
+    std::optional<bool> seekable_;   // decided by the first response, like the size and the version
+    resourceVersion version_;
     bool ignoresRanges_ = false;
 };
 

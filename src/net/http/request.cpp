@@ -160,6 +160,7 @@ std::string httpRequest::buildHead(const exchange &state) const
     add("Authorization", authorization(url, url.path, state.isSecure()));
     add("Proxy-Authorization", state.asksProxy() ? authorization(state.proxy, target, false) : "");
     add("Range", state.range);
+    add("If-Range", state.range.empty() ? "" : rangeCondition);
     add("Connection", keepAlive ? "" : "close");
     add("Accept", state.headers.find("Accept") ? "" : "*/*");
     add("Cookie", cookieList);

@@ -26,6 +26,7 @@ public:
     bool keepAlive = false;         // the next open may use the same connection
     bool requireTLS = false;        // a redirect to plain http is refused
     unsigned maxRedirects = 10;
+    std::string rangeCondition;   // goes with ranges as If-Range: another resource is sent whole
     httpCookieStore cookies;
     netStreamSecure connection;   // waits 60 s, unless told otherwise
 
