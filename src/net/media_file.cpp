@@ -111,6 +111,11 @@ bool XMediaFile::CanSeek() const
     return !remote_ || !remote_->IsLive();
 }
 
+bool XMediaFile::FetchWhole()
+{
+    return !remote_ || Transfer([this] { remote_->FetchWhole(); });
+}
+
 bool XMediaFile::Seek(int64_t offset, Where origin)
 {
     if (!remote_)

@@ -40,6 +40,9 @@ public:
     bool ReadAt(int64_t offset, void *buffer, size_t length);
     bool CanSeek() const;   // all but a live stream can
     bool Seek(int64_t offset, Where origin = Where::Start);
+    // For formats that can't be read in order: fetches all of what came without a length. False for radio,
+    // which has no end; the reason is the transfer's failure.
+    bool FetchWhole();
     bool StepBack();   // by a byte; a live stream can while nothing but its start has been read
     int64_t Tell() const { return remote_ ? position_ : file_.Tell(); }
     int64_t GetSize(bool *error = nullptr) const;   // of a live stream 0, and an error

@@ -10,6 +10,7 @@
 constexpr int64_t BlockSize = 16384;
 constexpr size_t MostBlocks = 128;
 constexpr int64_t LongestStart = 64 << 20;   // room for a tag with pictures
+constexpr int64_t MaxUnstatedSize = int64_t{2} << 30;
 
 // Some radio servers name a length, though their streams have no end.
 static bool IsRadio(const KL::responseHead &head)
@@ -24,7 +25,8 @@ RemoteFile::RemoteFile(std::wstring_view url)
     XProxySettings::Load().ApplyTo(http_.request);
     http_.request.addHeaderLine("user-agent:" + XStr(DefaultUserAgent).ToUTF8());
     http_.openAtOffset(PathToOS(url));
-    if (http_.size() <= INT64_MAX / 2 && !IsRadio(http_.request.response()))
+    isRadio_ = IsRadio(http_.request.response());
+    if (http_.size() <= INT64_MAX / 2 && !isRadio_)
         size_ = static_cast<int64_t>(http_.size());
     const std::string type = http_.request.headerValue("Content-Type");
     contentType_ =
@@ -77,18 +79,38 @@ void RemoteFile::Fetch(Block &block)
 
 void RemoteFile::SpoolUpTo(int64_t end)
 {
-    // Its name goes at once, so that nothing is left when the process is killed.
-    if (!spool_.IsOpen() && !spool_.Create(XTempFile()))
-        throw KL::file_access_error(GetLastErrorText().ToUTF8());
     while (spooled_ < end) {
         uint8_t bytes[BlockSize];
         const auto count = static_cast<size_t>(std::min(BlockSize, size_ - spooled_));
         http_.seek(static_cast<uint64_t>(spooled_));
         http_.readExact(bytes, count);
-        if (!spool_.WriteAt(spooled_, bytes, count))
-            throw KL::file_access_error(GetLastErrorText().ToUTF8());
-        spooled_ += static_cast<int64_t>(count);
+        Spool(bytes, count);
     }
+}
+
+void RemoteFile::Spool(const void *bytes, size_t count)
+{
+    // Its name goes at once, so that nothing is left when the process is killed.
+    if ((!spool_.IsOpen() && !spool_.Create(XTempFile())) || !spool_.WriteAt(spooled_, bytes, count))
+        throw KL::file_access_error(GetLastErrorText().ToUTF8());
+    spooled_ += static_cast<int64_t>(count);
+}
+
+void RemoteFile::FetchWhole()
+{
+    if (!IsLive())
+        return;
+    if (isRadio_ || !HasKeptAll())
+        throw std::runtime_error("Files of this format can't be read from a live stream.");
+    XMem bytes = std::exchange(start_, {});
+    do {
+        Spool(bytes.data(), bytes.size());
+        if (spooled_ > MaxUnstatedSize)
+            throw std::runtime_error("The server does not say how long the file is, and it does not end.");
+        bytes.resize(BlockSize);
+        bytes.resize(http_.read(bytes.data(), bytes.size()));
+    } while (!bytes.empty());
+    size_ = spooled_;
 }
 
 size_t RemoteFile::ReadStart(int64_t offset, void *buffer, size_t length)

@@ -24,6 +24,10 @@ public:
     size_t ReadOn(int64_t offset, void *buffer, size_t length);
     bool HasKeptAll() { return http_.tell() == start_.size(); }   // that a live stream has brought so far
 
+    // Some servers send files without a length, which makes them look live. This waits for the end, and from
+    // then on they can be read anywhere. Call it before ReadOn.
+    void FetchWhole();
+
 private:
     struct Block {
         int64_t Offset = 0;
@@ -33,10 +37,12 @@ private:
     const Block &BlockAt(int64_t offset);
     void Fetch(Block &block);
     void SpoolUpTo(int64_t end);
+    void Spool(const void *bytes, size_t count);
     size_t ReadStart(int64_t offset, void *buffer, size_t length);
 
     KL::fileHttp http_;
     int64_t size_ = -1;
+    bool isRadio_ = false;
     XStr contentType_;
     std::list<Block> blocks_;   // the one used last comes first
     XFile spool_;

@@ -144,3 +144,22 @@ TEST_F(RemoteMedia, ReadsALiveStreamInOrder)
     EXPECT_EQ(Read(30), "6789");
     EXPECT_TRUE(file.TransferFailure().IsEmpty());
 }
+
+TEST_F(RemoteMedia, FetchesAFileWithoutALengthButNoRadio)
+{
+    for (const bool isRadio : {false, true}) {
+        const HttpServer server([&](auto &) {
+            return HttpServerReply{std::string("HTTP/1.0 200 OK\r\n") + (isRadio ? "icy-name: Far\r\n" : "") +
+                                   "\r\n" + content};
+        });
+        char start[4];
+        ASSERT_TRUE(Open(server) && file.ReadAt(0, start, sizeof start));
+        ASSERT_EQ(file.FetchWhole(), !isRadio);
+        EXPECT_EQ(file.TransferFailure().IsEmpty(), !isRadio);
+        if (!isRadio) {
+            EXPECT_EQ(Read(content.size() + 1), content);
+            EXPECT_TRUE(file.IsEOF() && file.Seek(-10, XMediaFile::Where::End));
+            EXPECT_EQ(Read(20), content.substr(content.size() - 10));
+        }
+    }
+}

@@ -39,6 +39,8 @@ const DecoderDescription &clDecoder_APE::Describe() const
 
 bool clDecoder_APE::ReadHeader()
 {
+    if (!input_.FetchWhole())
+        return false;
     ignoreErrors_ = ChosenOption(L"CodecOptions\\ApeIgnoreErrors") != 0;
     ape_.emplace([this](int64_t at, void *out, size_t bytes) { return input_.ReadAt(at, out, bytes); },
                  input_.GetSize());

@@ -70,6 +70,8 @@ XWaveFormat clDecoder_DSD::ChooseFormat() const
 
 bool clDecoder_DSD::ReadHeader()
 {
+    if (!input_.FetchWhole())
+        return false;
     layout_ = ReadDSDLayout(input_);
     if (layout_.IsCut)
         TellMissingEnd();

@@ -106,8 +106,8 @@ uint32_t clDecoder_M4A::Option(const wchar_t *settingsPath) const
 
 bool clDecoder_M4A::OpenMP4()
 {
-    if (!input_.CanSeek())
-        return Fail(L"Non-seekable MP4 streams are not supported.", "Open");
+    if (!input_.FetchWhole())
+        return false;
     reader_.emplace(input_);
     if (wantsOnlyTags_)
         return true;
@@ -243,6 +243,8 @@ bool clDecoder_M4A::OpenRawAAC()
 {
     const int64_t end = input_.CanSeek() ? input_.GetSize() - TagAPEv2(input_).TrailingTagSize() : INT64_MAX;
     if (auto file = std::make_unique<ADIFFile>(input_, end); file->ReadHeader()) {
+        if (!input_.CanSeek())   // the codec needs all of it at once
+            return input_.FetchWhole() && OpenRawAAC();
         rawHeader_ = L"ADIF";
         const XMem configuration = file->Configuration();
         return PlayRawAAC(std::move(file), configuration, 1);

@@ -78,6 +78,8 @@ const DecoderDescription &clDecoder_MPC::Describe() const
 
 bool clDecoder_MPC::ReadHeader()
 {
+    if (!input_.FetchWhole())
+        return false;
     reader_ = {ReadFile, SeekFile, TellFile, SizeOfFile, CanSeekFile, &input_};
     demuxer_.reset(mpc_demux_init(&reader_));
     if (!demuxer_)

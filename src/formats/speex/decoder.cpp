@@ -80,8 +80,8 @@ void clDecoder_Speex::ScanGranules()
 
 bool clDecoder_Speex::ReadHeader()
 try {
-    if (!input_.CanSeek())
-        return Fail(L"Error cannot decode internet data.", "Open");
+    if (!input_.FetchWhole())
+        return false;
     Rewind();
     ScanGranules();
     const SpeexHeader &header = decoder_->Header();

@@ -12,10 +12,10 @@ namespace
 {
 
 struct Format {
-    const char *Name;          // of the file
-    const char *Make;          // a command, or the name of one of our encoders; from in.wav or tagged.flac
-    const char *ContentType;   // null when it may be refused as a live stream
-    bool HasTagsAtStart;
+    const char *Name;            // of the file
+    const char *Make;            // a command, or the name of one of our encoders; from in.wav or tagged.flac
+    const char *ContentType;     // null when the name tells the format
+    bool HasTagsWithoutLength;   // at the start, or because the file is then fetched whole
 };
 
 #define FFMPEG "ffmpeg -v error -i tagged.flac "
@@ -35,13 +35,13 @@ constexpr Format Formats[] = {
     {"ape.mp3", "lame --quiet -t -V0 in.wav ape.mp3" ADD_APE_TAG("ape.mp3"), nullptr, false},
     {"a.ogg", "Ogg Vorbis", "application/ogg", true},
     {"a.opus", "Opus", "audio/ogg; codecs=opus", true},
-    {"alac.m4a", FFMPEG "-c:a alac alac.m4a", nullptr, false},
-    {"aac.m4a", FFMPEG "-c:a aac aac.m4a", nullptr, false},
+    {"alac.m4a", FFMPEG "-c:a alac alac.m4a", nullptr, true},
+    {"aac.m4a", FFMPEG "-c:a aac aac.m4a", nullptr, true},
     {"a.aac", FFMPEG "-write_id3v2 1 a.aac", "audio/aac", false},
     {"a.wv", "WavPack", "audio/x-wavpack", false},
-    {"a.ape", "Monkey'\\''s Audio", nullptr, false},
-    {"a.mpc", "mpcenc --silent --title Far in.wav a.mpc", nullptr, false},
-    {"a.dsf", "DSD", nullptr, false},
+    {"a.ape", "Monkey'\\''s Audio", nullptr, true},
+    {"a.mpc", "mpcenc --silent --title Far in.wav a.mpc", nullptr, true},
+    {"a.dsf", "DSD", nullptr, true},
 };
 
 HttpServerReply Stream(const std::string &type, const std::string &content)
@@ -133,11 +133,9 @@ TEST_P(RemoteFormat, GivesWhatTheLocalFileGives)
     const HttpServer radio([&](auto &) { return Stream(type ? type : "unknown", content); });
     const std::string samples = folder.Hash("out.wav");
     const std::string live = Convert(radio.URL(type ? "/stream" : path));
-    EXPECT_EQ(folder.Hash("out.wav"), samples) << "a failure leaves the old output";
-    if (type) {
-        ASSERT_TRUE(live.starts_with("RIFF")) << live;
-        EXPECT_EQ(live.find("Far") != live.npos, GetParam().HasTagsAtStart);
-    }
+    ASSERT_TRUE(live.starts_with("RIFF")) << live;
+    EXPECT_EQ(folder.Hash("out.wav"), samples);
+    EXPECT_EQ(live.find("Far") != live.npos, GetParam().HasTagsWithoutLength);
 }
 
 TEST_P(RemoteFormat, FailsWhenTheBodyIsCutShort)
