@@ -3,10 +3,15 @@
 #include "formats/ogg/channel_order.h"
 
 #include <algorithm>
+#include <cerrno>
 
+// The library takes a read of nothing for the end, unless errno says that it failed.
 static size_t ReadFile(void *buffer, size_t size, size_t count, void *source)
 {
-    return size == 0 ? 0 : static_cast<OggInput *>(source)->Read(buffer, size * count) / size;
+    OggInput &input = *static_cast<OggInput *>(source);
+    const size_t read = size == 0 ? 0 : input.Read(buffer, size * count) / size;
+    errno = read == 0 && input.HasFailed ? EIO : 0;
+    return read;
 }
 
 static int SeekFile(void *source, ogg_int64_t offset, int origin)

@@ -154,6 +154,16 @@ TEST_P(RemoteFormat, FailsWhenTheBodyIsCutShort)
     }
 }
 
+// The library then searches the last part of the file for the end of the stream.
+TEST_F(Remote, FailsWhenTheEndOfALongOggFileIsMissing)
+{
+    folder.Run("sox -n -r 44100 -b 16 -c 2 long.wav synth 12 pinknoise && oggenc -Q -q6 long.wav -o a.ogg");
+    const std::string content = Text("a.ogg");
+    const HttpServer server(
+        [&](auto &) { return Cut(HttpReply(200, content, "Accept-Ranges: none\r\n"), content.size() / 2); });
+    EXPECT_TRUE(Convert(server.URL("/a.ogg")).ends_with("failed"));
+}
+
 INSTANTIATE_TEST_SUITE_P(, RemoteFormat, testing::ValuesIn(Formats));
 
 TEST_F(Remote, FollowsPlaylists)
