@@ -1,5 +1,6 @@
 #include "wave_input/wave_input.h"
 
+#include "audio/limits.h"
 #include "audio/sample_view.h"
 
 #include <algorithm>
@@ -40,6 +41,8 @@ WaveInput::WaveInput(std::FILE *file, Extent extent) : file_(file)
     if (!hasSamples || !format_.IsSupportedSampleFormat() || format_->nChannels == 0 ||
         format_->nSamplesPerSec == 0)
         throw std::runtime_error("The input has no samples of a known kind.");
+    if (const XStr problem = FindImplausibleFormat(format_); !problem.IsEmpty())
+        throw std::runtime_error(problem.ToUTF8());
     const bool isKnown = chunk.Size != std::numeric_limits<uint32_t>::max();
     bytesLeft_ = extent == Extent::ToTheEnd ? Unknown : isKnown ? chunk.Size : longSize;
 }

@@ -11,8 +11,8 @@
 namespace
 {
 
-// In a window. Only rates that no audio has want more.
-constexpr size_t MostSamples = 1 << 27;
+// In a window, which is in memory twice. Only the steepest filter between rates far apart wants more.
+constexpr size_t MaxSamples = 1 << 25;
 
 // A number from n on that transforms are fast with.
 size_t RoundUpSmooth(size_t n)
@@ -52,7 +52,7 @@ bool XSRC_Base::Begin(const XWaveFormat &input, uint32_t outputRate, std::wstrin
     marginOut_ = margin * unitOut;
     windowIn_ = window * unitIn;
     windowOut_ = window * unitOut;
-    if (std::max(windowIn_, windowOut_) * channels_ > MostSamples)
+    if (std::max(windowIn_, windowOut_) * channels_ > MaxSamples)
         return false;
 
     response_ = Response(windowIn_, windowOut_);

@@ -1,5 +1,6 @@
 #include "engine/bases/decoder.h"
 
+#include "audio/limits.h"
 #include "core/files/files.h"
 #include "core/files/read_errors.h"
 #include "core/settings/settings.h"
@@ -147,7 +148,7 @@ bool clDecoder::OpenInput(STDecoderOpenRequest &request)
         TraceAudioInfo(request.Info, report_);
     }
     if (request.Flags & STDecoderOpenRequest::PrepareDecode) {
-        prepared_ = PrepareToDecode();
+        prepared_ = CheckFormat() && PrepareToDecode() && CheckFormat();
         if (!prepared_)
             return false;
         stream_.Format.CopyToExtensible(request.Info.WFXEx);
@@ -155,6 +156,12 @@ bool clDecoder::OpenInput(STDecoderOpenRequest &request)
             return SetPosition(0);
     }
     return true;
+}
+
+bool clDecoder::CheckFormat() const
+{
+    const XStr problem = FindImplausibleFormat(stream_.Format);
+    return problem.IsEmpty() || Fail(problem, "Open");
 }
 
 // Whatever a format makes of a failed read, the end or damage to pass over: audio or tags are missing.

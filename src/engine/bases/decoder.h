@@ -119,6 +119,7 @@ protected:
 private:
     bool OpenInput(STDecoderOpenRequest &request);
     bool CheckTransfer(const char *function) const;
+    bool CheckFormat() const;
     bool TakeTags(STDecoderOpenRequest &request);
     bool DecodeInRange(STQxAudioBlock &block);
 

@@ -106,6 +106,20 @@ TEST_F(Worker, ConvertsAndTellsItsParent)
                 testing::AllOf(HasSubstr("title=Song"), HasSubstr("artist=A \"quoted\" one\\")));
 }
 
+// Buffers, filters and helpers would grow with what a header claims.
+TEST_F(Worker, RefusesAudioThatNobodyHas)
+{
+    constexpr std::pair<int, const char *> claims[] = {
+        {22, "\\377\\177"}, {24, "\\007\\000"}, {24, "\\000\\000\\000\\360"}};   // channels, rates
+    for (const auto &[offset, bytes] : claims) {
+        folder_.Run(std::string("cp short.wav claim.wav; printf '") + bytes +
+                    "' | dd of=claim.wav bs=1 conv=notrunc status=none seek=" + std::to_string(offset));
+        std::string output;
+        EXPECT_NE(Convert("-infile=claim.wav -outfile=out.wav -convert_to=Wave", &output), 0);
+        EXPECT_THAT(output, HasSubstr("beyond what any audio has"));
+    }
+}
+
 TEST_F(Worker, TakesNoNameForItsStatus)
 {
     // Of a worker that crashes, the parent deletes the file that the last status of this kind names.
