@@ -9,9 +9,12 @@
 #include <utility>
 
 static constexpr int64_t SeekTableStart = sizeof(ApeDescriptor) + sizeof(ApeHeader);
+static constexpr uint64_t MaxSourceBytes = std::numeric_limits<uint32_t>::max();
 
 ApeWriter::ApeWriter(XFile &file, const ApeFormat &format, uint64_t expectedBlocks, XMem sourceHeader)
-    : file_(file), format_(format), expectedBlocks_(expectedBlocks), sourceHeader_(std::move(sourceHeader))
+    : file_(file), format_(format),
+      expectedBlocks_(std::min(expectedBlocks, MaxSourceBytes / format.BlockBytes())),
+      sourceHeader_(std::move(sourceHeader))
 {
     // With 24 bits the highest level gains next to nothing, and some decoders misread it in loud audio.
     if (format_.BitsPerSample == 24)
@@ -22,7 +25,7 @@ ApeWriter::ApeWriter(XFile &file, const ApeFormat &format, uint64_t expectedBloc
 void ApeWriter::Add(const void *samples, size_t bytes)
 {
     sourceBytes_ += bytes;
-    if (sourceBytes_ > std::numeric_limits<uint32_t>::max())
+    if (sourceBytes_ > MaxSourceBytes)
         throw std::runtime_error(ApeError::TooMuchData);
     Collect(static_cast<const uint8_t *>(samples), bytes);
 }

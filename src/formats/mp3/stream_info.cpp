@@ -38,8 +38,10 @@ MPEGStreamInfo::MPEGStreamInfo(XMediaFile &file, MPEGInput &input, const MPEGFra
 
 void MPEGStreamInfo::TakeLength(int64_t bytes)
 {
+    constexpr int64_t minFrameBytes = 24;   // at 8 kbit/s and 24 kHz
     if (Info.FrameCount) {
-        Samples = int64_t{*Info.FrameCount} * First.Samples;
+        const int64_t maxFrames = bytes > 0 ? bytes / minFrameBytes + 1 : UINT32_MAX;
+        Samples = std::min<int64_t>(*Info.FrameCount, maxFrames) * First.Samples;
         IsGapless = Info.LameValues && Info.LameValues->Delay != 0 && Info.LameValues->Padding != 0;
         if (IsGapless)
             Samples = std::max<int64_t>(Samples - Info.LameValues->Delay - Info.LameValues->Padding, 0);
