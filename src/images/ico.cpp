@@ -37,6 +37,6 @@ static bool DecodeBitmap(const FileBytes &bitmap, XRaster &image)
 bool DecodeICO(std::span<const uint8_t> bytes, XRaster &image)
 {
     const FileBytes file(bytes), picture = file.Part(file.Little(18, 4), file.Little(14, 4));
-    return picture.Has("\x89PNG") ? DecodePNG({picture.begin(), picture.end()}, image)
+    return picture.Has("\x89PNG") ? DecodePNG({picture.begin(), picture.end()}, 0, image)
                                   : DecodeBitmap(picture, image);
 }

@@ -11,22 +11,28 @@ namespace
 
 using Format = XRaster::Format;
 
+template <auto Decode>
+bool DecodeWhole(std::span<const uint8_t> file, uint32_t, XRaster &image)
+{
+    return Decode(file, image);
+}
+
 // Formats without a signature come last, the most particular one first.
 constexpr struct {
     Format Type;
     XImageInfo::Format Signature;
-    bool (*Decode)(std::span<const uint8_t>, XRaster &);
+    bool (*Decode)(std::span<const uint8_t>, uint32_t pixelLimit, XRaster &);
 } Decoders[] = {
     {Format::JPEG, XImageInfo::JPEG, DecodeJPEG},
     {Format::PNG, XImageInfo::PNG, DecodePNG},
-    {Format::GIF, XImageInfo::GIF, DecodeGIF},
-    {Format::BMP, XImageInfo::BMP, DecodeBMP},
+    {Format::GIF, XImageInfo::GIF, DecodeWhole<DecodeGIF>},
+    {Format::BMP, XImageInfo::BMP, DecodeWhole<DecodeBMP>},
     {Format::WebP, XImageInfo::WebP, DecodeWebP},
-    {Format::ICO, XImageInfo::ICO, DecodeICO},
-    {Format::PCX, {}, DecodePCX},
-    {Format::SKA, {}, DecodeSKA},
-    {Format::TGA, {}, DecodeTGA},
-    {Format::WBMP, {}, DecodeWBMP},
+    {Format::ICO, XImageInfo::ICO, DecodeWhole<DecodeICO>},
+    {Format::PCX, {}, DecodeWhole<DecodePCX>},
+    {Format::SKA, {}, DecodeWhole<DecodeSKA>},
+    {Format::TGA, {}, DecodeWhole<DecodeTGA>},
+    {Format::WBMP, {}, DecodeWhole<DecodeWBMP>},
 };
 
 XMem EncodeWithoutPalette(const XRaster &image, Format format, int quality)
@@ -47,9 +53,9 @@ XMem EncodeWithoutPalette(const XRaster &image, Format format, int quality)
 
 }   // namespace
 
-XRaster::XRaster(std::span<const uint8_t> file)
+XRaster::XRaster(std::span<const uint8_t> file, uint32_t pixelLimit)
 {
-    if (Decode(file) && !RemovePalette())
+    if (Decode(file, Format::Unknown, pixelLimit) && !RemovePalette())
         *this = XRaster();
 }
 
@@ -64,14 +70,14 @@ XRaster XRaster::Copy() const
     return copy;
 }
 
-bool XRaster::Decode(std::span<const uint8_t> file, Format format)
+bool XRaster::Decode(std::span<const uint8_t> file, Format format, uint32_t pixelLimit)
 {
     const XImageInfo::Format signature = XImageInfo(file).Type;
     for (const auto &decoder : Decoders) {
         if (format == Format::Unknown ? decoder.Signature != signature : decoder.Type != format)
             continue;
         try {
-            if (XRaster image; decoder.Decode(file, image)) {
+            if (XRaster image; decoder.Decode(file, pixelLimit, image) && image.ScaleDown(pixelLimit)) {
                 *this = std::move(image);
                 return true;
             }

@@ -34,12 +34,13 @@ public:
 
     XRaster() = default;
     // Decodes a file of any format into a picture without a palette. Not valid when the file is damaged.
-    explicit XRaster(std::span<const uint8_t> file);
+    explicit XRaster(std::span<const uint8_t> file, uint32_t pixelLimit = 0);
     XRaster Copy() const;
 
     // Unknown goes by the first bytes, and where they tell nothing tries PCX, SKA, TGA and WBMP in turn. Of
-    // a GIF or an icon file it takes the first picture.
-    bool Decode(std::span<const uint8_t> file, Format format = Format::Unknown);
+    // a GIF or an icon file it takes the first picture. A picture with a side above the pixel limit is scaled
+    // down to it; of JPEG, PNG and WebP files the large one then never is in memory. 0: no limit.
+    bool Decode(std::span<const uint8_t> file, Format format = Format::Unknown, uint32_t pixelLimit = 0);
     // GIF and ICO are only read. The quality is for JPEG and WebP; the file stays as it was on failure.
     static constexpr int Lossless = -1;
     bool Encode(XMem &file, Format format, int quality = 90);
@@ -91,6 +92,7 @@ public:
     bool Resample(uint32_t width, uint32_t height, InterpolationMethod mode);
 
 private:
+    bool ScaleDown(uint32_t pixelLimit);
     bool ResampleRows(uint32_t width, uint32_t height, const Resampling &how, float centre, float shift);
     bool RemovePalette();
 

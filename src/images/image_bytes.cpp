@@ -32,15 +32,6 @@ static bool EncodeWithin(const XRaster &image, uint64_t sizeLimit, XMem &file)
     return true;
 }
 
-static bool ScaleDown(XRaster &image, uint32_t pixelLimit)
-{
-    const uint64_t largerSide = std::max(image.GetWidth(), image.GetHeight());
-    const auto scaled = [&](uint64_t side) {
-        return static_cast<uint32_t>(std::max(side * pixelLimit / largerSide, uint64_t{1}));
-    };
-    return image.Resample2(scaled(image.GetWidth()), scaled(image.GetHeight()));
-}
-
 bool ShrinkImageBytes(XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit)
 {
     if (pixelLimit == 0 && kilobyteLimit == 0)
@@ -53,10 +44,8 @@ bool ShrinkImageBytes(XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit)
     if (isCommon && !isTooLarge && !isTooHeavy)
         return false;
 
-    XRaster image(file);
-    // The size of a format without a signature is known only now.
-    const bool scales = pixelLimit > 0 && std::max(image.GetWidth(), image.GetHeight()) > pixelLimit;
-    if (!image.IsValid() || (scales && !ScaleDown(image, pixelLimit)))
+    const XRaster image(file, pixelLimit);
+    if (!image.IsValid())
         return false;
     return kilobyteLimit > 0 ? EncodeWithin(image, sizeLimit, file) : EncodeImageAsJpeg(image, file, 85);
 }

@@ -47,12 +47,12 @@ public:
     Decompressor(const Decompressor &) = delete;
     Decompressor &operator=(const Decompressor &) = delete;
 
-    bool ReadHeader(std::span<const uint8_t> file)
+    bool ReadHeader(std::span<const uint8_t> file, uint32_t pixelLimit)
     {
         if (setjmp(errors_.Return))
             return false;
         jpeg_create_decompress(&codec_);
-        codec_.mem->max_memory_to_use = long{2} * XRaster::MaxBytes;
+        codec_.mem->max_memory_to_use = XRaster::MaxBytes;   // progressive files are kept as a whole
         codec_.progress = &progress_;
         jpeg_mem_src(&codec_, file.data(), file.size());
         jpeg_save_markers(&codec_, ExifMarker, 0xFFFF);
@@ -60,6 +60,7 @@ public:
         const bool isCMYK = codec_.jpeg_color_space == JCS_CMYK || codec_.jpeg_color_space == JCS_YCCK;
         const bool isGrey = codec_.jpeg_color_space == JCS_GRAYSCALE;
         codec_.out_color_space = isCMYK ? JCS_CMYK : isGrey ? JCS_GRAYSCALE : JCS_RGB;
+        ChooseScale(pixelLimit);
         jpeg_calc_output_dimensions(&codec_);
         return true;
     }
@@ -88,6 +89,16 @@ public:
 
 private:
     static constexpr int ExifMarker = JPEG_APP0 + 1;
+
+    // The library's reduced pixels are only nearly the means of their areas, so the last halving is left to
+    // the caller.
+    void ChooseScale(uint32_t pixelLimit)
+    {
+        const uint64_t longerSide = std::max(codec_.image_width, codec_.image_height);
+        for (codec_.scale_denom = 8; codec_.scale_denom > 1; codec_.scale_denom /= 2)
+            if (pixelLimit > 0 && longerSide / codec_.scale_denom >= uint64_t{2} * pixelLimit)
+                break;
+    }
 
     // A few bytes can ask for another pass over all the pixels.
     static void LimitScans(j_common_ptr codec)
@@ -125,7 +136,8 @@ public:
         codec_.in_color_space = image.GetChannels() == 1 ? JCS_GRAYSCALE : JCS_RGB;
         jpeg_set_defaults(&codec_);
         jpeg_set_quality(&codec_, quality, TRUE);
-        codec_.optimize_coding = TRUE;
+        // For this the library keeps twice as many bytes as the picture has.
+        codec_.optimize_coding = image.GetRowSize() * image.GetHeight() <= MaxOptimizedBytes;
         if (quality >= 90) {   // colours in full resolution
             codec_.comp_info[0].h_samp_factor = 1;
             codec_.comp_info[0].v_samp_factor = 1;
@@ -142,6 +154,8 @@ public:
     std::span<const uint8_t> File() const { return {file_, size_}; }
 
 private:
+    static constexpr size_t MaxOptimizedBytes = 64 << 20;
+
     ErrorExit errors_;
     jpeg_compress_struct codec_ = {};
     uint8_t *file_ = nullptr;
@@ -183,10 +197,10 @@ XRaster OnWhite(const XRaster &image)
 
 }   // namespace
 
-bool DecodeJPEG(std::span<const uint8_t> file, XRaster &image)
+bool DecodeJPEG(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &image)
 {
     Decompressor jpeg;
-    if (!jpeg.ReadHeader(file))
+    if (!jpeg.ReadHeader(file, pixelLimit))
         return false;
     const jpeg_decompress_struct &header = jpeg.Header();
     if (!image.Create(header.output_width, header.output_height, header.output_components) ||

@@ -1,4 +1,4 @@
-#include "images/image.h"
+#include "images/codecs.h"
 
 #include <algorithm>
 #include <cmath>
@@ -43,20 +43,27 @@ void StorePixel(const float *sum, int channels, uint8_t *pixel)
         pixel[i] = static_cast<uint8_t>(std::min((i == 3 ? sum[3] : sum[i] / weight) + 0.5f, 255.0f));
 }
 
-void AverageRow(const XRaster &source, XRaster &result, uint32_t y)
+// The sum is that of the rows that the new one covers.
+void StoreRow(const std::vector<float> &sum, XRaster &result, uint32_t y)
 {
-    const int channels = source.GetChannels();
-    std::vector<float> sum(source.GetRowSize());
-    ForCoveredPixels(y, source.GetHeight(), result.GetHeight(),
-                     [&](uint64_t row, float share) { AddRow(sum, source.GetRow(row), channels, share); });
+    const int channels = result.GetChannels();
     for (uint32_t x = 0; x < result.GetWidth(); ++x) {
         float pixel[4] = {};
-        ForCoveredPixels(x, source.GetWidth(), result.GetWidth(), [&](uint64_t column, float share) {
+        ForCoveredPixels(x, sum.size() / channels, result.GetWidth(), [&](uint64_t column, float share) {
             for (int i = 0; i < channels; ++i)
                 pixel[i] += share * sum[column * channels + i];
         });
         StorePixel(pixel, channels, result.GetRow(y) + size_t{x} * channels);
     }
+}
+
+void AverageRow(const XRaster &source, XRaster &result, uint32_t y)
+{
+    std::vector<float> sum(source.GetRowSize());
+    ForCoveredPixels(y, source.GetHeight(), result.GetHeight(), [&](uint64_t row, float share) {
+        AddRow(sum, source.GetRow(row), source.GetChannels(), share);
+    });
+    StoreRow(sum, result, y);
 }
 
 using Method = XRaster::InterpolationMethod;
@@ -113,6 +120,37 @@ void InterpolateRow(const XRaster &source, XRaster &result, uint32_t y, const XR
 }
 
 }   // namespace
+
+RasterSize RasterSize::Within(uint32_t pixelLimit) const
+{
+    const uint64_t longerSide = std::max(Width, Height);
+    if (pixelLimit == 0 || longerSide <= pixelLimit)
+        return *this;
+    const auto scaled = [&](uint64_t side) {
+        return static_cast<uint32_t>(std::max(side * pixelLimit / longerSide, uint64_t{1}));
+    };
+    return {scaled(Width), scaled(Height)};
+}
+
+// A row lies in one of the new rows, or across the border of two.
+void RowAverager::Add(const uint8_t *row)
+{
+    const uint64_t height = source_.Height, newHeight = result_.GetHeight();
+    ForCoveredPixels(added_++, newHeight, height, [&](uint64_t y, float share) {
+        AddRow(sum_, row, result_.GetChannels(),
+               share * static_cast<float>(newHeight) / static_cast<float>(height));
+        if ((y + 1) * height <= added_ * newHeight) {
+            StoreRow(sum_, result_, static_cast<uint32_t>(y));
+            std::ranges::fill(sum_, 0.0f);
+        }
+    });
+}
+
+bool XRaster::ScaleDown(uint32_t pixelLimit)
+{
+    const RasterSize size = RasterSize{width_, height_}.Within(pixelLimit);
+    return Resample2(size.Width, size.Height);
+}
 
 bool XRaster::ResampleRows(uint32_t width, uint32_t height, const Resampling &how, float centre, float shift)
 {

@@ -3,18 +3,26 @@
 #include <webp/decode.h>
 #include <webp/encode.h>
 
-bool DecodeWebP(std::span<const uint8_t> file, XRaster &image)
+bool DecodeWebP(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &image)
 {
-    WebPBitstreamFeatures features;
+    WebPDecoderConfig config;
     constexpr size_t largestFile = 64 << 20;
-    if (file.size() > largestFile || WebPGetFeatures(file.data(), file.size(), &features) != VP8_STATUS_OK ||
-        !image.Create(static_cast<uint32_t>(features.width), static_cast<uint32_t>(features.height),
-                      features.has_alpha ? 4 : 3))
+    if (file.size() > largestFile || !WebPInitDecoderConfig(&config) ||
+        WebPGetFeatures(file.data(), file.size(), &config.input) != VP8_STATUS_OK)
         return false;
-    const auto decode = features.has_alpha ? WebPDecodeRGBAInto : WebPDecodeRGBInto;
-    const size_t rowSize = image.GetRowSize();
-    return decode(file.data(), file.size(), image.GetRow(0), rowSize * image.GetHeight(),
-                  static_cast<int>(rowSize)) != nullptr;
+    const RasterSize whole = {static_cast<uint32_t>(config.input.width),
+                              static_cast<uint32_t>(config.input.height)};
+    const RasterSize size = whole.Within(pixelLimit);
+    if (!image.Create(size.Width, size.Height, config.input.has_alpha ? 4 : 3))
+        return false;
+    config.options.use_scaling = size.Width != whole.Width || size.Height != whole.Height;
+    config.options.scaled_width = static_cast<int>(size.Width);
+    config.options.scaled_height = static_cast<int>(size.Height);
+    config.output.colorspace = config.input.has_alpha ? MODE_RGBA : MODE_RGB;
+    config.output.is_external_memory = 1;
+    config.output.u.RGBA = {image.GetRow(0), static_cast<int>(image.GetRowSize()),
+                            image.GetRowSize() * size.Height};
+    return WebPDecode(file.data(), file.size(), &config) == VP8_STATUS_OK;
 }
 
 XMem EncodeWebP(const XRaster &image, int quality)

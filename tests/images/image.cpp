@@ -168,6 +168,24 @@ TEST(XRaster, ResamplesToTheMeanOfTheArea)
     }
 }
 
+TEST(XRaster, DecodesLargePicturesAtOnceInTheWantedSize)
+{
+    const ScratchFolder folder;
+    for (const std::string options :
+         {"jpg:", "-interlace plane jpg:", "-colorspace gray jpg:", "png24:", "png48:", "png8:",
+          "-interlace line png24:", "-colorspace gray png:", "-transparent white png32:", "gif:", "webp:"}) {
+        folder.Run(Photo + "-resize 400% " + options + "picture");
+        const XRaster image(folder.Read("picture"), 60);
+        EXPECT_EQ(image.GetWidth(), 60u) << options;
+        EXPECT_EQ(image.GetHeight(), 40u) << options;
+        XMem png;
+        ASSERT_TRUE(EncodeImageAsPng(image, png)) << options;
+        folder.Write("ours.png", png);
+        folder.Run("convert picture -colorspace sRGB -scale '60x40!' theirs.png");
+        EXPECT_LT(Difference(folder, "theirs.png", "ours.png"), 0.01) << options;
+    }
+}
+
 TEST(XRaster, RefusesCutFiles)
 {
     const ScratchFolder folder;
@@ -179,6 +197,7 @@ TEST(XRaster, RefusesCutFiles)
         for (size_t eighths = 0; eighths < 8; ++eighths) {
             const XMem cut(whole.begin(), whole.begin() + static_cast<ptrdiff_t>(whole.size() * eighths / 8));
             EXPECT_FALSE(XRaster(cut).IsValid()) << options << " " << eighths << "/8";
+            EXPECT_FALSE(XRaster(cut, 20).IsValid()) << options << " " << eighths << "/8, scaled";
         }
     }
 }
