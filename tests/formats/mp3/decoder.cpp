@@ -211,6 +211,22 @@ TEST(MP3Decoder, EstimatesLengths)
     }
 }
 
+TEST(MP3Decoder, TrustsNoLengthThatTheFileCantHold)
+{
+    const ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 sine 440 && lame --quiet in.wav in.mp3");
+    XMem file = folder.Read("in.mp3");
+    const std::string_view info = "Info";
+    const auto frame = std::search(file.begin(), file.end(), info.begin(), info.end());
+    ASSERT_LT(frame, file.end() - 12);
+    std::fill_n(frame + 8, 4, uint8_t{0xFF});   // the number of frames
+    folder.Write("long.mp3", file);
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    ASSERT_TRUE(folder.Open(decoder, "long.mp3", request));
+    EXPECT_LT(request.Info.Lengthmsec, 60000);
+}
+
 TEST(MP3Decoder, ReadsMPEGAudioInsideWaveFiles)
 {
     ModuleFolder folder;
