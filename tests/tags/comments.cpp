@@ -60,6 +60,8 @@ TEST_F(Comments, GoByTheNamesThatTheUserChose)
         {FlacComments, L"FLACRating", 1, L"Rating", L"7", "Rating=7"},
         {FlacComments, L"FLACRating", 2, L"Rating", L"7", "Rating=70"},
         {FlacComments, nullptr, 0, L"_crc", L"1234", "CRC=1234"},
+        {FlacComments, nullptr, 0, L"Title Sort", L"x", "TITLESORT=x"},
+        {OpusComments, nullptr, 0, L"Album Artist Sort", L"x", "ALBUMARTISTSORT=x"},
     };
     for (const auto &expected : cases) {
         if (expected.Setting)
@@ -105,6 +107,8 @@ TEST_F(Comments, AreReadAsOneElementForEachField)
         fields.Add(element.Name + L"=" + element.Value);
     EXPECT_EQ(fields.Join(L","), L"Track=3/12,genre=a\rb,rating=7,Ensemble=Y,latin=ü,Disc=/2,Album Artist=X");
     EXPECT_EQ(Read({"Ensemble=Y"}, FlacComments).GetValue(L"Album Artist"), L"Y");
+    EXPECT_EQ(Read({"YEAR=1999", "DATE=1999-05-01", "year=1999"}, FlacComments).GetValue(L"Year"),
+              L"1999-05-01");
 }
 
 TEST(OpusGain, IsReplayGainOnAnotherScale)

@@ -3,6 +3,7 @@
 #include "core/text/number_format.h"
 #include "formats/aiff/byte_order.h"
 #include "formats/caf/tags.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -81,7 +82,7 @@ bool clDecoder_CAF::ReadHeader()
 
 void clDecoder_CAF::ReadTags(NTag &tags, XStr &)
 {
-    tags = handler_->InfoTags;
+    tags = ReadCAFTags(handler_->InfoEntries);
 }
 
 void clDecoder_CAF::FillProperties(NTag &properties)
@@ -144,25 +145,20 @@ bool clDecoder_CAF::EditInfo(const XStr &path, const std::function<void(NTag &)>
         const clCAFHandler handler(source);
         if (!handler.IsWhole)
             throw std::runtime_error("The file is damaged or incomplete. Its tags were left as they are.");
-        NTag tags = handler.InfoTags;
-        change(tags);
-        return tags.Tags == handler.InfoTags.Tags || WriteCAFInfoChunk(file, handler, tags);
+        NTag entries = handler.InfoEntries;
+        change(entries);
+        return entries.Tags == handler.InfoEntries.Tags || WriteCAFInfoChunk(file, handler, entries);
     });
 }
 
 bool clDecoder_CAF::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     tags.RemoveDataElements();
-    return EditInfo(path, [&](NTag &stored) {
-        for (const XStr &name : removed)
-            stored.TakeValue(name);
-        for (const STInternalTag &tag : tags.Tags)
-            stored.TakeValue(tag.Name);
-        stored.Tags.insert(stored.Tags.begin(), tags.Tags.begin(), tags.Tags.end());
-    });
+    UseFieldNames(tags);
+    return EditInfo(path, [&](NTag &entries) { ChangeCAFEntries(entries, tags, removed); });
 }
 
 bool clDecoder_CAF::RemoveTags(const XStr &path)
 {
-    return EditInfo(path, [](NTag &stored) { stored = {}; });
+    return EditInfo(path, [](NTag &entries) { entries = {}; });
 }

@@ -113,32 +113,7 @@ void clCAFHandler::ParseInfoChunk(const XMem &body)
     };
     for (uint32_t left = ReadBigEndian(body.data()); left > 0 && !rest.empty(); --left) {
         const XStr key = take(), value = take();
-        XStr name = key.Left(1).Upper() + key.Mid(2);
-        name.Replace(L"-sort", L" Sort", true);
-        if (name.IsEmpty())
-            continue;
-        InfoTags.Add(name, value);
-        infoKeys_.push_back(key);
+        if (!key.IsEmpty())
+            InfoEntries.Add(key, value);
     }
-}
-
-XMem clCAFHandler::BuildInfoChunk(const NTag &tags) const
-{
-    std::string entries;
-    uint32_t count = 0;
-    for (const STInternalTag &tag : tags.Tags) {
-        if (!tag.Data.empty())
-            continue;
-        XStr key = tag.Name.Left(1).Lower() + tag.Name.Mid(2);
-        key.Replace(L" Sort", L"-sort", true);
-        if (const auto old = std::ranges::find(InfoTags.Tags, tag); old != InfoTags.Tags.end())
-            key = infoKeys_[old - InfoTags.Tags.begin()];
-        for (const XStr &text : {key, tag.Value})
-            entries += PathToOS(text.c_str()) + '\0';
-        ++count;
-    }
-    XMem body;
-    AppendBigEndian(body, count);
-    body.insert(body.end(), entries.begin(), entries.end());
-    return body;
 }

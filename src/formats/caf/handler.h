@@ -34,15 +34,9 @@ public:
     XWaveFormat Format;
     bool IsLittleEndian = false;
     int64_t TotalFrames = 0;   // of compressed audio
-    NTag InfoTags;
-
-    // The body of a new information chunk. Pictures have no place in it. Fields of the old one keep their
-    // keys.
-    XMem BuildInfoChunk(const NTag &tags) const;
+    NTag InfoEntries;          // by their keys in the information chunk
 
 private:
     void ReadDescription(const XMem &body);
     void ParseInfoChunk(const XMem &body);
-
-    std::vector<XStr> infoKeys_;   // of the InfoTags, as the file spells them
 };

@@ -2,7 +2,10 @@
 
 #include "core/byte_order.h"
 #include "engine/bases/module_option.h"
+#include "tags/common_names.h"
 #include "tags/pending_edit.h"
+
+#include <algorithm>
 
 static size_t ChosenPadding()
 {
@@ -18,10 +21,67 @@ static bool CloseLastChunk(PendingEdit &edit, const STCAFChunk &last)
     return !last.IsOpen || edit.Replace(last.Offset + 4, 8, size);
 }
 
-bool WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &tags)
+static XMem MakeInfoBody(const NTag &entries)
+{
+    XMem body;
+    AppendBigEndian(body, entries.Tags.size());
+    for (const STInternalTag &entry : entries.Tags)
+        for (const XStr &text : {entry.Name, entry.Value}) {
+            const std::string bytes = PathToOS(text.c_str()) + '\0';
+            body.insert(body.end(), bytes.begin(), bytes.end());
+        }
+    return body;
+}
+
+static XStr NewKey(const XStr &field)
+{
+    const XStr name = CommonNameOfField(field);
+    XStr key = name.Left(1).Lower() + name.Mid(2);
+    key.Replace(L" Sort", L"-sort", true);
+    return key;
+}
+
+static void SetEntry(NTag &entries, const XStr &field, const XStr &value)
+{
+    XStrList keys;
+    for (const STInternalTag &entry : entries.Tags)
+        keys.Add(entry.Name);
+    const XStrList old = FindNamesOfField(keys, field);
+    const auto isOld = [&old](const STInternalTag &entry) { return old.Find(entry.Name); };
+    auto first = std::ranges::find_if(entries.Tags, isOld);
+    if (!value.IsEmpty() && first == entries.Tags.end())
+        return entries.Add(NewKey(field), value);
+    if (!value.IsEmpty())
+        first++->Value = value;
+    entries.Tags.erase(std::remove_if(first, entries.Tags.end(), isOld), entries.Tags.end());
+}
+
+NTag ReadCAFTags(const NTag &entries)
+{
+    NTag tags = entries;
+    for (STInternalTag &tag : tags.Tags) {
+        tag.Name = tag.Name.Left(1).Upper() + tag.Name.Mid(2);
+        tag.Name.Replace(L"-sort", L" Sort", true);
+    }
+    UseFieldNames(tags);
+    return tags;
+}
+
+void ChangeCAFEntries(NTag &entries, const NTag &tags, const XStrList &removed)
+{
+    const NTag old = ReadCAFTags(entries);
+    for (const XStr &name : removed)
+        if (!tags.Contains(name))
+            SetEntry(entries, old.Contains(name) ? name : FieldOfCommonName(name), {});
+    for (const STInternalTag &tag : tags.Tags)
+        if (tag.Value != old.GetValue(tag.Name))
+            SetEntry(entries, tag.Name, tag.Value);
+}
+
+bool WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &entries)
 {
     const STCAFChunk *const old = handler.FindChunk("info"), *const data = handler.FindChunk("data");
-    if (tags.Tags.empty())
+    if (entries.Tags.empty())
         return !old || ReplaceBytes(file, old->Offset, old->End() - old->Offset, {});
 
     const int64_t end = handler.Chunks.back().End();
@@ -29,7 +89,7 @@ bool WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &tag
                            : data && ChosenOption(L"Tagging\\CAFInfoPos") ? data->Offset
                                                                           : end;
     const int64_t length = old ? old->End() - offset : 0;
-    XMem body = handler.BuildInfoChunk(tags);
+    XMem body = MakeInfoBody(entries);
     if (old && std::ssize(body) <= old->Size)
         body.resize(static_cast<size_t>(old->Size));
     else if (offset + length < end)

@@ -4,8 +4,10 @@
 #include "core/files/paths.h"
 #include "engine/bases/joined_files.h"
 #include "engine/bases/tags_around.h"
+#include "formats/external/asf_tags.h"
 #include "formats/external/sample_codec.h"
 #include "formats/external/stated_end.h"
+#include "tags/common_names.h"
 #include "tags/matroska/matroska_tags.h"
 
 #include <algorithm>
@@ -16,20 +18,26 @@ namespace
 
 constexpr wchar_t NotTaggable[] = L"Tagging not supported for this format.";
 
-enum class TagKind { None, APEAndID3, Matroska };
+enum class TagKind { None, APEAndID3, Matroska, ASF };
 
 TagKind TagKindOf(const XStr &path)
 {
     constexpr std::pair<const wchar_t *, TagKind> kinds[] = {
         {L".tak", TagKind::APEAndID3},   {L".tta", TagKind::APEAndID3}, {L".dts", TagKind::APEAndID3},
         {L".dtshd", TagKind::APEAndID3}, {L".mkv", TagKind::Matroska},  {L".mka", TagKind::Matroska},
-        {L".webm", TagKind::Matroska},   {L".weba", TagKind::Matroska}};
+        {L".webm", TagKind::Matroska},   {L".weba", TagKind::Matroska}, {L".wma", TagKind::ASF}};
     if (XMediaFile::IsURL(path))
         return TagKind::None;
     for (const auto &[extension, kind] : kinds)
         if (GetFileExtension(path).Equals(extension, true))
             return kind;
     return TagKind::None;
+}
+
+bool IsTaggable(const XStr &path)
+{
+    const TagKind kind = TagKindOf(path);
+    return kind == TagKind::APEAndID3 || kind == TagKind::Matroska;
 }
 
 }   // namespace
@@ -75,7 +83,7 @@ bool clDecoder_FFmpeg::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name != Property::CanWriteIDTags)
         return clDecoder::Get(name, value);
-    value.Number = TagKindOf(value.Text1) != TagKind::None;
+    value.Number = IsTaggable(value.Text1);
     return !value.Text1.IsEmpty();
 }
 
@@ -142,10 +150,14 @@ void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
     case TagKind::Matroska:
         tags = std::move(matroskaTags_);
         return;
+    case TagKind::ASF:
+        tags = ReadASFTags(input_);
+        return;
     case TagKind::None:
         for (const auto &[name, value] : process_->Diagnostics().metadata)
             if (!value.IsEmpty())
                 tags.Add(name, value);
+        UseFieldNames(tags);
     }
 }
 
@@ -244,7 +256,7 @@ bool clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags, const XStrLis
 
 bool clDecoder_FFmpeg::RemoveTags(const XStr &path)
 {
-    if (TagKindOf(OwnName(path)) == TagKind::None)
+    if (!IsTaggable(OwnName(path)))
         return Fail(NotTaggable, "DeleteATag");
     if (TagKindOf(OwnName(path)) == TagKind::Matroska)
         return MatroskaTags::Delete(path, {}, report_);

@@ -7,7 +7,8 @@
 #include <optional>
 
 // The formats that have no reader of their own: the program ffmpeg decodes them. Their tags are read and
-// written here where they are APE, ID3 or Matroska tags; of the others ffmpeg tells what it finds.
+// written here where they are APE, ID3 or Matroska tags, and read from ASF files; of the others ffmpeg tells
+// what it finds.
 class clDecoder_FFmpeg : public clDecoder
 {
 public:

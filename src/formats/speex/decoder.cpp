@@ -1,32 +1,14 @@
 #include "formats/speex/decoder.h"
 
 #include "engine/bases/joined_files.h"
-#include "tags/vorbis/ogg_comments.h"
+#include "tags/vorbis/mapping.h"
+#include "tags/vorbis/ogg_tags.h"
 
 #include <algorithm>
 #include <stdexcept>
 #include <utility>
 
-namespace
-{
-
-constexpr const wchar_t *Corrupt = L"Error reading speex file, is corrupt?";
-
-STInternalTag ToField(const std::string &comment)
-{
-    const size_t equals = comment.find('=');
-    if (equals == comment.npos)
-        return {L"Comment", XStr::FromUTF8(comment), {}};
-    return {XStr::FromUTF8(comment.substr(0, equals)), XStr::FromUTF8(comment.substr(equals + 1)), {}};
-}
-
-void RemoveComments(VorbisComments &comments, const XStr &name)
-{
-    std::erase_if(comments.List,
-                  [&](const std::string &comment) { return ToField(comment).Name.Equals(name, true); });
-}
-
-}   // namespace
+static constexpr const wchar_t *Corrupt = L"Error reading speex file, is corrupt?";
 
 const DecoderDescription &clDecoder_Speex::Describe() const
 {
@@ -97,9 +79,7 @@ void clDecoder_Speex::ReadTags(NTag &tags, XStr &kinds)
 {
     if (!hasComments_)
         throw std::runtime_error("The comments of this Speex file are damaged.");
-    for (const std::string &comment : comments_.List)
-        if (!comment.empty())
-            tags.Tags.push_back(ToField(comment));
+    VorbisCommentsToTag(comments_, SpeexComments, tags);
     kinds = comments_.List.empty() ? L"" : L"Speex";
 }
 
@@ -158,15 +138,7 @@ bool clDecoder_Speex::Seek(int64_t frame)
 bool clDecoder_Speex::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return UpdateTags(path, tags, removed, 0, [&](XFile &file) {
-        UpdateOggComments(file, [&](VorbisComments &comments, OggCodec) {
-            for (const XStr &name : removed)
-                RemoveComments(comments, name);
-            for (const STInternalTag &tag : tags.Tags)
-                RemoveComments(comments, tag.Name);
-            for (const STInternalTag &tag : tags.Tags)
-                if (!tag.Name.IsEmpty() && !tag.Value.IsEmpty())
-                    comments.List.push_back((tag.Name + L"=" + tag.Value).ToUTF8());
-        });
+        WriteOggTags(file, tags, removed);
         return true;
     });
 }
@@ -174,7 +146,7 @@ bool clDecoder_Speex::ChangeTags(const XStr &path, NTag &tags, const XStrList &r
 bool clDecoder_Speex::RemoveTags(const XStr &path)
 {
     return UpdateFile(path, "DeleteATag", [](XFile &file) {
-        UpdateOggComments(file, [](VorbisComments &comments, OggCodec) { comments.List.clear(); });
+        RemoveOggTags(file, {});
         return true;
     });
 }

@@ -43,7 +43,7 @@ constexpr Entry Entries[] = {
 
 XStr FieldOfListEntry(std::string_view id, const ListNames &names)
 {
-    if (id == "ITRK" || id == "itrk" || id == "TRCK")
+    if (id == "ITRK" || id == "itrk" || id == "TRCK" || id == "IPRT")
         return L"Track";
     if (id == "IPRD")
         return names.AlbumIsISRC ? L"Product" : L"Album";

@@ -1,5 +1,6 @@
 #include "tags/ape/apev2.h"
 
+#include "tags/common_names.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -95,29 +96,47 @@ void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
     }
 }
 
-// Whether the element is read from this item.
-bool HoldsField(const ApeItem &item, const XStr &elementName)
+// Tells the items from which an element is read.
+class ItemsOfElement
 {
-    const XStr key = DecodeTagText(item.Key);
-    if (!IsAlbumArtName(elementName))
-        return ElementName(key).Equals(elementName, true);
-    XStr typeText, description;
-    SplitAlbumArtName(elementName, typeText, description);
-    const int type = CoverType(key);
-    return IsCover(key) && (type ? type : 3) == AlbumArtTypeFromName(typeText);
-}
+public:
+    ItemsOfElement(const ApeTag &ape, const XStr &elementName) : elementName_(elementName)
+    {
+        XStrList names;
+        for (const ApeItem &item : ape.Items)
+            names.Add(ElementName(DecodeTagText(item.Key)));
+        names_ = FindNamesOfField(names, elementName, CommonNames::Synonyms);
+    }
+
+    bool operator()(const ApeItem &item) const
+    {
+        const XStr key = DecodeTagText(item.Key);
+        if (!IsAlbumArtName(elementName_))
+            return names_.Find(ElementName(key));
+        XStr typeText, description;
+        SplitAlbumArtName(elementName_, typeText, description);
+        const int type = CoverType(key);
+        return IsCover(key) && (type ? type : 3) == AlbumArtTypeFromName(typeText);
+    }
+
+private:
+    const XStr &elementName_;
+    XStrList names_;
+};
 
 void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
 {
     const bool cover = IsCover(key);
-    auto item = std::ranges::find_if(ape.Items, [&](const ApeItem &item) {
-        return cover ? DecodeTagText(item.Key).Equals(key, true) : HoldsField(item, element.Name);
-    });
-    if (element.Value.IsEmpty() && element.Data.empty()) {
-        if (item != ape.Items.end())
-            ape.Items.erase(item);
+    const ItemsOfElement isOld(ape, element.Name);
+    const auto isReplaced = [&](const ApeItem &item) {
+        return cover ? DecodeTagText(item.Key).Equals(key, true) : isOld(item);
+    };
+    auto item = std::ranges::find_if(ape.Items, isReplaced);
+    const bool isRemoved = element.Value.IsEmpty() && element.Data.empty();
+    const auto others = item == ape.Items.end() || isRemoved ? item : item + 1;
+    ape.Items.erase(std::remove_if(others, ape.Items.end(), isReplaced), ape.Items.end());
+    if (isRemoved)
         return;
-    }
     const bool isNew = item == ape.Items.end();
     if (isNew)
         item = ape.Items.insert(item, {key.ToUTF8(), ApeItem::Text, {}});
@@ -205,6 +224,7 @@ bool TagAPEv2::Read(NTag &tag, bool addTagVersion)
         return false;
     for (const ApeItem &item : stored.Tag.Items)
         AddElement(tag, stored.Tag, item);
+    UseFieldNames(tag, CommonNames::Synonyms);
     if (addTagVersion && !tag.Tags.empty())
         tag.Add(L"TagVersion", stored.Tag.Version == ApeTag::Version1 ? L"APEv1" : L"APEv2");
     return true;
@@ -235,9 +255,9 @@ bool TagAPEv2::RemoveFields(const XStrList &names)
     Stored stored;
     if (!Load(stored))
         return false;
-    const size_t removed = std::erase_if(stored.Tag.Items, [&names](const ApeItem &item) {
-        return std::ranges::any_of(names, [&item](const XStr &name) { return HoldsField(item, name); });
-    });
+    size_t removed = 0;
+    for (const XStr &name : names)
+        removed += std::erase_if(stored.Tag.Items, ItemsOfElement(stored.Tag, name));
     return removed == 0 || Store(stored);
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 
@@ -38,6 +39,14 @@ static constexpr CommentName FlacNames[] = {
     {L"_crc", nullptr, {L"CRC"}},
 };
 
+// These have no setting.
+static constexpr std::pair<const wchar_t *, const wchar_t *> SortNames[] = {
+    {L"Title Sort", L"TITLESORT"},
+    {L"Artist Sort", L"ARTISTSORT"},
+    {L"Album Sort", L"ALBUMSORT"},
+    {L"Album Artist Sort", L"ALBUMARTISTSORT"},
+};
+
 const CommentFormat OpusComments = {.Names = OpusNames,
                                     .UppercaseSetting = L"OggTagForceUppercase",
                                     .DropPicturesSetting = L"OGGVC_AlbumArt",
@@ -45,6 +54,11 @@ const CommentFormat OpusComments = {.Names = OpusNames,
 const CommentFormat OggVorbisComments = {.Names = OggVorbisNames,
                                          .UppercaseSetting = L"OggTagForceUppercase",
                                          .DropPicturesSetting = L"OGGVC_AlbumArt"};
+const CommentFormat SpeexComments = {.Names = OggVorbisNames,
+                                     .UppercaseSetting = L"OggTagForceUppercase",
+                                     .PicturesAreComments = false,
+                                     .HasCommonNames = true,
+                                     .FieldWithoutName = L"Comment"};
 const CommentFormat FlacComments = {.Names = FlacNames,
                                     .RatingSetting = L"FLACRating",
                                     .PicturesAreComments = false,
@@ -77,6 +91,9 @@ CommentMapping::CommentMapping(const CommentFormat &format, const XRegistrySnaps
 XStr CommentMapping::ToComment(const XStr &field) const
 {
     XStr comment = field;
+    for (const auto &[sortField, name] : SortNames)
+        if (field.Equals(sortField, true))
+            comment = name;
     for (size_t i = 0; i < Format.Names.size(); i++)
         if (field.Equals(Format.Names[i].Field, true) && !chosen_[i].empty())
             comment = chosen_[i];
@@ -97,5 +114,6 @@ XStr CommentMapping::ToField(const XStr &comment) const
         if (isIts)
             return name.Field;
     }
-    return comment;
+    const XStr field = FieldOfCommonName(comment);
+    return Format.HasCommonNames || field.EndsWith(L"Sort") ? field : comment;
 }

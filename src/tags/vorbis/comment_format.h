@@ -22,9 +22,11 @@ struct CommentFormat {
     bool PicturesAreComments = true;
     const wchar_t *OtherAlbumArtist = nullptr;   // names the album artist where nothing else does
     bool UniqueAlbumArtists = true;              // some programs write them under two names
+    bool HasCommonNames = false;                 // reads the names of tags/common_names.h, too
+    const wchar_t *FieldWithoutName = nullptr;   // of comments that have no "="
 };
 
-extern const CommentFormat OpusComments, OggVorbisComments, FlacComments;
+extern const CommentFormat OpusComments, OggVorbisComments, SpeexComments, FlacComments;
 
 // The names as the user's settings have them at the moment.
 class CommentMapping

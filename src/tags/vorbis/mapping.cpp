@@ -36,6 +36,12 @@ XStr NameOf(const std::string &comment)
     return DecodeTagText(std::string_view(comment).substr(0, comment.find('=')));
 }
 
+XStr FieldOf(const std::string &comment, const CommentMapping &mapping)
+{
+    const bool hasName = comment.find('=') != comment.npos;
+    return hasName ? mapping.ToField(NameOf(comment)) : XStr(mapping.Format.FieldWithoutName);
+}
+
 bool ReadPicture(const std::string &comment, PictureBlock &picture)
 {
     std::string bytes;
@@ -59,7 +65,7 @@ bool HoldsField(const std::string &comment, const XStr &field, const CommentMapp
 {
     const XStr name = NameOf(comment);
     if (!IsAlbumArtName(field))
-        return mapping.ToField(name).Equals(field, true) || name.Equals(mapping.ToComment(field), true) ||
+        return FieldOf(comment, mapping).Equals(field, true) || name.Equals(mapping.ToComment(field), true) ||
                IsTotalOf(name, field) || AreOneGain(name, field);
     XStr typeText, description;
     SplitAlbumArtName(field, typeText, description);
@@ -92,7 +98,11 @@ void AddField(NTag &tag, const XStr &name, const XStr &value, uint32_t ratingRan
         return;
     }
     const XStr before = tag.TakeValue(name);
-    tag.Add(name, before.IsEmpty() ? value : before + L"\r" + value);
+    // Many files have the year twice, under both of its names. One may be a whole date.
+    if (name.Equals(L"Year", true) && (before.StartsWith(value) || value.StartsWith(before)))
+        tag.Add(name, before.Length() > value.Length() ? before : value);
+    else
+        tag.Add(name, before.IsEmpty() ? value : before + L"\r" + value);
 }
 
 void AddTotal(NTag &tag, const XStr &field, const XStr &total)
@@ -124,11 +134,10 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
     tag.Tags.clear();
     for (const std::string &comment :
          std::span(comments.List).first(std::min(comments.List.size(), MostComments))) {
-        const size_t equals = comment.find('=');
-        if (equals == comment.npos || equals + 1 == comment.size())
+        const std::string_view text = std::string_view(comment).substr(comment.find('=') + 1);
+        const XStr name = FieldOf(comment, mapping);
+        if (name.IsEmpty() || text.empty())
             continue;
-        const std::string_view text = std::string_view(comment).substr(equals + 1);
-        const XStr name = mapping.ToField(NameOf(comment));
         if (name.Equals(PictureComment, true)) {
             if (PictureBlock picture; ReadPicture(comment, picture))
                 pictures.AddAlbumArt(static_cast<int>(picture.Type), picture.Description,

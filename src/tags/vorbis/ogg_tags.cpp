@@ -6,7 +6,9 @@
 
 static const CommentFormat &FormatOf(OggCodec codec)
 {
-    return codec == OggCodec::Opus ? OpusComments : OggVorbisComments;
+    return codec == OggCodec::Opus    ? OpusComments
+           : codec == OggCodec::Speex ? SpeexComments
+                                      : OggVorbisComments;
 }
 
 void ReadOggTags(XFile &file, NTag &tag)

@@ -1,4 +1,5 @@
 #include "net/secure_server.h"
+#include "support/damage.h"
 #include "support/http_server.h"
 #include "support/module_folder.h"
 #include "support/worker_folder.h"
@@ -80,6 +81,39 @@ TEST(FFmpegDecoder, TellsLengthCodecAndTags)
     EXPECT_TRUE(properties.GetValue(L"Encoder").StartsWith(L"pcm_s16be"));
     EXPECT_FALSE(folder.WriteTags("a.au", tags));
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Tagging not supported for this format."));
+}
+
+TEST(FFmpegDecoder, ReadsAllValuesAndPicturesOfWindowsMedia)
+{
+    ModuleFolder folder;
+    folder.Run(
+        R"(ffmpeg -v error -f lavfi -i sine=d=1 a.wma && convert rose: a.png && /usr/bin/python3 - <<'END'
+import struct
+from mutagen.asf import ASF, ASFByteArrayAttribute
+file, picture = ASF('a.wma'), open('a.png', 'rb').read()
+file['Author'] = ['Björk', '東京']
+file['WM/Year'] = '1999'
+file['WM/Picture'] = [ASFByteArrayAttribute(struct.pack('<BI', kind, len(picture)) + 'image/png\0Één\0'.encode('utf-16-le') + picture)
+                      for kind in (4, 3)]
+file.save()
+END
+)");
+    const NTag tags = folder.ReadTags("a.wma");
+    EXPECT_EQ(tags.GetValue(L"Artist"), L"Björk\r東京");
+    EXPECT_EQ(tags.GetValue(L"Year"), L"1999");
+    XStr type, description;
+    ASSERT_TRUE(tags.FindAlbumArt(1, &type, &description) && tags.FindAlbumArt(2));
+    EXPECT_EQ(type + L" " + description, L"Back Album Cover Één");
+    EXPECT_EQ(tags.FindAlbumArt(2)->Data, folder.Read("a.png"));
+    const XMem whole = folder.Read("a.wma");
+    std::mt19937 random(1);
+    for (int i = 0; i < 20; ++i) {
+        folder.Write("bad.wma", Damaged(whole, random));
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        (void)folder.Open(decoder, "bad.wma", request);
+        folder.TakeErrors();
+    }
 }
 
 TEST(FFmpegDecoder, WritesAndDeletesTags)

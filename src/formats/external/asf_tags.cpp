@@ -1,0 +1,192 @@
+#include "formats/external/asf_tags.h"
+
+#include "core/byte_order.h"
+#include "core/text/string_list.h"
+#include "core/text/text_tools.h"
+#include "tags/common_names.h"
+
+#include <cstring>
+#include <span>
+#include <stdexcept>
+
+using std::string_view_literals::operator""sv;
+
+namespace
+{
+
+using Bytes = std::span<const uint8_t>;
+
+// The objects of the header that hold tags (ASF 1.2, 3 and 10.1), by their GUIDs.
+constexpr size_t GUIDSize = 16;
+constexpr std::string_view HeaderId = "\x30\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9\0\xAA\0\x62\xCE\x6C"sv;
+constexpr std::string_view DescriptionId = "\x33\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9\0\xAA\0\x62\xCE\x6C"sv;
+constexpr std::string_view ExtendedDescriptionId =
+    "\x40\xA4\xD0\xD2\x07\xE3\xD2\x11\x97\xF0\0\xA0\xC9\x5E\xA8\x50"sv;
+constexpr std::string_view ExtensionId = "\xB5\x03\xBF\x5F\x2E\xA9\xCF\x11\x8E\xE3\0\xC0\x0C\x20\x53\x65"sv;
+constexpr std::string_view MetadataLibraryId =
+    "\x94\x1C\x23\x44\x98\x94\xD1\x49\xA1\x41\x1D\x13\x4E\x45\x70\x54"sv;
+
+// Reads a part of the header from its start.
+class HeaderReader
+{
+public:
+    explicit HeaderReader(Bytes bytes) : rest_(bytes) {}
+
+    bool IsAtEnd() const { return rest_.empty(); }
+    Bytes Take(uint64_t size)
+    {
+        if (size > rest_.size())
+            throw std::runtime_error("The tags of this file are damaged.");
+        const Bytes taken = rest_.first(size);
+        rest_ = rest_.subspan(size);
+        return taken;
+    }
+    uint64_t Number(size_t size) { return ReadLittleEndian<uint64_t>(Take(size).data(), size); }
+    XStr Text(uint64_t size)
+    {
+        const Bytes bytes = Take(size);
+        std::u16string text(bytes.size() / 2, 0);
+        std::memcpy(text.data(), bytes.data(), text.size() * 2);
+        return XStr::FromUTF16(text.c_str());
+    }
+    XStr ZeroEndedText()
+    {
+        size_t size = 0;
+        while (size + 2 <= rest_.size() && (rest_[size] || rest_[size + 1]))
+            size += 2;
+        XStr text = Text(size);
+        Take(2);
+        return text;
+    }
+
+private:
+    Bytes rest_;
+};
+
+class TagReader
+{
+public:
+    void ReadObjects(HeaderReader objects, std::string_view wantedId, bool isExtension = false);
+
+    NTag Tags;
+
+private:
+    void ReadObject(std::string_view id, HeaderReader object);
+    void ReadDescription(HeaderReader object);
+    void ReadAttribute(const XStr &name, uint64_t type, Bytes value);
+    void ReadPicture(HeaderReader value);
+    void Add(const XStr &name, const XStr &value);
+
+    int attributes_ = 0;
+};
+
+void TagReader::ReadObjects(HeaderReader objects, std::string_view wantedId, bool isExtension)
+{
+    while (!objects.IsAtEnd()) {
+        const Bytes idBytes = objects.Take(GUIDSize);
+        const std::string_view id(reinterpret_cast<const char *>(idBytes.data()), GUIDSize);
+        const uint64_t size = objects.Number(8);
+        HeaderReader object(objects.Take(size - GUIDSize - 8));
+        if (id == wantedId) {
+            ReadObject(id, object);
+        } else if (id == ExtensionId && !isExtension) {
+            object.Take(GUIDSize + 2);
+            ReadObjects(HeaderReader(object.Take(object.Number(4))), wantedId, true);
+        }
+    }
+}
+
+void TagReader::ReadObject(std::string_view id, HeaderReader object)
+{
+    if (id == DescriptionId) {
+        ReadDescription(object);
+    } else if (id == ExtendedDescriptionId) {
+        for (uint64_t left = object.Number(2); left > 0; --left) {
+            const XStr name = object.Text(object.Number(2));
+            const uint64_t type = object.Number(2);
+            ReadAttribute(name, type, object.Take(object.Number(2)));
+        }
+    } else if (id == MetadataLibraryId) {
+        for (uint64_t left = object.Number(2); left > 0; --left) {
+            object.Take(4);   // the language and the stream
+            const uint64_t nameSize = object.Number(2), type = object.Number(2), size = object.Number(4);
+            const XStr name = object.Text(nameSize);
+            ReadAttribute(name, type, object.Take(size));
+        }
+    }
+}
+
+void TagReader::ReadDescription(HeaderReader object)
+{
+    uint64_t sizes[5];
+    for (uint64_t &size : sizes)
+        size = object.Number(2);
+    constexpr const wchar_t *names[] = {L"Title", L"Author", L"Copyright", L"Description"};
+    for (size_t i = 0; i < std::size(names); ++i)
+        Add(names[i], object.Text(sizes[i]));
+}
+
+void TagReader::ReadAttribute(const XStr &name, uint64_t type, Bytes value)
+{
+    enum { Text, Binary };
+    constexpr size_t largestNumber = 8;
+    constexpr int mostAttributes = 10000;
+    if (++attributes_ > mostAttributes)
+        return;
+    // What describes the stream, and a track number that counts from 0.
+    if (IsOneOfNoCase(
+            name, {L"IsVBR", L"WMFSDKVersion", L"WMFSDKNeeded", L"DeviceConformanceTemplate", L"WM/Track"}))
+        return;
+    if (type == Binary && name == L"WM/Picture")
+        ReadPicture(HeaderReader(value));
+    else if (type == Text)
+        Add(name, HeaderReader(value).Text(value.size()));
+    else if (type != Binary && value.size() <= largestNumber)
+        Add(name, XStr::FromInt64(static_cast<int64_t>(HeaderReader(value).Number(value.size()))));
+}
+
+void TagReader::ReadPicture(HeaderReader value)
+{
+    const int type = static_cast<int>(value.Number(1));
+    const uint64_t size = value.Number(4);
+    value.ZeroEndedText();   // the MIME type
+    const XStr description = value.ZeroEndedText();
+    const Bytes picture = value.Take(size);
+    Tags.AddAlbumArt(type, description, XMem(picture.begin(), picture.end()));
+}
+
+// The first value of some fields stands in two objects.
+void TagReader::Add(const XStr &name, const XStr &value)
+{
+    const XStr field = name == L"Description" ? L"Comment" : FieldOfCommonName(name);
+    const XStr before = Tags.GetValue(field);
+    if (value.IsEmpty() || XStrList(before, L"\r").Find(value))
+        return;
+    if (before.IsEmpty())
+        Tags.Add(field, value);
+    else if (!IsSingleValueTagField(field))
+        Tags.SetValue(field, before + L"\r" + value);
+}
+
+}   // namespace
+
+NTag ReadASFTags(XMediaFile &file)
+{
+    constexpr size_t headerStart = GUIDSize + 14;   // with a size, a count and two reserved bytes
+    constexpr uint64_t largestHeader = 256 << 20;
+    uint8_t start[headerStart];
+    if (!file.ReadAt(0, start, sizeof start))
+        throw std::runtime_error("Error reading the tags.");
+    const uint64_t size = ReadLittleEndian<uint64_t>(&start[GUIDSize]);
+    if (std::memcmp(start, HeaderId.data(), GUIDSize) != 0 || size < headerStart || size > largestHeader ||
+        size > static_cast<uint64_t>(file.GetSize()))
+        return {};
+    XMem header(size - headerStart);
+    if (!file.ReadAt(headerStart, header.data(), header.size()))
+        throw std::runtime_error("Error reading the tags.");
+    TagReader reader;
+    // A field has its first value in the first of these, and the others in the last.
+    for (const std::string_view id : {DescriptionId, ExtendedDescriptionId, MetadataLibraryId})
+        reader.ReadObjects(HeaderReader(header), id);
+    return std::move(reader.Tags);
+}
