@@ -18,6 +18,7 @@ constexpr EBML::ID Cues = 0x1C53BB6B;
 constexpr EBML::ID Cluster = 0x1F43B675;
 
 constexpr EBML::ID Title = 0x7BA9;
+constexpr EBML::ID MuxingApp = 0x4D80;
 constexpr EBML::ID CodecID = 0x86;
 constexpr EBML::ID Audio = 0xE1;
 constexpr EBML::ID BitDepth = 0x6264;

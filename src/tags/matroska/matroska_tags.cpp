@@ -1,11 +1,13 @@
 #include "tags/matroska/matroska_tags.h"
 
 #include "core/files/files.h"
+#include "tags/common_names.h"
 #include "tags/matroska/pictures.h"
 #include "tags/matroska/tag_record.h"
 
 #include <algorithm>
 
+using EBML::Element;
 using namespace Matroska;
 
 namespace
@@ -20,9 +22,9 @@ struct NumberTag {
 constexpr NumberTag NumberTagTriples[] = {{L"track", L"TRACK_NUMBER", L"TOTAL_TRACKS"},
                                           {L"disc", L"DISC_NUMBER", L"TOTAL_DISCS"}};
 
-// Every other internal name is the engine's in upper case.
+// New fields get these names, all others those that other programs use.
 constexpr std::pair<const wchar_t *, const wchar_t *> SpecialNamePairs[] = {
-    {L"date", L"DATE_RECORDED"}, {L"release date", L"DATE_RELEASED"}, {L"album artist", L"ALBUM_ARTIST"}};
+    {L"year", L"DATE_RECORDED"}, {L"release date", L"DATE_RELEASED"}, {L"album artist", L"ALBUM_ARTIST"}};
 
 const NumberTag *FindNumberTag(const XStr &name)
 {
@@ -31,75 +33,108 @@ const NumberTag *FindNumberTag(const XStr &name)
     return found == std::end(NumberTagTriples) ? nullptr : found;
 }
 
-XStr InternalName(const XStr &name)
+XStr NewInternalName(const XStr &field, bool isFromFFmpeg)
 {
+    if (const NumberTag *const row = FindNumberTag(field);
+        row && (!isFromFFmpeg || field.Equals(L"track", true)))
+        return row->Number;
     for (const auto &[engineName, internalName] : SpecialNamePairs)
-        if (name.Equals(engineName, true))
+        if (field.Equals(engineName, true) && !isFromFFmpeg)
             return internalName;
-    return name.Upper();
+    return CommonNameOfField(field).Upper();
 }
 
-XStr EngineName(const XStr &name)
+NTag FieldsOf(const TagRecord &record)
 {
-    for (const auto &[engineName, internalName] : SpecialNamePairs)
-        if (name == internalName)
-            return engineName;
-    return name;
-}
-
-XStrList ValuesOf(const TagRecord &record, const XStr &internalName)
-{
-    XStrList values;
-    if (const auto found = record.GlobalTags.find(internalName); found != record.GlobalTags.end())
-        for (const SimpleTagRecord &simpleTag : found->second)
-            values.Add(simpleTag.Value);
-    return values;
-}
-
-void AddFields(TagRecord record, NTag &tag)
-{
+    NTag fields;
+    XStrList numberNames;
     for (const NumberTag &row : NumberTagTriples) {
-        const XStrList numbers = ValuesOf(record, row.Number), totals = ValuesOf(record, row.Total);
+        const XStrList numbers = record.ValuesOf(row.Number), totals = record.ValuesOf(row.Total);
         if (!numbers.IsEmpty())
-            tag.Add(row.Name, totals.IsEmpty() ? numbers[0] : numbers[0] + L"/" + totals[0]);
-        record.GlobalTags.erase(row.Number);
-        record.GlobalTags.erase(row.Total);
+            fields.Add(row.Name, totals.IsEmpty() ? numbers[0] : numbers[0] + L"/" + totals[0]);
+        numberNames.Append({row.Number, row.Total});
     }
     for (const auto &[name, simpleTags] : record.GlobalTags) {
-        XStrList values = ValuesOf(record, name);
+        XStrList values = record.ValuesOf(name);
         values.RemoveAll(L"");
-        if (!name.IsEmpty() && !values.IsEmpty())
-            tag.Add(EngineName(name), values.Join(L"\r"));
+        if (!name.IsEmpty() && !values.IsEmpty() && !numberNames.Find(name))
+            fields.Add(name, values.Join(L"\r"));
     }
+    UseFieldNames(fields);
+    return fields;
 }
 
-// SimpleTags whose values stay keep their languages and whatever else they hold.
-void SetValues(TagRecord &record, const XStr &internalName, const XStrList &values)
+// What most programs show as the title, whatever stands in the tags.
+XStr ReadSegmentTitle(const Segment &segment)
 {
-    if (ValuesOf(record, internalName) == values)
-        return;
-    record.GlobalTags.erase(internalName);
-    for (const XStr &value : values)
-        record.GlobalTags[internalName].push_back(MakeSimpleTagRecord(internalName, value));
+    XStr title;
+    segment.ForEachChildOf(Id::Info, [&](const Element &child) {
+        if (child.Id == Id::Title)
+            title = XStr::FromUTF8(segment.Reader().ReadUTF8(child));
+    });
+    return title;
 }
 
-// Other programs write a field under its plain name, DATE for DATE_RECORDED. Left there, it would hide the
-// new value.
-void SetField(TagRecord &record, const XStr &name, const XStr &value)
+NTag ReadFields(const Segment &segment, const TagRecord &record)
 {
-    const XStrList values = value.IsEmpty() ? XStrList() : XStrList(value, L"\r");
-    if (!values.IsEmpty() && ValuesOf(record, name.Upper()) == values)
-        return;
-    record.GlobalTags.erase(name.Upper());
-    if (const NumberTag *const row = FindNumberTag(name)) {
-        const size_t slash = value.Text().find(L'/');
-        const XStr number = value.Text().substr(0, slash);
-        const XStr total = slash == std::wstring::npos ? L"" : value.Text().substr(slash + 1);
-        SetValues(record, row->Number, value.IsEmpty() ? XStrList() : XStrList{number.c_str()});
-        SetValues(record, row->Total, total.IsEmpty() ? XStrList() : XStrList{total.c_str()});
-    } else {
-        SetValues(record, InternalName(name), values);
-    }
+    NTag fields = FieldsOf(record);
+    if (const XStr title = ReadSegmentTitle(segment); !title.IsEmpty() && !fields.Contains(L"title"))
+        fields.Add(L"TITLE", title);
+    return fields;
+}
+
+void SetNumber(TagRecord &record, const NumberTag &row, const XStr &internalName, const XStr &value)
+{
+    const XStrList old = record.ValuesOf(internalName);
+    const bool isWhole =
+        old.IsEmpty() ? record.IsFromFFmpeg : internalName != row.Number || old[0].Contains(L"/");
+    const size_t slash = isWhole ? std::wstring::npos : value.Text().find(L'/');
+    const XStr total = slash == std::wstring::npos ? L"" : value.Text().substr(slash + 1);
+    record.SetValues(internalName, {XStr(value.Text().substr(0, slash)).c_str()});
+    record.SetValues(row.Total, total.IsEmpty() ? XStrList() : XStrList{total.c_str()});
+}
+
+// The field stays where the file has it. Other programs write DATE for DATE_RECORDED: left there, it would
+// hide the new value.
+void SetField(TagRecord &record, const XStr &field, const XStr &value)
+{
+    XStrList names;
+    for (const auto &[name, simpleTags] : record.GlobalTags)
+        names.Add(name);
+    const XStrList old = FindNamesOfField(names, field);
+    const XStr name = old.IsEmpty() ? NewInternalName(field, record.IsFromFFmpeg) : old[0];
+    for (const XStr &other : old)
+        if (value.IsEmpty() || other != name)
+            record.GlobalTags.erase(other);
+    const NumberTag *const row = FindNumberTag(field);
+    if (row && value.IsEmpty())
+        record.GlobalTags.erase(row->Total);
+    else if (row)
+        SetNumber(record, *row, name, value);
+    else if (!value.IsEmpty())
+        record.SetValues(name, XStrList(value, L"\r"));
+}
+
+XMem InfoWithTitle(const Segment &segment, const XStr &title)
+{
+    XMem data;
+    segment.ForEachChildOf(Id::Info, [&](const Element &child) {
+        if (child.Id != Id::Title && child.Id != EBML::CRC32)
+            EBML::AppendBytes(data, segment.Reader().ReadWhole(child));
+    });
+    if (!title.IsEmpty())
+        EBML::AppendString(data, Id::Title, title.ToUTF8());
+    return data;
+}
+
+// In the tags, in the Segment, or in both: where the file has one.
+void SetTitle(const Segment &segment, TagRecord &record, const XStr &value, Replacements &replacements)
+{
+    const bool isInSegment = !ReadSegmentTitle(segment).IsEmpty();
+    if (!isInSegment || record.GlobalTags.contains(L"TITLE"))
+        SetField(record, L"title", value);
+    if (isInSegment)
+        replacements[Id::Info] = InfoWithTitle(segment, value);
 }
 
 bool writeTagsInternal(const XStr &path, const STNStdReport &report,
@@ -136,7 +171,7 @@ try {
         return false;
     }
     const Segment segment(file, Segment::Purpose::Read);
-    AddFields(ReadTagRecord(segment), tag);
+    tag = ReadFields(segment, ReadTagRecord(segment));
     ReadPictures(segment, tag);
     return true;
 } catch (const std::exception &error) {
@@ -149,12 +184,24 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
 {
     return writeTagsInternal(
         path, report, [&](const Segment &segment, TagRecord &record, Replacements &replacements) {
+            const NTag old = ReadFields(segment, record);
+            const auto set = [&](const XStr &name, const XStr &value) {
+                if (old.Contains(name) && old.GetValue(name) == value)
+                    return;
+                if (name.Equals(L"title", true))
+                    SetTitle(segment, record, value, replacements);
+                else
+                    SetField(record, name, value);
+            };
+            NTag changes = tag;
+            UseFieldNames(changes);
             for (const XStr &name : removed)
-                SetField(record, name, {});
-            for (const STInternalTag &field : tag.Tags) {
+                if (!changes.Contains(name))
+                    set(old.Contains(name) ? name : FieldOfCommonName(name), {});
+            for (const STInternalTag &field : changes.Tags) {
                 const bool isEmptyNumber = field.Value.IsEmpty() && FindNumberTag(field.Name);
                 if (!field.Name.IsEmpty() && !field.Name.StartsWith(L"_") && !isEmptyNumber)
-                    SetField(record, field.Name, field.Value);
+                    set(field.Name, field.Value);
             }
             if (tag.FindAlbumArt(1))
                 ReplacePictures(segment, tag, removed, replacements);
@@ -165,12 +212,13 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
 
 bool MatroskaTags::Delete(const XStr &path, const XStrList &names, const STNStdReport &report)
 {
+    if (!names.IsEmpty())
+        return Write(path, {}, report, names);
     return writeTagsInternal(path, report,
-                             [&names](const Segment &segment, TagRecord &record, Replacements &replacements) {
-                                 if (names.IsEmpty())
-                                     record.GlobalTags.clear();
-                                 for (const XStr &name : names)
-                                     SetField(record, name, {});
-                                 RemovePictures(segment, names, replacements);
+                             [](const Segment &segment, TagRecord &record, Replacements &replacements) {
+                                 record.GlobalTags.clear();
+                                 if (!ReadSegmentTitle(segment).IsEmpty())
+                                     replacements[Id::Info] = InfoWithTitle(segment, {});
+                                 RemovePictures(segment, {}, replacements);
                              });
 }

@@ -98,7 +98,7 @@ void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, const T
             value = value ? throw EBML::ParseError() : XStr::FromUTF8(reader.ReadUTF8(child));
     });
     record.GlobalTags[value ? LookupInternalName(name, *targets.Level) : XStr()].push_back(
-        {value.value_or(XStr()), targets.Element, reader.ReadWhole(simpleTag)});
+        {name, value.value_or(XStr()), targets.Element, reader.ReadWhole(simpleTag)});
 }
 
 void ForEachTag(const Segment &segment, const std::function<void(const Element &, const Targets &)> &visit)
@@ -129,55 +129,78 @@ TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
     return record;
 }
 
-// A Tag that states no level is the album's. ffmpeg knows no levels and writes the track's fields so: its
-// artist would be read as the album artist, and its track number as the disc's. Such a list is known by the
-// muxer's name in it.
-bool IsListWithoutLevels(const Segment &segment, const TagRecord &record)
+bool IsWrittenByFFmpeg(const Segment &segment, const TagRecord &record)
 {
-    bool statesLevel = false;
-    ForEachTag(segment, [&](const Element &, const Targets &targets) {
-        statesLevel |= targets.IsGlobal() && targets.Level.has_value();
-    });
-    const auto encoder = record.GlobalTags.find(L"ENCODER");
-    return !statesLevel && encoder != record.GlobalTags.end() && encoder->second[0].Value.StartsWith(L"Lavf");
-}
-
-// Where ffmpeg puts the track's title.
-XStr ReadSegmentTitle(const Segment &segment)
-{
-    XStr title;
+    constexpr wchar_t Muxer[] = L"Lavf";
+    const XStrList encoders = record.ValuesOf(L"ENCODER");
+    bool isFFmpegs = !encoders.IsEmpty() && encoders[0].StartsWith(Muxer);
     segment.ForEachChildOf(Id::Info, [&](const Element &child) {
-        if (child.Id == Id::Title)
-            title = XStr::FromUTF8(segment.Reader().ReadUTF8(child));
+        isFFmpegs |=
+            child.Id == Id::MuxingApp && XStr::FromUTF8(segment.Reader().ReadUTF8(child)).StartsWith(Muxer);
     });
-    return title;
+    return isFFmpegs;
 }
 
-}   // namespace
-
-SimpleTagRecord MakeSimpleTagRecord(const XStr &internalName, const XStr &value)
+bool HasOtherLevels(const Segment &segment)
 {
-    const auto row =
-        std::ranges::find_if(TagNameMap, [&](const TagName &name) { return internalName == name.Internal; });
-    const bool isMapped = row != std::end(TagNameMap);
+    bool hasOthers = false;
+    ForEachTag(segment, [&](const Element &, const Targets &targets) {
+        hasOthers |= targets.IsGlobal() && targets.Level.value_or(TrackLevel) != TrackLevel;
+    });
+    return hasOthers;
+}
+
+SimpleTagRecord MakeSimpleTag(const XStr &name, const XMem &targets, const XStr &value)
+{
     XMem data;
-    EBML::AppendString(data, Id::TagName, (isMapped ? row->InFile : internalName).ToUTF8());
+    EBML::AppendString(data, Id::TagName, name.ToUTF8());
     EBML::AppendString(data, Id::TagString, value.ToUTF8());
     EBML::AppendString(data, Id::TagLanguage, "und");
     EBML::AppendUInt(data, Id::TagDefault, 1);
-    SimpleTagRecord record = {value, MakeTargets(isMapped ? row->Level : TrackLevel), {}};
+    SimpleTagRecord record = {name, value, targets, {}};
     EBML::AppendElement(record.Element, Id::SimpleTag, data);
     return record;
 }
 
+}   // namespace
+
+XStrList TagRecord::ValuesOf(const XStr &internalName) const
+{
+    XStrList values;
+    if (const auto found = GlobalTags.find(internalName); found != GlobalTags.end())
+        for (const SimpleTagRecord &simpleTag : found->second)
+            values.Add(simpleTag.Value);
+    return values;
+}
+
+void TagRecord::SetValues(const XStr &internalName, const XStrList &values)
+{
+    if (ValuesOf(internalName) == values)
+        return;
+    XStr name = internalName;
+    XMem targets = MakeTargets(TrackLevel);
+    const auto row = std::ranges::find(TagNameMap, internalName, &TagName::Internal);
+    if (const auto old = GlobalTags.find(internalName); old != GlobalTags.end()) {
+        name = old->second[0].Name;
+        targets = old->second[0].Targets;
+    } else if (row != std::end(TagNameMap) && (!IsFromFFmpeg || row->Level == TrackLevel)) {
+        name = row->InFile;
+        targets = MakeTargets(row->Level);
+    }
+    GlobalTags.erase(internalName);
+    for (const XStr &value : values)
+        GlobalTags[internalName].push_back(MakeSimpleTag(name, targets, value));
+}
+
+// A Tag that states no level is the album's, but in a file from ffmpeg the track's: its artist would be read
+// as the album artist, and its track number as the disc's.
 TagRecord ReadTagRecord(const Segment &segment)
 {
     TagRecord record = ReadTags(segment, AlbumLevel);
-    if (!IsListWithoutLevels(segment, record))
+    if (!IsWrittenByFFmpeg(segment, record) || HasOtherLevels(segment))
         return record;
     record = ReadTags(segment, TrackLevel);
-    if (const XStr title = ReadSegmentTitle(segment); !title.IsEmpty())
-        record.GlobalTags.try_emplace(L"TITLE", 1, MakeSimpleTagRecord(L"TITLE", title));
+    record.IsFromFFmpeg = true;
     return record;
 }
 

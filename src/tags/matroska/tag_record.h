@@ -1,11 +1,13 @@
 #pragma once
 
+#include "core/text/string_list.h"
 #include "tags/matroska/segment.h"
 
 namespace Matroska
 {
 
 struct SimpleTagRecord {
+    XStr Name;   // in the file
     XStr Value;
     XMem Targets;   // the element under which it stands, which tells its level
     XMem Element;   // all of it, with its language and whatever else it holds
@@ -19,11 +21,17 @@ struct TagRecord {
     // Of the whole file, by their internal names. Those without a text have the empty one.
     std::map<XStr, std::vector<SimpleTagRecord>> GlobalTags;
     XMem BoundTags;   // the Tag elements of tracks, chapters, editions and attachments, as they were
+    // ffmpeg knows no levels, and names the album ALBUM. New fields of its files get such names, too.
+    bool IsFromFFmpeg = false;
+
+    XStrList ValuesOf(const XStr &internalName) const;
+    // Tags whose values stay keep their languages and whatever else they hold. New values of a field stand
+    // under the name and the level of the old ones.
+    void SetValues(const XStr &internalName, const XStrList &values);
 
     bool operator==(const TagRecord &) const = default;
 };
 
-SimpleTagRecord MakeSimpleTagRecord(const XStr &internalName, const XStr &value);
 TagRecord ReadTagRecord(const Segment &segment);
 XMem SerializeTagRecord(const TagRecord &record);   // the data of a Tags element
 

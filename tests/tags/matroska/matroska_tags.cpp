@@ -91,7 +91,7 @@ TEST_P(MatroskaEdits, ChangeNothingButTagsAndPictures)
                                       {L"Album Artist", L"C"},
                                       {L"Track", L"3/12"},
                                       {L"Disc", L"2"},
-                                      {L"Date", L"1999"},
+                                      {L"Year", L"1999"},
                                       {L"Lyrics", lyrics.c_str()}})
         tags.Add(name, value);
     tags.AddAlbumArt(3, L"", folder.Read("other.jpg"));
@@ -103,9 +103,11 @@ TEST_P(MatroskaEdits, ChangeNothingButTagsAndPictures)
                     read.Find(field.Name)->Data == field.Data)
             << field.Name.ToUTF8();
     EXPECT_FALSE(read.FindAlbumArt(3));
+    const bool isFromFFmpeg = Muxers[GetParam()] != MkvMerge;
     EXPECT_THAT(folder.Probe(),
                 testing::AllOf(HasSubstr("TITLE=\"Één\""), HasSubstr("GENRE=\"Folk\""),
-                               HasSubstr("DATE_RECORDED=\"1999\""), HasSubstr("back cover.png")));
+                               HasSubstr(isFromFFmpeg ? "DATE=\"1999\"" : "DATE_RECORDED=\"1999\""),
+                               HasSubstr(isFromFFmpeg ? "ALBUM=\"All\"" : ""), HasSubstr("back cover.png")));
     EXPECT_EQ(folder.Contents(), contents);
 
     ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {L"track", tags.FindAlbumArt(1)->Name.c_str()}, {}));
@@ -167,8 +169,12 @@ TEST(MatroskaTags, WithoutLevelsAreTheTracksOnlyWhenFFmpegWroteThem)
             EXPECT_EQ(tags.GetValue(name), value);
         ASSERT_TRUE(folder.Set(L"Genre", genre));
     }
+    ASSERT_TRUE(folder.Set(L"Album", L"B2") && folder.Set(L"Track", L"4/12") && folder.Set(L"Title", L"T2"));
+    EXPECT_THAT(folder.Probe(), testing::AllOf(HasSubstr("ALBUM=\"B2\""), HasSubstr("track=\"4/12\""),
+                                               HasSubstr("title=\"T2\"")));
     ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {L"Title"}, {}));
     EXPECT_FALSE(folder.ReadTags().Contains(L"Title"));
+    EXPECT_THAT(folder.Probe(), Not(HasSubstr("title=")));
 
     folder.Run("sed -i s/GENRE/ARTIST/ tags.xml;" + MkvMerge);
     EXPECT_EQ(folder.ReadTags().GetValue(L"Album Artist"), L"Folk");

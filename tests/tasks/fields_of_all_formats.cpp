@@ -1,0 +1,106 @@
+// Every field arrives under the name that others read, whichever format it comes from, and can be changed
+// there. Other programs make the files and read the results.
+
+#include "support/worker_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <regex>
+
+using testing::HasSubstr;
+
+namespace
+{
+
+struct Source {
+    std::string File;
+    std::string Options = "";    // for ffmpeg, which makes it
+    std::string Missing = "-";   // fields that ffmpeg does not write there
+    std::string Hidden = "-";    // and those that it does not read there
+    bool IsTaggable = true;
+};
+
+void PrintTo(const Source &source, std::ostream *out)
+{
+    *out << source.File;
+}
+
+class FieldsOf : public testing::TestWithParam<Source>
+{
+protected:
+    FieldsOf()
+    {
+        folder_.Run("sox -n -r 48000 -b 16 -c 1 in.wav synth 0.3 sine 440");
+        folder_.Run(
+            "ffmpeg -v error -i in.wav -metadata title=Song -metadata artist=Singer -metadata "
+            "album=Album -metadata album_artist=Band -metadata track=3/12 -metadata disc=1/2 -metadata "
+            "date=1999 -metadata genre=Folk -metadata composer=Writer -metadata comment=Remark "
+            "-metadata copyright=Owner -metadata publisher=Firm " +
+            GetParam().Options + " " + GetParam().File);
+    }
+    // Without the lines of missing fields.
+    static std::string Without(const std::string &missing, const std::string &fields)
+    {
+        return std::regex_replace(fields, std::regex("\n(" + missing + ")=[^\n]*"), "");
+    }
+    std::string Witness(const std::string &file) const
+    {
+        return "\n" +
+               folder_.Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/tasks/field_witness.py' " + file +
+                           " | grep -vi '^encod\\|^TSSE\\|^TENC\\|^©enc\\|iTunes:encod\\|^TXXX:encod'");
+    }
+
+    const WorkerFolder folder_;
+};
+
+}   // namespace
+
+TEST_P(FieldsOf, ArriveInOthersAndComeBack)
+{
+    const std::string file = GetParam().File;
+    const std::string fields =
+        "\nalbum=Album\nalbum artist=Band\nartist=Singer\ncomment=Remark\ncomposer=Writer\n"
+        "copyright=Owner\ndisc=1/2\ngenre=Folk\nlabel=Firm\ntitle=Song\ntrack=3/12\n"
+        "year=1999\n";
+    for (const auto &[target, encoder] : {std::pair<std::string, std::string>("out.mp3", "mp3 (Lame)"),
+                                          {"out.m4a", "Apple Lossless"},
+                                          {"out.flac", "FLAC"}}) {
+        EXPECT_EQ(folder_.Convert(file, encoder, "", target), "");
+        EXPECT_EQ(Witness(target), Without(GetParam().Missing, fields)) << target;
+    }
+    if (!GetParam().IsTaggable)
+        return;
+
+    EXPECT_EQ(
+        folder_.Convert(file, "[ID Tag Update]",
+                        "'-add0=title=Tune' '-add1=artist=Choir' '-add2=album=Record' '-add3=album "
+                        "artist=Group' -add4=track=4/13 -add5=disc=2/3 -add6=year=2001 -add7=genre=Jazz "
+                        "-add8=composer=Poet -add9=comment=Note"),
+        "");
+    EXPECT_EQ(
+        "\n" + folder_.Run("ffprobe -v error -show_entries format_tags:stream_tags -of default=nw=1 " + file +
+                           " | sed 's/^TAG://; s/^[^=]*=/\\L&/; s,/.*,,' | LC_ALL=C sort | grep "
+                           "'^\\(album\\(\\|_artist\\)\\|artist\\|comment\\|composer\\|date\\|disc"
+                           "\\|genre\\|title\\|track\\)='"),
+        Without(GetParam().Hidden,
+                "\nalbum=Record\nalbum_artist=Group\nartist=Choir\ncomment=Note\ncomposer=Poet\ndate=2001\n"
+                "disc=2\ngenre=Jazz\ntitle=Tune\ntrack=4\n"));
+}
+
+// Vorbis comments and APE tags have a label beside the publisher, and ffmpeg turns a comment of the former
+// into a description.
+static const std::string WithLabel = "-metadata publisher= -metadata label=Firm";
+static const std::string InVorbisComments = WithLabel + " -metadata comment=";
+INSTANTIATE_TEST_SUITE_P(
+    EachFormat, FieldsOf,
+    testing::Values(Source{"a.wma", "", "-", "-", false}, Source{"a.mka"},
+                    Source{"a.weba", "-c:a libopus -f webm"}, Source{"a.caf"},
+                    Source{"a.spx", "-ar 8000 " + InVorbisComments, "comment"}, Source{"a.tta", WithLabel},
+                    Source{"a.wv", WithLabel}, Source{"a.mp3"}, Source{"a.aiff", "-write_id3v2 1"},
+                    Source{"a.m4a", "", "label"}, Source{"a.flac", InVorbisComments, "comment"},
+                    Source{"a.ogg", InVorbisComments, "comment"},
+                    Source{"a.opus", InVorbisComments, "comment"},
+                    Source{"a.wav", "", "album.artist|disc|composer|label", "album.artist|disc|composer"},
+                    Source{"a.au", "", "album.artist|disc|composer|label|comment|copyright|year", "-",
+                           false}),
+    [](const auto &info) { return info.param.File.substr(2); });
