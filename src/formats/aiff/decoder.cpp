@@ -3,6 +3,7 @@
 #include "audio/audio_texts.h"
 #include "formats/aiff/byte_order.h"
 #include "formats/aiff/layout.h"
+#include "formats/aiff/text_chunks.h"
 #include "formats/chunks/id3_chunks.h"
 
 clDecoder_AIFF::clDecoder_AIFF() : clChunkDecoder(AIFFLayout) {}
@@ -62,6 +63,7 @@ void clDecoder_AIFF::ReadTags(NTag &tags, XStr &kinds)
         TellUnreadableID3();
     if (id3.Exist())
         kinds = L"iTunes ID3";
+    ReadTextChunks(chunks_, tags);
 }
 
 void clDecoder_AIFF::FillProperties(NTag &properties)
@@ -93,6 +95,7 @@ bool clDecoder_AIFF::RemoveTags(const XStr &path)
 {
     return EditFile(path, [&](ChunkFile &chunks) {
         ID3Chunks(chunks, "ID3 ", id3Overrides_).Remove();
+        RemoveTextChunks(chunks);
         return true;
     });
 }
@@ -100,7 +103,8 @@ bool clDecoder_AIFF::RemoveTags(const XStr &path)
 bool clDecoder_AIFF::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return EditFile(path, [&](ChunkFile &chunks) {
-        return ID3Chunks(chunks, "ID3 ", id3Overrides_).Change(tags, removed) ||
+        return (ID3Chunks(chunks, "ID3 ", id3Overrides_).Change(tags, removed) &&
+                ChangeTextChunks(chunks, tags, removed)) ||
                Fail(L"Error writing the tags.", "IDTagWriter");
     });
 }

@@ -98,6 +98,19 @@ TEST_F(Tags, AreReadByOthers)
               "Album,3/12,2004\n");
 }
 
+TEST_F(Tags, OfAIFFChangeInTheTextChunksToo)
+{
+    folder.Run("ffmpeg -v error -i song.wav -metadata title=Old -metadata author=Them text.aiff");
+    EXPECT_EQ(folder.ReadTags("text.aiff").GetValue(L"Title"), L"Old");
+    NTag tags;
+    tags.Add(L"Title", L"New");
+    ASSERT_TRUE(folder.WriteTags("text.aiff", tags));
+    EXPECT_EQ(folder.Run("grep -aoE 'Old|New|Them' text.aiff"), "New\nThem\n");
+    ASSERT_TRUE(folder.DeleteTags("text.aiff"));
+    EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags text.aiff"), "[FORMAT]\n[/FORMAT]\n");
+    EXPECT_EQ(folder.Decode("text.aiff"), noise);
+}
+
 // Most programs write no more than a LIST into a Wave file.
 TEST_F(Tags, GoWhereAListHasNoPlaceForThem)
 {
