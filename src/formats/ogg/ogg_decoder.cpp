@@ -9,8 +9,31 @@
 
 bool clOggDecoder::Open(STDecoderOpenRequest &request)
 {
+    isForeign_ = false;
     willDecode_ = request.Flags & STDecoderOpenRequest::PrepareDecode;
-    return clLossyDecoder::Open(request);
+    const bool isOpen = clLossyDecoder::Open(request);
+    if (isOpen && isForeign_ && (request.Flags & STDecoderOpenRequest::IDTags))
+        request.TagData = ReadFileTags(request.FileName).ToRaw();
+    return isOpen;
+}
+
+NTag clOggDecoder::ReadFileTags(const XStr &path) const
+{
+    NTag tags;
+    try {
+        XFile file;
+        if (!XMediaFile::IsURL(path) && file.OpenReadMedia(path))
+            ReadOggTags(file, tags);
+    } catch (const std::runtime_error &error) {
+        StdReportInfo(XStr::FromUTF8(error.what()), report_, "ReadIDTags");
+    }
+    return tags;
+}
+
+bool clOggDecoder::HandOverToFFmpeg()
+{
+    isForeign_ = HandOver(L"abc.mka");
+    return isForeign_;
 }
 
 bool clOggDecoder::SetPosition(int64_t frame)

@@ -14,6 +14,8 @@ public:
     bool SetPosition(int64_t frame) override;
 
 protected:
+    // For what the format's library does not read. The tags are read here all the same.
+    bool HandOverToFFmpeg();
     // All of the file is looked at only when it is to be decoded, and is local. A remote one would be fetched
     // twice: there, the library tells of a gap where streams meet, or ReadAudio of pages left at the end.
     OggInput MakeInput();
@@ -33,7 +35,9 @@ private:
     enum class Ending { Marked, Unmarked, InsidePage };
     Ending FindEnding();
     void WatchForEnd(int64_t frames, bool last);
+    NTag ReadFileTags(const XStr &path) const;
 
+    bool isForeign_ = false;   // handed over to FFmpeg
     bool willDecode_ = false;
     OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;

@@ -48,7 +48,7 @@ bool clDecoder_Opus::ReadHeader()
     if (const int error = opus_.Open(MakeInput())) {
         StdReportInfo(XStr::Printf(L"opusfile failed with code %i, trying alternate decoder", error), report_,
                       "Open");
-        return HandOver(L"abc.mka") || Fail(L"Unsupported file format.", "Open");
+        return HandOverToFFmpeg() || Fail(L"Unsupported file format.", "Open");
     }
     SetFormat(opus_.Channels(), ChooseRate(), ChooseSampleType());
     // Encoders round the length up: this gives back that of the source.

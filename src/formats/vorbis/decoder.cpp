@@ -142,12 +142,12 @@ bool clDecoder_Vorbis::ReadHeader()
 {
     const auto handOver = [this](const wchar_t *name, const wchar_t *fileName) {
         StdReportDebug(XStr::Printf(L"Loading %s Sub-Decoder", name), report_, "LoadExternDecoder");
-        return HandOver(fileName) ||
+        return (fileName ? HandOver(fileName) : HandOverToFFmpeg()) ||
                Fail(XStr::Printf(L"Error loading %s Sub-Decoder", name), "LoadExternDecoder");
     };
     if (input_.CanSeek() && IsMultiplex(input_)) {
         StdReportDebug(L"Audio file is Ogg-multiplex", report_, "Open");
-        return handOver(L"FFmpeg", L"asdf.mka");
+        return handOver(L"FFmpeg", nullptr);
     }
     char bytes[StartSize];
     const std::string_view start(

@@ -34,7 +34,7 @@ constexpr Format Formats[] = {
     throw std::runtime_error(reason);
 }
 
-// The header packets of the first stream, read from its pages.
+// The header packets of the first stream that has comments, read from its pages.
 class Headers
 {
 public:
@@ -101,16 +101,21 @@ void Headers::ReadFirstPage(OggReader &reader)
 {
     constexpr int64_t mostBefore = 11 * 4096;   // other programs put tags of their own in front
     OggPage page;
-    while (page.IsEmpty())
+    const Format *format = std::end(Formats);
+    while (format == std::end(Formats)) {
         if (reader.Position() >= mostBefore)
             Fail("Input is not an Ogg bitstream.");
-        else if (reader.Next(page).empty())
+        if (reader.Next(page).empty())
             Fail("Input truncated or empty.");
-    const auto format = std::ranges::find_if(Formats, [&page](const Format &format) {
-        return AsText(page.Body()).starts_with(format.Identification);
-    });
-    if (format == std::end(Formats))
-        Fail("Ogg bitstream does not contain vorbis data.");
+        if (page.IsEmpty())
+            continue;
+        // The first pages of all streams come before any second one.
+        if (!(page.Flags() & OggPage::First))
+            Fail("Ogg bitstream does not contain vorbis data.");
+        format = std::ranges::find_if(Formats, [&page](const Format &format) {
+            return AsText(page.Body()).starts_with(format.Identification);
+        });
+    }
     // The first packet has the first page for itself.
     if (std::ranges::count_if(page.Segments(), [](uint8_t size) { return size < 255; }) != 1)
         Fail("Error reading initial header packet.");

@@ -5,7 +5,7 @@
 
 #include <functional>
 
-// The comment packet of an Ogg Vorbis, Opus or Speex file: the second packet of its first stream. A change
+// The comment packet of an Ogg file: the second packet of its first Vorbis, Opus or Speex stream. A change
 // touches no packet beside it, and no other stream of the file.
 
 enum class OggCodec { Vorbis, Opus, Speex };

@@ -84,6 +84,14 @@ TEST(VorbisDecoder, HandsOverWhatIsNoVorbis)
     EXPECT_TRUE(folder.Decode("opus.ogg") == folder.Decode("direct.opus"));
     folder.Run("ffmpeg -v error -i two.ogg -f s16le two.raw");
     EXPECT_TRUE(folder.Decode("two.ogg") == folder.Read("two.raw"));
+    folder.Run("ffmpeg -v error -f lavfi -i testsrc=d=1:s=64x64 -i vorbis.ogg -c:a copy film.ogg");
+    NTag tags;
+    tags.Add(L"Title", L"Song");
+    for (const std::string file : {"two.ogg", "film.ogg"}) {
+        EXPECT_TRUE(folder.WriteTags(file, tags)) << folder.TakeErrors();
+        EXPECT_EQ(folder.ReadTags(file).GetValue(L"Title"), L"Song") << file;
+        EXPECT_EQ(folder.Run("oggz-validate " + file), "");
+    }
 
     clQxDecoder decoder;
     ASSERT_TRUE(decoder.LoadByName(L"Ogg Vorbis") && decoder.Create({}));
