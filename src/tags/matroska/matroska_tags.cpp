@@ -127,11 +127,11 @@ XMem InfoWithTitle(const Segment &segment, const XStr &title)
     return data;
 }
 
-// In the tags, in the Segment, or in both: where the file has one.
+// Files from ffmpeg have the title in the Segment only. In others ffmpeg would take the album's TITLE for it.
 void SetTitle(const Segment &segment, TagRecord &record, const XStr &value, Replacements &replacements)
 {
     const bool isInSegment = !ReadSegmentTitle(segment).IsEmpty();
-    if (!isInSegment || record.GlobalTags.contains(L"TITLE"))
+    if (!isInSegment || !record.IsFromFFmpeg || record.GlobalTags.contains(L"TITLE"))
         SetField(record, L"title", value);
     if (isInSegment)
         replacements[Id::Info] = InfoWithTitle(segment, value);
@@ -192,6 +192,10 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
                     SetTitle(segment, record, value, replacements);
                 else
                     SetField(record, name, value);
+                const bool isTitled = !old.Contains(L"title") || removed.Find(L"title", true) ||
+                                      record.IsFromFFmpeg || record.GlobalTags.contains(L"TITLE");
+                if (name.Equals(L"album", true) && !value.IsEmpty() && !isTitled)
+                    SetField(record, L"title", old.GetValue(L"title"));
             };
             NTag changes = tag;
             UseFieldNames(changes);

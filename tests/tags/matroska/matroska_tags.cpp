@@ -176,8 +176,10 @@ TEST(MatroskaTags, WithoutLevelsAreTheTracksOnlyWhenFFmpegWroteThem)
     EXPECT_FALSE(folder.ReadTags().Contains(L"Title"));
     EXPECT_THAT(folder.Probe(), Not(HasSubstr("title=")));
 
-    folder.Run("sed -i s/GENRE/ARTIST/ tags.xml;" + MkvMerge);
+    folder.Run("sed -i s/GENRE/ARTIST/ tags.xml;" + MkvMerge + " --title T");
     EXPECT_EQ(folder.ReadTags().GetValue(L"Album Artist"), L"Folk");
+    ASSERT_TRUE(folder.Set(L"Album", L"B"));
+    EXPECT_THAT(folder.Probe(), HasSubstr("TITLE=\"T\""));
 }
 
 TEST(MatroskaTags, StayOnAFullDisk)
