@@ -15,6 +15,8 @@ public:
     Error InitBandpass(size_t channels, size_t taps, double sampleRate, double lowerEdge, double upperEdge);
     void Init(size_t channels, const std::vector<double> &taps);
 
+    size_t Channels() const { return channels_; }
+    size_t Taps() const { return history_ + 1; }
     void Process(double *frames, size_t count);   // in place, the frames of the calls before in memory
 
 private:

@@ -85,19 +85,41 @@ TEST_P(EveryFormat, IsFilteredByTheTruncatedSinc)
     const double rate = std::stod(folder.Run("soxi -V1 -r in.wav"));
     const size_t channels = std::stoul(folder.Run("soxi -V1 -c in.wav"));
     const std::vector<double> input = folder.Samples("in.wav");
+    constexpr size_t reach = 255;   // beyond the ends the filter sees what it expects there
     for (const auto &[effect, lower, upper] : {std::tuple("Lowpass=-freq=1000", 0.0, 1000.0),
                                                {"Highpass=-freq=1000", 1000.0, rate / 2 - 1},
                                                {"Bandpass Filter=-freq=500 -freq1=3000", 500.0, 3000.0}}) {
-        std::vector<double> expected(input.size());
-        for (size_t tap = 0; tap < 512; ++tap) {
-            const double angle = (static_cast<double>(tap) - 255.5) * std::numbers::pi;
-            const double gain =
-                (std::sin(angle * 2 * upper / rate) - std::sin(angle * 2 * lower / rate)) / angle;
-            for (size_t i = tap * channels; i < input.size(); ++i)
-                expected[i] += gain * input[i - tap * channels];
-        }
         EXPECT_EQ(folder.Apply({effect}), "");
+        std::vector<double> expected = folder.Samples("out.wav");
+        ASSERT_EQ(expected.size(), input.size());
+        std::fill(expected.begin() + reach * channels, expected.end() - reach * channels, 0.0);
+        for (size_t tap = 0; tap <= 2 * reach; ++tap) {
+            const double angle = (static_cast<double>(tap) - reach) * std::numbers::pi;
+            const double gain =
+                tap == reach
+                    ? 2 * (upper - lower) / rate
+                    : (std::sin(angle * 2 * upper / rate) - std::sin(angle * 2 * lower / rate)) / angle;
+            for (size_t i = reach * channels; i < input.size() - reach * channels; ++i)
+                expected[i] += gain * input[i + tap * channels - reach * channels];
+        }
         EXPECT_LE(LargestDifference(folder.Samples("out.wav"), expected), GetParam().Step) << effect;
+    }
+}
+
+// The tracks of an album without gaps go through the effects one by one.
+TEST(Effects, KeepTracksJoined)
+{
+    const EffectFolder folder;
+    folder.Run("sox -D -n -r 44100 -b 24 -c 2 in.wav synth 1 sine 440 sine 1000 vol 0.5;"
+               "sox -D in.wav 1.wav trim 0 20011s; sox -D in.wav 2.wav trim 20011s");
+    for (const char *effect :
+         {"Lowpass=-freq=3000", "Highpass=-freq=100", "Bandpass Filter=-freq=200 -freq1=5000",
+          "Graphic Equalizer=-EQ={qt}0, 0, 0, 0, 0, 0, 0, 60, 0, -60{qt}", "Audio CD - De-emphasis="}) {
+        EXPECT_EQ(folder.Apply({effect}, "in.wav", "whole.wav") + folder.Apply({effect}, "1.wav", "a.wav") +
+                      folder.Apply({effect}, "2.wav", "b.wav"),
+                  "");
+        EXPECT_LE(LargestDifference(folder.Samples("a.wav b.wav"), folder.Samples("whole.wav")), 1e-4)
+            << effect;
     }
 }
 
@@ -350,7 +372,8 @@ TEST(AudioCD, RemovesTheGapBehindAnotherFormat)
 {
     const EffectFolder folder;
     MakeNoise(folder, "-r 44100 -b 16 -c 2");
-    for (const auto &[gap, frames] : {std::pair("300:450:487", "96000\n"), {"300:200:487", "120000\n"}}) {
+    for (const auto &[gap, frames] :
+         {std::pair("300:450:487", "96000\n"), {"300:200:487", "120000\n"}, {"0:0:225", "120000\n"}}) {
         EXPECT_EQ(folder.Convert("in.wav", "Wave",
                                  std::string("-tag=_cdgap=") + gap +
                                      folder.Arguments({"Bit Depth=-depth=24", "Resample=-frequency=48000",

@@ -2,34 +2,28 @@
 
 #include "audio/fir_filter.h"
 
-#include <algorithm>
-
 // A filter with an odd number of taps, the middle one of which is the present: the stream comes out neither
-// late nor shorter.
+// late nor shorter. Beyond its ends the stream is continued by linear prediction, so that the tracks of an
+// album without gaps still join after each was filtered alone.
 class AlignedFilter
 {
 public:
+    void Init(XFIRFilter filter);
     void Init(size_t channels, const std::vector<double> &taps)
     {
-        filter_.Init(channels, taps);
-        channels_ = channels;
-        delay_ = early_ = taps.size() / 2 * channels;
+        XFIRFilter filter;
+        filter.Init(channels, taps);
+        Init(std::move(filter));
     }
 
     // The first calls give fewer samples than they get, the last one gives the rest.
-    void Process(std::vector<double> &samples, bool last)
-    {
-        if (last)
-            samples.resize(samples.size() + delay_);
-        filter_.Process(samples.data(), samples.size() / channels_);
-        const size_t dropped = std::min(early_, samples.size());
-        samples.erase(samples.begin(), samples.begin() + static_cast<std::ptrdiff_t>(dropped));
-        early_ -= dropped;
-    }
+    void Process(std::vector<double> &samples, bool last);
 
 private:
     XFIRFilter filter_;
-    size_t channels_ = 1;
-    size_t delay_ = 0;   // in samples
-    size_t early_ = 0;   // those yet to come that lie before the stream
+    size_t reach_ = 0;             // frames on either side of the middle tap
+    size_t early_ = 0;             // samples yet to come that lie before the stream
+    size_t known_ = 0;             // frames from which the stream is continued
+    std::vector<double> latest_;   // the last of them
+    bool started_ = false;
 };

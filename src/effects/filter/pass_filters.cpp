@@ -8,25 +8,31 @@ static double Hertz(const XListElementValue &options, const wchar_t *name, doubl
 
 bool clDSP_Lowpass::Begin(STQxEncoderFluid &, const XListElementValue &options)
 {
-    return Check(
-        filter_.InitLowpass(input_->nChannels, Taps, input_->nSamplesPerSec, Hertz(options, L"freq", 20000)));
+    XFIRFilter filter;
+    return Accept(
+        filter.InitLowpass(input_->nChannels, Taps, input_->nSamplesPerSec, Hertz(options, L"freq", 20000)),
+        filter);
 }
 
 bool clDSP_Highpass::Begin(STQxEncoderFluid &, const XListElementValue &options)
 {
+    XFIRFilter filter;
     const uint32_t rate = input_->nSamplesPerSec;
     const XFIRFilter::Error error =
-        filter_.InitBandpass(input_->nChannels, Taps, rate, Hertz(options, L"freq", 20), rate / 2 - 1.0);
-    return error == XFIRFilter::Error::EdgesSwapped ? Fail(L"Unknown FIR filter error") : Check(error);
+        filter.InitBandpass(input_->nChannels, Taps, rate, Hertz(options, L"freq", 20), rate / 2 - 1.0);
+    return error == XFIRFilter::Error::EdgesSwapped ? Fail(L"Unknown FIR filter error")
+                                                    : Accept(error, filter);
 }
 
 bool clDSP_Bandpass::Begin(STQxEncoderFluid &, const XListElementValue &options)
 {
-    return Check(filter_.InitBandpass(input_->nChannels, Taps, input_->nSamplesPerSec,
-                                      Hertz(options, L"freq", 1000), Hertz(options, L"freq1", 10000)));
+    XFIRFilter filter;
+    return Accept(filter.InitBandpass(input_->nChannels, Taps, input_->nSamplesPerSec,
+                                      Hertz(options, L"freq", 1000), Hertz(options, L"freq1", 10000)),
+                  filter);
 }
 
-bool clDSP_FIRFilter::Check(XFIRFilter::Error error) const
+bool clDSP_FIRFilter::Accept(XFIRFilter::Error error, XFIRFilter &filter)
 {
     switch (error) {
     case XFIRFilter::Error::SampleRate:
@@ -36,6 +42,7 @@ bool clDSP_FIRFilter::Check(XFIRFilter::Error error) const
     case XFIRFilter::Error::Edge:
         return Fail(L"FIR frequency cutoff invalid should be > 0 and < (SampleRate / 2)");
     default:
+        filter_.Init(std::move(filter));
         return true;
     }
 }
@@ -43,7 +50,7 @@ bool clDSP_FIRFilter::Check(XFIRFilter::Error error) const
 bool clDSP_FIRFilter::Process(STQxAudioBlock &block)
 {
     std::vector<double> &samples = ReadSamples(block);
-    filter_.Process(samples.data(), samples.size() / input_->nChannels);
+    filter_.Process(samples, block.Last);
     WriteSamples(block, samples);
     return true;
 }

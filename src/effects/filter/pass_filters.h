@@ -1,18 +1,19 @@
 #pragma once
 
-#include "audio/fir_filter.h"
 #include "effects/bases/block_effect.h"
+#include "effects/filter/aligned_filter.h"
 
-// "Lowpass", "Highpass" and "Bandpass Filter": 512 taps of the ideal filter. The output is half of them late.
+// "Lowpass", "Highpass" and "Bandpass Filter": 511 taps of the ideal filter.
 class clDSP_FIRFilter : public BlockEffect
 {
 protected:
-    static constexpr size_t Taps = 512;
+    static constexpr size_t Taps = 511;
 
     bool Process(STQxAudioBlock &block) override;
-    bool Check(XFIRFilter::Error error) const;
+    bool Accept(XFIRFilter::Error error, XFIRFilter &filter);
 
-    XFIRFilter filter_;
+private:
+    AlignedFilter filter_;
 };
 
 class clDSP_Lowpass : public clDSP_FIRFilter
