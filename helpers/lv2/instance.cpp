@@ -23,8 +23,9 @@ LV2Instance::LV2Instance(LV2World &world, const LilvPlugin *plugin, uint32_t sam
     const auto option = [&](const char *key, const char *type, const void *value) {
         return LV2_Options_Option{LV2_OPTIONS_INSTANCE, 0, world.Id(key), 4, world.Id(type), value};
     };
-    options_ = {option(LV2_BUF_SIZE__minBlockLength, LV2_ATOM__Int, &blockLengths_[0]),
-                option(LV2_BUF_SIZE__maxBlockLength, LV2_ATOM__Int, &blockLengths_[1]),
+    options_ = {option(LV2_BUF_SIZE__minBlockLength, LV2_ATOM__Int, &blockLength_),
+                option(LV2_BUF_SIZE__maxBlockLength, LV2_ATOM__Int, &blockLength_),
+                option(LV2_BUF_SIZE__nominalBlockLength, LV2_ATOM__Int, &blockLength_),
                 option(LV2_PARAMETERS__sampleRate, LV2_ATOM__Float, &sampleRate_),
                 {}};
     features_ = {{LV2_URID__map, &world.Map},
@@ -32,6 +33,8 @@ LV2Instance::LV2Instance(LV2World &world, const LilvPlugin *plugin, uint32_t sam
                  {LV2_OPTIONS__options, options_.data()},
                  {LV2_WORKER__schedule, &schedule_},
                  {LV2_BUF_SIZE__boundedBlockLength, nullptr},
+                 {LV2_BUF_SIZE__fixedBlockLength, nullptr},
+                 {LV2_BUF_SIZE__powerOf2BlockLength, nullptr},
                  {LV2_STATE__loadDefaultState, nullptr}};
     for (const LV2_Feature &feature : features_)
         featureList_.push_back(&feature);
@@ -59,7 +62,7 @@ void LV2Instance::ConnectPorts(const LilvPlugin *plugin, const LV2State &state)
         auto &[kind, buffer] = ports_[i];
         kind = world_.KindOf(plugin, port);
         if (kind != LV2PortKind::Unused)
-            buffer.resize(kind == LV2PortKind::EventsOut ? eventFloats : Plugin::MaxFrames);
+            buffer.resize(kind == LV2PortKind::EventsOut ? eventFloats : Plugin::BlockFrames);
         if (kind == LV2PortKind::AudioIn || kind == LV2PortKind::AudioOut)
             (kind == LV2PortKind::AudioIn ? Inputs : Outputs).push_back(buffer.data());
         if (kind == LV2PortKind::ControlIn) {
@@ -71,6 +74,8 @@ void LV2Instance::ConnectPorts(const LilvPlugin *plugin, const LV2State &state)
         }
         lilv_instance_connect_port(instance_.get(), i, buffer.data());
     }
+    if (lilv_plugin_has_latency(plugin))
+        latency_ = ports_[lilv_plugin_get_latency_port_index(plugin)].Buffer.data();
 }
 
 // Nothing runs in real time here, so what the plug-in leaves to a worker thread is done between its blocks.
@@ -89,7 +94,7 @@ void LV2Instance::DoWork()
         worker->end_run(handle);
 }
 
-void LV2Instance::Run(uint32_t frames)
+void LV2Instance::Run()
 {
     // An input of events is an empty sequence, an output a chunk that tells how much room there is.
     for (auto &[kind, buffer] : ports_) {
@@ -102,6 +107,6 @@ void LV2Instance::Run(uint32_t frames)
                            world_.Id(LV2_ATOM__Chunk)};
         std::memcpy(buffer.data(), &header, sizeof header);
     }
-    lilv_instance_run(instance_.get(), frames);
+    lilv_instance_run(instance_.get(), Plugin::BlockFrames);
     DoWork();
 }

@@ -14,8 +14,9 @@ public:
     LV2Instance(const LV2Instance &) = delete;
     LV2Instance &operator=(const LV2Instance &) = delete;
 
-    std::vector<float *> Inputs, Outputs;   // Plugin::MaxFrames each
-    void Run(uint32_t frames);
+    std::vector<float *> Inputs, Outputs;   // Plugin::BlockFrames each
+    void Run();
+    double Latency() const { return latency_ ? double{*latency_} : 0; }
 
 private:
     struct Port {
@@ -28,13 +29,14 @@ private:
 
     LV2World &world_;
     // The plug-in keeps pointers to all of these.
-    int32_t blockLengths_[2] = {0, Plugin::MaxFrames};
+    int32_t blockLength_ = Plugin::BlockFrames;
     float sampleRate_;
     std::vector<LV2_Options_Option> options_;
     LV2_Worker_Schedule schedule_;
     std::vector<LV2_Feature> features_;
     std::vector<const LV2_Feature *> featureList_;
     std::vector<Port> ports_;
+    const float *latency_ = nullptr;   // the port that tells it
     std::vector<XMem> requests_, responses_;
     LilvPointer<LilvInstance> instance_;
 };

@@ -18,8 +18,8 @@ Plugin::Channels LV2Plugin::Start(uint32_t sampleRate, uint32_t channels)
     return {static_cast<uint32_t>(inputs_.size()), static_cast<uint32_t>(outputs_.size())};
 }
 
-void LV2Plugin::Process(int frames)
+void LV2Plugin::Process()
 {
     for (LV2Instance &instance : instances_)
-        instance.Run(static_cast<uint32_t>(frames));
+        instance.Run();
 }

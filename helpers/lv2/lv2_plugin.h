@@ -14,7 +14,8 @@ public:
     Channels Start(uint32_t sampleRate, uint32_t channels) override;
     float *Input(uint32_t channel) override { return inputs_[channel]; }
     const float *Output(uint32_t channel) override { return outputs_[channel]; }
-    void Process(int frames) override;
+    void Process() override;
+    double Latency() const override { return instances_.front().Latency(); }
 
 private:
     LV2World &world_;

@@ -7,7 +7,9 @@
 class Plugin
 {
 public:
-    static constexpr int MaxFrames = 4096;
+    // In every call, for convolutions work only on full blocks. Some of VST 3 are made before the host can
+    // name a size, and then expect this usual one.
+    static constexpr int BlockFrames = 1024;
 
     struct Channels {
         uint32_t Inputs;
@@ -20,10 +22,12 @@ public:
 
     // Offers the plug-in so many channels, and answers those that it works with.
     virtual Channels Start(uint32_t sampleRate, uint32_t channels) = 0;
-    // Room for MaxFrames samples, after Start.
+    // Room for BlockFrames samples, after Start.
     virtual float *Input(uint32_t channel) = 0;
     virtual const float *Output(uint32_t channel) = 0;
-    virtual void Process(int frames) = 0;
+    virtual void Process() = 0;
+    // By how many frames the output is late. Some plug-ins know it only when they have processed a block.
+    virtual double Latency() const = 0;
 };
 
 // Ends the program with the message on its standard error.

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <vector>
 
 #include <fcntl.h>
@@ -29,8 +30,9 @@ private:
     void Negotiate(const std::string &data);
     void Process(std::string &audio);
     void SendTail();
-    void Render(const double *samples, size_t frames);
-    void SendRendered();
+    uint32_t AskLatency() const;
+    void Render(const double *samples);
+    void SendRendered(size_t samples);
     void Send(const void *bytes, size_t count) { std::fwrite(bytes, 1, count, replies_); }
     void SendNumber(uint32_t number) { Send(&number, sizeof number); }
     XWaveFormat FormatOf(uint32_t channels, uint32_t sampleRate) const;
@@ -40,8 +42,9 @@ private:
     const uint16_t bits_;
     const bool isFloat_;
     XWaveFormat input_, output_;
-    std::vector<double> samples_;
+    std::vector<double> waiting_;   // for a full block
     std::vector<float> rendered_;
+    std::optional<uint32_t> latency_;   // of the plug-in
     XMem bytes_;
 };
 
@@ -88,11 +91,22 @@ void Session::Negotiate(const std::string &data)
     };
     const PlugInFormat reply = {offer.SampleRate, inputs, maskOf(inputs), outputs, maskOf(outputs)};
     Send(&reply, sizeof reply);
+    // With a block in advance every reply can be as long as the audio that it answers.
+    rendered_.assign(size_t{Plugin::BlockFrames} * outputs, 0);
 }
 
-// Appends to rendered_ what the plug-in makes of at most MaxFrames frames.
-void Session::Render(const double *samples, size_t frames)
+// It counts as it is after the first block: audio that is under way keeps its place.
+uint32_t Session::AskLatency() const
 {
+    constexpr double MaxSeconds = 10;   // more is a mistake of the plug-in
+    const double frames = plugin_.Latency();
+    return frames > 0 && frames <= MaxSeconds * output_->nSamplesPerSec ? static_cast<uint32_t>(frames) : 0;
+}
+
+// Appends to rendered_ what the plug-in makes of a block.
+void Session::Render(const double *samples)
+{
+    constexpr size_t frames = Plugin::BlockFrames;
     const uint32_t inputs = input_->nChannels, outputs = output_->nChannels;
     for (uint32_t channel = 0; channel < inputs; ++channel) {
         float *const input = plugin_.Input(channel);
@@ -101,7 +115,9 @@ void Session::Render(const double *samples, size_t frames)
     }
     {
         const Watchdog watchdog;
-        plugin_.Process(static_cast<int>(frames));
+        plugin_.Process();
+        if (!latency_)
+            latency_ = AskLatency();
     }
     const size_t start = rendered_.size();
     rendered_.resize(start + frames * outputs);
@@ -114,25 +130,28 @@ void Session::Render(const double *samples, size_t frames)
     }
 }
 
-void Session::SendRendered()
+void Session::SendRendered(size_t samples)
 {
-    if (rendered_.empty())
+    if (!samples)
         return;
-    bytes_.resize(output_.SamplesToBytes(rendered_.size()));
-    XSampleView(bytes_.data(), output_).SetSamples(0, rendered_.size(), rendered_.data());
+    bytes_.resize(output_.SamplesToBytes(samples));
+    XSampleView(bytes_.data(), output_).SetSamples(0, samples, rendered_.data());
     Send(bytes_.data(), bytes_.size());
-    rendered_.clear();
+    rendered_.erase(rendered_.begin(), rendered_.begin() + static_cast<std::ptrdiff_t>(samples));
 }
 
 void Session::Process(std::string &audio)
 {
-    const size_t frames = audio.size() / input_->nBlockAlign;
-    samples_.resize(frames * input_->nChannels);
-    XSampleView(audio.data(), input_).GetSamples(0, samples_.size(), samples_.data());
-    for (size_t at = 0; at < frames; at += Plugin::MaxFrames)
-        Render(&samples_[at * input_->nChannels], std::min<size_t>(frames - at, Plugin::MaxFrames));
-    SendRendered();
-    SendNumber(0);
+    const size_t frames = audio.size() / input_->nBlockAlign, held = waiting_.size();
+    waiting_.resize(held + frames * input_->nChannels);
+    XSampleView(audio.data(), input_).GetSamples(0, waiting_.size() - held, waiting_.data() + held);
+    const size_t block = size_t{Plugin::BlockFrames} * input_->nChannels;
+    size_t done = 0;
+    for (; waiting_.size() - done >= block; done += block)
+        Render(&waiting_[done]);
+    waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<std::ptrdiff_t>(done));
+    SendRendered(frames * output_->nChannels);
+    SendNumber(Plugin::BlockFrames + latency_.value_or(0));
 }
 
 // Few plug-ins tell the length of their tail, so it is what they make of silence until they fall silent too.
@@ -142,18 +161,19 @@ void Session::SendTail()
     constexpr float Silence = 1e-5F;      // -100 dB
     constexpr size_t LongestPause = 10;   // in seconds, as between two echoes
     const size_t channels = output_->nChannels, second = output_->nSamplesPerSec * channels;
-    samples_.assign(size_t{Plugin::MaxFrames} * input_->nChannels, 0);
-    size_t audible = 0;
+    // Whatever waits is silence already: the audio came out before.
+    waiting_.assign(size_t{Plugin::BlockFrames} * input_->nChannels, 0);
+    size_t audible = 0, heard = 0;
     while (rendered_.size() < std::min(audible + LongestPause * second, LongestTailSeconds * second)) {
-        const size_t start = rendered_.size();
-        Render(samples_.data(), Plugin::MaxFrames);
-        for (size_t i = start; i < rendered_.size(); ++i)
-            if (std::abs(rendered_[i]) > Silence)
-                audible = (i / channels + 1) * channels;
+        Render(waiting_.data());
+        for (; heard < rendered_.size(); ++heard)
+            if (std::abs(rendered_[heard]) > Silence)
+                audible = (heard / channels + 1) * channels;
     }
-    rendered_.resize(audible < (LongestTailSeconds - 1) * second ? audible : 0);
-    SendNumber(static_cast<uint32_t>(output_.SamplesToBytes(rendered_.size())));
-    SendRendered();
+    if (audible >= (LongestTailSeconds - 1) * second)
+        audible = 0;
+    SendNumber(static_cast<uint32_t>(output_.SamplesToBytes(audible)));
+    SendRendered(audible);
 }
 
 }   // namespace

@@ -13,8 +13,8 @@ public:
         constexpr int MostChannels = 256;
         if (channels < 0 || channels > MostChannels)
             Fail("The plug-in claims " + std::to_string(channels) + " channels");
-        samples_.resize(static_cast<size_t>(channels) * Plugin::MaxFrames);
-        for (size_t at = 0; at < samples_.size(); at += Plugin::MaxFrames)
+        samples_.resize(static_cast<size_t>(channels) * Plugin::BlockFrames);
+        for (size_t at = 0; at < samples_.size(); at += Plugin::BlockFrames)
             channels_.push_back(&samples_[at]);
     }
     ChannelBuffers(ChannelBuffers &&) = default;

@@ -35,7 +35,7 @@ VstIntPtr AnswerPlugin(AEffect *, int opcode, int index, VstIntPtr value, void *
     case audioMasterGetSampleRate:
         return static_cast<VstIntPtr>(transport.sampleRate);
     case audioMasterGetBlockSize:
-        return Plugin::MaxFrames;
+        return Plugin::BlockFrames;
     case audioMasterGetTime:
         return reinterpret_cast<VstIntPtr>(&transport);
     case audioMasterGetCurrentProcessLevel:
@@ -61,7 +61,8 @@ public:
     Channels Start(uint32_t sampleRate, uint32_t channels) override;
     float *Input(uint32_t channel) override { return inputs_.Channels()[channel]; }
     const float *Output(uint32_t channel) override { return outputs_.Channels()[channel]; }
-    void Process(int frames) override;
+    void Process() override;
+    double Latency() const override { return effect_->initialDelay; }
     bool HasEditor() override { return effect_->flags & effFlagsHasEditor; }
     void OpenEditor(EditorWindow &window) override;
     void Idle() override { Dispatch(effEditIdle); }
@@ -111,7 +112,7 @@ Plugin::Channels VST2Plugin::Start(uint32_t sampleRate, uint32_t)
 {
     transport.sampleRate = sampleRate;
     Dispatch(effSetSampleRate, 0, nullptr, static_cast<float>(sampleRate));
-    Dispatch(effSetBlockSize, MaxFrames);
+    Dispatch(effSetBlockSize, BlockFrames);
     Dispatch(effMainsChanged, 1);
     Dispatch(effStartProcess);
     inputs_ = ChannelBuffers(effect_->numInputs);
@@ -120,10 +121,10 @@ Plugin::Channels VST2Plugin::Start(uint32_t sampleRate, uint32_t)
     return {std::min(inputs_.Count(), outputs_.Count()), outputs_.Count()};
 }
 
-void VST2Plugin::Process(int frames)
+void VST2Plugin::Process()
 {
-    effect_->processReplacing(effect_, inputs_.Channels(), outputs_.Channels(), frames);
-    transport.samplePos += frames;
+    effect_->processReplacing(effect_, inputs_.Channels(), outputs_.Channels(), BlockFrames);
+    transport.samplePos += BlockFrames;
     transport.ppqPos = transport.samplePos / transport.sampleRate * transport.tempo / 60;
 }
 

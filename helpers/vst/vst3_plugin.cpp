@@ -34,7 +34,8 @@ public:
     Channels Start(uint32_t sampleRate, uint32_t channels) override;
     float *Input(uint32_t channel) override { return inputs_.Buffers[0].Channels()[channel]; }
     const float *Output(uint32_t channel) override { return outputs_.Buffers[0].Channels()[channel]; }
-    void Process(int frames) override;
+    void Process() override;
+    double Latency() const override { return processor_->getLatencySamples(); }
     bool HasEditor() override;
     void OpenEditor(EditorWindow &window) override;
     void Idle() override;
@@ -170,7 +171,7 @@ Plugin::Channels VST3Plugin::Start(uint32_t sampleRate, uint32_t channels)
     transport_.timeSigNumerator = transport_.timeSigDenominator = 4;
 
     OfferChannels(channels);
-    ProcessSetup setup = {kOffline, kSample32, MaxFrames, transport_.sampleRate};
+    ProcessSetup setup = {kOffline, kSample32, BlockFrames, transport_.sampleRate};
     if (processor_->setupProcessing(setup) != kResultOk)
         Fail("The plug-in refuses the sample rate or format");
     inputs_ = ActivateBuses(kInput);
@@ -181,12 +182,12 @@ Plugin::Channels VST3Plugin::Start(uint32_t sampleRate, uint32_t channels)
     return {inputs_.MainChannels(), outputs_.MainChannels()};
 }
 
-void VST3Plugin::Process(int frames)
+void VST3Plugin::Process()
 {
     ProcessData data;
     data.processMode = kOffline;
     data.symbolicSampleSize = kSample32;
-    data.numSamples = frames;
+    data.numSamples = BlockFrames;
     data.numInputs = static_cast<int32>(inputs_.Records.size());
     data.numOutputs = static_cast<int32>(outputs_.Records.size());
     data.inputs = inputs_.Records.data();
@@ -198,7 +199,7 @@ void VST3Plugin::Process(int frames)
         Fail("The plug-in could not process the audio");
     edits_.Clear();
     reported_.Clear();
-    transport_.projectTimeSamples += frames;
+    transport_.projectTimeSamples += BlockFrames;
     transport_.projectTimeMusic =
         static_cast<double>(transport_.projectTimeSamples) / transport_.sampleRate * transport_.tempo / 60;
 }
@@ -225,9 +226,8 @@ void VST3Plugin::Idle()
 {
     frame_->Dispatch();
     // Edits reach the component, whose state is saved, only together with audio.
-    constexpr int FewFrames = 64;
     if (edits_.getParameterCount() > 0)
-        Process(FewFrames);
+        Process();
 }
 
 std::string FindLibrary(const std::filesystem::path &bundle)

@@ -60,14 +60,42 @@ bool HostedEffect::AcceptOutput(STQxEncoderFluid &fluid, const PlugInFormat &for
 bool HostedEffect::Render(const XAudioBlock &audio, STQxAudioBlock &block)
 {
     audio_.clear();
-    uint32_t unused;
-    if (!Send(PlugInCommand::Process, audio.Data(), audio.Used) ||
-        !ReceiveAudio(size_t{audio.Frames()} * output_->nBlockAlign) || !Receive(&unused, sizeof unused))
+    if (!Exchange(audio) || (block.Last && !Flush(audio.Format)))
         return HandleError();
     if (block.Last && XRegistry::GetDWORD(L"DSPProcessTail") && !ReceiveTail())
         return HandleError();
     block.Data = audio_.data();
     block.Length = static_cast<uint32_t>(audio_.size());
+    return true;
+}
+
+// Appends what comes back to audio_, without the frames that lie before the stream.
+bool HostedEffect::Exchange(const XAudioBlock &audio)
+{
+    const size_t start = audio_.size();
+    if (!Send(PlugInCommand::Process, audio.Data(), audio.Used) ||
+        !ReceiveAudio(size_t{audio.Frames()} * output_->nBlockAlign) || !Receive(&late_, sizeof late_))
+        return false;
+    const uint32_t early = std::min(late_ - std::min(late_, dropped_), audio.Frames());
+    const auto first = audio_.begin() + static_cast<std::ptrdiff_t>(start);
+    audio_.erase(first, first + static_cast<std::ptrdiff_t>(size_t{early} * output_->nBlockAlign));
+    dropped_ += early;
+    return true;
+}
+
+// Silence makes the plug-in give what it still holds back. It may tell only then how much that is.
+bool HostedEffect::Flush(const XWaveFormat &format)
+{
+    for (uint32_t sent = 0; sent < late_;) {
+        XAudioBlock silence;
+        if (!silence.SetFormatAndAllocateFrames(late_ - sent, format))
+            return false;
+        silence.FillSilence();
+        silence.Used = silence.Capacity();
+        sent = late_;
+        if (!Exchange(silence))
+            return false;
+    }
     return true;
 }
 

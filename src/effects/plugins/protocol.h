@@ -8,10 +8,11 @@
 static_assert(std::endian::native == std::endian::little);
 
 enum class PlugInCommand : uint32_t {
-    Process = 1,   // interleaved audio; the reply is as many frames, and a number without meaning
+    Process = 1,   // interleaved audio; the reply is as many frames, and by how many frames these are late
     State = 2,     // the plug-in's state, nothing for its defaults; no reply
     Format = 3,    // a PlugInFormat; the reply is the one that the plug-in works with
-    Tail = 4,      // nothing; the reply is a length and as many bytes of audio
+    Tail =
+        4,   // nothing, after silence for all that was late; the reply is a length and as many bytes of audio
 };
 
 struct PlugInCommandHeader {

@@ -46,14 +46,19 @@ protected:
 
 TEST_F(VST, GivesTheSameSamplesInBothVersions)
 {
-    folder.Run("ln -s /usr/lib/vst/ZaMaximX2-vst.so .vst; ln -s /usr/lib/vst3/ZaMaximX2.vst3 .vst3");
-    EXPECT_THAT(PathOf(L"ZaMaximX2 [VST v3]").ToUTF8(),
-                EndsWith("/.vst3/ZaMaximX2.vst3"));   // the user's own
-    EXPECT_EQ(Apply(L"ZaMaximX2-vst [VST v2]", "", "in.wav", "2.wav"), "");
-    EXPECT_EQ(Apply(L"ZaMaximX2 [VST v3]", "", "in.wav", "3.wav"), "");
-    EXPECT_EQ(folder.Hash("2.wav"), folder.Hash("3.wav"));
-    EXPECT_NE(folder.Hash("2.wav"), folder.Hash("in.wav"));
-    EXPECT_GT(folder.Decibels("2.wav"), -30);
+    for (const std::string name : {"ZaMaximX2", "ZamHeadX2"}) {
+        folder.Run("ln -s /usr/lib/vst/" + name + "-vst.so .vst; ln -s /usr/lib/vst3/" + name +
+                   ".vst3 .vst3");
+        const XStr title = XStr::FromUTF8(name);
+        EXPECT_THAT(PathOf((title + L" [VST v3]").c_str()).ToUTF8(),
+                    EndsWith("/.vst3/" + name + ".vst3"));   // the user's own
+        EXPECT_EQ(Apply((title + L"-vst [VST v2]").c_str(), "", "in.wav", "2.wav"), "");
+        EXPECT_EQ(Apply((title + L" [VST v3]").c_str(), "", "in.wav", "3.wav"), "");
+        EXPECT_EQ(folder.Hash("2.wav"), folder.Hash("3.wav"));
+        // The first is a limiter that looks ahead, and has nothing to do here.
+        EXPECT_EQ(folder.Hash("2.wav") == folder.Hash("in.wav"), name == "ZaMaximX2");
+        EXPECT_GT(folder.Decibels("2.wav"), -30);
+    }
     EXPECT_EQ(VSTHost().SelfTest(), L"");
 }
 

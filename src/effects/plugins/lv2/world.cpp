@@ -16,10 +16,16 @@
 namespace
 {
 
-constexpr std::string_view OfferedFeatures[] = {LV2_URID__map,           LV2_URID__unmap,
-                                                LV2_OPTIONS__options,    LV2_BUF_SIZE__boundedBlockLength,
-                                                LV2_WORKER__schedule,    LV2_STATE__loadDefaultState,
-                                                LV2_CORE__hardRTCapable, LV2_CORE__inPlaceBroken};
+constexpr std::string_view OfferedFeatures[] = {LV2_URID__map,
+                                                LV2_URID__unmap,
+                                                LV2_OPTIONS__options,
+                                                LV2_BUF_SIZE__boundedBlockLength,
+                                                LV2_BUF_SIZE__fixedBlockLength,
+                                                LV2_BUF_SIZE__powerOf2BlockLength,
+                                                LV2_WORKER__schedule,
+                                                LV2_STATE__loadDefaultState,
+                                                LV2_CORE__hardRTCapable,
+                                                LV2_CORE__inPlaceBroken};
 
 // Their definitions are installed only with the development files.
 constexpr std::pair<std::string_view, const wchar_t *> CommonUnits[] = {

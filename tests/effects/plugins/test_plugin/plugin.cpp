@@ -1,5 +1,6 @@
 // A talkative effect, as VST 2 and as LV2, that makes stereo of mono: the left channel is the input, the
-// right one is its echo after 100 frames. Its state, or its only control, names a way to fail.
+// right one is its echo after 100 frames. It looks ahead, and works only on blocks of the size that the host
+// announced. Its state, or its only control, names a way to fail.
 
 #include <cmath>
 #include <csignal>
@@ -12,7 +13,9 @@
 #include <unistd.h>
 
 static std::string fault;
-static std::deque<float> echo(100);
+constexpr size_t latency = 5000, echoTime = 100;
+static std::deque<float> past(latency + echoTime);
+static int blockSize = 0;   // that of the first block unless the host names one
 
 static void Process(AEffect *, float **inputs, float **outputs, int frames)
 {
@@ -23,16 +26,20 @@ static void Process(AEffect *, float **inputs, float **outputs, int frames)
     // The host's time limit is shortened to a second; without one, this is a crash.
     while (fault == "hang")
         alarm(1) ? pause() : std::raise(SIGKILL);
+    if (!blockSize)
+        blockSize = frames;
     for (int i = 0; i < frames; ++i) {
-        echo.push_back(inputs[0][i]);
-        outputs[0][i] = fault == "rubbish" ? NAN : fault == "hum" ? 0.1F : inputs[0][i];
-        outputs[1][i] = echo.front();
-        echo.pop_front();
+        past.push_back(frames == blockSize ? inputs[0][i] : 0);
+        outputs[0][i] = fault == "rubbish" ? NAN : fault == "hum" ? 0.1F : past[echoTime];
+        outputs[1][i] = past.front();
+        past.pop_front();
     }
 }
 
 static VstIntPtr Dispatch(AEffect *, int opcode, int, VstIntPtr size, void *data, float)
 {
+    if (opcode == effSetBlockSize)
+        blockSize = static_cast<int>(size);
     if (opcode == effSetChunk)
         fault.assign(static_cast<const char *>(data), static_cast<size_t>(size));
     return 0;
@@ -47,10 +54,11 @@ extern "C" AEffect *VSTPluginMain(audioMasterCallback)
     effect.flags = effFlagsCanReplacing | effFlagsProgramChunks;
     effect.numInputs = 1;
     effect.numOutputs = 2;
+    effect.initialDelay = latency;
     return &effect;
 }
 
-static float *ports[4];   // input, left, right, fault
+static float *ports[5];   // input, left, right, fault, latency
 
 const LV2_Descriptor *lv2_descriptor(uint32_t index)
 {
@@ -64,6 +72,7 @@ const LV2_Descriptor *lv2_descriptor(uint32_t index)
         constexpr const char *faults[] = {"", "crash", "hang", "rubbish", "hum"};
         fault = faults[static_cast<int>(*ports[3])];
         Process(nullptr, ports, ports + 1, static_cast<int>(frames));
+        *ports[4] = latency;
     };
     return index == 0 ? &descriptor : nullptr;
 }
