@@ -117,3 +117,29 @@ TEST_F(BatchEnd, ShowsReports)
     show("'[Audio Info]'", "caf\xe9.wav");
     EXPECT_THAT(folder_.Run("iconv -f UTF-16 -t UTF-8 shown"), HasSubstr("caf\uFFFD.wav"));
 }
+
+// They come through pipes, and are done in any order.
+TEST_F(BatchEnd, ListsTheTracksOfACDByName)
+{
+    folder_.Run("mkdir bin; printf '#!/bin/sh\\nln -sf \"$1\" " + folder_ / "shown" +
+                "\\n' > bin/xdg-open; chmod +x bin/xdg-open;"
+                "sox -n -r 44100 -b 16 -c 2 cd.flac synth 1 pinknoise; sox cd.flac cd.raw;"
+                "metaflac --set-tag=track=10/10 cd.flac");
+    const EnvironmentChange path("PATH", (folder_ / "bin:" + getenv("PATH")).c_str());
+    const EnvironmentChange runtime("XDG_RUNTIME_DIR", (folder_ / "").c_str());
+    const auto show = [&](const std::vector<std::string> &sources) {
+        clsBatchConversion batch;
+        ASSERT_TRUE(batch.Begin({}, L"[Calculate Audio CRC]", L"-ar"));
+        for (const std::string &source : sources)
+            Convert(batch, source);
+        batch.End({}, {});
+    };
+    const std::string raw =
+        "-infile=- -sourcefreq=44100 -sourcebits=16 -sourcechannels=2 -sourcelength=1000 ";
+    show({"-infile=cd.flac"});
+    const std::string sum = folder_.Run("sed -n 3p shown | cut -f1 | tr -d '\n'; rm shown");
+    show(
+        {raw + "-tag=track=10/10 -tag=title=Last <cd.raw", raw + "-tag=track=9/10 -tag=title=Ninth <cd.raw"});
+    EXPECT_THAT(folder_.Run("tail -n +3 shown | tr -d '\r'"),
+                testing::MatchesRegex("[0-9A-F]+\t\t09 Ninth\n" + sum + "\t\t10 Last\n"));
+}

@@ -79,24 +79,17 @@ public:
     void Put(const XStr &title, const XStr &value)
     {
         size_t column = titles_.Count();
-        if (!titles_.Find(AsCell(title), true, &column))
-            titles_.Add(AsCell(title));
+        if (!titles_.Find(AsReportCell(title), true, &column))
+            titles_.Add(AsReportCell(title));
         while (cells_.Count() <= column)
             cells_.Add({});
         if (cells_[column].IsEmpty())
-            cells_[column] = AsCell(value);
+            cells_[column] = AsReportCell(value);
     }
     const XStrList &Titles() const { return titles_; }
     XStr Text() const { return cells_.Join(L"\t"); }
 
 private:
-    static XStr AsCell(XStr text)
-    {
-        for (const wchar_t *separator : {L"\r", L"\n", L"\t"})
-            text.Replace(separator, L" ");
-        return text;
-    }
-
     XStrList titles_;
     XStrList cells_;
 };
@@ -110,7 +103,7 @@ void PutAudioFacts(TableRow &row, const STQxEncoderFluid &fluid, const XStr &dsd
     const bool isDSD = !dsdType.IsEmpty();
     const int64_t bitRate = isDSD ? DSDBitRate(dsdType) * format->nChannels : fluid.Info->bps;
 
-    row.Put(L"File Name", GetFileTitle(fluid.Source));
+    row.Put(L"File Name", fluid.Source == L"-" ? NameInReport(fluid) : GetFileTitle(fluid.Source));
     row.Put(L"Length", FormatDuration(length, 2));
     row.Put(L"Channels", XStr::FromInt64(format->nChannels));
     row.Put(L"Sample Rate", isDSD ? dsdType : XStr::FromInt64(format->nSamplesPerSec) + L"Hz");
@@ -164,7 +157,7 @@ bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &fl
 {
     const XWaveFormat format(*fluid.Info);
     XStr text = report.GetSize() == 0 ? L"\uFEFF" : L"";
-    text += L"\r\n\r\n========================================\r\nAudio Details for: " + fluid.Source;
+    text += L"\r\n\r\n========================================\r\nAudio Details for: " + NameInReport(fluid);
     text += L"\r\n\r\nLength: " + FormatDuration(fluid.Info->Lengthmsec, 0);
     text += L"\r\nChannels: " + FormatChannels(format->nChannels);
     text += L"\r\nSample Rate: " + PlainSampleRate(format->nSamplesPerSec);

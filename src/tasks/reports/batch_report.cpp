@@ -1,12 +1,36 @@
 #include "tasks/reports/batch_report.h"
 
 #include "engine/batch.h"
+#include "tags/tag.h"
 
 bool OpenBatchReport(XFile &file, uint32_t batchId, const wchar_t *name)
 {
     const XStr path = GetBatchFolder(batchId) + name;
     return file.Open(path, XFile::Access::ReadWrite, XFile::Disposition::OpenAlways, XFile::Locking::None) &&
            file.OpenUpdateMedia(path);
+}
+
+XStr NameInReport(const STQxEncoderFluid &fluid)
+{
+    if (fluid.Source != L"-")
+        return fluid.Source;
+    NTag tags;
+    tags.FromRaw(fluid.TagData);
+    int64_t track, total;
+    ParseNumberAndTotal(tags.GetValue(L"track"), track, total);
+    XStrList name;
+    if (track > 0)
+        name.Add(XStr::Printf(L"%02lld", track));
+    if (const XStr title = tags.GetValue(L"title"); !title.IsEmpty())
+        name.Add(AsReportCell(title));
+    return name.IsEmpty() ? fluid.Source : name.Join(L" ");
+}
+
+XStr AsReportCell(XStr text)
+{
+    for (const wchar_t *separator : {L"\r", L"\n", L"\t"})
+        text.Replace(separator, L" ");
+    return text;
 }
 
 bool AppendBytes(XFile &file, const void *bytes, size_t count)

@@ -22,7 +22,8 @@ bool clEncoder_CalcAudioCRC::Begin(STQxEncoderFluid &fluid)
     wantsCRC_ = options_.Contains(L"crc");
     wantsMD5_ = options_.Contains(L"md5");
     corrivex_ = {};
-    corrivex_.Wanted = options_.Contains(L"cv") && corrivex_.Begin(source_, fluid);
+    corrivex_.Wanted =
+        (options_.Contains(L"ar") || options_.Contains(L"cv")) && corrivex_.Begin(source_, fluid);
     if (!wantsMD5_ && !corrivex_.Wanted)
         wantsCRC_ = true;
     crc_ = 0;
@@ -33,7 +34,7 @@ bool clEncoder_CalcAudioCRC::Begin(STQxEncoderFluid &fluid)
 // Only whole tracks of CD audio have such a sum.
 bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const STQxEncoderFluid &fluid)
 {
-    constexpr int64_t edge = 2940;
+    constexpr int64_t edge = 2940, sector = 588, sectorsPerSecond = 75;
     NTag tags, properties;
     tags.FromRaw(fluid.TagData);
     properties.FromRaw(fluid.PropsData);
@@ -41,7 +42,10 @@ bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const ST
     for (const wchar_t c : properties.GetValue(L"Sample Count"))
         if (c >= L'0' && c <= L'9')
             digits += c;
-    const int64_t frames = digits.ToInt64();
+    // Of audio that comes through a pipe only the time is known, which is enough to tell the sectors of a CD.
+    const int64_t frames = digits.IsEmpty()
+                               ? (fluid.Info->Lengthmsec * sectorsPerSecond + 500) / 1000 * sector
+                               : digits.ToInt64();
     int64_t track, total;
     ParseNumberAndTotal(tags.GetValue(L"track"), track, total);
     First = track == 1 ? edge : 0;
@@ -92,8 +96,8 @@ XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &fluid)
     if (corrivex_.Wanted)
         line += XStr::Hex32(corrivex_.Sum) + L"\t\t";
     if (fluid.Error)
-        line += L" ** Decode Error **   ";
-    return line + fluid.Source + L"\r\n";
+        line += DecodeErrorMark;
+    return line + NameInReport(fluid) + L"\r\n";
 }
 
 bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &fluid)

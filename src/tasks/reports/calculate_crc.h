@@ -3,8 +3,11 @@
 #include "core/md5.h"
 #include "engine/bases/encoder.h"
 
+// Before the names of files that could not be decoded to their end.
+constexpr wchar_t DecodeErrorMark[] = L" ** Decode Error **   ";
+
 // "[Calculate Audio CRC]": checksums of the decoded audio, a line for each file of the batch: CRC-32 ("crc"),
-// MD5 ("md5"), and the sum by which the databases of CD rips know a track ("cv").
+// MD5 ("md5"), and the sum by which the databases of CD rips know a track ("ar" or "cv").
 class clEncoder_CalcAudioCRC : public clEncoder
 {
 protected:

@@ -7,6 +7,10 @@
 #include "core/files/folders.h"
 #include "engine/batch.h"
 #include "platform/folders.h"
+#include "tasks/reports/calculate_crc.h"
+
+#include <algorithm>
+#include <cstring>
 
 // The application's temporary folder goes when it quits, which may be before a viewer has opened the file.
 // These go when the user logs out, or after a day.
@@ -57,7 +61,32 @@ bool clDSP_AudioInfoShowResults::ReadResults(const XStr &batchFolder, XMem &resu
     return true;
 }
 
+// Workers finish in any order. The name is the last column, behind the mark of an error.
+static std::string NameInLine(const std::string &line)
+{
+    static const std::string mark = XStr(DecodeErrorMark).ToUTF8();
+    const size_t name = line.rfind('\t') + 1;
+    return line.substr(line.compare(name, mark.size(), mark) == 0 ? name + mark.size() : name);
+}
+
 bool clDSP_CalcAudioCRCShowResults::ReadResults(const XStr &batchFolder, XMem &results) const
 {
-    return XFile::LoadFile(batchFolder + L"CalculateAudioCRC.txt", results);
+    constexpr std::string_view end = "\r\n";
+    constexpr size_t titleLines = 2;
+    if (!XFile::LoadFile(batchFolder + L"CalculateAudioCRC.txt", results))
+        return false;
+    const std::string_view text(reinterpret_cast<const char *>(results.data()), results.size());
+    std::vector<std::string> lines;
+    for (size_t start = 0, next; start < text.size(); start = next) {
+        next = std::min(text.find(end, start), text.size() - end.size()) + end.size();
+        lines.emplace_back(text.substr(start, next - start));
+    }
+    std::sort(lines.begin() + std::min(titleLines, lines.size()), lines.end(),
+              [](const auto &a, const auto &b) {
+                  return strverscmp(NameInLine(a).c_str(), NameInLine(b).c_str()) < 0;
+              });
+    results.clear();
+    for (const std::string &line : lines)
+        results.insert(results.end(), line.begin(), line.end());
+    return true;
 }
