@@ -67,7 +67,8 @@ bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
         StdReportDebug(L"Got Gap LBA:" + text, report_);
     const XStrList pieces(text, L":");
     const auto address = [&](size_t i) -> int64_t { return static_cast<int32_t>(pieces[i].ToInt64()); };
-    bypass_ = pieces.Count() != 3 || address(1) < address(0);
+    // A gap that is the whole track, or lies elsewhere, is a mistake in the tag.
+    bypass_ = pieces.Count() != 3 || address(0) < 0 || address(1) <= address(0) || address(2) < address(1);
     if (bypass_) {
         StdReportInfo(
             L"Gapless information is missing, ensure this DSP effect is used with CD Ripper (R14 or later)",
@@ -76,8 +77,7 @@ bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
     }
     constexpr int64_t SectorsPerSecond = 75;
     const int64_t removedMs = (address(2) - address(1)) * 1000 / SectorsPerSecond;
-    StdReportInfo(L"GAP Removal DSP: Removing " + FormatDuration(std::max<int64_t>(removedMs, 0), 3),
-                  report_);
+    StdReportInfo(L"GAP Removal DSP: Removing " + FormatDuration(removedMs, 3), report_);
     Keep(fluid, 0,
          (address(1) - address(0)) * input_->nSamplesPerSec / SectorsPerSecond * input_->nBlockAlign);
     return true;
