@@ -51,7 +51,7 @@ bool MakePrivateFolder(const std::string &path)
     return mkdir(path.c_str(), 0700) == 0 || IsPrivateFolder(path);
 }
 
-static std::string MakePrivateTemporaryFolder()
+std::string PrivateTemporaryFolder()
 {
     const std::string folder = "/tmp/vellumsong-" + std::to_string(geteuid());
     for (int attempt = 0; attempt < 100; ++attempt) {
@@ -65,13 +65,13 @@ static std::string MakePrivateTemporaryFolder()
 std::string RuntimeFolder()
 {
     const std::string folder = FromEnvironment("XDG_RUNTIME_DIR");
-    return IsPrivateFolder(folder) ? folder : MakePrivateTemporaryFolder();
+    return IsPrivateFolder(folder) ? folder : PrivateTemporaryFolder();
 }
 
 std::string TemporaryFolder()
 {
     const std::string folder = FromEnvironment("TMPDIR");
-    return access(folder.c_str(), W_OK) == 0 ? folder : MakePrivateTemporaryFolder();
+    return access(folder.c_str(), W_OK) == 0 ? folder : PrivateTemporaryFolder();
 }
 
 std::string FindUserFolder(UserFolder folder)

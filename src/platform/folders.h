@@ -8,6 +8,7 @@ std::string HomeFolder();
 std::string DataFolder();      // where applications keep their files
 std::string RuntimeFolder();   // for locks and the like: private, and the same for all processes of the user
 std::string TemporaryFolder();
+std::string PrivateTemporaryFolder();   // in the system's folder for temporary files
 
 enum class UserFolder { Documents, Music, Movies, Pictures, Downloads, Desktop, Public };
 std::string FindUserFolder(UserFolder folder);

@@ -17,13 +17,23 @@ XProcessMutex::~XProcessMutex()
 bool XProcessMutex::Create(std::wstring_view name)
 {
     CloseDescriptor(descriptor_);
-    const std::string path = RuntimeFolder() + "xmutex-" + PathToOS(name);
-    descriptor_ = open(path.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
-    return descriptor_ >= 0;
+    // The folder for such files can be full or read-only, for all processes of the user alike.
+    for (const std::string &folder : {RuntimeFolder(), PrivateTemporaryFolder()}) {
+        const std::string path = folder + "xmutex-" + PathToOS(name);
+        descriptor_ = open(path.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+        if (descriptor_ >= 0)
+            return true;
+    }
+    error_ = errno;
+    return false;
 }
 
 bool XProcessMutex::Lock()
 {
+    if (descriptor_ < 0) {
+        errno = error_;
+        return false;
+    }
     // Only a wait in steps can be aborted.
     const int operation = KL::currentAborter() ? LOCK_EX | LOCK_NB : LOCK_EX;
     while (flock(descriptor_, operation) != 0) {

@@ -2,8 +2,11 @@
 
 #include "core/text/text.h"
 
+#include <cerrno>
+
 // A mutex that processes of the same user share by its name. It also keeps threads apart that have an object
-// each. Without a lock file, as when the disk is full, the work goes on without the others being kept out.
+// each. Where no lock file can be made, as on a full disk, whoever would lose data must ask whether the lock
+// is held.
 class XProcessMutex
 {
 public:
@@ -14,7 +17,7 @@ public:
     XProcessMutex &operator=(const XProcessMutex &) = delete;
 
     bool Create(std::wstring_view name);
-    bool Lock();   // waits; an abort of the thread ends the wait
+    bool Lock();   // waits; an abort of the thread ends the wait. False with errno
     bool LockWithin(double seconds);
     void Unlock();
 
@@ -22,15 +25,22 @@ public:
     class Guard
     {
     public:
-        explicit Guard(XProcessMutex &mutex) : mutex_(mutex) { mutex_.Lock(); }
-        ~Guard() { mutex_.Unlock(); }
+        explicit Guard(XProcessMutex &mutex) : mutex_(mutex), isHeld_(mutex_.Lock()) {}
+        ~Guard()
+        {
+            if (isHeld_)
+                mutex_.Unlock();
+        }
         Guard(const Guard &) = delete;
         Guard &operator=(const Guard &) = delete;
+        bool IsHeld() const { return isHeld_; }
 
     private:
         XProcessMutex &mutex_;
+        const bool isHeld_;
     };
 
 private:
     int descriptor_ = -1;
+    int error_ = EBADF;   // why there is no lock file
 };

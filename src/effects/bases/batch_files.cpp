@@ -55,7 +55,7 @@ bool BatchRecords::Append(const XStr &file, NTag tags) const
     XProcessMutex mutex(L"QxAccessBigBin");
     const XProcessMutex::Guard guard(mutex);
     XFile records;
-    if (!records.OpenAlways(path_))
+    if (!guard.IsHeld() || !records.OpenAlways(path_))
         return false;
     const int64_t end = records.GetSize();
     if (records.Seek(end) && records.Write(&header, sizeof header) && records.Write(blob.data(), blob.size()))

@@ -44,7 +44,7 @@ bool AlbumLoudness::AddTrack(const std::vector<double> &blockEnergies, double ta
     const XProcessMutex::Guard guard(mutex);
     XFile file;
     R128Header header;
-    if (!OpenAndRead(file, r128Path_, header))
+    if (!guard.IsHeld() || !OpenAndRead(file, r128Path_, header))
         return false;
     header = {std::max(header.Peak, peak), target};
     return file.WriteAt(0, &header, sizeof header) &&
@@ -58,7 +58,7 @@ bool AlbumLoudness::AddTrack(const GainHistogram &histogram, double peak) const
     const XProcessMutex::Guard guard(mutex);
     XFile file;
     ClassicAlbum album;
-    if (!OpenAndRead(file, classicPath_, album))
+    if (!guard.IsHeld() || !OpenAndRead(file, classicPath_, album))
         return false;
     AddGainHistograms(album.Histogram, histogram);
     album.Peak = std::max(album.Peak, peak);

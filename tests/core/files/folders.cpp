@@ -113,9 +113,10 @@ TEST(TempFolder, IsSafeFromOtherUsersWithoutAPlaceOfItsOwn)
     EXPECT_EQ(status.st_mode & 0777, 0700u);
 }
 
-TEST(ProcessMutex, LetsOneProcessInAtATime)
+TEST(ProcessMutex, LetsOneProcessInAtATimeWithoutAPlaceForItsFile)
 {
     const ScratchFolder folder;
+    folder.Run("mkdir xmutex-counter");
     const EnvironmentChange place("XDG_RUNTIME_DIR", (folder / "").c_str());
     folder.Write("count", {0, 0});
     const auto count = [&] {
@@ -140,4 +141,8 @@ TEST(ProcessMutex, LetsOneProcessInAtATime)
         return success && waitpid(other, &status, 0) == other && status == 0;
     }));
     EXPECT_THAT(folder.Read("count"), ElementsAre(1000 % 256, 1000 / 256));
+
+    XProcessMutex impossible(L"no/folder");
+    EXPECT_FALSE(XProcessMutex::Guard(impossible).IsHeld());
+    EXPECT_EQ(errno, ENOENT);
 }
