@@ -1,5 +1,16 @@
 #include "engine/effect_chain.h"
 
+#include <algorithm>
+
+// "path=options", or the path alone. That of a plug-in can hold a "=" itself, but never behind its last ".",
+// and its options are base64 text, which has none.
+static ChainEffect ParseEffect(const XStr &value)
+{
+    const int64_t start = value.StartsWith(L"{") ? std::max<int64_t>(value.ReverseFindChar(L'.'), 1) : 1;
+    const int64_t equals = value.FindChar(L'=', start);
+    return equals ? ChainEffect{value.Left(equals - 1), value.Mid(equals + 1)} : ChainEffect{value, {}};
+}
+
 DSPChain ParseDSPChain(std::wstring_view text)
 {
     return ParseDSPChainFromOptions(XListElementValue(text));
@@ -10,9 +21,8 @@ DSPChain ParseDSPChainFromOptions(const XListElementValue &options)
     DSPChain chain;
     XStr value;
     for (int number = 1; options.GetValue(XStr::Printf(L"dspeffect%d", number), value); ++number) {
-        value = ShowQuotes(value);
-        if (const int64_t equals = value.FindChar(L'='))
-            chain.push_back({value.Left(equals - 1), value.Mid(equals + 1)});
+        if (!value.IsEmpty())
+            chain.push_back(ParseEffect(ShowQuotes(value)));
     }
     return chain;
 }
