@@ -105,14 +105,14 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
     return files;
 }
 
-XStrList ZKTBatch::finish()
+XStrList ZKTBatch::finish(const XStr &quitEvent)
 {
     StdReportRecorder recorder;
     for (size_t i = 0; i < batches_.size(); ++i) {
         // Only effects look at the list, which takes a while to make for a whole collection.
         const bool hasEffects = !spec_.encoders[i].dspEffects.empty() || !batches_[i]->DSPEffects.IsEmpty();
         batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(),
-                         recorder.Report());
+                         recorder.Report(), quitEvent);
     }
     return recorder.GetErrors();
 }

@@ -20,7 +20,7 @@ public:
 
     // Once all passes are done: the effects that work on whole batches do so, and sources go that are to be
     // deleted. Gives what went wrong.
-    XStrList finish();
+    XStrList finish(const XStr &quitEvent);
 
 private:
     std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;

@@ -211,7 +211,7 @@ void ConversionRun::FinishBatches(ZKTBatch &batch)
         return;
     Change([this] { progress_.At = Stage::Finishing; });
     Log log;
-    log.Errors = batch.finish();
+    log.Errors = batch.finish(events_.quitName());
     if (!log.Errors.IsEmpty())
         Change([&] { logs_[nextLog_++] = std::move(log); });
 }

@@ -128,13 +128,15 @@ std::optional<STBatchPass> clsBatchConversion::GetPass(BatchPass pass) const
     return pass == BatchPass::Measure ? measuring_ : verifying_;
 }
 
-void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report)
+void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,
+                             const XStr &quitEvent)
 {
     XMem list = ListFiles(files).ToRaw();
     for (const ChainEffect &effect : ParseDSPChain(DSPEffects)) {
         clQxDSP module;
         if (BatchID == 0 || !LoadDSP(effect.Path, module, report))
             continue;
+        module.Set(Property::EventQuit, quitEvent);
         STModuleValue value;
         value.Number = static_cast<uint32_t>(list.size());
         value.InValue = BatchID;

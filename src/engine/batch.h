@@ -54,7 +54,8 @@ public:
     // That run over the outputs, when one is wanted. It makes a batch of its own.
     std::optional<STBatchPass> GetPass(BatchPass pass) const;
     // Hands the files to every effect of the chain, once all passes are done.
-    void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report);
+    void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,
+             const XStr &quitEvent = {});
 
 private:
     bool CreateFolder();

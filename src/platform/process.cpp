@@ -80,6 +80,8 @@ void ResetSignals()
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (getppid() != launch.Parent)
         _exit(127);   // it ended before the line above
+    if (launch.Program.LeadsGroup)
+        setpgid(0, 0);
     const std::string &folder = launch.Program.Folder;
     if (ConnectStreams(launch.Program.Streams) && (folder.empty() || chdir(folder.c_str()) == 0)) {
         ResetSignals();

@@ -11,7 +11,8 @@ struct ChildProgram {
     std::vector<std::string> Arguments;     // the program's path first
     std::vector<std::string> Environment;   // NAME=value
     std::string Folder;                     // where it works; empty: where this process does
-    int Streams[3] = {-1, -1, -1};          // what become its standard streams; -1 is the null device
+    bool LeadsGroup = false;         // a signal to its negative process id reaches all that it starts, too
+    int Streams[3] = {-1, -1, -1};   // what become its standard streams; -1 is the null device
 };
 
 // Starts a program that is killed when this process ends, however it ends. Answers its process id, or -1 with

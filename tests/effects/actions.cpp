@@ -22,8 +22,8 @@ protected:
 
     XStr At(const std::string &name) const { return PathFromOS(folder / name); }
     // Files of "in" become files of "out".
-    bool RunBatch(const std::vector<std::string> &sources, const wchar_t *encoder,
-                  const DSPChain &effects) const
+    QXConversionSpec MakeSpec(const std::vector<std::string> &sources, const wchar_t *encoder,
+                              const DSPChain &effects) const
     {
         QXConversionSpec spec;
         spec.encoders.emplace_back().encoder = encoder;
@@ -33,7 +33,12 @@ protected:
             entry.convertFrom = QXConvertSource::withURL(At("in/" + source));
             entry.urlTo = RemoveFileExtension(At("out/" + source)) + spec.encoders[0].outputExtension();
         }
-        return ConversionRun(std::move(spec), 8).Wait();
+        return spec;
+    }
+    bool RunBatch(const std::vector<std::string> &sources, const wchar_t *encoder,
+                  const DSPChain &effects) const
+    {
+        return ConversionRun(MakeSpec(sources, encoder, effects), 8).Wait();
     }
 
     const EffectFolder folder;
@@ -172,6 +177,30 @@ TEST_F(Actions, RunCommandsWithValuesAsText)
                         L"\"[outfile]\",[]"),
               "<'; ><a';_to><-t><" + folder / "out/$(touch x).wav>");
     EXPECT_EQ(run(L"1", L"{qtD}[title] $((1+2)){qtD}"), "<[title] 3>");
+}
+
+TEST_F(Actions, EndACommandWithAllThatItStarted)
+{
+    const std::string child = folder / "child", started = "until test -s child; do sleep 0.01; done";
+    const std::string command = "sleep 1000 & echo $! > " + child + "; wait";
+    const std::string isGone =
+        "timeout 60 sh -c 'while grep -q \"State:.[^Z]\" /proc/$(cat child)/status; do "
+        "sleep 0.01; done'; rm child";
+    for (const std::string when : {"2", "0"})
+        folder.Run(
+            folder.Command("in.wav", "Wave",
+                           "'-dspeffect1=Run External=-when=" + when + " -cli={qt}" + command + "{qt}'",
+                           "out.wav") +
+            " & " + started + "; kill $!; wait $!; " + isGone);
+
+    folder.Run("cp in.wav in/1.wav");
+    ConversionRun run(
+        MakeSpec({"1.wav"}, L"FLAC", {{L"Run External", L"-when=1 -cli=\"" + PathFromOS(command) + L"\""}}),
+        1);
+    folder.Run(started);
+    run.Cancel();
+    run.Wait();
+    folder.Run(isGone);
 }
 
 // The player waits until the worker has gone.

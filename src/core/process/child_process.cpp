@@ -43,6 +43,7 @@ bool XWorkerProcess::StartWithDescriptors(const XStrList &arguments, int input, 
         program.Arguments.push_back(PathToOS(argument));
     program.Environment = MakeEnvironment(m_env);
     program.Folder = PathToOS(m_folder);
+    program.LeadsGroup = m_leadsGroup;
     std::ranges::copy(std::initializer_list{input, output, errors}, program.Streams);
     const pid_t child = StartChild(program);
     m_Process = std::max(child, 0);
@@ -101,10 +102,21 @@ bool XWorkerProcess::Wait(uint32_t timeoutMs, int *exitCode)
 void XWorkerProcess::Close(uint32_t timeoutMs, int *exitCode)
 {
     if (!Wait(timeoutMs, exitCode)) {
-        kill(m_Process, SIGKILL);
+        kill(SignalTarget(), SIGKILL);
         Wait(WaitForever, exitCode);
     }
     ClosePipes();
+}
+
+void XWorkerProcess::Terminate(uint32_t timeoutMs)
+{
+    if (HasExited())
+        return;
+    const pid_t target = SignalTarget();
+    kill(target, SIGTERM);
+    Wait(timeoutMs);
+    kill(target, SIGKILL);   // of a group, others can still be there
+    Close(WaitForever);
 }
 
 void XWorkerProcess::Detach()
@@ -113,6 +125,12 @@ void XWorkerProcess::Detach()
     if (m_Process > 0)
         RunInDetachedThread([child = m_Process] { waitpid(child, nullptr, 0); });
     m_Process = 0;
+}
+
+// Its group where it has one of its own.
+pid_t XWorkerProcess::SignalTarget() const
+{
+    return m_leadsGroup ? -m_Process : m_Process;
 }
 
 int XWorkerProcess::ExitCode() const

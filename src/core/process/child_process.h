@@ -20,6 +20,7 @@ public:
     pid_t m_Process = 0;                        // 0 when there is none, or no longer
     std::map<std::string, std::string> m_env;   // added to our environment
     XFileName m_folder;                         // where the child works; empty: where we do
+    bool m_leadsGroup = false;                  // whatever it starts is killed together with it
 
     XWorkerProcess() = default;
     ~XWorkerProcess() { Close(EndTimeMs); }
@@ -35,6 +36,7 @@ public:
     // Closes the child's input and waits for its end. False when the time is over first.
     bool Wait(uint32_t timeoutMs, int *exitCode = nullptr);
     void Close(uint32_t timeoutMs, int *exitCode = nullptr);   // kills it after that time
+    void Terminate(uint32_t timeoutMs);   // the same, but the child is asked to end first
     void Detach();
     bool HasExited();
     int ExitCode() const;   // of the last child; -1 when it was killed, crashed or never ran
@@ -44,6 +46,7 @@ private:
     static constexpr uint32_t EndTimeMs = 2000;
 
     void ClosePipes();
+    pid_t SignalTarget() const;
 
     int waitStatus_ = -1;
 };

@@ -2,7 +2,7 @@
 
 #include "core/desktop.h"
 #include "core/files/files.h"
-#include "core/process/child_process.h"
+#include "core/threads/abort.h"
 #include "effects/bases/output_files.h"
 #include "naming/shell_command.h"
 #include "naming/variables.h"
@@ -30,6 +30,8 @@ static void ExpandRunExternalCommandLine(ShellCommand &command, const XStr &patt
 
 bool clDSP_RunExternal::Set(std::wstring_view name, STModuleValue &value)
 {
+    if (name == Property::EventQuit)
+        return value.Text1.IsEmpty() || quit_.Open(value.Text1);
     if (name != Property::BatchEndConversion)
         return clDSP::Set(name, value);
     options_ = XListElementValue(value.Text1);
@@ -67,8 +69,19 @@ bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *fluid) const
 
     XWorkerProcess shell;
     shell.m_env = command.Environment();
+    shell.m_leadsGroup = true;
     if (!shell.Start({L"/bin/sh", L"-c", command.Line().c_str()}, 0))
         return Fail(L"Error starting the shell: " + GetLastErrorText());
-    shell.Wait(WaitForever);
+    WaitFor(shell);
     return true;
+}
+
+// When the run is to end, so does the command with all that it started.
+void clDSP_RunExternal::WaitFor(XWorkerProcess &command) const
+{
+    constexpr uint32_t LookMs = 100;
+    constexpr uint32_t GraceMs = 1000;   // less than our own process has
+    while (!command.Wait(LookMs))
+        if (IsReadableNow(quit_.Descriptor()) || IsReadableNow(KL::abortFd()))
+            return command.Terminate(GraceMs);
 }

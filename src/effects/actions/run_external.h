@@ -1,5 +1,7 @@
 #pragma once
 
+#include "core/process/child_process.h"
+#include "core/threads/events.h"
 #include "engine/bases/effect.h"
 
 // "Run External": runs the program "prog" with the command line "cli" through the shell, and waits for it.
@@ -15,6 +17,8 @@ public:
 private:
     enum When { AfterFile, AfterBatch, BeforeFile };
     bool RunIfDue(When now, const STQxEncoderFluid *fluid) const;
+    void WaitFor(XWorkerProcess &command) const;
 
+    XEvent quit_;
     XListElementValue options_;
 };
