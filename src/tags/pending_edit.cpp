@@ -1,6 +1,9 @@
 #include "tags/pending_edit.h"
 
+#include "core/files/files.h"
+
 #include <algorithm>
+#include <stdexcept>
 
 int64_t PendingEdit::GetSize() const
 {
@@ -54,4 +57,13 @@ bool PendingEdit::Replace(int64_t offset, int64_t length, const XMem &bytes)
     replacements_.insert(replacements_.erase(first, last),
                          {begin - shiftBefore, end - shift - (begin - shiftBefore), std::move(joined)});
     return true;
+}
+
+void PendingEdit::Commit(bool succeeded)
+{
+    // A failed read may also have been taken for a missing tag.
+    if (!succeeded || watch_.SawError())
+        throw std::runtime_error("Error reading the tags of the file.");
+    if (!ReplaceBytes(file_, replacements_))
+        throw std::runtime_error("Error writing to the file. " + GetLastErrorText().ToUTF8());
 }

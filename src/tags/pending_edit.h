@@ -15,8 +15,9 @@ public:
     int64_t GetSize() const;
     [[nodiscard]] bool ReadAt(int64_t offset, void *buffer, size_t length) const;
     [[nodiscard]] bool Replace(int64_t offset, int64_t length, const XMem &bytes);
-    // Fails after any failed read, which may have been taken for a missing tag.
-    [[nodiscard]] bool Commit() { return !watch_.SawError() && ReplaceBytes(file_, replacements_); }
+    // Makes the replacements when all of them succeeded. Otherwise, and when the file can't be written, it
+    // throws a runtime_error that says why, and the file stays as it was.
+    void Commit(bool succeeded = true);
 
 private:
     XFile &file_;

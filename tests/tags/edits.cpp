@@ -152,8 +152,9 @@ TEST(TagEdits, ChangeSeveralTagsOrNone)
             return false;
         PendingEdit edit(file);
         const NTag tag = OneField(L"Title", title);
-        return TagAPEv2(edit).Merge(tag) && TagID3v2(edit).Merge(tag) && TagID3v1(edit).Merge(tag) &&
-               edit.Commit();
+        return Try([&] {
+            edit.Commit(TagAPEv2(edit).Merge(tag) && TagID3v2(edit).Merge(tag) && TagID3v1(edit).Merge(tag));
+        });
     };
     EXPECT_TRUE(merge(XStr(std::wstring(300, L'x'))));
     const XMem old = files.Read("song.mp3");
@@ -191,6 +192,7 @@ TEST(TagEdits, PendingReplacementsReadAndEndAsInMemory)
             XMem seen(edit.GetSize());
             ASSERT_TRUE(edit.ReadAt(0, seen.data(), seen.size()) && seen == expected) << round;
         }
-        ASSERT_TRUE(edit.Commit() && files.Read("bytes") == expected) << round;
+        edit.Commit();
+        ASSERT_TRUE(files.Read("bytes") == expected) << round;
     }
 }

@@ -145,8 +145,8 @@ TEST(TagAPEv2, LeavesADamagedTagAlone)
         TagAPEv2 ape(PathFromOS(folder / "file"), true);
         NTag tag;
         EXPECT_FALSE(ape.Read(tag, false));
-        EXPECT_FALSE(ape.Merge(OneField(L"Title", L"x")));
-        EXPECT_FALSE(ape.Remove());
+        EXPECT_THROW(ape.Merge(OneField(L"Title", L"x")), std::runtime_error);
+        EXPECT_THROW(ape.Remove(), std::runtime_error);
         EXPECT_EQ(folder.Read("file"), damaged);
     }
 }

@@ -120,9 +120,9 @@ TEST(ID3v2, KeepsTheFramesThatAnEditDoesNotConcern)
     XMem bytes = Tag(4, Frame("TIT2", "\0Old"s) + others + unreadable);
     NTag tag;
     tag.Add(L"Title", L"New");
-    EXPECT_TRUE(TagID3v2().ChangeIn(bytes, tag));
+    TagID3v2().ChangeIn(bytes, tag);
     EXPECT_EQ(FramesOf(bytes), Frame("TIT2", "\0New\0"s) + others + unreadable);
-    EXPECT_TRUE(TagID3v2().ChangeIn(bytes, {}, {L"title", L"Genre"}));
+    TagID3v2().ChangeIn(bytes, {}, {L"title", L"Genre"});
     EXPECT_EQ(FramesOf(bytes), others + unreadable);
 }
 
@@ -166,7 +166,7 @@ TEST(ID3v2, WritesFieldsAsFrames)
         NTag tag;
         tag.Add(expected.Field, expected.Value);
         XMem bytes;
-        EXPECT_TRUE(id3.ChangeIn(bytes, tag));
+        id3.ChangeIn(bytes, tag);
         EXPECT_EQ(FramesOf(bytes), expected.Frames) << expected.Frames;
     }
 }
@@ -180,7 +180,7 @@ TEST(ID3v2, FillsThePlaceOfTheOldTag)
         NTag tag;
         tag.Add(L"Title", std::wstring(length, L'x'));
         XMem bytes = Tag(3, std::string(old - 10, '\0'));
-        EXPECT_TRUE(id3.ChangeIn(bytes, tag));
+        id3.ChangeIn(bytes, tag);
         return bytes.size();
     };
     EXPECT_EQ(sizeWith(2500, 3000), 3000u);
@@ -191,6 +191,7 @@ TEST(ID3v2, FillsThePlaceOfTheOldTag)
     NTag large, small;
     large.Add(L"Title", std::wstring(3000, L'x'));
     small.Add(L"Title", std::wstring(100, L'x'));
-    EXPECT_TRUE(id3.ChangeIn(bytes, large) && id3.ChangeIn(bytes, small));
+    id3.ChangeIn(bytes, large);
+    id3.ChangeIn(bytes, small);
     EXPECT_EQ(bytes.size(), 122u + 1024);
 }

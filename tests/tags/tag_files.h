@@ -46,6 +46,16 @@ public:
     }
 };
 
+inline bool Try(const std::function<void()> &edit)
+{
+    try {
+        edit();
+        return true;
+    } catch (const std::runtime_error &) {
+        return false;
+    }
+}
+
 // A tag format with what can be done to it.
 struct TagFormat {
     std::string Name;
@@ -62,27 +72,25 @@ struct TagFormat {
     }
     bool Merge(const XStr &path, const NTag &tag) const
     {
-        return Open ? Open(path)->Merge(tag) : Edit(path, [&](XFile &file) { WriteOggTags(file, tag); });
+        return Open ? EditTag(path, [&](BaseTag &own) { return own.Merge(tag); })
+                    : Edit(path, [&](XFile &file) { WriteOggTags(file, tag); });
     }
     bool RemoveFields(const XStr &path, const XStrList &names) const
     {
-        return Open ? Open(path)->RemoveFields(names)
+        return Open ? EditTag(path, [&](BaseTag &own) { return own.RemoveFields(names); })
                     : Edit(path, [&](XFile &file) { RemoveOggTags(file, names); });
     }
     bool Remove(const XStr &path) const
     {
-        return Open ? Open(path)->Remove() : Edit(path, [](XFile &file) { RemoveOggTags(file, {}); });
+        return Open ? EditTag(path, [](BaseTag &own) { return own.Remove(); })
+                    : Edit(path, [](XFile &file) { RemoveOggTags(file, {}); });
     }
 
 private:
-    static bool Try(const std::function<void()> &edit)
+    bool EditTag(const XStr &path, const std::function<bool(BaseTag &)> &edit) const
     {
-        try {
-            edit();
-            return true;
-        } catch (const std::runtime_error &) {
-            return false;
-        }
+        bool succeeded = false;
+        return Try([&] { succeeded = edit(*Open(path)); }) && succeeded;
     }
     static bool Edit(const XStr &path, const std::function<void(XFile &)> &edit)
     {

@@ -124,6 +124,33 @@ TEST_F(SafeEdits, ASourceWithUnknownTagsIsNeitherReplacedNorEdited)
     }
 }
 
+// Players find the audio behind a tag that claims more or less than it has; so must what an edit leaves.
+TEST_F(SafeEdits, AWrongTagSizeCostsNoAudio)
+{
+    folder_.Run("sox -n -r 44100 -b 16 noise.wav synth 2 pinknoise; for e in mp3 aac; do ffmpeg -v error "
+                "-i noise.wav -id3v2_version 0 noise.$e; done");
+    const std::string write =
+        "/usr/bin/python3 -c \"import sys, mutagen.id3 as i, mutagen.apev2 as a; file, size = sys.argv[1:];"
+        "t = i.ID3(); t.add(i.TIT2(text='Old')); t.add(i.TXXX(desc='x', text='y' * 500)); t.save(file);"
+        "t = a.APEv2(); t['Album'] = 'Old'; t.save(file); f = open(file, 'r+b'); f.seek(6);"
+        "int(size) and f.write(bytes(int(size) >> s & 127 for s in (21, 14, 7, 0)))\" ";
+    for (const std::string file : {"a.mp3", "a.aac"}) {
+        folder_.Run("cp noise" + file.substr(1) + " " + file + "; " + write + file + " 0");
+        // Its reader takes an APE tag behind MP3 frames for audio, too.
+        const std::string decode = "ffmpeg -v quiet -i " + file + " -t 1.9 -f md5 -";
+        const std::string audio = folder_.Run(decode);
+        for (const char *size : {"60000", "9000", "100"}) {   // beyond the file, into the audio, too little
+            folder_.Run("cp noise" + file.substr(1) + " " + file + "; " + write + file + " " + size);
+            EXPECT_EQ(Edit(file, "-add0=lyrics=$(printf %60000s . | tr ' ' x)"), "") << file << size;
+            EXPECT_EQ(Edit(file, "-add0=title=Tune"), "") << file << size;
+            EXPECT_EQ(folder_.Run(decode), audio) << file << size;
+            EXPECT_EQ(folder_.Run("/usr/bin/python3 -c \"import mutagen.id3 as i; print(i.ID3('" + file +
+                                  "')['TIT2'])\""),
+                      "Tune\n");
+        }
+    }
+}
+
 TEST_F(SafeEdits, AKillLeavesTheOldOrTheNewFile)
 {
     if (!CanTrace())

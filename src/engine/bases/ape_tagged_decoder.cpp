@@ -1,6 +1,7 @@
 #include "engine/bases/ape_tagged_decoder.h"
 
 #include "tags/ape/apev2.h"
+#include "tags/id3/id3v2.h"
 #include "tags/pending_edit.h"
 
 void clApeTaggedDecoder::ReadTags(NTag &tags, XStr &kinds)
@@ -12,12 +13,16 @@ bool clApeTaggedDecoder::ChangeTags(const XStr &path, NTag &tags, const XStrList
 {
     return UpdateTags(path, tags, removed, NTag::KeepAlbumArt, [&](XFile &file) {
         PendingEdit edit(file);
-        return (TagAPEv2(edit).Change(tags, removed) && edit.Commit()) ||
-               Fail(L"Error writing to file '" + path + L"', disk full?", "WriteIDTags");
+        edit.Commit(TagID3v2(edit).CorrectSize() && TagAPEv2(edit).Change(tags, removed));
+        return true;
     });
 }
 
 bool clApeTaggedDecoder::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag", [](XFile &file) { return TagAPEv2(file).Remove(); });
+    return UpdateFile(path, "DeleteATag", [](XFile &file) {
+        PendingEdit edit(file);
+        edit.Commit(TagAPEv2(edit).Remove());
+        return true;
+    });
 }

@@ -6,7 +6,8 @@
 #include "tags/pending_edit.h"
 
 // The three kinds of tags that may stand around audio that has no place for any: ID3v2 in front, APE and
-// ID3v1 behind. They change together or not at all, once.
+// ID3v1 behind. They change together or not at all, once; a
+// runtime_error says why they did not.
 class TagsAround
 {
     PendingEdit edit_;
@@ -24,12 +25,13 @@ public:
     Kinds Present() { return {Ape.IsPresent(), ID3v2.IsPresent(), ID3v1.IsPresent()}; }
 
     // Takes the named fields out of all kinds and puts the tags into these.
-    bool Change(Kinds kinds, const NTag &tags, const XStrList &removed)
+    void Change(Kinds kinds, const NTag &tags, const XStrList &removed)
     {
         const NTag none;
-        return Ape.Change(kinds.Ape ? tags : none, removed) &&
-               ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
-               ID3v1.Change(kinds.ID3v1 ? tags : none, removed) && edit_.Commit();
+        // First the one in front: what grows behind it could make a wrong size look right.
+        edit_.Commit(ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
+                     Ape.Change(kinds.Ape ? tags : none, removed) &&
+                     ID3v1.Change(kinds.ID3v1 ? tags : none, removed));
     }
-    bool Remove() { return Ape.Remove() && ID3v2.Remove() && ID3v1.Remove() && edit_.Commit(); }
+    void Remove() { edit_.Commit(ID3v2.Remove() && Ape.Remove() && ID3v1.Remove()); }
 };

@@ -147,7 +147,9 @@ bool clDecoder_CAF::EditInfo(const XStr &path, const std::function<void(NTag &)>
             throw std::runtime_error("The file is damaged or incomplete. Its tags were left as they are.");
         NTag entries = handler.InfoEntries;
         change(entries);
-        return entries.Tags == handler.InfoEntries.Tags || WriteCAFInfoChunk(file, handler, entries);
+        if (entries.Tags != handler.InfoEntries.Tags)
+            WriteCAFInfoChunk(file, handler, entries);
+        return true;
     });
 }
 

@@ -78,11 +78,12 @@ void ChangeCAFEntries(NTag &entries, const NTag &tags, const XStrList &removed)
             SetEntry(entries, tag.Name, tag.Value);
 }
 
-bool WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &entries)
+void WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &entries)
 {
     const STCAFChunk *const old = handler.FindChunk("info"), *const data = handler.FindChunk("data");
+    PendingEdit edit(file);
     if (entries.Tags.empty())
-        return !old || ReplaceBytes(file, old->Offset, old->End() - old->Offset, {});
+        return edit.Commit(!old || edit.Replace(old->Offset, old->End() - old->Offset, {}));
 
     const int64_t end = handler.Chunks.back().End();
     const int64_t offset = old                                            ? old->Offset
@@ -97,7 +98,6 @@ bool WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &ent
     XMem chunk = {'i', 'n', 'f', 'o'};
     AppendBigEndian(chunk, body.size(), 8);
     chunk.insert(chunk.end(), body.begin(), body.end());
-    PendingEdit edit(file);
-    return (offset < end || CloseLastChunk(edit, handler.Chunks.back())) &&
-           edit.Replace(offset, length, chunk) && edit.Commit();
+    edit.Commit((offset < end || CloseLastChunk(edit, handler.Chunks.back())) &&
+                edit.Replace(offset, length, chunk));
 }

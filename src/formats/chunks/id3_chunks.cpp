@@ -43,9 +43,9 @@ bool ID3Chunks::Change(const NTag &tags, const XStrList &removed, const ChunkPad
         XMem bytes;
         if (!file_.Is(file_.Chunks[index], name_))
             continue;
-        if (!ReadBytes(file_.Chunks[index], bytes) ||
-            !handler_.ChangeIn(bytes, index == first ? tags : NTag(), removed))
+        if (!ReadBytes(file_.Chunks[index], bytes))
             return false;
+        handler_.ChangeIn(bytes, index == first ? tags : NTag(), removed);
         if (bytes.empty())
             file_.Remove(index, padding);
         else

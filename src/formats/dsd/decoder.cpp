@@ -213,12 +213,15 @@ bool clDecoder_DSD::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
 {
     return UpdateTags(
         path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&](XFile &file) {
-            return EditDSFTag(file, id3Overrides_, [&](BaseTag &tag) { return tag.Change(tags, removed); });
+            EditDSFTag(file, id3Overrides_, [&](BaseTag &tag) { return tag.Change(tags, removed); });
+            return true;
         });
 }
 
 bool clDecoder_DSD::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag",
-                      [&](XFile &file) { return EditDSFTag(file, id3Overrides_, &BaseTag::Remove); });
+    return UpdateFile(path, "DeleteATag", [&](XFile &file) {
+        EditDSFTag(file, id3Overrides_, &BaseTag::Remove);
+        return true;
+    });
 }

@@ -16,7 +16,7 @@ static bool UpdateHeader(PendingEdit &edit, const DSDLayout &layout, TagID3v2 &t
     return edit.Replace(headerStart + 12, std::ssize(fields), fields);
 }
 
-bool EditDSFTag(XFile &file, const ID3v2OptionOverrides &overrides,
+void EditDSFTag(XFile &file, const ID3v2OptionOverrides &overrides,
                 const std::function<bool(BaseTag &)> &change)
 {
     PendingEdit edit(file);   // first, so that it learns of any failed read
@@ -32,5 +32,5 @@ bool EditDSFTag(XFile &file, const ID3v2OptionOverrides &overrides,
     TagID3v2 tag(edit, *layout.TagStart);
     tag.SetOption(L"ID3v2EncodeUni");
     overrides.Apply(tag);
-    return change(tag) && UpdateHeader(edit, layout, tag) && edit.Commit();
+    edit.Commit(change(tag) && UpdateHeader(edit, layout, tag));
 }

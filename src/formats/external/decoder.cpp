@@ -233,8 +233,10 @@ bool clDecoder_FFmpeg::ChangeTags(const XStr &path, NTag &tags, const XStrList &
 {
     switch (TagKindOf(OwnName(path))) {
     case TagKind::APEAndID3:
-        return UpdateTags(path, tags, removed, NTag::KeepAlbumArt,
-                          [&](XFile &file) { return WriteStdTags(file, tags, removed); });
+        return UpdateTags(path, tags, removed, NTag::KeepAlbumArt, [&](XFile &file) {
+            WriteStdTags(file, tags, removed);
+            return true;
+        });
     case TagKind::Matroska:
         return MatroskaTags::Write(path, tags, report_, removed);
     default:
@@ -243,15 +245,13 @@ bool clDecoder_FFmpeg::ChangeTags(const XStr &path, NTag &tags, const XStrList &
 }
 
 // Into the tags that the file has; into a new APE tag when it has none that holds every field.
-bool clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const
+void clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const
 {
     TagsAround stored(file);
     id3Overrides_.Apply(stored.ID3v2);
     TagsAround::Kinds kinds = stored.Present();
     kinds.Ape |= !kinds.ID3v2;
-    const wchar_t *const name = kinds.Ape ? L"APE" : L"ID3v2";
-    return stored.Change(kinds, tags, removed) ||
-           Fail(XStr::Printf(L"Could not write %s tag", name), "WriteStdTags");
+    stored.Change(kinds, tags, removed);
 }
 
 bool clDecoder_FFmpeg::RemoveTags(const XStr &path)
@@ -260,5 +260,8 @@ bool clDecoder_FFmpeg::RemoveTags(const XStr &path)
         return Fail(NotTaggable, "DeleteATag");
     if (TagKindOf(OwnName(path)) == TagKind::Matroska)
         return MatroskaTags::Delete(path, {}, report_);
-    return UpdateFile(path, "DeleteStdTags", [](XFile &file) { return TagsAround(file).Remove(); });
+    return UpdateFile(path, "DeleteStdTags", [](XFile &file) {
+        TagsAround(file).Remove();
+        return true;
+    });
 }

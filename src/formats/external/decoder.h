@@ -32,7 +32,7 @@ protected:
 private:
     bool Start(double seconds);
     const XStr &OwnName(const XStr &path) const;
-    bool WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const;
+    void WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const;
 
     XEvent quit_;
     XStr copiedFile_;   // of which the file to be tagged is a copy

@@ -1,6 +1,6 @@
 #include "formats/m4a/adif_file.h"
 
-#include "tags/id3/frames.h"
+#include "tags/id3/id3v2.h"
 
 #include <algorithm>
 #include <cstring>
@@ -31,9 +31,7 @@ private:
 bool ADIFFile::ReadHeader()
 {
     constexpr size_t LargestHeader = 4096;
-    uint8_t first[10] = {};
-    input_.ReadAt(0, first, sizeof first);
-    const auto start = static_cast<int64_t>(id3parser::tagSize(first));
+    const int64_t start = TagID3v2(input_).GetTagSize();
     XMem head(static_cast<size_t>(std::clamp<int64_t>(end_ - start, 0, LargestHeader)));
     if (head.size() < 4 || !input_.ReadAt(start, head.data(), head.size()) ||
         std::memcmp(head.data(), "ADIF", 4) != 0)

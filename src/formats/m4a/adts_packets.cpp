@@ -1,6 +1,7 @@
 #include "formats/m4a/adts_packets.h"
 
 #include "tags/id3/frames.h"
+#include "tags/id3/id3v2.h"
 
 #include <algorithm>
 
@@ -37,6 +38,8 @@ void ADTSPackets::SkipTags()
     constexpr size_t TagHeaderSize = 10;
     while (Fill(TagHeaderSize)) {
         size_t left = id3parser::tagSize(std::span(buffer_).subspan(used_));
+        if (left > 0 && input_.CanSeek())
+            left = static_cast<size_t>(TagID3v2(input_, Tell()).GetTagSize());
         if (left == 0)
             return;
         while (left > 0 && Fill(1)) {

@@ -347,8 +347,10 @@ bool clDecoder_M4A::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
         return Fail(FormatOpenFileError(path), "WriteIDTags");
     if (!IsRawAAC(media))
         return MergeFileTags(path, std::move(tags), TagOptions(), report_, removed);
-    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt,
-                      [&](XFile &file) { return ChangeRawAACTags(file, tags, removed); });
+    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt, [&](XFile &file) {
+        ChangeRawAACTags(file, tags, removed);
+        return true;
+    });
 }
 
 bool clDecoder_M4A::RemoveTags(const XStr &path)
@@ -358,5 +360,8 @@ bool clDecoder_M4A::RemoveTags(const XStr &path)
         return Fail(FormatOpenFileError(path), "DeleteATag");
     if (!IsRawAAC(media))
         return ::DeleteATag(path, {}, TagOptions(), report_);
-    return UpdateFile(path, "DeleteATag", [](XFile &file) { return TagsAround(file).Remove(); });
+    return UpdateFile(path, "DeleteATag", [](XFile &file) {
+        TagsAround(file).Remove();
+        return true;
+    });
 }

@@ -12,7 +12,7 @@ static bool HasReplayGain(const NTag &tags)
     });
 }
 
-bool ChangeRawAACTags(XFile &file, const NTag &tags, const XStrList &removed)
+void ChangeRawAACTags(XFile &file, const NTag &tags, const XStrList &removed)
 {
     enum TagDefault : uint32_t { OnlyApe, OnlyID3v1, OnlyID3v2 };
     const uint32_t wanted = ChosenOption(L"Tagging\\aacTagDefault");
@@ -27,5 +27,5 @@ bool ChangeRawAACTags(XFile &file, const NTag &tags, const XStrList &removed)
         kinds.ID3v2 = wanted == OnlyID3v2 || (wanted == OnlyID3v1 && HasReplayGain(tags));
         kinds.ID3v1 |= wanted == OnlyID3v1;
     }
-    return stored.Change(kinds, tags, removed);
+    stored.Change(kinds, tags, removed);
 }

@@ -251,11 +251,15 @@ bool clDecoder_MP3::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
             if (!tags.Tags.empty() && IsOtherFormat(file))
                 return Fail(L"The file '" + path + L"' is no MP3 file. Its tags were left as they are.",
                             "WriteIDTags");
-            return MP3Tags(file, id3Overrides_).Change(tags, removed);
+            MP3Tags(file, id3Overrides_).Change(tags, removed);
+            return true;
         });
 }
 
 bool clDecoder_MP3::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag", [](XFile &file) { return TagsAround(file).Remove(); });
+    return UpdateFile(path, "DeleteATag", [](XFile &file) {
+        TagsAround(file).Remove();
+        return true;
+    });
 }

@@ -2,6 +2,7 @@
 
 #include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
+#include "tags/id3/id3v2.h"
 
 #include <algorithm>
 #include <cstring>
@@ -43,7 +44,11 @@ bool MPEGInput::MoveToFrame(MPEGFrameHeader &frame, int64_t most)
 void MPEGInput::SkipID3v2Tags()
 {
     constexpr size_t headerSize = 10;
-    while (const auto size = static_cast<int64_t>(id3parser::tagSize(Peek(headerSize)))) {
+    const auto nextSize = [this] {
+        return file_.CanSeek() ? TagID3v2(file_, position_).GetTagSize()
+                               : static_cast<int64_t>(id3parser::tagSize(Peek(headerSize)));
+    };
+    while (const int64_t size = nextSize()) {
         if (size > end_ - position_)
             return;   // a claim that can't be true: the audio is looked for inside
         position_ += size;

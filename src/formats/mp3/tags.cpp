@@ -57,7 +57,7 @@ MP3Tags::MP3Tags(XFile &file, const ID3v2OptionOverrides &overrides) : TagsAroun
         ID3v1.SetOption(L"ID3v1Write10");
 }
 
-bool MP3Tags::Change(const NTag &tags, const XStrList &removed)
+void MP3Tags::Change(const NTag &tags, const XStrList &removed)
 {
     enum TagDefault : uint32_t { ApeAndID3v1, OnlyApe, OnlyID3v1, OnlyID3v2, ID3v2AndID3v1 };
     const uint32_t setting = ChosenOption(L"Tagging\\Mp3TagDefault");
@@ -67,7 +67,7 @@ bool MP3Tags::Change(const NTag &tags, const XStrList &removed)
         kinds.ID3v2 = setting == OnlyID3v2 || setting == ID3v2AndID3v1;
         kinds.ID3v1 |= setting == ApeAndID3v1 || setting == OnlyID3v1 || setting == ID3v2AndID3v1;
     }
-    return TagsAround::Change(kinds, tags, removed);
+    TagsAround::Change(kinds, tags, removed);
 }
 
 bool MP3Tags::CanHold(const NTag &tags) const

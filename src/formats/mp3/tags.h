@@ -13,7 +13,7 @@ public:
     MP3Tags(XFile &file, const ID3v2OptionOverrides &overrides);
 
     // In the kinds that the file has; in those that the settings name when it has none.
-    bool Change(const NTag &tags, const XStrList &removed);
+    void Change(const NTag &tags, const XStrList &removed);
 
 private:
     bool CanHold(const NTag &tags) const;   // ID3v1 can

@@ -180,7 +180,9 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
         // A file without a place for them has none to remove.
         if ((writesGains || removesGains) && !gains.WriteTo(edit) && writesGains)
             return Fail(L"Writing ReplayGain failed", "WriteIDTags");
-        return TagAPEv2(edit).Change(tags, removed) && TagID3v1(edit).RemoveFields(removed) && edit.Commit();
+        edit.Commit(TagID3v2(edit).CorrectSize() && TagAPEv2(edit).Change(tags, removed) &&
+                    TagID3v1(edit).RemoveFields(removed));
+        return true;
     });
 }
 
@@ -188,6 +190,7 @@ bool clDecoder_MPC::RemoveTags(const XStr &path)
 {
     return UpdateFile(path, "DeleteATag", [](XFile &file) {
         PendingEdit edit(file);
-        return TagAPEv2(edit).Remove() && TagID3v1(edit).Remove() && edit.Commit();
+        edit.Commit(TagAPEv2(edit).Remove() && TagID3v1(edit).Remove());
+        return true;
     });
 }

@@ -1,10 +1,12 @@
 #include "tags/ape/apev2.h"
 
+#include "core/files/read_errors.h"
 #include "tags/common_names.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
 #include <cstring>
+#include <stdexcept>
 
 namespace
 {
@@ -171,10 +173,14 @@ bool TagAPEv2::Load(Stored &stored)
 {
     if (!ReadID3v1Block(stored.ID3v1))
         return false;
-    const int64_t end = FileSize() - std::ssize(stored.ID3v1);
-    stored.Start = end;
     stored.Tag.Version = writeVersion1_ ? ApeTag::Version1 : ApeTag::Version2;
+    return LoadAt(FileSize() - std::ssize(stored.ID3v1), stored);
+}
 
+// False also for a tag that can't be told from the audio in front of it, since its size is wrong.
+bool TagAPEv2::LoadAt(int64_t end, Stored &stored)
+{
+    stored.Start = end;
     uint8_t bytes[ApeFooter::Size];
     if (end < std::ssize(bytes))
         return true;
@@ -186,21 +192,27 @@ bool TagAPEv2::Load(Stored &stored)
     if (footer.TagSize < sizeof bytes || footer.TagSize > end)
         return false;
 
-    stored.Start = end - footer.TagSize;
-    const int64_t headerAt = stored.Start - std::ssize(bytes);
+    const int64_t start = end - footer.TagSize, headerAt = start - std::ssize(bytes);
     const bool mayHaveHeader = footer.HasHeader() && headerAt >= 0;
     if (mayHaveHeader && !ReadAt(headerAt, bytes, sizeof bytes))
         return false;
     const bool hasHeader = mayHaveHeader && ApeFooter(bytes).Version != 0;
     XMem items(footer.TagSize - sizeof bytes);
-    if (!ReadAt(stored.Start, items.data(), items.size()))
+    if (!ReadAt(start, items.data(), items.size()))
         return false;
     stored.Tag.Version = footer.Version;
     stored.Tag.ReadItems(items, footer.ItemCount);
-    if (hasHeader)
-        stored.Start = headerAt;
-    // Where neither a header nor an item stands, a damaged size may have led into the audio.
-    return hasHeader || footer.ItemCount == 0 || !stored.Tag.Items.empty();
+    stored.Start = hasHeader ? headerAt : start;
+    return hasHeader || stored.Tag.Rest.empty();
+}
+
+bool TagAPEv2::LoadToChange(Stored &stored)
+{
+    const ReadErrorWatch watch;
+    const bool isLoaded = Load(stored);
+    if (!isLoaded && !watch.SawError())
+        throw std::runtime_error("The APE tag is damaged. The file was left as it was.");
+    return isLoaded;
 }
 
 bool TagAPEv2::Store(const Stored &stored)
@@ -233,7 +245,7 @@ bool TagAPEv2::Read(NTag &tag, bool addTagVersion)
 bool TagAPEv2::Merge(const NTag &tag)
 {
     Stored stored;
-    if (!Load(stored))
+    if (!LoadToChange(stored))
         return false;
     NTag unique;   // the last of several elements of one name counts
     unique.MergeFrom(tag, true);
@@ -253,7 +265,7 @@ bool TagAPEv2::Merge(const NTag &tag)
 bool TagAPEv2::RemoveFields(const XStrList &names)
 {
     Stored stored;
-    if (!Load(stored))
+    if (!LoadToChange(stored))
         return false;
     size_t removed = 0;
     for (const XStr &name : names)
@@ -264,7 +276,7 @@ bool TagAPEv2::RemoveFields(const XStrList &names)
 bool TagAPEv2::Remove()
 {
     Stored stored;
-    if (!Load(stored))
+    if (!LoadToChange(stored))
         return false;
     stored.Tag = {};
     return Store(stored);
@@ -276,14 +288,11 @@ int64_t TagAPEv2::TrailingTagSize()
     int64_t start = size;
     for (int64_t before = -1; start != before;) {
         before = start;
-        uint8_t bytes[ApeFooter::Size];
-        if (start >= 32 && ReadAt(start - 32, bytes, sizeof bytes)) {
-            const ApeFooter footer(bytes);
-            const int64_t length = int64_t(footer.TagSize) + (footer.HasHeader() ? 32 : 0);
-            if (footer.Version != 0 && length <= start)
-                start -= length;
-        }
-        if (start >= 128 && ReadAt(start - 128, bytes, 3) && std::memcmp(bytes, "TAG", 3) == 0)
+        Stored stored;
+        if (LoadAt(start, stored))
+            start = stored.Start;
+        char bytes[3];
+        if (start >= 128 && ReadAt(start - 128, bytes, sizeof bytes) && std::memcmp(bytes, "TAG", 3) == 0)
             start -= 128;
     }
     return size - start;

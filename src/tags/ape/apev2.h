@@ -5,6 +5,7 @@
 
 // The APE tag at the end of a file, behind which only an ID3v1 tag may stand; that one stays. New tags are of
 // version 2. Items that an edit does not concern stay byte for byte.
+// Changes throw a runtime_error that says why when the tag is damaged.
 // Option: "APEWriteAPE1Tag" writes new tags as version 1.
 class TagAPEv2 : public BaseTag
 {
@@ -24,6 +25,8 @@ public:
 private:
     struct Stored;
     bool Load(Stored &stored);
+    bool LoadAt(int64_t end, Stored &stored);
+    bool LoadToChange(Stored &stored);
     bool Store(const Stored &stored);
 
     bool writeVersion1_ = false;

@@ -1,6 +1,7 @@
 #include "tags/id3/frames.h"
 
 #include "core/byte_order.h"
+#include "core/text/text_tools.h"
 
 #include <algorithm>
 #include <cstring>
@@ -44,6 +45,8 @@ uint32_t IdOfVersion22(std::string_view name)
     return 0;
 }
 
+constexpr uint8_t UnsynchronisedTag = 0x80, ExtendedHeader = 0x40, Footer = 0x10;   // flags in a header
+
 // Four bytes of seven bits each; too large a number for any tag when they are not.
 uint32_t Syncsafe(Bytes bytes)
 {
@@ -57,6 +60,15 @@ void AppendSyncsafe(XMem &out, uint32_t value)
 {
     for (int shift = 21; shift >= 0; shift -= 7)
         out.push_back(value >> shift & 0x7F);
+}
+
+// The frames and what follows them, without an extended header.
+Bytes SkipExtendedHeader(Bytes body, int version)
+{
+    if (body.size() < 4)
+        return body;
+    const uint64_t length = version == 3 ? uint64_t(4) + ReadBigEndian(body.data()) : Syncsafe(body.first(4));
+    return body.subspan(std::min<uint64_t>(length, body.size()));
 }
 
 // Unsynchronisation puts a zero behind every 0xFF that could be taken for the start of audio. Some programs
@@ -160,15 +172,55 @@ tag ReadFrames(Bytes body, int version, bool syncsafe)
     return tag;
 }
 
+// What follows the frames and the zeros behind them.
+Bytes SkipFrames(Bytes body, int version, bool syncsafe)
+{
+    while (const auto header = ReadFrameHeader(body, version, syncsafe))
+        body = body.subspan(header->Length + header->Size);
+    return {std::ranges::find_if(body, std::identity()), body.end()};
+}
+
 }   // namespace
 
 size_t tagSize(std::span<const uint8_t> header)
 {
-    constexpr uint8_t footer = 0x10, unknownFlags = 0x0F;
+    constexpr uint8_t unknownFlags = 0x0F;
     if (header.size() < HeaderSize || std::memcmp(header.data(), "ID3", 3) != 0 || (header[5] & unknownFlags))
         return 0;
     const size_t size = Syncsafe(header.subspan(6, 4));
-    return size >= SizeLimit ? 0 : HeaderSize + size + (header[5] & footer ? HeaderSize : 0);
+    return size >= SizeLimit ? 0 : HeaderSize + size + (header[5] & Footer ? HeaderSize : 0);
+}
+
+std::array<size_t, 2> endsOfFrames(std::span<const uint8_t> bytes)
+{
+    const int version = bytes[3];
+    Bytes body = bytes.subspan(HeaderSize);
+    XMem plain;
+    if (version < 4 && (bytes[5] & UnsynchronisedTag))
+        plain = WithoutUnsynchronisation(body);
+    const bool isShortened = !plain.empty() && plain.size() < body.size();
+    if (isShortened)
+        body = plain;
+    if (version > 2 && (bytes[5] & ExtendedHeader))
+        body = SkipExtendedHeader(body, version);
+    const auto endWith = [&](bool syncsafe) {
+        const Bytes rest = SkipFrames(body, version, syncsafe);
+        if (isShortened)
+            return rest.empty() ? bytes.size() : 0;
+        const bool hasFooter =
+            (bytes[5] & Footer) && rest.size() >= HeaderSize && AsText(rest).starts_with("3DI");
+        return bytes.size() - rest.size() + (hasFooter ? HeaderSize : 0);
+    };
+    return {endWith(version == 4), endWith(version == 3)};
+}
+
+void setTagSize(std::span<uint8_t> bytes)
+{
+    const size_t size = bytes.size() - HeaderSize - (bytes[5] & Footer ? HeaderSize : 0);
+    if (size >= SizeLimit)
+        throw writeError();
+    for (int i = 0; i < 4; i++)
+        bytes[6 + i] = size >> 7 * (3 - i) & 0x7F;
 }
 
 tag parseTag(std::span<const uint8_t> bytes)
@@ -176,9 +228,9 @@ tag parseTag(std::span<const uint8_t> bytes)
     if (tagSize(bytes) == 0)
         throw parseError();
     const int version = bytes[3];
-    const bool unsynchronised = bytes[5] & 0x80;
-    const bool extendedHeader = version > 2 && (bytes[5] & 0x40);
-    const bool compressed = version == 2 && (bytes[5] & 0x40);   // ID3v2.2 defines no method for it
+    const bool unsynchronised = bytes[5] & UnsynchronisedTag;
+    const bool extendedHeader = version > 2 && (bytes[5] & ExtendedHeader);
+    const bool compressed = version == 2 && (bytes[5] & ExtendedHeader);   // ID3v2.2 defines no method for it
     if (version < 2 || version > 4 || compressed)
         throw parseError();
 
@@ -187,11 +239,8 @@ tag parseTag(std::span<const uint8_t> bytes)
     XMem plain;
     if (unsynchronised && version < 4)
         body = plain = WithoutUnsynchronisation(body);
-    if (extendedHeader && body.size() >= 4) {
-        const uint64_t length =
-            version == 3 ? uint64_t(4) + ReadBigEndian(body.data()) : Syncsafe(body.first(4));
-        body = body.subspan(std::min<uint64_t>(length, body.size()));
-    }
+    if (extendedHeader)
+        body = SkipExtendedHeader(body, version);
     tag tag = ReadFrames(body, version, version == 4);
     if (!tag.rest.empty() && version > 2) {
         // Some programs write the sizes of version 2.3 into tags of version 2.4, and the reverse.
@@ -222,10 +271,7 @@ XMem writeTag(const tag &tag, const space &space)
                        space.available - out.size() <= std::max(space.mostFree, space.padding);
     const size_t total = stays ? space.available : out.size() + std::min<size_t>(space.padding, 2048);
     out.resize((total + space.alignment - 1) / space.alignment * space.alignment);
-    if (out.size() - HeaderSize >= SizeLimit)
-        throw writeError();
-    for (int i = 0; i < 4; i++)
-        out[6 + i] = (out.size() - HeaderSize) >> 7 * (3 - i) & 0x7F;
+    setTagSize(out);
     return out;
 }
 

@@ -3,6 +3,7 @@
 #include "core/memory.h"
 #include "core/text/text.h"
 
+#include <array>
 #include <optional>
 #include <span>
 #include <stdexcept>
@@ -15,13 +16,13 @@ namespace id3parser
 class parseError : public std::runtime_error
 {
 public:
-    parseError() : std::runtime_error("ID3v2 parse error") {}
+    parseError() : std::runtime_error("The ID3v2 tag is damaged or of an unknown version.") {}
 };
 
 class writeError : public std::runtime_error
 {
 public:
-    writeError() : std::runtime_error("ID3v2 write error") {}
+    writeError() : std::runtime_error("An ID3v2 tag can't hold that much.") {}
 };
 
 // A frame's name of four letters as a number, the first letter in the highest byte.
@@ -50,6 +51,12 @@ struct tag {
 
 // The bytes of the tag with this header, the header included; 0 when it is none.
 size_t tagSize(std::span<const uint8_t> header);
+// Where the frames of the tag that the bytes begin with end, and the zeros behind them, whatever its header
+// says of the size; 0 when that can't be told. There are two answers, since some programs write the frame
+// sizes of another version.
+std::array<size_t, 2> endsOfFrames(std::span<const uint8_t> bytes);
+// Corrects the size in the header of these bytes, which are the whole tag.
+void setTagSize(std::span<uint8_t> bytes);
 // Throws a parseError when the bytes are no tag, or one of an unknown version.
 tag parseTag(std::span<const uint8_t> bytes);
 
@@ -85,6 +92,7 @@ struct picture {
     std::span<const uint8_t> data;
 };
 
+// Nothing for a link to a picture, either.
 std::optional<picture> pictureInfo(const frame &frame);
 frame makePicture(const picture &picture);
 

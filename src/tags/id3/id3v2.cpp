@@ -1,12 +1,14 @@
 #include "tags/id3/id3v2.h"
 
 #include "core/files/read_errors.h"
+#include "core/text/text_tools.h"
 #include "tags/artist_names.h"
 #include "tags/id3/field_table.h"
 
 #include <algorithm>
 #include <ranges>
 #include <set>
+#include <stdexcept>
 
 using namespace id3parser;
 
@@ -52,8 +54,17 @@ void ReadPictures(const tag &parsed, NTag &tag)
     }
 }
 
-void MergePictures(tag &parsed, const NTag &tag)
+// Old frames are those from before the edit: they may say more of a picture than the container holds.
+void MergePictures(tag &parsed, const NTag &tag, std::span<const frame> oldFrames)
 {
+    const auto toFrame = [oldFrames](const picture &given) {
+        const auto old = std::ranges::find_if(oldFrames, [&given](const frame &frame) {
+            const auto picture = frame.id == PictureId ? pictureInfo(frame) : std::nullopt;
+            return picture && picture->type == given.type && picture->description == given.description &&
+                   std::ranges::equal(picture->data, given.data);
+        });
+        return old == oldFrames.end() ? makePicture(given) : *old;
+    };
     std::set<int> types;
     std::vector<frame> pictures;
     for (const STInternalTag &element : tag.Tags) {
@@ -64,7 +75,7 @@ void MergePictures(tag &parsed, const NTag &tag)
         const int type = PictureType(typeText);
         types.insert(type);
         if (!element.Data.empty())
-            pictures.push_back(makePicture({type, description, element.Data}));
+            pictures.push_back(toFrame({type, description, element.Data}));
     }
     std::erase_if(parsed.frames, [&types](const frame &frame) {
         const auto picture = frame.id == PictureId ? pictureInfo(frame) : std::nullopt;
@@ -95,6 +106,27 @@ bool RemovePicture(tag &parsed, const XStr &name)
            }) > 0;
 }
 
+// The formats that may have an ID3v2 tag in front.
+bool StartsAudio(std::span<const uint8_t> bytes)
+{
+    constexpr std::string_view signatures[] = {"ID3",
+                                               "ADIF",
+                                               "TTA1",
+                                               "TTA2",
+                                               "tBaK",
+                                               "MAC ",
+                                               "wvpk",
+                                               "DSD ",
+                                               "MP+",
+                                               "MPCK",
+                                               "fLaC",
+                                               "DTSHDHDR",
+                                               "\x7F\xFE\x80\x01"};
+    const std::string_view text = AsText({std::ranges::find_if(bytes, std::identity()), bytes.end()});
+    return std::ranges::any_of(signatures, [text](auto start) { return text.starts_with(start); }) ||
+           (text.size() >= 2 && text[0] == '\xFF' && (text[1] & 0xE0) == 0xE0);   // a frame of MPEG audio
+}
+
 }   // namespace
 
 void TagID3v2::SetOption(std::wstring_view name)
@@ -115,13 +147,48 @@ void TagID3v2::SetOption(std::wstring_view name)
         fieldOptions_.StyleInTIT1 = true;
 }
 
-int64_t TagID3v2::GetTagSize()
+int64_t TagID3v2::ClaimedSize()
 {
     uint8_t header[10];
-    if (!ReadAt(position_, header, sizeof header))
-        return 0;
-    const auto size = static_cast<int64_t>(tagSize(header));
-    return size <= FileSize() - position_ ? size : 0;
+    return ReadAt(position_, header, sizeof header) ? static_cast<int64_t>(tagSize(header)) : 0;
+}
+
+int64_t TagID3v2::GetTagSize()
+{
+    const int64_t claimed = ClaimedSize(), behind = FileSize() - position_;
+    if (claimed == 0 || (claimed < behind && StartsAudioAt(position_ + claimed)))
+        return claimed;
+    XMem bytes;
+    if (LoadTag(bytes) && isEndKnown_)
+        return std::ssize(bytes);
+    return claimed <= behind ? claimed : 0;
+}
+
+bool TagID3v2::StartsAudioAt(int64_t position)
+{
+    uint8_t bytes[4096];
+    const int64_t length = std::clamp<int64_t>(FileSize() - position, 0, sizeof bytes);
+    return ReadAt(position, bytes, length) && StartsAudio(std::span(bytes).first(length));
+}
+
+// One wrong byte in the size of a tag makes it claim audio, or the whole file.
+bool TagID3v2::FindEnd(XMem &bytes, int64_t behind)
+{
+    constexpr int64_t mostHidden = 16 << 20;   // frames behind the end that the header gives
+    const int64_t claimed = ClaimedSize();
+    XMem found(std::min(behind, std::ssize(bytes) + mostHidden));
+    if (!ReadAt(position_, found.data(), found.size()))
+        return false;
+    for (const size_t end : endsOfFrames(found)) {
+        if (end == 0 || !StartsAudio(std::span(found).subspan(end)))
+            continue;
+        found.resize(end);
+        setTagSize(found);
+        bytes = std::move(found);
+        return true;
+    }
+    // The damage may also lie in a frame.
+    return claimed < behind ? StartsAudioAt(position_ + claimed) : claimed == behind && position_ > 0;
 }
 
 bool TagID3v2::LoadTag(XMem &bytes)
@@ -130,37 +197,54 @@ bool TagID3v2::LoadTag(XMem &bytes)
     if (behind < 0)
         return false;
     const ReadErrorWatch watch;
-    int64_t size = GetTagSize();
+    const int64_t claimed = ClaimedSize();
     if (watch.SawError())
         return false;
-    if (Alignment == 2 && size % 2 == 1 && size < behind)
-        size++;
+    bytes.resize(std::min(claimed, behind));
+    if (!ReadAt(position_, bytes.data(), bytes.size()))
+        return false;
+    const bool isWhole = claimed == 0 || std::ranges::count(endsOfFrames(bytes), claimed) > 0;
+    isEndKnown_ = isWhole || FindEnd(bytes, behind);
     // To move hours of audio for a few kilobytes takes longer than they are worth.
-    mostFree_ = static_cast<size_t>(behind - size) / 100;
-    bytes.resize(size);
-    return ReadAt(position_, bytes.data(), bytes.size());
+    mostFree_ = static_cast<size_t>(behind - std::ssize(bytes)) / 100;
+    return true;
+}
+
+bool TagID3v2::LoadTagToChange(XMem &bytes)
+{
+    if (!LoadTag(bytes))
+        return false;
+    if (!isEndKnown_)
+        throw std::runtime_error("The size of the ID3v2 tag is wrong. The file was left as it was.");
+    return true;
 }
 
 bool TagID3v2::Read(NTag &tag, bool addTagVersion)
 {
     XMem bytes;
-    const bool readable = LoadTag(bytes);
-    return ReadFrom(bytes, tag, addTagVersion) && readable;
+    const bool isReadable = LoadTag(bytes) && isEndKnown_;
+    return ReadFrom(bytes, tag, addTagVersion) && isReadable;
 }
 
 bool TagID3v2::Change(const NTag &tag, const XStrList &removed)
 {
     XMem bytes;
-    if (!LoadTag(bytes))
+    if (!LoadTagToChange(bytes))
         return false;
     const int64_t oldSize = std::ssize(bytes);
-    return ChangeIn(bytes, tag, removed) && Replace(position_, oldSize, bytes);
+    ChangeIn(bytes, tag, removed);
+    return Replace(position_, oldSize, bytes);
 }
 
+// There may be several, one behind the other.
 bool TagID3v2::Remove()
 {
-    XMem bytes;
-    return LoadTag(bytes) && Replace(position_, std::ssize(bytes), {});
+    for (XMem bytes; LoadTagToChange(bytes);)
+        if (bytes.empty())
+            return true;
+        else if (!Replace(position_, std::ssize(bytes), {}))
+            return false;
+    return false;
 }
 
 bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const
@@ -186,8 +270,8 @@ bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVe
     return true;
 }
 
-bool TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) const
-try {
+void TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) const
+{
     id3parser::tag parsed;
     parsed.version = writeV24_ ? 4 : 3;
     if (tagSize(bytes) != 0)
@@ -195,19 +279,15 @@ try {
     // Padding that the tag has already is no reason to move the audio, either.
     const size_t oldPadding =
         std::ranges::find_if(bytes | std::views::reverse, std::identity()) - bytes.rbegin();
+    const std::vector<frame> oldFrames = parsed.frames;
     if (!RemoveFieldsFrom(parsed, removed) && tag.Tags.empty())
-        return true;
+        return;
     MergeFields(parsed, tag);
-    MergePictures(parsed, tag);
+    MergePictures(parsed, tag, oldFrames);
     MergeCDTOC(parsed, tag);
     sortPictures(parsed);
     const space room = {bytes.size(), oldPadding + std::max(mostFree_, MaxPadding), MaxPadding, Alignment};
     bytes = parsed.frames.empty() && parsed.rest.empty() ? XMem() : writeTag(parsed, room);
-    return true;
-} catch (const parseError &) {   // a version that nobody knows is not overwritten
-    return false;
-} catch (const writeError &) {
-    return false;
 }
 
 std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element) const

@@ -22,28 +22,39 @@ public:
     size_t MaxPadding = 0;   // free space in a tag that has to move the audio anyway
     size_t Alignment = 1;    // of the tag's size
 
-    int64_t GetTagSize();   // 0 without a tag, and for one that claims more than the file holds
+    // Changes throw a runtime_error that says why when the tag is none that they can change.
+    // 0 without a tag, and for one that claims more than the file holds, unless its frames show where it
+    // ends.
+    int64_t GetTagSize();
 
     XStr GetTypeName() const override { return L"ID3v2"; }
     void SetOption(std::wstring_view name) override;
-    bool IsPresent() override { return GetTagSize() != 0; }
+    bool IsPresent() override { return ClaimedSize() != 0; }
     bool Read(NTag &tag, bool addTagVersion) override;
     bool Merge(const NTag &tag) override { return Change(tag, {}); }
     bool RemoveFields(const XStrList &names) override { return Change({}, names); }
     bool Change(const NTag &tag, const XStrList &removed) override;
     bool Remove() override;
+    // Where the header claims audio that stands behind the tag: a file that grows may make that seem true.
+    bool CorrectSize() { return Change({}, {}); }
 
     // The same for a tag in memory, as other file formats embed it. No bytes stand for no tag.
     bool ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const;
-    bool ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed = {}) const;
+    void ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed = {}) const;
 
 private:
+    int64_t ClaimedSize();   // what the header says
+    bool StartsAudioAt(int64_t position);
+    bool FindEnd(XMem &bytes, int64_t behind);
+    // The bytes that belong to the tag, with their size in the header.
     bool LoadTag(XMem &bytes);
+    bool LoadTagToChange(XMem &bytes);   // throws when it isn't known where the tag ends
     std::vector<XStr> ToFieldValues(const STInternalTag &element) const;
     void MergeFields(id3parser::tag &parsed, const NTag &tag) const;
     bool RemoveFieldsFrom(id3parser::tag &parsed, const XStrList &names) const;   // whether there was one
 
     int64_t position_;
+    bool isEndKnown_ = true;
     size_t mostFree_ = 0;   // free space that is no reason to move the audio
     bool writeV24_ = false;
     bool fullDate_ = false;

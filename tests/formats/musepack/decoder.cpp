@@ -105,7 +105,8 @@ TEST(MusepackTags, GoIntoTheHeaderOfVersion7)
         StreamGains gains;
         gains.Values = {-6.3, peak, std::nullopt, StreamGains::None};
         PendingEdit edit(file);
-        ASSERT_TRUE(gains.WriteTo(edit) && edit.Commit());
+        ASSERT_TRUE(gains.WriteTo(edit));
+        edit.Commit();
         const XMem written = folder.Read("old.mpc");
         const auto field = [&written](size_t at) { return written[at] | written[at + 1] << 8; };
         EXPECT_EQ(field(12), first);
