@@ -174,8 +174,8 @@ std::optional<picture> pictureInfo(const frame &frame)
         return {};
     const uint8_t encoding = frame.data[0];
     Bytes rest = Bytes(frame.data).subspan(1);
-    TakeText(rest, Latin1);   // the MIME type
-    if (rest.empty())
+    const std::string_view mimeType = AsText(TakeText(rest, Latin1));
+    if (rest.empty() || mimeType == "-->")   // a link to a picture
         return {};
     const int type = rest[0] <= 20 ? rest[0] : 0;
     rest = rest.subspan(1);

@@ -51,7 +51,7 @@ bool PictureBlock::Read(std::span<const uint8_t> bytes)
         !TakeNumber(bytes, colours) || !TakeField(bytes, Data))
         return false;
     Description = DecodeTagText(description);
-    return true;
+    return MimeType != "-->";
 }
 
 XMem PictureBlock::ToBytes() const

@@ -17,6 +17,6 @@ struct PictureBlock {
     PictureBlock() = default;
     explicit PictureBlock(const STInternalTag &albumArt);
 
-    bool Read(std::span<const uint8_t> bytes);
+    bool Read(std::span<const uint8_t> bytes);   // false also for a link to a picture
     XMem ToBytes() const;
 };
