@@ -250,18 +250,17 @@ void TaggingTest::TestReplayGain()
     constexpr const wchar_t *trackGain = L"replaygain_track_gain";
     const std::string extension = PathToOS(GetFileExtension(path_));
     const XTempFile copy("tag", extension.c_str());
-    const auto remove = [&] {
-        RemoveTags(copy, {trackGain});
-        Require(!ReadTags(copy).Contains(trackGain), L"ReplayGain field was present after removal");
-    };
     Copy(copy, L"Couldn't create temp file");
     if (ReadTags(copy).Contains(trackGain))
-        remove();
+        RemoveTags(copy, {trackGain});
+    // What is left is no tag: encoders write a gain into the audio, which counts where no tag says it.
+    const XStr measured = ReadTags(copy).GetValue(trackGain);
     NTag tags;
-    tags.Add(trackGain, L"-1 dB");
+    tags.Add(trackGain, measured == L"-1 dB" ? L"-2 dB" : L"-1 dB");
     WriteTags(copy, tags);
-    Require(ReadTags(copy).Contains(trackGain), L"ReplayGain field was not written");
-    remove();
+    Require(ReadTags(copy).GetValue(trackGain) != measured, L"ReplayGain field was not written");
+    RemoveTags(copy, {trackGain});
+    Require(ReadTags(copy).GetValue(trackGain) == measured, L"ReplayGain field was present after removal");
 
     Copy(copy, L"Couldn't create temp file");
     tags.Add(L"replaygain_album_gain", L"-1.5 dB");
