@@ -4,9 +4,11 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/module_lookup.h"
+#include "tags/qx_tag.h"
 #include "tags/replace_bytes.h"
 
 #include <algorithm>
+#include <cmath>
 
 // What makes the file equal to its edited copy, when that is little: the audio has then stayed in its place.
 static std::optional<std::vector<ByteReplacement>> FindSmallChange(XFile &file, const XStr &copyPath)
@@ -77,6 +79,42 @@ TagChanges CompareTags(const NTag &before, const NTag &after)
     return {std::move(changed), std::move(removed)};
 }
 
+// Formats part values and lines, and write numbers, in their own ways.
+static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &stored)
+{
+    if (name.StartsWith(L"replaygain_", true))
+        return std::abs(ParseDouble(written) - ParseDouble(stored)) <= 0.05;
+    if (name.Equals(L"Track", true) || name.Equals(L"Disc", true)) {
+        int64_t number, total, storedNumber, storedTotal;
+        ParseNumberAndTotal(written, number, total);
+        ParseNumberAndTotal(stored, storedNumber, storedTotal);
+        if (number != 0)
+            return number == storedNumber && total == storedTotal;
+    }
+    if (name.Equals(L"Tempo", true) && written.ToInt64() != 0)   // "120 BPM"
+        return written.ToInt64() == stored.ToInt64();
+    XStr a = QXTag::multiValToDisplay(written), b = QXTag::multiValToDisplay(stored);
+    a.Trim();
+    b.Trim();
+    return a.Equals(b, true);
+}
+
+XStrList FindLostFields(const NTag &written, const NTag &stored)
+{
+    XStrList lost;
+    for (const STInternalTag &element : written.Tags) {
+        const STInternalTag *const found = stored.Find(element.Name);
+        const bool isLost = IsAlbumArtName(element.Name)
+                                ? PicturesOf(stored).Tags.empty()
+                                : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
+                                      !(found && HaveSameMeaning(element.Name, element.Value, found->Value));
+        const XStr name = TagElementDisplayName(element.Name);
+        if (isLost && !lost.Find(name))
+            lost.Add(name);
+    }
+    return lost;
+}
+
 bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdReport &report)
 {
     if (changes.IsEmpty())
@@ -91,7 +129,31 @@ bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdRep
     return false;
 }
 
-bool EditFileTags(const XStr &path, const NTag &before, const NTag &after, const STNStdReport &report)
+void ReportLostFields(const XStr &path, const NTag &written, const STNStdReport &report)
 {
-    return ChangeFileTags(path, CompareTags(before, after), report);
+    clQxDecoder format;
+    STDecoderOpenRequest request;
+    request.FileName = path;
+    request.Flags = STDecoderOpenRequest::IDTags;
+    if (!LoadDecoderForFile(path, format, {}) || !format.Open(request))
+        return;   // what was written stands, whatever keeps it from being read now
+    format.Close();
+    NTag stored;
+    stored.FromRaw(request.TagData);
+    const XStrList lost = FindLostFields(written, stored);
+    if (!lost.IsEmpty())
+        StdReportInfo(L"Warning: this file format cannot hold these fields as given: " + lost.Join(L", "),
+                      report);
+}
+
+bool CanTakeTags(const XStr &path, const STNStdReport &report)
+{
+    clQxDecoder format;
+    STModuleValue value;
+    value.Text1 = path;
+    if (!LoadDecoderForFile(path, format, report) || !format.Get(Property::CanWriteIDTags, value) ||
+        value.Number != 0)
+        return true;
+    StdReportError(L"Tag writing is not supported for this file format", report);
+    return false;
 }

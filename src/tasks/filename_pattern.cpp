@@ -2,7 +2,7 @@
 
 #include "core/files/paths.h"
 
-#include <ranges>
+#include <algorithm>
 #include <vector>
 
 namespace
@@ -42,33 +42,76 @@ std::vector<PatternPiece> SplitPattern(std::wstring_view pattern)
     return pieces;
 }
 
-void SetParsedTagValue(NTag &tags, const XStr &name, XStr value)
+// These are parts of a field that holds a number and a total.
+constexpr struct {
+    const wchar_t *Placeholder, *Field;
+    bool IsTotal;
+} NumberParts[] = {{L"track", L"track", false},      {L"track_unpad", L"track", false},
+                   {L"track_total", L"track", true}, {L"track_total_unpad", L"track", true},
+                   {L"disc", L"disc", false},        {L"disc_total", L"disc", true}};
+
+// What the new text lacks, the number or the total, stays as it was.
+XStr MergeNumberAndTotal(const XStr &text, const XStr &old)
+{
+    XStr number, total, oldNumber, oldTotal;
+    SplitNumberAndTotal(text, number, total);
+    SplitNumberAndTotal(old, oldNumber, oldTotal);
+    if (number.IsEmpty())
+        number = oldNumber;
+    if (total.IsEmpty())
+        total = oldTotal;
+    return total.IsEmpty() ? number : number + L"/" + total;
+}
+
+void SetParsedTagValue(NTag &tags, XStr name, XStr value)
 {
     value.Trim();
-    if (name.Equals(L"track", true) || name.Equals(L"year", true)) {
+    const auto part = std::ranges::find_if(
+        NumberParts, [&name](const auto &entry) { return name.Equals(entry.Placeholder, true); });
+    const bool isNumberPart = part != std::end(NumberParts);
+    const bool isTotal = isNumberPart && part->IsTotal;
+    if (isNumberPart)
+        name = part->Field;
+    if (isTotal || name.Equals(L"track", true) || name.Equals(L"year", true)) {
         const int64_t number = value.ToInt64();
         value = number ? XStr::FromInt64(number) : XStr();
     }
     if (value.IsEmpty())
         return;
+    if (isNumberPart)
+        value = MergeNumberAndTotal(isTotal ? L"/" + value : value, tags.GetValue(name));
     tags.RemoveByName(name);
     tags.Add(name, value);
 }
 
-// Where a text between two fields stands, first as it is, then without the blanks around it.
-template <class Search>
-int64_t FindLiteral(XStr &literal, Search search)
+// Where a text of the pattern stands, first as it is, then without the blanks around it.
+size_t FindLiteral(std::wstring_view text, XStr &literal, bool isAtStart, bool isAtEnd)
 {
-    int64_t place = search(literal);
-    if (!place) {
+    const auto find = [&]() -> size_t {
+        if (literal.IsEmpty() || literal.Text().size() > text.size())
+            return text.npos;
+        const size_t end = text.size() - literal.Text().size();
+        if (isAtStart)
+            return text.starts_with(literal) && (!isAtEnd || end == 0) ? 0 : text.npos;
+        if (isAtEnd)
+            return text.ends_with(literal) && end > 0 ? end : text.npos;
+        return text.find(literal, 1);   // the field in front of it is not empty
+    };
+    size_t place = find();
+    if (place == text.npos) {
         literal.Trim();
-        place = literal.IsEmpty() ? 0 : search(literal);
+        place = find();
     }
     return place;
 }
 
-// A field takes what stands before the next text that is found.
-void MatchFromStart(XStr text, std::vector<PatternPiece> pieces, NTag &tags)
+bool IsBlank(std::wstring_view text)
+{
+    return text.find_first_not_of(L' ') == text.npos;
+}
+
+// A field takes what stands before the next text of the pattern. False when the name does not fit.
+bool MatchName(std::wstring_view name, std::vector<PatternPiece> pieces, NTag &tags)
 {
     XStr field;
     for (PatternPiece &piece : pieces) {
@@ -76,38 +119,17 @@ void MatchFromStart(XStr text, std::vector<PatternPiece> pieces, NTag &tags)
             field = piece.Text;
             continue;
         }
-        const int64_t place =
-            FindLiteral(piece.Text, [&](const XStr &literal) { return text.Find(literal); });
-        if (!place)
-            continue;
+        const size_t place = FindLiteral(name, piece.Text, field.IsEmpty(), &piece == &pieces.back());
+        if (place == name.npos || (!field.IsEmpty() && IsBlank(name.substr(0, place))))
+            return false;
         if (!field.IsEmpty())
-            SetParsedTagValue(tags, field, text.Left(place - 1));
+            SetParsedTagValue(tags, field, name.substr(0, place));
         field.Clear();
-        text = text.Mid(place + piece.Text.Length());
+        name.remove_prefix(place + piece.Text.Text().size());
     }
     if (!field.IsEmpty())
-        SetParsedTagValue(tags, field, text);
-}
-
-// The same from the other end: folders count from the file upwards.
-void MatchFromEnd(XStr text, std::vector<PatternPiece> pieces, NTag &tags)
-{
-    XStr field;
-    for (PatternPiece &piece : pieces | std::views::reverse) {
-        if (piece.IsField) {
-            field = piece.Text;
-            continue;
-        }
-        const int64_t place = FindLiteral(piece.Text, [&](const XStr &literal) {
-            return static_cast<int64_t>(text.Text().rfind(literal) + 1);
-        });
-        if (!place)
-            continue;
-        if (!field.IsEmpty())
-            SetParsedTagValue(tags, field, text.Mid(place + piece.Text.Length()));
-        field.Clear();
-        text = text.Left(place - 1);
-    }
+        SetParsedTagValue(tags, field, name);
+    return field.IsEmpty() == IsBlank(name);
 }
 
 }   // namespace
@@ -162,13 +184,28 @@ void GetTagFieldPlaceholders(XStrList &names, XStrList &placeholders)
     }
 }
 
-NTag ReadTagsFromPath(const XStr &path, const XStr &pattern)
+std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern)
 {
-    const XStr whole = pattern.StartsWith(L"/") ? pattern : L"/" + pattern;
-    const int64_t lastSlash = whole.ReverseFindChar(L'/');
     NTag tags;
-    if (lastSlash > 1)
-        MatchFromEnd(GetParentFolder(path), SplitPattern(whole.Left(lastSlash)), tags);
-    MatchFromStart(GetFileTitle(path), SplitPattern(whole.Mid(lastSlash)), tags);
+    const XStrList levels(pattern, L"/");
+    XStr folder = RemoveTrailingSlashes(GetParentFolder(path));
+    for (size_t level = levels.Count(); level-- > 0;) {
+        const bool isFile = level + 1 == levels.Count();
+        const XStr name = isFile ? GetFileTitle(path) : GetFileName(folder);
+        // Between two slashes, or behind the last, any name will do.
+        if (!levels[level].IsEmpty() && !MatchName(name, SplitPattern(levels[level]), tags))
+            return std::nullopt;
+        if (!isFile)
+            folder = RemoveTrailingSlashes(GetParentFolder(folder));
+    }
+    if (tags.Tags.empty())
+        return std::nullopt;
     return tags;
+}
+
+void KeepNumbersAndTotals(NTag &tags, const NTag &old)
+{
+    for (STInternalTag &element : tags.Tags)
+        if (element.Name.Equals(L"track", true) || element.Name.Equals(L"disc", true))
+            element.Value = MergeNumberAndTotal(element.Value, old.GetValue(element.Name));
 }

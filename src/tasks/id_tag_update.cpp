@@ -13,6 +13,8 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
     request.Flags = STDecoderOpenRequest::IDTags;
     if (!LoadDecoderForFile(fluid.Source, format, report_))
         return Fail(L"ID Tag Update: Error cannot find tag reader for file, codec installed?");
+    if (!CanTakeTags(fluid.Source, report_))
+        return false;
     // A file without tags gives an empty set. Nothing at all means that what is there can't be read.
     if (!format.Open(request) || request.TagData.empty())
         return Fail(L"ID Tag Update: Error reading existing ID Tags");
@@ -26,11 +28,13 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
     FileTimes times;
     const bool keepsTimes = options_.Contains(L"preservefiletime") && GetFileTimes(fluid.Source, times);
     // Who keeps only some fields wants all else gone, be it shown or not.
-    const bool written = options_.Contains(L"delall0") || options_.Contains(L"delexcept0")
-                             ? ReplaceFileTags(fluid.Source, tags, report_)
-                             : EditFileTags(fluid.Source, before, tags, report_);
+    const bool replacesAll = options_.Contains(L"delall0") || options_.Contains(L"delexcept0");
+    const TagChanges changes = CompareTags(before, tags);
+    const bool written = replacesAll ? ReplaceFileTags(fluid.Source, tags, report_)
+                                     : ChangeFileTags(fluid.Source, changes, report_);
     if (!written)
         return Fail(L"ID Tag Update: Error writing new ID Tags");
+    ReportLostFields(fluid.Source, changes.Written, report_);
     if (keepsTimes)
         SetFileTimes(fluid.Source, times);
     return true;

@@ -95,6 +95,35 @@ TEST_F(Retagging, FailuresLeaveTheFile)
     EXPECT_THAT(Tags("in.flac"), HasSubstr("=Song\n"));
 }
 
+TEST_F(Retagging, TellsWhatAFileCannotTake)
+{
+    folder_.Run("ffmpeg -v error -i in.wav a.m4a; ffmpeg -v error -i in.wav -c:a flac a.ogg");
+    EXPECT_THAT(folder_.Run(PROGRAM_FOLDER
+                            "/vellumsong-converter -coreconverter -infile=a.m4a -outfile=out.IGNORE "
+                            "'-convert_to=[ID Tag Update]' -add0=track=A1 -add1=tempo=120"),
+                HasSubstr("cannot hold these fields as given: track\r\n"));
+    EXPECT_EQ(folder_.Convert("a.ogg", "[ID Tag Update]", "-add0=title=Tune"),
+              "Tag writing is not supported for this file format\r\nfailed");
+}
+
+TEST_F(Retagging, LinkedPicturesStayLinks)
+{
+    folder_.Run(R"(lame --quiet in.wav a.mp3; convert -size 200x200 plasma: cover.jpg
+/usr/bin/python3 - <<'END'
+import mutagen.id3 as i
+t = i.ID3()
+t.add(i.APIC(encoding=0, mime='-->', type=4, desc='link', data=b'http://x/a.jpg'))
+t.add(i.APIC(encoding=0, mime='image/jpeg', type=3, desc='', data=open('cover.jpg', 'rb').read()))
+t.save('a.mp3')
+END)");
+    EXPECT_EQ(folder_.Convert("a.mp3", "[ID Tag Update]", "-maxart=100"), "");
+    EXPECT_EQ(folder_.Run("/usr/bin/python3 -c \"import mutagen.id3 as i; print([p.mime for p in "
+                          "i.ID3('a.mp3').getall('APIC')])\""),
+              "['image/jpeg', '-->']\n");
+    EXPECT_EQ(folder_.Convert("a.mp3", "FLAC", "", "out.flac"), "");
+    EXPECT_EQ(folder_.Run("metaflac --list --block-type=PICTURE out.flac | grep -c METADATA"), "1\n");
+}
+
 // A crash while audio moves in its own file would ruin it. The second link shows the old file.
 TEST_F(Retagging, AudioMovesOnlyInANewFile)
 {
@@ -120,26 +149,44 @@ TEST_F(Retagging, PathsBecomeTags)
               "album=Record\nartist=Band\ncomment=old\ntitle=Tune\nTRACKNUMBER=7\n");
     EXPECT_EQ(folder_.Convert(file, "[Tag From Filename]", "'-naming=[title]' -dropidtags"), "");
     EXPECT_EQ(folder_.Run(tags), "title=07a Tune\n");
+
+    folder_.Run("metaflac --set-tag=TRACKNUMBER=4 'in.flac'; cp in.flac '12 songs.flac'");
+    EXPECT_EQ(folder_.Convert("12 songs.flac", "[Tag From Filename]", "'-naming=[track_total] songs'"), "");
+    EXPECT_EQ(folder_.Run("metaflac --show-tag=TRACKNUMBER --show-tag=TRACKTOTAL '12 songs.flac'"),
+              "TRACKNUMBER=4\nTRACKTOTAL=12\n");
+    EXPECT_THAT(folder_.Convert("in.flac", "[Tag From Filename]"),
+                testing::AllOf(HasSubstr("does not fit the pattern"), EndsWith("failed")));
 }
 
 TEST(FilenamePattern, FindsTheTagsOfAPath)
 {
     const struct {
-        const wchar_t *Pattern, *Path, *Tags;
+        const wchar_t *Pattern, *Path, *Tags;   // none: the path does not fit
     } cases[] = {
         {L"[artist] - [title]", L"/Music/Band - Song.mp3", L"artist: Band\r\ntitle: Song"},
-        {L"[artist] - [title]", L"/Music/Song.mp3", L"title: Song"},
+        {L"[artist] - [title]", L"/Music/Song.mp3", L""},
+        {L"[artist] - [title]", L"/Music/ - Song.mp3", L""},
         {L"[artist] - [title]", L"/Music/A - B - C.mp3", L"artist: A\r\ntitle: B - C"},
+        {L"Live - [artist] - [title]", L"/Music/Live - Band - Song.mp3", L"artist: Band\r\ntitle: Song"},
+        {L"Live - [artist] - [title]", L"/Music/Band - Song - Live.mp3", L""},
+        {L"Track [track] - [title]", L"/Track 07 - Song.mp3", L"track: 7\r\ntitle: Song"},
+        {L"[title] (live)", L"/One (live) and two (live).mp3", L"title: One (live) and two"},
+        {L"[title] (live)", L"/Song (live) 2.mp3", L""},
         {L"/[genre]/[artist]/[album] ([year])/[track]-[title]",
          L"/x/Rock/Band/Record (1999 live)/03- Song.flac",
-         L"year: 1999\r\nalbum: Record\r\nartist: Band\r\ngenre: Rock\r\ntrack: 3\r\ntitle: Song"},
+         L"track: 3\r\ntitle: Song\r\nalbum: Record\r\nyear: 1999\r\nartist: Band\r\ngenre: Rock"},
+        {L"[artist] - [album]/[title]", L"/Other - Name/Record/Song.flac", L""},
+        {L"[artist]//[title]", L"/Band/Record/Song.flac", L"title: Song\r\nartist: Band"},
+        {L"[artist]/", L"/Band/Song.flac", L"artist: Band"},
         {L"[album]/[track]", L"/Record/Song.flac", L"album: Record"},
-        {L"[[[disc]]] [title]", L"[2] Song.flac", L"disc: [2\r\ntitle: Song"},
-        {L"[artist] [title", L"Band Song.flac", L"artist: Band"},
+        {L"[[[disc]]] [title]", L"[2] Song.flac", L"disc: 2\r\ntitle: Song"},
+        {L"[track_unpad] of [track_total] [title]", L"03 of 09 Song.flac", L"track: 3/9\r\ntitle: Song"},
+        {L"[disc_total]-[disc]", L"2-1.flac", L"disc: 1/2"},
         {L"[artist]_[artist]", L"A_B.flac", L"artist: B"},
-        {L"no fields", L"A.flac", L""},
+        {L"no fields", L"no fields.flac", L""},
     };
     for (const auto &[pattern, path, tags] : cases)
-        EXPECT_EQ(ReadTagsFromPath(path, pattern).ToDebugText().ToUTF8(), XStr(tags).ToUTF8())
-            << XStr(pattern).ToUTF8();
+        EXPECT_EQ(ReadTagsFromPath(path, pattern).value_or(NTag()).ToDebugText().ToUTF8(),
+                  XStr(tags).ToUTF8())
+            << XStr(pattern).ToUTF8() << " " << XStr(path).ToUTF8();
 }

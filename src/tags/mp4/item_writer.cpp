@@ -34,6 +34,12 @@ static int64_t NumberOf(const NumberItem &item, const XStr &text)
     return text.ToInt64();
 }
 
+// What does not is left out, rather than written as another number.
+static bool Fits(int64_t number, size_t bytes)
+{
+    return number >= 0 && (bytes >= sizeof number || number >> 8 * bytes == 0);
+}
+
 namespace
 {
 
@@ -106,9 +112,12 @@ void ItemListWriter::WriteField(const STInternalTag &field)
     if (field.Name.Equals(L"Disc", true))
         return WriteNumberAndTotal("disk"_box, field.Value);
     for (const NumberItem &item : NumberItems)
-        if (field.Name.Equals(item.Field, true))
-            return WriteItem(item.Code, IntegerData,
-                             [&] { out_.WriteNumber(NumberOf(item, field.Value), item.Width); });
+        if (field.Name.Equals(item.Field, true)) {
+            const int64_t number = NumberOf(item, field.Value);
+            if (Fits(number, item.Width))
+                WriteItem(item.Code, IntegerData, [&] { out_.WriteNumber(number, item.Width); });
+            return;
+        }
     WriteTexts(field);
 }
 
@@ -144,6 +153,9 @@ void ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
 {
     int64_t number, total;
     ParseNumberAndTotal(text, number, total);
+    for (int64_t *value : {&number, &total})
+        if (!Fits(*value, sizeof(uint16_t)))
+            *value = 0;
     if (number == 0 && total == 0)
         return;
     WriteItem(code, BinaryData, [&] {

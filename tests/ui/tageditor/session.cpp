@@ -173,15 +173,24 @@ TEST_F(Session, RemovesAllTagsButWhatIsTypedAfterwards)
     EXPECT_EQ(pictures("music/1.flac"), "");
 }
 
-TEST_F(Session, TellsOfACoverThatTheFormatCannotHold)
+TEST_F(Session, TellsOfWhatTheFormatCannotHold)
 {
-    files.Run("mkdir music && ffmpeg -v error -f lavfi -i sine=d=0.2 music/a.w64");
+    files.Run("mkdir music && ffmpeg -v error -f lavfi -i sine=d=0.2 music/a.w64 music/a.m4a");
     open();
     type(L"Album", "New");
+    type(L"Composer", "Me");
+    type(L"Track", "70000");
     rows().addPicture({FrontCoverType, {}, files.Read("new.png")});
-    EXPECT_TRUE(apply().describeFailures().Contains(L"cannot hold pictures"));
+    const XStr failures = apply().describeFailures();
+    EXPECT_TRUE(failures.Contains(path("music/a.m4a") +
+                                  L"\n This file format cannot hold these fields as typed: "
+                                  L"Track; the other"));
+    EXPECT_TRUE(failures.Contains(L"as typed: Composer, Album Art; the other"));
+    EXPECT_FALSE(context->edited());
     open();
     EXPECT_EQ(rows().findValue(L"Album"), L"New");
+    context->setSingleEdit(0);
+    EXPECT_EQ(rows().findValue(L"Track"), L"");
 }
 
 TEST_F(Session, ChangesAlbumAndCoverInEveryKindOfTag)

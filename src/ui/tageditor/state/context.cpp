@@ -119,7 +119,7 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
     const auto write = [this, copy = std::make_shared<States>(files_), done = std::move(done)] {
         return [this, copy, done, result = writeEditedFiles(*copy, *delegate_, cancelled_)] {
             files_ = std::move(*copy);
-            edited_ = !result.isComplete();
+            edited_ = std::ranges::any_of(files_, &ZKTEditTagsIntermediate::isEdited);
             showSubset();
             done(result);
         };

@@ -27,6 +27,7 @@ struct ZKTEditTagsIntermediate {
 
     NTag editedTag() const;
     TagChanges changes() const;
+    bool isEdited() const { return didDeleteAll || !changes().IsEmpty(); }
 };
 
 using EditStates = std::span<ZKTEditTagsIntermediate>;

@@ -8,24 +8,23 @@
 // Nothing, or the reasons of the failure.
 static std::optional<XStrList> writeFile(ZKTEditTagsIntermediate &file, ZKTEditTagsDelegate &delegate)
 {
-    const TagChanges changes = file.changes();
-    if (changes.IsEmpty() && !file.didDeleteAll)
+    if (!file.isEdited())
         return std::nullopt;
+    const TagChanges changes = file.changes();
     const std::unique_ptr<ZKTEditTagsSession> session = delegate.beginUpdate(file.url);
     if (!session || !session->canWriteTags())
         return XStrList{L"Tag writing is not supported for this file format"};
     if (!(file.didDeleteAll ? session->replaceAllTags(file.editedTag()) : session->changeTags(changes)))
         return session->getErrors();
-    const bool wroteArtwork = std::ranges::any_of(
-        changes.Written.Tags, [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });
-    if (const std::optional<QXTag> stored = session->readBack())
-        file.setTagInFile(*stored);
-    else
-        file.setTagInFile(file.editedTag());
-    // Formats that have no place for pictures pass over them.
-    if (wroteArtwork && file.artworkInFile.empty())
-        return XStrList{L"This file format cannot hold pictures; the other changes were written"};
-    return std::nullopt;
+    const std::optional<QXTag> stored = session->readBack();
+    file.setTagInFile(stored ? NTag(*stored) : file.editedTag());
+    const XStrList lost = stored ? FindLostFields(changes.Written, *stored) : XStrList();
+    if (lost.IsEmpty())
+        return std::nullopt;
+    XStrList errors;
+    errors.Add(L"This file format cannot hold these fields as typed: " + lost.Join(L", ") +
+               L"; the other changes were written");
+    return errors;
 }
 
 TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate,
