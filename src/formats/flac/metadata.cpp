@@ -97,12 +97,15 @@ XMem FlacMetadata::ToBytes(int64_t room) const
 void FlacMetadata::Write()
 {
     constexpr int64_t newPadding = 32768;
-    constexpr const char *writeFailed = "The metadata of the FLAC file can't be written.";
+    const auto failToWrite = [] {
+        throw std::runtime_error("The metadata of the FLAC file can't be written. " +
+                                 GetLastErrorText().ToUTF8());
+    };
     const int64_t space = audio_ - start_;
     const int64_t room = space - std::ssize(ToBytes(0));
     if (padding_ > 0 && (room == 0 || room >= HeaderSize)) {
         if (!ReplaceBytes(file_, start_, space, ToBytes(room)))
-            Fail(writeFailed);
+            failToWrite();
         return;
     }
     const XMem bytes = ToBytes(HeaderSize + (padding_ ? padding_ : newPadding));
@@ -113,5 +116,5 @@ void FlacMetadata::Write()
                CopyBytes(file_, output);
     });
     if (!replaced)
-        Fail(writeFailed);
+        failToWrite();
 }
