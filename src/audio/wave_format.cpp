@@ -118,8 +118,11 @@ void XWaveFormat::SetFormatTag(uint16_t tag)
     if (!IsExtensible())
         record_.wFormatTag = tag;
     else if (IsPCMOrFloat(tag) || tag == FormatTag::ADPCM || tag == FormatTag::ALaw ||
-             tag == FormatTag::MuLaw)
+             tag == FormatTag::MuLaw) {
         record_.SubFormat = SubFormatOf(tag);
+        if (tag == FormatTag::Float)
+            record_.wValidBitsPerSample = record_.wBitsPerSample;
+    }
 }
 
 void XWaveFormat::SetChannels(uint16_t channels, bool recalcAlignment)
@@ -147,11 +150,29 @@ void XWaveFormat::SetBitsPerSample(uint16_t bits, bool recalcAlignment)
         RecalcAlignment();
 }
 
-void XWaveFormat::SetValidBits(uint16_t bits)
+void XWaveFormat::SetValidBits(uint16_t bits, uint16_t storedBits)
 {
-    SetBitsPerSample(static_cast<uint16_t>((bits + 7) / 8 * 8));
-    if (bits != record_.wBitsPerSample && MakeExtensible())
+    SetBitsPerSample(storedBits ? storedBits : static_cast<uint16_t>((bits + 7) / 8 * 8));
+    if (bits != record_.wBitsPerSample)
+        MakeExtensible();
+    if (IsExtensible())
         record_.wValidBitsPerSample = bits;
+}
+
+uint16_t XWaveFormat::ValidBits() const
+{
+    const bool areFewer = IsExtensible() && GetFormatTag() == FormatTag::PCM &&
+                          record_.wValidBitsPerSample > 0 &&
+                          record_.wValidBitsPerSample < record_.wBitsPerSample;
+    return areFewer ? record_.wValidBitsPerSample : record_.wBitsPerSample;
+}
+
+XWaveFormat XWaveFormat::WithoutEmptyBytes() const
+{
+    XWaveFormat format = *this;
+    if (const uint16_t bits = ValidBits(); bits < record_.wBitsPerSample)
+        format.SetValidBits(bits);
+    return format;
 }
 
 void XWaveFormat::RecalcAlignment()

@@ -83,9 +83,12 @@ public:
     void SetChannels(uint16_t channels, bool recalcAlignment = true);
     void SetSamplesPerSec(uint32_t samplesPerSec, bool recalcAlignment = true);
     void SetBitsPerSample(uint16_t bits, bool recalcAlignment = true);
-    // Samples that are no whole bytes wide lie in the high bits of the next whole bytes. The record, which
-    // then becomes extensible, tells their width.
-    void SetValidBits(uint16_t bits);
+    // Samples narrower than the bytes that store them fill the high bits of these; the record, which then
+    // becomes extensible, has their width. Without a stored width it is that of the next whole bytes.
+    void SetValidBits(uint16_t bits, uint16_t storedBits = 0);
+    uint16_t ValidBits() const;   // wBitsPerSample where the record has no smaller number
+    // The format for the same samples without the bytes that hold no valid bits.
+    XWaveFormat WithoutEmptyBytes() const;
     void SetChannelMask(uint32_t mask) { record_.dwChannelMask = mask; }   // only extensible records have one
     void SetAvgBytesPerSec(uint32_t bytes) { record_.nAvgBytesPerSec = bytes; }
     void RecalcAlignment();

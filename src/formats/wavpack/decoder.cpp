@@ -66,8 +66,7 @@ bool clDecoder_WavPack::ReadHeader()
     chunks_ = {};
     if (input_.CanSeek())
         ReadRiffChunks();
-    FindFormat();
-    return true;
+    return FindFormat();
 }
 
 void clDecoder_WavPack::ReadRiffChunks()
@@ -86,15 +85,20 @@ void clDecoder_WavPack::ReadRiffChunks()
         StdReportInfo(L"Riff Chunk is out of file.", report_, "Open");
 }
 
-void clDecoder_WavPack::FindFormat()
+bool clDecoder_WavPack::FindFormat()
 {
+    // The library aligns samples to the width in which they were stored, of which fewer bits may be valid.
+    const int bytes = WavpackGetBytesPerSample(context_.get()),
+              bits = WavpackGetBitsPerSample(context_.get());
+    if (bytes < 1 || bytes > 4 || bits < 1 || bits > bytes * 8)
+        return Fail(CannotDecode, "Open");
     const int64_t frames = WavpackGetNumSamples64(context_.get());
     const auto channels = static_cast<uint16_t>(WavpackGetNumChannels(context_.get()));
     const uint32_t rate = WavpackGetSampleRate(context_.get());
     stream_.Frames = isDoP_ && frames > 0 ? frames / 2 : frames;
-    stream_.Format = XWaveFormat(channels, isDoP_ ? rate / 2 : rate, 24);
-    if (!isDoP_)
-        stream_.Format.SetValidBits(static_cast<uint16_t>(WavpackGetBitsPerSample(context_.get())));
+    const auto validBits = static_cast<uint16_t>(isDoP_ ? 24 : bits),
+               storedBits = static_cast<uint16_t>(isDoP_ ? 24 : bytes * 8);
+    stream_.Format = XWaveFormat(channels, isDoP_ ? rate / 2 : rate, storedBits);
     if (mode_ & MODE_FLOAT)
         stream_.Format.SetFormatTag(FormatTag::Float);
     // The file's own record says more, but only the library knows what will come.
@@ -105,9 +109,11 @@ void clDecoder_WavPack::FindFormat()
              std::popcount(speakers) == channels && speakers != DefaultChannelMask(channels) &&
              stream_.Format.MakeExtensible())
         stream_.Format.SetChannelMask(speakers);
+    stream_.Format.SetValidBits(validBits, storedBits);
     stream_.BitRate =
         static_cast<int32_t>(mode_ & MODE_LOSSLESS ? stream_.Format->nAvgBytesPerSec * 8
                                                    : WavpackGetAverageBitrate(context_.get(), true));
+    return true;
 }
 
 void clDecoder_WavPack::ReadTags(NTag &tags, XStr &kinds)

@@ -25,7 +25,7 @@ protected:
     void CloseStream() override;
 
 private:
-    void FindFormat();
+    bool FindFormat();
     void ReadRiffChunks();
     bool Unpack(uint32_t &count);
     std::span<uint8_t> Pack(uint32_t frames);

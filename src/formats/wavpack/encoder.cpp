@@ -103,7 +103,7 @@ bool clEncoder_WavPack::Configure(const STQxEncoderFluid &fluid)
     // Players go by this mask, not by the Wave header that the file keeps.
     config.channel_mask = static_cast<int32_t>(SpeakersOf(output_));
     config.sample_rate = static_cast<int32_t>(output_->nSamplesPerSec);
-    config.bits_per_sample = output_->wBitsPerSample;
+    config.bits_per_sample = output_.ValidBits();
     config.bytes_per_sample = output_->wBitsPerSample / 8;
     config.float_norm_exp = output_.IsFloat() ? 127 : 0;
     config.flags = ModeFlags(options_);

@@ -2,6 +2,7 @@
 
 #include "support/child.h"
 #include "support/module_folder.h"
+#include "support/wide_wave.h"
 
 #include <gmock/gmock.h>
 
@@ -39,6 +40,35 @@ TEST(WavPackSamples, PassUnchanged)
         const std::string speakers = "ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 ";
         EXPECT_EQ(folder.Run(speakers + "out.wv"), folder.Run(speakers + "in.wav"));
     }
+}
+
+TEST(WavPackSamples, FillTheHighBitsOfWiderOnes)
+{
+    ModuleFolder folder;
+    for (const auto &[stored, valid] : {std::pair(32, 24), {32, 16}, {24, 20}, {24, 16}, {16, 8}}) {
+        SCOPED_TRACE(std::to_string(valid) + " in " + std::to_string(stored));
+        folder.Write("in.wav", MakeWideWave(stored, valid));
+        folder.Run("wavpack -q -y -m in.wav -o theirs.wv");
+        ASSERT_TRUE(folder.Convert("theirs.wv", "out.wav", L"Wave")) << folder.TakeErrors();
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("WavPack MD5 OK: "));
+        EXPECT_EQ(folder.Read("out.wav"), folder.Read("in.wav"));
+        ASSERT_TRUE(folder.Convert("in.wav", "ours.wv", L"WavPack")) << folder.TakeErrors();
+        folder.Run("wvunpack -q -y -m ours.wv -o back.wav; cmp back.wav in.wav");
+    }
+}
+
+// The header says how many bits lie below the valid ones.
+TEST(WavPackSamples, OfNegativeWidthAreRefused)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=0.1 -sample_fmt s16p in.wv");   // without checksums
+                                                                                        // over its blocks
+    XMem file = folder.Read("in.wv");
+    file[25] |= 0xE0;
+    file[26] |= 0x03;
+    folder.Write("bad.wv", file);
+    EXPECT_FALSE(folder.Convert("bad.wv", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("corrupt?"));
 }
 
 // Other programs leave out the header of the WAV file, which tells them, too.
