@@ -26,9 +26,26 @@ void AppendExtended(XMem &bytes, uint32_t value)
     AppendBigEndian(bytes, value ? uint64_t{value} << (63 - exponent) : 0, 8);
 }
 
-bool IsOneOf(const std::string &type, std::initializer_list<std::string_view> types)
+// What the compression types say, most of which come in capitals, too.
+struct SampleType {
+    std::string_view Id;
+    uint16_t Tag;
+    uint16_t Bits;   // 0: those of the chunk, which QuickTime sets to 16 where the type says it
+};
+constexpr SampleType SampleTypes[] = {
+    {"none", FormatTag::PCM, 0},    {"twos", FormatTag::PCM, 0},    {"sowt", FormatTag::PCM, 0},
+    {"raw ", FormatTag::PCM, 0},    {"in24", FormatTag::PCM, 24},   {"in32", FormatTag::PCM, 32},
+    {"fl32", FormatTag::Float, 32}, {"fl64", FormatTag::Float, 64}, {"alaw", FormatTag::ALaw, 0},
+    {"ulaw", FormatTag::MuLaw, 0},
+};
+
+const SampleType *FindSampleType(const std::string &compression)
 {
-    return std::ranges::find(types, type) != types.end();
+    const auto isNamed = [&](const SampleType &type) {
+        return compression == type.Id || compression == XStr::FromAnsi(type.Id).Upper().ToAnsi();
+    };
+    const auto found = std::ranges::find_if(SampleTypes, isNamed);
+    return found == std::end(SampleTypes) ? nullptr : found;
 }
 
 }   // namespace
@@ -45,11 +62,13 @@ CommonChunk::CommonChunk(const XMem &contents, bool isAIFC)
         CompressionName = std::string(contents.begin() + name, contents.end()).c_str();
     if (IsLittleEndian() || IsUnsigned())
         CompressionName = "no compression";
+    if (const SampleType *type = FindSampleType(Compression); type && type->Bits)
+        Bits = type->Bits;
 }
 
 CommonChunk::CommonChunk(const XWaveFormat &format, uint64_t audioBytes)
     : Channels(format->nChannels), Frames(static_cast<uint32_t>(audioBytes / format->nBlockAlign)),
-      Bits(format->wBitsPerSample), SamplesPerSec(format->nSamplesPerSec)
+      Bits(format.ValidBits()), SamplesPerSec(format->nSamplesPerSec)
 {
     if (!format.IsFloat())
         return;
@@ -59,18 +78,13 @@ CommonChunk::CommonChunk(const XWaveFormat &format, uint64_t audioBytes)
 
 uint16_t CommonChunk::GetFormatTag() const
 {
-    if (IsOneOf(Compression, {"NONE", "none"}) || IsLittleEndian() || IsUnsigned())
-        return FormatTag::PCM;
-    if (IsOneOf(Compression, {"fl32", "FL32", "fl64", "FL64"}))
-        return FormatTag::Float;
-    if (IsOneOf(Compression, {"alaw", "ALAW"}))
-        return FormatTag::ALaw;
-    return IsOneOf(Compression, {"ulaw", "ULAW"}) ? FormatTag::MuLaw : 0xFFFF;
+    const SampleType *const type = FindSampleType(Compression);
+    return type ? type->Tag : 0xFFFF;
 }
 
 bool CommonChunk::IsLittleEndian() const
 {
-    return IsOneOf(Compression, {"sowt", "SOWT"});
+    return Compression == "sowt" || Compression == "SOWT";
 }
 
 bool CommonChunk::IsUnsigned() const

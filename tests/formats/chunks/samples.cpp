@@ -66,11 +66,37 @@ TEST(Samples, AreReadFromFilesOfOthers)
     }
 }
 
+// The type of the samples counts, whatever width the chunk names beside it.
+TEST(Samples, OfQuickTimesCompressionTypes)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=0.1:seed=1 -c:a pcm_f64le in.wav");
+    for (const auto &[type, codec] : {std::pair("fl32", "f32be"),
+                                      {"fl64", "f64be"},
+                                      {"twos", "s16be"},
+                                      {"in24", "s24be"},
+                                      {"in32", "s32be"}}) {
+        folder.Run(std::string("ffmpeg -v error -y -i in.wav -f ") + codec +
+                   " raw; ffmpeg -v error -y -i in.wav -c:a pcm_" + codec + " -f aiff expected.aiff");
+        XMem common = {0, 1, 0, 0, 0x11, 0x3A, 0, 16, 0x40, 0x0E, 0xAC, 0x44, 0, 0, 0, 0, 0, 0};
+        common.insert(common.end(), type, type + 4);
+        common.resize(common.size() + 2);
+        XMem audio(8);
+        const XMem samples = folder.Read("raw");
+        audio.insert(audio.end(), samples.begin(), samples.end());
+        folder.Write("in.aifc", MakeRawFile("AIFC", {{"COMM", common}, {"SSND", audio}}));
+        EXPECT_TRUE(folder.Convert("in.aifc", "out.wav", L"Wave")) << type << folder.TakeErrors();
+        EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("expected.aiff")) << type;
+    }
+}
+
 // Widths that are no whole bytes lie in the high bits of the next whole ones.
 TEST(Samples, KeepTheirWidth)
 {
     ModuleFolder folder;
-    const XMem noise = MakeNoise(6000);
+    XMem noise = MakeNoise(6000);
+    for (size_t i = 0; i < noise.size(); i += 3)
+        noise[i] &= 0xF0;
     folder.Write("20.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 20, 6), {"data", noise}}));
     EXPECT_EQ(folder.Decode("20.wav"), noise);
     clQxDecoder decoder;
