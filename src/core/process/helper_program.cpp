@@ -45,7 +45,7 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
         SetNonBlocking(process_.m_StdIn);
         EnlargePipe(process_.m_StdIn);
     }
-    if (setup.CatchOutput && started)
+    if (setup.CatchOutput && setup.MayRunAhead && started)
         EnlargePipe(process_.m_StdOut);
     return started;
 }
@@ -157,11 +157,10 @@ void HelperProgram::DropTakenOutput()
     outputTaken_ = 0;
 }
 
-XStrList HelperProgram::TakeErrorLines()
+XStrList HelperProgram::TakeErrorLines(size_t outputLimit)
 {
-    constexpr size_t OutputLimit = 1 << 20;
     std::span<const char> nothing;
-    Exchange(nothing, OutputLimit, 0);
+    Exchange(nothing, outputLimit, 0);
     std::string untaken = errors_.substr(errorsTaken_);
     const XStrList lines = TakePipeLines(untaken, process_.m_StdErr < 0);
     errorsTaken_ = errors_.size() - untaken.size();

@@ -9,6 +9,7 @@ struct HelperSetup {
     bool FeedInput = false;   // through Write; otherwise it reads the file, or nothing
     XFileName InputFile = {};
     bool CatchOutput = false;                  // for Read and TakeOutput; otherwise it is thrown away
+    bool MayRunAhead = true;                   // of Read, by as much as a large pipe holds
     int QuitDescriptor = -1;                   // once this is readable the program is not needed any more
     uint32_t LongestStallMs = WaitForever;     // in which it takes nothing of its input
     XFileName Folder = {};                     // where it works; empty: where we do
@@ -28,7 +29,8 @@ public:
     bool Write(const void *bytes, size_t count);   // all of it
     size_t Read(void *buffer, size_t count);       // less when the output has ended or stays away
     XMem TakeOutput();                             // what came until now
-    XStrList TakeErrorLines();                     // of its standard error, since the last call
+    // Of its standard error, since the last call. Output comes in, too, until so much is there untaken.
+    XStrList TakeErrorLines(size_t outputLimit = 1 << 20);
 
     // Closes its input, waits for its end and kills it when the time is over. True when the program says that
     // all went well. What it wrote last can still be read.

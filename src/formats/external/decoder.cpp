@@ -108,6 +108,7 @@ bool clDecoder_FFmpeg::Open(STDecoderOpenRequest &request)
 bool clDecoder_FFmpeg::ReadHeader()
 {
     fileSize_ = input_.GetSize();
+    setup_.StaysClose = EndFrame() >= 0;   // damage behind a range doesn't matter
     setup_.SampleCodec = GuessSampleCodec(input_);
     if (input_.IsRemote())
         input_.Close();   // the program asks for it anew
@@ -196,15 +197,19 @@ try {
     buffer_.resize(BlockFrames * frameBytes);
     while (framesToSkip_ > 0) {
         const int64_t frames = std::min(framesToSkip_, BlockFrames);
+        if (framesToSkip_ > 2 * int64_t{stream_.Format->nSamplesPerSec})   // what comes later may be ahead
+            process_->ForgetComplaints();
         framesToSkip_ = process_->Read(buffer_.data(), frames * frameBytes) > 0 ? framesToSkip_ - frames : 0;
     }
     block.Data = buffer_.data();
     block.Length = static_cast<uint32_t>(process_->Read(buffer_.data(), buffer_.size()));
     block.Last = block.Length < buffer_.size();
-    if (block.Last)
-        for (const XStr &line : process_->Diagnostics().complaints)
+    const ffmpegInputParser &diagnostics = process_->Diagnostics();
+    const bool isDamaged = diagnostics.hasDamage && diagnostics.isLossless();
+    if (block.Last || isDamaged)
+        for (const XStr &line : diagnostics.complaints)
             StdReportInfo(L"FFmpeg: " + line, report_, "DecodeBlock");
-    return true;
+    return !isDamaged || Fail(L"Error cannot decode data, audio file corrupt?", "DecodeBlock");
 } catch (const KL::user_abort &) {
     return false;
 } catch (const std::runtime_error &error) {

@@ -43,6 +43,14 @@ bool IsRoutine(const XStr &line)
            std::ranges::any_of(parts, [&](const wchar_t *part) { return line.Contains(part); });
 }
 
+// What it prints when a frame can't be decoded or fails its check.
+bool IsDamage(const XStr &line)
+{
+    constexpr const wchar_t *parts[] = {L"Error while decoding stream", L"CRC error", L"checksum failed",
+                                        L"check failed"};
+    return std::ranges::any_of(parts, [&](const wchar_t *part) { return line.Contains(part); });
+}
+
 bool IsTransferError(const XStr &line)
 {
     if (line.StartsWith(L"["))
@@ -132,10 +140,13 @@ void ffmpegInputParser::parseStream(const XStr &line)
 
 void ffmpegInputParser::parseDecodingLine(const XStr &line)
 {
-    if (decodedNumber_ < 0 && Trimmed(line).StartsWith(StreamPrefix) && line.Contains(L" -> #0:0"))
+    if (decodedNumber_ < 0 && Trimmed(line).StartsWith(StreamPrefix) && line.Contains(L" -> #0:0")) {
         decodedNumber_ = StreamNumber(Trimmed(line));
-    else if (!IsRoutine(line))
+    } else if (!IsRoutine(line)) {
         addComplaint(line);
+        isPacketCut_ = isPacketCut_ || line.Contains(L"corrupt input packet in stream");
+        hasDamage = hasDamage || (IsDamage(line) && !isPacketCut_);
+    }
 }
 
 void ffmpegInputParser::addComplaint(const XStr &line)
@@ -145,6 +156,21 @@ void ffmpegInputParser::addComplaint(const XStr &line)
     if (complaints.Count() == MostLines)
         complaints.RemoveAt(0);
     complaints.Add(line.Left(LongestLine));
+}
+
+void ffmpegInputParser::forgetComplaints()
+{
+    complaints = {};
+    hasDamage = false;
+}
+
+bool ffmpegInputParser::isLossless() const
+{
+    constexpr const wchar_t *codecs[] = {L"flac", L"tta",     L"tak",    L"wavpack", L"alac",       L"ape",
+                                         L"mlp",  L"shorten", L"truehd", L"mp4als",  L"wmalossless"};
+    const Stream *const stream = decodedStream();
+    return stream &&
+           std::ranges::any_of(codecs, [&](const wchar_t *codec) { return stream->codec.StartsWith(codec); });
 }
 
 const ffmpegInputParser::Stream *ffmpegInputParser::decodedStream() const

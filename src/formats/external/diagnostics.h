@@ -17,13 +17,16 @@ public:
 
     void parse(const XStr &line);
     const Stream *decodedStream() const;   // the one that ffmpeg chose; null when it named none
+    bool isLossless() const;
+    void forgetComplaints();
 
     std::vector<std::pair<XStr, XStr>> metadata;   // of the container
     int64_t durationMs = 0;
     int32_t bitRate = 0;
     std::vector<Stream> streams;
-    XStrList complaints;    // the last ones
-    XStr transferFailure;   // after which ffmpeg still ends as if the stream had
+    XStrList complaints;      // the last ones
+    bool hasDamage = false;   // one of them was about a frame inside the file
+    XStr transferFailure;     // after which ffmpeg still ends as if the stream had
 
 private:
     enum class Section { Start, Input, Metadata, Streams, Decoding };
@@ -37,4 +40,5 @@ private:
 
     Section section_ = Section::Start;
     int64_t decodedNumber_ = -1;
+    bool isPacketCut_ = false;   // the one that is decoded next; the file ends there
 };

@@ -37,9 +37,12 @@ XStrList FileArguments(const XStr &path)
 
 XStrList MakeArguments(const FFmpegProcess::Setup &setup, const XStrList &input)
 {
-    XStrList arguments = {L"ffmpeg", L"-hide_banner", L"-nostats"};
+    // Without the last option checksums in the file are not looked at.
+    XStrList arguments = {L"ffmpeg", L"-hide_banner", L"-nostats", L"-err_detect", L"crccheck"};
     if (setup.StartSeconds > 0)
         arguments.Append({L"-ss", XStr::FromDouble(setup.StartSeconds, 6).c_str()});
+    if (setup.StaysClose)
+        arguments.Append({L"-threads", L"1"});
     arguments.Append(input);
     if (!setup.SampleCodec.IsEmpty())
         arguments.Append({L"-c:a", setup.SampleCodec.c_str()});
@@ -58,6 +61,7 @@ bool IsChunk(const XMem &header, const char *name)
 FFmpegProcess::FFmpegProcess(const Setup &setup)
 {
     const HelperSetup helper = {.CatchOutput = true,
+                                .MayRunAhead = !setup.StaysClose,
                                 .QuitDescriptor = setup.QuitDescriptor,
                                 .LongestSilenceMs = LongestSilenceMs,
                                 .Environment = {{"AV_LOG_FORCE_NOCOLOR", "1"}, {"no_proxy", "*"}}};
@@ -107,7 +111,8 @@ XMem FFmpegProcess::ReadHeaderBytes(size_t count)
 
 void FFmpegProcess::ParseDiagnostics()
 {
-    for (const XStr &line : program_.TakeErrorLines())
+    constexpr size_t noOutput = 0;   // what is said about audio far ahead can wait
+    for (const XStr &line : program_.TakeErrorLines(noOutput))
         diagnostics_.parse(line);
 }
 
@@ -117,6 +122,8 @@ size_t FFmpegProcess::Read(uint8_t *buffer, size_t count)
     bytesLeft_ -= received;
     if (received < count)
         Finish();
+    else
+        ParseDiagnostics();
     return received;
 }
 

@@ -15,6 +15,9 @@ public:
         double StartSeconds = 0;
         XStr SampleCodec;   // empty: 16 bits
         int QuitDescriptor = -1;
+        // Decodes little more than is read, so that all damage it reports concerns the reader. That is
+        // slower.
+        bool StaysClose = false;
     };
 
     explicit FFmpegProcess(const Setup &setup);   // returns once the audio begins
@@ -22,6 +25,7 @@ public:
 
     const XWaveFormat &Format() const { return format_; }
     const ffmpegInputParser &Diagnostics() const { return diagnostics_; }
+    void ForgetComplaints() { diagnostics_.forgetComplaints(); }
 
     // Fewer bytes only at the end of the audio, and only when the program has ended well.
     size_t Read(uint8_t *buffer, size_t count);

@@ -145,6 +145,28 @@ TEST(FFmpegDecoder, RefusesScriptsAndTellsOfAMissingEnd)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("File could not be decoded"));
 }
 
+TEST(FFmpegDecoder, FindsDamageInLosslessAudio)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -b 16 in.wav synth 9 pinknoise; ffmpeg -v error -i in.wav in.tta -c:a flac flac.mka -c:a "
+        "wavpack wavpack.mka -c:a ac3 lossy.mka; head -c 300000 in.tta > cut.tta");
+    for (const std::string name : {"in.tta", "flac.mka", "wavpack.mka", "lossy.mka"}) {
+        XMem file = folder.Read(name);
+        file[file.size() / 2] ^= 1;
+        folder.Write("bad-" + name, file);
+        const bool isLossy = name == "lossy.mka";
+        EXPECT_EQ(folder.Convert("bad-" + name, "out.wav", L"Wave"), isLossy) << name;
+        EXPECT_EQ(folder.TakeErrors().find("corrupt?") != std::string::npos, !isLossy) << name;
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("CRC")) << name;
+    }
+    EXPECT_FALSE(folder.Decode("bad-in.tta", 0, 48000).empty()) << "the damage comes later";
+    EXPECT_FALSE(folder.Decode("bad-in.tta", 8 * 48000, 9 * 48000).empty()) << "the damage came before";
+    EXPECT_EQ(folder.TakeErrors(), "");
+    EXPECT_TRUE(folder.Convert("cut.tta", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
+}
+
 TEST(FFmpegDecoder, FailsWithItsProgram)
 {
     const std::pair<std::string, std::string> cases[] = {
