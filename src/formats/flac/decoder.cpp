@@ -112,6 +112,13 @@ void clDecoder_FLAC::FillProperties(NTag &properties)
     AddCommonProperties(properties, true, flac_.HasMD5() ? XStrList{L"CRC"} : XStrList());
 }
 
+bool clDecoder_FLAC::PrepareToDecode()
+{
+    if (std::ranges::any_of(links_, &OggLink::IsEndMissing))
+        TellMissingEnd();
+    return true;
+}
+
 bool clDecoder_FLAC::Decode(STQxAudioBlock &block)
 {
     constexpr size_t enough = 1 << 16;
@@ -149,8 +156,8 @@ bool clDecoder_FLAC::Seek(int64_t frame)
 
 bool clDecoder_FLAC::Close(STQxEncoderFluid *fluid)
 {
-    flac_.Notices.Report(report_, L"errors / information messages");
     const bool isIntact = flac_.Close();
+    flac_.Notices.Report(report_, L"errors / information messages");
     return clDecoder::Close(fluid) && isIntact;
 }
 

@@ -16,6 +16,7 @@ protected:
     bool ReadHeader() override;
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
+    bool PrepareToDecode() override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
     bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;

@@ -58,25 +58,54 @@ std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick)
             serial = page.Serial();
             if (!links.empty())
                 links.back().End = start;
-            links.push_back({start, size, frames ? frames : -1});
+            links.push_back({start, size, frames ? frames : -1, frames == 0});
             if (isQuick && links.size() == 1 && frames && EndsWith(file, serial, frames))
                 return links;
         } else if (!links.empty() && !page.IsEmpty() && page.Serial() == serial) {
             links.back().Frames = std::max(links.back().Frames, page.Granule());
+            links.back().IsEndMissing &= !(page.Flags() & OggPage::Last);
+        } else if (!links.empty() && links.back().IsEndMissing && !OggPage::Find(bytes, true).IsEmpty()) {
+            links.back().Frames = -1;   // a damaged page, which may be the last
         }
     }
     return links;
 }
 
-bool LiveOggLinks::ReadPage()
+bool OggLinkReader::ReadPage()
 {
     OggPage page;
     unread_ = reader_.Next(page);
     isAtNext_ = BeginsStream(page) && std::exchange(hasBegun_, true);
+    if (!isAtNext_ && !unread_.empty())
+        Check(page);
     return !unread_.empty();
 }
 
-size_t LiveOggLinks::Read(uint8_t *buffer, size_t length)
+void OggLinkReader::Check(const OggPage &page)
+{
+    const OggPage damaged = page.IsEmpty() ? OggPage::Find(unread_, true) : OggPage();
+    const bool isOwn = !page.IsEmpty() && serial_.value_or(page.Serial()) == page.Serial();
+    // Who tunes in to a broadcast gets its first pages, and then those of the moment.
+    const bool isBehindGap = isOwn && granule_ > 0 && page.Sequence() != sequence_ + 1;
+    if (isBehindGap || (!damaged.IsEmpty() && damaged.Serial() == serial_))
+        firstLostFrame_ = std::min(firstLostFrame_, granule_);
+    if (!isOwn)
+        return;
+    serial_ = page.Serial();
+    sequence_ = page.Sequence();
+    if (page.Granule() != OggPage::NoPacketEnds)
+        granule_ = page.Granule();
+}
+
+void OggLinkReader::BeginNext()
+{
+    isAtNext_ = false;
+    serial_.reset();
+    granule_ = 0;
+    firstLostFrame_ = INT64_MAX;
+}
+
+size_t OggLinkReader::Read(uint8_t *buffer, size_t length)
 {
     if (unread_.empty())
         ReadPage();
@@ -86,7 +115,7 @@ size_t LiveOggLinks::Read(uint8_t *buffer, size_t length)
     return count;
 }
 
-bool LiveOggLinks::HasNext()
+bool OggLinkReader::HasNext()
 {
     while (!isAtNext_ && ReadPage()) {
     }

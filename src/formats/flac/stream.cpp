@@ -11,6 +11,8 @@
 
 #include <strings.h>
 
+static constexpr wchar_t LostPage[] = L"missing or damaged Ogg page";
+
 bool FlacStream::Open(const OggLink &part, bool isOgg, bool withTags)
 {
     part_ = part;
@@ -19,14 +21,15 @@ bool FlacStream::Open(const OggLink &part, bool isOgg, bool withTags)
     isWhole_ = true;
     decoded_ = 0;
     Info = {};
-    if (!isOgg || input_.CanSeek())
-        live_.reset();
-    else if (withTags)
-        live_.emplace(input_);
-    else
-        live_->BeginNext();
-    if (!live_ && at_ != input_.Tell() && !input_.Seek(at_))
+    const bool isLive = isOgg && !input_.CanSeek();
+    if (!isLive && at_ != input_.Tell() && !input_.Seek(at_))
         return Fail(L"Error reading metadata");
+    if (!isOgg)
+        pages_.reset();
+    else if (isLive && !withTags)
+        pages_->BeginNext();
+    else
+        pages_.emplace(input_);
     set_md5_checking(true);
     if (withTags) {
         Comments = {};
@@ -97,6 +100,9 @@ bool FlacStream::Close()
     const bool isChecked = isWhole_ && IsOver();
     if (isChecked && IsFollowedByAudio())
         TellAudioBehindEnd(report_);
+    const bool isEndLost = isChecked && pages_ && pages_->FirstLostFrame() != INT64_MAX;
+    if (isEndLost)
+        TakeDamage(LostPage);
     const bool isIntact = finish();
     isWhole_ = false;
     XStr problem;
@@ -105,7 +111,7 @@ bool FlacStream::Close()
     else if (isChecked && !HasMD5() && Info.total_samples && Info.total_samples != decoded_)
         problem = L"indicated sample count does not match decoded sample count, possible file corruption";
     if (problem.IsEmpty())
-        return true;
+        return !isEndLost || IgnoreErrors;
     if (!IgnoreErrors)
         return Fail(problem);
     StdReportInfo(problem, report_);
@@ -138,9 +144,9 @@ bool FlacStream::Fail(std::wstring_view message) const
 FLAC__StreamDecoderReadStatus FlacStream::read_callback(FLAC__byte *buffer, size_t *bytes)
 {
     const int64_t left = std::max<int64_t>(part_.End - at_, 0);
-    if (live_) {
-        *bytes = live_->Read(buffer, *bytes);
-        readFailed_ = live_->Failed();
+    if (pages_) {
+        *bytes = pages_->Read(buffer, *bytes);
+        readFailed_ = pages_->Failed();
     } else {
         *bytes =
             input_.Read(buffer, std::min<size_t>(*bytes, left), XMediaFile::Where::Current, &readFailed_);
@@ -158,6 +164,8 @@ FLAC__StreamDecoderSeekStatus FlacStream::seek_callback(FLAC__uint64 offset)
         return FLAC__STREAM_DECODER_SEEK_STATUS_UNSUPPORTED;
     at_ = part_.Start + static_cast<int64_t>(offset);
     readFailed_ = !input_.Seek(at_);
+    if (pages_)
+        pages_.emplace(input_, at_ > part_.Start);
     return readFailed_ ? FLAC__STREAM_DECODER_SEEK_STATUS_ERROR : FLAC__STREAM_DECODER_SEEK_STATUS_OK;
 }
 
@@ -195,6 +203,10 @@ FLAC__StreamDecoderWriteStatus FlacStream::write_callback(const FLAC__Frame *fra
         header.sample_rate != Info.sample_rate) {
         damaged_ = true;
         Fail(L"Audio format changed in mid-file.");
+    }
+    if (pages_ && static_cast<int64_t>(header.number.sample_number) >= pages_->FirstLostFrame()) {
+        pages_->ForgetLostFrame();
+        TakeDamage(LostPage);
     }
     if (damaged_)
         return FLAC__STREAM_DECODER_WRITE_STATUS_ABORT;
@@ -235,12 +247,24 @@ void FlacStream::metadata_callback(const FLAC__StreamMetadata *metadata)
 
 void FlacStream::error_callback(FLAC__StreamDecoderErrorStatus status)
 {
-    const XStr text = L"Encountered '" + XStr::FromUTF8(FLAC__StreamDecoderErrorStatusString[status]) +
-                      L"' in FLAC File '" + input_.Source() + L"'";
-    if (IgnoreErrors || status == FLAC__STREAM_DECODER_ERROR_STATUS_LOST_SYNC) {
-        Notices.Add(text);
+    const XStr text = XStr::FromUTF8(FLAC__StreamDecoderErrorStatusString[status]);
+    if (status == FLAC__STREAM_DECODER_ERROR_STATUS_LOST_SYNC)
+        Notices.Add(DescribeDamage(text));
+    else
+        TakeDamage(text);
+}
+
+XStr FlacStream::DescribeDamage(const XStr &what) const
+{
+    return L"Encountered '" + what + L"' in FLAC File '" + input_.Source() + L"'";
+}
+
+void FlacStream::TakeDamage(const XStr &what)
+{
+    if (IgnoreErrors) {
+        Notices.Add(DescribeDamage(what));
         return;
     }
     damaged_ = true;
-    Fail(text);
+    Fail(DescribeDamage(what));
 }

@@ -25,7 +25,7 @@ public:
     bool Seek(uint64_t frame);
     bool IsOver() const;
     // Whether another link follows in a live Ogg stream. Open without tags goes on with it.
-    bool HasNextLiveLink() { return live_ && live_->HasNext(); }
+    bool HasNextLiveLink() { return pages_ && !input_.CanSeek() && pages_->HasNext(); }
     // False when the audio that was decoded is not what had been encoded, as far as the stream tells.
     bool Close();
 
@@ -44,6 +44,8 @@ private:
     // Of a stream that is over: frames that it does not count, or another file.
     bool IsFollowedByAudio();
     bool Fail(std::wstring_view message) const;
+    XStr DescribeDamage(const XStr &what) const;
+    void TakeDamage(const XStr &what);
 
     FLAC__StreamDecoderReadStatus read_callback(FLAC__byte *buffer, size_t *bytes) override;
     FLAC__StreamDecoderSeekStatus seek_callback(FLAC__uint64 offset) override;
@@ -58,8 +60,8 @@ private:
     XMediaFile &input_;
     const STNStdReport &report_;
     OggLink part_;
-    std::optional<LiveOggLinks> live_;
-    int64_t at_ = 0;   // in the input
+    std::optional<OggLinkReader> pages_;   // of an Ogg file
+    int64_t at_ = 0;                       // in the input
     bool readFailed_ = false;
     bool damaged_ = false;
     bool isWhole_ = false;   // decoded from the start on

@@ -144,6 +144,32 @@ TEST(FlacSamples, OfAllLinksOfAnOggFile)
     EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("Audio format changed in mid-file."));
 }
 
+// ffmpeg and live recordings write neither a checksum over the samples nor their number.
+TEST(FlacSamples, MissingFromAnOggFileAreToldOf)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=10:seed=1 -c:a flac in.oga; head -c 300000 in.oga > "
+               "cut.oga");
+    XMem file = folder.Read("in.oga");
+    EXPECT_TRUE(folder.Convert("in.oga", "out.wav", L"Wave"));
+    EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("in.oga"));
+    EXPECT_EQ(folder.TakeInformation(), "");
+    EXPECT_TRUE(folder.Convert("cut.oga", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeInformation(), testing::HasSubstr("its end is missing"));
+
+    for (const size_t place : {file.size() / 2, file.size() - 100}) {
+        XMem damaged = file;
+        damaged[place] ^= 1;
+        folder.Write("bad.oga", damaged);
+        folder.Choose(L"CodecOptions\\FLACIgnoreErrors", 0);
+        EXPECT_FALSE(folder.Convert("bad.oga", "out.wav", L"Wave")) << place;
+        EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("missing or damaged Ogg page"));
+        folder.Choose(L"CodecOptions\\FLACIgnoreErrors", 1);
+        EXPECT_TRUE(folder.Convert("bad.oga", "out.wav", L"Wave")) << place;
+        EXPECT_THAT(folder.TakeInformation(), testing::HasSubstr("missing or damaged Ogg page"));
+    }
+}
+
 TEST(FlacSamples, AreCheckedAgainstWhatWasEncoded)
 {
     constexpr struct {
