@@ -141,14 +141,15 @@ void ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
 {
     const auto *const number = std::ranges::find(NumberItems, code, &NumberItem::Code);
     const auto *const text = std::ranges::find(TextItems, code, &TextItem::Code);
+    const bool isNumeric = type != TextData;   // programs differ in which type they give to numbers
     if (code == "covr"_box && !value.empty()) {
         field_.Name = PicturesField;
         List.Tags.AddBytes(XStr::Printf(L"_albumart_%d", ++pictures_), value.data(), value.size());
-    } else if (type == BinaryData && (code == "trkn"_box || code == "disk"_box)) {
+    } else if (isNumeric && (code == "trkn"_box || code == "disk"_box)) {
         ReadNumberAndTotal(value, code == "trkn"_box ? L"Track" : L"Disc");
-    } else if (type == BinaryData && code == "gnre"_box) {
+    } else if (code == "gnre"_box && (isNumeric || value.size() == 2)) {
         ReadGenre(value);
-    } else if (type == IntegerData && number != std::end(NumberItems)) {
+    } else if (isNumeric && number != std::end(NumberItems)) {
         const bool isMissing = number->Kind == NumberItem::Plain && value.empty();
         if (!isMissing && (IntegerOf(value) || code != "shwm"_box))
             Add(number->Field, NumberText(*number, IntegerOf(value)));

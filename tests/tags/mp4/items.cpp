@@ -67,6 +67,22 @@ TEST_F(MP4Items, MeanTheSameToOthers)
     EXPECT_EQ(readBack.Tags.size(), std::size(cases));
 }
 
+// Programs differ in which data type they give to the number of a genre.
+TEST_F(MP4Items, TellTheGenreByItsNumber)
+{
+    for (const std::string type : {"00", "01", "15"}) {
+        Python(
+            "import mutagen.mp4; file = mutagen.mp4.MP4('file.m4a'); file['\\xa9gen'] = 'xy'; file.save()\n"
+            "data = open('file.m4a', 'rb').read()\n"
+            "data = data.replace(b'\\xa9gen', b'gnre').replace(b'data\\0\\0\\0\\1\\0\\0\\0\\0xy',"
+            " b'data\\0\\0\\0\\x" +
+            type + "\\0\\0\\0\\0\\0\\x12')\nopen('file.m4a', 'wb').write(data)");
+        const XMem bytes = folder.Read("file.m4a");
+        memory_reader reader(bytes);
+        EXPECT_EQ(ReadTags(reader, {}).GetValue(L"Genre"), L"Rock") << type;
+    }
+}
+
 TEST_F(MP4Items, OfOthersSurviveAnEdit)
 {
     Python(R"(
