@@ -231,12 +231,15 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     }
     // Each packet tells its own length, and in files that were joined any of them may be short.
     const uint64_t longestPacket = stream_reader_mem(configuration).ReadU32BE();
-    stream_.Frames = std::min(ConvertTime(track.Duration, track.TimeScale, format.SampleRate),
-                              track.SampleCount * longestPacket);
-    stream_.IsEstimate = true;
+    const auto total = static_cast<int64_t>(std::min(
+        ConvertTime(track.Duration, track.TimeScale, format.SampleRate), track.SampleCount * longestPacket));
+    const auto [start, frames] = file_.EditedRange(track, format.SampleRate);
+    start_ = std::min<int64_t>(start, total);
+    stream_.Frames = std::min<int64_t>(frames, total - start_);
+    stream_.IsEstimate = start_ + stream_.Frames + 1 >= total;   // times are rounded
     losslessTrack_ = &track;
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
-    return true;
+    return start_ == 0 || Seek(0);
 }
 
 bool clDecoder_M4A::OpenRawAAC()
@@ -311,8 +314,9 @@ bool clDecoder_M4A::TakeDamage(PacketPlayer::Result result)
 
 bool clDecoder_M4A::Seek(int64_t frame)
 {
+    frame += start_;
     if (!losslessTrack_ || losslessTrack_->TimeScale != stream_.Format->nSamplesPerSec) {
-        player_->MoveTo(start_ + frame);
+        player_->MoveTo(frame);
     } else if (static_cast<uint64_t>(frame) >= losslessTrack_->EndTime()) {
         player_->MoveTo(losslessTrack_->SampleCount, 0);
     } else {

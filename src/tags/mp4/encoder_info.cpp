@@ -87,24 +87,15 @@ struct AudioSpan {
     bool CountsDecoder;   // whether the start is that in the decoder's output, however late this comes
 };
 
-static AudioSpan FindAudioSpan(const mp4file &file, const mp4track &track)
+static uint64_t MovieEnd(const mp4file &file)
 {
-    constexpr uint64_t HalfSecond = 5000000;
-    constexpr uint64_t MostSamples = uint64_t{1} << 40;
-    const uint64_t movieEnd = ConvertTime(file.Duration, file.TimeScale, HundredNanoseconds);
+    return ConvertTime(file.Duration, file.TimeScale, HundredNanoseconds);
+}
 
-    const GaplessRange gapless = ParseGaplessInfo(file.GaplessInfo);
-    if (gapless.Samples > 0 && gapless.Samples < MostSamples && gapless.Delay < MostSamples) {
-        const uint64_t start = ConvertTime(gapless.Delay, track.TimeScale, HundredNanoseconds);
-        const uint64_t end =
-            ConvertTime(gapless.Delay + gapless.Samples, track.TimeScale, HundredNanoseconds);
-        // Text that was copied from another file would cut the music.
-        if (start < HalfSecond && end + HalfSecond >= movieEnd)
-            return {start, end, file.IsNeroEncoded()};
-    }
-
+static AudioSpan FindEditedSpan(const mp4file &file, const mp4track &track)
+{
     const uint64_t trackEnd =
-        track.Duration ? ConvertTime(track.Duration, track.TimeScale, HundredNanoseconds) : movieEnd;
+        track.Duration ? ConvertTime(track.Duration, track.TimeScale, HundredNanoseconds) : MovieEnd(file);
     const uint64_t start = ConvertTime(track.EditStart, track.TimeScale, HundredNanoseconds);
     const uint64_t end = start + ConvertTime(track.EditLength, file.TimeScale, HundredNanoseconds);
     // The length is in the scale of the movie, often milliseconds: the rest of the track is meant then.
@@ -113,11 +104,35 @@ static AudioSpan FindAudioSpan(const mp4file &file, const mp4track &track)
     return {std::min(start, trackEnd), endsEarlier ? end : trackEnd, true};
 }
 
+static AudioSpan FindAudioSpan(const mp4file &file, const mp4track &track)
+{
+    constexpr uint64_t HalfSecond = 5000000;
+    constexpr uint64_t MostSamples = uint64_t{1} << 40;
+
+    const GaplessRange gapless = ParseGaplessInfo(file.GaplessInfo);
+    if (gapless.Samples > 0 && gapless.Samples < MostSamples && gapless.Delay < MostSamples) {
+        const uint64_t start = ConvertTime(gapless.Delay, track.TimeScale, HundredNanoseconds);
+        const uint64_t end =
+            ConvertTime(gapless.Delay + gapless.Samples, track.TimeScale, HundredNanoseconds);
+        // Text that was copied from another file would cut the music.
+        if (start < HalfSecond && end + HalfSecond >= MovieEnd(file))
+            return {start, end, file.IsNeroEncoded()};
+    }
+    return FindEditedSpan(file, track);
+}
+
 std::pair<uint64_t, uint64_t> mp4file::SubTrackRange(const mp4track &track, uint32_t sampleRate,
                                                      uint32_t decoderDelay) const
 {
     const AudioSpan span = FindAudioSpan(*this, track);
     return {ConvertTime(span.Start, HundredNanoseconds, sampleRate) + (span.CountsDecoder ? 0 : decoderDelay),
+            ConvertTime(span.End - span.Start, HundredNanoseconds, sampleRate)};
+}
+
+std::pair<uint64_t, uint64_t> mp4file::EditedRange(const mp4track &track, uint32_t sampleRate) const
+{
+    const AudioSpan span = FindEditedSpan(*this, track);
+    return {ConvertTime(span.Start, HundredNanoseconds, sampleRate),
             ConvertTime(span.End - span.Start, HundredNanoseconds, sampleRate)};
 }
 

@@ -34,6 +34,8 @@ public:
     // for a decoder that delivers so many samples a second, each as many samples late as its delay says.
     std::pair<uint64_t, uint64_t> SubTrackRange(const mp4track &track, uint32_t sampleRate,
                                                 uint32_t decoderDelay = 0) const;
+    // The same where packets have no padding: what the edit list leaves of the track.
+    std::pair<uint64_t, uint64_t> EditedRange(const mp4track &track, uint32_t sampleRate) const;
     bool IsNeroEncoded() const { return EncodingTool.find("Nero AAC codec") != std::string::npos; }
 };
 

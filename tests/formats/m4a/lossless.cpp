@@ -61,6 +61,18 @@ TEST(AppleLosslessFiles, OfOthersAreReadFromAnyPlaceOn)
     }
 }
 
+TEST(AppleLosslessFiles, PlayWhatTheEditListSays)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 in.wav synth 6 pinknoise; ffmpeg -v error -i in.wav -c:a alac in.m4a;"
+        "ffmpeg -v error -ss 1.5 -i in.m4a -t 3 -c copy cut.m4a; ffmpeg -v error -i cut.m4a -f s16le "
+        "expected");
+    const XMem expected = folder.Read("expected");
+    EXPECT_TRUE(folder.Decode("cut.m4a") == expected);
+    EXPECT_TRUE(folder.Decode("cut.m4a", 0, -1, 30001) == XMem(expected.begin() + 30001 * 4, expected.end()));
+}
+
 TEST(AppleLosslessFiles, AreRefusedOrFailWithAReason)
 {
     ModuleFolder folder;
