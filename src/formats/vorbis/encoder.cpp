@@ -61,17 +61,36 @@ bool clEncoder_Vorbis::SetQuality()
                    0 ||
                Fail(L"Error initializing Ogg Vorbis VBR: vorbis_encode_init_vbr", "BeginConversion");
     }
-    // Bit rates are those of audio at 44.1 kHz: other sample rates have no settings for many of them.
-    constexpr long usualRate = 44100;
-    const long bitRate = options_.IntValue(L"b") * 1000L;
-    const bool isManaged = options_.Contains(L"managed");
-    const bool isSet = isManaged ? vorbis_encode_setup_managed(&info_, channels, usualRate, bitRate, bitRate,
-                                                               bitRate) == 0 &&
-                                       vorbis_encode_ctl(&info_, OV_ECTL_RATEMANAGE2_SET, nullptr) == 0 &&
-                                       vorbis_encode_setup_init(&info_) == 0
-                                 : vorbis_encode_init(&info_, channels, usualRate, -1, bitRate, -1) == 0;
+    const bool isSet = SetBitRate(options_.IntValue(L"b"));
     info_.rate = rate;
     return isSet || Fail(L"Error initializing Ogg Vorbis ABR: vorbis_encode_init", "BeginConversion");
+}
+
+// Which bit rates the library has settings for depends on the number of channels.
+bool clEncoder_Vorbis::SetBitRate(int kilobits)
+{
+    constexpr int highest = 4096;
+    const bool isConstant = options_.Contains(L"managed");
+    const auto isPossible = [&](int rate) {
+        constexpr long usualRate = 44100;   // other sample rates have no settings for many bit rates
+        const long average = rate * 1000L, limit = isConstant ? average : -1;
+        vorbis_info_clear(&info_);
+        vorbis_info_init(&info_);
+        return rate > 0 &&
+               vorbis_encode_setup_managed(&info_, output_->nChannels, usualRate, limit, average, limit) == 0;
+    };
+    for (int distance = 0; kilobits > 0 && distance < highest; ++distance)
+        for (const int rate : {kilobits - distance, kilobits + distance}) {
+            if (!isPossible(rate))
+                continue;
+            if (distance)
+                StdReportInfo(
+                    XStr::Printf(L"Ogg Vorbis has no %d kbit/s for %d channels, %d kbit/s are used.",
+                                 kilobits, output_->nChannels, rate),
+                    report_);
+            return vorbis_encode_setup_init(&info_) == 0;
+        }
+    return false;
 }
 
 // As large as the comments that the tags will become, and a little more: then they go in without moving the

@@ -23,6 +23,7 @@ protected:
 
 private:
     bool SetQuality();
+    bool SetBitRate(int kilobits);
     bool WriteHeaders(const XMem &tagData);
     bool EncodeBuffered(uint32_t frames);
     bool WritePages(int (*takePage)(ogg_stream_state *, ogg_page *));

@@ -35,8 +35,33 @@ TEST(VorbisEncoder, DoesWhatTheOptionsSay)
                                    HasSubstr("Playback length: 0m:03.000s"),
                                    testing::Not(HasSubstr("WARNING"))));
     }
-    EXPECT_FALSE(folder.Convert("in.wav", "out.ogg", L"Ogg Vorbis", L"-b=\"5\""));
+    EXPECT_FALSE(folder.Convert("in.wav", "out.ogg", L"Ogg Vorbis", L"-b=\"0\""));
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error initializing Ogg Vorbis ABR"));
+}
+
+TEST(VorbisEncoder, KeepsToAConstantBitRate)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 in.wav synth 5 sine 400; oggenc -Q --managed -b 192 -m 192 -M 192 in.wav "
+        "-o theirs.ogg");
+    ASSERT_TRUE(folder.Convert("in.wav", "out.ogg", L"Ogg Vorbis", L"-b=\"192\" -managed"));
+    const auto size = [&](const char *file) { return static_cast<double>(folder.Read(file).size()); };
+    EXPECT_NEAR(size("out.ogg"), size("theirs.ogg"), 3000);
+}
+
+// Not every bit rate of the settings can be had with every number of channels.
+TEST(VorbisEncoder, TakesTheNearestPossibleBitRate)
+{
+    ModuleFolder folder;
+    for (const auto &[channels, options] :
+         {std::pair("1", L"-b=\"320\""), {"1", L"-b=\"500\" -managed"}, {"6", L"-b=\"64\""}}) {
+        folder.Run(std::string("sox -n -r 44100 -b 16 in.wav synth 1 pinknoise remix -m $(yes 1 | head -n ") +
+                   channels + ")");
+        EXPECT_TRUE(folder.Convert("in.wav", "out.ogg", L"Ogg Vorbis", options)) << folder.TakeErrors();
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("kbit/s"));
+        EXPECT_THAT(folder.Run("ogginfo out.ogg"), HasSubstr(std::string("Channels: ") + channels + "\n"));
+    }
 }
 
 TEST(VorbisEncoder, LeavesClicksWhereTheyAre)
