@@ -48,6 +48,8 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
         options.AddInt(L"batchid", conversion.BatchId);
     options.AddInt(L"sourcefreq", format->nSamplesPerSec);
     options.AddInt(L"sourcebits", format->wBitsPerSample);
+    if (format.ValidBits() < format->wBitsPerSample)
+        options.AddInt(L"sourcevalidbits", format.ValidBits());
     options.AddInt(L"sourcechannels", format->nChannels);
     if (format.IsFloat())
         options.Add(L"sourceisfloat");

@@ -1,5 +1,6 @@
 #include "engine/bases/decoder.h"
 
+#include "audio/integer_samples.h"
 #include "audio/limits.h"
 #include "core/files/files.h"
 #include "core/files/read_errors.h"
@@ -348,6 +349,29 @@ bool clDecoder::Fail(std::wstring_view message, const char *function) const
 {
     StdReportError(message, report_, function);
     return false;
+}
+
+bool clDecoder::CheckValidBits()
+{
+    XWaveFormat &format = stream_.Format;
+    const uint16_t bits = format->wBitsPerSample;
+    if (format.ValidBits() == bits)
+        return true;
+    bool areEmpty = input_.CanSeek() && !input_.IsRemote();
+    int64_t position = FirstFrame();
+    if (areEmpty && !Seek(position))
+        return false;
+    for (bool last = false; areEmpty && !last;) {
+        STQxAudioBlock block;
+        if (!Decode(block))
+            return false;
+        areEmpty = HaveEmptyBits(block.Data, format.BytesToSamples(block.Length), format);
+        position += block.Length / format->nBlockAlign;
+        last = block.Last || (EndFrame() >= 0 && position >= EndFrame());
+    }
+    if (!areEmpty)
+        format.SetValidBits(bits, bits);
+    return true;
 }
 
 void clDecoder::TellMissingEnd() const

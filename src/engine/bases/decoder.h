@@ -91,6 +91,10 @@ protected:
 
     // Reports why something failed and answers false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
+    // For PrepareToDecode where files hold samples as they are. Encoders drop the bits that the format does
+    // not count as valid, but some programs count too few. This reads the samples that are to be decoded, and
+    // corrects the format; it also does so where a second reading would be too slow.
+    bool CheckValidBits();
     // For a file that was cut off. What is left of it is decoded.
     void TellMissingEnd() const;
     // "Sample Count", "Gapless", "ID Tag" and "Contains", as far as the format lists them and has not added

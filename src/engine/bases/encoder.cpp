@@ -1,5 +1,6 @@
 #include "engine/bases/encoder.h"
 
+#include "audio/integer_samples.h"
 #include "engine/trace.h"
 
 #include <algorithm>
@@ -70,6 +71,8 @@ bool clEncoder::EncodeBlock(STQxAudioBlock &block)
     if (!block.Length && !block.Last)
         return true;
     const XAudioBlock input(block.Data, block.Length, source_, true);
+    if (source_.ValidBits() < source_->wBitsPerSample)   // effects compute with all bits
+        RoundToValidBits(block.Data, source_.BytesToSamples(block.Length), source_);
     if (!converter_.Convert(input, output_, block.Last, converterOptions_))
         return Fail(L"Error converting audio data.", "EncodeBlock");
     return Encode(converter_.OutputBlock(), block);

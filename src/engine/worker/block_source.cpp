@@ -47,6 +47,8 @@ bool BlockSource::OpenStandardInput(STDecoderOpenRequest &request)
     format_.SetPCM(static_cast<uint16_t>(arguments.IntValue(L"sourcechannels")),
                    static_cast<uint32_t>(arguments.IntValue(L"sourcefreq")),
                    static_cast<uint16_t>(arguments.IntValue(L"sourcebits")));
+    if (const int bits = arguments.IntValue(L"sourcevalidbits"); bits > 0 && bits < format_->wBitsPerSample)
+        format_.SetValidBits(static_cast<uint16_t>(bits), format_->wBitsPerSample);
     if (arguments.Contains(L"sourceisfloat"))
         format_.SetFormatTag(FormatTag::Float);
 

@@ -7,9 +7,9 @@
 namespace
 {
 
-XWaveFormat ChooseOutput(const XListElementValue &options, XWaveFormat format)
+XWaveFormat ChooseOutput(const XListElementValue &options, const XWaveFormat &source)
 {
-    format.MakePlain();
+    XWaveFormat format = source.WithoutEmptyBytes();
     const auto set = [&](const wchar_t *option, auto setter) {
         if (!options.Value(option).IsEmpty())
             (format.*setter)(options.IntValue(option), true);

@@ -27,10 +27,10 @@ int64_t clEncoder_APE::EstimateFileSize(const XListElementValue &options, const 
            711;
 }
 
-bool clEncoder_APE::CanWriteSource() const
+bool clEncoder_APE::CanWrite(const XWaveFormat &audio) const
 {
-    const uint16_t tag = source_.GetFormatTag();
-    const int channels = source_->nChannels, bits = source_->wBitsPerSample;
+    const uint16_t tag = audio.GetFormatTag();
+    const int channels = audio->nChannels, bits = audio->wBitsPerSample;
     const std::pair<bool, const wchar_t *> demands[] = {
         {channels >= 1 && channels <= 32, L"Error Monkey accepts only up to 32 channels."},
         {tag == FormatTag::PCM || tag == FormatTag::Float, L"Error Monkey accepts only PCM audio source."},
@@ -49,13 +49,15 @@ bool clEncoder_APE::CanWriteSource() const
 
 bool clEncoder_APE::Begin(STQxEncoderFluid &fluid)
 {
-    if (!CanWriteSource())
+    if (!CanWrite(source_.WithoutEmptyBytes()))
         return false;
+    if (!ConvertTo(source_.WithoutEmptyBytes()))
+        return Fail(L"Error converting audio data.", "BeginConversion");
     if (!file_.Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
                     "BeginConversion");
-    const ApeFormat format = {ChooseLevel(options_), source_->nChannels, source_->wBitsPerSample,
-                              source_->nSamplesPerSec};
+    const ApeFormat format = {ChooseLevel(options_), output_->nChannels, output_->wBitsPerSample,
+                              output_->nSamplesPerSec};
     StdReportDebug(XStr(L"Monkey Audio Compression Mode: ") + format.LevelName(), report_);
     const int64_t milliseconds = std::max<int64_t>(fluid.Info->Lengthmsec, 0) + 1;
     writer_.emplace(file_, format, milliseconds * format.SampleRate / 1000);

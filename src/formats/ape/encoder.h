@@ -17,7 +17,7 @@ protected:
                              int64_t milliseconds) override;
 
 private:
-    bool CanWriteSource() const;
+    bool CanWrite(const XWaveFormat &audio) const;
     bool Verify();
 
     XFile file_;

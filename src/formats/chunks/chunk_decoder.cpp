@@ -66,6 +66,8 @@ bool clChunkDecoder::PrepareToDecode()
         return Fail(L"Invalid channel count.", "PrepareToDecodeAudio");
     if (!stored_.IsSupportedSampleFormat())
         return Fail(L"Invalid bit depth value.", "PrepareToDecodeAudio");
+    if (!CheckValidBits())
+        return false;
     const int64_t offset = FirstFrame() * FrameBytes();
     // A stream that can't go back can still be read up to where the range begins.
     for (XMem skipped; !input_.CanSeek() && read_ < offset;)

@@ -56,7 +56,7 @@ bool clEncoder_CLI::Begin(STQxEncoderFluid &fluid)
         return Fail(L"Invalid input stream format.");
     if (!ChooseCommand())
         return false;
-    XWaveFormat format = ChooseFormat(options_, source_);
+    XWaveFormat format = ChooseFormat(options_, source_.WithoutEmptyBytes());
     PrepareCommand(format, command_);
     description_.Limit(format);
     if (!description_.Has(L"[allowextensible]"))

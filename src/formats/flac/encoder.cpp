@@ -44,6 +44,13 @@ constexpr Level Levels[] = {
     {L"compression-level-5", true, false, false, 8, 3, 3, 311},   // also without an option
 };
 
+// The widths that every player knows: those that a frame header can name.
+uint32_t ChooseBits(const XWaveFormat &format)
+{
+    constexpr uint32_t widths[] = {8, 12, 16, 20, 24, 32};
+    return *std::ranges::lower_bound(widths, format.ValidBits());
+}
+
 const Level &ChooseLevel(const XListElementValue &options)
 {
     const auto chosen =
@@ -119,6 +126,7 @@ bool clEncoder_FLAC::Begin(STQxEncoderFluid &fluid)
             XStr::Printf(L"Error FLAC limited to maximum %u bits per sample", FLAC__MAX_BITS_PER_SAMPLE));
     if (!file_.Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
+    encodedBits_ = ChooseBits(source_);
     SetLevel();
     AddMetadata(fluid);
     const FLAC__StreamEncoderInitStatus status = init();
@@ -131,7 +139,7 @@ void clEncoder_FLAC::SetLevel()
     const bool isStereo = source_->nChannels == 2;
     set_streamable_subset(ChosenOption(L"CodecOptions\\FLACSubset") == 0);
     set_channels(source_->nChannels);
-    set_bits_per_sample(source_->wBitsPerSample);
+    set_bits_per_sample(encodedBits_);
     set_sample_rate(source_->nSamplesPerSec);
     set_blocksize(BlockSize);
     set_do_mid_side_stereo(isStereo && level.MidSide);
@@ -207,6 +215,9 @@ bool clEncoder_FLAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     const size_t count = size_t{audio.Frames()} * source_->nChannels;
     samples_.resize(count);
     UnpackSamples(audio.Data(), count, source_->wBitsPerSample, samples_.data());
+    if (const uint32_t emptyBits = source_->wBitsPerSample - encodedBits_)
+        for (FLAC__int32 &sample : samples_)
+            sample >>= emptyBits;
     if (!process_interleaved(samples_.data(), audio.Frames()))
         return FailWriting();
     if (block.Last && options_.Contains(L"verify"))

@@ -35,6 +35,7 @@ private:
     XFile file_;
     XStr writeError_;
     std::vector<std::unique_ptr<FLAC::Metadata::Prototype>> metadata_;
+    uint32_t encodedBits_ = 0;   // of a sample
     std::vector<int32_t> samples_;
     uint64_t expected_ = 0;   // frames
     uint64_t encoded_ = 0;

@@ -24,7 +24,10 @@ XStr clEncoder_ALAC::ComponentVersion() const
 
 bool clEncoder_ALAC::Begin(STQxEncoderFluid &fluid)
 {
-    const uint16_t bits = source_->wBitsPerSample, channels = source_->nChannels;
+    XWaveFormat format = source_.WithoutEmptyBytes();
+    if (format->wBitsPerSample < source_->wBitsPerSample && format->wBitsPerSample < 16)
+        format.SetBitsPerSample(16);
+    const uint16_t bits = format->wBitsPerSample, channels = format->nChannels;
     if (bits != 16 && bits != 24 && bits != 32)
         return Fail(L"Error Apple Lossless accepts only 16, 24 & 32 bit.");
     if (channels < 1 || channels > 8)
@@ -32,7 +35,9 @@ bool clEncoder_ALAC::Begin(STQxEncoderFluid &fluid)
     if (source_.GetFormatTag() != FormatTag::PCM)
         return Fail(L"Error Apple Lossless accepts only PCM audio source.");
 
-    const uint32_t rate = source_->nSamplesPerSec;
+    if (!ConvertTo(format))
+        return Fail(L"Error converting audio data.");
+    const uint32_t rate = format->nSamplesPerSec;
     codec_ = OpenFrameEncoder({static_cast<int>(rate), channels, bits});
     if (!file_.Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
@@ -55,7 +60,7 @@ bool clEncoder_ALAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     if (!HasRearBeforeSides(source_))
         return EncodeInOrder(audio, block);
     XAudioBlock reordered(audio.Data(), audio.Used, audio.Format, false);
-    const size_t sampleBytes = source_.BytesPerSample();
+    const size_t sampleBytes = output_.BytesPerSample();
     uint8_t *const end = reordered.Data() + reordered.Used;
     for (uint8_t *frame = reordered.Data(); frame != end; frame += 7 * sampleBytes)
         std::rotate(frame + 4 * sampleBytes, frame + 5 * sampleBytes, frame + 7 * sampleBytes);

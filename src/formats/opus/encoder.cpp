@@ -11,8 +11,8 @@ const EncoderDescription &clEncoder_Opus::Describe() const
 // The program reads integers of 8, 16 and 24 bits, and floating-point numbers of 32.
 static XWaveFormat ChooseInput(const XWaveFormat &source)
 {
-    XWaveFormat format = source;
-    if (source->wBitsPerSample > 24) {
+    XWaveFormat format = source.WithoutEmptyBytes();
+    if (format->wBitsPerSample > 24) {
         format.SetFormatTag(FormatTag::Float);
         format.SetBitsPerSample(32);
     }

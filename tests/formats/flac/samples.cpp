@@ -1,6 +1,7 @@
 // Audio goes into FLAC files and comes out of them without a change.
 
 #include "support/module_folder.h"
+#include "support/wide_wave.h"
 
 #include <gmock/gmock.h>
 
@@ -24,6 +25,31 @@ TEST(FlacSamples, PassUnchanged)
         folder.Run("flac -s -t out.flac && flac -s -d -f out.flac");
         EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("in.wav"));
         EXPECT_EQ(folder.Decode("out.flac"), folder.Decode("in.wav"));
+    }
+}
+
+// Many players can't decode 32 bits. Neither do the other lossless formats store what is empty.
+TEST(FlacSamples, HaveTheValidBitsOfWiderOnes)
+{
+    ModuleFolder folder;
+    for (const auto &[stored, valid] : {std::pair(32, 24), {32, 20}, {24, 16}}) {
+        SCOPED_TRACE(std::to_string(valid) + " in " + std::to_string(stored));
+        folder.Write("in.wav", MakeWideWave(stored, valid));
+        folder.Run("flac -s -f in.wav -o theirs.flac");
+        ASSERT_TRUE(folder.Convert("in.wav", "out.flac", L"FLAC", L"-verify")) << folder.TakeErrors();
+        for (const std::string fact : {"metaflac --show-bps ", "metaflac --show-md5sum "})
+            EXPECT_EQ(folder.Run(fact + "out.flac"), folder.Run(fact + "theirs.flac"));
+        for (const auto &[file, encoder] : {std::pair("out.m4a", L"Apple Lossless"),
+                                            {"out.ape", L"Monkey's Audio"},
+                                            {"out.aiff", L"AIFF"}}) {
+            ASSERT_TRUE(folder.Convert("in.wav", file, encoder)) << folder.TakeErrors();
+            EXPECT_EQ(folder.Hash(file), folder.Hash("theirs.flac")) << file;
+            EXPECT_LT(folder.Read(file).size(), folder.Read("in.wav").size()) << file;
+        }
+
+        folder.Write("false.wav", MakeWideWave(stored, valid, true));
+        ASSERT_TRUE(folder.Convert("false.wav", "out.flac", L"FLAC")) << folder.TakeErrors();
+        EXPECT_EQ(folder.Decode("out.flac"), folder.Decode("false.wav")) << "no bit is lost";
     }
 }
 
