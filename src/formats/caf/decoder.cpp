@@ -62,8 +62,6 @@ bool clDecoder_CAF::ReadHeader()
     } catch (const std::runtime_error &error) {
         return Fail(XStr::FromUTF8(error.what()), "ScanFile");
     }
-    if (handler_->IsCutShort)
-        Fail(L"Error Chunk is out of file.", "ScanFile");
     const STCAFChunk *const data = handler_->FindChunk("data");
     if (!data || data->Size < editCountSize)
         return Fail(L"No Data Chunk Found.", "CAFScanFile");
@@ -107,11 +105,13 @@ void clDecoder_CAF::FillAudioInfo(STQxAudioInfo &info)
 
 bool clDecoder_CAF::PrepareToDecode()
 {
-    next_ = 0;
     if (!IsPCM())
         return Fail(L"Only uncompressed CAF files are supported.", "PrepareToDecodeAudio");
-    return stream_.Format.IsSupportedSampleFormat() ||
-           Fail(L"Invalid bit depth value.", "PrepareToDecodeAudio");
+    if (!stream_.Format.IsSupportedSampleFormat())
+        return Fail(L"Invalid bit depth value.", "PrepareToDecodeAudio");
+    if (handler_->IsCutShort)
+        TellMissingEnd();
+    return CheckValidBits() && Seek(0);
 }
 
 bool clDecoder_CAF::Decode(STQxAudioBlock &block)

@@ -97,6 +97,8 @@ void clCAFHandler::ReadDescription(const XMem &body)
                   static_cast<uint16_t>(storedBits));
     if (isPCM && flags & IsFloat)
         Format.SetFormatTag(FormatTag::Float);
+    else if (isPCM)
+        Format.SetValidBits(static_cast<uint16_t>(bits), static_cast<uint16_t>(storedBits));
     IsLittleEndian = flags & IsLittle;
 }
 

@@ -1,6 +1,8 @@
 #include "support/damage.h"
 #include "support/module_folder.h"
 
+#include <span>
+
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -48,6 +50,19 @@ TEST(CAF, TagsChangeAndTheAudioStays)
     folder.Run("head -c 9000 tagged.caf > cut.caf; cp cut.caf before; touch empty.caf");
     EXPECT_FALSE(folder.WriteTags("cut.caf", tags) || folder.WriteTags("empty.caf", tags));
     folder.Run("cmp cut.caf before");
+}
+
+TEST(CAF, GivesWhatIsLeftOfACutFile)
+{
+    ModuleFolder folder;
+    folder.Run(Noise + "in.caf; head -c 30001 in.caf > cut.caf");
+    const XMem all = folder.Decode("in.caf");
+    EXPECT_EQ(folder.TakeInformation(), "");
+    ASSERT_TRUE(folder.Convert("cut.caf", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
+    const XMem left = folder.Decode("cut.caf");
+    EXPECT_GT(left.size(), 25000u);
+    EXPECT_TRUE(std::ranges::equal(left, std::span(all).first(left.size())));
 }
 
 TEST(CAF, SurvivesAnyDamage)
