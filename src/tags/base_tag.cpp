@@ -8,8 +8,7 @@
 
 BaseTag::BaseTag(std::wstring_view path, bool writable)
 {
-    file_.Open(path, writable ? XFile::Access::ReadWrite : XFile::Access::Read,
-               XFile::Disposition::OpenExisting);
+    writable ? file_.OpenUpdateMedia(path) : file_.OpenRead(path);
 }
 
 int64_t BaseTag::FileSize() const

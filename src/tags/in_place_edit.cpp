@@ -1,5 +1,7 @@
 #include "tags/in_place_edit.h"
 
+#include "core/files/files.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
@@ -59,6 +61,8 @@ bool InPlaceEdit::Commit(int64_t size)
     }
     if (steps_.empty() && size == oldSize_)
         return true;
+    if (!file_.IsWritable())
+        return CommitInNewFile(size);
     if (size > oldSize_ && !file_.Reserve(size, oldSize_))
         return false;
     const int error = file_.IsTemporary ? Apply(size) : ApplyInChild(size);
@@ -68,6 +72,19 @@ bool InPlaceEdit::Commit(int64_t size)
     Restore();
     errno = error;
     return false;
+}
+
+bool InPlaceEdit::CommitInNewFile(int64_t size)
+{
+    const auto write = [&](XFile &output) {
+        if (!file_.Seek(0) || !CopyBytes(file_, output))
+            return false;
+        for (const Step &step : steps_)
+            if (!output.WriteAt(step.Offset, step.Bytes.data(), step.Bytes.size()))
+                return false;
+        return output.SetSize(size);
+    };
+    return ReplaceFile(file_, write) && file_.Reopen();
 }
 
 // Answers an error number. Allocates nothing, since it may run in the memory of its parent.

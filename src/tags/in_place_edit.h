@@ -9,7 +9,8 @@
 // already are not written again.
 //
 // A short-lived child process in a session of its own makes them. When this process is killed, the child
-// finishes the edit; when the child fails or is killed, this process puts the old bytes back.
+// finishes the edit; when the child fails or is killed, this process puts the old bytes back. Where a file
+// can't be written in its place, an edited copy replaces it.
 class InPlaceEdit
 {
 public:
@@ -32,6 +33,7 @@ private:
     };
 
     void AddDifferences(int64_t offset, std::span<const uint8_t> old, std::span<const uint8_t> bytes);
+    bool CommitInNewFile(int64_t size);
     int Apply(int64_t size);
     int ApplyInChild(int64_t size);
     void Restore();

@@ -65,7 +65,7 @@ static bool ReplaceInNewFile(XFile &file, Replacements replacements)
                 return false;
         return CopyBytes(file, output);
     };
-    return ReplaceFile(file, write) && file.RedirectTo(newFile);
+    return ReplaceFile(file, write) && (file.IsWritable() ? file.RedirectTo(newFile) : file.Reopen());
 }
 
 bool ReplaceBytes(XFile &file, Replacements replacements)

@@ -1,3 +1,4 @@
+#include "support/network_folder.h"
 #include "tag_files.h"
 #include "tags/pending_edit.h"
 
@@ -87,6 +88,25 @@ TEST(TagEdits, MoveFewBytesOfALargeFile)
         EXPECT_TRUE(format.Read(path, tag));
         EXPECT_LT(BytesMoved() - before, format.Open ? 64 << 10 : 1 << 20) << format.Name;
         EXPECT_EQ(tag.GetValue(L"Title"), L"Another song");
+    }
+}
+
+TEST(TagEdits, ReplaceFilesThatCannotBeWrittenInPlace)
+{
+    const TagFiles files;
+    const NetworkFolder network;
+    if (!network.IsMounted())
+        GTEST_SKIP() << "It can't be mounted.";
+    for (const TagFormat &format : AllTagFormats()) {
+        const XStr path = network / format.Name.c_str();
+        files.Run("cat " + format.File + " > '" + PathToOS(path) + "'");
+        for (const int length : {100000, 100000, 10}) {
+            const XStr mood(std::wstring(length, L'ж'));
+            EXPECT_TRUE(format.Merge(path, OneField(L"Mood", mood))) << format.Name;
+            NTag tag;
+            EXPECT_TRUE(format.Read(path, tag));
+            EXPECT_EQ(tag.GetValue(L"Mood"), mood) << format.Name;
+        }
     }
 }
 

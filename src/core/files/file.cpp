@@ -146,7 +146,10 @@ bool XFile::OpenReadMedia(std::wstring_view path)
 bool XFile::OpenUpdateMedia(std::wstring_view path)
 {
     return RetryWhileBusy([&] {
-        if (!Open(path, Access::ReadWrite, Disposition::OpenExisting, Locking::Try, false))
+        const auto open = [&](Access access) {
+            return Open(path, access, Disposition::OpenExisting, Locking::Try, false);
+        };
+        if (!open(Access::ReadWrite) && !(errno == ENOTSUP && open(Access::Read)))
             return false;
         // Whoever held the lock may have put another file in the place of this one.
         struct stat opened, present;
@@ -157,6 +160,12 @@ bool XFile::OpenUpdateMedia(std::wstring_view path)
         errno = EWOULDBLOCK;
         return false;
     });
+}
+
+bool XFile::IsWritable() const
+{
+    const int flags = fcntl(descriptor_, F_GETFL);
+    return flags >= 0 && (flags & O_ACCMODE) != O_RDONLY;
 }
 
 bool XFile::Close()
@@ -181,6 +190,12 @@ void XFile::Attach(const XFile &file)
 bool XFile::RedirectTo(const XFile &other)
 {
     return dup2(other.Descriptor(), descriptor_) >= 0 && fcntl(descriptor_, F_SETFD, FD_CLOEXEC) == 0;
+}
+
+bool XFile::Reopen()
+{
+    XFile present;
+    return present.Open(*this, Access::Read, Disposition::OpenExisting, Locking::None) && RedirectTo(present);
 }
 
 bool XFile::AttachDup(int descriptor)

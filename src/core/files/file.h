@@ -29,18 +29,21 @@ public:
     // Media files may be busy for a while: these two try again every 100 ms for up to 60 s, or until
     // the thread is aborted. Only one can update a file at a time; readers of media files don't mind.
     bool OpenReadMedia(std::wstring_view path);
+    // Where a file can't be written in its place, it is opened to be read; ReplaceFile changes it.
     bool OpenUpdateMedia(std::wstring_view path);
 
     bool HasPath() const { return !XFileName::IsEmpty(); }
     bool IsEmpty() const = delete;   // would be taken for a question about the contents
     bool IsOpen() const { return descriptor_ >= 0; }
     int Descriptor() const { return descriptor_; }
+    bool IsWritable() const;
     bool Close();   // false when the file system reports, only now, that it could not keep what was written
     void Attach(int descriptor);      // stays the caller's
     void Attach(const XFile &file);   // with its path
     bool AttachDup(int descriptor);
     // From now on the descriptor stands for the other's file, for everybody who holds it.
     bool RedirectTo(const XFile &other);
+    bool Reopen();   // to read what has its path now
     bool Lock(bool exclusive, bool noWait);
 
     // Up to length bytes; fewer only at the end of the file or after an error.

@@ -5,8 +5,10 @@
 #include "core/files/files.h"
 #include "core/random.h"
 #include "platform/folders.h"
+#include "platform/volumes.h"
 
 #include <atomic>
+#include <cerrno>
 #include <cstdlib>
 
 #include <fcntl.h>
@@ -60,6 +62,12 @@ XStr GetTempFolder()
     return EnsureTrailingSlash(PathFromOS(scope && *scope ? scope : TemporaryFolder()));
 }
 
+XStr GetLargeTempFolder()
+{
+    const XStr folder = GetTempFolder();
+    return IsInMemory(PathToOS(folder)) ? L"/var/tmp/" : folder;
+}
+
 XStr MakeUniqueTag()
 {
     static const XStr process = MakeRandomHexId();
@@ -69,8 +77,10 @@ XStr MakeUniqueTag()
 
 void XTempFileNoCreate::Assign(XStr path)
 {
+    const int error = errno;   // why the file is no longer wanted
     if (!IsEmpty())
         DeleteFile(*this);
+    errno = error;
     XFileName::operator=(std::move(path));
 }
 

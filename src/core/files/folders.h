@@ -30,6 +30,8 @@ private:
 
 // The folder of all temporary files of the application and its workers, with a "/" at its end.
 XStr GetTempFolder();
+// The same for large files: on a disk, also where that folder is in memory.
+XStr GetLargeTempFolder();
 // A text that no other call gives, in any process.
 XStr MakeUniqueTag();
 

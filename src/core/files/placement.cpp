@@ -6,6 +6,7 @@
 #include "core/files/placement_steps.h"
 #include "core/files/sync.h"
 #include "core/text/string_list.h"
+#include "core/threads/descriptors.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -32,8 +33,7 @@ static bool Fail(int error)
     return false;
 }
 
-// What a path names at the end of its links, whether or not that exists. Empty when they never end.
-static XStr FollowLinks(std::wstring_view path)
+XStr FollowLinks(std::wstring_view path)
 {
     fs::path current = PathToOS(path);
     for (int links = 0; links < 40; ++links) {
@@ -52,7 +52,7 @@ bool FindTarget(std::wstring_view path, XStr &target, bool &exists)
     target = FollowLinks(path);
     const std::string name = PathToOS(target);
     struct stat status;
-    exists = lstat(name.c_str(), &status) == 0;
+    exists = !target.IsEmpty() && lstat(name.c_str(), &status) == 0;
     if (!exists)
         return errno == ENOENT && !target.IsEmpty();
     if (!S_ISREG(status.st_mode))
@@ -69,7 +69,8 @@ static std::string CutName(const std::string &name, size_t size)
     return name.substr(0, size);
 }
 
-XFile CreateBeside(const XStr &target, int mode)
+// Has a file made beside the target, under the first free name. Empty when there can be none.
+static XStr CreateNameBeside(const XStr &target, const std::function<bool(const std::string &path)> &create)
 {
     const fs::path path = PathToOS(target);
     std::string name = path.filename();
@@ -77,15 +78,83 @@ XFile CreateBeside(const XStr &target, int mode)
         const std::string suffix = ".p" + std::to_string(getpid()) +
                                    (attempt > 0 ? "." + std::to_string(attempt) : "") + ".rewrite.tmp";
         const fs::path beside = path.parent_path() / (CutName(name, NAME_MAX - suffix.size()) + suffix);
-        if (XFile file; file.Open(PathFromOS(beside.native()), Access::ReadWrite, Disposition::CreateNew,
-                                  Locking::None, true, mode))
-            return file;
+        if (create(beside))
+            return PathFromOS(beside.native());
         if (errno == ENAMETOOLONG && !name.empty())
             name = CutName(name, name.size() / 2);   // some file systems hold less than others
         else if (errno != EEXIST)
             return {};
     }
     return {};
+}
+
+static XFile CreateNew(const XStr &path, int mode)
+{
+    XFile file;
+    return file.Open(path, Access::ReadWrite, Disposition::CreateNew, Locking::None, true, mode)
+               ? std::move(file)
+               : XFile();
+}
+
+XFile CreateBeside(const XStr &target, int mode)
+{
+    XFile file;
+    CreateNameBeside(target, [&](const std::string &path) {
+        file = CreateNew(PathFromOS(path), mode);
+        return file.IsOpen();
+    });
+    return file;
+}
+
+static bool IsOnFileSystem(const std::string &path, std::initializer_list<uint32_t> types)
+{
+    struct statfs status;
+    return statfs(path.c_str(), &status) == 0 &&
+           std::ranges::count(types, static_cast<uint32_t>(status.f_type)) != 0;
+}
+
+bool CanBeRewritten(const XStr &newFile)
+{
+    if (!IsOnFileSystem(PathToOS(newFile), {FUSE_SUPER_MAGIC}))
+        return true;
+    // To open it may succeed for as long as the system has not noticed that it was closed.
+    XFile file;
+    char byte = 0;
+    const bool isRewritten =
+        file.Open(newFile, Access::ReadWrite, Disposition::OpenExisting, Locking::None) &&
+        file.WriteAt(0, &byte, 1) && file.ReadAt(0, &byte, 1) && file.WriteAt(0, &byte, 1) && file.SetSize(0);
+    return isRewritten || errno != ENOTSUP;
+}
+
+// A closed empty file that can be written by its path: beside the target, or in the temporary folder where
+// that is refused. Empty when there can be none.
+static XStr CreateRewritable(const XStr &target, int mode)
+{
+    const XStr beside = CreateBeside(target, mode);
+    if (beside.IsEmpty() || CanBeRewritten(beside))
+        return beside;
+    DeleteFile(beside);
+    return CreateNew(GetLargeTempFolder() + MakeUniqueTag() + L".tmp", mode);
+}
+
+// A new file on the target's volume that gets its name when it is complete: of a process that is killed
+// before that, nothing stays. Not open where the file system can't do that.
+static XFile CreateNameless(const XStr &target, int mode)
+{
+    XFile file;
+    int descriptor = open(PathToOS(GetParentFolder(target)).c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, mode);
+    if (descriptor >= 0)
+        file.AttachDup(descriptor);
+    CloseDescriptor(descriptor);
+    return file;
+}
+
+static XStr NameBeside(const XStr &target, const XFile &nameless)
+{
+    const std::string source = "/proc/self/fd/" + std::to_string(nameless.Descriptor());
+    return CreateNameBeside(target, [&](const std::string &path) {
+        return linkat(AT_FDCWD, source.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0;
+    });
 }
 
 bool IsAttributeRefused()
@@ -135,11 +204,8 @@ bool CopyAttributes(const XFile &from, const XFile &to)
 // Where the kernel or a server makes up inode numbers, they may change while a file stays the same.
 static bool HasLastingInodes(const std::string &path)
 {
-    constexpr uint32_t inventingTypes[] = {FUSE_SUPER_MAGIC, MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC,
-                                           CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC};
-    struct statfs status;
-    return statfs(path.c_str(), &status) == 0 &&
-           std::ranges::count(inventingTypes, static_cast<uint32_t>(status.f_type)) == 0;
+    return !IsOnFileSystem(
+        path, {FUSE_SUPER_MAGIC, MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC, CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC});
 }
 
 bool ReplaceableFiles::GetStamp(std::wstring_view path, Stamp &stamp)
@@ -190,6 +256,18 @@ ReplaceableFiles ReplaceableFiles::FromText(const XStr &text)
     return replaceable;
 }
 
+static bool CopyBeside(XFile &from, const XStr &target, XTempFileNoCreate &copy)
+{
+    struct stat status;
+    if (fstat(from.Descriptor(), &status) != 0 || !from.Seek(0))
+        return false;
+    const timespec times[2] = {status.st_atim, status.st_mtim};
+    XFile to = CreateBeside(target, 0600);
+    copy.Assign(to);
+    return to.IsOpen() && CopyBytes(from, to) && CopyAttributes(from, to) &&
+           (futimens(to.Descriptor(), times) == 0 || IsAttributeRefused()) && to.Sync() && to.Close();
+}
+
 bool CopyBeside(std::wstring_view source, const XStr &target, XTempFileNoCreate &copy)
 {
     struct stat status;
@@ -197,12 +275,9 @@ bool CopyBeside(std::wstring_view source, const XStr &target, XTempFileNoCreate 
         return false;
     if (!S_ISREG(status.st_mode))
         return Fail(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
-    const timespec times[2] = {status.st_atim, status.st_mtim};
-    XFile from, to = CreateBeside(target, 0600);
-    copy.Assign(to);
-    return to.IsOpen() && from.Open(source, Access::Read, Disposition::OpenExisting, Locking::None) &&
-           CopyBytes(from, to) && CopyAttributes(from, to) &&
-           (futimens(to.Descriptor(), times) == 0 || IsAttributeRefused()) && to.Sync() && to.Close();
+    XFile from;
+    return from.Open(source, Access::Read, Disposition::OpenExisting, Locking::None) &&
+           CopyBeside(from, target, copy);
 }
 
 static bool IsUnsupported()
@@ -253,21 +328,27 @@ static bool RenameOverReplaceable(std::wstring_view finished, const XStr &file,
         return IsUnsupported() && rename(from.c_str(), to.c_str()) == 0;
     if (replaceable.Contains(finished))
         return DeleteFile(finished);
-    return exchange() && Fail(EEXIST);
+    // What somebody else has saved gets its name back, also when they have just deleted what took its place.
+    return (exchange() || RenameAsNew(finished, file)) && Fail(EEXIST);
+}
+
+// Gives a file what belongs to the one that it replaces, and puts it on the disk.
+static bool Prepare(XFile &finished, const XStr &target, bool exists)
+{
+    XFile old;
+    return (!exists || (old.Open(target, Access::Read, Disposition::OpenExisting, Locking::None) &&
+                        CopyAttributes(old, finished))) &&
+           finished.Sync();
 }
 
 bool PrepareReplacement(std::wstring_view finished, std::wstring_view target)
 {
     XStr file;
     bool exists;
-    XFile old, replacement;
-    if (!FindTarget(target, file, exists) ||
-        !replacement.Open(finished, Access::Read, Disposition::OpenExisting, Locking::None))
-        return false;
-    if (exists && (!old.Open(file, Access::Read, Disposition::OpenExisting, Locking::None) ||
-                   !CopyAttributes(old, replacement)))
-        return false;
-    return replacement.Sync() && replacement.Close();
+    XFile replacement;
+    return FindTarget(target, file, exists) &&
+           replacement.Open(finished, Access::Read, Disposition::OpenExisting, Locking::None) &&
+           Prepare(replacement, file, exists) && replacement.Close();
 }
 
 bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
@@ -343,21 +424,26 @@ XStr CreateFileBeside(std::wstring_view target, int newFileMode)
     XStr file;
     bool exists;
     // The contents of a private file stay private while they are written.
-    return FindTarget(target, file, exists) ? XStr(CreateBeside(file, exists ? 0600 : newFileMode)) : XStr();
+    return FindTarget(target, file, exists) ? CreateRewritable(file, exists ? 0600 : newFileMode) : XStr();
+}
+
+static bool RenameOver(const XStr &finished, const XStr &file)
+{
+    if (!RenameFile(finished, file))
+        return false;
+    SyncFolderOf(file);
+    return true;
 }
 
 bool PutInPlace(std::wstring_view finished, std::wstring_view target)
 {
     XStr file;
     bool exists;
-    if (!PrepareReplacement(finished, target) || !FindTarget(target, file, exists) ||
-        rename(PathToOS(finished).c_str(), PathToOS(file).c_str()) != 0)
-        return false;
-    SyncFolderOf(file);
-    return true;
+    return PrepareReplacement(finished, target) && FindTarget(target, file, exists) &&
+           RenameOver(finished, file);
 }
 
-// Writes beside the target, and has the new file put in its place.
+// Writes a new file, and has it put in the target's place.
 template <class Place>
 static bool WriteAndPlace(std::wstring_view target, const std::function<bool(XFile &)> &write,
                           int newFileMode, Place place)
@@ -366,9 +452,22 @@ static bool WriteAndPlace(std::wstring_view target, const std::function<bool(XFi
     bool exists;
     if (!FindTarget(target, path, exists))
         return false;
-    XFile file = CreateBeside(path, exists ? 0600 : newFileMode);
-    XTempFileNoCreate temporary(file);
-    if (!file.IsOpen() || !write(file) || !file.Close() || !place(temporary))
+    const int mode = exists ? 0600 : newFileMode;
+    XTempFileNoCreate temporary;
+    XFile file = CreateNameless(path, mode);
+    if (!file.IsOpen()) {
+        temporary.Assign(CreateRewritable(path, mode));
+        if (temporary.IsEmpty() ||
+            !file.Open(temporary, Access::ReadWrite, Disposition::OpenExisting, Locking::None))
+            return false;
+    }
+    if (!write(file) || !Prepare(file, path, exists))
+        return false;
+    if (temporary.IsEmpty())
+        temporary.Assign(NameBeside(path, file));
+    // Some file systems have files without a name, but can't give them one.
+    if ((temporary.IsEmpty() && !CopyBeside(file, path, temporary)) || !file.Close() ||
+        !place(temporary, path))
         return false;
     temporary.Clear();
     return true;
@@ -378,13 +477,13 @@ bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &w
 {
     ReplaceableFiles old;
     old.Add(target);
-    return WriteAndPlace(target, write, newFileMode,
-                         [&](const XStr &finished) { return PlaceFile(finished, target, old); });
+    return WriteAndPlace(target, write, newFileMode, [&](const XStr &finished, const XStr &path) {
+        return PlacePreparedFile(finished, path, old);
+    });
 }
 
 bool XFile::WriteFileAtomic(std::wstring_view path, const void *buffer, size_t length, int newFileMode)
 {
     return WriteAndPlace(
-        path, [&](XFile &file) { return file.Write(buffer, length); }, newFileMode,
-        [&](const XStr &finished) { return PutInPlace(finished, path); });
+        path, [&](XFile &file) { return file.Write(buffer, length); }, newFileMode, RenameOver);
 }

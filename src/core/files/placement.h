@@ -50,3 +50,8 @@ XStr MakeNumberedPath(const XStr &path, int number);
 // it. Empty with errno on failure.
 XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,
                             const ReplaceableFiles &replaceable = {});
+
+// Whether an empty new file can be written by its path, and not only by who created it. Network folders that
+// were opened in the desktop's file manager refuse that: what is made for them is made elsewhere, and placed
+// as a copy.
+bool CanBeRewritten(const XStr &newFile);

@@ -6,10 +6,11 @@
 // What copying, moving and replacing files have in common; for the sources of this folder only. Each function
 // sets errno when it fails.
 
+// What a path names at the end of its links, whether or not that exists. Empty when they never end.
+XStr FollowLinks(std::wstring_view path);
 // Finds the file that a path leads to at the end of its links. Devices and write-protected files are refused.
 bool FindTarget(std::wstring_view path, XStr &target, bool &exists);
-// An empty new file in the target's folder, named after the target. It is written through this descriptor:
-// some network folders refuse to open a file for writing a second time. Not open on failure.
+// An empty new file in the target's folder, named after the target. Not open on failure.
 XFile CreateBeside(const XStr &target, int mode);
 // Mode, owner, access lists and what programs attached.
 bool CopyAttributes(const XFile &from, const XFile &to);

@@ -60,7 +60,7 @@ private:
     void MeasureRendered(const XStr &path);
 
     XStr CreateOutputBeside(const XStr &destination);
-    XStr CreateTemporaryFile(const wchar_t *prefix);
+    XStr CreateTemporaryFile(const wchar_t *prefix, const XStr &extension = {}, int mode = 0600);
 
     bool Fail()
     {

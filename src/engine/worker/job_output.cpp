@@ -5,7 +5,6 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/worker/tag_assembly.h"
-#include "platform/volumes.h"
 
 #include <algorithm>
 
@@ -45,8 +44,10 @@ public:
         if (!output.Replaces)
             return;
         const XStr name = CreateFileBeside(output.Final);
-        if (DeleteFile(name) && linkat(AT_FDCWD, PathToOS(output.Final).c_str(), AT_FDCWD,
-                                       PathToOS(name).c_str(), AT_SYMLINK_FOLLOW) == 0)
+        // A second name costs nothing, but not every file system has them.
+        if (DeleteFile(name) && (linkat(AT_FDCWD, PathToOS(output.Final).c_str(), AT_FDCWD,
+                                        PathToOS(name).c_str(), AT_SYMLINK_FOLLOW) == 0 ||
+                                 CopyFile(output.Final, name, true)))
             secondName_.Assign(name);
     }
     void BringBack() const
@@ -85,6 +86,12 @@ const OutputFile *PlaceTogether(std::vector<OutputFile> &files, const Replaceabl
     return &*failed;
 }
 
+XStr ExtensionOf(const XStr &path)
+{
+    const XStr extension = GetFileExtension(path);
+    return extension == L"." ? XStr() : extension;
+}
+
 }   // namespace
 
 bool clCoreConverterJob::WritesNoFile() const
@@ -102,8 +109,13 @@ bool clCoreConverterJob::PlaceOutput()
     if (!CreateFolderPath(folder))
         return Fail(L"Error: Unable to create output folder '" + folder + L"' : " + GetLastErrorText());
     // Whatever appears in that folder is taken away at once.
-    written_ = IsInITunesAutoAddFolder(options_.Destination) ? CreateTemporaryFile(L"wtf")
+    const auto createElsewhere = [this] {
+        return CreateTemporaryFile(L"wtf", ExtensionOf(options_.Destination), 0666);
+    };
+    written_ = IsInITunesAutoAddFolder(options_.Destination) ? createElsewhere()
                                                              : CreateOutputBeside(options_.Destination);
+    if (!written_.IsEmpty() && !CanBeRewritten(written_) && DeleteFile(written_))
+        written_ = createElsewhere();
     if (written_.IsEmpty())
         return Fail(L"Error: Unable to create a file in '" + folder + L"' : " + GetLastErrorText());
     fluid_.Destination = written_;
@@ -114,9 +126,7 @@ bool clCoreConverterJob::PlaceOutput()
 // "song.mp3" is written as "song.mp3.tmp.mp3": programs tell the format by the extension.
 XStr clCoreConverterJob::CreateOutputBeside(const XStr &destination)
 {
-    XStr extension = GetFileExtension(destination);
-    if (extension == L".")
-        extension.Clear();
+    const XStr extension = ExtensionOf(destination);
     XStr name = GetFileName(destination);
     for (int attempt = 0; attempt < 1000; ++attempt) {
         const XStr path = GetParentFolder(destination) + name + L".tmp" +
@@ -132,17 +142,15 @@ XStr clCoreConverterJob::CreateOutputBeside(const XStr &destination)
 }
 
 // For whole decoded files: in the folder that the options name, else on a disk.
-XStr clCoreConverterJob::CreateTemporaryFile(const wchar_t *prefix)
+XStr clCoreConverterJob::CreateTemporaryFile(const wchar_t *prefix, const XStr &extension, int mode)
 {
     XStr folder = options_.TemporaryFolder;
     if (folder.IsEmpty() || !CreateFolderPath(folder))
-        folder = GetTempFolder();
-    if (options_.TemporaryFolder.IsEmpty() && IsInMemory(PathToOS(folder)))
-        folder = L"/var/tmp/";
-    const XStr path = XStr::Printf(L"%s%s-%s.tmp", folder, prefix, MakeUniqueTag());
+        folder = GetLargeTempFolder();
+    const XStr path = XStr::Printf(L"%s%s-%s.tmp%s", folder, prefix, MakeUniqueTag(), extension);
     XFile file;
     return file.Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None,
-                     true, 0600)
+                     true, mode)
                ? path
                : XStr();
 }

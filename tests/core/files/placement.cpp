@@ -1,6 +1,8 @@
 #include "core/files/placement.h"
 
 #include "core/files/files.h"
+#include "core/files/folders.h"
+#include "support/network_folder.h"
 #include "support/small_disk.h"
 
 #include <gmock/gmock.h>
@@ -106,4 +108,42 @@ TEST(ReplaceFile, KeepsWhatSomebodySavedMeanwhile)
     EXPECT_EQ(errno, EEXIST);
     EXPECT_EQ(folder.Read("song"), Text("saved\n"));
     EXPECT_EQ(Names(folder).size(), 1u);
+}
+
+// The desktop's network folders refuse most of what a disk does.
+TEST(PlaceFile, WorksInFoldersOfTheFileManager)
+{
+    const NetworkFolder network;
+    if (!network.IsMounted())
+        GTEST_SKIP() << "It can't be mounted.";
+    const XStr song = network / "song";
+    for (const std::string_view text : {"new", "replaced"}) {
+        EXPECT_TRUE(XFile::WriteFileAtomic(song, text.data(), text.size()));
+        EXPECT_EQ(ReadBytes(song), Text(text));
+    }
+    const XTempFileNoCreate finished(CreateFileBeside(song));
+    ASSERT_TRUE(WriteBytes(finished, Text("finished")));
+    EXPECT_FALSE(PlaceFile(finished, song));
+    EXPECT_EQ(errno, EEXIST);
+    EXPECT_EQ(ReadBytes(song), Text("replaced"));
+    ReplaceableFiles agreed;
+    agreed.Add(song);
+    EXPECT_TRUE(PlaceCopy(finished, song, agreed));
+    EXPECT_EQ(PlaceFileUnderFreeName(finished, song), network / "song (2)");
+    EXPECT_EQ(ReadBytes(song), Text("finished"));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(network.Path()), {}), 2);
+}
+
+// What a killed process was writing must not stay in the folder.
+TEST(ReplaceFile, LeavesNothingWhenItsProcessIsKilled)
+{
+    const ScratchFolder folder;
+    folder.Write("settings", Text("old"));
+    const pid_t child = fork();
+    if (child == 0)
+        (void)ReplaceFile(PathFromOS(folder / "settings"),
+                          [](XFile &file) { return file.Write("new", 3) && kill(getpid(), SIGKILL) == 0; });
+    waitpid(child, nullptr, 0);
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("settings"));
+    EXPECT_EQ(folder.Read("settings"), Text("old"));
 }

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "core/files/paths.h"
+#include "support/scratch_folder.h"
+
+#include <sys/mount.h>
+
+// A folder as the desktop's file manager opens it from the network: files there can't be written in place.
+// Only the administrator can mount one.
+class NetworkFolder
+{
+public:
+    NetworkFolder()
+    {
+        folder_.Run("mkdir store mounted && /usr/bin/python3 '" SOURCE_FOLDER
+                    "/tests/support/network_folder.py' \"$PWD/store\" mounted || true");
+    }
+    ~NetworkFolder() { umount2(Path().c_str(), MNT_DETACH); }
+
+    bool IsMounted() const { return folder_.Run("mountpoint -q mounted && printf yes || true") == "yes"; }
+    std::string Path() const { return folder_ / "mounted"; }
+    XStr operator/(const char *name) const { return PathFromOS(Path() + "/" + name); }
+
+private:
+    ScratchFolder folder_;
+};
