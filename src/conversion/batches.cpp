@@ -1,6 +1,6 @@
 #include "conversion/batches.h"
 
-#include "conversion/file_numbers.h"
+#include "core/files/file_numbers.h"
 #include "engine/queries/report_recorder.h"
 
 #include <algorithm>
@@ -9,10 +9,11 @@
 // Whether an output may take the place of a source or of another output.
 static bool MayReplace(const QXConversionSpec &spec)
 {
-    std::set<std::string> places;   // in lower case: on some disks names are the same in any
-    return std::ranges::any_of(spec.entries, [&places](const QXConversionEntry &entry) {
+    FileNumbers numbers;
+    std::set<size_t> outputs;
+    return std::ranges::any_of(spec.entries, [&](const QXConversionEntry &entry) {
         return !entry.urlTo.IsEmpty() &&
-               (FileExists(entry.urlTo) || !places.insert(PathToOS(entry.urlTo.Lower())).second);
+               (FileExists(entry.urlTo) || !outputs.insert(numbers.Of(entry.urlTo)).second);
     });
 }
 

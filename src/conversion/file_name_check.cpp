@@ -1,7 +1,7 @@
 #include "conversion/file_name_check.h"
 
 #include "conversion/conditional_encoding.h"
-#include "core/files/files.h"
+#include "core/files/file_numbers.h"
 #include "core/threads/abort.h"
 
 #include <algorithm>
@@ -10,15 +10,18 @@
 void ZKTCheckFilenamesState::findExisting()
 {
     alreadyExists.clear();
-    std::set<std::wstring_view> seen;
+    FileNumbers numbers;
+    std::map<size_t, std::wstring_view> planned;
     for (ZKTCheckFileNamesEntry &entry : entries) {
         KL::checkAbort();
         const XFileName &path = entry.destination;
         entry.existing = {};
-        if (!path.IsEmpty())
-            entry.existing.Add(path);
-        if (!path.IsEmpty() && (!seen.insert(path).second || FileExists(path)))
-            alreadyExists.insert(path);
+        if (path.IsEmpty())
+            continue;
+        entry.existing.Add(path);
+        const auto [first, isNew] = planned.emplace(numbers.Of(path), path);
+        if (!isNew || FileExists(path))
+            alreadyExists.insert({first->second, path});   // two ways to write the same name, perhaps
     }
 }
 

@@ -1,6 +1,6 @@
 #include "conversion/run.h"
 
-#include "conversion/file_numbers.h"
+#include "core/files/file_numbers.h"
 #include "core/files/sync.h"
 #include "core/settings/global_options.h"
 #include "core/threads/waits.h"
@@ -52,7 +52,7 @@ struct ConversionRun::Pass {
     std::set<size_t>::iterator FindFree() const
     {
         return std::ranges::find_if(Waiting, [this](size_t index) {
-            return !Destinations.contains(Spec.entries[index].urlTo) && !ReplacesSource(index);
+            return !Destinations.contains(Files[index].Output) && !ReplacesSource(index);
         });
     }
 
@@ -65,7 +65,7 @@ struct ConversionRun::Pass {
     ZKTBatch Batch;
     std::vector<EntryFiles> Files;   // of the entries, by their numbers
     std::set<size_t> Waiting;
-    std::set<XStr> Destinations;         // that somebody writes at the moment
+    std::set<size_t> Destinations;       // that somebody writes at the moment
     std::multiset<size_t> Unconverted;   // sources whose outputs are other files
     std::set<size_t> OwnOutputs;         // sources that their outputs replace
     size_t FirstLog = 0;
@@ -262,7 +262,7 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
     const QXConversionEntry &entry = pass.Spec.entries[index];
     pass.Waiting.erase(next);
     if (!entry.urlTo.IsEmpty())
-        pass.Destinations.insert(entry.urlTo);
+        pass.Destinations.insert(pass.Files[index].Output);
 
     const bool writesFile = !entry.urlTo.IsEmpty() && !GetFileExtension(entry.urlTo).Equals(L".ignore", true);
     const XStr name = GetFileTitle(writesFile ? entry.urlTo : entry.convertFrom.urlPerceived());
@@ -306,7 +306,7 @@ void ConversionRun::FinishEntry(Pass &pass, size_t encoder, size_t index, bool c
         QXConversionEntry &entry = pass.Spec.entries[index];
         entry.isDone = converted;
         entry.hadErrors = !converted;
-        pass.Destinations.erase(entry.urlTo);
+        pass.Destinations.erase(pass.Files[index].Output);
         if (converted)
             pass.ForgetSources(index);
         weightDone_ += progress_.Pass == 0 ? WeightOf(entry) : 0;

@@ -2,6 +2,7 @@
 
 #include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
+#include "support/caseless_disk.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
 
@@ -50,6 +51,25 @@ TEST(FileNameCheck, FindsNamesThatAreTaken)
 
     encoders[0].fileNaming.destination.reset();
     EXPECT_EQ(CheckFileNames(sources, encoders).unnamed.Count(), 3u);
+}
+
+// On such a disk, the second output would replace the first.
+TEST(FileNameCheck, AsksAboutNamesThatDifferOnlyInCase)
+{
+    const OwnSettings files;
+    const CaselessDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "It can't be mounted.";
+    files.Run("sox -n -b 16 x.wav synth 0.1 sine && for name in Intro INTRO; do "
+              "flac -s x.wav -o $name.flac --tag=TITLE=$name; done");
+    const XStr in = PathFromOS(files / ""), out = disk / "";
+    for (const XStr &folder : {in, out}) {
+        const ZKTCheckFilenamesState state = CheckFileNames(
+            {{QXConvertSource::withURL(in + L"Intro.flac")}, {QXConvertSource::withURL(in + L"INTRO.flac")}},
+            {Output(L"Wave", folder, L"[title]")});
+        const std::set<XStr> both = {out + L"Intro.wav", out + L"INTRO.wav"};
+        EXPECT_EQ(state.alreadyExists, folder == out ? both : std::set<XStr>());
+    }
 }
 
 TEST(FileNameCheck, ObeysConditionalEncoding)

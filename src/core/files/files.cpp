@@ -71,12 +71,6 @@ std::optional<FileIdentity> GetFileIdentity(std::wstring_view path)
     return GetStatus(path, status) ? std::optional(FileIdentity(status.st_dev, status.st_ino)) : std::nullopt;
 }
 
-bool IsSameFile(std::wstring_view a, std::wstring_view b)
-{
-    const std::optional<FileIdentity> file = GetFileIdentity(a);
-    return file && file == GetFileIdentity(b);
-}
-
 bool GetFileTimes(std::wstring_view path, FileTimes &times)
 {
     struct stat status;

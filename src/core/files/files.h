@@ -25,7 +25,7 @@ bool IsFolder(std::wstring_view path, bool *error = nullptr);
 bool FileExists(std::wstring_view path, bool *isFolder = nullptr);
 using FileIdentity = std::pair<uint64_t, uint64_t>;   // device and inode
 std::optional<FileIdentity> GetFileIdentity(std::wstring_view path);
-bool IsSameFile(std::wstring_view a, std::wstring_view b);
+bool IsSameFile(std::wstring_view a, std::wstring_view b);   // also one that is still to be written
 bool GetFileTimes(std::wstring_view path, FileTimes &times);
 bool SetFileTimes(std::wstring_view path, const FileTimes &times);
 bool CopyFileTimesFrom(std::wstring_view reference, std::wstring_view target);

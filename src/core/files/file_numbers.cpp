@@ -1,0 +1,140 @@
+#include "core/files/file_numbers.h"
+
+#include "core/files/files.h"
+#include "core/files/placement_steps.h"
+
+#include <algorithm>
+#include <cwctype>
+#include <filesystem>
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace
+{
+
+// In Unicode, whatever the user's locale is: so do the file systems that ignore case.
+std::wstring UpperCase(const std::string &name)
+{
+    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    std::wstring upper = PathFromOS(name).Text();
+    for (wchar_t &letter : upper)
+        letter = static_cast<wchar_t>(unicode ? towupper_l(letter, unicode) : towupper(letter));
+    return upper;
+}
+
+std::string SwapCase(std::string name)
+{
+    for (char &letter : name)
+        if ((letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z'))
+            letter ^= 'a' ^ 'A';
+    return name;
+}
+
+// An empty folder of ext4 tells nothing in another way.
+bool IsMarkedToIgnoreCase(const fs::path &folder)
+{
+    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    int flags = 0;
+    const bool isMarked =
+        descriptor >= 0 && ioctl(descriptor, FS_IOC_GETFLAGS, &flags) == 0 && (flags & FS_CASEFOLD_FL);
+    if (descriptor >= 0)
+        close(descriptor);
+    return isMarked;
+}
+
+bool Exists(const fs::path &path)
+{
+    std::error_code error;
+    return fs::exists(fs::symlink_status(path, error));
+}
+
+bool IsListed(const fs::path &folder, const std::string &name)
+{
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (entry->path().filename() == name)
+            return true;
+    return false;
+}
+
+// Whether files are also found by names that the folder does not list. Nothing when no file in it can tell.
+std::optional<bool> FindsUnlistedNames(const fs::path &folder)
+{
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        const std::string name = entry->path().filename(), otherName = SwapCase(name);
+        if (otherName == name)
+            continue;
+        if (Exists(folder / otherName))
+            return !IsListed(folder, otherName);
+        if (Exists(folder / name))   // it may just have been deleted
+            return false;
+    }
+    return {};
+}
+
+bool IgnoresCase(const fs::path &folder)
+{
+    if (IsMarkedToIgnoreCase(folder))
+        return true;
+    if (const std::optional<bool> answer = FindsUnlistedNames(folder))
+        return *answer;
+    // A folder that is empty or still to be made is like the one that it lies in, unless a volume begins
+    // there. When nothing can tell, two names are rather taken for one file than one file for two.
+    const auto own = GetFileIdentity(PathFromOS(folder.native())),
+               parent = GetFileIdentity(PathFromOS(folder.parent_path().native()));
+    const bool isVolume = folder == folder.root_path() || (own && parent && own->first != parent->first);
+    return isVolume || IgnoresCase(folder.parent_path());
+}
+
+}   // namespace
+
+size_t FileNumbers::Of(std::wstring_view path)
+{
+    std::error_code error;
+    const fs::path absolute = fs::absolute(PathToOS(path), error);
+    return OfAbsolute(absolute.has_filename() ? absolute : absolute.parent_path());
+}
+
+size_t FileNumbers::OfAbsolute(const std::string &path)
+{
+    const auto [known, isNew] = byPath_.emplace(path, byPath_.size());
+    if (!isNew)
+        return known->second;
+    const std::optional<FileIdentity> identity = GetFileIdentity(PathFromOS(path));
+    if (const auto file = identity ? byIdentity_.find(*identity) : byIdentity_.end();
+        file != byIdentity_.end())
+        known->second = file->second;
+    // Some file systems give one file an inode for each name by which it is asked for.
+    known->second = OfFolderEntry(PathToOS(FollowLinks(PathFromOS(path))), known->second);
+    if (identity)
+        byIdentity_.emplace(*identity, known->second);
+    return known->second;
+}
+
+size_t FileNumbers::OfFolderEntry(const fs::path &path, size_t newNumber)
+{
+    if (!path.has_relative_path())
+        return newNumber;
+    const size_t folder = OfAbsolute(path.parent_path());
+    std::map<std::string, size_t> &names = byFolderEntry_[{folder, UpperCase(path.filename())}];
+    if (!names.empty() && !names.contains(path.filename())) {
+        const auto [ignores, isNew] = ignoringFolders_.emplace(folder, false);
+        if (isNew)
+            ignores->second = IgnoresCase(path.parent_path());
+        if (ignores->second)
+            newNumber = names.begin()->second;
+    }
+    return names.emplace(path.filename(), newNumber).first->second;
+}
+
+bool IsSameFile(std::wstring_view a, std::wstring_view b)
+{
+    FileNumbers numbers;
+    return !a.empty() && !b.empty() && numbers.Of(a) == numbers.Of(b);
+}

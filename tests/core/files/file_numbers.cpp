@@ -1,0 +1,39 @@
+#include "core/files/file_numbers.h"
+
+#include "support/caseless_disk.h"
+
+// Paths to one file must have one number, before and after it exists.
+TEST(FileNumbers, KnowAFileByAllItsNames)
+{
+    const ScratchFolder folder;
+    const CaselessDisk caselessDisk;
+    folder.Run("touch Song Intro INTRO && ln -s Song link && ln Song second && ln -s Ahead ahead-link && "
+               "mkdir real && ln -s real also-real");
+    const XStr usual = PathFromOS(folder / ""), caseless = caselessDisk / "";
+    const struct {
+        XStr Folder;
+        const wchar_t *First, *Second;
+        bool AreSame;
+    } cases[] = {
+        {usual, L"Song", L"link", true},
+        {usual, L"Song", L"second", true},
+        {usual, L"Ahead", L"ahead-link", true},
+        {usual, L"real/new", L"also-real/new", true},
+        {usual, L"real/new", L"real/NEW", false},
+        {usual, L"Intro", L"INTRO", false},
+        {caseless, L"Song", L"SONG", true},
+        {caseless, L"Ärger", L"ÄRGER", true},
+        {caseless, L"folder/Song", L"Folder/song", true},
+        {caseless, L"Song", L"Sang", false},
+    };
+    for (const char *const step : {"none exists", "all exist"}) {
+        SCOPED_TRACE(step);
+        for (const auto &[place, first, second, areSame] : cases) {
+            if (place == caseless && !caselessDisk.IsMounted())
+                continue;
+            EXPECT_EQ(IsSameFile(place + first, place + second), areSame) << PathToOS(place + first);
+        }
+        for (const wchar_t *name : {L"Song", L"Ärger", L"folder/Song"})
+            ASSERT_TRUE(CreateFolderPath(caseless + L"folder") && WriteBytes(caseless + name, {1}));
+    }
+}
