@@ -66,11 +66,6 @@ bool ChunkFile::ReadForm(XMediaFile &file)
                                 length, NameOf(FormType)),
                    report_);
     statedEnd_ = static_cast<int64_t>(std::min<uint64_t>(length, INT64_MAX / 2) + layout_.HeaderBytes());
-    if (length < layout_.LargestLength() && length % layout_.Alignment)
-        Tell(XStr::Printf(L"Warning: %s chunk has uneven databytes, is non-compliant %s.", layout_.Name,
-                          layout_.Name));
-    if (statedEnd_ != fileSize_ && form_ != layout_.LargeForm && fileSize_ != Chunk::Unknown)
-        Tell(L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.");
     return true;
 }
 
@@ -79,6 +74,7 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
     source_ = &file;
     Chunks.clear();
     damaged_ = false;
+    isPiped_ = false;
     largeAudio_ = 0;
     if (!ReadForm(file))
         return false;
@@ -109,19 +105,38 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
         if (done)
             return Find(layout_.FormatChunk) || Fail(layout_.AudioBeforeFormat, "ScanFile");
     }
-    const auto total = static_cast<int64_t>(FormLength()) + headerBytes;
-    if (layout_.SizeBytes == 4 && form_ != layout_.LargeForm && statedEnd_ % 2 == 0 && statedEnd_ != total)
-        Tell(XStr::Printf(L"Error calculated total %s chunk size differs from file.", layout_.Name));
+    if (!isPiped_ && form_ != layout_.LargeForm)
+        TellWrongSizes();
     return true;
 }
 
-// Whether the header lacks the length of the audio: the recording was interrupted, or went through a pipe.
-bool ChunkFile::ReachesToTheEnd(const Chunk &audio) const
+void ChunkFile::TellWrongSizes() const
+{
+    const auto headerBytes = static_cast<int64_t>(layout_.HeaderBytes());
+    const auto length = static_cast<uint64_t>(statedEnd_ - headerBytes);
+    if (length < layout_.LargestLength() && length % layout_.Alignment)
+        Tell(XStr::Printf(L"Warning: %s chunk has uneven databytes, is non-compliant %s.", layout_.Name,
+                          layout_.Name));
+    if (statedEnd_ != fileSize_)
+        Tell(L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.");
+    if (layout_.SizeBytes == 4 && statedEnd_ % 2 == 0 &&
+        statedEnd_ != static_cast<int64_t>(FormLength()) + headerBytes)
+        Tell(XStr::Printf(L"Error calculated total %s chunk size differs from file.", layout_.Name));
+}
+
+// Whether the audio went through a pipe, where nobody knows its length before it ends.
+bool ChunkFile::IsPiped(const Chunk &audio) const
 {
     // A recording can have just such a length. Then its file ends where it says.
-    if (audio.Length >= layout_.LargestLength() ||
-        (std::ranges::find(PipedLengths, audio.Length) != std::end(PipedLengths) &&
-         std::abs(statedEnd_ - fileSize_) > StatedEndTolerance))
+    return audio.Length >= layout_.LargestLength() ||
+           (std::ranges::find(PipedLengths, audio.Length) != std::end(PipedLengths) &&
+            std::abs(statedEnd_ - fileSize_) > StatedEndTolerance);
+}
+
+// Whether the header lacks the length of the audio: it went through a pipe, or the recording was interrupted.
+bool ChunkFile::ReachesToTheEnd(const Chunk &audio) const
+{
+    if (isPiped_)
         return true;
     if (audio.Length > layout_.AudioPrefix || fileSize_ == Chunk::Unknown)
         return audio.Length <= layout_.AudioPrefix;
@@ -135,10 +150,12 @@ void ChunkFile::FitLength(Chunk &chunk)
     const auto behind = static_cast<uint64_t>(fileSize_ - chunk.Position);
     const auto inForm = static_cast<uint64_t>(std::max<int64_t>(formEnd_ - chunk.Position, 0));
     const bool isAudio = Is(chunk, layout_.SoundChunk);
+    isPiped_ |= isAudio && largeAudio_ == 0 && IsPiped(chunk);
     if (isAudio && largeAudio_ != 0) {
         chunk.Length = largeAudio_;
     } else if (isAudio && ReachesToTheEnd(chunk)) {
-        Tell(L"Warning: the file does not say how long its audio is, so it is read up to the end.");
+        if (!isPiped_)   // which is complete
+            Tell(L"Warning: the file does not say how long its audio is, so it is read up to the end.");
         chunk.Length = fileSize_ == Chunk::Unknown ? Chunk::Unknown : behind;
         damaged_ = true;
         return;

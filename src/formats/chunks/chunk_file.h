@@ -62,6 +62,8 @@ public:
 
 private:
     bool ReadForm(XMediaFile &file);
+    void TellWrongSizes() const;
+    bool IsPiped(const Chunk &audio) const;
     bool ReachesToTheEnd(const Chunk &audio) const;
     void FitLength(Chunk &chunk);
     bool ReadOver(XMediaFile &file, Chunk &chunk);
@@ -95,4 +97,5 @@ private:
     int64_t end_ = 0;         // of the last chunk
     uint64_t largeAudio_ = 0;
     bool damaged_ = false;
+    bool isPiped_ = false;
 };

@@ -22,6 +22,18 @@ TEST_F(KeptFiles, FLACKeepsItsCueSheetWhenConvertedOntoItself)
     EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- in.flac"), sheet);
 }
 
+TEST_F(KeptFiles, OnlyASourceThatIsCompleteIsReplaced)
+{
+    folder.Run("sox in.wav -t wav - | cat > sox.wav; ffmpeg -v error -i in.wav -f wav - | cat > ffmpeg.wav; "
+               "head -c 100000 in.wav > cut.wav");
+    for (const std::string piped : {"sox.wav", "ffmpeg.wav"}) {
+        const std::string audio = folder.Hash(piped);
+        EXPECT_EQ(folder.Convert(piped, "Wave", "", piped), "");
+        EXPECT_EQ(folder.Hash(piped), audio);
+    }
+    EXPECT_THAT(folder.Convert("cut.wav", "Wave", "", "cut.wav"), testing::HasSubstr("is not replaced"));
+}
+
 TEST_F(KeptFiles, AnUpdateOfTagsThatChangesNothingTouchesNothing)
 {
     folder.Run("flac -s --tag=TITLE=Song in.wav; ln in.flac link.flac");
