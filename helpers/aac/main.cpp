@@ -7,6 +7,7 @@
 #include "audio/loudness/ebu_r128.h"
 #include "wave_input/wave_input.h"
 
+#include <csignal>
 #include <cstdio>
 
 static void Convert(const AACOptions &options)
@@ -36,6 +37,7 @@ static void Convert(const AACOptions &options)
 
 int main(int count, char **arguments)
 {
+    signal(SIGXFSZ, SIG_IGN);   // a file that outgrows its limit is an error, as a full disk is
     av_log_set_level(AV_LOG_ERROR);
     try {
         Convert(ParseOptions(count, arguments));

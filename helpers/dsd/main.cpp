@@ -5,6 +5,7 @@
 #include "source.h"
 
 #include <bit>
+#include <csignal>
 #include <cstdio>
 #include <future>
 #include <stdexcept>
@@ -69,6 +70,7 @@ static void Convert(const Options &options)
 
 int main(int count, char **arguments)
 {
+    signal(SIGXFSZ, SIG_IGN);   // a file that outgrows its limit is an error, as a full disk is
     try {
         Convert(ParseOptions(count, arguments));
         return 0;

@@ -11,10 +11,12 @@
 #include "lv2_plugin.h"
 #include "plugin_host/processing.h"
 
+#include <csignal>
 #include <unistd.h>
 
 int main(int argc, char **argv)
 {
+    signal(SIGXFSZ, SIG_IGN);   // a file that outgrows its limit is an error, as a full disk is
     const CommandLine commandLine(argc, argv);
     if (commandLine.Command != "test" && commandLine.Command != "process")
         Fail("Usage: vellumsong-lv2 test|process [--uri URI] [--name NAME]");

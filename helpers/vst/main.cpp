@@ -12,6 +12,7 @@
 #include "plugin_host/processing.h"
 #include "vst_plugin.h"
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -49,6 +50,7 @@ void Configure(VSTPlugin &plugin, const std::string &title, const std::string &d
 
 int main(int argc, char **argv)
 {
+    signal(SIGXFSZ, SIG_IGN);   // a file that outgrows its limit is an error, as a full disk is
     const CommandLine commandLine(argc, argv);
     const std::string command = commandLine.Command;
     const std::string path = commandLine["--vst"], version = commandLine["--vst-version"];

@@ -256,7 +256,7 @@ TEST(Effects, LeaveOldFilesAloneWhenTheDiskIsFullOrTheRunEnds)
     const std::string leftOver = "cat out.wav; ls work; ls *.wav";
     folder.Run("echo old > out.wav");
     for (const char *effect : {"Loop=-fixed=9", "Minimum Length=", "Insert Audio=-insertfile=in.wav"}) {
-        EXPECT_THAT(folder.Run("trap '' XFSZ; ulimit -f 200; ! " + command(effect)), HasSubstr("disk full?"));
+        EXPECT_THAT(folder.Run("ulimit -f 200; ! " + command(effect)), HasSubstr("disk full?"));
         EXPECT_EQ(folder.Run(leftOver), "old\nin.wav\nout.wav\n");
     }
     // The limit keeps a worker that does not listen from filling the disk; it would then die of a signal.

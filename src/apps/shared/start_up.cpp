@@ -98,6 +98,8 @@ std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIden
 
 int RunEntry(int argc, char **argv, const ApplicationIdentity &identity)
 {
+    // A file that outgrows its limit is an error, as a full disk is. So it is for all programs that we start.
+    signal(SIGXFSZ, SIG_IGN);
     // The window program starts its workers as this one, which thus never load Qt.
     if (const std::optional<int> status = RunWithoutWindow(argc, argv, identity))
         return *status;
@@ -117,6 +119,7 @@ int RunEntry(int argc, char **argv, const ApplicationIdentity &identity)
 void PrepareWindowProcess(const ApplicationIdentity &identity)
 {
     signal(SIGPIPE, SIG_IGN);
+    signal(SIGXFSZ, SIG_IGN);
     RaiseOpenFileLimit();
     SetAppName(identity.DisplayName);
     const bool isNew = !FileExists(GetAppDataSubfolder(identity.Folder));

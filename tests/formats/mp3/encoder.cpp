@@ -135,7 +135,7 @@ TEST(MP3Encoder, SeesAFullDiskToTheLastByte)
         };
         folder.Run(convert("whole.mp3") + "; echo old > old.mp3");
         for (const char *missing : {"1", "100000"}) {
-            const std::string limited = "bash -c 'trap \"\" XFSZ; ulimit -f $((($(stat -c %s whole.mp3) - " +
+            const std::string limited = "bash -c 'ulimit -f $((($(stat -c %s whole.mp3) - " +
                                         std::string(missing) + ") / 1024)); \"$@\"' - ";
             EXPECT_THAT(folder.Run(limited + convert("old.mp3") + " || printf failed"),
                         testing::EndsWith("failed"));
