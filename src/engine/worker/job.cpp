@@ -228,12 +228,8 @@ bool clCoreConverterJob::BeginModules()
             begun = slot->Module.BeginConversion(fluid_, slot->Effect.Options) && begun;
     if (!begun || !encoder_.BeginConversion(fluid_))
         return false;
-    const bool mayReplace = fluid_.Replaceable.Contains(options_.Destination);
-    for (const auto &file : fluid_.Companions) {
+    for (const auto &file : fluid_.Companions)
         AnnounceUnfinished(file.Written);
-        if (mayReplace)   // the old pair is one recording, as the new one is
-            fluid_.Replaceable.Add(file.Final);
-    }
     Communicate(L"BeforeEncoding");
     LogSettings();
     return true;

@@ -211,6 +211,9 @@ void clCoreConverterJob::LogFileSize(const wchar_t *when, const XStr &path) cons
 
 bool clCoreConverterJob::PlaceFiles()
 {
+    if (fluid_.Replaceable.Contains(options_.Destination))
+        for (const auto &file : fluid_.Companions)
+            fluid_.Replaceable.Add(file.Final);   // the old pair is one recording, as the new one is
     constexpr int maxNumber = 10000;
     for (int number = 1; number <= maxNumber; ++number) {
         std::vector<OutputFile> files = {{{written_, MakeNumberedPath(options_.Destination, number)}}};
