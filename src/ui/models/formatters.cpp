@@ -9,10 +9,10 @@
 namespace
 {
 
-// The number that the text starts with, or 0. People here and there write a comma for the point.
-double leadingNumber(QString text)
+// The number that the text starts with, or 0.
+double leadingNumber(const QString &text)
 {
-    const double number = ParseDouble(toX(text.replace(',', '.').trimmed()));
+    const double number = ParseDouble(toX(withDecimalSign(text, '.').trimmed()));
     return std::isfinite(number) ? std::clamp(number, -1e9, 1e9) : 0;
 }
 
@@ -35,6 +35,14 @@ QString withVisibleEdges(QString line)
 }
 
 }   // namespace
+
+QString withDecimalSign(QString text, QChar sign)
+{
+    constexpr QChar arabicSign(0x66B);
+    for (const QChar other : {QChar('.'), QChar(','), arabicSign})
+        text.replace(other, sign);
+    return text;
+}
 
 QString ZKTFileSizeFormatter::format(uint64_t bytes) const
 {

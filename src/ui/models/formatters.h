@@ -6,6 +6,9 @@
 
 // Values as cells and fields show them, and typed text read back.
 
+// With one decimal sign for those that people write: the point, the comma, and the Arabic and Persian one.
+QString withDecimalSign(QString text, QChar sign);
+
 struct ZKTFileSizeFormatter {
     bool blankIfNull = false;
     QString format(uint64_t bytes) const;

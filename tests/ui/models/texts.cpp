@@ -39,6 +39,7 @@ TEST(Formatters, ReadWhatTheyShow)
     EXPECT_EQ(CDTimeFormatter::parse("1:02:03"), 3723);
 
     EXPECT_EQ(ZKTFrequencyFormatter().parse("5.5 kHz"), 5500);
+    EXPECT_EQ(ZKTDecibelFormatter().parse(u"-3\u066B5"_qs), -3.5);
     EXPECT_EQ(ZKTDecibelFormatter().format(-0.5), "-0.50 dB");
     EXPECT_EQ(ZKTDecibelFormatter{.minValue = -20}.parse(" -30db"), -20);
     EXPECT_EQ(ZKTHexFormatter{4}.format(0x12345), "2345");

@@ -18,6 +18,7 @@
 #include <QApplication>
 #include <QMenu>
 #include <QRegularExpression>
+#include <QScopeGuard>
 #include <QScrollArea>
 #include <QSlider>
 #include <QTabWidget>
@@ -170,6 +171,35 @@ TEST_F(Pages, CheckWhatWasTypedLast)
     type(find(sheet, "fmax"), "48000");
     finishSheet("accept");
     EXPECT_EQ(DSPSummary(pane->dspEffects().at(0)), L"8000 Hz - 48000 Hz");
+}
+
+TEST_F(Pages, TakeEitherDecimalSignInEveryLocale)
+{
+    const struct {
+        QLocale::Language language;
+        const wchar_t *effect, *stored;
+        const char *field, *typed;
+        const wchar_t *written;
+    } cases[] = {
+        {QLocale::Spanish, L"Volume Normalize", L"-mode=fixed", "fixed", "-3.5", L"-fixed=\"-3.5\""},
+        {QLocale::Persian, L"Volume Normalize", L"-mode=fixed", "fixed", "-3.5", L"-fixed=\"-3.5\""},
+        {QLocale::English, L"Volume Normalize", L"-mode=fixed", "fixed", "-3,5", L"-fixed=\"-3.5\""},
+        {QLocale::Spanish, L"Dynamic Range Compression", L"", "ratio", "3.5", L"-ratio=\"3\""},
+        {QLocale::English, L"Dynamic Range Compression", L"", "release", "1,500", L"-release=\"1500\""},
+        {QLocale::English, L"Resample", L"", "frequency", "44.1", L"-frequency=\"44100\""},
+        {QLocale::Spanish, L"Resample", L"", "frequency", "48,000", L"-frequency=\"48000\""},
+    };
+    const auto restore = qScopeGuard([before = QLocale()] { QLocale::setDefault(before); });
+    show(new QWidget);
+    for (const auto &[language, effect, stored, field, typed, written] : cases) {
+        QLocale::setDefault(language);
+        XStr options;
+        editEffectSettings({effect, stored}, {}, window.get(),
+                           [&](auto edited) { options = edited.value(); });
+        type(find(waitForSheet(), field), typed);
+        finishSheet("accept");
+        EXPECT_TRUE(options.Contains(written)) << typed << ": " << options.ToUTF8();
+    }
 }
 
 TEST_F(Pages, ChainIsEditedByMenuAndKeyboard)

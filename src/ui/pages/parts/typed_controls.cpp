@@ -1,4 +1,5 @@
 #include "engine/queries/media_format_filter.h"
+#include "ui/models/formatters.h"
 #include "ui/models/text.h"
 #include "ui/naming/naming_dialog.h"
 #include "ui/pages/form.h"
@@ -76,12 +77,38 @@ public:
     }
 
 protected:
+    // A sign that were passed over while somebody types would make the number ten times as large.
+    QValidator::State validate(QString &text, int &position) const override
+    {
+        text = withDecimalSign(text, decimalSign());
+        if (decimals() > 0 || !text.contains(decimalSign()))
+            return QDoubleSpinBox::validate(text, position);
+        QString whole = withoutFraction(text);
+        return QDoubleSpinBox::validate(whole, position) == QValidator::Invalid ? QValidator::Invalid
+                                                                                : QValidator::Intermediate;
+    }
+
+    void fixup(QString &text) const override
+    {
+        if (decimals() == 0)
+            text = withoutFraction(text);
+        QDoubleSpinBox::fixup(text);
+    }
+
     QString textFromValue(double number) const override
     {
         return toQ(XStr::FromDouble(number, decimals())).replace('.', locale().decimalPoint());
     }
 
 private:
+    QChar decimalSign() const { return locale().decimalPoint().front(); }
+    // Of a whole number, in which a sign before three digits only groups them.
+    QString withoutFraction(QString text) const
+    {
+        static const QRegularExpression group("\\.(\\d{3})(?!\\d)"), fraction("\\.\\d*");
+        return withDecimalSign(std::move(text), '.').replace(group, "\\1").remove(fraction);
+    }
+
     Range range_;
 };
 
@@ -109,6 +136,27 @@ FieldControl connectedEdit(QLineEdit *edit, const Field &field, Form *form)
     QObject::connect(edit, &QLineEdit::textChanged, form,
                      [form, &field](const QString &text) { form->change(field.id, toX(text)); });
     return {edit, edit, [edit](const Value &value) { showText(edit, value); }};
+}
+
+// With a decimal sign, a rate is one in kHz: "44.1", and "44,100" too.
+XStr rateFromText(const QString &text)
+{
+    const QString number = withDecimalSign(text, '.');
+    return number.contains('.') ? XStr::FromInt64(std::llround(ParseDouble(toX(number)) * 1000)) : toX(text);
+}
+
+FieldControl connectedRateEdit(QLineEdit *edit, const Field &field, Form *form)
+{
+    edit->setValidator(new QRegularExpressionValidator(
+        QRegularExpression("[0-9]{0,7}|[0-9]{1,4}[.,\u066B][0-9]{0,3}"), edit));
+    QObject::connect(edit, &QLineEdit::textChanged, form,
+                     [form, &field](const QString &text) { form->change(field.id, rateFromText(text)); });
+    QObject::connect(edit, &QLineEdit::editingFinished, form,
+                     [edit, form, &field] { showText(edit, form->values()[field.id]); });
+    return {edit, edit, [edit](const Value &value) {
+                if (rateFromText(edit->text()) != value.text())
+                    showText(edit, value);
+            }};
 }
 
 FieldControl editWithButton(const Field &field, Form *form, const QString &command, const QString &iconName,
@@ -209,10 +257,10 @@ FieldControl makeTextField(const Field &field, Form *form)
     for (const Choice &choice : field.choices)
         box->addItem(toQ(choice.value.text()));
     box->setMinimumWidth(scaled(120));
-    FieldControl control = connectedEdit(box->lineEdit(), field, form);
+    const bool isRate = field.kind == Kind::Number;
+    FieldControl control = (isRate ? connectedRateEdit : connectedEdit)(box->lineEdit(), field, form);
     control.widget = control.focus = box;
-    if (field.kind == Kind::Number) {
-        box->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{0,7}"), box));
+    if (isRate) {
         box->setFixedWidth(scaled(140));
         control.widget = besideEachOther(box, new Label(toQ(field.unit), Tone::Secondary));
         control.widget->setMaximumWidth(control.widget->sizeHint().width());
