@@ -22,6 +22,13 @@ namespace
 
 constexpr int MissingArgument = -1;
 
+// Programs that run for days ask for their path only now and then, and after an upgrade the system no longer
+// knows it.
+void RememberOwnPath()
+{
+    (void)GetExecutablePath();
+}
+
 void UseSettings(bool replaceInherited)
 {
     XRegistry::SetFileLocation(GetAppFolderPath(L"XRegistry"), replaceInherited);
@@ -68,6 +75,7 @@ void SeedSupportFolder(const XStr &from)
 
 std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIdentity &identity)
 {
+    RememberOwnPath();
     SetAppName(identity.DisplayName);
     HandleVersionQueryArgs(argc, argv);
     // A worker in a terminal needs the folder for its counters. One that is seeded must be new to the
@@ -118,6 +126,7 @@ int RunEntry(int argc, char **argv, const ApplicationIdentity &identity)
 
 void PrepareWindowProcess(const ApplicationIdentity &identity)
 {
+    RememberOwnPath();
     signal(SIGPIPE, SIG_IGN);
     signal(SIGXFSZ, SIG_IGN);
     RaiseOpenFileLimit();

@@ -7,15 +7,19 @@
 #include "platform/folders.h"
 #include "platform/volumes.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
+#include <mutex>
+#include <vector>
 
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
 
 static constexpr const char *ScopeVariable = "XTempFolderScope_Location";
+static constexpr const wchar_t *LockName = L"/XTempFolderLock";
 
 XFindFile::XFindFile(std::wstring_view pattern, std::wstring_view folder) : folder_(folder), pattern_(pattern)
 {
@@ -56,8 +60,58 @@ uint64_t XFindFile::GetModifiedTime() const
     return FileTimeFromUnix(status_.st_mtim.tv_sec);
 }
 
+// Locks the folder for this process. A folder that its owner deletes at this moment doesn't count.
+static int LockFolder(const XStr &folder)
+{
+    const std::string path = PathToOS(folder + LockName);
+    const int lock = open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+    struct stat locked, named;
+    if (lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0 && fstat(lock, &locked) == 0 &&
+        lstat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino && locked.st_dev == named.st_dev)
+        return lock;
+    if (lock >= 0)
+        close(lock);
+    return -1;
+}
+
+namespace
+{
+
+// The folder of a scope that this process has made.
+struct OwnFolder {
+    XStr Path;
+    XStr Parent;   // empty: the system's temporary folder
+    int Lock;
+
+    void Restore() const;
+};
+
+std::mutex ownFoldersMutex;   // guards the list, in which each folder lies in the one before
+std::vector<OwnFolder> ownFolders;
+
+// Systems delete what lay in /tmp for days, also when a window is still open.
+void OwnFolder::Restore() const
+{
+    if (access(PathToOS(Path + LockName).c_str(), F_OK) == 0)
+        return;
+    // The system's folder is made again too, or is another one now that somebody else has taken its place.
+    const XStr parent = EnsureTrailingSlash(Parent.IsEmpty() ? PathFromOS(TemporaryFolder()) : Parent);
+    if (!Path.StartsWith(parent) || !MakePrivateFolder(PathToOS(Path)))
+        return;
+    if (const int lock = LockFolder(Path); lock >= 0) {
+        dup3(lock, Lock, O_CLOEXEC);
+        close(lock);
+    }
+}
+
+}   // namespace
+
 XStr GetTempFolder()
 {
+    {
+        const std::lock_guard guard(ownFoldersMutex);
+        std::ranges::for_each(ownFolders, &OwnFolder::Restore);
+    }
     const char *const scope = getenv(ScopeVariable);
     return EnsureTrailingSlash(PathFromOS(scope && *scope ? scope : TemporaryFolder()));
 }
@@ -119,20 +173,6 @@ bool XTempFolder::Create(const char *prefix)
     return false;
 }
 
-// Locks the folder for this process. A folder that its owner deletes at this moment doesn't count.
-static int LockFolder(const XStr &folder)
-{
-    const std::string path = PathToOS(folder + L"/XTempFolderLock");
-    const int lock = open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
-    struct stat locked, named;
-    if (lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0 && fstat(lock, &locked) == 0 &&
-        lstat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino && locked.st_dev == named.st_dev)
-        return lock;
-    if (lock >= 0)
-        close(lock);
-    return -1;
-}
-
 XTempFolderScope::XTempFolderScope(std::wstring_view name, bool nest)
 {
     const char *const inherited = getenv(ScopeVariable);
@@ -148,14 +188,21 @@ XTempFolderScope::XTempFolderScope(std::wstring_view name, bool nest)
         if (MakePrivateFolder(PathToOS(ownFolder_)))
             lock_ = LockFolder(ownFolder_);
     }
-    if (lock_ >= 0)
-        setenv(ScopeVariable, PathToOS(ownFolder_).c_str(), 1);
+    if (lock_ < 0)
+        return;
+    setenv(ScopeVariable, PathToOS(ownFolder_).c_str(), 1);
+    const std::lock_guard guard(ownFoldersMutex);
+    ownFolders.push_back({ownFolder_, previous_, lock_});
 }
 
 XTempFolderScope::~XTempFolderScope()
 {
     if (lock_ < 0)
         return;
+    {
+        const std::lock_guard guard(ownFoldersMutex);
+        std::erase_if(ownFolders, [this](const OwnFolder &own) { return own.Lock == lock_; });
+    }
     if (previous_.IsEmpty())
         unsetenv(ScopeVariable);
     else

@@ -103,6 +103,22 @@ TEST(TempFolder, BelongsToOneApplication)
     EXPECT_EQ(PathToOS(GetTempFolder()), folder / "App-temp-1/");
 }
 
+TEST(TempFolder, IsMadeAgainAfterTheSystemDeletedIt)
+{
+    const ScratchFolder folder;
+    const EnvironmentChange place("TMPDIR", (folder / "").c_str());
+    const EnvironmentChange none("XTempFolderScope_Location", nullptr);
+    const XTempFolderScope application(L"App"), nested(L"Inner", true);
+    folder.Run("rm -r App-temp");
+    EXPECT_TRUE(XFile().Create(GetTempFolder() + L"file"));
+    EXPECT_EQ(PathToOS(GetTempFolder()), folder / "App-temp/Inner-temp/");
+    EXPECT_TRUE(RunInChild([&] {
+        unsetenv("XTempFolderScope_Location");
+        const XTempFolderScope other(L"App");
+        return PathToOS(GetTempFolder()) == folder / "App-temp-1/";
+    }));
+}
+
 TEST(TempFolder, IsSafeFromOtherUsersWithoutAPlaceOfItsOwn)
 {
     const EnvironmentChange place("TMPDIR", nullptr), none("XTempFolderScope_Location", nullptr);
