@@ -292,6 +292,8 @@ static bool RenameOverPlaceholder(const std::string &from, const std::string &to
     if (!placeholder.Open(PathFromOS(to), Access::ReadWrite, Disposition::CreateNew, Locking::None) ||
         !placeholder.Close())
         return false;
+    if (GetFileSize(PathFromOS(to)) > 0)
+        return Fail(EEXIST);   // somebody has just saved another file there
     if (rename(from.c_str(), to.c_str()) == 0)
         return true;
     const int error = errno;
