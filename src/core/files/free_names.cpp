@@ -1,0 +1,64 @@
+#include "core/files/free_names.h"
+
+#include "core/files/file.h"
+#include "core/files/files.h"
+#include "core/files/folders.h"
+
+#include <cerrno>
+
+bool HaveSameContents(std::wstring_view a, std::wstring_view b)
+{
+    if (IsSameFile(a, b))
+        return true;
+    XFile one, other;
+    if (!one.OpenRead(a) || !other.OpenRead(b) || one.GetSize() != other.GetSize())
+        return false;
+    XMem left(1 << 16), right(left.size());
+    for (int64_t rest = one.GetSize(); rest > 0; rest -= std::ssize(left)) {
+        const auto count = static_cast<size_t>(std::min<int64_t>(rest, std::ssize(left)));
+        if (!one.ReadExactly(left.data(), count) || !other.ReadExactly(right.data(), count))
+            return false;
+        if (!std::equal(left.begin(), left.begin() + static_cast<ptrdiff_t>(count), right.begin()))
+            return false;
+    }
+    return true;
+}
+
+template <class Place>
+static XStr PlaceOnce(const XStr &contents, const XStr &target, const ReplaceableFiles &replaceable,
+                      Place place)
+{
+    constexpr int maxNumber = 10000;
+    for (int number = 1; number <= maxNumber; ++number) {
+        const XStr path = MakeNumberedPath(target, number);
+        const auto isThere = [&] { return FileExists(path) && HaveSameContents(contents, path); };
+        if (isThere())
+            return path;
+        if (FileExists(path) && !replaceable.Contains(path))
+            continue;
+        if (place(path))
+            return path;
+        if (errno != EEXIST)
+            break;
+        if (isThere())   // another worker was quicker
+            return path;
+    }
+    return {};
+}
+
+XStr WriteUnderFreeName(const void *bytes, size_t size, const XStr &target,
+                        const ReplaceableFiles &replaceable)
+{
+    const XTempFileNoCreate finished(CreateFileBeside(GetParentFolder(target) + MakeUniqueTag()));
+    XFile file;
+    if (finished.IsEmpty() || !file.Create(finished) || !file.Write(bytes, size) || !file.Close())
+        return {};
+    return PlaceOnce(finished, target, replaceable,
+                     [&](const XStr &path) { return PlaceFile(finished, path, replaceable); });
+}
+
+XStr CopyUnderFreeName(const XStr &source, const XStr &target, const ReplaceableFiles &replaceable)
+{
+    return PlaceOnce(source, target, replaceable,
+                     [&](const XStr &path) { return PlaceCopy(source, path, replaceable); });
+}
