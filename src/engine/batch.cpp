@@ -131,7 +131,10 @@ std::optional<STBatchPass> clsBatchConversion::GetPass(BatchPass pass) const
 void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,
                              const XStr &quitEvent)
 {
-    XMem list = ListFiles(files).ToRaw();
+    NTag listed = ListFiles(files);
+    if (!Replaceable.IsEmpty())
+        listed.Add(BatchReplaceableElement, Replaceable.ToText());
+    XMem list = listed.ToRaw();
     for (const ChainEffect &effect : ParseDSPChain(DSPEffects)) {
         clQxDSP module;
         if (BatchID == 0 || !LoadDSP(effect.Path, module, report))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/files/placement.h"
 #include "core/report.h"
 #include "engine/effect_chain.h"
 
@@ -14,6 +15,9 @@ struct STPassDSPListFiles {
     bool sourceIsDone = false;   // nothing needs the source any more: every output of it is as it should be
     XStrList errors;
 };
+
+// The element of that list that tells what the files of the batch's end may replace.
+constexpr std::wstring_view BatchReplaceableElement = L"replaceable";
 
 // A further run over the outputs of a batch.
 struct STBatchPass {
@@ -40,7 +44,8 @@ public:
     // What a single worker can't do leaves the chain and is done in passes: measuring the loudness of lossy
     // outputs, verifying outputs. Sources are then deleted in the end.
     bool BatchLevel = false;
-    bool KeepsSources = false;   // until the end in any case: more than one output depends on them
+    bool KeepsSources = false;      // until the end in any case: more than one output depends on them
+    ReplaceableFiles Replaceable;   // for what effects write at the end
 
     clsBatchConversion() = default;
     ~clsBatchConversion() { RemoveFolder(); }

@@ -2,7 +2,7 @@
 
 #include "core/files/files.h"
 #include "core/process/helper_program.h"
-#include "effects/bases/batch_files.h"
+#include "engine/batch_files.h"
 
 #include <algorithm>
 

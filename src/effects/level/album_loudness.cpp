@@ -3,7 +3,7 @@
 #include "audio/loudness/ebu_r128.h"
 #include "core/files/file.h"
 #include "core/process/process_mutex.h"
-#include "effects/bases/batch_files.h"
+#include "engine/batch_files.h"
 
 #include <algorithm>
 #include <cmath>

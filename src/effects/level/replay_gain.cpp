@@ -1,10 +1,10 @@
 #include "effects/level/replay_gain.h"
 
 #include "core/files/files.h"
-#include "effects/bases/batch_files.h"
 #include "effects/bases/option_values.h"
 #include "effects/bases/output_files.h"
 #include "effects/level/album_loudness.h"
+#include "engine/batch_files.h"
 #include "engine/module_lookup.h"
 #include "engine/trace.h"
 

@@ -3,6 +3,10 @@
 bool clDSP::Get(std::wstring_view name, STModuleValue &value)
 {
     StdReportDebug(name, report_, "Get");
+    if (name == Property::PlannedOutputs && value.Data) {
+        PlanOutputs(XListElementValue(value.Text1), *static_cast<STPlannedOutputs *>(value.Data));
+        return true;
+    }
     return name == Property::IsLive && IsLive(XListElementValue(value.Text1));
 }
 

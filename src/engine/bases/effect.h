@@ -19,6 +19,7 @@ public:
     bool PassNonLive(const XStr &, STQxAudioInfo &, const XStr &, const XStr &) override { return true; }
 
 protected:
+    virtual void PlanOutputs(const XListElementValue &, STPlannedOutputs &) const {}
     // False for effects that need the whole audio at once.
     virtual bool IsLive(const XListElementValue &) const { return true; }
 

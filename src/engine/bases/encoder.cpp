@@ -17,6 +17,10 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
         value.Text1 = ComponentVersion();
         return !value.Text1.IsEmpty();
     }
+    if (name == Property::PlannedOutputs && value.Data) {
+        PlanOutputs(XListElementValue(value.Text1), *static_cast<STPlannedOutputs *>(value.Data));
+        return true;
+    }
     if (name == Property::IsLossless)
         return about.IsLossless;
     if (name == Property::Options)

@@ -41,6 +41,7 @@ protected:
     virtual bool End(STQxEncoderFluid &fluid) = 0;
 
     // Answers to questions about an option string, asked without a conversion.
+    virtual void PlanOutputs(const XListElementValue &, STPlannedOutputs &) {}
     virtual int64_t EstimateFileSize(const XListElementValue &, const STQxAudioInfo &, int64_t) { return 0; }
     // The codec's name and version, "FLAC 1.4.2", from the library or program that does the work.
     virtual XStr ComponentVersion() const { return {}; }

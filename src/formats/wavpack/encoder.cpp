@@ -45,6 +45,14 @@ int64_t clEncoder_WavPack::EstimateFileSize(const XListElementValue &options, co
     return bytesPerSecond * milliseconds / 1000 * sizeOf474 / 474;
 }
 
+// An old correction file goes in any case: it does not fit the new audio.
+void clEncoder_WavPack::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
+{
+    if (const XStr path = CorrectionPath(planned.Conversion.FinalDestination);
+        options.Contains(L"c") || FileExists(path))
+        planned.Files.Add(path);
+}
+
 bool clEncoder_WavPack::Begin(STQxEncoderFluid &fluid)
 {
     NTag properties;

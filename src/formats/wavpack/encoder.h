@@ -15,6 +15,7 @@ public:
 
 protected:
     const EncoderDescription &Describe() const override;
+    void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;
     bool Begin(STQxEncoderFluid &fluid) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
     bool End(STQxEncoderFluid &fluid) override;

@@ -6,7 +6,7 @@
 
 #include <map>
 
-// What the effects share that work on a whole batch.
+// What the modules share that work on a whole batch.
 
 // The batch as Property::BatchEndConversion tells of it.
 struct FinishedBatch {
@@ -15,6 +15,7 @@ struct FinishedBatch {
     uint32_t Id;
     XListElementValue Options;   // of the effect
     std::vector<STPassDSPListFiles> Files;
+    ReplaceableFiles Replaceable;
 };
 
 // A file in the folder of the batch that stands for a text of any kind.
@@ -31,6 +32,7 @@ public:
     // The last one that was noted for the file; null when there is none.
     const NTag *Find(const XStr &file) const;
     const NTag *FindOutput(const STPassDSPListFiles &file) const;
+    const std::map<XStr, NTag> &All() const { return records_; }   // by their files
 
 private:
     XStr path_;

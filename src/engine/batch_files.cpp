@@ -1,4 +1,4 @@
-#include "effects/bases/batch_files.h"
+#include "engine/batch_files.h"
 
 #include "core/files/file.h"
 #include "core/files/files.h"
@@ -24,7 +24,9 @@ FinishedBatch::FinishedBatch(const STModuleValue &value)
     NTag list;
     list.FromRaw(value.Data, value.Number);
     for (const STInternalTag &element : list.Tags) {
-        if (element.Name.EndsWith(L"_in"))
+        if (element.Name == BatchReplaceableElement)
+            Replaceable = ReplaceableFiles::FromText(element.Value);
+        else if (element.Name.EndsWith(L"_in"))
             Files.emplace_back().in = element.Value;
         else if (Files.empty())
             continue;
