@@ -1,6 +1,7 @@
 #include "tasks/channel_split.h"
 
 #include "audio/audio_texts.h"
+#include "core/files/files.h"
 
 #include <algorithm>
 #include <bit>
@@ -35,6 +36,17 @@ const EncoderDescription &clEncoder_ChannelSplit::Describe() const
     return about;
 }
 
+void clEncoder_ChannelSplit::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
+{
+    const ChosenEncoder encoder(options);
+    const STQxAudioInfo *const info = planned.Conversion.Info;
+    const XWaveFormat format = info ? XWaveFormat(*info) : XWaveFormat(2, 44100, 16);
+    for (int i = 0; i < format->nChannels; ++i)
+        encoder.PlanFile(encoder.MakePath(planned.Conversion.FinalDestination,
+                                          ChannelSuffix(options.IntValue(L"naming"), format, i)),
+                         planned);
+}
+
 bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &fluid)
 {
     const ChosenEncoder encoder(options_);
@@ -49,14 +61,14 @@ bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &fluid)
     conversion.LengthMs = fluid.Info->Lengthmsec;
     conversion.QuitEvent = quitEvent_;
     channels_.clear();
+    if (!files_.Begin(fluid.FinalDestination))
+        return Fail(L"Error: Unable to create a folder beside '" + fluid.FinalDestination + L"' : " +
+                    GetLastErrorText());
     for (int i = 0; i < source_->nChannels; ++i) {
-        auto channel = std::make_unique<Channel>();
-        channel->Path =
-            encoder.MakePath(fluid.FinalDestination, ChannelSuffix(options_.IntValue(L"naming"), source_, i));
-        conversion.Output = channel->Path;
-        if (!channel->Encoder.Start(conversion, report_))
+        conversion.Output = files_.Add(encoder.MakePath(
+            fluid.FinalDestination, ChannelSuffix(options_.IntValue(L"naming"), source_, i)));
+        if (!channels_.emplace_back(std::make_unique<clChildConverterQueued>())->Start(conversion, report_))
             return false;
-        channels_.push_back(std::move(channel));
     }
     return true;
 }
@@ -71,22 +83,18 @@ bool clEncoder_ChannelSplit::Encode(XAudioBlock &audio, STQxAudioBlock &)
         const uint8_t *sample = audio.Data() + i * width;
         for (size_t at = 0; at < samples_.size(); at += width, sample += frame)
             std::copy_n(sample, width, samples_.data() + at);
-        if (!channels_[i]->Encoder.WriteAudio(samples_.data(), samples_.size()))
+        if (!channels_[i]->WriteAudio(samples_.data(), samples_.size()))
             return false;
     }
     return true;
 }
 
-// The files belong together, but those that are whole stay.
 bool clEncoder_ChannelSplit::End(STQxEncoderFluid &fluid)
 {
-    std::vector<XStr> finished;
-    if (!fluid.Error)
-        for (const auto &channel : channels_)
-            if (channel->Encoder.Finish())
-                finished.push_back(channel->Path);
-    const bool complete = finished.size() == channels_.size();
+    const bool areComplete =
+        !fluid.Error && std::ranges::all_of(channels_, [](const auto &channel) { return channel->Finish(); });
     channels_.clear();
-    ReportFiles(fluid, finished);
-    return complete;
+    const bool arePlaced = areComplete && (fluid.DropsOutput || files_.Place(fluid, report_));
+    files_.Clear();
+    return arePlaced;
 }

@@ -2,21 +2,20 @@
 
 #include "engine/child_converter.h"
 #include "tasks/chosen_encoder.h"
+#include "tasks/split_files.h"
 
 // "[Channel Split]": makes a file of its own of every channel.
 class clEncoder_ChannelSplit : public ChosenEncoderTask
 {
 protected:
     const EncoderDescription &Describe() const override;
+    void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;
     bool Begin(STQxEncoderFluid &fluid) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
     bool End(STQxEncoderFluid &fluid) override;
 
 private:
-    struct Channel {
-        clChildConverterQueued Encoder;
-        XStr Path;
-    };
-    std::vector<std::unique_ptr<Channel>> channels_;
+    std::vector<std::unique_ptr<clChildConverterQueued>> channels_;
+    SplitFiles files_;
     XMem samples_;   // of one channel
 };

@@ -36,12 +36,16 @@ XStr ChosenEncoder::MakePath(const XStr &destination, const XStr &suffix) const
     return RemoveFileExtension(destination) + suffix + GetEncoderExtension(Name);
 }
 
-void ReportFiles(STQxEncoderFluid &fluid, const std::vector<XStr> &files)
+void ChosenEncoder::PlanFile(const XStr &path, STPlannedOutputs &planned) const
 {
-    NTag properties;
-    properties.FromRaw(fluid.PropsData);
-    int number = 0;
-    for (const XStr &file : files)
-        properties.Add(XStr::Printf(L"FileName%d", ++number), file);
-    fluid.PropsData = properties.ToRaw();
+    STPlannedOutputs own;
+    own.Conversion.Source = planned.Conversion.Source;
+    own.Conversion.FinalDestination = path;
+    STModuleValue value;
+    value.Text1 = Settings;
+    value.Data = &own;
+    if (clQxEncoder encoder; LoadEncoder(Name, encoder, {}))
+        encoder.Get(Property::PlannedOutputs, value);
+    planned.Files.Add(path);
+    planned.Files.Append(own.Files);
 }

@@ -16,6 +16,8 @@ struct ChosenEncoder {
     NTag MakeTags(const STQxEncoderFluid &fluid) const;
     // "Song-001.flac" for the destination "Song.IGNORE" and the suffix "-001".
     XStr MakePath(const XStr &destination, const XStr &suffix) const;
+    // Names the file, and what the encoder writes besides it.
+    void PlanFile(const XStr &path, STPlannedOutputs &planned) const;
 };
 
 // The base of the tasks that have such an encoder.
@@ -28,6 +30,3 @@ protected:
         return ChosenEncoder(options).EstimateFileSize(info, lengthMs);
     }
 };
-
-// Tells the worker which files there are in the place of the destination.
-void ReportFiles(STQxEncoderFluid &fluid, const std::vector<XStr> &files);

@@ -1,5 +1,7 @@
 #include "tasks/length_split.h"
 
+#include "core/files/files.h"
+
 #include <algorithm>
 
 namespace
@@ -21,6 +23,11 @@ int64_t OverlapMs(const XListElementValue &options)
     return choice > 0 && choice < std::ssize(choices) ? choices[choice] : 0;
 }
 
+XStr PieceSuffix(int64_t number)
+{
+    return XStr::Printf(L"-%03lld", number);
+}
+
 }   // namespace
 
 const EncoderDescription &clEncoder_LengthSplit::Describe() const
@@ -28,6 +35,20 @@ const EncoderDescription &clEncoder_LengthSplit::Describe() const
     static constexpr std::wstring_view flags[] = {Property::NoMultiCPU};
     static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Flags = flags};
     return about;
+}
+
+// How many there will be is not certain before the end: effects may change the length.
+void clEncoder_LengthSplit::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
+{
+    const ChosenEncoder encoder(options);
+    const int64_t lengthMs = planned.Conversion.Info ? planned.Conversion.Info->Lengthmsec : 0;
+    const int64_t pieceMs = std::max<int64_t>(PieceLengthMs(options), 1000);
+    for (int64_t number = 1;; ++number) {
+        const XStr path = encoder.MakePath(planned.Conversion.FinalDestination, PieceSuffix(number));
+        if (number > 1 && (lengthMs ? (number - 1) * pieceMs >= lengthMs : !FileExists(path)))
+            return;
+        encoder.PlanFile(path, planned);
+    }
 }
 
 bool clEncoder_LengthSplit::Begin(STQxEncoderFluid &fluid)
@@ -45,13 +66,15 @@ bool clEncoder_LengthSplit::Begin(STQxEncoderFluid &fluid)
     pieceBytes_ = std::max(source_.MSToBytes(conversion_.LengthMs), source_.MSToBytes(1000));
     tail_.Init(OverlapMs(options_), source_);
     number_ = 0;
-    finished_.clear();
+    if (!files_.Begin(destination_))
+        return Fail(L"Error: Unable to create a folder beside '" + destination_ + L"' : " +
+                    GetLastErrorText());
     return StartPiece();
 }
 
 bool clEncoder_LengthSplit::StartPiece()
 {
-    conversion_.Output = encoder_.MakePath(destination_, XStr::Printf(L"-%03d", ++number_));
+    conversion_.Output = files_.Add(encoder_.MakePath(destination_, PieceSuffix(++number_)));
     sent_ = 0;
     piece_ = std::make_unique<clChildConverter>();
     const XAudioBlock overlap = tail_.AsBlock();
@@ -62,7 +85,6 @@ bool clEncoder_LengthSplit::FinishPiece()
 {
     if (!piece_ || !piece_->Finish())
         return false;
-    finished_.push_back(conversion_.Output);
     piece_.reset();
     return true;
 }
@@ -84,8 +106,9 @@ bool clEncoder_LengthSplit::Encode(XAudioBlock &audio, STQxAudioBlock &)
 
 bool clEncoder_LengthSplit::End(STQxEncoderFluid &fluid)
 {
-    const bool finished = !fluid.Error && FinishPiece();
+    const bool isComplete = !fluid.Error && FinishPiece();
     piece_.reset();   // what is not whole goes
-    ReportFiles(fluid, finished_);
-    return finished;
+    const bool arePlaced = isComplete && (fluid.DropsOutput || files_.Place(fluid, report_));
+    files_.Clear();
+    return arePlaced;
 }

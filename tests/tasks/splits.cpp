@@ -1,5 +1,7 @@
 // Tasks that make several files of one.
 
+#include "core/files/paths.h"
+#include "core/files/placement.h"
 #include "support/worker_folder.h"
 
 #include <gmock/gmock.h>
@@ -108,6 +110,34 @@ TEST_F(Splits, TellTheirFilesAndTagThem)
                                HasSubstr("/out-002.flac\r\n")));
     EXPECT_EQ(folder_.Run("metaflac --show-tag=title --show-tag='encoder settings' out-002.flac"),
               "title=Song\nEncoder Settings=-compression=\"5\"\n");
+}
+
+TEST_F(Splits, ReplaceOnlyWhatTheUserAgreedTo)
+{
+    MakeSource("in.wav", "pcm_s16le", 2);
+    const struct {
+        const char *Task, *First, *Second, *Files;
+    } cases[] = {
+        {"[Length Split]", "out-001.wav", "out-002.wav", "'out-001 (2).wav' out-002.wav out-003.wav"},
+        {"[Channel Split]", "out_Ch1.wav", "out_Ch2.wav", "'out_Ch1 (2).wav' out_Ch2.wav"},
+    };
+    for (const auto &[task, first, second, files] : cases) {
+        folder_.Run(std::string("echo other | tee ") + first + " > " + second);
+        ReplaceableFiles agreed;
+        agreed.Add(PathFromOS(folder_ / second));
+        const std::string options =
+            "-encoder=Wave -lengthms=2000 -gobackms=500 -mayreplace=" + PathToOS(agreed.ToText()) + " ";
+        // Nothing changes when a later file can't be written.
+        EXPECT_THAT(folder_.Run("bash -c 'trap \"\" XFSZ; ulimit -f 400; \"$@\"' - " +
+                                folder_.Command("in.wav", task, options) + " || printf failed"),
+                    testing::EndsWith("failed"));
+        EXPECT_EQ(folder_.Run("cat out*"), "other\nother\n") << task;
+
+        EXPECT_EQ(folder_.Convert("in.wav", task, options), "");
+        EXPECT_EQ(folder_.Run(std::string("cat ") + first), "other\n");
+        EXPECT_EQ(folder_.Run("ls out*"), folder_.Run(std::string("ls ") + first + " " + files));
+        folder_.Run(std::string("for f in ") + files + "; do soxi \"$f\"; done; rm out*");
+    }
 }
 
 TEST_F(Splits, FailWhenAnEncoderFails)
