@@ -5,7 +5,7 @@
 #include "conversion/run.h"
 #include "engine/queries/media_file_info.h"
 #include "engine/queries/report_recorder.h"
-#include "tasks/cue/cue_image.h"
+#include "tasks/cue/collected_track.h"
 #include "tasks/cue/cue_image_path.h"
 
 #include <utility>
@@ -146,7 +146,7 @@ void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConv
             track.Status == TrackStatus::Complete)
             track.Show(track.Status, TrackStatus::Idle);
     });
-    DeleteCueTracks(XListElementValue(batch.EncoderArgs), batch.BatchID);
+    DeleteCollectedSamples(batch.BatchID);
 }
 
 XStr FindFirstRippedFile(const RipContext &rip)

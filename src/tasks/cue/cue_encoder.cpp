@@ -1,121 +1,133 @@
 #include "tasks/cue/cue_encoder.h"
 
+#include "audio/format_converter.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
-#include "engine/batch.h"
+#include "core/files/free_names.h"
+#include "engine/bases/module_option.h"
+#include "engine/batch_files.h"
 #include "engine/child_converter.h"
 #include "tasks/chosen_encoder.h"
 #include "tasks/cue/cue_image.h"
 #include "tasks/cue/cue_image_path.h"
 
 #include <algorithm>
-#include <cstring>
-#include <stdexcept>
 
-namespace
+// As much as the track began with for its gap, in its own format.
+static int64_t GapBytes(const CollectedTrack &track)
 {
-
-NTag ReadTags(const XStr &path)
-{
-    XMem blob;
-    if (!XFile::LoadFile(path, blob))
-        throw std::runtime_error(FormatOpenFileError(path).ToUTF8());
-    NTag tags;
-    tags.FromRaw(blob);
-    return tags;
+    return track.Format.AlignBytes(CuePregapFrames(track.Number, track.Tags) * track.Format->nAvgBytesPerSec /
+                                   CueFramesPerSecond);
 }
-
-// The tracks that were collected, each where it lies in the image. A hidden track, number 0, is the gap
-// before track 1, and takes the place of the silence with which that one begins.
-CueImageLayout LayOut(const XListElementValue &options, uint32_t batchId, const XWaveFormat &format)
-{
-    CueImageLayout image;
-    const int64_t bytesPerSecond = std::max<int64_t>(format->nAvgBytesPerSec, 1);
-    for (int number = 0; number <= MostCueTracks; ++number) {
-        const XStr path = GetCueTrackPath(options, batchId, number);
-        const int64_t size = GetFileSize(path);
-        if (size <= 0)
-            continue;
-        NTag tags = ReadTags(XStr::Printf(L"%sMainTag-%d.bin", GetBatchFolder(batchId), number));
-        const int64_t silence =
-            format.AlignBytes(CuePregapFrames(number, tags) * bytesPerSecond / CueFramesPerSecond);
-        const int64_t skipped = image.Pieces.empty() ? 0 : std::min(silence, size);
-        const int64_t frame = image.Bytes * CueFramesPerSecond / bytesPerSecond;
-        if (number > 0)
-            image.Tracks.push_back(
-                {number, frame + (skipped ? 0 : CuePregapFrames(number, tags)), std::move(tags)});
-        image.Pieces.push_back({path, skipped, size - skipped});
-        image.Bytes += size - skipped;
-    }
-    return image;
-}
-
-}   // namespace
 
 bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name != Property::BatchEndConversion)
         return clDSP::Set(name, value);
-    const XListElementValue options(value.Text2);
-    const auto batchId = static_cast<uint32_t>(value.InValue);
-    const bool made = MakeImage(options, batchId);
-    DeleteCueTracks(options, batchId);
+    const FinishedBatch batch(value);
+    // An image without the tracks that have failed is no replacement for an older one.
+    const bool isComplete = std::ranges::none_of(batch.Files, &STPassDSPListFiles::conversionhaderrors);
+    const std::vector<CollectedTrack> tracks = LoadCollectedTracks(batch.Id);
+    const bool made = MakeImages(XListElementValue(value.Text2), tracks,
+                                 isComplete ? batch.Replaceable : ReplaceableFiles());
+    DeleteCollectedSamples(batch.Id);
     return made;
 }
 
-bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, uint32_t batchId) const
+bool clDSP_CUEEncoder::MakeImages(const XListElementValue &options, Tracks tracks,
+                                  const ReplaceableFiles &replaceable) const
 {
-    const XStr batchFolder = GetBatchFolder(batchId);
-    XMem format;
-    STQxAudioInfo info;
-    CueImageLayout image;
-    if (XFile::LoadFile(batchFolder + L"AudioFormatSettings.bin", format) &&
-        format.size() == sizeof info.WFXEx) {
-        std::memcpy(&info.WFXEx, format.data(), format.size());
-        image = LayOut(options, batchId, info);
-    }
-    if (image.Tracks.empty())
+    if (std::ranges::none_of(tracks, [](const CollectedTrack &track) { return track.Number > 0; }))
         return Fail(L"No track was collected for the CUE image.");
-    info.FileSize = image.Bytes;
-    info.Lengthmsec = XWaveFormat(info).BytesToMS(info.FileSize);
-
-    const NTag album = MakeCueImageTags(ReadTags(batchFolder + L"MainTag.bin"));
-    const XStr path = GetCueImagePath(options, album, info);
-    return Encode(options, image, album, path, info) && WriteCueSheet(path, album, image.Tracks);
+    bool made = true;
+    while (!tracks.empty()) {
+        const auto next = std::ranges::find_if_not(
+            tracks, [&](const CollectedTrack &track) { return AreOnOneDisc(track, tracks.front()); });
+        const auto count = static_cast<size_t>(next - tracks.begin());
+        made = MakeImage(options, tracks.first(count), replaceable) && made;
+        tracks = tracks.subspan(count);
+    }
+    return made;
 }
 
-bool clDSP_CUEEncoder::Encode(const XListElementValue &options, const CueImageLayout &image,
-                              const NTag &album, const XStr &path, const STQxAudioInfo &info) const
+bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks,
+                                 const ReplaceableFiles &replaceable) const
 {
+    const auto hasTitle = [](const CollectedTrack &track) { return track.Number > 0; };
+    const auto first = std::ranges::find_if(tracks, hasTitle);
+    const NTag album = MakeCueImageTags((first == tracks.end() ? tracks.front() : *first).Tags);
+    STQxAudioInfo info;
+    tracks.front().Format.CopyToExtensible(info.WFXEx);
+    for (const CollectedTrack &track : tracks)
+        info.Lengthmsec += track.Format.BytesToMS(GetFileSize(track.Samples));
+    info.FileSize = tracks.front().Format.MSToBytes(info.Lengthmsec);
+
     const ChosenEncoder encoder(options);
     ChildConversion conversion;
     conversion.Codec = encoder.Name;
     conversion.Options = encoder.Settings;
-    conversion.Output = path;
+    conversion.Output = GetCueImagePath(options, album, info);
     conversion.Tags = album;
     conversion.Format = info;
     conversion.LengthMs = info.Lengthmsec;
+    conversion.Replaceable = replaceable;
+    conversion.TakesFreeName = true;
     clChildConverter child;
-    if (!child.Start(conversion, report_))
-        return false;
-    XMem piece(1 << 16);
-    for (const auto &[source, start, size] : image.Pieces) {
-        XFile samples;
-        if (!samples.OpenRead(source) || !samples.Seek(start))
-            return Fail(FormatOpenFileError(source));
-        for (int64_t left = size; left > 0; left -= std::ssize(piece)) {
-            const auto count = static_cast<size_t>(std::min<int64_t>(left, std::ssize(piece)));
-            if (!samples.ReadExactly(piece.data(), count))
-                return Fail(L"Error reading file '" + source + L"' : " + GetLastErrorText());
-            if (!child.WriteAudio(piece.data(), count))
-                return false;
+    std::vector<CueTrack> listed;
+    return child.Start(conversion, report_) && EncodeTracks(tracks, child, listed) && child.Finish() &&
+           WriteCueSheet(child.GetOutput(), album, listed, replaceable);
+}
+
+// A hidden track, number 0, is the gap before track 1, and takes the place of the silence with which that one
+// begins. Where two tracks have one number, the later ones move up.
+bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, clChildConverter &encoder,
+                                    std::vector<CueTrack> &listed) const
+{
+    const XWaveFormat &format = tracks.front().Format;
+    int64_t bytes = 0, number = 0;
+    for (const CollectedTrack &track : tracks) {
+        const int64_t frame = bytes * CueFramesPerSecond / std::max<int64_t>(format->nAvgBytesPerSec, 1);
+        const int64_t gap = CuePregapFrames(track.Number, track.Tags);
+        if (track.Number > 0) {
+            number = std::max(number + 1, track.Number);
+            listed.push_back({static_cast<int>(number), frame + (bytes ? 0 : gap), track.Tags});
         }
+        if (!EncodeTrack(track, bytes ? GapBytes(track) : 0, format, encoder, bytes))
+            return false;
     }
-    return child.Finish();
+    return number <= MostCueTracks || Fail(L"A CUE image holds 99 tracks at most.");
+}
+
+bool clDSP_CUEEncoder::EncodeTrack(const CollectedTrack &track, int64_t skipped, const XWaveFormat &format,
+                                   clChildConverter &encoder, int64_t &bytes) const
+{
+    const XStr converterOptions = ConverterOptions();
+    XAudioFormatConverter converter;
+    XFile samples;
+    if (!samples.OpenRead(track.Samples) || !samples.Seek(skipped))
+        return Fail(FormatOpenFileError(track.Samples));
+    if (!converter.Setup(track.Format, format, converterOptions))
+        return Fail(L"Error converting audio data.");
+    XMem piece(static_cast<size_t>(track.Format.MSToBytes(500)));
+    for (int64_t left = samples.GetSize() - skipped; left > 0;) {
+        const auto count = static_cast<uint32_t>(std::min<int64_t>(left, std::ssize(piece)));
+        if (!samples.ReadExactly(piece.data(), count))
+            return Fail(L"Error reading file '" + track.Samples + L"' : " + GetLastErrorText());
+        left -= count;
+        if (!converter.Convert({piece.data(), count, track.Format, true}, format, left == 0,
+                               converterOptions))
+            return Fail(L"Error converting audio data.");
+        const XAudioBlock &converted = converter.OutputBlock();
+        if (!encoder.WriteAudio(converted.Data(), converted.Used))
+            return false;
+        bytes += converted.Used;
+    }
+    return true;
 }
 
 bool clDSP_CUEEncoder::WriteCueSheet(const XStr &image, const NTag &album,
-                                     const std::vector<CueTrack> &tracks) const
+                                     const std::vector<CueTrack> &tracks,
+                                     const ReplaceableFiles &replaceable) const
 {
     const XStr path = RemoveFileExtension(image) + L".cue";
     const XStr sheet = MakeCueSheet(image, album, tracks);
@@ -124,6 +136,6 @@ bool clDSP_CUEEncoder::WriteCueSheet(const XStr &image, const NTag &album,
     const bool utf8 = ChosenOption(L"CodecOptions\\CUESheetUTF8") != 0 || name.ToAnsi() != PathToOS(name) ||
                       XStr::FromAnsi(sheet.ToAnsi()) != sheet;
     const std::string bytes = utf8 ? PathToOS(L"\uFEFF" + sheet) : sheet.ToAnsi();
-    return XFile::WriteFileAtomic(path, bytes.data(), bytes.size()) ||
+    return !WriteUnderFreeName(bytes.data(), bytes.size(), path, replaceable).IsEmpty() ||
            Fail(L"Error writing to file '" + path + L"' : " + GetLastErrorText());
 }

@@ -1,31 +1,32 @@
 #pragma once
 
+#include "core/files/placement.h"
 #include "engine/bases/effect.h"
+#include "tasks/cue/collected_track.h"
 #include "tasks/cue/cue_sheet.h"
 
-// What an image is made of.
-struct CueImageLayout {
-    struct Piece {
-        XStr Path;
-        int64_t Start;
-        int64_t Size;
-    };
+#include <span>
 
-    std::vector<Piece> Pieces;
-    int64_t Bytes = 0;
-    std::vector<CueTrack> Tracks;
-};
+class clChildConverter;
 
 // "_CUEEncoder", for "[CUE Single File Image]": when all tracks of a CD have been collected, it encodes them
-// as one file and writes a CUE sheet beside it.
+// as one file and writes a CUE sheet beside it. Tracks of several discs make several images.
 class clDSP_CUEEncoder : public clDSP
 {
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override;
 
 private:
-    bool MakeImage(const XListElementValue &options, uint32_t batchId) const;
-    bool Encode(const XListElementValue &options, const CueImageLayout &image, const NTag &album,
-                const XStr &path, const STQxAudioInfo &info) const;
-    bool WriteCueSheet(const XStr &image, const NTag &album, const std::vector<CueTrack> &tracks) const;
+    using Tracks = std::span<const CollectedTrack>;
+
+    bool MakeImages(const XListElementValue &options, Tracks tracks,
+                    const ReplaceableFiles &replaceable) const;
+    bool MakeImage(const XListElementValue &options, Tracks tracks,
+                   const ReplaceableFiles &replaceable) const;
+    bool EncodeTracks(Tracks tracks, clChildConverter &encoder, std::vector<CueTrack> &listed) const;
+    // Appends the audio behind the skipped part, in the format of the image. Counts the bytes.
+    bool EncodeTrack(const CollectedTrack &track, int64_t skipped, const XWaveFormat &format,
+                     clChildConverter &encoder, int64_t &bytes) const;
+    bool WriteCueSheet(const XStr &image, const NTag &album, const std::vector<CueTrack> &tracks,
+                       const ReplaceableFiles &replaceable) const;
 };

@@ -3,22 +3,8 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/batch.h"
+#include "tasks/cue/cue_image_path.h"
 #include "tasks/cue/cue_sheet.h"
-
-XStr GetCueTrackPath(const XListElementValue &options, uint32_t batchId, int64_t track)
-{
-    XStr folder = options.Value(L"temp");
-    if (folder.IsEmpty())
-        folder = L"%tmp%";
-    folder.Replace(L"%tmp%", GetTempFolder());
-    return XStr::Printf(L"%sCueWriteTmp-%u-%lld.bin", EnsureTrailingSlash(folder), batchId, track);
-}
-
-void DeleteCueTracks(const XListElementValue &options, uint32_t batchId)
-{
-    for (int64_t track = 0; track <= MostCueTracks; ++track)
-        DeleteFile(GetCueTrackPath(options, batchId, track));
-}
 
 const EncoderDescription &clEncoder_CUEImage::Describe() const
 {
@@ -29,6 +15,18 @@ const EncoderDescription &clEncoder_CUEImage::Describe() const
     static constexpr EncoderDescription about = {
         .Extension = L".IGNORE", .Options = options, .Flags = flags, .BatchEffect = L"_CUEEncoder="};
     return about;
+}
+
+void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
+{
+    if (options.Value(L"filename").Contains(L"[unique]", true))
+        return;
+    NTag tags;
+    tags.FromRaw(planned.Conversion.TagData);
+    const STQxAudioInfo *const info = planned.Conversion.Info;
+    const XStr image = GetCueImagePath(options, tags, info ? *info : STQxAudioInfo());
+    ChosenEncoder(options).PlanFile(image, planned);
+    planned.Files.Add(RemoveFileExtension(image) + L".cue");
 }
 
 bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
@@ -44,33 +42,22 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
     const bool isHiddenTrack = track == 0 && tags.GetValue(L"track").StartsWith(L"0");
     if ((track < 1 && !isHiddenTrack) || track > MostCueTracks)
         return Fail(L"CUE Image requires the number of the track.");
-    const XStr path = GetCueTrackPath(options_, batchId_, track);
-    if (!CreateFolderPath(GetParentFolder(path)) || !file_.OpenAlways(path))
-        return Fail(FormatOpenFileError(path));
-    start_ = file_.GetSize();
-    file_.Seek(start_);
-    const int64_t gap = start_ == 0 ? CuePregapFrames(track, tags) : 0;
-    return WriteSilence(source_.AlignBytes(gap * source_->nAvgBytesPerSec / CueFramesPerSecond)) &&
-           WriteDescription(fluid, track);
+    track_ = {track, fluid.Source, std::move(tags), source_, MakeSamplesPath()};
+    if (!CreateFolderPath(GetParentFolder(track_.Samples)) || !file_.Create(track_.Samples))
+        return Fail(FormatOpenFileError(track_.Samples));
+    samples_.Assign(track_.Samples);
+    const int64_t gap = source_.AlignBytes(CuePregapFrames(track, track_.Tags) * source_->nAvgBytesPerSec /
+                                           CueFramesPerSecond);
+    return (file_.SetSize(gap) && file_.Seek(gap)) || FailToWrite();
 }
 
-bool clEncoder_CUEImage::WriteSilence(int64_t bytes)
+// By default they go with the batch, however that ends.
+XStr clEncoder_CUEImage::MakeSamplesPath() const
 {
-    return (file_.SetSize(start_ + bytes) && file_.Seek(start_ + bytes)) || FailToWrite();
-}
-
-// Every track writes the format and the album's tags, and that at the same time as others.
-bool clEncoder_CUEImage::WriteDescription(const STQxEncoderFluid &fluid, int64_t track) const
-{
-    const auto write = [&](const XStr &name, const void *bytes, size_t size) {
-        const XStr path = GetBatchFolder(batchId_) + name;
-        return XFile::WriteFileAtomic(path, bytes, size) ||
-               Fail(L"Error writing to file '" + path + L"' : " + GetLastErrorText());
-    };
-    const XMem &tags = fluid.TagData;
-    return write(L"AudioFormatSettings.bin", &fluid.Info->WFXEx, sizeof fluid.Info->WFXEx) &&
-           (track == 0 || write(L"MainTag.bin", tags.data(), tags.size())) &&
-           write(XStr::Printf(L"MainTag-%lld.bin", track), tags.data(), tags.size());
+    XStr folder = options_.Value(L"temp");
+    folder.Replace(L"%tmp%", GetTempFolder());
+    return (folder.IsEmpty() ? GetBatchFolder(batchId_) : EnsureTrailingSlash(folder)) + L"CueWriteTmp-" +
+           MakeUniqueTag() + L".bin";
 }
 
 bool clEncoder_CUEImage::Encode(XAudioBlock &audio, STQxAudioBlock &)
@@ -86,7 +73,11 @@ bool clEncoder_CUEImage::FailToWrite() const
 // A part of a track would spoil the image.
 bool clEncoder_CUEImage::End(STQxEncoderFluid &fluid)
 {
-    if (fluid.Error && file_.IsOpen() && !file_.SetSize(start_))
+    const bool isWritten = file_.Close();
+    if (fluid.Error || fluid.DropsOutput)
+        return true;
+    if (!isWritten || !track_.Save(batchId_))
         return FailToWrite();
-    return file_.Close() || FailToWrite();
+    samples_.Clear();
+    return true;
 }

@@ -93,7 +93,8 @@ PageTable channelSplitTable()
 PageTable cueImageTable()
 {
     const XStr pattern =
-        L"[IFVALUE]album artist,[album artist],[IFCOMP]Various Artists[][IF!COMP][artist][][] - [album]";
+        L"[IFVALUE]album artist,[album artist],[IFCOMP]Various Artists[][IF!COMP][artist][][] - [album]"
+        L"[IFMULTI], Disc [disc][]";
     return {
         .name = L"[CUE Single File Image]",
         .fields =

@@ -1,0 +1,70 @@
+#include "tasks/cue/collected_track.h"
+
+#include "core/files/files.h"
+#include "engine/batch_files.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+constexpr wchar_t TrackRecords[] = L"CueTracks.tmp";
+constexpr wchar_t NumberElement[] = L"_cuenumber";
+constexpr wchar_t SourceElement[] = L"_cuesource";
+constexpr wchar_t FormatElement[] = L"_cueformat";
+
+CollectedTrack MakeTrack(const XStr &samples, NTag tags)
+{
+    CollectedTrack track;
+    track.Number = tags.TakeValue(NumberElement).ToInt64();
+    track.Source = tags.TakeValue(SourceElement);
+    if (const STInternalTag *const format = tags.Find(FormatElement))
+        track.Format.SetSized(format->Data.data(), format->Data.size());
+    tags.RemoveByName(FormatElement);
+    track.Tags = std::move(tags);
+    track.Samples = samples;
+    return track;
+}
+
+const XMem &DiscOf(const CollectedTrack &track)
+{
+    static const XMem unknown;
+    const STInternalTag *const contents = track.Tags.Find(L"_cdtoc");
+    return contents ? contents->Data : unknown;
+}
+
+}   // namespace
+
+bool CollectedTrack::Save(uint32_t batchId) const
+{
+    NTag tags = Tags;
+    tags.Add(NumberElement, XStr::FromInt64(Number));
+    tags.Add(SourceElement, Source);
+    tags.AddData(FormatElement, Format.ToBytes());
+    return BatchRecords(batchId, TrackRecords).Append(Samples, std::move(tags));
+}
+
+std::vector<CollectedTrack> LoadCollectedTracks(uint32_t batchId)
+{
+    BatchRecords records(batchId, TrackRecords);
+    records.Load();
+    std::vector<CollectedTrack> tracks;
+    for (const auto &[samples, tags] : records.All())
+        tracks.push_back(MakeTrack(samples, tags));
+    std::ranges::sort(tracks, [](const CollectedTrack &a, const CollectedTrack &b) {
+        return std::tie(DiscOf(a), a.Number, a.Source) < std::tie(DiscOf(b), b.Number, b.Source);
+    });
+    return tracks;
+}
+
+void DeleteCollectedSamples(uint32_t batchId)
+{
+    for (const CollectedTrack &track : LoadCollectedTracks(batchId))
+        DeleteFile(track.Samples);
+}
+
+bool AreOnOneDisc(const CollectedTrack &a, const CollectedTrack &b)
+{
+    return DiscOf(a) == DiscOf(b);
+}
