@@ -2,115 +2,224 @@
 
 #include "core/application.h"
 #include "core/files/files.h"
+#include "engine/batch_files.h"
+#include "engine/join_list.h"
 #include "naming/location.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
+#include "tasks/audio_file_move.h"
 
 #include <algorithm>
 #include <cerrno>
+#include <set>
 
 namespace
 {
 
-// An own picture of the file gets the file's new name; those of the album keep theirs.
-void MoveImages(const XStr &source, const XStr &target)
-{
-    constexpr std::wstring_view albumImages[] = {L"folder.jpg", L"cover.jpg", L"coverart.jpg", L"album.jpg",
-                                                 L"artwork.jpg"};
-    std::vector<XStr> images;
-    for (XFindFile image(L"*.jpg", GetParentFolder(source)); image.FindNext();)
-        images.push_back(image);
-    for (const XStr &image : images) {
-        const XStr name = GetFileName(image);
-        const auto isNamed = [&](std::wstring_view other) { return name.Equals(other, true); };
-        if (std::ranges::any_of(albumImages, isNamed))
-            (void)MoveFile(image, GetParentFolder(target) + name);
-        else if (isNamed(GetFileTitle(source) + L".jpg"))
-            (void)MoveFile(image, RemoveFileExtension(target) + L".jpg");
-    }
-}
-
-// From this folder upwards. What a file manager keeps to itself does not count.
-void RemoveEmptyFolders(XStr folder)
-{
-    constexpr int64_t shortest = 4;
-    for (; folder.Length() >= shortest; folder = GetParentFolder(folder)) {
-        folder = RemoveTrailingSlashes(folder);
-        std::vector<XStr> leftovers;
-        for (XFindFile entry(L"*.*", folder); entry.FindNext();) {
-            if (!GetFileName(entry).Equals(L".ds_store", true))
-                return;
-            leftovers.push_back(entry);
-        }
-        if (!std::ranges::all_of(leftovers, DeleteFile) || !RemoveFolder(folder))
-            return;
-    }
-}
-
-}   // namespace
+constexpr wchar_t MoveRecords[] = L"Arranged.tmp";
+constexpr wchar_t TargetElement[] = L"target";
 
 // Empty when the folder that the user chose can't be reached.
-XStr clEncoder_ArrangeAudio::FindRoot() const
+XStr FindRoot(const XListElementValue &options)
 {
-    const XStr root = options_.Value(L"root");
-    if (!options_.Contains(L"rootbookmark"))
+    const XStr root = options.Value(L"root");
+    if (!options.Contains(L"rootbookmark"))
         return root.IsEmpty() ? GetKnownFolder(KnownFolder::Music) : root;
     std::string bookmark;
-    Base64Decode(options_.Value(L"rootbookmark").ToAnsi(), bookmark);
+    Base64Decode(options.Value(L"rootbookmark").ToAnsi(), bookmark);
     auto location = ZKTLocationDescriptor::withBookmark(XMem(bookmark.begin(), bookmark.end()), {}, root);
     return location.resolve() ? location.url() : root;
 }
 
-XStr clEncoder_ArrangeAudio::MakeTarget(const XStr &root, const STQxEncoderFluid &fluid) const
+XStr MakeTarget(const XListElementValue &options, const XStr &root, const STQxEncoderFluid &fluid)
 {
     const XStr title = GetFileTitle(fluid.Source), extension = GetFileExtension(fluid.Source);
     NTag tags, properties;
     tags.FromRaw(fluid.TagData);
     properties.FromRaw(fluid.PropsData);
-    const NTag variables =
-        NamingVariablesToMoveFile(fluid.Source, fluid.Source, tags, properties, *fluid.Info);
+    const NTag variables = NamingVariablesToMoveFile(fluid.Source, fluid.Source, tags, properties,
+                                                     fluid.Info ? *fluid.Info : STQxAudioInfo());
 
-    const XStr pattern = options_.Value(L"naming", L"[artist]/[artist] - [album] - [track] - [title]");
+    const XStr pattern = options.Value(L"naming", L"[artist]/[artist] - [album] - [track] - [title]");
     XStr name = ExpandNamingPattern(pattern, variables, {}, true);
     if (name.IsEmpty() || name.EndsWith(L"/"))   // a folder, and nothing to call the file
         name += title;
     return AppendSafePath(root, name, FileNameReplacement()) + extension;
 }
 
+XStrList ListReplaced(const XListElementValue &options, const XStr &target)
+{
+    if (!options.Contains(L"overwrite"))
+        return {};
+    return target.EndsWith(L".wv", true) ? XStrList{target.c_str(), (target + L"c").c_str()}
+                                         : XStrList{target.c_str()};
+}
+
+void ReportTaken(const XStr &source, const XStr &target, const XListElementValue &options,
+                 const STNStdReport &report)
+{
+    StdReportInfo(options.Contains(L"overwrite")
+                      ? L"'" + source + L"' stays where it is: '" + target + L"' is another file."
+                      : L"File Exists, overwrite option off '" + target + L"'",
+                  report);
+}
+
+struct WaitingMove {
+    XStr Source;
+    XStr Target;
+};
+
+// The files of a batch whose new names were taken.
+class WaitingMoves
+{
+public:
+    WaitingMoves(const FinishedBatch &batch, const XListElementValue &options, const STNStdReport &report)
+        : options_(options), report_(report)
+    {
+        BatchRecords records(batch.Id, MoveRecords);
+        records.Load();
+        for (const auto &[file, tags] : records.All()) {
+            NoteOwnFile(file);
+            if (const XStr target = tags.GetValue(TargetElement); !target.IsEmpty())
+                moves_.push_back({file, target});
+        }
+    }
+
+    bool Run(const ReplaceableFiles &replaceable)
+    {
+        while (MoveFree() || LeaveCircle()) {
+        }
+        // What is left waits for files that stay. Those of this batch are not to be lost.
+        for (const WaitingMove &move : moves_) {
+            const auto old = GetFileIdentity(move.Target);
+            if (!MoveTo(move, old && ownFiles_.contains(*old) ? ReplaceableFiles() : replaceable))
+                ReportTaken(move.Source, move.Target, options_, report_);
+        }
+        return !hasFailed_;
+    }
+
+private:
+    void NoteOwnFile(const XStr &path)
+    {
+        if (const auto identity = GetFileIdentity(path))
+            ownFiles_.insert(*identity);
+    }
+
+    // False when the name is taken.
+    bool MoveTo(const WaitingMove &move, const ReplaceableFiles &replaceable)
+    {
+        if (!MoveAudioFile(move.Source, move.Target, options_, replaceable)) {
+            if (errno == EEXIST)
+                return false;
+            const XStr reason = GetLastErrorText();
+            StdReportError(L"Error Moving File '" + move.Source + L"' to '" + move.Target + L"' " + reason,
+                           report_);
+            hasFailed_ = true;
+            return true;
+        }
+        NoteOwnFile(move.Target);
+        return true;
+    }
+
+    bool MoveFree()
+    {
+        return std::erase_if(moves_, [this](const WaitingMove &move) { return MoveTo(move, {}); }) > 0;
+    }
+
+    // Where files wait for one another in a circle, one of them steps aside.
+    bool LeaveCircle()
+    {
+        for (WaitingMove &first : moves_) {
+            const WaitingMove *move = &first;
+            for (size_t steps = 0; move && steps < moves_.size(); ++steps) {
+                move = FindMoveFrom(move->Target);
+                if (move == &first)
+                    return StepAside(first);
+            }
+        }
+        return false;
+    }
+
+    const WaitingMove *FindMoveFrom(const XStr &path) const
+    {
+        const auto found = std::ranges::find(moves_, path, &WaitingMove::Source);
+        return found == moves_.end() ? nullptr : &*found;
+    }
+
+    bool StepAside(WaitingMove &move)
+    {
+        constexpr int maxNumber = 10000;
+        for (int number = 2; number <= maxNumber; ++number) {
+            const XStr path = MakeNumberedPath(move.Source, number);
+            if (MoveAudioFile(move.Source, path, {}, {})) {
+                move.Source = path;
+                return true;
+            }
+            if (errno != EEXIST)
+                break;
+        }
+        return false;
+    }
+
+    const XListElementValue &options_;
+    const STNStdReport &report_;
+    std::vector<WaitingMove> moves_;
+    std::set<FileIdentity> ownFiles_;   // that the batch has arranged or shall arrange
+    bool hasFailed_ = false;
+};
+
+}   // namespace
+
+const EncoderDescription &clEncoder_ArrangeAudio::Describe() const
+{
+    static constexpr EncoderDescription about = {
+        .Extension = L".IGNORE", .Flags = TagOnlyFlags, .BatchEffect = L"_ArrangeAudio="};
+    return about;
+}
+
+void clEncoder_ArrangeAudio::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
+{
+    if (const XStr root = FindRoot(options); !root.IsEmpty())
+        planned.Files.Append(ListReplaced(options, MakeTarget(options, root, planned.Conversion)));
+}
+
 bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &fluid)
 {
     const XStr &source = fluid.Source;
-    const XStr root = FindRoot();
+    if (source.EndsWith(JoinListExtension, true))
+        return Fail(L"Joined files can't be arranged: each gets a place of its own.");
+    const XStr root = FindRoot(options_);
     if (root.IsEmpty())
         return Fail(XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
-    const XStr target = MakeTarget(root, fluid);
-    if (IsSameFile(source, target))
-        return true;
+    const XStr target = MakeTarget(options_, root, fluid);
 
-    const auto place = [&] {
-        return CreateFolderPath(GetParentFolder(target)) &&
-               (options_.Contains(L"overwrite") ? RenameFile : MoveFile)(source, target);
-    };
-    // Another worker may find the new folder still empty and remove it.
-    if (!place() && (errno != ENOENT || !place())) {
-        const bool isTaken = errno == EEXIST;
+    // In a batch nothing is replaced before all that can move have done so.
+    ReplaceableFiles replaceable;
+    if (!batchId_)
+        for (const XStr &file : ListReplaced(options_, target))
+            replaceable.Add(file);
+    const bool isThere = IsSameFile(source, target) || MoveAudioFile(source, target, options_, replaceable);
+    if (!isThere && (errno != EEXIST || !FileExists(target))) {
         const XStr reason = GetLastErrorText();
-        if (!isTaken || !FileExists(target))
-            return Fail(L"Error Moving File '" + source + L"' to '" + target + L"' " + reason);
-        StdReportInfo(L"File Exists, overwrite option off '" + target + L"'", report_);
+        return Fail(L"Error Moving File '" + source + L"' to '" + target + L"' " + reason);
+    }
+    if (!isThere && !batchId_)
+        ReportTaken(source, target, options_, report_);
+    if (!batchId_)
         return true;
-    }
-    // Without its correction file a hybrid WavPack file is lossy, so the two stay together.
-    if (source.EndsWith(L".wv", true) && FileExists(source + L"c") &&
-        !RenameFile(source + L"c", target + L"c")) {
-        const XStr reason = GetLastErrorText();
-        (void)MoveFile(target, source);
-        return Fail(L"Error Moving File '" + source + L"c' to '" + target + L"c' " + reason);
-    }
-    if (options_.Contains(L"extablumart"))
-        MoveImages(source, target);
-    if (options_.Contains(L"rmvemptyfolders"))
-        RemoveEmptyFolders(GetParentFolder(source));
-    return true;
+    NTag record;
+    if (!isThere)
+        record.Add(TargetElement, target);
+    return BatchRecords(batchId_, MoveRecords).Append(isThere ? target : source, std::move(record)) ||
+           Fail(L"Error noting the new place of '" + source + L"' : " + GetLastErrorText());
+}
+
+bool clDSP_ArrangeAudio::Set(std::wstring_view name, STModuleValue &value)
+{
+    if (name != Property::BatchEndConversion)
+        return clDSP::Set(name, value);
+    const FinishedBatch batch(value);
+    const XListElementValue options(value.Text2);
+    return WaitingMoves(batch, options, report_).Run(batch.Replaceable);
 }

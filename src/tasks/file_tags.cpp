@@ -38,6 +38,8 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
         StdReportError(message, report, "ReplaceFileTags");
         return false;
     };
+    ReplaceableFiles old;
+    old.Add(path);   // unless somebody saves it meanwhile
     clQxDecoder format;
     XFile file, output;
     if (!LoadDecoderForFile(path, format, report) || !file.OpenUpdateMedia(path))
@@ -49,7 +51,7 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
     if (!format.DeleteATag(copy, {}) || !format.WriteTags(copy, tags))
         return false;
     const auto change = FindSmallChange(file, copy);
-    if (!(change ? ReplaceBytes(file, *change) && file.Close() : PutInPlace(copy, path)))
+    if (!(change ? ReplaceBytes(file, *change) && file.Close() : PlaceFile(copy, path, old)))
         return fail(L"Error overwriting file '" + path + L"' : " + GetLastErrorText());
     if (!change)
         copy.Clear();

@@ -5,6 +5,14 @@
 #include "tagging/rules.h"
 #include "tasks/file_tags.h"
 
+void clEncoder_IDTagUpdate::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
+{
+    NTag tags;
+    tags.FromRaw(planned.Conversion.TagData);
+    if (const XStr art = GetExportedArtPath(tags, options, planned.Conversion.Source); !art.IsEmpty())
+        planned.Files.Add(art);
+}
+
 bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
 {
     clQxDecoder format;
@@ -23,7 +31,7 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
     NTag before;
     before.FromRaw(request.TagData);
     NTag tags = before;
-    ApplyTagRules(tags, options_, fluid.Source, fluid.Source, report_);
+    ApplyTagRules(tags, options_, fluid.Source, fluid.Source, report_, fluid.Replaceable);
 
     FileTimes times;
     const bool keepsTimes = options_.Contains(L"preservefiletime") && GetFileTimes(fluid.Source, times);

@@ -6,5 +6,6 @@
 class clEncoder_IDTagUpdate : public clEncoder_TagOnly
 {
 protected:
+    void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;
     bool Begin(STQxEncoderFluid &fluid) override;
 };

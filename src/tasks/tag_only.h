@@ -7,11 +7,12 @@
 class clEncoder_TagOnly : public clEncoder
 {
 protected:
+    static constexpr std::wstring_view TagOnlyFlags[] = {
+        Property::SendRawUnCompressed, Property::DisableSameFolder, Property::DisableConvertToFolder};
+
     const EncoderDescription &Describe() const override
     {
-        static constexpr std::wstring_view flags[] = {
-            Property::SendRawUnCompressed, Property::DisableSameFolder, Property::DisableConvertToFolder};
-        static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Flags = flags};
+        static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Flags = TagOnlyFlags};
         return about;
     }
     bool Encode(XAudioBlock &, STQxAudioBlock &) override { return true; }

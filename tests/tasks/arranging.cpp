@@ -15,12 +15,13 @@ protected:
             "flac -s --tag=title='What?' --tag=artist=AC/DC --tag=album=.Live --tag=tracknumber=3 in.wav "
             "-o in/album/song.flac; cp in/album/song.flac song");
     }
+    // Outside of a batch.
     std::string Arrange(const std::string &file, const std::string &options) const
     {
-        return folder_.Run("cd in && " +
-                           folder_.Command("../" + file, "[Arrange Audio]",
-                                           "-root='" + folder_ / "sorted" + "' " + options) +
-                           " || printf failed");
+        return folder_.Run("cd in && " PROGRAM_FOLDER
+                           "/vellumsong-converter -coreconverter -silent -outfile=x.IGNORE "
+                           "'-convert_to=[Arrange Audio]' '-infile=../" +
+                           file + "' -root='" + folder_ / "sorted" + "' " + options + " || printf failed");
     }
     std::string Files() const { return folder_.Run("find in sorted -mindepth 1 | LC_ALL=C sort"); }
 

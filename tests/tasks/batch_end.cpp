@@ -29,6 +29,17 @@ protected:
                   "");
     }
 
+    void CollectTrack(const clsBatchConversion &batch, NTag tags, int rate, int seconds) const
+    {
+        tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(L"3+96+1000+2000+3000")));
+        folder_.Write("tags", tags.ToRaw());
+        const std::string frequency = std::to_string(rate), length = std::to_string(seconds);
+        folder_.Run("sox -n -r " + frequency + " -b 16 -c 2 -t raw " + length + ".raw synth " + length +
+                    " pinknoise");
+        Convert(batch, "-infile=- -sourcefreq=" + frequency +
+                           " -sourcebits=16 -sourcechannels=2 -idtags=tags < " + length + ".raw");
+    }
+
     const WorkerFolder folder_;
 };
 
@@ -50,12 +61,7 @@ TEST_F(BatchEnd, MakesOneImageOfACD)
         tags.Add(L"track", XStr::FromInt64(track) + L"/3");
         if (track == 1)
             tags.Add(L"_cdindex", L"0:225:I0,0:I1,150");
-        tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(L"3+96+1000+2000+3000")));
-        folder_.Write("tags", tags.ToRaw());
-        const std::string number = std::to_string(track);
-        folder_.Run("sox -n -r 44100 -b 16 -c 2 -t raw " + number + ".raw synth " + number + " pinknoise");
-        Convert(batch, "-infile=- -sourcefreq=44100 -sourcebits=16 -sourcechannels=2 -idtags=tags < " +
-                           number + ".raw");
+        CollectTrack(batch, tags, 44100, track);
     }
     batch.End({}, {});
     folder_.Run("head -c 352800 /dev/zero | cat - 1.raw 3.raw | "
@@ -80,6 +86,48 @@ FILE "Say 'はい'.flac" FLAC
     INDEX 01 00:03:00
 )");
     EXPECT_EQ(folder_.Run("ls tmp | grep -v event"), "Qx7\n");
+}
+
+TEST_F(BatchEnd, LosesNeitherTracksNorAnOlderImage)
+{
+    clsBatchConversion batch;
+    const std::string options = "-encoder=Wave -path=\"" + folder_ / "images" + "\" -filename=disc";
+    ASSERT_TRUE(batch.Begin({}, L"[CUE Single File Image]", PathFromOS(options)));
+    folder_.Run("mkdir images; echo old | tee images/disc.wav > images/disc.cue");
+    batch.Replaceable.Add(PathFromOS(folder_ / "images/disc.wav"));
+    // Two tracks with one number, and of different formats.
+    for (const auto &[seconds, rate] : {std::pair(1, 44100), {2, 22050}, {3, 44100}}) {
+        NTag tags;
+        tags.Add(L"track", seconds == 3 ? L"2" : L"1");
+        CollectTrack(batch, tags, rate, seconds);
+    }
+    // A track that has failed is missing in the image.
+    STPassDSPListFiles failed;
+    failed.conversionhaderrors = true;
+    batch.End({failed}, {});
+    EXPECT_EQ(folder_.Run("cat images/disc.wav images/disc.cue; soxi -D images/disc*2*.wav;"
+                          "grep -E 'FILE|TRACK' images/disc*2*.cue | tr -d '\\r'"),
+              "old\nold\n6.000000\nFILE \"disc (2).wav\" WAVE\n  TRACK 01 AUDIO\n  TRACK 02 AUDIO\n"
+              "  TRACK 03 AUDIO\n");
+}
+
+TEST_F(BatchEnd, ArrangesFilesThatTradeTheirNames)
+{
+    folder_.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 0.1 pinknoise; mkdir x; echo old > x/old.flac;"
+                "set -- 2 3 1 1 old free; for i in 1 2 3 4 5 6; do "
+                "flac -s -T title=$1 -T track=$i in.wav -o x/$i.flac; shift; done");
+    clsBatchConversion batch;
+    const std::string options = "-overwrite -naming=[title] -root=\"" + folder_ / "x" + "\"";
+    ASSERT_TRUE(batch.Begin({}, L"[Arrange Audio]", PathFromOS(options)));
+    for (const std::string file : {"1", "2", "3", "4", "5", "6", "old"})
+        batch.Replaceable.Add(PathFromOS(folder_ / "x/" + file + ".flac"));
+    for (const char *file : {"1", "2", "3", "4", "5", "6"})
+        Convert(batch, std::string("-infile=x/") + file + ".flac");
+    batch.End({}, {});
+    // The fourth wanted a name that a file of its batch has got.
+    EXPECT_EQ(folder_.Run("cd x; for f in *; do echo $f $(metaflac --show-tag=track $f); done"),
+              "1.flac track=3\n2.flac track=1\n3.flac track=2\n4.flac track=4\nfree.flac track=6\n"
+              "old.flac track=5\n");
 }
 
 // Its audio would be missing in the image, and nobody would know.

@@ -181,6 +181,7 @@ ModuleTables SharedModules()
         Effect<clDSP_AudioInfoShowResults>(L"_AudioInfoShowResults"),
         Effect<clDSP_CUEEncoder>(L"_CUEEncoder"),
         Effect<clDSP_CalcAudioCRCShowResults>(L"_CalcAudioCRCShowResults"),
+        Effect<clDSP_ArrangeAudio>(L"_ArrangeAudio"),
     };
 
     tables.PlugInHosts = {LV2Host(), VSTHost()};

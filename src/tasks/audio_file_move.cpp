@@ -1,0 +1,88 @@
+#include "tasks/audio_file_move.h"
+
+#include "core/files/files.h"
+#include "core/files/folders.h"
+
+#include <algorithm>
+#include <cerrno>
+
+namespace
+{
+
+// An own picture of the file gets the file's new name; those of the album keep theirs.
+void MoveImages(const XStr &source, const XStr &target)
+{
+    constexpr std::wstring_view albumImages[] = {L"folder.jpg", L"cover.jpg", L"coverart.jpg", L"album.jpg",
+                                                 L"artwork.jpg"};
+    std::vector<XStr> images;
+    for (XFindFile image(L"*.jpg", GetParentFolder(source)); image.FindNext();)
+        images.push_back(image);
+    for (const XStr &image : images) {
+        const XStr name = GetFileName(image);
+        const auto isNamed = [&](std::wstring_view other) { return name.Equals(other, true); };
+        if (std::ranges::any_of(albumImages, isNamed))
+            (void)MoveFile(image, GetParentFolder(target) + name);
+        else if (isNamed(GetFileTitle(source) + L".jpg"))
+            (void)MoveFile(image, RemoveFileExtension(target) + L".jpg");
+    }
+}
+
+// From this folder upwards. What a file manager keeps to itself does not count.
+void RemoveEmptyFolders(XStr folder)
+{
+    constexpr int64_t shortest = 4;
+    for (; folder.Length() >= shortest; folder = GetParentFolder(folder)) {
+        folder = RemoveTrailingSlashes(folder);
+        std::vector<XStr> leftovers;
+        for (XFindFile entry(L"*.*", folder); entry.FindNext();) {
+            if (!GetFileName(entry).Equals(L".ds_store", true))
+                return;
+            leftovers.push_back(entry);
+        }
+        if (!std::ranges::all_of(leftovers, DeleteFile) || !RemoveFolder(folder))
+            return;
+    }
+}
+
+bool Place(const XStr &file, const XStr &target, const ReplaceableFiles &replaceable)
+{
+    const auto place = [&] {
+        return CreateFolderPath(GetParentFolder(target)) && PlaceFile(file, target, replaceable);
+    };
+    // Another worker may find the new folder still empty and remove it.
+    return place() || (errno == ENOENT && place());
+}
+
+// Without its correction file a hybrid WavPack file is lossy, and with that of another it can't be read.
+bool MoveWavPack(const XStr &source, const XStr &target, const ReplaceableFiles &replaceable)
+{
+    const XStr correction = source + L"c", newCorrection = target + L"c";
+    const bool isTaken = FileExists(newCorrection);
+    if (isTaken && !replaceable.Contains(newCorrection)) {
+        errno = EEXIST;
+        return false;
+    }
+    if (!Place(source, target, replaceable))
+        return false;
+    if (FileExists(correction) ? Place(correction, newCorrection, replaceable)
+                               : !isTaken || DeleteFile(newCorrection))
+        return true;
+    const int error = errno;
+    (void)MoveFile(target, source);
+    errno = error;
+    return false;
+}
+
+}   // namespace
+
+bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementValue &options,
+                   const ReplaceableFiles &replaceable)
+{
+    if (!(source.EndsWith(L".wv", true) ? MoveWavPack : Place)(source, target, replaceable))
+        return false;
+    if (options.Contains(L"extablumart"))
+        MoveImages(source, target);
+    if (options.Contains(L"rmvemptyfolders"))
+        RemoveEmptyFolders(GetParentFolder(source));
+    return true;
+}
