@@ -1,8 +1,6 @@
 #include "effects/time/silence_track_deletion.h"
 
-#include "core/files/files.h"
 #include "effects/bases/option_values.h"
-#include "effects/bases/output_files.h"
 
 bool clDSP_SilenceTrackDeletion::Begin(STQxEncoderFluid &, const XListElementValue &options)
 {
@@ -26,12 +24,11 @@ bool clDSP_SilenceTrackDeletion::Process(STQxAudioBlock &block)
     return true;
 }
 
-bool clDSP_SilenceTrackDeletion::AfterConversion(STQxEncoderFluid &fluid)
+bool clDSP_SilenceTrackDeletion::EndConversion(STQxEncoderFluid &fluid)
 {
     if (fluid.Error || hasSound_ || firstFrame_.empty())
         return true;
     StdReportInfo(L"DSP: Audio CD - Silence Track Deletion:  Deleting Track as is Silence!", report_);
-    if (IsRealOutput(fluid.Destination))
-        DeleteFile(fluid.Destination);
+    fluid.DropsOutput = true;
     return true;
 }

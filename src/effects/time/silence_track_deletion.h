@@ -2,11 +2,11 @@
 
 #include "effects/bases/block_effect.h"
 
-// "Audio CD - Silence Track Deletion": deletes the output of a track that holds nothing but silence.
+// "Audio CD - Silence Track Deletion": a track that holds nothing but silence gets no output.
 class clDSP_SilenceTrackDeletion : public BlockEffect
 {
 public:
-    bool AfterConversion(STQxEncoderFluid &fluid) override;
+    bool EndConversion(STQxEncoderFluid &fluid) override;
 
 protected:
     bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
