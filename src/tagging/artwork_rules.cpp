@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/free_names.h"
 #include "images/image_bytes.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
@@ -42,11 +43,21 @@ void ConvertAlbumArtToJpeg(NTag &tags)
             ConvertImageBytes(picture->Data, XImageInfo::JPEG);
 }
 
-bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination)
+XStr GetExportedArtPath(const NTag &tags, const XStr &pattern, const XStr &destination)
 {
-    const XStr folder = GetParentFolder(destination);
+    NTag variables = NamingVariablesFromTags(tags);
+    if (!variables.Contains(L"artist"))
+        variables.Add(L"artist", L"Unknown Artist");
+    variables.Add(L"[filename]", GetFileTitle(destination));
+    const XStr name = ExpandNamingPattern(pattern, variables, {L"[filename]"}, true);
+    return AppendSafePath(GetParentFolder(destination), name, FileNameReplacement());
+}
+
+bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination,
+                    const ReplaceableFiles &replaceable)
+{
     const STInternalTag *const art = tags.FindAlbumArt(1);
-    if (pattern.IsEmpty() || folder.IsEmpty() || !art)
+    if (pattern.IsEmpty() || GetParentFolder(destination).IsEmpty() || !art)
         return true;
     XMem picture = art->Data;
     const auto wanted = GetFileExtension(pattern).Equals(L".png", true) ? XImageInfo::PNG : XImageInfo::JPEG;
@@ -54,14 +65,7 @@ bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destinati
     if ((type != XImageInfo::JPEG && type != XImageInfo::PNG) ||
         (type != wanted && !ConvertImageBytes(picture, wanted)))
         return false;
-
-    NTag variables = NamingVariablesFromTags(tags);
-    if (!variables.Contains(L"artist"))
-        variables.Add(L"artist", L"Unknown Artist");
-    variables.Add(L"[filename]", GetFileTitle(destination));
-    const XStr name = ExpandNamingPattern(pattern, variables, {L"[filename]"}, true);
-    const XStr path = AppendSafePath(folder, name, FileNameReplacement());
-    // Workers that convert an album write the same picture at the same time.
+    const XStr path = GetExportedArtPath(tags, pattern, destination);
     return CreateFolderPath(GetParentFolder(path)) &&
-           XFile::WriteFileAtomic(path, picture.data(), picture.size());
+           !WriteUnderFreeName(picture.data(), picture.size(), path, replaceable).IsEmpty();
 }

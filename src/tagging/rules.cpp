@@ -47,7 +47,7 @@ XStr ReadFilePattern(const XListElementValue &options, const wchar_t *name)
 }   // namespace
 
 void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
-                   const STNStdReport &report)
+                   const STNStdReport &report, const ReplaceableFiles &replaceable)
 {
     const auto isOn = [&](const wchar_t *name) { return options.Contains(name); };
 
@@ -72,7 +72,7 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
         ConvertAlbumArtToJpeg(tags);
     ShrinkTagArtwork(tags, ReadLimit(options, L"maxart"), ReadLimit(options, L"maxartkb"));
     NTag unexported;
-    if (!ExportAlbumArt(tags, ReadFilePattern(options, L"exportart"), destination)) {
+    if (!ExportAlbumArt(tags, ReadFilePattern(options, L"exportart"), destination, replaceable)) {
         StdReportInfo(L"The album art could not be exported, and stays in the tags.", report,
                       "ExportAlbumArt");
         std::ranges::copy_if(tags.Tags, std::back_inserter(unexported.Tags), IsAlbumArtName,
@@ -89,4 +89,10 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     AddFields(tags, ReadFamily(options, L"add"));
     RunTagScript(tags, ReadLines(options, L"scripttags"), report);
     tags.MergeMoveFrom(unexported, false);
+}
+
+XStr GetExportedArtPath(const NTag &tags, const XListElementValue &options, const XStr &destination)
+{
+    const XStr pattern = ReadFilePattern(options, L"exportart");
+    return pattern.IsEmpty() ? XStr() : GetExportedArtPath(tags, pattern, destination);
 }

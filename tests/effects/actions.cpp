@@ -32,6 +32,7 @@ protected:
             QXConversionEntry &entry = spec.entries.emplace_back();
             entry.convertFrom = QXConvertSource::withURL(At("in/" + source));
             entry.urlTo = RemoveFileExtension(At("out/" + source)) + spec.encoders[0].outputExtension();
+            entry.replaceable.Add(entry.urlTo);
         }
         return spec;
     }
@@ -143,15 +144,46 @@ TEST_F(Actions, LeaveAnOlderFileWhenTheNewOneFails)
           "Move Destination File on Error=",
           "Move Destination File on Error=-root=[origpath]/x/ -naming=[title]"})
         EXPECT_THAT(folder.Apply({effect}, "cut.flac", ".out/song.wav"), testing::EndsWith("failed"));
-    EXPECT_EQ(folder.Run("cat .out/song.wav; find .out -type f | sort"),
-              "old\n.out/error/song.wav\n.out/song.wav\n.out/x/song.wav\n");
+    EXPECT_THAT(folder.Apply({"Move Destination File on Error="}, "cut.flac", ".out/song.wav"),
+                testing::EndsWith("failed"));
+    EXPECT_EQ(folder.Run("cat .out/song.wav; find .out -type f | LC_ALL=C sort"),
+              "old\n.out/error/song (2).wav\n.out/error/song.wav\n.out/song.wav\n.out/x/song.wav\n");
+}
+
+// What somebody else made stays: new pictures and lists get other names.
+TEST_F(Actions, ReplaceNoFilesOfOthers)
+{
+    folder.Run(
+        "echo new > in/cover.jpg; ffmpeg -v error -f lavfi -i testsrc=s=8x8 -frames:v 1 art.png;"
+        "for i in 1 2; do flac -s -T artist=AC/DC -T album=Live -T title=T$i --picture=art.png in.wav -o "
+        "in/$i.flac; done; mkdir out; cd out; echo old | tee cover.jpg art.png > 'AC-DC - Live.m3u'");
+    EXPECT_TRUE(RunBatch({"1.flac", "2.flac"}, L"Wave",
+                         {{L"Playlist Writer", L""},
+                          {L"Folder.jpg Preserve", L""},
+                          {L"ID Tag Processing", L"-exportart=art.png"}}));
+    EXPECT_EQ(folder.Run("cd out; cat cover.jpg art.png AC*ve.m3u; cmp ../art.png 'art (2).png'; ls"),
+              "old\nold\nold\n1.wav\n2.wav\nAC-DC - Live (2).m3u\nAC-DC - Live.m3u\nart (2).png\nart.png\n"
+              "cover (2).jpg\ncover.jpg\n");
+}
+
+TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)
+{
+    folder.Run("sox -D in.wav silent.wav vol 0; cp silent.wav copy");
+    EXPECT_EQ(folder.Apply({"Audio CD - Silence Track Deletion="}, "silent.wav", "silent.wav"), "");
+    folder.Run("cmp copy silent.wav");
 }
 
 TEST_F(Actions, NeverCopyAPictureOntoItself)
 {
     folder.Run("echo picture > cover.png");
-    EXPECT_EQ(folder.Apply({"Folder.jpg Preserve="}), "");
-    EXPECT_EQ(folder.Apply({"Folder.jpg Preserve=-move -ext=wav"}, "in.wav", "in/song.wav"), "");
+    const auto preserve = [&](const std::string &options, const std::string &output) {
+        folder.Run(PROGRAM_FOLDER
+                   "/vellumsong-converter -coreconverter -silent -infile=in.wav -convert_to=Wave "
+                   "-outfile=" +
+                   output + folder.Arguments({"Folder.jpg Preserve=" + options}));
+    };
+    preserve("", "out.wav");
+    preserve("-move -ext=wav", "in/song.wav");
     EXPECT_EQ(folder.Run("cat in/cover.png; ls *.wav *.png 2>/dev/null; true"), "picture\nin.wav\n");
 }
 

@@ -44,7 +44,7 @@ TEST(Playlists, NameFilesByTheirBytes)
     entries[0].SetValue(L"filename", at("é\xFF.mp3"));
     ASSERT_TRUE(WriteM3UPlaylist(entries, at("list.m3u"), false, false, false) &&
                 PlsWriteFile(entries, at("list.pls"), false));
-    EXPECT_EQ(folder.Run("cat list.m3u"), "\r\né\xFF.mp3\r\n/b.mp3");
+    EXPECT_EQ(folder.Run("cat 'list (2).m3u'"), "\r\né\xFF.mp3\r\n/b.mp3");
     EXPECT_EQ(folder.Run("cat list.pls"),
               "[playlist]\r\nFile1=é\xFF.mp3\r\nTitle1=Café x\r\nLength1=215\r\n"
               "File2=/b.mp3\r\nTitle2=b\r\nLength2=-1\r\nNumberOfEntries=2\r\nVersion=2\r\n");

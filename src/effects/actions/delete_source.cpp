@@ -57,8 +57,10 @@ bool clDSP_DeleteSourceFile::Get(std::wstring_view name, STModuleValue &value)
     return name == Property::DeletesSource || name == Property::RunsLast || clDSP::Get(name, value);
 }
 
-bool clDSP_DeleteSourceFile::BeginConversion(STQxEncoderFluid &, const XStr &optionText)
+bool clDSP_DeleteSourceFile::BeginConversion(STQxEncoderFluid &fluid, const XStr &optionText)
 {
+    source_ = {};
+    source_.Add(fluid.Source);
     const XListElementValue options(optionText);
     recycles_ = options.Contains(L"recycle");
     removesEmptyFolders_ = options.Contains(L"removeemptyfolders");
@@ -80,6 +82,8 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &fluid)
         return true;
     if (properties.Contains(FlawedSourceElement))
         return Keep(source, L"the output does not hold all of it");
+    if (!source_.Contains(source))
+        return Keep(source, L"it was changed during the conversion");
     if (!std::ranges::all_of(outputs, SyncWithFolder))
         return Fail(L"Error writing '" + fluid.Destination + L"' to its disk: " + GetLastErrorText());
     if (!(recycles_ ? MoveFilesToTrash({source.c_str()}) : DeleteFile(source)))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/files/placement.h"
 #include "engine/bases/effect.h"
 
 // "Delete Source File": deletes the source, or moves it to the trash, once an output stands for it on the
@@ -14,6 +15,7 @@ public:
 private:
     bool Keep(const XStr &source, const XStr &why) const;
 
+    ReplaceableFiles source_;   // as it was when the conversion began
     bool recycles_ = false;
     bool removesEmptyFolders_ = false;
 };

@@ -45,7 +45,8 @@ bool clDSP_MoveDestOnError::AfterConversion(STQxEncoderFluid &fluid)
     const XStr target = BuildErrorDestinationPath(fluid, output);
     if (IsSameFile(target, output) || IsSameFile(target, fluid.Source))
         return true;
-    return (CreateFolderPath(GetParentFolder(target)) && RenameFile(fluid.Destination, target)) ||
+    return (CreateFolderPath(GetParentFolder(target)) &&
+            !PlaceFileUnderFreeName(fluid.Destination, target).IsEmpty()) ||
            Fail(L"Error moving the failed file to '" + target + L"' : " + GetLastErrorText());
 }
 

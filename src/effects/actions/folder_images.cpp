@@ -3,11 +3,11 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
-#include "core/process/process_mutex.h"
-#include "effects/bases/batch_files.h"
-#include "effects/bases/output_files.h"
+#include "core/files/free_names.h"
+#include "engine/batch_files.h"
 
 #include <algorithm>
+#include <set>
 
 static XStrList ListPatterns(const XListElementValue &options)
 {
@@ -22,41 +22,66 @@ static XStrList ListPatterns(const XListElementValue &options)
     return patterns;
 }
 
+static std::vector<XStr> FindFolderImages(const XListElementValue &options, const XStr &source)
+{
+    const XStrList patterns = ListPatterns(options);
+    std::vector<XStr> images;
+    for (XFindFile file(L"*.*", GetParentFolder(source)); file.FindNext();) {
+        const XStr name = GetFileName(file).Lower();
+        const auto matches = [&](const XStr &pattern) { return WildcardMatch(name, pattern); };
+        if (!file.IsDirectory() && std::ranges::any_of(patterns, matches) && !IsSameFile(file, source))
+            images.push_back(file);
+    }
+    return images;
+}
+
+void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const
+{
+    const auto &[source, output] = std::tie(planned.Conversion.Source, planned.Conversion.FinalDestination);
+    for (const XStr &image : FindFolderImages(options, source))
+        if (const XStr path = GetParentFolder(output) + GetFileName(image);
+            !options.Contains(L"move") && !HaveSameContents(image, path))
+            planned.Files.Add(path);
+}
+
 bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::BatchID)
         batchId_ = value.Number;
-    return true;
-}
-
-bool clDSP_FolderJpgPreserve::BeginConversion(STQxEncoderFluid &fluid, const XStr &optionText)
-{
-    if (!IsRealOutput(fluid.FinalDestination) || fluid.Source.Length() < 4)
+    if (name != Property::BatchEndConversion)
         return true;
-    const XListElementValue options(optionText);
-    const XStrList patterns = ListPatterns(options);
-    XProcessMutex mutex(L"mutSingleCopy");
-    const XProcessMutex::Guard guard(mutex);
-    for (XFindFile file(L"*.*", GetParentFolder(fluid.Source)); file.FindNext();) {
-        const XStr name = GetFileName(file);
-        const auto matches = [&](const XStr &pattern) { return WildcardMatch(name.Lower(), pattern); };
-        if (!file.IsDirectory() && std::ranges::any_of(patterns, matches) && !IsSameFile(file, fluid.Source))
-            CopyFolderImage(file, GetParentFolder(fluid.FinalDestination) + name, options.Contains(L"move"));
-    }
+    const FinishedBatch batch(value);
+    std::set<std::pair<XStr, XStr>> done;
+    for (const STPassDSPListFiles &file : batch.Files)
+        if (!file.conversionhaderrors && FileExists(file.out) &&
+            done.emplace(GetParentFolder(file.in), GetParentFolder(file.out)).second)
+            Preserve(batch.Options, file.in, file.out, batch.Replaceable);
     return true;
 }
 
-// An empty file in the folder of the batch tells the other workers that it is done.
-void clDSP_FolderJpgPreserve::CopyFolderImage(const XStr &source, const XStr &destination, bool move) const
+bool clDSP_FolderJpgPreserve::BeginConversion(STQxEncoderFluid &, const XStr &options)
 {
-    const XStr done = BatchFileFor(batchId_, L"FolderJpg", destination);
-    if (IsSameFile(source, destination) || (batchId_ && FileExists(done)) ||
-        (move && FileExists(destination)))
-        return;
-    if (!(move ? MoveFile(source, destination) : CopyFile(source, destination, false)))
-        StdReportInfo(L"Could not preserve '" + source + L"' as '" + destination + L"' : " +
-                          GetLastErrorText(),
-                      report_);
-    else if (batchId_)
-        XFile().Create(done);
+    options_.Parse(options);
+    return true;
+}
+
+bool clDSP_FolderJpgPreserve::AfterConversion(STQxEncoderFluid &fluid)
+{
+    if (!batchId_ && !fluid.Error && FileExists(fluid.Destination))
+        Preserve(options_, fluid.Source, fluid.Destination, fluid.Replaceable);
+    return true;
+}
+
+void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const XStr &source,
+                                       const XStr &output, const ReplaceableFiles &replaceable) const
+{
+    for (const XStr &image : FindFolderImages(options, source)) {
+        const XStr path = GetParentFolder(output) + GetFileName(image);
+        const bool isDone = options.Contains(L"move")
+                                ? FileExists(path) || MoveFile(image, path)
+                                : !CopyUnderFreeName(image, path, replaceable).IsEmpty();
+        if (!isDone)
+            StdReportInfo(L"Could not preserve '" + image + L"' as '" + path + L"' : " + GetLastErrorText(),
+                          report_);
+    }
 }

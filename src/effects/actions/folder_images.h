@@ -1,17 +1,24 @@
 #pragma once
 
+#include "core/files/placement.h"
 #include "engine/bases/effect.h"
 
 // "Folder.jpg Preserve": copies or moves the pictures of the source's folder, and the files that "ext" lists,
-// to the folder of the output; each once in a batch.
+// to the folder of the output. In a batch that is done at its end: until then other files may need them.
 class clDSP_FolderJpgPreserve : public clDSP
 {
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override;
     bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
+    bool AfterConversion(STQxEncoderFluid &fluid) override;
+
+protected:
+    void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const override;
 
 private:
-    void CopyFolderImage(const XStr &source, const XStr &destination, bool move) const;
+    void Preserve(const XListElementValue &options, const XStr &source, const XStr &output,
+                  const ReplaceableFiles &replaceable) const;
 
     uint32_t batchId_ = 0;
+    XListElementValue options_;
 };

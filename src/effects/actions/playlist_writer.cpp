@@ -2,8 +2,9 @@
 
 #include "core/application.h"
 #include "core/files/files.h"
-#include "effects/bases/batch_files.h"
 #include "effects/bases/output_files.h"
+#include "engine/batch_files.h"
+#include "engine/queries/media_file_info.h"
 #include "naming/pattern.h"
 #include "naming/variables.h"
 #include "tags/playlists/m3u.h"
@@ -46,6 +47,14 @@ NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag 
 
 }   // namespace
 
+void clDSP_PlaylistWriter::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const
+{
+    NTag tags;
+    tags.FromRaw(planned.Conversion.TagData);
+    planned.Files.Add(
+        MakePlaylistPath(options, planned.Conversion.FinalDestination, NamingVariablesFromTags(tags)));
+}
+
 bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::BatchEndConversion)
@@ -55,15 +64,19 @@ bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
     return clDSP::Set(name, value);
 }
 
-bool clDSP_PlaylistWriter::EndConversion(STQxEncoderFluid &fluid)
+// Some encoders make several files of one source.
+bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &fluid)
 {
-    if (!batchId_ || fluid.Error || !IsRealOutput(fluid.FinalDestination))
+    if (!batchId_ || fluid.Error || !IsRealOutput(fluid.Destination))
         return true;
     NTag tags;
     tags.FromRaw(fluid.TagData);
     tags = NamingVariablesFromTags(tags);
-    tags.SetValue(L"LenMS", XStr::FromInt64(fluid.Info->Lengthmsec));
-    return BatchRecords(batchId_, TagRecords).Append(fluid.FinalDestination, std::move(tags)) ||
+    const int64_t lengthMs = fluid.Destination == fluid.FinalDestination
+                                 ? fluid.Info->Lengthmsec
+                                 : QXMediaFileInfo::readLiteInfoFromFile(fluid.Destination).lengthMS();
+    tags.SetValue(L"LenMS", XStr::FromInt64(lengthMs));
+    return BatchRecords(batchId_, TagRecords).Append(fluid.Destination, std::move(tags)) ||
            Fail(L"Error noting the file for the playlist: " + GetLastErrorText());
 }
 
@@ -84,7 +97,8 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     if (entries.empty())
         return true;
     return (CreateFolderPath(GetParentFolder(path)) &&
-            (path.EndsWith(L".pls") ? PlsWriteFile(entries, path, true)
-                                    : WriteM3UPlaylist(entries, path, true, false, false))) ||
+            (path.EndsWith(L".pls")
+                 ? PlsWriteFile(entries, path, true, batch.Replaceable)
+                 : WriteM3UPlaylist(entries, path, true, false, false, batch.Replaceable))) ||
            Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
 }

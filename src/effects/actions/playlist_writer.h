@@ -10,7 +10,10 @@ class clDSP_PlaylistWriter : public clDSP
 {
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override;
-    bool EndConversion(STQxEncoderFluid &fluid) override;
+    bool AfterConversion(STQxEncoderFluid &fluid) override;
+
+protected:
+    void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const override;
 
 private:
     bool WritePlaylist(const FinishedBatch &batch) const;

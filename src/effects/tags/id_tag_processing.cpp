@@ -6,6 +6,15 @@
 
 #include <zlib.h>
 
+void clDSP_IDTagProcessing::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const
+{
+    NTag tags;
+    tags.FromRaw(planned.Conversion.TagData);
+    if (const XStr art = GetExportedArtPath(tags, options, planned.Conversion.FinalDestination);
+        !art.IsEmpty())
+        planned.Files.Add(art);
+}
+
 bool clDSP_IDTagProcessing::BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
 {
     const EntryTrace trace(report_, "BeginConversion");
@@ -17,7 +26,7 @@ bool clDSP_IDTagProcessing::BeginConversion(STQxEncoderFluid &fluid, const XStr 
 
     NTag tags;
     tags.FromRaw(fluid.TagData);
-    ApplyTagRules(tags, rules, fluid.Source, fluid.FinalDestination, report_);
+    ApplyTagRules(tags, rules, fluid.Source, fluid.FinalDestination, report_, fluid.Replaceable);
     fluid.TagData = tags.Tags.empty() ? XMem() : tags.ToRaw();
     return true;
 }

@@ -12,6 +12,9 @@ public:
     bool PassAudioBlock(STQxAudioBlock &block) override;
     bool EndConversion(STQxEncoderFluid &fluid) override;
 
+protected:
+    void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const override;
+
 private:
     XStr crcField_;
     XStr md5Field_;

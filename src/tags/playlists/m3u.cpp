@@ -54,7 +54,8 @@ struct Description {
 
 }   // namespace
 
-bool WriteM3UPlaylist(const Playlist &entries, const XStr &path, bool extended, bool absolute, bool forceUTF8)
+bool WriteM3UPlaylist(const Playlist &entries, const XStr &path, bool extended, bool absolute, bool forceUTF8,
+                      const ReplaceableFiles &replaceable)
 {
     XStr text = extended ? L"#EXTM3U" : L"";
     for (const NTag &entry : WritableEntries(entries)) {
@@ -65,7 +66,8 @@ bool WriteM3UPlaylist(const Playlist &entries, const XStr &path, bool extended, 
     }
     return WritePlaylistText(path, text,
                              forceUTF8 || GetFileExtension(path).Equals(L".m3u8", true) ||
-                                 HasPathsBeyondAscii(entries, path, absolute));
+                                 HasPathsBeyondAscii(entries, path, absolute),
+                             replaceable);
 }
 
 bool ReadM3UPlaylist(Playlist &entries, const XMem &bytes, bool utf8, const XStr &base)

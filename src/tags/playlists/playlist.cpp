@@ -1,6 +1,7 @@
 #include "tags/playlists/playlist.h"
 
 #include "core/files/file.h"
+#include "core/files/free_names.h"
 #include "core/files/paths.h"
 #include "core/text/text_lines.h"
 
@@ -80,10 +81,10 @@ bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool
     });
 }
 
-bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8)
+bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8, const ReplaceableFiles &replaceable)
 {
     const std::string bytes = utf8 ? PathToOS(text) : text.ToAnsi();
-    return XFile::WriteFileAtomic(path, bytes.data(), bytes.size());
+    return !WriteUnderFreeName(bytes.data(), bytes.size(), path, replaceable).IsEmpty();
 }
 
 XStrList ReadPlaylistLines(const XMem &bytes, bool utf8)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/files/placement.h"
 #include "tags/tag.h"
 
 // Each entry has "filename", a path or a URL, and may have "title", "artist", "album artist" and "length", in
@@ -15,7 +16,9 @@ XStr EntryTitle(const NTag &entry);   // without one, the name of the file
 XStr EntryPath(const NTag &entry, const XStr &playlistPath, bool absolute);
 // Whether Windows-1252 would not give every path the bytes that it has on the disk.
 bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool absolute);
-[[nodiscard]] bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8);
+// Where another file has the name, the list gets the next free one.
+[[nodiscard]] bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8,
+                                     const ReplaceableFiles &replaceable);
 
 // UTF-8 where the bytes are valid as that, else Windows-1252; without blanks at either end.
 XStrList ReadPlaylistLines(const XMem &bytes, bool utf8);

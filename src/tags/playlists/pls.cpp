@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <map>
 
-bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths)
+bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths,
+                  const ReplaceableFiles &replaceable)
 {
     XStr text = L"[playlist]\r\n";
     int number = 0;
@@ -17,7 +18,8 @@ bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths)
     }
     text += XStr::Printf(L"NumberOfEntries=%d\r\nVersion=2\r\n", number);
     return WritePlaylistText(
-        path, text, HasPathsBeyondAscii(entries, path, keepPaths) || XStr::FromAnsi(text.ToAnsi()) != text);
+        path, text, HasPathsBeyondAscii(entries, path, keepPaths) || XStr::FromAnsi(text.ToAnsi()) != text,
+        replaceable);
 }
 
 bool PlsReadFromMemory(Playlist &entries, const XMem &bytes, const XStr &base)

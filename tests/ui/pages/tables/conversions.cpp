@@ -147,6 +147,7 @@ protected:
         spec.entries.resize(1);
         spec.entries[0].convertFrom = QXConvertSource::withURL(at("in/song.wav"));
         spec.entries[0].urlTo = at("out/song") + output.outputExtension();
+        spec.entries[0].replaceable.Add(spec.entries[0].urlTo);
         ConversionRun run(std::move(spec));
         XStr errors = run.Wait() ? L"" : L"failed ";
         for (const ConversionRun::Log &log : run.GetLogs())
