@@ -156,7 +156,8 @@ int64_t TagID3v2::ClaimedSize()
 int64_t TagID3v2::GetTagSize()
 {
     const int64_t claimed = ClaimedSize(), behind = FileSize() - position_;
-    if (claimed == 0 || (claimed < behind && StartsAudioAt(position_ + claimed)))
+    const bool isStream = behind <= 0;   // its size is unknown
+    if (claimed == 0 || isStream || (claimed < behind && StartsAudioAt(position_ + claimed)))
         return claimed;
     XMem bytes;
     if (LoadTag(bytes) && isEndKnown_)
@@ -198,7 +199,7 @@ bool TagID3v2::LoadTag(XMem &bytes)
         return false;
     const ReadErrorWatch watch;
     const int64_t claimed = ClaimedSize();
-    if (watch.SawError())
+    if (watch.SawError() || (claimed > 0 && behind == 0))
         return false;
     bytes.resize(std::min(claimed, behind));
     if (!ReadAt(position_, bytes.data(), bytes.size()))
