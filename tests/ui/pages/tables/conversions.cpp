@@ -59,7 +59,7 @@ const Case Cases[] = {
     {L"[Channel Split]", L"-encoder=\"m4a FDK (AAC)\"", {{.channels = 1}}, {{.channels = 1}}},
     {L"[CUE Single File Image]", L"-encoder=\"m4a FDK (AAC)\" -path=@out", NoOutput, {{.kbps = 128}}},
     {L"[Arrange Audio]", L"-root=@out", NoOutput, Promise()},
-    {L"[Tag From Filename]", L"", NoOutput, NoOutput},
+    {L"[Tag From Filename]", L"-naming=[title]", NoOutput, NoOutput},
     {L"[ID Tag Update]", L"-scripttags=true", NoOutput, NoOutput},
     {L"[ReplayGain]", L"", NoOutput, NoOutput},
 
@@ -128,16 +128,16 @@ protected:
     // Lossy encoders reach their bit rates only with noise; levels are measured on a tone.
     void makeSource(bool noise) const
     {
-        files.Run(
-            std::string("rm -rf in out && mkdir in out && sox -n -r 44100 -b 16 -c 2 whole.wav synth 2 ") +
-            (noise ? "whitenoise whitenoise" : "sine 1000 fade h 0.1 2") +
-            " norm -6 && cp whole.wav in/song.wav");
+        files.Run(std::string("rm -rf in out && mkdir -p in/Band/Album out && sox -n -r 44100 -b 16 -c 2 "
+                              "whole.wav synth 2 ") +
+                  (noise ? "whitenoise whitenoise" : "sine 1000 fade h 0.1 2") +
+                  " norm -6 && cp whole.wav '" + source + "'");
         NTag tags;
         tags.Add(L"Title", L"Song");
         tags.Add(L"Track", L"1");
         tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(L"1+96+12C")));   // for the CUE image
         clQxDecoder file;
-        ASSERT_TRUE(file.LoadForFile(at("in/song.wav"), {}) && file.WriteTags(at("in/song.wav"), tags));
+        ASSERT_TRUE(file.LoadForFile(at(source), {}) && file.WriteTags(at(source), tags));
     }
 
     // Returns the errors.
@@ -145,7 +145,7 @@ protected:
     {
         QXConversionSpec spec = {{}, {output}};
         spec.entries.resize(1);
-        spec.entries[0].convertFrom = QXConvertSource::withURL(at("in/song.wav"));
+        spec.entries[0].convertFrom = QXConvertSource::withURL(at(source));
         spec.entries[0].urlTo = at("out/song") + output.outputExtension();
         spec.entries[0].replaceable.Add(spec.entries[0].urlTo);
         ConversionRun run(std::move(spec));
@@ -181,6 +181,7 @@ protected:
     }
 
     const OwnSettings files;
+    const std::string source = "in/Band/Album/1 Band - Song.wav";   // fits the default of [Tag From Filename]
     const XTempFolderScope temporary{L"vellumsong-pages-" + XStr::FromInt64(getpid()), true};
 };
 
