@@ -6,6 +6,8 @@
 #include "tasks/cue/collected_track.h"
 
 constexpr int64_t MostCueTracks = 99;
+// The option for a track whose audio begins with the gap before it; else silence stands for that.
+constexpr const wchar_t *CueGapIncluded = L"cuegapincluded";
 
 // "[CUE Single File Image]": collects the tracks of a CD for one file with a CUE sheet. Each track leaves its
 // samples, format and tags for the effect that the batch runs in the end, which makes the image of them.

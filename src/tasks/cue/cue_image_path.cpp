@@ -24,6 +24,10 @@ XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, co
     if (folder.IsEmpty())
         folder = GetKnownFolder(KnownFolder::Music);
     NTag variables = NamingVariablesFromTags(MakeCueImageTags(trackTags));
+    for (const auto &[field, unknown] :
+         {std::pair(L"artist", L"Unknown Artist"), {L"album", L"Unknown Album"}})
+        if (variables.GetValue(field).IsEmpty())
+            variables.SetValue(field, unknown);
     if (pattern.Contains(L"[unique]", true))
         NamingAddUniqueVariable(variables);
     NamingAddLengthVariables(variables, info.Lengthmsec);
