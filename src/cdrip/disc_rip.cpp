@@ -4,6 +4,7 @@
 #include "cdrip/methods/burst.h"
 #include "cdrip/methods/player_emulation.h"
 #include "cdrip/methods/secure.h"
+#include "tasks/cue/cue_sheet.h"
 
 #include <algorithm>
 #include <utility>
@@ -24,6 +25,17 @@ std::unique_ptr<clRipperBASE> MakeMethod(const RipRequest &request)
         return std::make_unique<clRipperCopyProtected>(request);
     return std::make_unique<clRipperBurst>(request);
 }
+
+// Keeps the audio of a short range.
+class AudioCollector : public RipListener
+{
+public:
+    std::vector<RipBlockPointer> Blocks;
+
+private:
+    void OnBlock(const RipBlockPointer &block) override { Blocks.push_back(block); }
+    void OnPoll() override { KL::checkAbort(); }
+};
 
 }   // namespace
 
@@ -65,8 +77,13 @@ void DiscRip::Prepare()
 
 void DiscRip::RipTrack(size_t queueIndex)
 {
+    const std::vector<RipBlockPointer> gap = ReadGapForImage(*rip_.Queue[queueIndex]);
     current_ = &jobs_->Start(queueIndex);
     STCDTrack &track = current_->Record;
+    for (size_t i = 0; clCPUEncoder & job : current_->Jobs)
+        if (track.lstTrackEncoders[i++].HasGapAudio)
+            for (const RipBlockPointer &block : gap)
+                job.PushBlock(block);
     rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
     track.Advance(TrackStatus::Ripping);
     const std::optional<ReadStatistics> statistics = ReadTrack();
@@ -90,6 +107,26 @@ void DiscRip::RipTrack(size_t queueIndex)
         job.EndInput();
     }
     std::exchange(current_, nullptr)->IsBeingRead = false;
+}
+
+// An image holds the sound before track 1, too. Where there is much of it, it is a track of its own.
+std::vector<RipBlockPointer> DiscRip::ReadGapForImage(STCDTrack &track)
+{
+    AudioCollector gap;
+    const auto end = static_cast<int32_t>(track.StartLBAAddress);
+    if (end == 0 || track.StartLBAAddress >= ShortestHiddenTrack ||
+        CuePregapFrames(track.TrackNumber, track.MetaData.Get()) != end ||
+        std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::IsCueImage))
+        return {};
+    try {
+        MakeMethod({rip_.Drive, rip_.TOCs, rip_.Settings, pool_, gap, {0, end}, L"Gap"})->Rip();
+    } catch (const RipError &error) {
+        rip_.Debug(L"Silence stands for the gap before track 1: " + XStr::FromUTF8(error.what()));
+        return {};
+    }
+    for (STTrackEncoder &output : track.lstTrackEncoders)
+        output.HasGapAudio = output.IsCueImage();
+    return gap.Blocks;
 }
 
 // Nothing when the track failed or was skipped.

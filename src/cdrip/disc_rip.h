@@ -20,6 +20,7 @@ private:
 
     void Prepare();
     void RipTrack(size_t queueIndex);
+    std::vector<RipBlockPointer> ReadGapForImage(STCDTrack &track);
     std::optional<ReadStatistics> ReadTrack();
     bool Accept(const RipResult &result);
     void StoreResult(const ReadStatistics &statistics, bool accepted);

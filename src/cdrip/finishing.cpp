@@ -33,14 +33,13 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
 {
     STCDTrack &track = *rip.Queue[queueIndex];
     STTrackEncoder &output = track.lstTrackEncoders[encoderIndex];
-    if (!FileExists(output.TemporaryName))   // an effect has moved it
-        return;
-    if (!output.IsComplete)
+    const bool isTemporary = FileExists(output.TemporaryName);   // else an effect has moved it
+    if (isTemporary && !output.IsComplete)
         return DiscardOutput(output);
     rip.Status.SetStatusMessage(L"Moving ripped files...");
     const XStr wanted = output.OutputName;
     STErrorInfo error{output.CodecName, track.Name(), wanted, {}}, information = error;
-    if (!PlaceOutput(output)) {
+    if (isTemporary && !PlaceOutput(output)) {
         error.Lines.Add(
             XStr::Printf(L"Error renaming '%s' to '%s' (%s), check destination has enough free space "
                          L"and another program has not locked the file.",
@@ -50,6 +49,9 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
         information.Lines.Add(L"Another file took this name during the rip; saved as '" + output.OutputName +
                               L"'.");
     }
+    if (output.IsComplete && output.WritesFile() && FileExists(output.OutputName))
+        if (const XStr line = SaveCoverArt(rip, track, output.OutputName); !line.IsEmpty())
+            error.Lines.Add(line);
     rip.Status.AddErrorInfo(std::move(error), std::move(information), queueIndex, encoderIndex);
 }
 
@@ -121,6 +123,9 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
     RunPasses(rip, encoderIndex, batch, workers);
     KL::checkAbort();
     rip.Status.SetStatusMessage({});
+    ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {
+        batch.Replaceable.Add(output.Replaceable);
+    });
     StdReportRecorder recorder;
     batch.End(ListFiles(rip, encoderIndex), recorder.Report());
     STErrorInfo error{batch.ConvertTo, {}, {}, recorder.GetErrors()};

@@ -18,8 +18,7 @@ struct RipContext {
     const RipSettings Settings = RipSettings::Load(Status.GetProfileKey(), Drive);
     const XDebugLogFile DebugLog = {};
 
-    mutable std::mutex CoverMutex = {};   // guards the next
-    mutable std::set<XStr> CoversWritten = {};
+    mutable std::set<XStr> CoversWritten = {};   // for the rip thread
 
     // For what concerns the whole rip: it is listed behind the entries of the tracks.
     void AddError(STErrorInfo entry) const { Status.AddErrorInfo(std::move(entry), {}, 1000000, 0); }

@@ -13,11 +13,21 @@ namespace
 constexpr const wchar_t *FolderVariable = L"[rippedtopath]";
 constexpr int64_t BOMSize = 2;
 
-// Another drive may be writing to the same log.
+bool IsLog(XFile &file)
+{
+    constexpr std::u16string_view beginning = u"\uFEFFVellumsong ";
+    std::u16string found(beginning.size(), u' ');
+    return file.ReadAt(0, found.data(), found.size() * sizeof(char16_t)) && found == beginning;
+}
+
+// Another drive may be writing to the same log. Another text of that name stays what it is.
 bool OpenToAppend(XFile &file, const XStr &path)
 {
     if (!CreateFolderPath(GetParentFolder(path)) || !file.OpenAlways(path))
         return false;
+    for (int number = 2; file.GetSize() > 0 && !IsLog(file); ++number)
+        if (!file.OpenAlways(MakeNumberedPath(path, number)))
+            return false;
     if (file.GetSize() == 0)
         return file.WriteUTF16BOM() && fcntl(file.Descriptor(), F_SETFL, O_APPEND) == 0;
     return fcntl(file.Descriptor(), F_SETFL, O_APPEND) == 0 &&

@@ -25,7 +25,9 @@ static bool Interrupt(STCDTrack &track, TrackStatus next)
 void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks, const STMetaCDTOCs &tocs,
                    frmMain &status, const XStr &logText)
 {
-    RippingThread.abortAndJoin();
+    aborter_.set();
+    RippingThread.join();
+    aborter_.reset();
     RippingSpeed = 0;
     RipElapsedTime = 0;
     queued_.clear();
@@ -33,14 +35,17 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
                          [](const STCDTrack *track) { return track->Status == TrackStatus::Queued; });
     RippingThread.start([=, this, queue = queued_, &status] {
         bool completed = queue.empty();
-        if (!queue.empty()) {
-            const RipContext rip{CDDADrive(driveName), tocs, queue, status};
-            RipElapsedTime = GetTickCountMs();
-            completed = DiscRip(rip, logText, RippingSpeed).Run();
+        try {
+            const KL::abortScope untilCancelled(aborter_);
+            if (!queue.empty()) {
+                const RipContext rip{CDDADrive(driveName), tocs, queue, status};
+                RipElapsedTime = GetTickCountMs();
+                completed = DiscRip(rip, logText, RippingSpeed).Run();
+            }
+        } catch (const KL::user_abort &) {   // before it began
         }
         for (STCDTrack *track : queue)
             Interrupt(*track, TrackStatus::Idle);
-        const KL::noAbortScope notifyDespiteAbort;
         if (OnFinished)
             OnFinished(!completed);
     });
@@ -51,7 +56,7 @@ void clTrdRip::Cancel()
     for (STCDTrack *track : queued_)
         if (Interrupt(*track, TrackStatus::Cancelling))
             track->ThisTrackUserCancelled = true;
-    RippingThread.abort();
+    aborter_.set();
 }
 
 void clTrdRip::SkipTrack()

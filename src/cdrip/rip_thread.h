@@ -2,6 +2,7 @@
 
 #include "cdrip/disc/track.h"
 #include "cdrip/rip_status.h"
+#include "core/threads/abort.h"
 #include "core/threads/threads.h"
 #include "metadata/disc_record.h"
 
@@ -10,6 +11,8 @@
 class clTrdRip
 {
 public:
+    ~clTrdRip() { aborter_.set(); }
+
     // Called once at the end of every rip, on its thread. By then the files are on the disk under their
     // final names and every track is idle, complete or failed.
     std::function<void(bool aborted)> OnFinished;
@@ -29,6 +32,6 @@ public:
 
 private:
     std::vector<STCDTrack *> queued_;
-    KL::thread RippingThread{"CDDA Main Ripping Thread",
-                             KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
+    KL::aborter aborter_;
+    KL::thread RippingThread{"CDDA Main Ripping Thread"};   // its function runs to its end also when aborted
 };

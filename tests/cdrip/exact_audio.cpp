@@ -46,7 +46,8 @@ void ExactAudio::ExpectTracksAndImage()
     ASSERT_TRUE(ripper.Run());
     ASSERT_EQ(ripper.Errors(), "");
 
-    XMem image(disc.Start(1) < 300 && !disc.Tracks[0].IsData ? disc.Start(1) * CDBytesPerFrame : 0);
+    const bool hasShortGap = disc.Start(1) < 300 && !disc.Tracks[0].IsData;
+    XMem image = disc.Audio(0, hasShortGap ? disc.Start(1) : 0);
     for (const auto &track : ripper.Disc->tracks()) {
         if (!track->checked)
             continue;

@@ -31,8 +31,11 @@ Ripper::Ripper(int drive, const std::string &folder) : Disc(ReadDiscIn(drive))
 
 void Ripper::Start()
 {
-    for (const auto &track : Disc->tracks())
+    for (const auto &track : Disc->tracks()) {
         track->theTrack.Status = track->checked ? Queued : Idle;
+        for (STTrackEncoder &output : track->theTrack.lstTrackEncoders)
+            output.Replaceable.Add(output.OutputName);
+    }
     Thread.Rip(Disc->driveName(), Disc->trackRecords(), Disc->metaCDTOCs(), Status);
 }
 

@@ -35,7 +35,7 @@ TEST_F(Interruption, CancelKeepsTheTracksThatAreComplete)
     ASSERT_TRUE(Eventually([&] {
         return ripper.Statuses() == std::vector{Complete, Complete, Ripping, Queued};
     }));
-    EXPECT_THAT(List(), testing::StartsWith("1.tmp 2.tmp 3.flac 3.tmp"));
+    EXPECT_THAT(List(), testing::MatchesRegex("1-.*\\.tmp 2-.*\\.tmp 3-.*\\.tmp 3\\.flac"));
     ripper.Thread.Cancel();
     EXPECT_FALSE(ripper.Finish());
     EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete, Idle, Idle));
@@ -43,6 +43,20 @@ TEST_F(Interruption, CancelKeepsTheTracksThatAreComplete)
     EXPECT_TRUE(HoldsTrack("2.flac", 2));
     EXPECT_EQ(folder.Run("cat out/3.flac"), "old\n");
     EXPECT_EQ(ripper.Errors(), "");
+}
+
+TEST_F(Interruption, CancelAtOnceLeavesNoCover)
+{
+    Insert();
+    SetProfile(L"AlbumArtFolderJPG", 1);
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords())
+        track->MetaData.Edit([](NTag &tags) { tags.AddAlbumArt(3, L"", XMem{0xFF, 0xD8}); });
+    ripper.Start();
+    ripper.Thread.Cancel();
+    EXPECT_FALSE(ripper.Finish());
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Idle, Idle, Idle));
+    EXPECT_EQ(List(), "");
 }
 
 TEST_F(Interruption, ASkippedTrackLeavesNothing)

@@ -15,7 +15,7 @@ TEST(RipTags, FollowTheChoicesOfTheProfile)
                                       {L"track", L"3/12"},
                                       {L"disc", L"1/2"},
                                       {L"year", L"2004 03 23"},
-                                      {L"_TrackTechnical", L"x"}})
+                                      {L"_TrackTechnical", L"Pre-Emphasis"}})
         metadata.Add(name, value);
     const auto build = [&](const XStrList &chosen) {
         RipSettings settings;
@@ -29,8 +29,8 @@ TEST(RipTags, FollowTheChoicesOfTheProfile)
     EXPECT_THAT(build({}), testing::MatchesRegex(
                                "artist=One \rTwo;track=3/12;disc=1/2;year=2004 03 23;Source=CD .Lossless.;"
                                "Encoded By=Vellumsong [0-9.]+;Encoder=Codec;Encoder Settings=-b=1;"));
-    EXPECT_EQ(build({L"artist sort", L"Length", RipTagOptions[1].Name}),
-              "artist=One \rTwo;Artist Sort=x;track=03/12;year=2004 03 23;Length=1000;");
+    EXPECT_EQ(build({L"artist sort", L"Length", L"Pre-Emphasis", RipTagOptions[1].Name}),
+              "artist=One \rTwo;Artist Sort=x;track=03/12;year=2004 03 23;Length=1000;Pre-Emphasis=Yes;");
     XStrList options = {L"Disc Number"};
     for (const RipTagOption &option : RipTagOptions)
         options.Add(option.Name);
@@ -41,17 +41,19 @@ TEST_F(Outputs, CarryTagsAndCover)
 {
     disc.Tracks = {{.ISRC = "DEA120000001"}, {}};
     Insert();
-    folder.Run("convert -size 8x8 xc:red cover.png; mkdir -p out/blocked/Folder.jpg");
+    folder.Run("convert -size 8x8 xc:red cover.png; mkdir -p out/other; echo mine > out/other/Folder.jpg");
     SetProfile(L"AlbumArtFolderJPG", 1);
     Ripper ripper(0, out);
     for (STCDTrack *track : ripper.Disc->trackRecords())
         track->MetaData.Edit([&](NTag &tags) { tags.AddAlbumArt(3, L"", folder.Read("cover.png")); });
     ripper.Track(0).MetaData.SetValue(L"title", L"Say \"{qt}\" \\");
-    ripper.Track(1).lstTrackEncoders[0].OutputName = Path("out/blocked/\"2\".flac");
+    ripper.Track(1).lstTrackEncoders[0].OutputName = Path("out/other/\"2\".flac");
     ripper.Run();
     EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete));
-    EXPECT_THAT(ripper.Errors(), testing::StartsWith("Track 2: Could not save cover art: "));
-    EXPECT_TRUE(HoldsTrack("blocked/\"2\".flac", 2));
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_EQ(folder.Run("cd out/other; ls; cat Folder.jpg; cmp ../Folder.jpg 'Folder (2).jpg'"),
+              "\"2\".flac\nFolder (2).jpg\nFolder.jpg\nmine\n");
+    EXPECT_TRUE(HoldsTrack("other/\"2\".flac", 2));
     EXPECT_EQ(folder.Run("identify -format %m out/Folder.jpg; metaflac --export-picture-to=- out/1.flac | "
                          "cmp - cover.png"),
               "JPEG");
@@ -85,8 +87,47 @@ TEST_F(Outputs, OfSeveralEncodersComeFromOneReading)
     EXPECT_EQ(ripper.Track(0).EncodingOnCPU, -3);
     EXPECT_EQ(List(), "1.flac 1.mp3 1.wv 1.wvc");
     EXPECT_TRUE(Decode("1.flac") == disc.Audio(0, 450));
-    folder.Run("grep -qai replaygain_track_gain out/1.mp3 && wvunpack -q -r out/1.wv -o 1.raw");
+    const char *const unpack = "wvunpack -q -y -r out/1.wv -o 1.raw";
+    folder.Run(std::string("grep -qai replaygain_track_gain out/1.mp3 && ") + unpack);
     EXPECT_TRUE(folder.Read("1.raw") == disc.TrackAudio(1));
+
+    // A file without a correction takes the place of one that had it.
+    STTrackEncoder lossless{Path("out/1.wv"), L"WavPack"};
+    lossless.Companions = {Path("out/1.wvc").c_str()};
+    lossless.Replaceable.Add(lossless.Companions[0]);
+    ripper.Track(0).lstTrackEncoders = {lossless};
+    ripper.Run();
+    EXPECT_EQ(List(), "1.flac 1.mp3 1.wv");
+    folder.Run(unpack);
+    EXPECT_TRUE(folder.Read("1.raw") == disc.TrackAudio(1));
+}
+
+TEST_F(Outputs, AreWholeInImagesThatReplaceNoOthers)
+{
+    disc.Tracks = {{.Gap = 100}, {}};
+    for (const char *const name : {"image.flac", "image (2).flac"}) {
+        disc.Seed += 1;
+        Insert();
+        Ripper ripper(0, out);
+        for (STCDTrack *track : ripper.Disc->trackRecords())
+            track->lstTrackEncoders = {{L"x.ignore", L"[CUE Single File Image]",
+                                        L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)}};
+        ripper.Run();
+        EXPECT_EQ(ripper.Errors(), "");
+        EXPECT_TRUE(Decode(name) == disc.Audio(0, disc.End(2)));
+    }
+}
+
+TEST_F(Outputs, AppendNoLogToAnotherText)
+{
+    disc.Tracks = {{}};
+    Insert();
+    folder.Run("mkdir out; echo mine > 'out/Secure Ripping Log.txt'");
+    SetProfile(L"RippingMethod", Secure);
+    SetProfile(L"LogWriteToFile", 1);
+    Ripper(0, out).Run();
+    EXPECT_EQ(folder.Run("cd out; ls; cat 'Secure Ripping Log.txt'"),
+              "1.flac\nSecure Ripping Log (2).txt\nSecure Ripping Log.txt\nmine\n");
 }
 
 TEST_F(Outputs, HaveTheirLogBesideAnImage)

@@ -2,6 +2,7 @@
 
 #include "cdrip/rip_results.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "tags/tag.h"
 
 #include <atomic>
@@ -47,16 +48,18 @@ private:
     NTag tag_;
 };
 
-// One output of a track. The window fills the first four before a rip; the rest is the rip's.
+// One output of a track. The window fills the first six before a rip; the rest is the rip's.
 struct STTrackEncoder {
     XFileName
         OutputName;   // ends in ".ignore" for an encoder that writes no file. After the rip: where it is
     XStr CodecName;
     XStr EncoderArgs = {};
     XStr DSPEffects = {};
+    ReplaceableFiles Replaceable = {};   // what the user agreed to lose
+    XStrList Companions = {};            // where files lie that belong to the output or to an older one
 
     XFileName TemporaryName = {};   // where the worker writes, when that is not the output itself
-    std::optional<FileIdentity> Replaces = {};   // the file that had the output's name when the rip began
+    bool HasGapAudio = false;       // the audio begins with the gap before the track
     bool IsComplete = false;
 
     bool WritesFile() const { return !GetFileExtension(OutputName).Equals(L".ignore", true); }
@@ -92,6 +95,9 @@ constexpr int OpenFramesShift = 8;   // TrackStatus::ReReading: 20 bits
 constexpr int32_t OpenFramesMask = 0xFFFFF;
 constexpr int32_t GaveUp = 1 << 28;
 }   // namespace RipProgress
+
+// The audio before track 1 is a track of its own when it has so many frames.
+constexpr uint32_t ShortestHiddenTrack = 300;
 
 // The record of one track, shared by the window, the rip and the preview.
 struct STCDTrack {

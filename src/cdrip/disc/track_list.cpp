@@ -10,9 +10,6 @@
 namespace
 {
 
-// Anything shorter before the first track is an ordinary gap.
-constexpr uint32_t ShortestHiddenTrack = 300;
-
 bool HasHiddenTrack(clCDDA &drive, const TOC &toc)
 {
     const TOCTRACK &first = toc.Tracks[0];

@@ -6,6 +6,7 @@
 #include "core/text/options.h"
 #include "engine/module_lookup.h"
 #include "engine/queries/report_recorder.h"
+#include "tasks/cue/cue_image.h"
 
 #include <cerrno>
 
@@ -50,7 +51,7 @@ clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t enco
     if (!failAfterwards_.CreateNew(failAfterwardsName_) || events_.quitName().IsEmpty() ||
         !queue_.Event().IsOpen())
         Fail(L"Error creating the events of the encoder: " + GetLastErrorText());
-    else if (!CreateTemporaryOutput(output_, rip.Settings, queueIndex, encoderIndex))
+    else if (!CreateTemporaryOutput(output_, rip.Settings))
         Fail(L"Error creating a file for '" + output_.OutputName + L"': " + GetLastErrorText());
     else if (thread_.Start([this](XEvent &) { EncodeThread(); }))
         return;
@@ -74,9 +75,6 @@ void clCPUEncoder::EncodeThread()
 {
     SetCurrentThreadName("EncodeThread");
     try {
-        if (output_.WritesFile())
-            if (const XStr error = SaveCoverArt(rip_, track_, output_.OutputName); !error.IsEmpty())
-                AddError(error);
         const XMem tags = BuildRipTags(metadata_, track_.Frames(), output_, rip_.Settings, rip_.TOCs).ToRaw();
         const XTempFile tagFile("dTT");
         if (XFile file; !file.Create(tagFile) || !file.Write(tags.data(), tags.size()) || !file.Close())
@@ -105,6 +103,8 @@ XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
     if (!tagFile.IsEmpty())
         options.Add(L"idtags", tagFile);
     options.Add(L"fntousefortagloaddec", output_.OutputName);
+    if (output_.HasGapAudio)
+        options.Add(CueGapIncluded);
     options.Append(XListElementValue(output_.DSPEffects));
     options.Append(XListElementValue(output_.EncoderArgs));
     return options.ToCommandLine();
@@ -126,9 +126,9 @@ bool clCPUEncoder::RunWorker(const XStr &arguments)
             Stop();
         CloseDescriptor(pipe[1]);
     });
-    ReplaceableFiles replaceable;
-    if (!output_.TemporaryName.IsEmpty() || GetFileIdentity(output_.OutputName) == output_.Replaces)
-        replaceable.Add(WrittenFile());
+    ReplaceableFiles replaceable = output_.Replaceable;
+    if (!output_.TemporaryName.IsEmpty())
+        replaceable.Add(output_.TemporaryName);
     const bool converted = feeds && ZKTProcess::convertWithArg({QXConvertSource::withURL(L"-"), WrittenFile(),
                                                                 arguments, &events_, pipe[0], replaceable},
                                                                *this);

@@ -23,7 +23,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
             output.DSPEffects =
                 batches_[i].PrepareDSPChain(output.DSPEffects, output.CodecName, output.EncoderArgs);
             output.TemporaryName.Clear();
-            output.Replaces = GetFileIdentity(output.OutputName);
+            output.HasGapAudio = false;
             output.IsComplete = false;
         }
     }

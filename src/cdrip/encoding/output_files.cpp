@@ -1,92 +1,52 @@
 #include "cdrip/encoding/output_files.h"
 
-#include "core/clock.h"
+#include "core/files/companions.h"
 #include "core/files/folders.h"
-#include "core/process/process_mutex.h"
 #include "core/settings/settings.h"
 
 #include <cerrno>
 
-namespace
+static XStr CreateNewFile(const XStr &folder, const XStr &name)
 {
-
-constexpr int MostAttempts = 1000;
-constexpr const wchar_t *TemporaryPrefix = L"_CD_";
-
-// The first of the names that can be made as a new file.
-XStr CreateExclusively(const XStr &folder, const std::function<XStr(int attempt)> &makeName)
-{
-    if (!CreateFolderPath(folder))
-        return {};
-    for (int attempt = 0; attempt < MostAttempts; ++attempt) {
-        const XStr path = folder + makeName(attempt);
-        if (XFile().Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None))
-            return path;
-        if (errno != EEXIST)
-            break;
-    }
-    return {};
+    const XStr path = EnsureTrailingSlash(folder) + name;
+    const bool isCreated =
+        CreateFolderPath(folder) &&
+        XFile().Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None);
+    return isCreated ? path : XStr();
 }
 
-// Files that the encoder has named after a temporary output in a folder, such as WavPack's correction file.
-XStrList FindCompanions(const XStr &temporary)
-{
-    XStrList companions;
-    if (const XStr name = GetFileName(temporary); name.StartsWith(TemporaryPrefix) && !name.Contains(L"."))
-        for (XFindFile file(name + L".*", GetParentFolder(temporary)); file.FindNext();)
-            if (file != temporary)
-                companions.Add(file);
-    return companions;
-}
-
-bool Replace(const XStr &finished, const XStr &target)
-{
-    return PutInPlace(finished, target) ||
-           (errno == EXDEV && CopyFile(finished, target, false) && DeleteFile(finished));
-}
-
-}   // namespace
-
-bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings, size_t queueIndex,
-                           size_t encoderIndex)
+// No other file differs from it only in the extension: the encoder may name further ones after it.
+bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings)
 {
     if (settings.WhenRipping > 1 || !output.WritesFile())
         return true;
+    const XStr tag = MakeUniqueTag();
     if (settings.WhenRipping == 0 && !IsInITunesAutoAddFolder(output.OutputName)) {
-        const XStr name =
-            GetFileTitle(output.OutputName) + L".tmp" + (encoderIndex ? XStr::FromUInt64(encoderIndex) : L"");
-        output.TemporaryName = CreateExclusively(GetParentFolder(output.OutputName), [&](int attempt) {
-            return attempt ? XStr::Printf(L"%s-%d", name, attempt) : name;
-        });
+        output.TemporaryName = CreateNewFile(GetParentFolder(output.OutputName),
+                                             GetFileTitle(output.OutputName) + L"-" + tag + L".tmp");
         if (!output.TemporaryName.IsEmpty() || errno != ENAMETOOLONG)
             return !output.TemporaryName.IsEmpty();
     }
-    const auto makeName = [&, now = GetTickCountMs()](int attempt) {
-        return XStr::Printf(L"%s%u-%u-%u", TemporaryPrefix, now + attempt, queueIndex, encoderIndex);
-    };
     if (const XStr folder = XRegistry::GetString(L"QxTempFileLocation"); !folder.IsEmpty())
-        output.TemporaryName = CreateExclusively(EnsureTrailingSlash(folder), makeName);
+        output.TemporaryName = CreateNewFile(folder, L"_CD_" + tag);
     if (output.TemporaryName.IsEmpty())
-        output.TemporaryName = CreateExclusively(GetTempFolder(), makeName);
+        output.TemporaryName = CreateNewFile(GetTempFolder(), L"_CD_" + tag);
     return !output.TemporaryName.IsEmpty();
 }
 
 bool PlaceOutput(STTrackEncoder &output)
 {
-    XProcessMutex mutex(L"RippedFiles");   // other rips look for a free name in the same way
-    const XProcessMutex::Guard guard(mutex);
-    const XStr base = RemoveFileExtension(output.OutputName);
-    const XStr extension = output.OutputName.Mid(base.Length() + 1);
-    XStr target = output.OutputName;
-    for (int number = 2; FileExists(target) && (number > 2 || GetFileIdentity(target) != output.Replaces);
-         ++number)
-        target = XStr::Printf(L"%s (%d)%s", base, number, extension);
-    if (!CreateFolderPath(GetParentFolder(target)) || !Replace(output.TemporaryName, target))
+    if (!CreateFolderPath(GetParentFolder(output.OutputName)))
         return false;
-    output.OutputName = target;
-    for (const XStr &companion : FindCompanions(output.TemporaryName))
-        if (!Replace(companion, RemoveFileExtension(target) + GetFileExtension(companion)))
-            return false;
+    const XStr path = PlaceWithCompanions(output.TemporaryName, output.OutputName, output.Replaceable);
+    if (path.IsEmpty())
+        return false;
+    // An old one that is still there does not fit the new audio.
+    if (path == output.OutputName)
+        for (const XStr &companion : output.Companions)
+            if (output.Replaceable.Contains(companion))
+                DeleteFile(companion);
+    output.OutputName = path;
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "artwork/artwork_elem.h"
 #include "cdrip/encoding/tag_elements.h"
 #include "core/application.h"
+#include "core/files/free_names.h"
 #include "core/text/options.h"
 #include "metadata/disc_ids.h"
 #include "naming/pattern.h"
@@ -74,7 +75,7 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     if (settings.DisableTagWriting)
         return {};
     const XStrList chosen = ChosenTagElements(settings.WriteTagElements);
-    tags.RemoveByName(L"_TrackTechnical");
+    const bool hasPreEmphasis = tags.TakeValue(L"_TrackTechnical").Contains(L"Pre-Emphasis");
     MarkWork(tags);
     RemoveUnchosen(tags, chosen);
 
@@ -87,6 +88,8 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     add(L"Encoder", output.CodecName);   // the worker puts the version of its library in this place
     add(L"Encoder Settings", DescribeSettings(output.EncoderArgs));
     add(L"Length", XStr::FromInt64(FramesToMS(frames)));
+    if (hasPreEmphasis)   // players may act on "Yes"
+        add(L"Pre-Emphasis", output.DSPEffects.Contains(L"Audio CD - De-emphasis") ? L"Removed" : L"Yes");
     if (tocs.Valid) {
         if (chosen.Find(L"Raw CD TOC") || output.IsCueImage() ||
             output.DSPEffects.Contains(L"CUE Sheet - Multiple Files"))
@@ -130,11 +133,11 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     variables.SetValue(L"discunique", XStr::FromUInt64(disc));
     const XStr name = ExpandNamingPattern(rip.Settings.AlbumArtName, variables, {L"[filename]"}, true);
     const XStr path = AppendSafePath(GetParentFolder(rippedFile), name);
-    if (const std::lock_guard lock(rip.CoverMutex); !rip.CoversWritten.insert(path).second)
+    if (!rip.CoversWritten.insert(path).second)
         return {};
     EnsureJPEGArt(picture->Data);
     if (CreateFolderPath(GetParentFolder(path)) &&
-        XFile::WriteFileAtomic(path, picture->Data.data(), picture->Data.size()))
+        !WriteUnderFreeName(picture->Data.data(), picture->Data.size(), path).IsEmpty())
         return {};
     return L"Could not save cover art: " + GetLastErrorText();
 }

@@ -107,7 +107,7 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
                               ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
                               : entry.destination;
         track.lstTrackEncoders.push_back(
-            {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects)});
+            {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing});
     }
     for (STCDTrack *track : tracks)
         track->StatusChanged = true;
