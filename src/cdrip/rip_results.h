@@ -16,6 +16,7 @@ struct RipResult {
     // Above 0: that many other rips agree. Below 0: that many differ. 0: nothing was looked up.
     int32_t Confidence = 0;
     SecureStatus Secure = SecureStatus::None;
+    int32_t BridgedFrames = 0;   // by a method that reads once
 
     bool IsAccurate() const { return Confidence > 0 && Confidence != NotInDatabase; }
     bool operator==(const RipResult &) const = default;

@@ -33,7 +33,7 @@ void LoadDrive(RipSettings &settings, const CDDADrive &drive)
     settings.OverRead = key.Number(L"OverRead");
     settings.UseC2 = key.Number(L"UseC2");
     settings.UseC2Safe = key.Number(L"UseC2Safe");
-    settings.DriveCacheKB = key.Has(L"DriveCacheKB") ? key.Number(L"DriveCacheKB") : 1024;
+    settings.DriveCacheKB = key.Has(L"DriveCacheKB") ? key.Number(L"DriveCacheKB") : DefaultCacheKB;
     settings.DriveCacheFUADisable = key.Number(L"DriveCacheFUADisable");
     const int32_t spinUpStep = std::min(key.Number(L"SpinUpTime"), 7);
     settings.SpinUpMs = spinUpStep == 0 ? 0 : 125 << (spinUpStep - 1);

@@ -4,6 +4,8 @@
 
 enum class RippingMethod { Burst, Secure, PlayerEmulation };
 
+constexpr int32_t DefaultCacheKB = 1024;
+
 // The settings of a profile and a drive, as they are when a rip starts. The fields have the names of the
 // values, with the defaults filled in.
 struct RipSettings {

@@ -54,18 +54,20 @@ TEST_F(DamagedDisc, IsRepairedBehindACacheThatIsLargerThanTheSettingSays)
 {
     disc.Tracks = {{400}, {400}, {7500}};
     Insert("cache_kb=8192 unstable=100-150 hopeless=500-501");
-    SetDrive(L"DriveCacheKB", 1024);
-    Ripper ripper(0, out);
-    ripper.Disc->setTrackChecked(2, false);
-    ASSERT_TRUE(ripper.Run());
-    EXPECT_TRUE(HoldsTrack("1.flac", 1));
-    EXPECT_EQ(ripper.Result(0), "Secure: Yes (warn)");
-    EXPECT_EQ(ripper.Result(1), "Secure: No");
-    EXPECT_THAT(ReadLog(),
-                testing::AllOf(testing::ContainsRegex("Frame 1[0-4][0-9] \\(0:01:..\\): Recovered after"),
-                               HasSubstr("Frame 500 (0:01:25): Unrecoverable after 36 reads"),
-                               testing::EndsWith("2 Tracks Ripped: 1 Secure (Warning), 1 Inaccurate\n")));
-    EXPECT_EQ(ripper.Status.GetInformation().at(0).Kind, STErrorInfo::SecureWithWarning);
+    for (const uint32_t kilobytes : {1024, 0}) {
+        SetDrive(L"DriveCacheKB", kilobytes);
+        Ripper ripper(0, out);
+        ripper.Disc->setTrackChecked(2, false);
+        ASSERT_TRUE(ripper.Run());
+        EXPECT_TRUE(HoldsTrack("1.flac", 1));
+        EXPECT_EQ(ripper.Result(0), "Secure: Yes (warn)");
+        EXPECT_EQ(ripper.Result(1), "Secure: No");
+        EXPECT_THAT(ReadLog(),
+                    testing::AllOf(testing::ContainsRegex("Frame 1[0-4][0-9] \\(0:01:..\\): Recovered after"),
+                                   HasSubstr("Frame 500 (0:01:25): Unrecoverable after 36 reads"),
+                                   testing::EndsWith("2 Tracks Ripped: 1 Secure (Warning), 1 Inaccurate\n")));
+        EXPECT_EQ(ripper.Status.GetInformation().at(0).Kind, STErrorInfo::SecureWithWarning);
+    }
 }
 
 TEST_F(DamagedDisc, IsNeverCalledSecureOnTheWordOfACache)
@@ -111,7 +113,10 @@ TEST_F(DamagedDisc, FailsBurstAndIsBridgedByTheOthers)
     Ripper burst(0, out);
     EXPECT_TRUE(burst.Run());
     EXPECT_THAT(burst.Statuses(), ElementsAre(Error, Complete, Complete));
-    EXPECT_EQ(burst.Errors(), "Track 1: Track 1: Error reading the frame at LBA 100\n");
+    EXPECT_EQ(
+        burst.Errors(),
+        "Track 1: The disc can't be read at 0:01 of the track (LBA 100). The methods Secure and DbD may "
+        "help.\n");
     EXPECT_EQ(List(), "2.flac 3.flac");
 
     SetProfile(L"RippingMethod", Secure);
@@ -127,6 +132,7 @@ TEST_F(DamagedDisc, FailsBurstAndIsBridgedByTheOthers)
     emulation.Run();
     ExpectBridged(100, 106);
     EXPECT_THAT(emulation.Information(), HasSubstr("interpolated: 6\n"));
+    EXPECT_EQ(emulation.Result(0), "Interpolated frames: 6");
 }
 
 TEST_F(DamagedDisc, IsJudgedByTheRulesOfTheProfile)

@@ -182,6 +182,8 @@ TEST_F(Disc, TellsWhatTheDriveCanDo)
     Insert("cache_kb=2048 c2=reports hopeless=1999-2000");
     EXPECT_EQ(DetectCache(name, ignore).CacheBytes, 2048 * 1024);
     EXPECT_TRUE(DetectC2(name, ignore).ReportsC2);
+    Insert("hopeless=1999-2000 cache_kb=32");
+    EXPECT_EQ(DetectCache(name, ignore).CacheBytes, 32 * 1024);
     Insert("hopeless=1999-2000");
     EXPECT_EQ(DetectCache(name, ignore).CacheBytes, 0);
     EXPECT_FALSE(DetectC2(name, ignore).ReportsC2);

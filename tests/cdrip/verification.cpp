@@ -83,14 +83,23 @@ TEST_F(DiscInCorrivex, IsConfirmedAlsoByOtherPressings)
 
 TEST_F(DiscInCorrivex, IsRepairedWhereTheChecksumsDoNotReach)
 {
-    Insert("unstable=0-10,1990-2000 c2=reports");
     SetProfile(L"RippingMethod", Secure);
     SetDrive(L"UseC2", 1);
+    for (const std::string c2 : {"reports", "silent"}) {
+        Insert("unstable=0-10,1990-2000 c2=" + c2);
+        Ripper ripper(0, out);
+        ripper.Run();
+        EXPECT_THAT(ripper.Result(0), HasSubstr("Corrivex: Accurate"));
+        EXPECT_TRUE(HoldsTrack("1.flac", 1));
+        EXPECT_TRUE(HoldsTrack("4.flac", 4));
+    }
+    // Burst can't tell which reading was right.
+    Insert("hopeless=3-4 cache_kb=512");
+    SetProfile(L"RippingMethod", Burst);
     Ripper ripper(0, out);
     ripper.Run();
-    EXPECT_THAT(ripper.Result(0), HasSubstr("Corrivex: Accurate"));
-    EXPECT_TRUE(HoldsTrack("1.flac", 1));
-    EXPECT_TRUE(HoldsTrack("4.flac", 4));
+    EXPECT_THAT(ripper.Result(0), HasSubstr("Corrivex: Inaccurate (confidence 7)"));
+    EXPECT_THAT(ripper.Result(3), HasSubstr("Corrivex: Accurate (confidence 5)"));
 }
 
 TEST_F(Corrivex, SaysNothingWithoutAServer)

@@ -39,7 +39,7 @@ bool CDDATrack::ripInaccurate() const
     const RipResult result = theTrack.GetRipResult();
     return status == TrackStatus::Error ||
            (status == TrackStatus::Complete &&
-            (result.Confidence < 0 || result.Secure == SecureStatus::Insecure));
+            (result.Confidence < 0 || result.Secure == SecureStatus::Insecure || result.BridgedFrames > 0));
 }
 
 bool CDDATrack::ripInsecure() const

@@ -50,7 +50,7 @@ DriveDetection DetectC2(const XStr &driveName, const DetectionProgress &progress
 DriveDetection DetectCache(const XStr &driveName, const DetectionProgress &progress)
 {
     return Detect(driveName, [&](clCDDA &drive, FrameRange audio, DriveDetection &result) {
-        constexpr int32_t smallest = 64 * 1024, steps = 8;
+        constexpr int32_t smallest = 16 * 1024, steps = 10;
         XMem samples;
         for (int32_t step = 0; step < steps; ++step) {
             progress(step * 100 / steps);

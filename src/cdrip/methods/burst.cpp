@@ -11,12 +11,17 @@ ReadStatistics clRipperBurst::Rip()
     while (!buffer_.IsComplete()) {
         const FrameRange frames = AddBlock();
         const std::vector<FrameState> states = Read(frames, buffer_.Frame(frames.Start));
-        if (const auto failed = std::ranges::find(states, FrameState::Failed); failed != states.end())
-            throw RipError(XStr::Printf(L"%s: Error reading the frame at LBA %d", request_.Name,
-                                        frames.Start + (failed - states.begin())));
+        if (const auto failed = std::ranges::find(states, FrameState::Failed); failed != states.end()) {
+            const auto frame = static_cast<int32_t>(frames.Start + (failed - states.begin()));
+            const CDTime time = LBAToMSF(std::max(frame - request_.Range.Start, 0), false);
+            throw RipError(
+                XStr::Printf(L"The disc can't be read at %d:%02d of the track (LBA %d). The methods "
+                             L"Secure and DbD may help.",
+                             time.Minutes, time.Seconds, frame));
+        }
         Deliver(frames.End, &checksums);
         listener_.OnProgress(TrackStatus::Ripping, PercentAt(frames.End));
     }
     CheckDisc();
-    return Verify(checksums);
+    return VerifyOnePass(checksums);
 }

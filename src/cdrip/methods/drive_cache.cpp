@@ -21,8 +21,10 @@ DriveCache::DriveCache(ShiftedReader &reader, FrameRange track, int32_t kilobyte
 
 bool DriveCache::Evict(const std::vector<FrameRange> &wanted, int32_t lastRead)
 {
-    if (frames_ == 0)
+    if (frames_ == 0 && !reader_.Drive().IsCached(lastRead))
         return true;
+    if (frames_ == 0)   // the setting is wrong
+        frames_ = FramesIn(2 * DefaultCacheKB);
     const std::vector<FrameRange> others = FindOtherAudio(wanted);
     for (;;) {
         const bool thereIsMore = ReadOtherAudio(others);

@@ -19,5 +19,5 @@ private:
 
     ShiftedReader &reader_;
     const FrameRange track_;
-    int32_t frames_;   // how many to read; 0 for a drive without a cache
+    int32_t frames_;   // how many to read; 0 while the drive seems to have no cache
 };

@@ -29,5 +29,7 @@ ReadStatistics clRipperCopyProtected::Rip()
     Deliver(shifted_.Frames.End, &checksums);
     if (bridged > 0)
         listener_.OnInformation(XStr::Printf(L"Unreadable frames that were interpolated: %d", bridged));
-    return Verify(checksums);
+    ReadStatistics statistics = Verify(checksums);
+    statistics.Result.BridgedFrames = bridged;
+    return statistics;
 }

@@ -1,6 +1,7 @@
 #include "cdrip/methods/ripper.h"
 
 #include "cdrip/drive/tables.h"
+#include "cdrip/methods/drive_cache.h"
 
 #include <algorithm>
 #include <utility>
@@ -85,6 +86,32 @@ ReadStatistics clRipperBASE::Verify(TrackChecksums &checksums) const
     if (track_ == 0)
         return {.Result = {}, .CRC = checksums.CRC()};
     checksums.Add(shifted_.Bytes, after_);
-    const VerificationMatch match = checksums.Verify(*request_.Record, track_);
-    return {{match.Confidence}, match.Checksum, checksums.CRC(), track_, checksums.Entry()};
+    const TrackMatch match = checksums.Verify(*request_.Record, track_);
+    return {{match.Confidence}, match.Checksum,         checksums.CRC(),     track_,
+            checksums.Entry(),  match.UncheckedAtStart, match.UncheckedAtEnd};
+}
+
+ReadStatistics clRipperBASE::VerifyOnePass(TrackChecksums &checksums)
+{
+    ReadStatistics statistics = Verify(checksums);
+    const FrameRange range = request_.Range;
+    const auto start = std::span(checksums.Start()).first(statistics.UncheckedAtStart * CDBytesPerFrame);
+    const auto end = std::span(checksums.End()).last(statistics.UncheckedAtEnd * CDBytesPerFrame);
+    if (ReadsTheSame({range.Start, range.Start + statistics.UncheckedAtStart}, start) &&
+        ReadsTheSame({range.End - statistics.UncheckedAtEnd, range.End}, end))
+        return statistics;
+    statistics.Result.Confidence *= -1;
+    listener_.OnInformation(L"Corrivex does not check the outermost frames of a disc, and here they read "
+                            L"differently each time. The method Secure may help.");
+    return statistics;
+}
+
+bool clRipperBASE::ReadsTheSame(FrameRange range, std::span<const uint8_t> audio)
+{
+    if (range.Count() == 0)
+        return true;
+    const FrameRange frames = ShiftedRange(range, settings_.SampleOffset).Frames;
+    DriveCache(reader_, shifted_.Frames, settings_.DriveCacheKB)
+        .Evict({frames}, std::clamp(frames.End, 1, reader_.Audio().End) - 1);
+    return std::ranges::equal(reader_.ReadShifted(range), audio);
 }

@@ -38,6 +38,9 @@ struct ReadStatistics {
     uint32_t CRC = 0;        // of the audio that was delivered
     int VerifiedTrack = 0;   // its place among the audio tracks, from 1; 0 without checksums
     VerificationRecordEntry Checksums = {};
+    // So many frames at the ends of the track are not in the checksum that matched.
+    int32_t UncheckedAtStart = 0;
+    int32_t UncheckedAtEnd = 0;
 };
 
 // A ripping method reads one range, once. Failures are thrown as RipError.
@@ -62,6 +65,8 @@ protected:
     void PrepareVerification();
     TrackChecksums BeginChecksums() const;
     ReadStatistics Verify(TrackChecksums &checksums) const;   // once they have had all the track
+    // For methods that read once: what the checksum leaves out has to read the same again.
+    ReadStatistics VerifyOnePass(TrackChecksums &checksums);
 
     const RipRequest request_;
     const RipSettings &settings_;
@@ -72,6 +77,8 @@ protected:
     const KL::stopwatch watch_;
 
 private:
+    bool ReadsTheSame(FrameRange range, std::span<const uint8_t> audio);
+
     int64_t framesRead_ = 0;
     int track_ = 0;   // as Corrivex counts; 0 when the range is none of the disc's tracks
     std::vector<int32_t> pressingOffsets_;

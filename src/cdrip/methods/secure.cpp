@@ -55,7 +55,7 @@ ReadStatistics clRipperSecure::ReadUntilCertain()
     reader_.UseC2 = settings_.UseC2;
     ReadPass(TrackStatus::FirstPass);
     ReadStatistics statistics = VerifyBuffer();
-    if (statistics.Result.IsAccurate() && !HasBadFrameAtEitherEnd()) {
+    if (statistics.Result.IsAccurate() && ConfirmUncheckedFrames(statistics)) {
         statistics.Result.Secure = SecureStatus::Secure;
         return statistics;
     }
@@ -200,12 +200,20 @@ ReadStatistics clRipperSecure::VerifyBuffer() const
     return Verify(checksums);
 }
 
-// A checksum that matches may say nothing about those frames.
-bool clRipperSecure::HasBadFrameAtEitherEnd() const
+// Reads the frames again about which the checksum that matched says nothing.
+bool clRipperSecure::ConfirmUncheckedFrames(const ReadStatistics &statistics)
 {
-    const auto count = std::min<size_t>(UncheckedFrames + PressingMarginFrames + 1, votes_.size());
-    return std::ranges::any_of(std::span(votes_).first(count), &FrameVotes::IsBad) ||
-           std::ranges::any_of(std::span(votes_).last(count), &FrameVotes::IsBad);
+    const FrameRange track = shifted_.Frames;
+    std::vector<int32_t> unchecked;
+    for (int32_t frame = track.Start; frame < track.End; ++frame)
+        if (frame - track.Start <= statistics.UncheckedAtStart ||
+            track.End - frame - 1 <= statistics.UncheckedAtEnd)   // one more: the offset parts frames
+            unchecked.push_back(frame);
+    const std::vector<FrameRange> ranges = ToRanges(unchecked);
+    EmptyCache(ranges);
+    for (const FrameRange &frames : ranges)
+        Vote(frames, Voters::All);
+    return std::ranges::none_of(unchecked, [this](int32_t frame) { return VotesFor(frame).IsBad(); });
 }
 
 bool clRipperSecure::IsOutOfTime() const

@@ -24,9 +24,9 @@ private:
     void Vote(FrameRange frames, Voters voters);
     void EmptyCache(const std::vector<FrameRange> &wanted);
     ReadStatistics VerifyBuffer() const;
+    bool ConfirmUncheckedFrames(const ReadStatistics &statistics);
     void WriteLogSection(const XStr &result);
 
-    bool HasBadFrameAtEitherEnd() const;
     bool IsOutOfTime() const;
     FrameVotes &VotesFor(int32_t frame) { return votes_[frame - shifted_.Frames.Start]; }
 

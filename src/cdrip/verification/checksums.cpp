@@ -72,10 +72,15 @@ void TrackChecksums::Add(int64_t position, std::span<const uint8_t> bytes)
     for (Sum &sum : sums_)
         if (const auto part = Overlap(position, bytes, sum.Start, sum.End); !part.empty())
             sum.CRC = static_cast<uint32_t>(crc32_z(sum.CRC, part.data(), part.size()));
+    const auto keep = [&](XMem &copy, int64_t start, int64_t end) {
+        const auto part = Overlap(position, bytes, std::max<int64_t>(start, 0), std::min(end, sums_[0].End));
+        copy.insert(copy.end(), part.begin(), part.end());
+    };
     constexpr int64_t frameStart = SearchedFrame * CDBytesPerFrame;
-    const auto part =
-        Overlap(position, bytes, frameStart, std::min(frameStart + CDBytesPerFrame, sums_[0].End));
-    frame450_.insert(frame450_.end(), part.begin(), part.end());
+    constexpr int64_t mostUnchecked = (UncheckedFrames + PressingMarginFrames) * CDBytesPerFrame;
+    keep(frame450_, frameStart, frameStart + CDBytesPerFrame);
+    keep(start_, 0, mostUnchecked);
+    keep(end_, sums_[0].End - mostUnchecked, sums_[0].End);
 }
 
 VerificationRecordEntry TrackChecksums::Entry() const
@@ -84,12 +89,15 @@ VerificationRecordEntry TrackChecksums::Entry() const
             frame450_.size() == CDBytesPerFrame ? FrameChecksum(frame450_.data()) : 0};
 }
 
-VerificationMatch TrackChecksums::Verify(const VerificationRecord &record, int track) const
+TrackMatch TrackChecksums::Verify(const VerificationRecord &record, int track) const
 {
+    const auto countFrames = [](int64_t bytes) {
+        return static_cast<int32_t>(std::max<int64_t>(bytes + CDBytesPerFrame - 1, 0) / CDBytesPerFrame);
+    };
     for (const Sum &sum : std::span(sums_).subspan(1)) {
         const VerificationMatch match = LookupVerificationConfidence(record, track, sum.Checksum());
         if (RipResult{match.Confidence}.IsAccurate())
-            return match;
+            return {match, countFrames(sum.Start), countFrames(sums_[0].End - sum.End)};
     }
-    return LookupVerificationConfidence(record, track, sums_[1].Checksum());
+    return {LookupVerificationConfidence(record, track, sums_[1].Checksum())};
 }

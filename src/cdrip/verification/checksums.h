@@ -13,6 +13,12 @@ constexpr int32_t UncheckedFrames = 10;
 std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int track, FrameRange range,
                                          clCDDA &drive, int32_t driveOffset);
 
+struct TrackMatch : VerificationMatch {
+    // So many frames at the ends of the track are not in the checksum that matched.
+    int32_t UncheckedAtStart = 0;
+    int32_t UncheckedAtEnd = 0;
+};
+
 // The checksums of a track, computed as its samples pass.
 class TrackChecksums
 {
@@ -25,7 +31,10 @@ public:
 
     uint32_t CRC() const { return sums_[0].CRC; }   // of all the track
     VerificationRecordEntry Entry() const;
-    VerificationMatch Verify(const VerificationRecord &record, int track) const;   // over all pressings
+    TrackMatch Verify(const VerificationRecord &record, int track) const;   // over all pressings
+    // The audio at the ends of the track, as far as checksums can leave it out.
+    const XMem &Start() const { return start_; }
+    const XMem &End() const { return end_; }
 
 private:
     struct Sum {
@@ -38,4 +47,6 @@ private:
 
     std::vector<Sum> sums_;   // the whole track, this pressing, the other pressings
     XMem frame450_;
+    XMem start_;
+    XMem end_;
 };

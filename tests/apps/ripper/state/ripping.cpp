@@ -94,6 +94,7 @@ TEST_F(Ripping, ResultsDecideTheMarkAndTheEjecting)
         {TrackStatus::Complete, {-7, SecureAfterReReading}, "CV (7)|Secure", true, false},
         {TrackStatus::Complete, {unknown, None}, "Not in Corrivex", false, false},
         {TrackStatus::Complete, {unknown, Insecure}, "CV|Insecure", false, false},
+        {TrackStatus::Complete, {0, None, 6}, "Bridged (6)", false, false},
         {TrackStatus::Error, {12, None}, "Error", false, false},
     };
     for (const auto &[status, result, text, whenSecure, whenAccurate] : cases) {

@@ -37,6 +37,12 @@ RipStatus describeResult(const RipResult &result)
             QString("Accurate: the same as the rips in Corrivex (confidence %1).").arg(result.Confidence);
         return status;
     }
+    if (result.BridgedFrames > 0) {
+        RipStatus status = oneMark(Icon::Warning, QString("Bridged (%1)").arg(result.BridgedFrames));
+        status.words =
+            QString("Frames that could not be read, and were bridged: %1.").arg(result.BridgedFrames);
+        return status;
+    }
     RipStatus status = describeVerification(result);
     const auto add = [&](const RipStatus::Mark &mark, const char *words) {
         status.marks.push_back(mark);
@@ -96,7 +102,9 @@ Icon tallyGroup(const RipResult &result)
     case SecureStatus::SecureAfterReReading:
         return Icon::Warning;
     default:
-        return result.Secure == SecureStatus::Insecure || result.Confidence < 0 ? Icon::Error : Icon::None;
+        return result.Secure == SecureStatus::Insecure || result.Confidence < 0 || result.BridgedFrames > 0
+                   ? Icon::Error
+                   : Icon::None;
     }
 }
 
