@@ -22,12 +22,9 @@ bool IsGap(const STInternalTag &element)
     return element.Name.Equals(L"Title", true) ? IsDefaultTitle(element.Value) : element.Value.IsEmpty();
 }
 
-// The ripper itself sets "Track" and "Profile".
 bool IsNeverRemoved(const STInternalTag &element)
 {
-    return IsAlbumArtName(element.Name) || IsMeasuredField(element.Name) ||
-           IsOneOfNoCase(element.Name, {L"Rating", L"ISRC", L"UPC", L"Track", L"Profile"}) ||
-           (element.Name.Equals(L"Title", true) && IsGap(element));
+    return StaysWithDisc(element.Name) || (element.Name.Equals(L"Title", true) && IsGap(element));
 }
 
 bool IsNeverReplaced(const XStr &name, const DiscRecord &disc, size_t place)
@@ -64,6 +61,13 @@ void ApplyPictures(NTag &tag, NTag &found, bool keepExisting)
 }
 
 }   // namespace
+
+// The ripper itself sets "Track" and "Profile".
+bool StaysWithDisc(std::wstring_view field)
+{
+    return IsAlbumArtName(field) || IsMeasuredField(field) ||
+           IsOneOfNoCase(field, {L"Rating", L"ISRC", L"UPC", L"Track", L"Profile"});
+}
 
 TrackTags MergeCandidates(const std::vector<const TrackTags *> &candidates, bool byMajority)
 {

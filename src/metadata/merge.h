@@ -16,4 +16,7 @@ enum class ExistingText {
 // of other types always stay.
 void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, ExistingText existing);
 
+// Whether a field is the user's or the disc's own, and no provider's answer removes it.
+bool StaysWithDisc(std::wstring_view field);
+
 void AddFrontCover(TrackTags &tracks, const XMem &bytes);   // nothing for no bytes

@@ -6,7 +6,14 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
 {
     connect(&drives_, &WatchedDrives::changed, this, &RipperSession::followDrives);
     connect(&disc, &ShownDisc::trackListChanged, this, &RipperSession::changed);
-    connect(&lookup, &MetadataLookup::runningChanged, this, &RipperSession::changed);
+    connect(&lookup, &MetadataLookup::runningChanged, this, [this] {
+        const bool ripsNow = !lookup.isRunning() && isRipWanted();
+        if (!lookup.isRunning())
+            discToRip_.reset();
+        Q_EMIT changed();
+        if (ripsNow)
+            beginRip();
+    });
     connect(&worker, &CDRipperWorker::rippingChanged, this, [this] {
         drives_.setBusyDrive(isRipping() ? drive()->name() : XStr());
         Q_EMIT changed();
@@ -89,6 +96,10 @@ void RipperSession::eject(const XStr &driveName)
 
 void RipperSession::beginRip()
 {
+    if (!isRipping() && lookup.isRunning()) {
+        discToRip_ = disc.trackList();
+        Q_EMIT changed();
+    }
     if (!canShowOptions())
         return;
     if (wholeDisc_ && drives_.isBusy(wholeDisc_->driveName()))
@@ -98,6 +109,13 @@ void RipperSession::beginRip()
     disc.updateFixedMetaValues();
     disc.saveMeta();
     worker.beginRipping(settings.profile());
+}
+
+void RipperSession::cancelLookup()
+{
+    discToRip_.reset();
+    lookup.cancel();
+    Q_EMIT changed();
 }
 
 void RipperSession::showRange(uint32_t startLBA, uint32_t endLBA)

@@ -35,7 +35,10 @@ public:
     bool isRipping() const { return worker.isRipping(); }
     bool canShowOptions() const { return !isRipping() && !lookup.isRunning(); }
     bool canRip() const { return disc.trackList() && canShowOptions(); }   // and refresh, and play
-    void beginRip();
+    void beginRip();   // once the lookup has ended, when one runs
+    // Whether the disc is going to be ripped after the lookup.
+    bool isRipWanted() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
+    void cancelLookup();   // the wish to rip goes with it
     // Shows one track that covers the range, until the disc leaves or its tracks are asked for.
     void showRange(uint32_t startLBA, uint32_t endLBA);
     void showTracks();
@@ -55,6 +58,7 @@ private:
     WatchedDrives drives_;
     DriveList discs_;
     CDDATrackList::Pointer wholeDisc_;
+    std::weak_ptr<CDDATrackList> discToRip_;
     bool inSubDialog_ = false;
     bool isClosed_ = false;
 };

@@ -56,8 +56,8 @@ BottomBar::BottomBar(RipperSession &session)
             &CDRipperWorker::skipToNextTrack);
     connect(rip_->addButton("cancelRip", "&Cancel"), &QPushButton::clicked, &session.worker,
             &CDRipperWorker::cancelRip);
-    connect(lookup_->addButton("cancelLookup", "Cancel"), &QPushButton::clicked, &session.lookup,
-            &MetadataLookup::cancel);
+    connect(lookup_->addButton("cancelLookup", "Cancel"), &QPushButton::clicked, &session,
+            &RipperSession::cancelLookup);
     connect(player_, &PlayerBar::playRequested, &session.preview, &TrackPreview::playSelected);
     connect(player_, &PlayerBar::stepRequested, &session.preview, &TrackPreview::playNext);
     connect(&session, &RipperSession::changed, this, &BottomBar::refresh);

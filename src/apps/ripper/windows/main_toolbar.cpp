@@ -128,7 +128,7 @@ void MainToolbar::refresh()
     }
     drives_->setEnabled(drive && !session_.isRipping());
     eject_->setEnabled(drive && !session_.isRipping());
-    rip_->setEnabled(session_.canRip());
+    rip_->setEnabled(session_.disc.trackList() && !session_.isRipping() && !session_.isRipWanted());
     refresh_->setEnabled(session_.canRip());
     refresh_->setIcon(icon("arrow-clockwise"));
     if (session_.lookup.isRunning())

@@ -193,7 +193,7 @@ void CDRipperMainView::offerOffsetConfiguration()
 void CDRipperMainView::onBeginRip()
 {
     commitEdits();
-    if (session_.canShowOptions() && settings_->validate())
+    if (!session_.isRipping() && settings_->validate())
         session_.beginRip();
 }
 

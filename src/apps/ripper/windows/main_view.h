@@ -37,7 +37,7 @@ public:
     bool panelIsWorking() const override { return session_.isRipping(); }
     QWidget *panelInitialFirstResponder() override;
     void panelWillClose() override;
-    void panelCancel() override { session_.lookup.cancel(); }
+    void panelCancel() override { session_.cancelLookup(); }
     void panelWindowDidResignKey() override { session_.disc.saveMeta(); }
     bool panelCanConfigure() const override { return true; }
     void panelConfigure() override;

@@ -178,8 +178,12 @@ TEST(Review, AdoptsValuesAndWholeProviders)
     EXPECT_EQ(second(L"Album"), L"Other");
     model.adoptValue(model.index(album, shortList));
     EXPECT_EQ(second(L"Album"), L"S");
+    model.changeEveryTag([](NTag &tag) {
+        tag.SetValue(L"ISRC", L"DEA120000001");
+        tag.SetValue(L"Rating", L"4");
+    });
     model.adoptProvider(shortList + 1);
-    EXPECT_EQ(second(L"Title"), L"w");
+    EXPECT_EQ(second(L"Title") + second(L"ISRC") + second(L"Rating"), L"wDEA1200000014");
     EXPECT_TRUE(model.finalMeta().Tracks[1].FindAlbumArt(1));
 
     model.setShowSortValues(true);

@@ -87,6 +87,23 @@ TEST_F(Ripping, CancelLeavesNoTrackAndSkipOnlyOneOut)
                            "03 Lantern Ferries - Song 3.flac\n" + album + "Folder.jpg\n");
 }
 
+// Where the lookup finds nothing, the search for titles would open instead.
+TEST_F(Ripping, AClickDuringTheLookupRipsAfterIt)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    openWindow();
+    QObject::connect(&session(), &RipperSession::newDiscShown, view, [this] {
+        ASSERT_TRUE(session().lookup.isRunning());
+        click(view, "rip");
+        EXPECT_FALSE(find(view, "rip")->isEnabled());
+    });
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return session().isRipping(); }));
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(window->currentPanel().get(), view);
+    EXPECT_EQ(folder.Run("find home/Music -name '*.flac' | wc -l"), "3\n");
+}
+
 TEST_F(Ripping, TheWindowClosesWhileTheDriveIsStuck)
 {
     openWithDisc();

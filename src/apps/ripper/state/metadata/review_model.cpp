@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/metadata/editing_form.h"
 #include "metadata/lookup.h"
+#include "metadata/merge.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/text.h"
 
@@ -138,11 +139,10 @@ void ReviewModel::adoptProvider(int column)
     if (tags.size() < tracks_.size())
         return;
     for (size_t i = 0; i < tracks_.size(); ++i) {
-        // No provider knows what was read from the disc, and the cover is chosen apart from the texts.
-        NTag kept = tracks_[i];
-        std::erase_if(kept.Tags, [](const STInternalTag &element) { return !element.Name.StartsWith(L"_"); });
-        tracks_[i] = tags[i];
-        tracks_[i].MergeFrom(kept, false, true);
+        std::erase_if(tracks_[i].Tags, [](const STInternalTag &element) {
+            return !StaysWithDisc(element.Name) || (element.Value.IsEmpty() && element.Data.empty());
+        });
+        tracks_[i].MergeFrom(tags[i], false, true);
     }
     announceAll();
 }
