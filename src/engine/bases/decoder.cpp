@@ -379,6 +379,12 @@ void clDecoder::TellMissingEnd() const
     StdReportInfo(L"Warning: the file is shorter than it says, its end is missing.", report_, "Open");
 }
 
+void clDecoder::TellMissingStart() const
+{
+    StdReportInfo(L"Warning: the file begins in the middle of its audio, what came before is missing.",
+                  report_, "Open");
+}
+
 void clDecoder::AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums) const
 {
     const XStrList listed(Describe().PropertyElements, L"\r");

@@ -97,6 +97,7 @@ protected:
     bool CheckValidBits();
     // For a file that was cut off. What is left of it is decoded.
     void TellMissingEnd() const;
+    void TellMissingStart() const;
     // "Sample Count", "Gapless", "ID Tag" and "Contains", as far as the format lists them and has not added
     // its own. Checksums are the kinds that the file has outside of its tags.
     void AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums = {}) const;

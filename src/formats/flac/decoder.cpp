@@ -157,6 +157,8 @@ bool clDecoder_FLAC::Seek(int64_t frame)
 bool clDecoder_FLAC::Close(STQxEncoderFluid *fluid)
 {
     const bool isIntact = flac_.Close();
+    if (flac_.IsStartMissing() && input_.CanSeek())   // who tunes in to a broadcast is always late
+        TellMissingStart();
     flac_.Notices.Report(report_, L"errors / information messages");
     return clDecoder::Close(fluid) && isIntact;
 }

@@ -20,6 +20,8 @@ bool FlacStream::Open(const OggLink &part, bool isOgg, bool withTags)
     readFailed_ = damaged_ = false;
     isWhole_ = true;
     decoded_ = 0;
+    expectedNumber_.reset();
+    isStartMissing_ = false;
     Info = {};
     const bool isLive = isOgg && !input_.CanSeek();
     if (!isLive && at_ != input_.Tell() && !input_.Seek(at_))
@@ -50,6 +52,7 @@ bool FlacStream::DecodeFrame()
     constexpr int mostAttempts = 100;
     const size_t before = pending_;
     for (int attempt = 0; attempt < mostAttempts; ++attempt) {
+        hasWritten_ = false;
         const bool processed = process_single();
         if (readFailed_)
             return Fail(L"Unable to read from File '" + input_.Source() + L"'");
@@ -67,6 +70,7 @@ bool FlacStream::Seek(uint64_t frame)
 {
     isWhole_ = false;
     decoded_ = frame;
+    expectedNumber_.reset();
     return IsOver() || (seek_absolute(frame) && !readFailed_);
 }
 
@@ -208,6 +212,7 @@ FLAC__StreamDecoderWriteStatus FlacStream::write_callback(const FLAC__Frame *fra
         pages_->ForgetLostFrame();
         TakeDamage(LostPage);
     }
+    CheckNumber(header);
     if (damaged_)
         return FLAC__STREAM_DECODER_WRITE_STATUS_ABORT;
     const uint32_t sampleBytes = (header.bits_per_sample + 7) / 8;
@@ -221,6 +226,18 @@ FLAC__StreamDecoderWriteStatus FlacStream::write_callback(const FLAC__Frame *fra
     pending_ += size;
     decoded_ += header.blocksize;
     return FLAC__STREAM_DECODER_WRITE_STATUS_CONTINUE;
+}
+
+// The library fills short gaps with silence, and then writes two frames at once. Longer ones it leaves out.
+void FlacStream::CheckNumber(const FLAC__FrameHeader &header)
+{
+    const uint64_t number = header.number.sample_number;
+    if (!expectedNumber_)
+        isStartMissing_ = isWhole_ && number > 0;
+    else if (!damaged_ && (hasWritten_ || number > *expectedNumber_))
+        TakeDamage(L"missing frames");
+    expectedNumber_ = number + header.blocksize;
+    hasWritten_ = true;
 }
 
 void FlacStream::metadata_callback(const FLAC__StreamMetadata *metadata)

@@ -31,6 +31,7 @@ public:
 
     XWaveFormat Format() const;
     bool HasMD5() const;
+    bool IsStartMissing() const { return isStartMissing_; }   // as far as it was decoded from the start on
     size_t PendingBytes() const { return pending_; }
     std::span<uint8_t> TakeSamples();   // good until the next call
 
@@ -46,6 +47,7 @@ private:
     bool Fail(std::wstring_view message) const;
     XStr DescribeDamage(const XStr &what) const;
     void TakeDamage(const XStr &what);
+    void CheckNumber(const FLAC__FrameHeader &header);
 
     FLAC__StreamDecoderReadStatus read_callback(FLAC__byte *buffer, size_t *bytes) override;
     FLAC__StreamDecoderSeekStatus seek_callback(FLAC__uint64 offset) override;
@@ -66,6 +68,10 @@ private:
     bool damaged_ = false;
     bool isWhole_ = false;   // decoded from the start on
     uint64_t decoded_ = 0;   // frames
+    // Of the library's frames, which hold many of ours.
+    std::optional<uint64_t> expectedNumber_;
+    bool hasWritten_ = false;   // since it was last called
+    bool isStartMissing_ = false;
     XMem samples_;
     size_t pending_ = 0;
 };

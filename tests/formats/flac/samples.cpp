@@ -144,6 +144,22 @@ TEST(FlacSamples, BehindTheStatedEndAreToldOf)
     EXPECT_NE(folder.TakeInformation().find("longer than it says"), std::string::npos);
 }
 
+// Without a checksum over the samples, nothing but the numbers of the frames shows that some are missing.
+TEST(FlacSamples, ThatAreMissingAreNoticed)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -b 16 in.wav synth 2 pinknoise; ffmpeg -v error -i in.wav -f flac - > in.flac;"
+        "for n in 0 5; do ffmpeg -v error -i in.flac -c copy -bsf:a noise=drop='eq(n\\,'$n')'"
+        " -f flac - > without$n.flac; done");
+    EXPECT_TRUE(folder.Convert("in.flac", "out.wav", L"Wave"));
+    EXPECT_EQ(folder.TakeInformation(), "");
+    EXPECT_TRUE(folder.Convert("without0.flac", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_THAT(folder.TakeInformation(), testing::HasSubstr("what came before is missing"));
+    EXPECT_FALSE(folder.Convert("without5.flac", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("missing frames"));
+}
+
 // Recordings of broadcasts, and files that someone has joined.
 TEST(FlacSamples, OfAllLinksOfAnOggFile)
 {
