@@ -151,6 +151,13 @@ bool clDecoder_WavPack::PrepareToDecode()
         if (const XStr obstacle = dop_.FindObstacle(WavpackGetSampleRate(context_.get()) * 8);
             !obstacle.IsEmpty())
             return Fail(obstacle);
+    const WavPackStart start = input_.CanSeek() ? CheckStart(input_) : WavPackStart::Whole;
+    if (start == WavPackStart::Missing)
+        TellMissingStart();
+    else if (start == WavPackStart::Damaged && !ignoreErrors_)
+        return Fail(CannotDecode);
+    else if (start == WavPackStart::Damaged)
+        notices_.Add(CannotDecode);
     BeginMD5();
     return true;
 }

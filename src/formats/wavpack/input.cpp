@@ -1,5 +1,6 @@
 #include "formats/wavpack/input.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -50,4 +51,33 @@ int64_t SkipBlocksWithoutAudio(XMediaFile &input, int64_t offset)
            std::memcmp(header.ckID, "wvpk", 4) == 0 && header.block_samples == 0)
         offset += int64_t{header.ckSize} + 8;
     return offset;
+}
+
+// Other data may stand before the first block.
+static int64_t FindFirstBlock(XMediaFile &input)
+{
+    constexpr int64_t Searched = 1 << 20;   // as far as the library looks
+    std::string bytes(4, 0);
+    if (input.ReadAt(0, bytes.data(), bytes.size()) && bytes == "wvpk")
+        return 0;
+    bytes.resize(static_cast<size_t>(std::min(input.GetSize(), Searched)));
+    const size_t found = input.ReadAt(0, bytes.data(), bytes.size()) ? bytes.find("wvpk") : bytes.npos;
+    return found == bytes.npos ? 0 : static_cast<int64_t>(found);
+}
+
+WavPackStart CheckStart(XMediaFile &input)
+{
+    constexpr uint32_t LargestBlock = 1 << 20;
+    int64_t offset = SkipBlocksWithoutAudio(input, FindFirstBlock(input));
+    WavpackHeader header;
+    do {   // the channels of the first samples may be in several blocks
+        if (!input.ReadAt(offset, &header, sizeof header) || header.ckSize > LargestBlock)
+            return WavPackStart::Damaged;
+        XMem block(header.ckSize + 8);
+        if (block.size() < sizeof header || !input.ReadAt(offset, block.data(), block.size()) ||
+            !WavpackVerifySingleBlock(block.data(), true))
+            return WavPackStart::Damaged;
+        offset += std::ssize(block);
+    } while (!(header.flags & FINAL_BLOCK));
+    return GET_BLOCK_INDEX(header) == 0 ? WavPackStart::Whole : WavPackStart::Missing;
 }

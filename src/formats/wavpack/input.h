@@ -19,6 +19,11 @@ WavPackContext OpenWavPack(XMediaFile &input, XMediaFile &correction, int flags,
 // The offset behind the blocks without audio that stand at this one: a file ends with its sum and trailer.
 int64_t SkipBlocksWithoutAudio(XMediaFile &input, int64_t offset);
 
+// The library passes over blocks at the start of a file that are damaged or missing, as if there had been
+// none.
+enum class WavPackStart { Whole, Damaged, Missing };
+WavPackStart CheckStart(XMediaFile &input);
+
 // The file that makes a lossy one lossless stands beside it.
 inline XStr CorrectionPath(const XStr &path)
 {

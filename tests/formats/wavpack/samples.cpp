@@ -114,6 +114,22 @@ TEST(WavPackSamples, AreCheckedAgainstWhatWasEncoded)
     }
 }
 
+TEST(WavPackSamples, AreNotMissedAtTheStart)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && wavpack -q in.wav");
+    const XMem file = folder.Read("in.wv");
+    XMem damaged = file;
+    damaged[1000] ^= 1;
+    folder.Write("damaged.wv", damaged);
+    EXPECT_FALSE(folder.Convert("damaged.wv", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("corrupt?"));
+
+    folder.Write("cut.wv", XMem(file.begin() + 8 + ReadLittleEndian(&file[4]), file.end()));
+    EXPECT_TRUE(folder.Convert("cut.wv", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("what came before is missing"));
+}
+
 TEST(WavPackSamples, ThatAreDamagedFailTheConversion)
 {
     ModuleFolder folder;
