@@ -3,7 +3,9 @@
 #include "core/byte_order.h"
 #include "tags/id3/frames.h"
 
+#include <algorithm>
 #include <array>
+#include <string>
 
 namespace
 {
@@ -63,6 +65,33 @@ std::optional<StatedEnd> EndOfVoice(XMediaFile &file, int64_t start, const Head 
     return StatedEnd{at, Voice};
 }
 
+bool HasMLPSync(std::string_view unit)
+{
+    return unit.size() >= 8 &&
+           (unit.substr(4, 4) == "\xF8\x72\x6F\xBB" || unit.substr(4, 4) == "\xF8\x72\x6F\xBA");
+}
+
+// Units of at most 8 KB follow one another to the end. Each begins with its size; at least one in 128 has a
+// sync word behind it, from which the last ones can be found.
+std::optional<StatedEnd> EndOfMLP(XMediaFile &file)
+{
+    constexpr int64_t Searched = 128 * 8192;
+    const int64_t size = file.GetSize(), start = std::max<int64_t>(size - Searched, 0);
+    std::string bytes(static_cast<size_t>(size - start), 0);
+    if (!file.ReadAt(start, bytes.data(), bytes.size()))
+        return {};
+    size_t at = bytes.size();
+    while (at > 0 && !HasMLPSync(std::string_view(bytes).substr(at)))
+        --at;
+    while (at + 2 <= bytes.size()) {
+        const size_t words = (bytes[at] & 0x0F) << 8 | static_cast<uint8_t>(bytes[at + 1]);
+        if (words == 0)
+            return {};
+        at += words * 2;
+    }
+    return StatedEnd{start + static_cast<int64_t>(at), {}};
+}
+
 }   // namespace
 
 std::optional<StatedEnd> FindStatedEnd(XMediaFile &file)
@@ -78,6 +107,8 @@ std::optional<StatedEnd> FindStatedEnd(XMediaFile &file)
         return EndOfTrueAudio(file, start, head);
     if (bytes.starts_with(ASF))
         return EndOfASF(file, start, head);
+    if (HasMLPSync(bytes))
+        return EndOfMLP(file);
     if (bytes.starts_with(Voice))
         return EndOfVoice(file, start, head);
     return bytes.starts_with(AU) ? EndOfAU(start, head) : std::nullopt;

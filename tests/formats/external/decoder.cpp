@@ -150,7 +150,8 @@ TEST(FFmpegDecoder, FindsDamageInLosslessAudio)
     ModuleFolder folder;
     folder.Run(
         "sox -n -b 16 in.wav synth 9 pinknoise; ffmpeg -v error -i in.wav in.tta -c:a flac flac.mka -c:a "
-        "wavpack wavpack.mka -c:a ac3 lossy.mka; head -c 300000 in.tta > cut.tta");
+        "wavpack wavpack.mka -c:a ac3 lossy.mka -c:a mlp -strict -2 in.mlp;"
+        "for type in tta mlp; do head -c 300000 in.$type > cut.$type; done");
     for (const std::string name : {"in.tta", "flac.mka", "wavpack.mka", "lossy.mka"}) {
         XMem file = folder.Read(name);
         file[file.size() / 2] ^= 1;
@@ -163,8 +164,12 @@ TEST(FFmpegDecoder, FindsDamageInLosslessAudio)
     EXPECT_FALSE(folder.Decode("bad-in.tta", 0, 48000).empty()) << "the damage comes later";
     EXPECT_FALSE(folder.Decode("bad-in.tta", 8 * 48000, 9 * 48000).empty()) << "the damage came before";
     EXPECT_EQ(folder.TakeErrors(), "");
-    EXPECT_TRUE(folder.Convert("cut.tta", "out.wav", L"Wave")) << folder.TakeErrors();
-    EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
+    EXPECT_TRUE(folder.Convert("in.mlp", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_EQ(folder.TakeInformation(), "");
+    for (const char *file : {"cut.tta", "cut.mlp"}) {
+        EXPECT_TRUE(folder.Convert(file, "out.wav", L"Wave")) << folder.TakeErrors();
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing")) << file;
+    }
 }
 
 TEST(FFmpegDecoder, FailsWithItsProgram)
