@@ -99,7 +99,7 @@ TEST_F(Actions, DeleteOnlySourcesThatAnOutputStandsFor)
     EXPECT_EQ(folder.Apply(deleting, "in.wav", "link/in.wav"), "");
     EXPECT_THAT(folder.Apply(deleting, "cut.flac"), testing::EndsWith("failed"));
     EXPECT_EQ(folder.Apply(deleting, "short.wav"), "");
-    EXPECT_EQ(folder.Apply({"Grabber=-position=9000", deleting[0]}), "");
+    EXPECT_THAT(folder.Apply({"Grabber=-position=9000", deleting[0]}), testing::EndsWith("failed"));
     EXPECT_EQ(folder.Apply(deleting, "in.wv"), "");
     EXPECT_EQ(folder.Apply(deleting, "in/a/b/song.wav"), "");
     EXPECT_EQ(folder.Run("ls in.w* cut.flac short.wav; ls -A in; date -I -r out.wav"),

@@ -113,6 +113,9 @@ bool clCoreConverterJob::LoadModules()
         return false;
     if (!LoadEncoder(options_.Encoder, encoder_, channel_.Report()))
         return Fail(L"Error: Unable to load encoder '" + options_.Encoder + L"'.");
+    // Such an encoder names its files itself, whatever the command says.
+    if (encoder_.GetText(Property::Extension).Equals(NoFileExtension, true) && !WritesNoFile())
+        options_.Destination = RemoveFileExtension(options_.Destination) + NoFileExtension;
     if (!options_.QuitEvent.IsEmpty())
         encoder_.Set(Property::EventQuit, options_.QuitEvent);
     if (options_.Arguments.Contains(L"application"))
@@ -275,6 +278,8 @@ void clCoreConverterJob::AfterConversion()
 {
     Communicate(L"AfterConversion");
     HasFailed();   // the effects must know
+    if (fluid_.Error && control_.ShouldQuit())
+        return;   // who cancels wants to keep nothing of it
     if (fluid_.DropsOutput && !fluid_.Error && !WritesNoFile())
         return DropOutput();
     const XStrList files = OutputFiles();

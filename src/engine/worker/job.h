@@ -16,6 +16,8 @@ public:
     int Run(int argc, const char *const *argv);   // the exit status
 
 private:
+    static constexpr std::wstring_view NoFileExtension = L".IGNORE";
+
     struct EffectSlot {
         ChainEffect Effect;
         clQxDSP Module;

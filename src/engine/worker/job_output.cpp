@@ -96,7 +96,7 @@ XStr ExtensionOf(const XStr &path)
 
 bool clCoreConverterJob::WritesNoFile() const
 {
-    return GetFileExtension(options_.Destination).Equals(L".IGNORE", true);
+    return GetFileExtension(options_.Destination).Equals(NoFileExtension, true);
 }
 
 // An old file stays what it is until the new one is complete, and a new name never shows half a file.
@@ -174,6 +174,10 @@ void clCoreConverterJob::FinishOutput()
     }
     if (fluid_.DropsOutput)
         return;
+    if (!encodedAudio_) {
+        Fail(L"The effects leave no audio of '" + options_.Source + L"'");
+        return;
+    }
     if (GetFileSize(written_) == 0)
         return fail(FileExists(written_) ? L"Encoder created an empty file '"
                                          : L"Encoder did not create file '");

@@ -53,6 +53,7 @@ bool clCoreConverterJob::RenderSource(const XStr &path)
     for (STQxAudioBlock block; !block.Last;) {
         if (!NextBlock(block))
             return false;
+        hadAudio_ = hadAudio_ || block.Length;
         if (!WriteBlock(file, block))
             return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
                         "HandleNonLiveDSPs");

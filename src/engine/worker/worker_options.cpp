@@ -83,6 +83,7 @@ bool ReadEffects(WorkerOptions &options)
         options.Effects.push_back(std::move(effect));
     if (arguments.Value(L"batchid").Equals(L"auto", true)) {
         options.OwnBatch.Begin(WriteDSPChain(options.Effects), options.Encoder, options.EncoderOptions());
+        options.OwnBatch.Replaceable = options.Replaceable;
         options.BatchId = options.OwnBatch.BatchID;
         options.Effects = ParseDSPChain(options.OwnBatch.DSPEffects);
     }

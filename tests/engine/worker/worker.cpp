@@ -149,14 +149,16 @@ TEST_F(Worker, RestsWhilePausedAndStopsWhenToldTo)
     ZKTProcessEvents events;
     events.setBPause(true);
     XWorkerProcess process;
-    Start(process, "in.wav", "old.wav", events);
+    XListElementValue options;
+    options.Add(L"dspeffect1", L"Move Destination File on Error=");
+    Start(process, "in.wav", "old.wav", events, L"Wave", options);
     EXPECT_FALSE(process.Wait(700)) << "a paused worker went on";
     events.setBEvtQuit(true);
     int status = -1;
     ASSERT_TRUE(process.Wait(60000, &status)) << "a paused worker does not hear that it shall stop";
     EXPECT_EQ(status, 1);
     EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
-    EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
+    EXPECT_THAT(Files(), testing::Not(testing::AnyOf(HasSubstr(".tmp"), HasSubstr("error"))));
 }
 
 TEST_F(Worker, EndsWithItsParentAndCleansUp)
@@ -221,6 +223,11 @@ TEST_F(Worker, SaysWhatIsWrong)
         {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "/old.wav'."},
         {"-infile=pipe.wav -outfile=x.wav -convert_to=Wave", "Error opening file '"},
         {"-infile=cut.wav -outfile=x.flac -convert_to=FLAC", "No audio received from '"},
+        {"-infile=short.wav -outfile=short.wav -convert_to=Wave -dspeffect1=Trim=-lengthms=2000",
+         "The effects leave no audio of '"},
+        {"-infile=short.wav -outfile=short.wav -convert_to=Wave -dspeffect1=Reverse= "
+         "-dspeffect2=Trim=-lengthms=2000",
+         "The effects leave no audio of '"},
     };
     folder_.Run("mkfifo pipe.wav; ffmpeg -v error -i short.wav -map_metadata -1 -fflags +bitexact whole.wav; "
                 "head -c 44 "
@@ -231,4 +238,12 @@ TEST_F(Worker, SaysWhatIsWrong)
         EXPECT_THAT(output, HasSubstr(test.Message));
     }
     EXPECT_THAT(Files(), testing::Not(testing::AnyOf(HasSubstr("x.wav"), HasSubstr("x.flac"))));
+    EXPECT_EQ(folder_.Run("soxi -D short.wav"), "1.000000\n");
+}
+
+TEST_F(Worker, LetsTasksNameTheirFilesWhateverIsTyped)
+{
+    EXPECT_EQ(Convert("-infile=short.wav -outfile=x.wav '-convert_to=[Length Split]' -encoder=FLAC"), 0);
+    EXPECT_EQ(Convert("-infile=short.wav -outfile=x.wav '-convert_to=Test Conversion'"), 0);
+    EXPECT_EQ(folder_.Run("ls x*"), "x-001.flac\n");
 }
