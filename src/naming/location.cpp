@@ -41,6 +41,16 @@ ZKTLocationDescriptor ZKTLocationDescriptor::withBookmark(const XMem &bookmark,
     return location;
 }
 
+static XListElementValue ParseBookmark(const XMem &bookmark)
+{
+    return XListElementValue(PathFromOS({reinterpret_cast<const char *>(bookmark.data()), bookmark.size()}));
+}
+
+static VolumeFolder GetPlace(const XListElementValue &bookmark)
+{
+    return {PathToOS(bookmark.Value(L"volume")), PathToOS(bookmark.Value(L"folder"))};
+}
+
 // An option string in the bytes of the file system.
 XMem ZKTLocationDescriptor::bookmark() const
 {
@@ -59,7 +69,9 @@ XMem ZKTLocationDescriptor::bookmark() const
 
 bool ZKTLocationDescriptor::canStoreAsURL() const
 {
-    return FindRemovableVolume(PathToOS(url_)).empty();
+    const std::string path = PathToOS(url_);
+    return FindRemovableVolume(path).empty() && !IsOnShare(path) &&
+           !GetPlace(ParseBookmark(bookmark_)).IsOnShare();
 }
 
 bool ZKTLocationDescriptor::resolve(bool mount)
@@ -69,9 +81,8 @@ bool ZKTLocationDescriptor::resolve(bool mount)
         return true;
     if (failedAt_ && GetTickCountMs() - *failedAt_ < pauseMs)
         return false;
-    const XListElementValue fields(
-        PathFromOS({reinterpret_cast<const char *>(bookmark_.data()), bookmark_.size()}));
-    const VolumeFolder place = {PathToOS(fields.Value(L"volume")), PathToOS(fields.Value(L"folder"))};
+    const XListElementValue fields = ParseBookmark(bookmark_);
+    const VolumeFolder place = GetPlace(fields);
     const XStr path = fields.Value(L"path", url_);
     XStr found = path;
     if (!place.Volume.empty()) {

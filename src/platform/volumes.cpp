@@ -94,6 +94,53 @@ bool IsInFolder(const std::string &folder, const std::string &path, std::string 
     return true;
 }
 
+bool IsNetworkType(const std::string &type)
+{
+    constexpr std::string_view types[] = {"cifs", "smb3", "nfs", "nfs4", "fuse.sshfs", "fuse.rclone"};
+    return std::ranges::find(types, type) != std::end(types);
+}
+
+// Shares and their like, which no block device stands for. While they are away, an empty folder is there.
+bool IsKnownByMountPoint(const Mount &mount)
+{
+    constexpr std::string_view others[] = {"ceph", "9p", "davfs"};
+    return !mount.Device && (IsNetworkType(mount.Type) || mount.Type.starts_with("fuse") ||
+                             std::ranges::find(others, mount.Type) != std::end(others));
+}
+
+// The mount that holds the path; null for the file system that the system runs from. The rest follows its
+// mount point.
+const Mount *FindHolder(const std::vector<Mount> &mounts, const std::string &path, std::string &inside)
+{
+    const Mount *holder = nullptr;
+    for (const Mount &mount : mounts) {
+        std::string rest;
+        if ((mount.Device || IsKnownByMountPoint(mount)) && IsInFolder(mount.Point, path, rest) &&
+            (!holder || mount.Point.size() >= holder->Point.size())) {
+            holder = &mount;
+            inside = rest;
+        }
+    }
+    return holder && holder->Point != "/" ? holder : nullptr;
+}
+
+// Some are mounted when somebody looks at them.
+std::string FindFolderOnShare(const VolumeFolder &place, bool mount)
+{
+    const std::vector<Mount> mounts = ReadMounts(true);
+    const auto isThere = [&](const Mount &share) {
+        return share.Point == place.Volume && IsKnownByMountPoint(share);
+    };
+    if (std::ranges::any_of(mounts, isThere))
+        return place.Volume + place.Folder;
+    const bool isAutomatic = std::ranges::any_of(mounts, [&](const Mount &automatic) {
+        return automatic.Type == "autofs" && automatic.Point == place.Volume;
+    });
+    std::error_code error;
+    return mount && isAutomatic && fs::exists(place.Volume + "/.", error) ? FindFolderOnShare(place, false)
+                                                                          : std::string();
+}
+
 std::string FindUuid(dev_t device)
 {
     std::error_code error;
@@ -146,11 +193,10 @@ std::vector<std::string> ListMountedVolumes()
 
 std::vector<std::string> ListNetworkMounts()
 {
-    const std::set<std::string> types = {"cifs", "smb3", "nfs", "nfs4", "fuse.sshfs", "fuse.rclone"};
     std::set<std::string> points;
     std::error_code error;
     for (const Mount &mount : ReadMounts(true)) {
-        if (types.contains(mount.Type))
+        if (IsNetworkType(mount.Type))
             points.insert(mount.Point);
         else if (mount.Type == "fuse.gvfsd-fuse")
             for (const fs::directory_entry &share : fs::directory_iterator(mount.Point, error))
@@ -200,26 +246,30 @@ bool SyncVolume(const std::string &path)
 VolumeFolder LocateOnVolume(const std::string &folder)
 {
     std::error_code error;
-    const std::string path = fs::weakly_canonical(folder, error);
-    const std::vector<Mount> mounts = ReadMounts();
-    const Mount *holder = nullptr;
+    const std::vector<Mount> mounts = ReadMounts(true);
     std::string inside;
-    for (const Mount &mount : mounts) {
-        std::string rest;
-        if (IsInFolder(mount.Point, path, rest) && (!holder || mount.Point.size() >= holder->Point.size())) {
-            holder = &mount;
-            inside = rest;
-        }
-    }
-    if (!holder || holder->Point == "/")
+    const Mount *const holder = FindHolder(mounts, fs::weakly_canonical(folder, error), inside);
+    if (!holder)
         return {};
+    if (IsKnownByMountPoint(*holder))
+        return {holder->Point, inside};
     const std::string uuid = FindUuid(holder->Device);
     return uuid.empty() ? VolumeFolder()
                         : VolumeFolder{uuid, fs::path(holder->Root + inside).lexically_normal()};
 }
 
+bool IsOnShare(const std::string &path)
+{
+    const std::vector<Mount> mounts = ReadMounts(true);
+    std::string inside;
+    const Mount *const holder = FindHolder(mounts, path, inside);
+    return holder && IsKnownByMountPoint(*holder);
+}
+
 std::string FindMountedFolder(const VolumeFolder &place, bool mount)
 {
+    if (place.IsOnShare())
+        return FindFolderOnShare(place, mount);
     const fs::path device = DevicesByUuid / place.Volume;
     const dev_t number = DeviceNumber(device);
     if (number == 0)

@@ -16,6 +16,7 @@ std::vector<std::string> ListRemovableVolumes();   // their mount points
 std::vector<std::string> ListMountedVolumes();
 std::vector<std::string> ListNetworkMounts();
 
+bool IsOnShare(const std::string &path);      // of the network, or of another program; asks no server
 bool IsInMemory(const std::string &folder);   // what is written there takes no disk space, but memory
 // Waits until all that was written to the volume of the path is on its disk. False when that failed, or
 // when the volume is served by a program (FUSE), which only hears of single files being synced.
@@ -23,8 +24,10 @@ bool SyncVolume(const std::string &path);
 
 // A folder on a volume, wherever that is mounted.
 struct VolumeFolder {
-    std::string Volume;   // the UUID of its file system
+    std::string Volume;   // the UUID of its file system; the mount point of a share, which has none
     std::string Folder;   // from the root of that file system
+
+    bool IsOnShare() const { return Volume.starts_with('/'); }
 };
 // Empty when the volume has no UUID, or is the one that the system runs from.
 VolumeFolder LocateOnVolume(const std::string &folder);

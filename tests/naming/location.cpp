@@ -50,6 +50,32 @@ TEST(Location, IsFoundAgainWhereItsVolumeIsMountedNow)
     folder.Run("sh detach >/dev/null 2>&1; true");
 }
 
+// A file system of a program stands for a share: both have a mount point, and no device.
+TEST(Location, IsNotTheEmptyMountPointOfAShare)
+{
+    const ScratchFolder folder;
+    const char mount[] = "lowntfs-3g image share 2>/dev/null && echo mounted || true";
+    if (folder
+            .Run("mkdir share && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; " +
+                 std::string(mount))
+            .empty())
+        GTEST_SKIP() << "nothing can be mounted here";
+    const XStr music = PathFromOS(folder / "share/Music");
+    EXPECT_FALSE(ZKTLocationDescriptor::withURL(music).canStoreAsURL());
+    const XMem bookmark = ZKTLocationDescriptor::withURL(music).bookmark();
+    folder.Run("umount share");
+
+    ZKTLocationDescriptor away = ZKTLocationDescriptor::withBookmark(bookmark, {}, music);
+    EXPECT_FALSE(away.canStoreAsURL());
+    EXPECT_FALSE(away.prepareFolder());
+    EXPECT_EQ(folder.Run("ls share"), "");
+    folder.Run(mount);
+    ZKTLocationDescriptor back = ZKTLocationDescriptor::withBookmark(bookmark, {}, music);
+    EXPECT_TRUE(back.prepareFolder());
+    EXPECT_EQ(back.url(), music);
+    folder.Run("umount share");
+}
+
 TEST(Location, IsMadeAndProvedToBeWritable)
 {
     const ScratchFolder folder;
