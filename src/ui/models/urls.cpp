@@ -34,10 +34,22 @@ XStrList locationsFromMimeData(const QMimeData *data)
     return data ? locationsFromUrls(data->urls()) : XStrList();
 }
 
+// A link is a name like any other: outputs go beside it, not beside what it points to.
+static XStr absolutePath(const XStr &path)
+{
+    const XStr name = GetFileName(path);
+    if (name.IsEmpty() || name == L"." || name == L"..")
+        return MakeAbsolutePath(path);
+    const XStr folder = GetParentFolder(path);
+    if (folder.StartsWith(L"/") && !folder.Contains(L"/../") && !folder.Contains(L"/./"))
+        return path;
+    return AppendPathComponent(MakeAbsolutePath(folder.IsEmpty() ? XStr(L"./") : folder), name);
+}
+
 XStr locationFromArgument(const char *argument)
 {
     const XStr text = PathFromOS(argument);
     if (!text.Contains(L"://") || FileExists(text))
-        return MakeAbsolutePath(text);
+        return absolutePath(text);
     return text.StartsWith(L"file://", true) ? locationFromUrl(QUrl::fromEncoded(argument)) : text;
 }

@@ -1,4 +1,5 @@
 #include "support/print_text.h"
+#include "support/scratch_folder.h"
 #include "support/windows.h"
 #include "ui/models/formatters.h"
 #include "ui/models/reorder.h"
@@ -18,6 +19,15 @@ TEST(Text, PathsKeepTheirBytesThroughQtAndUrls)
         EXPECT_EQ(locationFromArgument(bytes), path);
     }
     EXPECT_EQ(locationFromArgument("http://host/a%20b.mp3"), L"http://host/a%20b.mp3");
+}
+
+TEST(Text, ALinkInAnArgumentKeepsItsName)
+{
+    const ScratchFolder folder;
+    folder.Run("mkdir music best && touch music/x.flac && ln -s ../music/x.flac best/");
+    const XStr link = PathFromOS(folder / "best/x.flac");
+    EXPECT_EQ(locationFromArgument((folder / "best/x.flac").c_str()), link);
+    EXPECT_EQ(locationFromArgument((folder / "music/../best/x.flac").c_str()), link);
 }
 
 TEST(Text, SortsAsAFileManagerDoes)
