@@ -1,5 +1,6 @@
 #include "conversion/batches.h"
 
+#include "conversion/process.h"
 #include "core/files/file_numbers.h"
 #include "engine/queries/report_recorder.h"
 
@@ -24,6 +25,9 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
         clsBatchConversion &batch = *batches_.emplace_back(std::make_unique<clsBatchConversion>());
         batch.BatchLevel = true;
         batch.KeepsSources = keepsSources;
+        for (const QXConversionEntry &entry : spec.entries)
+            if (&spec.encoders[entry.encoder] == &encoder)
+                batch.Replaceable.Add(entry.replaceable);
         batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
     }
 }
@@ -45,7 +49,7 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vec
     std::set<size_t> taken;   // where outputs have replaced one another, two workers would tag the same file
     for (size_t i = 0; i < spec_.entries.size(); ++i) {
         const QXConversionEntry &entry = spec_.entries[i];
-        if (!places.contains(entry.encoder) || entry.hadErrors)
+        if (!places.contains(entry.encoder) || entry.hadErrors || entry.justCopy)
             continue;
         for (const XStr &file : entry.outputs) {
             if (!taken.insert(numbers.Of(file)).second)
@@ -61,47 +65,58 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vec
 }
 
 // Sources that must stay: outputs have taken their places, or something that was to be made of them is
-// missing or was replaced by another output.
+// missing, or was replaced by another output; or somebody has changed them meanwhile.
 static std::set<size_t> FindStayingSources(const QXConversionSpec &spec, FileNumbers &numbers)
 {
-    const auto outputsOf = [](const QXConversionEntry &entry) {
-        return entry.outputs.IsEmpty() && !entry.urlTo.IsEmpty() ? XStrList{entry.urlTo.c_str()}
-                                                                 : entry.outputs;
-    };
     std::multiset<size_t> outputs;
     for (const QXConversionEntry &entry : spec.entries)
-        for (const XStr &path : outputsOf(entry))
-            outputs.insert(numbers.Of(path));
+        for (const XStr &path : entry.isDone ? entry.outputs : XStrList{entry.urlTo.c_str()})
+            outputs.insert(numbers.Of(path));   // one that failed may still have written something
 
     std::set<size_t> staying;
     for (const QXConversionEntry &entry : spec.entries) {
         const bool isDone = entry.isDone && !entry.sourceIsFlawed &&
-                            std::ranges::all_of(outputsOf(entry), [&](const XStr &path) {
-                                return outputs.count(numbers.Of(path)) == 1;
+                            std::ranges::all_of(entry.outputs, [&](const XStr &path) {
+                                return outputs.count(numbers.Of(path)) == 1 && GetFileSize(path) > 0;
                             });
         for (const XStr &path : entry.convertFrom.files())
-            if (const size_t source = numbers.Of(path); !isDone || outputs.contains(source))
+            if (const size_t source = numbers.Of(path);
+                !isDone || outputs.contains(source) || !entry.sources.Contains(path))
                 staying.insert(source);
     }
     return staying;
+}
+
+// Some encoders make several files of a source. Where an effect did not want the output, an older file may
+// have its name.
+static XStrList ListOutputs(const QXConversionEntry &entry)
+{
+    if (!entry.outputs.IsEmpty())
+        return entry.outputs;
+    const bool isMissing = entry.urlTo.IsEmpty() || (entry.isDone && WritesFile(entry.urlTo));
+    return {isMissing ? L"-" : entry.urlTo.c_str()};
 }
 
 std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
 {
     FileNumbers numbers;
     const std::set<size_t> staying = FindStayingSources(spec_, numbers);
-    const auto orNone = [](const XStr &path) { return path.IsEmpty() ? XStr(L"-") : path; };
     std::vector<STPassDSPListFiles> files;
     for (const QXConversionEntry &entry : spec_.entries) {
         if (entry.encoder != encoder)
             continue;
-        STPassDSPListFiles &file = files.emplace_back();
-        file.in = orNone(entry.convertFrom.urlForConversion());
-        file.out = orNone(entry.urlTo);
+        STPassDSPListFiles file;
+        file.in = entry.convertFrom.urlForConversion();
+        if (file.in.IsEmpty())
+            file.in = L"-";
         file.conversionhaderrors = entry.hadErrors;
         // Of joined files the list knows only the first.
         file.sourceIsDone =
             entry.convertFrom.concatURLs().IsEmpty() && !staying.contains(numbers.Of(file.in));
+        for (const XStr &output : ListOutputs(entry)) {
+            file.out = output;
+            files.push_back(file);
+        }
     }
     return files;
 }

@@ -7,10 +7,11 @@
 // One output that is to be made.
 struct QXConversionEntry {
     QXConvertSource convertFrom;
-    XFileName urlTo;      // empty: the encoder writes no file
-    size_t encoder = 0;   // which of the request's
-    ReplaceableFiles replaceable;
-    XStrList outputs;   // the files that it has made: some encoders write several
+    XFileName urlTo;                // empty: the encoder writes no file
+    size_t encoder = 0;             // which of the request's
+    ReplaceableFiles replaceable;   // what the user agreed to lose
+    ReplaceableFiles sources;       // as they were when the conversion began
+    XStrList outputs;               // the files that it has made: some encoders write several
     bool justCopy = false;
     bool hadErrors = false;
     bool sourceIsFlawed = false;   // damaged or not wholly read: it is never deleted

@@ -1,28 +1,55 @@
 #include "conversion/file_name_check.h"
 
 #include "conversion/conditional_encoding.h"
+#include "conversion/planned_outputs.h"
+#include "conversion/process.h"
 #include "core/files/file_numbers.h"
 #include "core/threads/abort.h"
+#include "naming/friendly_names.h"
 
 #include <algorithm>
 #include <utility>
 
+XStrList ZKTCheckFileNamesEntry::destinations() const
+{
+    XStrList paths = companions;
+    if (WritesFile(destination))
+        paths.Add(destination);
+    return paths;
+}
+
 void ZKTCheckFilenamesState::findExisting()
 {
+    sources_ = {};
+    for (const ZKTCheckFileNamesEntry &entry : entries)
+        for (const XStr &path : entry.source2.files())
+            sources_.Add(path);
     alreadyExists.clear();
-    FileNumbers numbers;
-    std::map<size_t, std::wstring_view> planned;
+    existingFiles.clear();
     for (ZKTCheckFileNamesEntry &entry : entries) {
         KL::checkAbort();
-        const XFileName &path = entry.destination;
         entry.existing = {};
-        if (path.IsEmpty())
-            continue;
-        entry.existing.Add(path);
-        const auto [first, isNew] = planned.emplace(numbers.Of(path), path);
-        if (!isNew || FileExists(path))
-            alreadyExists.insert({first->second, path});   // two ways to write the same name, perhaps
+        XStrList paths = entry.destinations();
+        paths.Append(entry.furtherFiles);
+        for (const XStr &path : paths) {
+            const std::optional<ZKTExistingFile> found = findExistingFile(path);
+            if (found && alreadyExists.insert(path).second)
+                existingFiles[path] = *found;
+            if (found && path == entry.destination)
+                entry.existing = found->file;
+        }
     }
+}
+
+std::optional<ZKTExistingFile> ZKTCheckFilenamesState::findExistingFile(const XStr &path) const
+{
+    ZKTExistingFile found;
+    if (!path.IsEmpty())
+        found.file.Add(path);
+    if (found.file.IsEmpty())
+        return std::nullopt;
+    found.isSource = sources_.Contains(path);
+    return found;
 }
 
 size_t ZKTCheckFilenamesState::numItemsChecked() const
@@ -68,6 +95,19 @@ bool WritesIntoFolder(const ZKTMultiEncEntry &output)
     return !output.encoderDesc() || !output.encoderDesc()->disableConvertToFolder;
 }
 
+// What the user typed in the place of the sub path that the naming gives. Where that is a whole path, a bare
+// name stays in its folder, and a whole path or one in the home folder leads there in any case.
+std::optional<XFileName> PlaceTypedName(ZKTFileNaming &naming, const XStr &typed, const XStr &source,
+                                        const QXMediaFileInfo *info, const XStr &extension)
+{
+    const XStr name = RemoveTypedExtension(typed, extension);
+    const std::optional<XStr> subPath = naming.subPathForSource(source, info);
+    if (subPath && !name.StartsWith(L"~/") && name.StartsWith(L"/") == subPath->StartsWith(L"/"))
+        return naming.fullPathForSubPath(name, source, extension);
+    const std::optional<XStr> planned = naming.fullPathForSource(source, info, extension);
+    return planned ? std::optional(pathFromFriendlyName(name, *planned)) : std::nullopt;
+}
+
 // Empty for an encoder that writes no file; nothing when the naming gives no name.
 std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToName &source,
                                          const XStr &path, const QXMediaFileInfo *info)
@@ -75,8 +115,54 @@ std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceT
     if (!WritesIntoFolder(output))
         return XFileName();
     if (source.destinationUser)
-        return output.fileNaming.fullPathForSubPath(*source.destinationUser, path, output.outputExtension());
+        return PlaceTypedName(output.fileNaming, *source.destinationUser, path, info,
+                              output.outputExtension());
     return output.fileNaming.fullPathForSource(path, info, output.outputExtension());
+}
+
+// Paths with values. Two are equal when they lead to the same place, through links or in another case; hard
+// links are files of their own.
+class PathTable
+{
+public:
+    explicit PathTable(FileNumbers &numbers) : numbers_(numbers) {}
+
+    size_t *Find(const XStr &path)
+    {
+        for (auto &[other, value] : places_[numbers_.Of(path)])
+            if (MakeAbsolutePath(other).Equals(MakeAbsolutePath(path), true))
+                return &value;
+        return nullptr;
+    }
+    // False when there is an equal one.
+    bool Add(const XStr &path, size_t value = 0)
+    {
+        if (Find(path))
+            return false;
+        places_[numbers_.Of(path)].emplace_back(path, value);
+        return true;
+    }
+
+private:
+    FileNumbers &numbers_;
+    std::map<size_t, std::vector<std::pair<XStr, size_t>>> places_;
+};
+
+// A file that is chosen twice, itself and through a link, would be converted twice, and in place get all
+// effects twice. The file itself names the output.
+std::vector<bool> FindRepeatedSources(const std::vector<SourceToName> &sources, FileNumbers &numbers)
+{
+    PathTable chosen(numbers);
+    std::vector<bool> areRepeated(sources.size());
+    for (size_t i = 0; i < sources.size(); ++i) {
+        KL::checkAbort();
+        const XStr &path = sources[i].source2.urlForConversion();
+        if (!sources[i].source2.concatURLs().IsEmpty() || chosen.Add(path, i))
+            continue;
+        size_t &first = *chosen.Find(path);
+        areRepeated[path == MakeAbsolutePath(path) ? std::exchange(first, i) : i] = true;
+    }
+    return areRepeated;
 }
 
 void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
@@ -104,6 +190,44 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
     }
 }
 
+// Two outputs never replace one another: the later ones get a number.
+void NumberEqualNames(std::vector<ZKTCheckFileNamesEntry> &entries, FileNumbers &numbers)
+{
+    PathTable taken(numbers);
+    std::vector<ZKTCheckFileNamesEntry *> later;
+    for (const bool isInPlace : {true, false})   // those keep their names
+        for (ZKTCheckFileNamesEntry &entry : entries)
+            if (!entry.destination.IsEmpty() &&
+                (numbers.Of(entry.destination) == numbers.Of(entry.source2.urlForConversion())) ==
+                    isInPlace &&
+                !taken.Add(entry.destination, 1))
+                later.push_back(&entry);
+    for (ZKTCheckFileNamesEntry *const entry : later) {
+        size_t number = *taken.Find(entry->destination);
+        XStr path;
+        do
+            path = MakeNumberedPath(entry->destination, static_cast<int>(++number));
+        while (!taken.Add(path, 1));
+        *taken.Find(entry->destination) = number;
+        entry->destination = path;
+    }
+}
+
+void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToName> &sources)
+{
+    std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
+    for (ZKTCheckFileNamesEntry &entry : state.entries) {
+        KL::checkAbort();
+        std::shared_ptr<const QXMediaFileInfo> info = sources[entry.userData].info;
+        planned[entry.encoder].AddTo(entry, [&] {
+            if (!info)
+                info = std::make_shared<QXMediaFileInfo>(
+                    QXMediaFileInfo::readLiteInfoFromFile(entry.source2.urlForConversion()));
+            return info.get();
+        });
+    }
+}
+
 }   // namespace
 
 ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
@@ -119,10 +243,15 @@ ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
         needsInfo |= WritesIntoFolder(output) && output.fileNaming.needsMetaFromFiles();
     }
     state.entries.reserve(sources.size() * state.encoders.size());
+    FileNumbers numbers;
+    const std::vector<bool> areRepeated = FindRepeatedSources(sources, numbers);
     for (size_t i = 0; i < sources.size(); ++i) {
         KL::checkAbort();
-        AddOutputs(state, rules, sources[i], i, needsInfo);
+        if (!areRepeated[i])
+            AddOutputs(state, rules, sources[i], i, needsInfo);
     }
+    NumberEqualNames(state.entries, numbers);
+    AddFurtherFiles(state, sources);
     state.findExisting();
     return state;
 }

@@ -19,9 +19,6 @@
 namespace
 {
 
-// For encoders that write no file. Workers want one all the same, and name it in their status.
-constexpr const wchar_t *NoOutput = L"/tmp/no-output-file-specified.ignore";
-
 // The lines that come through a pipe.
 class LineReader
 {
@@ -110,7 +107,7 @@ XStr Conversion::MakeCommand() const
 {
     XListElementValue options;
     options.Add(L"infile", sourceList_ ? *sourceList_ : arg_.srcFrom.urlForConversion());
-    options.Add(L"outfile", arg_.urlTo.IsEmpty() ? XStr(NoOutput) : arg_.urlTo);
+    options.Add(L"outfile", arg_.urlTo.IsEmpty() ? XStr(NoOutputPath) : arg_.urlTo);
     options.Add(L"literalpaths");
     if (!arg_.replaceable.IsEmpty())
         options.Add(L"mayreplace", arg_.replaceable.ToText());
@@ -207,8 +204,7 @@ bool Conversion::CheckResult()
         return Fail(XStr::Printf(L"The conversion crashed (signal %i).", WTERMSIG(status)));
     if (process_.ExitCode() != 0)
         return Fail(XStr::Printf(L"The conversion failed with status %i.", process_.ExitCode()));
-    if (outputs_.IsEmpty() && takenAway_.IsEmpty() && !arg_.urlTo.IsEmpty() &&
-        !GetFileExtension(arg_.urlTo).Equals(L".ignore", true)) {
+    if (outputs_.IsEmpty() && takenAway_.IsEmpty() && WritesFile(arg_.urlTo)) {
         if (GetFileSize(arg_.urlTo) == 0)
             return Fail(L"The encoder did not write '" + arg_.urlTo + L"'.");
         outputs_.Add(arg_.urlTo);
@@ -227,6 +223,11 @@ bool Conversion::Fail(const XStr &line)
 }
 
 }   // namespace
+
+bool WritesFile(const XStr &destination)
+{
+    return !destination.IsEmpty() && !GetFileExtension(destination).Equals(L".ignore", true);
+}
 
 bool ZKTProcess::convertWithArg(const ZKTProcessArg &arg, ZKTStatusCallback &callback)
 {

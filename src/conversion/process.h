@@ -4,6 +4,11 @@
 #include "core/files/placement.h"
 #include "core/process/process_events.h"
 
+// For encoders that write no file. Workers want one all the same, and name it in their status.
+constexpr const wchar_t *NoOutputPath = L"/tmp/no-output-file-specified.ignore";
+// False for what stands in the place of a path when an encoder writes no file, or names its files itself.
+bool WritesFile(const XStr &destination);
+
 // What a worker tells while it converts a file. Called on the thread that waits for the worker.
 class ZKTStatusCallback
 {

@@ -1,5 +1,6 @@
 #include "conversion/run.h"
 
+#include "conversion/unchanged_copy.h"
 #include "core/files/file_numbers.h"
 #include "core/files/sync.h"
 #include "core/settings/global_options.h"
@@ -190,7 +191,7 @@ void ConversionRun::SyncOutputs()
 {
     FileSyncer syncer(static_cast<size_t>(std::ranges::count_if(spec_.entries, &QXConversionEntry::isDone)));
     for (QXConversionEntry &entry : spec_.entries) {
-        for (const XStr &path : entry.justCopy ? XStrList{entry.urlTo.c_str()} : entry.outputs) {
+        for (const XStr &path : entry.outputs) {
             if (!entry.isDone || syncer.Sync(path) || errno == ENOENT)
                 continue;
             Log log;
@@ -264,8 +265,7 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
     if (!entry.urlTo.IsEmpty())
         pass.Destinations.insert(pass.Files[index].Output);
 
-    const bool writesFile = !entry.urlTo.IsEmpty() && !GetFileExtension(entry.urlTo).Equals(L".ignore", true);
-    const XStr name = GetFileTitle(writesFile ? entry.urlTo : entry.convertFrom.urlPerceived());
+    const XStr name = GetFileTitle(WritesFile(entry.urlTo) ? entry.urlTo : entry.convertFrom.urlPerceived());
     progress_.Encoders[encoder] = {index, 0, 0,
                                    (entry.justCopy ? L"Copying '" : L"Encoding '") + name + L"'"};
     changed_.notify_all();   // it is the turn of the next idle one
@@ -283,6 +283,8 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
             L"' is the only copy of another source of this conversion, and is not replaced.");
         return false;
     }
+    for (const XStr &path : entry.convertFrom.files())
+        entry.sources.Add(path);
     try {
         if (!entry.justCopy)
             return ZKTProcess::convertWithArg({entry.convertFrom, entry.urlTo,
@@ -290,10 +292,13 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
                                                entry.replaceable},
                                               reporter);
         const XStr &source = entry.convertFrom.urlForConversion();
-        if (IsSameFile(source, entry.urlTo) || (CreateFolderPath(GetParentFolder(entry.urlTo)) &&
-                                                PlaceCopy(source, entry.urlTo, entry.replaceable)))
+        if (IsSameFile(source, entry.urlTo) || CopyUnchanged(source, entry.urlTo, entry.replaceable)) {
+            entry.outputs.Add(entry.urlTo);
             return true;
-        reporter.onErrorLine(XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo, GetLastErrorText()));
+        }
+        reporter.onErrorLine(
+            errno == EEXIST ? FormatPlacingError(entry.urlTo)
+                            : XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo, GetLastErrorText()));
     } catch (const std::exception &error) {
         reporter.onErrorLine(XStr::FromUTF8(error.what()));
     }

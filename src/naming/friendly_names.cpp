@@ -82,6 +82,14 @@ XStr pathFromFriendlyName(std::wstring_view name, std::wstring_view oldPath)
     return AppendSafePath(kept, path.Mid(kept.Length() + 1) + (extension == L"." ? XStr() : extension));
 }
 
+XStr RemoveTypedExtension(std::wstring_view name, std::wstring_view extension)
+{
+    const XStr text = name;
+    const auto length = static_cast<int64_t>(extension.size());
+    const bool hasIt = length > 1 && text.Length() > length && text.EndsWith(extension, true);
+    return hasIt ? text.Left(text.Length() - length) : text;
+}
+
 XStr friendlyFolderName(std::wstring_view path)
 {
     const XStr name = friendlyNameExt(path);

@@ -1,8 +1,10 @@
 #include "conversion/file_name_check.h"
 
+#include "conversion/run.h"
 #include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
 #include "support/caseless_disk.h"
+#include "support/environment.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
 
@@ -37,8 +39,10 @@ TEST(FileNameCheck, FindsNamesThatAreTaken)
     encoders[1].encoderArgsV2.customFormatExt = L"opus";
 
     ZKTCheckFilenamesState state = CheckFileNames(sources, encoders);
-    EXPECT_EQ(state.alreadyExists, (std::set<XStr>{out + L"Same.wav", out + L"c.opus"}));
+    EXPECT_EQ(state.alreadyExists, (std::set<XStr>{out + L"c.opus"}));
     ASSERT_EQ(state.entries.size(), 9u);
+    EXPECT_EQ(state.entries[0].destination, out + L"Same.wav");
+    EXPECT_EQ(state.entries[3].destination, out + L"Same (2).wav");
     EXPECT_EQ(state.entries[6].destination, out + L"c.wav");
 
     state.entries[0].checked = false;
@@ -54,7 +58,7 @@ TEST(FileNameCheck, FindsNamesThatAreTaken)
 }
 
 // On such a disk, the second output would replace the first.
-TEST(FileNameCheck, AsksAboutNamesThatDifferOnlyInCase)
+TEST(FileNameCheck, NumbersNamesThatDifferOnlyInCase)
 {
     const OwnSettings files;
     const CaselessDisk disk;
@@ -67,9 +71,78 @@ TEST(FileNameCheck, AsksAboutNamesThatDifferOnlyInCase)
         const ZKTCheckFilenamesState state = CheckFileNames(
             {{QXConvertSource::withURL(in + L"Intro.flac")}, {QXConvertSource::withURL(in + L"INTRO.flac")}},
             {Output(L"Wave", folder, L"[title]")});
-        const std::set<XStr> both = {out + L"Intro.wav", out + L"INTRO.wav"};
-        EXPECT_EQ(state.alreadyExists, folder == out ? both : std::set<XStr>());
+        ASSERT_EQ(state.entries.size(), 2u);
+        EXPECT_EQ(state.entries[1].destination, folder + (folder == out ? L"INTRO (2).wav" : L"INTRO.wav"));
     }
+}
+
+TEST(FileNameCheck, PlacesTypedNamesWherePeopleMeanThem)
+{
+    const OwnSettings files;
+    files.Run("mkdir in && touch in/x.wav");
+    const EnvironmentChange home("HOME", (files / "home").c_str());
+    const XStr folder = PathFromOS(files / ""), source = folder + L"in/x.wav";
+    const ZKTFileNaming beside = ZKTFileNaming::namingSameFolder(),
+                        elsewhere = Output(L"FLAC", folder + L"out", L"[origfilename]").fileNaming;
+    const struct {
+        const ZKTFileNaming &Naming;
+        XStr Typed, Expected;
+    } cases[] = {
+        {beside, L"new", L"in/new.flac"},         {beside, L"sub/new", L"in/sub/new.flac"},
+        {beside, L"new.FLAC", L"in/new.flac"},    {beside, L"~/new", L"home/new.flac"},
+        {beside, folder + L"a/b", L"a/b.flac"},   {elsewhere, L"sub/new", L"out/sub/new.flac"},
+        {elsewhere, L"~/new", L"home/new.flac"},  {elsewhere, folder + L"a/b", L"a/b.flac"},
+        {beside, L"new.wav", L"in/new.wav.flac"},
+    };
+    for (const auto &[naming, typed, expected] : cases) {
+        ZKTMultiEncEntry output;
+        output.encoder = L"FLAC";
+        output.fileNaming = naming;
+        SourceToName named = {QXConvertSource::withURL(source)};
+        named.destinationUser = typed;
+        EXPECT_EQ(CheckFileNames({named}, {output}).entries.at(0).destination, folder + expected)
+            << typed.ToUTF8();
+    }
+}
+
+TEST(FileNameCheck, TakesAFileAndItsLinkForOneSource)
+{
+    const OwnSettings files;
+    files.Run(
+        "mkdir best && touch song.flac other.flac && ln -s ../song.flac best/ && ln song.flac second.flac");
+    std::vector<SourceToName> sources;
+    for (const char *name : {"best/song.flac", "song.flac", "other.flac", "second.flac"})
+        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming = ZKTFileNaming::namingSameFolder();
+    const ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
+    ASSERT_EQ(state.entries.size(), 3u);
+    EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "song.flac"));
+    EXPECT_TRUE(state.existingFiles.at(state.entries[0].destination).isSource);
+}
+
+// Of a pair that is copied as it is, both files arrive or none.
+TEST(FileNameCheck, KnowsWhatIsWrittenBesides)
+{
+    const OwnSettings files;
+    files.Run(
+        "sox -n -b 16 x.wav synth 0.2 sine && wavpack -q -b256 -c x.wav && mkdir out && touch out/x.wvc");
+    ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]");
+    output.dspEffects = {{L"Conditional Encoding", L"-cond=1"}};
+    const auto convert = [&](bool mayReplace) {
+        ZKTCheckFilenamesState state =
+            CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "x.wv"))}}, {output});
+        const XStr correction = PathFromOS(files / "out/x.wvc");
+        EXPECT_EQ(state.alreadyExists, std::set<XStr>{correction});
+        if (mayReplace)
+            state.entries.at(0).existing.Add(correction);
+        return ConversionRun(state.takeSpec()).Wait();
+    };
+    EXPECT_FALSE(convert(false));
+    EXPECT_EQ(files.Run("ls out; cat out/x.wvc"), "x.wvc\n");
+    EXPECT_TRUE(convert(true));
+    EXPECT_EQ(files.Run("ls out; cmp x.wv out/x.wv; cmp x.wvc out/x.wvc"), "x.wv\nx.wvc\n");
 }
 
 TEST(FileNameCheck, ObeysConditionalEncoding)

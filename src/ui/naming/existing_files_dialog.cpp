@@ -21,6 +21,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     table_->setTextElideMode(Qt::ElideMiddle);
     table_->setStretchColumn(ExistingFilesModel::Destination);
     table_->resizeColumnToContents(ExistingFilesModel::Extension);
+    table_->setColumnWidth(ExistingFilesModel::Source, scaled(150));
+    table_->setColumnHidden(ExistingFilesModel::Source, !model_->listsSources());
     table_->setColumnWidth(ExistingFilesModel::Status, scaled(124));
     table_->setMinimumSize(scaled(520), scaled(5 * Metrics::rowHeight));
 
@@ -29,7 +31,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     group->body()->addWidget(table_);
     body()->addWidget(group, 1);
     body()->addWidget(noteLabel(
-        "Checked files are overwritten. Uncheck a file to skip it, or edit its name to keep both."));
+        "Checked files are overwritten. Uncheck a file to skip it, or edit its name to keep both. Source "
+        "files of this conversion are only overwritten when you check them."));
 
     QPushButton *skip = pushButton("noToAll", "&No To All");
     skip->setToolTip("Overwrite nothing, and go on with the other files");
@@ -63,6 +66,7 @@ void ZKTFileAlreadyExistsDialog::skipAll()
     table_->commitEdit();
     confirmedCount_.reset();
     model_->toggleAll(false);
+    model_->permitReplacing();
     done(state_->numItemsChecked() > 0 ? Accepted : Rejected);
 }
 
@@ -79,6 +83,9 @@ void ZKTFileAlreadyExistsDialog::refresh()
 {
     const size_t count = model_->overwriteCount();
     acceptButton_->setText(count == 0 ? "Convert" : QString("Overwrite (%1)").arg(count));
-    if (confirmedCount_ && !model_->isAskingDisk() && count <= *std::exchange(confirmedCount_, {}))
-        Sheet::accept();
+    acceptButton_->setEnabled(state_->numItemsChecked() > 0);
+    if (!confirmedCount_ || model_->isAskingDisk() || count > *std::exchange(confirmedCount_, {}))
+        return;
+    model_->permitReplacing();
+    Sheet::accept();
 }

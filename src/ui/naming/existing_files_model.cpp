@@ -8,18 +8,24 @@
 #include "ui/models/text.h"
 
 ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent)
-    : QAbstractTableModel(parent), state_(std::move(state)), onDisk_(state_->alreadyExists)
+    : QAbstractTableModel(parent), state_(std::move(state)), onDisk_(state_->existingFiles)
 {
-    XStrList repeated;   // which may be taken without being on the disk
+    std::set<XStr> listed;   // the tracks of an album share one playlist
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
-        if (state_->alreadyExists.contains(entry.destination))
-            rows_.push_back({&entry, friendlyName(entry.destination)});
-        if (entry.checked && planned_.contains(entry.destination) && !entry.destination.IsEmpty())
-            repeated.Add(entry.destination);
-        if (entry.checked)
-            planned_.insert(entry.destination);
+        const auto list = [&](const XStr &path, bool takesOtherName) {
+            if (onDisk_.contains(path) && listed.insert(path).second)
+                rows_.push_back({&entry, path, takesOtherName});
+        };
+        planned_.insert(entry.destination.Lower());
+        list(entry.destination, false);
+        for (const XStr &path : entry.companions)
+            list(path, false);
+        for (const XStr &path : entry.furtherFiles)
+            list(path, true);
     }
-    askDisk(repeated);
+    for (Row &row : rows_)
+        if (found(row)->isSource)
+            setChecked(row, false);
 }
 
 int ExistingFilesModel::rowCount(const QModelIndex &parent) const
@@ -29,24 +35,23 @@ int ExistingFilesModel::rowCount(const QModelIndex &parent) const
 
 QVariant ExistingFilesModel::headerData(int column, Qt::Orientation orientation, int role) const
 {
-    constexpr const char *titles[] = {"Destination", "Extension", "Status"};
+    constexpr const char *titles[] = {"Destination", "Extension", "Made From", "Status"};
     return role == Qt::DisplayRole && orientation == Qt::Horizontal ? titles[column] : QVariant();
 }
 
 Qt::ItemFlags ExistingFilesModel::flags(const QModelIndex &index) const
 {
     const Qt::ItemFlags usual = QAbstractTableModel::flags(index);
-    return index.column() == Destination ? usual | Qt::ItemIsEditable | Qt::ItemIsUserCheckable : usual;
+    if (index.column() != Destination)
+        return usual;
+    const Row &row = rows_[static_cast<size_t>(index.row())];
+    return (usual | Qt::ItemIsUserCheckable).setFlag(Qt::ItemIsEditable, row.path == row.entry->destination);
 }
 
-bool ExistingFilesModel::isOnDisk(const Row &row) const
+const ZKTExistingFile *ExistingFilesModel::found(const Row &row) const
 {
-    return onDisk_.contains(row.entry->destination);
-}
-
-bool ExistingFilesModel::isPlannedTwice(const Row &row) const
-{
-    return row.entry->checked && planned_.count(row.entry->destination) > 1;
+    const auto file = onDisk_.find(row.path);
+    return file == onDisk_.end() ? nullptr : &file->second;
 }
 
 QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
@@ -57,16 +62,21 @@ QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
     if (index.column() == Status)
         return statusData(row, role);
     const bool isName = index.column() == Destination;
+    const XStr source = row.entry->source2.urlPerceived();
     switch (role) {
     case Qt::DisplayRole:
     case Qt::EditRole:
-        return toQ(isName ? row.shown : GetFileExtension(row.entry->destination));
+        return toQ(isName                        ? friendlyName(row.path)
+                   : index.column() == Extension ? GetFileExtension(row.path)
+                                                 : GetFileName(source));
+    case Qt::ToolTipRole:
+        return index.column() == Source ? toQ(friendlyNameExt(source)).toHtmlEscaped() : QVariant();
     case Qt::CheckStateRole:
-        return isName ? QVariant(row.entry->checked ? Qt::Checked : Qt::Unchecked) : QVariant();
+        return isName ? QVariant(isChecked(row) ? Qt::Checked : Qt::Unchecked) : QVariant();
     case ToneRole:
-        if (!isName || !row.entry->checked)
+        if (!isName || !isChecked(row))
             return static_cast<int>(Tone::Secondary);
-        return static_cast<int>(isOnDisk(row) || isPlannedTwice(row) ? Tone::Bad : Tone::Normal);
+        return static_cast<int>(found(row) ? Tone::Bad : Tone::Normal);
     default:
         return {};
     }
@@ -78,10 +88,14 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
         const char *text, *iconName;
         Tone tone;
     };
-    const Look look = !row.entry->checked   ? Look{"Skipped", "dash-circle", Tone::Secondary}
-                      : isOnDisk(row)       ? Look{"Exists", "exclamation-triangle-fill", Tone::Warning}
-                      : isPlannedTwice(row) ? Look{"Duplicate", "exclamation-triangle-fill", Tone::Warning}
-                                            : Look{"New", "check-circle-fill", Tone::Good};
+    const ZKTExistingFile *const file = found(row);
+    const bool isSource = file && file->isSource, isMade = row.entry->checked;
+    const Look look = isSource && isMade && isChecked(row) ? Look{"Source file", "x-octagon-fill", Tone::Bad}
+                      : isSource && !isMade ? Look{"Source file", "dash-circle", Tone::Secondary}
+                      : !isMade             ? Look{"Skipped", "dash-circle", Tone::Secondary}
+                      : !file               ? Look{"New", "check-circle-fill", Tone::Good}
+                      : !isChecked(row)     ? Look{"Both kept", "check-circle-fill", Tone::Good}
+                                            : Look{"Exists", "exclamation-triangle-fill", Tone::Warning};
     switch (role) {
     case Qt::DisplayRole:
         return look.text;
@@ -99,14 +113,19 @@ bool ExistingFilesModel::setData(const QModelIndex &index, const QVariant &value
     Row &row = rows_[static_cast<size_t>(index.row())];
     if (role == Qt::CheckStateRole) {
         setChecked(row, value.toInt() == Qt::Checked);
-    } else if (role == Qt::EditRole && !value.toString().trimmed().isEmpty()) {
-        rename(row, toX(value.toString()));
-        askDisk({row.entry->destination.c_str()});
+    } else if (role == Qt::EditRole && !value.toString().trimmed().isEmpty() && value != data(index, role)) {
+        rename(row, RemoveTypedExtension(toX(value.toString()), GetFileExtension(row.path)));
+        askDisk(row.entry->destinations());
     } else {
         return false;
     }
     announceChange();
     return true;
+}
+
+void ExistingFilesModel::setChecked(Row &row, bool checked)
+{
+    (row.takesOtherName ? row.isReplaced : row.entry->checked) = checked;
 }
 
 void ExistingFilesModel::toggleAll(bool checked)
@@ -118,16 +137,12 @@ void ExistingFilesModel::toggleAll(bool checked)
 
 void ExistingFilesModel::appendToAll(const QString &suffix)
 {
-    std::set<XStr> used;
-    std::map<XStr, int> counters;
     XStrList paths;
     for (Row &row : rows_) {
-        const XStr candidate = row.shown + toX(suffix);
-        XStr name = candidate;
-        while (!used.insert(name).second)
-            name = XStr::Printf(L"%s (%i)", candidate, ++counters[candidate]);
-        rename(row, name);
-        paths.Add(row.entry->destination);
+        if (row.path != row.entry->destination)
+            continue;
+        rename(row, friendlyName(row.path) + toX(suffix));
+        paths.Append(row.entry->destinations());
     }
     askDisk(paths);
     announceChange();
@@ -135,27 +150,32 @@ void ExistingFilesModel::appendToAll(const QString &suffix)
 
 size_t ExistingFilesModel::overwriteCount() const
 {
-    return static_cast<size_t>(std::ranges::count_if(rows_, [this](const Row &row) {
-        return row.entry->checked && (isOnDisk(row) || isPlannedTwice(row));
-    }));
+    return static_cast<size_t>(std::ranges::count_if(
+        rows_, [this](const Row &row) { return row.entry->checked && isChecked(row) && found(row); }));
 }
 
-void ExistingFilesModel::setChecked(Row &row, bool checked)
+bool ExistingFilesModel::listsSources() const
 {
-    if (checked && !row.entry->checked)
-        planned_.insert(row.entry->destination);
-    else if (!checked && row.entry->checked)
-        planned_.erase(planned_.find(row.entry->destination));
-    row.entry->checked = checked;
+    return std::ranges::any_of(rows_,
+                               [](const Row &row) { return !row.entry->source2.urlPerceived().IsEmpty(); });
 }
 
+// No two outputs get the same name; on some disks names are the same in any case.
 void ExistingFilesModel::rename(Row &row, const XStr &name)
 {
-    const bool wasChecked = row.entry->checked;
-    setChecked(row, false);
-    row.entry->destination = pathFromFriendlyName(name, row.entry->destination);
-    row.shown = friendlyName(row.entry->destination);
-    setChecked(row, wasChecked);
+    planned_.erase(row.path.Lower());
+    const XStr wanted = pathFromFriendlyName(name, row.path);
+    row.path = wanted;
+    for (int number = 2; !planned_.insert(row.path.Lower()).second; ++number)
+        row.path = MakeNumberedPath(wanted, number);
+    row.entry->destination = row.path;
+    for (XStr &companion : row.entry->companions) {
+        const XStr old =
+            std::exchange(companion, RemoveFileExtension(row.path) + GetFileExtension(companion));
+        for (Row &other : rows_)
+            if (other.entry == row.entry && other.path == old)
+                other.path = companion;
+    }
 }
 
 void ExistingFilesModel::askDisk(XStrList paths)
@@ -163,18 +183,17 @@ void ExistingFilesModel::askDisk(XStrList paths)
     if (paths.IsEmpty())
         return;
     ++questionsOpen_;
-    runInBackground(this, [this, paths = std::move(paths)] {
-        std::map<XFileName, bool> answers;
+    runInBackground(this, [this, state = state_, paths = std::move(paths)] {
+        std::map<XFileName, std::optional<ZKTExistingFile>> answers;
         for (const XStr &path : paths) {
             KL::checkAbort();
-            answers[path] = FileExists(path);
+            answers[path] = state->findExistingFile(path);
         }
         return [this, answers] {
-            for (const auto &[path, exists] : answers) {
-                if (exists)
-                    onDisk_.insert(path);
-                else
-                    onDisk_.erase(path);
+            for (const auto &[path, file] : answers) {
+                onDisk_.erase(path);
+                if (file)
+                    onDisk_[path] = *file;
             }
             --questionsOpen_;
             announceChange();
@@ -182,7 +201,22 @@ void ExistingFilesModel::askDisk(XStrList paths)
     });
 }
 
-// Any row may have gained or lost a duplicate.
+void ExistingFilesModel::permitReplacing()
+{
+    std::set<XStr> replaced;
+    for (const Row &row : rows_)
+        if (isChecked(row) && found(row))
+            replaced.insert(row.path);
+    for (ZKTCheckFileNamesEntry &entry : state_->entries) {
+        XStrList paths = entry.destinations();
+        paths.Append(entry.furtherFiles);
+        entry.existing = {};
+        for (const XStr &path : paths)
+            if (replaced.contains(path))
+                entry.existing.Add(onDisk_[path].file);
+    }
+}
+
 void ExistingFilesModel::announceChange()
 {
     if (!rows_.empty())

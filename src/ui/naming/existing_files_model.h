@@ -4,17 +4,16 @@
 
 #include <QAbstractTableModel>
 
-#include <map>
-
-// The entries of a check whose destinations were taken. Edits go straight into the state; the disk is asked
+// What lies where the outputs of a check are going to. Edits go straight into the state; the disk is asked
 // about new names in the background.
 class ExistingFilesModel : public QAbstractTableModel
 {
     Q_OBJECT
 
 public:
-    enum Column { Destination, Extension, Status, ColumnCount };
+    enum Column { Destination, Extension, Source, Status, ColumnCount };
 
+    // Files that are sources of the conversion, too, are only overwritten when the user says so.
     ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent);
 
     int rowCount(const QModelIndex &parent = {}) const override;
@@ -25,9 +24,11 @@ public:
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
 
     void toggleAll(bool checked);
-    void appendToAll(const QString &suffix);   // with a number where names would be the same
+    void appendToAll(const QString &suffix);
     size_t overwriteCount() const;
+    bool listsSources() const;   // the ripper's tracks are no files
     bool isAskingDisk() const { return questionsOpen_ > 0; }
+    void permitReplacing();   // what is shown and checked, as it was when it was found
 
 Q_SIGNALS:
     void recounted();
@@ -35,19 +36,21 @@ Q_SIGNALS:
 private:
     struct Row {
         ZKTCheckFileNamesEntry *entry;
-        XStr shown;
+        XFileName path;           // the destination, or another file that the entry writes
+        bool takesOtherName;      // when it isn't checked; then the entry is made all the same
+        bool isReplaced = true;   // of those
     };
-    bool isOnDisk(const Row &row) const;
-    bool isPlannedTwice(const Row &row) const;
-    QVariant statusData(const Row &row, int role) const;
+    const ZKTExistingFile *found(const Row &row) const;
+    bool isChecked(const Row &row) const { return row.takesOtherName ? row.isReplaced : row.entry->checked; }
     void setChecked(Row &row, bool checked);
+    QVariant statusData(const Row &row, int role) const;
     void rename(Row &row, const XStr &name);
     void askDisk(XStrList paths);
     void announceChange();
 
     std::shared_ptr<ZKTCheckFilenamesState> state_;
     std::vector<Row> rows_;
-    std::multiset<XFileName> planned_;   // the destinations of all checked entries
-    std::set<XFileName> onDisk_;
+    std::set<XStr> planned_;   // the destinations of all entries, in lower case
+    std::map<XFileName, ZKTExistingFile> onDisk_;
     int questionsOpen_ = 0;
 };

@@ -24,12 +24,16 @@ class NamingDialogs : public testing::Test
 protected:
     void TearDown() override { closeAllWindows(); }
 
-    // Three outputs that exist or are planned twice, and one that is free.
+    // Two outputs that exist, one in the place of its source, and a free one; and a playlist.
     QDialog *askAboutExistingFiles()
     {
-        files.Run("touch 'Low Water at Dawn.mp3'");
-        for (const char *name : {"Low Water at Dawn.mp3", "Nine Bells.mp3", "Nine Bells.mp3", "Free.mp3"})
-            state->entries.emplace_back().destination = PathFromOS(files / name);
+        files.Run("touch 'Low Water at Dawn.mp3' 'Nine Bells.mp3' Harbour.flac 'The Band - Tides.m3u'");
+        for (const char *name : {"Low Water at Dawn.mp3", "Nine Bells.mp3", "Harbour.flac", "Free.mp3"}) {
+            ZKTCheckFileNamesEntry &entry = state->entries.emplace_back();
+            entry.destination = PathFromOS(files / name);
+            entry.source2 = QXConvertSource::withURL(RemoveFileExtension(entry.destination) + L".flac");
+            entry.furtherFiles = {PathFromOS(files / "The Band - Tides.m3u").c_str()};
+        }
         state->findExisting();
         confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
         return waitForSheet();
@@ -196,25 +200,31 @@ TEST_F(NamingDialogs, DeletedNamingsAreStoredAlsoOnEscape)
 
 TEST_F(NamingDialogs, ExistingFilesAreCountedAsTheyAreRenamed)
 {
+    enum { LowWater, Playlist, NineBells, Harbour };
     QDialog *dialog = askAboutExistingFiles();
     auto *table = find<ZKTTableView>(dialog, "existingFiles");
     const auto rename = [&](int row, const char *name) {
         table->model()->setData(table->model()->index(row, 0), name);
     };
+    const auto status = [&](int row) { return table->model()->index(row, 3).data().toString(); };
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (3)"));
-    rename(1, "Other");
-    EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
-    rename(2, "Free");   // of an entry that is not listed
-    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    EXPECT_EQ(status(Harbour), "Source file");
+    EXPECT_FALSE(state->entries[2].checked) << "a source may go only when the user says so";
     checkLooks(dialog, "existing-files");
 
-    rename(2, "Other");
-    trigger(dialog, "Append Date to Names");
-    EXPECT_TRUE(waitForButton(dialog, "Convert"));
-    EXPECT_EQ(state->entries[2].destination,
-              RemoveFileExtension(state->entries[1].destination) + L" (1).mp3");
+    rename(NineBells, "Free.mp3");   // the name of an entry that is not listed
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    EXPECT_EQ(state->entries[1].destination, PathFromOS(files / "Free (2).mp3"));
+    table->model()->setData(table->model()->index(Playlist, 0), Qt::Unchecked, Qt::CheckStateRole);
+    EXPECT_EQ(status(Playlist), "Both kept");
+    EXPECT_EQ(state->numItemsChecked(), 3u);
+
     click(dialog, "accept");
     EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+    const ReplaceableFiles agreed = state->entries[0].existing;
+    EXPECT_TRUE(agreed.Contains(PathFromOS(files / "Low Water at Dawn.mp3")));
+    EXPECT_FALSE(agreed.Contains(PathFromOS(files / "The Band - Tides.m3u")));
+    EXPECT_TRUE(state->entries[1].existing.IsEmpty());
 }
 
 TEST_F(NamingDialogs, ANameThatWasJustTypedIsCheckedBeforeConverting)
@@ -222,16 +232,23 @@ TEST_F(NamingDialogs, ANameThatWasJustTypedIsCheckedBeforeConverting)
     QDialog *dialog = askAboutExistingFiles();
     files.Run("touch Precious.mp3");
     auto *table = find<ZKTTableView>(dialog, "existingFiles");
-    table->model()->setData(table->model()->index(1, 0), "Other");
-    ASSERT_TRUE(waitForButton(dialog, "Overwrite (1)"));
-    typeInto(table, 1, 0, "Precious");
+    table->model()->setData(table->model()->index(2, 0), "Other");
+    ASSERT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    typeInto(table, 2, 0, "Precious");
     dialog->accept();
-    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (3)"));
     EXPECT_EQ(starts, std::nullopt);
+    dialog->accept();   // now that it was shown
+    EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+    EXPECT_TRUE(state->entries[1].existing.Contains(PathFromOS(files / "Precious.mp3")));
+}
 
-    click(dialog, "noToAll");
+TEST_F(NamingDialogs, NoToAllOverwritesNothing)
+{
+    click(askAboutExistingFiles(), "noToAll");
     EXPECT_TRUE(waitUntil([&] { return starts == true; }));
     EXPECT_EQ(state->numItemsChecked(), 1u);
+    EXPECT_TRUE(state->entries[3].existing.IsEmpty());
 }
 
 TEST_F(NamingDialogs, SourcesWithoutANameStopTheConversion)

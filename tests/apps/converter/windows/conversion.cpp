@@ -22,6 +22,18 @@ protected:
         ASSERT_TRUE(dropOn(host, files));
         waitForPanel<ZKTPreConvertDialog>();
     }
+    // In the list of files, which stays open.
+    QAbstractItemView *typeDestination(const char *name) const
+    {
+        press("listFiles");
+        auto *const table = find<QAbstractItemView>(waitForPanel<ZKTFileListDialog>(), "files");
+        EXPECT_TRUE(waitForText("Estimated Total"));
+        table->setCurrentIndex(table->model()->index(0, RenameListModel::Destination));
+        QTest::keyClick(table, Qt::Key_F2);
+        table->findChild<QLineEdit *>()->setText("");
+        QTest::keyClicks(table->findChild<QLineEdit *>(), name);
+        return table;
+    }
     void chooseOption(const QString &title) const
     {
         QMenu *const menu = find<QPushButton>(host, "options")->menu();
@@ -103,21 +115,28 @@ TEST_F(Converting, FilesAreLeftOutAndRenamedInTheList)
 {
     prefer(L"Wave");
     drop({song("in/1.flac").c_str(), song("in/2.flac").c_str(), song("in/3.flac").c_str()});
-    press("listFiles");
-    auto *const table = find<QAbstractItemView>(waitForPanel<ZKTFileListDialog>(), "files");
-    ASSERT_TRUE(waitForText("Estimated Total"));
+    QAbstractItemView *const table = typeDestination("sub/first");
+    checkLooks(host, "converter-rename");
     table->setCurrentIndex(table->model()->index(1, RenameListModel::Source));
     QTest::keyClick(table, Qt::Key_Space);
-    table->setCurrentIndex(table->model()->index(0, RenameListModel::Destination));
-    QTest::keyClick(table, Qt::Key_F2);
-    table->findChild<QLineEdit *>()->setText("");
-    QTest::keyClicks(table->findChild<QLineEdit *>(), "sub/first");
-    checkLooks(host, "converter-rename");
     press("accept");
     EXPECT_EQ(find<QPushButton>(waitForPanel<ZKTPreConvertDialog>(), "listFiles")->text(), "2 files");
     press("convert");
     ASSERT_TRUE(waitForText("Converted 2 files"));
     EXPECT_EQ(filesIn("out"), "3.wav\nsub/first.wav\n");
+}
+
+TEST_F(Converting, ATypedNameIsForgottenWithItsLocation)
+{
+    prefer(L"Wave");
+    drop({song("in/1.flac").c_str()});
+    typeDestination("sub/first");
+    press("accept");
+    waitForPanel<ZKTPreConvertDialog>();
+    pick(host, "encoder", "AIFF");   // which writes beside the sources
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    EXPECT_EQ(filesIn("in"), "1.aiff\n1.flac\n");
 }
 
 TEST_F(Converting, TheMultiEncoderMakesEachOutput)

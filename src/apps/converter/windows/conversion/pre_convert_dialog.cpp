@@ -127,7 +127,10 @@ void ZKTPreConvertDialog::outputChanged(bool changesNames)
         .dspEffectsString = WriteDSPChain(output.dspEffects),
         .exampleURL = setup_->entries.empty() ? XStr() : setup_->entries.front().source2.urlPerceived(),
     });
-    if (changesNames)
+    // Each format has a location of its own.
+    const bool isOtherLocation = naming_ && !(*naming_ == output.fileNaming);
+    naming_ = output.fileNaming;
+    if (changesNames || isOtherLocation)
         setup_->forgetTypedDestinations();
 }
 

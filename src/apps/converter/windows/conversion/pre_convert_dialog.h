@@ -53,5 +53,6 @@ private:
     ZKTDSPListPane *effects_ = nullptr;
     ZKTOutputLocationPickerV2 *location_ = nullptr;
     QPushButton *convert_ = nullptr;
+    std::optional<ZKTFileNaming> naming_;   // that the typed destinations belong to
     BackgroundTask destinationCheck_;
 };

@@ -1,0 +1,57 @@
+#include "conversion/planned_outputs.h"
+
+#include "conversion/process.h"
+#include "conversion/unchanged_copy.h"
+#include "core/files/files.h"
+
+PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output) : encoderOptions_(output.encoderArgsV2.strArgs)
+{
+    (void)LoadEncoder(output.encoder, encoder_, {});
+    for (const ChainEffect &effect : output.dspEffects)
+        if (clQxDSP module; LoadDSP(effect.Path, module, {}))
+            effects_.emplace_back(std::move(module), effect.Options);
+}
+
+void PlannedOutputs::AddTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
+{
+    if (entry.justCopy) {   // no module takes part
+        entry.companions = ListCopiedCompanions(entry.source2.urlForConversion(), entry.destination);
+        return;
+    }
+    (WritesFile(entry.destination) ? entry.companions : entry.furtherFiles) =
+        Ask(encoder_, encoderOptions_, entry, getInfo);
+    for (auto &[effect, options] : effects_)
+        entry.furtherFiles.Append(Ask(effect, options, entry, getInfo));
+}
+
+template <class Handle>
+XStrList PlannedOutputs::Ask(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
+                             const QXMediaFileInfo *info)
+{
+    STQxAudioInfo audio;
+    STPlannedOutputs planned;
+    STQxEncoderFluid &conversion = planned.Conversion;
+    conversion.Source = entry.source2.urlForConversion();
+    conversion.FinalDestination = entry.destination.IsEmpty() ? XStr(NoOutputPath) : entry.destination;
+    conversion.Destination = conversion.FinalDestination;
+    conversion.Args = options;
+    if (info) {
+        audio = info->AudioInfo;
+        conversion.Info = &audio;
+        conversion.TagData = info->IDTags.ToRaw();
+        conversion.PropsData = info->MediaProps.ToRaw();
+    }
+    STModuleValue value;
+    value.Text1 = options;
+    value.Data = &planned;
+    return module.Get(Property::PlannedOutputs, value) ? planned.Files : XStrList();
+}
+
+// Most modules write nothing besides, whatever the file.
+template <class Handle>
+XStrList PlannedOutputs::Ask(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
+                             const GetInfo &getInfo)
+{
+    const XStrList files = Ask(module, options, entry, nullptr);
+    return files.IsEmpty() ? files : Ask(module, options, entry, getInfo());
+}
