@@ -2,6 +2,7 @@
 
 #include "cdrip/encoding/output_files.h"
 #include "cdrip/encoding/rip_tags.h"
+#include "core/files/creation_error.h"
 #include "core/random.h"
 #include "core/text/options.h"
 #include "engine/module_lookup.h"
@@ -52,7 +53,8 @@ clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t enco
         !queue_.Event().IsOpen())
         Fail(L"Error creating the events of the encoder: " + GetLastErrorText());
     else if (!CreateTemporaryOutput(output_, rip.Settings))
-        Fail(L"Error creating a file for '" + output_.OutputName + L"': " + GetLastErrorText());
+        Fail(L"Error creating a file for '" + output_.OutputName + L"': " +
+             GetCreationErrorText(output_.OutputName));
     else if (thread_.Start([this](XEvent &) { EncodeThread(); }))
         return;
     else

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 
 namespace
 {
@@ -51,6 +52,8 @@ int clCoreConverterJob::Run(int argc, const char *const *argv)
     const bool converted = LoadModules() && (ReadsSourceItself() ? ConvertUndecoded() : Convert());
     const auto elapsed = std::chrono::steady_clock::now() - begin;
     bool failed = !converted || HasFailed();
+    if (failed)
+        ReportFullDisk();
     if (options_.OwnBatch.BatchID) {
         STPassDSPListFiles file;
         file.in = options_.Source;
@@ -344,6 +347,16 @@ void clCoreConverterJob::Communicate(const wchar_t *stage)
     };
     serve(source_.Decoder);
     serve(encoder_);
+}
+
+// Few encoders say so, and programs that they run even less. The unfinished file still takes its space.
+void clCoreConverterJob::ReportFullDisk()
+{
+    constexpr uintmax_t least = 1 << 20;   // more than any encoder writes at once
+    std::error_code error;
+    const XStr folder = GetParentFolder(written_);
+    if (!folder.IsEmpty() && std::filesystem::space(PathToOS(folder), error).available < least && !error)
+        Fail(L"The disk is full: '" + folder + L"'");
 }
 
 // The decoder has said why, but seldom of which file.

@@ -71,6 +71,7 @@ private:
     }
     bool Fail(std::wstring_view message, const char *function = "QxCoreConverter");
     bool FailToOpen();
+    void ReportFullDisk();
     bool HasFailed();   // also when a module reported an error and answered that all is well
     bool WritesNoFile() const;
     void Communicate(const wchar_t *stage);

@@ -2,6 +2,7 @@
 
 #include "engine/worker/job.h"
 
+#include "core/files/creation_error.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/worker/tag_assembly.h"
@@ -107,7 +108,8 @@ bool clCoreConverterJob::PlaceOutput()
         return true;
     const XStr folder = GetParentFolder(options_.Destination);
     if (!CreateFolderPath(folder))
-        return Fail(L"Error: Unable to create output folder '" + folder + L"' : " + GetLastErrorText());
+        return Fail(L"Error: Unable to create output folder '" + folder + L"' : " +
+                    GetCreationErrorText(folder));
     // Whatever appears in that folder is taken away at once.
     const auto createElsewhere = [this] {
         return CreateTemporaryFile(L"wtf", ExtensionOf(options_.Destination), 0666);
@@ -117,7 +119,8 @@ bool clCoreConverterJob::PlaceOutput()
     if (!written_.IsEmpty() && !CanBeRewritten(written_) && DeleteFile(written_))
         written_ = createElsewhere();
     if (written_.IsEmpty())
-        return Fail(L"Error: Unable to create a file in '" + folder + L"' : " + GetLastErrorText());
+        return Fail(L"Error: Unable to create a file in '" + folder + L"' : " +
+                    GetCreationErrorText(options_.Destination));
     fluid_.Destination = written_;
     AnnounceUnfinished(written_);
     return true;

@@ -8,6 +8,7 @@
 #include "core/text/options.h"
 #include "core/text/text_lines.h"
 #include "support/scratch_folder.h"
+#include "support/small_disk.h"
 
 #include <gmock/gmock.h>
 
@@ -185,6 +186,21 @@ TEST_F(Worker, LeavesTheOldFileWhenTheDiskIsFull)
     EXPECT_THAT(folder_.Run(limited), testing::AllOf(HasSubstr("disk full?"), HasSubstr("failed")));
     EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
     EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
+}
+
+TEST_F(Worker, CallsAFullDiskThatForEveryEncoder)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a small disk.";
+    for (const char *encoder : {"Wave", "mp3 (Lame)"}) {
+        std::string output;
+        EXPECT_NE(Convert("-infile=in.wav '-convert_to=" + std::string(encoder) +
+                              "' '-outfile=" + disk.Path() + "out.x' 2>&1",
+                          &output),
+                  0);
+        EXPECT_THAT(output, HasSubstr("The disk is full: '" + disk.Path())) << encoder;
+    }
 }
 
 TEST_F(Worker, TakesRawAudioAndEffects)
