@@ -265,6 +265,8 @@ XStr AnyType::ToString(int form) const
 
 std::optional<AnyType> Parse(std::wstring_view text)
 {
+    constexpr wchar_t byteOrderMark = 0xFEFF;   // which editors on other systems put first
+    text.remove_prefix(text.starts_with(byteOrderMark));
     AnyType value;
     if (!Parser(text).Read(value))
         return {};

@@ -1,15 +1,18 @@
 #include "core/settings/settings_file.h"
 
 #include "core/files/file.h"
-#include "core/files/paths.h"
+#include "core/files/files.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <mutex>
 
 #include <sys/stat.h>
 
 static constexpr int OnlyForTheUser = 0600;
+static constexpr const wchar_t *DamagedEnding = L".damaged";
+static std::atomic<bool> wereDamaged = false;
 
 XStr GetSettingsPath()
 {
@@ -90,9 +93,26 @@ bool ChangeSettings(const std::vector<SettingsChange> &changes)
     if (!changed)
         return true;
     // Somebody may still save what is in there.
-    const std::string &unreadable = version.Unreadable;
-    if (!unreadable.empty() &&
-        !XFile::WriteFileAtomic(path + L".damaged", unreadable.data(), unreadable.size(), OnlyForTheUser))
-        return false;
+    if (const std::string &unreadable = version.Unreadable; !unreadable.empty()) {
+        if (!XFile::WriteFileAtomic(path + DamagedEnding, unreadable.data(), unreadable.size(),
+                                    OnlyForTheUser))
+            return false;
+        wereDamaged = true;
+    }
     return XJSON::WriteFile(path, version.Root, OnlyForTheUser);
+}
+
+XStr DescribeSettingsProblem()
+{
+    const XStr path = GetSettingsPath();
+    if (wereDamaged)
+        return L"The settings file is damaged. The settings start from their defaults, and the old file is "
+               L"kept "
+               L"as:\n" +
+               path + DamagedEnding;
+    if (!FileExists(path) || XFile().OpenRead(path))
+        return {};
+    const XStr reason = GetLastErrorText();
+    return XStr::Printf(L"The settings could not be read, and changes to them will not be saved:\n%s\n%s",
+                        path, reason);
 }

@@ -15,3 +15,5 @@ XStr GetSettingsPath();
 std::shared_ptr<const XJSON::AnyType> ReadSettings();
 // All changes or none; false when they are not on the disk.
 bool ChangeSettings(const std::vector<SettingsChange> &changes);
+// Why this process runs without the settings that were stored, for the user; empty when it has them.
+XStr DescribeSettingsProblem();

@@ -161,6 +161,13 @@ TEST_F(Settings, ThatCannotBeReadArePutAside)
     EXPECT_EQ(XRegistry::GetDWORD(L"New", nullptr, L""), 2);
     const XMem aside = folder.Read("XRegistry.damaged");
     EXPECT_EQ(std::string(aside.begin(), aside.end()), "{\"HKCU\":{\"Precious\":1}");
+    EXPECT_TRUE(DescribeSettingsProblem().Contains(L"XRegistry.damaged"));
+}
+
+TEST_F(Settings, MayStartWithAByteOrderMark)
+{
+    Store("\xEF\xBB\xBF{\"HKCU\":{\"Number\":7}}");
+    EXPECT_EQ(XRegistry::GetDWORD(L"Number", nullptr, L""), 7);
 }
 
 TEST_F(Settings, ThatCannotBeLockedAreReadAndNotWritten)

@@ -3,10 +3,12 @@
 #include "apps/converter/state/batch/folder_tree_model.h"
 #include "apps/converter/state/batch/gathering.h"
 #include "conversion/config.h"
+#include "core/application.h"
 #include "support/child.h"
 #include "ui/models/text.h"
 
 #include <QAbstractItemModelTester>
+#include <QScopeGuard>
 
 using enum FolderState;
 
@@ -140,6 +142,29 @@ TEST_F(Batch, KeepsProfilesApart)
     home.Run("mkdir data/Vellumsong/BatchProfiles/Blocked.txt");
     EXPECT_FALSE(session.createProfile(L"Blocked", false, true));
     EXPECT_TRUE(session.profileName().IsEmpty());
+}
+
+TEST_F(Batch, KeepsAProfileThatItCannotRead)
+{
+    XStr told;
+    const auto restore =
+        qScopeGuard([before = std::exchange(AlertUser, [&](std::wstring_view text) { told = text; })] {
+            AlertUser = before;
+        });
+    BatchSession session;
+    ASSERT_TRUE(session.createProfile(L"Car", false, true));
+    const std::string file = "data/Vellumsong/BatchProfiles/Car.txt";
+    home.Run("printf '\\357\\273\\277' | cat - " + file + " > marked && cp marked " + file);
+    session.chooseProfile({});
+    session.chooseProfile(L"Car");
+    EXPECT_EQ(session.profileName(), L"Car");
+
+    home.Run("echo '{\"filters\": {' > " + file);
+    session.chooseProfile({});
+    session.chooseProfile(L"Car");
+    EXPECT_TRUE(told.Contains(L"Car"));
+    EXPECT_TRUE(session.saveProfile());
+    EXPECT_EQ(home.Run("cat " + file), "{\"filters\": {\n");
 }
 
 TEST_F(Batch, TreeFollowsTheDisk)

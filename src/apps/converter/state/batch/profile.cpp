@@ -1,6 +1,8 @@
 #include "apps/converter/state/batch/profile.h"
 
 #include "core/application.h"
+#include "core/exceptions.h"
+#include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/settings/settings.h"
 
@@ -46,9 +48,16 @@ XStr ZKTBatchConverterProfile::storedName(const XStr &name)
 
 std::optional<ZKTBatchConverterProfile> ZKTBatchConverterProfile::profileByName(const XStr &name)
 {
-    const std::optional<XJSON::AnyType> document = XJSON::ReadFile(fileOf(name), LargestFile);
-    if (!document)
-        return std::nullopt;
+    const XStr path = fileOf(name);
+    XFile file;
+    if (!file.OpenRead(path)) {
+        if (errno == ENOENT)
+            return std::nullopt;
+        throw KL::file_access_error(GetLastErrorText().ToUTF8());
+    }
+    const std::optional<XJSON::AnyType> document = XJSON::ReadOpenFile(file, LargestFile);
+    if (!document || document->GetType() != XJSON::Type::Object)
+        throw KL::file_access_error("The file is damaged.");
     const XJSON::Object &members = document->AsObject();
     ZKTBatchConverterProfile profile;
     profile.name = name;

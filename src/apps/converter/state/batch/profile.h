@@ -17,6 +17,7 @@ struct ZKTBatchConverterProfile {
     static XStrList listProfileNames();   // sorted
     // The name under which a profile is listed once it is saved; empty when it can't have a file.
     static XStr storedName(const XStr &name);
+    // Nothing when there is none. Throws KL::file_access_error, which says why, when it can't be read.
     static std::optional<ZKTBatchConverterProfile> profileByName(const XStr &name);
 
     // The one that the batch converter starts with: a name, LastUsed or NoneSelected.

@@ -1,11 +1,20 @@
 #include "apps/converter/state/batch/session.h"
 
 #include "conversion/config.h"
+#include "core/application.h"
+#include "core/exceptions.h"
 #include "core/files/paths.h"
 #include "ui/models/text.h"
 #include "ui/models/window_state.h"
 
 static const char *const LastProfileKey = "FileSelectorProfile";
+
+// It must not be in use, since the next save would replace its file.
+static void reportUnreadable(const XStr &profile, const KL::file_access_error &error)
+{
+    AlertUser(L"The profile '" + profile + L"' could not be read, and its file is left as it is: " +
+              XStr::FromUTF8(error.what()));
+}
 
 BatchSession::BatchSession() : metaFieldCache_(std::make_shared<ZKTMetaFieldCache>())
 {
@@ -101,12 +110,16 @@ void BatchSession::loadStartingProfile()
         name = toX(windowState(LastProfileKey).toString());
     if (name.IsEmpty() || name == ZKTBatchConverterProfile::NoneSelected)
         return;
-    if (std::optional<ZKTBatchConverterProfile> profile = ZKTBatchConverterProfile::profileByName(name))
-        applyProfile(std::move(*profile));
+    try {
+        if (std::optional<ZKTBatchConverterProfile> profile = ZKTBatchConverterProfile::profileByName(name))
+            applyProfile(std::move(*profile));
+    } catch (const KL::file_access_error &error) {
+        reportUnreadable(name, error);
+    }
 }
 
 void BatchSession::chooseProfile(const XStr &name)
-{
+try {
     ZKTBatchConverterProfile profile;
     if (name.IsEmpty())
         profile.saveSelection = false;
@@ -115,6 +128,9 @@ void BatchSession::chooseProfile(const XStr &name)
     profile.name = name;
     applyProfile(std::move(profile));
     rememberProfile();
+} catch (const KL::file_access_error &error) {
+    reportUnreadable(name, error);
+    Q_EMIT profileChanged();   // the one before is still in use
 }
 
 bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSelection)
