@@ -139,7 +139,7 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
                 !line.IsEmpty())
                 error.Lines.Add(std::move(line));
     });
-    rip.AddError(std::move(error));
+    rip.AddError(std::move(error), {batch.ConvertTo, {}, {}, recorder.GetInfos()});
 }
 
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch)

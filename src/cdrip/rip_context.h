@@ -21,6 +21,9 @@ struct RipContext {
     mutable std::set<XStr> CoversWritten = {};   // for the rip thread
 
     // For what concerns the whole rip: it is listed behind the entries of the tracks.
-    void AddError(STErrorInfo entry) const { Status.AddErrorInfo(std::move(entry), {}, 1000000, 0); }
+    void AddError(STErrorInfo error, STErrorInfo information = {}) const
+    {
+        Status.AddErrorInfo(std::move(error), std::move(information), 1000000, 0);
+    }
     void Debug(const XStr &line) const { StdReportDebug(line, {.hFileDebug = DebugLog.Descriptor()}); }
 };

@@ -121,7 +121,7 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
     return files;
 }
 
-XStrList ZKTBatch::finish(const XStr &quitEvent)
+XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
 {
     StdReportRecorder recorder;
     for (size_t i = 0; i < batches_.size(); ++i) {
@@ -130,5 +130,6 @@ XStrList ZKTBatch::finish(const XStr &quitEvent)
         batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(),
                          recorder.Report(), quitEvent);
     }
+    infos = recorder.GetInfos();
     return recorder.GetErrors();
 }

@@ -19,8 +19,8 @@ public:
     std::optional<QXConversionSpec> getSecondPass(BatchPass kind, std::vector<size_t> &origins) const;
 
     // Once all passes are done: the effects that work on whole batches do so, and sources go that are to be
-    // deleted. Gives what went wrong.
-    XStrList finish(const XStr &quitEvent);
+    // deleted. Gives what went wrong, and what else there is to say.
+    XStrList finish(const XStr &quitEvent, XStrList &infos);
 
 private:
     std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;

@@ -1,6 +1,7 @@
 #include "conversion/run.h"
 
 #include "conversion/unchanged_copy.h"
+#include "core/files/creation_error.h"
 #include "core/files/file_numbers.h"
 #include "core/files/sync.h"
 #include "core/settings/global_options.h"
@@ -194,8 +195,8 @@ void ConversionRun::SyncOutputs()
         for (const XStr &path : entry.outputs) {
             if (!entry.isDone || syncer.Sync(path) || errno == ENOENT)
                 continue;
-            Log log;
-            log.Errors.Add(L"Error writing to file '" + path + L"' : " + GetLastErrorText());
+            const XStr error = L"Error writing to file '" + path + L"' : " + GetLastErrorText();
+            Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder, {error.c_str()}, {}};
             Change([&] {
                 entry.isDone = false;
                 entry.hadErrors = true;
@@ -212,8 +213,8 @@ void ConversionRun::FinishBatches(ZKTBatch &batch)
         return;
     Change([this] { progress_.At = Stage::Finishing; });
     Log log;
-    log.Errors = batch.finish(events_.quitName());
-    if (!log.Errors.IsEmpty())
+    log.Errors = batch.finish(events_.quitName(), log.Infos);
+    if (!log.Errors.IsEmpty() || !log.Infos.IsEmpty())
         Change([&] { logs_[nextLog_++] = std::move(log); });
 }
 
@@ -296,9 +297,9 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
             entry.outputs.Add(entry.urlTo);
             return true;
         }
-        reporter.onErrorLine(
-            errno == EEXIST ? FormatPlacingError(entry.urlTo)
-                            : XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo, GetLastErrorText()));
+        reporter.onErrorLine(errno == EEXIST ? FormatPlacingError(entry.urlTo)
+                                             : XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo,
+                                                            GetCreationErrorText(entry.urlTo)));
     } catch (const std::exception &error) {
         reporter.onErrorLine(XStr::FromUTF8(error.what()));
     }

@@ -159,8 +159,15 @@ void clsBatchConversion::DeleteSources(const std::vector<STPassDSPListFiles> &fi
     for (const ChainEffect &effect : deletingSources_) {
         for (const STPassDSPListFiles &file : files) {
             clQxDSP module;
-            if (!file.sourceIsDone || !FileExists(file.in) || !LoadDSP(effect.Path, module, report))
+            if (!FileExists(file.in) || !LoadDSP(effect.Path, module, report))
                 continue;
+            if (!file.sourceIsDone) {
+                if (!file.conversionhaderrors && file.in != file.out)
+                    StdReportInfo(L"The source '" + file.in +
+                                      L"' was not deleted: what was made of it is not complete",
+                                  report);
+                continue;
+            }
             STQxAudioInfo info;
             STQxEncoderFluid conversion;
             conversion.Source = file.in;

@@ -159,7 +159,9 @@ TEST_F(Run, DeletesASourceWhenItHasAllItsOutputs)
     Add(spec, 1, At("in/song.wav"));
     Add(spec, 1, At("in/half.wav"));
     spec.entries.back().urlTo = At("out/blocked.flac");
-    EXPECT_FALSE(ConversionRun(std::move(spec), 1).Wait());
+    ConversionRun run(std::move(spec), 1);
+    EXPECT_FALSE(run.Wait());
+    EXPECT_TRUE(run.GetLogs().back().Infos.Join(L"").Contains(L"half.wav' was not deleted: "));
     EXPECT_EQ(files.Run("ls in"), "half.wav\n");
     EXPECT_EQ(Outputs(), "half.wav\nsong.flac\nsong.wav\n");
 }

@@ -1,10 +1,20 @@
 #include "engine/queries/report_recorder.h"
 
-XStrList StdReportRecorder::GetErrors()
+XStr WithoutFunctionName(XStr line)
+{
+    // Checksums of the ripper stand behind three spaces.
+    const std::wstring &text = line.Text();
+    const size_t end = text.find_last_not_of(L' ', text.rfind(L'[') - 1) + 1;
+    const bool hasName = line.EndsWith(L"]") && text.compare(end, 3, L"  [") == 0 &&
+                         text.find(L' ', end + 3) == std::wstring::npos;
+    return hasName ? line.Left(static_cast<int64_t>(end)) : line;
+}
+
+XStrList StdReportRecorder::ReadLines(XFile &file)
 {
     XStrList lines;
-    errors_.Seek(0);
-    for (XStr line; errors_.ReadLine(line, false, true);)
-        lines.Add(line);
+    file.Seek(0);
+    for (XStr line; file.ReadLine(line, false, true);)
+        lines.Add(WithoutFunctionName(std::move(line)));
     return lines;
 }

@@ -5,21 +5,32 @@
 #include "core/report.h"
 #include "core/text/string_list.h"
 
-// Keeps the error lines of modules that work for a window instead of a worker.
+// A line without the name of the function that reported it, which means nothing to users.
+XStr WithoutFunctionName(XStr line);
+
+// Keeps the lines of modules that work for a window instead of a worker.
 class StdReportRecorder
 {
 public:
-    StdReportRecorder() { errors_.Create(path_); }
+    StdReportRecorder()
+    {
+        errors_.Create(errorPath_);
+        infos_.Create(infoPath_);
+    }
 
     STNStdReport Report() const
     {
         STNStdReport report;
         report.hFileError = errors_.Descriptor();
+        report.hFileInfo = infos_.Descriptor();
         return report;
     }
-    XStrList GetErrors();
+    XStrList GetErrors() { return ReadLines(errors_); }
+    XStrList GetInfos() { return ReadLines(infos_); }
 
 private:
-    XTempFile path_;
-    XFile errors_;
+    static XStrList ReadLines(XFile &file);
+
+    XTempFile errorPath_, infoPath_;
+    XFile errors_, infos_;
 };

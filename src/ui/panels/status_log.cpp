@@ -1,6 +1,9 @@
 #include "ui/panels/status_log.h"
 
+#include "core/files/paths.h"
+#include "engine/queries/report_recorder.h"
 #include "ui/models/text.h"
+#include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/panel_host.h"
@@ -19,23 +22,44 @@
 namespace
 {
 
-XStr formatHeader(const ZKTStatusLogEntry &entry, bool isError)
+bool hasOutput(const ZKTStatusLogEntry &entry)
 {
-    const XStr header = XStr::Printf(L"%s converting to %s, '%s'", isError ? L"Error" : L"Information",
-                                     entry.encoderName, entry.source2.perceivedFilename());
-    const bool hasOutput = !entry.fnTo.IsEmpty() && !entry.fnTo.EndsWith(L".ignore", true);
-    return hasOutput ? header + L" to '" + entry.fnTo + L"'" : header;
+    return !entry.fnTo.IsEmpty() && !entry.fnTo.EndsWith(L".ignore", true);
+}
+
+// What is to be read first, the name, must never be cut off.
+QString headerText(const ZKTStatusLogEntry &entry, bool isError)
+{
+    if (const XFileName &source = entry.source2.urlPerceived(); !source.IsEmpty())
+        return toQ(GetFileName(source));
+    return isError ? "Errors of the whole batch" : "Information about the whole batch";
+}
+
+QString headerDetail(const ZKTStatusLogEntry &entry)
+{
+    const XStr folder = RemoveTrailingSlashes(GetParentFolder(entry.source2.urlPerceived()));
+    QStringList details;
+    if (!folder.IsEmpty())
+        details << "in " + toQ(HomeRelativeDisplayPath(folder));
+    if (!entry.encoderName.IsEmpty())
+        details << "to " + toQ(entry.encoderName);
+    return details.join(", ");
 }
 
 QStandardItem *makeItem(const ZKTStatusLogEntry &entry, bool isError)
 {
-    auto *item = new QStandardItem(toQ(formatHeader(entry, isError)));
+    const QString text = headerText(entry, isError), detail = headerDetail(entry);
+    auto *item = new QStandardItem(text);
     item->setEditable(false);
     item->setData(true, BoldRole);
+    item->setData(detail, DetailRole);
+    item->setData(QString(text + ' ' + detail).trimmed(), Qt::AccessibleTextRole);
+    if (hasOutput(entry))
+        item->setToolTip(toQ(entry.source2.urlPerceived() + L"\nto " + entry.fnTo));
     item->setData(isError ? "x-octagon-fill" : "info-circle-fill", IconNameRole);
     item->setData(static_cast<int>(isError ? Tone::Bad : Tone::Link), IconToneRole);
     for (const XStr &line : entry.entries) {
-        auto *message = new QStandardItem(toQ(line));
+        auto *message = new QStandardItem(toQ(WithoutFunctionName(line)));
         message->setEditable(false);
         item->appendRow(message);
     }
@@ -48,7 +72,8 @@ void copyLines(const QTreeView *list, bool onlySelected)
     QStringList lines;
     const auto add = [&](const QModelIndex &index, const char *indent) {
         if (!onlySelected || list->selectionModel()->isSelected(index))
-            lines.append(indent + index.data().toString());
+            lines.append(indent +
+                         (index.data().toString() + ' ' + index.data(DetailRole).toString()).trimmed());
     };
     for (int file = 0; file < model->rowCount(); ++file) {
         const QModelIndex header = model->index(file, 0);
@@ -92,6 +117,23 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
     }
 }
 
+// By their outputs, since a source may fail for one encoder and not for another. What failed in a pass over
+// the outputs has such an output as its source.
+size_t ZKTStatusLogContext::countFailedFiles() const
+{
+    std::set<XStr> failed;
+    for (const ZKTStatusLogEntry &entry : errors)
+        failed.insert(hasOutput(entry) ? entry.fnTo : entry.source2.urlPerceived());
+    failed.erase(XStr());
+    return failed.size();
+}
+
+bool ZKTStatusLogContext::hasBatchInfos() const
+{
+    return std::ranges::any_of(
+        infos, [](const ZKTStatusLogEntry &entry) { return entry.source2.urlPerceived().IsEmpty(); });
+}
+
 ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)
     : context_(std::move(context)), tabs_(new QTabBar), lists_(new QStackedWidget)
 {
@@ -117,6 +159,8 @@ ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)
     auto *card = new Card(4);
     card->body()->addWidget(lists_);
     QVBoxLayout *content = columnLayout(nullptr, Metrics::tableMargin);
+    if (!context_.summary.isEmpty())
+        content->addWidget(headingLabel(context_.summary));
     content->addLayout(head);
     content->addWidget(card, 1);
 
@@ -181,6 +225,7 @@ QWidget *ZKTStatusLogDialog::panelInitialFirstResponder()
 
 void ZKTStatusLogDialog::panelCancel()
 {
+    forgetStoredStatusLog();
     if (host())
         host()->conversionAllDone();
 }

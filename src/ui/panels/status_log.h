@@ -21,12 +21,15 @@ struct ZKTStatusLogContext {
     std::vector<ZKTStatusLogEntry> infos = {};
     QString titleActionOverride = {};   // in the place of "Conversion"
     bool sizeToHost = false;
+    QString summary = {};   // shown above the lists: how much went well
     // Each button is offered when its function is set. Re-converting gets each failed source once, and the
     // log as the panel to come back to.
     std::function<void(std::vector<QXConvertSource> failed, PanelPtr log)> reconvert = {};
     std::function<void()> ejectDisc = {};
 
     void addLogs(const std::vector<ConversionRun::Log> &logs);
+    size_t countFailedFiles() const;
+    bool hasBatchInfos() const;   // that belong to no single file
     bool isEmpty() const { return errors.empty() && infos.empty(); }
 };
 

@@ -12,7 +12,7 @@
 #include "ui/panels/folder_list.h"
 #include "ui/panels/internet_settings.h"
 #include "ui/panels/profile_sheets.h"
-#include "ui/panels/status_log.h"
+#include "ui/panels/stored_log.h"
 #include "ui/panels/table_columns.h"
 #include "ui/panels/tagging_settings.h"
 #include "ui/toolkit/panel_host.h"
@@ -60,13 +60,15 @@ QString clipboard()
 TEST_F(Panels, StatusLogCopiesAndConvertsAgain)
 {
     const QXConvertSource source = QXConvertSource::withURL(L"/music/Nine Bells.flac");
-    const QString name = toQ(source.perceivedFilename());
     size_t failed = 0;
     bool ejected = false;
     ZKTStatusLogContext context;
     context.addLogs(
-        {{source, L"/out/Nine Bells.mp3", L"mp3 (Lame)", {L"Disk full.", L"Error unable to encode."}, {}},
-         {source, L"/tmp/x.IGNORE", L"Test Conversion", {L"Bad frame."}, {L"Peak 0.9"}}});
+        {{source, L"/out/Nine Bells.mp3", L"mp3 (Lame)", {L"Disk full.  [QxCoreConverter]"}, {}},
+         {source, L"/tmp/x.IGNORE", L"Test Conversion", {L"Bad frame."}, {L"Accurate   [0BADF00D]"}},
+         {{}, {}, {}, {L"Could not start the player."}, {}}});
+    EXPECT_EQ(context.countFailedFiles(), 2u);
+    context.summary = "1 of 3 files converted";
     context.reconvert = [&](const std::vector<QXConvertSource> &sources, const PanelPtr &) {
         failed = sources.size();
     };
@@ -77,21 +79,39 @@ TEST_F(Panels, StatusLogCopiesAndConvertsAgain)
     checkLooks(log->host(), "status-log");
 
     click(log.get(), "copy");
-    EXPECT_EQ(clipboard(), "Error converting to mp3 (Lame), '" + name +
-                               "' to '/out/Nine Bells.mp3'\n   Disk full.\n"
-                               "   Error unable to encode.\nError converting to Test Conversion, '" +
-                               name + "'\n   Bad frame.");
+    EXPECT_EQ(clipboard(), "Nine Bells.flac in /music, to mp3 (Lame)\n   Disk full.\n"
+                           "Nine Bells.flac in /music, to Test Conversion\n   Bad frame.\n"
+                           "Errors of the whole batch\n   Could not start the player.");
     auto *errors = find<QTreeView>(log.get(), "errors");
     errors->setCurrentIndex(errors->model()->index(0, 0, errors->model()->index(1, 0)));
     QTest::keySequence(errors, QKeySequence::Copy);
     EXPECT_EQ(clipboard(), "   Bad frame.");
     find<QTabBar>(log.get(), "tabs")->setCurrentIndex(1);
-    EXPECT_EQ(find<QAbstractButton>(log.get(), "copy")->text(), "Copy Info to Clipboard");
+    click(log.get(), "copy");
+    EXPECT_TRUE(clipboard().endsWith("Accurate   [0BADF00D]"));
 
     click(log.get(), "reconvert");
     EXPECT_EQ(failed, 1u);
     click(log.get(), "closeAndEject");
     EXPECT_TRUE(ejected && waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
+}
+
+TEST_F(Panels, StatusLogIsKeptForTheNextStartUntilItWasRead)
+{
+    ZKTStatusLogContext context;
+    context.errors = {{QXConvertSource::withURL(L"/music/caf\xDCE9.flac"), {}, L"FLAC", {L"Disk full."}}};
+    storeStatusLog(context);
+    storeStatusLog(context);   // of a second drive
+    for (const char *button : {"copy", "ok"}) {
+        showStoredStatusLog();
+        ASSERT_EQ(ZKTPanelHostBase::allInstances().size(), 1);
+        ZKTPanelHostBase *const host = ZKTPanelHostBase::allInstances().first();
+        EXPECT_EQ(find<QTreeView>(host, "errors")->model()->rowCount(), 2);
+        click(host, button);
+        closeAllWindows();
+    }
+    showStoredStatusLog();
+    EXPECT_TRUE(ZKTPanelHostBase::allInstances().isEmpty());
 }
 
 TEST_F(Panels, ProfileNamesMustBeNew)

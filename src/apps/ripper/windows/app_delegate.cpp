@@ -3,6 +3,7 @@
 #include "apps/ripper/windows/main_view.h"
 #include "apps/ripper/windows/multi_rip.h"
 #include "apps/ripper/windows/options/options.h"
+#include "ui/panels/stored_log.h"
 #include "ui/toolkit/panel_host.h"
 
 #include <QMenu>
@@ -18,6 +19,7 @@ void CDRipperAppDelegate::applicationDidFinishLaunching(const std::vector<std::s
         onMultiRip();
     else
         onNewWindow();
+    showStoredStatusLog();
 }
 
 void CDRipperAppDelegate::applicationWillTerminate()

@@ -19,7 +19,7 @@
 #include "ui/artwork/album_art_handler.h"
 #include "ui/models/text.h"
 #include "ui/naming/file_name_check.h"
-#include "ui/panels/status_log.h"
+#include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/theme.h"
@@ -317,6 +317,8 @@ void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
     };
     ZKTStatusLogContext context = {entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping",
                                    true};
+    if (session_.worker.optAfterRipping && !context.errors.empty())
+        storeStatusLog(context);
     context.ejectDisc = [this, drive = disc.driveName()] {
         AppLogWrite("Disc eject requested from rip log\n");
         session_.eject(drive);

@@ -47,6 +47,12 @@ QString formatTimeSeconds(int64_t seconds)
     return parts.join(' ');
 }
 
+QString conversionCountText(size_t files, size_t failedFiles)
+{
+    const QString all = counted(static_cast<int64_t>(files), "file") + " converted";
+    return failedFiles ? QString::number(files - std::min(failedFiles, files)) + " of " + all : all;
+}
+
 QString completionText(size_t files, size_t filesWithErrors)
 {
     const QString start = "Conversion of " + counted(static_cast<int64_t>(files), "track") + " completed";

@@ -8,6 +8,7 @@
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/pages/logos.h"
+#include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/sheets.h"
@@ -225,6 +226,7 @@ void ZKTProgressDialog::showLogos(const XStrList &encoderNames)
 void ZKTProgressDialog::onAllDone()
 {
     log_.addLogs(run_->GetLogs());
+    log_.summary = conversionCountText(numFiles_, log_.countFailedFiles());
     endRun();
     finish_->show();
     finish_->setFocus();
@@ -245,6 +247,8 @@ void ZKTProgressDialog::runAfterConversion()
             .arg(std::ranges::find(AfterConversions, afterConversion_, &AfterConversion::action)->title);
     if (ZKTPanelHostBase::isAnyWorking())
         return tell(this, notDone, "Another window is still working.", [this] { showResult(); });
+    if (!log_.errors.empty())
+        storeStatusLog(log_);
     requestPowerAction(action, this, [this, action, notDone](bool done) {
         if (!done)
             tell(this, notDone, "The system refused, or could not be reached.", [this] { showResult(); });
@@ -258,7 +262,8 @@ void ZKTProgressDialog::showResult()
     postNotification(toQ(GetAppName()), completionText(numFiles_, log_.errors.size()));
     if (!isShown())
         return;
-    const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0;
+    // What the end of a batch says, such as where its report lies, is said nowhere else.
+    const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0 || log_.hasBatchInfos();
     if (!log_.errors.empty() || (showsInfos && !log_.infos.empty()))
         showLog(showsInfos);
     else if (XRegistry::GetDWORD(SkipFinishedSetting))
