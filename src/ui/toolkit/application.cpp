@@ -2,6 +2,7 @@
 
 #include "core/app_log.h"
 #include "core/application.h"
+#include "core/settings/settings_file.h"
 #include "platform/color_scheme.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -13,7 +14,13 @@
 #include <QApplication>
 #include <QToolTip>
 
+#include <chrono>
 #include <clocale>
+#include <cstdlib>
+#include <mutex>
+#include <thread>
+
+#include <unistd.h>
 
 namespace
 {
@@ -40,8 +47,22 @@ void followColorScheme(Qt::ApplicationState state)
     });
 }
 
+// A thread that waits for a share which doesn't answer can't be stopped, and would keep the process for ever.
+void limitTimeToQuit()
+{
+    constexpr std::chrono::seconds limit(15);
+    static std::once_flag once;
+    std::call_once(once, [limit] {
+        std::thread([limit] {
+            std::this_thread::sleep_for(limit);
+            _exit(EXIT_SUCCESS);
+        }).detach();
+    });
+}
+
 void closeAllHosts()
 {
+    limitTimeToQuit();
     isQuitting = true;
     for (ZKTPanelHostBase *host : QList(ZKTPanelHostBase::allInstances()))
         host->closeWithoutAsking();
@@ -82,6 +103,8 @@ int runEventLoop(const std::vector<std::string> &arguments,
         RunOnMainThreadAsync([message = toQ(text)] { tell(nullptr, message); });
     };
     AppLogStartup(L"Vellumsong", GetAppVersion());
+    if (const XStr problem = DescribeSettingsProblem(); !problem.IsEmpty())
+        AlertUser(problem);
 
     const std::unique_ptr<ApplicationDelegate> delegate = makeDelegate();
     // Windows that are no hosts, such as a tag editor that was started by itself.

@@ -11,11 +11,14 @@
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/models/urls.h"
+#include "ui/panels/stored_log.h"
 #include "ui/tageditor/edit_tags.h"
 #include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/message_panels.h"
 #include "ui/toolkit/panel_host.h"
 
 #include <QMenu>
+#include <QTimer>
 
 namespace
 {
@@ -23,6 +26,30 @@ namespace
 bool hasFolder(const XStrList &locations)
 {
     return std::ranges::any_of(locations, [](const XStr &location) { return IsFolder(location); });
+}
+
+// Shown when a share takes long to answer whether something is a file or a folder.
+class WaitingForFiles : public QXPleaseWaitDialog
+{
+public:
+    explicit WaitingForFiles(PanelPtr invoker) : invoker(std::move(invoker))
+    {
+        setMessage("Waiting for the disk or share to answer...");
+    }
+    const PanelPtr invoker;
+
+private:
+    bool showCancel() const override { return true; }
+    void onCancel() override { host()->panelBacktraceTo(invoker); }   // without one, the window closes
+};
+
+void showLocations(const XStrList &locations, bool holdFolder, ZKTPanelHostBase *host,
+                   const PanelPtr &invoker)
+{
+    if (holdFolder)
+        ZKTBatchConvertDialog::startIn(host, locations);
+    else
+        QXConvertContext::preConvertFrom(sourcesFromLocations(withoutCompanions(locations)), host, invoker);
 }
 
 void batchConvertChosenFolders(QWidget *parent)
@@ -56,10 +83,9 @@ void ZKTAppDelegate::applicationDidFinishLaunching(const std::vector<std::string
     } else if (editsTags) {
         ZKTEditTags::beginWithFiles(locations);
     } else {
-        ZKTPanelHostBase *const host = ZKTPanelHostBase::newWindow();
-        host->suppressReturnToLauncher = hasFolder(locations);
-        openLocations(locations, host);
+        openLocations(locations, ZKTPanelHostBase::newWindow());
     }
+    showStoredStatusLog();
 }
 
 void ZKTAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)
@@ -109,10 +135,27 @@ ZKTPanelHostBase *ZKTAppDelegate::newOrReusedWindow()
 
 void openLocations(const XStrList &locations, ZKTPanelHostBase *host)
 {
-    if (hasFolder(locations))
-        ZKTBatchConvertDialog::startIn(host, locations);
-    else
-        QXConvertContext::preConvertFrom(sourcesFromLocations(locations), host, host->currentPanel());
+    constexpr int patienceMs = 400;
+    const ZKTPanel *const before = host->currentPanel().get();
+    auto *const patience = new QTimer(host);
+    QObject::connect(patience, &QTimer::timeout, host, [=] {
+        patience->stop();
+        if (host->currentPanel().get() == before)
+            host->setCurrentPanel(std::make_shared<WaitingForFiles>(host->currentPanel()));
+    });
+    patience->start(patienceMs);
+    runInBackground(host, [=]() -> std::function<void()> {
+        return [=, holdFolder = hasFolder(locations)] {
+            delete patience;
+            const PanelPtr current = host->currentPanel();
+            const auto waiting = std::dynamic_pointer_cast<WaitingForFiles>(current);
+            if (!waiting && current.get() != before)
+                return;   // the user has gone on to something else
+            if (!before)
+                host->suppressReturnToLauncher = holdFolder;
+            showLocations(locations, holdFolder, host, waiting ? waiting->invoker : current);
+        };
+    });
 }
 
 void openRipper(QWidget *parent, const XStrList &arguments, std::function<void()> started)

@@ -31,6 +31,7 @@ TEST(ProgressTexts, TellTimeAndSpeed)
     const ProgressTexts afterAPause(progress, 70'000, 60'000);
     EXPECT_EQ(afterAPause.elapsed, "1 minute 10 seconds elapsed");
     EXPECT_EQ(afterAPause.left + afterAPause.speed, texts.left + texts.speed);
+    EXPECT_EQ(conversionCountText(10, 3), "7 of 10 files converted");
     EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
 }
 
@@ -38,6 +39,13 @@ TEST(Versions, AreEqualInEveryWayOfWritingThem)
 {
     EXPECT_EQ(NormaliseVersionString(L"Release 2025.1.09"), NormaliseVersionString(L"R2025-01-9"));
     EXPECT_NE(NormaliseVersionString(L"1.10"), NormaliseVersionString(L"1.1"));
+}
+
+TEST(DroppedFiles, AreAudioWhenAnyIs)
+{
+    const XStrList album = {L"/a/1.flac", L"/a/Folder.JPG", L"/a/rip.log", L"/a/a.m3u", L"/a/unknown.xyz"};
+    EXPECT_EQ(withoutCompanions(album), (XStrList{L"/a/1.flac", L"/a/unknown.xyz"}));
+    EXPECT_EQ(withoutCompanions({L"/a/Folder.jpg"}), XStrList{L"/a/Folder.jpg"});
 }
 
 TEST_F(Conversion, ListEstimatesAndRenames)

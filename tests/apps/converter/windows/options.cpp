@@ -81,6 +81,7 @@ TEST_F(Configuring, ThePanelBelowObeysAtOnce)
         answer("Close");
     };
     ASSERT_TRUE(dropOn(host, {song("in/1.flac").c_str()}));
+    ASSERT_TRUE(waitForText("1 file"));
     pick(host, "encoder", "Opus");
     configure(3, "zKTAllowProfiles");
     EXPECT_GE(find<QComboBox>(host, "encoder")->findText("[Create New Profile]"), 0);

@@ -1,6 +1,7 @@
 #include "apps/converter/state/conversion/setup.h"
 
 #include "core/files/paths.h"
+#include "engine/queries/media_format_filter.h"
 
 #include <algorithm>
 
@@ -50,6 +51,26 @@ std::vector<SourceToName> ConversionSetup::checkedSources() const
             source.info = {infoCache_, info};
     }
     return sources;
+}
+
+XStrList withoutCompanions(const XStrList &locations)
+{
+    // Pictures, texts, checksums, logs and playlists.
+    constexpr std::wstring_view extensions[] = {
+        L".jpg", L".jpeg", L".png", L".gif", L".webp", L".bmp", L".tif", L".tiff",    L".txt",
+        L".nfo", L".pdf",  L".rtf", L".htm", L".html", L".ini", L".db",  L".md5",     L".sfv",
+        L".ffp", L".log",  L".cue", L".m3u", L".m3u8", L".pls", L".wpl", L".accurip", L".xspf"};
+    const QXMediaFormatFilter formats;
+    const auto isAudio = [&](const XStr &location) { return formats.isMediaFile(location); };
+    if (std::ranges::none_of(locations, isAudio))
+        return locations;
+    XStrList rest;
+    for (const XStr &location : locations)
+        if (isAudio(location) || std::ranges::none_of(extensions, [&](std::wstring_view extension) {
+                return GetFileExtension(location).Equals(extension, true);
+            }))
+            rest.Add(location);
+    return rest;
 }
 
 std::vector<QXConvertSource> sourcesFromLocations(const XStrList &locations)

@@ -34,4 +34,7 @@ private:
     std::shared_ptr<QXFileInfoCache> infoCache_;
 };
 
+// What lies beside the audio in an album's folder, such as pictures and logs, is left out; without any audio
+// everything stays.
+XStrList withoutCompanions(const XStrList &locations);
 std::vector<QXConvertSource> sourcesFromLocations(const XStrList &locations);

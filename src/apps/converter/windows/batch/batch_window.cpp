@@ -15,6 +15,7 @@
 #include "core/files/files.h"
 #include "core/files/packages.h"
 #include "ui/models/desktop_services.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/help.h"
@@ -25,18 +26,18 @@
 
 #include <QSplitter>
 
-static bool canSelect(const XStr &location)
+static XStrList foldersAmong(const XStrList &locations)
 {
-    return IsFolder(location) && !isPackage(RemoveTrailingSlashes(location));
+    XStrList folders;
+    for (const XStr &location : locations)
+        if (IsFolder(location) && !isPackage(RemoveTrailingSlashes(location)))
+            folders.Add(location);
+    return folders;
 }
 
 void ZKTBatchConvertDialog::startIn(ZKTPanelHostBase *host, const XStrList &locations)
 {
-    XStrList folders;
-    for (const XStr &location : locations)
-        if (canSelect(location))
-            folders.Add(location);
-    PanelPtr panel = std::make_shared<ZKTBatchConvertDialog>(folders);
+    PanelPtr panel = std::make_shared<ZKTBatchConvertDialog>(foldersAmong(locations));
     if (QXProbePermissionsView::probeIfNeeded())
         panel = std::make_shared<QXProbePermissionsView>(panel);
     host->setCurrentPanel(panel);
@@ -68,7 +69,7 @@ ZKTBatchConvertDialog::ZKTBatchConvertDialog(const XStrList &folders) : folders_
         session_.loadStartingProfile();
         showStartingFolder();
     } else {
-        panelDrop(folders);
+        showFolder(session_.selectFolders(folders));
     }
     refreshStatus();
 }
@@ -273,12 +274,21 @@ void ZKTBatchConvertDialog::panelConfigure()
     runSheet(new ZKTConfigPanel, this, [this](int) { refresh(); });
 }
 
+// By the names alone: a share may take long to answer.
 bool ZKTBatchConvertDialog::panelAcceptsDrop(const XStrList &locations) const
 {
-    return !locations.IsEmpty() && std::ranges::all_of(locations, canSelect);
+    return std::ranges::none_of(locations, [this](const XStr &location) {
+        return isPackage(RemoveTrailingSlashes(location)) ||
+               session_.reader()->formats().isMediaFile(location);
+    });
 }
 
-void ZKTBatchConvertDialog::panelDrop(const XStrList &folders)
+void ZKTBatchConvertDialog::panelDrop(const XStrList &locations)
 {
-    showFolder(session_.selectFolders(folders));
+    runInBackground(this, [this, locations]() -> std::function<void()> {
+        return [this, folders = foldersAmong(locations)] {
+            if (!folders.IsEmpty())
+                showFolder(session_.selectFolders(folders));
+        };
+    });
 }

@@ -40,7 +40,7 @@ public:
     bool panelCanConfigure() const override { return true; }
     void panelConfigure() override;
     bool panelAcceptsDrop(const XStrList &locations) const override;
-    void panelDrop(const XStrList &folders) override;   // checks them, and nothing else
+    void panelDrop(const XStrList &locations) override;   // checks them, and nothing else
 
 private:
     enum class Purpose { List, Convert, Join };
