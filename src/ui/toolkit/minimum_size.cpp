@@ -1,8 +1,9 @@
 #include "ui/toolkit/minimum_size.h"
 
+#include "ui/toolkit/screen_room.h"
+
 #include <QEvent>
 #include <QLayout>
-#include <QScreen>
 #include <QWidget>
 
 namespace
@@ -34,11 +35,16 @@ private:
         QSize size = layout->totalMinimumSize().expandedTo(least_ ? least_() : QSize());
         if (content_->isVisible() && layout->hasHeightForWidth()) {
             const int wrapped = layout->totalMinimumHeightForWidth(std::max(content_->width(), size.width()));
-            const int room =
-                content_->screen()->availableSize().height() * 9 / 10;   // with the window's frame
-            size.setHeight(std::max(size.height(), std::min(wrapped, room)));
+            size.setHeight(std::max(size.height(), wrapped));
         }
-        content_->setMinimumSize(size);
+        // What of it does not fit on the screen is taken from the largest parts: the footer stays in view.
+        const QWidget *const window = content_->window();
+        const QSize around = content_->isVisible() ? window->size() - content_->size() : QSize(0, 0);
+        const QSize before = content_->size();
+        content_->setMinimumSize(size.boundedTo(largestWindowSize(window) - around));
+        if (content_->minimumSize().boundedTo(before) != content_->minimumSize())
+            QMetaObject::invokeMethod(
+                this, [this] { moveOntoScreen(content_->window()); }, Qt::QueuedConnection);
     }
 
     QWidget *content_;

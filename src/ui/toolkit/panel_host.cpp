@@ -10,12 +10,12 @@
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/menus.h"
 #include "ui/toolkit/minimum_size.h"
+#include "ui/toolkit/screen_room.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/theme.h"
 
 #include <QCloseEvent>
 #include <QMenuBar>
-#include <QScreen>
 
 namespace
 {
@@ -30,18 +30,6 @@ QSize scaledSize(const QSize &size)
 QString sizeKey(const QString &sizeClass)
 {
     return "autosave-size-" + sizeClass;
-}
-
-// A window grows to the right and downwards, where the screen may end.
-void keepOnScreen(QWidget *window)
-{
-    if (!window->isVisible() || window->isMaximized())
-        return;
-    const QRect screen = window->screen()->availableGeometry(), frame = window->frameGeometry();
-    const QPoint fitting(std::max(std::min(frame.x(), screen.right() + 1 - frame.width()), screen.x()),
-                         std::max(std::min(frame.y(), screen.bottom() + 1 - frame.height()), screen.y()));
-    if (fitting != frame.topLeft())
-        window->move(fitting);
 }
 
 // Kept as "x y width height". Where a window goes is left to the desktop.
@@ -66,6 +54,7 @@ ZKTPanelHostBase::ZKTPanelHostBase()
     keepMinimumSize(centralWidget(),
                     [this] { return current_ ? scaledSize(current_->panelMinSize()) : QSize(); });
     fillMenuBar(this);
+    keepNewWindowOnScreen(this);
     dimWhileBlocked(this);
     new QXDropTarget(
         centralWidget(),
@@ -123,7 +112,7 @@ void ZKTPanelHostBase::setCurrentPanel(PanelPtr panel)
     const QSize before = size();
     fitToPanel();
     if (size() != before)
-        keepOnScreen(this);
+        moveOntoScreen(this);
     show();
     if (panel->panelIsRoot())
         root_ = panel;
@@ -157,7 +146,10 @@ void ZKTPanelHostBase::fitToPanel()
     setMinimumSize(0, 0);
     setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
     current_->ensurePolished();
-    const QSize least = scaledSize(current_->panelMinSize()).expandedTo(current_->minimumSizeHint());
+    const QSize room = largestWindowSize(this);
+    const QSize menu(0, menuBar()->isVisibleTo(this) ? menuBar()->sizeHint().height() : 0);
+    const QSize least =
+        scaledSize(current_->panelMinSize()).expandedTo(current_->minimumSizeHint()).boundedTo(room - menu);
     centralWidget()->setMinimumSize(least);
     centralWidget()->layout()->activate();
     layout()->activate();
@@ -175,12 +167,12 @@ void ZKTPanelHostBase::fitToPanel()
         size.setHeight(current_->heightForWidth(size.width()));
     if (current_->panelSizeToHost())
         size = size.expandedTo(scaledSize({480, 240}));
-    size.rheight() += menuBar()->isVisibleTo(this) ? menuBar()->sizeHint().height() : 0;
+    size += menu;
     if (!current_->panelResizable())
-        return setFixedSize(size);
+        return setFixedSize(size.boundedTo(room));
     if (const QSize saved = savedSize(sizeClass); !sizeClass.isEmpty() && !saved.isEmpty())
         size = saved;
-    resize(size.boundedTo(screen()->availableSize()));
+    resize(size.boundedTo(room));
 }
 
 void ZKTPanelHostBase::saveSize()

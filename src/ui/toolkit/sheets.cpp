@@ -6,10 +6,10 @@
 #include "ui/toolkit/dimming.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/minimum_size.h"
+#include "ui/toolkit/screen_room.h"
 #include "ui/toolkit/theme.h"
 
 #include <QDialogButtonBox>
-#include <QScreen>
 
 namespace
 {
@@ -106,6 +106,7 @@ Sheet::Sheet(const QString &title, int margin)
     column->addLayout(body_, 1);
     column->addWidget(footer_);
     keepMinimumSize(this);
+    keepNewWindowOnScreen(this);
     dimWhileBlocked(this);
     connect(footer_->buttons(), &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(footer_->buttons(), &QDialogButtonBox::rejected, this, &QDialog::reject);
@@ -146,7 +147,7 @@ void Sheet::setVisible(bool visible)
     if (visible && !testAttribute(Qt::WA_Resized)) {
         // Qt would allow a new window only two thirds of the screen.
         ensurePolished();
-        resize(sizeHint().boundedTo(screen()->availableSize()));
+        resize(sizeHint().boundedTo(largestWindowSize(this)));
         orderTabsByLayout(this);
     }
     QDialog::setVisible(visible);

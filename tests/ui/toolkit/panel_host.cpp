@@ -16,6 +16,7 @@
 #include <QLineEdit>
 #include <QProgressBar>
 #include <QRadioButton>
+#include <QScreen>
 #include <QSpinBox>
 #include <QWheelEvent>
 
@@ -114,6 +115,21 @@ TEST_F(PanelHost, ReturnsToItsRootWithItsSizeAndLetsGoOfOtherPanels)
     EXPECT_TRUE(waitUntil([&] { return !other; }));
     EXPECT_TRUE(dropOn(host, {L"/caf\xDCE9"}));
     EXPECT_EQ(root->dropped, L"/caf\xDCE9");
+}
+
+TEST_F(PanelHost, KeepsItsWholeFrameOnTheScreen)
+{
+    struct LargePanel : Panel {
+        using Panel::Panel;
+        QSize panelMinSize() const override { return {1400, 900}; }
+    };
+    const QScreen *const small = QGuiApplication::screens().last();
+    host->setScreen(QGuiApplication::screens().last());
+    host->setCurrentPanel(panel("root"));
+    host->move(small->geometry().center());
+    host->setCurrentPanel(std::make_shared<LargePanel>(log, "large"));
+    EXPECT_TRUE(waitUntil([&] { return small->geometry().contains(host->frameGeometry()); }));
+    EXPECT_TRUE(host->rect().contains(host->centralWidget()->geometry()));
 }
 
 TEST_F(PanelHost, AsksBeforeItClosesOverWorkAndThenBringsTheLauncherBack)

@@ -11,6 +11,7 @@
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/screen_room.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/theme.h"
 
@@ -171,8 +172,10 @@ void ZKTProgressDialog::setEncoderCount(size_t count)
     if (!run_)
         return;
     const int missing = scaled(heightForEncoders(count)) - height();
-    if (count > encoderCount_ && missing > 0)
+    if (count > encoderCount_ && missing > 0) {
         window()->resize(window()->size() + QSize(0, missing));
+        moveOntoScreen(window());
+    }
     encoderCount_ = count;
     run_->SetEncoderCount(count);
 }

@@ -1,0 +1,67 @@
+#include "ui/toolkit/screen_room.h"
+
+#include "ui/toolkit/theme.h"
+
+#include <QEvent>
+#include <QScreen>
+#include <QWidget>
+#include <QWindow>
+
+namespace
+{
+
+constexpr int usualTitleHeight = 40;
+
+QMargins frameOf(const QWidget *window)
+{
+    const QWindow *const handle = window->windowHandle();
+    const QMargins frame = handle ? handle->frameMargins() : QMargins();
+    // It is not known before the window has appeared.
+    return frame.isNull() && !window->isVisible() ? QMargins(0, scaled(usualTitleHeight), 0, 0) : frame;
+}
+
+class NewWindowKeeper : public QObject
+{
+public:
+    explicit NewWindowKeeper(QWidget *window) : QObject(window) { window->installEventFilter(this); }
+
+private:
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        if (event->type() == QEvent::Show && watched->isWidgetType())
+            static_cast<QWidget *>(watched)->windowHandle()->installEventFilter(this);
+        // Its window handle is told as soon as the desktop shows it.
+        if (event->type() == QEvent::Expose) {
+            watched->removeEventFilter(this);
+            QMetaObject::invokeMethod(
+                this, [this] { moveOntoScreen(static_cast<QWidget *>(parent())); }, Qt::QueuedConnection);
+        }
+        return false;
+    }
+};
+
+}   // namespace
+
+QSize largestWindowSize(const QWidget *window)
+{
+    return window->screen()->availableGeometry().marginsRemoved(frameOf(window)).size();
+}
+
+void moveOntoScreen(QWidget *window)
+{
+    if (!window->isVisible() || window->windowState() & (Qt::WindowMaximized | Qt::WindowFullScreen))
+        return;
+    const QRect room = window->screen()->availableGeometry().marginsRemoved(frameOf(window));
+    QRect area(window->geometry().topLeft(), window->size().boundedTo(room.size()));
+    area.moveRight(std::min(area.right(), room.right()));
+    area.moveBottom(std::min(area.bottom(), room.bottom()));
+    area.moveLeft(std::max(area.left(), room.left()));
+    area.moveTop(std::max(area.top(), room.top()));
+    if (area != window->geometry())
+        window->setGeometry(area);
+}
+
+void keepNewWindowOnScreen(QWidget *window)
+{
+    new NewWindowKeeper(window);
+}
