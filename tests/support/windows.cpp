@@ -2,6 +2,7 @@
 
 #include "ui/models/main_thread.h"
 #include "ui/models/urls.h"
+#include "ui/toolkit/accessible_views.h"
 #include "ui/toolkit/application.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/panel_host.h"
@@ -73,6 +74,7 @@ class Application : public testing::Environment
         usualHandler = qInstallMessageHandler(failOnCritical);
         QApplication::setQuitOnLastWindowClosed(false);
         applyTheme();
+        installAccessibleViews();
         const char *const scale = getenv("VELLUMSONG_FONT_SCALE");
         QFont font("Noto Sans");
         font.setPointSizeF(10 * (scale ? atof(scale) : 1));

@@ -120,6 +120,13 @@ int64_t ZKTFrequencyFormatter::parse(const QString &text) const
     return limit<int64_t>(std::llround(hertz), minValue, maxValue);
 }
 
+QString describeRating(double rating)
+{
+    if (!(rating > 0))
+        return "Not Rated";
+    return QString::number(std::min(rating, 10.0) / 2) + (rating == 2 ? " star" : " stars");
+}
+
 QString ZKTHexFormatter::format(uint64_t value) const
 {
     const QString text = QString::number(value, 16).toUpper();

@@ -48,6 +48,9 @@ struct ZKTFrequencyFormatter {
     int64_t parse(const QString &text) const;
 };
 
+// Ratings are numbers from 0 to 10, shown as five stars.
+QString describeRating(double rating);   // "3.5 stars", "Not Rated"
+
 struct ZKTHexFormatter {
     std::optional<int> digits = {};
     QString format(uint64_t value) const;

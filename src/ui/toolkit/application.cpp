@@ -6,6 +6,7 @@
 #include "platform/color_scheme.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
+#include "ui/toolkit/accessible_views.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/style.h"
@@ -175,6 +176,7 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
     QApplication::setDesktopFileName(desktopFileName);
     QApplication::setQuitOnLastWindowClosed(false);
     applyTheme();
+    installAccessibleViews();
     QApplication::setWindowIcon(applicationIcon());
     return runEventLoop({argv + 1, argv + argc}, makeDelegate);
 }

@@ -1,5 +1,6 @@
 #include "ui/toolkit/rating_stars.h"
 
+#include "ui/models/formatters.h"
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/shapes.h"
 #include "ui/toolkit/theme.h"
@@ -57,13 +58,6 @@ void paintRatingStars(QPainter &painter, const QRect &area, double rating, const
         Qt::IntersectClip);
     paintRow(icon("star-fill", Tone::Secondary));
     painter.restore();
-}
-
-QString describeRating(double rating)
-{
-    if (!(rating > 0))
-        return "Not Rated";
-    return QString::number(std::min(rating, highest) / 2) + (rating == 2 ? " star" : " stars");
 }
 
 QXRatingStarsCtrl::QXRatingStarsCtrl(QWidget *parent) : QWidget(parent)

@@ -8,7 +8,6 @@
 
 QSize ratingStarsSize();
 void paintRatingStars(QPainter &painter, const QRect &area, double rating, const QPalette &palette);
-QString describeRating(double rating);   // "3.5 stars", "Not Rated"
 
 class QXRatingStarsCtrl : public QWidget
 {

@@ -1,5 +1,6 @@
 #include "ui/toolkit/table_view.h"
 
+#include "ui/toolkit/accessible_views.h"
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/item_delegate.h"
 #include "ui/toolkit/shapes.h"
@@ -413,8 +414,15 @@ void ZKTTableView::paintEvent(QPaintEvent *event)
 
 void ZKTTableView::currentChanged(const QModelIndex &current, const QModelIndex &previous)
 {
-    QTableView::currentChanged(current, previous);
+    QAbstractItemView::currentChanged(current, previous);
+    announceCurrentCell(this);
     viewport()->update();   // the focus ring spans the row
+}
+
+// QTableView would list every selected cell, to tell assistive programs of the first.
+void ZKTTableView::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
+{
+    QAbstractItemView::selectionChanged(selected, deselected);
 }
 
 ZKTOutlineView::ZKTOutlineView(const char *name, const QString &accessibleName, QWidget *parent)

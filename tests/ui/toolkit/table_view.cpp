@@ -6,6 +6,7 @@
 #include "ui/toolkit/rating_stars.h"
 #include "ui/toolkit/sheets.h"
 
+#include <QAccessible>
 #include <QApplication>
 #include <QBoxLayout>
 #include <QStandardItemModel>
@@ -83,6 +84,26 @@ TEST_F(Table, TabAndArrowsWalkThroughTheEditableCells)
     table->beginEdit(3, Comment);
     press(Qt::Key_Tab);
     EXPECT_TRUE(table->hasFocus()) << "the walk ends at the last cell";
+}
+
+// Some assistive programs ask for all children of a table at once.
+TEST_F(Table, AssistiveProgramsGetTheCellsInView)
+{
+    model.setRowCount(100'000);
+    table->hideColumn(Length);
+    QAccessibleInterface *const accessible = QAccessible::queryAccessibleInterface(table);
+    const int shown = accessible->childCount();
+    EXPECT_TRUE(shown > 4 && shown < 400 && shown % 4 == 0) << shown;
+    EXPECT_EQ(accessible->child(5)->text(QAccessible::Name), "b");
+    EXPECT_EQ(accessible->indexOfChild(accessible->child(5)), 5);
+    EXPECT_FALSE(accessible->child(shown));
+
+    cell(1, Title).setText("new");
+    EXPECT_EQ(accessible->child(5)->text(QAccessible::Name), "new");
+    model.setItem(99'999, Title, new QStandardItem("last"));
+    EXPECT_EQ(accessible->tableInterface()->cellAt(99'999, 1)->text(QAccessible::Name), "last");
+    model.removeRow(0);
+    EXPECT_EQ(accessible->child(1)->text(QAccessible::Name), "new");
 }
 
 // Wayland's input method sends one whenever the focus moves, also to the editor.

@@ -2,6 +2,7 @@
 
 #include "core/settings/global_options.h"
 #include "tags/name_lists.h"
+#include "ui/models/formatters.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/text.h"
 
@@ -242,6 +243,8 @@ QVariant TagTableModel::valueData(int row, int role) const
         if (isRating(row))
             return toQ(entry.value).toDouble();
         return entry.isDifferent() ? QString() : toQ(entry.displayValue());
+    case Qt::AccessibleTextRole:
+        return isRating(row) ? describeRating(toQ(entry.value).toDouble()) : QVariant();
     case PlaceholderRole:
         return entry.isDifferent();
     case MultiLineRole:

@@ -107,7 +107,9 @@ QVariant TrackListModel::trackData(const TrackInfo &track, TrackColumn column, i
     if (column == RipState)
         return statusData(describeTrackStatus(track), role);
     if (column == Rating)
-        return role == Qt::EditRole ? QVariant(static_cast<double>(track.rating())) : QVariant();
+        return role == Qt::EditRole             ? QVariant(static_cast<double>(track.rating()))
+               : role == Qt::AccessibleTextRole ? describeRating(track.rating())
+                                                : QVariant();
     const bool isExistingFile = column == FileName && track.fileNameExists;
     switch (role) {
     case Qt::DisplayRole:
@@ -142,8 +144,12 @@ QVariant TrackListModel::summaryData(TrackColumn column, int role) const
         return true;
     if (column == RipState)
         return statusData(describeDiscStatus(disc_.tracks(), disc_.corrivexStatus()), role);
+    const double average =
+        static_cast<double>(sum) / static_cast<double>(std::max(checked.size(), size_t{1}));
     if (column == Rating && role == Qt::EditRole)
-        return checked.empty() ? 0.0 : static_cast<double>(sum) / static_cast<double>(checked.size());
+        return average;
+    if (column == Rating && role == Qt::AccessibleTextRole)
+        return "Rate All: " + describeRating(average);
     if (column == Rating && role == Qt::DisplayRole && sum == 0)
         return "Rate All";
     if (column == Check && role == Qt::AccessibleTextRole)
