@@ -20,6 +20,7 @@ std::optional<QXEncoderDesc> Describe(const XStr &name)
     about.isSpecialPurpose = name.StartsWith(L"[") && name.EndsWith(L"]");
     about.disableConvertToFolder = encoder.Asks(Property::DisableConvertToFolder);
     about.disableSameFolder = encoder.Asks(Property::DisableSameFolder);
+    about.ignoresEffects = encoder.Asks(Property::SendRawUnCompressed);
     return about;
 }
 

@@ -15,6 +15,7 @@ struct QXEncoderDesc {
     bool isSpecialPurpose = false;           // its name stands in square brackets
     bool disableConvertToFolder = false;     // no folder can be chosen for its output
     bool disableSameFolder = false;          // nor that of the source
+    bool ignoresEffects = false;             // since it decodes no audio
     XStrList restrictInputExtensions = {};   // the only sources that it takes, as "cue"; empty: all
 
     static constexpr std::wstring_view strMultiEncoder = L"[Multi Encoder]";

@@ -134,8 +134,12 @@ void ZKTDSPListPane::change(DSPChain chain)
 void ZKTDSPListPane::onHostEncoder(const QXEncoderDesc *encoder)
 {
     context_.encoder = encoder ? encoder->name : XStr();
-    const bool isMulti = encoder && encoder->isMultiEncoder();
-    list_->setDisabledMessage(isMulti ? "set DSP effects on each multi-encoder settings page" : "");
+    if (encoder && encoder->isMultiEncoder())
+        list_->setDisabledMessage("set DSP effects on each multi-encoder settings page");
+    else if (encoder && encoder->ignoresEffects)
+        list_->setDisabledMessage(toQ(encoder->name) + " runs no effects");
+    else
+        list_->setDisabledMessage({});
 }
 
 void ZKTDSPListPane::addEffect(const QXDSPDesc &effect)

@@ -7,6 +7,7 @@
 constexpr const char *primaryProperty = "primary";   // a push button
 constexpr const char *linkProperty = "link";         // a push button
 constexpr const char *quietProperty = "quiet";       // a progress bar
+constexpr const char *longProperty = "long";         // a menu
 
 // Fusion, flattened. The measures are in style_metrics.cpp, the painting in style_painting.cpp.
 class FlatStyle : public QProxyStyle

@@ -9,6 +9,7 @@
 #include <QDialogButtonBox>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QScreen>
 #include <QScrollArea>
 #include <QSlider>
 #include <QStyleOption>
@@ -152,6 +153,9 @@ int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const
     case PM_MenuHMargin:
     case PM_MenuVMargin:
         return scaled(4);
+    // A menu that is higher than the screen leaves three times this free.
+    case PM_MenuDesktopFrameWidth:
+        return hasVariant(widget, longProperty) ? widget->screen()->availableGeometry().height() / 9 : 0;
     case PM_SplitterWidth:
         return 1;
     case PM_ButtonShiftHorizontal:
@@ -174,6 +178,7 @@ int FlatStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWidg
     case SH_ItemView_ActivateItemOnSingleClick:
         return false;
     case SH_ItemView_ShowDecorationSelected:
+    case SH_Menu_Scrollable:   // rather than in several columns
         return true;
     case SH_UnderlineShortcut:
         return showsMnemonics_ || qobject_cast<const QMenu *>(widget);

@@ -19,6 +19,7 @@
 #include <QMenu>
 #include <QRegularExpression>
 #include <QScopeGuard>
+#include <QScreen>
 #include <QScrollArea>
 #include <QSlider>
 #include <QTabWidget>
@@ -236,6 +237,18 @@ TEST_F(Pages, ChainIsEditedByMenuAndKeyboard)
     EXPECT_TRUE(pane->dspEffects().empty());
 }
 
+TEST_F(Pages, TheLongEffectMenuScrollsAndFindsWhatIsTyped)
+{
+    auto *const pane = show(new ZKTDSPListPane);
+    click(pane, "add");
+    QWidget *const menu = QApplication::activePopupWidget();
+    EXPECT_LE(menu->height(), menu->screen()->size().height() * 2 / 3);
+    QTest::keyClicks(menu, "resam");
+    QTest::keyClick(menu, Qt::Key_Return);
+    finishSheet("accept");
+    EXPECT_EQ(pane->dspEffects().at(0).Path, L"Resample");
+}
+
 TEST_F(Pages, ChainTakesOnlyFilesThatItCanTrust)
 {
     auto *const pane = show(ZKTDSPListPane::newLite({}), 290);
@@ -264,6 +277,8 @@ TEST_F(Pages, ChainTakesOnlyFilesThatItCanTrust)
     pane->onHostEncoder(QXEncoderDesc::findEncoder(L"[Multi Encoder]"));
     EXPECT_FALSE(dropOn(list, {saved.c_str()}));
     checkLooks(window.get(), "chain-disabled");
+    pane->onHostEncoder(QXEncoderDesc::findEncoder(L"[ID Tag Update]"));
+    EXPECT_EQ(list->parentWidget()->accessibleDescription(), "[ID Tag Update] runs no effects");
 }
 
 TEST_F(Pages, MultiEncoderKeepsItsOutputs)

@@ -5,8 +5,7 @@
 #include "ui/models/text.h"
 #include "ui/pages/logos.h"
 #include "ui/toolkit/controls.h"
-
-#include <QMenu>
+#include "ui/toolkit/long_menu.h"
 
 #include <map>
 
@@ -44,7 +43,10 @@ void addByMaker(QMenu *menu, const Effects &effects, const AddItem &addItem)
 // goes when the search of the disk has found nothing for it.
 void addPlugIns(QMenu *menu, const XStr &kind, const AddItem &addItem)
 {
-    QMenu *const section = menu->addMenu(effectLogo({}), toQ(kind) + " Effects");
+    QMenu *const section = new LongMenu(menu);
+    section->setTitle(toQ(kind) + " Effects");
+    section->setIcon(effectLogo({}));
+    menu->addMenu(section);
     const auto fill = [=] {
         const Effects effects = ofKind(QXDSPDesc::listPlugIns(), kind);
         if (kind == L"LV2")
@@ -75,7 +77,7 @@ QMenu *makeEffectMenu(QWidget *parent, const DSPChain &chain, bool forRipper,
                         [add, effect] { add(*effect); })
             ->setEnabled(QXDSPDesc::canAddDSP(*effect, chain));
     };
-    auto *const menu = new QMenu(parent);
+    auto *const menu = new LongMenu(parent);
     menu->setObjectName("effectMenu");
     for (const QXDSPDesc &effect : QXDSPDesc::listDSPs())
         if (!effect.hidden() && (forRipper ? effect.allowedInRipper() : effect.allowedOutsideRipper()))
