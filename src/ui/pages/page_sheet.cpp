@@ -9,6 +9,8 @@
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/theme.h"
 
+#include <QScrollArea>
+
 namespace
 {
 
@@ -24,8 +26,9 @@ public:
         heading->addWidget(new IconLabel(logo, 24));
         heading->addWidget(titleLabel(toQ(title)), 1);
         body()->addLayout(heading);
-        const bool grows = page->hasOwnCards();
-        body()->addWidget(framePage(std::move(page)), grows);
+        const bool grows = page->hasOwnCards(), scrolls = grows && !page->scrollsByItself();
+        QWidget *const content = framePage(std::move(page));
+        body()->addWidget(scrolls ? scrollArea(content) : content, grows);
         if (!grows)
             body()->addStretch();
         addCancelButton();

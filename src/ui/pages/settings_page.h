@@ -20,7 +20,8 @@ public:
     // A page that refuses its values tells the user why.
     virtual bool validate() { return true; }
 
-    virtual bool hasOwnCards() const { return false; }   // otherwise its host gives it one
+    virtual bool hasOwnCards() const { return false; }       // otherwise its host gives it one
+    virtual bool scrollsByItself() const { return false; }   // otherwise its host does that, where it is long
 
     // For a page that must load something before it can be shown. It calls back once, on the main thread;
     // when it is not ready, with the reason.

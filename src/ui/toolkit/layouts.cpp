@@ -7,6 +7,7 @@
 #include <QAbstractSpinBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
+#include <QResizeEvent>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QSplitter>
@@ -33,10 +34,38 @@ class Hairline : public QWidget
 // Never narrower than its content, which could then not be reached.
 class VerticalScrollArea : public QScrollArea
 {
+protected:
     QSize minimumSizeHint() const override
     {
         const int width = widget() ? widget()->minimumSizeHint().width() : 0;
         return {width + verticalScrollBar()->sizeHint().width(), QScrollArea::minimumSizeHint().height()};
+    }
+};
+
+class FittingScrollArea : public VerticalScrollArea
+{
+    QSize sizeHint() const override
+    {
+        const QSize usual = widget()->sizeHint();
+        return {usual.width(),
+                widget()->hasHeightForWidth() ? widget()->heightForWidth(width()) : usual.height()};
+    }
+    QSize minimumSizeHint() const override
+    {
+        const QSize usual = VerticalScrollArea::minimumSizeHint();
+        return {usual.width(), std::min(usual.height(), sizeHint().height())};
+    }
+    void resizeEvent(QResizeEvent *event) override
+    {
+        VerticalScrollArea::resizeEvent(event);
+        if (event->size().width() != event->oldSize().width())
+            updateGeometry();
+    }
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        if (watched == widget() && event->type() == QEvent::LayoutRequest)
+            updateGeometry();
+        return VerticalScrollArea::eventFilter(watched, event);
     }
 };
 
@@ -123,9 +152,12 @@ QWidget *hairline(Qt::Orientation orientation)
     return line;
 }
 
-QScrollArea *scrollArea(QWidget *content)
+QScrollArea *scrollArea(QWidget *content, ScrollAreaHeight height)
 {
-    QScrollArea *const area = new VerticalScrollArea;
+    const bool fits = height == ScrollAreaHeight::OfContent;
+    QScrollArea *const area = fits ? new FittingScrollArea : new VerticalScrollArea;
+    if (fits)
+        area->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Maximum);
     area->setFrameShape(QFrame::NoFrame);
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     area->setFocusPolicy(Qt::NoFocus);

@@ -17,7 +17,10 @@ formLayout(QWidget *parent = nullptr);   // labels left, fields growing, rows wr
 void addRow(QFormLayout *form, const QString &label, QWidget *control);   // with a buddy label
 
 QWidget *hairline(Qt::Orientation orientation = Qt::Horizontal);
-QScrollArea *scrollArea(QWidget *content);   // without frame; scrolls up and down only
+// Without frame; scrolls up and down only. It takes all the height that it gets, or no more than its content
+// needs.
+enum class ScrollAreaHeight { Any, OfContent };
+QScrollArea *scrollArea(QWidget *content, ScrollAreaHeight height = ScrollAreaHeight::Any);
 
 // Makes Tab follow the layouts, whatever the order in which the controls were made. Hosts and sheets call it.
 void orderTabsByLayout(QWidget *window);

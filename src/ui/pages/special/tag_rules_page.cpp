@@ -7,7 +7,6 @@
 #include "ui/toolkit/theme.h"
 
 #include <QPlainTextEdit>
-#include <QScrollArea>
 #include <QTabWidget>
 
 namespace
@@ -34,7 +33,7 @@ public:
     {
         layout()->removeWidget(form());
         form()->setGroupColumns(2);
-        addTab("Manipulate", scrollArea(form()));
+        addTab("Manipulate", form());
         addList("Add", TagAdditions,
                 new RuleList("additions", "Tags to Add", "Gives every file a tag", {"Tag", Content::TagName},
                              {"Value", Content::Lines}, {{{}, {L"Artist", TagValuePlaceholder}}}));

@@ -24,7 +24,7 @@ ZKTPreConvertDialog::ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup,
 {
     QVBoxLayout *const all = columnLayout(this, 0, 0);
     all->addLayout(makeHeading());
-    all->addWidget(scrollArea(makeSettings()), 1);
+    all->addWidget(makeSettings(), 1);
 
     QVBoxLayout *const destination = columnLayout();
     const int margin = scaled(Metrics::pageMargin);
@@ -85,7 +85,8 @@ QWidget *ZKTPreConvertDialog::makeSettings()
     auto *const settings = new QWidget;
     QVBoxLayout *const column = columnLayout(settings, 0, Metrics::groupGap);
     column->setContentsMargins(scaled(Metrics::pageMargin), 0, scaled(Metrics::pageMargin), 0);
-    column->addWidget(encoderPage_);
+    // The effects stay in view, however long the encoder's page is.
+    column->addWidget(scrollArea(encoderPage_, ScrollAreaHeight::OfContent));
     column->addWidget(effects_, 1);
     return settings;
 }
