@@ -92,12 +92,10 @@ std::span<const FileColumn> fileColumns(bool haveFolder)
     return {Columns, std::size(Columns) - (haveFolder ? 0 : 1)};
 }
 
+// As many as the windows have room for at their first size.
 QStringList defaultFileColumns(bool haveFolder)
 {
-    QStringList names = {"Name",          "Size",   "Type",
-                         "Date Modified", "Artist", "Bit Rate",
-                         "Title",         "Genre",  "Album Artist - Album - Disc - Track",
-                         "Length",        "ID Tag"};
+    QStringList names = {"Name", "Artist", "Title", "Length", "Type"};
     if (haveFolder)
         names.append("Folder");
     return names;

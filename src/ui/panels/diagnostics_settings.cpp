@@ -96,8 +96,11 @@ void ZKTConfigPanelDiagnostics::panelCommit()
         XRegistry::SetDWORD(!checkForUpdates_->isChecked(), L"NoCheckUpdates");
 }
 
+// With what was changed in this window, too, which has nothing but "Close".
 void ZKTConfigPanelDiagnostics::exportConfiguration(const XStr &archive)
 {
+    if (auto *const options = qobject_cast<OptionsWindow *>(window()); options && !options->commit())
+        return;
     runInBackground(qApp, [page = QPointer<QWidget>(this), archive] {
         return [page, failure = ExportConfiguration(archive)] {
             if (failure)

@@ -212,9 +212,6 @@ TEST_F(Panels, ImportWaitsForRunningWork)
         openPage("Diagnostics", "activity", [] { return new ZKTConfigPanelDiagnostics(true); });
     checkLooks(window, "options-diagnostics");
     click(window, "checkForUpdates");
-    EXPECT_TRUE(window->commit());
-    EXPECT_EQ(XRegistry::GetDWORD(L"NoCheckUpdates"), 1);
-
     auto *page = static_cast<ZKTConfigPanelDiagnostics *>(window->page(0));
     const auto nextMessage = [&] {
         EXPECT_TRUE(waitUntil([&] { return waitForSheet() != window; }));
@@ -223,6 +220,7 @@ TEST_F(Panels, ImportWaitsForRunningWork)
         return text;
     };
     page->exportConfiguration(PathFromOS(files / "missing/x"));
+    EXPECT_EQ(XRegistry::GetDWORD(L"NoCheckUpdates"), 1) << "what is exported has the latest changes";
     EXPECT_TRUE(nextMessage().contains("Could not export"));
     files.Run("mkdir Vellumsong && touch Vellumsong/imported && tar cf x.tar Vellumsong");
     page->importConfiguration(PathFromOS(files / "x.tar"));
@@ -277,12 +275,12 @@ TEST_F(Panels, ColumnsAreFoundAgain)
     const auto *columns = new ZKTTableColumns(&first, true, "Files", 1);
     EXPECT_EQ(columns->visibleColumns(), defaultFileColumns(true));
     for (QAction *item : columns->menu()->actions())
-        if (item->text() == "Size" || item->text() == "Channels")
+        if (item->text() == "Type" || item->text() == "Channels")
             item->trigger();
     first.setColumnWidth(1, 333);
 
     QStringList expected = defaultFileColumns(true) << "Channels";
-    expected.removeOne("Size");
+    expected.removeOne("Type");
     EXPECT_EQ((new ZKTTableColumns(&second, true, "Files", 1))->visibleColumns(), expected);
     EXPECT_EQ(second.columnWidth(1), 333);
     EXPECT_EQ(second.columnAt(0), 0);
