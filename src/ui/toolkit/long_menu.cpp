@@ -4,10 +4,13 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QScreen>
 
 LongMenu::LongMenu(QWidget *parent) : QMenu(parent)
 {
     setProperty(longProperty, true);
+    // Qt would let it grow while it scrolls.
+    setMaximumHeight(screen()->availableGeometry().height() * 2 / 3);
 }
 
 void LongMenu::keyPressEvent(QKeyEvent *event)
