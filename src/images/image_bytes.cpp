@@ -32,20 +32,25 @@ static bool EncodeWithin(const XRaster &image, uint64_t sizeLimit, XMem &file)
     return true;
 }
 
+bool FitsLimits(const XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit)
+{
+    const XImageInfo info(file);
+    return (pixelLimit == 0 || std::max(info.Width, info.Height) <= pixelLimit) &&
+           (kilobyteLimit == 0 || file.size() <= uint64_t{kilobyteLimit} * 1024);
+}
+
 bool ShrinkImageBytes(XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit)
 {
     if (pixelLimit == 0 && kilobyteLimit == 0)
         return false;
-    const XImageInfo info(file);
-    const uint64_t sizeLimit = uint64_t{kilobyteLimit} * 1024;
-    const bool isTooLarge = pixelLimit > 0 && std::max(info.Width, info.Height) > pixelLimit;
-    const bool isTooHeavy = kilobyteLimit > 0 && file.size() > sizeLimit;
-    const bool isCommon = info.Type == XImageInfo::JPEG || info.Type == XImageInfo::PNG;
-    if (isCommon && !isTooLarge && !isTooHeavy)
+    const XImageInfo::Format type = XImageInfo(file).Type;
+    const bool isCommon = type == XImageInfo::JPEG || type == XImageInfo::PNG;
+    if (isCommon && FitsLimits(file, pixelLimit, kilobyteLimit))
         return false;
 
     const XRaster image(file, pixelLimit);
     if (!image.IsValid())
         return false;
-    return kilobyteLimit > 0 ? EncodeWithin(image, sizeLimit, file) : EncodeImageAsJpeg(image, file, 85);
+    return kilobyteLimit > 0 ? EncodeWithin(image, uint64_t{kilobyteLimit} * 1024, file)
+                             : EncodeImageAsJpeg(image, file, 85);
 }

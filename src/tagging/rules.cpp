@@ -70,7 +70,9 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     ImportAlbumArt(tags, ReadFilePattern(options, L"importart"), source);
     if (isOn(L"arttojpg"))
         ConvertAlbumArtToJpeg(tags);
-    ShrinkTagArtwork(tags, ReadLimit(options, L"maxart"), ReadLimit(options, L"maxartkb"));
+    if (!ShrinkTagArtwork(tags, ReadLimit(options, L"maxart"), ReadLimit(options, L"maxartkb")))
+        StdReportInfo(L"Warning: a picture in the tags could not be made as small as wanted.", report,
+                      "ShrinkTagArtwork");
     NTag unexported;
     if (!ExportAlbumArt(tags, ReadFilePattern(options, L"exportart"), destination, replaceable)) {
         StdReportInfo(L"The album art could not be exported, and stays in the tags.", report,

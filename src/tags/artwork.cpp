@@ -2,8 +2,12 @@
 
 #include "images/image_bytes.h"
 
-void ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit)
+bool ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit)
 {
-    for (int number = 1; STInternalTag *picture = tag.FindAlbumArt(number); ++number)
+    bool allFit = true;
+    for (int number = 1; STInternalTag *picture = tag.FindAlbumArt(number); ++number) {
         ShrinkImageBytes(picture->Data, pixelLimit, kilobyteLimit);
+        allFit = allFit && FitsLimits(picture->Data, pixelLimit, kilobyteLimit);
+    }
+    return allFit;
 }

@@ -12,9 +12,15 @@ TEST(ShrinkTagArtwork, ShrinksEveryPicture)
     tag.AddData(L"_albumart_1_Front Album Cover", folder.Read("small.png"));
     tag.AddData(L"_albumart_2_Back Album Cover", folder.Read("large.png"));
     tag.AddData(L"_albumart_3_Other", folder.Read("large.png"));
-    ShrinkTagArtwork(tag, 60, 0);
+    EXPECT_TRUE(ShrinkTagArtwork(tag, 60, 0));
     EXPECT_EQ(tag.GetValue(L"title"), L"Song");
     EXPECT_EQ(tag.FindAlbumArt(1)->Data, folder.Read("small.png"));
     EXPECT_EQ(XImageInfo(tag.FindAlbumArt(2)->Data).Width, 60u);
     EXPECT_EQ(XImageInfo(tag.FindAlbumArt(3)->Data).Height, 30u);
+
+    XMem damaged = folder.Read("large.png");
+    damaged.resize(damaged.size() / 2);
+    tag.AddData(L"_albumart_4_Other", damaged);
+    EXPECT_FALSE(ShrinkTagArtwork(tag, 60, 0));
+    EXPECT_EQ(tag.FindAlbumArt(4)->Data, damaged);
 }
