@@ -83,5 +83,9 @@ int SortTagPairCount();
 const wchar_t *SortTagPairName(int index);
 const wchar_t *SortTagPairSortName(int index);
 
+// Formats know the tempo as "Tempo" or as "BPM". Some give its unit, which others do not take: "120 BPM".
+bool IsTempoField(std::wstring_view name);
+XStr TempoWithoutUnit(XStr tempo);
+
 // Whether the field keeps one text with line breaks of its own instead of several values.
 bool IsSingleValueTagField(std::wstring_view name);

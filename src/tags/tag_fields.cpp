@@ -53,6 +53,17 @@ const wchar_t *SortTagPairSortName(int index)
     return SortTagPairs[index][1];
 }
 
+bool IsTempoField(std::wstring_view name)
+{
+    return WStrEqualNoCase(name, L"tempo") || WStrEqualNoCase(name, L"bpm");
+}
+
+XStr TempoWithoutUnit(XStr tempo)
+{
+    constexpr std::wstring_view unit = L" BPM";
+    return tempo.EndsWith(unit, true) ? tempo.Left(tempo.Length() - std::ssize(unit)) : tempo;
+}
+
 bool IsSingleValueTagField(std::wstring_view name)
 {
     // clang-format off

@@ -93,7 +93,7 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
         if (number != 0)
             return number == storedNumber && total == storedTotal;
     }
-    if (name.Equals(L"Tempo", true) && written.ToInt64() != 0)   // "120 BPM"
+    if (IsTempoField(name) && written.ToInt64() != 0)
         return written.ToInt64() == stored.ToInt64();
     XStr a = QXTag::multiValToDisplay(written), b = QXTag::multiValToDisplay(stored);
     a.Trim();
@@ -105,11 +105,15 @@ XStrList FindLostFields(const NTag &written, const NTag &stored)
 {
     XStrList lost;
     for (const STInternalTag &element : written.Tags) {
-        const STInternalTag *const found = stored.Find(element.Name);
+        const auto found = std::ranges::find_if(stored.Tags, [&element](const STInternalTag &other) {
+            return other.Name.Equals(element.Name, true) ||
+                   (IsTempoField(element.Name) && IsTempoField(other.Name));
+        });
         const bool isLost = IsAlbumArtName(element.Name)
                                 ? PicturesOf(stored).Tags.empty()
                                 : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
-                                      !(found && HaveSameMeaning(element.Name, element.Value, found->Value));
+                                      !(found != stored.Tags.end() &&
+                                        HaveSameMeaning(element.Name, element.Value, found->Value));
         const XStr name = TagElementDisplayName(element.Name);
         if (isLost && !lost.Find(name))
             lost.Add(name);

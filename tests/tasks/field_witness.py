@@ -16,6 +16,7 @@ NAMES = {
     "©day": "year", "©gen": "genre", "©wrt": "composer", "cprt": "copyright", "----:com.apple.itunes:label": "label",
     "©cmt": "comment", "©lyr": "lyrics", "sonm": "title sort", "soar": "artist sort", "soal": "album sort",
     "soaa": "album artist sort",
+    "TBPM": "tempo", "tmpo": "tempo", "bpm": "tempo",
     "albumartist": "album artist", "tracknumber": "track", "discnumber": "disc", "date": "year",
     "titlesort": "title sort", "artistsort": "artist sort", "albumsort": "album sort",
     "albumartistsort": "album artist sort",

@@ -87,6 +87,28 @@ TEST_P(FieldsOf, ArriveInOthersAndComeBack)
                 "disc=2\ngenre=Jazz\ntitle=Tune\ntrack=4\n"));
 }
 
+TEST(Tempo, StandsInTheFieldOfEachFormat)
+{
+    const WorkerFolder folder;
+    folder.Run("sox -n in.wav synth 0.3 sine 440");
+    EXPECT_EQ(folder.Convert("in.wav", "Apple Lossless", "", "a.m4a"), "");
+    EXPECT_EQ(folder.Convert("a.m4a", "[ID Tag Update]", "-add0=tempo=120"), "");
+    std::string source = "a.m4a";
+    for (const auto &[target, encoder] : {std::pair<std::string, std::string>("b.mp3", "mp3 (Lame)"),
+                                          {"b.flac", "FLAC"},
+                                          {"b.wv", "WavPack"},
+                                          {"b.m4a", "Apple Lossless"}}) {
+        EXPECT_EQ(folder.Convert(source, encoder, "", target), "");
+        EXPECT_EQ(folder.Convert(target, "[ID Tag Update]", "-add0=tempo=121"), "") << target;
+        EXPECT_EQ(folder.Convert(target, "[ID Tag Update]", "-add0=tempo=120"), "") << target;
+        EXPECT_THAT(folder.Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/tasks/field_witness.py' " + target +
+                               " | grep -i 'tempo\\|bpm'"),
+                    "tempo=120\n")
+            << target;
+        source = target;
+    }
+}
+
 // Vorbis comments and APE tags have a label beside the publisher, and ffmpeg turns a comment of the former
 // into a description.
 static const std::string WithLabel = "-metadata publisher= -metadata label=Firm";

@@ -107,7 +107,7 @@ public:
         XStrList names;
         for (const ApeItem &item : ape.Items)
             names.Add(ElementName(DecodeTagText(item.Key)));
-        names_ = FindNamesOfField(names, elementName, CommonNames::Synonyms);
+        names_ = FindNamesOfField(names, ElementName(elementName), CommonNames::Synonyms);
     }
 
     bool operator()(const ApeItem &item) const
@@ -147,8 +147,9 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
         item->Value = cover ? CoverValue(element.Data) : element.Data;
         return;
     }
-    const XStr value =
-        key.Equals(L"rating", true) ? XStr::FromDouble(element.Value.ToInt64() * 0.5, 1) : element.Value;
+    const XStr value = key.Equals(L"rating", true) ? XStr::FromDouble(element.Value.ToInt64() * 0.5, 1)
+                       : IsTempoField(key)         ? TempoWithoutUnit(element.Value)
+                                                   : element.Value;
     if (!isNew && item->IsText() && ape.GetText(*item) == value)
         return;   // one that parts values which are kept in one piece elsewhere stays so
     ape.MakeRoomFor(value);

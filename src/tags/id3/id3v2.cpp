@@ -29,6 +29,8 @@ XStr FieldName(const XStr &elementName)
         return L"Style";
     if (elementName.Equals(L"iTunNORM", true))
         return L"Comment iTunNORM";
+    if (IsTempoField(elementName))
+        return L"BPM";
     return elementName;
 }
 
@@ -296,6 +298,8 @@ std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element) const
     const int64_t year = element.Value.ToInt64();
     if (element.Name.Equals(L"Year", true) && !fullDate_ && !fieldOptions_.StrictYear && year != 0)
         return {XStr::FromInt64(year)};
+    if (IsTempoField(element.Name))
+        return {TempoWithoutUnit(element.Value)};
     if (IsSingleValueTagField(element.Name))
         return {element.Value};
     const XStrList values(element.Value, L"\r");
@@ -309,6 +313,8 @@ void TagID3v2::MergeFields(tag &parsed, const NTag &tag) const
         if (element.Name.StartsWith(L"_"))
             continue;
         const XStr name = FieldName(element.Name);
+        if (!name.Equals(element.Name, true))
+            fields.erase(element.Name);
         const auto stored = fields.find(name);
         if (stored != fields.end() && ToElementValue(name, stored->second) == element.Value)
             continue;   // a full date stays one, whatever the options say of new ones
@@ -337,7 +343,7 @@ bool TagID3v2::RemoveFieldsFrom(tag &parsed, const XStrList &names) const
         else if (name.Equals(L"_cdtoc", true))
             removed |= removeFrames(parsed, CDTOCId);
         else
-            removed |= fields.erase(FieldName(name)) > 0;
+            removed |= fields.erase(FieldName(name)) + fields.erase(name) > 0;
     }
     if (removed)
         WriteFields(parsed, fields, fieldOptions_);

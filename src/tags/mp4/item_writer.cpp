@@ -111,8 +111,11 @@ void ItemListWriter::WriteField(const STInternalTag &field)
         return WriteNumberAndTotal("trkn"_box, field.Value);
     if (field.Name.Equals(L"Disc", true))
         return WriteNumberAndTotal("disk"_box, field.Value);
+    const XStr tempo = TempoWithoutUnit(field.Value);
+    const bool isTempo =
+        IsTempoField(field.Name) && !tags_.Contains(L"Tempo") && tempo == XStr::FromInt64(tempo.ToInt64());
     for (const NumberItem &item : NumberItems)
-        if (field.Name.Equals(item.Field, true)) {
+        if (isTempo ? item.Kind == NumberItem::Tempo : field.Name.Equals(item.Field, true)) {
             const int64_t number = NumberOf(item, field.Value);
             if (Fits(number, item.Width))
                 WriteItem(item.Code, IntegerData, [&] { out_.WriteNumber(number, item.Width); });

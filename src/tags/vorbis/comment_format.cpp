@@ -40,11 +40,12 @@ static constexpr CommentName FlacNames[] = {
 };
 
 // These have no setting.
-static constexpr std::pair<const wchar_t *, const wchar_t *> SortNames[] = {
+static constexpr std::pair<const wchar_t *, const wchar_t *> FixedNames[] = {
     {L"Title Sort", L"TITLESORT"},
     {L"Artist Sort", L"ARTISTSORT"},
     {L"Album Sort", L"ALBUMSORT"},
     {L"Album Artist Sort", L"ALBUMARTISTSORT"},
+    {L"Tempo", L"BPM"},
 };
 
 const CommentFormat OpusComments = {.Names = OpusNames,
@@ -91,8 +92,8 @@ CommentMapping::CommentMapping(const CommentFormat &format, const XRegistrySnaps
 XStr CommentMapping::ToComment(const XStr &field) const
 {
     XStr comment = field;
-    for (const auto &[sortField, name] : SortNames)
-        if (field.Equals(sortField, true))
+    for (const auto &[known, name] : FixedNames)
+        if (field.Equals(known, true))
             comment = name;
     for (size_t i = 0; i < Format.Names.size(); i++)
         if (field.Equals(Format.Names[i].Field, true) && !chosen_[i].empty())

@@ -174,6 +174,8 @@ static void AppendComments(const STInternalTag &element, const CommentMapping &m
         return;
     } else if (name.Equals(L"rating", true)) {
         comments.push_back(MakeComment(name, WriteRating(element.Value, mapping.RatingRange)));
+    } else if (IsTempoField(name)) {
+        comments.push_back(MakeComment(name, TempoWithoutUnit(element.Value)));
     } else if (IsSingleValueTagField(name)) {
         comments.push_back(MakeComment(name, element.Value));
     } else {
