@@ -58,6 +58,18 @@ TEST_F(Ripping, EveryOutputGetsANameOfItsOwn)
     EXPECT_EQ(plan(), L"The chosen destination folder is inaccessible:\nMusic/Old.flac/below");
 }
 
+TEST_F(Ripping, AnExistingImageIsAskedAbout)
+{
+    setValues(L"Artist", L"A|A|A|A|A|A");
+    setValues(L"Album", L"B|B|B|B|B|B");
+    settings.setEncoderName(L"[CUE Single File Image]");
+    settings.setEncoderArgs(
+        {L"-encoder=FLAC -filename=\"[artist] [album]\" -path=" + PathFromOS(folder / "x"), {}, {}});
+    folder.Run("mkdir x; echo old > 'x/A B.flac'");
+    ASSERT_EQ(plan(), L"");
+    EXPECT_EQ(names.alreadyExists, std::set{XFileName(PathFromOS(folder / "x/A B.flac"))});
+}
+
 TEST_F(Ripping, QueuedTracksLoseTheirOldResults)
 {
     setValues(L"_CRC", L"1A2B|FF");

@@ -1,5 +1,6 @@
 #include "apps/ripper/state/rip/plan.h"
 
+#include "conversion/planned_outputs.h"
 #include "core/files/paths.h"
 
 #include <algorithm>
@@ -67,6 +68,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &t
     for (ZKTMultiEncEntry &output : state.encoders)
         if (XStr problem = prepareFolder(output); !problem.IsEmpty())
             return problem;
+    std::vector<PlannedOutputs> furtherFiles(state.encoders.begin(), state.encoders.end());
     std::set<XStr> taken;
     for (const TrackToRip &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
@@ -74,12 +76,14 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &t
             ZKTCheckFileNamesEntry &entry = state.entries.emplace_back();
             entry.encoder = encoder;
             entry.userData = track.index;
-            if (output.encoderDesc()->disableConvertToFolder)
-                continue;
-            const auto path = output.fileNaming.fullPathForSource({}, &track.info, output.outputExtension());
-            if (!path)
-                return state.noNamesMessage;
-            entry.destination = fixDuplicateName(*path, taken, track.number);
+            if (!output.encoderDesc()->disableConvertToFolder) {
+                const auto path =
+                    output.fileNaming.fullPathForSource({}, &track.info, output.outputExtension());
+                if (!path)
+                    return state.noNamesMessage;
+                entry.destination = fixDuplicateName(*path, taken, track.number);
+            }
+            furtherFiles[encoder].AddTo(entry, [&] { return &track.info; });
         }
     }
     state.findExisting();
@@ -106,8 +110,8 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
         const XStr path = entry.destination.IsEmpty()
                               ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
                               : entry.destination;
-        track.lstTrackEncoders.push_back(
-            {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing});
+        track.lstTrackEncoders.push_back({path, output.encoder, output.encoderArgsV2.strArgs,
+                                          WriteDSPChain(effects), entry.existing, entry.companions});
     }
     for (STCDTrack *track : tracks)
         track->StatusChanged = true;
