@@ -122,8 +122,6 @@ function(add_folder_tests)
   get_folder_sources(sources)
   set(program test-${name})
   add_executable(${program} ${sources})
-  target_compile_definitions(${program} PRIVATE SOURCE_FOLDER="${PROJECT_SOURCE_DIR}"
-                                                PROGRAM_FOLDER="${CMAKE_RUNTIME_OUTPUT_DIRECTORY}")
   target_link_libraries(${program} PRIVATE ${ARG_LINKS} support-main)
   link_packages(${program} PRIVATE ${ARG_PACKAGES})
   link_qt(${program} PRIVATE ${ARG_QT})

@@ -4,6 +4,7 @@
 #include "cdrip/fixture.h"
 #include "core/json.h"
 #include "metadata/disc_ids.h"
+#include "support/folders.h"
 
 namespace
 {

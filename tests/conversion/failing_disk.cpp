@@ -1,5 +1,6 @@
 // A disk that fails in the middle of a file, or a share that is gone: that is no end of the audio.
 
+#include "support/folders.h"
 #include "support/module_folder.h"
 
 #include <fcntl.h>

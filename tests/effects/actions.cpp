@@ -5,6 +5,7 @@
 #include "conversion/run.h"
 #include "core/files/paths.h"
 #include "core/settings/settings.h"
+#include "support/folders.h"
 
 namespace
 {

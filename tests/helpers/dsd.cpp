@@ -1,5 +1,6 @@
 #include "audio/fft.h"
 
+#include "support/folders.h"
 #include "support/scratch_folder.h"
 
 #include <gmock/gmock.h>

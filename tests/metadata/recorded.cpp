@@ -4,6 +4,7 @@
 #include "metadata/disc_ids.h"
 #include "metadata/fixture.h"
 #include "metadata/providers/musicbrainz.h"
+#include "support/folders.h"
 
 // Real answers of the services are not part of the project. These tests replay them where they are at hand:
 // in the folder that VELLUMSONG_RECORDED_LOOKUPS names, else in ../shared/data/lookups.

@@ -3,6 +3,7 @@
 #include "core/process/helper_program.h"
 #include "fetch.h"
 #include "support/environment.h"
+#include "support/folders.h"
 
 // Runs relay.py while it lives.
 class Relay

@@ -1,5 +1,7 @@
 // A library includes only itself and the libraries that it links, directly or through others.
 
+#include "support/folders.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+#include "support/folders.h"
 #include "support/scratch_folder.h"
 
 TEST(Prepare, InstallsWhatIsMissingAndForUsersNothingOfTheTests)

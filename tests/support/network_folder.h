@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/files/paths.h"
+#include "support/folders.h"
 #include "support/scratch_folder.h"
 
 #include <sys/mount.h>

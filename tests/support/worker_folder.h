@@ -1,5 +1,6 @@
 #pragma once
 
+#include "support/folders.h"
 #include "support/scratch_folder.h"
 
 #include <cstdlib>

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/files/paths.h"
+#include "support/folders.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
 #include "tags/ape/apev2.h"

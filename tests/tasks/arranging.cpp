@@ -1,3 +1,4 @@
+#include "support/folders.h"
 #include "support/worker_folder.h"
 
 #include <gmock/gmock.h>

@@ -4,6 +4,7 @@
 #include "core/settings/settings.h"
 #include "engine/batch.h"
 #include "support/environment.h"
+#include "support/folders.h"
 #include "support/worker_folder.h"
 #include "tags/cd_toc.h"
 #include "tags/tag.h"

@@ -1,6 +1,7 @@
 // Every field arrives under the name that others read, whichever format it comes from, and can be changed
 // there. Other programs make the files and read the results.
 
+#include "support/folders.h"
 #include "support/worker_folder.h"
 
 #include <gmock/gmock.h>

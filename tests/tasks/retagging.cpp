@@ -1,5 +1,6 @@
 // Tasks that write tags into the source file itself.
 
+#include "support/folders.h"
 #include "support/worker_folder.h"
 #include "tasks/filename_pattern.h"
 

@@ -2,6 +2,7 @@
 
 #include "core/files/paths.h"
 #include "core/files/placement.h"
+#include "support/folders.h"
 #include "support/worker_folder.h"
 
 #include <gmock/gmock.h>

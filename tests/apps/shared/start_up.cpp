@@ -1,5 +1,6 @@
 #include "apps/shared/start_up.h"
 #include "core/settings/settings.h"
+#include "support/folders.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
 

@@ -1,6 +1,7 @@
 // The test modes of both programs, run from the command line.
 
 #include "engine/module_lookup.h"
+#include "support/folders.h"
 #include "support/worker_folder.h"
 
 #include <gmock/gmock.h>

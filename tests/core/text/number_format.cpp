@@ -2,6 +2,7 @@
 #include "core/json.h"
 #include "core/text/options.h"
 #include "support/environment.h"
+#include "support/folders.h"
 #include "support/main.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"

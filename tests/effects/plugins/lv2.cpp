@@ -1,6 +1,7 @@
 #include "../effect_folder.h"
 #include "effects/plugins/lv2/adapter.h"
 #include "effects/plugins/lv2/description.h"
+#include "support/folders.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
 

@@ -1,6 +1,7 @@
 #include "../effect_folder.h"
 #include "effects/plugins/vst/adapter.h"
 #include "effects/plugins/vst/editor.h"
+#include "support/folders.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
 

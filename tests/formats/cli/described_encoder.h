@@ -1,6 +1,7 @@
 #pragma once
 
 #include "formats/cli/encoder.h"
+#include "support/folders.h"
 #include "support/module_folder.h"
 
 // An encoder whose description a test writes.

@@ -3,6 +3,7 @@
 #include "described_encoder.h"
 #include "formats/cli/aac_encoders.h"
 #include "formats/cli/settings_markup.h"
+#include "support/folders.h"
 
 TEST(SettingsMarkup, GivesTheCommandLineOfItsFirstState)
 {

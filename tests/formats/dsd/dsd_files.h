@@ -1,5 +1,6 @@
 #pragma once
 
+#include "support/folders.h"
 #include "support/module_folder.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 // AAC has padding before and behind the music, and the decoder comes late. None of it may be heard.
 
 #include "engine/queries/media_file_info.h"
+#include "support/folders.h"
 #include "support/module_folder.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #include "formats/wavpack/input.h"
 #include "support/damage.h"
+#include "support/folders.h"
 #include "support/module_folder.h"
 
 #include <cstring>

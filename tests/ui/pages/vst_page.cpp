@@ -1,3 +1,4 @@
+#include "support/folders.h"
 #include "support/own_settings.h"
 #include "support/print_text.h"
 #include "support/windows.h"

@@ -1,4 +1,5 @@
 #include "../home_folder.h"
+#include "support/folders.h"
 
 using InAnXServer = InEmptyHome;
 

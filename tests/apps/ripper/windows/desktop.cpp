@@ -1,4 +1,5 @@
 #include "fixture.h"
+#include "support/folders.h"
 
 using Desktop = RipperTest;
 
