@@ -396,6 +396,7 @@ TEST(AudioCD, TakesNegativeSamplesForSound)
                   "");
         EXPECT_NEAR(std::stod(folder.Run("soxi -D out.wav")), 37, 2);
         EXPECT_TRUE(folder.Samples("out.wav", "trim -22") == folder.Samples("low.wav low.wav"));
+        folder.Run("rm out.wav");
         EXPECT_EQ(folder.Apply({"Audio CD - Silence Track Deletion=" + options}, "silent.wav"), "");
         folder.Run("test ! -e out.wav");
     }

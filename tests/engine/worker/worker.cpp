@@ -194,6 +194,7 @@ TEST_F(Worker, CallsAFullDiskThatForEveryEncoder)
     const SmallDisk disk;
     if (!disk.IsMounted())
         GTEST_SKIP() << "Only the administrator can mount a small disk.";
+    folder_.Run("head -c 200K /dev/zero > " + disk.Path() + "other");
     for (const char *encoder : {"Wave", "mp3 (Lame)"}) {
         std::string output;
         EXPECT_NE(Convert("-infile=in.wav '-convert_to=" + std::string(encoder) +
