@@ -93,6 +93,12 @@ TEST_F(DiscInCorrivex, IsRepairedWhereTheChecksumsDoNotReach)
         EXPECT_TRUE(HoldsTrack("1.flac", 1));
         EXPECT_TRUE(HoldsTrack("4.flac", 4));
     }
+    // Readings that never agree are not accurate, even where no checksum contradicts.
+    Insert("hopeless=3-4,1995-1996");
+    Ripper hopeless(0, out);
+    hopeless.Run();
+    EXPECT_THAT(hopeless.Result(0), HasSubstr("Corrivex: Inaccurate (confidence 7)   Secure: No"));
+    EXPECT_THAT(hopeless.Result(3), HasSubstr("Corrivex: Inaccurate (confidence 5)   Secure: No"));
     // Burst can't tell which reading was right.
     Insert("hopeless=3-4 cache_kb=512");
     SetProfile(L"RippingMethod", Burst);

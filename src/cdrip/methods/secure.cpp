@@ -67,6 +67,10 @@ ReadStatistics clRipperSecure::ReadUntilCertain()
     if (badFrames_ > 0) {
         ReReadBadFrames();
         statistics = VerifyBuffer();
+        if (statistics.Result.IsAccurate() && std::ranges::any_of(unrecoverable_, [&](int32_t frame) {
+                return IsUnchecked(frame, statistics);
+            }))
+            statistics.Result.Confidence *= -1;
     }
     statistics.Result.Secure = !unrecoverable_.empty() || cacheRemained_ ? SecureStatus::Insecure
                                : badFrames_ > 0                          ? SecureStatus::SecureAfterReReading
@@ -200,14 +204,20 @@ ReadStatistics clRipperSecure::VerifyBuffer() const
     return Verify(checksums);
 }
 
+// One more at each end than the statistics say: the offset parts frames.
+bool clRipperSecure::IsUnchecked(int32_t frame, const ReadStatistics &statistics) const
+{
+    return frame - shifted_.Frames.Start <= statistics.UncheckedAtStart ||
+           shifted_.Frames.End - frame - 1 <= statistics.UncheckedAtEnd;
+}
+
 // Reads the frames again about which the checksum that matched says nothing.
 bool clRipperSecure::ConfirmUncheckedFrames(const ReadStatistics &statistics)
 {
     const FrameRange track = shifted_.Frames;
     std::vector<int32_t> unchecked;
     for (int32_t frame = track.Start; frame < track.End; ++frame)
-        if (frame - track.Start <= statistics.UncheckedAtStart ||
-            track.End - frame - 1 <= statistics.UncheckedAtEnd)   // one more: the offset parts frames
+        if (IsUnchecked(frame, statistics))
             unchecked.push_back(frame);
     const std::vector<FrameRange> ranges = ToRanges(unchecked);
     EmptyCache(ranges);

@@ -24,6 +24,7 @@ private:
     void Vote(FrameRange frames, Voters voters);
     void EmptyCache(const std::vector<FrameRange> &wanted);
     ReadStatistics VerifyBuffer() const;
+    bool IsUnchecked(int32_t frame, const ReadStatistics &statistics) const;   // by the matching checksum
     bool ConfirmUncheckedFrames(const ReadStatistics &statistics);
     void WriteLogSection(const XStr &result);
 
