@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/process/child_process.h"
 #include "core/settings/settings.h"
 #include "core/text/options.h"
@@ -183,14 +184,18 @@ void Conversion::TakeLine(const XStr &line)
         callback_.onFlawedSource();
 }
 
-// Of a worker that was killed. The files that replace others carry its process id in their names.
+// Of a worker that was killed. Files that were to take their places, and folders of several, carry its
+// process id in their names.
 void Conversion::RemoveLeftovers()
 {
-    for (const XStr &file : unfinished_)
-        DeleteFile(file);
+    XStrList leftovers = unfinished_;
     for (const XStr &path : {arg_.urlTo, arg_.srcFrom.urlForConversion()})
-        if (const XStr folder = GetParentFolder(path); !folder.IsEmpty())
-            DeleteFolderContents(folder, false, XStr::Printf(L"*.p%d.*rewrite.tmp", workerId_), false);
+        for (XFindFile entry(XStr::Printf(L"*.p%d.*rewrite.tmp", workerId_), GetParentFolder(path));
+             entry.FindNext();)
+            leftovers.Add(entry);
+    for (const XStr &path : leftovers)
+        if (!DeleteFile(path) && IsFolder(path))
+            DeleteFolderContents(path, true);
 }
 
 bool Conversion::CheckResult()

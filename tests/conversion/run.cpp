@@ -225,6 +225,13 @@ TEST_F(Run, SurvivesCrashesOfCodecs)
     EXPECT_EQ(run.GetLogs()[0].Errors[0], L"The conversion crashed (signal 9).");
     EXPECT_EQ(Outputs(), "song.flac\n");
     EXPECT_EQ(files.Run("cat $(find out -type f) | cmp - in/song.wav"), "");
+
+    // A split has its pieces in a folder of its own until all are complete.
+    files.Run("rm -r out");
+    spec = Everything(L"[Length Split]", {{L"Crash", L""}});
+    spec.encoders[0].encoderArgsV2.strArgs = L"-encoder=FLAC";
+    EXPECT_FALSE(ConversionRun(std::move(spec)).Wait());
+    EXPECT_EQ(files.Run("find out ! -type d -o -name '*.tmp'"), "");
 }
 
 TEST_F(Run, RestsAndEndsWhenToldTo)
