@@ -65,6 +65,39 @@ void ReportTaken(const XStr &source, const XStr &target, const XListElementValue
                   report);
 }
 
+// Gives a file another free name in its folder. Empty with errno on failure.
+XStr StepAside(const XStr &source, const XListElementValue &options)
+{
+    constexpr int maxNumber = 10000;
+    for (int number = 2; number <= maxNumber; ++number) {
+        const XStr path = MakeNumberedPath(source, number);
+        if (MoveAudioFile(source, path, options, {}))
+            return path;
+        if (errno != EEXIST)
+            break;
+    }
+    return {};
+}
+
+// A disk that ignores case finds the old name where the new one is to be, and may rename nothing.
+bool ChangeCase(const XStr &source, const XStr &target, const XListElementValue &options)
+{
+    const XStr aside = StepAside(source, options);
+    // The new name is taken where both are links to one file.
+    return !aside.IsEmpty() &&
+           (MoveAudioFile(aside, target, options, {}) || MoveAudioFile(aside, source, options, {}));
+}
+
+// False with EEXIST when the new name is taken.
+bool MoveToTarget(const XStr &source, const XStr &target, const XListElementValue &options,
+                  const ReplaceableFiles &replaceable)
+{
+    if (!IsSameFile(source, target))
+        return MoveAudioFile(source, target, options, replaceable);
+    const XStr oldName = GetFileName(source), newName = GetFileName(target);
+    return oldName == newName || !oldName.Equals(newName, true) || ChangeCase(source, target, options);
+}
+
 struct WaitingMove {
     XStr Source;
     XStr Target;
@@ -135,7 +168,7 @@ private:
             for (size_t steps = 0; move && steps < moves_.size(); ++steps) {
                 move = FindMoveFrom(move->Target);
                 if (move == &first)
-                    return StepAside(first);
+                    return MoveAside(first);
             }
         }
         return false;
@@ -147,19 +180,13 @@ private:
         return found == moves_.end() ? nullptr : &*found;
     }
 
-    bool StepAside(WaitingMove &move)
+    bool MoveAside(WaitingMove &move)
     {
-        constexpr int maxNumber = 10000;
-        for (int number = 2; number <= maxNumber; ++number) {
-            const XStr path = MakeNumberedPath(move.Source, number);
-            if (MoveAudioFile(move.Source, path, {}, {})) {
-                move.Source = path;
-                return true;
-            }
-            if (errno != EEXIST)
-                break;
-        }
-        return false;
+        const XStr path = StepAside(move.Source, options_);
+        if (path.IsEmpty())
+            return false;
+        move.Source = path;
+        return true;
     }
 
     const XListElementValue &options_;
@@ -199,7 +226,7 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &fluid)
     if (!batchId_)
         for (const XStr &file : ListReplaced(options_, target))
             replaceable.Add(file);
-    const bool isThere = IsSameFile(source, target) || MoveAudioFile(source, target, options_, replaceable);
+    const bool isThere = MoveToTarget(source, target, options_, replaceable);
     if (!isThere && (errno != EEXIST || !FileExists(target))) {
         const XStr reason = GetLastErrorText();
         return Fail(L"Error Moving File '" + source + L"' to '" + target + L"' " + reason);

@@ -1,16 +1,20 @@
 #pragma once
 
-#include "support/small_disk.h"
+#include "core/files/paths.h"
+#include "support/folders.h"
+#include "support/scratch_folder.h"
 
-// A volume on which names that differ only in case are one file, as on Windows. Only the administrator can
+#include <sys/mount.h>
+
+// A disk on which names that differ only in case are one file, as on Windows. Only the administrator can
 // mount one.
 class CaselessDisk
 {
 public:
     CaselessDisk()
     {
-        folder_.Run("mkdir disk && truncate -s 8M image && mkfs.ntfs -F -q image 2>/dev/null && "
-                    "lowntfs-3g -o ignore_case image disk || true");
+        folder_.Run("mkdir store disk && /usr/bin/python3 '" SOURCE_FOLDER
+                    "/tests/support/caseless_disk.py' \"$PWD/store\" disk || true");
     }
     ~CaselessDisk() { umount2((folder_ / "disk").c_str(), MNT_DETACH); }
     bool IsMounted() const { return folder_.Run("mountpoint -q disk && printf yes || true") == "yes"; }

@@ -1,3 +1,4 @@
+#include "support/caseless_disk.h"
 #include "support/folders.h"
 #include "support/worker_folder.h"
 
@@ -75,4 +76,17 @@ TEST_F(Arranging, TakesACorrectionFileAlong)
     folder_.Run("wavpack -q -b300 -c in.wav -o in/pair.wv");
     EXPECT_EQ(Arrange("in/pair.wv", "-naming=moved"), "");
     EXPECT_EQ(folder_.Run("ls sorted"), "moved.wv\nmoved.wvc\n");
+}
+
+TEST_F(Arranging, ChangesTheCaseOfAName)
+{
+    const CaselessDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "It can't be mounted.";
+    const std::string root = PathToOS(disk / "");
+    folder_.Run("cp song " + root + "song.flac; touch " + root + "song.jpg");
+    EXPECT_EQ(folder_.Convert(root + "song.flac", "[Arrange Audio]",
+                              "-root=" + root + " -naming=Song -extablumart", "x.IGNORE"),
+              "");
+    EXPECT_EQ(folder_.Run("ls " + root + "; cmp song " + root + "Song.flac"), "Song.flac\nSong.jpg\n");
 }

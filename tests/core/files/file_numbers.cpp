@@ -1,6 +1,7 @@
 #include "core/files/file_numbers.h"
 
 #include "support/caseless_disk.h"
+#include "support/small_disk.h"
 
 // Paths to one file must have one number, before and after it exists.
 TEST(FileNumbers, KnowAFileByAllItsNames)

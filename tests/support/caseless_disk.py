@@ -1,0 +1,59 @@
+"""Serves a folder as a disk on which names that differ only in case are one file, until it is unmounted.
+
+    caseless_disk.py SERVED-FOLDER MOUNT-POINT
+"""
+import errno
+import os
+import sys
+
+import fusepy
+
+
+class CaselessDisk(fusepy.Operations):
+    def __call__(self, name, path, *arguments):
+        return getattr(self, name)(self.find(path), *arguments)
+
+    @staticmethod
+    def find(path):
+        """Where the file lies, in whatever case its name was written."""
+        found = sys.argv[1]
+        for name in filter(None, path.split("/")):
+            known = os.listdir(found) if os.path.isdir(found) else []
+            found += "/" + next((other for other in known if other.lower() == name.lower()), name)
+        return found
+
+    def getattr(self, path, handle=None):
+        status = os.lstat(path)
+        return {key: getattr(status, key) for key in dir(status) if key.startswith("st_") and key != "st_ino"}
+
+    def readdir(self, path, handle):
+        return [".", "..", *os.listdir(path)]
+
+    def create(self, path, mode, info=None):
+        return os.open(path, os.O_RDWR | os.O_CREAT, mode)
+
+    def read(self, path, size, offset, handle):
+        return os.pread(handle, size, offset)
+
+    def write(self, path, data, offset, handle):
+        return os.pwrite(handle, data, offset)
+
+    def truncate(self, path, length, handle=None):
+        os.truncate(path, length)
+
+    def rename(self, path, new):
+        """As most such disks do it, to another name of the same file it changes nothing."""
+        if self.find(new) != path:
+            os.replace(path, self.find(new))
+
+    def link(self, path, source):
+        raise fusepy.FuseOSError(errno.EPERM)
+
+    def release(self, path, handle):
+        os.close(handle)
+
+    open, unlink, mkdir, rmdir, chmod = map(staticmethod, (os.open, os.unlink, os.mkdir, os.rmdir, os.chmod))
+    utimens = staticmethod(lambda path, times=None: os.utime(path, times))
+
+
+fusepy.FUSE(CaselessDisk(), sys.argv[2], big_writes=True, entry_timeout=0, negative_timeout=0)
