@@ -145,8 +145,22 @@ void ffmpegInputParser::parseDecodingLine(const XStr &line)
     } else if (!IsRoutine(line)) {
         addComplaint(line);
         isPacketCut_ = isPacketCut_ || line.Contains(L"corrupt input packet in stream");
-        hasDamage = hasDamage || (IsDamage(line) && !isPacketCut_);
+        hasDamage = hasDamage || (IsDamage(line) && !isAboutCutPacket(line));
     }
+}
+
+// Decoding that packet fails once. Frames are decoded in parallel, so that errors in earlier ones may be
+// reported after it as well.
+bool ffmpegInputParser::isAboutCutPacket(const XStr &line)
+{
+    if (!isPacketCut_)
+        return false;
+    const size_t decoder = line.Text().find(L"] ");   // "[tta @ 0x5583960c77c0] CRC error"
+    const XStr message = decoder == std::wstring::npos ? line : XStr(line.Text().substr(decoder));
+    if (cutPacketErrors_.Find(message))
+        return false;
+    cutPacketErrors_.Add(message);
+    return true;
 }
 
 void ffmpegInputParser::addComplaint(const XStr &line)

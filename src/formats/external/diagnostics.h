@@ -36,9 +36,11 @@ private:
     void parseDuration(const XStr &line);
     void parseStream(const XStr &line);
     void parseDecodingLine(const XStr &line);
+    bool isAboutCutPacket(const XStr &line);
     void addComplaint(const XStr &line);
 
     Section section_ = Section::Start;
     int64_t decodedNumber_ = -1;
-    bool isPacketCut_ = false;   // the one that is decoded next; the file ends there
+    bool isPacketCut_ = false;   // the last one, where the file ends
+    XStrList cutPacketErrors_;
 };

@@ -164,6 +164,13 @@ TEST(FFmpegDecoder, FindsDamageInLosslessAudio)
     EXPECT_FALSE(folder.Decode("bad-in.tta", 0, 48000).empty()) << "the damage comes later";
     EXPECT_FALSE(folder.Decode("bad-in.tta", 8 * 48000, 9 * 48000).empty()) << "the damage came before";
     EXPECT_EQ(folder.TakeErrors(), "");
+    // With bytes missing inside, the last frame is cut as well.
+    XMem gap = folder.Read("in.tta");
+    gap.erase(gap.begin() + std::ssize(gap) / 2, gap.begin() + std::ssize(gap) / 2 + 100);
+    folder.Write("gap.tta", gap);
+    EXPECT_FALSE(folder.Convert("gap.tta", "out.wav", L"Wave"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("corrupt?"));
+    folder.TakeInformation();
     EXPECT_TRUE(folder.Convert("in.mlp", "out.wav", L"Wave")) << folder.TakeErrors();
     EXPECT_EQ(folder.TakeInformation(), "");
     for (const char *file : {"cut.tta", "cut.mlp"}) {
