@@ -18,6 +18,33 @@ bool HasOggPage(XMediaFile &file, int64_t offset, int64_t end)
     return false;
 }
 
+namespace
+{
+
+// Finds gaps before the first audio of a stream. The libraries report only those that come later.
+class StartCheck
+{
+public:
+    void Add(const OggPage &page)
+    {
+        if (page.Flags() & OggPage::First)
+            nextSequences_[page.Serial()] = page.Sequence();
+        const auto next = nextSequences_.find(page.Serial());
+        if (next == nextSequences_.end())
+            return;
+        HasGap |= page.Sequence() != next->second++;
+        if (page.Granule() > 0)   // headers have 0
+            nextSequences_.erase(next);
+    }
+
+    bool HasGap = false;
+
+private:
+    std::map<uint32_t, uint32_t> nextSequences_;   // by serial number, until the audio begins
+};
+
+}   // namespace
+
 void OggInput::MakeSerialsUnique()
 {
     constexpr int64_t SerialAt = 14;
@@ -26,11 +53,13 @@ void OggInput::MakeSerialsUnique()
         return;
     std::set<uint32_t> taken;
     std::map<uint32_t, uint32_t> replacements;
+    StartCheck start;
     OggReader reader(*file_);
     OggPage page;
     for (auto bytes = reader.Next(page); !bytes.empty(); bytes = reader.Next(page)) {
         if (page.IsEmpty())
             continue;
+        start.Add(page);
         if (page.Flags() & OggPage::First) {
             uint32_t &serial = replacements.try_emplace(page.Serial(), page.Serial()).first->second;
             while (!taken.insert(serial).second)
@@ -43,6 +72,7 @@ void OggInput::MakeSerialsUnique()
         Patch &patch = patches_.emplace_back(Patch{reader.Position() - std::ssize(bytes) + SerialAt, {}});
         std::ranges::copy(bytes.subspan(SerialAt, patch.Bytes.size()), patch.Bytes.begin());
     }
+    IsStartMissing = start.HasGap;
     Seek(position, SEEK_SET);
 }
 

@@ -19,6 +19,7 @@ public:
     // number were joined, they play a part and take it for the whole. This reads all of the file, and gives
     // each stream a number of its own in what is read from now on.
     void MakeSerialsUnique();
+    bool IsStartMissing = false;   // of the audio, as far as the former saw
 
     size_t Read(void *buffer, size_t length);
     bool HasFailed = false;   // the last Read

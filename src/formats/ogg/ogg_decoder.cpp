@@ -47,6 +47,7 @@ OggInput clOggDecoder::MakeInput()
     OggInput input(input_);
     if (willDecode_ && !input_.IsRemote())
         input.MakeSerialsUnique();
+    isStartMissing_ = input.IsStartMissing;
     return input;
 }
 
@@ -74,6 +75,8 @@ clOggDecoder::Ending clOggDecoder::FindEnding()
 void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
 {
     const Ending ending = FindEnding();
+    if (isStartMissing_)
+        TellMissingStart();
     if (ending == Ending::InsidePage)
         TellMissingEnd();
     stream_.IsEstimate = ending == Ending::Marked;

@@ -39,6 +39,7 @@ private:
 
     bool isForeign_ = false;   // handed over to FFmpeg
     bool willDecode_ = false;
+    bool isStartMissing_ = false;
     OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;
     int64_t framesToEnd_ = 0;   // 0: not watched for

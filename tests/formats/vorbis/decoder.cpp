@@ -122,8 +122,8 @@ TEST(VorbisDecoder, TellsOfDamageAsTheUserLikes)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
 }
 
-// Also of Opus files, which end alike.
-TEST(VorbisDecoder, TellsOfAMissingEnd)
+// Also of Opus files, which are built alike.
+TEST(VorbisDecoder, TellsOfAMissingStartOrEnd)
 {
     ModuleFolder folder;
     folder.Run(
@@ -139,11 +139,15 @@ for name in "in.ogg", "in.opus":
             pages.append(OggPage(file))
     pages[-1].last = False
     open("unmarked-" + name, "wb").write(b"".join(page.write() for page in pages))
+    del pages[next(number for number, page in enumerate(pages) if page.position > 0)]
+    open("late-" + name, "wb").write(b"".join(page.write() for page in pages))
 EOF
 )");
     for (const std::string name : {"in.ogg", "in.opus"}) {
         EXPECT_GT(folder.Decode("cut-" + name).size(), 48000u * 4);
         EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
+        EXPECT_LT(folder.Decode("late-" + name).size(), folder.Decode(name).size());
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("what came before is missing"));
         EXPECT_TRUE(folder.Decode("tagged-" + name) == folder.Decode(name));
         EXPECT_TRUE(folder.Decode("unmarked-" + name) == folder.Decode(name));
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
