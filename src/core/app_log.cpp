@@ -23,7 +23,7 @@ void AppLogWrite(std::string_view utf8)
         const XStr path = GetAppFolderPath(L"AppLog.txt");
         (void)RenameFile(path, GetAppFolderPath(L"AppLog-previous.txt"));
         if (file.Create(path))
-            (void)file.Write("\xEF\xBB\xBF", 3);   // editors then read it as UTF-8
+            (void)file.Write("\xEF\xBB\xBF", 3);   // lets editors recognise UTF-8
     }
     (void)file.Write(utf8.data(), utf8.size());
 }

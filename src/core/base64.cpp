@@ -7,7 +7,7 @@ namespace
 
 constexpr char Alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-// The value of every byte as a digit, or -1.
+// The value of each character as a base64 digit, or -1.
 constexpr auto DigitValues = [] {
     std::array<int8_t, 256> values;
     values.fill(-1);
@@ -50,7 +50,7 @@ bool Base64Decode(std::string_view text, std::string &out)
     unsigned group = 0;
     size_t digits = 0;
     for (size_t i = 0; i < text.size(); ++i) {
-        // Nearly all text is whole groups of four digits.
+        // Most text consists of complete groups of four digits, which are decoded at once.
         for (; digits % 4 == 0 && i + 4 <= text.size(); i += 4) {
             const int a = DigitValue(text[i]), b = DigitValue(text[i + 1]), c = DigitValue(text[i + 2]),
                       d = DigitValue(text[i + 3]);

@@ -1,6 +1,6 @@
 #include "core/freed_memory.h"
 
-#include <cstdlib>   // knows whose C library this is
+#include <cstdlib>   // defines __GLIBC__
 #ifdef __GLIBC__
 #include <malloc.h>
 #endif

@@ -64,7 +64,7 @@ private:
         text_ += L'}';
     }
 
-    // Short lists of plain values stay on one line.
+    // Short arrays without nested values are written on one line.
     void WriteArray(const Array &array, size_t level)
     {
         std::vector<std::wstring> elements;
@@ -207,7 +207,7 @@ private:
         return number;
     }
 
-    // A string without its closing quote runs to the end of the text.
+    // A string without a closing quote extends to the end of the text.
     XStr ReadString()
     {
         std::wstring string;
@@ -243,7 +243,7 @@ private:
         return static_cast<wchar_t>(unit);
     }
 
-    // Characters above U+FFFF come as two escapes.
+    // Characters above U+FFFF are written as two escapes (a surrogate pair).
     static void AddUnit(std::wstring &string, wchar_t unit)
     {
         const bool isLow = unit >= 0xDC00 && unit <= 0xDFFF;
@@ -265,7 +265,7 @@ XStr AnyType::ToString(int form) const
 
 std::optional<AnyType> Parse(std::wstring_view text)
 {
-    constexpr wchar_t byteOrderMark = 0xFEFF;   // which editors on other systems put first
+    constexpr wchar_t byteOrderMark = 0xFEFF;   // some editors write it at the start of a file
     text.remove_prefix(text.starts_with(byteOrderMark));
     AnyType value;
     if (!Parser(text).Read(value))

@@ -2,12 +2,12 @@
 
 #include "core/threads/descriptors.h"
 
-// One write for a whole line keeps the lines of threads and processes apart.
+// Each line is written with one call, so that lines of different threads and processes don't mix.
 static void WriteText(int descriptor, const XStr &text)
 {
     if (descriptor <= 0)
         return;
-    const std::string bytes = PathToOS(text);   // it may hold file names
+    const std::string bytes = PathToOS(text);   // preserves the bytes of file names
     WriteAll(descriptor, bytes.data(), bytes.size());
 }
 

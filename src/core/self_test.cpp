@@ -13,7 +13,7 @@
 void PrintLine(const XStr &line)
 {
     std::printf("%s\n", line.ToUTF8().c_str());
-    std::fflush(stdout);   // before a child writes
+    std::fflush(stdout);   // the output of a child process must not come first
 }
 
 static int RunTestVectors(std::wstring_view testName)

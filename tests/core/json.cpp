@@ -13,7 +13,7 @@ using XJSON::Parse;
 namespace
 {
 
-// The text that comes back, or what stands for "no value".
+// Parses a text and writes it again; returns "(none)" if parsing fails.
 XStr Rewritten(std::wstring_view text, int form = XJSON::Compact)
 {
     const auto value = Parse(text);
@@ -88,7 +88,7 @@ TEST(Json, Indents)
 })");
     XJSON::Array shortList;
     for (int i = 0; i < 39; ++i)
-        shortList.Add(1);   // 195 characters by the measure that counts
+        shortList.Add(1);   // 195 characters, the longest list for one line
     EXPECT_FALSE(AnyType(shortList).ToString(XJSON::Indented).Contains(L"\n"));
     shortList.Add(1);
     EXPECT_TRUE(AnyType(shortList).ToString(XJSON::Indented).StartsWith(L"[\n    1,\n    1"));
@@ -109,7 +109,7 @@ TEST(Json, LooksUpAndChanges)
     XJSON::Object &first = object.AddObject(L"first");
     for (int i = 0; i < 100; ++i)
         object.Add(L"a", i);
-    first.Add(L"Name", L"value");   // still there after the list has grown
+    first.Add(L"Name", L"value");   // must still be valid after the list has grown
 
     EXPECT_EQ(root.AsObject().Get(L"first").AsObject().GetNoCase(L"NAME").AsString(), L"value");
     EXPECT_EQ(object.Get(L"a").AsNumber(), 0);

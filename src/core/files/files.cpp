@@ -122,7 +122,7 @@ bool CreateFolderPath(std::wstring_view path, int mode)
         return true;
     std::filesystem::path level;
     for (const std::filesystem::path &component : std::filesystem::path(PathToOS(path))) {
-        if (component.empty())   // behind a "/" at the end
+        if (component.empty())   // after a trailing "/"
             break;
         const bool isVolume = IsMountParent(level.native());
         level /= component;
@@ -146,13 +146,14 @@ bool RemoveFolder(std::wstring_view path)
 
 static constexpr std::wstring_view Everything = L"*.*";
 
-// Goes by descriptors, so that no link can slip into a path on the way. Takes over the descriptor.
+// Deletes by descriptors instead of paths, so that nobody can redirect the deletion by replacing a folder
+// with a link. Closes the descriptor.
 static bool DeleteContents(int folder, std::wstring_view pattern, bool recurse)
 {
     DIR *const entries = fdopendir(folder);
     if (!entries)
         return false;
-    std::vector<std::string> names;   // deleting while the folder is read may skip entries
+    std::vector<std::string> names;   // deleting entries while the folder is read could skip some
     while (const dirent *entry = readdir(entries))
         if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0)
             names.push_back(entry->d_name);
@@ -180,14 +181,14 @@ bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstr
                           bool recurse)
 {
     const XStr path = RemoveTrailingSlashes(folder);
-    if (path.Length() < 3) {   // a path that was put together wrongly, most likely
+    if (path.Length() < 3) {   // most likely an incomplete path
         errno = EINVAL;
         return false;
     }
     const int descriptor = open(PathToOS(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0 || !DeleteContents(descriptor, pattern, recurse))
         return false;
-    // What doesn't match the pattern keeps the folder.
+    // Files that don't match the pattern remain, and so does the folder.
     return !removeFolder || RemoveFolder(path) || pattern != Everything || !recurse;
 }
 

@@ -60,7 +60,7 @@ uint64_t XFindFile::GetModifiedTime() const
     return FileTimeFromUnix(status_.st_mtim.tv_sec);
 }
 
-// Locks the folder for this process. A folder that its owner deletes at this moment doesn't count.
+// Locks the folder for this process. Fails if its owner is deleting it at the same time.
 static int LockFolder(const XStr &folder)
 {
     const std::string path = PathToOS(folder + LockName);
@@ -77,24 +77,25 @@ static int LockFolder(const XStr &folder)
 namespace
 {
 
-// The folder of a scope that this process has made.
+// The temporary folder of a scope that this process created.
 struct OwnFolder {
     XStr Path;
-    XStr Parent;   // empty: the system's temporary folder
+    XStr Parent;   // empty for the system's temporary folder
     int Lock;
 
     void Restore() const;
 };
 
-std::mutex ownFoldersMutex;   // guards the list, in which each folder lies in the one before
+std::mutex ownFoldersMutex;   // guards ownFolders, where each folder is inside the previous one
 std::vector<OwnFolder> ownFolders;
 
-// Systems delete what lay in /tmp for days, also when a window is still open.
+// The system deletes files in /tmp after some days, even if the application is still running.
 void OwnFolder::Restore() const
 {
     if (access(PathToOS(Path + LockName).c_str(), F_OK) == 0)
         return;
-    // The system's folder is made again too, or is another one now that somebody else has taken its place.
+    // The system's temporary folder is created again as well. It has another path if somebody else took the
+    // old one.
     const XStr parent = EnsureTrailingSlash(Parent.IsEmpty() ? PathFromOS(TemporaryFolder()) : Parent);
     if (!Path.StartsWith(parent) || !MakePrivateFolder(PathToOS(Path)))
         return;
@@ -131,7 +132,7 @@ XStr MakeUniqueTag()
 
 void XTempFileNoCreate::Assign(XStr path)
 {
-    const int error = errno;   // why the file is no longer wanted
+    const int error = errno;   // keep the error that made the caller discard the file
     if (!IsEmpty())
         DeleteFile(*this);
     errno = error;

@@ -16,7 +16,7 @@ static bool Sync(const XStr &path)
            file.Sync();
 }
 
-// Not every file system can sync a folder.
+// Syncs the folder of a file. Some file systems can't do that, which is no error.
 bool SyncFolderOf(std::wstring_view path)
 {
     const std::filesystem::path folder = std::filesystem::path(PathToOS(path)).parent_path();
@@ -28,7 +28,7 @@ bool SyncWithFolder(const XStr &path)
     return Sync(path) && SyncFolderOf(path);
 }
 
-// After a failure of the whole volume, each file tells whether it is concerned.
+// If syncing the volume failed, each file is synced on its own, so that only the affected ones fail.
 bool FileSyncer::Sync(const XStr &path)
 {
     const std::string file = PathToOS(path);

@@ -23,7 +23,7 @@ XStrList GetResourceFolders()
     const XStr own = GetExecutableFolder();
     XStrList folders = {own.c_str()};
     folders.Add(GetParentFolder(RemoveTrailingSlashes(own)) + L"Resources");
-    // From bin/ of a build folder, or from libexec/vellumsong/ of an installation.
+    // The path from bin/ in a build folder, or from libexec/vellumsong/ in an installation.
     folders.Add(own + (own.EndsWith(L"/libexec/vellumsong/") ? L"../../" : L"../") + L"share/vellumsong");
     return folders;
 }

@@ -8,7 +8,7 @@ ZKTProcessEvents::ZKTProcessEvents()
     goOn_.Set();
 }
 
-// Workers that still run have them open.
+// The files can be deleted while workers still use them.
 ZKTProcessEvents::~ZKTProcessEvents()
 {
     for (const XStr &name : {quitName_, pauseName_})

@@ -17,7 +17,8 @@ XProcessMutex::~XProcessMutex()
 bool XProcessMutex::Create(std::wstring_view name)
 {
     CloseDescriptor(descriptor_);
-    // The folder for such files can be full or read-only, for all processes of the user alike.
+    // The preferred folder may be full or read-only. That affects all processes of the user alike, so that
+    // they all choose the same one.
     for (const std::string &folder : {RuntimeFolder(), PrivateTemporaryFolder()}) {
         const std::string path = folder + "xmutex-" + PathToOS(name);
         descriptor_ = open(path.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
@@ -34,7 +35,7 @@ bool XProcessMutex::Lock()
         errno = error_;
         return false;
     }
-    // Only a wait in steps can be aborted.
+    // flock() itself can't be aborted, therefore the lock is tried repeatedly.
     const int operation = KL::currentAborter() ? LOCK_EX | LOCK_NB : LOCK_EX;
     while (flock(descriptor_, operation) != 0) {
         if (errno == EWOULDBLOCK)

@@ -2,7 +2,7 @@
 
 #include "core/process/helper_program.h"
 
-// Long enough for the user to unlock the keyring.
+// This gives the user enough time to unlock the keyring.
 constexpr uint32_t TimeLimitMs = 120000;
 
 static XStrList SecretToolArguments(std::initializer_list<XStr> command, std::wstring_view name)
@@ -30,11 +30,11 @@ bool WriteCredential(std::wstring_view name, std::wstring_view secret)
 {
     HelperProgram tool;
     if (secret.empty()) {
-        // The tool also fails when there is nothing to remove.
+        // secret-tool also fails if there is no entry to remove.
         return (tool.Start(SecretToolArguments({L"clear"}, name)) && tool.Finish(TimeLimitMs)) ||
                ReadCredential(name).IsEmpty();
     }
-    // On its input: every user of the machine can read a command line.
+    // The secret is passed through standard input, because all users of the computer can read command lines.
     const std::string bytes = XStr(secret).ToUTF8();
     return tool.Start(SecretToolArguments({L"store", XStr(L"--label=Vellumsong: ") + name}, name),
                       {.FeedInput = true}) &&

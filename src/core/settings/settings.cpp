@@ -13,7 +13,7 @@ using XJSON::Type;
 namespace
 {
 
-std::mutex rootMutex;   // guards the default root
+std::mutex rootMutex;   // guards defaultHive and defaultKey
 XStr defaultHive = L"UNSPEC";
 XStr defaultKey;
 
@@ -28,7 +28,7 @@ bool Store(const std::vector<SettingsChange> &changes)
     return stored;
 }
 
-// The names on the way from the root to a key, the hive first.
+// The path of a key: the hive, then the names of the keys.
 using Address = XStrList;
 
 Address MakeAddress(const wchar_t *hive, const wchar_t *key)
@@ -44,7 +44,7 @@ Address MakeAddress(const wchar_t *hive, const wchar_t *key)
     return address;
 }
 
-// A value and a subkey of one key may bear the same name.
+// A value and a subkey of the same key can have the same name.
 auto FindMember(auto &key, std::wstring_view name, bool subkey)
 {
     return std::find_if(key.begin(), key.end(), [&](const Object::Member &member) {
@@ -83,7 +83,7 @@ AnyType ReadValue(const Object &root, std::wstring_view name, const wchar_t *hiv
     return found == parent->end() ? AnyType() : found->Value;
 }
 
-// Adds a value or a subkey, or takes the place of the one of that name.
+// Adds a value or subkey, or replaces the existing one.
 void Put(Object &key, const XStr &name, const AnyType &value)
 {
     const auto found = FindMember(key, name, value.GetType() == Type::Object);
@@ -142,7 +142,7 @@ XRegistryTransaction *XRegistry::CurrentTransaction()
     return current;
 }
 
-// As the thread sees it: with what its transaction has not written yet.
+// Returns the settings including the pending changes of this thread's transaction.
 std::shared_ptr<const AnyType> XRegistry::ReadTree()
 {
     const std::shared_ptr<const AnyType> stored = snapshot ? snapshot : ReadSettings();
@@ -335,7 +335,7 @@ void XRegistryTransaction::CopyKey(const wchar_t *hive, std::wstring_view source
         const Object *const key = FindKey(root, source);
         if (!key)
             return false;
-        const AnyType copy = *key;   // the destination may lie in it
+        const AnyType copy = *key;   // a copy, since the destination may be inside the source
         Put(MakeKey(root, parent), name, copy);
         return true;
     });

@@ -26,17 +26,17 @@ namespace
 {
 
 struct Version {
-    // Stays open: its inode cannot be given to a later version as long as we hold it.
+    // The file stays open, because the system could otherwise give its inode number to a later version.
     XFile File;
     struct stat Status = {};
     XJSON::AnyType Root = XJSON::Object();
-    std::string Unreadable;   // the whole text, when it is no JSON object
+    std::string Unreadable;   // the whole content if it is not a JSON object
 
     bool Load(const XStr &path);
     bool IsCurrent(const XStr &path) const;
 };
 
-// False when there is a file that cannot be read.
+// Returns false if the file exists but can't be read.
 bool Version::Load(const XStr &path)
 {
     if (!File.Open(path, XFile::Access::Read, XFile::Disposition::OpenAlways, XFile::Locking::None, true,
@@ -66,7 +66,7 @@ bool Version::IsCurrent(const XStr &path) const
 
 std::shared_ptr<const XJSON::AnyType> ReadSettings()
 {
-    static std::mutex mutex;   // guards the version that was read last
+    static std::mutex mutex;   // guards last
     static std::shared_ptr<Version> last = std::make_shared<Version>();
 
     const XStr path = GetSettingsPath();
@@ -92,7 +92,7 @@ bool ChangeSettings(const std::vector<SettingsChange> &changes)
         changed |= change(version.Root.MakeObject());
     if (!changed)
         return true;
-    // Somebody may still save what is in there.
+    // The user may want to recover settings from the damaged file.
     if (const std::string &unreadable = version.Unreadable; !unreadable.empty()) {
         if (!XFile::WriteFileAtomic(path + DamagedEnding, unreadable.data(), unreadable.size(),
                                     OnlyForTheUser))

@@ -6,7 +6,8 @@
 namespace
 {
 
-// Asks for the user's locale without making it that of the process: numbers in files and options know none.
+// Reads the user's locale without activating it for the process, because numbers in files and options must
+// not depend on it.
 STNumberFormat ReadLocale()
 {
     STNumberFormat format;
@@ -21,7 +22,8 @@ STNumberFormat ReadLocale()
     const XStr thousands = separator(THOUSEP);
     const XStr decimals = separator(RADIXCHAR);
     freelocale(locale);
-    // The "C" locale parts no thousands: nobody chose it for reading.
+    // The "C" locale has no thousands separator. It means that the user has not chosen any format, so that
+    // the defaults remain.
     if (!thousands.IsEmpty() || decimals != L".") {
         format.ThousandSeparator = thousands;
         format.DecimalSeparator = decimals;

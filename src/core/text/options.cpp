@@ -15,7 +15,7 @@ void XListElementValue::ParseArgs(int count, const char *const *arguments, int f
 {
     XStrList tokens;
     for (int i = first; i < count; ++i)
-        tokens.Add(PathFromOS(arguments[i]));   // file names come this way
+        tokens.Add(PathFromOS(arguments[i]));   // file names must be preserved exactly
     ParseTokens(tokens);
 }
 
@@ -84,7 +84,7 @@ void XListElementValue::AddBinary(XStr name, const XMem &bytes)
 
 void XListElementValue::Append(const XListElementValue &other)
 {
-    const std::vector<Element> added = other.elements_;   // other may be this list
+    const std::vector<Element> added = other.elements_;   // a copy, since other may be this list
     elements_.insert(elements_.end(), added.begin(), added.end());
 }
 
@@ -131,7 +131,8 @@ double XListElementValue::DoubleValue(std::wstring_view name, double otherwise) 
 int64_t XListElementValue::MSValue(std::wstring_view name) const
 {
     const double milliseconds = std::clamp(DoubleValue(name) * 1000, -9e18, 9e18);
-    // Few decimals are exact in a double: 1.001 seconds are a little less, and would lose their millisecond.
+    // Most decimal fractions have no exact double: 1.001 seconds are stored as slightly less, which would be
+    // truncated to 1000 ms.
     return static_cast<int64_t>(milliseconds + std::copysign(0.001, milliseconds));
 }
 
@@ -181,8 +182,8 @@ int64_t XListElementValue::BestMatch(const XStrList &candidates) const
     return best;
 }
 
-// A text may hold the mark itself. That is hidden as {qt_}, which in turn is hidden as {qt__}, and so on.
-// Returns where the closing brace of such a mark stands, or 0 when none begins at that place.
+// The text may contain the mark {qt} itself. It is then stored as {qt_}, that one as {qt__}, and so on.
+// Returns the position of the closing brace if such a mark starts at place, otherwise 0.
 static size_t FindMarkEnd(std::wstring_view text, size_t place, std::wstring_view mark)
 {
     const std::wstring_view opening = mark.substr(0, mark.size() - 1);

@@ -16,7 +16,7 @@ bool SameLetters(std::wstring_view a, std::wstring_view b)
     return std::ranges::equal(a, b, {}, FoldCase, FoldCase);
 }
 
-// The 0-based place of the first match, or npos.
+// Returns the 0-based position of the first match, or npos.
 size_t Search(std::wstring_view text, std::wstring_view needle, size_t from, bool noCase)
 {
     if (!noCase)

@@ -9,7 +9,7 @@ namespace
 
 using Byte = unsigned char;
 
-// Copies 7-bit characters, eight at a time where it can: most text holds little else.
+// Copies ASCII characters in blocks of eight, since most text consists of them.
 void CopyAscii(const Byte *&at, const Byte *end, wchar_t *&out)
 {
     for (uint64_t chunk; end - at >= 8; at += 8, out += 8) {
@@ -25,13 +25,13 @@ void CopyAscii(const Byte *&at, const Byte *end, wchar_t *&out)
 
 struct CodePoint {
     uint32_t Value;
-    size_t Bytes;   // 0: no valid sequence
+    size_t Bytes;   // 0 for an invalid sequence
 };
 
-// The general form of UTF-8: up to 6 bytes and 31 bits, surrogates included.
+// Decodes the original form of UTF-8, with up to 6 bytes and 31 bits, including surrogates.
 CodePoint DecodeSequence(const Byte *at, const Byte *end)
 {
-    // The Smallest value that needs 2, 3, … 6 bytes.
+    // The smallest values that need 2, 3, … 6 bytes.
     static constexpr uint32_t Smallest[] = {0x80, 0x800, 0x10000, 0x200000, 0x4000000};
 
     const size_t count = static_cast<size_t>(std::countl_one(*at));
@@ -51,7 +51,7 @@ CodePoint DecodeText(const Byte *at, const Byte *end)
     return DecodeSequence(at, end);
 }
 
-// A byte that is no part of a Unicode character stands for itself.
+// Returns invalid bytes as single characters.
 CodePoint DecodePath(const Byte *at, const Byte *end)
 {
     const CodePoint c = DecodeSequence(at, end);
@@ -82,7 +82,7 @@ std::wstring Decode(std::string_view bytes, CodePoint (*decodeOther)(const Byte 
     return text;
 }
 
-// Code units of 2^31 and more have no form and take no bytes.
+// Values from 2^31 can't be encoded and are skipped.
 size_t EncodedSize(uint32_t c)
 {
     return c < 0x80        ? 1
@@ -108,7 +108,7 @@ char *EncodeCharacter(uint32_t c, char *out)
     return out + size;
 }
 
-// 0x80 to 0x9F of Windows-1252; its five holes read as "_".
+// The characters 0x80 to 0x9F of Windows-1252. The five undefined ones become "_".
 constexpr wchar_t AnsiTable[] =
     L"\u20AC_\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152_\u017D_"
     L"_\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122\u0161\u203A\u0153_\u017E\u0178";

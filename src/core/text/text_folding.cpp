@@ -5,7 +5,7 @@
 namespace
 {
 
-// Each base letter, then the accented letters that become it.
+// Each base letter, followed by the accented letters that it replaces.
 constexpr const wchar_t *BaseLetters[] = {
     L"AÀÁÂÃÄÅĀĂĄ", L"CÇĆĈĊČ", L"DĎĐ",         L"EÈÉÊËĒĔĖĘĚ", L"GĜĞĠĢ",       L"IÌÍÎÏĨĪĬĮİ",
     L"JĴ",         L"KĶ",     L"LĹĻĽĿŁ",      L"NÑŃŅŇŊ",     L"OÒÓÔÕÖØŌŎŐ",  L"RŔŖŘ",

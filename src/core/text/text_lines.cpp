@@ -11,7 +11,7 @@ static Unit TakeUnit(std::string_view &rest)
     return unit;
 }
 
-// Answers whether the line had an end. A carriage return as the last character of a file is none.
+// Returns whether the line had a line end. A carriage return at the end of the file doesn't count.
 template <class Unit>
 static bool TakeUnits(std::string_view &rest, std::basic_string<Unit> &units)
 {

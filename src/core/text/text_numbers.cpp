@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Numbers are written and read here by hand: no locale of the process has a say in them.
+// These functions don't use the C library, because its results depend on the locale of the process.
 
 namespace
 {
@@ -105,7 +105,7 @@ XStr XStr::FromDouble(double value, int decimals, bool keepZeros)
 {
     if (std::isnan(value))
         return L"NAN";
-    decimals = std::clamp(decimals, 0, 18);   // a double holds no more, nor does the integer below
+    decimals = std::clamp(decimals, 0, 18);   // limited by the precision of double and the integer below
     const double scale = std::pow(10.0, decimals);
     double whole;
     const double fraction = std::modf(std::fabs(value) + 0.5 / scale, &whole);
@@ -113,7 +113,7 @@ XStr XStr::FromDouble(double value, int decimals, bool keepZeros)
         return L"NaN";
 
     std::wstring text = value < 0 ? L"-" : L"";
-    // 17 digits are as many as a double can tell apart; zeros stand for the rest.
+    // A double has at most 17 significant digits; the others are written as zeros.
     const int zeros = whole >= 1e17 ? static_cast<int>(std::log10(whole)) - 16 : 0;
     text += Digits(static_cast<uint64_t>(whole / std::pow(10.0, zeros)));
     text.append(static_cast<size_t>(zeros), L'0');

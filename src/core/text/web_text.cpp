@@ -65,7 +65,7 @@ std::string percentDecode(std::string_view text)
         const bool escape = text[i] == '%' && i + 2 < text.size();
         const int high = escape ? FindHexDigit(text[i + 1]) : -1;
         const int low = escape ? FindHexDigit(text[i + 2]) : -1;
-        const bool valid = high >= 0 && low >= 0 && high + low > 0;   // no text holds a zero
+        const bool valid = high >= 0 && low >= 0 && high + low > 0;   // a zero would end the text
         decoded += valid ? static_cast<char>(high * 16 + low) : text[i];
         i += valid ? 2 : 0;
     }

@@ -47,7 +47,7 @@ bool XEvent::CreateNew(std::wstring_view name)
 
 bool XEvent::OpenFifo(const std::string &path)
 {
-    // The write end opens without waiting for another process only while there is a reader.
+    // Opening a FIFO for writing fails while it has no reader, so that the read end comes first.
     readEnd_ = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     writeEnd_ = open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
     if (readEnd_ >= 0 && writeEnd_ >= 0)
@@ -86,7 +86,7 @@ void XEvent::Close()
 
 void XEvent::Set()
 {
-    // A write that finds the pipe full changes nothing: the event is set then.
+    // If the write fails because the pipe is full, the event is set already.
     if (writeEnd_ >= 0 && !IsSet()) [[maybe_unused]]
         const ssize_t written = write(writeEnd_, "", 1);
 }
@@ -106,7 +106,7 @@ bool XEvent::IsSet() const
 bool XEvent::Wait(uint32_t timeoutMs) const
 {
     if (readEnd_ < 0 && timeoutMs == WaitForever)
-        return false;   // nobody can ever set it
+        return false;   // nobody can set it
     return WaitReadable(readEnd_, timeoutMs) == 1;
 }
 

@@ -2,8 +2,8 @@
 
 #include <system_error>
 
-// Whoever started a thread learns of a failure through what the function leaves behind, never through an
-// exception, which would end the process.
+// An exception that leaves a thread would end the process. The thread's function has to store its result
+// itself.
 static void RunGuarded(const std::function<void()> &function)
 {
     try {

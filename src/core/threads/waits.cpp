@@ -8,7 +8,7 @@
 namespace KL
 {
 
-// As poll takes it. A short wait must not become a look.
+// Returns the timeout for poll(). Short times are rounded up, because a timeout of 0 would not wait at all.
 static int ToMilliseconds(double seconds)
 {
     if (seconds < 0)
@@ -18,7 +18,7 @@ static int ToMilliseconds(double seconds)
 
 int64_t waitForAny(std::initializer_list<const waitable *> list, double seconds)
 {
-    // The aborter comes first: it wins over what is set at the same time.
+    // The aborter is first in the list, so that it has priority over events that are set at the same time.
     std::vector<pollfd> entries = {{abortFd(), POLLIN, 0}};
     for (const waitable *one : list)
         entries.push_back({one->descriptor(), POLLIN, 0});
