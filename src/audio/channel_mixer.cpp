@@ -12,7 +12,7 @@ namespace
 enum Speaker { FrontLeft, FrontRight, FrontCentre, LowFrequency, BackLeft, BackRight, SideLeft, SideRight };
 constexpr int Absent = -1;
 
-// Which channel feeds each speaker, for 1 to 8 channels.
+// The channel that belongs to each speaker, for 1 to 8 channels.
 constexpr int Layouts[XAudioChannelMixer::MaxChannels][XAudioChannelMixer::MaxChannels] = {
     {Absent, Absent, 0, Absent, Absent, Absent, Absent, Absent},
     {0, 1, Absent, Absent, Absent, Absent, Absent, Absent},
@@ -24,7 +24,7 @@ constexpr int Layouts[XAudioChannelMixer::MaxChannels][XAudioChannelMixer::MaxCh
     {0, 1, 2, 3, 4, 5, 6, 7},
 };
 
-constexpr double Half = 1 / std::numbers::sqrt2;   // of the power
+constexpr double Half = 1 / std::numbers::sqrt2;   // half of the power
 constexpr double Aside = 0.44;
 
 bool Has(int channels, int speaker)
@@ -85,7 +85,7 @@ double SpeakerGain(int inputs, int outputs, int from, int to)
     return inputs < outputs ? UpmixGain(inputs, outputs, from, to) : DownmixGain(inputs, outputs, from, to);
 }
 
-// Keeps an output that many inputs feed from growing, and none silent.
+// Limits the gain of an output that receives many inputs, and avoids silent outputs.
 void BalanceOutput(std::array<double, XAudioChannelMixer::MaxChannels> &gains, int inputs)
 {
     const auto begin = gains.begin();
@@ -146,7 +146,7 @@ bool XAudioChannelMixer::Mix(const XAudioBlock &block, uint16_t channels, std::w
         return false;
     output_.Used = output_.Capacity();
 
-    constexpr size_t Piece = 1024;   // frames that stay in the processor's cache
+    constexpr size_t Piece = 1024;   // frames per block, small enough for the processor's cache
     std::vector<double> input(Piece * inputChannels_);
     std::vector<double> output(Piece * channels);
     const XSampleView reader(block);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-// The sanitizers refuse how the library allocates memory for vectors.
+// The sanitizers don't support how the library allocates memory for vector instructions.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #define POCKETFFT_NO_VECTORS
 #endif
@@ -13,7 +13,7 @@
 template <class Real>
 void XRealFFT<Real>::Transform(size_t n, int direction, Real *data)
 {
-    // The library's spectrum is the conjugate of ours and has R[n/2] at its end.
+    // pocketfft returns the complex conjugate of this spectrum, with R[n/2] at the end.
     const auto negateImaginary = [&] {
         for (size_t i = 3; i < n; i += 2)
             data[i] = -data[i];

@@ -10,7 +10,7 @@
 namespace
 {
 
-// Edges are parts of half the sample rate.
+// Designs a band-pass filter. The cutoffs are fractions of the Nyquist frequency.
 std::vector<double> DesignBandpass(size_t taps, double lower, double upper)
 {
     const auto lowpass = [](double time, double edge) {
@@ -58,7 +58,7 @@ void XFIRFilter::Init(size_t channels, const std::vector<double> &taps)
 {
     channels_ = channels;
     history_ = taps.size() - 1;
-    length_ = std::bit_ceil(taps.size() * 8);   // most of a transform then is new frames
+    length_ = std::bit_ceil(taps.size() * 8);   // long enough that most frames of each transform are new ones
     std::vector<double> impulse = taps;
     impulse.resize(length_);
     response_.resize(length_ / 2 + 1);

@@ -25,7 +25,7 @@ bool XAudioFormatConverter::Convert(const XAudioBlock &block, const XWaveFormat 
         output_ = &typed_;
         return true;
     }
-    const XAudioBlock *mixed = &block;   // an empty last block may come without a format
+    const XAudioBlock *mixed = &block;   // the last block may be empty and have no format
     if (block.Used) {
         if (!typed_.ConvertSampleType(block, output->wBitsPerSample, output.IsFloat()) ||
             !mixer_.Mix(typed_, output->nChannels))

@@ -23,7 +23,7 @@ void PackSamples(const int32_t *values, size_t count, uint32_t bits, uint8_t *pa
     });
 }
 
-// Of a sample at full width.
+// Returns a mask of the bits that are not valid, for a sample with 32 bits.
 static int32_t EmptyBits(const XWaveFormat &format)
 {
     return static_cast<int32_t>(UINT32_MAX >> 1 >> (format.ValidBits() - 1));

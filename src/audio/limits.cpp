@@ -1,7 +1,8 @@
 #include "audio/limits.h"
 
 constexpr uint32_t MinSampleRate = 1000;
-constexpr uint32_t MaxSampleRate = 12'288'000;   // the highest of DSD, decoded to an eighth
+// The highest DSD rate, converted to PCM with an eighth of the rate.
+constexpr uint32_t MaxSampleRate = 12'288'000;
 constexpr uint32_t MaxChannels = 256;
 constexpr uint64_t MaxSamplesPerSecond = 1 << 25;   // of all channels together
 

@@ -6,7 +6,7 @@
 namespace
 {
 
-// Clips at full scale and cuts towards zero; what is no number is silence.
+// Clips at full scale and rounds towards zero. NaN becomes 0.
 template <class Float>
 int32_t ToInteger(Float value)
 {

@@ -8,7 +8,8 @@
 namespace
 {
 
-// The nearest integer of that width, halves away from zero, in the top bits of 32.
+// Rounds to an integer with this number of bits, with halves away from zero. The result is in the highest
+// bits of the 32.
 template <int Bits>
 int32_t RoundToInteger(double value)
 {

@@ -36,7 +36,7 @@ XMem XWaveFormat::ToBytes() const
 {
     WAVEFORMATEXTENSIBLE record = record_;
     if (IsExtensible() && record.dwChannelMask == NoSpeakerPositions)
-        record.dwChannelMask = 0;   // which says the same to everyone else
+        record.dwChannelMask = 0;   // means the same to other programs
     const auto *bytes = reinterpret_cast<const uint8_t *>(&record);
     XMem result(bytes, bytes + PlainSize + std::min(record_.cbSize, ExtensibleExtra));
     result.insert(result.end(), rest_.begin(), rest_.end());
@@ -195,7 +195,7 @@ bool XWaveFormat::MakePlain()
     XMem plain = ToBytes();
     plain.erase(plain.begin() + PlainSize, plain.begin() + sizeof record_);
     std::memcpy(plain.data(), &tag, sizeof tag);
-    SetSized(plain.data(), plain.size());   // cuts cbSize to what is left
+    SetSized(plain.data(), plain.size());   // limits cbSize to the remaining bytes
     return true;
 }
 
@@ -233,7 +233,7 @@ int64_t XWaveFormat::AlignBytes(int64_t bytes) const
 bool XWaveFormat::IsSupportedSampleFormat() const
 {
     const bool hasFrameSize =
-        BytesPerSample() * record_.nChannels <= UINT16_MAX;   // that nBlockAlign can hold
+        BytesPerSample() * record_.nChannels <= UINT16_MAX;   // limited by the size of nBlockAlign
     return !IsPCMOrFloat(GetFormatTag()) ||
            (hasFrameSize && IsSupportedSampleBits(record_.wBitsPerSample, IsFloat()));
 }
@@ -264,7 +264,7 @@ const wchar_t *XWaveFormat::GetAudioQualityName() const
     }
 
     struct Limits {
-        uint64_t High, Medium;   // bits per second of a channel
+        uint64_t High, Medium;   // bits per second for each channel
     };
     const Limits limits = tag == FormatTag::MP3    ? Limits{95500, 63500}
                           : tag == FormatTag::MPEG ? Limits{127500, 79500}

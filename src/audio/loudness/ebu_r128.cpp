@@ -30,7 +30,7 @@ XStr clEBUR128::PeakText(double peak)
     return XStr::FromDouble(peak, 6);
 }
 
-// Ten numbers, of which players read the first ones: the volume of either channel in thousandths, against two
+// Returns ten numbers. Players read only the first ones: the volume of both channels in thousandths, for two
 // reference levels.
 XStr clEBUR128::ITunNormText(double decibels)
 {

@@ -48,7 +48,7 @@ void XLoudnessMeter::SetChannel(size_t channel, ChannelKind kind)
         channels_[channel].Weight = WeightOf(kind);
 }
 
-// A shelf that stands for the head, and a high-pass for the ear, as one filter.
+// Combines the two K-weighting filters of ITU-R BS.1770: the shelf that models the head, and the high-pass.
 XLoudnessMeter::Coefficients XLoudnessMeter::DesignFilter(double sampleRate)
 {
     using Polynomial = std::array<double, 3>;
@@ -108,7 +108,7 @@ void XLoudnessMeter::Filter(Channel &channel, const double *samples, size_t coun
         w1 = w;
     }
     channel.Energy += energy;
-    // Silence must not leave numbers so small that the processor slows down.
+    // Denormal numbers would slow down the processor during silence.
     const bool silent = std::abs(w1) + std::abs(w2) + std::abs(w3) + std::abs(w4) < 1e-30;
     const double delay[] = {w1, w2, w3, w4};
     std::transform(delay, delay + 4, channel.Delay, [&](double w) { return silent ? 0 : w; });
@@ -138,7 +138,7 @@ double XLoudnessMeter::GatedLoudness(const std::vector<double> &blocks)
 {
     const double mean =
         std::accumulate(blocks.begin(), blocks.end(), 0.0) / static_cast<double>(blocks.size());
-    const double gate = mean / 10;   // 10 LU below
+    const double gate = mean / 10;   // 10 LU lower
     double sum = 0;
     size_t count = 0;
     for (const double block : blocks) {

@@ -11,8 +11,7 @@
 namespace
 {
 
-// Weighs frequencies as the ear does: the published filters of ReplayGain, and those that extend them to more
-// rates.
+// The equal-loudness filters of ReplayGain as published, and additional ones for more sample rates.
 struct Weighting {
     uint32_t SampleRate;
     std::array<double, 11> B;
@@ -141,9 +140,9 @@ constexpr Weighting Weightings[] = {
       -5.46179918950847, 0.54318070652536, 0.87450969224280, -0.34656083539754, 0.03034796843589}},
 };
 
-constexpr size_t History = 10;   // samples that the filters look back
+constexpr size_t History = 10;   // number of previous samples that the filters need
 
-// Runs a filter over what lies behind the history.
+// Filters the samples after the history.
 template <size_t Size>
 void Filter(const std::array<double, Size> &b, const std::array<double, Size> &a,
             const std::vector<double> &input, std::vector<double> &output)
@@ -160,7 +159,7 @@ void Filter(const std::array<double, Size> &b, const std::array<double, Size> &a
 void KeepHistory(std::vector<double> &samples)
 {
     samples.erase(samples.begin(), samples.end() - History);
-    // Silence must not leave numbers so small that the processor slows down.
+    // Denormal numbers would slow down the processor during silence.
     if (std::all_of(samples.begin(), samples.end(), [](double sample) { return std::abs(sample) <= 1e-10; }))
         std::fill(samples.begin(), samples.end(), 0.0);
 }
@@ -193,7 +192,7 @@ bool STGainAnalysis::InitGainAnalysis(uint32_t sampleRate)
     weightingB_ = weighting->B;
     weightingA_ = weighting->A;
 
-    // A Butterworth high-pass of the second order at 150 Hz.
+    // A second-order Butterworth high-pass filter at 150 Hz.
     const double k = std::tan(std::numbers::pi * 150 / sampleRate);
     const double scale = 1 / (1 + std::numbers::sqrt2 * k + k * k);
     highPassB_ = {scale, -2 * scale, scale};
@@ -237,7 +236,7 @@ void STGainAnalysis::EndWindow()
         KeepHistory(channel.Weighted);
         KeepHistory(channel.Filtered);
     }
-    // One channel counts as two that are alike.
+    // A mono stream counts as two identical channels.
     const double mean =
         (1e-16 + 2 * energy / static_cast<double>(channels_.size())) / static_cast<double>(frames_);
     const double step = std::floor((10 * std::log10(mean) + 87) * 100);

@@ -10,14 +10,15 @@ namespace
 
 constexpr size_t Order = 32;
 
-// A predictor as a lattice: with reflections below 1 what it predicts cannot grow, however far it goes.
+// A linear predictor in lattice form. With reflection coefficients below 1 it is stable, however many samples
+// it predicts.
 struct Lattice {
     std::array<double, Order> Reflection = {};
-    std::array<double, Order + 1> Backward = {};   // how far each order missed the oldest sample that it saw
+    std::array<double, Order + 1> Backward = {};   // backward prediction error of each order
 };
 
-// Burg's method. It takes the samples as they are, with no silence around them, and so continues constants
-// and steady tones exactly.
+// Burg's method. It assumes no silence around the samples, and therefore continues constants and steady tones
+// exactly.
 Lattice LPCFromData(const std::vector<double> &samples)
 {
     Lattice result;
@@ -49,7 +50,7 @@ Lattice LPCFromData(const std::vector<double> &samples)
     return result;
 }
 
-// Appends count samples to the given ones.
+// Appends predicted samples.
 void LPCPredict(std::vector<double> &samples, size_t count)
 {
     Lattice lattice = LPCFromData(samples);

@@ -11,10 +11,11 @@
 namespace
 {
 
-// In a window, which is in memory twice. Only the steepest filter between rates far apart wants more.
+// The maximum for each window, of which two are in memory. Only the steepest filters between very different
+// rates would need more.
 constexpr size_t MaxSamples = 1 << 25;
 
-// A number from n on that transforms are fast with.
+// Returns the next length from n that is fast to transform.
 size_t RoundUpSmooth(size_t n)
 {
     for (size_t step = 1;; step *= 2) {
@@ -44,10 +45,10 @@ bool XSRC_Base::Begin(const XWaveFormat &input, uint32_t outputRate, std::wstrin
     channels_ = input->nChannels;
     writer_.Reset(nullptr, input, options);
     const uint32_t divisor = std::gcd(rates_.In, rates_.Out);
-    const size_t unitIn = rates_.In / divisor;   // the shortest time of whole frames at both rates
+    const size_t unitIn = rates_.In / divisor;   // the shortest duration with whole frames at both rates
     const size_t unitOut = rates_.Out / divisor;
     const auto margin = static_cast<size_t>(std::ceil(reach * divisor));
-    const size_t window = RoundUpSmooth(6 * margin);   // two thirds of it go out
+    const size_t window = RoundUpSmooth(6 * margin);   // two thirds of the window are output
     marginIn_ = margin * unitIn;
     marginOut_ = margin * unitOut;
     windowIn_ = window * unitIn;
@@ -106,7 +107,8 @@ bool XSRC_Base::Process(const XAudioBlock &block, bool last)
 
 uint64_t XSRC_Base::OutputFrames(uint64_t inputFrames, Rates rates) const
 {
-    return (2 * inputFrames * rates.Out + rates.In) / (2 * uint64_t{rates.In});   // to the nearest
+    // Rounded to the nearest frame.
+    return (2 * inputFrames * rates.Out + rates.In) / (2 * uint64_t{rates.In});
 }
 
 size_t XSRC_Base::WindowsQueued() const
@@ -115,7 +117,7 @@ size_t XSRC_Base::WindowsQueued() const
     return started_ && frames >= windowIn_ ? (frames - windowIn_) / StepIn() + 1 : 0;
 }
 
-// The first window begins a margin before the stream does.
+// Extrapolates the signal before its start, because the first window needs frames for its margin.
 void XSRC_Base::ContinueBefore()
 {
     const size_t known = std::min(queue_.size() / channels_, marginIn_);
@@ -124,7 +126,8 @@ void XSRC_Base::ContinueBefore()
     started_ = true;
 }
 
-// Extends the stream by a margin, and by silence to whole windows. Answers how many windows are left.
+// Extrapolates the signal after its end, and adds silence up to whole windows. Returns the number of
+// remaining windows.
 size_t XSRC_Base::ContinueAfter()
 {
     const size_t known = static_cast<size_t>(std::min<uint64_t>(received_, marginIn_));
@@ -140,7 +143,7 @@ size_t XSRC_Base::ContinueAfter()
 void XSRC_Base::ConvertWindow(const double *frames, size_t outputFrame)
 {
     TransformToBins(frames, windowIn_, channels_, bins_.data());
-    // A filter that reaches above half of the input rate meets the mirrored spectrum there.
+    // If the filter passes frequencies above the input's Nyquist limit, the spectrum must be mirrored there.
     for (size_t bin = windowIn_ / 2 + 1; bin < response_.size(); ++bin) {
         for (size_t channel = 0; channel < channels_; ++channel)
             bins_[bin * channels_ + channel] = std::conj(bins_[(windowIn_ - bin) * channels_ + channel]);

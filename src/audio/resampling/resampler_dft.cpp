@@ -26,7 +26,7 @@ constexpr Preset Presets[] = {
     {L"max bandwidth, min phase", 0.999, 0.3},
 };
 
-// A step from 1 to 0 without a corner anywhere, for x from 0 to 1.
+// A smooth step from 1 to 0, for x from 0 to 1.
 double RollOff(double x)
 {
     if (x <= 0)
@@ -34,7 +34,7 @@ double RollOff(double x)
     return 0.5 + 0.5 * std::tanh(-0.9 * (1 / (1 - x) - 1 / x));
 }
 
-// Rises with the frequency, for x from 0 to the end of the band at 1.
+// The phase shift, which increases with the frequency, for x from 0 to 1 at the end of the band.
 double PhaseCurve(double x)
 {
     using namespace std::numbers;
@@ -51,7 +51,7 @@ double XSRC_DFT::Design(Rates rates, std::wstring_view quality)
     const Preset &chosen = preset == std::end(Presets) ? Default : *preset;
     bandwidth_ = chosen.Bandwidth;
     phase_ = chosen.Phase;
-    // Beyond this the impulse response of the roll-off stays below 1e-11.
+    // After this time, the impulse response is below 1e-11.
     constexpr double Reach = 48;
     return Reach / ((1 - bandwidth_) * std::min(rates.In, rates.Out));
 }
