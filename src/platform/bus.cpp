@@ -6,7 +6,7 @@ Bus::Bus(Kind kind, std::chrono::microseconds timeLimit) : timeLimit_(timeLimit)
 {
     if ((kind == Kind::Session ? sd_bus_open_user(&bus_) : sd_bus_open_system(&bus_)) < 0)
         return;
-    // sd_bus_call would wait 90 seconds for a bus that accepts the connection and then says nothing.
+    // sd_bus_call would wait up to 90 seconds for a bus that accepts the connection but never replies.
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
     while (sd_bus_is_ready(bus_) <= 0) {
         const int processed = sd_bus_process(bus_, nullptr);

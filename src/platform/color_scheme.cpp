@@ -10,7 +10,7 @@ std::optional<bool> PrefersDarkColors()
     Bus bus(Bus::Kind::Session);
     const Bus::Message reply = bus.Call(read, "ss", "org.freedesktop.appearance", "color-scheme");
     uint32_t scheme;
-    // Read wraps its value in two variants.
+    // The reply contains a variant within a variant.
     if (!reply || sd_bus_message_read(reply.get(), "v", "v", "u", &scheme) <= 0)
         return std::nullopt;
     return scheme == dark;

@@ -13,7 +13,7 @@
 
 #include <strings.h>
 
-// Folders with the shared MIME database, the user's own first.
+// Returns the folders with the shared MIME database, starting with the user's own.
 static std::vector<std::string> FindDatabases()
 {
     const char *const system = getenv("XDG_DATA_DIRS");
@@ -25,8 +25,8 @@ static std::vector<std::string> FindDatabases()
     return databases;
 }
 
-// Finds the type whose pattern, such as "*.tar.gz", fits the name best. The lines of the list are
-// weight:type:pattern, the weightiest first.
+// Finds the MIME type whose pattern, such as "*.tar.gz", matches the name best. Each line of the database is
+// weight:type:pattern, sorted by descending weight.
 static std::string FindType(const std::string &database, const std::string &name)
 {
     std::string type;
@@ -51,7 +51,7 @@ static std::string FindType(const std::string &database, const std::string &name
     return type;
 }
 
-// The text of the comment in this language; without one, of that for everybody.
+// Returns the comment of a MIME type in this language, or the untranslated one if no language is given.
 static std::string FindComment(const std::string &description, const std::string &language)
 {
     const std::string start = language.empty() ? "<comment>" : "<comment xml:lang=\"" + language + "\">";

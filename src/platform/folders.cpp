@@ -14,7 +14,7 @@ static std::string WithSlash(std::string folder)
     return folder;
 }
 
-// The folder that a variable names. One that is relative counts as none.
+// Returns the folder in an environment variable, unless it is a relative path.
 static std::string FromEnvironment(const char *variable)
 {
     const char *const folder = getenv(variable);
@@ -59,7 +59,7 @@ std::string PrivateTemporaryFolder()
         if (MakePrivateFolder(candidate))
             return candidate + "/";
     }
-    return folder + "/";   // where every attempt to write will say what is wrong
+    return folder + "/";   // writing there will fail with a clear error
 }
 
 std::string RuntimeFolder()

@@ -20,13 +20,13 @@ namespace
 constexpr int NodeCount = 16;
 constexpr unsigned CommandTimeoutMs = 60000;
 
-// Without O_NONBLOCK the kernel would close the tray, and refuse an empty drive.
+// Without O_NONBLOCK, the kernel would close the tray and refuse to open an empty drive.
 int OpenNode(const std::string &node, int access)
 {
     return open(("/dev/" + node).c_str(), access | O_NONBLOCK | O_CLOEXEC);
 }
 
-// SPC 4.5: sense data comes in the fixed or in the descriptor format.
+// Sense data has a fixed format and a descriptor format (SPC 4.5).
 void ReadSense(std::span<const uint8_t, 32> sense, ScsiResult &result)
 {
     const bool hasDescriptors = (sense[0] & 0x7E) == 0x72;
@@ -102,14 +102,14 @@ ScsiResult OpticalDrive::Send(std::span<const uint8_t> command, std::span<uint8_
     return SendCommand(descriptor_, command, answer);
 }
 
-// A descriptor that only reads may not send SET CD SPEED itself.
+// The kernel sends SET CD SPEED itself, because that command is not allowed through a read-only descriptor.
 void OpticalDrive::SetSpeed(int multiple) const
 {
     ioctl(descriptor_, CDROM_SELECT_SPEED, static_cast<unsigned long>(multiple));
 }
 
-// Desktops lock the door of a drive that holds a disc, and CDROMEJECT fails while anybody else has the drive
-// open. The two commands have no such limits, but need a descriptor that writes.
+// Desktops lock the tray of a drive with a disc, and CDROMEJECT fails while another program has the drive
+// open. These two commands always work, but require a writable descriptor.
 bool EjectOpticalDrive(const std::string &node)
 {
     constexpr uint8_t allowMediumRemoval[] = {0x1E, 0, 0, 0, 0, 0};

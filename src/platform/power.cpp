@@ -22,7 +22,7 @@ bool RequestPowerAction(PowerAction action)
     case PowerAction::Restart:
         return bus.Call(Manager("Reboot"), "b", mayAskForPassword) != nullptr;
     case PowerAction::LogOut:
-        // "auto" is the caller's session, or the user's graphical one for programs that run outside of any.
+        // "auto" means the caller's session. For programs outside a session it is the user's graphical one.
         return bus.Call(Manager("TerminateSession"), "s", "auto") != nullptr;
     }
     return false;
@@ -39,7 +39,8 @@ bool SleepInhibitor::Acquire(const std::string &application, const std::string &
     Bus bus(Bus::Kind::System);
     const Bus::Message reply = bus.Call(Manager("Inhibit"), "ssss", "idle:sleep:shutdown",
                                         application.c_str(), reason.c_str(), "block");
-    // The descriptor belongs to the reply, and no worker may inherit ours.
+    // The descriptor is closed with the reply, therefore it is duplicated, with close-on-exec for the
+    // workers.
     if (int lock; descriptor_ < 0 && reply && sd_bus_message_read(reply.get(), "h", &lock) > 0)
         descriptor_ = fcntl(lock, F_DUPFD_CLOEXEC, 3);
     return descriptor_ >= 0;

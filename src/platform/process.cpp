@@ -19,7 +19,8 @@
 namespace
 {
 
-// A program as the new process needs it, without any more memory to be had.
+// The data of a program to start. All memory is allocated beforehand, because the new process must not
+// allocate any.
 struct Launch {
     Launch(const ChildProgram &program, int report);
 
@@ -27,7 +28,7 @@ struct Launch {
     std::vector<char *> Arguments;
     std::vector<char *> Environment;
     pid_t Parent = getpid();
-    int Report;   // takes the errno of a failed start, and closes with a successful one
+    int Report;   // receives errno if starting fails; closed if it succeeds
 };
 
 std::vector<char *> PointersTo(const std::vector<std::string> &texts)
@@ -47,7 +48,8 @@ Launch::Launch(const ChildProgram &program, int report)
 
 bool ConnectStreams(const int (&streams)[3])
 {
-    // All are duplicated above 2 first: the source of one may be the target of another.
+    // All descriptors are first duplicated to numbers above 2, because a source may have the number of
+    // another target.
     int duplicates[3];
     for (int i = 0; i < 3; ++i) {
         const int source =
@@ -59,7 +61,8 @@ bool ConnectStreams(const int (&streams)[3])
     return dup2(duplicates[0], 0) == 0 && dup2(duplicates[1], 1) == 1 && dup2(duplicates[2], 2) == 2;
 }
 
-// Handlers of the parent must not run here, and a closed pipe shall end the program as it usually does.
+// The signal handlers of the parent must not run in the child. SIGPIPE gets its default action, which
+// programs expect.
 void ResetSignals()
 {
     for (int number = 1; number < NSIG; ++number) {
@@ -72,14 +75,15 @@ void ResetSignals()
     sigprocmask(SIG_SETMASK, &none, nullptr);
 }
 
-// Runs in the new process but in the memory of the old one: system calls only.
+// Runs in the new process, which still shares the memory of its parent after vfork(). It may therefore only
+// make system calls: no allocation, no locks, no exceptions.
 [[noreturn]] void BecomeProgram(const Launch &launch)
 {
-    // The places of the standard streams are needed for those.
+    // The numbers 0 to 2 are needed for the standard streams.
     const int report = launch.Report > 2 ? launch.Report : fcntl(launch.Report, F_DUPFD_CLOEXEC, 3);
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (getppid() != launch.Parent)
-        _exit(127);   // it ended before the line above
+        _exit(127);   // the parent ended before prctl() was called
     if (launch.Program.LeadsGroup)
         setpgid(0, 0);
     const std::string &folder = launch.Program.Folder;
@@ -92,14 +96,14 @@ void ResetSignals()
     _exit(127);
 }
 
-// A child is killed when the *thread* that started it ends. So all are started by one thread, which lasts as
-// long as the process.
+// PR_SET_PDEATHSIG kills a child when the *thread* that started it ends. One thread, which runs as long as
+// the process, therefore starts all children.
 class Starter
 {
 public:
     Starter()
     {
-        signal(SIGPIPE, SIG_IGN);   // a child that ends before it has read everything must not end us
+        signal(SIGPIPE, SIG_IGN);   // writing to a child that has exited must not end this process
         std::thread([this] { Run(); }).detach();
     }
 
@@ -123,7 +127,7 @@ private:
         pthread_sigmask(SIG_SETMASK, &all, nullptr);
         for (std::unique_lock lock(mutex_);;) {
             changed_.wait(lock, [this] { return launch_; });
-            // Unlike fork, this takes no longer when the process has much memory.
+            // fork() would copy the page tables, which takes long in a process that uses much memory.
             child_ = vfork();
             if (child_ == 0)
                 BecomeProgram(*launch_);
@@ -155,7 +159,7 @@ static void Reap(pid_t child)
     }
 }
 
-// What the new process reported before its program began; 0 when the program runs.
+// Returns the errno that the new process reported, or 0 if its program was started.
 static int ReadReport(int descriptor)
 {
     int error = 0;
@@ -166,7 +170,8 @@ static int ReadReport(int descriptor)
 
 pid_t StartChild(const ChildProgram &program)
 try {
-    static Starter &starter = *new Starter;   // never destroyed: its thread uses it to the last
+    // Never destroyed, because its thread runs until the process ends.
+    static Starter &starter = *new Starter;
     int report[2];
     if (pipe2(report, O_CLOEXEC) != 0)
         return -1;

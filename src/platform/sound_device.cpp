@@ -9,15 +9,15 @@
 namespace
 {
 
-// Short, since a pause and a change of the volume are heard only after it.
+// This must be short, because a pause or a change of the volume is heard only after this time.
 constexpr unsigned LatencyMicroseconds = 120'000;
 
-// By the bits of a WAVE channel mask.
+// In the order of the bits in a WAVE channel mask.
 constexpr unsigned Speakers[] = {SND_CHMAP_FL,  SND_CHMAP_FR,  SND_CHMAP_FC,  SND_CHMAP_LFE, SND_CHMAP_RL,
                                  SND_CHMAP_RR,  SND_CHMAP_FLC, SND_CHMAP_FRC, SND_CHMAP_RC,  SND_CHMAP_SL,
                                  SND_CHMAP_SR,  SND_CHMAP_TC,  SND_CHMAP_TFL, SND_CHMAP_TFC, SND_CHMAP_TFR,
                                  SND_CHMAP_TRL, SND_CHMAP_TRC, SND_CHMAP_TRR};
-// Of devices that don't tell theirs.
+// The assumed channel order of devices that don't report it.
 constexpr unsigned UsualOrder[] = {SND_CHMAP_FL, SND_CHMAP_FR,  SND_CHMAP_RL, SND_CHMAP_RR,
                                    SND_CHMAP_FC, SND_CHMAP_LFE, SND_CHMAP_SL, SND_CHMAP_SR};
 
@@ -56,7 +56,7 @@ std::vector<unsigned> ListSpeakers(snd_pcm_t *pcm)
     return {map->pos, map->pos + map->channels};
 }
 
-// Each channel goes to its speaker; those that the device has none for share the places that are left.
+// Assigns each channel to its speaker. Channels without a speaker use the remaining ones.
 std::vector<uint32_t> MatchSpeakers(const std::vector<unsigned> &stream, const std::vector<unsigned> &device)
 {
     std::vector<uint32_t> order(stream.size());
@@ -88,7 +88,7 @@ SoundDevice::SoundDevice(const STAudioOutputFormat &format) : pcm_(nullptr, snd_
 size_t SoundDevice::Write(const void *frames, size_t count)
 {
     const snd_pcm_sframes_t written = snd_pcm_writei(pcm_.get(), frames, count);
-    // A device that has run dry, as after every pause, or was suspended has to be prepared again.
+    // After a buffer underrun (as after each pause) or a suspend, the device must be prepared again.
     if (written < 0 && written != -EAGAIN)
         Check(snd_pcm_recover(pcm_.get(), static_cast<int>(written), true), "The sound device has failed");
     return written < 0 ? 0 : static_cast<size_t>(written);
@@ -103,7 +103,7 @@ void SoundDevice::PlayRest()
 size_t SoundDevice::PendingFrames()
 {
     snd_pcm_sframes_t delay = 0;
-    // Some devices go on telling their last delay after they have run dry.
+    // After an underrun, some devices still report their last delay.
     if (snd_pcm_delay(pcm_.get(), &delay) != 0 || snd_pcm_state(pcm_.get()) == SND_PCM_STATE_XRUN)
         return 0;
     return static_cast<size_t>(std::max<snd_pcm_sframes_t>(delay, 0));

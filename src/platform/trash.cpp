@@ -14,8 +14,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// The freedesktop.org trash: "files" holds what was thrown away, "info" a text for each on where
-// it came from and when.
+// Implements the freedesktop.org trash specification: "files" contains the deleted files, "info" a text file
+// for each with its original path and the time.
 
 namespace fs = std::filesystem;
 
@@ -33,7 +33,7 @@ static fs::path FindVolumeFolder(fs::path folder)
     return folder;
 }
 
-// Another user may have put a link or a folder where ours should be.
+// Another user may have created a link or a folder with this name.
 static bool MakeOwnFolder(const fs::path &folder)
 {
     struct stat status;
@@ -45,7 +45,8 @@ static bool MakeOwnFolder(const fs::path &folder)
     return S_ISDIR(status.st_mode) && status.st_uid == geteuid();
 }
 
-// The user's trash on a volume other than the home's; an empty path with errno when there can be none.
+// Returns the user's trash on a volume other than that of the home folder, or an empty path with errno if it
+// can't be created.
 static fs::path FindVolumeTrash(const fs::path &volume)
 {
     const std::string user = std::to_string(geteuid());
@@ -102,7 +103,7 @@ static void CopyModificationTimes(const fs::path &from, const fs::path &to)
     utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
-// To another volume a copy goes first, and the original only when that is on the disk.
+// Moving to another volume copies the item, and deletes the original only after the copy was synced.
 static bool Move(const fs::path &item, const fs::path &place)
 {
     std::error_code error;
@@ -115,7 +116,7 @@ static bool Move(const fs::path &item, const fs::path &place)
     const bool complete = !error && syncfs(folder) == 0;
     close(folder);
     fs::remove_all(complete ? item : place, error);
-    return complete && !error;   // what can't be removed stays in both places
+    return complete && !error;   // items that can't be deleted remain in both folders
 }
 
 static bool MoveInto(const fs::path &trash, const fs::path &item, const std::string &origin)
@@ -146,9 +147,9 @@ TrashResult MoveToTrash(const std::string &path)
 {
     std::error_code error;
     fs::path item = path;
-    if (!item.has_filename())   // "folder/"
+    if (!item.has_filename())   // the path has a trailing "/"
         item = item.parent_path();
-    // Links above the item are followed, but the item may be a link itself.
+    // Resolves links in the parent folders, but not in the item itself, because a link is moved as a link.
     const fs::path folder = fs::canonical(item.has_parent_path() ? item.parent_path() : ".", error);
     if (error)
         return TrashResult::Failed;
@@ -166,7 +167,8 @@ TrashResult MoveToTrash(const std::string &path)
                                                                       : TrashResult::Failed;
     if (errno != EACCES && errno != EPERM && errno != EROFS)
         return TrashResult::Failed;
-    // On the disks of the system users may make none; there their own one takes everything.
+    // On the system's own disks, users can't create a trash folder. The one in the home folder is used
+    // instead.
     if (errno == EROFS || !FindRemovableVolume(item.native()).empty() || !MakeOwnFolder(home))
         return TrashResult::NoTrash;
     return MoveInto(home, item, item) ? TrashResult::Moved : TrashResult::Failed;

@@ -37,7 +37,7 @@ const std::string &UserName()
     return name;
 }
 
-// The number of a block device, 0 for anything else.
+// Returns the number of a block device, or 0 for anything else.
 dev_t DeviceNumber(const fs::path &device)
 {
     struct stat status;
@@ -46,12 +46,12 @@ dev_t DeviceNumber(const fs::path &device)
 
 struct Mount {
     dev_t Device;
-    std::string Root;   // what of the file system is to be seen there
+    std::string Root;   // the part of the file system that is mounted
     std::string Point;
     std::string Type;
 };
 
-// Blanks and their like stand as \040.
+// In /proc/self/mountinfo, blanks and similar characters are written as \040.
 std::string Unescape(const std::string &text)
 {
     std::string plain;
@@ -66,7 +66,8 @@ std::string Unescape(const std::string &text)
     return plain;
 }
 
-// All mounts of block devices, and on request the others; the later one covers the earlier.
+// Returns all mounts of block devices, and optionally the others. If two have the same mount point, the later
+// one hides the earlier.
 std::vector<Mount> ReadMounts(bool withoutDevice = false)
 {
     std::vector<Mount> mounts;
@@ -84,7 +85,7 @@ std::vector<Mount> ReadMounts(bool withoutDevice = false)
     return mounts;
 }
 
-// Whether the path lies in the folder. The rest is what follows the folder in it, with its "/".
+// Returns whether the path is inside the folder, and the relative path with its "/".
 bool IsInFolder(const std::string &folder, const std::string &path, std::string &rest)
 {
     const std::string start = folder == "/" ? "" : folder;
@@ -100,7 +101,8 @@ bool IsNetworkType(const std::string &type)
     return std::ranges::find(types, type) != std::end(types);
 }
 
-// Shares and their like, which no block device stands for. While they are away, an empty folder is there.
+// Returns whether the mount is a network share or similar, which has no block device. Its mount point is an
+// empty folder while it is not mounted.
 bool IsKnownByMountPoint(const Mount &mount)
 {
     constexpr std::string_view others[] = {"ceph", "9p", "davfs"};
@@ -108,8 +110,7 @@ bool IsKnownByMountPoint(const Mount &mount)
                              std::ranges::find(others, mount.Type) != std::end(others));
 }
 
-// The mount that holds the path; null for the file system that the system runs from. The rest follows its
-// mount point.
+// Returns the mount that contains the path and the relative path, or null for the system's root file system.
 const Mount *FindHolder(const std::vector<Mount> &mounts, const std::string &path, std::string &inside)
 {
     const Mount *holder = nullptr;
@@ -124,7 +125,7 @@ const Mount *FindHolder(const std::vector<Mount> &mounts, const std::string &pat
     return holder && holder->Point != "/" ? holder : nullptr;
 }
 
-// Some are mounted when somebody looks at them.
+// Automounted shares appear when their folder is accessed.
 std::string FindFolderOnShare(const VolumeFolder &place, bool mount)
 {
     const std::vector<Mount> mounts = ReadMounts(true);
