@@ -6,7 +6,7 @@
 
 #include <mutex>
 
-// Keeps the reason when the system refuses a read. Several threads may read one file.
+// Stores the reason of a read error. Several threads may read the same file.
 template <class Read>
 static auto ReadNotingFailure(XStr &failure, Read read)
 {

@@ -30,8 +30,8 @@ static bool WouldBlock()
     return errno == EAGAIN || errno == EINPROGRESS || errno == EINTR;
 }
 
-// Returns what poll reports. An error of the socket is left to the next call on it, which knows its number
-// and still delivers the bytes that came before.
+// Returns the events reported by poll(). Socket errors are ignored here: the next read or write returns them,
+// after the data that was received before.
 static short WaitSocket(const socketRecord &socket, short events)
 {
     if (socket.descriptor < 0)

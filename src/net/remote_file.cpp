@@ -9,10 +9,10 @@
 
 constexpr int64_t BlockSize = 16384;
 constexpr size_t MostBlocks = 128;
-constexpr int64_t LongestStart = 64 << 20;   // room for a tag with pictures
+constexpr int64_t LongestStart = 64 << 20;   // large enough for a tag with pictures
 constexpr int64_t MaxUnstatedSize = int64_t{2} << 30;
 
-// Some radio servers name a length, though their streams have no end.
+// Some radio servers send a length although their streams are endless.
 static bool IsRadio(const KL::responseHead &head)
 {
     return head.statusLine.starts_with("ICY") ||
@@ -90,7 +90,7 @@ void RemoteFile::SpoolUpTo(int64_t end)
 
 void RemoteFile::Spool(const void *bytes, size_t count)
 {
-    // Its name goes at once, so that nothing is left when the process is killed.
+    // The file is deleted while it is open, so that nothing remains if the process is killed.
     if ((!spool_.IsOpen() && !spool_.Create(XTempFile())) || !spool_.WriteAt(spooled_, bytes, count))
         throw KL::file_access_error(GetLastErrorText().ToUTF8());
     spooled_ += static_cast<int64_t>(count);

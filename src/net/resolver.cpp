@@ -38,7 +38,8 @@ Answer Ask(const std::string &host, const std::string &port, int family, int fla
     return answer;
 }
 
-// Nothing interrupts getaddrinfo, so it runs on a thread that can be left behind.
+// getaddrinfo() can't be interrupted. It therefore runs in a separate thread, which is abandoned after an
+// abort.
 Answer AskAbortably(const std::string &host, const std::string &port, int family, double timeout)
 {
     struct Question {

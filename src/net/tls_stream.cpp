@@ -28,7 +28,8 @@ void tlsStream::handshake(const std::string &host)
 {
     const auto makeSession = TlsModule().Find<decltype(MakeTlsSession)>("MakeTlsSession");
     session_.reset(makeSession(std::string(withoutBrackets(host)).c_str()));
-    // The last message of the handshake and the request are two small writes in a row.
+    // The last message of the handshake and the request are two small writes. Without this, the second one
+    // would be delayed (Nagle's algorithm).
     setNoDelay(true);
     Status status = session_ ? session_->Handshake() : Status::Failed;
     for (; status == Status::NeedsRecords; status = session_->Handshake()) {
@@ -49,7 +50,7 @@ void tlsStream::close()
         try {
             sendRecords();
         } catch (const std::exception &) {
-            // close_notify is sent, but not waited for.
+            // The close_notify alert is sent without waiting for the answer.
         }
     }
     session_.reset();
@@ -91,7 +92,8 @@ size_t tlsStream::readSome(void *buffer, size_t length)
         if (status == Status::Closed)
             break;
         if (!receiveRecords()) {
-            // Many servers close without an alert; only an end inside a record is surely a failure.
+            // Many servers close the connection without an alert. Only the end within a record is an error
+            // for certain.
             if (session_->HasUnreadData())
                 throw network_error();
             break;

@@ -16,11 +16,11 @@ namespace
 constexpr std::string_view ProductId = "vellumsong";
 constexpr size_t LongestVersion = 64;
 constexpr size_t LargestChunk = 64 << 20;
-constexpr uint64_t LargestInstaller = 1 << 30;   // it is verified in memory
+constexpr uint64_t LargestInstaller = 1 << 30;   // verified in memory
 constexpr unsigned MostChunks = 40000;
 constexpr int AttemptsPerChunk = 5;
 
-// It becomes a part of a file name.
+// The version becomes part of a file name, and must therefore contain no other characters.
 bool IsVersion(std::string_view text)
 {
     return !text.empty() && text.size() <= LongestVersion &&
@@ -34,7 +34,7 @@ void Prepare(KL::httpRequest &request)
     request.addHeaderLine("user-agent: " + XStr(DefaultUserAgent).ToUTF8());
 }
 
-// One pass over the chunks of the installer.
+// Downloads all chunks of the installer once.
 class Download
 {
 public:
@@ -56,7 +56,7 @@ public:
             if (!FetchChunk(number, chunk) || size_ == 0 || size_ > LargestInstaller)
                 return Result::Failed;
             if (number > 0 && size_ != total)
-                return Result::StartAgain;   // a new installer has been released meanwhile
+                return Result::StartAgain;   // a newer installer was released during the download
             total = size_;
             received += chunk.size();
             if (!file.Write(chunk.data(), chunk.size()))
@@ -79,7 +79,7 @@ private:
         return false;
     }
 
-    // False when it is worth another attempt.
+    // Returns false if the request can be repeated.
     bool TryChunk(unsigned number, XMem &chunk)
     try {
         request_.open("https://" + host_ + "/automated-download.aspx?prodictid=" + std::string(ProductId) +
@@ -97,7 +97,7 @@ private:
 
     std::string host_;
     KL::httpRequest request_;
-    uint64_t size_ = 0;   // of the whole installer, as the last answer gave it
+    uint64_t size_ = 0;   // size of the installer in the last response
 };
 
 bool FetchLatestInstall(const UpdateService &service, const XStr &path, std::atomic<unsigned> &percent,
@@ -133,7 +133,8 @@ try {
     return false;
 }
 
-// Leaves a verified installer at the target, with its signature beside it, or says why not.
+// Stores the verified installer at the target, and its signature beside it. Returns an error message on
+// failure.
 XStr ProvideInstaller(const UpdateService &service, const std::string &version, const XStr &target,
                       std::atomic<unsigned> &percent)
 {

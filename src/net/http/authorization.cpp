@@ -21,7 +21,8 @@ struct Cache {
 
 Cache &TheCache()
 {
-    static Cache &cache = *new Cache;   // threads may still be in a request when the process ends
+    // Never destroyed, because threads may still use it when the process ends.
+    static Cache &cache = *new Cache;
     return cache;
 }
 

@@ -39,7 +39,7 @@ bodyReader::bodyReader(const responseHead &head)
             remaining_ = *length;
         }
     } catch (const httpRequest::invalid_reply &) {
-        // A length that is no number is an unknown one.
+        // An invalid length is treated as unknown.
     }
 }
 

@@ -59,7 +59,7 @@ void netStreamSecure::connectThroughProxy(const std::string &host, const std::st
         head += "\r\n";
         write(head.data(), head.size());
 
-        // Past the buffer: what follows the reply belongs to the tunnel.
+        // Reads without buffering, because the data after the reply belongs to the tunnelled connection.
         const responseHead reply = readResponseHead(*inner_, MostTunnelReplyLines);
         if (reply.statusCode == 200)
             return;

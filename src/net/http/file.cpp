@@ -8,7 +8,7 @@ namespace KL
 
 constexpr uint64_t FarthestReadThrough = 16384;
 constexpr int MostRecoveriesInARow = 5;
-// Waiting longer is pointless where a new connection can take over.
+// Waiting longer is pointless if a new connection can continue the transfer.
 constexpr double SeekableTimeout = 10;
 constexpr double StreamTimeout = 60;
 
@@ -20,7 +20,7 @@ struct Extent {
     uint64_t Total = fileIn::UnknownSize;
 };
 
-// Which part of the resource a response brings: "Content-Range: bytes 500-999/1000" (RFC 9110 14.4).
+// Returns which part of the file a response contains: "Content-Range: bytes 500-999/1000" (RFC 9110 14.4).
 Extent ExtentOf(const httpRequest &request)
 {
     const std::optional<uint64_t> length = request.contentLength();
@@ -43,12 +43,13 @@ Extent ExtentOf(const httpRequest &request)
 resourceVersion::resourceVersion(const httpRequest &response)
     : entityTag(response.headerValue("ETag")), lastModified(response.headerValue("Last-Modified"))
 {
-    // What a program makes for each request is always as old as the response.
+    // If both dates are equal, the server generates the file for each request, and the date identifies
+    // nothing.
     if (response.headerEquals("Date", lastModified))
         lastModified.clear();
 }
 
-// A response may leave out what an earlier one had.
+// A value that is missing in one of the responses doesn't count as different.
 bool resourceVersion::differsFrom(const resourceVersion &other) const
 {
     const auto differ = [](const std::string &a, const std::string &b) {
@@ -58,7 +59,7 @@ bool resourceVersion::differsFrom(const resourceVersion &other) const
                                                         : differ(entityTag, other.entityTag);
 }
 
-// RFC 9110 13.1.5: no weak tag, and the date only where there is no tag.
+// RFC 9110 13.1.5: weak tags are not allowed, and the date is used only if there is no tag.
 std::string resourceVersion::rangeCondition() const
 {
     if (entityTag.empty())

@@ -39,7 +39,7 @@ std::string headerList::text() const
     return joined;
 }
 
-// The protocol's name is not looked at: radio servers answer "ICY 200 OK".
+// The protocol name is ignored, because radio servers send "ICY 200 OK".
 static responseHead ParseStatusLine(std::string_view line)
 {
     const size_t start = line.find_first_not_of(' ', line.find(' '));

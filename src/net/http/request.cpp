@@ -12,19 +12,19 @@ namespace KL
 
 constexpr size_t MostHeadLines = 1000;
 
-// What one call of open carries from round trip to round trip.
+// The state of one call of open, which may take several requests.
 struct httpRequest::exchange {
     std::string method;
-    std::string range;   // the value of the header; empty for none
+    std::string range;   // value of the Range header; empty for none
     headerList headers;
     unsigned redirectsLeft = 0;
     urlParts url;
     urlParts proxy;
-    bool serverAnswered = false;   // a challenge has been taken up
+    bool serverAnswered = false;   // the credentials were sent for a challenge
     bool proxyAnswered = false;
 
     bool isSecure() const { return url.scheme == "https"; }
-    // The proxy is sent the request itself, in absolute form; otherwise it only tunnels.
+    // Returns whether the proxy handles the request itself. For https it only provides a tunnel.
     bool asksProxy() const { return !proxy.host.empty() && !isSecure(); }
 };
 
@@ -102,7 +102,7 @@ void httpRequest::aimAt(exchange &state, std::string_view url)
     finalURL_ = buildURL(state.url);
 }
 
-// Between responses a server has nothing to say: one that can be read has closed the connection.
+// Between responses, a server sends no data. If the socket is readable, the server has closed the connection.
 bool httpRequest::canReuse()
 {
     return connection.isOpen() && reusable_ && body_.isFinished() && !connection.canReadNow();
@@ -146,7 +146,7 @@ std::string httpRequest::buildHead(const exchange &state) const
         if (!value.empty())
             head.append(name).append(": ").append(value).append("\r\n");
     };
-    // In the clear, credentials are sent only to one who has asked for them.
+    // Over an unencrypted connection, credentials are sent only after a challenge.
     const auto authorization = [&state](const urlParts &peer, const std::string &uri, bool preemptive) {
         const challengeList challenges = httpChallengeCache::lookup(challengeCacheKey(peer));
         const bool due = !peer.user.empty() && (preemptive || !challenges.empty());
@@ -167,7 +167,7 @@ std::string httpRequest::buildHead(const exchange &state) const
     return head + state.headers.text();
 }
 
-// With the headers that describe it, and the empty line that ends the head.
+// Returns the body with the headers that describe it and the empty line that ends the header.
 std::string httpRequest::buildBody(const std::string &method) const
 {
     if (method != "POST" && method != "PUT" && method != "NOTIFY")
@@ -178,7 +178,7 @@ std::string httpRequest::buildBody(const std::string &method) const
     return "Content-Length: " + std::to_string(postData_.size()) + "\r\n" + type + "\r\n" + postData_;
 }
 
-// True when the request is to be repeated with credentials.
+// Returns true if the request has to be repeated with credentials.
 bool httpRequest::acceptChallenge(exchange &state)
 {
     const bool fromProxy = response_.statusCode == 407 && state.asksProxy();
@@ -209,14 +209,14 @@ void httpRequest::followRedirect(exchange &state)
         next.user = state.url.user;
         next.password = state.url.password;
     }
-    // Some servers send the path of a file as it stands on their disk.
+    // Some servers redirect to a path that is not percent-encoded.
     if (const auto [path, query] = splitPathQuery(next);
         path.find(' ') != path.npos || percentDecode(path) == path)
         next.path = percentEncode(path, KeptInPaths) + query;
     aimAt(state, buildURL(next));
 }
 
-// A service that is closed to a region says so in the text of its refusal.
+// Services that are not available in a region say so in the body of the error response.
 static bool IsRegionRefusal(httpRequest &request)
 {
     try {

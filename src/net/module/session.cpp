@@ -71,7 +71,7 @@ private:
 
 SSL_CTX *MakeContext()
 {
-    // Threads may still be in a request when the process ends.
+    // Threads may still use OpenSSL when the process ends.
     OPENSSL_init_ssl(OPENSSL_INIT_NO_ATEXIT, nullptr);
     SSL_CTX *const context = SSL_CTX_new(TLS_client_method());
     if (!context || !SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION) ||
@@ -84,8 +84,8 @@ SSL_CTX *MakeContext()
     return context;
 }
 
-// Loading the trusted certificates takes longer than a handshake: connections share them while SSL_CERT_FILE
-// stays.
+// Loading the trusted certificates takes longer than a handshake. Connections therefore share them, unless
+// SSL_CERT_FILE changes.
 Connection MakeConnection()
 {
     static std::mutex mutex;
@@ -105,11 +105,12 @@ Connection MakeConnection()
 
 bool ExpectHost(SSL *ssl, const char *host)
 {
-    // An IP address is not sent as the server name (RFC 6066 3).
+    // IP addresses must not be sent as the server name (RFC 6066 3).
     if (X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(ssl), host))
         return true;
     SSL_set_hostflags(ssl, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
-    // OpenSSL takes an empty name for "any", and a leading dot for "any below".
+    // OpenSSL would accept any certificate for an empty name, and any subdomain for a name with a leading
+    // dot.
     return *host != 0 && *host != '.' && SSL_set_tlsext_host_name(ssl, host) && SSL_set1_host(ssl, host);
 }
 
