@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-// Pictures are elements named "_albumart_2_Back Album Cover<subdesc>A description".
+// The element of a picture is named "_albumart_2_Back Album Cover<subdesc>A description".
 
 static constexpr std::wstring_view Prefix = L"_albumart_";
 static constexpr std::wstring_view DescriptionMark = L"<subdesc>";
 
-// The picture types of ID3v2, from 1 on.
+// The picture types of ID3v2 from number 1.
 // clang-format off
 static constexpr std::wstring_view AlbumArtTypes[] = {
     L"32x32 Icon", L"Other Icon", L"Front Album Cover", L"Back Album Cover", L"Leaflet Page", L"Media",
@@ -63,7 +63,8 @@ std::wstring_view AlbumArtCompareKey(std::wstring_view name)
     return IsAlbumArtName(name) ? name.substr(0, name.find(DescriptionMark)) : name;
 }
 
-// Whether a picture's name begins with that text, which may end in a number: 1 is not the start of 12.
+// Returns whether the name of a picture starts with this text. If the text ends with a number, the name must
+// have the same number: 12 doesn't match 1.
 static bool HasNumber(std::wstring_view name, std::wstring_view start)
 {
     const auto isDigit = [](wchar_t c) { return c >= L'0' && c <= L'9'; };

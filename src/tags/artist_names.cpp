@@ -34,7 +34,7 @@ bool IsArtistNameWithSlash(std::wstring_view name)
 
 void RestoreSlashNames(XStr &value)
 {
-    constexpr size_t mostPieces = 5;   // of one name
+    constexpr size_t mostPieces = 5;   // parts of one name
     const XStrList pieces(value, L"\r");
     XStrList names;
     for (size_t i = 0; i < pieces.Count(); i++) {

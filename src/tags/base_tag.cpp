@@ -25,8 +25,8 @@ bool BaseTag::ReadAt(int64_t offset, void *buffer, size_t length)
 
 bool BaseTag::ReadID3v1Block(XMem &block)
 {
-    // An APE tag may end in such a way that its "APETAGEX" looks like the start of a block. So may the
-    // remains of a block in front of one.
+    // The end of an APE tag may look like the start of an ID3v1 tag, because of its "APETAGEX". So may the
+    // remains of an older ID3v1 tag.
     uint8_t tail[3 + 128];
     const uint8_t *const footer = std::end(tail) - 32;
     const int64_t size = FileSize();

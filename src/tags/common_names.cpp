@@ -9,12 +9,12 @@
 namespace
 {
 
-// The case of a name and what parts its words make no difference.
+// Names ignore case and the separators between words.
 struct CommonName {
     const wchar_t *Field;
     const wchar_t *Written;
-    std::array<const wchar_t *, 4> Others = {};   // beside that of the field
-    const wchar_t *Related = nullptr;             // counts where the file has none of these
+    std::array<const wchar_t *, 4> Others = {};   // additional names besides that of the field
+    const wchar_t *Related = nullptr;             // used if the file has none of these names
 };
 
 constexpr CommonName KnownNames[] = {

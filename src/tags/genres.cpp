@@ -29,7 +29,7 @@ static constexpr std::wstring_view Genres[] = {
 };
 // clang-format on
 
-// Where a list departs from the table above.
+// The differences between the lists and the table above.
 static constexpr struct {
     GenreList List;
     int Code;

@@ -19,7 +19,7 @@ bool PendingEdit::ReadAt(int64_t offset, void *buffer, size_t length) const
 {
     auto *out = static_cast<uint8_t *>(buffer);
     const int64_t end = offset + static_cast<int64_t>(length);
-    int64_t shift = 0;   // by the replacements so far
+    int64_t shift = 0;   // number of bytes that the previous replacements have added
     for (const ByteReplacement &replacement : replacements_) {
         const int64_t start = replacement.Offset + shift;
         const int64_t from = std::clamp(start, offset, end);
@@ -35,7 +35,7 @@ bool PendingEdit::ReadAt(int64_t offset, void *buffer, size_t length) const
     return file_.ReadAt(offset - shift, out, end - offset);
 }
 
-// Earlier replacements that the new one touches become a part of it.
+// Earlier replacements that overlap with the new one are combined with it.
 bool PendingEdit::Replace(int64_t offset, int64_t length, const XMem &bytes)
 {
     int64_t begin = offset, end = offset + length, shiftBefore = 0;
@@ -61,7 +61,7 @@ bool PendingEdit::Replace(int64_t offset, int64_t length, const XMem &bytes)
 
 void PendingEdit::Commit(bool succeeded)
 {
-    // A failed read may also have been taken for a missing tag.
+    // After a read error, an existing tag may have been taken for a missing one.
     if (!succeeded || watch_.SawError())
         throw std::runtime_error("Error reading the tags of the file.");
     if (!ReplaceBytes(file_, replacements_))

@@ -43,7 +43,7 @@ QXTag QXTag::combineTags(std::span<const QXTag> tags, std::wstring_view differen
     if (tags.empty())
         return {};
     QXTag common = tags[0];
-    std::map<XStr, size_t> places;   // of the last element of each name
+    std::map<XStr, size_t> places;   // the index of the last element with each name
     for (size_t i = 0; i < common.Tags.size(); i++)
         places[common.Tags[i].Name.Lower()] = i;
     const auto markDifferent = [&](size_t index) {

@@ -15,7 +15,8 @@ static bool AppendRange(XFile &file, int64_t begin, int64_t end, XMem &bytes)
     return file.ReadAt(begin, bytes.data() + size, end - begin);
 }
 
-// Those of the head keep their lengths. From the first of the tail on, the file is written anew.
+// The replacements in head don't change the length. From the first one in tail on, the rest of the file is
+// rewritten.
 static bool ReplaceInPlace(XFile &file, int64_t size, Replacements head, Replacements tail)
 {
     const int64_t tailStart = tail.empty() ? size : tail.front().Offset;

@@ -92,7 +92,7 @@ void NTag::RemoveAt(size_t index)
 
 bool NTag::RemoveByName(std::wstring_view name)
 {
-    const XStr wanted = name;   // the caller's text may be that of an element
+    const XStr wanted = name;   // a copy, since name may belong to an element
     return std::erase_if(
                Tags, [&](const STInternalTag &element) { return WStrEqualNoCase(element.Name, wanted); }) > 0;
 }

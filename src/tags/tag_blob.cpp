@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <cstring>
 
-// The blob is a 32-bit count and then the elements: a 32-bit size that counts itself, the name and the value,
-// each ended by a zero, and the bytes. All numbers are little-endian. The texts are UTF-16, or UTF-8 in what
-// the metadata service sends.
+// The format has a 32-bit count, followed by the elements: a 32-bit size that includes itself, the
+// zero-terminated name and value, and the binary data. All numbers are little-endian. Texts are UTF-16, or
+// UTF-8 if they come from the metadata service.
 
 namespace
 {
@@ -33,7 +33,7 @@ struct BlobReader {
         return ReadLittleEndian<int32_t>(At - 4);
     }
 
-    // A text without its zero reads as empty and stays where it is.
+    // A text without a terminating zero is read as an empty one, and nothing is consumed.
     XStr UTF16()
     {
         std::u16string units;
@@ -60,8 +60,8 @@ struct BlobReader {
     }
 };
 
-// Reads elements until one is damaged; that one keeps what was read of it. readElement answers whether it is
-// whole.
+// Reads elements until one is damaged, of which the readable part is kept. readElement returns whether the
+// element was complete.
 template <class ReadElement>
 void ReadBlob(std::vector<STInternalTag> &elements, const void *data, size_t size, ReadElement readElement)
 {

@@ -27,7 +27,7 @@ void ParseChapterList(file_reader &reader, const Box &udta, std::vector<Chapter>
     });
 }
 
-// A title has its length in front. It is UTF-8, or UTF-16 behind a byte order mark.
+// A title consists of its length and the text, in UTF-8, or in UTF-16 with a byte order mark.
 static XStr ReadTitle(file_reader &reader, const SampleInfo &sample)
 {
     const XMem bytes = reader.Load(sample.Offset, std::min<uint32_t>(sample.Size, 2 + UINT16_MAX));
@@ -54,7 +54,7 @@ static std::vector<Chapter> ReadChapters(file_reader &reader, const mp4track &tr
         try {
             chapter.Title = ReadTitle(reader, sample);
         } catch (const exception &) {
-            // A chapter without a title still has its place.
+            // A chapter without a readable title still has its position.
         }
         chapters.push_back(std::move(chapter));
     }
@@ -75,7 +75,7 @@ void ReadChapterTrack(file_reader &reader, mp4file &file)
                 file.Chapters = std::move(chapters);
             return;
         } catch (const exception &) {
-            // Another track may have readable ones.
+            // Another track may have readable chapters.
         }
     }
 }

@@ -7,7 +7,7 @@
 namespace lib4pm
 {
 
-// The first text among the values of an item; an item without one changes nothing.
+// Reads the first text value of an item. Without one, the text stays unchanged.
 static void TakeText(file_reader &reader, const Box &item, std::string &text)
 {
     bool taken = false;
@@ -67,7 +67,7 @@ struct GaplessRange {
     uint64_t Samples = 0;
 };
 
-// The text holds hexadecimal fields: 0, samples of delay, samples of padding, samples of music, and more.
+// The text has hexadecimal fields: 0, encoder delay, padding, number of samples of the music, and others.
 static GaplessRange ParseGaplessInfo(const std::string &text)
 {
     uint64_t fields[4] = {};
@@ -84,7 +84,8 @@ static GaplessRange ParseGaplessInfo(const std::string &text)
 struct AudioSpan {
     uint64_t Start;
     uint64_t End;
-    bool CountsDecoder;   // whether the start is that in the decoder's output, however late this comes
+    // Whether the start counts from the decoder's first output sample, independent of its delay.
+    bool CountsDecoder;
 };
 
 static uint64_t MovieEnd(const mp4file &file)
@@ -98,7 +99,8 @@ static AudioSpan FindEditedSpan(const mp4file &file, const mp4track &track)
         track.Duration ? ConvertTime(track.Duration, track.TimeScale, HundredNanoseconds) : MovieEnd(file);
     const uint64_t start = ConvertTime(track.EditStart, track.TimeScale, HundredNanoseconds);
     const uint64_t end = start + ConvertTime(track.EditLength, file.TimeScale, HundredNanoseconds);
-    // The length is in the scale of the movie, often milliseconds: the rest of the track is meant then.
+    // The edit's length is in the movie's time scale, which is often only milliseconds. If it ends within one
+    // unit of the track's end, the whole rest of the track is meant.
     const uint64_t unit = HundredNanoseconds / file.TimeScale + 1;
     const bool endsEarlier = track.EditLength && end + unit < trackEnd;
     return {std::min(start, trackEnd), endsEarlier ? end : trackEnd, true};
@@ -114,7 +116,8 @@ static AudioSpan FindAudioSpan(const mp4file &file, const mp4track &track)
         const uint64_t start = ConvertTime(gapless.Delay, track.TimeScale, HundredNanoseconds);
         const uint64_t end =
             ConvertTime(gapless.Delay + gapless.Samples, track.TimeScale, HundredNanoseconds);
-        // Text that was copied from another file would cut the music.
+        // The text may have been copied from another file. Without this check, such a text would cut off
+        // music.
         if (start < HalfSecond && end + HalfSecond >= MovieEnd(file))
             return {start, end, file.IsNeroEncoded()};
     }

@@ -18,7 +18,7 @@ void FragmentParser::ParseTrex(ByteView payload)
 
 void FragmentParser::ParseMoof(const Box &moof)
 {
-    // Where a fragment does not say where its data lies, it follows on what came before.
+    // If a fragment has no data offset, its data follows the previous one.
     uint64_t dataEnd = moof.Start;
     parse_with(reader_, moof, [&](const Box &traf) {
         if (traf.Type != "traf"_box)
@@ -55,7 +55,7 @@ FragmentParser::TrackFragment FragmentParser::ParseTfhd(ByteView payload, uint64
     else if (flags & 0x20000)
         fragment.BaseOffset = moofStart;
     if (flags & 0x2)
-        fields.Skip(4);   // sample description
+        fields.Skip(4);   // sample description index
     if (flags & 0x8)
         fragment.Samples.Duration = fields.ReadU32BE();
     if (flags & 0x10)
@@ -63,7 +63,7 @@ FragmentParser::TrackFragment FragmentParser::ParseTfhd(ByteView payload, uint64
     return fragment;
 }
 
-// Answers where the data of the run ends.
+// Returns the end of the run's data.
 uint64_t FragmentParser::ParseTrun(ByteView payload, const TrackFragment &fragment, uint64_t dataEnd)
 {
     stream_reader_mem fields(payload);
@@ -77,13 +77,14 @@ uint64_t FragmentParser::ParseTrun(ByteView payload, const TrackFragment &fragme
 
     FragmentRun run{end, {}};
     const auto add = [&](uint32_t samples, uint32_t size, uint32_t duration) {
-        // A few bytes can claim any number of samples, but the file has to hold them.
+        // A few bytes can claim any number of samples. Only those that the file can contain are counted.
         const uint64_t room = reader_.size() > end ? reader_.size() - end : 0;
         const uint64_t held = size ? std::min<uint64_t>(samples, room / size) : 0;
         sampleBytes_ += held * size;
         if (size == 0 || sampleBytes_ > reader_.size())
             throw exception("Malformed file");
-        // Of those behind the end of a file that was cut off one stays: reading it shows the damage.
+        // If the file is truncated, one of the missing samples is kept, so that reading it reports the
+        // damage.
         samples = static_cast<uint32_t>(std::min<uint64_t>(samples, held + 1));
         end += uint64_t{samples} * size;
         if (!run.Groups.empty() && run.Groups.back().Size == size && run.Groups.back().Duration == duration)

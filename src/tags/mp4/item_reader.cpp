@@ -10,7 +10,7 @@
 namespace lib4pm
 {
 
-// The first child of a type; empty when there is none.
+// Returns the first child of this type, or an empty view.
 static ByteView FindChild(ByteView parent, uint32_t type)
 {
     memory_reader reader(parent);
@@ -21,14 +21,14 @@ static ByteView FindChild(ByteView parent, uint32_t type)
     return {};
 }
 
-// What is in a "meta" box. Some programs leave out its version and flags.
+// Returns the children of a "meta" box. Some programs omit its version and flags.
 static ByteView ChildrenOfMeta(ByteView meta)
 {
     const bool hasVersion = meta.size() >= 4 && stream_reader_mem(meta).ReadU32BE() == 0;
     return meta.subspan(hasVersion ? 4 : 0);
 }
 
-// Phones and cameras keep tags of their own kind in a box of the same name. Those stay as they are.
+// Phones and cameras store other kinds of tags in a "meta" box. Those must not be changed.
 static bool IsItemMeta(ByteView parent, const Box &box)
 {
     if (box.Type != "meta"_box)
@@ -79,13 +79,13 @@ private:
     void ReadNumberAndTotal(ByteView value, const wchar_t *field);
     void ReadGenre(ByteView value);
     void Add(const XStr &field, XStr value);
-    void AddText(const XStr &field, XStr text);   // to those that the field has
+    void AddText(const XStr &field, XStr text);   // appends to the existing values of the field
     XMem &StoredItems();
     XStr Join(std::wstring_view field, XStr present, XStr value) const;
 
     MultiValues multiValues_;
     int pictures_ = 0;
-    StoredField field_;   // that the present item makes
+    StoredField field_;   // the field of the current item
 };
 
 void ItemListReader::Read(ByteView ilst)
@@ -141,7 +141,7 @@ void ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
 {
     const auto *const number = std::ranges::find(NumberItems, code, &NumberItem::Code);
     const auto *const text = std::ranges::find(TextItems, code, &TextItem::Code);
-    const bool isNumeric = type != TextData;   // programs differ in which type they give to numbers
+    const bool isNumeric = type != TextData;   // programs use different type codes for numbers
     if (code == "covr"_box && !value.empty()) {
         field_.Name = PicturesField;
         List.Tags.AddBytes(XStr::Printf(L"_albumart_%d", ++pictures_), value.data(), value.size());
@@ -170,14 +170,14 @@ void ItemListReader::ReadNumberAndTotal(ByteView value, const wchar_t *field)
     Add(field, text);
 }
 
-// The numbers are one higher than those of the genre lists.
+// Stored genre numbers are one higher than the codes of the genre lists.
 void ItemListReader::ReadGenre(ByteView value)
 {
     const int code = static_cast<int>(IntegerOf(value)) - 1;
     Add(L"Genre", GenreName(code, code <= 126 ? GenreList::ID3v1 : GenreList::MP4));
 }
 
-// An item that says its own name. Other programs keep data of theirs in such items.
+// Reads an item that contains its own name. Other programs use such items for data of their own.
 void ItemListReader::ReadFreeform(ByteView item)
 {
     const ByteView name = FindChild(item, "name"_box), mean = FindChild(item, "mean"_box);

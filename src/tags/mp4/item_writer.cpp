@@ -9,7 +9,7 @@
 namespace lib4pm
 {
 
-// Players know no longer texts in the standard fields.
+// Players support only texts of this length in the standard fields.
 constexpr size_t LongestText = 255;
 
 static XStr CutText(XStr text)
@@ -34,7 +34,7 @@ static int64_t NumberOf(const NumberItem &item, const XStr &text)
     return text.ToInt64();
 }
 
-// What does not is left out, rather than written as another number.
+// Numbers that don't fit are omitted instead of being truncated.
 static bool Fits(int64_t number, size_t bytes)
 {
     return number >= 0 && (bytes >= sizeof number || number >> 8 * bytes == 0);
@@ -69,7 +69,7 @@ private:
     {
         out_.WriteBox("data"_box, [&] {
             out_.WriteU32BE(type);
-            out_.WriteU32BE(0);   // the language: any
+            out_.WriteU32BE(0);   // any language
             value();
         });
     }
@@ -124,7 +124,8 @@ void ItemListWriter::WriteField(const STInternalTag &field)
     WriteTexts(field);
 }
 
-// A field that was not edited stays as it is, in whatever way another program wrote it.
+// Copies the original items of a field that was not edited, even if another program would write them
+// differently.
 bool ItemListWriter::KeepItems(const XStr &field)
 {
     const auto stored = std::ranges::find_if(
@@ -170,7 +171,8 @@ void ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
     });
 }
 
-// Two codes stand for some fields. The one that the file has is the one that its owner's player knows.
+// Some fields have two possible codes. The one that the file already uses is kept, since the user's player
+// supports it.
 const TextItem *ItemListWriter::FindTextItem(const XStr &field) const
 {
     const TextItem *found = nullptr;
@@ -239,7 +241,7 @@ void ItemListWriter::WritePictures()
     written_.insert("covr"_box);
 }
 
-// An old item that made no field must not stand beside a new one of its kind.
+// An unreadable old item must not be kept next to a new one with the same code.
 void ItemListWriter::WriteUnknownItems()
 {
     memory_reader reader(old_.Unknown);

@@ -6,7 +6,8 @@
 
 using namespace lib4pm;
 
-// Where the first packet lies. The boxes in front of it change when the audio outgrows a 32-bit size.
+// The offset of the first packet. If the audio becomes too large for a 32-bit size, the boxes before it
+// change, but not this offset.
 constexpr uint64_t DataStart = 40;
 constexpr uint32_t PacketsPerChunk = 5;
 constexpr size_t ConfigurationSize = 24;
@@ -95,8 +96,8 @@ XMem MoovBuilder::Build()
     out_.WriteBox("moov"_box, [&] {
         out_.WriteBox("mvhd"_box, [&] {
             WriteTimes(0, {writer_.SampleRate});
-            out_.WriteU32BE(0x00010000);   // plays at normal speed
-            out_.WriteU16BE(0x0100);       // and volume
+            out_.WriteU32BE(0x00010000);   // normal speed
+            out_.WriteU16BE(0x0100);       // normal volume
             out_.WriteZeros(10);
             WriteMatrix();
             out_.WriteZeros(24);
@@ -110,12 +111,13 @@ XMem MoovBuilder::Build()
     return std::move(out_.Bytes);
 }
 
-// The start that three headers share: version 0, or 1 when the duration takes more than 32 bits.
+// Writes the first fields that three headers have in common. Version 1 is used if the duration needs more
+// than 32 bits.
 void MoovBuilder::WriteTimes(uint32_t flags, std::initializer_list<uint32_t> between)
 {
     const bool isLong = writer_.Frames > UINT32_MAX;
     out_.WriteU32BE((isLong ? 0x01000000 : 0) | flags);
-    out_.WriteZeros(isLong ? 16 : 8);   // times of creation and change
+    out_.WriteZeros(isLong ? 16 : 8);   // creation and modification times
     for (const uint32_t field : between)
         out_.WriteU32BE(field);
     out_.WriteNumber(writer_.Frames, isLong ? 8 : 4);
@@ -155,7 +157,7 @@ void MoovBuilder::WriteMedia()
             out_.WriteBox("dref"_box, [&] {
                 out_.WriteZeros(4);
                 out_.WriteU32BE(1);
-                out_.WriteBox("url "_box, [&] { out_.WriteU32BE(1); });   // the media is in this file
+                out_.WriteBox("url "_box, [&] { out_.WriteU32BE(1); });   // flag: the media is in this file
             });
         });
         out_.WriteBox("stbl"_box, [&] {
@@ -179,7 +181,7 @@ void MoovBuilder::WriteSampleDescription()
         out_.WriteU16BE(static_cast<uint16_t>(writer_.Channels));
         out_.WriteU16BE(static_cast<uint16_t>(writer_.BitsPerSample));
         out_.WriteZeros(4);
-        // Higher rates don't fit. Readers find them in the configuration.
+        // Higher sample rates don't fit into this field. Readers find them in the decoder configuration.
         out_.WriteU16BE(writer_.SampleRate <= UINT16_MAX ? static_cast<uint16_t>(writer_.SampleRate) : 0);
         out_.WriteZeros(2);
         out_.WriteBox("alac"_box, [&] {
@@ -189,7 +191,7 @@ void MoovBuilder::WriteSampleDescription()
     });
 }
 
-// What the encoder said of itself, or what goes without saying, and in both cases the true bit rate.
+// Writes the encoder's configuration or the default one, in both cases with the actual bit rate.
 void MoovBuilder::WriteConfiguration()
 {
     membuffer configuration;

@@ -29,7 +29,7 @@ size_t media_reader::read(uint64_t offset, void *buffer, size_t length)
     return done;
 }
 
-// Reading on in order makes the pieces larger.
+// Sequential reads increase the block size.
 bool media_reader::ReadAhead(uint64_t offset)
 {
     constexpr size_t Smallest = 4096, Largest = 65536;

@@ -15,7 +15,7 @@ constexpr uint64_t HeaderSize = 8;
 namespace
 {
 
-// The free space in front of a box, between it and the one before that stays.
+// The free space before a box, up to the last box that must stay.
 struct Gap {
     size_t BoxBehind = 0;
     uint64_t Start = 0;
@@ -34,13 +34,13 @@ static const Box &FindMoov(const std::vector<Box> &boxes)
     return *std::ranges::find(boxes, "moov"_box, &Box::Type);
 }
 
-// The payload of the new "moov": what the old one holds, but with another "udta", at the end.
+// Returns the payload of the new "moov" box: the old children, with the new "udta" as the last one.
 static XMem makeNewMoov(file_reader &reader, const Box &moov, ByteView udta)
 {
     const XMem old = reader.Load(moov.PayloadStart(), moov.PayloadSize());
     membuffer payload;
     for (const Box &child : CheckChildren(old)) {
-        if (child.Type == "cmov"_box)   // compressed, and the offsets with it
+        if (child.Type == "cmov"_box)   // compressed, so that the offsets can't be updated
             throw exception_cannot_relocate();
         if (child.Type != "udta"_box)
             payload.WriteBytes(WholeOf(old, child));
@@ -56,8 +56,8 @@ static void StoreType(InPlaceEdit &edit, uint64_t boxStart, uint32_t type)
     edit.Write(boxStart + 4, bytes.Bytes);
 }
 
-// Some files play samples out of what calls itself free space. Throws when there is one in the bytes that are
-// to be overwritten or cut off.
+// In some files, samples are stored in boxes marked as free space. Throws if the bytes to be overwritten or
+// removed contain any.
 static void ProtectSamples(ByteView moovPayload, uint64_t start, uint64_t end, uint64_t newSize,
                            uint64_t oldSize)
 {
@@ -68,8 +68,8 @@ static void ProtectSamples(ByteView moovPayload, uint64_t start, uint64_t end, u
     rest.RelocateMoov(moovPayload);
 }
 
-// Writes the new "moov" and whatever free space comes with it. A box of open end that is to stay in front
-// gets its size, else it would swallow what is written.
+// Writes the new "moov" box and the free space next to it. If the box before it has no stated size, it gets
+// one; otherwise it would include the new data.
 static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, uint64_t fileEnd,
                       const Box *openEnded)
 {
@@ -79,7 +79,8 @@ static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, u
     if (old.Start < start + boxes.size() && start < old.End()) {
         edit.Write(start, boxes);
     } else {
-        // Until all of it is on the disk the new one is free space to every reader, and the old one counts.
+        // First the new box is written as free space, so that readers use the old one. Its type is changed
+        // only after the data is synced.
         std::ranges::copy(std::string_view("free"), boxes.begin() + 4);
         edit.Write(start, boxes);
         edit.Sync();
@@ -92,7 +93,7 @@ static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, u
         edit.Sync();
         StoreType(edit, old.Start, "free"_box);
     }
-    edit.Sync();   // what is cut off doesn't come back
+    edit.Sync();   // data that is cut off can't be restored
     if (!edit.Commit(static_cast<int64_t>(fileEnd)))
         throw exception("I/O error: " + GetLastErrorText().ToUTF8());
 }
@@ -122,7 +123,7 @@ void UpdateUdtaInPlace(XFile &file, ByteView udta)
 static Gap FindLargestGap(const std::vector<Box> &boxes)
 {
     const bool hasFtyp = std::ranges::find(boxes, "ftyp"_box, &Box::Type) != boxes.end();
-    bool allowed = !hasFtyp;   // "ftyp" stays the first
+    bool allowed = !hasFtyp;   // "ftyp" must stay the first box
     bool found = false;
     Gap largest;
     uint64_t start = 0;

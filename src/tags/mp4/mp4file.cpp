@@ -14,11 +14,11 @@ uint64_t ConvertTime(uint64_t time, uint32_t fromScale, uint32_t toScale)
 {
     if (fromScale == 0)
         throw exception_invalid_timescale();
-    // In two steps, because long times in fine scales would overflow in one.
+    // Divides in two steps, because the product of a long time and a fine time scale would overflow.
     return time / fromScale * toScale + (time % fromScale * toScale + fromScale / 2) / fromScale;
 }
 
-// Version 1 of a header has 64-bit times. A duration of all ones is unknown in both.
+// Version 1 of these headers has 64-bit times. In both versions, a duration with all bits set is unknown.
 static void ParseTimes(ByteView payload, uint32_t &timeScale, uint64_t &duration, const char *unknownVersion)
 {
     stream_reader_mem fields(payload);
@@ -65,7 +65,7 @@ void MovieParser::ParseTopLevel()
         if (box.Truncated && (!mdatSeen || box.Type == "moov"_box || box.Type == "moof"_box))
             throw exception_truncation();
         if (box.Truncated)
-            break;   // the rest of the file is missing; what is there may play
+            break;   // the file is truncated, but the available part may be playable
         if (box.Type == "moov"_box) {
             if (moovSeen)
                 throw exception("duplicate moov box");
@@ -88,7 +88,7 @@ void MovieParser::ParseMoov(const Box &moov)
             ParseTimes(Load(child), file_.TimeScale, file_.Duration, "unknown mvhd version");
             break;
         case "trak"_box:
-            // A track that can't be understood is none; the others play.
+            // Skip a track that can't be read, so that the others still play.
             try {
                 mp4track track;
                 ParseTrak(child, track);
@@ -108,7 +108,7 @@ void MovieParser::ParseMoov(const Box &moov)
                 ParseEncoderInfo(reader_, child, file_);
                 ParseChapterList(reader_, child, file_.Chapters);
             } catch (const exception &) {
-                // Damaged tags are no reason not to play the file.
+                // Files with damaged tags can still be played.
             }
             break;
         }
@@ -137,14 +137,14 @@ void MovieParser::ParseTrak(const Box &trak, mp4track &track)
             break;
         case "edts"_box:
             parse_with(reader_, child, [&](const Box &list) {
-                if (list.Type != "elst"_box || list.PayloadSize() != 20)   // one edit
+                if (list.Type != "elst"_box || list.PayloadSize() != 20)   // exactly one edit
                     return;
                 const XMem edit = Load(list);
                 stream_reader_mem fields(edit);
                 fields.Skip(8);
                 const uint32_t length = fields.ReadU32BE();
                 const uint32_t start = fields.ReadU32BE();
-                if (start != UINT32_MAX) {   // else it stands for silence
+                if (start != UINT32_MAX) {   // otherwise the edit is silence
                     track.EditLength = length;
                     track.EditStart = start;
                 }
@@ -195,11 +195,12 @@ void MovieParser::AddFragments()
     const auto &runs = fragments_.Runs();
     for (size_t index = 0; index < file_.Tracks.size(); ++index) {
         mp4track &track = file_.Tracks[index];
-        // Without an ID the position has to do.
+        // Tracks without an ID are identified by their position.
         const auto found = runs.find(track.Id ? track.Id : static_cast<uint32_t>(index + 1));
         if (found == runs.end())
             continue;
-        // A few bytes in a table can claim any number of samples of one size. In a list they take memory.
+        // A table of a few bytes can claim any number of equal samples, which would need memory when
+        // converted to a list.
         if (track.SampleRangeBytes(0, track.SampleCount) > reader_.size())
             throw exception("Malformed file");
         track.BuildFromFragments(found->second);

@@ -9,7 +9,7 @@ namespace lib4pm
 uint64_t Relocation::RemapOffset(uint64_t offset) const
 {
     const auto next = std::ranges::upper_bound(moves_, offset, {}, &Move::OldStart);
-    if (next != moves_.begin() && offset <= next[-1].OldEnd)   // an empty chunk can lie at the very end
+    if (next != moves_.begin() && offset <= next[-1].OldEnd)   // an empty chunk may be at the very end
         return offset - next[-1].OldStart + next[-1].NewStart;
     throw exception_cannot_relocate("could not remap stco entry");
 }
@@ -22,7 +22,7 @@ XMem Relocation::RelocateMoov(ByteView payload) const
     return std::move(out.Bytes);
 }
 
-// Goes down the path. In the last box of it are the tables.
+// Follows the path of box types. The last box contains the offset tables.
 void Relocation::CopyTables(membuffer &out, ByteView boxes, std::span<const uint32_t> path) const
 {
     for (const Box &box : CheckChildren(boxes)) {
@@ -32,7 +32,7 @@ void Relocation::CopyTables(membuffer &out, ByteView boxes, std::span<const uint
         else if (path.empty() && (box.Type == "stco"_box || box.Type == "co64"_box))
             CopyChunkOffsets(out, payload, box.Type == "stco"_box ? 4 : 8);
         else if (path.empty() && box.Type == "saio"_box)
-            throw exception_cannot_relocate();   // offsets to what belongs to encrypted samples
+            throw exception_cannot_relocate();   // offsets to auxiliary data of encrypted samples
         else
             out.WriteBytes(WholeOf(boxes, box));
     }
@@ -78,10 +78,11 @@ void Relocation::RelocateMoof(XMem &moof) const
 
 void Relocation::RelocateTraf(XMem &moof, const Box &traf) const
 {
-    // Without an offset of its own a track fragment counts from where the whole one lies.
+    // Without a base offset, the offsets of a track fragment count from the position of the "moof" box.
     std::optional<uint64_t> oldBase;
     uint64_t newBase = 0;
-    // What an offset leads to can lie in another box than the place that it counts from.
+    // The data may be in another box than the base of its offset, and may therefore have moved by a different
+    // distance.
     const auto correct = [&](uint64_t at, size_t width) {
         const auto number = ReadBigEndian<uint64_t>(&moof[at], width);
         const uint64_t distance = width == 4 ? int64_t{static_cast<int32_t>(number)} : number;
@@ -98,7 +99,7 @@ void Relocation::RelocateTraf(XMem &moof, const Box &traf) const
         stream_reader_mem fields(PayloadOf(moof, child));
         const uint8_t version = fields.ReadU8();
         const bool isFlagged = fields.ReadU24BE() & 1;
-        if (child.Type == "saio"_box) {   // where the data for deciphering lies
+        if (child.Type == "saio"_box) {   // position of the decryption data
             if (isFlagged)
                 fields.Skip(8);
             const size_t width = version == 0 ? 4 : 8;
@@ -131,7 +132,7 @@ void Relocation::RelocateFragmentIndex(XMem &mfra) const
         stream_reader_mem fields(payload);
         const size_t width = fields.ReadU8() == 1 ? 8 : 4;
         fields.Skip(7);
-        const uint32_t lengths = fields.ReadU32BE();   // of the three numbers that follow each offset
+        const uint32_t lengths = fields.ReadU32BE();   // lengths of the three numbers after each offset
         const size_t rest = 3 + (lengths >> 4 & 3) + (lengths >> 2 & 3) + (lengths & 3);
         for (uint32_t count = fields.ReadU32BE(); count > 0; --count) {
             fields.Skip(width);   // the time
@@ -148,7 +149,7 @@ void Relocation::RelocateFragmentIndex(XMem &mfra) const
 bool HoldsOtherOffsets(ByteView boxes, int depth)
 {
     constexpr int deepest = 8;
-    if (depth > deepest)   // no file that means well
+    if (depth > deepest)   // valid files are never nested that deeply
         return true;
     memory_reader reader(boxes);
     BoxWalker walker(reader, 0, boxes.size());
@@ -162,21 +163,21 @@ bool HoldsOtherOffsets(ByteView boxes, int depth)
             if (HoldsOtherOffsets(payload, depth + 1))
                 return true;
             break;
-        case "dref"_box:   // version, flags and count, then where the track's media lies
+        case "dref"_box:   // skips version, flags and count; the children are the locations of the media
             if (payload.size() > 8 && HoldsOtherOffsets(payload.subspan(8), depth + 1))
                 return true;
             break;
         case "url "_box:
         case "urn "_box:
         case "alis"_box:
-            if (payload.size() > 4 && !(payload[3] & 1))   // not in this file
+            if (payload.size() > 4 && !(payload[3] & 1))   // the media is in another file
                 return true;
             break;
         case "imdt"_box:
-        case "snim"_box:   // offsets count from the box that holds the media
+        case "snim"_box:   // their offsets are relative to the media box
         case "iloc"_box:
             return true;
-        case "meta"_box:   // some programs leave out its version and flags
+        case "meta"_box:   // some programs omit its version and flags
             if (HoldsOtherOffsets(payload, depth + 1) ||
                 (payload.size() > 4 && HoldsOtherOffsets(payload.subspan(4), depth + 1)))
                 return true;

@@ -30,7 +30,7 @@ namespace
 
 struct NewOrder {
     std::vector<Box> Boxes;
-    size_t MoovPlace = 0;   // the box that the new "moov" stands in front of
+    size_t MoovPlace = 0;   // the index of the box before which the new "moov" is written
 };
 
 }   // namespace
@@ -83,7 +83,7 @@ static XMem LoadFragmentIndex(file_reader &reader, const Box &box, const Relocat
     try {
         relocation.RelocateFragmentIndex(mfra);
     } catch (const exception &) {
-        SetType(mfra, "free");   // players do without an index, but a wrong one misleads them
+        SetType(mfra, "free");   // players can work without an index, but not with a wrong one
     }
     return mfra;
 }
@@ -128,7 +128,8 @@ void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> 
     const XMem free = MakeFreeBox(padding);
     XMem moov = MakeMoovBox(moovPayload);
     Relocation relocation;
-    // Larger offsets may make a larger "moov", which moves what the offsets point to.
+    // Larger offsets can enlarge the "moov" box, which in turn moves the media. Repeat until the size is
+    // stable.
     for (size_t size = 0; size != moov.size();) {
         size = moov.size();
         relocation = Arrange(order, moov.size() + free.size());

@@ -23,7 +23,7 @@ constexpr KnownCodec KnownCodecs[] = {
     {"damr"_box, "samr"_box, KnownCodec::Audio},
     {"sawp"_box, "sawp"_box, KnownCodec::Audio},
     {"twos"_box, "twos"_box, KnownCodec::Audio},
-    {0x01000000, 0x01000000, KnownCodec::Audio},   // raw samples
+    {0x01000000, 0x01000000, KnownCodec::Audio},   // uncompressed samples
     {"fLaC"_box, "fLaC"_box, KnownCodec::Audio},
     {"Opus"_box, "Opus"_box, KnownCodec::Audio},
     {"mha1"_box, "mha1"_box, KnownCodec::Audio},
@@ -90,14 +90,14 @@ static void ParseEsds(mp4track &track, ByteView payload)
     }
 }
 
-// The head of an Ogg Opus stream from the same facts in an MP4 file, where the numbers are big-endian.
+// Creates the header packet of an Ogg Opus stream. An MP4 file has the same fields, but in big-endian order.
 static XMem MakeOpusHead(ByteView payload)
 {
     Expect(payload.size() >= 11 && payload[0] == 0, "Malformed Opus decoder setup");
     XMem head = {'O', 'p', 'u', 's', 'H', 'e', 'a', 'd', 1};
     head.insert(head.end(), payload.begin() + 1, payload.begin() + 11);
     std::reverse(head.begin() + 10, head.begin() + 12);   // samples to skip
-    std::reverse(head.begin() + 12, head.begin() + 16);   // rate of the source
+    std::reverse(head.begin() + 12, head.begin() + 16);   // sample rate of the source
     std::reverse(head.begin() + 16, head.begin() + 18);   // gain
     return head;
 }
@@ -123,7 +123,7 @@ static void ParseCodecSetup(mp4track &track, uint32_t type, ByteView payload)
     case "dfLa"_box:
         Expect(track.Codec == "fLaC"_box, "dfLa not expected here");
         Expect(payload.size() >= 4 && payload.size() <= MaximumSetup, "Malformed FLAC decoder setup");
-        track.Setup = {'f', 'L', 'a', 'C'};   // in place of version and flags: so begins a FLAC file
+        track.Setup = {'f', 'L', 'a', 'C'};   // replaces version and flags with the signature of a FLAC file
         track.Setup.insert(track.Setup.end(), payload.begin() + 4, payload.end());
         break;
     case "alac"_box:
@@ -151,7 +151,7 @@ static void ParseAudioSampleEntry(mp4track &track, ByteView payload)
     track.Channels = fields.ReadU16BE();
     track.BitsPerSample = fields.ReadU16BE();
     fields.Skip(4);
-    track.SampleRate = fields.ReadU16BE();   // 0 when it needs more bits
+    track.SampleRate = fields.ReadU16BE();   // 0 if it doesn't fit into 16 bits
     fields.Skip(2);
 
     memory_reader reader(payload);

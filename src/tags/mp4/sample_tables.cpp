@@ -1,6 +1,6 @@
 #include "tags/mp4/track.h"
 
-// Reading the tables that say how long, how large and where the samples of a track are.
+// Reads the tables with the durations, sizes and offsets of a track's samples.
 
 namespace lib4pm
 {
@@ -86,7 +86,7 @@ void mp4track::ParseStsc(stream_reader_mem fields)
     chunks_.reserve(entries);
     for (uint32_t index = 0; index < entries; ++index) {
         ChunkEntry entry{0, fields.ReadU32BE(), fields.ReadU32BE()};
-        fields.Skip(4);   // the sample description
+        fields.Skip(4);   // sample description index
         if (index > 0) {
             const ChunkEntry &before = chunks_.back();
             if (entry.FirstChunk < before.FirstChunk)
@@ -114,7 +114,7 @@ void mp4track::Finish()
         throw exception("Invalid track time scale");
     if (timeCount_ > 0 && (sizeCount_ == 0 || chunks_.empty() || chunkOffsets_.empty()))
         throw exception("Track contains no readable frames");
-    // Where the tables disagree, the samples that both know are the track's.
+    // If the tables have different lengths, only the samples that are in both can be used.
     SampleCount = std::min(timeCount_, sizeCount_);
     while (!times_.empty() && times_.back().FirstSample >= SampleCount)
         times_.pop_back();

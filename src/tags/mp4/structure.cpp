@@ -56,7 +56,7 @@ std::vector<Box> CheckChildren(ByteView bytes)
             throw exception("malformed file, cannot update tags");
         boxes.push_back(box);
     }
-    // Some lists close with four zeros.
+    // Some lists end with four zeros.
     if (!walker.IsAtEnd() || !HoldsOnlyZeros(bytes.subspan(walker.Position())))
         throw exception("malformed file, cannot update tags");
     return boxes;

@@ -15,7 +15,8 @@ static MultiValues MultiValuesOf(const MP4TagOptions &options)
 
 static uint64_t PaddingOf(const MP4TagOptions &options)
 {
-    constexpr uint64_t Sizes[] = {2048, 0, 1024, 4096, 8192, 16384, 32768, 65536};   // 0: by the file's size
+    // 0 chooses a size that suits the file.
+    constexpr uint64_t Sizes[] = {2048, 0, 1024, 4096, 8192, 16384, 32768, 65536};
     return options.Padding < std::size(Sizes) ? Sizes[options.Padding] : Sizes[0];
 }
 
@@ -27,7 +28,7 @@ static void UpdateUdta(XFile &file, ByteView udta, const MP4TagOptions &options)
         options.FileOrder == 0 ? inFront() : behind();
         return;
     } catch (const exception_cannot_relocate &) {
-        // The other way may suit this file.
+        // Try the other way.
     }
     try {
         options.FileOrder == 0 ? behind() : inFront();
@@ -36,7 +37,7 @@ static void UpdateUdta(XFile &file, ByteView udta, const MP4TagOptions &options)
     }
 }
 
-// Makes new tags of the old ones and puts them into the file.
+// Reads the tags, calls makeTags to change them, and writes them to the file.
 template <class MakeTags>
 static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, const STNStdReport &report,
                        bool strip, MakeTags makeTags)
@@ -74,8 +75,8 @@ bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOption
     return ChangeTags(path, options, report, false, [&](const NTag &) { return tags; });
 }
 
-// Pictures of an MP4 file have a number, but neither type nor description: a new one replaces the old one of
-// its number.
+// The pictures of MP4 files have a number but no type or description. A new picture replaces the old one with
+// the same number.
 static void NumberPictures(NTag &tags)
 {
     constexpr std::wstring_view Prefix = L"_albumart_";

@@ -5,7 +5,7 @@
 namespace lib4pm
 {
 
-// The entry that holds for a sample, in a table whose entries say where they begin.
+// Returns the entry that applies to a sample. Each entry of the table has the number of its first sample.
 template <class Entry>
 static const Entry &EntryOf(const std::vector<Entry> &table, uint64_t sample)
 {
@@ -56,7 +56,7 @@ std::pair<uint64_t, uint64_t> mp4track::SampleForTime(uint64_t time) const
     if (next == times_.begin() || time >= EndTime())
         throw exception_out_of_range();
     const TimeEntry &entry = next[-1];
-    if (entry.Duration == 0)   // only where absurd durations overflowed
+    if (entry.Duration == 0)   // only if invalid durations have caused an overflow
         throw exception_out_of_range();
     const uint64_t elapsed = time - entry.FirstTime;
     return {entry.FirstSample + elapsed / entry.Duration, elapsed % entry.Duration};

@@ -39,7 +39,7 @@ static constexpr CommentName FlacNames[] = {
     {L"_crc", nullptr, {L"CRC"}},
 };
 
-// These have no setting.
+// Fields whose comment names have no setting.
 static constexpr std::pair<const wchar_t *, const wchar_t *> FixedNames[] = {
     {L"Title Sort", L"TITLESORT"},
     {L"Artist Sort", L"ARTISTSORT"},
@@ -71,7 +71,7 @@ static uint32_t GetSetting(const wchar_t *name)
     return name ? static_cast<uint32_t>(XRegistry::GetDWORD(name, SettingsHive, key.c_str())) : 0;
 }
 
-// The setting's choice, or the last one for a setting beyond them.
+// Returns the name that the setting selects, or the last one if the number is too large.
 static std::wstring_view ChooseName(const CommentName &name)
 {
     const uint32_t setting = GetSetting(name.Setting);

@@ -11,16 +11,16 @@ namespace
 {
 
 constexpr std::wstring_view PictureComment = L"METADATA_BLOCK_PICTURE";
-constexpr size_t MostComments = 10000;   // of which a file shows the first
+constexpr size_t MostComments = 10000;   // further comments are ignored
 
-// A number and its total stand in two comments, the total under one of two names.
+// A number and its total are stored in two comments. The total can have one of two names.
 constexpr struct {
     std::wstring_view Field;
     std::wstring_view Total;
     std::wstring_view OtherTotal;
 } Totals[] = {{L"Track", L"TRACKTOTAL", L"TOTALTRACKS"}, {L"Disc", L"DISCTOTAL", L"TOTALDISCS"}};
 
-// Whether the comment is a total that belongs to the field, which may be named by a total, too.
+// Returns whether the comment contains the total for this field. The field may be the total itself.
 bool IsTotalOf(const XStr &comment, const XStr &field)
 {
     return std::ranges::any_of(Totals, [&](const auto &total) {
@@ -60,7 +60,7 @@ std::string MakePictureComment(const STInternalTag &albumArt)
     return XStr(PictureComment).ToUTF8() + "=" + Base64Encode(bytes.data(), bytes.size());
 }
 
-// Whether the comment is one that the field is read from, or would be written as.
+// Returns whether the field is read from this comment, or would be written to it.
 bool HoldsField(const std::string &comment, const XStr &field, const CommentMapping &mapping)
 {
     const XStr name = NameOf(comment);
@@ -75,7 +75,7 @@ bool HoldsField(const std::string &comment, const XStr &field, const CommentMapp
            (description.IsEmpty() || picture.Description == description);
 }
 
-// Ratings have ten steps in the container.
+// In NTag, the maximum rating is 10.
 XStr ReadRating(const XStr &value, uint32_t range)
 {
     const double rating = ParseDouble(value) * (range == 0 ? 2 : range == 2 ? 0.1 : 1);
@@ -98,7 +98,7 @@ void AddField(NTag &tag, const XStr &name, const XStr &value, uint32_t ratingRan
         return;
     }
     const XStr before = tag.TakeValue(name);
-    // Many files have the year twice, under both of its names. One may be a whole date.
+    // Many files contain the year under both names, one of them as a complete date.
     if (name.Equals(L"Year", true) && (before.StartsWith(value) || value.StartsWith(before)))
         tag.Add(name, before.Length() > value.Length() ? before : value);
     else
@@ -162,7 +162,7 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
         MakeAlbumArtistsUnique(tag);
 }
 
-// The element's comments, one for each value.
+// Appends one comment for each value of the element.
 static void AppendComments(const STInternalTag &element, const CommentMapping &mapping,
                            std::vector<std::string> &comments)
 {

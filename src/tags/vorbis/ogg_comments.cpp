@@ -14,13 +14,13 @@ namespace
 
 using Bytes = std::span<const uint8_t>;
 
-// How a codec wraps its comments.
+// How a codec stores its comments.
 struct Format {
     OggCodec Codec;
-    std::string_view Identification;   // the start of the first packet
-    std::string_view Signature;        // of the comment packet
+    std::string_view Identification;   // first bytes of the first packet
+    std::string_view Signature;        // first bytes of the comment packet
     size_t HeaderPackets;
-    bool HasFramingByte;   // a one behind the comments
+    bool HasFramingByte;   // the comments end with a byte of 1
 };
 
 constexpr Format Formats[] = {
@@ -34,11 +34,11 @@ constexpr Format Formats[] = {
     throw std::runtime_error(reason);
 }
 
-// The header packets of the first stream that has comments, read from its pages.
+// The header packets of the first stream with comments.
 class Headers
 {
 public:
-    enum class Extent { Comments, All };   // what follows the comments matters to an edit only
+    enum class Extent { Comments, All };   // the data after the comments is needed only to edit them
     Headers(OggReader &reader, Extent extent);
 
     OggCodec Codec() const { return format_->Codec; }
@@ -46,11 +46,11 @@ public:
     VorbisComments TakeComments() { return std::move(comments_); }
     void SetComments(const VorbisComments &comments);
 
-    // New pages for the packets after the first. The pages of other streams that lay among the old ones
-    // stand in front.
+    // Creates new pages for all header packets except the first. Pages of other streams that were between the
+    // old ones are placed before them.
     XMem MakePages(uint32_t &lastSequence) const;
 
-    int64_t Start = 0;   // of the old pages
+    int64_t Start = 0;   // offset of the old pages
     int64_t End = 0;
     uint32_t Serial = 0;
     uint32_t LastSequence = 0;
@@ -62,13 +62,13 @@ private:
 
     const Format *format_ = nullptr;
     uint32_t firstSequence_ = 0;
-    size_t wanted_ = 1;           // packets
-    std::vector<XMem> packets_;   // behind the first
+    size_t wanted_ = 1;           // number of packets to read
+    std::vector<XMem> packets_;   // all packets after the first
     bool packetEnded_ = true;
     VorbisComments comments_;
-    XMem behindComments_;   // zeros, most often: room for more
+    XMem behindComments_;   // the data after the comments, usually zeros as padding
     XMem otherPages_;
-    // What follows the headers in their last page. Few programs begin the audio there.
+    // Data after the headers in their last page. Only a few programs start the audio there.
     XMem segments_, body_;
     int64_t granule_ = 0;
     uint8_t lastFlag_ = 0;
@@ -99,7 +99,7 @@ Headers::Headers(OggReader &reader, Extent extent)
 
 void Headers::ReadFirstPage(OggReader &reader)
 {
-    constexpr int64_t mostBefore = 11 * 4096;   // other programs put tags of their own in front
+    constexpr int64_t mostBefore = 11 * 4096;   // other programs may write tags before the stream
     OggPage page;
     const Format *format = std::end(Formats);
     while (format == std::end(Formats)) {
@@ -109,14 +109,14 @@ void Headers::ReadFirstPage(OggReader &reader)
             Fail("Input truncated or empty.");
         if (page.IsEmpty())
             continue;
-        // The first pages of all streams come before any second one.
+        // The first pages of all streams come before any other page.
         if (!(page.Flags() & OggPage::First))
             Fail("Ogg bitstream does not contain vorbis data.");
         format = std::ranges::find_if(Formats, [&page](const Format &format) {
             return AsText(page.Body()).starts_with(format.Identification);
         });
     }
-    // The first packet has the first page for itself.
+    // The first packet must be alone in the first page.
     if (std::ranges::count_if(page.Segments(), [](uint8_t size) { return size < 255; }) != 1)
         Fail("Error reading initial header packet.");
     format_ = format;
@@ -209,8 +209,8 @@ XMem Headers::MakePages(uint32_t &lastSequence) const
     return pages;
 }
 
-// Copies what follows the headers. The first stream's pages, up to its last, get numbers that fit the new
-// headers.
+// Copies everything after the headers. The remaining pages of the first stream get sequence numbers that
+// continue those of the new headers.
 bool CopyRest(OggReader &reader, uint32_t serial, uint32_t shift, XFile &output)
 {
     OggPage page;

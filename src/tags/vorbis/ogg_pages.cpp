@@ -92,7 +92,8 @@ void OggReader::Fill()
     const size_t count = read_(buffer_.data() + kept, readSize_, &failed_);
     buffer_.resize(kept + count);
     ended_ = count < readSize_;
-    readSize_ = std::min<size_t>(2 * readSize_, 1 << 18);   // comments need little, copying goes on for long
+    // Starts small for reading comments, then grows for copying.
+    readSize_ = std::min<size_t>(2 * readSize_, 1 << 18);
 }
 
 std::span<uint8_t> OggReader::Next(OggPage &page)
@@ -105,7 +106,7 @@ std::span<uint8_t> OggReader::Next(OggPage &page)
     if (page.IsEmpty() && !data().empty()) {
         const auto next =
             std::search(data().begin() + 1, data().end(), std::begin(Capture), std::end(Capture));
-        // The start of the next page may lie over the end of the buffer.
+        // The buffer may end within the signature of the next page.
         const size_t kept =
             ended_ || next != data().end() ? 0 : std::min(sizeof Capture - 1, data().size() - 1);
         size = static_cast<size_t>(next - data().begin()) - kept;

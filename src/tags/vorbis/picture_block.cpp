@@ -60,7 +60,7 @@ XMem PictureBlock::ToBytes() const
     AppendBigEndian(bytes, Type);
     AppendField(bytes, MimeType);
     AppendField(bytes, Description.ToUTF8());
-    for (const uint32_t number : {Width, Height, 0u, 0u})   // no colour depth, no colour table
+    for (const uint32_t number : {Width, Height, 0u, 0u})   // colour depth and colour table are unknown
         AppendBigEndian(bytes, number);
     AppendField(bytes, Data);
     return bytes;
