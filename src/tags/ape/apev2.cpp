@@ -11,7 +11,7 @@
 namespace
 {
 
-constexpr std::wstring_view ForeignPrefix = L"Media JukeBox: ";   // one player's mark on fields of its own
+constexpr std::wstring_view ForeignPrefix = L"Media JukeBox: ";   // prefix of a player for its own fields
 constexpr std::wstring_view CoverPrefix = L"Cover Art (";
 
 constexpr struct {
@@ -32,7 +32,7 @@ XStr ElementName(const XStr &key)
     return key.StartsWith(ForeignPrefix, true) ? key.Mid(std::ssize(ForeignPrefix) + 1) : key;
 }
 
-// The picture type behind "Cover Art (", or 0 for a text that is none.
+// Returns the picture type after "Cover Art (", or 0 for texts.
 int CoverType(const XStr &key)
 {
     XStr type = key.Mid(std::ssize(CoverPrefix) + 1);
@@ -64,13 +64,13 @@ XStr ItemKey(const XStr &elementName)
     return elementName;
 }
 
-// Ratings have five steps in the file and ten in the container.
+// The maximum rating is 5 in the file and 10 in NTag.
 XStr ReadRating(const XStr &value)
 {
     return XStr::FromInt64(static_cast<int64_t>(ParseDouble(value) * 2));
 }
 
-// A picture's item begins with a file name.
+// The data of a picture starts with a file name.
 XMem CoverValue(const XMem &picture)
 {
     const bool png = picture.size() >= 4 && std::memcmp(&picture[1], "PNG", 3) == 0;
@@ -98,7 +98,7 @@ void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
     }
 }
 
-// Tells the items from which an element is read.
+// Determines which items belong to an element.
 class ItemsOfElement
 {
 public:
@@ -151,7 +151,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
                        : IsTempoField(key)         ? TempoWithoutUnit(element.Value)
                                                    : element.Value;
     if (!isNew && item->IsText() && ape.GetText(*item) == value)
-        return;   // one that parts values which are kept in one piece elsewhere stays so
+        return;   // if its values are separate items, they remain separate
     ape.MakeRoomFor(value);
     item->Flags = ApeItem::Text;
     ape.SetText(*item, value, KeepsSeveralValues(key));
@@ -160,7 +160,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
 }   // namespace
 
 struct TagAPEv2::Stored {
-    int64_t Start = 0;   // of the tag, or where it would start
+    int64_t Start = 0;   // start of the tag, or the position for a new one
     ApeTag Tag;
     XMem ID3v1;
 };
@@ -178,7 +178,7 @@ bool TagAPEv2::Load(Stored &stored)
     return LoadAt(FileSize() - std::ssize(stored.ID3v1), stored);
 }
 
-// False also for a tag that can't be told from the audio in front of it, since its size is wrong.
+// Also returns false if the tag has a wrong size, so that its start is unknown.
 bool TagAPEv2::LoadAt(int64_t end, Stored &stored)
 {
     stored.Start = end;
@@ -248,7 +248,7 @@ bool TagAPEv2::Merge(const NTag &tag)
     Stored stored;
     if (!LoadToChange(stored))
         return false;
-    NTag unique;   // the last of several elements of one name counts
+    NTag unique;   // if several elements have the same name, the last one is used
     unique.MergeFrom(tag, true);
     XStrList covers;
     for (const STInternalTag &element : unique.Tags) {

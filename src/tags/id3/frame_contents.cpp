@@ -15,7 +15,7 @@ namespace
 
 using Bytes = std::span<const uint8_t>;
 
-constexpr size_t MaxTexts = 1025;   // a frame with more is taken for corrupt
+constexpr size_t MaxTexts = 1025;   // frames with more texts are treated as damaged
 constexpr uint8_t Latin1 = 0, UTF16 = 1, UTF16BigEndian = 2, UTF8 = 3;
 
 bool IsWide(uint8_t encoding)
@@ -23,7 +23,7 @@ bool IsWide(uint8_t encoding)
     return encoding == UTF16 || encoding == UTF16BigEndian;
 }
 
-// Cuts the text off that the bytes begin with, up to its zero, and the zero.
+// Removes the first text and its terminating zero from the bytes, and returns the text.
 Bytes TakeText(Bytes &bytes, uint8_t encoding)
 {
     const size_t unit = IsWide(encoding) ? 2 : 1;
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    // The texts after the first may lack the mark that tells the order of the bytes.
+    // Only the first text must have a byte order mark.
     XStr DecodeWide(Bytes bytes)
     {
         std::u16string units;
@@ -74,7 +74,7 @@ bool IsLatin1(const XStr &text)
     return std::ranges::all_of(text, [](wchar_t c) { return c < 0x80 || (c >= 0xA0 && c <= 0xFF); });
 }
 
-// Appends the text and its zero.
+// Appends a text with its terminating zero.
 void AppendText(XMem &out, uint8_t encoding, const XStr &text)
 {
     if (encoding == UTF16) {
@@ -88,7 +88,7 @@ void AppendText(XMem &out, uint8_t encoding, const XStr &text)
     out.push_back(0);
 }
 
-// URLs have no encoding of their own. What Latin-1 lacks is written as URLs write it.
+// URLs are always Latin-1. Other characters are percent-encoded.
 void AppendUrl(XMem &out, const XStr &url)
 {
     for (const wchar_t c : url) {
@@ -175,7 +175,7 @@ std::optional<picture> pictureInfo(const frame &frame)
     const uint8_t encoding = frame.data[0];
     Bytes rest = Bytes(frame.data).subspan(1);
     const std::string_view mimeType = AsText(TakeText(rest, Latin1));
-    if (rest.empty() || mimeType == "-->")   // a link to a picture
+    if (rest.empty() || mimeType == "-->")   // contains only a link to a picture
         return {};
     const int type = rest[0] <= 20 ? rest[0] : 0;
     rest = rest.subspan(1);

@@ -15,7 +15,7 @@ namespace
 using Bytes = std::span<const uint8_t>;
 
 constexpr size_t HeaderSize = 10;
-constexpr size_t SizeLimit = 1 << 28;   // sizes have 28 bits
+constexpr size_t SizeLimit = 1 << 28;   // sizes are stored in 28 bits
 
 // clang-format off
 constexpr struct {
@@ -45,9 +45,10 @@ uint32_t IdOfVersion22(std::string_view name)
     return 0;
 }
 
-constexpr uint8_t UnsynchronisedTag = 0x80, ExtendedHeader = 0x40, Footer = 0x10;   // flags in a header
+constexpr uint8_t UnsynchronisedTag = 0x80, ExtendedHeader = 0x40, Footer = 0x10;   // flags of the tag header
 
-// Four bytes of seven bits each; too large a number for any tag when they are not.
+// Decodes a number with seven bits in each of four bytes. If a byte has its highest bit set, the result is
+// larger than any valid size.
 uint32_t Syncsafe(Bytes bytes)
 {
     uint32_t value = 0;
@@ -62,7 +63,7 @@ void AppendSyncsafe(XMem &out, uint32_t value)
         out.push_back(value >> shift & 0x7F);
 }
 
-// The frames and what follows them, without an extended header.
+// Returns the frames and the data after them, without an extended header.
 Bytes SkipExtendedHeader(Bytes body, int version)
 {
     if (body.size() < 4)
@@ -71,8 +72,8 @@ Bytes SkipExtendedHeader(Bytes body, int version)
     return body.subspan(std::min<uint64_t>(length, body.size()));
 }
 
-// Unsynchronisation puts a zero behind every 0xFF that could be taken for the start of audio. Some programs
-// set its flag and leave the bytes as they are; so does this, then.
+// Unsynchronisation inserts a zero after each 0xFF that could be mistaken for the start of audio. Some
+// programs set the flag without changing the data. Such data is returned unchanged.
 XMem WithoutUnsynchronisation(Bytes bytes)
 {
     XMem plain;
@@ -88,7 +89,7 @@ XMem WithoutUnsynchronisation(Bytes bytes)
     return plain;
 }
 
-// Version 2.2 names the format of a picture with three letters instead of a MIME type.
+// Converts the three-letter picture format of version 2.2 to a MIME type.
 bool TurnIntoVersion23Picture(XMem &data)
 {
     if (data.size() < 4 || data[0] > 1)
@@ -107,18 +108,19 @@ bool TurnIntoVersion23Picture(XMem &data)
 struct FrameHeader {
     uint32_t Id;
     size_t Length;   // of the header
-    uint32_t Size;   // of what follows
+    uint32_t Size;   // of the data after the header
     uint16_t Flags;
 };
 
-// Nothing when the bytes are no frame, or claim more than there is.
+// Returns nothing if the bytes are not a frame, or if its size exceeds the available data.
 std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version, bool syncsafe)
 {
     FrameHeader header{0, version == 2 ? size_t(6) : HeaderSize, 0, 0};
     if (bytes.size() < header.Length)
         return {};
     const std::string_view name(reinterpret_cast<const char *>(bytes.data()), version == 2 ? 3 : 4);
-    const bool shortName = version == 2 || name[3] == 0;   // some programs copied 2.2 frames into later tags
+    // Some programs have copied frames of version 2.2 to later versions.
+    const bool shortName = version == 2 || name[3] == 0;
     const auto isNameLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
     if (!std::ranges::all_of(name.substr(0, 3), isNameLetter) ||
         !(shortName || name[3] == ' ' || isNameLetter(name[3])))
@@ -136,7 +138,7 @@ std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version, bool syncsa
 }
 
 constexpr uint16_t Opaque23 = 0x00E0;   // compressed, encrypted, grouped
-constexpr uint16_t Opaque24 = 0x704C;   // and three kinds of protection
+constexpr uint16_t Opaque24 = 0x704C;   // also read-only, or with alter preservation flags
 constexpr uint16_t Unsynchronised24 = 0x0002, LengthGiven24 = 0x0001;
 
 frame MakeFrame(const FrameHeader &header, Bytes body, int version)
@@ -172,7 +174,7 @@ tag ReadFrames(Bytes body, int version, bool syncsafe)
     return tag;
 }
 
-// What follows the frames and the zeros behind them.
+// Returns the data after the frames and the padding.
 Bytes SkipFrames(Bytes body, int version, bool syncsafe)
 {
     while (const auto header = ReadFrameHeader(body, version, syncsafe))
@@ -230,7 +232,8 @@ tag parseTag(std::span<const uint8_t> bytes)
     const int version = bytes[3];
     const bool unsynchronised = bytes[5] & UnsynchronisedTag;
     const bool extendedHeader = version > 2 && (bytes[5] & ExtendedHeader);
-    const bool compressed = version == 2 && (bytes[5] & ExtendedHeader);   // ID3v2.2 defines no method for it
+    // ID3v2.2 defines the flag but no compression method.
+    const bool compressed = version == 2 && (bytes[5] & ExtendedHeader);
     if (version < 2 || version > 4 || compressed)
         throw parseError();
 
@@ -243,7 +246,8 @@ tag parseTag(std::span<const uint8_t> bytes)
         body = SkipExtendedHeader(body, version);
     tag tag = ReadFrames(body, version, version == 4);
     if (!tag.rest.empty() && version > 2) {
-        // Some programs write the sizes of version 2.3 into tags of version 2.4, and the reverse.
+        // Some programs store frame sizes in the format of version 2.3 in a tag of version 2.4, and vice
+        // versa.
         id3parser::tag other = ReadFrames(body, version, version == 3);
         if (other.rest.empty())
             return other;

@@ -47,7 +47,7 @@ NTag ToTag(const XMem &block)
     return tag;
 }
 
-// Changes the bytes of the fields that the tag names. Gives no bytes when nothing is left in the block.
+// Changes the fields that the tag contains. Returns no bytes if the resulting ID3v1 tag would be empty.
 XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
 {
     if (block.empty()) {
@@ -119,7 +119,7 @@ bool TagID3v1::Store(const XMem &old, const XMem &block)
 bool TagID3v1::Merge(const NTag &tag)
 {
     XMem block;
-    NTag unique;   // the last of several elements of one name counts
+    NTag unique;   // if several elements have the same name, the last one is used
     unique.MergeFrom(tag, true);
     return ReadID3v1Block(block) && Store(block, ChangeBlock(block, unique, write10_));
 }

@@ -22,7 +22,7 @@ int PictureType(const XStr &typeText)
     return typeText.IsEmpty() || typeText.Equals(L"Undefined", true) ? 0 : AlbumArtTypeFromName(typeText);
 }
 
-// Where the container's name of a field is not that of the tag.
+// Field names of NTag that differ from those of ID3v2 fields.
 XStr FieldName(const XStr &elementName)
 {
     if (elementName.Equals(L"content group description", true))
@@ -34,7 +34,7 @@ XStr FieldName(const XStr &elementName)
     return elementName;
 }
 
-// The values as the container has them: in one text.
+// Joins the values into one text, as NTag stores them.
 XStr ToElementValue(const XStr &field, const std::vector<XStr> &values)
 {
     XStr text = id3fields::Join(values, L"\r");
@@ -56,7 +56,7 @@ void ReadPictures(const tag &parsed, NTag &tag)
     }
 }
 
-// Old frames are those from before the edit: they may say more of a picture than the container holds.
+// oldFrames are the frames before the edit. They may contain picture properties that NTag doesn't store.
 void MergePictures(tag &parsed, const NTag &tag, std::span<const frame> oldFrames)
 {
     const auto toFrame = [oldFrames](const picture &given) {
@@ -96,7 +96,7 @@ void MergeCDTOC(tag &parsed, const NTag &tag)
         parsed.frames.push_back({CDTOCId, cdtoc->Data});
 }
 
-// Answers whether there was one.
+// Returns whether there was one.
 bool RemovePicture(tag &parsed, const XStr &name)
 {
     XStr typeText, description;
@@ -108,7 +108,7 @@ bool RemovePicture(tag &parsed, const XStr &name)
            }) > 0;
 }
 
-// The formats that may have an ID3v2 tag in front.
+// Returns whether the bytes start a format that may follow an ID3v2 tag.
 bool StartsAudio(std::span<const uint8_t> bytes)
 {
     constexpr std::string_view signatures[] = {"ID3",
@@ -126,7 +126,7 @@ bool StartsAudio(std::span<const uint8_t> bytes)
                                                "\x7F\xFE\x80\x01"};
     const std::string_view text = AsText({std::ranges::find_if(bytes, std::identity()), bytes.end()});
     return std::ranges::any_of(signatures, [text](auto start) { return text.starts_with(start); }) ||
-           (text.size() >= 2 && text[0] == '\xFF' && (text[1] & 0xE0) == 0xE0);   // a frame of MPEG audio
+           (text.size() >= 2 && text[0] == '\xFF' && (text[1] & 0xE0) == 0xE0);   // MPEG audio frame
 }
 
 }   // namespace
@@ -158,7 +158,7 @@ int64_t TagID3v2::ClaimedSize()
 int64_t TagID3v2::GetTagSize()
 {
     const int64_t claimed = ClaimedSize(), behind = FileSize() - position_;
-    const bool isStream = behind <= 0;   // its size is unknown
+    const bool isStream = behind <= 0;   // of unknown size
     if (claimed == 0 || isStream || (claimed < behind && StartsAudioAt(position_ + claimed)))
         return claimed;
     XMem bytes;
@@ -174,10 +174,10 @@ bool TagID3v2::StartsAudioAt(int64_t position)
     return ReadAt(position, bytes, length) && StartsAudio(std::span(bytes).first(length));
 }
 
-// One wrong byte in the size of a tag makes it claim audio, or the whole file.
+// A single wrong byte in the header can make the tag appear to include audio, or the whole file.
 bool TagID3v2::FindEnd(XMem &bytes, int64_t behind)
 {
-    constexpr int64_t mostHidden = 16 << 20;   // frames behind the end that the header gives
+    constexpr int64_t mostHidden = 16 << 20;   // frames after the end stated in the header
     const int64_t claimed = ClaimedSize();
     XMem found(std::min(behind, std::ssize(bytes) + mostHidden));
     if (!ReadAt(position_, found.data(), found.size()))
@@ -190,7 +190,7 @@ bool TagID3v2::FindEnd(XMem &bytes, int64_t behind)
         bytes = std::move(found);
         return true;
     }
-    // The damage may also lie in a frame.
+    // The damaged size may also be that of a frame.
     return claimed < behind ? StartsAudioAt(position_ + claimed) : claimed == behind && position_ > 0;
 }
 
@@ -208,7 +208,7 @@ bool TagID3v2::LoadTag(XMem &bytes)
         return false;
     const bool isWhole = claimed == 0 || std::ranges::count(endsOfFrames(bytes), claimed) > 0;
     isEndKnown_ = isWhole || FindEnd(bytes, behind);
-    // To move hours of audio for a few kilobytes takes longer than they are worth.
+    // Moving hours of audio to save a few kilobytes takes too long.
     mostFree_ = static_cast<size_t>(behind - std::ssize(bytes)) / 100;
     return true;
 }
@@ -239,7 +239,7 @@ bool TagID3v2::Change(const NTag &tag, const XStrList &removed)
     return Replace(position_, oldSize, bytes);
 }
 
-// There may be several, one behind the other.
+// There may be several consecutive tags.
 bool TagID3v2::Remove()
 {
     for (XMem bytes; LoadTagToChange(bytes);)
@@ -279,7 +279,7 @@ void TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) c
     parsed.version = writeV24_ ? 4 : 3;
     if (tagSize(bytes) != 0)
         parsed = parseTag(bytes);
-    // Padding that the tag has already is no reason to move the audio, either.
+    // Existing padding is no reason to move the audio either.
     const size_t oldPadding =
         std::ranges::find_if(bytes | std::views::reverse, std::identity()) - bytes.rbegin();
     const std::vector<frame> oldFrames = parsed.frames;
@@ -317,7 +317,7 @@ void TagID3v2::MergeFields(tag &parsed, const NTag &tag) const
             fields.erase(element.Name);
         const auto stored = fields.find(name);
         if (stored != fields.end() && ToElementValue(name, stored->second) == element.Value)
-            continue;   // a full date stays one, whatever the options say of new ones
+            continue;   // keep a complete date, even if the options say otherwise for new ones
         if (element.Value.IsEmpty())
             fields.erase(name);
         else

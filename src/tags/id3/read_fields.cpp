@@ -17,7 +17,7 @@ void AddValue(Values &values, XStr value)
         values.push_back(std::move(value));
 }
 
-// Cuts at a separator and the blanks around it. What falls into too many pieces is no list.
+// Splits at the separator and removes blanks around it. A text with too many parts is not split.
 Values SplitValues(const XStr &text, wchar_t separator)
 {
     constexpr std::ptrdiff_t mostValues = 1000;
@@ -37,8 +37,8 @@ Values SplitValues(const XStr &text, wchar_t separator)
     return values;
 }
 
-// A genre is a name, a number, or a number in brackets with more behind it. A name that begins with a bracket
-// has two.
+// A genre is a name, a number, or a number in brackets that a name may follow. If a name starts with a
+// bracket, the bracket is doubled.
 XStr DecodeGenre(const XStr &text)
 {
     const std::wstring_view digits = std::wstring_view(text).substr(text.StartsWith(L"("));
@@ -73,7 +73,7 @@ XStr ReadRating(const frame &frame)
     return XStr::FromInt64(&*rating - RatingBytes);
 }
 
-// Version 2.3 has a frame for the year and one for day and month, which may come in any order.
+// Version 2.3 stores the year and the day with the month in separate frames, in any order.
 void PutYear(Values &values, const XStr &text)
 {
     if (values.empty())
@@ -188,7 +188,7 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
         ReadFrame(frame, version, options, fields);
     std::erase_if(fields, [](const auto &field) { return field.second.empty(); });
 
-    // Tags of mixed versions tell the same year in several frames.
+    // Tags that mix versions contain the same year in several frames.
     if (const auto years = fields.find(L"Year"); years != fields.end()) {
         Values unique;
         for (const XStr &year : years->second)

@@ -11,7 +11,7 @@ namespace
 
 using Values = std::vector<XStr>;
 
-// Makes the frames of the fields that it is given.
+// Creates the frames for fields.
 class FrameWriter
 {
 public:
@@ -40,7 +40,7 @@ private:
         frames_.push_back(makeTextFrame(id, encoding, texts));
     }
 
-    // False leaves the field to the frames that are named by a description.
+    // Returns false if the field has no frame of its own, and must be stored in one with a description.
     bool WriteField(const Rule &rule, const Values &values);
     bool WriteYear(const XStr &date);
     bool WriteRating(const XStr &rating);
@@ -102,7 +102,7 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
         if (single)
             Add(id, {XStr(), values[0]}, options_.Encoding);
         return single;
-    case DayAndMonth:   // written with the year
+    case DayAndMonth:   // written together with the year
     case Comment:
     case UserText:
     case UserUrl:
@@ -133,7 +133,7 @@ bool FrameWriter::WriteRating(const XStr &rating)
         return false;
     constexpr std::string_view player = "Windows Media Player 9 Series";
     frame frame{frameId("POPM"), XMem(player.begin(), player.end())};
-    frame.data.resize(player.size() + 6);   // with a counter of four bytes
+    frame.data.resize(player.size() + 6);   // includes a 4-byte play counter
     frame.data[player.size() + 1] = RatingBytes[value];
     frames_.push_back(std::move(frame));
     return true;
@@ -141,7 +141,7 @@ bool FrameWriter::WriteRating(const XStr &rating)
 
 void FrameWriter::WriteComments(const XStr &description, const Values &values)
 {
-    // What one well-known player stores in comments, it reads back only as plain text.
+    // A popular player reads back the data that it stores in comments only as Latin-1.
     const bool plain =
         description.StartsWith(L"iTun") && std::ranges::all_of(values, [](const XStr &value) {
             return value.Text().find_first_not_of(L" 0123456789ABCDEFabcdef") == std::wstring::npos;
@@ -200,7 +200,7 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &opt
     insertChanged(stored, fields);
     insertChanged(fields, stored);
 
-    std::vector<XStr> carried;   // the field of each frame; empty for those that carry none
+    std::vector<XStr> carried;   // the field of each frame; empty if it has none
     for (const frame &frame : tag.frames) {
         const ID3FieldMap own = ReadFields({&frame, 1}, tag.version, options);
         carried.push_back(own.empty() ? XStr() : own.begin()->first);

@@ -10,7 +10,7 @@ namespace EBML
 
 static constexpr size_t LongestID = 4;
 
-// The size field of that length whose bits are all set stands for an unknown size (RFC 8794 6.2).
+// Returns the value that represents an unknown size: all bits of the size field are set (RFC 8794 6.2).
 static uint64_t UnknownSize(size_t length)
 {
     return (uint64_t{1} << 7 * length) - 1;

@@ -13,7 +13,7 @@ using namespace Matroska;
 namespace
 {
 
-// The engine has "3/12" where the file has two tags.
+// NTag stores "3/12" in one field, Matroska in two tags.
 struct NumberTag {
     const wchar_t *Name;
     const wchar_t *Number;
@@ -22,7 +22,7 @@ struct NumberTag {
 constexpr NumberTag NumberTagTriples[] = {{L"track", L"TRACK_NUMBER", L"TOTAL_TRACKS"},
                                           {L"disc", L"DISC_NUMBER", L"TOTAL_DISCS"}};
 
-// New fields get these names, all others those that other programs use.
+// Names for new fields. All others have the names that other programs use.
 constexpr std::pair<const wchar_t *, const wchar_t *> SpecialNamePairs[] = {
     {L"year", L"DATE_RECORDED"}, {L"release date", L"DATE_RELEASED"}, {L"album artist", L"ALBUM_ARTIST"}};
 
@@ -64,7 +64,7 @@ NTag FieldsOf(const TagRecord &record)
     return fields;
 }
 
-// What most programs show as the title, whatever stands in the tags.
+// Reads the title of the segment, which most programs show instead of the TITLE tag.
 XStr ReadSegmentTitle(const Segment &segment)
 {
     XStr title;
@@ -94,8 +94,8 @@ void SetNumber(TagRecord &record, const NumberTag &row, const XStr &internalName
     record.SetValues(row.Total, total.IsEmpty() ? XStrList() : XStrList{total.c_str()});
 }
 
-// The field stays where the file has it. Other programs write DATE for DATE_RECORDED: left there, it would
-// hide the new value.
+// Keeps the existing name of the field. Other programs write DATE instead of DATE_RECORDED; if that tag
+// remained, it would hide the new value.
 void SetField(TagRecord &record, const XStr &field, const XStr &value)
 {
     XStrList names;
@@ -127,7 +127,8 @@ XMem InfoWithTitle(const Segment &segment, const XStr &title)
     return data;
 }
 
-// Files from ffmpeg have the title in the Segment only. In others ffmpeg would take the album's TITLE for it.
+// Files written by ffmpeg have only a segment title. In other files, ffmpeg would read the album's TITLE
+// instead.
 void SetTitle(const Segment &segment, TagRecord &record, const XStr &value, Replacements &replacements)
 {
     const bool isInSegment = !ReadSegmentTitle(segment).IsEmpty();

@@ -107,7 +107,7 @@ XMem MakeAttachedFile(const STInternalTag &picture)
                        BaseNameOfType(TypeOfElement(picture.Name)).ToUTF8() + "." + image.Extension);
     EBML::AppendString(data, Id::FileMimeType, image.MimeType);
     EBML::AppendElement(data, Id::FileData, picture.Data);
-    EBML::AppendUInt(data, Id::FileUID, MakeRandomHexId().Left(16).HexToUInt64() | 1);   // never 0
+    EBML::AppendUInt(data, Id::FileUID, MakeRandomHexId().Left(16).HexToUInt64() | 1);   // must not be 0
     EBML::AppendElement(element, Id::AttachedFile, data);
     return element;
 }
@@ -131,8 +131,9 @@ void ReadPictures(const Segment &segment, NTag &tag)
             tag.AddData(attachment.ElementName(++number), segment.Reader().ReadBinary(*attachment.Data));
 }
 
-// The new pictures stand where the first replaced one stood, so that a front cover stays the first. One that
-// the file has already keeps its name, its description and the UID that tags refer to.
+// The new pictures replace the first old one at its position, so that a front cover remains the first
+// picture. A picture that the file already contains keeps its name, its description and its UID, to which
+// tags may refer.
 void ReplacePictures(const Segment &segment, const NTag &tag, const XStrList &removed,
                      Replacements &replacements)
 {

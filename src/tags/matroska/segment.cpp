@@ -19,7 +19,7 @@ Segment::Segment(XFile &file, Purpose purpose)
     FollowSeekHeads();
 }
 
-// Other bytes may stand before the EBML header.
+// There may be other data before the EBML header.
 int64_t Segment::FindHeader() const
 {
     constexpr int64_t Piece = 1024;
@@ -59,7 +59,7 @@ void Segment::FindSegment()
         segment_ = reader_.ElementAt(segment_.End, size);
 }
 
-// An update that was interrupted leaves a Void there, or the start of one.
+// An interrupted update leaves a Void element, or the start of one, after the segment.
 void Segment::CheckBehindSegment() const
 {
     const int64_t size = reader_.FileSize();
@@ -82,7 +82,7 @@ void Segment::ScanChildren()
         if (segment_.IsCut && !reader_.TryElementAt(position, segment_.End))
             return;
         const Element child = reader_.ElementAt(position, segment_.End);
-        // The checksum of a whole Segment would have to be made anew from all of the audio.
+        // The checksum of the whole Segment could only be updated by reading all of the audio.
         if (isUpdate && (child.IsSizeUnknown || child.Id == EBML::CRC32))
             throw FileNotTaggable();
         if (!isUpdate && hasSeekHead && child.Id == Id::Cluster)
@@ -110,13 +110,13 @@ void Segment::FollowSeekHeads()
             if (!target || !children_.emplace(target->Start, *target).second)
                 return;
             if (purpose_ == Purpose::Update)
-                throw FileNotTaggable();   // it lies inside another element
+                throw FileNotTaggable();   // the position is inside another element
             unread.push_back(*target);
         });
     }
 }
 
-// None for an element that plays no part, or went with the end of a file that was cut off.
+// Returns nothing if the element is not needed, or is missing because the file is truncated.
 std::optional<Element> Segment::FollowSeek(const Element &seek) const
 {
     uint64_t id = 0;

@@ -15,7 +15,7 @@ enum class Place { Head, AmongClusters, Tail };
 struct Entry {
     EBML::ID Id = 0;
     Place Where = Place::Tail;
-    XMem Bytes;           // the whole element, unless it stays among the Clusters
+    XMem Bytes;           // the complete element; empty if it stays between the Clusters
     int64_t Offset = 0;   // from the start of the Segment's data
 };
 using Entries = std::vector<Entry>;
@@ -72,7 +72,7 @@ Entries CollectEntries(const Segment &segment, const SegmentLayout &layout, cons
     return entries;
 }
 
-// All positions have the same length, so that its size is known before they are.
+// All positions are stored with the same length, so that the size of the SeekHead doesn't depend on them.
 XMem BuildSeekHead(const Entries &entries, size_t positionLength, size_t extraSizeBytes = 0)
 {
     XMem seeks, seekHead;
@@ -94,7 +94,7 @@ int64_t SizeOf(const Entries &entries, int lastRank = INT32_MAX)
     return size;
 }
 
-// Returns the room that is left.
+// Returns the remaining space.
 int64_t MoveIntoHead(Entries &entries, int64_t room)
 {
     for (Entry &entry : entries) {
@@ -136,8 +136,9 @@ SegmentLayout LayOutSegment(const Segment &segment, const Replacements &replacem
     const size_t positionLength =
         EBML::UIntLength(tailOffset + SizeOf(entries) + BuildSeekHead(entries, sizeof(uint64_t)).size());
 
-    // Where the whole SeekHead would not fit, or would push Info and Tracks behind the audio, it opens the
-    // tail, and the one in the head names only that.
+    // If the complete SeekHead would not fit before the audio, or would leave no space there for Info and
+    // Tracks, it is the first element after the audio. The SeekHead before the audio then points only to that
+    // one.
     const Entries pointer = {{Id::SeekHead, Place::Tail, {}, tailOffset}};
     const int64_t wholeSize = std::ssize(BuildSeekHead(entries, positionLength));
     const int64_t pointerSize = std::ssize(BuildSeekHead(pointer, positionLength));

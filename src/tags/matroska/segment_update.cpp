@@ -35,8 +35,8 @@ void WriteSegmentEnd(InPlaceEdit &edit, const Element &segment, int64_t end)
     edit.Sync();
 }
 
-// Writes an element over the old one and makes a Void of what is left up to the end. Of a Void that was there
-// before, only the header has to be written.
+// Writes the new element over the old one, and fills the space up to end with a Void element. If this space
+// was a Void before, only its header is written.
 void Overwrite(InPlaceEdit &edit, const Element &old, int64_t end, XMem element)
 {
     EBML::AppendVoidHeader(element, end - old.Start - std::ssize(element));
@@ -45,9 +45,9 @@ void Overwrite(InPlaceEdit &edit, const Element &old, int64_t end, XMem element)
     edit.Sync();
 }
 
-// The last element takes the room that it needs. The file is valid after each step: it grows by a Void, which
-// then becomes a part of the Segment; the element is written; the Void behind it leaves the Segment, then
-// the file.
+// Replaces the last element, whose size may change. The file is valid after each step: first a Void is
+// appended and included in the Segment, then the element is written, and finally the Void after it is
+// excluded from the Segment and cut off.
 void OverwriteLast(XFile &file, const Element &segment, const Element &old, const XMem &element)
 {
     const int64_t newEnd = old.Start + std::ssize(element);
@@ -66,14 +66,14 @@ void OverwriteLast(XFile &file, const Element &segment, const Element &old, cons
     Check(edit.Commit(newEnd));
 }
 
-// Not so an element behind the audio that no SeekHead names.
+// Readers can't find elements after the audio unless a SeekHead lists them.
 bool IsFoundByReaders(XFile &file, const Element &element)
 {
     return std::ranges::count(Segment(file, Segment::Purpose::Read).Children(), element.Start,
                               &Element::Start) > 0;
 }
 
-// Possible when one write of moderate size makes the whole change.
+// Changes the file if a single small write is sufficient.
 bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMem &data)
 {
     constexpr int64_t LargestWrite = 256 << 10;
@@ -118,7 +118,8 @@ bool CopyRange(XFile &from, int64_t start, int64_t end, XFile &to)
     return true;
 }
 
-// Head and tail can't be changed in one step, so a new file takes the place of the old one.
+// The data before and after the audio can't be changed in one step. Therefore a new file replaces the old
+// one.
 void Rewrite(XFile &file, const Segment &segment, const Replacements &replacements)
 {
     const Element &outline = segment.Outline();

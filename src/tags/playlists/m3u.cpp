@@ -7,7 +7,7 @@
 namespace
 {
 
-// Readers part the artist from the title at the first dash.
+// Readers split the text into artist and title at the first dash.
 XStr DisplayText(const NTag &entry)
 {
     XStr artist = entry.GetValue(L"artist");
@@ -21,7 +21,7 @@ XStr DisplayText(const NTag &entry)
     return text;
 }
 
-// What the lines before a path have said about it.
+// Information from the comment lines before a path.
 struct Description {
     XStr Length;
     XStr Title;

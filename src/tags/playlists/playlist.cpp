@@ -24,7 +24,7 @@ XStr ResolveRelative(XStr name, XStr folder)
     return folder + name;
 }
 
-// RFC 3986 5.2, as far as lists make use of it.
+// Resolves a relative URL (RFC 3986 5.2), as far as playlists need it.
 XStr ResolveOnWeb(const XStr &name, const XStr &listURL)
 {
     const std::wstring &text = name.Text();
@@ -66,7 +66,8 @@ XStr EntryTitle(const NTag &entry)
 XStr EntryPath(const NTag &entry, const XStr &playlistPath, bool absolute)
 {
     XStr path = entry.GetValue(L"filename");
-    // Readers would take these for a comment, the home folder and indentation.
+    // A path with one of these first characters would be read as a comment, the home folder or an
+    // indentation.
     if (!absolute && path.ReplacePrefix(GetParentFolder(playlistPath), L"") && !path.IsEmpty() &&
         XStr(L"#~ ").FindChar(path[0]))
         return L"./" + path;

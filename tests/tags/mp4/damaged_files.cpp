@@ -9,7 +9,7 @@
 
 using namespace lib4pm;
 
-// All tests of this program have to do with 256 MB of memory.
+// All tests in this program must work with 256 MB of memory.
 extern "C" const char *__asan_default_options()
 {
     return "hard_rss_limit_mb=256:max_allocation_size_mb=256:quarantine_size_mb=16";
@@ -43,7 +43,8 @@ protected:
         if (below(50) == 0)
             for (uint8_t &byte : bytes)
                 byte = static_cast<uint8_t>(random());
-        // Sizes, counts and offsets are what hurts: most bytes of the headers belong to one.
+        // Damage sizes, counts and offsets, because errors in them are the most dangerous ones. They make up
+        // most of the headers.
         memory_reader reader(bytes);
         BoxWalker walker(reader, 0, bytes.size());
         std::vector<Box> headers;
@@ -75,7 +76,7 @@ bool IsInMedia(file_reader &reader, const SampleInfo &sample)
     return false;
 }
 
-// The bytes of the samples, of which a few may be unreadable.
+// Returns the data of all samples. Some may be unreadable.
 std::vector<XMem> ReadSamples(ByteView bytes, bool &allInMedia)
 {
     allInMedia = true;
@@ -146,7 +147,7 @@ TEST_F(DamagedMP4, KeepsItsAudioWhenTagged)
         } catch (const exception &) {
             played = false;
         }
-        // Some damage makes samples of bytes that describe the file. Those may change.
+        // If the damaged tables point outside the media, the data of those samples may change.
         if (played) {
             ASSERT_TRUE(ReadSamples(folder.Read("damaged.m4a"), played) == before) << round;
         }
