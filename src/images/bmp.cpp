@@ -8,8 +8,8 @@
 namespace
 {
 
-// How the pixels of a file without compression are stored: as indices into a palette, or as numbers in which
-// masks find the colours. Alpha, which few programs write, is left out.
+// The pixel format of an uncompressed file: either palette indices, or numbers that contain the colours at
+// the positions of bit masks. Alpha is ignored, because few programs write it.
 class PixelFormat
 {
 public:

@@ -7,10 +7,10 @@
 namespace
 {
 
-// Red, green, blue and alpha of every index. What the file leaves out is transparent.
+// Red, green, blue and alpha for each index. Missing entries are transparent.
 using Palette = std::array<std::array<uint8_t, 4>, 256>;
 
-// Data lie in blocks of up to 255 bytes, each after its length; an empty block ends them.
+// The data is stored in blocks of up to 255 bytes, each after its length. An empty block marks the end.
 XMem ReadBlocks(const FileBytes &file, size_t &at)
 {
     XMem data;
@@ -31,8 +31,8 @@ void ReadPalette(const FileBytes &file, size_t &at, uint8_t flags, Palette &pale
         palette[i] = {file[at], file[at + 1], file[at + 2], 255};
 }
 
-// Undoes the LZW compression. A code stands for a colour, or for colours that came before: those of the last
-// code and the one that followed them.
+// Decompresses LZW data. A code represents one colour, or a previous sequence: the colours of an earlier code
+// and the one after them.
 XMem Unpack(const FileBytes &data, int colourBits, size_t count)
 {
     struct Run {

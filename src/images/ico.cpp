@@ -1,5 +1,5 @@
-// Icon files: a directory of pictures, each a PNG file, or a bitmap without its file header that is twice as
-// high as the picture because a mask of transparent pixels follows. The first picture is read.
+// Icon files contain a list of pictures. Each is a PNG file, or a bitmap without a file header. The height of
+// a bitmap is doubled, because a transparency mask follows the picture. Only the first picture is read.
 
 #include "images/codecs.h"
 #include "images/file_bytes.h"

@@ -17,7 +17,7 @@ bool DecodeWhole(std::span<const uint8_t> file, uint32_t, XRaster &image)
     return Decode(file, image);
 }
 
-// Formats without a signature come last, the most particular one first.
+// Formats without a signature come last, starting with the least ambiguous one.
 constexpr struct {
     Format Type;
     XImageInfo::Format Signature;
@@ -143,7 +143,7 @@ bool XRaster::Create(uint32_t width, uint32_t height, int channels)
                        : "XRaster::Create : width and height must be greater than zero";
         return false;
     }
-    // The system hands out cleared pages only when they are touched: a small file that lies about its size
+    // The system assigns cleared memory only when it is used. A small file that claims a huge size therefore
     // costs nothing.
     pixels_.reset(static_cast<uint8_t *>(std::calloc(count, static_cast<size_t>(channels))));
     if (!pixels_)

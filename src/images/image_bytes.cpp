@@ -10,8 +10,8 @@ bool ConvertImageBytes(XMem &file, XImageInfo::Format format)
     return format == XImageInfo::PNG ? EncodeImageAsPng(image, file) : EncodeImageAsJpeg(image, file, 99);
 }
 
-// Halves the range of qualities, 98, 96 and so on down to 6, until the best one that fits is found: the size
-// falls with the quality. The lowest is taken whatever its size.
+// Finds the best quality that fits by binary search in steps of 2, because the size decreases with the
+// quality. The lowest quality is used whatever its size.
 static bool EncodeWithin(const XRaster &image, uint64_t sizeLimit, XMem &file)
 {
     constexpr int lowest = 6, highest = 98;

@@ -19,7 +19,7 @@ PixelSize MeasureJPEG(const FileBytes &file)
         return {};
     for (size_t at = 2;;) {
         const uint8_t marker = file[at + 1];
-        if (file[at] != 0xFF || marker == 0xFF || marker == 0) {   // filling between the segments
+        if (file[at] != 0xFF || marker == 0xFF || marker == 0) {   // fill bytes between segments
             ++at;
             continue;
         }
@@ -57,7 +57,7 @@ PixelSize MeasureBMP(const FileBytes &file)
     if (headerSize < 16 || headerSize > 124)
         return {};
     const uint32_t height = file.Little(22, 4);
-    const bool isTopFirst = height >> 31;   // a negative number
+    const bool isTopFirst = height >> 31;   // a negative height
     return {file.Little(18, 4), isTopFirst ? -height : height};
 }
 
@@ -101,13 +101,13 @@ PixelSize MeasureICO(const FileBytes &file)
 {
     if (!file.Has("\0\0\1\0"sv) || file.Little(4, 2) == 0)
         return {};
-    // Four bytes are a weak mark: the first picture must also lie inside the file.
+    // The four-byte signature is not reliable. The first picture must also be inside the file.
     file.Part(file.Little(18, 4), file.Little(14, 4));
     const auto side = [&](size_t at) { return file[at] == 0 ? 256u : file[at]; };
     return {side(6), side(7)};
 }
 
-// Cuts off the first box: its type stands at 4, its content at 8.
+// Removes the first box from the data and returns it, with the type at offset 4 and the content at offset 8.
 FileBytes TakeBox(FileBytes &boxes)
 {
     const FileBytes box = boxes.Part(0, std::max(8u, boxes.Big(0, 4)));
@@ -123,7 +123,8 @@ FileBytes ContentOfBox(FileBytes boxes, std::string_view type)
     }
 }
 
-// The sizes of tiles and thumbnails stand beside that of the picture, which is the largest.
+// The file contains the sizes of the picture, its tiles and its thumbnails. The largest is that of the
+// picture.
 PixelSize MeasureHEIF(const FileBytes &file)
 {
     const FileBytes meta = ContentOfBox(file, "meta").From(4);
@@ -170,7 +171,7 @@ PixelSize MeasureOrNothing(PixelSize (*measure)(const FileBytes &), const FileBy
     try {
         return measure(file);
     } catch (const KL::invalid_input &) {
-        return {};   // cut short
+        return {};   // truncated
     }
 }
 

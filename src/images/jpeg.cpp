@@ -11,8 +11,8 @@
 namespace
 {
 
-// When libjpeg fails it jumps back to the last setjmp, over all functions in between. A function that calls
-// setjmp, and all below it, must therefore hold nothing that needs a destructor.
+// After an error, libjpeg jumps back to the last setjmp() without running destructors. Functions that call
+// setjmp(), and all functions called by them, must therefore have no objects with destructors.
 struct ErrorExit : jpeg_error_mgr {
     jmp_buf Return;
 
@@ -28,8 +28,8 @@ struct ErrorExit : jpeg_error_mgr {
         longjmp(static_cast<ErrorExit *>(codec->err)->Return, 1);
     }
 
-    // Many old files lack the mark at their end, or have bytes too many between segments. But where picture
-    // data are missing or wrong, libjpeg would go on with grey.
+    // Many old files have no end marker, or extra bytes between segments. Those warnings are ignored. All
+    // others are errors, because libjpeg would fill missing parts with grey.
     static void HandleWarning(j_common_ptr codec, int level)
     {
         const int code = codec->err->msg_code;
@@ -52,7 +52,8 @@ public:
         if (setjmp(errors_.Return))
             return false;
         jpeg_create_decompress(&codec_);
-        codec_.mem->max_memory_to_use = XRaster::MaxBytes;   // progressive files are kept as a whole
+        // Progressive files are completely stored in memory.
+        codec_.mem->max_memory_to_use = XRaster::MaxBytes;
         codec_.progress = &progress_;
         jpeg_mem_src(&codec_, file.data(), file.size());
         jpeg_save_markers(&codec_, ExifMarker, 0xFFFF);
@@ -90,8 +91,8 @@ public:
 private:
     static constexpr int ExifMarker = JPEG_APP0 + 1;
 
-    // The library's reduced pixels are only nearly the means of their areas, so the last halving is left to
-    // the caller.
+    // The pixels that the library scales are only approximately the averages of their areas. The last halving
+    // is therefore left to the caller.
     void ChooseScale(uint32_t pixelLimit)
     {
         const uint64_t longerSide = std::max(codec_.image_width, codec_.image_height);
@@ -100,7 +101,7 @@ private:
                 break;
     }
 
-    // A few bytes can ask for another pass over all the pixels.
+    // A few bytes can request another pass over all pixels.
     static void LimitScans(j_common_ptr codec)
     {
         if (reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > 200)
@@ -136,9 +137,9 @@ public:
         codec_.in_color_space = image.GetChannels() == 1 ? JCS_GRAYSCALE : JCS_RGB;
         jpeg_set_defaults(&codec_);
         jpeg_set_quality(&codec_, quality, TRUE);
-        // For this the library keeps twice as many bytes as the picture has.
+        // Optimizing needs twice the memory of the picture.
         codec_.optimize_coding = image.GetRowSize() * image.GetHeight() <= MaxOptimizedBytes;
-        if (quality >= 90) {   // colours in full resolution
+        if (quality >= 90) {   // no chroma subsampling
             codec_.comp_info[0].h_samp_factor = 1;
             codec_.comp_info[0].v_samp_factor = 1;
         }
@@ -162,7 +163,7 @@ private:
     unsigned long size_ = 0;
 };
 
-// Programs that write the Adobe mark store the inks inverted: 255 is no ink.
+// Files with an Adobe marker store inverted CMYK values: 255 means no ink.
 bool InksToRGB(const XRaster &inks, bool inverted, XRaster &image)
 {
     if (!image.Create(inks.GetWidth(), inks.GetHeight(), 3))

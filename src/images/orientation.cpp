@@ -32,7 +32,7 @@ bool TurnUpright(XRaster &image, int orientation)
 {
     if (orientation <= IsUpright || orientation > 8)
         return true;
-    const bool isTransposed = orientation >= 5;   // its rows are columns
+    const bool isTransposed = orientation >= 5;   // rows and columns are swapped
     const bool isMirrored = orientation == 2 || orientation == 3 || orientation == 7 || orientation == 8;
     const bool isUpsideDown = orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7;
     const uint32_t width = image.GetWidth(), height = image.GetHeight();

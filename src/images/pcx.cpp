@@ -1,5 +1,5 @@
-// PCX: each row as planes one after the other, run-length encoded. Written with planes of red, green and
-// blue.
+// PCX format: the colour planes of each row follow each other, with run-length encoding. Files are written
+// with planes for red, green and blue.
 
 #include "images/codecs.h"
 #include "images/file_bytes.h"
@@ -8,7 +8,7 @@
 
 static constexpr uint8_t IsCount = 0xC0, LongestRun = 0x3F;
 
-// Runs may cross the end of a row.
+// Runs may continue in the next row.
 static XMem Unpack(const FileBytes &packed, size_t size)
 {
     XMem bytes;
@@ -19,14 +19,14 @@ static XMem Unpack(const FileBytes &packed, size_t size)
     return bytes;
 }
 
-// Up to 16 colours stand in the header, 256 at the end of the file behind a mark.
+// Up to 16 colours are stored in the header, 256 colours after a marker at the end of the file.
 static std::vector<XRaster::Colour> ReadPalette(const FileBytes &file, size_t bitsPerPixel)
 {
     constexpr size_t longPalette = 3 * 256;
     if (bitsPerPixel == 1)
         return {{0, 0, 0}, {255, 255, 255}};
     if (bitsPerPixel == 8 && (file.Size() <= longPalette || file[file.Size() - longPalette - 1] != 12))
-        return {};   // grey
+        return {};   // greyscale
     const FileBytes colours =
         bitsPerPixel == 8 ? file.From(file.Size() - longPalette) : file.Part(16, 3 * 16);
     std::vector<XRaster::Colour> palette;
@@ -87,13 +87,14 @@ XMem EncodePCX(const XRaster &image)
     if (std::max(image.GetWidth(), image.GetHeight()) > 0xFFFE)
         throw ImageError("The image is too large for PCX");
     XMem plane((image.GetWidth() + 1) / 2 * 2);
-    XMem file = {10, 5, 1, 8, 0, 0, 0, 0};   // maker, version, encoding, bits of a plane, left, top
+    // Manufacturer, version, encoding, bits for each plane, left, top.
+    XMem file = {10, 5, 1, 8, 0, 0, 0, 0};
     AppendLittleEndian(file, image.GetWidth() - 1, 2);
     AppendLittleEndian(file, image.GetHeight() - 1, 2);
     file.resize(65);
     file.push_back(3);
     AppendLittleEndian(file, static_cast<uint32_t>(plane.size()), 2);
-    file.push_back(1);   // in colour
+    file.push_back(1);   // colour
     file.resize(128);
     for (uint32_t y = 0; y < image.GetHeight(); ++y) {
         for (size_t colour = 0; colour < 3; ++colour) {

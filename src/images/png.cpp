@@ -7,8 +7,8 @@
 namespace
 {
 
-// Reads a file row by row. When libpng fails it jumps back to the last setjmp, over all functions in between:
-// a function that calls setjmp must hold nothing that needs a destructor.
+// Reads a file row by row. After an error, libpng jumps back to the last setjmp() without running
+// destructors. Functions that call setjmp() must therefore have no objects with destructors.
 class PNGRows
 {
 public:
@@ -90,7 +90,7 @@ bool DecodePNG(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &imag
     png.version = PNG_IMAGE_VERSION;
     if (!png_image_begin_read_from_memory(&png, file.data(), file.size()))
         return false;
-    png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;   // or it would take 16-bit pictures for linear light
+    png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;   // otherwise libpng would assume that 16-bit pictures are linear
     const bool hasAlpha = png.format & PNG_FORMAT_FLAG_ALPHA;
     const bool hasColour = png.format & PNG_FORMAT_FLAG_COLOR;
     png.format = hasAlpha ? PNG_FORMAT_RGBA : hasColour ? PNG_FORMAT_RGB : PNG_FORMAT_GRAY;

@@ -7,8 +7,8 @@
 namespace
 {
 
-// Calls use(i, share) for every pixel i of a row of `size` pixels that pixel `at` of the new row covers. The
-// shares add up to 1.
+// Calls use(i, share) for each pixel i of the old row that pixel `at` of the new row covers. The shares add
+// up to 1.
 template <class Use>
 void ForCoveredPixels(uint64_t at, uint64_t size, uint64_t newSize, Use use)
 {
@@ -20,7 +20,7 @@ void ForCoveredPixels(uint64_t at, uint64_t size, uint64_t newSize, Use use)
     }
 }
 
-// Colours count as much as they are opaque: what is transparent must not bleed into its surroundings.
+// Colours are weighted by their opacity, so that transparent pixels don't affect the colours around them.
 void AddRow(std::vector<float> &sum, const uint8_t *row, int channels, float share)
 {
     if (channels != 4) {
@@ -43,7 +43,7 @@ void StorePixel(const float *sum, int channels, uint8_t *pixel)
         pixel[i] = static_cast<uint8_t>(std::min((i == 3 ? sum[3] : sum[i] / weight) + 0.5f, 255.0f));
 }
 
-// The sum is that of the rows that the new one covers.
+// The sum contains all old rows that the new row covers.
 void StoreRow(const std::vector<float> &sum, XRaster &result, uint32_t y)
 {
     const int channels = result.GetChannels();
@@ -96,7 +96,7 @@ void ForNeighbours(float position, uint32_t size, const XRaster::Resampling &how
             use(Inside(i, size, how.Overflow), weight);
 }
 
-// New pixel i is taken at (i + centre) × scale − shift.
+// The source position of the new pixel i is (i + centre) × scale − shift.
 void InterpolateRow(const XRaster &source, XRaster &result, uint32_t y, const XRaster::Resampling &how,
                     float centre, float shift)
 {
@@ -132,7 +132,7 @@ RasterSize RasterSize::Within(uint32_t pixelLimit) const
     return {scaled(Width), scaled(Height)};
 }
 
-// A row lies in one of the new rows, or across the border of two.
+// An old row can belong to one new row or to two.
 void RowAverager::Add(const uint8_t *row)
 {
     const uint64_t height = source_.Height, newHeight = result_.GetHeight();

@@ -1,4 +1,5 @@
-// SKA: width, height, five constant bytes, 256 colours, then a byte for each pixel from the top.
+// SKA format: width, height, five constant bytes, 256 colours, then one byte for each pixel from top to
+// bottom.
 
 #include "images/codecs.h"
 #include "images/file_bytes.h"

@@ -1,4 +1,4 @@
-// Truevision TGA 2.0. Pixels are stored blue first, rows from the bottom unless the descriptor says
+// Truevision TGA 2.0. Colours are stored as BGR, and rows from bottom to top unless the descriptor says
 // otherwise.
 
 #include "images/codecs.h"
@@ -11,7 +11,7 @@ constexpr size_t HeaderSize = 18;
 enum ImageType : uint8_t { Mapped = 1, TrueColour = 2, Grey = 3, RunLengthEncoded = 8 };
 enum Descriptor { RightToLeft = 0x10, TopFirst = 0x20 };
 
-// Of a pixel or an entry of the colour map, into as many bytes as the image has channels.
+// Converts a pixel or a palette entry to the channels of the image.
 void ReadPixel(const FileBytes &stored, uint8_t *pixel, int channels)
 {
     if (stored.Size() == 2) {
@@ -24,7 +24,7 @@ void ReadPixel(const FileBytes &stored, uint8_t *pixel, int channels)
         std::swap(pixel[0], pixel[2]);
 }
 
-// Packets may cross the end of a row.
+// Packets may continue in the next row.
 void ReadPixels(const FileBytes &data, size_t pixelSize, bool isPacked, XRaster &image)
 {
     const int channels = image.GetChannels();

@@ -10,7 +10,7 @@ static void FlipRows(uint8_t *rows, size_t rowSize, size_t height)
 
 static void MirrorRows(uint8_t *rows, size_t pixelSize, size_t width, size_t height)
 {
-    // A row is a column of pixels, laid on its side.
+    // After swapping rows and columns, each row contains a former column.
     for (size_t y = 0; y < height; ++y)
         FlipRows(rows + y * width * pixelSize, pixelSize, width);
 }

@@ -1,9 +1,9 @@
-// The wireless bitmap, type 0 (WAP-237-WAEMT, appendix A): a bit for each pixel, 1 for white.
+// Wireless bitmap, type 0 (WAP-237-WAEMT, appendix A): one bit for each pixel, 1 for white.
 
 #include "images/codecs.h"
 #include "images/file_bytes.h"
 
-// Seven bits a byte, the highest first; bit 7 says that more follow.
+// Each byte has seven bits of the number, starting with the highest. Bit 7 is set if another byte follows.
 static uint32_t ReadMultiByte(const FileBytes &file, size_t &at)
 {
     for (uint32_t value = 0; at < file.Size() && value < 1 << 25;) {
@@ -31,7 +31,8 @@ bool DecodeWBMP(std::span<const uint8_t> bytes, XRaster &image)
     ReadMultiByte(file, at);
     const uint32_t width = ReadMultiByte(file, at), height = ReadMultiByte(file, at);
     const size_t rowSize = (size_t{width} + 7) / 8;
-    // There is no signature: only its length tells the file from any other that starts with a zero.
+    // The format has no signature. Only the exact length distinguishes such a file from others that start
+    // with a zero.
     if (!width || !height || file.Size() - at != rowSize * height)
         throw ImageError("Corrupted WBMP");
     if (!image.Create(width, height, 1))
