@@ -7,7 +7,7 @@ namespace
 
 struct Transliteration {
     wchar_t Letter;
-    std::wstring_view Stands;   // for all of these
+    std::wstring_view Stands;   // the letters that it replaces
 };
 // clang-format off
 constexpr Transliteration Transliterations[] = {

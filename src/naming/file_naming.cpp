@@ -12,16 +12,16 @@
 namespace
 {
 
-// What a pattern begins with when outputs keep the folders of their sources. Those names stay as they are.
+// The start of patterns that keep the folder structure of the sources. These folder names are not changed.
 constexpr std::wstring_view SourcePrefixes[] = {L"[origpath]/[origfilename]", L"[origpath]"};
 
-// Without "..", which could lead out of the destination.
+// Resolves "..", which could lead out of the destination.
 XStr DirectPath(const XStr &path)
 {
     return path.Contains(L"/../") ? MakeAbsolutePath(path) : path;
 }
 
-// The longest part of the path that is a folder on the way to the source, with a "/" at its end.
+// Returns the longest part of the path that is also a parent folder of the source, with a trailing "/".
 XStr SharedFolder(const XStr &path, const XStr &source)
 {
     XStr folder = source.Contains(L"/") ? GetParentFolder(DirectPath(source)) : XStr();
@@ -112,8 +112,8 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
         }
     }
     if (!rest.empty()) {
-        // What follows the name of the source goes on with it: no blank and no dot there is the first
-        // character of a name.
+        // The remaining text continues a name. Leading blanks and dots are therefore not at the start of a
+        // name, and must be kept.
         const XStr begun = path.IsEmpty() || path.EndsWith(L"/") ? L"" : L"x";
         path += makeSafe(begun + ExpandNamingPattern(rest, variables, {}, true)).Mid(begun.Length() + 1);
     }
@@ -137,7 +137,7 @@ NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info
         NamingApplyTagEffects(variables, dspEffectsString);
     if (info)
         NamingAddLengthVariables(variables, info->lengthMS());
-    // The ripper numbers the tracks of a disc itself. A file's tags are not trusted with that.
+    // For disc tracks, the ripper provides the unique numbers. Those in the tags of a file are ignored.
     if (source.IsEmpty() && info && info->IDTags.Contains(L"discunique"))
         for (const wchar_t *name : {L"unique", L"discunique"})
             variables.SetValue(name, info->IDTags.GetValue(name));
@@ -176,7 +176,7 @@ void ZKTFileNaming::addEncoderVariables(NTag &variables, const QXMediaFileInfo *
     }
 }
 
-// Twice in ASCII: what replaces a character may be none.
+// The conversion runs twice, because replacement characters may be non-ASCII as well.
 XStr ZKTFileNaming::makeSafe(const XStr &name) const
 {
     const auto fold = [this](const XStr &text) { return ansiOnly ? FoldToAnsiFileName(text) : text; };
@@ -193,7 +193,7 @@ std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const
     if (fileNamingType == SameFolder || fileNamingType == Parent || !destination ||
         !destination->resolveAndMount())
         return std::nullopt;
-    // The folders of the source keep their names, whatever those are.
+    // The names of the source's folders are kept, even if they contain unusual characters.
     const XStr folder = SharedFolder(name, source);
     return AppendSafePath(AppendPathComponent(destination->url(), folder), name.Mid(folder.Length() + 1));
 }

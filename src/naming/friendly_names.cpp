@@ -12,10 +12,10 @@ namespace
 {
 
 struct NamedFolder {
-    XStr Path, Name;   // both with a "/" at the end
+    XStr Path, Name;   // both with a trailing "/"
 };
 
-// The user's folders for music, documents and so on. One that was switched off is the home folder itself.
+// Returns the user's folders for music, documents and so on. A disabled one is the home folder itself.
 std::vector<NamedFolder> ListUserFolders()
 {
     using enum UserFolder;
@@ -30,7 +30,8 @@ std::vector<NamedFolder> ListUserFolders()
     return folders;
 }
 
-// Lists ask for thousands of names in a row, so the desktop's file is read once a second at most.
+// Lists request thousands of names in a row. The desktop's configuration file is therefore read at most once
+// per second.
 const std::vector<NamedFolder> &UserFolders()
 {
     thread_local std::vector<NamedFolder> folders;
@@ -74,7 +75,7 @@ XStr pathFromFriendlyName(std::wstring_view name, std::wstring_view oldPath)
         path = GetParentFolder(oldPath) + path;
     path = RemoveTrailingSlashes(path);
 
-    // The folders that the old path had keep their names, also those that would not be given to a new one.
+    // Existing folder names are kept, even if they would not be allowed for a new folder.
     XStr kept = GetParentFolder(oldPath);
     while (kept.Length() > 1 && !path.StartsWith(kept))
         kept = GetParentFolder(RemoveTrailingSlashes(kept));

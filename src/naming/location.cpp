@@ -51,7 +51,7 @@ static VolumeFolder GetPlace(const XListElementValue &bookmark)
     return {PathToOS(bookmark.Value(L"volume")), PathToOS(bookmark.Value(L"folder"))};
 }
 
-// An option string in the bytes of the file system.
+// The bookmark is an option string, encoded as a path.
 XMem ZKTLocationDescriptor::bookmark() const
 {
     if (!bookmark_.empty() || url_.IsEmpty())
@@ -87,7 +87,7 @@ bool ZKTLocationDescriptor::resolve(bool mount)
     XStr found = path;
     if (!place.Volume.empty()) {
         found = PathFromOS(FindMountedFolder(place, mount));
-        // A built-in disk that was replaced by another.
+        // The volume is unknown, but the folder exists on a built-in disk: the disk was replaced.
         if (found.IsEmpty() && canStoreAsURL() && !LocateOnVolume(PathToOS(path)).Volume.empty())
             found = path;
     }
@@ -107,7 +107,7 @@ bool ZKTLocationDescriptor::prepareFolder()
         return false;
     const XStr path = AppendPathComponent(url_, L".vellumsong-write-test");
     XFile file;
-    // Whoever proves the same at this moment may delete the file first.
+    // Another process that makes the same check may have deleted the file already.
     return file.Create(path) && file.Close() && (DeleteFile(path) || errno == ENOENT);
 }
 

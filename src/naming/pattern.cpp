@@ -27,8 +27,8 @@ void EraseFirst(std::wstring &text, std::wstring_view word, size_t from)
         text.erase(place, word.size());
 }
 
-// The first argument of these functions names an element. Written as [artist] or [tag]artist[], it means the
-// name all the same, not the value.
+// The first argument of these functions is the name of an element. If it is written as [artist] or
+// [tag]artist[], it still means the name instead of the value.
 void UnwrapElementNames(std::wstring &text)
 {
     for (const std::wstring_view function : {L"[IFVALUE]", L"[IFEQUALS]", L"[IF!EQUALS]"}) {
@@ -65,7 +65,7 @@ void InsertVariables(std::wstring &text, const PatternValues &values, const XStr
     }
 }
 
-// References to any element: [tag]name[] and its like.
+// Replaces references to any element, such as [tag]name[].
 template <class Function>
 void InsertTags(std::wstring &text, std::wstring_view reference, Function value)
 {
@@ -95,7 +95,7 @@ void InsertTags(std::wstring &text, const PatternValues &values)
     });
 }
 
-// The last function comes first: it may be an argument of one before it.
+// Starts with the last function, because it may be an argument of a previous one.
 void EvaluateFunctions(std::wstring &text, const PatternValues &values)
 {
     for (size_t place = text.size(); place > 0 && (place = text.rfind(L'[', place - 1)) != text.npos;) {

@@ -16,7 +16,7 @@ namespace
 using Arguments = PatternArguments;
 using Values = PatternValues;
 
-// Characters from a text
+// Text functions
 
 XStr Upper(Arguments &arguments, const Values &)
 {
@@ -65,7 +65,7 @@ XStr MaxLength(Arguments &arguments, const Values &)
 
 XStr SetLen(Arguments &arguments, const Values &)
 {
-    constexpr int64_t longest = 4096;   // as long as a path can be
+    constexpr int64_t longest = 4096;   // the maximum length of a path
     const int64_t length = arguments.NextNumber();
     const auto fill = [&] {
         const int64_t code = arguments.NextNumber();
@@ -100,7 +100,7 @@ XStr Word(Arguments &arguments, const Values &)
     return words;
 }
 
-// The part of an index in which the text stands: a-c, 0-9, or @ for all others.
+// Returns the index group of a text: a-c, 0-9, or @ for all others.
 XStr Group(Arguments &arguments, const Values &)
 {
     const int64_t size = std::clamp<int64_t>(arguments.NextNumber(), 1, 26);
@@ -212,7 +212,7 @@ XStr TrimFirstFolder(Arguments &arguments, const Values &)
     XStr last;
     while (!(last = PopLastPathComponent(path, true)).IsEmpty())
         folders.InsertAt(0, last);
-    return folders.Join(L"/");   // what is left of the path is the first folder
+    return folders.Join(L"/");   // the rest of the path becomes the first folder
 }
 
 XStr FrontFolder(Arguments &arguments, const Values &values)

@@ -9,7 +9,7 @@ namespace
 
 enum class Padding { AsItIs, Added, Removed };
 
-// Variables that show one side of a value like 5/12.
+// Variables for the number or the total of a value such as 5/12.
 struct NumberVariable {
     std::wstring_view Name;
     std::wstring_view Element;
@@ -81,7 +81,7 @@ XStr PatternValues::FirstEntry(std::wstring_view name) const
     const XStr value = AllEntries(name);
     const int64_t end = value.FindChar(L'\r');
     return end && !MayHoldFolders(name) ? value.Left(end - 1)
-                                        : value;   // names of files can hold any character
+                                        : value;   // file names can contain any character
 }
 
 XStr PatternValues::VariableValue(std::wstring_view name) const

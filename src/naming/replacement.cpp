@@ -3,7 +3,7 @@
 #include "core/settings/settings.h"
 #include "naming/file_naming.h"
 
-// Each application has settings of its own, with a name of its own for this one.
+// Each application has its own settings, and its own name for this one.
 XStr FileNameReplacement()
 {
     for (const wchar_t *name :

@@ -13,7 +13,8 @@ bool MeansNothingToShell(wchar_t c)
            std::wstring_view(L"_-+./:,").find(c) != std::wstring_view::npos;
 }
 
-// Names of variables and functions stay as they are, and so do brackets, which belong to the pattern.
+// Marks shell syntax typed by the user. Names of variables and functions are skipped, and so are brackets,
+// because they belong to the pattern.
 void MarkSyntax(std::wstring &pattern)
 {
     for (size_t place = 0; place < pattern.size(); ++place) {
@@ -74,7 +75,7 @@ void ShellCommand::AppendLiteral(wchar_t c)
         line_ += c;
         return;
     }
-    if (followsBackslash)   // which is then text, too
+    if (followsBackslash)   // the backslash is then ordinary text
         line_ += L'\\';
     const XStr name = XStr::Printf(L"VELLUMSONG_CHARACTER_%d", c);
     environment_[name.ToUTF8()] = std::string(1, static_cast<char>(c));

@@ -1,4 +1,4 @@
-// How namings are kept in the settings.
+// Loads and saves namings in the settings.
 
 #include "core/settings/global_options.h"
 #include "naming/file_naming.h"

@@ -44,7 +44,7 @@ void NamingAddFileDate(NTag &set, const XStr &path)
 {
     bool missing = false;
     uint64_t time = GetFileCreationTime(path, &missing);
-    if (missing)   // not every file system keeps it
+    if (missing)   // some file systems don't store the creation time
         time = GetFileModificationTime(path, &missing);
     if (!missing)
         NamingAddSourceDate(set, FileTimeToLocalTm(time));
@@ -129,8 +129,8 @@ void NamingAddEncoderVariables(NTag &set, const NTag &properties)
     }
 }
 
-// The options of the tag-processing effect, without those that delete, read or write pictures, or run a
-// program.
+// Returns the options of the tag processing effect, without those that delete fields, read or write pictures,
+// or run a program.
 static XStr HarmlessTagOptions(const XStr &options)
 {
     constexpr std::wstring_view others[] = {L"del",      L"importart", L"exportart",

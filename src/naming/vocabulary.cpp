@@ -121,7 +121,7 @@ constexpr Function Functions[] = {
     {L"[SOURCE_DATE]"},
 };
 
-// The entry of a table whose text stands at this place of the pattern, in whatever case.
+// Returns the table entry whose text is at this position of the pattern, ignoring case.
 template <class Form, size_t Count>
 const Form *Find(const Form (&forms)[Count], std::wstring_view pattern, size_t place)
 {

@@ -8,7 +8,7 @@
 #include "naming/replacement.h"
 #include "naming/variables.h"
 
-// What a tag says may choose a picture of the folder, but not leave the folder.
+// Tags can select a picture in the folder, but must not lead to another folder.
 static XStr AsFileName(XStr text)
 {
     text.Replace(L"/", L"-");
@@ -19,7 +19,7 @@ static XStr AsFileName(XStr text)
 void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
 {
     const XStr folder = GetParentFolder(source);
-    if (pattern.IsEmpty() || folder.IsEmpty())   // what comes through a pipe has no folder
+    if (pattern.IsEmpty() || folder.IsEmpty())   // a source from a pipe has no folder
         return;
     pattern.Replace(L"[filename]", GetFileTitle(source));
     pattern.Replace(L"[artist]", AsFileName(tags.GetFirstValue(L"artist")));

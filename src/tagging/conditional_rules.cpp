@@ -7,7 +7,7 @@
 namespace
 {
 
-// "SET comment=[genre]" taken apart.
+// Parses a line such as "SET comment=[genre]".
 struct Statement {
     explicit Statement(XStr line)
     {

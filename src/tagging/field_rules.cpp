@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-// Stands for all pictures among the names of fields.
+// Represents all pictures in a list of field names.
 static constexpr wchar_t AllArtwork[] = L"[Album Artwork]";
 
 void ReplaceField(NTag &tags, XStr name, XStr value)
@@ -65,7 +65,7 @@ void DropTotal(NTag &tags, const wchar_t *name)
         ReplaceField(tags, name, Trimmed(value.Left(slash - 1)));
 }
 
-// Calls the function with both sides of every rule that has an "=".
+// Calls the function with both sides of each rule that contains "=".
 template <class Function>
 static void ForEachAssignment(const XStrList &rules, Function function)
 {

@@ -11,7 +11,7 @@
 namespace
 {
 
-// The options map0, map1, and so on, up to the first that is missing or empty.
+// Returns the options map0, map1 and so on, up to the first missing or empty one.
 XStrList ReadFamily(const XListElementValue &options, const wchar_t *name)
 {
     XStrList values;
@@ -23,7 +23,7 @@ XStrList ReadFamily(const XListElementValue &options, const wchar_t *name)
     }
 }
 
-// Texts of several lines, as option strings carry them.
+// Reads a text with several lines from an option.
 XStr ReadLines(const XListElementValue &options, const wchar_t *name)
 {
     XStr text = options.Value(name);

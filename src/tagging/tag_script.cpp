@@ -10,7 +10,7 @@
 namespace
 {
 
-// What would end a line or a name stands in braces.
+// Characters that would end a line or a name are escaped.
 constexpr const wchar_t *Escapes[][2] = {{L"\r", L"{_MUL_}"}, {L"\n", L"{_LF_}"}};
 constexpr const wchar_t *NameEscapes[][2] = {{L"\r", L"{_MUL_}"}, {L"\n", L"{_LF_}"}, {L"=", L"{_EQ_}"}};
 
@@ -35,7 +35,7 @@ XStr Unescaped(XStr text, const Pairs &escapes)
     throw std::runtime_error(message.ToUTF8());
 }
 
-// The tags as files that any program can read and change.
+// Stores tags in files that any program can read and change.
 class TagFolder
 {
 public:
@@ -67,7 +67,8 @@ void TagFolder::Write(const NTag &tags) const
         Fail(L"The list of tags can't be written: " + GetLastErrorText());
 }
 
-// Lines of the same name are several values of one field: of two elements, some formats would keep one.
+// Several lines with the same name are values of one field. They are joined, because some formats would keep
+// only one of several elements.
 void AddText(NTag &tags, XStr name, const XStr &value)
 {
     if (STInternalTag *const element = tags.Find(name))
@@ -100,7 +101,7 @@ NTag TagFolder::Read() const
     return tags;
 }
 
-// What the user wrote is for the shell, unless all of it is the path of a program, blanks included.
+// The command is run by the shell, unless the whole text is the path of a program, which may contain blanks.
 XStrList MakeArguments(XStr command, const XStr &listPath)
 {
     if (FileExists(command))

@@ -31,7 +31,7 @@ void ReplaceInMultiFields(NTag &tags, std::wstring_view from, std::wstring_view 
             element.Value.Replace(from, to);
 }
 
-// A word that a mere apostrophe parts from the one before it counts as long enough or not at all.
+// A word after an apostrophe is treated as part of the previous word.
 static bool IsCapital(const XStr &text, size_t place, LetterCase letterCase)
 {
     const wchar_t before = place ? text[place - 1] : L'\r';

@@ -1,4 +1,4 @@
-// Two modules that names ask: one changes tags, the other knows how large its files will be.
+// Two modules that naming uses: an effect that changes tags, and an encoder that reports its output size.
 
 #include "core/text/options.h"
 #include "engine/bases/effect.h"
@@ -12,7 +12,7 @@ namespace
 class TagProcessing : public clDSP
 {
 public:
-    // Adds a tag, and another that tells what else it was asked to do.
+    // Adds a tag, and another one with the other options that it received.
     bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override
     {
         NTag tags;
