@@ -13,12 +13,18 @@ using testing::HasSubstr;
 namespace
 {
 
+// Vorbis comments and APE tags have a label beside the publisher, and ffmpeg turns a comment of the former
+// into a description.
+const std::string WithLabel = "-metadata publisher= -metadata label=Firm";
+const std::string InVorbisComments = WithLabel + " -metadata comment=";
+
 struct Source {
     std::string File;
     std::string Options = "";    // for ffmpeg, which makes it
     std::string Missing = "-";   // fields that ffmpeg does not write there
     std::string Hidden = "-";    // and those that it does not read there
     bool IsTaggable = true;
+    std::string Command = "";   // makes it where ffmpeg can't; the tags are in tags.wv and tags.mp3
 };
 
 void PrintTo(const Source &source, std::ostream *out)
@@ -32,12 +38,22 @@ protected:
     FieldsOf()
     {
         folder_.Run("sox -n -r 48000 -b 16 -c 1 in.wav synth 0.3 sine 440");
+        if (GetParam().Command.empty()) {
+            MakeWithFFmpeg(GetParam().Options, GetParam().File);
+        } else {
+            MakeWithFFmpeg(WithLabel, "tags.wv");
+            MakeWithFFmpeg("", "tags.mp3");
+            folder_.Run(GetParam().Command);
+        }
+    }
+    void MakeWithFFmpeg(const std::string &options, const std::string &file) const
+    {
         folder_.Run(
             "ffmpeg -v error -i in.wav -metadata title=Song -metadata artist=Singer -metadata "
             "album=Album -metadata album_artist=Band -metadata track=3/12 -metadata disc=1/2 -metadata "
             "date=1999 -metadata genre=Folk -metadata composer=Writer -metadata comment=Remark "
             "-metadata copyright=Owner -metadata publisher=Firm " +
-            GetParam().Options + " " + GetParam().File);
+            options + " " + file);
     }
     // Without the lines of missing fields.
     static std::string Without(const std::string &missing, const std::string &fields)
@@ -110,20 +126,31 @@ TEST(Tempo, StandsInTheFieldOfEachFormat)
     }
 }
 
-// Vorbis comments and APE tags have a label beside the publisher, and ffmpeg turns a comment of the former
-// into a description.
-static const std::string WithLabel = "-metadata publisher= -metadata label=Firm";
-static const std::string InVorbisComments = WithLabel + " -metadata comment=";
+static std::string TagWith(const std::string &script)
+{
+    return "; /usr/bin/python3 -c 'from mutagen import File; " + script + "'";
+}
+static std::string TagLikeWavPack(const std::string &file)
+{
+    return TagWith("File(\"tags.wv\").tags.save(\"" + file + "\")");
+}
 INSTANTIATE_TEST_SUITE_P(
     EachFormat, FieldsOf,
-    testing::Values(Source{"a.wma", "", "-", "-", false}, Source{"a.mka"},
-                    Source{"a.weba", "-c:a libopus -f webm"}, Source{"a.caf"},
-                    Source{"a.spx", "-ar 8000 " + InVorbisComments, "comment"}, Source{"a.tta", WithLabel},
-                    Source{"a.wv", WithLabel}, Source{"a.mp3"}, Source{"a.aiff", "-write_id3v2 1"},
-                    Source{"a.m4a", "", "label"}, Source{"a.flac", InVorbisComments, "comment"},
-                    Source{"a.ogg", InVorbisComments, "comment"},
-                    Source{"a.opus", InVorbisComments, "comment"},
-                    Source{"a.wav", "", "album.artist|disc|composer|label", "album.artist|disc|composer"},
-                    Source{"a.au", "", "album.artist|disc|composer|label|comment|copyright|year", "-",
-                           false}),
+    testing::Values(
+        Source{"a.wma", "", "-", "-", false}, Source{"a.mka"}, Source{"a.weba", "-c:a libopus -f webm"},
+        Source{"a.caf"}, Source{"a.spx", "-ar 8000 " + InVorbisComments, "comment"},
+        Source{"a.tta", WithLabel}, Source{"a.wv", WithLabel}, Source{"a.mp3"},
+        Source{"a.aiff", "-write_id3v2 1"}, Source{"a.m4a", "", "label"},
+        Source{"a.flac", InVorbisComments, "comment"}, Source{"a.ogg", InVorbisComments, "comment"},
+        Source{"a.opus", InVorbisComments, "comment"},
+        Source{"a.oga", "-c:a flac " + InVorbisComments, "comment", "-", false},
+        Source{"a.mpc", "", "-", "-", true, "mpcenc --silent in.wav a.mpc" + TagLikeWavPack("a.mpc")},
+        Source{"a.ape", "", "-", "-", true,
+               WorkerFolder::Command("in.wav", "Monkey'\\''s Audio", "", "a.ape") + TagLikeWavPack("a.ape")},
+        Source{"a.dsf", "", "-", "-", true,
+               WorkerFolder::Command("in.wav", "DSD", "", "a.dsf") +
+                   TagWith("file = File(\"a.dsf\"); file.tags or file.add_tags();"
+                           "file.tags.update(File(\"tags.mp3\").tags); file.save()")},
+        Source{"a.wav", "", "album.artist|disc|composer|label", "album.artist|disc|composer"},
+        Source{"a.au", "", "album.artist|disc|composer|label|comment|copyright|year", "-", false}),
     [](const auto &info) { return info.param.File.substr(2); });
