@@ -91,7 +91,7 @@ void DiscRip::RipTrack(size_t queueIndex)
         current_->WasReadWell = Accept(statistics->Result);
         StoreResult(*statistics, current_->WasReadWell);
     } else {
-        results_.Add(FailedTrackResult);
+        results_.push_back(std::nullopt);
     }
     KL::checkAbort();
     const bool wasSkipped = !statistics && track.ThisTrackUserCancelled;
@@ -175,7 +175,7 @@ void DiscRip::StoreResult(const ReadStatistics &statistics, bool accepted)
     if (statistics.VerifiedTrack != 0)
         checksums_[statistics.VerifiedTrack - 1] = statistics.Checksums;
     const XStr text = MakeRipResultText(statistics.Result, isVerified, statistics.MatchedChecksum);
-    results_.Add(text);
+    results_.push_back(statistics.Result);
     track.MetaData.Edit([&](NTag &tags) {
         if (isVerified)
             tags.SetValue(L"CorrivexDiscID",
@@ -229,14 +229,16 @@ void DiscRip::OnInformation(const XStr &line)
         current_->Jobs.front().AddInformation(line);
 }
 
-void DiscRip::OnLogSection(const XStrList &lines)
+void DiscRip::OnLogSection(const XStrList &lines, const RipResult &result)
 {
     XStrList section = {L""};
     section.Append(lines);
     log_.Write(section);
-    if (!rip_.Settings.NoLogAddToInfo)
-        for (const XStr &line : lines)
-            OnInformation(line);
+    if (rip_.Settings.NoLogAddToInfo || current_->Jobs.empty())
+        return;
+    for (const XStr &line : lines)
+        OnInformation(line);
+    current_->Jobs.front().SetResult(result);
 }
 
 void DiscRip::OnBlock(const RipBlockPointer &block)

@@ -33,7 +33,7 @@ private:
     void OnProgress(TrackStatus stage, int32_t progress) override;
     void OnSpeed(double speed) override { speed_ = speed; }
     void OnInformation(const XStr &line) override;
-    void OnLogSection(const XStrList &lines) override;
+    void OnLogSection(const XStrList &lines, const RipResult &result) override;
 
     const RipContext &rip_;
     std::atomic<double> &speed_;
@@ -45,6 +45,6 @@ private:
 
     EncodeJobs::Track *current_ = nullptr;   // the one that is being read
     bool wereFilesMoved_ = false;
-    XStrList results_;
+    std::vector<std::optional<RipResult>> results_;    // of each track so far
     std::vector<VerificationRecordEntry> checksums_;   // of each audio track of the disc
 };

@@ -1,5 +1,7 @@
 #include "cdrip/rip_results.h"
 
+#include "core/text/string_list.h"
+
 namespace
 {
 
@@ -96,16 +98,16 @@ RipResult ParseRipResultText(std::wstring_view text)
     return result;
 }
 
-XStr MakeRipSummary(const XStrList &resultTexts)
+XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results)
 {
     ResultCounts counts;
-    for (const XStr &text : resultTexts) {
-        if (text.Equals(FailedTrackResult, true))
-            ++counts.Failed;
+    for (const std::optional<RipResult> &result : results) {
+        if (result)
+            counts.Add(*result);
         else
-            counts.Add(ParseRipResultText(text));
+            ++counts.Failed;
     }
-    const size_t total = resultTexts.Count();
+    const size_t total = results.size();
     const XStr tracks = XStr::FromUInt64(total) + L" Tracks";
     const XStr otherPressing =
         counts.IsInDatabase && !counts.AnyInsecure ? L" (Corrivex: Different Pressing?)" : L"";

@@ -1,6 +1,9 @@
 #pragma once
 
-#include "core/text/string_list.h"
+#include "core/text/text.h"
+
+#include <optional>
+#include <vector>
 
 enum class SecureStatus : int32_t {
     None,   // the method does not tell
@@ -26,5 +29,5 @@ struct RipResult {
 XStr MakeRipResultText(const RipResult &result, bool verificationActive, uint32_t matchedChecksum);
 RipResult ParseRipResultText(std::wstring_view text);
 
-constexpr const wchar_t *FailedTrackResult = L"Error";   // stands for a failed or skipped track in a summary
-XStr MakeRipSummary(const XStrList &resultTexts);        // "12 Tracks Ripped Accurately"
+// "12 Tracks Ripped Accurately". A track that failed or was skipped has no result.
+XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results);

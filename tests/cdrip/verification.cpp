@@ -169,6 +169,10 @@ TEST(RipResults, AreSummedUp)
         {{accurate, L"Secure: Yes", L"", L"Error"},
          L"4 Tracks Ripped: 1 Accurate, 1 Secure, 1 Could Not Be Ripped"},
     };
-    for (const auto &[results, summary] : cases)
+    for (const auto &[texts, summary] : cases) {
+        std::vector<std::optional<RipResult>> results;
+        for (const XStr &text : texts)
+            results.push_back(text == L"Error" ? std::nullopt : std::optional(ParseRipResultText(text)));
         EXPECT_EQ(MakeRipSummary(results), summary);
+    }
 }

@@ -16,24 +16,6 @@
 namespace
 {
 
-// In the order in which they are searched for.
-constexpr std::pair<const wchar_t *, STErrorInfo::Kinds> ResultKinds[] = {
-    {L"Corrivex: Accurate", STErrorInfo::Accurate},
-    {L"Corrivex: Inaccurate", STErrorInfo::Inaccurate},
-    {L"Secure: Yes (warn)", STErrorInfo::SecureWithWarning},
-    {L"Secure: Yes", STErrorInfo::Secure},
-    {L"Secure: No", STErrorInfo::Inaccurate},
-};
-
-uint32_t KindOf(const XStrList &lines)
-{
-    for (size_t i = lines.Count(); i-- > 0;)
-        for (const auto &[text, kind] : ResultKinds)
-            if (lines[i].Contains(text))
-                return kind;
-    return STErrorInfo::Plain;
-}
-
 XStr WithoutTabs(XStr line)
 {
     line.Replace(L"\t", L"   ");
@@ -66,11 +48,10 @@ clCPUEncoder::~clCPUEncoder()
 {
     Stop();
     thread_.Shutdown();
-    const uint32_t kind = KindOf(information_);
     rip_.Status.AddErrorInfo(
         {output_.CodecName, track_.Name(), output_.OutputName, std::move(errors_)},
-        {output_.CodecName, track_.Name(), output_.OutputName, std::move(information_), kind}, queueIndex_,
-        encoderIndex_);
+        {output_.CodecName, track_.Name(), output_.OutputName, std::move(information_), informationKind_},
+        queueIndex_, encoderIndex_);
 }
 
 void clCPUEncoder::EncodeThread()
@@ -217,6 +198,18 @@ void clCPUEncoder::AddInformation(const XStr &line)
 {
     const std::lock_guard lock(mutex_);
     information_.Add(WithoutTabs(line));
+}
+
+void clCPUEncoder::SetResult(const RipResult &result)
+{
+    if (result.IsAccurate())
+        informationKind_ = STErrorInfo::Accurate;
+    else if (result.Confidence < 0 || result.Secure == SecureStatus::Insecure)
+        informationKind_ = STErrorInfo::Inaccurate;
+    else if (result.Secure == SecureStatus::SecureAfterReReading)
+        informationKind_ = STErrorInfo::SecureWithWarning;
+    else if (result.Secure == SecureStatus::Secure)
+        informationKind_ = STErrorInfo::Secure;
 }
 
 bool clCPUEncoder::Fail(const XStr &line)

@@ -22,6 +22,7 @@ public:
 
     void AddError(const XStr &line);   // neither of these changes the outcome
     void AddInformation(const XStr &line);
+    void SetResult(const RipResult &result);   // classifies the information
 
     int PercentDone() const { return percentDone_; }
     bool IsFinished() const { return thread_.IsFinished(); }
@@ -60,6 +61,7 @@ private:
     std::mutex mutex_;   // guards the two lists
     XStrList errors_;
     XStrList information_;
+    STErrorInfo::Kinds informationKind_ = STErrorInfo::Plain;   // the rip thread's
 
     XThread thread_;
 };

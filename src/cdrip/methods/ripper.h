@@ -18,7 +18,7 @@ public:
     virtual void OnProgress(TrackStatus, int32_t /* PCRipDone */) {}
     virtual void OnSpeed(double /* multiple of real time */) {}
     virtual void OnInformation(const XStr &) {}
-    virtual void OnLogSection(const XStrList &) {}
+    virtual void OnLogSection(const XStrList &, const RipResult &) {}   // without a result after an error
 };
 
 struct RipRequest {

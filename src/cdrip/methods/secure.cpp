@@ -37,9 +37,9 @@ ReadStatistics clRipperSecure::Rip()
 try {
     const ReadStatistics statistics = ReadUntilCertain();
     CheckDisc();
-    WriteLogSection(XStr::Printf(
-        L"CRC32: %s   %s", XStr::Hex32(statistics.CRC),
-        MakeRipResultText(statistics.Result, request_.Record != nullptr, statistics.MatchedChecksum)));
+    const XStr text =
+        MakeRipResultText(statistics.Result, request_.Record != nullptr, statistics.MatchedChecksum);
+    WriteLogSection(XStr::Printf(L"CRC32: %s   %s", XStr::Hex32(statistics.CRC), text), statistics.Result);
     Deliver(shifted_.Frames.End);
     return statistics;
 } catch (const RipError &error) {
@@ -231,7 +231,7 @@ bool clRipperSecure::IsOutOfTime() const
     return settings_.AbortAfterTime > 0 && watch_.elapsed() >= settings_.AbortAfterTime * 60.0;
 }
 
-void clRipperSecure::WriteLogSection(const XStr &result)
+void clRipperSecure::WriteLogSection(const XStr &conclusion, const RipResult &result)
 {
     XStrList lines;
     lines.Add(XStr::Printf(L"%s: LBA %d to %d   Passes: %d", request_.Name, request_.Range.Start,
@@ -251,6 +251,6 @@ void clRipperSecure::WriteLogSection(const XStr &result)
     }
     if (cacheRemained_)
         lines.Add(L"\tThe drive's cache could not be emptied, so repeated reads confirm nothing.");
-    lines.Add(L"\t" + result);
-    listener_.OnLogSection(lines);
+    lines.Add(L"\t" + conclusion);
+    listener_.OnLogSection(lines, result);
 }

@@ -26,7 +26,7 @@ private:
     ReadStatistics VerifyBuffer() const;
     bool IsUnchecked(int32_t frame, const ReadStatistics &statistics) const;   // by the matching checksum
     bool ConfirmUncheckedFrames(const ReadStatistics &statistics);
-    void WriteLogSection(const XStr &result);
+    void WriteLogSection(const XStr &conclusion, const RipResult &result = {});
 
     bool IsOutOfTime() const;
     FrameVotes &VotesFor(int32_t frame) { return votes_[frame - shifted_.Frames.Start]; }
