@@ -15,8 +15,8 @@
 #include <zlib.h>
 
 // The file holds a header (magic, version, number of entries, CRC-32 of the index), the index, and the
-// records in the order of the index, oldest first. Numbers are little-endian. It is only ever replaced as a
-// whole, so readers need no lock.
+// records in the order of the index, oldest first. Numbers are little-endian. The file is always replaced as
+// a whole, so readers need no lock.
 
 namespace
 {
@@ -31,7 +31,7 @@ struct Entry {
     uint64_t Time;
     uint32_t Size;
     uint32_t CRC;
-    int64_t Offset = 0;   // follows from the sizes
+    int64_t Offset = 0;   // not stored, but computed from the sizes
 };
 
 uint32_t Checksum(const XMem &bytes)
@@ -63,7 +63,7 @@ XMem EncodeHeaderAndIndex(const std::vector<Entry> &entries)
 class CacheFile
 {
 public:
-    enum class State { Usable, Unreadable, Damaged };   // a missing file is usable and empty
+    enum class State { Usable, Unreadable, Damaged };   // a missing file counts as usable and empty
 
     std::vector<Entry> Entries;
 
@@ -84,7 +84,8 @@ public:
         return file_.ReadAt(entry.Offset, record.data(), record.size());
     }
 
-    // Nothing when there is none or it is damaged; the next save of that disc replaces it.
+    // Returns nothing if there is no record, or if it is damaged. A damaged record is replaced
+    // when the disc is saved again.
     std::optional<XMem> FindRecord(uint64_t keyHash)
     {
         const auto entry = std::ranges::find(Entries, keyHash, &Entry::KeyHash);
@@ -125,8 +126,9 @@ private:
     XFile file_;
 };
 
-// Under the mutex. False when the file can be neither read nor set aside, and so must not be replaced.
-bool OpenOrSetAside(CacheFile &cache)
+// Opens the cache, and renames it if it is damaged. The caller must hold the mutex. Returns false when the
+// file can be neither read nor renamed, and so must not be replaced.
+bool OpenOrRenameDamaged(CacheFile &cache)
 {
     const CacheFile::State state = cache.Open();
     if (state == CacheFile::State::Damaged)
@@ -139,13 +141,13 @@ void TrimMetaCache(std::vector<Entry> &entries)
     const int32_t megabytes = XRegistry::GetDWORD(L"QxCacheMaxSize1");
     const uint64_t limit = uint64_t{megabytes == 0 ? 200u : static_cast<uint32_t>(megabytes)} * 1'000'000;
     uint64_t size = HeaderSize;
-    const auto newestDropped = std::find_if(entries.rbegin(), entries.rend(), [&](const Entry &entry) {
+    const auto newestRemoved = std::find_if(entries.rbegin(), entries.rend(), [&](const Entry &entry) {
         return (size += EntrySize + entry.Size) > limit;
     });
-    entries.erase(entries.begin(), newestDropped.base());
+    entries.erase(entries.begin(), newestRemoved.base());
 }
 
-// The last of the entries is the new record's.
+// The last entry describes the new record. The others are copied from the old file.
 bool WriteCache(XFile &out, CacheFile &old, const std::vector<Entry> &entries, const XMem &newRecord)
 {
     XMem bytes = EncodeHeaderAndIndex(entries);
@@ -168,12 +170,12 @@ std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc)
 {
     CacheFile cache;
     if (cache.Open() == CacheFile::State::Damaged) {
-        // Another process may have replaced it meanwhile, so it is judged again.
+        // Another process may have replaced the file in the meantime, so it is checked again under the mutex.
         const KL::noAbortScope noAbort;
         XProcessMutex mutex(MutexName);
         const XProcessMutex::Guard lock(mutex);
         CacheFile again;
-        OpenOrSetAside(again);
+        OpenOrRenameDamaged(again);
     }
     const std::optional<XMem> record = cache.FindRecord(HashOfKey(disc));
     return record ? DecodeCacheRecord(disc, *record) : std::nullopt;
@@ -191,7 +193,7 @@ bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
     XProcessMutex mutex(MutexName);
     const XProcessMutex::Guard lock(mutex);
     CacheFile cache;
-    if (!OpenOrSetAside(cache))
+    if (!OpenOrRenameDamaged(cache))
         return false;
     if (cache.FindRecord(entry.KeyHash) == record)
         return true;

@@ -4,15 +4,16 @@
 
 #include <optional>
 
-// "CDRipperCache.bin": the metadata of the discs seen before, the user's edits included. Any number of
-// threads and processes may use it at once. A damaged file is renamed to "CDRipperCache.bin.damaged".
+// The metadata cache "CDRipperCache.bin" contains the metadata of known discs, including the user's edits.
+// Several threads and processes may use it at the same time. A damaged file is renamed to
+// "CDRipperCache.bin.damaged".
 
 XStr GetMetaCachePath();
 
 // Reads the index and one record, so it is fast enough for the main thread.
 std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc);
 
-// Stores the disc as the newest entry, and drops the oldest while the file exceeds "QxCacheMaxSize1". Blank
-// metadata and an unchanged entry are not written; otherwise the whole file is, which takes a while when it
-// is large. False when writing failed.
+// Stores the disc as the newest entry, and removes the oldest ones while the file exceeds "QxCacheMaxSize1".
+// Does nothing if the metadata is blank or unchanged. Otherwise the whole file is rewritten, which takes a
+// while if it is large. Returns false when writing failed.
 bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata);

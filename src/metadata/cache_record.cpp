@@ -7,9 +7,9 @@
 #include <span>
 #include <utility>
 
-// A record is a sequence of little-endian 32-bit numbers and of blocks that begin with their size: the key,
-// the pictures, the source, the number offset, the cover found with its album, then the disc's tags and each
-// provider's. In a tag a picture is its place among the pictures.
+// A record consists of little-endian 32-bit numbers and of blocks that start with their size. It contains the
+// key, the pictures, the source, the track number offset, the found cover and its album, the tags of the
+// disc, and the tags from each provider. Tags refer to pictures by their index.
 
 namespace
 {
@@ -26,21 +26,21 @@ public:
 
     void Number(size_t value) { AppendLittleEndian(body_, value); }
     void Text(const XStr &text) { AppendBlock(body_, text.ToUTF8()); }
-    void Picture(const XMem &bytes) { Number(PlaceOfPicture(bytes)); }
+    void Picture(const XMem &bytes) { Number(PictureIndex(bytes)); }
 
     void Tracks(const TrackTags &tracks)
     {
         const size_t count = std::min(tracks.size(), disc_.Tracks.size());
         Number(count);
-        for (size_t place = 0; place < count; ++place) {
+        for (size_t index = 0; index < count; ++index) {
             NTag stored;
-            for (const STInternalTag &element : tracks[place].Tags) {
+            for (const STInternalTag &element : tracks[index].Tags) {
                 if (IsAlbumArtName(element.Name))
-                    stored.Add(element.Name, XStr::FromUInt64(PlaceOfPicture(element.Data)));
+                    stored.Add(element.Name, XStr::FromUInt64(PictureIndex(element.Data)));
                 else if (!IsMeasuredField(element.Name))
                     stored.Tags.push_back(element);
             }
-            Number(static_cast<size_t>(disc_.Tracks[place].Number));
+            Number(static_cast<size_t>(disc_.Tracks[index].Number));
             AppendBlock(body_, stored.ToRaw());
         }
     }
@@ -63,14 +63,14 @@ private:
         out.insert(out.end(), bytes.begin(), bytes.end());
     }
 
-    size_t PlaceOfPicture(const XMem &bytes)
+    size_t PictureIndex(const XMem &bytes)
     {
         const auto found =
             std::ranges::find_if(pictures_, [&](const XMem *known) { return *known == bytes; });
-        const auto place = static_cast<size_t>(found - pictures_.begin());
-        if (place == pictures_.size())
+        const auto index = static_cast<size_t>(found - pictures_.begin());
+        if (index == pictures_.size())
             pictures_.push_back(&bytes);
-        return place;
+        return index;
     }
 
     const DiscRecord &disc_;
@@ -78,7 +78,7 @@ private:
     XMem body_;
 };
 
-// Throws invalid_input at what the record cannot hold.
+// Throws invalid_input if the record is malformed.
 class RecordReader
 {
 public:
@@ -130,11 +130,11 @@ private:
 
     Bytes Block() { return Take(Number()); }
 
-    XMem PictureAt(uint64_t place) const
+    XMem PictureAt(uint64_t index) const
     {
-        if (place >= pictures_.size())
+        if (index >= pictures_.size())
             throw KL::invalid_input();
-        return {pictures_[place].begin(), pictures_[place].end()};
+        return {pictures_[index].begin(), pictures_[index].end()};
     }
 
     const DiscRecord &disc_;
@@ -150,7 +150,7 @@ XMem CacheKey(const DiscRecord &disc)
     XMem key{toc.FirstTrack};
     const int leadOut = std::min(toc.LastTrack - toc.FirstTrack + 1, 99);
     for (int i = 0; i <= leadOut; ++i) {
-        key.push_back(i < leadOut && toc.Tracks[i].IsData());   // drives differ in the other control bits
+        key.push_back(i < leadOut && toc.Tracks[i].IsData());   // the other control bits depend on the drive
         AppendLittleEndian(key, toc.Tracks[i].GetAddress());
     }
     return key;

@@ -4,11 +4,12 @@
 
 #include <optional>
 
-// One disc's entry in the cache, as bytes. It holds each picture once, and no measured field.
+// Convert the metadata of one disc to a record of the cache, and back. The record contains each picture
+// once, and no measured fields.
 
 XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata);
-// Nothing when it is damaged or another disc's. Tracks are matched by their numbers, since the hidden track
-// can be switched off.
+// Returns nothing if the record is damaged or belongs to another disc. Tracks are matched by number, because
+// the hidden track may be missing in one of the two.
 std::optional<DiscMetadata> DecodeCacheRecord(const DiscRecord &disc, const XMem &record);
 
-XMem CacheKey(const DiscRecord &disc);   // the kinds and addresses of its tracks, and its end
+XMem CacheKey(const DiscRecord &disc);   // the types and addresses of all tracks, and the lead-out

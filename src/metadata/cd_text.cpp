@@ -29,15 +29,15 @@ bool IsIntact(const uint8_t *pack)
             crc = static_cast<uint16_t>(crc << 1 ^ (crc & 0x8000 ? 0x1021 : 0));
     }
     const auto stored = ReadBigEndian<uint16_t>(pack + PackSize - 2);
-    return stored == 0 || stored == static_cast<uint16_t>(~crc);   // some drives deliver no CRC
+    return stored == 0 || stored == static_cast<uint16_t>(~crc);   // some drives return no CRC
 }
 
-// The texts of block 0's packs of one type; empty when one of them is damaged.
-std::string JoinPacks(std::span<const uint8_t> answer, uint8_t type)
+// Joins the texts of all packs of this type in block 0. Returns an empty text if one of them is damaged.
+std::string JoinPacks(std::span<const uint8_t> response, uint8_t type)
 {
     std::string text;
-    for (size_t at = HeaderSize; at + PackSize <= answer.size(); at += PackSize) {
-        const uint8_t *pack = &answer[at];
+    for (size_t at = HeaderSize; at + PackSize <= response.size(); at += PackSize) {
+        const uint8_t *pack = &response[at];
         if (pack[0] != type || (pack[3] & 0x70) != 0)
             continue;
         if (!IsIntact(pack))
@@ -55,7 +55,7 @@ XStr FromShiftJIS(std::string bytes)
     std::string converted(3 * bytes.size(), '\0');
     char *in = bytes.data(), *out = converted.data();
     size_t inLeft = bytes.size(), outLeft = converted.size();
-    iconv(converter, &in, &inLeft, &out, &outLeft);   // an invalid character ends the text
+    iconv(converter, &in, &inLeft, &out, &outLeft);   // stops at an invalid character
     iconv_close(converter);
     return XStr::FromUTF8(converted);
 }
@@ -77,15 +77,15 @@ std::vector<XStr> SplitTexts(std::string_view joined, bool doubleByte)
 
 }   // namespace
 
-std::map<int, CDTextEntry> ParseCDText(std::span<const uint8_t> answer)
+std::map<int, CDTextEntry> ParseCDText(std::span<const uint8_t> response)
 {
-    const std::string sizes = JoinPacks(answer, SizeInformation);   // character code, first track, ...
+    const std::string sizes = JoinPacks(response, SizeInformation);   // character code, first track, ...
     const int firstTrack = !sizes.empty() && sizes[1] > 0 ? sizes[1] : 1;
 
     std::map<int, CDTextEntry> entries;
     for (const auto &[type, field] : TextTypes) {
         int track = 0;
-        for (XStr &text : SplitTexts(JoinPacks(answer, type), sizes.starts_with(ShiftJIS))) {
+        for (XStr &text : SplitTexts(JoinPacks(response, type), sizes.starts_with(ShiftJIS))) {
             if (!text.IsEmpty() && track <= 99)
                 entries[track].*field = std::move(text);
             track = track == 0 ? firstTrack : track + 1;

@@ -11,6 +11,7 @@ struct CDTextEntry {
     XStr Composer;
 };
 
-// The first language of a disc's CD-Text, by track number; 0 is the album. Takes the answer to READ TOC
-// format 5 with its four header bytes. A kind of text with a damaged pack is left out.
-std::map<int, CDTextEntry> ParseCDText(std::span<const uint8_t> answer);
+// Returns the first language of the CD-Text by track number; 0 is the album. Expects the response to
+// READ TOC format 5, including its four header bytes. If one pack of a text type is damaged, all texts
+// of that type are skipped.
+std::map<int, CDTextEntry> ParseCDText(std::span<const uint8_t> response);

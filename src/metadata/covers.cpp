@@ -36,9 +36,9 @@ std::vector<ReleaseMatch> FirstReleases(const XStr &artist, const XStr &album)
 
 CoverLinks ListArchiveCovers(const ReleaseMatch &release)
 {
-    const Object answer = DownloadJSON(ArchiveURL(release.Id));
+    const Object response = DownloadJSON(ArchiveURL(release.Id));
     CoverLinks links;
-    for (const AnyType &entry : answer.Get(L"images").AsArray()) {
+    for (const AnyType &entry : response.Get(L"images").AsArray()) {
         const Object &image = entry.AsObject();
         if (image.Get(L"front").AsBoolean() && links.size() < MaxFrontsOfRelease)
             links.push_back({release.Artist + L" - " + release.Album,
@@ -49,11 +49,11 @@ CoverLinks ListArchiveCovers(const ReleaseMatch &release)
 
 CoverLinks ListITunesCovers(const XStr &artist, const XStr &album)
 {
-    const Object answer =
+    const Object response =
         DownloadJSON(ServiceURL(Service::ITunes) + "/search?media=music&entity=album&limit=10&term=" +
                      EscapeURLPart(CleanText(artist + L" " + album)));
     CoverLinks links;
-    for (const AnyType &entry : answer.Get(L"results").AsArray()) {
+    for (const AnyType &entry : response.Get(L"results").AsArray()) {
         const Object &result = entry.AsObject();
         const XStr small = TextOf(result, L"artworkUrl100");
         XStr large = small;
@@ -72,7 +72,7 @@ XMem DownloadCover(const CoverLink &link)
                 link.URL.IsEmpty() ? std::nullopt : DownloadPicture(link.URL.ToUTF8()))
             return std::move(*bytes);
     } catch (const KL::network_error &) {
-        // The fallback's failure is the one to report.
+        // Try the fallback. If that fails too, its error is reported.
     }
     return DownloadPicture(link.FallbackURL.ToUTF8()).value_or(XMem());
 }

@@ -5,10 +5,10 @@
 
 #include <functional>
 
-// Covers from the Cover Art Archive and from iTunes. Only bytes that decode as a picture are returned. Both
-// functions block, and throw user_abort when the thread is aborted.
+// Downloads covers from the Cover Art Archive and from iTunes, and returns only files that can be decoded.
+// Both functions block, and throw user_abort when the thread is aborted.
 
-// Of a MusicBrainz release; empty when it has none. Throws network_error.
+// Returns the front cover of a MusicBrainz release, or nothing if it has none. Throws network_error.
 XMem FetchFrontCover(const XStr &releaseId);
 
 struct FoundCover {
@@ -17,5 +17,5 @@ struct FoundCover {
     XMem Bytes;
 };
 
-// Hands over each cover as it arrives, on the calling thread. Answers what failed.
+// Calls onFound on the calling thread for each cover as soon as it is downloaded. Returns error messages.
 XStrList SearchCovers(const XStr &artist, const XStr &album, const std::function<void(FoundCover)> &onFound);

@@ -2,7 +2,7 @@
 
 #include "metadata/disc_record.h"
 
-// The names under which the services know a disc. An offset is a frame address + 150.
+// The ids by which online services identify a disc. An offset is a frame address + 150.
 
 struct DiscOffsets {
     int FirstTrack = 0;
@@ -10,7 +10,7 @@ struct DiscOffsets {
     uint32_t LeadOut = 0;
 };
 
-DiscOffsets CDDBOffsets(const STMetaCDTOCs &tocs);          // of all tracks
+DiscOffsets CDDBOffsets(const STMetaCDTOCs &tocs);          // all tracks
 DiscOffsets MusicBrainzOffsets(const STMetaCDTOCs &tocs);   // without trailing data tracks
 
 uint32_t ComputeCDDBDiscId(const STMetaCDTOCs &tocs);

@@ -28,9 +28,9 @@ bool IsMeasuredField(std::wstring_view name)
 
 void ShrinkDiscArtwork(TrackTags &tracks, const XStr &profileKey)
 {
-    const auto limit = [&](const wchar_t *name, int32_t otherwise) {
+    const auto limit = [&](const wchar_t *name, int32_t defaultValue) {
         const int32_t value = XRegistry::GetDWORD(name, SettingsHive, profileKey.c_str());
-        return static_cast<uint32_t>(value > 0 ? value : otherwise);
+        return static_cast<uint32_t>(value > 0 ? value : defaultValue);
     };
     const uint32_t pixels = limit(L"AlbumArtResize", 1000), kilobytes = limit(L"AlbumArtResizeKB", 750);
 

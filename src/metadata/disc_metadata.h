@@ -3,10 +3,11 @@
 #include "metadata/disc_record.h"
 #include "tags/tag.h"
 
-// One tag for each of DiscRecord::Tracks, the album's fields in each. Empty when a provider found nothing.
+// A tag for each of DiscRecord::Tracks. Each tag also contains the fields of the album. Empty if
+// a provider found nothing.
 using TrackTags = std::vector<NTag>;
 
-// What each provider answered, for the user to compare.
+// The metadata from each provider, so that the user can compare them.
 struct STIntelMetas {
     TrackTags CorrivexMeta;
     TrackTags DiscogsMeta;
@@ -15,22 +16,23 @@ struct STIntelMetas {
     TrackTags FreedbMeta;
     TrackTags CDTextMeta;
     XMem FablewickAlbumArt;   // the cover that the lookup found
-    XStr FWArtForAlbum;       // the album that it belongs to
+    XStr FWArtForAlbum;       // the album of that cover
 };
 
-// What lookups change and the cache keeps of a disc.
+// The metadata of a disc. Lookups change it and the cache stores it.
 struct DiscMetadata {
     TrackTags Tracks;
-    XStr Source;   // the providers that found it, parted by ", "; "User" when typed
+    XStr Source;   // the providers, separated by ", ", or "User" if the user typed it
     int32_t TrackNumberOffset = 0;
     STIntelMetas Candidates;
 };
 
-bool IsDefaultTitle(std::wstring_view title);    // empty, or like "Track 3"
-bool IsMetadataBlank(const TrackTags &tracks);   // no track has another title than the default one
-// What the drive or a rip found out about this very disc: never cached, never replaced by a lookup.
+bool IsDefaultTitle(std::wstring_view title);    // true for an empty title and "Track 3"
+bool IsMetadataBlank(const TrackTags &tracks);   // all titles are default titles
+// Returns whether the field was read from this copy of the disc or set by a rip. Such fields are not cached,
+// and lookups do not replace them.
 bool IsMeasuredField(std::wstring_view name);
 
-// Shrinks the pictures to the limits of the ripper profile with that settings key. Each is shrunk once,
-// however many tracks have it.
+// Reduces the pictures to the limits of the ripper profile with this settings key. A picture that several
+// tracks share is only processed once.
 void ShrinkDiscArtwork(TrackTags &tracks, const XStr &profileKey);

@@ -2,8 +2,8 @@
 
 #include "tags/cd_toc.h"
 
-// A disc's tables of contents, with frame addresses and with minutes, seconds and frames. The CD-Extra tables
-// give the end of the audio as the address of a trailing data track.
+// The table of contents of a disc, with frame addresses (LBA) and with minutes, seconds and frames (MSF). In
+// the CD-Extra versions, the address of a trailing data track is the end of the audio before it.
 struct STMetaCDTOCs {
     bool Valid = false;
     TOC CDTocRawLBA{};
@@ -12,19 +12,19 @@ struct STMetaCDTOCs {
     TOC CDTocCDExtraMSF{};
 };
 
-// All that a lookup knows of a disc. It never touches the drive.
+// The input of a metadata lookup. Lookups do not access the drive.
 struct DiscRecord {
     struct Track {
-        int32_t Number = 0;   // as on the disc; 0 is the hidden track before the first
+        int32_t Number = 0;   // as on the disc; 0: the hidden track before the first one
         bool IsData = false;
         XStr ISRC = {};
     };
 
     STMetaCDTOCs TOCs;
-    std::vector<Track> Tracks;   // one for each track record of the disc model, in its order
+    std::vector<Track> Tracks;   // in the order of the track records of the disc model
     XStr UPC;
-    XMem CDText;   // the answer to READ TOC format 5, with its four header bytes; empty without CD-Text
+    XMem CDText;   // the response to READ TOC format 5, including its header; empty without CD-Text
 
-    std::vector<size_t> AudioTracks() const;      // their places in Tracks, without the hidden track
-    int64_t MillisecondsOf(size_t place) const;   // the length of an audio track
+    std::vector<size_t> AudioTracks() const;      // indexes in Tracks, without the hidden track
+    int64_t MillisecondsOf(size_t index) const;   // the length of an audio track
 };

@@ -24,7 +24,8 @@ struct Provider {
     TrackTags STIntelMetas::*Candidates = nullptr;
 };
 
-// In the order of the menus. No protocol is known for Corrivex Meta and GD3, so they answer nothing.
+// In the order of the menus. Corrivex Meta and GD3 never find anything, because
+// their protocols are not known.
 constexpr Provider Providers[] = {
     {MetaProvider::Cache, false, true},
     {MetaProvider::Corrivex, true, true, &STIntelMetas::CorrivexMeta},
@@ -37,31 +38,32 @@ constexpr Provider Providers[] = {
     {MetaProvider::ISRC, false, false},
 };
 
-// A lookup that the user did not ask for must not lose what the user typed.
-ExistingText TreatmentOfExisting(const MetaLookupSpec &spec)
+// Automatic lookups must not replace text that the user typed.
+ExistingText ExistingTextFor(const MetaLookupSpec &spec)
 {
     if (spec.PreferExisting || !spec.Forced)
         return ExistingText::Kept;
     return spec.MergeMeta ? ExistingText::Replaced : ExistingText::Removed;
 }
 
-// Leaves what the user typed over CD-Text, so that better sources can replace the rest.
+// Removes the fields that still contain the text from CD-Text, so that better sources can replace them.
+// Fields that the user edited are kept.
 void RemoveUneditedCDText(DiscMetadata &metadata, const XStr &profileKey)
 {
     TrackTags original = metadata.Candidates.CDTextMeta;
     if (metadata.Source != MetaProvider::CDText || original.size() != metadata.Tracks.size())
         return;
     DoMetaDataRules(original, profileKey);
-    for (size_t place = 0; place < original.size(); ++place)
-        std::erase_if(metadata.Tracks[place].Tags, [&](const STInternalTag &element) {
-            const STInternalTag *read = original[place].Find(element.Name);
+    for (size_t index = 0; index < original.size(); ++index)
+        std::erase_if(metadata.Tracks[index].Tags, [&](const STInternalTag &element) {
+            const STInternalTag *read = original[index].Find(element.Name);
             return read && read->Value == element.Value;
         });
 }
 
-// Such an entry was cached while the network was down, say, and should not keep the providers from being
-// asked.
-bool IsNothingButCDText(const DiscMetadata &cached, const XStr &profileKey)
+// Returns whether a cached entry contains no more than CD-Text, for example because the network was down. In
+// that case, the providers are queried again.
+bool ContainsOnlyCDText(const DiscMetadata &cached, const XStr &profileKey)
 {
     if (cached.Source != MetaProvider::CDText || cached.TrackNumberOffset != 0)
         return false;
@@ -78,55 +80,56 @@ bool IsNothingButCDText(const DiscMetadata &cached, const XStr &profileKey)
 bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata)
 {
     std::optional<DiscMetadata> cached = LoadCachedMetadata(disc);
-    if (!cached || (spec.Provider.IsEmpty() && IsNothingButCDText(*cached, spec.ProfileKey)))
+    if (!cached || (spec.Provider.IsEmpty() && ContainsOnlyCDText(*cached, spec.ProfileKey)))
         return false;
     if (!spec.Forced)
         RemoveUneditedCDText(metadata, spec.ProfileKey);
-    ApplyFoundTags(metadata.Tracks, std::move(cached->Tracks), disc, TreatmentOfExisting(spec));
+    ApplyFoundTags(metadata.Tracks, std::move(cached->Tracks), disc, ExistingTextFor(spec));
     metadata.Source = cached->Source;
     metadata.Candidates = std::move(cached->Candidates);
-    if (metadata.TrackNumberOffset == 0 || TreatmentOfExisting(spec) != ExistingText::Kept)
+    if (metadata.TrackNumberOffset == 0 || ExistingTextFor(spec) != ExistingText::Kept)
         metadata.TrackNumberOffset = cached->TrackNumberOffset;
     return true;
 }
 
-ProviderAnswers AskProviders(const DiscRecord &disc, const MetaLookupSpec &spec, const XStrList &providers,
-                             const DiscMetadata &metadata, const MetaLookupStatus &status,
-                             const XEvent *abort)
+ProviderResponses QueryProviders(const DiscRecord &disc, const MetaLookupSpec &spec,
+                                 const XStrList &providers, const DiscMetadata &metadata,
+                                 const MetaLookupStatus &status, const XEvent *abort)
 {
-    ProviderAnswers answers;
+    ProviderResponses responses;
     if (providers.Find(MetaProvider::CDText))
-        answers.Candidates.CDTextMeta = ReadCDTextTags(disc);
+        responses.Candidates.CDTextMeta = ReadCDTextTags(disc);
     if (providers.Find(MetaProvider::ISRC))
-        answers.CodesMeta = ReadCodeTags(disc);
+        responses.CodesMeta = ReadCodeTags(disc);
     if (spec.Instant || !QXGlobalOptions::allowInternetAccess())
-        return answers;
+        return responses;
 
     const XStr typedCode = metadata.Tracks.empty() ? XStr() : metadata.Tracks.front().GetValue(L"UPC");
     try {
         const KL::abortLink link(abort ? abort->Descriptor() : -1);
-        AskOnlineProviders(disc, providers, typedCode.IsEmpty() ? disc.UPC : typedCode, status, answers);
+        QueryOnlineProviders(disc, providers, typedCode.IsEmpty() ? disc.UPC : typedCode, status, responses);
     } catch (const KL::user_abort &) {
-        // What has arrived is used.
-    } catch (const std::runtime_error &error) {   // no thread or descriptor was to be had
-        answers.Failures.Add(XStr::FromUTF8(error.what()));
+        // Use the responses that have arrived.
+    } catch (const std::runtime_error &error) {   // no thread or descriptor was available
+        responses.Failures.Add(XStr::FromUTF8(error.what()));
     }
-    return answers;
+    return responses;
 }
 
-// The merged tags and cover, after the rules, with their source. No tracks when nothing was found.
-DiscMetadata MergeAnswers(ProviderAnswers answers, const XStr &profileKey, bool byMajority)
+// Returns the merged tags and cover, with the rules of the profile applied. There are no
+// tracks if nothing was found.
+DiscMetadata MergeResponses(ProviderResponses responses, const XStr &profileKey, bool byMajority)
 {
-    RemoveArtistsFromGD3Titles(answers.Candidates.GD3Meta, profileKey);
+    RemoveArtistsFromGD3Titles(responses.Candidates.GD3Meta, profileKey);
     const std::pair<const wchar_t *, const TrackTags *> byPriority[] = {
-        {MetaProvider::MusicBrainz, &answers.Candidates.MusicBrainzMeta},
-        {MetaProvider::Discogs, &answers.Candidates.DiscogsMeta},
-        {MetaProvider::Freedb, &answers.Candidates.FreedbMeta},
-        {MetaProvider::CDText, &answers.Candidates.CDTextMeta},
-        {MetaProvider::Corrivex, &answers.Candidates.CorrivexMeta},
-        {MetaProvider::GD3, &answers.Candidates.GD3Meta},
-        {MetaProvider::BarCode, &answers.BarCodeMeta},
-        {MetaProvider::ISRC, &answers.CodesMeta},
+        {MetaProvider::MusicBrainz, &responses.Candidates.MusicBrainzMeta},
+        {MetaProvider::Discogs, &responses.Candidates.DiscogsMeta},
+        {MetaProvider::Freedb, &responses.Candidates.FreedbMeta},
+        {MetaProvider::CDText, &responses.Candidates.CDTextMeta},
+        {MetaProvider::Corrivex, &responses.Candidates.CorrivexMeta},
+        {MetaProvider::GD3, &responses.Candidates.GD3Meta},
+        {MetaProvider::BarCode, &responses.BarCodeMeta},
+        {MetaProvider::ISRC, &responses.CodesMeta},
     };
     std::vector<const TrackTags *> candidates;
     XStrList sources;
@@ -134,11 +137,11 @@ DiscMetadata MergeAnswers(ProviderAnswers answers, const XStr &profileKey, bool 
         if (tracks->empty())
             continue;
         candidates.push_back(tracks);
-        if (tracks != &answers.CodesMeta)
+        if (tracks != &responses.CodesMeta)
             sources.Add(name);
     }
     DiscMetadata found{MergeCandidates(candidates, byMajority), sources.Join(L", "), 0,
-                       std::move(answers.Candidates)};
+                       std::move(responses.Candidates)};
     DoMetaDataRules(found.Tracks, profileKey);
     AddFrontCover(found.Tracks, found.Candidates.FablewickAlbumArt);
     ShrinkDiscArtwork(found.Tracks, profileKey);
@@ -216,16 +219,17 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
     result.WasFromCache =
         providers.Find(MetaProvider::Cache) && (isNamed || !spec.Forced) && ApplyCached(disc, spec, metadata);
     if (!result.WasFromCache) {
-        ProviderAnswers answers = AskProviders(disc, spec, providers, metadata, status, abort);
-        result.Failures = answers.Failures;
-        DiscMetadata found = MergeAnswers(std::move(answers), spec.ProfileKey, lists.IntelligentLookup);
-        // The disc's codes alone count only when they were asked for, and take nothing away.
+        ProviderResponses responses = QueryProviders(disc, spec, providers, metadata, status, abort);
+        result.Failures = responses.Failures;
+        DiscMetadata found = MergeResponses(std::move(responses), spec.ProfileKey, lists.IntelligentLookup);
+        // ISRC and UPC alone only count as a result if that provider was requested by name, and then they do
+        // not remove existing text.
         const bool hasNames = HasNames(found.Tracks);
         if (!hasNames && !(isNamed && !found.Tracks.empty()))
             return result;
         if (!spec.Forced && hasNames)
             RemoveUneditedCDText(metadata, spec.ProfileKey);
-        const ExistingText existing = TreatmentOfExisting(spec);
+        const ExistingText existing = ExistingTextFor(spec);
         ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
                    metadata);
     }
@@ -241,11 +245,12 @@ void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tra
 {
     if (tracks.empty())
         return;
-    ProviderAnswers answers;
-    answers.Candidates.MusicBrainzMeta = tracks;
-    answers.Candidates.FablewickAlbumArt = cover;
-    answers.Candidates.FWArtForAlbum = tracks.front().GetValue(L"Album");
+    ProviderResponses responses;
+    responses.Candidates.MusicBrainzMeta = tracks;
+    responses.Candidates.FablewickAlbumArt = cover;
+    responses.Candidates.FWArtForAlbum = tracks.front().GetValue(L"Album");
     for (NTag &tag : metadata.Tracks)
-        tag.RemoveByName(L"Compilation");   // a release that is none has no such field to replace it
-    ApplyFound(disc, MergeAnswers(std::move(answers), profileKey, false), ExistingText::Replaced, metadata);
+        tag.RemoveByName(L"Compilation");   // other releases have no such field that would replace it
+    ApplyFound(disc, MergeResponses(std::move(responses), profileKey, false), ExistingText::Replaced,
+               metadata);
 }

@@ -23,26 +23,26 @@ constexpr const wchar_t *DefaultCDDBServer = L"gnudb.gnudb.org";
 
 struct MetaLookupSpec {
     XStr Provider = {};            // empty: all active providers
-    bool MergeMeta = false;        // text that the lookup did not find stays
-    bool PreferExisting = false;   // only gaps are filled
-    bool Instant = false;          // the cache, else CD-Text; no network, no thread
-    bool Forced = false;           // asked for by the user: skips the cache, and replaces what was typed
-    XStr ProfileKey = {};          // the settings key of the ripper profile: rules and picture limits
+    bool MergeMeta = false;        // keep existing text for which the lookup found nothing
+    bool PreferExisting = false;   // only fill in missing fields
+    bool Instant = false;          // only use the cache or CD-Text; no network, no threads
+    bool Forced = false;           // requested by the user: ignore the cache, and replace typed text
+    XStr ProfileKey = {};          // the settings key of the ripper profile with the rules and picture limits
 };
 
-// Both are called on the thread that runs the lookup, and both may be empty.
+// Optional callbacks. They are called on the thread that runs the lookup.
 struct MetaLookupStatus {
     std::function<void(const XStr &text, int percentDone)> OnStatus = {};
     std::function<void()> OnHaveAnyMeta = {};
 };
 
 struct MetaLookupResult {
-    bool Found = false;   // otherwise the metadata is exactly as it was
+    bool Found = false;   // if not, the metadata is unchanged
     bool WasFromCache = false;
-    XStrList Failures;   // "MusicBrainz: network timeout"; they were in the status text too
+    XStrList Failures;   // "MusicBrainz: network timeout"; also reported by OnStatus
 };
 
-// The metadata engine: which providers there are and which are asked, and the lookup itself.
+// The metadata lookup and its settings: which providers exist, and which of them are active.
 class clMetaData
 {
 public:
@@ -53,17 +53,17 @@ public:
     };
 
     static ProviderLists GetProviderLists();
-    static bool SetProviderActive(std::wstring_view name, bool on);   // false when it could not be stored
+    static bool SetProviderActive(std::wstring_view name, bool on);   // false when storing failed
     static bool SetIntelligentLookup(bool on);
     static bool IsOnlineProvider(std::wstring_view name);
 
-    // Asks the providers side by side, merges their answers into `metadata` and shrinks its pictures. Blocks.
-    // The event, or without one an abort of the thread, ends it early with what was found until then; nothing
-    // is thrown.
+    // Queries the providers in parallel, merges the results into `metadata` and reduces its pictures.
+    // Blocks. An abort, by the event or without one of the thread, does not throw: the lookup ends
+    // with the results that it has.
     static MetaLookupResult Lookup(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata,
                                    const MetaLookupStatus &status = {}, const XEvent *abort = nullptr);
 
-    // Gives the disc the tags and the cover (which may be empty) that the user chose in a search.
+    // Sets the tags and the cover of a release that the user chose in a search. The cover may be empty.
     static void ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tracks, const XMem &cover,
                                    const XStr &profileKey, DiscMetadata &metadata);
 };

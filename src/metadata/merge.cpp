@@ -24,19 +24,19 @@ bool IsGap(const STInternalTag &element)
 
 bool IsNeverRemoved(const STInternalTag &element)
 {
-    return StaysWithDisc(element.Name) || (element.Name.Equals(L"Title", true) && IsGap(element));
+    return IsKeptByLookups(element.Name) || (element.Name.Equals(L"Title", true) && IsGap(element));
 }
 
-bool IsNeverReplaced(const XStr &name, const DiscRecord &disc, size_t place)
+bool IsNeverReplaced(const XStr &name, const DiscRecord &disc, size_t index)
 {
     return name.Equals(L"Rating", true) || (name.Equals(L"UPC", true) && !disc.UPC.IsEmpty()) ||
-           (name.Equals(L"ISRC", true) && !disc.Tracks[place].ISRC.IsEmpty());
+           (name.Equals(L"ISRC", true) && !disc.Tracks[index].ISRC.IsEmpty());
 }
 
 void ApplyPictures(NTag &tag, NTag &found, bool keepExisting)
 {
-    // Every track has its own copy of the cover; on a new disc these are moved, to keep the instant lookup
-    // short.
+    // Every track has its own copy of the cover. On a new disc, the copies are moved, which
+    // keeps the instant lookup fast.
     if (std::ranges::none_of(tag.Tags, IsAlbumArtName, &STInternalTag::Name)) {
         for (STInternalTag &element : found.Tags)
             if (IsAlbumArtName(element.Name))
@@ -56,14 +56,15 @@ void ApplyPictures(NTag &tag, NTag &found, bool keepExisting)
         std::swap(pictures, others);
     removeTypesOf(pictures, others);
     pictures.insert(pictures.end(), others.begin(), others.end());
-    std::ranges::stable_partition(pictures, &QXArtworkElem::isFrontCover);   // rips save the first picture
+    // The front cover comes first, because rips save the first picture as the cover file.
+    std::ranges::stable_partition(pictures, &QXArtworkElem::isFrontCover);
     setArtworks(tag, pictures);
 }
 
 }   // namespace
 
 // The ripper itself sets "Track" and "Profile".
-bool StaysWithDisc(std::wstring_view field)
+bool IsKeptByLookups(std::wstring_view field)
 {
     return IsAlbumArtName(field) || IsMeasuredField(field) ||
            IsOneOfNoCase(field, {L"Rating", L"ISRC", L"UPC", L"Track", L"Profile"});
@@ -72,17 +73,17 @@ bool StaysWithDisc(std::wstring_view field)
 TrackTags MergeCandidates(const std::vector<const TrackTags *> &candidates, bool byMajority)
 {
     TrackTags merged(candidates.empty() ? 0 : candidates.front()->size());
-    for (size_t place = 0; place < merged.size(); ++place) {
+    for (size_t index = 0; index < merged.size(); ++index) {
         for (const TrackTags *candidate : candidates) {
-            for (const STInternalTag &element : (*candidate)[place].Tags) {
-                if (merged[place].Contains(element.Name))
+            for (const STInternalTag &element : (*candidate)[index].Tags) {
+                if (merged[index].Contains(element.Name))
                     continue;
                 XStrList values;
                 for (const TrackTags *voter : candidates)
-                    values.Add((*voter)[place].GetValue(element.Name));
+                    values.Add((*voter)[index].GetValue(element.Name));
                 values.RemoveAll(L"");
                 if (!values.IsEmpty())
-                    merged[place].Add(element.Name, ChooseValue(values, byMajority));
+                    merged[index].Add(element.Name, ChooseValue(values, byMajority));
             }
         }
     }
@@ -92,20 +93,20 @@ TrackTags MergeCandidates(const std::vector<const TrackTags *> &candidates, bool
 void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, ExistingText existing)
 {
     tracks.resize(disc.Tracks.size());
-    for (size_t place = 0; place < std::min(tracks.size(), found.size()); ++place) {
-        NTag &tag = tracks[place];
+    for (size_t index = 0; index < std::min(tracks.size(), found.size()); ++index) {
+        NTag &tag = tracks[index];
         if (existing == ExistingText::Removed)
             std::erase_if(tag.Tags, std::not_fn(IsNeverRemoved));
-        for (const STInternalTag &element : found[place].Tags) {
+        for (const STInternalTag &element : found[index].Tags) {
             if (IsAlbumArtName(element.Name) || IsMeasuredField(element.Name))
                 continue;
             const STInternalTag *old = tag.Find(element.Name);
             const bool isProtected =
-                existing == ExistingText::Kept || IsNeverReplaced(element.Name, disc, place);
+                existing == ExistingText::Kept || IsNeverReplaced(element.Name, disc, index);
             if (!old || IsGap(*old) || !isProtected)
                 tag.Put(element);
         }
-        ApplyPictures(tag, found[place], existing == ExistingText::Kept);
+        ApplyPictures(tag, found[index], existing == ExistingText::Kept);
     }
 }
 

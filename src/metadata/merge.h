@@ -2,21 +2,21 @@
 
 #include "metadata/disc_metadata.h"
 
-// Takes each field from the first candidate that has it. With `byMajority`, a value that more candidates
-// share, whatever its case, goes first.
+// Takes each field from the first candidate that has it. With `byMajority`, the value that most candidates
+// agree on is taken, ignoring case.
 TrackTags MergeCandidates(const std::vector<const TrackTags *> &candidates, bool byMajority);
 
 enum class ExistingText {
-    Removed,    // also where nothing was found
-    Replaced,   // where something was found
-    Kept,       // only gaps are filled; a default title is a gap
+    Removed,    // even if nothing was found for the field
+    Replaced,   // if something was found for the field
+    Kept,       // only missing fields and default titles are replaced
 };
 
-// Writes found tags and pictures into a disc's. Ratings, measured fields, the disc's own codes and pictures
-// of other types always stay.
+// Writes found tags and pictures to the tracks of a disc. Ratings, measured fields, codes that were read from
+// the disc and pictures of other types are always kept.
 void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, ExistingText existing);
 
-// Whether a field is the user's or the disc's own, and no provider's answer removes it.
-bool StaysWithDisc(std::wstring_view field);
+// Returns whether lookups never remove this field, because it belongs to the user or to this disc.
+bool IsKeptByLookups(std::wstring_view field);
 
-void AddFrontCover(TrackTags &tracks, const XMem &bytes);   // nothing for no bytes
+void AddFrontCover(TrackTags &tracks, const XMem &bytes);   // ignores an empty picture

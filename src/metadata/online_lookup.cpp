@@ -13,25 +13,25 @@ class OnlineLookup
 {
 public:
     OnlineLookup(const DiscRecord &disc, const XStrList &providers, const MetaLookupStatus &status,
-                 ProviderAnswers &answers)
-        : disc_(disc), providers_(providers), status_(status), answers_(answers)
+                 ProviderResponses &responses)
+        : disc_(disc), providers_(providers), status_(status), responses_(responses)
     {
         requests_.OnFailure = [this](const XStr &name, const XStr &reason) {
-            answers_.Failures.Add(name + L": " + CleanText(reason));
+            responses_.Failures.Add(name + L": " + CleanText(reason));
         };
     }
 
     void Run(const XStr &barCode)
     {
-        if (IsAsked(MetaProvider::MusicBrainz) || IsAsked(MetaProvider::Discogs))
+        if (IsRequested(MetaProvider::MusicBrainz) || IsRequested(MetaProvider::Discogs))
             requests_.Start(
                 MetaProvider::MusicBrainz, [this] { return FindReleaseOfDisc(disc_); },
                 [this](const std::optional<Release> &release) { OnReleaseOfDisc(release); });
-        if (IsAsked(MetaProvider::Freedb))
+        if (IsRequested(MetaProvider::Freedb))
             requests_.Start(
                 MetaProvider::Freedb, [this] { return FetchFreedbTags(disc_); },
-                [this](TrackTags tracks) { Store(answers_.Candidates.FreedbMeta, std::move(tracks)); });
-        if (IsAsked(MetaProvider::BarCode))
+                [this](TrackTags tracks) { Store(responses_.Candidates.FreedbMeta, std::move(tracks)); });
+        if (IsRequested(MetaProvider::BarCode))
             requests_.Start(
                 MetaProvider::BarCode, [this, barCode] { return FindReleaseByBarCode(disc_, barCode); },
                 [this](const std::optional<Release> &release) { OnReleaseOfBarCode(release); });
@@ -40,28 +40,28 @@ public:
     }
 
 private:
-    bool IsAsked(const wchar_t *provider) const { return providers_.Find(provider); }
+    bool IsRequested(const wchar_t *provider) const { return providers_.Find(provider); }
 
     void OnReleaseOfDisc(const std::optional<Release> &release)
     {
         if (!release)
             return;
-        if (IsAsked(MetaProvider::MusicBrainz)) {
-            Store(answers_.Candidates.MusicBrainzMeta, release->Tracks);
+        if (IsRequested(MetaProvider::MusicBrainz)) {
+            Store(responses_.Candidates.MusicBrainzMeta, release->Tracks);
             StartCover(*release, true);
         }
-        if (IsAsked(MetaProvider::Discogs) && !release->DiscogsId.IsEmpty())
+        if (IsRequested(MetaProvider::Discogs) && !release->DiscogsId.IsEmpty())
             requests_.Start(
                 MetaProvider::Discogs, [this, release] { return FetchDiscogsTags(disc_, *release); },
-                [this](TrackTags tracks) { Store(answers_.Candidates.DiscogsMeta, std::move(tracks)); });
+                [this](TrackTags tracks) { Store(responses_.Candidates.DiscogsMeta, std::move(tracks)); });
     }
 
     void OnReleaseOfBarCode(const std::optional<Release> &release)
     {
         if (!release)
             return;
-        Store(answers_.BarCodeMeta, release->Tracks);
-        if (answers_.Candidates.MusicBrainzMeta.empty())
+        Store(responses_.BarCodeMeta, release->Tracks);
+        if (responses_.Candidates.MusicBrainzMeta.empty())
             StartCover(*release, false);
     }
 
@@ -72,7 +72,7 @@ private:
         requests_.Start(
             L"Album art", [id = release.Id] { return FetchFrontCover(id); },
             [this, isPreferred, album = release.Tracks.front().GetValue(L"Album")](XMem bytes) {
-                STIntelMetas &candidates = answers_.Candidates;
+                STIntelMetas &candidates = responses_.Candidates;
                 if (bytes.empty() || (!isPreferred && !candidates.FablewickAlbumArt.empty()))
                     return;
                 candidates.FablewickAlbumArt = std::move(bytes);
@@ -92,7 +92,7 @@ private:
         XStrList parts;
         if (!requests_.Running().IsEmpty())
             parts.Add(L"Looking up: " + requests_.Running().Join(L", "));
-        parts.Append(answers_.Failures);
+        parts.Append(responses_.Failures);
         if (status_.OnStatus)
             status_.OnStatus(parts.Join(L"; "), requests_.PercentDone());
     }
@@ -100,14 +100,14 @@ private:
     const DiscRecord &disc_;
     const XStrList &providers_;
     const MetaLookupStatus &status_;
-    ProviderAnswers &answers_;
+    ProviderResponses &responses_;
     ParallelRequests requests_;
 };
 
 }   // namespace
 
-void AskOnlineProviders(const DiscRecord &disc, const XStrList &providers, const XStr &barCode,
-                        const MetaLookupStatus &status, ProviderAnswers &answers)
+void QueryOnlineProviders(const DiscRecord &disc, const XStrList &providers, const XStr &barCode,
+                          const MetaLookupStatus &status, ProviderResponses &responses)
 {
-    OnlineLookup(disc, providers, status, answers).Run(barCode);
+    OnlineLookup(disc, providers, status, responses).Run(barCode);
 }

@@ -2,15 +2,15 @@
 
 #include "metadata/lookup.h"
 
-// What the providers answered for one disc.
-struct ProviderAnswers {
+// The metadata that the providers returned for one disc.
+struct ProviderResponses {
     STIntelMetas Candidates;
     TrackTags BarCodeMeta;
-    TrackTags CodesMeta;   // of "CD-ISRC"
+    TrackTags CodesMeta;   // from "CD-ISRC"
     XStrList Failures;
 };
 
-// Asks the online ones among the providers side by side, and fetches the cover of the release that they find.
-// When the thread is aborted it throws user_abort, and `answers` holds what had arrived.
-void AskOnlineProviders(const DiscRecord &disc, const XStrList &providers, const XStr &barCode,
-                        const MetaLookupStatus &status, ProviderAnswers &answers);
+// Queries the online ones among the providers in parallel, and downloads the cover of the found release.
+// Throws user_abort when the thread is aborted; `responses` then contains what has arrived so far.
+void QueryOnlineProviders(const DiscRecord &disc, const XStrList &providers, const XStr &barCode,
+                          const MetaLookupStatus &status, ProviderResponses &responses);

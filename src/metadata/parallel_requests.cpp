@@ -36,7 +36,7 @@ void ParallelRequests::HandleNext()
         anyFinished_.reset();
     lock.unlock();
 
-    if (size_t place = 0; running_.Find(name, false, &place))
-        running_.RemoveAt(place);
+    if (size_t index = 0; running_.Find(name, false, &index))
+        running_.RemoveAt(index);
     completion();
 }

@@ -6,15 +6,15 @@
 #include <deque>
 #include <list>
 
-// Requests that run side by side, each on a thread of its own, while their results are handled one by one on
-// the owner's thread. Those still running are aborted when the object is destroyed.
+// Runs requests in parallel, each on its own thread. Their results are handled one after the other on the
+// owner's thread. The destructor aborts requests that are still running.
 class ParallelRequests
 {
 public:
-    // Gets the name of a request that threw, and why.
+    // Called when a request has thrown an exception.
     std::function<void(const XStr &name, const XStr &reason)> OnFailure;
 
-    // `handle` gets what `request` returns, and may start further requests.
+    // `handle` receives the result of `request`, and may start further requests.
     template <class Request, class Handler>
     void Start(const XStr &name, Request request, Handler handle)
     {
@@ -23,9 +23,10 @@ public:
         });
     }
 
-    const XStrList &Running() const { return running_; }   // the names of those not handled yet
+    const XStrList &Running() const { return running_; }   // the names of requests not handled yet
     int PercentDone() const;
-    // Waits for a request to end and handles it. Throws user_abort when the owner's thread is aborted.
+    // Waits until a request is finished and handles its result. Throws user_abort when the
+    // owner's thread is aborted.
     void HandleNext();
 
 private:
@@ -34,7 +35,7 @@ private:
     void StartThread(const XStr &name, std::function<Completion()> request);
 
     XStrList running_;
-    std::mutex mutex_;   // for finished_
+    std::mutex mutex_;   // guards finished_
     std::deque<std::pair<XStr, Completion>> finished_;
     KL::waitable anyFinished_;
     std::list<KL::thread> threads_;

@@ -23,7 +23,7 @@ void ReplaceTexts(TrackTags &tracks, const XStrList &pairs)
     }
 }
 
-void SpreadFirstGenre(TrackTags &tracks)
+void ApplyFirstGenreToAll(TrackTags &tracks)
 {
     const XStr genre = tracks.front().GetValue(L"Genre");
     if (!genre.IsEmpty())
@@ -31,7 +31,7 @@ void SpreadFirstGenre(TrackTags &tracks)
             tag.SetValue(L"Genre", genre);
 }
 
-// Replaces each artist and album artist by the values that `rewrite` makes of it.
+// Replaces each artist and album artist by the values that `rewrite` returns for it.
 template <class Rewrite>
 void RewriteArtists(TrackTags &tracks, Rewrite rewrite)
 {
@@ -69,41 +69,41 @@ XStrList ArtistsOf(const NTag &tag)
     return {tag.GetValue(L"Artist"), ValueSeparator};
 }
 
-// The artist of the most tracks, if those are 70% at least.
+// Returns the artist who appears on most tracks, if those are at least 70% of all tracks.
 XStr FindLeadArtist(const TrackTags &tracks)
 {
     std::vector<XStrList> artistsOfTracks;
     std::ranges::transform(tracks, std::back_inserter(artistsOfTracks), ArtistsOf);
     XStr lead;
-    ptrdiff_t most = 0;
+    ptrdiff_t maxCount = 0;
     for (const XStrList &artists : artistsOfTracks) {
         for (const XStr &artist : artists) {
             const ptrdiff_t count = std::ranges::count_if(
                 artistsOfTracks, [&](const XStrList &other) { return other.Find(artist, true); });
-            if (count > most) {
-                most = count;
+            if (count > maxCount) {
+                maxCount = count;
                 lead = artist;
             }
         }
     }
-    return most * 10 >= std::ssize(tracks) * 7 ? lead : XStr();
+    return maxCount * 10 >= std::ssize(tracks) * 7 ? lead : XStr();
 }
 
-void PutLeadArtistFirst(TrackTags &tracks, bool whereMissingToo)
+void PutLeadArtistFirst(TrackTags &tracks, bool addIfMissing)
 {
     const XStr lead = FindLeadArtist(tracks);
     if (lead.IsEmpty())
         return;
     for (NTag &tag : tracks) {
         XStrList artists = ArtistsOf(tag);
-        if (artists.RemoveAll(lead, true) == 0 && !whereMissingToo)
+        if (artists.RemoveAll(lead, true) == 0 && !addIfMissing)
             continue;
         artists.InsertAt(0, lead);
         tag.SetValue(L"Artist", artists.Join(ValueSeparator));
     }
 }
 
-XStrList MoveArticleBehind(const XStr &artist)
+XStrList MoveArticleToEnd(const XStr &artist)
 {
     return {(artist.StartsWith(L"The ", true) ? artist.Mid(5) + L", The" : artist).c_str()};
 }
@@ -153,9 +153,10 @@ void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey)
 
     ReplaceTexts(tracks, XStrList(text(L"GlossorbChrReplacement"), L"\r\n"));
     if (isOn(L"GlossorbNoAllGenresSame"))
-        SpreadFirstGenre(tracks);
+        ApplyFirstGenreToAll(tracks);
 
-    // Artists are split before they are counted, and get the comma of ", The" last.
+    // The order matters: artists are split before they are counted, and ", The" is appended last, because
+    // commas separate artists before.
     if (isOn(L"GlossorbNoReplaceCommaInArtists"))
         RewriteArtists(tracks, [](const XStr &artist) {
             return SplitArtist(artist, artist.Contains(L"&") ? XStrList() : XStrList{L","});
@@ -169,7 +170,7 @@ void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey)
         toAllTracks || isOn(L"GlossorbNoLeadArtistToFirst"))
         PutLeadArtistFirst(tracks, toAllTracks);
     if (isOn(L"GlossorbNoReplaceTheInArtists"))
-        RewriteArtists(tracks, MoveArticleBehind);
+        RewriteArtists(tracks, MoveArticleToEnd);
 
     AddDiscNumberToAlbum(tracks, text(L"GlossorbDiscNumToAlbum1"));
 }

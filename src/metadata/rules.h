@@ -6,8 +6,8 @@
 constexpr const wchar_t *DefaultMultiArtistSeparators =
     L" feat \r\n feat. \r\n ft. \r\n ft \r\n feature \r\n featuring \r\n & \r\n, ";
 
-// GD3 writes "Artist / Title" as a title. The profile can switch this rule off.
+// GD3 writes "Artist / Title" as a title. Removes the artist unless the profile disables this rule.
 void RemoveArtistsFromGD3Titles(TrackTags &tracks, const XStr &profileKey);
 
-// Cleans freshly merged metadata up by the Glossorb rules of the ripper profile with that settings key.
+// Cleans up newly merged metadata by the "Glossorb" rules of the ripper profile with this settings key.
 void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey);

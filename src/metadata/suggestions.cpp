@@ -7,7 +7,8 @@
 namespace
 {
 
-// All words of the text, the last one being unfinished. In lower case no word is an operator.
+// Searches for all words of the text; the last word may be incomplete. Lower case keeps the service from
+// taking a word as an operator.
 XStr PrefixQuery(const wchar_t *field, const XStr &text)
 {
     XStr words = text.Lower();
@@ -21,11 +22,11 @@ XStr PrefixQuery(const wchar_t *field, const XStr &text)
 
 XStrList Search(const XStr &entity, const wchar_t *nameMember, const XStr &query)
 {
-    const XJSON::Object answer =
+    const XJSON::Object response =
         QueryMusicBrainz(entity.ToUTF8() + "?fmt=json&limit=100&query=" + EscapeURLPart(query));
     constexpr size_t MaxSuggestions = 100;
     XStrList names;
-    for (const XJSON::AnyType &entry : answer.Get(entity + L"s").AsArray()) {
+    for (const XJSON::AnyType &entry : response.Get(entity + L"s").AsArray()) {
         const XStr name = TextOf(entry.AsObject(), nameMember);
         if (!name.IsEmpty() && names.Count() < MaxSuggestions && !names.Find(name, true))
             names.Add(name);

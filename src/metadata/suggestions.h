@@ -5,15 +5,15 @@
 
 #include <optional>
 
-// Online suggestions for what is being typed into a tag field.
+// Online suggestions for the text that the user is typing into a tag field.
 class ZKTAutoComplete
 {
 public:
-    // Blocks. For "album" the text to match is an artist, and the answer that artist's albums. Empty when the
-    // service gave none or failed; nothing when the reader was cancelled. Only cancel ends the wait, not an
-    // abort of the thread.
+    // Blocks. For the field "album", `match` is an artist, and the suggestions are the albums of that artist.
+    // Returns an empty list if the service found nothing or failed, and no value after cancel(). An abort of
+    // the thread does not end the request.
     std::optional<XStrList> readSuggestions(std::wstring_view lowerCaseField, const XStr &match);
-    void cancel() { cancelled_.set(); }   // from any thread; also ends every later request
+    void cancel() { cancelled_.set(); }   // may be called from any thread; also cancels all later requests
 
 private:
     KL::aborter cancelled_;

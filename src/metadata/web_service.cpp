@@ -11,14 +11,16 @@
 namespace
 {
 
-constexpr int64_t AnswerLimit = 8'000'000, PictureLimit = 20'000'000;
+constexpr int64_t MaxResponseSize = 8'000'000, MaxPictureSize = 20'000'000;
 
 VELLUMSONG_EXCEPTION(service_unavailable, KL::network_error, "the server is busy (503)");
 
 std::optional<XMem> Download(const std::string &url, int64_t byteLimit)
 {
-    // The client's own time-out is for each wait, which a server that trickles would never exceed. Its abort
-    // descriptor takes the place of the thread's aborter, so an abort is passed on through it.
+    // The time-out of the HTTP client applies to each wait, so a server that sends a few bytes at a
+    // time could keep a request alive forever. This thread limits the total duration. It uses the
+    // client's abort descriptor, which replaces the aborter of the calling thread, so it also passes
+    // on an abort of that thread.
     KL::waitable expired;
     KL::thread deadline("Request deadline", KL::thread::Abortable | KL::thread::AbortWhenDestroyed);
     deadline.start([&expired, caller = KL::currentAborter()] {
@@ -47,7 +49,7 @@ std::optional<XMem> Download(const std::string &url, int64_t byteLimit)
     throw KL::network_error(client.failure.ToUTF8());
 }
 
-// A request that is aborted while it waits has taken no turn from the others.
+// Waits until the next request is allowed. A request that is aborted while it waits does not count.
 void WaitForMusicBrainzTurn()
 {
     static std::mutex mutex;
@@ -90,14 +92,14 @@ std::string EscapeURLPart(std::wstring_view text)
     return KL::percentEncode(XStr(text).ToUTF8(), "-_");
 }
 
-std::optional<XMem> DownloadAnswer(const std::string &url)
+std::optional<XMem> DownloadResponse(const std::string &url)
 {
-    return Download(url, AnswerLimit);
+    return Download(url, MaxResponseSize);
 }
 
 std::optional<XMem> DownloadFile(const std::string &url)
 {
-    return Download(url, PictureLimit);
+    return Download(url, MaxPictureSize);
 }
 
 std::optional<XMem> DownloadPicture(const std::string &url)
@@ -110,7 +112,7 @@ std::optional<XMem> DownloadPicture(const std::string &url)
 
 XJSON::Object DownloadJSON(const std::string &url)
 {
-    const std::optional<XMem> bytes = DownloadAnswer(url);
+    const std::optional<XMem> bytes = DownloadResponse(url);
     if (!bytes)
         return {};
     auto root = XJSON::Parse(XStr::FromUTF8({reinterpret_cast<const char *>(bytes->data()), bytes->size()}));

@@ -30,7 +30,7 @@ using Cache = LookupTest;
 
 }   // namespace
 
-TEST_F(Cache, HoldsNeitherBlankMetadataNorRipResults)
+TEST_F(Cache, StoresNoBlankMetadataAndNoRipResults)
 {
     disc = MakeDisc({3000, 9000, 20000}, {}, true);
     metadata.Tracks.assign(
@@ -40,12 +40,12 @@ TEST_F(Cache, HoldsNeitherBlankMetadataNorRipResults)
 
     metadata.Tracks[1].SetValue(L"Title", L"First");
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
-    disc.Tracks.erase(disc.Tracks.begin());   // the hidden track is switched off
+    disc.Tracks.erase(disc.Tracks.begin());   // as if the hidden track was disabled
     EXPECT_THAT(LoadCachedMetadata(disc).value().Tracks.at(0).Tags,
                 testing::ElementsAre(STInternalTag{L"Title", L"First", {}}));
 }
 
-TEST_F(Cache, DropsTheOldestEntriesAtItsLimit)
+TEST_F(Cache, RemovesTheOldestEntriesAtTheSizeLimit)
 {
     XRegistry::SetDWORD(1, L"QxCacheMaxSize1");
     for (const uint32_t number : {1, 2, 3})
@@ -58,7 +58,7 @@ TEST_F(Cache, DropsTheOldestEntriesAtItsLimit)
     EXPECT_LE(GetFileSize(GetMetaCachePath()), 1'000'000);
 }
 
-TEST_F(Cache, SetsADamagedFileAsideAndNeverGivesWrongData)
+TEST_F(Cache, RenamesDamagedFilesAndReturnsNoWrongData)
 {
     ASSERT_TRUE(Save(1) && Save(2));
     const std::string path = PathToOS(GetMetaCachePath());
@@ -85,7 +85,7 @@ CHILD_PROCESS(SaveDiscs)
         EXPECT_TRUE(Save(static_cast<uint32_t>(std::stoi(getenv("FIRST_DISC"))) + i));
 }
 
-TEST_F(Cache, LosesNoEntryWhenTwoProcessesSave)
+TEST_F(Cache, KeepsAllEntriesWhenTwoProcessesSave)
 {
     const std::string child = "'" + PathToOS(GetExecutablePath()) + "' --child=SaveDiscs";
     folder.Run("FIRST_DISC=0 " + child + " & FIRST_DISC=15 " + child + " && wait $!");

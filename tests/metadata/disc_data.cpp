@@ -8,19 +8,19 @@ using namespace std::literals;
 
 XMem MakeCDText(const std::vector<std::pair<uint8_t, std::string>> &texts)
 {
-    XMem answer(4);
+    XMem response(4);
     for (auto [type, text] : texts) {
         text.resize((text.size() + 11) / 12 * 12);
         for (size_t at = 0; at < text.size(); at += 12) {
-            answer.insert(answer.end(), {type, 0, 0, 0});
-            answer.insert(answer.end(), &text[at], &text[at] + 12);
-            answer.insert(answer.end(), {0, 0});
+            response.insert(response.end(), {type, 0, 0, 0});
+            response.insert(response.end(), &text[at], &text[at] + 12);
+            response.insert(response.end(), {0, 0});
         }
     }
-    return answer;
+    return response;
 }
 
-TEST(DiscIds, AgreeWithLibdiscid)
+TEST(DiscIds, AreTheSameAsInLibdiscid)
 {
     std::mt19937 random(7);
     std::string script = "import libdiscid\n", ours;
@@ -48,7 +48,7 @@ TEST(DiscIds, AgreeWithLibdiscid)
     EXPECT_EQ(ours, ScratchFolder().Run("/usr/bin/python3 -c '" + script + "'"));
 }
 
-TEST(CDText, CountsEmptyTextsAndRepeatsAfterATab)
+TEST(CDText, SupportsEmptyAndRepeatedTexts)
 {
     auto text = ParseCDText(
         MakeCDText({{0x80, "\0A title over two packs\0\0Caf\xE9\0"s}, {0x81, "Band\0Singer\0\t\0\t\0"s}}));
@@ -68,11 +68,11 @@ TEST(CDText, ReadsShiftJIS)
     EXPECT_EQ(text[2].Title, L"歌");
 }
 
-TEST(CDText, DropsOnlyTheTypeWithAWrongCRC)
+TEST(CDText, SkipsOnlyTextTypesWithAWrongCRC)
 {
-    XMem answer = MakeCDText({{0x80, "Album\0One\0"s}, {0x81, "Band\0"s}});
-    answer[4 + 17] = 1;
-    auto text = ParseCDText(answer);
+    XMem response = MakeCDText({{0x80, "Album\0One\0"s}, {0x81, "Band\0"s}});
+    response[4 + 17] = 1;
+    auto text = ParseCDText(response);
     EXPECT_EQ(text[0].Title, L"");
     EXPECT_EQ(text[0].Artist, L"Band");
 }

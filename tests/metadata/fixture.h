@@ -21,7 +21,7 @@ protected:
         return clMetaData::Lookup(disc, spec, metadata, status, abort);
     }
 
-    XStr Field(size_t place, const wchar_t *name) const { return metadata.Tracks.at(place).GetValue(name); }
+    XStr Field(size_t index, const wchar_t *name) const { return metadata.Tracks.at(index).GetValue(name); }
     void SetInProfile(const wchar_t *name, uint32_t value)
     {
         XRegistry::SetDWORD(value, name, SettingsHive, profile.c_str());
@@ -34,5 +34,5 @@ protected:
     DiscMetadata metadata;
 };
 
-// An answer to READ TOC format 5 with these texts, by their pack types.
+// Returns a response to READ TOC format 5 with these texts by pack type.
 XMem MakeCDText(const std::vector<std::pair<uint8_t, std::string>> &texts);

@@ -54,7 +54,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Lookups, FindTitlesAndACoverBehindARedirect)
+TEST_F(Lookups, FindTitlesAndARedirectedCover)
 {
     server.AddAlbum(disc, {.Title = "..", .Artist = "AC/DC", .Cover = MakePicture(300, 200), .Id = "a/../b"});
     server.Answer("/release/a/../b/front-1200", HttpReply(404));
@@ -78,7 +78,7 @@ TEST_F(Lookups, FindTitlesAndACoverBehindARedirect)
                 testing::MatchesRegex(R"(Vellumsong/[0-9.]+ \( .+@.+ \))"));
 }
 
-TEST_F(Lookups, ChooseTheMediumByIdThenLengthsThenBarCode)
+TEST_F(Lookups, ChooseTheMediumByIdLengthsAndBarCode)
 {
     const auto release = [](const std::string &title, int length, const std::string &more = {},
                             const std::string &discs = {}) {
@@ -106,7 +106,7 @@ TEST_F(Lookups, ChooseTheMediumByIdThenLengthsThenBarCode)
     }
 }
 
-TEST_F(Lookups, GiveACompilationItsArtistsAndTheHiddenTrackItsTitle)
+TEST_F(Lookups, SetCompilationArtistsAndHiddenTrackTitle)
 {
     disc = MakeDisc({3000, 18000, 33000, 59400, 70000}, {4}, true);
     server.Answer("/ws/2/discid/",
@@ -124,7 +124,7 @@ TEST_F(Lookups, GiveACompilationItsArtistsAndTheHiddenTrackItsTitle)
     EXPECT_EQ(Field(3, L"Compilation"), L"1");
 }
 
-TEST_F(Lookups, ReadTheCDDBEntryWhoseOffsetsAgree)
+TEST_F(Lookups, UseTheCDDBEntryWithMatchingOffsets)
 {
     server.Answer(CDDB + "query+0c028003+3+150+15150+30150+642&",
                   "211 close\r\njazz 1 A / B\r\na&b 2 C / D\r\n.\r\n");
@@ -162,7 +162,7 @@ TEST_F(Lookups, MergeByPriorityOrByMajority)
     EXPECT_EQ(Field(0, L"Album"), L"Salt Almanac");
 }
 
-TEST_F(Lookups, EndWithWhatTheOtherProvidersFound)
+TEST_F(Lookups, ReturnOtherResultsWhenAProviderFails)
 {
     const std::string endless = "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n";
     const struct {
@@ -190,7 +190,7 @@ TEST_F(Lookups, EndWithWhatTheOtherProvidersFound)
     }
 }
 
-TEST_F(Lookups, GiveUpOnASilentServerAndOnNoNetwork)
+TEST_F(Lookups, TimeOutAndFailWithoutANetwork)
 {
     AddCDText();
     server.Answer("/ws/2/", HttpSilence());
@@ -202,7 +202,7 @@ TEST_F(Lookups, GiveUpOnASilentServerAndOnNoNetwork)
     EXPECT_TRUE(result.Failures.Find(L"MusicBrainz: network timeout"));
 }
 
-TEST_F(Lookups, KeepWhatHadArrivedWhenAborted)
+TEST_F(Lookups, KeepReceivedResultsWhenAborted)
 {
     AddFreedbEntry();
     server.Answer("/ws/2/", HttpSilence());
@@ -220,7 +220,7 @@ TEST_F(Lookups, KeepWhatHadArrivedWhenAborted)
     EXPECT_LT(watch.elapsed(), serviceTiming.RequestLimit) << "The silent request was not aborted";
 }
 
-TEST_F(Lookups, TreatExistingValuesAsAsked)
+TEST_F(Lookups, KeepOrReplaceExistingValuesAsRequested)
 {
     server.AddAlbum(disc, {});
     const NTag existing{0,
@@ -256,7 +256,7 @@ TEST_F(Lookups, TreatExistingValuesAsAsked)
     EXPECT_EQ(metadata.Tracks[0].Tags, existing.Tags);
 }
 
-TEST_F(Lookups, ReplaceCDTextButNotWhatWasTypedOverIt)
+TEST_F(Lookups, ReplaceCDTextButNotEditedFields)
 {
     AddCDText();
     server.AddAlbum(disc, {});
@@ -273,7 +273,7 @@ TEST_F(Lookups, ReplaceCDTextButNotWhatWasTypedOverIt)
     EXPECT_EQ(Field(1, L"Title"), L"Typed");
 }
 
-TEST_F(Lookups, NeedNoNetworkTheSecondTime)
+TEST_F(Lookups, UseTheCacheTheSecondTime)
 {
     server.AddAlbum(disc, {.Cover = MakePicture(40, 40)});
     Lookup();
@@ -293,7 +293,7 @@ TEST_F(Lookups, NeedNoNetworkTheSecondTime)
     EXPECT_TRUE(Lookup({.Provider = MetaProvider::Cache, .Forced = true}).WasFromCache);
 }
 
-TEST_F(Lookups, AskOnlyActiveProvidersAndObeyTheInternetSwitch)
+TEST_F(Lookups, QueryOnlyActiveProvidersAndOnlyIfOnline)
 {
     for (const wchar_t *provider : {MetaProvider::MusicBrainz, MetaProvider::Discogs})
         clMetaData::SetProviderActive(provider, false);
@@ -316,7 +316,7 @@ TEST_F(Lookups, FindAReleaseByItsBarCode)
         1u);
 }
 
-TEST_F(Lookups, SpaceAndEscapeSearches)
+TEST_F(Lookups, LimitTheRateOfSearchesAndEscapeThem)
 {
     serviceTiming.MusicBrainzInterval = 0.2;
     const KL::stopwatch watch;
@@ -328,7 +328,7 @@ TEST_F(Lookups, SpaceAndEscapeSearches)
     EXPECT_THAT(server.Requests()[0].Target, HasSubstr("c%26d"));
 }
 
-TEST_F(Lookups, FindCoversThatDecode)
+TEST_F(Lookups, ReturnOnlyValidCovers)
 {
     server.AddAlbum(disc, {.Cover = MakePicture(10, 10)});
     const auto album = [&](const std::string &name) {

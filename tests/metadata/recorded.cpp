@@ -6,8 +6,8 @@
 #include "metadata/providers/musicbrainz.h"
 #include "support/folders.h"
 
-// Real answers of the services are not part of the project. These tests replay them where they are at hand:
-// in the folder that VELLUMSONG_RECORDED_LOOKUPS names, else in ../shared/data/lookups.
+// Recorded responses of the real services are not part of the project. These tests use them if they exist in
+// the folder that VELLUMSONG_RECORDED_LOOKUPS names, or in ../shared/data/lookups.
 
 class Recorded : public LookupTest
 {
@@ -28,7 +28,7 @@ protected:
         return {bytes.begin(), bytes.end()};
     }
 
-    // Checks the published ids on the way.
+    // Also checks the disc ids that the services have published.
     void Insert(const wchar_t *name)
     {
         const XJSON::AnyType discs = *XJSON::Parse(XStr::FromUTF8(File("tocs.json")));
@@ -46,7 +46,7 @@ protected:
         EXPECT_EQ(XStr::Printf(L"%08x", ComputeCDDBDiscId(disc.TOCs)), toc.Get(L"cddb").AsString());
     }
 
-    // Another pressing: an unknown id, nearly the same lengths.
+    // Another pressing has an unknown id and slightly different track lengths.
     void MoveLeadOut() { disc.TOCs.CDTocRawLBA.Tracks[disc.TOCs.CDTocRawLBA.LastTrack].Address[3] ^= 1; }
 
 private:
@@ -104,7 +104,7 @@ TEST_F(Recorded, SecondDiscOfASet)
 
 TEST_F(Recorded, HiddenTrack)
 {
-    // The recording has lost its other tracks.
+    // The recorded response does not contain the other tracks.
     std::string medium = File("musicbrainz-medium-hidden-track.json");
     medium.insert(medium.find('{') + 1, R"("tracks":[{"title":"First"},{},{},{},{},{},{},{}],)");
     server.Answer("/ws/2/discid/", R"({"releases":[{"media":[)" + medium + "]}]}");
@@ -142,9 +142,9 @@ TEST_F(Recorded, Search)
 TEST_F(Recorded, Covers)
 {
     const auto withLocalLinks = [&](const char *name) {
-        XStr answer = XStr::FromUTF8(File(name));
-        answer.Replace(L"http://", XStr::FromUTF8(server.URL("/")));
-        return answer.ToUTF8();
+        XStr response = XStr::FromUTF8(File(name));
+        response.Replace(L"http://", XStr::FromUTF8(server.URL("/")));
+        return response.ToUTF8();
     };
     const auto serve = [&](const std::string &path, uint32_t size) {
         const XMem picture = MakePicture(size, size);
@@ -154,7 +154,7 @@ TEST_F(Recorded, Covers)
     server.AddAlbum(disc, {});
     server.Answer("/release/release-1", withLocalLinks("coverart-release.json"));
     server.Answer("/search?", withLocalLinks("itunes-album.json"));
-    // The archive's entry is too old to have a thumbnail of 1200 pixels.
+    // This old entry of the archive has no thumbnail of 1200 pixels.
     const XMem original =
         serve("/coverartarchive.org/release/76df3287-6cda-33eb-8e9a-044b5e15ffdd/829521842.jpg", 10);
     const XMem enlarged =
@@ -173,8 +173,8 @@ TEST_F(Recorded, Covers)
 TEST_F(Recorded, CDText)
 {
     const auto parse = [&](const char *name) {
-        const std::string answer = "head" + File(name);
-        return ParseCDText(XMem(answer.begin(), answer.end()));
+        const std::string response = "head" + File(name);
+        return ParseCDText(XMem(response.begin(), response.end()));
     };
     auto album = parse("cdtext-album.cdt");
     EXPECT_EQ(album.size(), 11u);

@@ -3,10 +3,10 @@
 
 using Rules = LookupTest;
 
-TEST_F(Rules, CleanArtistsUp)
+TEST_F(Rules, CleanUpArtists)
 {
     const struct {
-        const wchar_t *RuleOff, *Before, *After;   // "|" parts tracks
+        const wchar_t *RuleOff, *Before, *After;   // "|" separates tracks
     } cases[] = {
         {L"", L"A, B|C FEAT. D|The E & F|G, The|AC/DC", L"A\rB|C\rD|E, The\rF|G, The|AC/DC"},
         {L"GlossorbNoDetectMultiArtists", L"A, B|C, D & E|F ft. G", L"A\rB|C, D & E|F ft. G"},
@@ -29,7 +29,7 @@ TEST_F(Rules, CleanArtistsUp)
     }
 }
 
-TEST_F(Rules, ReplaceTextsAndNumberTheDiscsOfASet)
+TEST_F(Rules, ReplaceTextsAndAddDiscNumbers)
 {
     XRegistry::SetString(L" (live)[nocase]\r\n[remove]\r\nPt.\r\nPart\r\nodd", L"GlossorbChrReplacement",
                          SettingsHive, profile.c_str());
@@ -47,7 +47,7 @@ TEST_F(Rules, ReplaceTextsAndNumberTheDiscsOfASet)
     }
 }
 
-TEST_F(Rules, TakeTheArtistOutOfTheTitlesOfGD3)
+TEST_F(Rules, RemoveTheArtistFromGD3Titles)
 {
     for (const auto &[before, after] : {std::pair(L"AC/DC / T.N.T.", L"T.N.T."),
                                         {L"AC/DC /AC/DC/x", L"AC/DC/x"},

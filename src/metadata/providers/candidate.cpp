@@ -8,7 +8,7 @@ XStr CleanText(std::wstring_view text)
     XStr clean;
     for (const wchar_t c : text.substr(0, MaxLength)) {
         const bool isControl = c < L' ' || (c >= 0x7F && c < 0xA0);
-        const bool isSurrogate = c >= 0xD800 && c <= 0xDFFF;   // would become a raw byte in a path
+        const bool isSurrogate = c >= 0xD800 && c <= 0xDFFF;   // paths use these for invalid bytes
         clean += isControl ? L' ' : isSurrogate ? L'\uFFFD' : c;
     }
     clean.Trim();

@@ -9,7 +9,7 @@ using XJSON::Object;
 namespace
 {
 
-// Namesakes are told apart as "Name (2)".
+// Discogs distinguishes artists of the same name by a number: "Name (2)".
 XStr WithoutNamesakeNumber(const XStr &name)
 {
     const std::wstring &text = name.Text();
@@ -33,7 +33,7 @@ XStr ArtistsOf(const Object &owner)
     return text;
 }
 
-// 2 for "2-5", "2.5" and "CD2-5"; 0 for a position that names no disc, and -1 for another kind of medium.
+// Returns 2 for "2-5", "2.5" and "CD2-5", 0 for a position without a disc number, and -1 for other media.
 int64_t DiscOfPosition(XStr position)
 {
     const size_t separator = position.Text().find_first_of(L"-.");
@@ -44,7 +44,7 @@ int64_t DiscOfPosition(XStr position)
     return position.IsEmpty() && isCD ? 1 : position.ToInt64() > 0 ? position.ToInt64() : -1;
 }
 
-// An index entry, such as a symphony, stands for its parts.
+// An entry that only groups other tracks, such as a symphony, is replaced by those tracks.
 void CollectTracks(const XJSON::Array &list, int medium, std::vector<const Object *> &tracks)
 {
     for (const AnyType &entry : list) {
@@ -84,19 +84,19 @@ NTag AlbumFields(const Object &release)
 
 TrackTags FetchDiscogsTags(const DiscRecord &disc, const Release &release)
 {
-    const Object answer =
+    const Object response =
         DownloadJSON(ServiceURL(Service::Discogs) + "/releases/" + EscapeURLPart(release.DiscogsId));
     std::vector<const Object *> listed;
-    CollectTracks(answer.Get(L"tracklist").AsArray(), release.Medium, listed);
-    const std::vector<size_t> places = disc.AudioTracks();
-    if (listed.size() != places.size())
+    CollectTracks(response.Get(L"tracklist").AsArray(), release.Medium, listed);
+    const std::vector<size_t> indexes = disc.AudioTracks();
+    if (listed.size() != indexes.size())
         return {};
 
     TrackTags tracks(disc.Tracks.size());
-    for (size_t i = 0; i < places.size(); ++i) {
-        AddField(tracks[places[i]], L"Title", TextOf(*listed[i], L"title"));
-        AddField(tracks[places[i]], L"Artist", ArtistsOf(*listed[i]));
+    for (size_t i = 0; i < indexes.size(); ++i) {
+        AddField(tracks[indexes[i]], L"Title", TextOf(*listed[i], L"title"));
+        AddField(tracks[indexes[i]], L"Artist", ArtistsOf(*listed[i]));
     }
-    AddAlbumFields(tracks, AlbumFields(answer));
+    AddAlbumFields(tracks, AlbumFields(response));
     return tracks;
 }

@@ -2,6 +2,6 @@
 
 #include "metadata/providers/musicbrainz.h"
 
-// Discogs can be searched only with an account, so this follows the link of a MusicBrainz release. Blocks,
-// and throws as web_service.h says.
+// Loads the tags of a release from Discogs. Searching there needs an account, so this uses the link of a
+// MusicBrainz release. Blocks, and throws the exceptions of web_service.h.
 TrackTags FetchDiscogsTags(const DiscRecord &disc, const Release &release);

@@ -29,8 +29,8 @@ std::string JoinWords(const XStrList &words)
 
 struct Response {
     int64_t Code = 0;
-    XStr Status;      // the first line, with the code
-    XStrList Lines;   // those after it, up to the line "."
+    XStr Status;      // the first line, including the code
+    XStrList Lines;   // the other lines up to "."
 };
 
 Response Send(const XStrList &command)
@@ -40,7 +40,7 @@ Response Send(const XStrList &command)
     XStrList hello(XStr::FromUTF8(ServiceContact()), L"@");
     hello.Add(L"Vellumsong");
     hello.Add(GetAppVersion());
-    const std::optional<XMem> answer = DownloadAnswer(
+    const std::optional<XMem> answer = DownloadResponse(
         "http://" + (host.IsEmpty() ? XStr(DefaultCDDBServer) : host).ToUTF8() +
         "/~cddb/cddb.cgi?cmd=" + JoinWords(command) + "&hello=" + JoinWords(hello) + "&proto=6");
     if (!answer)
@@ -59,13 +59,13 @@ Response Send(const XStrList &command)
     return response;
 }
 
-[[noreturn]] void Refuse(const Response &response)
+[[noreturn]] void ThrowServerError(const Response &response)
 {
     throw KL::network_error(response.Code > 0 ? response.Status.Left(200).ToUTF8()
                                               : "the answer cannot be read");
 }
 
-// Lines of the form "category id title".
+// Returns lines of the form "category id title".
 XStrList QueryMatches(const STMetaCDTOCs &tocs)
 {
     const DiscOffsets offsets = CDDBOffsets(tocs);
@@ -86,7 +86,7 @@ XStrList QueryMatches(const STMetaCDTOCs &tocs)
     case 211:
         return response.Lines;
     default:
-        Refuse(response);
+        ThrowServerError(response);
     }
 }
 
@@ -142,23 +142,23 @@ constexpr std::wstring_view ArtistSeparator = L" / ";
 
 TrackTags ReadTags(const Entry &entry, const DiscRecord &disc)
 {
-    const auto titleAt = [&](size_t place) {
+    const auto titleAt = [&](size_t index) {
         return entry.Value(
-            XStr::Printf(L"TTITLE%d", disc.Tracks[place].Number - disc.TOCs.CDTocRawLBA.FirstTrack));
+            XStr::Printf(L"TTITLE%d", disc.Tracks[index].Number - disc.TOCs.CDTocRawLBA.FirstTrack));
     };
-    const std::vector<size_t> places = disc.AudioTracks();
+    const std::vector<size_t> indexes = disc.AudioTracks();
     const bool haveArtists =
-        std::ranges::all_of(places, [&](size_t place) { return titleAt(place).Contains(ArtistSeparator); });
+        std::ranges::all_of(indexes, [&](size_t index) { return titleAt(index).Contains(ArtistSeparator); });
     TrackTags tracks(disc.Tracks.size());
-    for (const size_t place : places) {
-        XStr artist, title = titleAt(place);
+    for (const size_t index : indexes) {
+        XStr artist, title = titleAt(index);
         if (haveArtists)
-            titleAt(place).SplitAt(ArtistSeparator, artist, title);
-        AddField(tracks[place], L"Title", title);
-        AddField(tracks[place], L"Artist", artist);
+            titleAt(index).SplitAt(ArtistSeparator, artist, title);
+        AddField(tracks[index], L"Title", title);
+        AddField(tracks[index], L"Artist", artist);
     }
 
-    // Without a separator the album is named after its artist.
+    // Without a separator, artist and album have the same name.
     const XStr both = entry.Value(L"DTITLE");
     XStr artist = both, title = both;
     if (both.Contains(ArtistSeparator))
@@ -185,7 +185,7 @@ TrackTags FetchFreedbTags(const DiscRecord &disc)
         if (response.Code == 401)   // no such entry
             continue;
         if (response.Code != 210)
-            Refuse(response);
+            ThrowServerError(response);
         if (const Entry entry(response.Lines); entry.Fits(CDDBOffsets(disc.TOCs)))
             return ReadTags(entry, disc);
     }

@@ -2,5 +2,6 @@
 
 #include "metadata/disc_metadata.h"
 
-// The CDDB protocol, level 6, over HTTP. Blocks, and throws as web_service.h says.
+// Looks up a disc with the CDDB protocol, level 6, over HTTP. Blocks, and throws the
+// exceptions of web_service.h.
 TrackTags FetchFreedbTags(const DiscRecord &disc);

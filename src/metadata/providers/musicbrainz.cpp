@@ -35,7 +35,7 @@ const Array &CreditOf(const Object &owner)
     return owner.Get(L"artist-credit").AsArray();
 }
 
-// Genres come in lower case.
+// MusicBrainz returns genres in lower case.
 XStr Capitalize(XStr text)
 {
     for (size_t i = 0; i < text.Text().size(); ++i)
@@ -120,23 +120,23 @@ NTag AlbumFields(const Object &release, int medium)
     return tag;
 }
 
-// The places on the disc of a medium's tracks; empty when their number does not fit. A medium may list a data
-// track that comes before the audio.
-std::vector<size_t> PlacesOfTracks(const DiscRecord &disc, size_t trackCount)
+// Returns the indexes in DiscRecord::Tracks of the tracks of a medium, or nothing if their number differs. A
+// medium may include a data track before the audio.
+std::vector<size_t> TrackIndexes(const DiscRecord &disc, size_t trackCount)
 {
-    std::vector<size_t> places = disc.AudioTracks();
-    if (trackCount == places.size() + 1 && !places.empty() && places[0] > 0 &&
-        disc.Tracks[places[0] - 1].IsData)
-        places.insert(places.begin(), places[0] - 1);
-    return trackCount == places.size() ? places : std::vector<size_t>();
+    std::vector<size_t> indexes = disc.AudioTracks();
+    if (trackCount == indexes.size() + 1 && !indexes.empty() && indexes[0] > 0 &&
+        disc.Tracks[indexes[0] - 1].IsData)
+        indexes.insert(indexes.begin(), indexes[0] - 1);
+    return trackCount == indexes.size() ? indexes : std::vector<size_t>();
 }
 
-// A medium of a release that has as many tracks as the disc.
+// A medium with as many tracks as the disc.
 struct Medium {
     const Object *Owner;
     const Object *Content;
     int Position;
-    std::vector<size_t> Places;
+    std::vector<size_t> Indexes;
 
     const Object &Track(size_t index) const
     {
@@ -150,23 +150,23 @@ void AddFittingMedia(std::vector<Medium> &media, const DiscRecord &disc, const O
     for (const AnyType &entry : release.Get(L"media").AsArray()) {
         const Object &medium = entry.AsObject();
         position = std::max(NumberOf(medium, L"position"), position + 1);
-        if (auto places = PlacesOfTracks(disc, medium.Get(L"tracks").AsArray().Count()); !places.empty())
-            media.push_back({&release, &medium, position, std::move(places)});
+        if (auto indexes = TrackIndexes(disc, medium.Get(L"tracks").AsArray().Count()); !indexes.empty())
+            media.push_back({&release, &medium, position, std::move(indexes)});
     }
 }
 
-// -1 when the medium has the disc's id; else the sum of the differences in length, in milliseconds; nothing
-// when a track is more than five seconds off.
+// Returns -1 if the medium has the id of the disc, otherwise the sum of the differences in track length in
+// milliseconds. Returns nothing if the length of a track differs by more than five seconds.
 std::optional<int64_t> Distance(const Medium &medium, const DiscRecord &disc, const XStr &discId)
 {
     for (const AnyType &known : medium.Content->Get(L"discs").AsArray())
         if (known.AsObject().Get(L"id").AsString() == discId)
             return -1;
     int64_t sum = 0;
-    for (size_t i = 0; i < medium.Places.size(); ++i) {
-        if (disc.Tracks[medium.Places[i]].IsData)
+    for (size_t i = 0; i < medium.Indexes.size(); ++i) {
+        if (disc.Tracks[medium.Indexes[i]].IsData)
             continue;
-        const int64_t length = disc.MillisecondsOf(medium.Places[i]);
+        const int64_t length = disc.MillisecondsOf(medium.Indexes[i]);
         const int64_t difference = std::abs(length - LengthOf(medium.Track(i)));
         if (difference > TrackLengthToleranceMs)
             return std::nullopt;
@@ -208,12 +208,12 @@ Release ReadRelease(const Medium &medium, const DiscRecord &disc)
                     medium.Position,
                     source.Get(L"cover-art-archive").AsObject().Get(L"front").AsBoolean(),
                     DiscogsIdOf(source)};
-    const auto readTrack = [&](size_t place, const Object &track) {
-        release.Tracks[place] = TrackFields(track, source);
-        release.LengthsMs[place] = LengthOf(track);
+    const auto readTrack = [&](size_t index, const Object &track) {
+        release.Tracks[index] = TrackFields(track, source);
+        release.LengthsMs[index] = LengthOf(track);
     };
-    for (size_t i = 0; i < medium.Places.size(); ++i)
-        readTrack(medium.Places[i], medium.Track(i));
+    for (size_t i = 0; i < medium.Indexes.size(); ++i)
+        readTrack(medium.Indexes[i], medium.Track(i));
     if (disc.Tracks.front().Number == 0)
         readTrack(0, medium.Content->Get(L"pregap").AsObject());
     AddAlbumFields(release.Tracks, AlbumFields(source, medium.Position));
@@ -227,9 +227,9 @@ Object DownloadRelease(const XStr &id)
 
 std::vector<ReleaseMatch> Search(const XStr &query)
 {
-    const Object answer = QueryMusicBrainz("release?fmt=json&limit=25&query=" + EscapeURLPart(query));
+    const Object response = QueryMusicBrainz("release?fmt=json&limit=25&query=" + EscapeURLPart(query));
     std::vector<ReleaseMatch> matches;
-    for (const AnyType &entry : answer.Get(L"releases").AsArray()) {
+    for (const AnyType &entry : response.Get(L"releases").AsArray()) {
         const Object &release = entry.AsObject();
         const Array &media = release.Get(L"media").AsArray();
         ReleaseMatch match{TextOf(release, L"id"),
@@ -262,11 +262,11 @@ std::optional<Release> FindReleaseOfDisc(const DiscRecord &disc)
                             offsets.LeadOut);
     for (const uint32_t offset : offsets.Tracks)
         toc += XStr::Printf(L"+%u", offset);
-    const Object answer = QueryMusicBrainz("discid/" + ComputeMusicBrainzDiscId(disc.TOCs).ToUTF8() +
-                                           "?toc=" + toc.ToUTF8() + "&cdstubs=no&" + Includes);
+    const Object response = QueryMusicBrainz("discid/" + ComputeMusicBrainzDiscId(disc.TOCs).ToUTF8() +
+                                             "?toc=" + toc.ToUTF8() + "&cdstubs=no&" + Includes);
 
     std::vector<Medium> media;
-    for (const AnyType &release : answer.Get(L"releases").AsArray())
+    for (const AnyType &release : response.Get(L"releases").AsArray())
         AddFittingMedia(media, disc, release.AsObject());
     const Medium *closest = ClosestMedium(media, disc);
     return closest ? std::optional(ReadRelease(*closest, disc)) : std::nullopt;
@@ -274,7 +274,8 @@ std::optional<Release> FindReleaseOfDisc(const DiscRecord &disc)
 
 std::optional<Release> FindReleaseByBarCode(const DiscRecord &disc, const XStr &barCode)
 {
-    // A UPC has twelve digits; as an EAN, which is what discs carry, it has a zero in front.
+    // A UPC has twelve digits. Discs store it as an EAN, which has a leading zero,
+    // so both forms are searched.
     XStr code;
     for (const wchar_t c : barCode)
         if (c >= L'0' && c <= L'9')
@@ -291,7 +292,7 @@ std::optional<Release> FindReleaseByBarCode(const DiscRecord &disc, const XStr &
     const Object release = DownloadRelease(match->Id);
     std::vector<Medium> media;
     AddFittingMedia(media, disc, release);
-    // The code names the release; only the lengths can tell the discs of a set apart.
+    // The bar code identifies the release. In a set, the disc is identified by its track lengths.
     const Medium *medium = media.size() == 1 ? &media.front() : ClosestMedium(media, disc);
     return medium ? std::optional(ReadRelease(*medium, disc)) : std::nullopt;
 }
@@ -308,7 +309,7 @@ std::vector<ReleaseMatch> SearchReleases(const XStr &artist, const XStr &album)
 
 bool HasTrackCountOf(const DiscRecord &disc, int trackCount)
 {
-    return !PlacesOfTracks(disc, static_cast<size_t>(trackCount)).empty();
+    return !TrackIndexes(disc, static_cast<size_t>(trackCount)).empty();
 }
 
 std::optional<Release> FetchRelease(const DiscRecord &disc, const ReleaseMatch &match)

@@ -4,21 +4,21 @@
 
 #include <optional>
 
-// MusicBrainz's web service, version 2. All of these block, and throw as web_service.h says.
+// The MusicBrainz web service, version 2. All functions block, and throw the exceptions of web_service.h.
 
-constexpr int TrackLengthToleranceMs = 5000;   // pressings of one release differ by less
+constexpr int TrackLengthToleranceMs = 5000;   // the pressings of a release differ by less
 
-// One medium of a release, as tags for a disc.
+// One medium of a release, converted to tags for a disc.
 struct Release {
     XStr Id;
     TrackTags Tracks;
     std::vector<int> LengthsMs;   // for each of the tracks; 0 when unknown
-    int Medium = 1;               // its place in a set
+    int Medium = 1;               // its number in a set
     bool HasFrontCover = false;
-    XStr DiscogsId;   // empty when the release has no link there
+    XStr DiscogsId;   // empty if the release has no link to Discogs
 };
 
-// A medium that a search found.
+// A medium that was found by a search.
 struct ReleaseMatch {
     XStr Id;
     XStr Artist;
@@ -35,11 +35,11 @@ struct ReleaseMatch {
 std::optional<Release> FindReleaseOfDisc(const DiscRecord &disc);
 std::optional<Release> FindReleaseByBarCode(const DiscRecord &disc, const XStr &barCode);
 
-// Every medium of the releases found, the best release first. One of the texts may be empty.
+// Returns every medium of the found releases, the best release first. One of the texts may be empty.
 std::vector<ReleaseMatch> SearchReleases(const XStr &artist, const XStr &album);
 bool HasTrackCountOf(const DiscRecord &disc, int trackCount);
-// Nothing when the medium does not have the disc's number of tracks.
+// Returns nothing if the number of tracks differs from that of the disc.
 std::optional<Release> FetchRelease(const DiscRecord &disc, const ReleaseMatch &match);
 
-// For the query language of the searches: `field:"text"`.
+// Returns a term of the search query language: `field:"text"`.
 XStr SearchPhrase(const wchar_t *field, const XStr &text);

@@ -11,11 +11,11 @@ TrackTags ReadCDTextTags(const DiscRecord &disc)
     if (entries.empty())
         return {};
     TrackTags tracks(disc.Tracks.size());
-    for (const size_t place : disc.AudioTracks()) {
-        const CDTextEntry &entry = entries[disc.Tracks[place].Number];
-        AddField(tracks[place], L"Title", entry.Title);
-        AddField(tracks[place], L"Artist", entry.Artist);
-        AddField(tracks[place], L"Composer", entry.Composer);
+    for (const size_t index : disc.AudioTracks()) {
+        const CDTextEntry &entry = entries[disc.Tracks[index].Number];
+        AddField(tracks[index], L"Title", entry.Title);
+        AddField(tracks[index], L"Artist", entry.Artist);
+        AddField(tracks[index], L"Composer", entry.Composer);
     }
     NTag album;
     AddField(album, L"Album", entries[0].Title);
@@ -28,9 +28,9 @@ TrackTags ReadCDTextTags(const DiscRecord &disc)
 TrackTags ReadCodeTags(const DiscRecord &disc)
 {
     TrackTags tracks(disc.Tracks.size());
-    for (size_t place = 0; place < tracks.size(); ++place) {
-        AddField(tracks[place], L"ISRC", disc.Tracks[place].ISRC);
-        AddField(tracks[place], L"UPC", disc.UPC);
+    for (size_t index = 0; index < tracks.size(); ++index) {
+        AddField(tracks[index], L"ISRC", disc.Tracks[index].ISRC);
+        AddField(tracks[index], L"UPC", disc.UPC);
     }
     if (std::ranges::all_of(tracks, [](const NTag &tag) { return tag.Tags.empty(); }))
         return {};

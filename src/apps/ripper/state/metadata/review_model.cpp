@@ -140,7 +140,7 @@ void ReviewModel::adoptProvider(int column)
         return;
     for (size_t i = 0; i < tracks_.size(); ++i) {
         std::erase_if(tracks_[i].Tags, [](const STInternalTag &element) {
-            return !StaysWithDisc(element.Name) || (element.Value.IsEmpty() && element.Data.empty());
+            return !IsKeptByLookups(element.Name) || (element.Value.IsEmpty() && element.Data.empty());
         });
         tracks_[i].MergeFrom(tags[i], false, true);
     }
