@@ -8,24 +8,25 @@
 #include <map>
 #include <mutex>
 
-// The bytes, or equal ones that are in use already.
+// Returns the existing copy of these bytes if there is one, so that a cover that many
+// files share is stored once.
 static std::shared_ptr<const XMem> Intern(XMem bytes)
 {
     static std::mutex mutex;
     static std::multimap<size_t, std::weak_ptr<const XMem>> bySize;
-    static size_t sweepAt = 0;
+    static size_t cleanUpSize = 0;
 
     const std::lock_guard lock(mutex);
     for (auto [entry, end] = bySize.equal_range(bytes.size()); entry != end; ++entry)
-        if (auto held = entry->second.lock(); held && *held == bytes)
-            return held;
-    if (bySize.size() >= sweepAt) {
+        if (auto existing = entry->second.lock(); existing && *existing == bytes)
+            return existing;
+    if (bySize.size() >= cleanUpSize) {
         std::erase_if(bySize, [](const auto &entry) { return entry.second.expired(); });
-        sweepAt = 2 * bySize.size() + 64;
+        cleanUpSize = 2 * bySize.size() + 64;
     }
-    auto held = std::make_shared<const XMem>(std::move(bytes));
-    bySize.emplace(held->size(), held);
-    return held;
+    auto added = std::make_shared<const XMem>(std::move(bytes));
+    bySize.emplace(added->size(), added);
+    return added;
 }
 
 QXArtworkElem::QXArtworkElem(XStr type, XStr description, XMem bytes)
@@ -81,9 +82,9 @@ bool QXArtworkElem::resizeToFitInPixels(int32_t pixelLimit, int32_t kilobyteLimi
     const auto pixels = static_cast<uint32_t>(std::max(pixelLimit, 0));
     const auto kilobytes = static_cast<uint32_t>(std::max(kilobyteLimit, 0));
     const PixelSize size = queryImageSizeOfImage(content());
-    const bool isTooLarge = pixels > 0 && std::max(size.width, size.height) > pixels;
-    const bool isTooHeavy = kilobytes > 0 && content().size() > uint64_t{kilobytes} * 1024;
-    if (!isTooLarge && !isTooHeavy)
+    const bool hasTooManyPixels = pixels > 0 && std::max(size.width, size.height) > pixels;
+    const bool hasTooManyBytes = kilobytes > 0 && content().size() > uint64_t{kilobytes} * 1024;
+    if (!hasTooManyPixels && !hasTooManyBytes)
         return false;
     XMem bytes = content();
     if (!ShrinkImageBytes(bytes, pixels, kilobytes))

@@ -15,7 +15,7 @@ struct PixelSize {
 
 constexpr const wchar_t *FrontCoverType = L"Front Album Cover";
 
-// One picture of a tag. Equal bytes are held once in the process, however many files and copies have them.
+// One picture of a tag. Equal pictures share their bytes in memory.
 class QXArtworkElem
 {
 public:
@@ -26,30 +26,31 @@ public:
     QXArtworkElem(XStr type, XStr description, XMem bytes);
     bool operator==(const QXArtworkElem &) const = default;
 
-    const XMem &content() const;   // encoded; empty for the marker
+    const XMem &content() const;   // the encoded picture; empty for the marker
     void setContent(XMem bytes);
     bool isDifferentArtworks() const { return differentArtworks_; }
-    bool isFrontCover() const;   // also under the name "Front Cover"
+    bool isFrontCover() const;   // also true for the type "Front Cover"
 
     std::array<XStr, 2> artworkInfoLines() const;   // "500 x 500" and "48 KB  (JPEG)"
     XStr formatExtension() const;                   // without the dot; empty for an unknown format
     std::optional<XMem> contentAsJPEG() const;
-    // A limit of 0 is not applied. Answers whether the bytes changed.
+    // A limit of 0 means no limit. Returns whether the picture changed.
     bool resizeToFitInPixels(int32_t pixelLimit, int32_t kilobyteLimit);
 
-    // The marker that stands for the pictures of files that do not all have the same.
+    // Returns a marker that represents the pictures of several files if they differ.
     static QXArtworkElem differentArtworksElemV2();
-    // The pictures that all files have, or the marker alone.
+    // Returns the pictures of the files if all files have the same ones, otherwise only the marker.
     static std::vector<QXArtworkElem>
     mergeMultiFileArtList(const std::vector<std::vector<QXArtworkElem>> &files);
     static PixelSize queryImageSizeOfImage(const XMem &bytes);   // from the header; 0 x 0 when unreadable
 
 private:
-    std::shared_ptr<const XMem> content_;   // null without bytes; equal bytes have equal pointers
+    std::shared_ptr<const XMem> content_;   // null if empty; equal pictures have the same pointer
     bool differentArtworks_ = false;
 };
 
 using ArtworkList = std::vector<QXArtworkElem>;
 
-// Turns a picture of another format into a JPEG of quality 85. What cannot be decoded stays as it is.
+// Converts pictures of other formats to JPEG with quality 85. Pictures that cannot
+// be decoded are not changed.
 void EnsureJPEGArt(XMem &bytes);

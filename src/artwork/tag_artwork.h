@@ -4,15 +4,16 @@
 
 #include <span>
 
-// The pictures of a tag as a list.
+// Returns the pictures of a tag as a list.
 
 ArtworkList artWorkElems(const NTag &tag);
 bool isTagArtwork(const NTag &tag, size_t index);
-void setArtworks(NTag &tag, const ArtworkList &pictures);   // in place of all that the tag had
+void setArtworks(NTag &tag, const ArtworkList &pictures);   // replaces all pictures of the tag
 
-// The front cover, else one whose type begins with "front cover ", else the first; null for an empty list.
+// Returns the front cover, or a picture whose type starts with "front cover ", or the first
+// one; null for an empty list.
 const QXArtworkElem *findCover(const ArtworkList &pictures);
-void setFrontCover(ArtworkList &pictures, XMem bytes);   // replaces the first one, or appends
+void setFrontCover(ArtworkList &pictures, XMem bytes);   // replaces the front cover, or appends one
 
-std::span<const wchar_t *const> artworkTypes();   // those that the user can choose, in the order shown
-XStrList freeArtworkTypes(const ArtworkList &pictures);   // those of them that no picture has
+std::span<const wchar_t *const> artworkTypes();   // the types that the user can choose, in the order shown
+XStrList freeArtworkTypes(const ArtworkList &pictures);   // the types that no picture has

@@ -12,9 +12,9 @@
 namespace
 {
 
-constexpr size_t MostBlocksAhead = 192;   // of the encoders: 47 MB
+constexpr size_t MaxPendingBlocks = 192;   // read but not encoded yet: 47 MB
 
-// In the order of RippingMethod.
+// Indexed by RippingMethod.
 constexpr const wchar_t *MethodNames[] = {L"Burst", L"Secure", L"Standard CD Player Emulation"};
 
 std::unique_ptr<clRipperBASE> MakeMethod(const RipRequest &request)
@@ -26,7 +26,7 @@ std::unique_ptr<clRipperBASE> MakeMethod(const RipRequest &request)
     return std::make_unique<clRipperBurst>(request);
 }
 
-// Keeps the audio of a short range.
+// Keeps the audio of a short range in memory.
 class AudioCollector : public RipListener
 {
 public:
@@ -40,7 +40,7 @@ private:
 }   // namespace
 
 DiscRip::DiscRip(const RipContext &rip, const XStr &logText, std::atomic<double> &speed)
-    : rip_(rip), speed_(speed), logText_(logText), pool_(MostBlocksAhead),
+    : rip_(rip), speed_(speed), logText_(logText), pool_(MaxPendingBlocks),
       checksums_(CountAudioTracks(rip.TOCs.CDTocCDExtraLBA))
 {
 }
@@ -68,7 +68,7 @@ void DiscRip::Prepare()
     jobs_.emplace(rip_);
     if (rip_.Settings.MayVerify) {
         record_ = LoadDiscRecord(rip_.TOCs.CDTocCDExtraLBA);
-        // With nobody to ask, "Not in database" would be a guess.
+        // Without a server, "Not in database" would be a guess.
         if (GetCorrivexServer().IsEmpty() && record_->Result != VerificationRecord::Status::Found)
             record_.reset();
     }
@@ -85,36 +85,37 @@ void DiscRip::RipTrack(size_t queueIndex)
             for (const RipBlockPointer &block : gap)
                 job.PushBlock(block);
     rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
-    track.Advance(TrackStatus::Ripping);
+    track.AdvanceStatus(TrackStatus::Ripping);
     const std::optional<ReadStatistics> statistics = ReadTrack();
     if (statistics) {
-        current_->WasReadWell = Accept(statistics->Result);
-        StoreResult(*statistics, current_->WasReadWell);
+        current_->WasAccepted = Accept(statistics->Result);
+        StoreResult(*statistics, current_->WasAccepted);
     } else {
         results_.push_back(std::nullopt);
     }
     KL::checkAbort();
     const bool wasSkipped = !statistics && track.ThisTrackUserCancelled;
-    track.Advance(current_->WasReadWell ? TrackStatus::Encoding
-                  : wasSkipped          ? TrackStatus::Idle
-                                        : TrackStatus::Error);
-    track.Show(track.PCRipDone, 100);
+    track.AdvanceStatus(current_->WasAccepted ? TrackStatus::Encoding
+                        : wasSkipped          ? TrackStatus::Idle
+                                              : TrackStatus::Error);
+    track.Update(track.PCRipDone, 100);
     for (clCPUEncoder &job : current_->Jobs) {
         if (!statistics)
             job.Stop();
-        else if (!current_->WasReadWell)
+        else if (!current_->WasAccepted)
             job.SetErrorAfterConversion();
         job.EndInput();
     }
     std::exchange(current_, nullptr)->IsBeingRead = false;
 }
 
-// An image holds the sound before track 1, too. Where there is much of it, it is a track of its own.
+// An image also contains the audio before track 1. From MinHiddenTrackFrames on, that audio is a track of its
+// own and is not read here.
 std::vector<RipBlockPointer> DiscRip::ReadGapForImage(STCDTrack &track)
 {
     AudioCollector gap;
     const auto end = static_cast<int32_t>(track.StartLBAAddress);
-    if (end == 0 || track.StartLBAAddress >= ShortestHiddenTrack ||
+    if (end == 0 || track.StartLBAAddress >= MinHiddenTrackFrames ||
         CuePregapFrames(track.TrackNumber, track.MetaData.Get()) != end ||
         std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::IsCueImage))
         return {};
@@ -129,7 +130,7 @@ std::vector<RipBlockPointer> DiscRip::ReadGapForImage(STCDTrack &track)
     return gap.Blocks;
 }
 
-// Nothing when the track failed or was skipped.
+// Returns nothing when the track failed or was skipped.
 std::optional<ReadStatistics> DiscRip::ReadTrack()
 try {
     const STCDTrack &track = current_->Record;
@@ -147,7 +148,7 @@ try {
     return std::nullopt;
 }
 
-// Applies the profile's rules for tracks that are not certain.
+// Applies the profile's rules for tracks that are insecure or not verified.
 bool DiscRip::Accept(const RipResult &result)
 {
     const RipSettings &settings = rip_.Settings;
@@ -156,7 +157,7 @@ bool DiscRip::Accept(const RipResult &result)
         AddError(L"Track Ripped Insecurely, Cancelling Rip.");
         std::ranges::for_each(current_->Jobs, &clCPUEncoder::Stop);
         std::exchange(current_, nullptr)->IsBeingRead = false;
-        jobs_->WaitForAll();   // the tracks before it are good
+        jobs_->WaitForAll();   // the earlier tracks are kept
         throw KL::user_abort();
     }
     if (isInsecure && settings.ErrorIfInsecure)
@@ -216,7 +217,7 @@ void DiscRip::Abandon()
     log_.Abandon();
 }
 
-// What the rip has to say of a track is listed with its first output.
+// Messages about reading a track are listed with its first output.
 void DiscRip::AddError(const XStr &line)
 {
     if (!current_->Jobs.empty())
@@ -247,7 +248,7 @@ void DiscRip::OnBlock(const RipBlockPointer &block)
         job.PushBlock(block);
 }
 
-// A job only ends before its input does when it has failed.
+// While the track is being read, a job can only have finished because it failed.
 void DiscRip::OnPoll()
 {
     jobs_->Poll();
@@ -259,6 +260,6 @@ void DiscRip::OnPoll()
 void DiscRip::OnProgress(TrackStatus stage, int32_t progress)
 {
     STCDTrack &track = current_->Record;
-    track.Show(track.PCRipDone, progress);
-    track.Advance(stage);
+    track.Update(track.PCRipDone, progress);
+    track.AdvanceStatus(stage);
 }

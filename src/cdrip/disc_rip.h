@@ -4,18 +4,18 @@
 #include "cdrip/methods/ripper.h"
 #include "cdrip/rip_log.h"
 
-// One rip, from the first track to the summary. It lives on the rip thread.
+// One rip, from the first track to the summary. Used on the rip thread only.
 class DiscRip : private RipListener
 {
 public:
     DiscRip(const RipContext &rip, const XStr &logText, std::atomic<double> &speed);
 
-    // False when it was aborted. Either way the complete outputs are under their names afterwards, and
-    // nothing is left of the others.
+    // Returns false when the rip was aborted. Either way, complete files have their final names afterwards,
+    // and incomplete ones are deleted.
     bool Run();
 
 private:
-    struct TrackAbandoned {
+    struct TrackAbandoned {   // thrown when the user skips the track or all its encoders have failed
     };
 
     void Prepare();
@@ -41,10 +41,10 @@ private:
     RipLog log_{rip_};
     clRipBlockPool pool_;
     std::optional<EncodeJobs> jobs_;
-    std::optional<VerificationRecord> record_;   // while verification is active
+    std::optional<VerificationRecord> record_;   // empty when tracks are not verified
 
-    EncodeJobs::Track *current_ = nullptr;   // the one that is being read
+    EncodeJobs::Track *current_ = nullptr;   // the track that is being read
     bool wereFilesMoved_ = false;
     std::vector<std::optional<RipResult>> results_;    // of each track so far
-    std::vector<VerificationRecordEntry> checksums_;   // of each audio track of the disc
+    std::vector<VerificationRecordEntry> checksums_;   // one for each audio track of the disc
 };

@@ -13,7 +13,7 @@
 namespace
 {
 
-// Calls the function with each track that has an output for that encoder.
+// Calls the function with each track that has an output of this encoder, and with that output.
 template <class Function>
 void ForEachOutput(const RipContext &rip, size_t encoderIndex, Function function)
 {
@@ -26,14 +26,14 @@ void MarkFailed(STCDTrack &track, STTrackEncoder &output)
 {
     output.IsComplete = false;
     if (track.Status == TrackStatus::Complete)
-        track.Show(track.Status, TrackStatus::Error);
+        track.Update(track.Status, TrackStatus::Error);
 }
 
 void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
 {
     STCDTrack &track = *rip.Queue[queueIndex];
     STTrackEncoder &output = track.lstTrackEncoders[encoderIndex];
-    const bool isTemporary = FileExists(output.TemporaryName);   // else an effect has moved it
+    const bool isTemporary = FileExists(output.TemporaryName);   // otherwise an effect has moved it
     if (isTemporary && !output.IsComplete)
         return DiscardOutput(output);
     rip.Status.SetStatusMessage(L"Moving ripped files...");
@@ -112,7 +112,7 @@ XStr GetCueImageFileName(const RipContext &rip, const STCDTrack &track, const ST
 
 void MoveRippedFiles(const RipContext &rip)
 {
-    const KL::noAbortScope allOrNone;
+    const KL::noAbortScope moveAllFiles;
     for (size_t queueIndex = 0; queueIndex < rip.Queue.size(); ++queueIndex)
         for (size_t i = 0; i < rip.Queue[queueIndex]->lstTrackEncoders.size(); ++i)
             MoveOutput(rip, queueIndex, i);
@@ -144,12 +144,12 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
 
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch)
 {
-    if (batch.BatchID == 0)   // it has ended
+    if (batch.BatchID == 0)   // FinishBatch has run
         return;
     ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
         if (output.IsCueImage() && std::exchange(output.IsComplete, false) &&
             track.Status == TrackStatus::Complete)
-            track.Show(track.Status, TrackStatus::Idle);
+            track.Update(track.Status, TrackStatus::Idle);
     });
     DeleteCollectedSamples(batch.BatchID);
 }

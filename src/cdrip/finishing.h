@@ -3,14 +3,15 @@
 #include "cdrip/rip_context.h"
 #include "engine/batch.h"
 
-// The steps behind the last encode job of a rip. A track whose output they spoil gets the status Error.
+// The steps after the last encode job of a rip. If one of them fails, the track gets the status Error.
 
-// Gives the complete outputs their names, and deletes the others. Also for a rip that was stopped.
+// Moves complete files to their final names, and deletes incomplete ones. Also used after a rip was stopped.
 void MoveRippedFiles(const RipContext &rip);
 
-// Runs the passes over the outputs of one encoder, then the effects that work on whole batches.
+// Runs the processing passes over the files of one encoder, then the effects that work on a whole batch.
 void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion &batch, size_t workers);
-// For a rip that was stopped. Tracks that were collected for an image have no file, so they become idle.
+// Used after a rip was stopped. Tracks that were collected for a CUE image have no file, so they become idle.
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch);
 
-XStr FindFirstRippedFile(const RipContext &rip);   // or where it would have been; empty when none has a place
+// Returns the path of the first output, even if it failed; empty when no output has a path.
+XStr FindFirstRippedFile(const RipContext &rip);

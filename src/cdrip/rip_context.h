@@ -18,9 +18,9 @@ struct RipContext {
     const RipSettings Settings = RipSettings::Load(Status.GetProfileKey(), Drive);
     const XDebugLogFile DebugLog = {};
 
-    mutable std::set<XStr> CoversWritten = {};   // for the rip thread
+    mutable std::set<XStr> CoversWritten = {};   // paths; used on the rip thread only
 
-    // For what concerns the whole rip: it is listed behind the entries of the tracks.
+    // For messages about the whole rip, which are listed after those of the tracks.
     void AddError(STErrorInfo error, STErrorInfo information = {}) const
     {
         Status.AddErrorInfo(std::move(error), std::move(information), 1000000, 0);

@@ -20,7 +20,8 @@ bool IsLog(XFile &file)
     return file.ReadAt(0, found.data(), found.size() * sizeof(char16_t)) && found == beginning;
 }
 
-// Another drive may be writing to the same log. Another text of that name stays what it is.
+// Opens the file in append mode, because another drive may be writing to the same log. If a file of that name
+// is not a log, it is left alone and the next free name is used.
 bool OpenToAppend(XFile &file, const XStr &path)
 {
     if (!CreateFolderPath(GetParentFolder(path)) || !file.OpenAlways(path))
@@ -41,7 +42,7 @@ XStr RipLog::GetLogFileName(const XStr &folder) const
     NTag variables = NamingVariablesFromTags(rip_.Queue[0]->MetaData.Get());
     variables.SetValue(FolderVariable, folder);
     XStr pattern = rip_.Settings.LogFileName;
-    // The folder exists under its name, whatever characters that has.
+    // The folder exists already, so none of the characters of its path may be replaced.
     const bool isInFolder = pattern.ReplacePrefix(FolderVariable, L"");
     const XStr name = ExpandNamingPattern(pattern, variables, {FolderVariable}, true);
     return isInFolder ? AppendSafePath(folder, name, FileNameReplacement())
@@ -72,7 +73,7 @@ void RipLog::Write(const XStrList &lines)
     WriteText(lines.Join(L"\r\n"));
 }
 
-// In one piece, so that the lines of two drives don't mix.
+// A single write keeps the lines of two drives from mixing.
 void RipLog::WriteText(const XStr &text)
 {
     rip_.Debug(text);

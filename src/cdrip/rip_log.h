@@ -3,20 +3,20 @@
 #include "cdrip/rip_context.h"
 #include "core/files/folders.h"
 
-// The log of a rip. All of it goes to the debug log; the Secure method can keep it as a UTF-16 file, to which
-// later rips append.
+// The log of a rip. It is written to the debug log and, if the Secure method's settings ask for it, to a
+// UTF-16 file, to which later rips append.
 class RipLog
 {
 public:
     explicit RipLog(const RipContext &rip) : rip_(rip) {}
 
-    // Opens the file and writes the header, with the text behind the table of contents.
+    // Opens the file and writes the header: the table of contents, then the text.
     void Begin(bool verificationActive, const XStr &text);
     void Write(const XStrList &lines);
-    // Closes the file. A log whose folder was not known at first now moves to the ripped file, or goes when
-    // there is none.
+    // Closes the file. If its folder was not known at the start, it is now moved to the folder of the first
+    // ripped file, or deleted when nothing was ripped.
     void End(const XStr &firstRippedFile);
-    void Abandon();   // notes that the rip was stopped, and leaves the file where it is
+    void Abandon();   // writes that the rip was stopped, and closes the file
 
 private:
     XStr GetLogFileName(const XStr &folder) const;

@@ -8,9 +8,9 @@ namespace
 constexpr std::wstring_view AccuratePrefix = L"Corrivex: Accurate (confidence ";
 constexpr std::wstring_view InaccuratePrefix = L"Corrivex: Inaccurate (confidence ";
 constexpr std::wstring_view NotInDatabaseText = L"Corrivex: Not in database";
-constexpr std::wstring_view BridgedPrefix = L"Interpolated frames: ";
+constexpr std::wstring_view InterpolatedPrefix = L"Interpolated frames: ";
 
-// In the order in which they are searched for: the first contains the second.
+// The order matters to the parser, because the first text contains the second.
 constexpr std::pair<SecureStatus, const wchar_t *> SecureTexts[] = {
     {SecureStatus::SecureAfterReReading, L"Secure: Yes (warn)"},
     {SecureStatus::Secure, L"Secure: Yes"},
@@ -36,7 +36,7 @@ struct ResultCounts {
         Secure += result.Secure == SecureStatus::Secure;
         SecureWithWarning += result.Secure == SecureStatus::SecureAfterReReading;
         AnyInsecure |= result.Secure == SecureStatus::Insecure;
-        Inaccurate += result.Secure == SecureStatus::Insecure || result.BridgedFrames > 0 ||
+        Inaccurate += result.Secure == SecureStatus::Insecure || result.InterpolatedFrames > 0 ||
                       (result.Secure == SecureStatus::None && result.Confidence < 0);
     }
 };
@@ -72,8 +72,8 @@ XStr MakeRipResultText(const RipResult &result, bool verificationActive, uint32_
     for (const auto &[status, text] : SecureTexts)
         if (status == result.Secure && !isAccurate)
             parts.Add(text);
-    if (result.BridgedFrames > 0)
-        parts.Add(BridgedPrefix + XStr::FromInt64(result.BridgedFrames));
+    if (result.InterpolatedFrames > 0)
+        parts.Add(InterpolatedPrefix + XStr::FromInt64(result.InterpolatedFrames));
     if (verificationActive)
         parts.Add(L"[" + XStr::Hex32(matchedChecksum) + L"]");
     return parts.Join(L"   ");
@@ -82,14 +82,14 @@ XStr MakeRipResultText(const RipResult &result, bool verificationActive, uint32_
 RipResult ParseRipResultText(std::wstring_view text)
 {
     RipResult result;
-    const auto numberBehind = [&](std::wstring_view prefix) {
+    const auto numberAfter = [&](std::wstring_view prefix) {
         const size_t at = text.find(prefix);
         return at == text.npos
                    ? 0
                    : static_cast<int32_t>(XStr(text.substr(at + prefix.size())).ToInt64() & INT32_MAX);
     };
-    result.Confidence = numberBehind(AccuratePrefix) - numberBehind(InaccuratePrefix);
-    result.BridgedFrames = numberBehind(BridgedPrefix);
+    result.Confidence = numberAfter(AccuratePrefix) - numberAfter(InaccuratePrefix);
+    result.InterpolatedFrames = numberAfter(InterpolatedPrefix);
     if (text.find(NotInDatabaseText) != text.npos)
         result.Confidence = RipResult::NotInDatabase;
     for (const auto &[status, statusText] : SecureTexts)

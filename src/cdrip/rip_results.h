@@ -6,7 +6,7 @@
 #include <vector>
 
 enum class SecureStatus : int32_t {
-    None,   // the method does not tell
+    None,   // the method does not compare repeated reads
     Secure,
     SecureAfterReReading,
     Insecure,
@@ -16,16 +16,17 @@ enum class SecureStatus : int32_t {
 struct RipResult {
     static constexpr int32_t NotInDatabase = 1234567;
 
-    // Above 0: that many other rips agree. Below 0: that many differ. 0: nothing was looked up.
+    // Compared with the Corrivex database. Positive: this many other rips agree. Negative: this many differ.
+    // 0: the track was not looked up.
     int32_t Confidence = 0;
     SecureStatus Secure = SecureStatus::None;
-    int32_t BridgedFrames = 0;   // by a method that reads once
+    int32_t InterpolatedFrames = 0;   // only set by methods that read once
 
     bool IsAccurate() const { return Confidence > 0 && Confidence != NotInDatabase; }
     bool operator==(const RipResult &) const = default;
 };
 
-// The text of the tag element "CorrivexResult", and back.
+// Convert a result to the text of the tag field "CorrivexResult", and back.
 XStr MakeRipResultText(const RipResult &result, bool verificationActive, uint32_t matchedChecksum);
 RipResult ParseRipResultText(std::wstring_view text);
 

@@ -12,16 +12,16 @@ namespace
 struct SettingsKey {
     XStr Path;
 
-    // The default stands for a value that is missing or 0.
-    int32_t Number(const wchar_t *name, int32_t byDefault = 0) const
+    // Returns the default for a value that is missing or 0.
+    int32_t Number(const wchar_t *name, int32_t defaultValue = 0) const
     {
         const int32_t value = XRegistry::GetDWORD(name, SettingsHive, Path.c_str());
-        return value > 0 ? value : byDefault;
+        return value > 0 ? value : defaultValue;
     }
-    XStr Text(const wchar_t *name, const wchar_t *byDefault = L"") const
+    XStr Text(const wchar_t *name, const wchar_t *defaultValue = L"") const
     {
         const XStr value = XRegistry::GetString(name, SettingsHive, Path.c_str());
-        return value.IsEmpty() ? XStr(byDefault) : value;
+        return value.IsEmpty() ? XStr(defaultValue) : value;
     }
     bool Has(const wchar_t *name) const { return XRegistry::ValueExists(name, SettingsHive, Path.c_str()); }
 };

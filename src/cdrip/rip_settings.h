@@ -6,41 +6,41 @@ enum class RippingMethod { Burst, Secure, PlayerEmulation };
 
 constexpr int32_t DefaultCacheKB = 1024;
 
-// The settings of a profile and a drive, as they are when a rip starts. The fields have the names of the
-// values, with the defaults filled in.
+// The settings of a profile and a drive, read when a rip starts. Most fields are named after their stored
+// values; missing values are replaced by their defaults.
 struct RipSettings {
     static RipSettings Load(const XStr &profileKey, const CDDADrive &drive);
 
     XStr ProfileKey;
     RippingMethod Method = RippingMethod::Burst;
-    bool MayVerify = false;
-    bool NoCVDiffPressing = false;
-    bool DbDInterpolate = false;
-    int32_t WhenRipping =
-        0;   // outputs are written 0: beside their final name, 1: to a folder, else: in place
+    bool MayVerify = false;          // compare the tracks with the Corrivex database
+    bool NoCVDiffPressing = false;   // do not compare them with other pressings
+    bool DbDInterpolate = false;     // PlayerEmulation: also interpolate frames with C2 errors
+    // Where files are written. 0: next to the final name, 1: to a temporary folder, else: to the final name.
+    int32_t WhenRipping = 0;
 
-    // Of the drive. Speeds are multiples of real time, 0 being the fastest.
+    // Settings of the drive. Speeds are multiples of real time; 0 is the maximum speed.
     int32_t SampleOffset = 0;
-    bool OverRead = false;
-    bool UseC2 = false;
-    bool UseC2Safe = false;
+    bool OverRead = false;    // the drive can read the lead-in and the lead-out
+    bool UseC2 = false;       // ask the drive which frames it could not correct
+    bool UseC2Safe = false;   // read only two frames per command
     int32_t DriveCacheKB = 0;
-    bool DriveCacheFUADisable = false;
+    bool DriveCacheFUADisable = false;   // only listed in the log
     int32_t SpinUpMs = 0;
     int32_t RipSpeed = 0;
     int32_t RipSpeedSecurePass2 = 0;
     int32_t RipSpeedSecureBad = 0;
 
-    // Of the Secure method. A limit of 0 is none.
+    // Settings of the Secure method. A limit of 0 means none. "Ultra" means passes after the second one.
     bool UltraEnabled = false;
     bool UltraVarySpeed = false;
     int32_t UltraMinPasses = 0;
     int32_t UltraMaxPasses = 0;
     int32_t UltraFinishAfterCleanPasses = 0;
     int32_t MaxReReads = 0;
-    int32_t AbortAfterReRipFrames = 0;
-    int32_t AbortAfterUnRecFrames = 0;
-    int32_t AbortAfterTime = 0;   // minutes
+    int32_t AbortAfterReRipFrames = 0;   // bad frames
+    int32_t AbortAfterUnRecFrames = 0;   // unrecoverable frames
+    int32_t AbortAfterTime = 0;          // minutes
     bool SecureInterpolate = false;
     bool ErrorIfInsecure = false;
     bool ErrorIfNotVerified = false;
@@ -50,8 +50,8 @@ struct RipSettings {
     bool NoLogAddToInfo = false;
     XStr LogFileName;
 
-    // Of the tags.
+    // Settings of the tags.
     bool DisableTagWriting = false;
     XStr WriteTagElements;
-    XStr AlbumArtName;   // the pattern of the cover's file; empty for none
+    XStr AlbumArtName;   // the naming pattern of the cover file; empty: no file
 };

@@ -6,12 +6,12 @@
 #include <map>
 #include <mutex>
 
-// An entry of the status log: what there is to say about one output of a track.
+// An entry of the status log: the messages about one output of a track.
 struct STErrorInfo {
     enum Kinds : uint32_t { Plain = 0, Accurate = 2, Inaccurate = 3, Secure = 5, SecureWithWarning = 6 };
 
-    XStr Title;              // the codec, or the name of a pass
-    XFileName Source;        // "Track 3", or the file concerned
+    XStr Title;              // the name of the codec or of a processing pass
+    XFileName Source;        // "Track 3", or the path of a file
     XFileName Destination;   // the final name of the output
     XStrList Lines;
     uint32_t Kind = Plain;
@@ -19,7 +19,7 @@ struct STErrorInfo {
 
 XStr GetRipperProfileKey(std::wstring_view profileName);   // under SettingsHive
 
-// What a window shares with its rip: the status text, and the errors and information for the status log.
+// What a window shares with its rip: the status text, and the entries of the status log.
 class frmMain
 {
 public:
@@ -28,13 +28,13 @@ public:
     XStr _activeProfile;
 
     XStr GetProfileKey() const { return GetRipperProfileKey(_activeProfile); }
-    void ClearStatus();   // the profile and both lists
+    void ClearStatus();   // clears the profile and both lists
 
     // The text to show while no track is being read.
     void SetStatusMessage(XStr text);
     XStr GetStatusMessage() const;
 
-    // Keeps each of the two entries that has lines. The lists are ordered by number and index.
+    // Adds the entries to the two lists, ordered by number and index. Entries without lines are ignored.
     void AddErrorInfo(STErrorInfo error, STErrorInfo information, uint64_t number, uint64_t index);
     std::vector<STErrorInfo> GetErrors() const;
     std::vector<STErrorInfo> GetInformation() const;

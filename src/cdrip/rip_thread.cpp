@@ -5,15 +5,15 @@
 
 #include <algorithm>
 
-static bool IsAtRest(TrackStatus status)
+static bool IsInactive(TrackStatus status)
 {
     return status == TrackStatus::Idle || status == TrackStatus::Complete || status == TrackStatus::Error;
 }
 
-// Changes the status of a track that is not at rest.
+// Changes the status of a track that is queued or in progress.
 static bool Interrupt(STCDTrack &track, TrackStatus next)
 {
-    for (TrackStatus status = track.Status; !IsAtRest(status);) {
+    for (TrackStatus status = track.Status; !IsInactive(status);) {
         if (track.Status.compare_exchange_weak(status, next)) {
             track.StatusChanged = true;
             return true;
@@ -42,7 +42,7 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
                 RipElapsedTime = GetTickCountMs();
                 completed = DiscRip(rip, logText, RippingSpeed).Run();
             }
-        } catch (const KL::user_abort &) {   // before it began
+        } catch (const KL::user_abort &) {   // before the rip began
         }
         for (STCDTrack *track : queue)
             Interrupt(*track, TrackStatus::Idle);
@@ -64,5 +64,5 @@ void clTrdRip::SkipTrack()
     const auto track =
         std::ranges::find_if(queued_, [](const STCDTrack *t) { return IsBeingRead(t->Status); });
     if (track != queued_.end())
-        (*track)->Show((*track)->ThisTrackUserCancelled, true);
+        (*track)->Update((*track)->ThisTrackUserCancelled, true);
 }

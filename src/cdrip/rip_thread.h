@@ -6,32 +6,33 @@
 #include "core/threads/threads.h"
 #include "metadata/disc_record.h"
 
-// Rips the queued tracks of a disc on a thread of its own. The window follows it by polling the track records
-// and the status record, which must outlive the rip.
+// Rips the queued tracks of a disc on its own thread. The window shows the progress by polling the track
+// records and the status record, which must outlive the rip.
 class clTrdRip
 {
 public:
     ~clTrdRip() { aborter_.set(); }
 
-    // Called once at the end of every rip, on its thread. By then the files are on the disk under their
-    // final names and every track is idle, complete or failed.
+    // Called once at the end of every rip, on the rip thread. By then all files have their final names, and
+    // every track is idle, complete or failed.
     std::function<void(bool aborted)> OnFinished;
 
     std::atomic<double> RippingSpeed = 0;       // as a multiple of real time
-    std::atomic<uint32_t> RipElapsedTime = 0;   // GetTickCountMs when the first track was begun
+    std::atomic<uint32_t> RipElapsedTime = 0;   // GetTickCountMs at the start of the rip
 
-    // Ends a rip that still runs, then starts on the tracks whose status is Queued. The text goes into the
-    // log behind the table of contents.
+    // Cancels a rip that is still running, then rips the tracks whose status is Queued. The text is written
+    // to the log after the table of contents.
     void Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks, const STMetaCDTOCs &tocs,
              frmMain &status, const XStr &logText = {});
 
-    // Neither of these two waits. Tracks that are complete by then keep their files.
+    // These two return at once. Tracks that are already complete keep their files.
     void Cancel();
-    void SkipTrack();   // the one that is being read
+    void SkipTrack();   // skips the track that is being read
     void Join() { RippingThread.join(); }
 
 private:
     std::vector<STCDTrack *> queued_;
     KL::aborter aborter_;
-    KL::thread RippingThread{"CDDA Main Ripping Thread"};   // its function runs to its end also when aborted
+    // Not Abortable, because the rip still has to clean up after a cancel.
+    KL::thread RippingThread{"CDDA Main Ripping Thread"};
 };

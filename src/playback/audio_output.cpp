@@ -20,7 +20,7 @@ bool IsValid(const STAudioOutputFormat &format)
            (bits == 32 || (!format.IsFloat && (bits == 8 || bits == 16 || bits == 24)));
 }
 
-// Little-endian, as the engine's samples are.
+// Samples are little-endian in the whole engine.
 void ScaleSample(uint8_t *sample, const STAudioOutputFormat &format, int percent)
 {
     const uint32_t size = format.BitsPerSample / 8;
@@ -40,7 +40,7 @@ void ScaleSample(uint8_t *sample, const STAudioOutputFormat &format, int percent
     }
 }
 
-// Copies frames as the device wants them: in its order of channels, and at the volume.
+// Copies frames for the device: reorders the channels and applies the volume.
 void PrepareFrames(const uint8_t *source, size_t frames, const STAudioOutputFormat &format,
                    const std::vector<uint32_t> &order, int percent, uint8_t *target)
 {
@@ -74,7 +74,7 @@ void clAudioOutput::Open(const STAudioOutputFormat &format, double bufferSeconds
         try {
             FeedDevice(device);
         } catch (const std::exception &failure) {
-            // With room in the ring the producer will write again, and learn of it.
+            // Make room in the ring buffer, so that the producer calls Write again, which throws this error.
             const std::lock_guard failed(mutex_);
             error_ = failure.what();
             bytesTaken_ = bytesWritten_;
@@ -178,7 +178,8 @@ double clAudioOutput::GetBufferedSeconds() const
     const std::lock_guard lock(mutex_);
     if (ring_.empty())
         return 0;
-    // A pause begins behind what the device holds.
+    // The device still plays the samples that it has received after a pause begins, so they
+    // do not count as buffered.
     const uint64_t frames =
         (bytesWritten_ - bytesTaken_) / format_.FrameBytes() + (paused_ ? 0 : framesInDevice_);
     return static_cast<double>(frames) / format_.SampleRate;
@@ -202,7 +203,8 @@ bool clAudioOutput::CanPlay() const
     return started_ && !paused_ && bytesWritten_ - bytesTaken_ >= format_.FrameBytes();
 }
 
-// A pause lets the device run dry, which every device can, and which loses no sample.
+// During a pause, the device plays the samples that it has received and then nothing. This works with every
+// device and loses no sample.
 void clAudioOutput::FeedDevice(SoundDevice &device)
 {
     const uint64_t frameBytes = format_.FrameBytes();
@@ -213,7 +215,7 @@ void clAudioOutput::FeedDevice(SoundDevice &device)
         const uint64_t ready =
             std::min({bytesWritten_ - bytesTaken_, ring_.size() - at, uint64_t{chunk.size()}});
         const size_t frames = CanPlay() ? ready / frameBytes : 0;
-        lock.unlock();   // the producer leaves what is not yet taken alone
+        lock.unlock();   // the producer does not overwrite samples that have not been taken yet
 
         size_t taken = 0;
         if (frames > 0) {

@@ -8,9 +8,10 @@
 #include <mutex>
 #include <thread>
 
-// Plays interleaved samples: a ring buffer that one producer fills and a thread of its own hands to the sound
-// device. Sound starts when the ring is half full, on Flush, or at the end of a pause. No call waits for the
-// sound. The volume may be set from any thread; everything else belongs to the producer.
+// Plays interleaved samples. The caller writes them to a ring buffer, and a separate thread passes
+// them to the sound device. Playback starts when the buffer is half full, on Flush, or at the end of a
+// pause. No function waits for playback. The volume may be set from any thread; all other functions
+// are called on one thread.
 class clAudioOutput
 {
 public:
@@ -18,19 +19,20 @@ public:
 
     ~clAudioOutput() { Close(); }
 
-    // Open, Restart, Write, Flush and CheckDevice throw std::runtime_error, with a text for the user.
+    // Open, Restart, Write, Flush and CheckDevice throw std::runtime_error with a message for the user.
     void Open(const STAudioOutputFormat &format, double bufferSeconds);
     bool OpenPCM(uint32_t channels, uint32_t sampleRate, uint32_t bitsPerSample);
     bool OpenForStream(const STQxAudioInfo &info);
-    XStr GetErrorText() const;   // why one of these two returned false, or the device failed later
-    void Restart();              // drops what has not been heard; the pause and the volume stay
+    // Why OpenPCM or OpenForStream returned false, or why the device failed later.
+    XStr GetErrorText() const;
+    void Restart();   // discards samples that have not been played; keeps pause and volume
     void Close();
 
-    uint64_t Write(const void *bytes, uint64_t count);   // returns how many there was room for
-    void Flush();                                        // no more will come: plays what there is
+    uint64_t Write(const void *bytes, uint64_t count);   // returns how many bytes there was room for
+    void Flush();   // marks the end of the audio, so that all of it is played
     void CheckDevice() const;
     uint64_t GetFreeBytes() const;
-    double GetBufferedSeconds() const;   // written, but not yet heard
+    double GetBufferedSeconds() const;   // written, but not played yet
 
     void SetPaused(bool paused);
     void SetVolumePercent(int percent);
@@ -45,10 +47,10 @@ private:
     double bufferSeconds_ = 0;
     std::atomic<int> volumePercent_ = 100;
 
-    mutable std::mutex mutex_;   // guards what follows
+    mutable std::mutex mutex_;   // guards the members below
     std::condition_variable changed_;
     XMem ring_;                   // whole frames; empty while closed
-    uint64_t bytesWritten_ = 0;   // both since Open: their difference is what the ring holds
+    uint64_t bytesWritten_ = 0;   // since Open; minus bytesTaken_, it is the content of the buffer
     uint64_t bytesTaken_ = 0;
     size_t framesInDevice_ = 0;
     bool started_ = false;

@@ -10,21 +10,21 @@
 #include <cmath>
 #include <utility>
 
-// What the handle and the playback thread share. Whichever lets go last destroys it.
+// The state that clAudioPlayer shares with the playback thread. It exists until both have released it.
 struct audioPlayerInstance {
     XStr path;
     KL::waitable wake;
     KL::aborter stop;
 
-    std::mutex lock;   // guards what follows
+    std::mutex lock;   // guards the members below
     int64_t lengthMs = 0;
     std::optional<audioSeek_t> seekRequest;
     bool playRequested = false;
-    // The position at a moment, from which the present one is interpolated while the output runs.
+    // The position at baseTick. While the output is running, the current position is computed from it.
     double basePosition = 0;
     uint32_t baseTick = 0;
     bool outputRunning = false;
-    double limitPosition = 0;   // the clock alone never takes the position further
+    double limitPosition = 0;   // the computed position never exceeds this
     bool failed = false;
     XStr errorText;
 
@@ -38,7 +38,7 @@ struct audioPlayerInstance {
 namespace
 {
 
-constexpr double LongestSleepSeconds = 0.25;
+constexpr double MaxWaitSeconds = 0.25;
 
 [[noreturn]] void Fail(const XStr &text)
 {
@@ -62,9 +62,9 @@ private:
     clQxDecoder decoder_;
     XWaveFormat format_;
     clAudioOutput output_;
-    STQxAudioBlock block_;   // what is left of it
+    STQxAudioBlock block_;   // the part that has not been written yet
     double decodedPosition_ = 0;
-    bool drained_ = false;
+    bool allWritten_ = false;
 };
 
 void PlaybackThread::Run()
@@ -76,7 +76,7 @@ void PlaybackThread::Run()
             target && (*target > 0 || decodedPosition_ > 0))
             SeekTo(*target);
         FillOutput();
-        KL::waitFor(shared_.wake, LongestSleepSeconds);
+        KL::waitFor(shared_.wake, MaxWaitSeconds);
     }
 }
 
@@ -99,7 +99,7 @@ void PlaybackThread::Open()
         Fail(output_.GetErrorText());
 }
 
-// Publishes the position and takes the commands. Returns the place to go to, if there is one.
+// Updates the shared position and applies the commands. Returns the target of a seek, if one was requested.
 std::optional<double> PlaybackThread::Synchronise()
 {
     output_.CheckDevice();
@@ -111,7 +111,7 @@ std::optional<double> PlaybackThread::Synchronise()
     output_.SetPaused(!shared_.outputRunning);
     shared_.basePosition = target.value_or(decodedPosition_ - output_.GetBufferedSeconds());
     shared_.baseTick = GetTickCountMs();
-    // The end is reached only when the output has played all of it.
+    // The position only reaches the end when the output has played everything.
     shared_.limitPosition = std::max(shared_.basePosition, target.value_or(decodedPosition_ - 0.001));
     if (target)
         shared_.wake.set();
@@ -125,10 +125,10 @@ void PlaybackThread::SeekTo(double seconds)
         Fail(L"Seeking failed");
     decodedPosition_ = seconds;
     block_ = {};
-    drained_ = false;
+    allWritten_ = false;
 }
 
-// A block that can't be decoded ends the stream; what came before it is played.
+// A block that can't be decoded ends the stream. The audio before it is still played.
 void PlaybackThread::DecodeBlock()
 {
     block_ = {};
@@ -142,12 +142,12 @@ void PlaybackThread::DecodeBlock()
         KL::abortableYield();
 }
 
-// A command does not have to wait until the output is full.
+// Returns early for a command, so that it does not have to wait until the output is full.
 void PlaybackThread::FillOutput()
 {
     const double bytesPerSecond = static_cast<double>(format_->nSamplesPerSec) * format_->nBlockAlign;
     const KL::stopwatch watch;
-    while (!drained_ && output_.GetFreeBytes() > 0 && !shared_.wake.isSet()) {
+    while (!allWritten_ && output_.GetFreeBytes() > 0 && !shared_.wake.isSet()) {
         KL::checkAbort();
         if (block_.Length == 0)
             DecodeBlock();
@@ -157,9 +157,9 @@ void PlaybackThread::FillOutput()
         decodedPosition_ += written / bytesPerSecond;
         if (block_.Length == 0 && block_.Last) {
             output_.Flush();
-            drained_ = true;
+            allWritten_ = true;
         }
-        if (drained_ || watch.elapsed() > LongestSleepSeconds)
+        if (allWritten_ || watch.elapsed() > MaxWaitSeconds)
             shared_.wake.set();
     }
 }

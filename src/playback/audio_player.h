@@ -4,15 +4,15 @@
 
 #include <memory>
 
-// A place in a file.
+// A position in a file.
 struct audioSeek_t {
     enum Mode : uint8_t { Seconds, Fraction };
     double value = 0;
     Mode mode = Seconds;
 };
 
-// Plays one file at a time, on a thread of its own. No call waits for a decoder or the sound device. Without
-// an open file the commands do nothing.
+// Plays one file at a time on a separate thread. No function waits for the decoder or the sound device.
+// Without an open file, the functions do nothing.
 class clAudioPlayer
 {
 public:
@@ -21,15 +21,15 @@ public:
     clAudioPlayer(const clAudioPlayer &) = delete;
     clAudioPlayer &operator=(const clAudioPlayer &) = delete;
 
-    void Open(const XStr &path, audioSeek_t start = {});   // paused
+    void Open(const XStr &path, audioSeek_t start = {});   // starts paused
     void Close();
     void Seek(audioSeek_t target);
     void Play() { RequestPlaying(true); }
     void Pause() { RequestPlaying(false); }
 
-    bool IsPlaying() const;       // was asked for, and nothing has failed
+    bool IsPlaying() const;       // Play was called, and there was no error
     double GetPosition() const;   // seconds
-    XStr TakeError();             // why the playing has ended; empty when all is well
+    XStr TakeError();             // why playback has ended; empty without an error
 
 private:
     void RequestPlaying(bool play);

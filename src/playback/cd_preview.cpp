@@ -8,12 +8,12 @@
 namespace
 {
 
-constexpr size_t MostBlocksAhead = 16;
+constexpr size_t MaxPendingBlocks = 16;
 
 struct PreviewControl {
     CDPreviewState Requests;
     std::atomic<bool> Paused = false;
-    std::mutex Mutex;   // guards the text
+    std::mutex Mutex;   // guards Error
     XStr Error;
     KL::thread Thread{"CDDA Preview Thread", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };
@@ -30,7 +30,8 @@ XStr ExchangeError(XStr error)
     return std::exchange(Control().Error, std::move(error));
 }
 
-// Reads the range with the Burst method, and follows the window's requests between the commands.
+// Reads the range with the Burst method, and handles the requests of the window
+// between commands to the drive.
 class Preview : private RipListener
 {
 public:
@@ -43,7 +44,7 @@ public:
         job_.reset();
         ExchangeError(output_.GetErrorText());
         output_.Close();
-        track_.Show(track_.Status, TrackStatus::Idle);
+        track_.Update(track_.Status, TrackStatus::Idle);
     }
 
     void Run();
@@ -62,8 +63,8 @@ private:
     const STMetaCDTOCs tocs_;
     STCDTrack &track_;
     CDPreviewState &requests_ = Control().Requests;
-    const RipSettings settings_;   // no offset, no speed: nobody hears the difference
-    clRipBlockPool pool_{MostBlocksAhead};
+    const RipSettings settings_;   // the defaults: a preview needs neither the read offset nor a speed
+    clRipBlockPool pool_{MaxPendingBlocks};
     clAudioOutput output_;
     std::optional<clPreviewJob> job_;
 };
@@ -72,7 +73,7 @@ void Preview::Run()
 {
     if (range_.Count() == 0 || !output_.OpenPCM(2, CDSamplesPerFrame * CDFramesPerSecond, 16))
         return;
-    if (const int32_t volume = requests_.volumeExchange; volume > 0)   // of the preview before
+    if (const int32_t volume = requests_.volumeExchange; volume > 0)   // the volume of the previous preview
         output_.SetVolumePercent(volume);
     for (int32_t percent = 0; percent != CDPreviewState::NoSeek;
          percent = requests_.seekPercent.exchange(CDPreviewState::NoSeek)) {
@@ -96,14 +97,14 @@ void Preview::PlayFrom(int32_t frame)
             {drive_, tocs_, settings_, pool_, *this, {range_.Start + frame, range_.End}, L"Audio Preview"})
             .Rip();
     } catch (const RipError &) {
-        // What was read until then plays out.
+        // Play the audio that was read before the error.
     }
     job_->EndInput();
     for (;; KL::abortableSleep(0.025))
         OnPoll();
 }
 
-// Throws when there is a seek to do, or nothing more to hear.
+// Throws Interrupted when a seek is requested or the playback has ended.
 void Preview::OnPoll()
 {
     const bool isOver = job_->IsFinished();
@@ -111,14 +112,14 @@ void Preview::OnPoll()
     const int64_t milliseconds = bytes * 1000 / (CDFramesPerSecond * CDBytesPerFrame);
     const int64_t percent = bytes * 100 / (int64_t{range_.Count()} * CDBytesPerFrame);
     const auto progress = static_cast<int32_t>(milliseconds * 256 + percent);
-    track_.Show(track_.PCRipDone, progress);
-    track_.Show(track_.PCEncodeDone, progress);
+    track_.Update(track_.PCRipDone, progress);
+    track_.Update(track_.PCEncodeDone, progress);
     ExchangeVolume();
     if (isOver || requests_.seekPercent != CDPreviewState::NoSeek)
         throw Interrupted();
 }
 
-// A request that comes meanwhile stays for the next time.
+// A request that arrives between the two accesses is kept and handled by the next call.
 void Preview::ExchangeVolume()
 {
     int32_t value = requests_.volumeExchange;
@@ -140,12 +141,12 @@ void StartCDPreview(const XStr &driveName, uint32_t startLBA, uint32_t endLBA, c
     StopCDPreview();
     Control().Paused = false;
     Control().Requests.seekPercent = CDPreviewState::NoSeek;
-    track.Show(track.PCRipDone, 0);
-    track.Show(track.PCEncodeDone, 0);
-    track.Show(track.Status, TrackStatus::Playing);
+    track.Update(track.PCRipDone, 0);
+    track.Update(track.PCEncodeDone, 0);
+    track.Update(track.Status, TrackStatus::Playing);
     const FrameRange range{static_cast<int32_t>(startLBA), static_cast<int32_t>(endLBA)};
-    // The function owns the preview, which sets the status back even when the thread is aborted before it
-    // runs.
+    // The function object owns the preview. So its destructor resets the status even if the thread
+    // is aborted before it runs.
     Control().Thread.start(
         [preview = std::make_shared<Preview>(driveName, range, tocs, track)] { preview->Run(); });
 }

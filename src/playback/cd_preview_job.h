@@ -4,19 +4,20 @@
 #include "core/threads/threads.h"
 #include "playback/audio_output.h"
 
-// Plays the blocks of a CD preview on a thread of its own, so that a slow drive delays no pause and no
-// position. It plays one stretch of the track: a seek makes a new job for the same output.
+// Plays the blocks of a CD preview on a separate thread, so that a slow drive does not delay a pause or the
+// shown position. A seek creates a new job for the same output.
 class clPreviewJob
 {
 public:
-    // The output is the job's while it lives. The position is where its first block lies in the track.
+    // Only the job may use the output while it exists. startBytes is the position of the
+    // first block in the track.
     clPreviewJob(clAudioOutput &output, int64_t startBytes, const std::atomic<bool> &paused);
 
     void PushBlock(RipBlockPointer block) { queue_.Push(std::move(block)); }
     void EndInput() { queue_.End(); }
 
     int64_t PlayedBytes() const { return playedBytes_; }       // from the start of the track
-    bool IsFinished() const { return thread_.IsFinished(); }   // all was heard, or the output has failed
+    bool IsFinished() const { return thread_.IsFinished(); }   // everything was played, or the output failed
 
 private:
     void PreviewThread(const XEvent &stop);

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Artwork, GoesFromATagAndBackUnchanged)
+TEST(Artwork, IsReadFromTagsAndWrittenUnchanged)
 {
     NTag tag;
     tag.Add(L"Title", L"x");
@@ -23,7 +23,7 @@ TEST(Artwork, GoesFromATagAndBackUnchanged)
     EXPECT_EQ(freeArtworkTypes(pictures).Count(), 17u);
 }
 
-TEST(Artwork, IsSharedAmongFilesOrStandsAsTheMarker)
+TEST(Artwork, IsSharedOrReplacedByAMarkerIfDifferent)
 {
     const auto file = [](uint8_t last) { return ArtworkList{{FrontCoverType, {}, {1, 2, last}}}; };
     const std::vector<ArtworkList> same{file(3), file(3)};

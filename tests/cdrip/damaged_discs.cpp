@@ -14,8 +14,8 @@ protected:
         SetProfile(L"LogWriteToFile", 1);
     }
 
-    // Expects the first track, with a straight line for the frames from start to end.
-    void ExpectBridged(int start, int end) const
+    // Expects the first track, with the frames from start to end interpolated linearly.
+    void ExpectInterpolated(int start, int end) const
     {
         const XMem ripped = Decode("1.flac");
         XMem expected = disc.TrackAudio(1);
@@ -34,14 +34,14 @@ protected:
 
 }   // namespace
 
-TEST(FrameVotes, SettleOnALeadOfFiveAndKeepTheLeader)
+TEST(FrameVotes, SettleWithFiveVotesMoreThanAnyOther)
 {
     FrameVotes votes;
     XMem leading(CDBytesPerFrame);
     const auto read = [&](std::string_view contents, FrameState state = FrameState::Good) {
         for (const char content : contents)
             votes.Add(state, XMem(CDBytesPerFrame, content).data(), leading.data());
-        return std::tuple(static_cast<char>(leading[0]), votes.HasSoleRepeat(), votes.IsSettled());
+        return std::tuple(static_cast<char>(leading[0]), votes.HasOneRepeatedContent(), votes.IsSettled());
     };
     EXPECT_EQ(read("xxxxxx", FrameState::Flagged), std::tuple('x', false, false));
     EXPECT_EQ(read("abb"), std::tuple('b', true, false));
@@ -50,7 +50,7 @@ TEST(FrameVotes, SettleOnALeadOfFiveAndKeepTheLeader)
     EXPECT_EQ(read("a"), std::tuple('a', false, true));
 }
 
-TEST_F(DamagedDisc, IsRepairedBehindACacheThatIsLargerThanTheSettingSays)
+TEST_F(DamagedDisc, IsRepairedWhenCacheIsLargerThanConfigured)
 {
     disc.Tracks = {{400}, {400}, {7500}};
     Insert("cache_kb=8192 unstable=100-150 hopeless=500-501");
@@ -70,9 +70,9 @@ TEST_F(DamagedDisc, IsRepairedBehindACacheThatIsLargerThanTheSettingSays)
     }
 }
 
-TEST_F(DamagedDisc, IsNeverCalledSecureOnTheWordOfACache)
+TEST_F(DamagedDisc, IsNotSecureWhenReadsComeFromTheCache)
 {
-    Insert("cache_kb=8192 hopeless=20-21");   // which holds all the disc
+    Insert("cache_kb=8192 hopeless=20-21");   // the cache is larger than the disc
     Ripper ripper(0, out);
     ripper.Run();
     EXPECT_EQ(ripper.Result(0), "Secure: No");
@@ -89,7 +89,7 @@ TEST_F(DamagedDisc, IsRepairedWhenItHasOnlyOneTrack)
     EXPECT_TRUE(HoldsTrack("1.flac", 1));
 }
 
-TEST_F(DamagedDisc, IsReadWithC2PointersWhereTheDriveHasThem)
+TEST_F(DamagedDisc, IsReadWithC2PointersIfSupported)
 {
     disc.Tracks = {{}, {}};
     SetDrive(L"UseC2", 1);
@@ -106,9 +106,9 @@ TEST_F(DamagedDisc, IsReadWithC2PointersWhereTheDriveHasThem)
     EXPECT_THAT(ReadLog(), HasSubstr("\n\n====================\n\nVellumsong R"));
 }
 
-TEST_F(DamagedDisc, FailsBurstAndIsBridgedByTheOthers)
+TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
 {
-    Insert("unreadable=100-110");   // over the border of two blocks
+    Insert("unreadable=100-110");   // across the boundary of two blocks
     SetProfile(L"RippingMethod", Burst);
     Ripper burst(0, out);
     EXPECT_TRUE(burst.Run());
@@ -123,19 +123,19 @@ TEST_F(DamagedDisc, FailsBurstAndIsBridgedByTheOthers)
     SetProfile(L"SecureInterpolate", 1);
     SetProfile(L"MaxReReads", 2);
     Ripper(0, out).Run();
-    ExpectBridged(100, 110);
+    ExpectInterpolated(100, 110);
 
     drives.Attach(0, "unreadable=100-104 hopeless=104-106 c2=reports");
     SetProfile(L"RippingMethod", PlayerEmulation);
     SetProfile(L"DbDInterpolate", 1);
     Ripper emulation(0, out);
     emulation.Run();
-    ExpectBridged(100, 106);
+    ExpectInterpolated(100, 106);
     EXPECT_THAT(emulation.Information(), HasSubstr("interpolated: 6\n"));
     EXPECT_EQ(emulation.Result(0), "Interpolated frames: 6");
 }
 
-TEST_F(DamagedDisc, IsJudgedByTheRulesOfTheProfile)
+TEST_F(DamagedDisc, FailsTracksByTheRulesOfTheProfile)
 {
     const struct {
         const wchar_t *Setting;
@@ -173,7 +173,7 @@ TEST_F(DamagedDisc, IsJudgedByTheRulesOfTheProfile)
     }
 }
 
-TEST_F(DamagedDisc, CrashesNoMethodWithRandomAnswers)
+TEST_F(DamagedDisc, SurvivesRandomDriveResponses)
 {
     Insert();
     SetProfile(L"MaxReReads", 2);

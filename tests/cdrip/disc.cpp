@@ -15,7 +15,7 @@ protected:
     Disc() { clMetaData::SetProviderActive(MetaProvider::CDText, true); }
 };
 
-// "2/3:300-450 x" for a checked track.
+// Returns "2/3:300-450 x" for a checked track.
 std::vector<std::string> Describe(const CDDATrackList &disc)
 {
     std::vector<std::string> tracks;
@@ -42,7 +42,7 @@ public:
 
 }   // namespace
 
-TEST_F(Disc, KnowsWhereTheAudioEnds)
+TEST_F(Disc, EndsAudioBeforeTrailingDataTracks)
 {
     disc.Tracks = {{.Gap = 300}, {}, {.Gap = 150, .IsData = true}};
     Insert();
@@ -54,7 +54,7 @@ TEST_F(Disc, KnowsWhereTheAudioEnds)
     Insert();
     const CDDATrackList::Pointer enhanced = ReadDisc();
     EXPECT_THAT(Describe(*enhanced), ElementsAre("1/2:299-449 x", "2/2:449-599 x", "3/2:11999-12149 data"));
-    // A drive that does not tell its sessions.
+    // Also works with a drive that does not report sessions.
     EXPECT_EQ(MakeTablesOfContents(enhanced->metaCDTOCs().CDTocRawLBA).CDTocCDExtraLBA.Tracks[2].GetAddress(),
               599u);
     EXPECT_FALSE(MakeTablesOfContents(ParseCDTOCString(L"2+200+100+300")).Valid);
@@ -62,7 +62,7 @@ TEST_F(Disc, KnowsWhereTheAudioEnds)
 
 TEST_F(Disc, FindsGapsIndexesAndCodes)
 {
-    // The frames 1437 and 2037 carry the UPC instead of their position.
+    // Frames 1437 and 2037 contain the UPC instead of their position.
     disc.Tracks = {{.Frames = 1200, .Gap = 32, .Indexes = {400, 401}, .ISRC = "DEA120000001"},
                    {.Frames = 650, .Gap = 150, .Indexes = {55}, .Preemphasis = true},
                    {.Frames = 700, .Gap = 1},
@@ -88,7 +88,7 @@ TEST_F(Disc, FindsGapsIndexesAndCodes)
     EXPECT_EQ(ReadDisc()->tracks()[1]->cdgap(), L"");
 }
 
-TEST_F(Disc, FindsGapsWhereTheSubchannelDisagreesWithTheTable)
+TEST_F(Disc, FindsGapsWhenSubchannelAndTableDisagree)
 {
     disc.Tracks = {{.Frames = 1500}, {.Frames = 400, .Gap = 100}, {.Frames = 400}};
     Insert("seek_ms=0 q_early_tracks=2");
@@ -97,7 +97,7 @@ TEST_F(Disc, FindsGapsWhereTheSubchannelDisagreesWithTheTable)
     EXPECT_EQ(model->tracks()[1]->cdgap(), L"1600:2000:2000");
 }
 
-TEST_F(Disc, KeepsWhatWasMeasuredWhenItsMetadataChanges)
+TEST_F(Disc, KeepsMeasuredFieldsWhenMetadataChanges)
 {
     disc.Tracks = {{.Preemphasis = true, .Title = "One"}, {.Title = "Two"}};
     disc.Title = "Album";
@@ -123,7 +123,7 @@ TEST_F(Disc, KeepsWhatWasMeasuredWhenItsMetadataChanges)
 }
 
 // Real discs are not part of the project: see tests/metadata/recorded.cpp.
-TEST_F(Disc, ReadsRealTablesAndRealText)
+TEST_F(Disc, ReadsRecordedDiscs)
 {
     const char *const named = getenv("VELLUMSONG_RECORDED_LOOKUPS");
     const std::string recorded = named ? named : SOURCE_FOLDER "/../shared/data/lookups";
@@ -154,7 +154,7 @@ TEST_F(Disc, ReadsRealTablesAndRealText)
     }
 }
 
-TEST_F(Disc, SurvivesRandomAnswers)
+TEST_F(Disc, SurvivesRandomDriveResponses)
 {
     disc.Tracks = {
         {.Gap = 300, .Indexes = {50}, .Title = "One"}, {.Gap = 75, .ISRC = "DEA120000001"}, {.IsData = true}};
@@ -175,7 +175,7 @@ TEST_F(Disc, SurvivesRandomAnswers)
     EXPECT_GT(models, 20);
 }
 
-TEST_F(Disc, TellsWhatTheDriveCanDo)
+TEST_F(Disc, DetectsCacheAndC2OfTheDrive)
 {
     disc.Tracks = {{1000}, {1000}};
     const XStr name = SimulatedDrives::Name(0);
@@ -192,7 +192,7 @@ TEST_F(Disc, TellsWhatTheDriveCanDo)
     EXPECT_EQ(DetectC2(name, ignore).ErrorMessage, L"Unable to read CD drive, audio cd in drive?");
 }
 
-TEST_F(Disc, IsWatchedComingAndGoing)
+TEST_F(Disc, IsWatchedWhenInsertedAndRemoved)
 {
     const XStr name = SimulatedDrives::Name(0);
     drives.Attach(0, "denied=1");

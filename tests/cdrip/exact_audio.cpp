@@ -1,4 +1,4 @@
-// Whatever the disc, the offset and the method, the files hold the disc's samples.
+// Ripped files contain exactly the samples of the disc, with every layout, offset and method.
 
 #include "cdrip/fixture.h"
 #include "cdrip/verification/drive_offsets.h"
@@ -10,7 +10,7 @@ namespace
 struct Layout {
     const char *Name;
     SimulatedDisc Disc;
-    const char *Breakpoints;   // of the image
+    const char *Breakpoints;   // track boundaries in the cue sheet of an image
 };
 
 const Layout Layouts[] = {
@@ -58,13 +58,13 @@ void ExactAudio::ExpectTracksAndImage()
         image.insert(image.end(), audio.begin(), audio.end());
     }
     EXPECT_TRUE(Decode("image.flac") == image);
-    // It complains of the file type FLAC, which it does not know.
+    // cuebreakpoints warns about the file type FLAC, which it does not know.
     EXPECT_EQ(folder.Run("cuebreakpoints out/image.cue 2> /dev/null && rm -r out"), layout.Breakpoints);
 }
 
 }   // namespace
 
-TEST_P(ExactAudio, ByAllMethodsAsTracksAndAsAnImage)
+TEST_P(ExactAudio, InTracksAndImagesWithAllMethods)
 {
     const int offset = std::get<1>(GetParam());
     disc = layout.Disc;
@@ -87,7 +87,7 @@ INSTANTIATE_TEST_SUITE_P(Discs, ExactAudio,
                                     std::to_string(std::abs(offset));
                          });
 
-TEST_F(RipTest, ReadsBeyondTheEdgesOnlyWhenAskedTo)
+TEST_F(RipTest, ReadsLeadInAndLeadOutOnlyIfEnabled)
 {
     disc = {.Tracks = {{}}, .NoiseToTheEdges = true};
     for (const int offset : {667, -1164}) {

@@ -16,11 +16,11 @@ using enum TrackStatus;
 
 enum Method { Burst, Secure, PlayerEmulation };
 
-// What a window does for a rip.
+// Starts and follows a rip in the way a window does.
 class Ripper
 {
 public:
-    // Reads the disc, and gives each checked track the output "N.flac" in the folder.
+    // Reads the disc, and sets the output "N.flac" in this folder for each track.
     Ripper(int drive, const std::string &folder);
 
     STCDTrack &Track(size_t place) const { return Disc->tracks()[place]->theTrack; }
@@ -37,7 +37,7 @@ public:
     {
         return Track(place).MetaData.GetValue(L"CorrivexResult").ToUTF8();
     }
-    std::string Errors() const;   // "Track 2: text" on each line
+    std::string Errors() const;   // lines such as "Track 2: text"
     std::string Information() const;
 
     CDDATrackList::Pointer Disc;
@@ -56,11 +56,11 @@ protected:
     static void SetProfile(const wchar_t *name, uint32_t value);
     static void SetProfile(const wchar_t *name, const XStr &value);
     static void SetDrive(const wchar_t *name, uint32_t value);
-    static CDDATrackList::Pointer ReadDisc();   // of drive 0
+    static CDDATrackList::Pointer ReadDisc();   // reads the disc in drive 0
 
     void Insert(const std::string &driveOptions = {});
     XStr Path(const std::string &name) const { return PathFromOS(folder / name); }
-    XMem Decode(const std::string &name) const;   // by flac
+    XMem Decode(const std::string &name) const;   // uses the program flac
     bool HoldsTrack(const std::string &name, size_t track) const
     {
         return Decode(name) == disc.TrackAudio(track);

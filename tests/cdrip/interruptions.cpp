@@ -1,4 +1,4 @@
-// However a rip ends, each track's status is true and no file is lost or left over.
+// After every kind of interruption, the status of each track is correct, and no file is lost or left over.
 
 #include "cdrip/fixture.h"
 #include "engine/effect_chain.h"
@@ -10,7 +10,7 @@ namespace
 class Interruption : public RipTest
 {
 protected:
-    // Returns when the drive waits in the middle of that track.
+    // Starts the rip, and returns when the simulated drive has paused in the middle of this track.
     void StartAndHold(Ripper &ripper, size_t track)
     {
         drives.Attach(0, "hold=" + std::to_string(disc.Start(track) + 104) + "-" +
@@ -23,7 +23,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Interruption, CancelKeepsTheTracksThatAreComplete)
+TEST_F(Interruption, CancelKeepsCompleteTracks)
 {
     disc.Tracks = {{}, {}, {20000}, {}};
     disc.Seed = 0;
@@ -45,7 +45,7 @@ TEST_F(Interruption, CancelKeepsTheTracksThatAreComplete)
     EXPECT_EQ(ripper.Errors(), "");
 }
 
-TEST_F(Interruption, CancelAtOnceLeavesNoCover)
+TEST_F(Interruption, CancelAtOnceWritesNoCover)
 {
     Insert();
     SetProfile(L"AlbumArtFolderJPG", 1);
@@ -59,7 +59,7 @@ TEST_F(Interruption, CancelAtOnceLeavesNoCover)
     EXPECT_EQ(List(), "");
 }
 
-TEST_F(Interruption, ASkippedTrackLeavesNothing)
+TEST_F(Interruption, SkippedTrackLeavesNoFiles)
 {
     for (const uint32_t whenRipping : {0, 1, 2}) {
         Insert();
@@ -77,7 +77,7 @@ TEST_F(Interruption, ASkippedTrackLeavesNothing)
     }
 }
 
-TEST_F(Interruption, ADiscThatIsPulledOutOrExchangedFailsTheRest)
+TEST_F(Interruption, RemovedOrExchangedDiscFailsTheRemainingTracks)
 {
     for (const bool isExchanged : {false, true}) {
         Insert();
@@ -96,7 +96,7 @@ TEST_F(Interruption, ADiscThatIsPulledOutOrExchangedFailsTheRest)
     }
 }
 
-TEST_F(Interruption, AFailingEncoderCostsOnlyItsOwnFile)
+TEST_F(Interruption, FailingEncoderAffectsOnlyItsOwnFile)
 {
     Insert();
     Ripper ripper(0, out);
@@ -110,7 +110,7 @@ TEST_F(Interruption, AFailingEncoderCostsOnlyItsOwnFile)
     EXPECT_TRUE(HoldsTrack("2.flac", 2));
 }
 
-TEST_F(Interruption, AFullDiskKeepsTheOldFile)
+TEST_F(Interruption, FullDiskKeepsTheOldFile)
 {
     const SmallDisk disk;
     if (!disk.IsMounted())
@@ -130,7 +130,7 @@ TEST_F(Interruption, AFullDiskKeepsTheOldFile)
     }
 }
 
-TEST_F(Interruption, TwoDrivesThatWantTheSameNamesKeepAllTheirFiles)
+TEST_F(Interruption, TwoDrivesWithTheSameFileNamesKeepAllFiles)
 {
     disc.Tracks = {{}, {}};
     const SimulatedDisc other{.Tracks = disc.Tracks, .Seed = 2};

@@ -1,4 +1,4 @@
-// What a rip writes besides the audio: tags, the cover, the log, and what encoders and effects add.
+// The other results of a rip: tags, covers, logs, and the files of several encoders and of CUE images.
 
 #include "cdrip/encoding/rip_tags.h"
 #include "cdrip/encoding/tag_elements.h"
@@ -7,7 +7,7 @@
 
 using Outputs = RipTest;
 
-TEST(RipTags, FollowTheChoicesOfTheProfile)
+TEST(RipTags, ContainTheFieldsThatTheProfileSelects)
 {
     NTag metadata;
     for (const auto &[name, value] : {std::pair(L"artist", L"One \rTwo"),
@@ -37,7 +37,7 @@ TEST(RipTags, FollowTheChoicesOfTheProfile)
     EXPECT_EQ(build(options), "artist=One;track=03;disc=01;year=2004;");
 }
 
-TEST_F(Outputs, CarryTagsAndCover)
+TEST_F(Outputs, ContainTagsAndCover)
 {
     disc.Tracks = {{.ISRC = "DEA120000001"}, {}};
     Insert();
@@ -68,7 +68,7 @@ TEST_F(Outputs, CarryTagsAndCover)
         ripper.Disc->tracks()[0]->crc().ToUTF8() + "\n");
 }
 
-TEST_F(Outputs, OfSeveralEncodersComeFromOneReading)
+TEST_F(Outputs, OfSeveralEncodersAreWrittenInOneRip)
 {
     disc.Tracks = {{.Frames = 450}, {.Gap = 75}};
     Insert();
@@ -91,7 +91,7 @@ TEST_F(Outputs, OfSeveralEncodersComeFromOneReading)
     folder.Run(std::string("grep -qai replaygain_track_gain out/1.mp3 && ") + unpack);
     EXPECT_TRUE(folder.Read("1.raw") == disc.TrackAudio(1));
 
-    // A file without a correction takes the place of one that had it.
+    // A file without a correction file replaces one that had it, so the old correction file is deleted.
     STTrackEncoder lossless{Path("out/1.wv"), L"WavPack"};
     lossless.Companions = {Path("out/1.wvc").c_str()};
     lossless.Replaceable.Add(lossless.Companions[0]);
@@ -102,7 +102,7 @@ TEST_F(Outputs, OfSeveralEncodersComeFromOneReading)
     EXPECT_TRUE(folder.Read("1.raw") == disc.TrackAudio(1));
 }
 
-TEST_F(Outputs, AreWholeInImagesThatReplaceNoOthers)
+TEST_F(Outputs, AreCompleteImagesThatReplaceNoOtherFiles)
 {
     disc.Tracks = {{.Gap = 100}, {}};
     for (const char *const name : {"image.flac", "image (2).flac"}) {
@@ -118,7 +118,7 @@ TEST_F(Outputs, AreWholeInImagesThatReplaceNoOthers)
     }
 }
 
-TEST_F(Outputs, AppendNoLogToAnotherText)
+TEST_F(Outputs, DoNotAppendTheLogToOtherTextFiles)
 {
     disc.Tracks = {{}};
     Insert();
@@ -130,7 +130,7 @@ TEST_F(Outputs, AppendNoLogToAnotherText)
               "1.flac\nSecure Ripping Log (2).txt\nSecure Ripping Log.txt\nmine\n");
 }
 
-TEST_F(Outputs, HaveTheirLogBesideAnImage)
+TEST_F(Outputs, IncludeALogNextToAnImage)
 {
     disc.Tracks = {{}, {.Frames = 4600}, {.IsData = true}};
     disc.LastTrackIsSecondSession = true;

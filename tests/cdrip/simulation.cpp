@@ -1,4 +1,4 @@
-// The simulated drive and our reader could share a mistake, so other programs confirm the simulation.
+// The simulated drive could contain the same mistake as our reader, so other programs check it.
 
 #include "cdrip/fixture.h"
 #include "metadata/disc_ids.h"
@@ -25,17 +25,17 @@ protected:
     std::string Run(const std::string &command) const { return folder.Run(drives.ShellPrefix() + command); }
 };
 
-TEST_F(Simulation, GivesCdparanoiaTheSamplesAtItsOffset)
+TEST_F(Simulation, ReturnsShiftedSamplesToCdparanoia)
 {
     Insert("offset=667 seek_ms=0");
     Run("cdparanoia -q -d /dev/sr0 -c -r -O 667 1 track.raw");
     EXPECT_TRUE(folder.Read("track.raw") == disc.TrackAudio(1));
 }
 
-TEST_F(Simulation, GivesCdrdaoGapsIndexesAndCodes)
+TEST_F(Simulation, ReturnsGapsIndexesAndCodesToCdrdao)
 {
     Insert("seek_ms=0");
-    // 0x3: the Q subchannel alone, in BCD.
+    // 0x3: read only the Q subchannel, in BCD.
     Run("cdrdao read-toc --device /dev/sr0 --driver generic-mmc:0x3 disc.toc");
     const std::string toc = folder.Run("cat disc.toc");
     for (const char *line : {"CATALOG \"4006381333931\"", "ISRC \"DEA120000001\"", "\nPRE_EMPHASIS",
@@ -43,7 +43,7 @@ TEST_F(Simulation, GivesCdrdaoGapsIndexesAndCodes)
         EXPECT_THAT(toc, HasSubstr(line));
 }
 
-TEST_F(Simulation, GivesCdInfoTheAddressesAndTheText)
+TEST_F(Simulation, ReturnsAddressesAndCDTextToCdInfo)
 {
     Insert("seek_ms=0");
     const std::string info = Run("cd-info --no-cddb --no-device-info --no-analyze -C /dev/sr0") +
@@ -54,7 +54,7 @@ TEST_F(Simulation, GivesCdInfoTheAddressesAndTheText)
     EXPECT_THAT(Run("cd-discid /dev/sr0"), HasSubstr(" 3 150 890 13190 181"));
 }
 
-TEST_F(Simulation, GivesCdDiscidTheIdThatWeCompute)
+TEST_F(Simulation, HasTheSameDiscIdInCdDiscid)
 {
     for (const auto &[lastIsData, isEnhanced] : {std::pair(true, true), {true, false}, {false, false}}) {
         disc.Tracks.back().IsData = lastIsData;

@@ -7,8 +7,8 @@
 namespace
 {
 
-// Makes the database's record of disc.raw, from the rules of the service. The second track is known only from
-// a pressing whose audio lies 1000 samples earlier, the third with other checksums.
+// Creates the database record of disc.raw independently of our code. The second track only matches a pressing
+// whose audio is shifted by 1000 samples, and the third matches none.
 constexpr char MakeRecord[] = R"(python3 - <<'END'
 import hashlib, struct, zlib
 audio, starts = open('disc.raw', 'rb').read(), [0, 500, 1000, 1500, 2000]
@@ -53,7 +53,7 @@ protected:
 
 }   // namespace
 
-TEST_F(DiscInCorrivex, IsConfirmedAlsoByOtherPressings)
+TEST_F(DiscInCorrivex, IsVerifiedWithOtherPressings)
 {
     for (const auto &[method, offset] : {std::pair(Burst, 667), std::pair(Secure, -1164)}) {
         Insert("offset=" + std::to_string(offset));
@@ -81,7 +81,7 @@ TEST_F(DiscInCorrivex, IsConfirmedAlsoByOtherPressings)
     EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::InDatabase);
 }
 
-TEST_F(DiscInCorrivex, IsRepairedWhereTheChecksumsDoNotReach)
+TEST_F(DiscInCorrivex, IsRepairedOutsideTheChecksums)
 {
     SetProfile(L"RippingMethod", Secure);
     SetDrive(L"UseC2", 1);
@@ -93,13 +93,13 @@ TEST_F(DiscInCorrivex, IsRepairedWhereTheChecksumsDoNotReach)
         EXPECT_TRUE(HoldsTrack("1.flac", 1));
         EXPECT_TRUE(HoldsTrack("4.flac", 4));
     }
-    // Readings that never agree are not accurate, even where no checksum contradicts.
+    // Frames whose reads never agree are not accurate, even if no checksum includes them.
     Insert("hopeless=3-4,1995-1996");
     Ripper hopeless(0, out);
     hopeless.Run();
     EXPECT_THAT(hopeless.Result(0), HasSubstr("Corrivex: Inaccurate (confidence 7)   Secure: No"));
     EXPECT_THAT(hopeless.Result(3), HasSubstr("Corrivex: Inaccurate (confidence 5)   Secure: No"));
-    // Burst can't tell which reading was right.
+    // The Burst method reads once, so it can't find out which read was right.
     Insert("hopeless=3-4 cache_kb=512");
     SetProfile(L"RippingMethod", Burst);
     Ripper ripper(0, out);
@@ -108,7 +108,7 @@ TEST_F(DiscInCorrivex, IsRepairedWhereTheChecksumsDoNotReach)
     EXPECT_THAT(ripper.Result(3), HasSubstr("Corrivex: Accurate (confidence 5)"));
 }
 
-TEST_F(Corrivex, SaysNothingWithoutAServer)
+TEST_F(Corrivex, GivesNoResultWithoutAServer)
 {
     disc.Tracks = {{}};
     Insert();
@@ -127,7 +127,7 @@ TEST_F(Corrivex, SaysNothingWithoutAServer)
     EXPECT_TRUE(DriveOffsetNeedsConfiguring(SimulatedDrives::Name(0)));
 }
 
-TEST_F(Corrivex, KnowsTheOffsetsOfDrives)
+TEST_F(Corrivex, ReturnsTheOffsetsOfDrives)
 {
     const std::string longName = "LONGNAME - 012345678901234567890";
     const std::string list = ListRecord(6, "Other - Drive") + ListRecord(-1164, "simulate\t-CD-rom") +
@@ -154,7 +154,7 @@ TEST_F(Corrivex, KnowsTheOffsetsOfDrives)
     EXPECT_FALSE(IsDriveOffsetConfigured(drive));
 }
 
-TEST(RipResults, AreSummedUp)
+TEST(RipResults, AreSummarised)
 {
     const wchar_t *const accurate = L"Corrivex: Accurate (confidence 4)   [00000001]";
     const std::pair<XStrList, const wchar_t *> cases[] = {

@@ -40,7 +40,7 @@ XStr WaitForError(clAudioPlayer &player)
 
 }   // namespace
 
-TEST(AudioOutput, CountsWhatFitsAndWaitsForHalfItsRing)
+TEST(AudioOutput, StartsWhenTheBufferIsHalfFull)
 {
     const SoundCard card;
     clAudioOutput output;
@@ -55,13 +55,13 @@ TEST(AudioOutput, CountsWhatFitsAndWaitsForHalfItsRing)
     EXPECT_EQ(output.GetFreeBytes(), 2000u);
 
     output.SetPaused(false);
-    XMem ramp(7001 * 2);   // several times round the ring
+    XMem ramp(7001 * 2);   // several times the size of the ring buffer
     for (size_t i = 0; i < ramp.size(); ++i)
         ramp[i] = static_cast<uint8_t>(i % 251);
     EXPECT_EQ(Play(output, card, ramp), ramp);
 }
 
-TEST(AudioOutput, AppliesTheVolumeAndTheOrderOfSpeakers)
+TEST(AudioOutput, AppliesVolumeAndChannelOrder)
 {
     const struct {
         STAudioOutputFormat Format;
@@ -84,7 +84,7 @@ TEST(AudioOutput, AppliesTheVolumeAndTheOrderOfSpeakers)
     }
 }
 
-TEST(AudioOutput, RefusesWhatItCannotPlay)
+TEST(AudioOutput, RejectsUnsupportedFormats)
 {
     const SoundCard card;
     clAudioOutput output;
@@ -101,7 +101,7 @@ TEST(AudioOutput, RefusesWhatItCannotPlay)
         testing::ThrowsMessage<std::runtime_error>("Unsupported audio stream format"));
 }
 
-TEST(AudioPlayer, HandsOnTheSamplesOfTheFile)
+TEST(AudioPlayer, PlaysTheSamplesOfTheFile)
 {
     const ScratchFolder files;
     const SoundCard card;
@@ -121,7 +121,7 @@ TEST(AudioPlayer, HandsOnTheSamplesOfTheFile)
     }
 }
 
-TEST(AudioPlayer, SaysWhyNothingPlays)
+TEST(AudioPlayer, ReportsWhyPlaybackFailed)
 {
     const ScratchFolder files;
     files.Run("sox -n x.wav synth 0.1 sine && echo text > bad.flac");

@@ -33,7 +33,7 @@ protected:
     CDDATrackList::Pointer model;
 };
 
-TEST_F(CDPreview, PlaysATrackToItsEnd)
+TEST_F(CDPreview, PlaysATrackToTheEnd)
 {
     const SoundCard card;
     GetCDPreviewState().volumeExchange = -100;
@@ -60,7 +60,7 @@ TEST_F(CDPreview, SeeksWhilePaused)
     EXPECT_TRUE(card.Heard() == disc.Audio(150 + 750, 3150));
 }
 
-TEST_F(CDPreview, NeverStaysPlaying)
+TEST_F(CDPreview, ResetsTheStatusAfterEveryEnd)
 {
     {
         const SoundCard card;

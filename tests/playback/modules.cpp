@@ -1,4 +1,4 @@
-// The formats that the tests play.
+// The decoders that these tests need.
 
 #include "engine/module_tables.h"
 #include "formats/flac/decoder.h"

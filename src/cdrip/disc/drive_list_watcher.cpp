@@ -14,7 +14,7 @@ constexpr double PollSeconds = 1;
 constexpr int ReadAttempts = 3;
 
 struct SharedWatcher {
-    std::mutex Mutex;   // guards what follows
+    std::mutex Mutex;   // guards the members below
     std::unique_ptr<ZKTDriveListWatcher2> Instance;
 };
 
@@ -30,7 +30,7 @@ struct ZKTDriveListWatcher2::Node {
     std::string Name;
     std::shared_ptr<const CDDATrackList> Disc = {};
     bool HadDisc = false;
-    int AttemptsLeft = 0;   // to find out what it holds
+    int AttemptsLeft = 0;   // to read the disc
 };
 
 ZKTDriveListWatcher2 *ZKTDriveListWatcher2::sharedInstance()
@@ -44,7 +44,8 @@ ZKTDriveListWatcher2 *ZKTDriveListWatcher2::sharedInstance()
 
 void ZKTDriveListWatcher2::shutdown()
 {
-    std::unique_ptr<ZKTDriveListWatcher2> instance;   // ends outside the lock: a client may ask for it
+    // Deleted after the lock is released, because a client may call sharedInstance until then.
+    std::unique_ptr<ZKTDriveListWatcher2> instance;
     const std::lock_guard lock(Shared().Mutex);
     instance = std::move(Shared().Instance);
 }

@@ -5,12 +5,12 @@
 
 #include <list>
 
-// The disc in each drive that holds one, by the drive's name. These models are the watcher's: a window works
-// on a copyForMetaOps.
+// The inserted discs by the names of their drives. The models belong to the watcher;
+// windows use a copyForMetaOps.
 using DriveList = std::map<XStr, std::shared_ptr<const CDDATrackList>>;
 
-// Everything is called on the watcher's thread under its lock, so a client must not wait for another thread
-// there: a window posts the news to itself.
+// Receives changes of the drives. All functions are called on the watcher's thread while its lock is held, so
+// they must not wait for another thread. A window posts the change to its own thread.
 class ZKTDriveListClient2
 {
 public:
@@ -18,47 +18,47 @@ public:
     virtual void setIsCheckingNewDisc(bool) {}
     virtual void driveAppeared(const CDDADrive &) {}   // before setDriveList
     virtual void setDriveList(const DriveList &) {}
-    // A busy drive gets no commands, and keeps its model until it is free again.
+    // The watcher sends no commands to a busy drive, and keeps its model until the drive is free again.
     virtual bool isDriveBusy(const XStr &) { return false; }
 };
 
-// Asks the drives every second for discs that come and go, and builds their models.
+// Checks every second whether discs were inserted or removed, and builds the models of new discs.
 class ZKTDriveListWatcher2
 {
 public:
-    static ZKTDriveListWatcher2 *sharedInstance();   // made when there is none
-    static void shutdown();                          // ends it; it must have no clients left
+    static ZKTDriveListWatcher2 *sharedInstance();   // created on first use
+    static void shutdown();                          // deletes it; all clients must have been removed
 
-    ZKTDriveListWatcher2();   // starts watching; the first scan is always told
+    ZKTDriveListWatcher2();   // starts watching; the first scan always calls setDriveList
     ~ZKTDriveListWatcher2();
 
     void addClient(ZKTDriveListClient2 *client);
-    void removeClient(ZKTDriveListClient2 *client);   // once this returns, no call reaches it
+    void removeClient(ZKTDriveListClient2 *client);   // after this returns, the client is not called any more
 
     DriveList currentState() const;
     bool isDriveBusy(const XStr &driveName) const;
     bool isCheckingNewDisc() const { return checking_; }
-    // There is a drive that the user may not open: they need to join the group "cdrom". A change of this is
-    // told with setDriveList.
+    // True when the user may not open one of the drives, and has to join the group "cdrom". The watcher calls
+    // setDriveList when this changes.
     bool isAccessDenied() const { return accessDenied_; }
 
-    void eject(const XStr &driveName);   // does not wait
+    void eject(const XStr &driveName);   // returns at once
 
 private:
     struct Node;
 
     void watch();
-    bool scan(Node &node);   // false when the user may not open it
+    bool scan(Node &node);   // returns false when the user may not open the drive
     void readDisc(Node &node);
     void setChecking(bool checking);
     void publish(const CDDADrive *appeared);
 
-    std::vector<Node> nodes_;   // the watcher thread's
+    std::vector<Node> nodes_;   // used on the watcher thread only
     std::atomic<bool> checking_ = false;
     std::atomic<bool> accessDenied_ = false;
     KL::waitable wake_;
 
-    mutable XMutex mutex_;   // guards what follows
+    mutable XMutex mutex_;   // guards the members below
     DriveList discs_;
     std::vector<ZKTDriveListClient2 *> clients_;
     std::list<XThread> ejecting_;

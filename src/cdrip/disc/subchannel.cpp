@@ -6,8 +6,8 @@ namespace
 {
 
 constexpr int32_t WindowFrames = 9;
-constexpr int32_t LargestSkew = 10;   // frames between a request and the time stamp in its answer
-// Where to read, relative to the frame wanted, until its Q is in the answer.
+constexpr int32_t MaxSkew = 10;   // frames between the requested position and the returned time stamp
+// Where to read relative to a frame. The next shift is tried when the response does not contain its Q data.
 constexpr int32_t WindowShifts[] = {0, -WindowFrames, WindowFrames};
 
 }   // namespace
@@ -15,7 +15,8 @@ constexpr int32_t WindowShifts[] = {0, -WindowFrames, WindowFrames};
 SubchannelScanner::SubchannelScanner(clCDDA &drive, FrameRange audio, double timeLimitSeconds)
     : drive_(drive), audio_(audio), timeLimit_(timeLimitSeconds)
 {
-    // From 16 seconds on, a time stamp read in the wrong code is far off.
+    // Find out whether the drive returns BCD or binary numbers. From 16 seconds on, the wrong choice gives
+    // an implausible time stamp.
     int32_t frame = audio.Start + WindowFrames;
     while (LBAToMSF(frame, true).Seconds < 17 || LBAToMSF(frame, true).Seconds > 58)
         frame += CDFramesPerSecond;
@@ -32,7 +33,7 @@ SubchannelScanner::Positions SubchannelScanner::ReadOnce(FrameRange range)
     for (const clCDDA::SubchannelQ &q : drive_.ReadSubchannelQ(range)) {
         const int32_t frame = MSFToLBA({Number(q[7]), Number(q[8]), Number(q[9])}, false) - CDLeadInFrames;
         const bool isPosition = (q[0] & 0x0F) == 1;
-        if (isPosition && std::abs(frame - requested) <= LargestSkew)
+        if (isPosition && std::abs(frame - requested) <= MaxSkew)
             positions[frame] = {Number(q[1]), Number(q[2]), (q[0] & 0x50) == 0x10};
         ++requested;
     }
@@ -66,21 +67,21 @@ std::optional<std::pair<int32_t, SubchannelPosition>> SubchannelScanner::ReadLas
 }
 
 std::optional<int32_t>
-SubchannelScanner::FindBorder(int32_t before, int32_t after,
-                              const std::function<bool(const SubchannelPosition &)> &isBehind)
+SubchannelScanner::FindBoundary(int32_t before, int32_t after,
+                                const std::function<bool(const SubchannelPosition &)> &isPastBoundary)
 {
-    // Most gaps last two seconds, so the first step usually ends on the border.
+    // Most gaps last two seconds, so the first step usually finds the boundary.
     for (int32_t step = 2 * CDFramesPerSecond; after - before > 1;
          step = std::min(2 * step, audio_.Count())) {
         const int32_t width = after - before, probe = after - std::min(step, width / 2);
         for (const int32_t shift : WindowShifts) {
             for (const auto &[frame, position] : ReadAround(probe + shift))
                 if (frame > before && frame < after)
-                    (isBehind(position) ? after : before) = frame;
+                    (isPastBoundary(position) ? after : before) = frame;
             if (after - before < width)
                 break;
         }
-        // Frames that carry a code instead of their position can hide the border.
+        // Frames that contain the UPC or an ISRC instead of their position can hide the boundary.
         if (after - before == width)
             return width <= WindowFrames && HasTimeLeft() ? std::optional(after) : std::nullopt;
     }

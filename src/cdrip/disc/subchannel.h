@@ -6,7 +6,7 @@
 #include <functional>
 #include <map>
 
-// What the Q subchannel says of a frame (IEC 60908, mode 1).
+// The position of a frame according to the Q subchannel (IEC 60908, mode 1).
 struct SubchannelPosition {
     int Track = 0;
     int Index = 0;   // 0 is the gap before the track
@@ -15,20 +15,22 @@ struct SubchannelPosition {
     bool operator==(const SubchannelPosition &) const = default;
 };
 
-// Finds gaps and indexes, which only the Q subchannel tells. Drives deliver it uncorrected, and some frames
-// early or late, so every value is read twice and placed by its own time stamp.
+// Finds gaps and indexes, which are only stored in the Q subchannel. Drives return it without
+// error correction, and up to ten frames early or late. So every value is read twice and
+// located by its own time stamp.
 class SubchannelScanner
 {
 public:
     SubchannelScanner(clCDDA &drive, FrameRange audio, double timeLimitSeconds);
 
     bool HasTimeLeft() const { return watch_.elapsed() < timeLimit_; }
-    // The last frame of the range whose position can be told, if it is near the range's end.
+    // Returns the last frame whose position can be read, if there is one near the end of the range.
     std::optional<std::pair<int32_t, SubchannelPosition>> ReadLast(FrameRange range);
-    // The first frame behind `before`, up to `after`, that passes the test; `before` does not, `after` does.
-    // The search starts near `after`, and moves away in growing steps.
-    std::optional<int32_t> FindBorder(int32_t before, int32_t after,
-                                      const std::function<bool(const SubchannelPosition &)> &isBehind);
+    // Searches the boundary between `before`, for which isPastBoundary is false, and `after`, for which it is
+    // true. Returns the first frame past the boundary. The search starts near `after`.
+    std::optional<int32_t>
+    FindBoundary(int32_t before, int32_t after,
+                 const std::function<bool(const SubchannelPosition &)> &isPastBoundary);
 
 private:
     using Positions = std::map<int32_t, SubchannelPosition>;
@@ -40,5 +42,5 @@ private:
     const FrameRange audio_;
     const double timeLimit_;
     const KL::stopwatch watch_;
-    bool isBinary_ = false;   // most drives leave the numbers in BCD
+    bool isBinary_ = false;   // most drives return the numbers in BCD
 };

@@ -9,7 +9,7 @@ namespace
 constexpr double TimeLimitSeconds = 30;
 
 struct TrackScan {
-    int32_t GapStart = 0;           // index 0 of the next track; the end of this one when there is no gap
+    int32_t GapStart = 0;           // index 0 of the next track, or the end of this one if there is no gap
     std::vector<CDIndex> Indexes;   // from 1
     bool Preemphasis = false;
 };
@@ -18,15 +18,15 @@ std::optional<TrackScan> ScanTrack(SubchannelScanner &scanner, int number, Frame
 {
     TrackScan scan{range.End, {{1, range.Start}}};
     auto last = scanner.ReadLast(range);
-    // On some discs the subchannel begins a track a few frames before the table of contents does.
+    // On some discs, a track starts a few frames earlier in the subchannel than in the table of contents.
     const auto isNextTrack = [=](const SubchannelPosition &at) { return at.Track > number && at.Index > 0; };
     if (last && isNextTrack(last->second)) {
-        const auto next = scanner.FindBorder(range.Start, last->first, isNextTrack);
+        const auto next = scanner.FindBoundary(range.Start, last->first, isNextTrack);
         last = next ? scanner.ReadLast({range.Start, *next}) : std::nullopt;
     }
     if (last && last->second.Track == number + 1 && last->second.Index == 0) {
-        const auto gap = scanner.FindBorder(range.Start, last->first,
-                                            [=](const SubchannelPosition &at) { return at.Track > number; });
+        const auto gap = scanner.FindBoundary(
+            range.Start, last->first, [=](const SubchannelPosition &at) { return at.Track > number; });
         if (!gap)
             return std::nullopt;
         scan.GapStart = *gap;
@@ -37,8 +37,8 @@ std::optional<TrackScan> ScanTrack(SubchannelScanner &scanner, int number, Frame
     scan.Preemphasis = last->second.Preemphasis;
     for (int index = 2; index <= std::min(last->second.Index, 99); ++index) {
         const auto start =
-            scanner.FindBorder(static_cast<int32_t>(scan.Indexes.back().Frame), last->first,
-                               [=](const SubchannelPosition &at) { return at.Index >= index; });
+            scanner.FindBoundary(static_cast<int32_t>(scan.Indexes.back().Frame), last->first,
+                                 [=](const SubchannelPosition &at) { return at.Index >= index; });
         if (!start)
             break;
         scan.Indexes.push_back({index, *start});
@@ -59,7 +59,7 @@ XStr MakeIndexText(FrameRange range, const std::vector<CDIndex> &indexes, int32_
 DiscTechnical ReadDiscTechnical(clCDDA &drive, const TOC &toc)
 {
     const std::vector<FrameRange> ranges = AudioTrackRanges(toc);
-    // Positions count from where an image of the disc begins, and that leaves a leading data track out.
+    // Positions are relative to the start of a disc image, which does not include a leading data track.
     const int32_t origin = toc.Tracks[0].IsData() ? ranges.front().Start : 0;
     SubchannelScanner scanner(drive, {origin, ranges.back().End}, TimeLimitSeconds);
     DiscTechnical disc{drive.ReadUPC(), {}};
@@ -77,7 +77,7 @@ DiscTechnical ReadDiscTechnical(clCDDA &drive, const TOC &toc)
             track.Gap = XStr::Printf(L"%d:%d:%d", range->Start, scan->GapStart, range->End);
             track.Indexes = MakeIndexText(*range, scan->Indexes, origin);
         } else if (range == ranges.begin() && origin < range->Start) {
-            // The table tells this gap, and the positions of the other tracks depend on it.
+            // The first gap is known from the table of contents, and other positions depend on it.
             track.Indexes = MakeIndexText(*range, {{0, origin}, {1, range->Start}}, origin);
         }
         if (scanner.HasTimeLeft())

@@ -4,18 +4,18 @@
 
 #include <map>
 
-// What the subchannel tells of a track beyond the table of contents. What could not be read is empty.
+// Data of a track that is only stored in the subchannel. Values that could not be read are empty.
 struct TrackTechnical {
     XStr ISRC;
     bool Preemphasis = false;
-    XStr Gap;       // the text of "_cdgap"
-    XStr Indexes;   // that of "_cdindex"
+    XStr Gap;       // in the format of the tag field "_cdgap"
+    XStr Indexes;   // in the format of the tag field "_cdindex"
 };
 
 struct DiscTechnical {
     XStr UPC;
-    std::map<int32_t, TrackTechnical> Tracks;   // the audio tracks, by their numbers
+    std::map<int32_t, TrackTechnical> Tracks;   // the audio tracks by number
 };
 
-// Takes a CD-Extra table. Gives up after 30 s, with what it has.
+// Expects a CDTocCDExtraLBA. Stops after 30 s, and returns what was read until then.
 DiscTechnical ReadDiscTechnical(clCDDA &drive, const TOC &toc);

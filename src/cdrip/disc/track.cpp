@@ -6,7 +6,7 @@ bool IsBeingRead(TrackStatus status)
            (status >= TrackStatus::FirstPass && status <= TrackStatus::ReReading);
 }
 
-void STCDTrack::Advance(TrackStatus status)
+void STCDTrack::AdvanceStatus(TrackStatus status)
 {
     for (TrackStatus current = Status; current != status && current != TrackStatus::Cancelling;) {
         if (Status.compare_exchange_weak(current, status)) {

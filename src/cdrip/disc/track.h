@@ -29,7 +29,7 @@ public:
         Edit([=](NTag &tag) { tag.SetValue(name, value); });
     }
 
-    // These call the function under the lock and return its result.
+    // These call the function while the lock is held, and return its result.
     template <class Function>
     std::invoke_result_t<Function, const NTag &> Read(Function function) const
     {
@@ -48,18 +48,18 @@ private:
     NTag tag_;
 };
 
-// One output of a track. The window fills the first six before a rip; the rest is the rip's.
+// One output of a track. The window sets the first six members before a rip; the rip sets the others.
 struct STTrackEncoder {
-    XFileName
-        OutputName;   // ends in ".ignore" for an encoder that writes no file. After the rip: where it is
+    // Ends in ".ignore" for an encoder that writes no file. After the rip, this is where the file is.
+    XFileName OutputName;
     XStr CodecName;
     XStr EncoderArgs = {};
     XStr DSPEffects = {};
-    ReplaceableFiles Replaceable = {};   // what the user agreed to lose
-    XStrList Companions = {};            // where files lie that belong to the output or to an older one
+    ReplaceableFiles Replaceable = {};   // existing files that the user agreed to replace
+    XStrList Companions = {};            // paths of correction files of this or an older output
 
-    XFileName TemporaryName = {};   // where the worker writes, when that is not the output itself
-    bool HasGapAudio = false;       // the audio begins with the gap before the track
+    XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName
+    bool HasGapAudio = false;       // the audio starts with the gap before the track
     bool IsComplete = false;
 
     bool WritesFile() const { return !GetFileExtension(OutputName).Equals(L".ignore", true); }
@@ -81,54 +81,55 @@ enum class TrackStatus : int32_t {
     Playing,
 };
 
-// Whether the drive reads a track in that state.
+// Returns whether the drive is reading a track with this status.
 bool IsBeingRead(TrackStatus status);
 
-// What PCRipDone holds besides the percentage in its lowest byte. While a track plays: the milliseconds ×
-// 256.
+// PCRipDone holds the percentage in its lowest byte, and these values in the others. While a track is
+// playing, they hold the time in milliseconds.
 namespace RipProgress
 {
 constexpr int32_t PercentMask = 0xFF;
-constexpr int UltraPassShift = 16;   // TrackStatus::UltraPasses: 8 bits
+constexpr int UltraPassShift = 16;   // TrackStatus::UltraPasses: the number of the pass, 8 bits
 constexpr int32_t UltraFoundBadFrames = 1 << 24;
-constexpr int OpenFramesShift = 8;   // TrackStatus::ReReading: 20 bits
+constexpr int OpenFramesShift = 8;   // TrackStatus::ReReading: how many frames still differ, 20 bits
 constexpr int32_t OpenFramesMask = 0xFFFFF;
-constexpr int32_t GaveUp = 1 << 28;
+constexpr int32_t GaveUp = 1 << 28;   // some frames are unrecoverable
 }   // namespace RipProgress
 
-// The audio before track 1 is a track of its own when it has so many frames.
-constexpr uint32_t ShortestHiddenTrack = 300;
+// The audio before track 1 is shown as a track of its own if it has at least this many frames.
+constexpr uint32_t MinHiddenTrackFrames = 300;
 
-// The record of one track, shared by the window, the rip and the preview.
+// The record of one track. The window, the rip and the preview share it.
 struct STCDTrack {
     enum Type : int32_t { Audio = 1, Data = 2 };
 
-    // Fixed once the window has the disc.
+    // Constant after the window has received the disc.
     Type TrackType = Audio;
-    int32_t TrackNumber = 0;   // 0 is the hidden track before the first
+    int32_t TrackNumber = 0;   // 0: the hidden track before the first one
     uint32_t StartLBAAddress = 0;
-    uint32_t EndLBAAddress = 0;   // the first frame behind the track
+    uint32_t EndLBAAddress = 0;   // the first frame after the track
     bool Preemphasis = false;
 
     SharedTag MetaData;
-    std::vector<STTrackEncoder> lstTrackEncoders;   // the rip's while it runs
+    std::vector<STTrackEncoder> lstTrackEncoders;   // used by the rip only while it is running
 
     std::atomic<TrackStatus> Status = TrackStatus::Idle;
     std::atomic<bool> RippingOrRipped = false;
-    std::atomic<bool> ThisTrackUserCancelled = false;   // the rip abandons the track
+    std::atomic<bool> ThisTrackUserCancelled = false;   // makes the rip skip the track
     std::atomic<uint32_t> LastRipCRC = 0;
-    std::atomic<int32_t> EncodingOnCPU = 0;   // 0: not shown; negative: that many encoders
+    // The CPU slot, counted from 1. 0: not shown. Negative: the number of encoders that share the track.
+    std::atomic<int32_t> EncodingOnCPU = 0;
     std::atomic<int32_t> PCRipDone = 0;
     std::atomic<int32_t> PCEncodeDone = 0;
-    std::atomic<bool> StatusChanged = false;   // set with every change that the window shows
+    std::atomic<bool> StatusChanged = false;   // set by every change that the window has to show
 
     uint32_t Frames() const { return EndLBAAddress > StartLBAAddress ? EndLBAAddress - StartLBAAddress : 0; }
     XStr Name() const { return XStr::Printf(L"Track %d", TrackNumber); }
     // Changes the status unless the track is being cancelled.
-    void Advance(TrackStatus status);
-    // Changes one of the fields of this record that the window shows.
+    void AdvanceStatus(TrackStatus status);
+    // Sets a field of this record, and StatusChanged if its value is different.
     template <class Value>
-    void Show(std::atomic<Value> &field, std::type_identity_t<Value> value)
+    void Update(std::atomic<Value> &field, std::type_identity_t<Value> value)
     {
         if (field.exchange(value) != value)
             StatusChanged = true;

@@ -13,7 +13,7 @@ namespace
 bool HasHiddenTrack(clCDDA &drive, const TOC &toc)
 {
     const TOCTRACK &first = toc.Tracks[0];
-    if (first.IsData() || first.TrackNumber != 1 || first.GetAddress() < ShortestHiddenTrack ||
+    if (first.IsData() || first.TrackNumber != 1 || first.GetAddress() < MinHiddenTrackFrames ||
         XRegistry::GetDWORD(L"PreventHTOA") != 0)
         return false;
     uint8_t samples[CDBytesPerFrame];
@@ -39,7 +39,8 @@ bool CDDATrack::ripInaccurate() const
     const RipResult result = theTrack.GetRipResult();
     return status == TrackStatus::Error ||
            (status == TrackStatus::Complete &&
-            (result.Confidence < 0 || result.Secure == SecureStatus::Insecure || result.BridgedFrames > 0));
+            (result.Confidence < 0 || result.Secure == SecureStatus::Insecure ||
+             result.InterpolatedFrames > 0));
 }
 
 bool CDDATrack::ripInsecure() const
@@ -117,7 +118,7 @@ try {
                 track->MetaData.SetValue(name, value);
     }
 } catch (const RipError &) {
-    // The disc is gone, which the watcher is about to notice.
+    // The disc was removed. The watcher will notice that.
 }
 
 bool CDDATrackList::isStillPresent() const
@@ -172,7 +173,8 @@ CDDATrackList::Pointer CDDATrackList::initRipAsOne(uint32_t startLBA, uint32_t e
     if (const auto first =
             std::ranges::find_if(tracks_, [](const auto &t) { return t->isAudio() && t->number(); });
         first != tracks_.end()) {
-        // The gap of the first track, above all, would make "Remove Gaps" cut the range short.
+        // Measured fields do not apply to the range. With the gap of the first track, for example, the effect
+        // "Remove Gaps" would truncate it.
         NTag tags = (*first)->theTrack.MetaData.Get();
         std::erase_if(tags.Tags, [](const STInternalTag &tag) { return IsMeasuredField(tag.Name); });
         tags.RemoveByName(L"ISRC");

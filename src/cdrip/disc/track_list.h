@@ -8,7 +8,7 @@
 
 #include <memory>
 
-// A track as the window shows it. What is not in its record belongs to the main thread.
+// A track as the window shows it. Members other than theTrack are used on the main thread only.
 class CDDATrack
 {
 public:
@@ -22,7 +22,7 @@ public:
     uint32_t frames() const { return theTrack.Frames(); }
     int64_t rawSize() const { return int64_t{frames()} * CDBytesPerFrame; }
 
-    // A field of the tags on one line, several values parted by "; ".
+    // Returns a tag field on one line. Several values are separated by "; ".
     XStr field(std::wstring_view name) const;
     XStr crc() const { return field(L"_CRC"); }
     XStr ISRC() const { return field(L"ISRC"); }
@@ -30,43 +30,45 @@ public:
     XStr cdindex() const { return field(L"_cdindex"); }
     XStr trackTechnical() const { return field(L"_TrackTechnical"); }
 
-    bool refreshRipState() { return theTrack.StatusChanged.exchange(false); }   // whether to draw it again
+    bool refreshRipState() { return theTrack.StatusChanged.exchange(false); }   // whether to redraw the track
     bool ripInaccurate() const;
     bool ripInsecure() const;
-    bool ripMismatch() const;   // with the rip before
+    bool ripMismatch() const;   // the checksum differs from that of the previous rip
 };
 
 enum class CVStatus { Unknown, InDatabase, NotInDatabase };
 
-// The disc model. One thread at a time uses it; only its track records are shared with a rip or a preview.
+// The model of a disc. One thread may use it at a time, except for the track records, which
+// a rip and a preview share.
 class CDDATrackList
 {
 public:
     using Pointer = std::shared_ptr<CDDATrackList>;
 
-    // These four use the drive or the network: not for the main thread. An abort ends them with user_abort.
-    static Pointer initWithDrive(const CDDADrive &drive);   // null when it holds no readable audio disc
-    void fillTrackTechnical();                              // codes, pre-emphasis, gaps and indexes
+    // These four access the drive or the network: do not call them on the main thread.
+    // An abort throws user_abort.
+    static Pointer initWithDrive(const CDDADrive &drive);   // null without a readable audio disc
+    void fillTrackTechnical();                              // reads codes, pre-emphasis, gaps and indexes
     bool isStillPresent() const;
     void checkIfInCV();
 
-    // All audio tracks are checked, and have default titles.
+    // All audio tracks except the hidden one are checked, and all tracks have default titles.
     CDDATrackList(CDDADrive drive, const STMetaCDTOCs &tocs, bool withHiddenTrack = false);
-    // One checked track over the range, with the metadata of the first.
+    // Returns a model with one checked track for this range, with the metadata of the first audio track.
     Pointer initRipAsOne(uint32_t startLBA, uint32_t endLBA) const;
-    Pointer copyForMetaOps() const;   // independent of this one; without the state of a rip
+    Pointer copyForMetaOps() const;   // an independent copy without the status of a rip
 
     const CDDADrive &drive() const { return drive_; }
     const XStr &driveName() const { return drive_.name(); }
     const STMetaCDTOCs &metaCDTOCs() const { return tocs_; }
     bool isSameDisc(const CDDATrackList &other) const;
     bool ripAsOne() const { return ripAsOne_; }
-    uint32_t lbaMin() const;   // of the audio tracks
+    uint32_t lbaMin() const;   // the range of the audio tracks
     uint32_t lbaMax() const;
 
     const std::vector<std::unique_ptr<CDDATrack>> &tracks() const { return tracks_; }   // in disc order
     std::vector<STCDTrack *> trackRecords() const;
-    void setTrackChecked(size_t index, bool checked);   // never a data track
+    void setTrackChecked(size_t index, bool checked);   // data tracks are never checked
 
     std::atomic<CVStatus> CVDiscStatus = CVStatus::Unknown;
     std::vector<STErrorInfo> statusErrors;   // of the last rip
@@ -78,8 +80,8 @@ public:
 
     DiscRecord discRecord() const;
     DiscMetadata metadata() const;
-    DiscMetadata takeMetadata();   // without copying each track's cover; the tracks are left without tags
-    // Does nothing unless the number of tracks agrees. What was measured on this disc or by a rip stays.
+    DiscMetadata takeMetadata();   // moves the tags out of the tracks, which avoids copying the covers
+    // Ignored if the number of tracks differs. Fields that were read from the disc or set by a rip are kept.
     void setMetadata(DiscMetadata metadata);
     void copyMetaFrom(const CDDATrackList &other) { setMetadata(other.metadata()); }
     bool isThisCDCompilation() const;
@@ -87,11 +89,12 @@ public:
     bool shouldAutoGetMeta() const;
     void onMetaUserEdited();
     void clearMeta();
-    bool saveMeta() const;   // into the cache; a range saves nothing
-    // Completes "Title", "Track", "Profile" (removed for an empty name) and "Compilation". True on a change.
+    bool saveMeta() const;   // to the cache; does nothing for a range
+    // Fills in "Title", "Track", "Profile" (removed for an empty name) and
+    // "Compilation". True if a field changed.
     bool updateMetaReadyForRipProfile(const XStr &profileName);
     void stampCustomMetaWithProfile(const XStr &profileName);
-    // Runs the lookup on the calling thread. Nothing changes unless something was found.
+    // Runs the lookup on the calling thread. The metadata only changes if something was found.
     MetaLookupResult getMetaWith(const MetaLookupSpec &spec, const MetaLookupStatus &status = {},
                                  const XEvent *abort = nullptr);
 
@@ -103,8 +106,8 @@ private:
     CDDADrive drive_;
     STMetaCDTOCs tocs_;
     XMem cdText_;
-    XStr upc_;                       // as read from the disc, as are
-    std::map<int32_t, XStr> isrc_;   // these, by track number
+    XStr upc_;                       // read from the disc
+    std::map<int32_t, XStr> isrc_;   // read from the disc, by track number
     bool ripAsOne_ = false;
     std::vector<std::unique_ptr<CDDATrack>> tracks_;
 };

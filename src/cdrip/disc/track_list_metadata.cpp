@@ -1,4 +1,4 @@
-// The part of the disc model that deals with titles, artists and pictures.
+// The functions of the disc model for titles, artists and pictures.
 
 #include "cdrip/disc/track_list.h"
 #include "core/settings/global_options.h"
@@ -11,7 +11,7 @@
 namespace
 {
 
-// An empty value removes the field. True when that changed anything.
+// Sets a field, or removes it if the value is empty. Returns whether that changed anything.
 bool Update(NTag &tags, std::wstring_view name, const XStr &value)
 {
     if (value.IsEmpty())
@@ -74,7 +74,7 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
     }
 }
 
-// Lookups leave data tracks and the hidden track without the album's fields.
+// Uses the first audio track, because lookups do not set album fields for data tracks and the hidden track.
 bool CDDATrackList::isThisCDCompilation() const
 {
     for (const auto &track : tracks_)
@@ -152,7 +152,7 @@ void CDDATrackList::stampCustomMetaWithProfile(const XStr &profileName)
 MetaLookupResult CDDATrackList::getMetaWith(const MetaLookupSpec &spec, const MetaLookupStatus &status,
                                             const XEvent *abort)
 {
-    if (ripAsOne_)   // no provider knows a free range
+    if (ripAsOne_)   // providers only know whole discs
         return {};
     DiscMetadata found = metadata();
     MetaLookupResult result = clMetaData::Lookup(discRecord(), spec, found, status, abort);

@@ -30,7 +30,7 @@ XMem MakeReadTOC(uint8_t format, size_t length)
     return command;
 }
 
-// Whatever the drive sends, the name holds no control character and no bracket.
+// Replaces control characters and brackets, because the name is shown and is enclosed in brackets.
 XStr InquiryText(std::span<const uint8_t> field)
 {
     XStr text;
@@ -50,20 +50,20 @@ bool IsSameTOC(const TOC &a, const TOC &b)
                               &TOCTRACK::GetAddress, &TOCTRACK::GetAddress);
 }
 
-ScsiResult clCDDA::Send(std::span<const uint8_t> command, std::span<uint8_t> answer)
+ScsiResult clCDDA::Send(std::span<const uint8_t> command, std::span<uint8_t> response)
 {
-    constexpr int mostRepeats = 3;
-    constexpr double longestSpinUpSeconds = 30;
+    constexpr int maxRepeats = 3;
+    constexpr double maxSpinUpSeconds = 30;
     const KL::stopwatch waiting;
     for (int repeats = 0;;) {
         KL::checkAbort();
-        const ScsiResult result = device_.Send(command, answer);
+        const ScsiResult result = device_.Send(command, response);
         const bool notReady = result.SenseKey == NotReady;
         if (result.DeviceGone || (notReady && result.SenseCode == MediumNotPresent))
             throw RipError(L"The disc is no longer in the drive.");
-        if (notReady && result.SenseCode == BecomingReady && waiting.elapsed() < longestSpinUpSeconds)
+        if (notReady && result.SenseCode == BecomingReady && waiting.elapsed() < maxSpinUpSeconds)
             KL::abortableSleep(0.1);
-        else if (result.SenseKey != UnitAttention || ++repeats > mostRepeats)
+        else if (result.SenseKey != UnitAttention || ++repeats > maxRepeats)
             return result;
         else if (const std::optional<TOC> expected = expected_)
             ExpectDisc(*expected);
@@ -89,69 +89,70 @@ void clCDDA::SetSpeed(int multiple)
 
 std::optional<XStr> clCDDA::ReadDeviceName()
 {
-    std::array<uint8_t, 36> answer = {};
-    constexpr uint8_t inquiry[] = {0x12, 0, 0, 0, answer.size(), 0};
-    if (!Send(inquiry, answer).Succeeded)
+    std::array<uint8_t, 36> response = {};
+    constexpr uint8_t inquiry[] = {0x12, 0, 0, 0, response.size(), 0};
+    if (!Send(inquiry, response).Succeeded)
         return std::nullopt;
-    return InquiryText(std::span(answer).subspan(8, 8)) + L" - " +
-           InquiryText(std::span(answer).subspan(16, 16));
+    return InquiryText(std::span(response).subspan(8, 8)) + L" - " +
+           InquiryText(std::span(response).subspan(16, 16));
 }
 
 std::optional<TOC> clCDDA::ReadTOC()
 {
-    XMem answer(sizeof(TOC));
-    if (!Send(MakeReadTOC(0, answer.size()), answer).Succeeded)
+    XMem response(sizeof(TOC));
+    if (!Send(MakeReadTOC(0, response.size()), response).Succeeded)
         return std::nullopt;
-    answer.resize(std::min(answer.size(), ReadBigEndian<size_t>(answer.data(), 2) + 2));
-    return TOCFromBytes(answer);
+    response.resize(std::min(response.size(), ReadBigEndian<size_t>(response.data(), 2) + 2));
+    return TOCFromBytes(response);
 }
 
-// Some drives fail when asked for more than there is, and some adapters can't transfer an odd length.
+// Reads the length first, because some drives fail when more is requested than they have. The length is made
+// even, because some adapters can't transfer an odd number of bytes.
 XMem clCDDA::ReadTable(uint8_t format)
 {
-    XMem answer(4);
-    if (!Send(MakeReadTOC(format, answer.size()), answer).Succeeded)
+    XMem response(4);
+    if (!Send(MakeReadTOC(format, response.size()), response).Succeeded)
         return {};
-    const size_t length = std::min<size_t>(ReadBigEndian(answer.data(), 2) + 2, 0xFFFE);
-    if (length <= answer.size())
+    const size_t length = std::min<size_t>(ReadBigEndian(response.data(), 2) + 2, 0xFFFE);
+    if (length <= response.size())
         return {};
-    answer.resize(length + length % 2);
-    const ScsiResult result = Send(MakeReadTOC(format, answer.size()), answer);
-    answer.resize(result.Succeeded ? std::min(length, result.Received) : 0);
-    return answer;
+    response.resize(length + length % 2);
+    const ScsiResult result = Send(MakeReadTOC(format, response.size()), response);
+    response.resize(result.Succeeded ? std::min(length, result.Received) : 0);
+    return response;
 }
 
 // MMC READ SUB-CHANNEL
 XStr clCDDA::ReadCode(uint8_t kind, uint8_t track, size_t length)
 {
-    std::array<uint8_t, 24> answer = {};
-    const uint8_t command[] = {0x42, 0, 0x40, kind, 0, 0, track, 0, answer.size(), 0};
-    if (!Send(command, answer).Succeeded || !(answer[8] & 0x80))
+    std::array<uint8_t, 24> response = {};
+    const uint8_t command[] = {0x42, 0, 0x40, kind, 0, 0, track, 0, response.size(), 0};
+    if (!Send(command, response).Succeeded || !(response[8] & 0x80))
         return {};
-    const std::string code(&answer[9], &answer[9 + length]);
+    const std::string code(&response[9], &response[9 + length]);
     const bool isValid = code.find_first_not_of("0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ") == code.npos &&
                          code.find_first_not_of('0') != code.npos;
     return isValid ? XStr::FromAnsi(code) : XStr();
 }
 
-ScsiResult clCDDA::ReadCD(FrameRange range, uint8_t fields, uint8_t subchannel, std::span<uint8_t> answer)
+ScsiResult clCDDA::ReadCD(FrameRange range, uint8_t fields, uint8_t subchannel, std::span<uint8_t> response)
 {
     constexpr uint8_t onlyAudioSectors = 0x04;
     XMem command = {0xBE, onlyAudioSectors};
     AppendBigEndian(command, static_cast<uint32_t>(range.Start));
     AppendBigEndian(command, static_cast<uint32_t>(range.Count()), 3);
     command.insert(command.end(), {fields, subchannel, 0});
-    ScsiResult result = Send(command, answer);
-    result.Succeeded = result.Succeeded && result.Received == answer.size();
+    ScsiResult result = Send(command, response);
+    result.Succeeded = result.Succeeded && result.Received == response.size();
     return result;
 }
 
 clCDDA::ReadStatus clCDDA::ReadFrames(FrameRange range, uint8_t *audio, bool *c2Flags)
 {
-    const int32_t mostFrames = smallTransfers_ ? 2 : c2Flags ? 24 : FramesPerCommand;
+    const int32_t maxFrames = smallTransfers_ ? 2 : c2Flags ? 24 : FramesPerCommand;
     const size_t stride = CDBytesPerFrame + (c2Flags ? C2Bytes : 0);
-    for (int32_t start = range.Start; start < range.End; start += mostFrames) {
-        const FrameRange part{start, std::min(start + mostFrames, range.End)};
+    for (int32_t start = range.Start; start < range.End; start += maxFrames) {
+        const FrameRange part{start, std::min(start + maxFrames, range.End)};
         transfer_.resize(part.Count() * stride);
         const ScsiResult result = ReadCD(part, UserData | (c2Flags ? C2Pointers : 0), 0, transfer_);
         if (!result.Succeeded)
@@ -177,11 +178,11 @@ std::vector<clCDDA::SubchannelQ> clCDDA::ReadSubchannelQ(FrameRange range)
     return frames;
 }
 
-// No mechanism seeks and waits for the frame to come round in that time.
+// No drive can seek and wait for the rotation of the disc in less than minSeekMs.
 bool clCDDA::IsCached(int32_t frame)
 {
-    constexpr double fastestSeekMs = 6;
+    constexpr double minSeekMs = 6;
     transfer_.resize(CDBytesPerFrame);
     const ScsiResult result = ReadCD({frame, frame + 1}, UserData, 0, transfer_);
-    return result.Succeeded && result.Milliseconds < fastestSeekMs;
+    return result.Succeeded && result.Milliseconds < minSeekMs;
 }

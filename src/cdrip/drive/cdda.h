@@ -8,12 +8,12 @@
 #include <optional>
 #include <stdexcept>
 
-// Ends the work on a track; the text is for the user.
+// The track or disc cannot be read. The text is shown to the user.
 struct RipError : std::runtime_error {
     explicit RipError(const XStr &text) : std::runtime_error(text.ToUTF8()) {}
 };
 
-// Frame addresses, without the end.
+// A range of frame addresses that does not include End.
 struct FrameRange {
     int32_t Start = 0;
     int32_t End = 0;
@@ -23,8 +23,8 @@ struct FrameRange {
     bool operator==(const FrameRange &) const = default;
 };
 
-// The MMC commands that read an audio disc. For one thread. Each checks for an abort of that thread first,
-// and throws RipError when the disc is gone, or no longer the expected one.
+// The MMC commands that read an audio disc. An object belongs to one thread. Each command first checks
+// whether that thread is to abort, and throws RipError when the disc was removed or is not the expected one.
 class clCDDA
 {
 public:
@@ -36,27 +36,27 @@ public:
 
     const OpticalDrive &Device() const { return device_; }
     std::optional<XStr> ReadDeviceName();   // "VENDOR - MODEL"
-    std::optional<TOC> ReadTOC();           // with frame addresses; as the drive tells it, unchecked
+    std::optional<TOC> ReadTOC();           // with frame addresses, exactly as the drive reports it
     XMem ReadFullTOC() { return ReadTable(2); }
     XMem ReadCDText() { return ReadTable(5); }
     XStr ReadUPC() { return ReadCode(2, 0, 13); }
     XStr ReadISRC(uint8_t track) { return ReadCode(3, track, 12); }
 
-    // Throws unless this is the disc in the drive; later commands notice when it is exchanged.
+    // Throws RipError unless this disc is in the drive. Later commands throw when it was exchanged.
     void ExpectDisc(const TOC &toc);
     void SetSpeed(int multiple);   // 0 is the fastest
     void UseSmallTransfers() { smallTransfers_ = true; }
 
     enum class ReadStatus { Done, Failed, Refused };
-    // With c2Flags the drive is asked for its C2 error pointers, and each frame gets a flag.
+    // With c2Flags, the drive also reports C2 errors. The flags say which frames had any.
     ReadStatus ReadFrames(FrameRange range, uint8_t *audio, bool *c2Flags = nullptr);
     std::vector<SubchannelQ> ReadSubchannelQ(FrameRange range);   // empty after a failure
-    // Reads a frame, and tells whether that went too fast for the disc to have been touched.
+    // Reads a frame. Returns true if that was so fast that it must have come from the drive's cache.
     bool IsCached(int32_t frame);
 
 private:
-    ScsiResult Send(std::span<const uint8_t> command, std::span<uint8_t> answer);
-    ScsiResult ReadCD(FrameRange range, uint8_t fields, uint8_t subchannel, std::span<uint8_t> answer);
+    ScsiResult Send(std::span<const uint8_t> command, std::span<uint8_t> response);
+    ScsiResult ReadCD(FrameRange range, uint8_t fields, uint8_t subchannel, std::span<uint8_t> response);
     XMem ReadTable(uint8_t format);
     XStr ReadCode(uint8_t kind, uint8_t track, size_t length);
 

@@ -8,7 +8,7 @@
 namespace
 {
 
-// Calls the probe with the drive and the audio of its disc.
+// Calls the probe with the drive and the range of the audio on its disc.
 template <class Probe>
 DriveDetection Detect(const XStr &driveName, Probe probe)
 {
@@ -46,7 +46,7 @@ DriveDetection DetectC2(const XStr &driveName, const DetectionProgress &progress
     });
 }
 
-// Reads more and more, and each time looks whether the first frame is still in the cache.
+// Reads increasing amounts of audio, and checks each time whether the first frame is still cached.
 DriveDetection DetectCache(const XStr &driveName, const DetectionProgress &progress)
 {
     return Detect(driveName, [&](clCDDA &drive, FrameRange audio, DriveDetection &result) {

@@ -4,16 +4,16 @@
 
 #include <functional>
 
-// Finds out what a drive can do, with the audio disc in it. Both block, so run them on an abortable
-// KL::thread: an abort ends them with KL::user_abort. Progress is told on that thread, whenever it changes.
+// Detects the features of a drive with the audio disc that it contains. Both functions block, so run them on
+// an abortable KL::thread; an abort throws KL::user_abort. Progress is reported on that thread.
 
 struct DriveDetection {
     XStr ErrorMessage;        // empty when the disc could be read
-    bool ReportsC2 = false;   // of DetectC2
-    int32_t CacheBytes = 0;   // of DetectCache; 0 when the drive does not appear to cache audio
+    bool ReportsC2 = false;   // set by DetectC2
+    int32_t CacheBytes = 0;   // set by DetectCache; 0 when the drive does not seem to cache audio
 };
 using DetectionProgress = std::function<void(int percentDone)>;
 
-// Reads the audio tracks until the drive flags a frame, for which the disc needs a scratch.
+// Reads the audio tracks until the drive reports a C2 error, so the disc has to be scratched.
 DriveDetection DetectC2(const XStr &driveName, const DetectionProgress &progress);
 DriveDetection DetectCache(const XStr &driveName, const DetectionProgress &progress);

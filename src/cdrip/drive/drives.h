@@ -5,10 +5,10 @@
 #include <optional>
 #include <vector>
 
-// The text between the first "[" and the last "]", or the whole name when either is missing.
+// Returns the text between the first "[" and the last "]", or the whole name when either is missing.
 XStr DriveNameInBrackets(std::wstring_view driveName);
 
-// An optical drive, known by its name: "sr0 [VENDOR - MODEL]". It holds nothing open.
+// The name of an optical drive: "sr0 [VENDOR - MODEL]". The object does not keep the device open.
 class CDDADrive
 {
 public:
@@ -25,11 +25,11 @@ private:
     XStr name_;
 };
 
-// These send commands to the drives: not for the main thread.
+// These functions send commands to the drives, so the main thread must not call them.
 namespace CDDA
 {
 
-std::vector<CDDADrive> drives();   // those that hold a disc with an audio track
+std::vector<CDDADrive> drives();   // all drives that contain a disc with an audio track
 std::optional<CDDADrive> driveAt(std::wstring_view name);
 std::optional<CDDADrive> driveAtNode(const std::string &node);
 

@@ -7,9 +7,9 @@ namespace
 
 // The lead-out of one session, and the lead-in and pregap of the next.
 constexpr int32_t SessionGapFrames = 11400;
-constexpr uint32_t LargestAddress = 255 * 60 * CDFramesPerSecond - CDLeadInFrames;
+constexpr uint32_t MaxAddress = 255 * 60 * CDFramesPerSecond - CDLeadInFrames;
 
-bool MakesSense(const TOC &toc)
+bool IsPlausible(const TOC &toc)
 {
     if (toc.FirstTrack == 0 || toc.LastTrack > 99 || CountAudioTracks(toc) == 0)
         return false;
@@ -18,10 +18,10 @@ bool MakesSense(const TOC &toc)
         if (toc.Tracks[i].TrackNumber != toc.FirstTrack + i ||
             toc.Tracks[i].GetAddress() >= toc.Tracks[i + 1].GetAddress())
             return false;
-    return toc.Tracks[count].GetAddress() <= LargestAddress;
+    return toc.Tracks[count].GetAddress() <= MaxAddress;
 }
 
-// The first of the data tracks behind the last audio track, or null.
+// Returns the first data track after the last audio track, or null.
 TOCTRACK *FindTrailingData(TOC &toc)
 {
     TOCTRACK *const leadOut = toc.Tracks + TracksOf(toc).size();
@@ -49,7 +49,7 @@ int32_t FindAudioEnd(const TOCTRACK &lastAudio, const TOCTRACK &data, std::span<
     const auto dataStart = static_cast<int32_t>(data.GetAddress());
     const uint8_t *const audioEntry = FindEntry(fullTOC, lastAudio.TrackNumber);
     const uint8_t *const dataEntry = FindEntry(fullTOC, data.TrackNumber);
-    std::vector<int32_t> candidates;   // the most trustworthy first
+    std::vector<int32_t> candidates;   // the most reliable first
     if (audioEntry && dataEntry && audioEntry[0] == dataEntry[0])
         candidates.push_back(dataStart - CDLeadInFrames);
     else if (const uint8_t *leadOut = audioEntry ? FindEntry(fullTOC, 0xA2, audioEntry[0]) : nullptr)
@@ -61,6 +61,7 @@ int32_t FindAudioEnd(const TOCTRACK &lastAudio, const TOCTRACK &data, std::span<
     return dataStart;
 }
 
+// Converts the frame addresses of a table to times.
 TOC WithTimes(TOC toc)
 {
     for (TOCTRACK &track : std::span(toc.Tracks, TracksOf(toc).size() + 1))
@@ -72,7 +73,7 @@ TOC WithTimes(TOC toc)
 
 STMetaCDTOCs MakeTablesOfContents(const TOC &toc, std::span<const uint8_t> fullTOC)
 {
-    if (!MakesSense(toc))
+    if (!IsPlausible(toc))
         return {};
     TOC extra = toc;
     if (TOCTRACK *const data = FindTrailingData(extra))
@@ -83,7 +84,7 @@ STMetaCDTOCs MakeTablesOfContents(const TOC &toc, std::span<const uint8_t> fullT
 STMetaCDTOCs ReadTablesOfContents(clCDDA &drive)
 {
     std::optional<TOC> toc = drive.ReadTOC();
-    if (!toc || !MakesSense(*toc))
+    if (!toc || !IsPlausible(*toc))
         return {};
     return MakeTablesOfContents(*toc, FindTrailingData(*toc) ? drive.ReadFullTOC() : XMem());
 }

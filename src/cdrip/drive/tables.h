@@ -3,11 +3,11 @@
 #include "cdrip/drive/cdda.h"
 #include "metadata/disc_record.h"
 
-// The tables of contents of the disc in a drive. Not valid when they can't be read, make no sense, or list no
-// audio track.
+// Reads the tables of contents of the disc in a drive. The result is not Valid when they can't be read, are
+// implausible or list no audio track.
 STMetaCDTOCs ReadTablesOfContents(clCDDA &drive);
-// The same from the drive's answers: READ TOC in the formats 0 and 2. The second may be missing.
+// Makes the tables from the drive's responses to READ TOC in format 0 and in format 2, which may be missing.
 STMetaCDTOCs MakeTablesOfContents(const TOC &toc, std::span<const uint8_t> fullTOC = {});
 
-// The frames of each audio track of a CD-Extra table.
+// Returns the range of each audio track. Expects an STMetaCDTOCs::CDTocCDExtraLBA.
 std::vector<FrameRange> AudioTrackRanges(const TOC &toc);

@@ -1,10 +1,10 @@
 #include "cdrip/encoding/blocks.h"
 
-RipBlockPointer clRipBlockPool::Acquire(size_t held)
+RipBlockPointer clRipBlockPool::Acquire(size_t heldByCaller)
 {
     std::unique_lock lock(mutex_);
     if (!released_.wait_for(lock, std::chrono::milliseconds(25),
-                            [&] { return inUse_ < limit_ || inUse_ <= held; }))
+                            [&] { return inUse_ < limit_ || inUse_ <= heldByCaller; }))
         return nullptr;
     if (free_.empty())
         free_.push_back(std::make_unique_for_overwrite<STRipBlock>());

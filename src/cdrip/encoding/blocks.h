@@ -8,52 +8,53 @@
 #include <memory>
 #include <mutex>
 
-// Audio on its way from a ripping method to the encode jobs, which share it.
+// A block of ripped audio. All encode jobs of a track share it.
 struct STRipBlock {
     static constexpr int32_t Frames = 104;
 
     uint8_t Data[Frames * CDBytesPerFrame];
-    std::span<const uint8_t> Audio;   // the part of it that belongs to the track
+    std::span<const uint8_t> Audio;   // the part of Data that belongs to the track
 };
 using RipBlockPointer = std::shared_ptr<STRipBlock>;
 
-// Recycles blocks, and keeps the drive from running far ahead of the encoders. It outlives its blocks.
+// Reuses blocks and limits their number, so that the drive does not read far ahead of the encoders. The
+// pool must outlive its blocks.
 class clRipBlockPool
 {
 public:
     explicit clRipBlockPool(size_t limit) : limit_(limit) {}
 
-    // Null when the limit is reached and no block came back within a moment. The blocks that the caller says
-    // it holds are not waited for, so it may hold more than the limit.
-    RipBlockPointer Acquire(size_t held);
+    // Returns null when the limit is reached and no block is released within 25 ms. A caller that holds all
+    // blocks in use itself would wait forever, so it gets another one even above the limit.
+    RipBlockPointer Acquire(size_t heldByCaller);
 
 private:
     void Release(STRipBlock *block);
 
     const size_t limit_;
-    std::mutex mutex_;   // guards what follows
+    std::mutex mutex_;   // guards the members below
     std::condition_variable released_;
     std::vector<std::unique_ptr<STRipBlock>> free_;
     size_t inUse_ = 0;
 };
 
-// The blocks that wait for one job.
+// The blocks that one encode job has not processed yet.
 class EncodeBlockQueue
 {
 public:
     EncodeBlockQueue() { changed_.Open(); }
 
-    void Push(RipBlockPointer block);   // ignored after End
-    void End();                         // no more will come
+    void Push(RipBlockPointer block);   // does nothing after End
+    void End();                         // marks the end of the input
     void Clear();
 
     RipBlockPointer TryPop();
     bool IsDrained() const;   // ended and empty
-    // Set while there is a block, and after End.
+    // Signalled while the queue holds a block, and after End.
     const XEvent &Event() const { return changed_; }
 
 private:
-    mutable std::mutex mutex_;   // guards what follows
+    mutable std::mutex mutex_;   // guards the members below
     std::deque<RipBlockPointer> blocks_;
     bool ended_ = false;
     XEvent changed_;

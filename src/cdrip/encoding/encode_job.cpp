@@ -93,7 +93,8 @@ XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
     return options.ToCommandLine();
 }
 
-// We keep the pipe's read end: no write raises SIGPIPE, and what the worker has left in it can be seen.
+// The read end of the pipe stays open here, so that no write raises SIGPIPE, and so that audio that the
+// worker did not read can be detected.
 bool clCPUEncoder::RunWorker(const XStr &arguments)
 {
     int pipe[2];
@@ -117,16 +118,16 @@ bool clCPUEncoder::RunWorker(const XStr &arguments)
                                                                *this);
     feeder.Shutdown();
     CloseDescriptor(pipe[1]);
-    char rest;
-    const bool allTaken = allSent && read(pipe[0], &rest, 1) == 0;
+    char unreadByte;
+    const bool allWasRead = allSent && read(pipe[0], &unreadByte, 1) == 0;
     CloseDescriptor(pipe[0]);
-    if (!feeds || (converted && !allTaken))
+    if (!feeds || (converted && !allWasRead))
         return Fail(L"Error writing audio data to the encoder");
     percentDone_ = 100;
     return converted;
 }
 
-// False when the job was stopped, or the worker ended, before all the track was sent.
+// Returns false when the job was stopped or the worker ended before the whole track was sent.
 bool clCPUEncoder::Feed(int pipe, const XEvent &workerEnded)
 {
     const auto waitFor = [&](int descriptor, short event) {
@@ -161,7 +162,7 @@ bool clCPUEncoder::TagResultsIntoFile()
     StdReportRecorder recorder;
     clQxDecoder decoder;
     if (!LoadDecoderForFile(output_.OutputName, decoder, recorder.Report()))
-        return true;   // a format whose tags we don't know
+        return true;   // no decoder can write tags to this format
     XFile file;
     if (decoder.WriteTags(WrittenFile(), tags) && file.OpenRead(WrittenFile()) && file.Sync())
         return true;
@@ -180,7 +181,7 @@ void clCPUEncoder::onPercentDone(int percent)
     percentDone_ = std::clamp(percent, percentDone_.load(), 100);
 }
 
-// A worker that was told to fail has nothing to add to the reason.
+// A worker that was stopped or made to fail reports errors that only follow from that.
 void clCPUEncoder::onErrorLine(const XStr &line)
 {
     if (!failAfterwards_.IsSet() && !events_.bEvtQuit())

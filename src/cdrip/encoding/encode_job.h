@@ -5,24 +5,26 @@
 #include "conversion/process.h"
 #include "core/threads/threads.h"
 
-// Encodes one output of one track in a worker process, while the track is being read. Its functions are for
-// the rip thread.
+// Encodes one output of one track in a worker process, while the track is being read. Its public functions
+// are called on the rip thread.
 class clCPUEncoder : private ZKTStatusCallback
 {
 public:
-    // Starts at once. A job that can't has failed, with a line that says why.
+    // Starts encoding. If that fails, the job is finished at once, without success but with an error line.
     clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t encoderIndex, uint32_t batchId);
-    ~clCPUEncoder() override;   // stops it, and adds its lines to the rip's status log
+    ~clCPUEncoder() override;   // stops the job, and adds its messages to the status log
 
     void PushBlock(RipBlockPointer block) { queue_.Push(std::move(block)); }
-    void EndInput() { queue_.End(); }   // the track is complete, and its results are in its metadata
-    // The worker gets all the audio, but takes its conversion for failed.
+    // Called when the whole track has been pushed and its results are in its metadata.
+    void EndInput() { queue_.End(); }
+    // Makes the worker report a failure after it has encoded all audio, so that the file is discarded.
     void SetErrorAfterConversion() { failAfterwards_.Set(); }
     void Stop() { events_.setBEvtQuit(true); }
 
-    void AddError(const XStr &line);   // neither of these changes the outcome
+    // These add to the status log only: an error line does not make the job fail.
+    void AddError(const XStr &line);
     void AddInformation(const XStr &line);
-    void SetResult(const RipResult &result);   // classifies the information
+    void SetResult(const RipResult &result);   // sets the kind of the information entry
 
     int PercentDone() const { return percentDone_; }
     bool IsFinished() const { return thread_.IsFinished(); }
@@ -48,7 +50,7 @@ private:
     const uint32_t batchId_;
     const STCDTrack &track_;
     STTrackEncoder &output_;
-    const NTag metadata_ = track_.MetaData.Get();   // before the rip adds its results
+    const NTag metadata_ = track_.MetaData.Get();   // a copy without the results of this rip
 
     EncodeBlockQueue queue_;
     ZKTProcessEvents events_;
@@ -61,7 +63,7 @@ private:
     std::mutex mutex_;   // guards the two lists
     XStrList errors_;
     XStrList information_;
-    STErrorInfo::Kinds informationKind_ = STErrorInfo::Plain;   // the rip thread's
+    STErrorInfo::Kinds informationKind_ = STErrorInfo::Plain;   // used on the rip thread only
 
     XThread thread_;
 };

@@ -53,9 +53,9 @@ EncodeJobs::Track &EncodeJobs::Start(size_t queueIndex)
     }
     const auto count = static_cast<int32_t>(track.Jobs.size());
     const bool showsSlot = count == 1 && std::thread::hardware_concurrency() > 1;
-    record.Show(record.EncodingOnCPU, count > 1   ? -count
-                                      : showsSlot ? static_cast<int32_t>(track.Slots[0]) + 1
-                                                  : 0);
+    record.Update(record.EncodingOnCPU, count > 1   ? -count
+                                        : showsSlot ? static_cast<int32_t>(track.Slots[0]) + 1
+                                                    : 0);
     return track;
 }
 
@@ -65,7 +65,7 @@ void EncodeJobs::Poll()
         const bool isOver = !track.IsBeingRead && track.AreAllFinished();
         ShowProgress(track);
         if (isOver)
-            End(track);
+            FinishTrack(track);
         return isOver;
     });
 }
@@ -78,18 +78,18 @@ void EncodeJobs::ShowProgress(Track &track) const
     const int32_t percent = sum / std::max(static_cast<int32_t>(track.Jobs.size()), 1);
     if (percent != track.Record.PCEncodeDone)
         rip_.Debug(XStr::Printf(L"Encoding %i%% done", percent));
-    track.Record.Show(track.Record.PCEncodeDone, percent);
+    track.Record.Update(track.Record.PCEncodeDone, percent);
 }
 
-// An output that is good is kept even when another one of the track has failed.
-void EncodeJobs::End(Track &track)
+// Successful outputs are kept even when another output of the same track has failed.
+void EncodeJobs::FinishTrack(Track &track)
 {
     for (const size_t slot : track.Slots)
         slotIsTaken_[slot] = false;
-    if (!track.WasReadWell)
+    if (!track.WasAccepted)
         return;
     const bool allSucceeded = std::ranges::all_of(track.Jobs, &clCPUEncoder::HasSucceeded);
-    track.Record.Advance(allSucceeded ? TrackStatus::Complete : TrackStatus::Error);
+    track.Record.AdvanceStatus(allSucceeded ? TrackStatus::Complete : TrackStatus::Error);
     auto output = track.Record.lstTrackEncoders.begin();
     for (const clCPUEncoder &job : track.Jobs)
         output++->IsComplete = job.HasSucceeded() && track.Record.Status != TrackStatus::Cancelling;
@@ -101,7 +101,7 @@ void EncodeJobs::WaitForAll()
         KL::abortableSleep(PollSeconds);
 }
 
-// All are told before any is waited for.
+// Stop does not wait, but the destructor of a job does. Stopping all jobs first lets them end together.
 void EncodeJobs::StopAll()
 {
     for (Track &track : running_)

@@ -5,8 +5,8 @@
 
 #include <list>
 
-// The encode jobs of a rip, in a limited number of CPU slots. Tracks are encoded while later ones are read.
-// For the rip thread.
+// The encode jobs of a rip. Tracks are encoded while later ones are read, in a limited number of CPU slots.
+// Used on the rip thread only.
 class EncodeJobs
 {
 public:
@@ -16,7 +16,7 @@ public:
         std::vector<size_t> Slots = {};
         std::list<clCPUEncoder> Jobs = {};
         bool IsBeingRead = true;
-        bool WasReadWell = false;
+        bool WasAccepted = false;   // read without failing, and good enough for the profile
 
         bool AreAllFinished() const;
     };
@@ -24,17 +24,17 @@ public:
     explicit EncodeJobs(const RipContext &rip);   // begins a batch for each encoder
 
     Track &Start(size_t queueIndex);   // waits for free slots
-    // Shows the progress of the jobs, and ends the tracks that are read and encoded.
+    // Updates the progress of all tracks, and finishes those that are completely read and encoded.
     void Poll();
     void WaitForAll();
     void StopAll();
 
     size_t SlotCount() const { return slotIsTaken_.size(); }
-    std::deque<clsBatchConversion> &Batches() { return batches_; }   // by the index of the encoder
+    std::deque<clsBatchConversion> &Batches() { return batches_; }   // one for each encoder
 
 private:
     void ShowProgress(Track &track) const;
-    void End(Track &track);
+    void FinishTrack(Track &track);
 
     const RipContext &rip_;
     std::deque<clsBatchConversion> batches_;

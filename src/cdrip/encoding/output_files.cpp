@@ -15,7 +15,7 @@ static XStr CreateNewFile(const XStr &folder, const XStr &name)
     return isCreated ? path : XStr();
 }
 
-// No other file differs from it only in the extension: the encoder may name further ones after it.
+// The name without its extension is unique, because encoders derive the names of further files from it.
 bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings)
 {
     if (settings.WhenRipping > 1 || !output.WritesFile())
@@ -41,7 +41,7 @@ bool PlaceOutput(STTrackEncoder &output)
     const XStr path = PlaceWithCompanions(output.TemporaryName, output.OutputName, output.Replaceable);
     if (path.IsEmpty())
         return false;
-    // An old one that is still there does not fit the new audio.
+    // An old correction file that was not replaced does not belong to the new audio.
     if (path == output.OutputName)
         for (const XStr &companion : output.Companions)
             if (output.Replaceable.Contains(companion))

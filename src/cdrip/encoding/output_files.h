@@ -2,13 +2,13 @@
 
 #include "cdrip/rip_context.h"
 
-// A ripped file gets its name only when the rip ends, so that no library takes in half an album.
+// Ripped files get their final names only at the end of the rip, so that music libraries that watch the
+// folder do not import half an album.
 
-// Creates the empty file that the worker writes instead of the output, when the profile wants one. False
-// with errno.
+// Creates the temporary file for the worker, if the profile asks for one. Sets errno on failure.
 [[nodiscard]] bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings);
 
-// Moves it to its place, or to the next free name when a file lies there that may not be replaced. False with
-// errno.
+// Moves the temporary file to its final name, or to the next free one if a file exists that may not be
+// replaced. Sets errno on failure.
 [[nodiscard]] bool PlaceOutput(STTrackEncoder &output);
 void DiscardOutput(const STTrackEncoder &output);

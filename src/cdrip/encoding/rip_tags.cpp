@@ -15,12 +15,12 @@
 namespace
 {
 
-void RemoveUnchosen(NTag &tags, const XStrList &chosen)
+void RemoveUnselected(NTag &tags, const XStrList &chosen)
 {
     std::erase_if(tags.Tags, [&](const STInternalTag &tag) {
         const XStr name = TagElementDisplayName(tag.Name);
-        const auto isIt = [&](const RipTagElement &element) { return name.Equals(element.Name, true); };
-        return std::ranges::any_of(RipTagElements, isIt) && !chosen.Find(name, true);
+        const auto isName = [&](const RipTagElement &element) { return name.Equals(element.Name, true); };
+        return std::ranges::any_of(RipTagElements, isName) && !chosen.Find(name, true);
     });
 }
 
@@ -38,7 +38,7 @@ XStr DescribeSettings(XStr arguments)
     return XListElementValue(arguments).GetCLIVal(command) && !command.IsEmpty() ? command : arguments;
 }
 
-XStr InForm(XStr value, RipTagOption::Forms form)
+XStr FormatValue(XStr value, RipTagOption::Forms form)
 {
     const int64_t slash = value.FindChar(L'/');
     const int64_t count = slash ? value.Mid(slash + 1).ToInt64() : 0;
@@ -77,7 +77,7 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     const XStrList chosen = ChosenTagElements(settings.WriteTagElements);
     const bool hasPreEmphasis = tags.TakeValue(L"_TrackTechnical").Contains(L"Pre-Emphasis");
     MarkWork(tags);
-    RemoveUnchosen(tags, chosen);
+    RemoveUnselected(tags, chosen);
 
     const auto add = [&](const wchar_t *element, const XStr &value, const wchar_t *field = nullptr) {
         if (chosen.Find(element) && !value.IsEmpty())
@@ -85,10 +85,10 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     };
     add(L"Source (ie CD (Lossless))", L"CD (Lossless)", L"Source");
     add(L"Encoded By", L"Vellumsong " + GetAppVersion());
-    add(L"Encoder", output.CodecName);   // the worker puts the version of its library in this place
+    add(L"Encoder", output.CodecName);   // the worker replaces it by its version
     add(L"Encoder Settings", DescribeSettings(output.EncoderArgs));
     add(L"Length", XStr::FromInt64(FramesToMS(frames)));
-    if (hasPreEmphasis)   // players may act on "Yes"
+    if (hasPreEmphasis)   // players may apply de-emphasis if they find "Yes"
         add(L"Pre-Emphasis", output.DSPEffects.Contains(L"Audio CD - De-emphasis") ? L"Removed" : L"Yes");
     if (tocs.Valid) {
         if (chosen.Find(L"Raw CD TOC") || output.IsCueImage() ||
@@ -98,7 +98,7 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     }
     for (const RipTagOption &option : RipTagOptions)
         if (STInternalTag *const field = tags.Find(option.Field); field && chosen.Find(option.Name))
-            field->Value = InForm(field->Value, option.Form);
+            field->Value = FormatValue(field->Value, option.Form);
     return tags;
 }
 

@@ -2,15 +2,15 @@
 
 #include "core/text/string_list.h"
 
-// The profile value "WriteTagElements" lists, parted by carriage returns, the elements that a rip writes and
-// the options for their form.
+// The profile value "WriteTagElements" lists the tag fields that a rip writes, and options for their format.
+// The items are separated by carriage returns.
 
 struct RipTagElement {
     const wchar_t *Name;
     bool IsDefault;
 };
 
-// Fields that are none of these are always written.
+// Fields that are not in this list are always written.
 inline constexpr RipTagElement RipTagElements[] = {
     {L"Corrivex Result", true},
     {L"Album Art", true},
@@ -61,7 +61,7 @@ struct RipTagOption {
     Forms Form;
 };
 
-// In the order in which they act.
+// In the order in which they are applied.
 inline constexpr RipTagOption RipTagOptions[] = {
     {L"Track number without track count  (ie 2 not 2/9)", L"track", RipTagOption::WithoutCount},
     {L"Pad track number to 2 digits (ie 02)", L"track", RipTagOption::TwoDigits},
@@ -75,4 +75,5 @@ inline constexpr RipTagOption RipTagOptions[] = {
     {L"Disallow multi Styles", L"style", RipTagOption::SingleValue},
 };
 
-XStrList ChosenTagElements(const XStr &writeTagElements);   // the default ones for an empty value
+// Splits the profile value. For an empty value, it returns the default elements.
+XStrList ChosenTagElements(const XStr &writeTagElements);

@@ -2,7 +2,7 @@
 
 #include "cdrip/methods/ripper.h"
 
-// One fast pass.
+// Reads the track once, as fast as the drive can. A frame that remains unreadable fails the track.
 class clRipperBurst : public clRipperBASE
 {
 public:

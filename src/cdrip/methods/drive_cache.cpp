@@ -5,7 +5,7 @@
 namespace
 {
 
-constexpr int32_t LargestKB = 16 * 1024;
+constexpr int32_t MaxCacheKB = 16 * 1024;
 
 constexpr int32_t FramesIn(int32_t kilobytes)
 {
@@ -15,39 +15,40 @@ constexpr int32_t FramesIn(int32_t kilobytes)
 }   // namespace
 
 DriveCache::DriveCache(ShiftedReader &reader, FrameRange track, int32_t kilobytes)
-    : reader_(reader), track_(track), frames_(FramesIn(2 * std::min(kilobytes, 4 * LargestKB)))
+    : reader_(reader), track_(track), frames_(FramesIn(2 * std::min(kilobytes, 4 * MaxCacheKB)))
 {
 }
 
-bool DriveCache::Evict(const std::vector<FrameRange> &wanted, int32_t lastRead)
+bool DriveCache::Evict(const std::vector<FrameRange> &toReRead, int32_t lastRead)
 {
     if (frames_ == 0 && !reader_.Drive().IsCached(lastRead))
         return true;
-    if (frames_ == 0)   // the setting is wrong
+    if (frames_ == 0)   // the setting says that there is no cache, but there is
         frames_ = FramesIn(2 * DefaultCacheKB);
-    const std::vector<FrameRange> others = FindOtherAudio(wanted);
+    const std::vector<FrameRange> others = FindOtherAudio(toReRead);
     for (;;) {
-        const bool thereIsMore = ReadOtherAudio(others);
+        const bool hasMoreAudio = ReadOtherAudio(others);
         if (!reader_.Drive().IsCached(lastRead))
             return true;
-        if (!thereIsMore || frames_ >= FramesIn(LargestKB))
+        if (!hasMoreAudio || frames_ >= FramesIn(MaxCacheKB))
             break;
-        frames_ = std::min(2 * frames_, FramesIn(LargestKB));
+        frames_ = std::min(2 * frames_, FramesIn(MaxCacheKB));
     }
-    // A range that is longer than the cache pushes its own end out while it is read from the start.
-    return wanted.size() == 1 && !reader_.Drive().IsCached(std::max(wanted[0].Start, 0));
+    // If the first frame is no longer cached, the range is longer than the cache, and reading it from the
+    // start replaces the rest before it is reached.
+    return toReRead.size() == 1 && !reader_.Drive().IsCached(std::max(toReRead[0].Start, 0));
 }
 
-// The farther end of the disc first, then the nearer one. Only a disc with little else needs the rest of the
-// track itself.
-std::vector<FrameRange> DriveCache::FindOtherAudio(const std::vector<FrameRange> &wanted) const
+// Returns the audio that may be read to fill the cache: first the longer part of the disc outside the track,
+// then the shorter one, then the rest of the track, which is only needed on discs with little other audio.
+std::vector<FrameRange> DriveCache::FindOtherAudio(const std::vector<FrameRange> &toReRead) const
 {
     const FrameRange disc = reader_.Audio();
     std::vector<FrameRange> others = {{disc.Start, track_.Start}, {track_.End, disc.End}};
     if (others[1].Count() > others[0].Count())
         std::swap(others[0], others[1]);
     int32_t start = std::max(track_.Start, 0);
-    for (const FrameRange &range : wanted) {
+    for (const FrameRange &range : toReRead) {
         others.push_back({start, range.Start});
         start = range.End;
     }
@@ -55,7 +56,7 @@ std::vector<FrameRange> DriveCache::FindOtherAudio(const std::vector<FrameRange>
     return others;
 }
 
-// False when there was no more than needed. What is read does not matter, so neither do failures.
+// Reads frames_ frames of other audio, and ignores errors. Returns false when no more is left.
 bool DriveCache::ReadOtherAudio(const std::vector<FrameRange> &others)
 {
     XMem audio(clCDDA::FramesPerCommand * CDBytesPerFrame);

@@ -2,22 +2,24 @@
 
 #include "cdrip/methods/shifted_reader.h"
 
-// A drive answers from its cache with the same errors as before, so that one read of the disc would vote
-// twice. No command empties the cache of every drive; reading enough other audio does.
+// Removes frames from the drive's cache. A repeated read that comes from the cache returns the same
+// errors again and so confirms nothing. There is no command that empties the cache of every drive, but
+// reading enough other audio does.
 class DriveCache
 {
 public:
     DriveCache(ShiftedReader &reader, FrameRange track, int32_t kilobytes);
 
-    // Pushes frames of the track out of the cache. They are given in rising order, as they were last read.
-    // False when the drive still answers from its cache after all that could be done.
-    bool Evict(const std::vector<FrameRange> &wanted, int32_t lastRead);
+    // Removes these frames of the track from the cache, so that they can be read again. The ranges are in
+    // ascending order; lastRead is the one of their frames that was read last. Returns false when that frame
+    // is still cached at the end.
+    bool Evict(const std::vector<FrameRange> &toReRead, int32_t lastRead);
 
 private:
-    std::vector<FrameRange> FindOtherAudio(const std::vector<FrameRange> &wanted) const;
+    std::vector<FrameRange> FindOtherAudio(const std::vector<FrameRange> &toReRead) const;
     bool ReadOtherAudio(const std::vector<FrameRange> &others);
 
     ShiftedReader &reader_;
     const FrameRange track_;
-    int32_t frames_;   // how many to read; 0 while the drive seems to have no cache
+    int32_t frames_;   // how many other frames to read; 0 while the drive seems to have no cache
 };

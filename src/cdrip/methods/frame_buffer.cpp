@@ -10,7 +10,7 @@ int64_t FrameBuffer::PositionOf(int32_t frame) const
                                range_.Bytes);
 }
 
-std::optional<FrameRange> FrameBuffer::Grow()
+std::optional<FrameRange> FrameBuffer::TryAddBlock()
 {
     RipBlockPointer block = pool_.Acquire(blocks_.size());
     if (!block)
@@ -33,7 +33,7 @@ uint8_t *FrameBuffer::Frame(int32_t frame)
 void FrameBuffer::Interpolate(FrameRange frames)
 {
     const auto sampleAt = [this](int32_t frame, int byte) -> int64_t {
-        return Held().Contains(frame) ? ReadLittleEndian<int16_t>(Frame(frame) + byte) : 0;
+        return Buffered().Contains(frame) ? ReadLittleEndian<int16_t>(Frame(frame) + byte) : 0;
     };
     const int64_t steps = int64_t{frames.Count()} * CDSamplesPerFrame + 1;
     for (const int channel : {0, 2}) {
@@ -60,7 +60,7 @@ void FrameBuffer::Visit(const Visitor &visitor) const
     }
 }
 
-void FrameBuffer::Take(int32_t endFrame, const Visitor &visitor)
+void FrameBuffer::PopUntil(int32_t endFrame, const Visitor &visitor)
 {
     while (!blocks_.empty() && std::min(first_ + STRipBlock::Frames, end_) <= endFrame) {
         visitor(PositionOf(first_), blocks_.front());

@@ -3,35 +3,36 @@
 #include <algorithm>
 #include <cstring>
 
-void FrameVotes::Add(FrameState state, const uint8_t *audio, uint8_t *leading)
+void FrameVotes::Add(FrameState state, const uint8_t *audio, uint8_t *best)
 {
-    bool leads;
+    bool isBest;
     if (state == FrameState::Good) {
         const size_t hash =
             std::hash<std::string_view>()({reinterpret_cast<const char *>(audio), CDBytesPerFrame});
-        auto content = std::ranges::find(tally_, hash, &Content::Hash);
-        if (content == tally_.end())
-            content = tally_.insert(content, {hash, 0});
+        auto content = std::ranges::find(contents_, hash, &Content::Hash);
+        if (content == contents_.end())
+            content = contents_.insert(content, {hash, 0});
         ++content->Votes;
-        for (; content != tally_.begin() && content->Votes > content[-1].Votes; --content)
+        for (; content != contents_.begin() && content->Votes > content[-1].Votes; --content)
             std::iter_swap(content, content - 1);
-        leads = content == tally_.begin();
+        isBest = content == contents_.begin();
     } else {
-        hadFault_ = true;
-        leads = tally_.empty() && (state == FrameState::Flagged || reads_ == 0);   // better than nothing
+        hadError_ = true;
+        // A flagged read is better than nothing, until there is a good one.
+        isBest = contents_.empty() && (state == FrameState::Flagged || reads_ == 0);
     }
     ++reads_;
-    if (leads)
-        std::memcpy(leading, audio, CDBytesPerFrame);
+    if (isBest)
+        std::memcpy(best, audio, CDBytesPerFrame);
 }
 
 bool FrameVotes::IsSettled() const
 {
-    constexpr int decisiveLead = 5;
-    return VotesOf(0) - VotesOf(1) >= decisiveLead;
+    constexpr int minLead = 5;
+    return VotesOf(0) - VotesOf(1) >= minLead;
 }
 
-bool FrameVotes::HasSoleRepeat() const
+bool FrameVotes::HasOneRepeatedContent() const
 {
     return VotesOf(0) > 1 && VotesOf(1) <= 1;
 }

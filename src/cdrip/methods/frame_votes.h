@@ -2,18 +2,18 @@
 
 #include "cdrip/methods/shifted_reader.h"
 
-// The reads of one frame. Each successful, unflagged read is a vote for its content. Contents are told apart
-// by a 64-bit hash, so that only the leading one has to be kept.
+// Compares the reads of one frame. Each successful read without C2 errors is a vote for the content that it
+// returned. Contents are compared by a 64-bit hash, so only the one with the most votes is kept in memory.
 class FrameVotes
 {
 public:
-    // Counts a read, and copies it to `leading` when it is the best guess from now on.
-    void Add(FrameState state, const uint8_t *audio, uint8_t *leading);
+    // Counts a read, and copies its audio to `best` if its content now has the most votes.
+    void Add(FrameState state, const uint8_t *audio, uint8_t *best);
 
-    bool IsBad() const { return hadFault_ || tally_.size() > 1; }
-    bool IsSettled() const;   // one content leads every other by five votes
-    bool IsOpen() const { return IsBad() && !IsSettled(); }
-    bool HasSoleRepeat() const;   // exactly one content has more than one vote
+    bool IsBad() const { return hadError_ || contents_.size() > 1; }   // a read failed, or two reads differed
+    bool IsSettled() const;   // one content has at least five votes more than any other
+    bool IsOpen() const { return IsBad() && !IsSettled(); }   // has to be read again
+    bool HasOneRepeatedContent() const;                       // exactly one content has more than one vote
     int Reads() const { return reads_; }
 
 private:
@@ -21,9 +21,9 @@ private:
         size_t Hash;
         int Votes;
     };
-    int VotesOf(size_t rank) const { return rank < tally_.size() ? tally_[rank].Votes : 0; }
+    int VotesOf(size_t rank) const { return rank < contents_.size() ? contents_[rank].Votes : 0; }
 
-    std::vector<Content> tally_;   // most votes first
+    std::vector<Content> contents_;   // most votes first
     int reads_ = 0;
-    bool hadFault_ = false;
+    bool hadError_ = false;
 };

@@ -2,7 +2,7 @@
 
 #include "cdrip/methods/ripper.h"
 
-// One pass that bridges what can't be read, as a CD player does.
+// Reads the track once and interpolates unreadable frames, as a CD player does.
 class clRipperCopyProtected : public clRipperBASE
 {
 public:

@@ -21,7 +21,7 @@ clRipperBASE::clRipperBASE(const RipRequest &request)
 FrameRange clRipperBASE::AddBlock()
 try {
     for (;;) {
-        if (const std::optional<FrameRange> frames = buffer_.Grow())
+        if (const std::optional<FrameRange> frames = buffer_.TryAddBlock())
             return *frames;
         KL::checkAbort();
         listener_.OnPoll();
@@ -49,7 +49,7 @@ int32_t clRipperBASE::PercentAt(int32_t frame) const
 
 void clRipperBASE::Deliver(int32_t endFrame, TrackChecksums *checksums)
 {
-    buffer_.Take(endFrame, [&](int64_t position, const RipBlockPointer &block) {
+    buffer_.PopUntil(endFrame, [&](int64_t position, const RipBlockPointer &block) {
         if (checksums)
             checksums->Add(position, block->Audio);
         listener_.OnBlock(block);
@@ -97,8 +97,8 @@ ReadStatistics clRipperBASE::VerifyOnePass(TrackChecksums &checksums)
     const FrameRange range = request_.Range;
     const auto start = std::span(checksums.Start()).first(statistics.UncheckedAtStart * CDBytesPerFrame);
     const auto end = std::span(checksums.End()).last(statistics.UncheckedAtEnd * CDBytesPerFrame);
-    if (ReadsTheSame({range.Start, range.Start + statistics.UncheckedAtStart}, start) &&
-        ReadsTheSame({range.End - statistics.UncheckedAtEnd, range.End}, end))
+    if (ReReadMatches({range.Start, range.Start + statistics.UncheckedAtStart}, start) &&
+        ReReadMatches({range.End - statistics.UncheckedAtEnd, range.End}, end))
         return statistics;
     statistics.Result.Confidence *= -1;
     listener_.OnInformation(L"Corrivex does not check the outermost frames of a disc, and here they read "
@@ -106,7 +106,7 @@ ReadStatistics clRipperBASE::VerifyOnePass(TrackChecksums &checksums)
     return statistics;
 }
 
-bool clRipperBASE::ReadsTheSame(FrameRange range, std::span<const uint8_t> audio)
+bool clRipperBASE::ReReadMatches(FrameRange range, std::span<const uint8_t> audio)
 {
     if (range.Count() == 0)
         return true;

@@ -5,20 +5,19 @@
 #include "cdrip/verification/checksums.h"
 #include "core/threads/waits.h"
 
-// Who has a range read: the rip or the preview. Called on the reading thread.
+// Receives what a ripping method reads. A rip and a preview implement it. Called on the reading thread.
 class RipListener
 {
 public:
     virtual ~RipListener() = default;
 
     virtual void OnBlock(const RipBlockPointer &block) = 0;   // the audio, in order
-    // Between any two commands to the drive, and while waiting for a free block. May throw to end the
-    // reading.
+    // Called between commands to the drive, and while waiting for a free block. May throw to stop reading.
     virtual void OnPoll() = 0;
     virtual void OnProgress(TrackStatus, int32_t /* PCRipDone */) {}
     virtual void OnSpeed(double /* multiple of real time */) {}
     virtual void OnInformation(const XStr &) {}
-    virtual void OnLogSection(const XStrList &, const RipResult &) {}   // without a result after an error
+    virtual void OnLogSection(const XStrList &, const RipResult &) {}   // the result is empty after an error
 };
 
 struct RipRequest {
@@ -29,21 +28,21 @@ struct RipRequest {
     RipListener &Listener;
     FrameRange Range;
     XStr Name;                                    // "Track 3"
-    const VerificationRecord *Record = nullptr;   // null: no verification
+    const VerificationRecord *Record = nullptr;   // null: the track is not verified
 };
 
 struct ReadStatistics {
     RipResult Result;
     uint32_t MatchedChecksum = 0;
     uint32_t CRC = 0;        // of the audio that was delivered
-    int VerifiedTrack = 0;   // its place among the audio tracks, from 1; 0 without checksums
+    int VerifiedTrack = 0;   // counted from 1 among the audio tracks; 0 without checksums
     VerificationRecordEntry Checksums = {};
-    // So many frames at the ends of the track are not in the checksum that matched.
+    // The number of frames at each end of the track that the matching checksum does not include.
     int32_t UncheckedAtStart = 0;
     int32_t UncheckedAtEnd = 0;
 };
 
-// A ripping method reads one range, once. Failures are thrown as RipError.
+// The base of the ripping methods. An object reads one range of the disc, or throws RipError.
 class clRipperBASE
 {
 public:
@@ -53,19 +52,19 @@ public:
     virtual ReadStatistics Rip() = 0;
 
 protected:
-    FrameRange AddBlock();   // waits for a free one
+    FrameRange AddBlock();   // waits for a free block; returns the frames that it has room for
     std::vector<FrameState> Read(FrameRange frames, uint8_t *audio);
     int32_t PercentAt(int32_t frame) const;
-    // Hands the blocks on that end before or at the frame.
+    // Passes the blocks that end at or before this frame to the listener.
     void Deliver(int32_t endFrame, TrackChecksums *checksums = nullptr);
-    // The drive may have told somebody else that the disc was exchanged.
+    // Throws if the disc was exchanged. Another program may have consumed the drive's notification of that.
     void CheckDisc() { reader_.Drive().ExpectDisc(request_.TOCs.CDTocRawLBA); }
 
-    // Looks for other pressings, and reads what their checksums need of the neighbouring tracks.
+    // Searches for other pressings, and reads the audio of neighbouring tracks that their checksums include.
     void PrepareVerification();
     TrackChecksums BeginChecksums() const;
-    ReadStatistics Verify(TrackChecksums &checksums) const;   // once they have had all the track
-    // For methods that read once: what the checksum leaves out has to read the same again.
+    ReadStatistics Verify(TrackChecksums &checksums) const;   // after the whole track has been added
+    // For methods that read once: also reads the frames again that the checksum does not include.
     ReadStatistics VerifyOnePass(TrackChecksums &checksums);
 
     const RipRequest request_;
@@ -77,11 +76,11 @@ protected:
     const KL::stopwatch watch_;
 
 private:
-    bool ReadsTheSame(FrameRange range, std::span<const uint8_t> audio);
+    bool ReReadMatches(FrameRange range, std::span<const uint8_t> audio);
 
     int64_t framesRead_ = 0;
-    int track_ = 0;   // as Corrivex counts; 0 when the range is none of the disc's tracks
+    int track_ = 0;   // counted from 1 among the audio tracks; 0 when the range is not a track
     std::vector<int32_t> pressingOffsets_;
-    XMem before_;
+    XMem before_;   // the audio before and after the track
     XMem after_;
 };

@@ -5,20 +5,20 @@
 namespace
 {
 
-// Reading through so many frames takes less time than seeking past them.
-constexpr int32_t LongestGapToReadThrough = 16;
+// Reading this many frames takes less time than seeking past them.
+constexpr int32_t MaxGapToReadThrough = 16;
 
-// The speeds of the passes from the third on, in turn. A defect that misleads the drive in the same way at
-// one speed may not do so at another.
+// The speeds of the passes from the third on, in rotation. A defect that causes the same wrong read each time
+// at one speed may not do so at another.
 constexpr int VariedSpeeds[] = {8, 16, 4};
 
-// Rising frames, joined where no more than `gap` others lie between them.
+// Converts frame numbers in ascending order to ranges. Ranges that are at most `gap` frames apart are joined.
 std::vector<FrameRange> ToRanges(const std::vector<int32_t> &frames, int32_t gap = 0,
-                                 int32_t longest = INT32_MAX)
+                                 int32_t maxLength = INT32_MAX)
 {
     std::vector<FrameRange> ranges;
     for (const int32_t frame : frames) {
-        if (ranges.empty() || frame - ranges.back().End > gap || frame - ranges.back().Start >= longest)
+        if (ranges.empty() || frame - ranges.back().End > gap || frame - ranges.back().Start >= maxLength)
             ranges.push_back({frame, frame});
         ranges.back().End = frame + 1;
     }
@@ -29,13 +29,13 @@ std::vector<FrameRange> ToRanges(const std::vector<int32_t> &frames, int32_t gap
 
 clRipperSecure::clRipperSecure(const RipRequest &request)
     : clRipperBASE(request), cache_(reader_, shifted_.Frames, settings_.DriveCacheKB),
-      votes_(shifted_.Frames.Count()), reading_(sizeof STRipBlock::Data)
+      votes_(shifted_.Frames.Count()), latestRead_(sizeof STRipBlock::Data)
 {
 }
 
 ReadStatistics clRipperSecure::Rip()
 try {
-    const ReadStatistics statistics = ReadUntilCertain();
+    const ReadStatistics statistics = ReadAllPasses();
     CheckDisc();
     const XStr text =
         MakeRipResultText(statistics.Result, request_.Record != nullptr, statistics.MatchedChecksum);
@@ -47,7 +47,7 @@ try {
     throw;
 }
 
-ReadStatistics clRipperSecure::ReadUntilCertain()
+ReadStatistics clRipperSecure::ReadAllPasses()
 {
     listener_.OnProgress(TrackStatus::FirstPass, 0);
     SpinUp();
@@ -72,9 +72,9 @@ ReadStatistics clRipperSecure::ReadUntilCertain()
             }))
             statistics.Result.Confidence *= -1;
     }
-    statistics.Result.Secure = !unrecoverable_.empty() || cacheRemained_ ? SecureStatus::Insecure
-                               : badFrames_ > 0                          ? SecureStatus::SecureAfterReReading
-                                                                         : SecureStatus::Secure;
+    statistics.Result.Secure = !unrecoverable_.empty() || cacheNotEmptied_ ? SecureStatus::Insecure
+                               : badFrames_ > 0 ? SecureStatus::SecureAfterReReading
+                                                : SecureStatus::Secure;
     return statistics;
 }
 
@@ -84,7 +84,7 @@ void clRipperSecure::SpinUp()
     for (int32_t start = range.Start; watch_.elapsed() * 1000 < settings_.SpinUpMs;) {
         const FrameRange frames{start, std::min(start + clCDDA::FramesPerCommand, range.End)};
         listener_.OnPoll();
-        reader_.Drive().ReadFrames(frames, reading_.data());
+        reader_.Drive().ReadFrames(frames, latestRead_.data());
         start = frames.End < range.End ? frames.End : range.Start;
     }
 }
@@ -109,7 +109,7 @@ void clRipperSecure::ReadPass(TrackStatus stage)
         if (!buffer_.IsComplete())
             AddBlock();
         const int32_t end = std::min(start + STRipBlock::Frames, shifted_.Frames.End);
-        Vote({start, end}, Voters::All);
+        ReadAndVote({start, end}, VoteFor::AllFrames);
         showProgress(end);
     }
     cleanPasses_ = passes_ > 1 && badFrames_ == badBefore ? cleanPasses_ + 1 : 0;
@@ -141,20 +141,20 @@ void clRipperSecure::ReReadBadFrames()
     int round = 0;
     for (; round < settings_.MaxReReads && !open.empty() && !IsOutOfTime(); ++round) {
         showProgress(round, 0);
-        const std::vector<FrameRange> ranges = ToRanges(open, LongestGapToReadThrough, STRipBlock::Frames);
+        const std::vector<FrameRange> ranges = ToRanges(open, MaxGapToReadThrough, STRipBlock::Frames);
         EmptyCache(ranges);
         for (const FrameRange &frames : ranges)
             if (!IsOutOfTime())
-                Vote(frames, Voters::OpenFrames);
+                ReadAndVote(frames, VoteFor::OpenFrames);
         std::erase_if(open, [this](int32_t frame) { return VotesFor(frame).IsSettled(); });
     }
     if (round == settings_.MaxReReads)
-        std::erase_if(open, [this](int32_t frame) { return VotesFor(frame).HasSoleRepeat(); });
+        std::erase_if(open, [this](int32_t frame) { return VotesFor(frame).HasOneRepeatedContent(); });
     showProgress(round, open.empty() ? 0 : RipProgress::GaveUp);
-    GiveUpOn(std::move(open));
+    SetUnrecoverable(std::move(open));
 }
 
-void clRipperSecure::GiveUpOn(std::vector<int32_t> frames)
+void clRipperSecure::SetUnrecoverable(std::vector<int32_t> frames)
 {
     unrecoverable_ = std::move(frames);
     if (settings_.AbortAfterUnRecFrames > 0 && std::ssize(unrecoverable_) >= settings_.AbortAfterUnRecFrames)
@@ -165,18 +165,18 @@ void clRipperSecure::GiveUpOn(std::vector<int32_t> frames)
             buffer_.Interpolate(range);
 }
 
-void clRipperSecure::Vote(FrameRange frames, Voters voters)
+void clRipperSecure::ReadAndVote(FrameRange frames, VoteFor votingFrames)
 {
-    const std::vector<FrameState> states = Read(frames, reading_.data());
+    const std::vector<FrameState> states = Read(frames, latestRead_.data());
     for (int32_t i = 0; i < frames.Count(); ++i) {
         const int32_t frame = frames.Start + i;
         if (states[i] != FrameState::Failed && frame >= 0 && frame < reader_.Audio().End)
-            lastRead_.push_back(frame);
+            cachedFrames_.push_back(frame);
         FrameVotes &votes = VotesFor(frame);
-        if (voters == Voters::OpenFrames && !votes.IsOpen())
+        if (votingFrames == VoteFor::OpenFrames && !votes.IsOpen())
             continue;
         badFrames_ -= votes.IsBad();
-        votes.Add(states[i], &reading_[i * CDBytesPerFrame], buffer_.Frame(frame));
+        votes.Add(states[i], &latestRead_[i * CDBytesPerFrame], buffer_.Frame(frame));
         badFrames_ += votes.IsBad();
     }
     if (settings_.AbortAfterReRipFrames > 0 && badFrames_ >= settings_.AbortAfterReRipFrames)
@@ -184,16 +184,16 @@ void clRipperSecure::Vote(FrameRange frames, Voters voters)
                                     request_.Name, badFrames_));
 }
 
-// The wanted frame that was read last is the last to leave the cache. One that failed never entered it.
-void clRipperSecure::EmptyCache(const std::vector<FrameRange> &wanted)
+// The frame that was read last leaves the cache last, so checking that one is enough.
+void clRipperSecure::EmptyCache(const std::vector<FrameRange> &toReRead)
 {
-    const auto last = std::ranges::find_if(lastRead_.rbegin(), lastRead_.rend(), [&](int32_t frame) {
-        const auto range = std::ranges::upper_bound(wanted, frame, {}, &FrameRange::End);
-        return range != wanted.end() && range->Contains(frame);
+    const auto last = std::ranges::find_if(cachedFrames_.rbegin(), cachedFrames_.rend(), [&](int32_t frame) {
+        const auto range = std::ranges::upper_bound(toReRead, frame, {}, &FrameRange::End);
+        return range != toReRead.end() && range->Contains(frame);
     });
-    if (last != lastRead_.rend() && !cache_.Evict(wanted, *last))
-        cacheRemained_ = true;
-    lastRead_.clear();
+    if (last != cachedFrames_.rend() && !cache_.Evict(toReRead, *last))
+        cacheNotEmptied_ = true;
+    cachedFrames_.clear();
 }
 
 ReadStatistics clRipperSecure::VerifyBuffer() const
@@ -204,14 +204,14 @@ ReadStatistics clRipperSecure::VerifyBuffer() const
     return Verify(checksums);
 }
 
-// One more at each end than the statistics say: the offset parts frames.
+// Includes one more frame at each end than the statistics, because the offset splits frames.
 bool clRipperSecure::IsUnchecked(int32_t frame, const ReadStatistics &statistics) const
 {
     return frame - shifted_.Frames.Start <= statistics.UncheckedAtStart ||
            shifted_.Frames.End - frame - 1 <= statistics.UncheckedAtEnd;
 }
 
-// Reads the frames again about which the checksum that matched says nothing.
+// Reads the frames again that the matching checksum does not include. Returns whether all reads agreed.
 bool clRipperSecure::ConfirmUncheckedFrames(const ReadStatistics &statistics)
 {
     const FrameRange track = shifted_.Frames;
@@ -222,7 +222,7 @@ bool clRipperSecure::ConfirmUncheckedFrames(const ReadStatistics &statistics)
     const std::vector<FrameRange> ranges = ToRanges(unchecked);
     EmptyCache(ranges);
     for (const FrameRange &frames : ranges)
-        Vote(frames, Voters::All);
+        ReadAndVote(frames, VoteFor::AllFrames);
     return std::ranges::none_of(unchecked, [this](int32_t frame) { return VotesFor(frame).IsBad(); });
 }
 
@@ -243,13 +243,14 @@ void clRipperSecure::WriteLogSection(const XStr &conclusion, const RipResult &re
             continue;
         const FrameVotes &votes = VotesFor(frame);
         const wchar_t *const outcome = std::ranges::binary_search(unrecoverable_, frame) ? L"Unrecoverable"
-                                       : votes.IsSettled() || votes.HasSoleRepeat()      ? L"Recovered"
-                                                                                         : L"Not confirmed";
+                                       : votes.IsSettled() || votes.HasOneRepeatedContent()
+                                           ? L"Recovered"
+                                           : L"Not confirmed";
         const CDTime time = LBAToMSF(std::max(frame - request_.Range.Start, 0), false);
         lines.Add(XStr::Printf(L"\tFrame %d (%d:%02d:%02d): %s after %d reads", frame, time.Minutes,
                                time.Seconds, time.Frames, outcome, votes.Reads()));
     }
-    if (cacheRemained_)
+    if (cacheNotEmptied_)
         lines.Add(L"\tThe drive's cache could not be emptied, so repeated reads confirm nothing.");
     lines.Add(L"\t" + conclusion);
     listener_.OnLogSection(lines, result);

@@ -4,7 +4,8 @@
 #include "cdrip/methods/frame_votes.h"
 #include "cdrip/methods/ripper.h"
 
-// Reads a track until every frame is certain, or known not to be. The track stays in memory until then.
+// Reads a track repeatedly and compares the reads, until every frame is confirmed or found to be
+// unrecoverable. The track is kept in memory until then.
 class clRipperSecure : public clRipperBASE
 {
 public:
@@ -13,16 +14,16 @@ public:
     ReadStatistics Rip() override;
 
 private:
-    enum class Voters { All, OpenFrames };
+    enum class VoteFor { AllFrames, OpenFrames };
 
-    ReadStatistics ReadUntilCertain();
+    ReadStatistics ReadAllPasses();
     void SpinUp();
     void ReadPass(TrackStatus stage);
     void ReadUltraPasses();
     void ReReadBadFrames();
-    void GiveUpOn(std::vector<int32_t> frames);
-    void Vote(FrameRange frames, Voters voters);
-    void EmptyCache(const std::vector<FrameRange> &wanted);
+    void SetUnrecoverable(std::vector<int32_t> frames);
+    void ReadAndVote(FrameRange frames, VoteFor votingFrames);
+    void EmptyCache(const std::vector<FrameRange> &toReRead);
     ReadStatistics VerifyBuffer() const;
     bool IsUnchecked(int32_t frame, const ReadStatistics &statistics) const;   // by the matching checksum
     bool ConfirmUncheckedFrames(const ReadStatistics &statistics);
@@ -33,12 +34,12 @@ private:
 
     DriveCache cache_;
     std::vector<FrameVotes> votes_;
-    XMem reading_;
-    std::vector<int32_t> lastRead_;   // the frames that the latest pass or round got, and so may be cached
+    XMem latestRead_;
+    std::vector<int32_t> cachedFrames_;   // read since the cache was emptied, and so possibly in it
     int passes_ = 0;
-    int cleanPasses_ = 0;   // the latest ones, which found no new bad frame
+    int cleanPasses_ = 0;   // consecutive passes up to now that found no new bad frame
     int32_t badFrames_ = 0;
     bool laterPassFoundBadFrames_ = false;
-    bool cacheRemained_ = false;
+    bool cacheNotEmptied_ = false;
     std::vector<int32_t> unrecoverable_;
 };

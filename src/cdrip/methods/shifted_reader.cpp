@@ -8,10 +8,10 @@ using ReadStatus = clCDDA::ReadStatus;
 
 ShiftedRange::ShiftedRange(FrameRange range, int32_t sampleOffset)
 {
-    const int32_t rest = (sampleOffset % CDSamplesPerFrame + CDSamplesPerFrame) % CDSamplesPerFrame;
-    const auto wholeFrames = static_cast<int32_t>((int64_t{sampleOffset} - rest) / CDSamplesPerFrame);
-    Frames = {range.Start + wholeFrames, range.End + wholeFrames + (rest != 0)};
-    Skip = rest * CDBytesPerSample;
+    const int32_t remainder = (sampleOffset % CDSamplesPerFrame + CDSamplesPerFrame) % CDSamplesPerFrame;
+    const auto wholeFrames = static_cast<int32_t>((int64_t{sampleOffset} - remainder) / CDSamplesPerFrame);
+    Frames = {range.Start + wholeFrames, range.End + wholeFrames + (remainder != 0)};
+    Skip = remainder * CDBytesPerSample;
     Bytes = int64_t{range.Count()} * CDBytesPerFrame;
 }
 
@@ -37,7 +37,7 @@ std::vector<FrameState> ShiftedReader::Read(FrameRange frames, uint8_t *audio)
         if (isInside && Send({start, end}, audioOf(start), &states[start - frames.Start]) == ReadStatus::Done)
             continue;
         for (int32_t frame = start; frame < end; ++frame) {
-            states[frame - frames.Start] = ReadSingly(frame, audioOf(frame));
+            states[frame - frames.Start] = ReadSingleFrame(frame, audioOf(frame));
             if (StopsAtFailure && states[frame - frames.Start] == FrameState::Failed)
                 return states;
         }
@@ -58,7 +58,8 @@ ReadStatus ShiftedReader::Send(FrameRange frames, uint8_t *audio, FrameState *st
     OnPoll();
     bool flags[clCDDA::FramesPerCommand] = {};
     ReadStatus status = drive_.ReadFrames(frames, audio, UseC2 ? flags : nullptr);
-    // Drives also refuse frames that are no audio. It was the C2 pointers when the same read works without.
+    // Drives refuse C2 pointers, but also frames that are not audio. If the same read works without C2
+    // pointers, those were the reason.
     if (status == ReadStatus::Refused && UseC2) {
         status = drive_.ReadFrames(frames, audio);
         C2WasRefused = status == ReadStatus::Done;
@@ -70,7 +71,7 @@ ReadStatus ShiftedReader::Send(FrameRange frames, uint8_t *audio, FrameState *st
     return status;
 }
 
-FrameState ShiftedReader::ReadSingly(int32_t frame, uint8_t *audio)
+FrameState ShiftedReader::ReadSingleFrame(int32_t frame, uint8_t *audio)
 {
     const bool isInside = frame >= 0 && frame < audio_.End;
     const int attempts = IsNeeded(frame) ? AttemptsPerFrame : isInside || overRead_ ? 1 : 0;
@@ -81,7 +82,8 @@ FrameState ShiftedReader::ReadSingly(int32_t frame, uint8_t *audio)
     return IsNeeded(frame) ? FrameState::Failed : FrameState::Good;
 }
 
-// Only the offset makes us ask for other frames, and not every drive can read those.
+// Frames outside the range and the audio tracks are only requested because of the offset, and not every drive
+// can read them. They are replaced by silence without an error.
 bool ShiftedReader::IsNeeded(int32_t frame) const
 {
     const auto contains = [frame](const FrameRange &range) { return range.Contains(frame); };

@@ -6,45 +6,46 @@
 
 #include <functional>
 
-// Where a range of the disc lies for a drive that delivers all audio moved by its read offset.
+// A range of the disc as the drive sees it. A drive returns all audio shifted by its read offset, which is
+// counted in samples, so the range may start in the middle of a frame.
 struct ShiftedRange {
     ShiftedRange(FrameRange range, int32_t sampleOffset);
 
-    FrameRange Frames;   // what the drive has to be asked for
-    int32_t Skip;        // the bytes of the first of them that lie before the range
-    int64_t Bytes;       // of the range
+    FrameRange Frames;   // the frames to request from the drive
+    int32_t Skip;        // how many bytes of the first frame lie before the range
+    int64_t Bytes;       // the length of the range
 };
 
 enum class FrameState : uint8_t {
     Good,
-    Flagged,   // the drive says that it could not correct all of it
-    Failed,    // silence stands for it
+    Flagged,   // the drive reported C2 errors, which it could not correct
+    Failed,    // unreadable, and replaced by silence
 };
 
-// Reads the frames of a shifted range, those beyond the edges of the audio included.
+// Reads the frames of a shifted range, which may extend beyond the audio of the disc.
 class ShiftedReader
 {
 public:
-    // Throws RipError when the drive does not hold that disc.
+    // Throws RipError when the drive does not contain this disc.
     ShiftedReader(const CDDADrive &drive, const STMetaCDTOCs &tocs, FrameRange range,
                   const RipSettings &settings);
 
-    // Called before each command, and now and then while there is none to send.
+    // Called before each command to the drive. An exception stops the reading.
     std::function<void()> OnPoll = [] {};
-    bool UseC2 = false;   // turns itself off when the drive refuses
+    bool UseC2 = false;   // reset when the drive refuses to report C2 errors
     bool C2WasRefused = false;
-    int AttemptsPerFrame = 1;      // once a command has failed
-    bool StopsAtFailure = false;   // the frames behind a failed one count as failed without being tried
+    int AttemptsPerFrame = 1;      // when frames are read singly after a failed command
+    bool StopsAtFailure = false;   // do not read the frames after a failed one, but report them as failed
 
     std::vector<FrameState> Read(FrameRange frames, uint8_t *audio);
-    XMem ReadShifted(FrameRange range);   // with silence for what fails
+    XMem ReadShifted(FrameRange range);   // returns silence for unreadable frames
 
     clCDDA &Drive() { return drive_; }
-    FrameRange Audio() const { return audio_; }   // from the first audio frame of the disc to its last
+    FrameRange Audio() const { return audio_; }   // from the first audio frame of the disc to the last
 
 private:
     clCDDA::ReadStatus Send(FrameRange frames, uint8_t *audio, FrameState *states);
-    FrameState ReadSingly(int32_t frame, uint8_t *audio);
+    FrameState ReadSingleFrame(int32_t frame, uint8_t *audio);
     bool IsNeeded(int32_t frame) const;
 
     clCDDA drive_;

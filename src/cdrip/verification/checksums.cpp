@@ -11,7 +11,7 @@ namespace
 {
 
 constexpr int32_t SearchedFrame = 450;
-constexpr size_t MostPressings = 16;
+constexpr size_t MaxPressings = 16;
 
 uint32_t FrameChecksum(const uint8_t *frame)
 {
@@ -21,7 +21,7 @@ uint32_t FrameChecksum(const uint8_t *frame)
     return sum;
 }
 
-// What of the bytes at that position lies between start and end.
+// Returns the part of the bytes at this position that lies between start and end.
 std::span<const uint8_t> Overlap(int64_t position, std::span<const uint8_t> bytes, int64_t start, int64_t end)
 {
     const int64_t from = std::clamp<int64_t>(start - position, 0, std::ssize(bytes));
@@ -50,7 +50,7 @@ std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int t
         for (const int32_t shift : {-distance, distance}) {
             const uint32_t checksum = FrameChecksum(&audio[audio.size() / 2] + shift * CDBytesPerSample);
             const int32_t offset = shift - driveOffset % CDSamplesPerFrame;
-            if (std::erase(wanted, checksum) > 0 && offset != 0 && offsets.size() < MostPressings)
+            if (std::erase(wanted, checksum) > 0 && offset != 0 && offsets.size() < MaxPressings)
                 offsets.push_back(offset);
         }
     }
@@ -77,10 +77,10 @@ void TrackChecksums::Add(int64_t position, std::span<const uint8_t> bytes)
         copy.insert(copy.end(), part.begin(), part.end());
     };
     constexpr int64_t frameStart = SearchedFrame * CDBytesPerFrame;
-    constexpr int64_t mostUnchecked = (UncheckedFrames + PressingMarginFrames) * CDBytesPerFrame;
+    constexpr int64_t maxUncheckedBytes = (UncheckedFrames + PressingMarginFrames) * CDBytesPerFrame;
     keep(frame450_, frameStart, frameStart + CDBytesPerFrame);
-    keep(start_, 0, mostUnchecked);
-    keep(end_, sums_[0].End - mostUnchecked, sums_[0].End);
+    keep(start_, 0, maxUncheckedBytes);
+    keep(end_, sums_[0].End - maxUncheckedBytes, sums_[0].End);
 }
 
 VerificationRecordEntry TrackChecksums::Entry() const

@@ -3,36 +3,37 @@
 #include "cdrip/drive/cdda.h"
 #include "cdrip/verification/corrivex.h"
 
-// Other pressings of a disc hold the same audio, moved by up to this many frames.
+// Other pressings of a disc contain the same audio, shifted by up to this many frames.
 constexpr int32_t PressingMarginFrames = 5;
-// The checksums leave out so many frames at both ends of a disc, which not every drive can read.
+// The checksums exclude this many frames at both ends of a disc, because not every drive can read them.
 constexpr int32_t UncheckedFrames = 10;
 
-// Searches the ten frames around frame 450 of a track for the frame-450 checksums of the record. Gives by how
-// many samples the audio of other pressings is moved against what is ripped with that offset; 16 at most.
+// Searches the ten frames around frame 450 of a track for the frame-450 checksums of the record. Returns by
+// how many samples other pressings are shifted relative to the audio that is ripped with this offset.
 std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int track, FrameRange range,
                                          clCDDA &drive, int32_t driveOffset);
 
 struct TrackMatch : VerificationMatch {
-    // So many frames at the ends of the track are not in the checksum that matched.
+    // The number of frames at each end of the track that the matching checksum does not include.
     int32_t UncheckedAtStart = 0;
     int32_t UncheckedAtEnd = 0;
 };
 
-// The checksums of a track, computed as its samples pass.
+// Computes the checksums of a track while it is being read.
 class TrackChecksums
 {
 public:
     TrackChecksums(int32_t frames, bool isFirstTrack, bool isLastTrack,
                    const std::vector<int32_t> &pressingOffsets);
 
-    // Samples in rising order. The position counts bytes from the track's start, and is negative before it.
+    // Adds samples in ascending order. The position is in bytes from the start of the
+    // track, and may be negative.
     void Add(int64_t position, std::span<const uint8_t> bytes);
 
-    uint32_t CRC() const { return sums_[0].CRC; }   // of all the track
+    uint32_t CRC() const { return sums_[0].CRC; }   // of the whole track
     VerificationRecordEntry Entry() const;
-    TrackMatch Verify(const VerificationRecord &record, int track) const;   // over all pressings
-    // The audio at the ends of the track, as far as checksums can leave it out.
+    TrackMatch Verify(const VerificationRecord &record, int track) const;   // compares with all pressings
+    // The audio at the ends of the track that a checksum may not include.
     const XMem &Start() const { return start_; }
     const XMem &End() const { return end_; }
 

@@ -25,13 +25,13 @@ using Status = VerificationRecord::Status;
 
 constexpr size_t HeaderSize = 13;
 constexpr size_t EntrySize = 9;
-constexpr int64_t LargestRecord = 1000000;
+constexpr int64_t MaxRecordSize = 1000000;
 constexpr int32_t RecordTimeoutMs = 15000;
-constexpr int FreshDays = 5;
+constexpr int MaxRecordAgeDays = 5;
 
 std::atomic<uint32_t> lastDiscId = 0;
 
-// Up to the first pressing that is not whole.
+// Parses the pressings up to the first truncated one.
 std::vector<VerificationRecord::Pressing> ParseRecord(std::span<const uint8_t> bytes)
 {
     std::vector<VerificationRecord::Pressing> pressings;
@@ -47,7 +47,7 @@ std::vector<VerificationRecord::Pressing> ParseRecord(std::span<const uint8_t> b
     return pressings;
 }
 
-bool TakeRecord(const XMem &bytes, VerificationRecord &record)
+bool StorePressings(const XMem &bytes, VerificationRecord &record)
 {
     record.Pressings = ParseRecord(bytes);
     const bool found =
@@ -56,17 +56,17 @@ bool TakeRecord(const XMem &bytes, VerificationRecord &record)
     return found;
 }
 
-// False when the server gave no answer.
+// Returns false when the server did not respond.
 bool FetchRecord(const TOC &toc, VerificationRecord &record)
 {
     XMem bytes;
     const unsigned status = FetchFromCorrivex(L"records/" + GetVerificationRecordName(toc) + L".bin",
-                                              LargestRecord, RecordTimeoutMs, bytes);
+                                              MaxRecordSize, RecordTimeoutMs, bytes);
     if (status != 200 && status != 404)
         return false;
     const XStr path = VerificationRecordCachePath(toc);
-    // A cache that can't be written costs a request the next time, no more.
-    if (TakeRecord(bytes, record) && CreateFolderPath(GetParentFolder(path)))
+    // An error is ignored: without the cached copy, the record is downloaded again next time.
+    if (StorePressings(bytes, record) && CreateFolderPath(GetParentFolder(path)))
         (void)XFile::WriteFileAtomic(path, bytes.data(), bytes.size());
     return true;
 }
@@ -141,13 +141,13 @@ VerificationRecord LoadDiscRecord(const TOC &toc)
     record.Ids = ComputeDiscIds(toc);
     lastDiscId = record.Ids.Ids[2];
     const XStr path = VerificationRecordCachePath(toc);
-    if (!IsFileYoungerThan(path, FreshDays) && FetchRecord(toc, record))
+    if (!IsFileYoungerThan(path, MaxRecordAgeDays) && FetchRecord(toc, record))
         return record;
     XMem cached;
     if (!XFile::LoadFile(path, cached))
         record.Result = Status::Failed;
     else if (!cached.empty())
-        TakeRecord(cached, record);
+        StorePressings(cached, record);
     return record;
 }
 
@@ -200,7 +200,7 @@ void RecordVerificationResults(const TOC &toc, const std::vector<VerificationRec
         AppendLittleEndian(bytes, track.Frame450Checksum);
     }
     AppendLittleEndian(bytes, 0);
-    // The rip is as good without it.
+    // An error is ignored, because the rip itself does not depend on this file.
     (void)(CreateFolderPath(GetParentFolder(path)) &&
            XFile::WriteFileAtomic(path, bytes.data(), bytes.size()));
 }

@@ -4,13 +4,13 @@
 
 #include <optional>
 
-// The client of Corrivex, which knows the checksums of other people's rips. Every table of contents here is a
-// disc's CDTocCDExtraLBA, and tracks are counted from 1 among its audio tracks.
+// The client of Corrivex, a database with the checksums of other people's rips. All functions take the
+// CDTocCDExtraLBA of a disc as its table of contents, and count its audio tracks from 1.
 
-XStr GetCorrivexServer();   // the base URL; empty, the default, when there is none
-// Gets a file below "/corrivex/". Returns the HTTP status: 200 when it came whole, 0 without an answer.
+XStr GetCorrivexServer();   // the base URL; empty, which is the default, when there is no server
+// Downloads a file below "/corrivex/". Returns the HTTP status: 200 if it is complete, 0 without a response.
 unsigned FetchFromCorrivex(const XStr &path, int64_t byteLimit, int32_t timeoutMs, XMem &body);
-bool IsFileYoungerThan(const XStr &path, int days);   // for the copies of such files
+bool IsFileYoungerThan(const XStr &path, int days);   // for cached copies of such files
 
 struct VerificationDiscIds {
     uint8_t TrackCount = 0;
@@ -29,7 +29,7 @@ struct VerificationRecordEntry {
     uint32_t Frame450Checksum = 0;
 };
 
-// What the database holds about a disc: an entry for each track of each pressing.
+// The record of a disc in the database: an entry for each track of each pressing.
 struct VerificationRecord {
     enum class Status { Found, NoConnection, NotInDatabase, Failed };
     struct Pressing {
@@ -39,21 +39,21 @@ struct VerificationRecord {
 
     Status Result = Status::NoConnection;
     VerificationDiscIds Ids;
-    std::vector<Pressing> Pressings;   // also those with other identifiers
+    std::vector<Pressing> Pressings;   // may include discs with other identifiers
 };
 
-// From the cache, or else from the server. Blocks; an abort of the thread ends it with user_abort.
+// Loads the record from the cache or the server. Blocks; aborting the thread throws user_abort.
 VerificationRecord LoadDiscRecord(const TOC &toc);
-std::optional<bool> CheckDiscInVerificationDatabase(const TOC &toc);   // nothing when the lookup failed
+std::optional<bool> CheckDiscInVerificationDatabase(const TOC &toc);   // no value when the lookup failed
 
 struct VerificationMatch {
     int32_t Confidence = 0;   // as in RipResult, but never 0
-    uint32_t Checksum = 0;    // the one that matched, or else the first of the database
+    uint32_t Checksum = 0;    // the matching checksum, or the first one of the database
 };
 VerificationMatch LookupVerificationConfidence(const VerificationRecord &record, int track,
                                                uint32_t checksum);
 
-// Appends the checksums of a rip, one entry for each audio track, to "CorrivexUpload.bin". Only rips with a
-// configured offset count.
+// Appends the checksums of a rip, one entry for each audio track, to "CorrivexUpload.bin". Does nothing when
+// the offset of the drive is not configured, because the checksums depend on it.
 void RecordVerificationResults(const TOC &toc, const std::vector<VerificationRecordEntry> &tracks,
                                std::wstring_view driveName);

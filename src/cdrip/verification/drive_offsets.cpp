@@ -19,8 +19,8 @@ namespace
 {
 
 // The records of both files begin with a 16-bit offset and a name.
-constexpr size_t NameAt = 2;
-constexpr size_t LongestName = 32;
+constexpr size_t NameOffset = 2;
+constexpr size_t MaxNameLength = 32;
 constexpr size_t ListRecordSize = 69;   // DriveOffsets.bin
 constexpr size_t OwnRecordSize = 71;    // MyOffsetsConfig.bin
 
@@ -46,14 +46,14 @@ XStr NormaliseOffsetDriveName(XStr name)
     return name.Lower();
 }
 
-// Where the first record lies whose name is the wanted one, when both are put in the same form.
+// Returns the position of the first record with this name. The names are normalised before comparing.
 std::optional<size_t> FindRecord(const XMem &file, size_t recordSize, std::wstring_view driveName,
-                                 XStr (*toForm)(XStr))
+                                 XStr (*normalise)(XStr))
 {
-    const XStr wanted = toForm(DeviceName(driveName));
+    const XStr wanted = normalise(DeviceName(driveName));
     for (size_t at = 0; at + recordSize <= file.size(); at += recordSize) {
-        const auto *const name = reinterpret_cast<const char *>(&file[at + NameAt]);
-        if (toForm(XStr::FromAnsi({name, strnlen(name, LongestName)})) == wanted)
+        const auto *const name = reinterpret_cast<const char *>(&file[at + NameOffset]);
+        if (normalise(XStr::FromAnsi({name, strnlen(name, MaxNameLength)})) == wanted)
             return at;
     }
     return std::nullopt;
@@ -63,9 +63,9 @@ bool StoreOwnRecord(std::wstring_view driveName, int32_t offset)
 {
     XMem record;
     AppendLittleEndian(record, static_cast<uint32_t>(offset), 2);
-    if (const std::string name = Trimmed(DeviceName(driveName)).ToAnsi(); name.size() <= LongestName)
+    if (const std::string name = Trimmed(DeviceName(driveName)).ToAnsi(); name.size() <= MaxNameLength)
         std::ranges::copy(name, std::back_inserter(record));
-    record.resize(NameAt + LongestName + 1);
+    record.resize(NameOffset + MaxNameLength + 1);
     AppendLittleEndian(record, LastVerifiedDiscId());
     record.resize(OwnRecordSize);
 
@@ -79,7 +79,7 @@ bool StoreOwnRecord(std::wstring_view driveName, int32_t offset)
     return XFile::WriteFileAtomic(OwnOffsetsPath(), file.data(), file.size());
 }
 
-// The setting and the file of own offsets change together.
+// Protects the setting and the file MyOffsetsConfig.bin, which always change together.
 struct OffsetsLock {
     XProcessMutex Mutex{L"DriveOffsets"};
     XProcessMutex::Guard Guard{Mutex};
@@ -143,7 +143,7 @@ XStr DownloadDriveOffsets()
     if (!QXGlobalOptions::allowInternetAccess())
         return L"Vellumsong internet access disabled";
     XMem list;
-    // The page of a network's portal must not take the place of the list.
+    // The size check rejects the login page of a public network, which must not replace the list.
     if (FetchFromCorrivex(L"DriveOffsets.bin", 16 << 20, 30000, list) != 200 || list.empty() ||
         list.size() % ListRecordSize != 0)
         return L"Network error";

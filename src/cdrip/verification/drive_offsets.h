@@ -4,20 +4,20 @@
 
 #include <optional>
 
-// The read offsets of drives, in samples. They are kept by the model of the drive: every function takes its
-// name or its device name.
+// The read offsets of drives, in samples. Drives of one model share an offset, so every function accepts the
+// name of a drive ("sr0 [VENDOR - MODEL]") or its device name ("VENDOR - MODEL").
 
 bool IsDriveOffsetConfigured(std::wstring_view driveName);
 int32_t GetDriveOffset(std::wstring_view driveName);   // 0 when none is stored
 bool StoreDriveOffset(std::wstring_view driveName, int32_t offset);
-void ForgetDriveOffset(std::wstring_view driveName);   // joins the thread's settings transaction
+void ForgetDriveOffset(std::wstring_view driveName);   // part of the thread's settings transaction, if any
 
-// Whether to look the offset up without being asked: there is a Corrivex server to ask, the drive is a real
+// Returns whether to look up the offset automatically: a Corrivex server is set, the drive is not a virtual
 // one, and its offset is not configured.
 bool DriveOffsetNeedsConfiguring(std::wstring_view driveName);
 
-// Corrivex's list of the offsets of known drives.
+// The offsets of known drives, from a list that Corrivex publishes.
 XStr DriveOffsetsCachePath();
 bool DriveOffsetsCacheIsStale();
-XStr DownloadDriveOffsets();   // blocks; returns what went wrong, or an empty text
+XStr DownloadDriveOffsets();   // blocks; returns an error message, or an empty text
 std::optional<int32_t> LookupDriveOffset(std::wstring_view driveName);

@@ -37,10 +37,10 @@ RipStatus describeResult(const RipResult &result)
             QString("Accurate: the same as the rips in Corrivex (confidence %1).").arg(result.Confidence);
         return status;
     }
-    if (result.BridgedFrames > 0) {
-        RipStatus status = oneMark(Icon::Warning, QString("Bridged (%1)").arg(result.BridgedFrames));
+    if (result.InterpolatedFrames > 0) {
+        RipStatus status = oneMark(Icon::Warning, QString("Bridged (%1)").arg(result.InterpolatedFrames));
         status.words =
-            QString("Frames that could not be read, and were bridged: %1.").arg(result.BridgedFrames);
+            QString("Frames that could not be read, and were bridged: %1.").arg(result.InterpolatedFrames);
         return status;
     }
     RipStatus status = describeVerification(result);
@@ -102,7 +102,8 @@ Icon tallyGroup(const RipResult &result)
     case SecureStatus::SecureAfterReReading:
         return Icon::Warning;
     default:
-        return result.Secure == SecureStatus::Insecure || result.Confidence < 0 || result.BridgedFrames > 0
+        return result.Secure == SecureStatus::Insecure || result.Confidence < 0 ||
+                       result.InterpolatedFrames > 0
                    ? Icon::Error
                    : Icon::None;
     }
