@@ -68,6 +68,18 @@ TEST_F(Outputs, ContainTagsAndCover)
         ripper.Disc->tracks()[0]->crc().ToUTF8() + "\n");
 }
 
+// Workers start, and the tags of other tracks are written, while the file of one is opened again.
+TEST_F(Outputs, AllGetTheirChecksums)
+{
+    disc.Tracks = std::vector<SimulatedDisc::Track>(60, {.Frames = 20});
+    Insert();
+    SetProfile(L"WriteTagElements", XStr(L"Checksum"));
+    Ripper ripper(0, out);
+    ripper.Run();
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_EQ(folder.Run("metaflac --show-tag=CRC out/*.flac | grep -c CRC="), "60\n");
+}
+
 TEST_F(Outputs, OfSeveralEncodersAreWrittenInOneRip)
 {
     disc.Tracks = {{.Frames = 450}, {.Gap = 75}};

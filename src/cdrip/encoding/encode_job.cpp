@@ -164,7 +164,7 @@ bool clCPUEncoder::TagResultsIntoFile()
     if (!LoadDecoderForFile(output_.OutputName, decoder, recorder.Report()))
         return true;   // no decoder can write tags to this format
     XFile file;
-    if (decoder.WriteTags(WrittenFile(), tags) && file.OpenRead(WrittenFile()) && file.Sync())
+    if (decoder.WriteTags(WrittenFile(), tags) && file.OpenReadMedia(WrittenFile()) && file.Sync())
         return true;
     for (const XStr &line : recorder.GetErrors())
         AddError(line);
