@@ -1,6 +1,7 @@
 #include "cdrip/fixture.h"
 #include "cdrip/methods/frame_votes.h"
 #include "core/byte_order.h"
+#include "engine/effect_chain.h"
 
 namespace
 {
@@ -170,6 +171,17 @@ TEST_F(DamagedDisc, FailsTracksByTheRulesOfTheProfile)
         EXPECT_THAT(ripper.Errors(), testing::EndsWith(rule.Error));
         SetProfile(rule.Setting, 0u);
         folder.Run("rm -r out");
+    }
+
+    SetProfile(L"SecureMarkErrorIfInsecure", 1);
+    for (const uint32_t whenRipping : {0, 1}) {
+        SetProfile(L"WhenRipping", whenRipping);
+        Ripper ripper(0, out);
+        ripper.Track(1).lstTrackEncoders[0].DSPEffects =
+            WriteDSPChain({{L"Move Destination File on Error", {}}});
+        ripper.Run();
+        EXPECT_EQ(folder.Run("cd out; find -type f | sort; rm -r error"),
+                  "./1.flac\n./3.flac\n./error/2.flac\n");
     }
 }
 

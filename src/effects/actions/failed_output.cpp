@@ -41,7 +41,7 @@ bool clDSP_MoveDestOnError::AfterConversion(STQxEncoderFluid &fluid)
 {
     if (!HasFailedOutput(fluid))
         return true;
-    const XStr &output = IsRealOutput(fluid.FinalDestination) ? fluid.FinalDestination : fluid.Destination;
+    const XStr name = GetLastingOutputName(fluid), &output = IsRealOutput(name) ? name : fluid.Destination;
     const XStr target = BuildErrorDestinationPath(fluid, output);
     if (IsSameFile(target, output) || IsSameFile(target, fluid.Source))
         return true;

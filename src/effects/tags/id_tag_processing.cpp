@@ -1,5 +1,6 @@
 #include "effects/tags/id_tag_processing.h"
 
+#include "effects/bases/output_files.h"
 #include "engine/trace.h"
 #include "tagging/field_rules.h"
 #include "tagging/rules.h"
@@ -26,7 +27,7 @@ bool clDSP_IDTagProcessing::BeginConversion(STQxEncoderFluid &fluid, const XStr 
 
     NTag tags;
     tags.FromRaw(fluid.TagData);
-    ApplyTagRules(tags, rules, fluid.Source, fluid.FinalDestination, report_, fluid.Replaceable);
+    ApplyTagRules(tags, rules, fluid.Source, GetLastingOutputName(fluid), report_, fluid.Replaceable);
     fluid.TagData = tags.Tags.empty() ? XMem() : tags.ToRaw();
     return true;
 }

@@ -214,6 +214,8 @@ void clCoreConverterJob::DescribeConversion(STDecoderOpenRequest &request)
     NTag properties;
     properties.FromRaw(request.PropsData);
     properties.Add(L"_encoder", options_.Encoder);
+    if (options_.TagLoadName != options_.Destination)
+        properties.Add(L"_outputname", options_.TagLoadName);
     sourceInfo_ = request.Info;
     currentInfo_ = request.Info;
     fluid_.Source = request.FileName;
