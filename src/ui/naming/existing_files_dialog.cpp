@@ -30,9 +30,10 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     group->addButton(makeMenuButton());
     group->body()->addWidget(table_);
     body()->addWidget(group, 1);
-    body()->addWidget(noteLabel(
-        "Checked files are overwritten. Uncheck a file to skip it, or edit its name to keep both. Source "
-        "files of this conversion are only overwritten when you check them."));
+    QString note = "Checked files are overwritten. Uncheck a file to skip it, or edit its name to keep both.";
+    if (model_->listsSources())
+        note += " Source files of this conversion are only overwritten when you check them.";
+    body()->addWidget(noteLabel(note));
 
     QPushButton *skip = pushButton("noToAll", "&No To All");
     skip->setToolTip("Overwrite nothing, and go on with the other files");

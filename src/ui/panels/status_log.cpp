@@ -37,9 +37,10 @@ QString headerText(const ZKTStatusLogEntry &entry, bool isError)
 
 QString headerDetail(const ZKTStatusLogEntry &entry)
 {
-    const XStr folder = RemoveTrailingSlashes(GetParentFolder(entry.source2.urlPerceived()));
+    const XFileName &source = entry.source2.urlPerceived();
+    const XStr folder = RemoveTrailingSlashes(GetParentFolder(source));
     QStringList details;
-    if (!folder.IsEmpty())
+    if (!folder.IsEmpty() && folder != source)   // the track of a disc has none
         details << "in " + toQ(HomeRelativeDisplayPath(folder));
     if (!entry.encoderName.IsEmpty())
         details << "to " + toQ(entry.encoderName);

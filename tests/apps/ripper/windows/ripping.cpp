@@ -3,6 +3,7 @@
 #include "support/mock_desktop.h"
 #include "support/sound_card.h"
 
+#include <QClipboard>
 #include <QSpinBox>
 
 using testing::HasSubstr;
@@ -141,6 +142,8 @@ TEST_F(Ripping, AFailureOpensTheLogWhichEjects)
     ASSERT_TRUE(waitForRip());
     EXPECT_EQ(status(1), "Error");
     EXPECT_THAT(window->windowTitle().toStdString(), HasSubstr("Ripping Errors & Status Information"));
+    click(window, "copy");
+    EXPECT_TRUE(QApplication::clipboard()->text().startsWith("Track 2 to FLAC\n"));
     click(window, "closeAndEject");
     EXPECT_TRUE(waitUntil([this] { return !drives.HasDisc(0); }));
     EXPECT_EQ(window->currentPanel().get(), view);
