@@ -23,9 +23,9 @@ bool IsDebugLogEnabled()
 XStr MakeDebugLogPath()
 {
     static std::atomic<uint32_t> count = 0;
-    const uint32_t further = count++;
+    const uint32_t index = count++;
     const XStr folder = PathFromOS(FindUserFolder(UserFolder::Documents));
-    CreateFolderPath(folder);   // not every home has one
+    CreateFolderPath(folder);   // the user's Documents folder may not exist
     const XStr start = folder + XStr::Printf(L"QXDebug-%u", getpid());
-    return start + (further > 0 ? XStr::Printf(L"+%u.txt", further) : XStr(L".txt"));
+    return start + (index > 0 ? XStr::Printf(L"+%u.txt", index) : XStr(L".txt"));
 }

@@ -12,16 +12,16 @@
 
 bool MoveFilesToTrash(const XStrList &paths)
 {
-    bool allGone = true;
+    bool allRemoved = true;
     for (const XStr &path : paths) {
         const std::string item =
-            PathToOS(RemoveTrailingSlashes(path));   // a link goes, not what it points to
+            PathToOS(RemoveTrailingSlashes(path));   // removes a link, not the file that it points to
         std::error_code error;
         if (MoveToTrash(item) == TrashResult::NoTrash)
             std::filesystem::remove_all(item, error);
-        allGone &= !std::filesystem::exists(std::filesystem::symlink_status(item, error));
+        allRemoved &= !std::filesystem::exists(std::filesystem::symlink_status(item, error));
     }
-    return allGone;
+    return allRemoved;
 }
 
 bool OpenURL(std::wstring_view document)
@@ -35,7 +35,7 @@ bool OpenURL(std::wstring_view document)
         return false;
     if (opener.Wait(5000))
         return opener.ExitCode() == 0;
-    opener.Detach();   // on some desktops it lasts as long as the application that shows the document
+    opener.Detach();   // on some desktops this program runs until the document is closed
     return true;
 }
 

@@ -30,7 +30,8 @@ uint32_t Mix(uint32_t b, uint32_t c, uint32_t d)
     if constexpr (Round == 0)
         return d ^ (b & (c ^ d));
     else if constexpr (Round == 1)
-        return (d & b) + (~d & c);   // no bit is set on both sides: the sum needs one step less in sequence
+        // The two terms have no common bits; a sum allows more parallel execution than "or".
+        return (d & b) + (~d & c);
     else if constexpr (Round == 2)
         return b ^ c ^ d;
     else
@@ -78,18 +79,18 @@ void MD5Init(MD5Context &context)
 void MD5Update(MD5Context &context, const void *data, size_t length)
 {
     if (length == 0)
-        return;   // then there may be no data at all
+        return;   // data may be null
     auto *bytes = static_cast<const uint8_t *>(data);
     const size_t pending = context.Length % 64;
     context.Length += length;
     if (pending) {
-        const size_t taken = std::min(length, 64 - pending);
-        memcpy(context.Pending + pending, bytes, taken);
-        if (pending + taken < 64)
+        const size_t added = std::min(length, 64 - pending);
+        memcpy(context.Pending + pending, bytes, added);
+        if (pending + added < 64)
             return;
         AddBlock(context.State, context.Pending);
-        bytes += taken;
-        length -= taken;
+        bytes += added;
+        length -= added;
     }
     for (; length >= 64; bytes += 64, length -= 64)
         AddBlock(context.State, bytes);

@@ -59,7 +59,7 @@ TEST(Application, FindsTheUsersFolders)
     EXPECT_EQ(PathToOS(GetKnownFolder(KnownFolder::Pictures)), folder / "Pictures");
 }
 
-TEST(Application, TellsItsVersionAndEnds)
+TEST(Application, PrintsItsVersionAndExits)
 {
     const ScratchFolder folder;
     const auto answer = [&](std::vector<const char *> arguments) {
@@ -78,7 +78,7 @@ TEST(Application, TellsItsVersionAndEnds)
     EXPECT_EQ(answer({"--print-version"}), "goes on\n");
 }
 
-TEST(AppLog, KeepsTheRunBefore)
+TEST(AppLog, KeepsTheLogOfThePreviousRun)
 {
     const ScratchFolder folder;
     const EnvironmentChange data("_APPDATA_OVERRIDE", (folder / "").c_str());
@@ -95,7 +95,7 @@ TEST(AppLog, KeepsTheRunBefore)
     EXPECT_THAT(Text(folder, "App/AppLog-previous.txt"), HasSubstr("Version: 2.0\n"));
 }
 
-TEST(DebugLog, IsWrittenWhileItIsSwitchedOn)
+TEST(DebugLog, IsWrittenOnlyWhileEnabled)
 {
     const ScratchFolder folder;
     folder.Run("mkdir Documents");
@@ -112,7 +112,7 @@ TEST(DebugLog, IsWrittenWhileItIsSwitchedOn)
     EXPECT_EQ(folder.Run("ls Documents"), start + "+1.txt\n" + start + ".txt\n");
 }
 
-TEST(SelfTest, SaysWhatRan)
+TEST(SelfTest, ReportsWhatRan)
 {
     const ScratchFolder folder;
     folder.Run(

@@ -7,7 +7,7 @@
 
 #include <set>
 
-TEST(Clock, TurnsFileTimesIntoLocalOnes)
+TEST(Clock, ConvertsFileTimesToLocalTime)
 {
     const EnvironmentChange zone("TZ", "CET-1");
     tzset();

@@ -8,7 +8,7 @@
 
 using testing::HasSubstr;
 
-TEST(Trash, KeepsWhatItTakes)
+TEST(Trash, KeepsDeletedFiles)
 {
     const ScratchFolder folder;
     const EnvironmentChange data("XDG_DATA_HOME", (folder / "data").c_str());
@@ -39,7 +39,7 @@ TEST(Trash, IsOnTheVolumeOfTheFile)
     const XStr trash = disk / (".Trash-" + std::to_string(geteuid())).c_str();
     EXPECT_TRUE(FileExists(trash + L"/files/song"));
 
-    // Where the user can make none, the trash of the home takes it.
+    // If no trash folder can be created on the volume, the one in the home folder is used.
     const ScratchFolder folder;
     const EnvironmentChange data("XDG_DATA_HOME", (folder / "").c_str());
     ASSERT_TRUE(DeleteFolderContents(trash, true) && WriteBytes(trash, {}) && WriteBytes(song, {1}));
@@ -50,7 +50,7 @@ TEST(Trash, IsOnTheVolumeOfTheFile)
     EXPECT_EQ(folder.Read("Trash/files/song"), XMem({1}));
     EXPECT_TRUE(std::filesystem::last_write_time(folder / "Trash/files/song") == modified);
 
-    // A volume that comes and goes may have no trash. There the file is gone for good.
+    // Removable volumes may have no trash. Files are then deleted permanently.
     const EnvironmentChange runtime("XDG_RUNTIME_DIR", PathToOS(RemoveTrailingSlashes(disk / "")).c_str());
     const XStr remote = disk / "gvfs/server/song";
     std::filesystem::create_directories(PathToOS(disk / "gvfs/server"));

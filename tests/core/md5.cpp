@@ -25,7 +25,7 @@ std::string DigestOf(std::string_view text, size_t piece)
 
 }   // namespace
 
-TEST(MD5, DigestsDoNotDependOnThePieces)
+TEST(MD5, DoesNotDependOnTheBlockSize)
 {
     const std::pair<std::string, const char *> cases[] = {
         {"", "d41d8cd98f00b204e9800998ecf8427e"},

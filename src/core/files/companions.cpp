@@ -21,14 +21,14 @@ XStr PlaceWithCompanions(const XStr &file, const XStr &target, const Replaceable
     const XStrList companions = FindCompanions(file);
     for (int number = 1; number <= maxNumber; ++number) {
         const XStr path = MakeNumberedPath(target, number);
-        const auto placeOf = [&](const XStr &companion) {
+        const auto targetOf = [&](const XStr &companion) {
             return RemoveFileExtension(path) + GetFileExtension(companion);
         };
         const auto isTaken = [&](const XStr &companion) {
-            return FileExists(placeOf(companion)) && !replaceable.Contains(placeOf(companion));
+            return FileExists(targetOf(companion)) && !replaceable.Contains(targetOf(companion));
         };
         const auto place = [&](const XStr &companion) {
-            return PlaceFile(companion, placeOf(companion), replaceable);
+            return PlaceFile(companion, targetOf(companion), replaceable);
         };
         if (std::ranges::any_of(companions, isTaken))
             continue;

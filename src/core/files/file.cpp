@@ -15,12 +15,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Reads or writes on until all is done or the file ends. A signal is no reason to stop.
-template <class Next>
-static bool TransferAll(Next next, size_t length, size_t &done)
+// Repeats read or write calls until all bytes are transferred or the file ends. Signals may interrupt a call.
+template <class Transfer>
+static bool TransferAll(Transfer transfer, size_t length, size_t &done)
 {
     while (done < length) {
-        const ssize_t count = next(length - done);
+        const ssize_t count = transfer(length - done);
         if (count == 0)
             break;
         if (count > 0)
@@ -40,18 +40,18 @@ bool ReadErrorWatch::SawError() const
     return readErrors != errorsBefore_;
 }
 
-static bool NoteReadError()
+static bool CountReadError()
 {
-    // These come of asking for a place that no such file has.
+    // These errors are caused by an invalid argument or position, not by a faulty disk.
     if (errno != EINVAL && errno != EOVERFLOW && errno != ESPIPE && errno != EBADF)
         ++readErrors;
     return false;
 }
 
-template <class Next>
-static bool ReadAll(Next next, size_t length, size_t &done)
+template <class Transfer>
+static bool ReadAll(Transfer transfer, size_t length, size_t &done)
 {
-    return TransferAll(next, length, done) || NoteReadError();
+    return TransferAll(transfer, length, done) || CountReadError();
 }
 
 XFile::XFile(XFile &&other) noexcept
@@ -80,9 +80,9 @@ bool XFile::Open(std::wstring_view path, Access access, Disposition disposition,
         errno = ENOENT;
         return false;
     }
-    const bool empties =
+    const bool truncates =
         disposition == Disposition::CreateAlways || disposition == Disposition::TruncateExisting;
-    int flags = O_CLOEXEC | O_NOCTTY | (access == Access::ReadWrite || empties ? O_RDWR : O_RDONLY);
+    int flags = O_CLOEXEC | O_NOCTTY | (access == Access::ReadWrite || truncates ? O_RDWR : O_RDONLY);
     if (disposition == Disposition::CreateNew)
         flags |= O_CREAT | O_EXCL;
     if (disposition == Disposition::CreateAlways || disposition == Disposition::OpenAlways)
@@ -91,13 +91,13 @@ bool XFile::Open(std::wstring_view path, Access access, Disposition disposition,
     owned_ = true;
     if (descriptor_ < 0)
         return false;
-    // A file system without locks, or one that is lenient about them, doesn't keep the file from being used.
-    const bool heldElsewhere =
+    // A file can be used even if its file system doesn't support locks.
+    const bool isLockedByOther =
         locking != Locking::None && !Lock(!sharedLock, locking != Locking::Wait) && errno == EWOULDBLOCK;
-    // The file is emptied only now: another process may have held it. An empty one is left alone, since ext4
-    // writes out what was cut to nothing the moment it is closed.
-    const bool mayUse = !heldElsewhere || locking == Locking::Optional;
-    if (mayUse && (!empties || GetSize() == 0 || ftruncate(descriptor_, 0) == 0))
+    // The file is truncated only under the lock, since another process may have been using it. An empty file
+    // is not truncated again: ext4 would write it to the disk as soon as it is closed.
+    const bool mayUse = !isLockedByOther || locking == Locking::Optional;
+    if (mayUse && (!truncates || GetSize() == 0 || ftruncate(descriptor_, 0) == 0))
         return true;
     const int error = errno;
     Close();
@@ -137,7 +137,7 @@ bool XFile::OpenReadMedia(std::wstring_view path)
 {
     struct stat status;
     if (stat(PathToOS(path).c_str(), &status) == 0 && S_ISFIFO(status.st_mode)) {
-        errno = ESPIPE;   // opening it could wait for ever
+        errno = ESPIPE;   // opening a pipe could block forever
         return false;
     }
     return RetryWhileBusy([&] { return Open(path, Access::Read, Disposition::OpenExisting, Locking::None); });
@@ -151,10 +151,10 @@ bool XFile::OpenUpdateMedia(std::wstring_view path)
         };
         if (!open(Access::ReadWrite) && !(errno == ENOTSUP && open(Access::Read)))
             return false;
-        // Whoever held the lock may have put another file in the place of this one.
-        struct stat opened, present;
-        if (fstat(descriptor_, &opened) != 0 || stat(PathToOS(*this).c_str(), &present) != 0 ||
-            (opened.st_dev == present.st_dev && opened.st_ino == present.st_ino))
+        // The process that held the lock may have replaced the file in the meantime.
+        struct stat opened, current;
+        if (fstat(descriptor_, &opened) != 0 || stat(PathToOS(*this).c_str(), &current) != 0 ||
+            (opened.st_dev == current.st_dev && opened.st_ino == current.st_ino))
             return true;
         Close();
         errno = EWOULDBLOCK;
@@ -194,8 +194,8 @@ bool XFile::RedirectTo(const XFile &other)
 
 bool XFile::Reopen()
 {
-    XFile present;
-    return present.Open(*this, Access::Read, Disposition::OpenExisting, Locking::None) && RedirectTo(present);
+    XFile current;
+    return current.Open(*this, Access::Read, Disposition::OpenExisting, Locking::None) && RedirectTo(current);
 }
 
 bool XFile::AttachDup(int descriptor)
@@ -219,11 +219,11 @@ bool XFile::Lock(bool exclusive, bool noWait)
 size_t XFile::Read(void *buffer, size_t length, Where where, bool *error)
 {
     size_t done = 0;
-    const auto next = [&](size_t rest) {
-        return read(descriptor_, static_cast<char *>(buffer) + done, rest);
+    const auto transfer = [&](size_t remaining) {
+        return read(descriptor_, static_cast<char *>(buffer) + done, remaining);
     };
     const bool success =
-        IsOpen() && (where == Where::Current || Seek(0, where)) && ReadAll(next, length, done);
+        IsOpen() && (where == Where::Current || Seek(0, where)) && ReadAll(transfer, length, done);
     if (error)
         *error = !success;
     return done;
@@ -232,43 +232,44 @@ size_t XFile::Read(void *buffer, size_t length, Where where, bool *error)
 bool XFile::ReadAt(int64_t offset, void *buffer, size_t length)
 {
     size_t done = 0;
-    const auto next = [&](size_t rest) {
-        return pread(descriptor_, static_cast<char *>(buffer) + done, rest,
+    const auto transfer = [&](size_t remaining) {
+        return pread(descriptor_, static_cast<char *>(buffer) + done, remaining,
                      offset + static_cast<off_t>(done));
     };
-    return ReadAll(next, length, done) && done == length;
+    return ReadAll(transfer, length, done) && done == length;
 }
 
 bool XFile::Write(const void *buffer, size_t length, Where where)
 {
     size_t done = 0;
-    const auto next = [&](size_t rest) {
-        return write(descriptor_, static_cast<const char *>(buffer) + done, rest);
+    const auto transfer = [&](size_t remaining) {
+        return write(descriptor_, static_cast<const char *>(buffer) + done, remaining);
     };
-    return (where == Where::Current || Seek(0, where)) && TransferAll(next, length, done) && done == length;
+    return (where == Where::Current || Seek(0, where)) && TransferAll(transfer, length, done) &&
+           done == length;
 }
 
 bool XFile::WriteAt(int64_t offset, const void *buffer, size_t length)
 {
     size_t done = 0;
-    const auto next = [&](size_t rest) {
-        return pwrite(descriptor_, static_cast<const char *>(buffer) + done, rest,
+    const auto transfer = [&](size_t remaining) {
+        return pwrite(descriptor_, static_cast<const char *>(buffer) + done, remaining,
                       offset + static_cast<off_t>(done));
     };
-    return TransferAll(next, length, done) && done == length;
+    return TransferAll(transfer, length, done) && done == length;
 }
 
 bool XFile::Seek(int64_t offset, Where origin)
 {
     const int whence = origin == Where::End ? SEEK_END : origin == Where::Current ? SEEK_CUR : SEEK_SET;
-    return lseek(descriptor_, offset, whence) >= 0 || NoteReadError();
+    return lseek(descriptor_, offset, whence) >= 0 || CountReadError();
 }
 
 int64_t XFile::Tell() const
 {
     const int64_t position = lseek(descriptor_, 0, SEEK_CUR);
     if (position < 0)
-        NoteReadError();
+        CountReadError();
     return position;
 }
 
@@ -293,7 +294,7 @@ uint64_t XFile::GetModifiedTime(bool *error) const
 bool XFile::SetSize(int64_t size)
 {
     if (ftruncate(descriptor_, size) != 0) {
-        // Some network volumes shorten files only. They grow by being written to.
+        // Some network volumes can only shorten files. Writing the last byte extends them.
         if (errno != EIO || size <= 0 || GetSize() >= size || !WriteAt(size - 1, "", 1))
             return false;
     }
@@ -305,10 +306,12 @@ bool XFile::Reserve(int64_t size, int64_t from)
     const int64_t length = GetSize();
     if (length < 0)
         return false;
-    if (size <= from || fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, from, size - from) == 0)   // fills holes
+    // Also allocates holes.
+    if (size <= from || fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, from, size - from) == 0)
         return true;
     int error = errno;
-    if (error == EOPNOTSUPP)   // the C library then writes to the new space, which shows whether it is there
+    // Posix_fallocate then writes to the new space, which fails if the disk is full.
+    if (error == EOPNOTSUPP)
         error = size > length ? posix_fallocate(descriptor_, length, size - length) : 0;
     if (ftruncate(descriptor_, length) != 0 && error == 0)
         error = errno;
@@ -318,29 +321,31 @@ bool XFile::Reserve(int64_t size, int64_t from)
 
 bool XFile::Sync()
 {
-    return fsync(descriptor_) == 0 || errno == EINVAL || errno == ENOTSUP;   // those file systems never wait
+    // These file systems have nothing to sync.
+    return fsync(descriptor_) == 0 || errno == EINVAL || errno == ENOTSUP;
 }
 
-// Copies bytes inside the file, from the end that saves what is still to be copied. Answers how many it
-// copied; the others are where they were.
+// Copies bytes within the file. Source and target may overlap, so that copying starts at the end where
+// nothing is overwritten too early. Returns how many bytes were copied; the others stay unchanged.
 int64_t XFile::CopyInside(int64_t from, int64_t to, int64_t count)
 {
     XMem buffer(std::min<int64_t>(count, 65536));
     for (int64_t done = 0; done < count;) {
-        const int64_t piece = std::min<int64_t>(count - done, buffer.size());
-        const int64_t at = to > from ? count - done - piece : done;
-        if (!ReadAt(from + at, buffer.data(), piece))
+        const int64_t blockSize = std::min<int64_t>(count - done, buffer.size());
+        const int64_t at = to > from ? count - done - blockSize : done;
+        if (!ReadAt(from + at, buffer.data(), blockSize))
             return done;
-        if (!WriteAt(to + at, buffer.data(), piece)) {
+        if (!WriteAt(to + at, buffer.data(), blockSize)) {
             const int error = errno;
-            // What was written may lie over the source. Only there, since nothing else is sure to have space.
+            // The failed write may have damaged the part where source and target overlap. Only that part is
+            // restored: it has disk space for certain.
             const int64_t overlap = std::max<int64_t>(to - from, 0);
-            if (piece > std::abs(to - from))
-                (void)WriteAt(from + at + overlap, buffer.data() + overlap, piece - std::abs(to - from));
+            if (blockSize > std::abs(to - from))
+                (void)WriteAt(from + at + overlap, buffer.data() + overlap, blockSize - std::abs(to - from));
             errno = error;
             return done;
         }
-        done += piece;
+        done += blockSize;
     }
     return count;
 }
@@ -352,18 +357,19 @@ bool XFile::ShiftData(int64_t offset, int64_t delta, bool zeroFill)
         return false;
     if (offset < 0 || delta == 0)
         return true;
-    delta = std::max(delta, -offset);   // there is no more before the offset to remove
+    delta = std::max(delta, -offset);   // only bytes that exist before the offset can be removed
     if (!Reserve(length + std::max<int64_t>(delta, 0), std::min(offset, offset + delta)))
         return false;
     const int64_t count = std::max<int64_t>(length - offset, 0);
-    // What a shorter file loses. It comes back when the others can't be moved.
+    // The bytes that will be removed are kept, to restore them if moving the others fails.
     XMem removed(count > 0 && delta < 0 ? -delta : 0);
     if (!ReadAt(offset + delta, removed.data(), removed.size()))
         return false;
-    // A limit on the size of files may lie below that of this one. It shows at the last byte.
+    // The limit for file sizes may be below the size of this file. Writing its last byte again shows that
+    // before anything changes.
     uint8_t last;
-    const int64_t lastPlace = offset + delta + count - 1;
-    if (!removed.empty() && !(ReadAt(lastPlace, &last, 1) && WriteAt(lastPlace, &last, 1)))
+    const int64_t lastPosition = offset + delta + count - 1;
+    if (!removed.empty() && !(ReadAt(lastPosition, &last, 1) && WriteAt(lastPosition, &last, 1)))
         return false;
     const int64_t copied = CopyInside(offset, offset + delta, count);
     if (copied < count) {
@@ -413,11 +419,11 @@ bool XFile::ReadLine(XStr &line, bool utf16, bool utf8)
     for (std::string window(4096, 0);; window.resize(2 * window.size())) {
         bool error;
         const size_t size = Read(window.data(), window.size(), Where::Current, &error);
-        std::string_view rest(window.data(), size);
-        const bool found = !error && TakeTextLine(rest, utf16, utf8, line);
-        // A line that fills the window may go on behind it.
-        if (error || !rest.empty() || size < window.size())
-            return Seek(start + static_cast<int64_t>(size - rest.size())) && found;
+        std::string_view remaining(window.data(), size);
+        const bool found = !error && TakeTextLine(remaining, utf16, utf8, line);
+        // If the line fills the buffer, it may continue after it.
+        if (error || !remaining.empty() || size < window.size())
+            return Seek(start + static_cast<int64_t>(size - remaining.size())) && found;
         Seek(start);
     }
 }

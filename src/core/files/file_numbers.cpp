@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 namespace
 {
 
-// In Unicode, whatever the user's locale is: so do the file systems that ignore case.
+// File systems that ignore case follow Unicode, whatever the user's locale is.
 std::wstring UpperCase(const std::string &name)
 {
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
@@ -35,16 +35,16 @@ std::string SwapCase(std::string name)
     return name;
 }
 
-// An empty folder of ext4 tells nothing in another way.
-bool IsMarkedToIgnoreCase(const fs::path &folder)
+// On ext4 this flag is the only way to find out about an empty folder.
+bool HasCasefoldFlag(const fs::path &folder)
 {
     const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     int flags = 0;
-    const bool isMarked =
+    const bool hasFlag =
         descriptor >= 0 && ioctl(descriptor, FS_IOC_GETFLAGS, &flags) == 0 && (flags & FS_CASEFOLD_FL);
     if (descriptor >= 0)
         close(descriptor);
-    return isMarked;
+    return hasFlag;
 }
 
 bool Exists(const fs::path &path)
@@ -62,8 +62,9 @@ bool IsListed(const fs::path &folder, const std::string &name)
     return false;
 }
 
-// Whether files are also found by names that the folder does not list. Nothing when no file in it can tell.
-std::optional<bool> FindsUnlistedNames(const fs::path &folder)
+// Returns whether files are also found by names that differ in case; nothing if no file in the folder allows
+// the test.
+std::optional<bool> FindsOtherCase(const fs::path &folder)
 {
     std::error_code error;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
@@ -72,7 +73,7 @@ std::optional<bool> FindsUnlistedNames(const fs::path &folder)
             continue;
         if (Exists(folder / otherName))
             return !IsListed(folder, otherName);
-        if (Exists(folder / name))   // it may just have been deleted
+        if (Exists(folder / name))   // otherwise it was deleted in the meantime
             return false;
     }
     return {};
@@ -80,12 +81,13 @@ std::optional<bool> FindsUnlistedNames(const fs::path &folder)
 
 bool IgnoresCase(const fs::path &folder)
 {
-    if (IsMarkedToIgnoreCase(folder))
+    if (HasCasefoldFlag(folder))
         return true;
-    if (const std::optional<bool> answer = FindsUnlistedNames(folder))
-        return *answer;
-    // A folder that is empty or still to be made is like the one that it lies in, unless a volume begins
-    // there. When nothing can tell, two names are rather taken for one file than one file for two.
+    if (const std::optional<bool> result = FindsOtherCase(folder))
+        return *result;
+    // An empty or missing folder behaves like its parent, unless it is the root of a volume. If nothing can
+    // be found out, ignoring case is the safe assumption: two names are then taken for one file, and no file
+    // is overwritten.
     const auto own = GetFileIdentity(PathFromOS(folder.native())),
                parent = GetFileIdentity(PathFromOS(folder.parent_path().native()));
     const bool isVolume = folder == folder.root_path() || (own && parent && own->first != parent->first);
@@ -110,7 +112,8 @@ size_t FileNumbers::OfAbsolute(const std::string &path)
     if (const auto file = identity ? byIdentity_.find(*identity) : byIdentity_.end();
         file != byIdentity_.end())
         known->second = file->second;
-    // Some file systems give one file an inode for each name by which it is asked for.
+    // Some file systems that ignore case report a different inode for each upper- or lower-case variant of a
+    // name.
     known->second = OfFolderEntry(PathToOS(FollowLinks(PathFromOS(path))), known->second);
     if (identity)
         byIdentity_.emplace(*identity, known->second);

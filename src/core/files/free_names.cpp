@@ -25,14 +25,14 @@ bool HaveSameContents(std::wstring_view a, std::wstring_view b)
 }
 
 template <class Place>
-static XStr PlaceOnce(const XStr &contents, const XStr &target, const ReplaceableFiles &replaceable,
-                      Place place)
+static XStr PlaceUnlessPresent(const XStr &contents, const XStr &target, const ReplaceableFiles &replaceable,
+                               Place place)
 {
     constexpr int maxNumber = 10000;
     for (int number = 1; number <= maxNumber; ++number) {
         const XStr path = MakeNumberedPath(target, number);
-        const auto isThere = [&] { return FileExists(path) && HaveSameContents(contents, path); };
-        if (isThere())
+        const auto isPresent = [&] { return FileExists(path) && HaveSameContents(contents, path); };
+        if (isPresent())
             return path;
         if (FileExists(path) && !replaceable.Contains(path))
             continue;
@@ -40,7 +40,7 @@ static XStr PlaceOnce(const XStr &contents, const XStr &target, const Replaceabl
             return path;
         if (errno != EEXIST)
             break;
-        if (isThere())   // another worker was quicker
+        if (isPresent())   // another worker has just created it
             return path;
     }
     return {};
@@ -53,12 +53,12 @@ XStr WriteUnderFreeName(const void *bytes, size_t size, const XStr &target,
     XFile file;
     if (finished.IsEmpty() || !file.Create(finished) || !file.Write(bytes, size) || !file.Close())
         return {};
-    return PlaceOnce(finished, target, replaceable,
-                     [&](const XStr &path) { return PlaceFile(finished, path, replaceable); });
+    return PlaceUnlessPresent(finished, target, replaceable,
+                              [&](const XStr &path) { return PlaceFile(finished, path, replaceable); });
 }
 
 XStr CopyUnderFreeName(const XStr &source, const XStr &target, const ReplaceableFiles &replaceable)
 {
-    return PlaceOnce(source, target, replaceable,
-                     [&](const XStr &path) { return PlaceCopy(source, path, replaceable); });
+    return PlaceUnlessPresent(source, target, replaceable,
+                              [&](const XStr &path) { return PlaceCopy(source, path, replaceable); });
 }

@@ -6,14 +6,14 @@
 namespace
 {
 
-std::wstring_view NameBehind(std::wstring_view path, wchar_t separator)
+std::wstring_view NameAfter(std::wstring_view path, wchar_t separator)
 {
-    return path.substr(path.rfind(separator) + 1);   // npos + 1 is 0
+    return path.substr(path.rfind(separator) + 1);   // npos + 1 is 0 if there is no separator
 }
 
 std::wstring_view FolderBefore(std::wstring_view path, wchar_t separator)
 {
-    return path.substr(0, path.size() - NameBehind(path, separator).size());
+    return path.substr(0, path.size() - NameAfter(path, separator).size());
 }
 
 XStr HomeFolder()
@@ -26,14 +26,14 @@ XStr HomeFolder()
 
 XStr GetFileExtension(std::wstring_view path)
 {
-    const std::wstring_view name = NameBehind(path, L'/');
+    const std::wstring_view name = NameAfter(path, L'/');
     const size_t dot = name.rfind(L'.');
     return dot == std::wstring_view::npos ? L"." : XStr(name.substr(dot));
 }
 
 XStr GetFileName(std::wstring_view path)
 {
-    return NameBehind(path, L'/');
+    return NameAfter(path, L'/');
 }
 
 XStr GetFileTitle(std::wstring_view path)
@@ -54,7 +54,7 @@ XStr GetParentFolder(std::wstring_view path)
 
 XStr GetFileNameBackslash(std::wstring_view path)
 {
-    return NameBehind(path, L'\\');
+    return NameAfter(path, L'\\');
 }
 
 XStr GetParentFolderBackslash(std::wstring_view path)
@@ -110,7 +110,7 @@ XStr RemoveLeadingDots(std::wstring_view path)
 
 bool IsHiddenFile(std::wstring_view path)
 {
-    return NameBehind(path, L'/').starts_with(L'.');
+    return NameAfter(path, L'/').starts_with(L'.');
 }
 
 bool IsInITunesAutoAddFolder(std::wstring_view path)
@@ -127,7 +127,7 @@ bool WildcardMatch(std::wstring_view name, std::wstring_view pattern)
 {
     size_t n = 0;
     size_t p = 0;
-    // Where to try again when the last "*" has to match one character more.
+    // The positions to continue from when the last "*" has to match one more character.
     size_t star = std::wstring_view::npos;
     size_t retry = 0;
     while (n < name.size()) {

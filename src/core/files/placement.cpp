@@ -60,28 +60,29 @@ bool FindTarget(std::wstring_view path, XStr &target, bool &exists)
     return access(name.c_str(), W_OK) == 0;
 }
 
-static std::string CutName(const std::string &name, size_t size)
+static std::string TruncateName(const std::string &name, size_t size)
 {
     if (name.size() <= size)
         return name;
-    while (size > 0 && (name[size] & 0xC0) == 0x80)   // not inside a character of UTF-8
+    while (size > 0 && (name[size] & 0xC0) == 0x80)   // don't split a UTF-8 character
         --size;
     return name.substr(0, size);
 }
 
-// Has a file made beside the target, under the first free name. Empty when there can be none.
-static XStr CreateNameBeside(const XStr &target, const std::function<bool(const std::string &path)> &create)
+// Creates a file next to the target under the first free name. Returns its path; empty on failure.
+static XStr CreateUniqueFileBeside(const XStr &target,
+                                   const std::function<bool(const std::string &path)> &create)
 {
     const fs::path path = PathToOS(target);
     std::string name = path.filename();
     for (int attempt = 0; attempt < 100 && !path.empty(); ++attempt) {
         const std::string suffix = ".p" + std::to_string(getpid()) +
                                    (attempt > 0 ? "." + std::to_string(attempt) : "") + ".rewrite.tmp";
-        const fs::path beside = path.parent_path() / (CutName(name, NAME_MAX - suffix.size()) + suffix);
+        const fs::path beside = path.parent_path() / (TruncateName(name, NAME_MAX - suffix.size()) + suffix);
         if (create(beside))
             return PathFromOS(beside.native());
         if (errno == ENAMETOOLONG && !name.empty())
-            name = CutName(name, name.size() / 2);   // some file systems hold less than others
+            name = TruncateName(name, name.size() / 2);   // some file systems allow only shorter names
         else if (errno != EEXIST)
             return {};
     }
@@ -99,7 +100,7 @@ static XFile CreateNew(const XStr &path, int mode)
 XFile CreateBeside(const XStr &target, int mode)
 {
     XFile file;
-    CreateNameBeside(target, [&](const std::string &path) {
+    CreateUniqueFileBeside(target, [&](const std::string &path) {
         file = CreateNew(PathFromOS(path), mode);
         return file.IsOpen();
     });
@@ -117,7 +118,7 @@ bool CanBeRewritten(const XStr &newFile)
 {
     if (!IsOnFileSystem(PathToOS(newFile), {FUSE_SUPER_MAGIC}))
         return true;
-    // To open it may succeed for as long as the system has not noticed that it was closed.
+    // Opening alone can succeed until the system has noticed that the file was closed.
     XFile file;
     char byte = 0;
     const bool isRewritten =
@@ -126,8 +127,8 @@ bool CanBeRewritten(const XStr &newFile)
     return isRewritten || errno != ENOTSUP;
 }
 
-// A closed empty file that can be written by its path: beside the target, or in the temporary folder where
-// that is refused. Empty when there can be none.
+// Creates an empty file that can be opened by its path: next to the target, or in the temporary folder if the
+// target's folder refuses that. Returns its path; empty on failure.
 static XStr CreateRewritable(const XStr &target, int mode)
 {
     const XStr beside = CreateBeside(target, mode);
@@ -137,9 +138,9 @@ static XStr CreateRewritable(const XStr &target, int mode)
     return CreateNew(GetLargeTempFolder() + MakeUniqueTag() + L".tmp", mode);
 }
 
-// A new file on the target's volume that gets its name when it is complete: of a process that is killed
-// before that, nothing stays. Not open where the file system can't do that.
-static XFile CreateNameless(const XStr &target, int mode)
+// Opens an unnamed file on the target's volume, which gets its name when it is complete. If the process is
+// killed before, nothing remains on the disk. The result is not open if the file system has no unnamed files.
+static XFile CreateUnnamed(const XStr &target, int mode)
 {
     XFile file;
     int descriptor = open(PathToOS(GetParentFolder(target)).c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, mode);
@@ -149,10 +150,10 @@ static XFile CreateNameless(const XStr &target, int mode)
     return file;
 }
 
-static XStr NameBeside(const XStr &target, const XFile &nameless)
+static XStr LinkBeside(const XStr &target, const XFile &unnamed)
 {
-    const std::string source = "/proc/self/fd/" + std::to_string(nameless.Descriptor());
-    return CreateNameBeside(target, [&](const std::string &path) {
+    const std::string source = "/proc/self/fd/" + std::to_string(unnamed.Descriptor());
+    return CreateUniqueFileBeside(target, [&](const std::string &path) {
         return linkat(AT_FDCWD, source.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0;
     });
 }
@@ -162,13 +163,14 @@ bool IsAttributeRefused()
     return errno == EPERM || errno == EACCES || errno == ENOTSUP || errno == EINVAL || errno == ENOSYS;
 }
 
-// Copies access lists and what users and their programs attached. The kernel's own are made for each file.
+// Copies access control lists and the attributes of users and their programs. The kernel creates the others
+// for each file.
 static bool CopyExtendedAttributes(int from, int to)
 {
-    fremovexattr(to, "system.posix_acl_access");   // one that it has from its folder
-    const ssize_t room = flistxattr(from, nullptr, 0);
-    std::string names(static_cast<size_t>(std::max<ssize_t>(room, 0)), '\0');
-    const ssize_t size = room > 0 ? flistxattr(from, names.data(), names.size()) : room;
+    fremovexattr(to, "system.posix_acl_access");   // inherited from the folder
+    const ssize_t capacity = flistxattr(from, nullptr, 0);
+    std::string names(static_cast<size_t>(std::max<ssize_t>(capacity, 0)), '\0');
+    const ssize_t size = capacity > 0 ? flistxattr(from, names.data(), names.size()) : capacity;
     if (size < 0)
         return IsAttributeRefused();
     for (const char *name = names.data(); name < names.data() + size; name += strlen(name) + 1) {
@@ -189,19 +191,21 @@ bool CopyAttributes(const XFile &from, const XFile &to)
         return false;
     mode_t mode = status.st_mode & 07777;
     if (fchown(to.Descriptor(), status.st_uid, status.st_gid) != 0) {
-        // Only the administrator can give files away, but a shared folder needs at least the group.
+        // Only root can change the owner of a file, but in shared folders at least the group must be kept.
         mode &= 0777;
         if (fchown(to.Descriptor(), -1, status.st_gid) != 0) {
             if (!IsAttributeRefused())
                 return false;
-            mode = (mode & 0707) | (mode & 0007) << 3;   // the wrong group may do no more than everybody
+            // With the wrong group, limit the group's rights to those of all users.
+            mode = (mode & 0707) | (mode & 0007) << 3;
         }
     }
     return CopyExtendedAttributes(from.Descriptor(), to.Descriptor()) &&
            (fchmod(to.Descriptor(), mode) == 0 || IsAttributeRefused());
 }
 
-// Where the kernel or a server makes up inode numbers, they may change while a file stays the same.
+// Returns whether inode numbers are permanent. Some file systems and network volumes generate them anew for
+// the same file.
 static bool HasLastingInodes(const std::string &path)
 {
     return !IsOnFileSystem(
@@ -285,7 +289,7 @@ static bool IsUnsupported()
     return errno == EINVAL || errno == ENOSYS || errno == ENOTSUP || errno == EPERM;
 }
 
-// Takes the name with an empty file, which the rename then replaces.
+// Creates an empty file to reserve the name, then replaces it by renaming.
 static bool RenameOverPlaceholder(const std::string &from, const std::string &to)
 {
     XFile placeholder;
@@ -293,7 +297,7 @@ static bool RenameOverPlaceholder(const std::string &from, const std::string &to
         !placeholder.Close())
         return false;
     if (GetFileSize(PathFromOS(to)) > 0)
-        return Fail(EEXIST);   // somebody has just saved another file there
+        return Fail(EEXIST);   // another program has just saved a file there
     if (rename(from.c_str(), to.c_str()) == 0)
         return true;
     const int error = errno;
@@ -309,14 +313,13 @@ bool RenameAsNew(std::wstring_view source, std::wstring_view target)
     if (!IsUnsupported())
         return false;
     if (IsFolder(source))
-        return rename(from.c_str(), to.c_str()) == 0;   // replaces an empty folder at most
+        return rename(from.c_str(), to.c_str()) == 0;   // rename() replaces only empty folders
     if (link(from.c_str(), to.c_str()) == 0)
         return unlink(from.c_str()) == 0;
     return IsUnsupported() && RenameOverPlaceholder(from, to);
 }
 
-// The two files change places, so that the old one can be looked at when nothing else can replace it any
-// more.
+// Swaps the two files. The old one can then be checked safely, because nobody else can replace it any more.
 static bool RenameOverReplaceable(std::wstring_view finished, const XStr &file,
                                   const ReplaceableFiles &replaceable)
 {
@@ -330,11 +333,12 @@ static bool RenameOverReplaceable(std::wstring_view finished, const XStr &file,
         return IsUnsupported() && rename(from.c_str(), to.c_str()) == 0;
     if (replaceable.Contains(finished))
         return DeleteFile(finished);
-    // What somebody else has saved gets its name back, also when they have just deleted what took its place.
+    // Another program has saved a new file in the meantime. Swap back, even if the file that took its place
+    // was deleted.
     return (exchange() || RenameAsNew(finished, file)) && Fail(EEXIST);
 }
 
-// Gives a file what belongs to the one that it replaces, and puts it on the disk.
+// Copies the attributes of the file that will be replaced, then syncs the new one.
 static bool Prepare(XFile &finished, const XStr &target, bool exists)
 {
     XFile old;
@@ -375,7 +379,7 @@ bool PlaceFile(std::wstring_view finished, std::wstring_view target, const Repla
 {
     if (FileExists(target) && !replaceable.Contains(target))
         return Fail(EEXIST);
-    // Where nothing is lost if the power fails, nobody has to wait for the disk.
+    // Without an existing file, a power failure can't destroy anything, so that syncing would only cost time.
     return (!FileExists(target) || PrepareReplacement(finished, target)) &&
            PlacePreparedFile(finished, target, replaceable);
 }
@@ -425,7 +429,7 @@ XStr CreateFileBeside(std::wstring_view target, int newFileMode)
 {
     XStr file;
     bool exists;
-    // The contents of a private file stay private while they are written.
+    // While a private file is rewritten, other users must not read the new contents either.
     return FindTarget(target, file, exists) ? CreateRewritable(file, exists ? 0600 : newFileMode) : XStr();
 }
 
@@ -445,7 +449,7 @@ bool PutInPlace(std::wstring_view finished, std::wstring_view target)
            RenameOver(finished, file);
 }
 
-// Writes a new file, and has it put in the target's place.
+// Writes a new file and calls place to move it to the target.
 template <class Place>
 static bool WriteAndPlace(std::wstring_view target, const std::function<bool(XFile &)> &write,
                           int newFileMode, Place place)
@@ -456,7 +460,7 @@ static bool WriteAndPlace(std::wstring_view target, const std::function<bool(XFi
         return false;
     const int mode = exists ? 0600 : newFileMode;
     XTempFileNoCreate temporary;
-    XFile file = CreateNameless(path, mode);
+    XFile file = CreateUnnamed(path, mode);
     if (!file.IsOpen()) {
         temporary.Assign(CreateRewritable(path, mode));
         if (temporary.IsEmpty() ||
@@ -466,8 +470,8 @@ static bool WriteAndPlace(std::wstring_view target, const std::function<bool(XFi
     if (!write(file) || !Prepare(file, path, exists))
         return false;
     if (temporary.IsEmpty())
-        temporary.Assign(NameBeside(path, file));
-    // Some file systems have files without a name, but can't give them one.
+        temporary.Assign(LinkBeside(path, file));
+    // Some file systems support unnamed files, but can't link them to a name.
     if ((temporary.IsEmpty() && !CopyBeside(file, path, temporary)) || !file.Close() ||
         !place(temporary, path))
         return false;

@@ -6,25 +6,27 @@
 namespace
 {
 
-// A name takes fewer bytes than this. The file system allows 255: suffixes like ".tmp" have to fit, too.
-constexpr size_t UsualNameLimit = 250;
+// The number of bytes that a name must stay below. The file system allows 255, but suffixes such as ".tmp"
+// must fit as well.
+constexpr size_t NameLengthLimit = 250;
 
 size_t ByteLength(std::wstring_view text)
 {
     return PathToOS(text).size();
 }
 
-// The limit where the path leads: encrypted folders, for one, hold shorter names than others.
-size_t NameLimit(XStr path)
+// Returns the limit of the file system at this path. Encrypted folders, for example, allow only shorter
+// names.
+size_t GetNameLengthLimit(XStr path)
 {
-    long longest;
-    while ((longest = pathconf(PathToOS(path).c_str(), _PC_NAME_MAX)) < 0)
+    long longestName;
+    while ((longestName = pathconf(PathToOS(path).c_str(), _PC_NAME_MAX)) < 0)
         if (PopLastPathComponent(path, true).IsEmpty())
-            return UsualNameLimit;
-    return std::clamp<size_t>(static_cast<size_t>(longest) - 5, 50, UsualNameLimit);
+            return NameLengthLimit;
+    return std::clamp<size_t>(static_cast<size_t>(longestName) - 5, 50, NameLengthLimit);
 }
 
-// Takes characters off the end of the title until it has at most that many bytes.
+// Removes characters from the end until the title has at most this number of bytes.
 XStr ShortenNameToFit(XStr title, size_t bytes)
 {
     size_t size = ByteLength(title);
@@ -42,30 +44,30 @@ XStr FitComponentName(const XStr &component, bool isLast, size_t limit)
     if (!isLast)
         return ShortenNameToFit(component, limit - 1);
     XStr extension = GetFileExtension(component);
-    // What follows a dot in the middle of a long title is no extension.
+    // A dot in the middle of a long title doesn't start an extension.
     if (ByteLength(extension) > limit / 2)
         extension = L".";
     const XStr title = extension == L"." ? component : RemoveFileExtension(component);
-    const XStr fitting = ShortenNameToFit(title, limit - ByteLength(extension) - 1);
-    return extension == L"." ? fitting : fitting + extension;
+    const XStr shortened = ShortenNameToFit(title, limit - ByteLength(extension) - 1);
+    return extension == L"." ? shortened : shortened + extension;
 }
 
-// The place of the dot that starts the extension, or npos.
-size_t ExtensionDot(std::wstring_view path)
+// Returns the position of the dot that starts the extension, or npos.
+size_t FindExtensionDot(std::wstring_view path)
 {
     const size_t name = path.rfind(L'/') + 1;
     const size_t dot = path.rfind(L'.');
     return dot < name ? std::wstring_view::npos : dot;
 }
 
-// Replaces what the pairs name, and control characters. The dot of the extension always stays.
+// Replaces the characters listed in pairs, and control characters. The dot of the extension is always kept.
 std::wstring ReplaceCharacters(std::wstring_view path, size_t start, std::wstring_view pairs,
                                bool keepSlashes)
 {
     if (pairs.empty())
         pairs = L"/-";
     std::wstring text(path);
-    size_t dot = ExtensionDot(text);
+    size_t dot = FindExtensionDot(text);
     for (size_t i = start; i < text.size(); ++i) {
         if (keepSlashes && text[i] == L'/')
             continue;
@@ -75,7 +77,7 @@ std::wstring ReplaceCharacters(std::wstring_view path, size_t start, std::wstrin
         if (pair + 1 < pairs.size() && i != dot) {
             if (pairs[pair + 1] == L'*') {
                 text.erase(i--, 1);
-                dot = ExtensionDot(text);
+                dot = FindExtensionDot(text);
                 continue;
             }
             text[i] = pairs[pair + 1];
@@ -86,13 +88,13 @@ std::wstring ReplaceCharacters(std::wstring_view path, size_t start, std::wstrin
     return text;
 }
 
-size_t LeadingSlashes(std::wstring_view path)
+size_t CountLeadingSlashes(std::wstring_view path)
 {
     return std::min(path.find_first_not_of(L'/'), path.size());
 }
 
-// Shortens the last name, and once that is down to 60 characters the folders that hold it, as far as they do
-// not belong to the start of the path.
+// Shortens the last name down to 60 characters, then the folders above it. The start of the path stays
+// unchanged.
 void LimitLength(XStr &path, int64_t startLength)
 {
     while (path.Length() >= 1024) {
@@ -110,12 +112,12 @@ void LimitLength(XStr &path, int64_t startLength)
     }
 }
 
-// Every name fits the file system and is visible: no dots and blanks in front.
-XStr JoinSafely(XStr path, const XStrList &names, size_t nameLimit, bool limitLength)
+// Joins the names so that each fits the file system and is visible: leading dots and blanks are removed.
+XStr JoinSafely(XStr path, const XStrList &names, size_t nameLengthLimit, bool limitLength)
 {
     const int64_t startLength = path.Length();
     for (size_t i = 0; i < names.Count(); ++i) {
-        const std::wstring name = FitComponentName(names[i], i + 1 == names.Count(), nameLimit).Text();
+        const std::wstring name = FitComponentName(names[i], i + 1 == names.Count(), nameLengthLimit).Text();
         const size_t visible = name.find_first_not_of(L". ");
         if (!path.IsEmpty())
             path.EnsureEndsWith(L'/');
@@ -132,26 +134,26 @@ XStr MakeSafeFilePath(std::wstring_view path, bool limitLength, std::wstring_vie
                       bool isPath)
 {
     const std::wstring text =
-        ReplaceCharacters(path, isPath ? LeadingSlashes(path) + 1 : 0, pairs, keepSlashes);
-    const size_t slashes = LeadingSlashes(text);
+        ReplaceCharacters(path, isPath ? CountLeadingSlashes(path) + 1 : 0, pairs, keepSlashes);
+    const size_t slashes = CountLeadingSlashes(text);
     XStr start = text.substr(0, slashes);
     XStrList names(text.substr(slashes), L"/");
     names.RemoveAll(L"");
     if (!isPath) {
         if (names.IsEmpty())
             names.Add(L"");
-        return JoinSafely(start, names, UsualNameLimit, limitLength);
+        return JoinSafely(start, names, NameLengthLimit, limitLength);
     }
-    if (slashes == 0 && !names.IsEmpty()) {   // "." and ".." begin relative paths
+    if (slashes == 0 && !names.IsEmpty()) {   // a relative path may start with "." or ".."
         start = names[0];
         names.RemoveAt(0);
     }
-    return JoinSafely(start, names, NameLimit(path), limitLength);
+    return JoinSafely(start, names, GetNameLengthLimit(path), limitLength);
 }
 
 XStr AppendSafePath(std::wstring_view folder, std::wstring_view generated, std::wstring_view pairs)
 {
     XStrList names(ReplaceCharacters(generated, 0, pairs, true), L"/");
     names.RemoveAll(L"");
-    return JoinSafely(folder, names, NameLimit(folder), true);
+    return JoinSafely(folder, names, GetNameLengthLimit(folder), true);
 }

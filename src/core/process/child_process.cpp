@@ -53,7 +53,7 @@ bool XWorkerProcess::StartWithDescriptors(const XStrList &arguments, int input, 
 bool XWorkerProcess::Start(const XStrList &arguments, int pipes, int input)
 {
     Close(EndTimeMs);
-    int ours[3] = {-1, -1, -1};
+    int parentEnds[3] = {-1, -1, -1};
     int theirs[3] = {input, -1, -1};
     bool ready = true;
     for (int stream = 0; stream < 3 && ready; ++stream) {
@@ -61,7 +61,7 @@ bool XWorkerProcess::Start(const XStrList &arguments, int pipes, int input)
         if (!(pipes & (1 << stream)))
             continue;
         ready = CreatePipe(ends);
-        ours[stream] = ends[stream == 0 ? 1 : 0];
+        parentEnds[stream] = ends[stream == 0 ? 1 : 0];
         theirs[stream] = ends[stream == 0 ? 0 : 1];
     }
     ready = ready && StartWithDescriptors(arguments, theirs[0], theirs[1], theirs[2]);
@@ -71,11 +71,11 @@ bool XWorkerProcess::Start(const XStrList &arguments, int pipes, int input)
         if (pipes & (1 << stream))
             CloseDescriptor(theirs[stream]);
         if (!ready)
-            CloseDescriptor(ours[stream]);
+            CloseDescriptor(parentEnds[stream]);
     }
-    m_StdIn = ours[0];
-    m_StdOut = ours[1];
-    m_StdErr = ours[2];
+    m_StdIn = parentEnds[0];
+    m_StdOut = parentEnds[1];
+    m_StdErr = parentEnds[2];
     errno = error;
     return ready;
 }
@@ -87,9 +87,9 @@ bool XWorkerProcess::Wait(uint32_t timeoutMs, int *exitCode)
     bool ended = HasExited();
     if (!ended && timeoutMs > 0) {
         int childEnd = OpenPidFd(m_Process);
-        const uint32_t longest = childEnd >= 0 ? WaitForever : 10;
+        const uint32_t maxWaitMs = childEnd >= 0 ? WaitForever : 10;
         while (!ended && end.Left() > 0) {
-            WaitReadable(childEnd, std::min(end.Left(), longest));
+            WaitReadable(childEnd, std::min(end.Left(), maxWaitMs));
             ended = HasExited();
         }
         CloseDescriptor(childEnd);
@@ -115,7 +115,7 @@ void XWorkerProcess::Terminate(uint32_t timeoutMs)
     const pid_t target = SignalTarget();
     kill(target, SIGTERM);
     Wait(timeoutMs);
-    kill(target, SIGKILL);   // of a group, others can still be there
+    kill(target, SIGKILL);   // also ends the child's own children
     Close(WaitForever);
 }
 
@@ -127,7 +127,7 @@ void XWorkerProcess::Detach()
     m_Process = 0;
 }
 
-// Its group where it has one of its own.
+// Returns the negative id for a process group, as kill() expects it.
 pid_t XWorkerProcess::SignalTarget() const
 {
     return m_leadsGroup ? -m_Process : m_Process;

@@ -20,16 +20,17 @@ constexpr const wchar_t *NotExtracted = L"Could not extract configuration archiv
 constexpr const wchar_t *NotValid = L"Archive did not contain valid configuration data.";
 constexpr const wchar_t *NotInstalled = L"Could not replace the configuration. The present one stays.";
 constexpr const wchar_t *SettingsName = L"XRegistry";
-// An old settings file holds it in the clear until a credential store has taken it.
+// Old settings files contain the password as plain text until it has been moved to the credential store.
 constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
-constexpr int64_t LargestSettings = 1 << 28;
+constexpr int64_t MaxSettingsSize = 1 << 28;
 
 XStr SupportFolderName()
 {
     return GetFileName(RemoveTrailingSlashes(GetAppFolder()));
 }
 
-// The files below a folder, relative to it. A link to a file counts as one; links to folders are not entered.
+// Lists the files below a folder by their relative paths. Links to files are included; links to folders are
+// not followed.
 std::optional<XStrList> ListFiles(const XStr &folder)
 {
     namespace fs = std::filesystem;
@@ -54,7 +55,8 @@ void RemovePassword(XJSON::Object &key)
             RemovePassword(member.Value.MakeObject());
 }
 
-// What lies beside the settings (their lock, a damaged copy) is left out: the copy may hold the password.
+// Skips the files that accompany the settings: the lock file, and a damaged copy, which may contain the
+// password.
 bool CopyForExport(const XStr &name, const XStr &folder)
 {
     const XStr source = GetAppFolderPath(name), target = folder + name;
@@ -64,14 +66,14 @@ bool CopyForExport(const XStr &name, const XStr &folder)
     if (name != SettingsName)
         return CreateFolderPath(GetParentFolder(target)) && CopyFile(source, target, true);
     std::optional<XJSON::AnyType> settings =
-        GetFileSize(source) == 0 ? XJSON::AnyType() : XJSON::ReadFile(source, LargestSettings);
+        GetFileSize(source) == 0 ? XJSON::AnyType() : XJSON::ReadFile(source, MaxSettingsSize);
     if (!settings)
         return false;
     RemovePassword(settings->MakeObject());
     return XJSON::WriteFile(target, *settings, 0600);
 }
 
-// One line for each member, with its name as it stands, or with its kind in the first letter.
+// Lists the members of an archive. With verbose, the first letter of each line is the type of the member.
 bool ListMembers(const XStr &archive, bool verbose, XStrList &lines, XStr &reason)
 {
     XStrList arguments = {L"tar",           L"--list", L"--absolute-names", L"--quoting-style=escape",
@@ -114,7 +116,7 @@ bool HasReadableSettings(const XStr &folder)
     const XStr path = AppendPathComponent(folder, SettingsName);
     if (!FileExists(path) || GetFileSize(path) == 0)
         return true;
-    const std::optional<XJSON::AnyType> settings = XJSON::ReadFile(path, LargestSettings);
+    const std::optional<XJSON::AnyType> settings = XJSON::ReadFile(path, MaxSettingsSize);
     return settings && settings->GetType() == XJSON::Type::Object;
 }
 
@@ -190,7 +192,7 @@ std::optional<ConfigurationFailure> ConfigurationImport::Install()
     if (failure_ || Rename(extracted, target_, RENAME_EXCHANGE))
         return failure_;
 
-    // Some file systems can't exchange two names in one step.
+    // Some file systems can't swap two names in one step.
     const bool hasOld = FileExists(target_);
     if (hasOld && !Rename(target_, old))
         return ConfigurationFailure{NotInstalled, GetLastErrorText()};
@@ -199,7 +201,7 @@ std::optional<ConfigurationFailure> ConfigurationImport::Install()
     const XStr reason = GetLastErrorText();
     if (!hasOld || Rename(old, target_))
         return ConfigurationFailure{NotInstalled, reason};
-    staging_.Clear();   // it must outlive this object now
+    staging_.Clear();   // so that the destructor doesn't delete it
     return ConfigurationFailure{L"Could not replace the configuration.",
                                 reason + L"\nThe old one is in " + old};
 }

@@ -7,7 +7,7 @@
 namespace
 {
 
-// How an empty text stands in a block whose end an empty text marks.
+// Represents an empty text, because an empty one would end the block.
 constexpr std::wstring_view EmptyItem = L"[Empty]";
 
 XStr ToText(std::wstring_view item)
@@ -30,10 +30,10 @@ XStrList ReadBlock(const void *data, size_t byteLength, wchar_t separator, bool 
     while (at != end) {
         Unit unit;
         for (item.clear(); at != end; item += unit) {
-            std::memcpy(&unit, at, sizeof unit);   // blocks stand at any address
+            std::memcpy(&unit, at, sizeof unit);   // the address may be unaligned
             at += sizeof unit;
             if (unit == 0)
-                separator = 0;   // it parts the first text only
+                separator = 0;   // separates only the first text
             if (unit == 0 || (separator && unit == static_cast<Unit>(separator)))
                 break;
         }
@@ -95,8 +95,8 @@ void XStrList::RemoveAt(size_t index)
 
 size_t XStrList::RemoveAll(std::wstring_view text, bool noCase)
 {
-    const XStr sought(text);   // text may be an item of this list
-    return std::erase_if(items_, [&](const XStr &item) { return item.Equals(sought, noCase); });
+    const XStr copy(text);   // a copy, since text may be an item of this list
+    return std::erase_if(items_, [&](const XStr &item) { return item.Equals(copy, noCase); });
 }
 
 void XStrList::Sort(bool noCase)
@@ -118,7 +118,7 @@ XStr XStrList::Join(std::wstring_view separator) const
 
 void XStrList::Split(std::wstring_view text, std::wstring_view separator)
 {
-    XStrList parts;   // text may be an item of this list
+    XStrList parts;   // a new list, since text may be an item of this one
     if (!text.empty() && !separator.empty()) {
         for (size_t end; (end = text.find(separator)) != std::wstring_view::npos;) {
             parts.Add(text.substr(0, end));
@@ -150,7 +150,7 @@ void XStrList::ParseCommandLine(std::wstring_view text)
         if (c == L'"') {
             quoted = !quoted;
         } else {
-            // Before a character without special meaning the backslash is an ordinary one.
+            // A backslash before an ordinary character is kept.
             if (c != L'\\' || !NeedsShellQuoting(text[at + 1]))
                 argument += c;
             if (c == L'\\')
@@ -172,7 +172,7 @@ XStr XStrList::ToCommandLine() const
 XMem XStrList::ToMultiString(Unit unit) const
 {
     XMem block;
-    const auto append = [&](const auto &text) {   // with its closing zero
+    const auto append = [&](const auto &text) {   // includes the terminating zero
         const uint8_t *bytes = reinterpret_cast<const uint8_t *>(text.c_str());
         block.insert(block.end(), bytes, bytes + (text.size() + 1) * sizeof(*text.c_str()));
     };

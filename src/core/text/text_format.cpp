@@ -5,7 +5,7 @@
 namespace
 {
 
-// What stands between a "%" and the letter that ends the directive.
+// The part of a directive between "%" and its letter.
 struct Directive {
     wchar_t Pad = L' ';
     size_t Width = 0;
@@ -15,10 +15,10 @@ struct Directive {
     bool Long = false;   // 64 bits
 };
 
-// Takes one character in; false for a second point, which makes the format malformed.
+// Adds one character to the directive. Returns false at a second point, which makes the format malformed.
 bool Extend(Directive &directive, wchar_t c, wchar_t before)
 {
-    constexpr size_t widest = 10000;
+    constexpr size_t maxWidth = 10000;
     if (c >= L'0' && c <= L'9') {
         const int digit = c - L'0';
         if (directive.Point)
@@ -26,7 +26,7 @@ bool Extend(Directive &directive, wchar_t c, wchar_t before)
         else if (digit == 0 && directive.Width == 0)
             directive.Pad = L'0';
         else
-            directive.Width = std::min(directive.Width * 10 + static_cast<size_t>(digit), widest);
+            directive.Width = std::min(directive.Width * 10 + static_cast<size_t>(digit), maxWidth);
     } else if (c == L'+') {
         directive.Plus = true;
     } else if (c == L'l') {

@@ -18,10 +18,10 @@ size_t streamIn::skip(size_t length)
     char scratch[4096];
     size_t skipped = 0;
     while (skipped < length) {
-        const size_t piece = std::min(length - skipped, sizeof scratch);
-        const size_t count = read(scratch, piece);
+        const size_t blockSize = std::min(length - skipped, sizeof scratch);
+        const size_t count = read(scratch, blockSize);
         skipped += count;
-        if (count < piece)
+        if (count < blockSize)
             break;
     }
     return skipped;
@@ -61,9 +61,9 @@ size_t readFully(streamIn &stream, void *buffer, size_t length)
 XMem readAll(streamIn &stream, size_t limit)
 {
     XMem bytes;
-    for (size_t room = 1024; bytes.size() < limit; room *= 2) {
+    for (size_t capacity = 1024; bytes.size() < limit; capacity *= 2) {
         const size_t used = bytes.size();
-        bytes.resize(std::min(room, limit));
+        bytes.resize(std::min(capacity, limit));
         const size_t count = stream.read(bytes.data() + used, bytes.size() - used);
         if (used + count < bytes.size()) {
             bytes.resize(used + count);

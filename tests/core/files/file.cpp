@@ -28,7 +28,7 @@ XMem RandomBytes(size_t size)
 
 }   // namespace
 
-TEST(File, IsEmptiedOnlyUnderTheLock)
+TEST(File, IsTruncatedOnlyUnderTheLock)
 {
     const ScratchFolder folder;
     const XStr path = PathFromOS(folder / "file");
@@ -44,7 +44,7 @@ TEST(File, IsEmptiedOnlyUnderTheLock)
     EXPECT_TRUE(file.Open(path, Access::Read, Disposition::OpenExisting, Locking::Optional));
     EXPECT_TRUE(file.OpenReadMedia(path));
 
-    // The holder lets go while the other waits.
+    // The other thread releases the lock while this one waits.
     std::thread release([&] {
         usleep(150000);
         holder.Close();
@@ -52,12 +52,12 @@ TEST(File, IsEmptiedOnlyUnderTheLock)
     EXPECT_TRUE(file.OpenUpdateMedia(path));
     release.join();
     EXPECT_FALSE(holder.OpenRead(path));
-    EXPECT_TRUE(file.OpenRead(path) && holder.OpenRead(path));   // shared locks get on with each other
+    EXPECT_TRUE(file.OpenRead(path) && holder.OpenRead(path));   // shared locks don't exclude each other
     EXPECT_TRUE(file.Create(path));
     EXPECT_EQ(holder.GetSize(), 0);
 }
 
-TEST(File, ShiftsItsTail)
+TEST(File, ShiftsTrailingData)
 {
     const ScratchFolder folder;
     const XStr path = PathFromOS(folder / "file");
@@ -79,8 +79,8 @@ TEST(File, ShiftsItsTail)
     }
 }
 
-// Writing stops in the middle of the file, after some of it has moved.
-TEST(File, GoesBackWhenAShiftFails)
+// Writing fails in the middle of the file, when some data has already been moved.
+TEST(File, RestoresTheDataWhenAShiftFails)
 {
     const ScratchFolder folder;
     const XMem bytes = RandomBytes(400000);
@@ -116,7 +116,7 @@ TEST(File, SetsItsSize)
     EXPECT_TRUE(error);
 }
 
-TEST(File, ReadsLinesOfEveryKind)
+TEST(File, ReadsLinesInAllEncodings)
 {
     const std::string longLine(5000, 'x');
     const struct {
@@ -167,7 +167,7 @@ TEST(File, ReadsLinesOfEveryKind)
     }
 }
 
-TEST(File, LoadsMissingFilesAsEmptyOnes)
+TEST(File, LoadsMissingFilesAsEmpty)
 {
     const ScratchFolder folder;
     XMem bytes = {1};
@@ -176,7 +176,7 @@ TEST(File, LoadsMissingFilesAsEmptyOnes)
     EXPECT_FALSE(XFile::LoadFile(PathFromOS(folder / ""), bytes));
 }
 
-TEST(File, SaysWhyItDidNotOpen)
+TEST(File, ReportsWhyItDidNotOpen)
 {
     EXPECT_FALSE(XFile().OpenRead(L"/no/'such'/file"));
     EXPECT_EQ(FormatOpenFileError(L"/no/'such'/file"),
@@ -184,7 +184,8 @@ TEST(File, SaysWhyItDidNotOpen)
     EXPECT_EQ(FormatOpenFileError({}), L"No file specified!");
     const ScratchFolder folder;
     folder.Run("mkfifo pipe.wav");
-    EXPECT_FALSE(XFile().OpenReadMedia(PathFromOS(folder / "pipe.wav")));   // nobody will ever write into it
+    // No process will ever write to it.
+    EXPECT_FALSE(XFile().OpenReadMedia(PathFromOS(folder / "pipe.wav")));
 }
 
 TEST(MemoryFile, WritesLikeAFile)

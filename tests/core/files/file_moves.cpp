@@ -36,12 +36,12 @@ std::vector<std::string> Names(const std::string &folder)
 
 }   // namespace
 
-TEST(ReplaceFile, CarriesOverWhatBelongsToTheOldFile)
+TEST(ReplaceFile, PreservesModeOwnerAndAttributes)
 {
     const ScratchFolder folder;
     folder.Write("song", Bytes(10, 'a'));
     const std::string path = folder / "song";
-    // An access list: user::rw-, user:1234:r--, group::r--, mask::r--, other::---
+    // An access control list: user::rw-, user:1234:r--, group::r--, mask::r--, other::---
     const uint8_t list[] = {2, 0,    0,    0,    1,    0,    6,    0, 0xFF, 0xFF, 0xFF, 0xFF, 2,    0,    4,
                             0, 0xD2, 4,    0,    0,    4,    0,    4, 0,    0xFF, 0xFF, 0xFF, 0xFF, 0x10, 0,
                             4, 0,    0xFF, 0xFF, 0xFF, 0xFF, 0x20, 0, 0,    0,    0xFF, 0xFF, 0xFF, 0xFF};
@@ -83,7 +83,7 @@ TEST(ReplaceFile, NewFilesGetTheirOwnMode)
     EXPECT_EQ(status.st_mode & 0777, 0600u);
 }
 
-TEST(ReplaceFile, LeavesTheOldFileAfterAnyFailure)
+TEST(ReplaceFile, KeepsTheOldFileAfterAnyFailure)
 {
     const ScratchFolder folder;
     folder.Write("old", Bytes(10, 'a'));
@@ -121,7 +121,7 @@ TEST(ReplaceFile, RespectsPermissions)
     chmod((folder / "closed").c_str(), 0755);
 }
 
-TEST(ReplaceFile, AKilledProcessLeavesOneOrTheOther)
+TEST(ReplaceFile, LeavesTheOldOrTheNewFileWhenKilled)
 {
     const ScratchFolder folder;
     const XStr path = PathFromOS(folder / "settings");
@@ -140,8 +140,8 @@ TEST(ReplaceFile, AKilledProcessLeavesOneOrTheOther)
     }
 }
 
-// What may go wrong when the disk is full must leave the old file, no new one, and answer false.
-TEST(FullDisk, LosesNothing)
+// If the disk is full, each operation must return false, keep the old file and leave no new one.
+TEST(FullDisk, LosesNoFile)
 {
     const XMem old = Bytes(100000, 'a');
     const std::map<std::string, std::function<bool(XStr, XStr)>> operations = {
@@ -173,7 +173,7 @@ TEST(FullDisk, LosesNothing)
             EXPECT_EQ(ReadBytes(disk / "old"), old);
             EXPECT_THAT(Names(disk.Path()), ElementsAre("old", "other"));
         }
-        if (name == "rename" || name == "reserve")   // only the second volume makes these write
+        if (name == "rename" || name == "reserve")   // these two write no data within one volume
             continue;
         folder.Write("old", old);
         EXPECT_TRUE(RunInChild([&] {
@@ -186,7 +186,7 @@ TEST(FullDisk, LosesNothing)
     EXPECT_EQ(ReadBytes(big), Bytes(150000, 'c'));
 }
 
-TEST(Move, GoesToOtherVolumesAsAWhole)
+TEST(Move, CopiesEverythingToOtherVolumes)
 {
     const SmallDisk disk;
     if (!disk.IsMounted())
@@ -237,7 +237,7 @@ TEST(Move, RefusesAnExistingTarget)
     EXPECT_THAT(Names(folder / ""), ElementsAre("b"));
 }
 
-TEST(Folders, MoveAndDeletionLeaveAloneWhatLinksPointTo)
+TEST(Folders, MovingAndDeletingDoNotFollowLinks)
 {
     const ScratchFolder folder;
     folder.Run("mkdir -p music/album outside && touch music/album/song outside/precious "
@@ -257,8 +257,8 @@ TEST(Folders, MoveAndDeletionLeaveAloneWhatLinksPointTo)
     EXPECT_FALSE(DeleteFolderContents(L"///", true));
 }
 
-// A file name may be any bytes but "/" and zero.
-TEST(FileNames, StayAsTheyAre)
+// File names can contain any byte except "/" and zero.
+TEST(FileNames, MayContainAnyBytes)
 {
     std::string cjk;
     for (int i = 0; i < 85; ++i)

@@ -3,8 +3,8 @@
 #include "support/caseless_disk.h"
 #include "support/small_disk.h"
 
-// Paths to one file must have one number, before and after it exists.
-TEST(FileNumbers, KnowAFileByAllItsNames)
+// All paths to a file must have the same number, before and after the file is created.
+TEST(FileNumbers, AreTheSameForAllPathsOfAFile)
 {
     const ScratchFolder folder;
     const CaselessDisk caselessDisk;

@@ -26,7 +26,7 @@ std::vector<std::string> Find(const wchar_t *pattern, std::wstring_view folder)
 
 }   // namespace
 
-TEST(Folders, AreMadeWithTheirParentsButNeverForAMissingVolume)
+TEST(Folders, AreCreatedWithParentsButNotForMissingVolumes)
 {
     const ScratchFolder folder;
     folder.Write("file", {});
@@ -52,7 +52,7 @@ TEST(FindFile, ListsWhatMatches)
     EXPECT_FALSE(missing.FindNext());
 }
 
-TEST(TempFolder, HoldsFilesUntilTheirOwnersGo)
+TEST(TempFolder, HoldsFilesUntilTheirObjectsAreDestroyed)
 {
     const ScratchFolder folder;
     const EnvironmentChange place("XTempFolderScope_Location", (folder / "").c_str());
@@ -62,7 +62,7 @@ TEST(TempFolder, HoldsFilesUntilTheirOwnersGo)
         const XTempFolder inner("batch");
         EXPECT_THAT(PathToOS(file), MatchesRegex((folder / "abc-XTempFile-[0-9A-F]+-[0-9]+.wav")));
         EXPECT_TRUE(FileExists(file) && IsFolder(inner) && inner.EndsWith(L"/"));
-        EXPECT_EQ(folder.Run("stat -c %a abc*"), "600\n");   // the folder may be everybody's
+        EXPECT_EQ(folder.Run("stat -c %a abc*"), "600\n");   // the folder may be accessible to all users
         XFile().Create(inner + L"file");
         XTempFileNoCreate other(XTempFile().Text());
         XFile().Create(other);
@@ -79,11 +79,11 @@ TEST(TempFolder, BelongsToOneApplication)
     const ScratchFolder folder;
     const EnvironmentChange place("TMPDIR", (folder / "").c_str());
     const EnvironmentChange none("XTempFolderScope_Location", nullptr);
-    folder.Run("mkdir -m 0777 App-temp");   // as another user may make it
+    folder.Run("mkdir -m 0777 App-temp");   // another user may create it like this
     {
         const XTempFolderScope first(L"App");
         EXPECT_EQ(PathToOS(GetTempFolder()), folder / "App-temp-1/");
-        const XTempFolderScope worker(L"App");   // goes on in the inherited one
+        const XTempFolderScope worker(L"App");   // uses the inherited folder
         EXPECT_EQ(PathToOS(GetTempFolder()), folder / "App-temp-1/");
         EXPECT_TRUE(RunInChild([&] {
             unsetenv("XTempFolderScope_Location");
@@ -97,13 +97,14 @@ TEST(TempFolder, BelongsToOneApplication)
     EXPECT_EQ(PathToOS(GetTempFolder()), folder / "");
     EXPECT_FALSE(std::filesystem::exists(folder / "App-temp-1"));
 
-    EXPECT_TRUE(RunInChild([] { return new XTempFolderScope(L"App"); }));   // ends without cleaning up
+    // Exits without deleting the folder.
+    EXPECT_TRUE(RunInChild([] { return new XTempFolderScope(L"App"); }));
     EXPECT_TRUE(std::filesystem::exists(folder / "App-temp-1"));
     const XTempFolderScope heir(L"App");
     EXPECT_EQ(PathToOS(GetTempFolder()), folder / "App-temp-1/");
 }
 
-TEST(TempFolder, IsMadeAgainAfterTheSystemDeletedIt)
+TEST(TempFolder, IsCreatedAgainAfterTheSystemDeletedIt)
 {
     const ScratchFolder folder;
     const EnvironmentChange place("TMPDIR", (folder / "").c_str());
@@ -119,7 +120,7 @@ TEST(TempFolder, IsMadeAgainAfterTheSystemDeletedIt)
     }));
 }
 
-TEST(TempFolder, IsSafeFromOtherUsersWithoutAPlaceOfItsOwn)
+TEST(TempFolder, IsPrivateByDefault)
 {
     const EnvironmentChange place("TMPDIR", nullptr), none("XTempFolderScope_Location", nullptr);
     struct stat status;
@@ -129,7 +130,7 @@ TEST(TempFolder, IsSafeFromOtherUsersWithoutAPlaceOfItsOwn)
     EXPECT_EQ(status.st_mode & 0777, 0700u);
 }
 
-TEST(ProcessMutex, LetsOneProcessInAtATimeWithoutAPlaceForItsFile)
+TEST(ProcessMutex, WorksIfTheRuntimeFolderIsUnusable)
 {
     const ScratchFolder folder;
     folder.Run("mkdir xmutex-counter");

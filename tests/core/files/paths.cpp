@@ -24,7 +24,7 @@ std::wstring Repeated(size_t count, wchar_t c)
 
 }   // namespace
 
-TEST(Paths, ComeApart)
+TEST(Paths, AreSplit)
 {
     const struct {
         const wchar_t *Path, *Name, *Title, *Extension, *Folder;
@@ -47,7 +47,7 @@ TEST(Paths, ComeApart)
     EXPECT_EQ(RemoveLeadingDots(L"..a/.../.b.c"), L"a//b.c");
 }
 
-TEST(Paths, Join)
+TEST(Paths, AreJoined)
 {
     EXPECT_EQ(RemoveTrailingSlashes(L"///"), L"");
     EXPECT_EQ(EnsureTrailingSlash(L""), L"/");
@@ -56,7 +56,7 @@ TEST(Paths, Join)
     EXPECT_EQ(AppendPathComponent(L"/", L"b"), L"/b");
 }
 
-TEST(Paths, PopTheLastComponent)
+TEST(Paths, LoseTheirLastComponent)
 {
     const struct {
         const wchar_t *Path;
@@ -78,7 +78,7 @@ TEST(Paths, PopTheLastComponent)
     }
 }
 
-TEST(Paths, KnowTheHomeFolder)
+TEST(Paths, AbbreviateTheHomeFolder)
 {
     const EnvironmentChange variable("HOME", "/home/\xE9");
     const XStr home = PathFromOS("/home/\xE9");
@@ -107,11 +107,11 @@ TEST(Paths, MatchWildcards)
     EXPECT_FALSE(WildcardMatch(L"Track01.FLAC", L"track?.*"));
     EXPECT_TRUE(WildcardMatch(L"abcbcd", L"a*bcd**"));
     EXPECT_FALSE(WildcardMatch(L"", L"?"));
-    // A matcher that tries every way would not come back.
+    // An exponential algorithm would not finish.
     EXPECT_FALSE(WildcardMatch(Repeated(5000, L'a'), L"a*a*a*a*a*a*a*a*b"));
 }
 
-TEST(SafeFilePath, CleansNames)
+TEST(SafeFilePath, ReplacesCharactersInNames)
 {
     const struct {
         const wchar_t *Name, *Pairs, *Safe;
@@ -130,14 +130,14 @@ TEST(SafeFilePath, CleansNames)
         EXPECT_EQ(SafeName(name, pairs), safe) << XStr(name).ToUTF8();
 }
 
-TEST(SafeFilePath, CleansPaths)
+TEST(SafeFilePath, ReplacesCharactersInPaths)
 {
     EXPECT_EQ(SafePath(L"/Music//Artist/Album/01 Song.mp3"), L"/Music/Artist/Album/01 Song.mp3");
     EXPECT_EQ(SafePath(L"/Music/../.x/ a/"), L"/Music/_/x/a");
     EXPECT_EQ(SafePath(L"/"), L"/");
 }
 
-TEST(SafeFilePath, LeavesTheChosenFolderAlone)
+TEST(SafeFilePath, KeepsTheChosenFolder)
 {
     const XStr folder = L"/run/gvfs/smb:server=nas/.music";
     EXPECT_EQ(AppendSafePath(folder, L"/../.ssh//a:b.mp3", L":;"), folder + L"/_/ssh/a;b.mp3");
@@ -146,15 +146,15 @@ TEST(SafeFilePath, LeavesTheChosenFolderAlone)
               longFolder + L"/" + Repeated(61, L'b'));
 }
 
-TEST(SafeFilePath, KeepsNamesWithinTheFileSystem)
+TEST(SafeFilePath, KeepsNamesWithinTheLimit)
 {
     const XStr folder = L"/tmp/";
     EXPECT_EQ(SafePath(folder + Repeated(300, L'x') + L".flac"), folder + Repeated(244, L'x') + L".flac");
     EXPECT_EQ(SafePath(folder + Repeated(300, L'x') + L"/y"), folder + Repeated(249, L'x') + L"/y");
-    // Three bytes each; a whole character goes or stays.
+    // Each character has three bytes and must not be split.
     EXPECT_EQ(SafePath(folder + Repeated(100, L'音') + L".flac"), folder + Repeated(81, L'音') + L".flac");
     EXPECT_EQ(SafeName(Repeated(100, L'音')), Repeated(82, L'音'));
-    // The dot is not that of an extension.
+    // This dot doesn't start an extension.
     EXPECT_EQ(SafeName(L"No. " + Repeated(300, L'x')), L"No. " + Repeated(244, L'x'));
 }
 

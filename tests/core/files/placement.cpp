@@ -29,7 +29,7 @@ std::vector<std::string> Names(const ScratchFolder &folder)
 
 }   // namespace
 
-TEST(PlaceFile, ReplacesOnlyTheFileThatWasAgreedTo)
+TEST(PlaceFile, ReplacesOnlyTheConfirmedFile)
 {
     const SmallDisk otherDisk;
     const std::pair<const char *, std::function<void(const ScratchFolder &)>> changes[] = {
@@ -70,7 +70,7 @@ TEST(PlaceFile, ReplacesOnlyTheFileThatWasAgreedTo)
     }
 }
 
-TEST(PlaceFile, OneOfSeveralGetsTheNameAndNoneIsLost)
+TEST(PlaceFile, LosesNoFileWhenSeveralWantTheSameName)
 {
     constexpr int count = 8;
     const ScratchFolder folder;
@@ -95,8 +95,8 @@ TEST(PlaceFile, OneOfSeveralGetsTheNameAndNoneIsLost)
     EXPECT_EQ(contents.size(), size_t{count});
 }
 
-// An edit that was made of the old contents must not undo what somebody has saved meanwhile.
-TEST(ReplaceFile, KeepsWhatSomebodySavedMeanwhile)
+// An edit is based on the old contents. It must not overwrite what another program has saved since.
+TEST(ReplaceFile, FailsIfTheFileHasChangedMeanwhile)
 {
     const ScratchFolder folder;
     folder.Write("song", Text("old"));
@@ -110,8 +110,8 @@ TEST(ReplaceFile, KeepsWhatSomebodySavedMeanwhile)
     EXPECT_EQ(Names(folder).size(), 1u);
 }
 
-// The desktop's network folders refuse most of what a disk does.
-TEST(PlaceFile, WorksInFoldersOfTheFileManager)
+// These network folders don't support most operations of a local disk.
+TEST(PlaceFile, WorksInNetworkFoldersOfTheDesktop)
 {
     const NetworkFolder network;
     if (!network.IsMounted())
@@ -134,8 +134,8 @@ TEST(PlaceFile, WorksInFoldersOfTheFileManager)
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(network.Path()), {}), 2);
 }
 
-// What a killed process was writing must not stay in the folder.
-TEST(ReplaceFile, LeavesNothingWhenItsProcessIsKilled)
+// The unfinished file of a killed process must not remain in the folder.
+TEST(ReplaceFile, LeavesNoTemporaryFileWhenKilled)
 {
     const ScratchFolder folder;
     folder.Write("settings", Text("old"));

@@ -39,7 +39,7 @@ TEST(ChildProcess, GetsArgumentsAndEnvironmentUnchanged)
     EXPECT_EQ(ReadAll(process.m_StdOut), std::string(odd) + "|/nowhere|" + odd);
 }
 
-TEST(ChildProcess, TellsHowItEnded)
+TEST(ChildProcess, ReportsItsExitStatus)
 {
     const std::pair<const wchar_t *, int> cases[] = {{L"true", 0}, {L"exit 3", 3}, {L"kill -11 $$", -1}};
     for (const auto &[script, expected] : cases) {
@@ -57,7 +57,7 @@ TEST(ChildProcess, TellsHowItEnded)
     EXPECT_EQ(errno, EINVAL);
 }
 
-TEST(ChildProcess, IsKilledWhenItDoesNotEndInTime)
+TEST(ChildProcess, IsKilledAfterTheTimeout)
 {
     XWorkerProcess process;
     ASSERT_TRUE(process.Start(Shell(L"trap '' TERM; exec sleep 1000"), XWorkerProcess::InputPipe));
@@ -68,7 +68,7 @@ TEST(ChildProcess, IsKilledWhenItDoesNotEndInTime)
     EXPECT_EQ(process.m_Process, 0);
 }
 
-TEST(ChildProcess, SeesTheEndOfItsInput)
+TEST(ChildProcess, NoticesTheEndOfItsInput)
 {
     XWorkerProcess process;
     ASSERT_TRUE(process.Start({L"/bin/cat"}, XWorkerProcess::InputPipe));
@@ -77,7 +77,7 @@ TEST(ChildProcess, SeesTheEndOfItsInput)
     EXPECT_EQ(code, 0);
 }
 
-TEST(ChildProcess, InheritsNoDescriptorsOfOurs)
+TEST(ChildProcess, InheritsNoDescriptors)
 {
     int pipe[2];
     ASSERT_TRUE(CreatePipe(pipe));
@@ -94,7 +94,7 @@ TEST(ChildProcess, InheritsNoDescriptorsOfOurs)
         CloseDescriptor(end);
 }
 
-TEST(ChildProcess, StartsWhollyOrNotAtAllWhenDescriptorsRunOut)
+TEST(ChildProcess, FailsToStartWhenDescriptorsRunOut)
 {
     const int next = dup(0);
     close(next);
@@ -117,7 +117,7 @@ TEST(ChildProcess, StartsWhollyOrNotAtAllWhenDescriptorsRunOut)
         EXPECT_EQ(error, EMFILE);
         const int after = dup(0);
         close(after);
-        EXPECT_EQ(after, next);   // nothing stayed open
+        EXPECT_EQ(after, next);   // no descriptor was leaked
     }
 }
 
@@ -126,7 +126,8 @@ TEST(ChildProcess, OutlivesTheThreadThatStartedIt)
     XWorkerProcess process;
     std::thread([&] { process.Start(Shell(L"cat; sleep 0.05"), XWorkerProcess::InputPipe); }).join();
     int status = -1;
-    EXPECT_TRUE(process.Wait(WaitForever, &status));   // it ends with its input, unless it was killed
+    // It exits at the end of its input, unless it was killed.
+    EXPECT_TRUE(process.Wait(WaitForever, &status));
     EXPECT_EQ(status, 0);
 }
 
@@ -137,7 +138,7 @@ CHILD_PROCESS(Parent)
     process.Wait(WaitForever);
 }
 
-TEST(ChildProcess, DiesWithItsParent)
+TEST(ChildProcess, IsKilledWhenItsParentEnds)
 {
     XWorkerProcess parent;
     ASSERT_TRUE(parent.Start(InAnotherProcess(L"Parent"), XWorkerProcess::OutputPipe));
@@ -146,12 +147,12 @@ TEST(ChildProcess, DiesWithItsParent)
         text += c;
     ASSERT_NE(text.find("ready"), text.npos);
     kill(parent.m_Process, SIGKILL);
-    // The pipe ends when the last process that holds it is gone.
+    // The pipe ends when the last process closes it.
     EXPECT_EQ(WaitReadable(parent.m_StdOut, WaitForever), 1);
     ReadAll(parent.m_StdOut);
 }
 
-TEST(PipeLines, MayComeInPieces)
+TEST(PipeLines, AreJoinedFromSeveralReads)
 {
     XStrList lines;
     std::string text;
@@ -162,7 +163,7 @@ TEST(PipeLines, MayComeInPieces)
     EXPECT_TRUE(TakePipeLines(text, true).IsEmpty());
 }
 
-TEST(WorkerProcess, FollowsItsCommandFile)
+TEST(WorkerProcess, ReadsItsCommandFile)
 {
     const XTempFile file;
     const std::wstring text = L"-infile=\"/a\xDCFF\" é";

@@ -33,7 +33,7 @@ protected:
 
 }   // namespace
 
-TEST_F(ConfigurationArchive, ComesBackWithoutCachesAndPassword)
+TEST_F(ConfigurationArchive, RestoresAllButCachesAndPassword)
 {
     XRegistry::SetString(L"secret", L"CD-CDDBProxyPass");
     files.Run("cd data/Vellumsong && mkdir Updates lists && touch Updates/x CDRipperCache.bin && echo Pop > "
@@ -49,7 +49,7 @@ TEST_F(ConfigurationArchive, ComesBackWithoutCachesAndPassword)
               "./Vellumsong/XRegistry\n./Vellumsong/lists/-é \\n.txt\n");
 }
 
-TEST_F(ConfigurationArchive, RefusesAllButFilesInItsOwnFolder)
+TEST_F(ConfigurationArchive, RefusesFilesOutsideTheSupportFolder)
 {
     for (const std::string prepare : {
              "mv Vellumsong Qxripper && tar cf ../x.tar Qxripper",
@@ -70,7 +70,7 @@ TEST_F(ConfigurationArchive, RefusesAllButFilesInItsOwnFolder)
     EXPECT_EQ(files.Run("ls data"), "Vellumsong\n");
 }
 
-TEST_F(ConfigurationArchive, LosesNothingOnAFullDisk)
+TEST_F(ConfigurationArchive, KeepsTheOldFilesOnAFullDisk)
 {
     const SmallDisk disk;
     if (!disk.IsMounted())

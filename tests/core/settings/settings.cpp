@@ -105,7 +105,7 @@ TEST_F(Settings, AreAnIndentedFileThatOnlyTheUserReads)
     }
 }
 
-TEST_F(Settings, OfATransactionAreSeenByItsThreadAloneUntilTheyAreCommitted)
+TEST_F(Settings, TransactionIsVisibleOnlyToItsThreadUntilCommitted)
 {
     XRegistry::SetString(L"old", L"Name");
     const auto asOthersSeeIt = [] {
@@ -129,7 +129,7 @@ TEST_F(Settings, OfATransactionAreSeenByItsThreadAloneUntilTheyAreCommitted)
         const uint8_t bytes[] = {0, 255, 7};
         outer.SetBinary(L"Bytes", bytes, sizeof bytes);
         outer.CopyKey(nullptr, BuildSettingsKeyPath(), L"Copy\\Of");
-        outer.CopyKey(nullptr, L"Missing", L"Copy\\Of");   // takes nothing away
+        outer.CopyKey(nullptr, L"Missing", L"Copy\\Of");   // changes nothing
         EXPECT_TRUE(outer.Commit());
         EXPECT_EQ(asOthersSeeIt(), L"new");
     }
@@ -138,7 +138,7 @@ TEST_F(Settings, OfATransactionAreSeenByItsThreadAloneUntilTheyAreCommitted)
     EXPECT_EQ(bytes, XMem({0, 255, 7}));
 }
 
-TEST_F(Settings, OfASnapshotStayAsTheyWereButForChangesOfItsOwn)
+TEST_F(Settings, SnapshotIsUpdatedOnlyByItsOwnThread)
 {
     EXPECT_TRUE(XRegistry::SetDWORD(1, L"Number"));
     {
@@ -153,7 +153,7 @@ TEST_F(Settings, OfASnapshotStayAsTheyWereButForChangesOfItsOwn)
     EXPECT_EQ(XRegistry::GetDWORD(L"Number"), 2);
 }
 
-TEST_F(Settings, ThatCannotBeReadArePutAside)
+TEST_F(Settings, KeepACopyOfADamagedFile)
 {
     Store("{\"HKCU\":{\"Precious\":1}");
     EXPECT_EQ(XRegistry::GetDWORD(L"Precious", nullptr, L""), 0);
@@ -170,7 +170,7 @@ TEST_F(Settings, MayStartWithAByteOrderMark)
     EXPECT_EQ(XRegistry::GetDWORD(L"Number", nullptr, L""), 7);
 }
 
-TEST_F(Settings, ThatCannotBeLockedAreReadAndNotWritten)
+TEST_F(Settings, AreReadOnlyWithoutALock)
 {
     Store("{\"HKCU\":{\"Number\":7.9}}");
     std::filesystem::create_directory(folder / "XRegistry.lock");
@@ -194,7 +194,7 @@ TEST_F(Settings, SurviveAFullDisk)
     setrlimit(RLIMIT_FSIZE, &old);
     EXPECT_FALSE(committed);
     EXPECT_EQ(Stored(), before);
-    EXPECT_TRUE(transaction.Commit());   // nothing was forgotten
+    EXPECT_TRUE(transaction.Commit());   // the transaction has kept its changes
     EXPECT_EQ(XRegistry::GetDWORD(L"Number"), 1);
 }
 
@@ -205,7 +205,7 @@ int32_t GetCount(const XStr &name)
     return XRegistry::GetDWORD(name, L"Counts", L"");
 }
 
-// Two changes each time: a count of its own, and one that all writers share.
+// Each transaction changes two values: a counter of this process and one that all processes share.
 CHILD_PROCESS(Writes)
 {
     const XStr own = XStr::FromInt64(getpid());
@@ -215,9 +215,9 @@ CHILD_PROCESS(Writes)
     }
 }
 
-TEST_F(Settings, OfManyProcessesAllArrive)
+TEST_F(Settings, KeepTheChangesOfAllProcesses)
 {
-    const ScratchFolder memory("/dev/shm");   // a disk takes minutes to sync so often
+    const ScratchFolder memory("/dev/shm");   // syncing a disk that often would take minutes
     XRegistry::SetFileLocation(PathFromOS(memory / "XRegistry"), true);
     std::vector<XWorkerProcess> writers(8);
     std::vector<XStr> names;

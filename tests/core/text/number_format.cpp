@@ -66,13 +66,13 @@ TEST(NumberFormat, Durations)
         EXPECT_EQ(FormatDuration(milliseconds, style), text);
 }
 
-// Runs in a process of its own, whose user is German.
+// Runs in a child process with the German locale.
 CHILD_PROCESS(InGerman)
 {
     EXPECT_EQ(FormatDecimal(1234.5, 2, false, 0), L"1.234,5");
     EXPECT_EQ(FormatDecimal(1234.5, 2, false, 1), L"1,234.5");
 
-    ASSERT_TRUE(std::setlocale(LC_ALL, ""));   // as the windows' toolkit does
+    ASSERT_TRUE(std::setlocale(LC_ALL, ""));   // as Qt does
     EXPECT_EQ(XStr::Printf(L"%.1f", 1234.5), L"1234.5");
     EXPECT_EQ(ParseDouble(L"1234.5"), 1234.5);
     EXPECT_EQ(XJSON::Parse(L"1234.5")->ToString(), L"1234.5");
@@ -82,11 +82,11 @@ CHILD_PROCESS(InGerman)
     EXPECT_EQ(options.DoubleValue(L"gain"), 1234.5);
 }
 
-TEST(NumberFormat, OnlyWhatTheUserReadsFollowsTheLocale)
+TEST(NumberFormat, OnlyDisplayedNumbersFollowTheLocale)
 {
     const ScratchFolder folder;
     folder.Run("localedef -i de_DE -f UTF-8 ./de_DE.UTF-8");
-    // The C library never frees what it makes of LOCPATH.
+    // The C library never frees the locale data that it loads from LOCPATH.
     folder.Run("ASAN_OPTIONS=detect_leaks=0 LOCPATH=. LC_ALL=de_DE.UTF-8 " PROGRAM_FOLDER
                "/test-core --child=InGerman");
 }

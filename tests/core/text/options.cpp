@@ -18,7 +18,7 @@ Pairs PairsOf(const XListElementValue &options)
     return pairs;
 }
 
-// Texts that try to break out of their quotes, and random ones of the same characters.
+// Returns texts that could break out of their quotes, and random ones of the same characters.
 std::vector<XStr> NastyTexts()
 {
     std::vector<XStr> texts = {
@@ -72,7 +72,7 @@ TEST(Options, Reads)
     EXPECT_EQ(PairsOf(XListElementValue(L"-a=1 -b=2", 6)), (Pairs{{L"b", L"2"}}));
 }
 
-TEST(Options, EveryValueReadsBackAsItWas)
+TEST(Options, ReadsBackEveryValue)
 {
     XListElementValue all;
     XStrList arguments;
@@ -84,7 +84,7 @@ TEST(Options, EveryValueReadsBackAsItWas)
         all.Add(L"x", text);
         arguments.Add(text);
 
-        // One option string inside another, as chains of effects travel.
+        // Chains of effects are option strings within option strings.
         XListElementValue outer;
         outer.Add(L"enc1", options.ToCommandLine());
         const XListElementValue inner(XListElementValue(outer.ToCommandLine()).Value(L"ENC1"));
@@ -152,7 +152,7 @@ TEST(Options, FindsValues)
     EXPECT_EQ(read, bytes);
 }
 
-TEST(Options, CarriesACommandText)
+TEST(Options, ContainsACommand)
 {
     XListElementValue options;
     options.AddCLIVal(LR"(-t wav "[outfile]")");

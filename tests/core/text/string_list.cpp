@@ -67,7 +67,7 @@ TEST(StringList, ReadsCommandLines)
     EXPECT_EQ(XStrList({L"a b", L"", L"x/y_1.0"}).ToCommandLine(), LR"("a b" "" x/y_1.0)");
 }
 
-TEST(StringList, ReadsZeroEndedBlocks)
+TEST(StringList, ReadsZeroTerminatedBlocks)
 {
     const XStrList list = {L"a", L"", L"b€"};
     for (const auto unit : {XStrList::Unit::Wide, XStrList::Unit::Ansi}) {
@@ -79,7 +79,8 @@ TEST(StringList, ReadsZeroEndedBlocks)
     EXPECT_EQ(XStrList().ToMultiString(XStrList::Unit::Wide).size(), sizeof(wchar_t));
 
     const auto read = [](const char *text, size_t length, wchar_t separator, bool skipEmpty) {
-        const std::vector<char> exact(text, text + length);   // nothing behind it that may be read
+        // Lets the address sanitizer detect reads after the end.
+        const std::vector<char> exact(text, text + length);
         XStrList items;
         items.FromMultiString(exact.data(), exact.size(), XStrList::Unit::Ansi, separator, skipEmpty);
         return items;

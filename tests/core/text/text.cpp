@@ -17,10 +17,10 @@ TEST(Text, ReadsUTF8UpToTheFirstInvalidSequence)
          L"ab"},
         {"eight characters\xC3", L"eight characters"},
         {"a\xE2\x82", L"a"},
-        {"\xC0\xAF", L""},   // a slash in too many bytes
+        {"\xC0\xAF", L""},   // a slash in an overlong encoding
         {"a\xE0\x80\x80", L"a"},
         {"a\x80", L"a"},
-        {"\xED\xA0\x80", L"\xD800"},   // surrogates and what lies above Unicode are taken as they are
+        {"\xED\xA0\x80", L"\xD800"},   // surrogates and values above U+10FFFF are accepted
         {"\xFD\xBF\xBF\xBF\xBF\xBF", L"\x7FFFFFFF"},
         {std::string_view("a\0b", 3), L"a"},
     };
@@ -28,23 +28,23 @@ TEST(Text, ReadsUTF8UpToTheFirstInvalidSequence)
         EXPECT_EQ(XStr::FromUTF8(bytes), text);
 }
 
-TEST(Text, EveryCharacterSurvivesUTF8)
+TEST(Text, ConvertsEveryCharacterToUTF8AndBack)
 {
     for (const int c : {0x7F, 0x80, 0x7FF, 0x800, 0xDC80, 0xFFFF, 0x10000, 0x1FFFFF, 0x200000, 0x3FFFFFF,
                         0x4000000, 0x7FFFFFFF}) {
         const XStr text = std::wstring(20, static_cast<wchar_t>(c)) + L"abcdefghij";
         EXPECT_EQ(XStr::FromUTF8(text.ToUTF8()), text) << std::hex << c;
     }
-    EXPECT_EQ(XStr(std::wstring{static_cast<wchar_t>(0x80000000), L'é'}).ToUTF8(), "é");   // has no form
+    EXPECT_EQ(XStr(std::wstring{static_cast<wchar_t>(0x80000000), L'é'}).ToUTF8(), "é");   // can't be encoded
 }
 
-TEST(Text, KeepsFileNamesThatAreNoUTF8)
+TEST(Text, PreservesFileNamesThatAreNotUTF8)
 {
     const std::string names[] = {
         "caf\xE9.flac",   // Latin-1
         "\xFF\xFE\x80",
-        "long enough \xE2\x82",            // cut short
-        "\xED\xB2\x80 and \xED\xA0\x80",   // surrogates, among them the one that stands for 0x80
+        "long enough \xE2\x82",            // an incomplete character
+        "\xED\xB2\x80 and \xED\xA0\x80",   // surrogates, including the one that represents 0x80
         "\xC0\xAF\xF7\xBF\xBF\xBF",
         "caf\xC3\xA9 \xF0\x9F\x98\x80",
     };
@@ -92,7 +92,7 @@ TEST(Text, Compares)
     EXPECT_FALSE(XStr(L"a").StartsWith(L"AB", true));
 }
 
-TEST(Text, FindsAndCuts)
+TEST(Text, FindsAndExtracts)
 {
     const XStr text = L"abcdABCD";
     EXPECT_EQ(text.Find(L"", 3), 3);

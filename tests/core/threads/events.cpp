@@ -15,11 +15,11 @@ namespace
 
 using namespace std::chrono_literals;
 
-TEST(Events, StaySetUntilTheyAreReset)
+TEST(Events, StaySetUntilReset)
 {
     XEvent event;
     EXPECT_FALSE(event.IsSet());
-    EXPECT_FALSE(event.Wait());   // closed: nobody could ever set it
+    EXPECT_FALSE(event.Wait());   // closed: it can never be set
     ASSERT_TRUE(event.Open());
     EXPECT_FALSE(event.Wait(20));
     event.Set();
@@ -33,7 +33,7 @@ TEST(Events, StaySetUntilTheyAreReset)
     other.join();
 }
 
-TEST(Events, AreSharedThroughTheirNames)
+TEST(Events, AreSharedByName)
 {
     const XTempFolderScope scope(L"events-test", true);
     XEvent first, second, third;
@@ -57,8 +57,8 @@ TEST(Events, AreSharedThroughTheirNames)
     EXPECT_EQ(WaitForEvents(first, third, WaitForever), 1);
 }
 
-// A worker that watches only the read end of its parent's event learns of the parent's end.
-TEST(Events, AreSetWhenTheLastWriterIsGone)
+// A worker holds only the read end of its parent's event. It must notice when the parent ends.
+TEST(Events, AreSetWhenTheLastWriterEnds)
 {
     int ends[2];
     ASSERT_TRUE(CreatePipe(ends));
@@ -69,7 +69,7 @@ TEST(Events, AreSetWhenTheLastWriterIsGone)
     EXPECT_TRUE(event.Wait());
 }
 
-TEST(ProcessEvents, PauseAndEndARun)
+TEST(ProcessEvents, PauseAndCancelARun)
 {
     const XTempFolderScope scope(L"events-test", true);
     ZKTProcessEvents run;
@@ -92,7 +92,7 @@ TEST(ProcessEvents, PauseAndEndARun)
     EXPECT_TRUE(worker.IsSet());
 }
 
-TEST(ProcessEvents, AreNotNeededForARun)
+TEST(ProcessEvents, AreOptional)
 {
     const EnvironmentChange folder("XTempFolderScope_Location", "/no/such/folder");
     ZKTProcessEvents run;
@@ -107,7 +107,7 @@ TEST(Reports, WriteWholeLines)
     int errors[2], debug[2];
     ASSERT_TRUE(CreatePipe(errors) && CreatePipe(debug));
     const STNStdReport report = {errors[1], -1, debug[1]};
-    StdReportError(L"No ümlaut \xDCFC", report, "Open");   // a file name may be no UTF-8
+    StdReportError(L"No ümlaut \xDCFC", report, "Open");   // file names may contain invalid UTF-8
     StdReportInfo(L"Quiet", report);
     StdReportDebug(L"half", report, "unused", false);
     close(errors[1]);

@@ -9,7 +9,7 @@
 namespace
 {
 
-// Hands out a text in pieces of three bytes.
+// Returns a text in blocks of three bytes.
 class SlowText : public KL::streamIn
 {
 public:
@@ -28,7 +28,7 @@ private:
     std::string text_;
 };
 
-TEST(Streams, EndWithAShortCountOrAnException)
+TEST(Streams, ReportTheEndByAShortCountOrAnException)
 {
     char buffer[10];
     SlowText stream("0123456789abcdef");

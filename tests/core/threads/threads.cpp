@@ -8,7 +8,7 @@
 namespace
 {
 
-TEST(Threads, FinishWhenTheirFunctionIsDoneHoweverItEnds)
+TEST(Threads, FinishAlsoAfterAnException)
 {
     XThread thread;
     EXPECT_TRUE(thread.IsFinished());
@@ -21,9 +21,9 @@ TEST(Threads, FinishWhenTheirFunctionIsDoneHoweverItEnds)
     EXPECT_TRUE(thread.WaitFinished(WaitForever));
 }
 
-TEST(Threads, EndTheirFirstRunBeforeTheSecond)
+TEST(Threads, StopThePreviousRunBeforeTheNext)
 {
-    int runs = 0;   // unguarded: the runs must not overlap
+    int runs = 0;   // not atomic on purpose: the runs must not overlap
     XThread thread;
     for (int i = 0; i < 3; ++i) {
         ASSERT_TRUE(thread.Start([&](XEvent &stop) {
@@ -35,7 +35,7 @@ TEST(Threads, EndTheirFirstRunBeforeTheSecond)
     EXPECT_EQ(runs, 3);
 }
 
-TEST(Aborts, EndEveryWaitOfTheThread)
+TEST(Aborts, InterruptEveryWaitOfTheThread)
 {
     int silent[2];
     ASSERT_TRUE(CreatePipe(silent));
@@ -74,7 +74,7 @@ TEST(Aborts, EndEveryWaitOfTheThread)
     close(silent[1]);
 }
 
-TEST(Aborts, AreNotNoticedInsideANoAbortScope)
+TEST(Aborts, AreIgnoredInsideANoAbortScope)
 {
     KL::aborter aborter;
     const KL::abortScope outer(aborter);
@@ -91,7 +91,7 @@ TEST(Aborts, AreNotNoticedInsideANoAbortScope)
     EXPECT_EQ(KL::currentAborter(), &aborter);
 }
 
-TEST(Waits, AnswerWhatIsSetFirstInTheList)
+TEST(Waits, ReturnTheFirstOneInTheListThatIsSet)
 {
     KL::waitable a, b;
     EXPECT_EQ(KL::waitForAny({&a, &b}, 0.01), -1);
