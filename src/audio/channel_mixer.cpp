@@ -146,13 +146,13 @@ bool XAudioChannelMixer::Mix(const XAudioBlock &block, uint16_t channels, std::w
         return false;
     output_.Used = output_.Capacity();
 
-    constexpr size_t Piece = 1024;   // frames per block, small enough for the processor's cache
-    std::vector<double> input(Piece * inputChannels_);
-    std::vector<double> output(Piece * channels);
+    constexpr size_t BlockFrames = 1024;   // frames per block, small enough for the processor's cache
+    std::vector<double> input(BlockFrames * inputChannels_);
+    std::vector<double> output(BlockFrames * channels);
     const XSampleView reader(block);
     XSampleView writer(output_, 0, options);
-    for (size_t frame = 0; frame < block.Frames(); frame += Piece) {
-        const size_t count = std::min<size_t>(Piece, block.Frames() - frame);
+    for (size_t frame = 0; frame < block.Frames(); frame += BlockFrames) {
+        const size_t count = std::min<size_t>(BlockFrames, block.Frames() - frame);
         reader.GetSamples(frame * inputChannels_, count * inputChannels_, input.data());
         for (size_t to = 0; to < channels; ++to) {
             for (size_t i = 0; i < count; ++i) {

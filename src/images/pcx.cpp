@@ -6,14 +6,14 @@
 
 #include <algorithm>
 
-static constexpr uint8_t IsCount = 0xC0, LongestRun = 0x3F;
+static constexpr uint8_t IsCount = 0xC0, MaxRun = 0x3F;
 
 // Runs may continue in the next row.
 static XMem Unpack(const FileBytes &packed, size_t size)
 {
     XMem bytes;
     for (size_t at = 0; bytes.size() < size; ++at) {
-        const size_t run = packed[at] >= IsCount ? packed[at++] & LongestRun : 1;
+        const size_t run = packed[at] >= IsCount ? packed[at++] & MaxRun : 1;
         bytes.insert(bytes.end(), run, packed[at]);
     }
     return bytes;
@@ -48,7 +48,7 @@ bool DecodePCX(std::span<const uint8_t> bytes, XRaster &image)
     const bool hasFewColours = (bits == 1 || bits == 2 || bits == 4) && planes >= 1 && bits * planes <= 4;
     const FileBytes data = file.From(128);
     if (!(hasChannels || hasFewColours) || planeSize * 8 < width * bits || size > XRaster::MaxBytes ||
-        size > data.Size() * LongestRun ||
+        size > data.Size() * MaxRun ||
         !image.Create(width, height, hasChannels ? static_cast<int>(planes) : 1))
         return false;
     if (image.GetChannels() == 1)
@@ -74,7 +74,7 @@ bool DecodePCX(std::span<const uint8_t> bytes, XRaster &image)
 static void AppendPlane(XMem &file, const XMem &plane)
 {
     for (size_t at = 0, run; at < plane.size(); at += run) {
-        for (run = 1; run < LongestRun && at + run < plane.size() && plane[at + run] == plane[at];)
+        for (run = 1; run < MaxRun && at + run < plane.size() && plane[at + run] == plane[at];)
             ++run;
         if (run > 1 || plane[at] >= IsCount)
             file.push_back(static_cast<uint8_t>(IsCount | run));

@@ -8,7 +8,7 @@ using namespace std::string_view_literals;
 
 static constexpr std::string_view Constant = "\3\0\0\0\1"sv;
 static constexpr size_t PaletteAt = 9, PixelsAt = PaletteAt + 3 * 256;
-static constexpr uint32_t LongestSide = 32767;
+static constexpr uint32_t MaxSide = 32767;
 
 bool DecodeSKA(std::span<const uint8_t> bytes, XRaster &image)
 {
@@ -17,7 +17,7 @@ bool DecodeSKA(std::span<const uint8_t> bytes, XRaster &image)
         return false;
     const uint32_t width = file.Little(0, 2), height = file.Little(2, 2);
     const FileBytes pixels = file.Part(PixelsAt, size_t{width} * height);
-    if (std::max(width, height) > LongestSide || !image.Create(width, height, 1))
+    if (std::max(width, height) > MaxSide || !image.Create(width, height, 1))
         return false;
     for (size_t at = PaletteAt; at < PixelsAt; at += 3)
         image.Palette.push_back({file[at], file[at + 1], file[at + 2]});
@@ -29,7 +29,7 @@ XMem EncodeSKA(const XRaster &image)
 {
     if (image.GetBitsPerPixel() > 8)
         throw ImageError("SKA Images must be 8 bit or less");
-    if (std::max(image.GetWidth(), image.GetHeight()) > LongestSide)
+    if (std::max(image.GetWidth(), image.GetHeight()) > MaxSide)
         throw ImageError("The image is too large for SKA");
     XMem file;
     AppendLittleEndian(file, image.GetWidth(), 2);

@@ -6,8 +6,8 @@
 bool DecodeWebP(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &image)
 {
     WebPDecoderConfig config;
-    constexpr size_t largestFile = 64 << 20;
-    if (file.size() > largestFile || !WebPInitDecoderConfig(&config) ||
+    constexpr size_t maxFileSize = 64 << 20;
+    if (file.size() > maxFileSize || !WebPInitDecoderConfig(&config) ||
         WebPGetFeatures(file.data(), file.size(), &config.input) != VP8_STATUS_OK)
         return false;
     const RasterSize whole = {static_cast<uint32_t>(config.input.width),

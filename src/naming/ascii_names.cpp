@@ -7,7 +7,7 @@ namespace
 
 struct Transliteration {
     wchar_t Letter;
-    std::wstring_view Stands;   // the letters that it replaces
+    std::wstring_view Replaced;   // the letters that it replaces
 };
 // clang-format off
 constexpr Transliteration Transliterations[] = {
@@ -66,7 +66,7 @@ constexpr Transliteration Transliterations[] = {
 wchar_t Transliterate(wchar_t c)
 {
     const auto *const found = std::ranges::find_if(Transliterations, [c](const Transliteration &entry) {
-        return entry.Stands.find(c) != entry.Stands.npos;
+        return entry.Replaced.find(c) != entry.Replaced.npos;
     });
     return found == std::end(Transliterations) ? c : found->Letter;
 }

@@ -10,7 +10,7 @@ namespace
 
 constexpr std::wstring_view End = L"[]";
 
-bool StandsAt(const std::wstring &text, size_t place, std::wstring_view word)
+bool IsAt(const std::wstring &text, size_t place, std::wstring_view word)
 {
     return place <= text.size() && WStrEqualNoCase(std::wstring_view(text).substr(place, word.size()), word);
 }
@@ -34,11 +34,11 @@ void UnwrapElementNames(std::wstring &text)
     for (const std::wstring_view function : {L"[IFVALUE]", L"[IFEQUALS]", L"[IF!EQUALS]"}) {
         for (size_t place = 0; (place = FindWord(text, function, place)) != text.npos;) {
             place += function.size();
-            if (StandsAt(text, place, L"[tag]")) {
+            if (IsAt(text, place, L"[tag]")) {
                 text.erase(place, 5);
                 EraseFirst(text, End, place);
             }
-            if (StandsAt(text, place, L"[")) {
+            if (IsAt(text, place, L"[")) {
                 text.erase(place, 1);
                 EraseFirst(text, L"]", place);
             }
@@ -54,7 +54,7 @@ void InsertVariables(std::wstring &text, const PatternValues &values, const XStr
             place += value.Text().size();
         };
         const auto extra = std::ranges::find_if(
-            extraNames, [&](const XStr &name) { return !name.IsEmpty() && StandsAt(text, place, name); });
+            extraNames, [&](const XStr &name) { return !name.IsEmpty() && IsAt(text, place, name); });
         if (const NamingVariable *const variable = FindNamingVariable(text, place))
             replace(variable->Text,
                     values.VariableValue(variable->Text.substr(1, variable->Text.size() - 2)));

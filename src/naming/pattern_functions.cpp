@@ -65,7 +65,7 @@ XStr MaxLength(Arguments &arguments, const Values &)
 
 XStr SetLen(Arguments &arguments, const Values &)
 {
-    constexpr int64_t longest = 4096;   // the maximum length of a path
+    constexpr int64_t maxLength = 4096;   // the maximum length of a path
     const int64_t length = arguments.NextNumber();
     const auto fill = [&] {
         const int64_t code = arguments.NextNumber();
@@ -76,7 +76,7 @@ XStr SetLen(Arguments &arguments, const Values &)
     XStr text = arguments.Rest();
     if (length < 0)
         return text;
-    const int64_t missing = std::min(length, longest) - text.Length();
+    const int64_t missing = std::min(length, maxLength) - text.Length();
     if (missing <= 0)
         return text.Left(length);
     const wchar_t filler = !front.IsEmpty() ? front[0] : !back.IsEmpty() ? back[0] : L' ';
@@ -127,9 +127,9 @@ XStr Replace(Arguments &arguments, const Values &)
 XStr Split(Arguments &arguments, const Values &)
 {
     const XStr separator = UnescapeSyntax(arguments.Next());
-    const XStrList pieces(UnescapeSyntax(arguments.Next()), separator);
+    const XStrList parts(UnescapeSyntax(arguments.Next()), separator);
     const auto index = static_cast<size_t>(std::max<int64_t>(arguments.Rest().ToInt64(), 1) - 1);
-    return index < pieces.Count() ? EscapeSyntax(pieces[index]) : XStr();
+    return index < parts.Count() ? EscapeSyntax(parts[index]) : XStr();
 }
 
 // Conditions

@@ -7,7 +7,7 @@ namespace
 {
 
 constexpr std::wstring_view RecentDelimiter = L"{_._}";
-constexpr int MostRecent = 10;
+constexpr int MaxRecentNamings = 10;
 
 XStr RecentName(int index)
 {
@@ -60,7 +60,7 @@ void ZKTFileNaming::serializeToRegKey(const XStr &key, XRegistryTransaction &tra
 std::vector<ZKTFileNaming> ZKTFileNaming::loadRecentList()
 {
     std::vector<ZKTFileNaming> namings;
-    for (int i = 0; i < MostRecent; ++i) {
+    for (int i = 0; i < MaxRecentNamings; ++i) {
         const XStrList parts(
             XRegistry::GetString(RecentName(i), SettingsHive, BuildSettingsKeyPath().c_str()),
             RecentDelimiter);
@@ -80,10 +80,10 @@ bool ZKTFileNaming::saveRecentList(const std::vector<ZKTFileNaming> &namings)
     XRegistryTransaction transaction;
     int count = 0;
     for (const ZKTFileNaming &naming : namings)
-        if (count < MostRecent && naming.destination && !naming.destination->url().IsEmpty())
+        if (count < MaxRecentNamings && naming.destination && !naming.destination->url().IsEmpty())
             transaction.SetString(naming.destination->url() + RecentDelimiter + naming.dynamicFormat,
                                   RecentName(count++), SettingsHive, key.c_str());
-    while (count < MostRecent)
+    while (count < MaxRecentNamings)
         transaction.DeleteValue(RecentName(count++), SettingsHive, key.c_str());
     return transaction.Commit();
 }

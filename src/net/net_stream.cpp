@@ -13,7 +13,7 @@
 namespace KL
 {
 
-constexpr size_t LargestWrite = 16384;
+constexpr size_t MaxWriteSize = 16384;
 
 static network_error SystemError(int number)
 {
@@ -164,7 +164,7 @@ void netStream::write(const void *buffer, size_t length)
 
 size_t netStream::writeSome(const void *buffer, size_t length)
 {
-    const ssize_t count = send(record_.descriptor, buffer, std::min(length, LargestWrite), MSG_NOSIGNAL);
+    const ssize_t count = send(record_.descriptor, buffer, std::min(length, MaxWriteSize), MSG_NOSIGNAL);
     if (count < 0 && !WouldBlock())
         throw SystemError(errno);
     return count < 0 ? 0 : static_cast<size_t>(count);

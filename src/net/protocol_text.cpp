@@ -74,11 +74,11 @@ std::string randomHexString()
 
 std::vector<std::string> splitString(std::string_view text, std::string_view separator)
 {
-    std::vector<std::string> pieces;
+    std::vector<std::string> parts;
     for (size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + separator.size()))
-        pieces.emplace_back(text.substr(0, end));
-    pieces.emplace_back(text);
-    return pieces;
+        parts.emplace_back(text.substr(0, end));
+    parts.emplace_back(text);
+    return parts;
 }
 
 std::vector<std::string_view> splitTokens(std::string_view text)

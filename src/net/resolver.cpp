@@ -14,12 +14,12 @@ namespace KL
 namespace
 {
 
-struct Answer {
+struct LookupResult {
     int Status = EAI_FAIL;
     std::vector<resolvedAddress> Addresses;
 };
 
-Answer Ask(const std::string &host, const std::string &port, int family, int flags)
+LookupResult LookUpAddresses(const std::string &host, const std::string &port, int family, int flags)
 {
     addrinfo hints = {};
     hints.ai_flags = flags;
@@ -27,38 +27,38 @@ Answer Ask(const std::string &host, const std::string &port, int family, int fla
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_protocol = IPPROTO_TCP;
     addrinfo *first = nullptr;
-    Answer answer;
-    answer.Status = getaddrinfo(host.c_str(), port.c_str(), &hints, &first);
+    LookupResult result;
+    result.Status = getaddrinfo(host.c_str(), port.c_str(), &hints, &first);
     const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> list(first, freeaddrinfo);
     for (const addrinfo *entry = first; entry; entry = entry->ai_next) {
-        answer.Addresses.push_back(
+        result.Addresses.push_back(
             {entry->ai_family, entry->ai_socktype, entry->ai_protocol, {}, entry->ai_addrlen});
-        std::memcpy(&answer.Addresses.back().address, entry->ai_addr, entry->ai_addrlen);
+        std::memcpy(&result.Addresses.back().address, entry->ai_addr, entry->ai_addrlen);
     }
-    return answer;
+    return result;
 }
 
 // getaddrinfo() can't be interrupted. It therefore runs in a separate thread, which is abandoned after an
 // abort.
-Answer AskAbortably(const std::string &host, const std::string &port, int family, double timeout)
+LookupResult LookUpInThread(const std::string &host, const std::string &port, int family, double timeout)
 {
-    struct Question {
-        waitable Answered;
+    struct Request {
+        waitable Finished;
         std::mutex Mutex;
-        Answer Result;
+        LookupResult Result;
     };
-    const auto question = std::make_shared<Question>();
-    const auto ask = [=] {
-        const std::lock_guard lock(question->Mutex);
-        question->Result = Ask(host, port, family, 0);
-        question->Answered.set();
+    const auto request = std::make_shared<Request>();
+    const auto lookUp = [=] {
+        const std::lock_guard lock(request->Mutex);
+        request->Result = LookUpAddresses(host, port, family, 0);
+        request->Finished.set();
     };
-    if (!RunInDetachedThread(ask))
+    if (!RunInDetachedThread(lookUp))
         throw network_error();
-    if (!waitFor(question->Answered, timeout))
+    if (!waitFor(request->Finished, timeout))
         throw network_error_timeout();
-    const std::lock_guard lock(question->Mutex);
-    return std::move(question->Result);
+    const std::lock_guard lock(request->Mutex);
+    return std::move(request->Result);
 }
 
 }   // namespace
@@ -71,11 +71,11 @@ std::vector<resolvedAddress> resolveAddresses(const std::string &host, const std
     for (;;) {
         checkAbort();
         const double left = timeout < 0 ? -1 : std::max(timeout - watch.elapsed(), 0.0);
-        Answer answer = isIPAddress(name) ? Ask(name, port, family, AI_NUMERICHOST)
-                                          : AskAbortably(name, port, family, left);
-        if (!answer.Addresses.empty())
-            return std::move(answer.Addresses);
-        if (answer.Status != EAI_AGAIN)
+        LookupResult result = isIPAddress(name) ? LookUpAddresses(name, port, family, AI_NUMERICHOST)
+                                                : LookUpInThread(name, port, family, left);
+        if (!result.Addresses.empty())
+            return std::move(result.Addresses);
+        if (result.Status != EAI_AGAIN)
             throw network_error();
         if (timeout >= 0 && watch.elapsed() > timeout)
             throw network_error_timeout();

@@ -14,16 +14,16 @@ namespace
 {
 
 constexpr std::string_view ProductId = "vellumsong";
-constexpr size_t LongestVersion = 64;
-constexpr size_t LargestChunk = 64 << 20;
-constexpr uint64_t LargestInstaller = 1 << 30;   // verified in memory
-constexpr unsigned MostChunks = 40000;
+constexpr size_t MaxVersionLength = 64;
+constexpr size_t MaxChunkSize = 64 << 20;
+constexpr uint64_t MaxInstallerSize = 1 << 30;   // verified in memory
+constexpr unsigned MaxChunks = 40000;
 constexpr int AttemptsPerChunk = 5;
 
 // The version becomes part of a file name, and must therefore contain no other characters.
 bool IsVersion(std::string_view text)
 {
-    return !text.empty() && text.size() <= LongestVersion &&
+    return !text.empty() && text.size() <= MaxVersionLength &&
            KL::lowerCase(text).find_first_not_of("0123456789abcdefghijklmnopqrstuvwxyz.-") == text.npos;
 }
 
@@ -51,9 +51,9 @@ public:
     Result Into(XFile &file, std::atomic<unsigned> &percent)
     {
         uint64_t total = 0, received = 0;
-        for (unsigned number = 0; number < MostChunks; ++number) {
+        for (unsigned number = 0; number < MaxChunks; ++number) {
             XMem chunk;
-            if (!FetchChunk(number, chunk) || size_ == 0 || size_ > LargestInstaller)
+            if (!FetchChunk(number, chunk) || size_ == 0 || size_ > MaxInstallerSize)
                 return Result::Failed;
             if (number > 0 && size_ != total)
                 return Result::StartAgain;   // a newer installer was released during the download
@@ -85,11 +85,11 @@ private:
         request_.open("https://" + host_ + "/automated-download.aspx?prodictid=" + std::string(ProductId) +
                       "&platform=linux&chunknumber=" + std::to_string(number) +
                       "&osversionx100=" + std::to_string(GetOSVersionNumber()));
-        chunk = KL::readAll(request_, LargestChunk);
+        chunk = KL::readAll(request_, MaxChunkSize);
         size_ = KL::parseDecimal(request_.headerValue("download-size"));
         request_.header("signature", Signature);
         return size_ == 0 ||
-               (request_.headerValue("result") == "3" && !chunk.empty() && chunk.size() < LargestChunk);
+               (request_.headerValue("result") == "3" && !chunk.empty() && chunk.size() < MaxChunkSize);
     } catch (const std::exception &) {
         KL::checkAbort();
         return false;
@@ -172,7 +172,7 @@ try {
     KL::httpRequest request;
     Prepare(request);
     request.open("https://" + service.Host + "/latest-version");
-    const XMem body = KL::readAll(request, 2 * LongestVersion);
+    const XMem body = KL::readAll(request, 2 * MaxVersionLength);
     const std::string line(body.begin(), body.end());
     return IsVersion(KL::trimmed(line)) ? std::optional(XStr::FromUTF8(KL::trimmed(line))) : std::nullopt;
 } catch (const std::exception &) {

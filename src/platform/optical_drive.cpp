@@ -34,18 +34,18 @@ void ReadSense(std::span<const uint8_t, 32> sense, ScsiResult &result)
     result.SenseCode = sense[hasDescriptors ? 2 : 12];
 }
 
-ScsiResult SendCommand(int descriptor, std::span<const uint8_t> command, std::span<uint8_t> answer)
+ScsiResult SendCommand(int descriptor, std::span<const uint8_t> command, std::span<uint8_t> response)
 {
     constexpr uint8_t recoveredError = 1;
     constexpr uint16_t hostNoConnect = 1;
     uint8_t sense[32] = {};
     sg_io_hdr_t request = {};
     request.interface_id = 'S';
-    request.dxfer_direction = answer.empty() ? SG_DXFER_NONE : SG_DXFER_FROM_DEV;
+    request.dxfer_direction = response.empty() ? SG_DXFER_NONE : SG_DXFER_FROM_DEV;
     request.cmdp = const_cast<uint8_t *>(command.data());
     request.cmd_len = static_cast<uint8_t>(command.size());
-    request.dxferp = answer.data();
-    request.dxfer_len = static_cast<unsigned>(answer.size());
+    request.dxferp = response.data();
+    request.dxfer_len = static_cast<unsigned>(response.size());
     request.sbp = sense;
     request.mx_sb_len = sizeof sense;
     request.timeout = CommandTimeoutMs;
@@ -62,7 +62,7 @@ ScsiResult SendCommand(int descriptor, std::span<const uint8_t> command, std::sp
         ReadSense(sense, result);
     result.DeviceGone = request.host_status == hostNoConnect;
     result.Succeeded = request.host_status == 0 && (request.status == 0 || result.SenseKey == recoveredError);
-    result.Received = answer.size() - std::min<size_t>(std::max(request.resid, 0), answer.size());
+    result.Received = response.size() - std::min<size_t>(std::max(request.resid, 0), response.size());
     return result;
 }
 
@@ -97,9 +97,9 @@ bool OpticalDrive::TakeMediaChange() const
     return IsOpen() && ioctl(descriptor_, CDROM_MEDIA_CHANGED, CDSL_CURRENT) == 1;
 }
 
-ScsiResult OpticalDrive::Send(std::span<const uint8_t> command, std::span<uint8_t> answer) const
+ScsiResult OpticalDrive::Send(std::span<const uint8_t> command, std::span<uint8_t> response) const
 {
-    return SendCommand(descriptor_, command, answer);
+    return SendCommand(descriptor_, command, response);
 }
 
 // The kernel sends SET CD SPEED itself, because that command is not allowed through a read-only descriptor.

@@ -26,9 +26,9 @@ void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
     pattern.Replace(L"[album]", AsFileName(tags.GetFirstValue(L"album")));
     const XStr path = folder + pattern;
 
-    constexpr int64_t LargestPicture = 0x0FFFFFFF;
+    constexpr int64_t MaxPictureSize = 0x0FFFFFFF;
     XMem picture;
-    if (GetFileSize(path) > LargestPicture || !XFile::LoadFile(path, picture) ||
+    if (GetFileSize(path) > MaxPictureSize || !XFile::LoadFile(path, picture) ||
         XImageInfo(picture).Type == XImageInfo::Unknown)
         return;
     while (const STInternalTag *first = tags.FindAlbumArt(1))

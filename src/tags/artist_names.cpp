@@ -34,14 +34,14 @@ bool IsArtistNameWithSlash(std::wstring_view name)
 
 void RestoreSlashNames(XStr &value)
 {
-    constexpr size_t mostPieces = 5;   // parts of one name
-    const XStrList pieces(value, L"\r");
+    constexpr size_t maxParts = 5;   // parts of one name
+    const XStrList values(value, L"\r");
     XStrList names;
-    for (size_t i = 0; i < pieces.Count(); i++) {
-        XStr joined = pieces[i], name = joined;
-        const size_t end = std::min(pieces.Count(), i + mostPieces);
+    for (size_t i = 0; i < values.Count(); i++) {
+        XStr joined = values[i], name = joined;
+        const size_t end = std::min(values.Count(), i + maxParts);
         for (size_t next = i + 1; next < end; next++) {
-            joined += L"/" + pieces[next];
+            joined += L"/" + values[next];
             if (IsArtistNameWithSlash(joined)) {
                 name = joined;
                 i = next;

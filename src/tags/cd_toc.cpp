@@ -108,10 +108,10 @@ XStr MakeCDTOCString(const TOC &source)
 TOC ParseCDTOCString(std::wstring_view text)
 {
     TOC toc{};
-    XStrList pieces(text, L"+");
-    const auto audioTracks = pieces.IsEmpty() ? 0 : pieces[0].HexToUInt64();
-    if (!pieces.IsEmpty())
-        pieces.RemoveAt(0);
+    XStrList fields(text, L"+");
+    const auto audioTracks = fields.IsEmpty() ? 0 : fields[0].HexToUInt64();
+    if (!fields.IsEmpty())
+        fields.RemoveAt(0);
     size_t count = 0;
     const auto add = [&](bool data, std::wstring_view start, bool leadOut = false) {
         if (count == std::size(toc.Tracks))
@@ -120,12 +120,12 @@ TOC ParseCDTOCString(std::wstring_view text)
         toc.Tracks[count++] = MakeTrack(number, data, start);
         toc.LastTrack += !leadOut;
     };
-    if (!pieces.IsEmpty() && pieces[pieces.Count() - 1].StartsWith(L"X")) {
-        add(true, pieces[pieces.Count() - 1].Mid(2));
-        pieces.RemoveAt(pieces.Count() - 1);
+    if (!fields.IsEmpty() && fields[fields.Count() - 1].StartsWith(L"X")) {
+        add(true, fields[fields.Count() - 1].Mid(2));
+        fields.RemoveAt(fields.Count() - 1);
     }
-    for (size_t i = 0; i < pieces.Count(); i++)
-        add(i >= audioTracks && i + 1 < pieces.Count(), pieces[i], i + 1 == pieces.Count());
+    for (size_t i = 0; i < fields.Count(); i++)
+        add(i >= audioTracks && i + 1 < fields.Count(), fields[i], i + 1 == fields.Count());
     toc.FirstTrack = toc.LastTrack > 0;
     const size_t length = 2 + sizeof(TOCTRACK) * count;
     toc.TOCLength[0] = static_cast<uint8_t>(length >> 8);
@@ -135,10 +135,10 @@ TOC ParseCDTOCString(std::wstring_view text)
 
 std::vector<CDIndex> ParseCDIndexes(std::wstring_view text)
 {
-    const XStrList pieces(text, L":");
+    const XStrList fields(text, L":");
     std::vector<CDIndex> indexes;
-    for (size_t i = 2; i < pieces.Count(); i++)
-        if (const XStrList parts(pieces[i], L","); parts.Count() == 2)
+    for (size_t i = 2; i < fields.Count(); i++)
+        if (const XStrList parts(fields[i], L","); parts.Count() == 2)
             indexes.push_back({parts[0].Mid(2).ToInt64(), parts[1].ToInt64()});
     return indexes;
 }

@@ -28,16 +28,16 @@ void InPlaceEdit::Write(int64_t offset, std::span<const uint8_t> bytes)
         AddDifferences(offset, old, bytes);
 }
 
-// From the end, so that a header comes after what it describes.
+// Starts at the end, so that a header is written after the data that it describes.
 void InPlaceEdit::AddDifferences(int64_t offset, std::span<const uint8_t> old, std::span<const uint8_t> bytes)
 {
-    constexpr int64_t shortestGap = 4096;   // of equal bytes between two writes
+    constexpr int64_t minGap = 4096;   // shorter unchanged parts are written as well
     const auto differs = [&](int64_t at) { return at >= std::ssize(old) || old[at] != bytes[at]; };
     for (int64_t end = std::ssize(bytes); end > 0; end--) {
         if (!differs(end - 1))
             continue;
         int64_t begin = end - 1;
-        for (int64_t at = begin - 1; at >= 0 && begin - at <= shortestGap; at--)
+        for (int64_t at = begin - 1; at >= 0 && begin - at <= minGap; at--)
             if (differs(at))
                 begin = at;
         const int64_t oldEnd = std::min(end, std::ssize(old));
@@ -66,7 +66,8 @@ bool InPlaceEdit::Commit(int64_t size)
     if (size > oldSize_ && !file_.Reserve(size, oldSize_))
         return false;
     const int error = file_.IsTemporary ? Apply(size) : ApplyInChild(size);
-    // Shortening is the last step: a child that was killed after it has done everything.
+    // The file is shortened in the last step. If it has the new size, the edit is complete even if the child
+    // was killed.
     if (error == 0 || (size < oldSize_ && file_.GetSize() == size))
         return true;
     Restore();
@@ -87,7 +88,7 @@ bool InPlaceEdit::CommitInNewFile(int64_t size)
     return ReplaceFile(file_, write) && file_.Reopen();
 }
 
-// Answers an error number. Allocates nothing, since it may run in the memory of its parent.
+// Returns an error number. It runs in the child process of ApplyInChild, whose rules apply to it.
 int InPlaceEdit::Apply(int64_t size)
 {
     int64_t end = oldSize_;
@@ -100,11 +101,19 @@ int InPlaceEdit::Apply(int64_t size)
     return end == size || file_.SetSize(size) ? 0 : LastError();
 }
 
+// Makes the writes in a child process, which completes the edit if this process is killed meanwhile.
+//
+// The child comes from vfork() because fork() would copy the page tables, which takes long in a process that
+// uses much memory, and could fail if little is left. The calling thread waits until the child ends. Until
+// then, the child runs in the memory of this process, and other threads continue. The child, and thus Apply,
+// may therefore only make system calls and change local variables. Do not add anything that allocates or
+// frees memory, takes a lock, throws, logs, or returns from this function: the other threads could block
+// forever, or crash.
 int InPlaceEdit::ApplyInChild(int64_t size)
 {
     sigset_t all, before;
     sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);   // no handler of ours may run in the child
+    pthread_sigmask(SIG_SETMASK, &all, &before);   // signal handlers must not run in the child
     const pid_t child = vfork();
     if (child == 0) {
         setsid();
@@ -113,18 +122,18 @@ int InPlaceEdit::ApplyInChild(int64_t size)
     int status = 0;
     const bool hasEnded = child > 0 && waitpid(child, &status, 0) == child;
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    // Where no child could be started or waited for, the same writes are made here.
+    // If the child process could not be started or observed, this process makes the same writes itself.
     if (!hasEnded)
         return Apply(size);
     return WIFEXITED(status) ? WEXITSTATUS(status) : EINTR;
 }
 
-// The edit has failed already; this goes as far as the disk lets it.
+// Restores the old bytes as far as possible. The edit has failed already, so that errors are ignored.
 void InPlaceEdit::Restore()
 {
     for (const Step &step : steps_ | std::views::reverse) {
-        XMem present(step.OldBytes.size());
-        if (!file_.ReadAt(step.Offset, present.data(), present.size()) || present != step.OldBytes)
+        XMem current(step.OldBytes.size());
+        if (!file_.ReadAt(step.Offset, current.data(), current.size()) || current != step.OldBytes)
             (void)file_.WriteAt(step.Offset, step.OldBytes.data(), step.OldBytes.size());
     }
     if (file_.GetSize() != oldSize_)

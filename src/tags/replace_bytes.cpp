@@ -71,7 +71,7 @@ static bool ReplaceInNewFile(XFile &file, Replacements replacements)
 
 bool ReplaceBytes(XFile &file, Replacements replacements)
 {
-    constexpr int64_t mostMoved = 65536;
+    constexpr int64_t maxMovedBytes = 65536;
     const int64_t size = file.GetSize();
     if (size < 0 || (!replacements.empty() && replacements.back().End() > size))
         return false;
@@ -80,7 +80,7 @@ bool ReplaceBytes(XFile &file, Replacements replacements)
     int64_t moved = tail.empty() ? 0 : size - tail.front().Offset;
     for (const ByteReplacement &replacement : tail)
         moved -= replacement.Length;
-    if (moved <= mostMoved)
+    if (moved <= maxMovedBytes)
         return ReplaceInPlace(file, size, head, tail);
     if (!file.IsTemporary && file.HasPath())
         return ReplaceInNewFile(file, replacements);

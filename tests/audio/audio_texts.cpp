@@ -25,7 +25,7 @@ private:
 
 }   // namespace
 
-TEST_F(AudioTexts, CarryHints)
+TEST_F(AudioTexts, ContainHints)
 {
     EXPECT_EQ(FormatSampleRate(44100), L"44.1 kHz  (CD)");
     EXPECT_EQ(FormatSampleRate(88200), L"88.2 kHz");

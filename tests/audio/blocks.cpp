@@ -23,7 +23,7 @@ XMem BytesOf(const XAudioBlock &block)
 
 }   // namespace
 
-TEST(AudioBlock, OwnsOrBorrows)
+TEST(AudioBlock, OwnsOrReferencesSamples)
 {
     XMem bytes = Counting(0, 8);
     const XWaveFormat format(2, 44100, 16);
@@ -31,7 +31,7 @@ TEST(AudioBlock, OwnsOrBorrows)
     EXPECT_EQ(block.Data(), bytes.data());
     EXPECT_EQ(block.Frames(), 2u);
 
-    // What is written goes to memory of the block's own.
+    // The block must not write to memory that it only references.
     const XMem more = Counting(100, 8);
     EXPECT_FALSE(block.WriteFrames(more.data(), 1, 0, 3));
     ASSERT_TRUE(block.WriteFrames(more.data(), 1, 1, 1));
@@ -49,7 +49,7 @@ TEST(AudioBlock, OwnsOrBorrows)
     EXPECT_EQ(block.Capacity(), 20u);
 }
 
-TEST(AudioBlock, SilenceOfEightBitsIsTheMiddle)
+TEST(AudioBlock, FillsEightBitSilenceWith128)
 {
     for (const auto &[bits, silence] : {std::pair<uint16_t, uint8_t>(8, 0x80), {16, 0}}) {
         XAudioBlock block;
@@ -59,7 +59,7 @@ TEST(AudioBlock, SilenceOfEightBitsIsTheMiddle)
     }
 }
 
-TEST(AudioRebuffer, CutsBlocksAnew)
+TEST(AudioRebuffer, ChangesTheBlockSize)
 {
     const XWaveFormat format(2, 44100, 16);
     const XMem bytes = Counting(0, 20);
@@ -74,7 +74,7 @@ TEST(AudioRebuffer, CutsBlocksAnew)
     EXPECT_TRUE(SameWaveFormat(buffer.Take().Format, format));
 }
 
-TEST(AudioTail, KeepsTheLatest)
+TEST(AudioTail, KeepsTheLastFrames)
 {
     const XMem bytes = Counting(0, 30);
     XAudioTail tail;

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <vector>
 
-TEST(ChannelMixer, KnowsWhereSpeakersStand)
+TEST(ChannelMixer, UsesThePositionsOfSpeakers)
 {
     constexpr double H = 0.7071067811865476;
     const struct {

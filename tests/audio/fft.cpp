@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-// The spectrum by its definition, in the packing of XRealFFT.
+// Calculates the spectrum by its definition, stored as XRealFFT does.
 static std::vector<double> Spectrum(const std::vector<double> &samples)
 {
     const size_t n = samples.size();
@@ -44,7 +44,7 @@ static void CheckTransform(size_t n, double tolerance)
         ASSERT_NEAR(data[i] * 2 / n, samples[i], tolerance);
 }
 
-TEST(RealFFT, IsTheFourierTransform)
+TEST(RealFFT, MatchesTheDefinition)
 {
     std::vector<float> four = {1, 2, 3, 4};
     XRealFFT<float>::Transform(4, 1, four.data());

@@ -6,7 +6,7 @@
 #include <numbers>
 #include <random>
 
-TEST(FIRFilter, IsAConvolution)
+TEST(FIRFilter, MatchesAConvolution)
 {
     std::mt19937 random(1);
     std::vector<double> input(2 * 20000);
@@ -30,7 +30,7 @@ TEST(FIRFilter, IsAConvolution)
     }
 }
 
-TEST(FIRFilter, RefusesImpossibleEdges)
+TEST(FIRFilter, RejectsInvalidCutoffs)
 {
     using Error = XFIRFilter::Error;
     XFIRFilter filter;

@@ -12,7 +12,7 @@
 namespace
 {
 
-// A full-scale sine in the first channels, silence in the others.
+// A full-scale sine in the first channels, and silence in the others.
 std::vector<double> Sine(double frequency, uint32_t rate, double seconds, size_t channels, size_t sounding)
 {
     std::vector<double> frames(static_cast<size_t>(seconds * rate) * channels);
@@ -32,7 +32,7 @@ double LoudnessOf(const std::vector<double> &frames, size_t channels, uint32_t r
 
 }   // namespace
 
-TEST(Loudness, OfReferenceTones)
+TEST(Loudness, MeasuresReferenceTones)
 {
     for (const uint32_t rate : {44100, 48000, 96000}) {
         EXPECT_NEAR(LoudnessOf(Sine(997, rate, 2, 2, 1), 2, rate), -3.01, 0.02) << rate;
@@ -43,7 +43,7 @@ TEST(Loudness, OfReferenceTones)
     EXPECT_DOUBLE_EQ(LoudnessOf(lowFrequency, 6, 48000), front);
 }
 
-TEST(Loudness, NeedsFourSteps)
+TEST(Loudness, NeedsFourHundredMilliseconds)
 {
     const std::vector<double> second = Sine(997, 44100, 1, 1, 1);
     XLoudnessMeter meter(1, 44100);
@@ -73,7 +73,7 @@ TEST(Loudness, AgreesWithFFmpeg)
     EXPECT_DOUBLE_EQ(clEBUR128::GainFromBlocks(meter.Blocks(), -18), -18 - meter.Loudness());
 }
 
-TEST(Loudness, IsWrittenForTags)
+TEST(Loudness, IsFormattedForTags)
 {
     EXPECT_EQ(clEBUR128::GainText(3.5), L"+3.5 dB");
     EXPECT_EQ(clEBUR128::GainText(-2.25), L"-2.25 dB");
@@ -89,7 +89,7 @@ TEST(ReplayGain, MeasuresTheSameAtAllRates)
 {
     for (const uint32_t rate : {8000,  11025, 12000, 16000, 18900, 22050,  24000,  32000,  37800,  44100,
                                 48000, 56000, 64000, 88200, 96000, 112000, 128000, 144000, 176400, 192000}) {
-        // The filters of the rates agree best where the ear is most sensitive.
+        // At this frequency, where the ear is most sensitive, the filters of all rates agree best.
         std::vector<double> frames = Sine(3200, rate, 1.02, 2, 2);
         for (double &sample : frames)
             sample *= 0.1;
@@ -99,13 +99,13 @@ TEST(ReplayGain, MeasuresTheSameAtAllRates)
         ASSERT_TRUE(analysis.InitGainAnalysis(rate));
         analysis.AnalyzeGainBlock(
             XAudioBlock(frames.data(), static_cast<uint32_t>(frames.size() * 8), format, true), true);
-        // -20 dB below full scale, less what the filter takes away.
+        // 20 dB below full scale, minus the attenuation of the filter.
         EXPECT_NEAR(ReplayGainHistogramGain(analysis.Histogram), 64.51 - (87 - 20 - 1.5), 2) << rate;
     }
     EXPECT_FALSE(STGainAnalysis().InitGainAnalysis(22000));
 }
 
-TEST(ReplayGain, ReadsTheLoudestTwentieth)
+TEST(ReplayGain, UsesTheLoudestFivePercent)
 {
     GainHistogram album = {};
     EXPECT_EQ(ReplayGainHistogramGain(album), -24);

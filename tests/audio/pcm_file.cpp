@@ -6,7 +6,7 @@
 
 #include <array>
 
-TEST(PcmFile, KeepsTheHighestBitsInWholeBytes)
+TEST(PcmFile, StoresTheHighestBitsInWholeBytes)
 {
     const struct {
         uint32_t Bits;
@@ -22,7 +22,7 @@ TEST(PcmFile, KeepsTheHighestBitsInWholeBytes)
         ASSERT_TRUE(output.Write(std::array{0x12345678, INT32_MIN}) && output.Close());
         EXPECT_EQ(folder.Read("samples"), bytes);
 
-        folder.Run(bits > 8 ? "printf x >> samples" : "true");   // a part of a sample
+        folder.Run(bits > 8 ? "printf x >> samples" : "true");   // an incomplete sample
         PcmFile input = PcmFile::OpenRead(path, bits).value();
         std::array<int32_t, 3> samples = {};
         EXPECT_EQ(input.Read(samples), 2);

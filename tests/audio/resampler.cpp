@@ -24,7 +24,7 @@ XWaveFormat DoubleFormat(uint16_t channels, uint32_t rate)
     return format;
 }
 
-// The samples at another rate, handed over in blocks of random sizes.
+// Resamples in blocks of random sizes.
 Samples Resample(const Samples &samples, const XWaveFormat &format, uint32_t rate,
                  const wchar_t *options = L"", unsigned seed = 1)
 {
@@ -49,7 +49,7 @@ Samples Resample(const Samples &samples, const XWaveFormat &format, uint32_t rat
 
 }   // namespace
 
-TEST(Resampler, KeepsASineExactAtAllRates)
+TEST(Resampler, PreservesSinesAtAllRates)
 {
     constexpr uint32_t Rates[] = {8000,  11025, 16000, 22050,  32000, 44100,
                                   48000, 88200, 96000, 176400, 192000};
@@ -62,7 +62,7 @@ TEST(Resampler, KeepsASineExactAtAllRates)
                 sine[i] = Sine(i, frequency, from);
             const Samples result = Resample(sine, DoubleFormat(1, from), to);
             ASSERT_EQ(result.size(), std::llround(static_cast<double>(sine.size()) * to / from));
-            const size_t edge = size_t{to} * 4900 / lower;   // where the filter looks beyond the ends
+            const size_t edge = size_t{to} * 4900 / lower;   // where the filter uses extrapolated samples
             double error = 0;
             double edgeError = 0;
             for (size_t i = 0; i < result.size(); ++i) {
@@ -75,7 +75,7 @@ TEST(Resampler, KeepsASineExactAtAllRates)
     }
 }
 
-TEST(Resampler, GivesTheSameHoweverTheBlocksAreCut)
+TEST(Resampler, DoesNotDependOnTheBlockSize)
 {
     std::mt19937 random(1);
     Samples noise(300000);
@@ -88,7 +88,7 @@ TEST(Resampler, GivesTheSameHoweverTheBlocksAreCut)
     }
 }
 
-TEST(Resampler, ContinuesTheSignalBeyondItsEnds)
+TEST(Resampler, ExtrapolatesTheSignalAtBothEnds)
 {
     for (const wchar_t *options : {L"", L"-srcmethod=kaiser"}) {
         const Samples constant = Resample(Samples(3000, 0.5), DoubleFormat(2, 44100), 96000, options);
@@ -103,11 +103,11 @@ TEST(Resampler, ContinuesTheSignalBeyondItsEnds)
     }
 }
 
-TEST(Resampler, PassesTheBandThatBothRatesShare)
+TEST(Resampler, PassesFrequenciesBelowBothNyquistLimits)
 {
     const struct {
         const wchar_t *Options;
-        size_t Passed, Stopped;   // Hz
+        size_t Passed, Stopped;   // in Hz
         double Tolerance;
     } cases[] = {
         {L"-srcquality=fast", 20900, 22050, 1e-10},
@@ -130,7 +130,7 @@ TEST(Resampler, PassesTheBandThatBothRatesShare)
     }
 }
 
-TEST(Resampler, RefusesWhatItCannotConvert)
+TEST(Resampler, RejectsUnsupportedFormats)
 {
     XAudioFreqConv resampler;
     const XWaveFormat format(2, 7000, 16);
@@ -167,7 +167,7 @@ TEST(FormatConverter, ConvertsTypeChannelsAndRate)
         else
             converter.Reset();
         std::vector<float> result;
-        const XAudioBlock end;   // decoders may end a stream with nothing, not even a format
+        const XAudioBlock end;   // the last block of a decoder may be empty and have no format
         for (const XAudioBlock *block : {&first, &second, &end}) {
             ASSERT_TRUE(converter.Convert(*block, output, block == &end));
             const XAudioBlock &converted = converter.OutputBlock();

@@ -22,7 +22,7 @@ XWaveFormat FormatOf(SampleType type, uint16_t channels = 1)
     return format;
 }
 
-// One sample on its way through another type.
+// Converts one sample to another type.
 template <class To, class From>
 To Convert(From sample, SampleType from, SampleType to)
 {
@@ -44,10 +44,10 @@ double SampleAt(const XSampleView &view, size_t index)
 
 }   // namespace
 
-TEST(Samples, WiderTypesKeepThemExactly)
+TEST(Samples, AreExactInWiderTypes)
 {
     std::mt19937 random(1);
-    XMem bytes(3 * 4 * 1001);   // whole frames of every type, and no multiple of a vector
+    XMem bytes(3 * 4 * 1001);   // whole frames of every type, but no multiple of a vector register
     std::generate(bytes.begin(), bytes.end(), random);
     for (const SampleType from : Types) {
         if (from.IsFloat)
@@ -66,7 +66,7 @@ TEST(Samples, WiderTypesKeepThemExactly)
     }
 }
 
-TEST(Samples, NarrowerTypesDropLowBits)
+TEST(Samples, LoseLowBitsInNarrowerTypes)
 {
     constexpr SampleType Int8 = Types[0], Int16 = Types[1], Int24 = Types[2], Int32 = Types[3];
     EXPECT_EQ(Convert<int16_t>(8388607, Int24, Int16), 32767);
@@ -75,7 +75,7 @@ TEST(Samples, NarrowerTypesDropLowBits)
     EXPECT_EQ(Convert<int32_t>(uint8_t{0x80}, Int8, Int32), 0);
 }
 
-TEST(Samples, FloatsAreClippedOnlyByIntegers)
+TEST(Samples, ClipFloatsOnlyForIntegers)
 {
     constexpr SampleType Int16 = Types[1], Int32 = Types[3], Float = Types[4], Double = Types[5];
     for (const double loud : {1.0, 2.0, 1e300, HUGE_VAL}) {
@@ -89,7 +89,7 @@ TEST(Samples, FloatsAreClippedOnlyByIntegers)
     EXPECT_EQ(Convert<double>(0x1.000002p-40f, Float, Double), 0x1.000002p-40);
 }
 
-TEST(Samples, OtherTypesAreRefused)
+TEST(Samples, RejectOtherTypes)
 {
     const XWaveFormat twentyBits(2, 44100, 20);
     EXPECT_FALSE(XAudioBlock::CanConvertSampleType(twentyBits, 16, false));
@@ -126,7 +126,7 @@ TEST(Samples, ViewsRoundToTheNearestStep)
     }
 }
 
-TEST(Samples, OptionsMakeViewsCutLowBits)
+TEST(Samples, ViewsTruncateWithAnOption)
 {
     int16_t sample = 0;
     XSampleView view(&sample, XWaveFormat(1, 44100, 16), L"-dither=1");

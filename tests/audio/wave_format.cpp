@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(WaveFormat, ComputesWhatFilesTellWrong)
+TEST(WaveFormat, CorrectsDerivedFields)
 {
     WAVEFORMATEXTENSIBLE record = {};
     record.wFormatTag = FormatTag::PCM;
@@ -23,7 +23,7 @@ TEST(WaveFormat, ComputesWhatFilesTellWrong)
     EXPECT_EQ(format->nAvgBytesPerSec, 1u);
 }
 
-TEST(WaveFormat, ReadsRecordsOfEveryLength)
+TEST(WaveFormat, ReadsStructuresOfEveryLength)
 {
     const XWaveFormat source(2, 48000, 16);
     XMem bytes = source.ToBytes();
@@ -38,7 +38,7 @@ TEST(WaveFormat, ReadsRecordsOfEveryLength)
     format.SetSized(bytes.data(), 13);
     EXPECT_EQ(format->nChannels, 0);
 
-    bytes[16] = 10;   // more extra bytes than there are
+    bytes[16] = 10;   // more extra bytes than the data contains
     bytes.insert(bytes.end(), {1, 2});
     format.SetSized(bytes.data(), bytes.size());
     EXPECT_EQ(format->cbSize, 2);
@@ -63,7 +63,7 @@ TEST(WaveFormat, BecomesExtensibleAndPlainAgain)
     EXPECT_TRUE(SameWaveFormat(format, plain));
     EXPECT_FALSE(SameWaveFormat(format, XWaveFormat(6, 96000, 32)));
 
-    format.SetFormatTag(FormatTag::MPEG);   // no such sub-format
+    format.SetFormatTag(FormatTag::MPEG);   // has no sub-format
     EXPECT_TRUE(format.IsFloat());
 
     XMem bytes = format.ToBytes();
@@ -77,7 +77,7 @@ TEST(WaveFormat, BecomesExtensibleAndPlainAgain)
     EXPECT_EQ(format->cbSize, 3);
     EXPECT_EQ(format.ToBytes().back(), 9);
 
-    bytes[24] = 0x55;   // an unknown sub-format
+    bytes[24] = 0x55;   // unknown sub-format
     format.SetSized(bytes.data(), bytes.size());
     EXPECT_EQ(format.GetFormatTag(), FormatTag::Extensible);
     EXPECT_FALSE(format.MakePlain());
@@ -92,7 +92,7 @@ TEST(WaveFormat, ConvertsTimesToWholeFrames)
     EXPECT_EQ(XWaveFormat().MSToBytes(1000), 0);
 }
 
-TEST(WaveFormat, NamesTheQuality)
+TEST(WaveFormat, DescribesTheQuality)
 {
     struct Case {
         uint16_t Tag, Channels, Bits;
@@ -117,7 +117,7 @@ TEST(WaveFormat, NamesTheQuality)
     }
 }
 
-TEST(WaveFormat, ShowsItselfInOneLine)
+TEST(WaveFormat, IsDescribedInOneLine)
 {
     XWaveFormat format(2, 44100, 16);
     EXPECT_EQ(format.ToText(), L"Format Tag: 1  Channels: 2  Bits per Sample: 16  Samples Per Second: 44100"
@@ -126,13 +126,13 @@ TEST(WaveFormat, ShowsItselfInOneLine)
     EXPECT_TRUE(format.ToText().EndsWith(L"CB Size: 22  Extensible Sub-Format: 1"));
 }
 
-TEST(WaveFormat, KeepsTheWidthOfSamplesThatAreNoWholeBytes)
+TEST(WaveFormat, KeepsBitDepthsThatAreNotWholeBytes)
 {
     XWaveFormat format(2, 48000, 0);
     format.SetValidBits(20);
     EXPECT_EQ(format->nBlockAlign, 6);
     EXPECT_EQ(format->wValidBitsPerSample, 20);
-    EXPECT_EQ(format.ToBytes()[20], 0);   // no speaker positions: every bit of the mask is clear in files
+    EXPECT_EQ(format.ToBytes()[20], 0);   // no speaker positions: files store this as a mask of 0
     EXPECT_EQ(format.ToBytes()[23], 0);
     format.SetValidBits(16);
     EXPECT_EQ(format->nBlockAlign, 4);

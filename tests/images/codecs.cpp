@@ -26,7 +26,7 @@ protected:
         EXPECT_TRUE(image.Encode(file, format, quality)) << name << ": " << image.GetLastError();
         folder.Write(name, file);
     }
-    // From what ImageMagick makes of the rose with those options.
+    // Returns the difference from ImageMagick's result with these options.
     double DifferenceFrom(XRaster &image, const std::string &options)
     {
         Save(image, "ours.png");
@@ -39,7 +39,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Pictures, OfRareFormatsAreFoundAndSurviveDamage)
+TEST_F(Pictures, InRareFormatsAreRecognizedEvenIfDamaged)
 {
     const std::pair<const char *, const char *> files[] = {
         {"", "a.tga"},
@@ -55,7 +55,7 @@ TEST_F(Pictures, OfRareFormatsAreFoundAndSurviveDamage)
         {"-alpha set -channel A -fx i/w +channel", "a.ico"}};
     std::mt19937 random(1);
     for (const auto &[options, name] : files) {
-        // ImageMagick stores the rows as it has them, and only marks them by the orientation.
+        // ImageMagick doesn't reorder the rows, but only sets the orientation field.
         folder.Run(std::string("convert rose.png -orient TopLeft ") + options + " " + name);
         XRaster image = Load(name);
         Save(image, "ours.png");
@@ -68,7 +68,7 @@ TEST_F(Pictures, OfRareFormatsAreFoundAndSurviveDamage)
     }
 }
 
-TEST_F(Pictures, AreWrittenAsOthersReadThem)
+TEST_F(Pictures, AreWrittenForOtherPrograms)
 {
     folder.Run("convert rose.png -monochrome mono.wbmp; convert rose.png -colors 50 -type Palette -orient "
                "TopLeft map.tga;"
@@ -99,7 +99,7 @@ TEST_F(Pictures, AreWrittenAsOthersReadThem)
     EXPECT_EQ(rose.GetLastError(), "SKA Images must be 8 bit or less");
 }
 
-TEST(TGA, ReadsItsColourMapByTheSizeOfItsEntries)
+TEST(TGA, ReadsColourMapsWithAllEntrySizes)
 {
     const XMem file = {0, 1, 1, 0, 0, 2, 0, 16, 0, 0, 0, 0, 2, 0, 1, 0, 8, 0x10, 0x1F, 0, 0, 0x7C, 0, 1};
     const XRaster image(file);
@@ -108,7 +108,7 @@ TEST(TGA, ReadsItsColourMapByTheSizeOfItsEntries)
     EXPECT_EQ(image.GetPixelColor(1, 0), (XRaster::Colour{0, 0, 248}));
 }
 
-TEST_F(Pictures, TurnWithTheirSelectionAndAreInvertedInsideIt)
+TEST_F(Pictures, AreRotatedAndInvertedWithTheirSelection)
 {
     XRaster image = Load("rose.png");
     image.Selection.resize(69 * 46);
@@ -117,7 +117,7 @@ TEST_F(Pictures, TurnWithTheirSelectionAndAreInvertedInsideIt)
     EXPECT_EQ(DifferenceFrom(image, "-region 10x1+0+0 -negate +region -flip -flop"), 0);
 }
 
-TEST_F(Pictures, AreEnlargedAsOthersDoItAlsoOnLentThreads)
+TEST_F(Pictures, AreEnlargedLikeInOtherPrograms)
 {
     struct Threads : XRasterThreads {
         void Run(std::function<void()> job, uint32_t count) override

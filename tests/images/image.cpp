@@ -6,10 +6,10 @@
 
 #include <jpeglib.h>
 
-// A photograph of 150 x 101 pixels: no side is a multiple of the blocks and words of the formats.
+// A photo with 150 x 101 pixels, which is no multiple of the block sizes of any format.
 static const std::string Photo = "convert rose: -resize '150x101!' ";
 
-TEST(XRaster, DecodesWhatOthersWrite)
+TEST(XRaster, DecodesFilesByOtherPrograms)
 {
     constexpr struct {
         const char *Options;
@@ -58,7 +58,7 @@ TEST(XRaster, DecodesWhatOthersWrite)
     }
 }
 
-// Picture editors store CMYK mostly in this form, which ImageMagick reads but does not write.
+// Image editors usually store CMYK pictures in this form. ImageMagick can read it, but not write it.
 static void WriteYCCK(const XRaster &image, const std::string &path)
 {
     jpeg_error_mgr errors;
@@ -102,7 +102,7 @@ TEST(XRaster, DecodesYCCK)
     EXPECT_LT(Difference(folder, "photo.png", "ours.png"), 0.02);
 }
 
-// Puts the mark behind the first two bytes of the file that tells how the camera was held.
+// Inserts the camera's orientation after the first two bytes of the file.
 static XMem WithOrientation(XMem jpeg, uint8_t orientation, bool isLittle)
 {
     using namespace std::string_literals;
@@ -116,7 +116,7 @@ static XMem WithOrientation(XMem jpeg, uint8_t orientation, bool isLittle)
     return jpeg;
 }
 
-TEST(XRaster, TurnsPhotosUpright)
+TEST(XRaster, AppliesTheOrientationOfPhotos)
 {
     const ScratchFolder folder;
     folder.Run(Photo + "jpg:picture");
@@ -134,7 +134,7 @@ TEST(XRaster, TurnsPhotosUpright)
     }
 }
 
-TEST(XRaster, WritesWhatOthersRead)
+TEST(XRaster, WritesFilesThatOtherProgramsRead)
 {
     const ScratchFolder folder;
     for (const std::string options : {"", "-colorspace gray ", "-fuzz 30% -transparent red "}) {
@@ -168,7 +168,7 @@ TEST(XRaster, ResamplesToTheMeanOfTheArea)
     }
 }
 
-TEST(XRaster, DecodesLargePicturesAtOnceInTheWantedSize)
+TEST(XRaster, ScalesLargePicturesWhileDecoding)
 {
     const ScratchFolder folder;
     for (const std::string options :
@@ -186,7 +186,7 @@ TEST(XRaster, DecodesLargePicturesAtOnceInTheWantedSize)
     }
 }
 
-TEST(XRaster, RefusesCutFiles)
+TEST(XRaster, RejectsTruncatedFiles)
 {
     const ScratchFolder folder;
     for (const std::string options : {"jpg:picture", "-interlace plane jpg:picture", "png:picture",
@@ -202,7 +202,7 @@ TEST(XRaster, RefusesCutFiles)
     }
 }
 
-TEST(XRaster, ForgivesAMissingEndMarkOfJPEG)
+TEST(XRaster, AcceptsJPEGWithoutAnEndMarker)
 {
     const ScratchFolder folder;
     for (const std::string options : {"jpg:picture", "-interlace plane jpg:picture"}) {
@@ -213,7 +213,7 @@ TEST(XRaster, ForgivesAMissingEndMarkOfJPEG)
     }
 }
 
-// Every decoder asks for its memory here, with the size that the file claims.
+// All decoders allocate their memory with this function, using the size in the file.
 TEST(XRaster, LimitsTheSize)
 {
     XRaster image;

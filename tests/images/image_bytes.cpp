@@ -3,7 +3,7 @@
 #include "support/damage.h"
 #include "witness.h"
 
-TEST(ShrinkImageBytes, KeepsToItsLimits)
+TEST(ShrinkImageBytes, KeepsTheLimits)
 {
     constexpr struct {
         const char *Command;
@@ -41,7 +41,7 @@ TEST(ShrinkImageBytes, KeepsToItsLimits)
     }
 }
 
-TEST(ShrinkImageBytes, TakesTheBestQualityThatFits)
+TEST(ShrinkImageBytes, UsesTheBestQualityThatFits)
 {
     const ScratchFolder folder;
     folder.Run("convert -seed 1 -size 600x600 plasma:tan-blue png:picture");
@@ -56,7 +56,7 @@ TEST(ShrinkImageBytes, TakesTheBestQualityThatFits)
     }
 }
 
-TEST(ConvertImageBytes, TurnsAPictureIntoTheOtherFormat)
+TEST(ConvertImageBytes, ConvertsBetweenFormats)
 {
     const ScratchFolder folder;
     folder.Run("convert rose: rose.png");
@@ -73,8 +73,8 @@ TEST(ConvertImageBytes, TurnsAPictureIntoTheOtherFormat)
     EXPECT_EQ(file, damaged);
 }
 
-// The sanitizers are the judges here. --gtest_shuffle and --gtest_repeat make the damage differ.
-TEST(ShrinkImageBytes, TakesDamagedFiles)
+// The test fails if a sanitizer reports an error. --gtest_shuffle and --gtest_repeat create different damage.
+TEST(ShrinkImageBytes, SurvivesDamagedFiles)
 {
     const ScratchFolder folder;
     std::mt19937 random(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));

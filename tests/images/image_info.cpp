@@ -2,10 +2,10 @@
 
 #include "support/scratch_folder.h"
 
-TEST(XImageInfo, ReadsTypeAndSizeOfWhatOthersWrite)
+TEST(XImageInfo, ReadsTypeAndSizeOfFilesByOtherPrograms)
 {
     constexpr struct {
-        const char *Command;   // makes a picture of 300 x 7 pixels
+        const char *Command;   // creates a picture with 300 x 7 pixels
         XImageInfo::Format Type;
         const char *MimeType;
         const char *Extension;
@@ -37,7 +37,7 @@ TEST(XImageInfo, ReadsTypeAndSizeOfWhatOthersWrite)
     }
 }
 
-// Icons are no larger than 256 pixels; HEIC pictures are made of blocks.
+// Icons have at most 256 pixels, and HEIC pictures consist of blocks.
 TEST(XImageInfo, ReadsIconsAndHEIC)
 {
     const ScratchFolder folder;
@@ -51,7 +51,7 @@ TEST(XImageInfo, ReadsIconsAndHEIC)
     }
 }
 
-TEST(XImageInfo, HasNothingToSayOfACutHeader)
+TEST(XImageInfo, ReturnsNothingForATruncatedHeader)
 {
     const ScratchFolder folder;
     for (const std::string type : {"jpg", "png", "gif", "bmp", "webp", "tiff", "ico", "avif"}) {

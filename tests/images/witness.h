@@ -5,7 +5,7 @@
 
 #include <string>
 
-// How far two pictures lie apart in ImageMagick's eyes: the root of the mean square, 0 to 1.
+// Returns the root mean square difference of two pictures as measured by ImageMagick, from 0 to 1.
 inline double Difference(const ScratchFolder &folder, const std::string &a, const std::string &b)
 {
     return std::stod(

@@ -35,7 +35,7 @@ protected:
 
 }   // namespace
 
-TEST_F(FileNaming, PutsOutputsWhereTheUserWantsThem)
+TEST_F(FileNaming, FindsTheOutputFolder)
 {
     const XStr source = L"/home/u/.music/ a:b/Song.live.flac";
     const auto path = [&](ZKTFileNaming naming) {
@@ -52,7 +52,7 @@ TEST_F(FileNaming, PutsOutputsWhereTheUserWantsThem)
     EXPECT_EQ(path(Below(L"/srv", L"[BACKFOLDER]2[]/[origfilename]")), L"/srv/a;b/Song.live.mp3");
     EXPECT_EQ(path(Below(L"/", L"[OrigPath]/[OrigFilename] .new")),
               L"/home/u/.music/ a:b/Song.live .new.mp3");
-    EXPECT_FALSE(path(Below(L"/srv", L"[artist]")));   // nobody has read the tags
+    EXPECT_FALSE(path(Below(L"/srv", L"[artist]")));   // the tags have not been read
     ZKTFileNaming none;
     none.fileNamingType = ZKTFileNaming::Parent;
     EXPECT_FALSE(path(none));
@@ -64,7 +64,7 @@ TEST_F(FileNaming, PutsOutputsWhereTheUserWantsThem)
               L"/m/a\rb/c_d.mp3");
 }
 
-TEST_F(FileNaming, NamesAfterTags)
+TEST_F(FileNaming, BuildsNamesFromTags)
 {
     const QXMediaFileInfo song =
         Song({{L"artist", L".38 Spécial/B"}, {L"title", L"Why?"}, {L"track", L"3/12"}});
@@ -90,7 +90,7 @@ TEST_F(FileNaming, NamesAfterTags)
     EXPECT_EQ(name(Below(L"/srv", L"[UNIQUE]")), L"2");
 }
 
-TEST_F(FileNaming, KnowsWhatTheEncoderWillMake)
+TEST_F(FileNaming, KnowsTheEncodersOutputFormat)
 {
     QXMediaFileInfo song = Song({});
     song.AudioInfo.Lengthmsec = 1500;
@@ -105,7 +105,7 @@ TEST_F(FileNaming, KnowsWhatTheEncoderWillMake)
     EXPECT_EQ(naming.subPathForSource(L"/x.wav", &song), L"mp3/x");
 }
 
-TEST_F(FileNaming, IsKeptInTheSettings)
+TEST_F(FileNaming, IsStoredInTheSettings)
 {
     const XStr key = BuildSettingsKeyPath(L"\\x");
     const ZKTFileNaming naming = Below(L"/srv/\"a\\b\"", L"[artist]\\x");
@@ -130,7 +130,7 @@ namespace
 
 uint32_t Next(uint32_t limit)
 {
-    static std::mt19937 random;   // the same numbers in every run
+    static std::mt19937 random;   // the seed is fixed
     return static_cast<uint32_t>(random()) % limit;
 }
 
@@ -152,8 +152,8 @@ XStr RandomText()
 
 }   // namespace
 
-// Whatever a file says about itself, its output lies below the destination and can be made.
-TEST_F(FileNaming, WithstandsAllTags)
+// Whatever the tags contain, the output must be below the destination, and its path must be valid.
+TEST_F(FileNaming, HandlesAnyTagValue)
 {
     const XStr destination = PathFromOS(settings / "out.d/. music");
     const wchar_t *const patterns[] = {

@@ -16,7 +16,7 @@ static XMem Script(std::string_view text)
     return XMem(text.begin(), text.end());
 }
 
-TEST(Location, IsFoundAgainWhereItsVolumeIsMountedNow)
+TEST(Location, FollowsItsVolumeToAnotherMountPoint)
 {
     const ScratchFolder folder;
     folder.Write("attach", Script(R"(
@@ -38,11 +38,12 @@ TEST(Location, IsFoundAgainWhereItsVolumeIsMountedNow)
     ZKTLocationDescriptor away = ZKTLocationDescriptor::withBookmark(bookmark, L"My music", at("here/Music"));
     EXPECT_FALSE(away.resolve());
     EXPECT_FALSE(away.prepareFolder());
-    EXPECT_FALSE(FileExists(at("here/Music")));   // that would be another disk
+    // The volume is not connected, and this folder would be on another disk.
+    EXPECT_FALSE(FileExists(at("here/Music")));
     EXPECT_EQ(away.url(), at("here/Music"));
 
     folder.Run("mount $(cat device) there");
-    EXPECT_FALSE(away.resolve());   // not again within a minute
+    EXPECT_FALSE(away.resolve());   // doesn't try again within a minute
     ZKTLocationDescriptor moved = ZKTLocationDescriptor::withBookmark(bookmark, {}, at("here/Music"));
     EXPECT_TRUE(moved.resolveAndMount());
     EXPECT_EQ(moved.url(), at("there/Music"));
@@ -50,8 +51,8 @@ TEST(Location, IsFoundAgainWhereItsVolumeIsMountedNow)
     folder.Run("sh detach >/dev/null 2>&1; true");
 }
 
-// A file system of a program stands for a share: both have a mount point, and no device.
-TEST(Location, IsNotTheEmptyMountPointOfAShare)
+// A FUSE file system behaves like a network share: it has a mount point but no device.
+TEST(Location, IsMissingIfTheShareIsNotMounted)
 {
     const ScratchFolder folder;
     const char mount[] = "lowntfs-3g image share 2>/dev/null && echo mounted || true";
@@ -76,7 +77,7 @@ TEST(Location, IsNotTheEmptyMountPointOfAShare)
     folder.Run("umount share");
 }
 
-TEST(Location, IsMadeAndProvedToBeWritable)
+TEST(Location, IsCreatedAndCheckedForWriting)
 {
     const ScratchFolder folder;
     ZKTLocationDescriptor location = ZKTLocationDescriptor::withURL(PathFromOS(folder / "a/b/"));
@@ -89,7 +90,7 @@ TEST(Location, IsMadeAndProvedToBeWritable)
     EXPECT_FALSE(FileExists(L"/media/nobody/Disk"));
 }
 
-TEST(Location, IsProvedByManyAtOnce)
+TEST(Location, IsCheckedByManyThreadsAtOnce)
 {
     const ScratchFolder folder;
     std::atomic<int> failures = 0;
@@ -103,7 +104,7 @@ TEST(Location, IsProvedByManyAtOnce)
     EXPECT_EQ(failures, 0);
 }
 
-TEST(Location, HasANameForPeople)
+TEST(Location, HasADisplayName)
 {
     const XStr home = PathFromOS(getenv("HOME"));
     EXPECT_EQ(friendlyNameExt(home), L"~");
@@ -115,7 +116,7 @@ TEST(Location, HasANameForPeople)
     EXPECT_FALSE(ZKTLocationDescriptor::withURL(L"/mnt/Backup").canStoreAsURL());
 }
 
-TEST(Location, IsFoundAgainFromItsEditedName)
+TEST(Location, IsFoundByItsEditedDisplayName)
 {
     const ScratchFolder files;
     const EnvironmentChange home("HOME", (files / "").c_str()), configuration("XDG_CONFIG_HOME", nullptr);

@@ -18,7 +18,7 @@ NTag Tags(std::initializer_list<std::pair<const wchar_t *, const wchar_t *>> val
 
 }   // namespace
 
-TEST(Pattern, GivesTheNameThatItDescribes)
+TEST(Pattern, IsExpandedToAName)
 {
     const NTag song = Tags({{L"artist", L"Earth, Wind [Live]"},
                             {L"title", L"AC/DC"},
@@ -104,7 +104,7 @@ TEST(Pattern, GivesTheNameThatItDescribes)
     EXPECT_EQ(ExpandNamingPattern(L"[title]", song), L"AC/DC");
 }
 
-// The pattern that names the tracks of a CD.
+// The pattern for CD tracks.
 TEST(Pattern, NestsFunctions)
 {
     constexpr const wchar_t *pattern =
@@ -123,7 +123,7 @@ TEST(Pattern, NestsFunctions)
     EXPECT_EQ(ExpandNamingPattern(pattern, tags), L"V/B, Disc 2/03 A - T");
 }
 
-TEST(Pattern, TakesValuesAsNothingButText)
+TEST(Pattern, DoesNotEvaluateValues)
 {
     constexpr const wchar_t *evil = L"[SETLEN]2000000000,65,0,x[],[UPPER]a[]/../<comma_>";
     constexpr const wchar_t *harmless = L"[SETLEN]2000000000,65,0,x[],[UPPER]a[]-..-<comma_>";
@@ -138,7 +138,7 @@ TEST(Pattern, TakesValuesAsNothingButText)
     EXPECT_LE(ExpandNamingPattern(L"[SETLEN]2000000000,65,0,x[]", tags).Length(), 10000);
 }
 
-TEST(Pattern, TellsWhetherItNeedsTags)
+TEST(Pattern, ReportsWhetherItNeedsTags)
 {
     for (const wchar_t *pattern : {L"[origpath]/[origfilename]", L"[UPPER]artist[]", L"[unique] [date]", L""})
         EXPECT_FALSE(NamingPatternUsesTags(pattern)) << XStr(pattern).ToUTF8();
@@ -147,7 +147,7 @@ TEST(Pattern, TellsWhetherItNeedsTags)
         EXPECT_TRUE(NamingPatternUsesTags(pattern)) << XStr(pattern).ToUTF8();
 }
 
-TEST(Pattern, ShowsItsPartsInColours)
+TEST(Pattern, IsHighlighted)
 {
     EXPECT_EQ(ColouriseNamingPattern(L"[artist] - [title]"),
               L"_RGB_-RGB-000-000-120[Artist]_RGB_-RGB-000-000-000 - "

@@ -11,7 +11,7 @@
 
 #include <sys/stat.h>
 
-TEST(Variables, TellOfTheAudio)
+TEST(Variables, DescribeTheAudio)
 {
     STQxAudioInfo info;
     info.bps = 320500;
@@ -25,7 +25,7 @@ TEST(Variables, TellOfTheAudio)
         L"48000 12 1 320500 320");
     EXPECT_EQ(ExpandNamingPattern(L"[length_seconds] [length_mmss] [length_hhmmss]", set),
               L"3725 1.02.05 01.02.05");
-    EXPECT_FALSE(set.Contains(L"channels"));   // none is no number
+    EXPECT_FALSE(set.Contains(L"channels"));   // 0 channels means unknown
 
     NTag shortSong;
     NamingAddLengthVariables(shortSong, 0);
@@ -34,7 +34,7 @@ TEST(Variables, TellOfTheAudio)
     EXPECT_EQ(ExpandNamingPattern(L"[length_mmss] [length_hhmmss]", shortSong), L"2.05 00.02.05");
 }
 
-TEST(Variables, TellOfTheSource)
+TEST(Variables, DescribeTheSource)
 {
     const ScratchFolder folder;
     folder.Run("touch -d '2020-02-03 04:05:06' song.flac");
@@ -55,7 +55,7 @@ TEST(Variables, TellOfTheSource)
     EXPECT_FALSE(withoutSource.Contains(L"source_date"));
 }
 
-TEST(Variables, FromTagsNeverSayWhereTheSourceLies)
+TEST(Variables, FromTagsNeverRevealTheSourceFolder)
 {
     NTag tags;
     for (const wchar_t *name : {L"Title", L"OrigPath", L"SUBPATH", L"origdrive", L"unique", L"[outfile]"})
@@ -66,7 +66,7 @@ TEST(Variables, FromTagsNeverSayWhereTheSourceLies)
     EXPECT_EQ(set.Tags[0].Name, L"Title");
 }
 
-TEST(Variables, SeeTagsAsTheEffectsLeaveThem)
+TEST(Variables, UseTheTagsAfterTheEffects)
 {
     NTag set;
     set.Add(L"artist", L"A");
@@ -88,7 +88,7 @@ CHILD_PROCESS(CountHere)
     }
 }
 
-TEST(Variables, CountOnAcrossProcesses)
+TEST(Variables, ContinueCountersAcrossProcesses)
 {
     const OwnSettings settings;
     XWorkerProcess processes[4];

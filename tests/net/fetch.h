@@ -11,7 +11,7 @@ inline std::string TextOf(const XMem &bytes)
     return {bytes.begin(), bytes.end()};
 }
 
-// The body, or "!" and the message of the failure.
+// Returns the body, or "!" and the error message.
 inline std::string Fetch(KL::httpRequest &request, const std::string &url, const std::string &method = "GET")
 {
     try {
@@ -41,7 +41,7 @@ inline void UseProxy(int port, const wchar_t *user = L"")
     XRegistry::SetString(user, L"CD-CDDBProxyUser");
 }
 
-// Every request reads the settings.
+// Every request reads the settings, so that each test needs its own.
 class NetTest : public testing::Test
 {
 protected:

@@ -18,7 +18,7 @@ TEST(MediaFile, ReadsLocalFiles)
     EXPECT_FALSE(error);
 }
 
-TEST(MediaFile, KnowsAddresses)
+TEST(MediaFile, RecognizesURLs)
 {
     EXPECT_TRUE(XMediaFile::IsURL(L"HTTPS://example.org/stream"));
     EXPECT_FALSE(XMediaFile::IsURL(L"/music/http://song"));
@@ -41,7 +41,7 @@ protected:
         return bytes;
     }
 
-    std::string content = std::string(3000001, 0);   // more than is kept in memory
+    std::string content = std::string(3000001, 0);   // larger than the memory cache
     XMediaFile file;
 };
 
@@ -67,7 +67,7 @@ TEST_F(RemoteMedia, ReadsAtAnyOffsetWithAndWithoutRanges)
     }
 }
 
-TEST_F(RemoteMedia, FailsRatherThanDeliverOtherBytes)
+TEST_F(RemoteMedia, FailsInsteadOfReturningWrongBytes)
 {
     const auto cut = [](HttpServerReply reply) { return HttpServerReply{reply.Bytes.substr(0, 50000)}; };
     const auto resumedWith = [&](HttpServerReply later) -> HttpServer::Handler {
@@ -88,8 +88,9 @@ TEST_F(RemoteMedia, FailsRatherThanDeliverOtherBytes)
     }
 }
 
-// The server obeys If-Range. Its file is replaced by another of the same size when the connection breaks.
-TEST_F(RemoteMedia, DoesNotJoinAFileWithItsReplacement)
+// The server supports If-Range. When the connection breaks, its file is replaced with another one of the same
+// size.
+TEST_F(RemoteMedia, DoesNotMixAFileWithItsReplacement)
 {
     const std::string other(content.size(), 'x');
     const std::pair<std::string, std::string> versions[] = {
@@ -118,7 +119,7 @@ TEST_F(RemoteMedia, DoesNotJoinAFileWithItsReplacement)
     }
 }
 
-TEST_F(RemoteMedia, StopsAskingAServerThatSendsNothing)
+TEST_F(RemoteMedia, GivesUpOnAServerThatSendsNothing)
 {
     const HttpServer server([](auto &) { return HttpReply(206, "", "Content-Range: bytes 0-9/10\r\n"); });
     ASSERT_TRUE(Open(server));
@@ -145,7 +146,7 @@ TEST_F(RemoteMedia, ReadsALiveStreamInOrder)
     EXPECT_TRUE(file.TransferFailure().IsEmpty());
 }
 
-TEST_F(RemoteMedia, FetchesAFileWithoutALengthButNoRadio)
+TEST_F(RemoteMedia, DownloadsFilesWithoutALengthButNoLiveStreams)
 {
     for (const bool isRadio : {false, true}) {
         const HttpServer server([&](auto &) {

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(URL, IsTakenApartAndPutTogether)
+TEST(URL, IsParsedAndFormatted)
 {
     const std::pair<const char *, const char *> cases[] = {
         {"HTTPS://Host", "https|||Host|443|/ https://Host/"},
@@ -39,7 +39,7 @@ TEST(URL, ResolvesLocations)
     EXPECT_EQ(KL::resolveURL("http://h", "../x"), "http://h/x");
 }
 
-TEST(Cookies, GoOnlyWhereTheyBelong)
+TEST(Cookies, AreSentOnlyToTheirDomainAndPath)
 {
     KL::httpCookieStore store;
     for (const char *value : {"a=1", "b=old; Path=/", "B=2; path=/", "c=3; Domain=.site.org; Path=/; SECURE",
@@ -104,8 +104,8 @@ void ParseChallenge(const std::string &text)
 
 }   // namespace
 
-// What the sanitizers find counts, and any exception that callers don't expect.
-TEST(Parsers, TakeRandomInput)
+// The test fails if a sanitizer reports an error or a parser throws an unexpected exception.
+TEST(Parsers, SurviveRandomInput)
 {
     const std::pair<void (*)(const std::string &), const char *> parsers[] = {
         {ParseResponse, "HTTP/1.1 100 Go\r\n\r\nHTTP/1.1 200 OK\r\nContent-Length: 12\r\n\r\n0123456789ab"},

@@ -10,7 +10,7 @@ using Then = HttpServerReply::Then;
 
 using Request = NetTest;
 
-TEST_F(Request, FindsTheEndOfEveryBodyOrFails)
+TEST_F(Request, FindsTheEndOfTheBodyOrFails)
 {
     const std::string ok = "HTTP/1.1 200 OK\r\n";
     const std::string chunked = ok + "Transfer-Encoding: Chunked\r\n\r\n";
@@ -46,7 +46,7 @@ TEST_F(Request, FindsTheEndOfEveryBodyOrFails)
     }
 }
 
-TEST_F(Request, WritesItsHeadAndLetsNothingIntoIt)
+TEST_F(Request, AllowsNoHeaderInjection)
 {
     const HttpServer server([](auto &) { return HttpReply(200); });
     KL::httpRequest request;
@@ -60,7 +60,7 @@ TEST_F(Request, WritesItsHeadAndLetsNothingIntoIt)
     EXPECT_EQ(Fetch("http://a\r\nEvil: 1/"), "!invalid URL");
 }
 
-TEST_F(Request, KeepsSecretsAtTheirOrigin)
+TEST_F(Request, SendsSecretsOnlyToTheirOrigin)
 {
     const HttpServer other([](auto &request) { return HttpReply(200, request.Head); });
     const HttpServer server([&other](auto &request) {
@@ -121,7 +121,7 @@ TEST_F(Request, AnswersADigestChallenge)
     }
 }
 
-TEST_F(Request, ReusesAConnectionOnlyAfterAWholeBody)
+TEST_F(Request, ReusesAConnectionOnlyAfterACompleteBody)
 {
     const HttpServer server(HttpServer::Files{{"/a", "one"}, {"/b", "two"}});
     KL::httpRequest request;
@@ -133,7 +133,7 @@ TEST_F(Request, ReusesAConnectionOnlyAfterAWholeBody)
     EXPECT_EQ(server.Connections(), 2u);
 }
 
-TEST_F(Request, GivesUpOnSilence)
+TEST_F(Request, TimesOutWithoutData)
 {
     const HttpServer silent([](auto &) { return HttpSilence(); });
     for (const std::string &proxy : {std::string(), silent.Host()})
@@ -166,7 +166,7 @@ TEST_F(Request, EndsWhenAborted)
     EXPECT_EQ(client.failure.ToUTF8(), "user abort");
 }
 
-TEST_F(Request, HelpersReportStatusesAndKeepLimits)
+TEST_F(Request, HelpersReportTheStatusAndKeepTheLimit)
 {
     const HttpServer server([](auto &request) {
         return request.Target == "/missing" ? HttpReply(404, "sorry", "X-Rate:  5\r\n")
@@ -199,7 +199,7 @@ TEST_F(Request, HelpersReportStatusesAndKeepLimits)
     EXPECT_FALSE(connection.Request(L"/missing", {}, 0, 0));
 }
 
-TEST_F(Request, PlainSocketSpeaksThroughAProxy)
+TEST_F(Request, PlainSocketWorksThroughAProxy)
 {
     const HttpServer server(
         [](auto &) { return HttpServerReply{"HTTP/1.0 200 Fine\r\nA: 1\r\na: 2\r\n\r\na: body"}; });

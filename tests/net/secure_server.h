@@ -5,7 +5,7 @@
 #include "support/environment.h"
 #include "support/folders.h"
 
-// Runs relay.py while it lives.
+// Runs relay.py during its lifetime.
 class Relay
 {
 public:
@@ -28,7 +28,7 @@ private:
     HelperProgram program_;
 };
 
-// With a certificate authority that the client trusts, and a folder of stand-ins for the desktop's programs.
+// Provides a trusted certificate authority, and a folder for scripts that replace the desktop's programs.
 class SecureTest : public NetTest
 {
 protected:
@@ -51,7 +51,7 @@ protected:
         return Relay({"tls", folder / "server.pem", std::to_string(server.Port())});
     }
 
-    // The script runs in the folder of the test.
+    // Replaces a program with a script that runs in the test's folder.
     void StandIn(const std::string &program, const std::string &script)
     {
         const std::string text = "#!/bin/sh\ncd '" + folder / "" + "'\n" + script + '\n';

@@ -51,7 +51,7 @@ TEST_F(Proxy, TunnelsWithThePasswordOfTheCredentialStore)
     ASSERT_TRUE(SaveProxyPassword(L"wrong"));
     EXPECT_EQ(Download("https://" + secure.Host()), "!Who are you (407)");
 
-    XRegistry::SetString(L"p@ss w:rd", L"CD-CDDBProxyPass");   // as an old version left it
+    XRegistry::SetString(L"p@ss w:rd", L"CD-CDDBProxyPass");   // as stored by old versions
     EXPECT_EQ(Download("https://" + secure.Host()), "through");
     EXPECT_THAT(folder.Run("cat XRegistry* arguments"), Not(HasSubstr("w:rd")));
     EXPECT_EQ(Download("https://" + secure.Host()), "through");
@@ -64,7 +64,7 @@ TEST_F(Proxy, TunnelsWithThePasswordOfTheCredentialStore)
     EXPECT_TRUE(SaveProxyPassword({}));
 }
 
-TEST_F(Proxy, GetsPlainRequestsExceptForTheSystemsExceptions)
+TEST_F(Proxy, HandlesPlainRequestsExceptForExcludedHosts)
 {
     const HttpServer server(HttpServer::Files{{"/", "direct"}});
     const HttpServer proxy([](auto &request) {
@@ -143,7 +143,7 @@ TEST_F(Updates, DownloadsVerifiesAndOpensTheInstaller)
     const HttpServer server([&](auto &request) {
         if (request.Target == "/latest-version")
             return HttpReply(200, "2.1\r\n");
-        // The installer is replaced after the first chunk, and the server is busy once.
+        // The installer is replaced after the first chunk, and the server reports once that it is busy.
         ++count;
         return Chunk(request, count == 1 ? "the old installer" : "installer!", signature, count == 4 ? 2 : 3);
     });

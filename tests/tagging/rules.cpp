@@ -6,7 +6,7 @@
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 
-// The engine asks for it; rules need no modules.
+// The engine library requires this function, but the rules use no modules.
 const ModuleTables &BuiltInModules()
 {
     static constexpr ModuleTables Nothing;
@@ -99,7 +99,7 @@ TEST(TagRules, CopyDeleteAndAddFields)
         {L"-add0=\"genre=Rock; Pop\" -add1=\"Title=A; B\" -add2=\"comment=\" -add3=\"n=say {qtD}a=b{qtD}\"",
          L"title=x|Comment=y", L"genre=Rock\rPop|Title=A; B|comment=|n=say \"a=b\""},
         {L"-add0=\"=x\" -map0=\"title=\"", L"title=a", L"title=a"},
-        // The order of the rules, not of the options, counts.
+        // The order of the rules is fixed, and doesn't depend on the options.
         {L"-add0=\"title=b\" -map0=\"title=comment\" -case=2", L"title=a", L"comment=A|title=b"},
     };
     for (const auto &[options, before, after] : cases)
@@ -141,7 +141,7 @@ protected:
     NTag tags_;
 };
 
-TEST_F(TagPictures, ComeFromTheFolderOfTheSource)
+TEST_F(TagPictures, AreReadFromTheSourceFolder)
 {
     folder_.Run("cp in/cover.png in/AC-DC.png; cp in/cover.png in/song.png; echo text >in/notes.txt;"
                 "cp in/cover.png secret.png");
@@ -171,7 +171,7 @@ TEST_F(TagPictures, AreConvertedAndShrunk)
     EXPECT_EQ(info.Height, 5u);
 }
 
-TEST_F(TagPictures, GoIntoTheFolderOfTheDestination)
+TEST_F(TagPictures, AreExportedToTheDestinationFolder)
 {
     tags_ = Tags(L"album=a/b?|artist=|origpath=/tmp/");
     Apply(L"-importart=cover.png -exportart=\"[album] [filename].png\"");
@@ -182,7 +182,7 @@ TEST_F(TagPictures, GoIntoTheFolderOfTheDestination)
     EXPECT_EQ(XImageInfo(folder_.Read("out/_/art/folder.jpg")).Type, XImageInfo::JPEG);
 }
 
-TEST_F(TagPictures, StayWhenTheyCouldNotBeExported)
+TEST_F(TagPictures, AreKeptIfTheExportFails)
 {
     folder_.Run("touch out/file");
     Apply(L"-importart=cover.png -exportart=file/folder.png -delall0");

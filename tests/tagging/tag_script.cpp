@@ -31,7 +31,7 @@ protected:
         unsetenv("TMPDIR");
     }
 
-    // Writes a program with that text and gives its path.
+    // Writes a script and returns its path.
     XStr Program(const std::string &text, const char *name = "fix tags.sh") const
     {
         const std::string script = "#!/bin/sh\n" + text + "\n";
@@ -54,7 +54,7 @@ protected:
 
 }   // namespace
 
-TEST_F(TagScript, LeavesWhatItDoesNotChange)
+TEST_F(TagScript, KeepsUnchangedFields)
 {
     const XStr program = Program("cp \"$1\" '" + folder_ / "seen" + "'");
     EXPECT_EQ(Run(L"\"" + program + L"\" %idtagstxt%").Tags, tags_.Tags);
@@ -71,7 +71,7 @@ TEST_F(TagScript, ChangesTags)
     const XStr program =
         Program("sed -i 's/f.i.r.s.t./T\\x00h\\x00e\\x00 \\x001\\x00/' \"$2\"; echo noise >&2", "tags.sh");
     EXPECT_EQ(Run(program + L" -x %idtagstxt%").GetValue(L"a=b"), L"The 1\rsecond");
-    // An emptied list is meant.
+    // If the script empties the list, all tags are removed.
     EXPECT_TRUE(Run(Program("printf '\\377\\376' >\"$1\"", "tags.sh") + L" \"%idtagstxt%\"").Tags.empty());
     EXPECT_EQ(Report(), "");
 }

@@ -36,7 +36,7 @@ private:
     OwnSettings settings_;
 };
 
-TEST_F(Comments, GoByTheNamesThatTheUserChose)
+TEST_F(Comments, UseTheNamesFromTheSettings)
 {
     const struct {
         const CommentFormat &Format;
@@ -77,7 +77,7 @@ TEST_F(Comments, GoByTheNamesThatTheUserChose)
     }
 }
 
-TEST_F(Comments, ReplaceThoseOfTheirField)
+TEST_F(Comments, ReplaceOtherNamesOfTheirField)
 {
     NTag tag;
     tag.Add(L"Year", L"2005");
@@ -96,7 +96,7 @@ TEST_F(Comments, ReplaceThoseOfTheirField)
     EXPECT_EQ(comments, (VorbisComments{"vendor", {}}));
 }
 
-TEST_F(Comments, AreReadAsOneElementForEachField)
+TEST_F(Comments, AreJoinedIntoOneElementForEachField)
 {
     const NTag tag = Read({"TRACKNUMBER=3", "GENRE=a", "TrackTotal=12", "genre=b", "rating=3.5", "Rating=1",
                            "DiscTotal=2", "AlbumArtist=X", "Ensemble=Y", "album artist=x", "latin=\xFC",
@@ -111,7 +111,7 @@ TEST_F(Comments, AreReadAsOneElementForEachField)
               L"1999-05-01");
 }
 
-TEST(OpusGain, IsReplayGainOnAnotherScale)
+TEST(OpusGain, IsConvertedFromReplayGain)
 {
     for (const auto &[r128, gain] :
          {std::pair(L"-1536", L"-1 dB"), {L"0", L"+5 dB"}, {L"32767", L"+133 dB"}}) {
@@ -125,7 +125,7 @@ TEST(OpusGain, IsReplayGainOnAnotherScale)
     }
 }
 
-TEST(CDTOC, IsCarriedAsText)
+TEST(CDTOC, IsStoredAsText)
 {
     for (const wchar_t *text : {L"2+96+1096+2096", L"2+3096+4096+5096+X96", L"2+96+1096+6096+9096"}) {
         const TOC toc = ParseCDTOCString(text);

@@ -1,8 +1,8 @@
 #include "support/damage.h"
 #include "tag_files.h"
 
-// The sanitizers are the judges here. --gtest_shuffle and --gtest_repeat make the damage differ.
-TEST(TagFormats, TakeDamagedFiles)
+// The test fails if a sanitizer reports an error. --gtest_shuffle and --gtest_repeat create different damage.
+TEST(TagFormats, SurviveDamagedFiles)
 {
     const TagFiles files(0.1);
     std::mt19937 random(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
@@ -11,7 +11,7 @@ TEST(TagFormats, TakeDamagedFiles)
         const std::string file = "tagged-" + format.File;
         files.Run("cp " + format.File + " " + file);
         files.Witness("write " + file + " " + format.WitnessKind);
-        // Without the lyrics more of the damage falls on what has a structure.
+        // Without the long lyrics, more of the damage affects the structure.
         format.RemoveFields(files.Path(file), {L"Lyrics"});
         const XMem whole = files.Read(file);
         for (int i = 0; i < 100; i++) {

@@ -26,7 +26,7 @@ static XStrList PictureTypes(const NTag &tag)
     return types;
 }
 
-TEST(TagEdits, TouchOnlyWhatTheyConcern)
+TEST(TagEdits, ChangeOnlyTheirFields)
 {
     const TagFiles files;
     for (const TagFormat &format : AllTagFormats()) {
@@ -35,11 +35,11 @@ TEST(TagEdits, TouchOnlyWhatTheyConcern)
         files.Run("cp " + format.File + " " + file);
         files.Witness("write " + file + " " + format.WitnessKind);
         const std::string audio = files.AudioHash(file);
-        const auto others = [&] {   // than the field that the edits change
+        const auto others = [&] {   // all fields except the edited one
             return files.Witness("read " + file + " " + format.WitnessKind + " | grep -aiv 'mood ='");
         };
         const std::string before = others();
-        // Texts that grow and shrink the tag.
+        // These texts enlarge and shrink the tag.
         for (const int length : {100000, 10, 0}) {
             const XStr mood(std::wstring(length, L'ж'));
             EXPECT_TRUE(length ? format.Merge(path, OneField(L"Mood", mood))
@@ -61,7 +61,7 @@ TEST(TagEdits, TouchOnlyWhatTheyConcern)
     }
 }
 
-// What this process has read and written so far, according to the system.
+// Returns the number of bytes that this process has read and written.
 static int64_t BytesMoved()
 {
     std::ifstream counters("/proc/self/io");
@@ -71,11 +71,11 @@ static int64_t BytesMoved()
     return read + written;
 }
 
-TEST(TagEdits, MoveFewBytesOfALargeFile)
+TEST(TagEdits, RewriteLittleOfALargeFile)
 {
     const TagFiles files;
     for (const TagFormat &format : AllTagFormats()) {
-        if (format.File == "song.ogg")   // its encoder leaves no room in the comments
+        if (format.File == "song.ogg")   // its encoder writes no padding after the comments
             continue;
         const XStr path = files.Path("large");
         files.Run("cp " + format.File + " large");
@@ -110,7 +110,7 @@ TEST(TagEdits, ReplaceFilesThatCannotBeWrittenInPlace)
     }
 }
 
-// Runs an edit in a process whose files cannot grow, or be written to, beyond a size.
+// Runs an edit in a child process that can't write beyond a file size.
 static bool SucceedsWithLimit(rlim_t size, const std::function<bool()> &edit)
 {
     const pid_t child = fork();
@@ -126,7 +126,7 @@ static bool SucceedsWithLimit(rlim_t size, const std::function<bool()> &edit)
     return WEXITSTATUS(status);
 }
 
-TEST(TagEdits, LeaveTheOldFileWhenTheDiskIsFull)
+TEST(TagEdits, KeepTheOldFileWhenTheDiskIsFull)
 {
     const TagFiles files;
     files.Run("mkdir folder");
@@ -191,7 +191,7 @@ TEST(TagEdits, ChangeSeveralTagsOrNone)
     }
 }
 
-TEST(TagEdits, PendingReplacementsReadAndEndAsInMemory)
+TEST(TagEdits, PendingReplacementsMatchAnEditInMemory)
 {
     const TagFiles files(0.1);
     std::mt19937 random(1);

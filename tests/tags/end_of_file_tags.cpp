@@ -14,7 +14,7 @@ static NTag OneField(const wchar_t *name, const wchar_t *value)
     return tag;
 }
 
-TEST(TagID3v1, HoldsWhatFits)
+TEST(TagID3v1, TruncatesLongValues)
 {
     const struct {
         const wchar_t *Field;
@@ -46,7 +46,7 @@ TEST(TagID3v1, HoldsWhatFits)
     }
 }
 
-TEST(TagID3v1, IsUnderstoodByOthers)
+TEST(TagID3v1, IsReadByOtherPrograms)
 {
     const TagFiles files(1);
     const XStr path = files.Path("song.mp3");
@@ -66,7 +66,7 @@ TEST(TagID3v1, IsUnderstoodByOthers)
     EXPECT_EQ(tag.GetValue(L"TagVersion"), L"ID3v1.1");
 }
 
-// An item: the size of its value, its kind, its key.
+// Creates an item with the size of its value, its type and its key.
 static std::string Item(const std::string &key, const std::string &value, char kind = 0)
 {
     return static_cast<char>(value.size()) + "\0\0\0"s + kind + "\0\0\0"s + key + "\0"s + value;
@@ -83,7 +83,7 @@ static std::string ApeTagOf(const std::string &items, char count)
     return Footer(items.size(), count, "\0\0\0\xA0"s) + items + Footer(items.size(), count, "\0\0\0\x80"s);
 }
 
-TEST(TagAPEv2, KeepsWhatAnEditDoesNotConcern)
+TEST(TagAPEv2, KeepsUnrelatedItems)
 {
     const ScratchFolder folder;
     const std::string audio(300, 'x'), id3v1 = "TAG" + std::string(124, 'i') + "\xFF";
@@ -110,7 +110,7 @@ TEST(TagAPEv2, KeepsWhatAnEditDoesNotConcern)
     EXPECT_EQ(folder.Read("file"), Bytes(audio + id3v1));
 }
 
-TEST(TagAPEv2, WritesATextWhereBytesStood)
+TEST(TagAPEv2, ReplacesABinaryItemWithText)
 {
     const ScratchFolder folder;
     folder.Write("file", Bytes(std::string(300, 'x') + ApeTagOf(Item("Title", "old", 2), 1)));
@@ -123,7 +123,7 @@ TEST(TagAPEv2, WritesATextWhereBytesStood)
     EXPECT_EQ(tag.GetValue(L"Title"), L"new");
 }
 
-TEST(TagAPEv2, IsNotTakenForTheRestOfAnID3v1Tag)
+TEST(TagAPEv2, IsNotConfusedWithAnID3v1Tag)
 {
     const ScratchFolder folder;
     for (size_t length = 0; length < 128; length++) {
@@ -136,7 +136,7 @@ TEST(TagAPEv2, IsNotTakenForTheRestOfAnID3v1Tag)
     }
 }
 
-TEST(TagAPEv2, LeavesADamagedTagAlone)
+TEST(TagAPEv2, DoesNotChangeADamagedTag)
 {
     const ScratchFolder folder;
     for (const size_t claimed : {size_t(5000), size_t(0)}) {
@@ -151,7 +151,7 @@ TEST(TagAPEv2, LeavesADamagedTagAlone)
     }
 }
 
-TEST(TagAPEv2, TurnsVersion1IntoVersion2WhenATextNeedsIt)
+TEST(TagAPEv2, UpgradesVersion1IfATextRequiresIt)
 {
     const ScratchFolder folder;
     folder.Write("file", XMem(200, 'x'));

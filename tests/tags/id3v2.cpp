@@ -6,7 +6,7 @@
 
 using namespace std::string_literals;
 
-// A frame of version 2.3; the sizes of short ones are the same in version 2.4.
+// Creates a frame of version 2.3. For short frames, version 2.4 is identical.
 static std::string Frame(const std::string &name, const std::string &body, const std::string &flags = "\0\0"s)
 {
     return name + "\0\0\0"s + static_cast<char>(body.size()) + flags + body;
@@ -46,7 +46,7 @@ TEST(ID3v2, ReadsFramesAsFields)
         {3, Frame("TIT2", "\1\xFF\xFE\x71\x67"s), L"Title", L"東"},
         {3, Frame("TIT2", "\1\xFE\xFF\x67\x71"s), L"Title", L"東"},
         {4, Frame("TIT2", "\2\x67\x71"s), L"Title", L"東"},
-        {4, Frame("TIT2", "\3\xC3("s), L"Title", L"Ã("},   // no UTF-8
+        {4, Frame("TIT2", "\3\xC3("s), L"Title", L"Ã("},   // not valid UTF-8
         {3, Frame("TIT2", "\0\x80"s), L"Title", L"€"},
         {3,
          Frame("TYER", "\0"
@@ -87,12 +87,13 @@ TEST(ID3v2, ReadsFramesAsFields)
             << expected.Frames;
 }
 
-// Each of these is read by players, though not what the standard asks for.
-TEST(ID3v2, ReadsTagsOfCarelessPrograms)
+// These tags violate the standard, but players read them.
+TEST(ID3v2, ReadsMalformedTags)
 {
     const std::string title = Frame("TIT2", "\0Song"s);
     const std::string longText =
-        "TPE1\0\0\1\0\0\0\0"s + std::string(255, 'x');   // a size of 2.3 in a tag of 2.4
+        // The size format of version 2.3 in a tag of version 2.4.
+        "TPE1\0\0\1\0\0\0\0"s + std::string(255, 'x');
     const struct {
         const char *What;
         XMem Bytes;
@@ -109,7 +110,7 @@ TEST(ID3v2, ReadsTagsOfCarelessPrograms)
         EXPECT_EQ(Read(expected.Bytes).GetValue(L"Title"), L"Song") << expected.What;
 }
 
-TEST(ID3v2, KeepsTheFramesThatAnEditDoesNotConcern)
+TEST(ID3v2, KeepsUnrelatedFrames)
 {
     const std::string protectedFrame = Frame("TALB", "\0Album"s, "\x20\0"s);
     const std::string others = Frame("PRIV", "owner\0\xFF\xE0"s) +
@@ -151,8 +152,9 @@ TEST(ID3v2, WritesFieldsAsFrames)
                        "1990s\0"s)},
         {L"TPE2Orchestra", L"Orchestra", L"X", Frame("TPE2", "\0X\0"s)},
         {L"", L"Genre", L"(x)\rPop", Frame("TCON", "\0((x);Pop\0"s)},
-        {L"", L"Title", L"東", Frame("TIT2", "\1\xFF\xFE\x71\x67\0\0"s)},   // what Latin-1 cannot hold
-        {L"ID3v2EncodeUTF8", L"Title", L"é", Frame("TIT2", "\1\xFF\xFE\xE9\0\0\0"s)},   // not in version 2.3
+        {L"", L"Title", L"東", Frame("TIT2", "\1\xFF\xFE\x71\x67\0\0"s)},   // not available in Latin-1
+        // Version 2.3 has no UTF-8.
+        {L"ID3v2EncodeUTF8", L"Title", L"é", Frame("TIT2", "\1\xFF\xFE\xE9\0\0\0"s)},
         {L"", L"iTunNORM", L" 0000", Frame("COMM", "\0engiTunNORM\0 0000\0"s)},
         {L"", L"Rating", L"11",
          Frame("TXXX", "\0Rating\0"
@@ -171,7 +173,7 @@ TEST(ID3v2, WritesFieldsAsFrames)
     }
 }
 
-TEST(ID3v2, FillsThePlaceOfTheOldTag)
+TEST(ID3v2, ReusesTheSpaceOfTheOldTag)
 {
     TagID3v2 id3;
     id3.MaxPadding = 1024;
@@ -184,10 +186,10 @@ TEST(ID3v2, FillsThePlaceOfTheOldTag)
         return bytes.size();
     };
     EXPECT_EQ(sizeWith(2500, 3000), 3000u);
-    EXPECT_EQ(sizeWith(3979, 3000), 4002u + 1024);   // with one byte to make it even
+    EXPECT_EQ(sizeWith(3979, 3000), 4002u + 1024);   // rounded up to an even size
     EXPECT_EQ(sizeWith(100, 3000), 3000u);
 
-    XMem bytes;   // what a large field frees is given back
+    XMem bytes;   // removing a large field must shrink the tag
     NTag large, small;
     large.Add(L"Title", std::wstring(3000, L'x'));
     small.Add(L"Title", std::wstring(100, L'x'));

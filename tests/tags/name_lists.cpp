@@ -54,7 +54,7 @@ TEST_F(NameLists, ReadWhatUsersAndEditorsWrite)
     EXPECT_EQ(fields, (XStrList{L"Título", L"Artist"}));
 }
 
-TEST(Genres, HaveOneCodeAndSeveralSpellings)
+TEST(Genres, AreFoundInSeveralSpellings)
 {
     for (const auto &[code, list, name] : {std::tuple(81, GenreList::ID3v1, L"Folk-Rock"),
                                            {81, GenreList::ID3v2, L"Folk/Rock"},

@@ -10,7 +10,7 @@ static NTag OneField(const wchar_t *name, const XStr &value)
     return tag;
 }
 
-// Puts the first page of audio into the page in which the headers end, as few programs do it.
+// Moves the first page of audio into the last header page, as a few programs write it.
 static void JoinHeadersAndAudio(const TagFiles &files, const std::string &name, const std::string &joined)
 {
     XFile file;
@@ -34,7 +34,7 @@ static void JoinHeadersAndAudio(const TagFiles &files, const std::string &name, 
     files.Write(joined, out);
 }
 
-TEST(OggTags, LeaveOtherStreamsAlone)
+TEST(OggTags, KeepOtherStreams)
 {
     const TagFiles files(1);
     files.Run("cat song.ogg song.opus song.ogg > chained.ogg");
@@ -64,7 +64,7 @@ TEST(OggTags, LeaveOtherStreamsAlone)
     }
 }
 
-TEST(OggTags, SayWhatIsWrongWithAFile)
+TEST(OggTags, ReportWhatIsWrongWithAFile)
 {
     const TagFiles files(0.1);
     files.Run("head -c 45056 /dev/zero > zeros; : > empty; head -c 2000 song.ogg > cut; flac --silent --ogg "

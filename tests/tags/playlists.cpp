@@ -31,7 +31,7 @@ XStr Describe(const Playlist &entries)
 
 }   // namespace
 
-TEST(Playlists, NameFilesByTheirBytes)
+TEST(Playlists, PreserveTheBytesOfFileNames)
 {
     const ScratchFolder folder;
     const auto at = [&](const char *name) { return PathFromOS(folder / name); };
@@ -60,7 +60,7 @@ TEST(Playlists, ReadM3U)
     EXPECT_EQ(Describe(entries), L"/a/c/1.mp3|A|Café|5000\n/2.mp3|B||\n");
 }
 
-TEST(Playlists, FromTheNetworkNameOnlyWhatIsOnTheWeb)
+TEST(Playlists, FromTheNetworkListNoLocalFiles)
 {
     const XMem list =
         Bytes("[Playlist]\nnumberofentries=2000000000\nFILE1=/etc/passwd\nTitle1=Café\nLength1=4000000\n"
@@ -72,7 +72,7 @@ TEST(Playlists, FromTheNetworkNameOnlyWhatIsOnTheWeb)
     EXPECT_FALSE(PlsReadFromMemory(entries, Bytes("File1=x\nNumberOfEntries=1")));
 }
 
-TEST(Playlists, FromTheNetworkMayHoldAnything)
+TEST(Playlists, FromTheNetworkMayContainAnything)
 {
     std::mt19937 random(16);
     for (int round = 0; round < 5000; ++round) {

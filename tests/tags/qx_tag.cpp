@@ -12,7 +12,7 @@ static QXTag Tag(std::initializer_list<std::pair<const wchar_t *, const wchar_t 
     return tag;
 }
 
-TEST(QXTag, ShowsWhatFilesHaveInCommon)
+TEST(QXTag, ShowsCommonValuesOfFiles)
 {
     const std::vector<QXTag> tags = {
         Tag({{L"Artist", L"a"}, {L"Album", L"b"}, {L"Year", L"1"}}),

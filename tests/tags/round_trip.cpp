@@ -23,7 +23,7 @@ static NTag MakeTag(const TagFiles &files)
     return tag;
 }
 
-TEST(TagRoundTrip, OthersReadWhatWeWrite)
+TEST(TagRoundTrip, OtherProgramsReadOurTags)
 {
     const std::map<std::string, std::string> expected = {
         {"ID3v2.3", R"(version = 2.3
@@ -124,7 +124,7 @@ Title = Песня
     }
 }
 
-TEST(TagRoundTrip, WeReadWhatOthersWrite)
+TEST(TagRoundTrip, TagsOfOtherProgramsAreRead)
 {
     const TagFiles files;
     const XMem cover = files.Read("cover.png");
@@ -142,7 +142,7 @@ TEST(TagRoundTrip, WeReadWhatOthersWrite)
             EXPECT_EQ(tag.GetValue(name), value) << format.Name;
         EXPECT_EQ(tag.GetValue(L"Lyrics"), TagFiles::Lyrics()) << format.Name;
 
-        // APE tags have no room for descriptions, and are sorted by size.
+        // APE tags store no descriptions, and are sorted by size.
         std::map<XStr, XMem> pictures;
         XStr type, description;
         for (int number = 1; const auto *picture = tag.FindAlbumArt(number, &type, &description); number++)

@@ -20,7 +20,7 @@ static XStr Names(const NTag &tag)
     return names.Join(L",");
 }
 
-TEST(NTag, TravelsAsABlob)
+TEST(NTag, IsStoredAsABlob)
 {
     NTag tag = Tag({{L"Artist", L"x"}, {L"\U0001F3B5", L"\U0010FFFD"}});
     tag.AddData(L"Pic", {1, 2, 3});
@@ -31,18 +31,18 @@ TEST(NTag, TravelsAsABlob)
     EXPECT_EQ(again.Tags, tag.Tags);
 
     EXPECT_EQ(NTag().ToRaw(), XMem(4));
-    blob[4 + 22 + 3] = 0x80;   // the second element claims a negative size
+    blob[4 + 22 + 3] = 0x80;   // the second element has a negative size
     again.FromRaw(blob);
     EXPECT_EQ(Names(again), L"Artist");
     for (size_t size = 0; size < blob.size(); size++)
-        again.FromRaw(blob.data(), size);   // for the sanitizers
+        again.FromRaw(blob.data(), size);   // must not read past the end
 
     const std::string utf8("\1\0\0\0\x0B\0\0\0\xC3\xA9\0x\0\7\7", 15);
     again.FromRawUTF8(utf8.data(), utf8.size());
     EXPECT_EQ(again.GetValue(L"é"), L"x");
 }
 
-TEST(NTag, FindsTheFirstOfAName)
+TEST(NTag, FindsTheFirstElementWithAName)
 {
     NTag tag = Tag({{L"Genre", L"a\rb"}, {L"GENRE", L"c"}, {L"Compilation", L"Yes"}});
     EXPECT_EQ(tag.GetValue(L"genre"), L"a\rb");
@@ -64,7 +64,7 @@ TEST(NTag, Merges)
     EXPECT_EQ(tag.Tags, Tag({{L"Title", L"new"}, {L"Year", L"1"}, {L"Genre", L"b"}}).Tags);
 }
 
-TEST(NTag, TellsPicturesApart)
+TEST(NTag, DistinguishesPictures)
 {
     NTag tag;
     tag.AddData(L"_albumart_12_Back Album Cover<subdesc>x", {12});

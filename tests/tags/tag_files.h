@@ -11,7 +11,7 @@
 
 #include <functional>
 
-// Short songs in the formats whose tags are tested, a cover, and the other programs that judge our work.
+// Creates short songs in all formats with tags, and a cover. Other programs verify the results.
 class TagFiles : public OwnSettings
 {
 public:
@@ -29,8 +29,8 @@ public:
     {
         return Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/tags/witness.py' " + arguments);
     }
-    // The packets of the audio as they stand in the file. Of MP3 files it is the audio: what reads their
-    // packets takes an APE tag for audio.
+    // Returns a hash of the unchanged audio packets. For MP3 files it is a hash of the decoded audio, because
+    // ffmpeg would read an APE tag as a packet.
     std::string AudioHash(const std::string &name) const
     {
         if (name.ends_with(".mp3"))
@@ -57,12 +57,12 @@ inline bool Try(const std::function<void()> &edit)
     }
 }
 
-// A tag format with what can be done to it.
+// A tag format and the operations for it.
 struct TagFormat {
     std::string Name;
     std::string File;
     std::string WitnessKind;
-    std::function<std::unique_ptr<BaseTag>(const XStr &path)> Open;   // none for Ogg files
+    std::function<std::unique_ptr<BaseTag>(const XStr &path)> Open;   // null for Ogg files
 
     bool Read(const XStr &path, NTag &tag) const
     {

@@ -80,14 +80,14 @@ XLoudnessMeter::Coefficients XLoudnessMeter::DesignFilter(double sampleRate)
 void XLoudnessMeter::AddFrames(const double *frames, size_t count)
 {
     while (count) {
-        const size_t piece = std::min(count, missingFrames_);
+        const size_t blockFrames = std::min(count, missingFrames_);
         for (size_t i = 0; i < channels_.size(); ++i) {
             if (channels_[i].Weight != 0)
-                Filter(channels_[i], frames + i, piece);
+                Filter(channels_[i], frames + i, blockFrames);
         }
-        frames += piece * channels_.size();
-        count -= piece;
-        missingFrames_ -= piece;
+        frames += blockFrames * channels_.size();
+        count -= blockFrames;
+        missingFrames_ -= blockFrames;
         if (!missingFrames_)
             EndStep();
     }

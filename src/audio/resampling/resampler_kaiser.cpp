@@ -12,7 +12,7 @@ namespace
 
 struct Preset {
     std::wstring_view Name;
-    size_t Taps;   // at least
+    size_t Taps;   // the minimum
     double Attenuation;
 };
 
@@ -22,9 +22,10 @@ constexpr Preset Presets[] = {
     {L"high", 1 << 15, 170},   {L"standard", 1 << 13, 145},
     {L"fast", 1 << 9, 96},
 };
-constexpr double WidestTransition = 100;   // Hz
+constexpr double MaxTransition = 100;   // Hz
 
-// How far above the rates the filter must work to reach both, 0 when that is too far.
+// Returns the factor for the higher rate at which the filter has to work to reach both rates, or 0 if it is
+// too large.
 uint32_t Oversampling(uint32_t relation)
 {
     if (relation == 1)
@@ -62,14 +63,14 @@ double XSRC_Kaiser::Design(Rates rates, std::wstring_view quality)
         return 0;
     const double rate = static_cast<double>(oversampling_) * higher;
     attenuation_ = chosen.Attenuation;
-    const double width = (attenuation_ - 7.95) / 14.36;   // of the transition, times the taps
+    const double width = (attenuation_ - 7.95) / 14.36;   // transition width multiplied by the number of taps
     size_t length = chosen.Taps;
-    while (rate * width / static_cast<double>(length - 2) >= WidestTransition)
+    while (rate * width / static_cast<double>(length - 2) >= MaxTransition)
         length *= 2;
     taps_ = length - 1;
     transition_ = width / static_cast<double>(taps_ - 1);
-    // Going up, the middle of the transition is the end of the input's band; going down, nothing may pass the
-    // end of the output's.
+    // When upsampling, the centre of the transition is at the input's Nyquist frequency. When downsampling,
+    // the whole transition must be below that of the output.
     cutOff_ = lower / (2 * rate) - (rates.In > rates.Out ? transition_ / 2 : 0);
     return static_cast<double>(taps_) / 2 / rate;
 }
@@ -84,7 +85,8 @@ std::vector<std::complex<double>> XSRC_Kaiser::Response(size_t windowIn, size_t 
         const double x = 2 * static_cast<double>(i) / static_cast<double>(taps_ - 1);
         const double tap = scale * BesselI0(alpha * std::sqrt(std::max(0.0, 1 - x * x))) *
                            Sinc(2 * std::numbers::pi * cutOff_ * static_cast<double>(i));
-        response[i] = response[(length - i) % length] = tap;   // symmetric about 0: no delay
+        // Symmetric around 0, so that there is no delay.
+        response[i] = response[(length - i) % length] = tap;
     }
     std::vector<std::complex<double>> gains(length / 2 + 1);
     TransformToBins(response.data(), length, 1, gains.data());

@@ -9,7 +9,7 @@
 namespace KL
 {
 
-constexpr size_t MostTunnelReplyLines = 33;
+constexpr size_t MaxTunnelReplyLines = 33;
 
 netStreamBase &netStreamSecure::inner()
 {
@@ -60,7 +60,7 @@ void netStreamSecure::connectThroughProxy(const std::string &host, const std::st
         write(head.data(), head.size());
 
         // Reads without buffering, because the data after the reply belongs to the tunnelled connection.
-        const responseHead reply = readResponseHead(*inner_, MostTunnelReplyLines);
+        const responseHead reply = readResponseHead(*inner_, MaxTunnelReplyLines);
         if (reply.statusCode == 200)
             return;
         if (reply.statusCode != 407 || proxy.user.empty() || retried)

@@ -13,8 +13,8 @@ using NameAndValue = std::pair<std::string, std::string>;
 static std::vector<NameAndValue> SplitAttributes(std::string_view text)
 {
     std::vector<NameAndValue> attributes;
-    for (const std::string &piece : splitString(text, ";")) {
-        const std::string_view attribute = trimmed(piece);
+    for (const std::string &part : splitString(text, ";")) {
+        const std::string_view attribute = trimmed(part);
         const size_t sign = attribute.find('=');
         if (!attribute.empty())
             attributes.emplace_back(attribute.substr(0, sign),

@@ -7,7 +7,7 @@ namespace KL
 {
 
 constexpr uint64_t FarthestReadThrough = 16384;
-constexpr int MostRecoveriesInARow = 5;
+constexpr int MaxConsecutiveRecoveries = 5;
 // Waiting longer is pointless if a new connection can continue the transfer.
 constexpr double SeekableTimeout = 10;
 constexpr double StreamTimeout = 60;
@@ -150,7 +150,7 @@ size_t fileHttp::readSome(void *buffer, size_t length)
             position_ += count;
             return count;
         } catch (const network_error &) {
-            if (!canSeek() || recoveries == MostRecoveriesInARow)
+            if (!canSeek() || recoveries == MaxConsecutiveRecoveries)
                 throw;
         }
         request.reset();

@@ -10,7 +10,7 @@
 namespace KL
 {
 
-constexpr size_t MostHeadLines = 1000;
+constexpr size_t MaxHeaderLines = 1000;
 
 // The state of one call of open, which may take several requests.
 struct httpRequest::exchange {
@@ -125,7 +125,7 @@ void httpRequest::roundTrip(const exchange &state)
             connectedTo_ = wanted;
         }
         connection.write(message.data(), message.size());
-        response_ = readResponseHead(connection, MostHeadLines);
+        response_ = readResponseHead(connection, MaxHeaderLines);
     } catch (...) {
         reset();
         throw;

@@ -11,7 +11,7 @@
 namespace
 {
 
-constexpr std::wstring_view ForeignPrefix = L"Media JukeBox: ";   // prefix of a player for its own fields
+constexpr std::wstring_view PlayerPrefix = L"Media JukeBox: ";   // prefix of a player for its own fields
 constexpr std::wstring_view CoverPrefix = L"Cover Art (";
 
 constexpr struct {
@@ -29,7 +29,7 @@ XStr ElementName(const XStr &key)
     for (const auto &names : KeyNames)
         if (key.Equals(names.Key, true))
             return names.Element;
-    return key.StartsWith(ForeignPrefix, true) ? key.Mid(std::ssize(ForeignPrefix) + 1) : key;
+    return key.StartsWith(PlayerPrefix, true) ? key.Mid(std::ssize(PlayerPrefix) + 1) : key;
 }
 
 // Returns the picture type after "Cover Art (", or 0 for texts.

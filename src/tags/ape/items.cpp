@@ -11,7 +11,7 @@ namespace
 
 constexpr std::string_view Magic = "APETAGEX";
 constexpr uint32_t HasHeaderFlag = 1u << 31, IsHeaderFlag = 1u << 29;
-constexpr uint32_t LargestValue = 16 << 20;
+constexpr uint32_t MaxValueSize = 16 << 20;
 
 void AppendFooter(XMem &out, uint32_t version, uint32_t size, uint32_t count, uint32_t flags)
 {
@@ -37,12 +37,12 @@ ApeFooter::ApeFooter(std::span<const uint8_t, Size> bytes)
 
 void ApeTag::ReadItems(std::span<const uint8_t> bytes, uint32_t count)
 {
-    constexpr size_t mostItems = 10000;
-    for (; count > 0 && bytes.size() >= 8 && Items.size() < mostItems; count--) {
+    constexpr size_t maxItems = 10000;
+    for (; count > 0 && bytes.size() >= 8 && Items.size() < maxItems; count--) {
         const uint32_t size = ReadLittleEndian(&bytes[0]);
         const auto key = bytes.subspan(8);
         const auto keyEnd = std::ranges::find(key, 0);
-        if (size > LargestValue || keyEnd == key.end() || size > static_cast<size_t>(key.end() - keyEnd - 1))
+        if (size > MaxValueSize || keyEnd == key.end() || size > static_cast<size_t>(key.end() - keyEnd - 1))
             break;
         const auto value = keyEnd + 1;
         Items.push_back(

@@ -20,8 +20,8 @@ void AddValue(Values &values, XStr value)
 // Splits at the separator and removes blanks around it. A text with too many parts is not split.
 Values SplitValues(const XStr &text, wchar_t separator)
 {
-    constexpr std::ptrdiff_t mostValues = 1000;
-    if (std::ranges::count(text, separator) > mostValues)
+    constexpr std::ptrdiff_t maxValues = 1000;
+    if (std::ranges::count(text, separator) > maxValues)
         return {text};
     Values values;
     std::wstring_view rest = text;
@@ -59,8 +59,8 @@ Values ReadGenres(const frame &frame, int version)
 {
     Values genres;
     for (const XStr &text : getTexts(frame))
-        for (const XStr &piece : version == 4 ? Values{text} : SplitValues(text, L';'))
-            AddValue(genres, DecodeGenre(piece));
+        for (const XStr &part : version == 4 ? Values{text} : SplitValues(text, L';'))
+            AddValue(genres, DecodeGenre(part));
     return genres;
 }
 

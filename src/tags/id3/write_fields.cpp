@@ -176,7 +176,7 @@ void FrameWriter::WriteNamedField(const XStr &name, const Values &values)
     }
 }
 
-bool StandsOnce(uint32_t id)
+bool IsUnique(uint32_t id)
 {
     constexpr uint32_t repeated[] = {frameId("COMM"), frameId("TXXX"), frameId("WXXX"), frameId("USLT"),
                                      frameId("POPM")};
@@ -192,9 +192,9 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &opt
 
     std::set<XStr, NoCaseLess> changed;
     const ID3FieldMap stored = ReadFields(tag.frames, tag.version, options);
-    const auto insertChanged = [&changed](const ID3FieldMap &here, const ID3FieldMap &there) {
-        for (const auto &[name, values] : here)
-            if (const auto other = there.find(name); other == there.end() || other->second != values)
+    const auto insertChanged = [&changed](const ID3FieldMap &first, const ID3FieldMap &second) {
+        for (const auto &[name, values] : first)
+            if (const auto other = second.find(name); other == second.end() || other->second != values)
                 changed.insert(name);
     };
     insertChanged(stored, fields);
@@ -211,7 +211,7 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &opt
     std::vector<frame> frames = FrameWriter(tag.version, options, std::move(written)).Run();
     std::set<uint32_t> given;
     for (const frame &frame : frames)
-        if (StandsOnce(frame.id))
+        if (IsUnique(frame.id))
             given.insert(frame.id);
     for (size_t i = 0; i < carried.size(); i++)
         if (!(carried[i].IsEmpty() ? given.contains(tag.frames[i].id) : changed.contains(carried[i])))

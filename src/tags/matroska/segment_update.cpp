@@ -15,7 +15,7 @@ namespace
 {
 
 constexpr int64_t SegmentIdLength = 4;
-constexpr int64_t SmallestVoid = 2;
+constexpr int64_t MinVoidSize = 2;
 
 void Check(bool isWritten)
 {
@@ -53,8 +53,8 @@ void OverwriteLast(XFile &file, const Element &segment, const Element &old, cons
     const int64_t newEnd = old.Start + std::ssize(element);
     int64_t end = segment.End;
     InPlaceEdit edit(file);
-    if (newEnd != end && newEnd + SmallestVoid > end) {
-        end = std::max(newEnd, end) + SmallestVoid;
+    if (newEnd != end && newEnd + MinVoidSize > end) {
+        end = std::max(newEnd, end) + MinVoidSize;
         XMem padding;
         EBML::AppendVoid(padding, end - segment.End);
         edit.Write(segment.End, padding);
@@ -76,12 +76,12 @@ bool IsFoundByReaders(XFile &file, const Element &element)
 // Changes the file if a single small write is sufficient.
 bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMem &data)
 {
-    constexpr int64_t LargestWrite = 256 << 10;
+    constexpr int64_t MaxWriteSize = 256 << 10;
     const std::vector<Element> children = segment.Children();
     if (std::ranges::count(children, id, &Element::Id) != 1)
         return false;
     const auto old = std::ranges::find(children, id, &Element::Id);
-    if (std::max(old->Size(), std::ssize(data)) > LargestWrite || !IsFoundByReaders(file, *old))
+    if (std::max(old->Size(), std::ssize(data)) > MaxWriteSize || !IsFoundByReaders(file, *old))
         return false;
     const auto next = old + 1;
     const int64_t end = next != children.end() && next->Id == EBML::Void ? next->End : old->End;
@@ -89,7 +89,7 @@ bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMe
     EBML::AppendElement(element, id, data);
 
     const Element &outline = segment.Outline();
-    const int64_t largestEnd = std::max(old->Start + std::ssize(element), end) + SmallestVoid;
+    const int64_t largestEnd = std::max(old->Start + std::ssize(element), end) + MinVoidSize;
     if (end == outline.End &&
         EBML::SizeFieldLength(largestEnd - outline.DataStart) <= SizeFieldLengthOf(outline)) {
         OverwriteLast(file, outline, *old, element);

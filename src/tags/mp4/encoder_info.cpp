@@ -109,10 +109,10 @@ static AudioSpan FindEditedSpan(const mp4file &file, const mp4track &track)
 static AudioSpan FindAudioSpan(const mp4file &file, const mp4track &track)
 {
     constexpr uint64_t HalfSecond = 5000000;
-    constexpr uint64_t MostSamples = uint64_t{1} << 40;
+    constexpr uint64_t MaxSamples = uint64_t{1} << 40;
 
     const GaplessRange gapless = ParseGaplessInfo(file.GaplessInfo);
-    if (gapless.Samples > 0 && gapless.Samples < MostSamples && gapless.Delay < MostSamples) {
+    if (gapless.Samples > 0 && gapless.Samples < MaxSamples && gapless.Delay < MaxSamples) {
         const uint64_t start = ConvertTime(gapless.Delay, track.TimeScale, HundredNanoseconds);
         const uint64_t end =
             ConvertTime(gapless.Delay + gapless.Samples, track.TimeScale, HundredNanoseconds);

@@ -78,14 +78,14 @@ uint64_t FragmentParser::ParseTrun(ByteView payload, const TrackFragment &fragme
     FragmentRun run{end, {}};
     const auto add = [&](uint32_t samples, uint32_t size, uint32_t duration) {
         // A few bytes can claim any number of samples. Only those that the file can contain are counted.
-        const uint64_t room = reader_.size() > end ? reader_.size() - end : 0;
-        const uint64_t held = size ? std::min<uint64_t>(samples, room / size) : 0;
-        sampleBytes_ += held * size;
+        const uint64_t available = reader_.size() > end ? reader_.size() - end : 0;
+        const uint64_t existing = size ? std::min<uint64_t>(samples, available / size) : 0;
+        sampleBytes_ += existing * size;
         if (size == 0 || sampleBytes_ > reader_.size())
             throw exception("Malformed file");
         // If the file is truncated, one of the missing samples is kept, so that reading it reports the
         // damage.
-        samples = static_cast<uint32_t>(std::min<uint64_t>(samples, held + 1));
+        samples = static_cast<uint32_t>(std::min<uint64_t>(samples, existing + 1));
         end += uint64_t{samples} * size;
         if (!run.Groups.empty() && run.Groups.back().Size == size && run.Groups.back().Duration == duration)
             run.Groups.back().Count += samples;

@@ -17,9 +17,9 @@ static bool IsID3v1(file_reader &reader, uint64_t at)
 
 static bool EndsInZeros(file_reader &reader, uint64_t at)
 {
-    XMem piece(65536);
-    for (size_t size; (size = reader.read(at, piece.data(), piece.size())) > 0; at += size)
-        if (!HoldsOnlyZeros(ByteView(piece).first(size)))
+    XMem block(65536);
+    for (size_t size; (size = reader.read(at, block.data(), block.size())) > 0; at += size)
+        if (!HoldsOnlyZeros(ByteView(block).first(size)))
             return false;
     return true;
 }

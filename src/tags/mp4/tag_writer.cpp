@@ -22,16 +22,16 @@ static uint64_t PaddingOf(const MP4TagOptions &options)
 
 static void UpdateUdta(XFile &file, ByteView udta, const MP4TagOptions &options)
 {
-    const auto inFront = [&] { UpdateUdtaWithRelocation(file, udta, PaddingOf(options)); };
-    const auto behind = [&] { UpdateUdtaInPlace(file, udta); };
+    const auto writeBeforeMedia = [&] { UpdateUdtaWithRelocation(file, udta, PaddingOf(options)); };
+    const auto writeAfterMedia = [&] { UpdateUdtaInPlace(file, udta); };
     try {
-        options.FileOrder == 0 ? inFront() : behind();
+        options.FileOrder == 0 ? writeBeforeMedia() : writeAfterMedia();
         return;
     } catch (const exception_cannot_relocate &) {
         // Try the other way.
     }
     try {
-        options.FileOrder == 0 ? behind() : inFront();
+        options.FileOrder == 0 ? writeAfterMedia() : writeBeforeMedia();
     } catch (const exception_cannot_relocate &) {
         throw exception("Cannot tag this file");
     }

@@ -11,7 +11,7 @@ namespace
 {
 
 constexpr std::wstring_view PictureComment = L"METADATA_BLOCK_PICTURE";
-constexpr size_t MostComments = 10000;   // further comments are ignored
+constexpr size_t MaxComments = 10000;   // further comments are ignored
 
 // A number and its total are stored in two comments. The total can have one of two names.
 constexpr struct {
@@ -133,7 +133,7 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
     XStr totals[std::size(Totals)];
     tag.Tags.clear();
     for (const std::string &comment :
-         std::span(comments.List).first(std::min(comments.List.size(), MostComments))) {
+         std::span(comments.List).first(std::min(comments.List.size(), MaxComments))) {
         const std::string_view text = std::string_view(comment).substr(comment.find('=') + 1);
         const XStr name = FieldOf(comment, mapping);
         if (name.IsEmpty() || text.empty())

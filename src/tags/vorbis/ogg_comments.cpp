@@ -66,7 +66,7 @@ private:
     std::vector<XMem> packets_;   // all packets after the first
     bool packetEnded_ = true;
     VorbisComments comments_;
-    XMem behindComments_;   // the data after the comments, usually zeros as padding
+    XMem afterComments_;   // the data after the comments, usually zeros as padding
     XMem otherPages_;
     // Data after the headers in their last page. Only a few programs start the audio there.
     XMem segments_, body_;
@@ -79,14 +79,14 @@ Headers::Headers(OggReader &reader, Extent extent)
     ReadFirstPage(reader);
     if (extent == Extent::All)
         wanted_ = format_->HeaderPackets - 1;
-    constexpr int64_t largestHeaders = 1 << 28;
+    constexpr int64_t maxHeaderSize = 1 << 28;
     Start = reader.Position();
     OggPage page;
     for (bool gap = false; packets_.size() < wanted_ || !packetEnded_; gap = page.IsEmpty()) {
         const auto bytes = reader.Next(page);
         if (bytes.empty())
             Fail(reader.Failed() ? "Error reading the Ogg file." : "EOF before end of vorbis headers.");
-        if (gap || reader.Position() > largestHeaders)
+        if (gap || reader.Position() > maxHeaderSize)
             Fail("Corrupt secondary header.");
         if (!page.IsEmpty() && page.Serial() == Serial)
             AddPage(page);
@@ -99,11 +99,11 @@ Headers::Headers(OggReader &reader, Extent extent)
 
 void Headers::ReadFirstPage(OggReader &reader)
 {
-    constexpr int64_t mostBefore = 11 * 4096;   // other programs may write tags before the stream
+    constexpr int64_t maxLeadingBytes = 11 * 4096;   // other programs may write tags before the stream
     OggPage page;
     const Format *format = std::end(Formats);
     while (format == std::end(Formats)) {
-        if (reader.Position() >= mostBefore)
+        if (reader.Position() >= maxLeadingBytes)
             Fail("Input is not an Ogg bitstream.");
         if (reader.Next(page).empty())
             Fail("Input truncated or empty.");
@@ -157,24 +157,24 @@ void Headers::ReadComments()
     packet = packet.subspan(format_->Signature.size());
     if (!comments_.Read(packet) || packet.size() < framing)
         Fail("Corrupt secondary header.");
-    behindComments_.assign(packet.begin() + static_cast<std::ptrdiff_t>(framing), packet.end());
+    afterComments_.assign(packet.begin() + static_cast<std::ptrdiff_t>(framing), packet.end());
 }
 
 void Headers::SetComments(const VorbisComments &comments)
 {
-    constexpr size_t mostFree = 4096;
+    constexpr size_t maxFree = 4096;
     const size_t oldSize = packets_[0].size();
     XMem &packet = packets_[0];
     packet.assign(format_->Signature.begin(), format_->Signature.end());
     comments.AppendTo(packet);
     if (format_->HasFramingByte)
         packet.push_back(1);
-    if (std::ranges::any_of(behindComments_, [](uint8_t byte) { return byte != 0; }))
-        packet.insert(packet.end(), behindComments_.begin(), behindComments_.end());
-    else if (!behindComments_.empty() && packet.size() <= oldSize && oldSize - packet.size() <= mostFree)
+    if (std::ranges::any_of(afterComments_, [](uint8_t byte) { return byte != 0; }))
+        packet.insert(packet.end(), afterComments_.begin(), afterComments_.end());
+    else if (!afterComments_.empty() && packet.size() <= oldSize && oldSize - packet.size() <= maxFree)
         packet.resize(oldSize);
     else
-        packet.resize(packet.size() + std::min(behindComments_.size(), mostFree));
+        packet.resize(packet.size() + std::min(afterComments_.size(), maxFree));
 }
 
 bool EndsPacket(Bytes segments)
@@ -192,7 +192,7 @@ XMem Headers::MakePages(uint32_t &lastSequence) const
     }
     XMem pages = otherPages_;
     lastSequence = firstSequence_;
-    Bytes restOfBody = body;
+    Bytes remainingBody = body;
     for (size_t at = 0; at < segments.size(); at += 255) {
         const Bytes own = Bytes(segments).subspan(at, std::min<size_t>(255, segments.size() - at));
         const size_t size = std::accumulate(own.begin(), own.end(), size_t(0));
@@ -200,8 +200,8 @@ XMem Headers::MakePages(uint32_t &lastSequence) const
         const uint8_t flags =
             (at > 0 && segments[at - 1] == 255 ? OggPage::Continued : 0) | (last ? lastFlag_ : 0);
         OggPage::Append(pages, flags, EndsPacket(own) ? 0 : OggPage::NoPacketEnds, Serial, ++lastSequence,
-                        own, restOfBody.first(size));
-        restOfBody = restOfBody.subspan(size);
+                        own, remainingBody.first(size));
+        remainingBody = remainingBody.subspan(size);
     }
     if (!segments_.empty())
         OggPage::Append(pages, lastFlag_, EndsPacket(segments_) ? granule_ : OggPage::NoPacketEnds, Serial,
@@ -211,7 +211,7 @@ XMem Headers::MakePages(uint32_t &lastSequence) const
 
 // Copies everything after the headers. The remaining pages of the first stream get sequence numbers that
 // continue those of the new headers.
-bool CopyRest(OggReader &reader, uint32_t serial, uint32_t shift, XFile &output)
+bool CopyRemainingPages(OggReader &reader, uint32_t serial, uint32_t shift, XFile &output)
 {
     OggPage page;
     bool inStream = true;
@@ -261,7 +261,7 @@ void UpdateOggComments(XFile &file, const std::function<void(VorbisComments &, O
     const bool replaced = ReplaceFile(file, [&](XFile &output) {
         return file.ReadAt(0, firstPage.data(), firstPage.size()) &&
                output.Write(firstPage.data(), firstPage.size()) && output.Write(pages.data(), pages.size()) &&
-               CopyRest(reader, headers.Serial, shift, output);
+               CopyRemainingPages(reader, headers.Serial, shift, output);
     });
     if (!replaced)
         Fail(writeFailed);

@@ -15,7 +15,7 @@ using testing::Not;
 namespace
 {
 
-// Files with chapters, a font, a picture and tags.
+// Creates files with chapters, a font, a picture and tags.
 constexpr char Sources[] =
     "ffmpeg -v error -f lavfi -i anoisesrc=d=1:r=8000:seed=1 in.flac; echo glyphs > font.ttf;"
     "ffmpeg -v error -f lavfi -i color=s=16x16 -frames 1 Cover.png -frames 1 other.jpg;"
@@ -50,7 +50,7 @@ public:
         tags.Add(name, value);
         return MatroskaTags::Write(Path, tags, {});
     }
-    // What no edit of tags may change, and every complaint of the programs that read it.
+    // Returns everything that tag edits must not change, and all warnings of the programs that read it.
     std::string Contents() const
     {
         return Run(
@@ -118,8 +118,8 @@ TEST_P(MatroskaEdits, ChangeNothingButTagsAndPictures)
     EXPECT_EQ(folder.Contents(), contents);
 }
 
-// Around the size of the old element, where a single byte is left over, for which there is no Void.
-TEST_P(MatroskaEdits, ThatFitAreMadeInPlace)
+// Tries sizes around that of the old element. If a single byte remains, there is no Void element for it.
+TEST_P(MatroskaEdits, AreMadeInPlaceIfTheyFit)
 {
     const MatroskaFolder folder(Muxers[GetParam()]);
     const std::string contents = folder.Contents();
@@ -136,7 +136,7 @@ TEST_P(MatroskaEdits, ThatFitAreMadeInPlace)
 
 INSTANTIATE_TEST_SUITE_P(OfEachMuxer, MatroskaEdits, testing::Range<int>(0, std::size(Muxers)));
 
-TEST(MatroskaTags, FillTheVoidBehindThemToTheLastByte)
+TEST(MatroskaTags, FillTheFollowingVoidElementCompletely)
 {
     const MatroskaFolder folder(FFmpeg + "-metadata genre=$(seq -s , 200) a.mka");
     const std::string contents = folder.Contents();
@@ -154,11 +154,11 @@ TEST(MatroskaTags, FillTheVoidBehindThemToTheLastByte)
     }
 }
 
-TEST(MatroskaTags, WithoutLevelsAreTheTracksOnlyWhenFFmpegWroteThem)
+TEST(MatroskaTags, WithoutATargetLevelBelongToTheTrackOnlyIfWrittenByFFmpeg)
 {
     const MatroskaFolder folder("ffmpeg -v error -i in.flac -c:a copy -metadata title=T -metadata artist=A "
                                 "-metadata album=B -metadata album_artist=C -metadata track=3/12 a.mka");
-    for (const wchar_t *genre : {L"Folk", L"Jazz"}) {   // as ffmpeg left them, and after an edit
+    for (const wchar_t *genre : {L"Folk", L"Jazz"}) {   // once as written by ffmpeg, and once after an edit
         const NTag tags = folder.ReadTags();
         for (const auto &[name, value] : {std::pair(L"Title", L"T"),
                                           {L"Artist", L"A"},
@@ -182,7 +182,7 @@ TEST(MatroskaTags, WithoutLevelsAreTheTracksOnlyWhenFFmpegWroteThem)
     EXPECT_THAT(folder.Probe(), HasSubstr("TITLE=\"T\""));
 }
 
-TEST(MatroskaTags, StayOnAFullDisk)
+TEST(MatroskaTags, AreKeptOnAFullDisk)
 {
     const SmallDisk disk;
     if (!disk.IsMounted())
@@ -198,7 +198,7 @@ TEST(MatroskaTags, StayOnAFullDisk)
     }
 }
 
-TEST(MatroskaTags, OfDamagedFilesAreWrittenWholeOrNotAtAll)
+TEST(MatroskaTags, AreWrittenCompletelyOrNotAtAllToDamagedFiles)
 {
     std::mt19937 random(1);
     NTag tags, read;
@@ -218,7 +218,7 @@ TEST(MatroskaTags, OfDamagedFilesAreWrittenWholeOrNotAtAll)
     }
 }
 
-TEST(MatroskaTags, ThatClaimAllOfALargeFileAreNotLoaded)
+TEST(MatroskaTags, AreNotLoadedIfTooLarge)
 {
     using namespace Matroska;
     const std::vector<EBML::ID> nestings[] = {{Id::Tags, Id::Tag, Id::SimpleTag, Id::TagString},

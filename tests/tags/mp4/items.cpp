@@ -29,11 +29,11 @@ protected:
 
 }   // namespace
 
-TEST_F(MP4Items, MeanTheSameToOthers)
+TEST_F(MP4Items, AreUnderstoodByOtherPrograms)
 {
     const struct {
         const wchar_t *Field, *Value;
-        const char *Key, *Expected;   // as Mutagen shows them
+        const char *Key, *Expected;   // as returned by Mutagen
         const wchar_t *ReadBack = nullptr;
     } cases[] = {
         {L"Title", L"Smörgås 音楽", "\\xa9nam", "['Smörgås 音楽']"},
@@ -67,8 +67,8 @@ TEST_F(MP4Items, MeanTheSameToOthers)
     EXPECT_EQ(readBack.Tags.size(), std::size(cases));
 }
 
-// Programs differ in which data type they give to the number of a genre.
-TEST_F(MP4Items, TellTheGenreByItsNumber)
+// Programs use different data types for the number of a genre.
+TEST_F(MP4Items, ReadNumericGenres)
 {
     for (const std::string type : {"00", "01", "15"}) {
         Python(
@@ -83,7 +83,7 @@ TEST_F(MP4Items, TellTheGenreByItsNumber)
     }
 }
 
-TEST_F(MP4Items, OfOthersSurviveAnEdit)
+TEST_F(MP4Items, KeepUnknownItemsWhenEdited)
 {
     Python(R"(
 import mutagen.mp4 as m
@@ -108,7 +108,7 @@ f.save())");
         ASSERT_TRUE(MergeFileTags(path, changes, {.MultiTagHandling = multiTagHandling}, {}));
         EXPECT_EQ(Python(list), before);
     }
-    // A field that was edited stays in the namespace of its owner. Only what is new is cut.
+    // An edited field keeps its namespace. Only new fields are truncated.
     changes.Add(L"Note", L"third");
     changes.Add(L"Comment", std::wstring(300, L'x'));
     ASSERT_TRUE(MergeFileTags(path, changes, {}, {}));
@@ -117,8 +117,8 @@ f.save())");
               "b'third' 255\n");
 }
 
-// Phones write tags with keys in place of codes into a box of the same name.
-TEST_F(MP4Items, LeaveTagsOfAnotherKindAlone)
+// Phones store tags with keys instead of codes in a box with the same name.
+TEST_F(MP4Items, KeepOtherKindsOfTags)
 {
     const auto list = [&] { return folder.Run("ffprobe -v error -show_entries format_tags file.m4a"); };
     folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata com.example.place=here "
@@ -132,8 +132,8 @@ TEST_F(MP4Items, LeaveTagsOfAnotherKindAlone)
     EXPECT_EQ(list().find("com.example"), std::string::npos);
 }
 
-// Some programs leave out the version of the box around the items.
-TEST_F(MP4Items, AreFoundWithoutAVersion)
+// Some programs omit the version of the "meta" box.
+TEST_F(MP4Items, AreFoundWithoutAVersionField)
 {
     folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata artist=Someone file.m4a");
     const XMem bytes = folder.Read("file.m4a");
@@ -144,7 +144,7 @@ TEST_F(MP4Items, AreFoundWithoutAVersion)
     EXPECT_EQ(ReadUdata(udta, MultiValues::SeparateItems).Tags.GetValue(L"Artist"), L"Someone");
 }
 
-TEST_F(MP4Items, MayLeaveAGapBehindThem)
+TEST_F(MP4Items, MayBeFollowedByFreeSpace)
 {
     for (const uint8_t filling : {0, 1}) {
         membuffer udta;
@@ -166,7 +166,7 @@ TEST_F(MP4Items, MayLeaveAGapBehindThem)
     }
 }
 
-TEST_F(MP4Items, HoldSeveralValuesAsTheUserLikes)
+TEST_F(MP4Items, StoreSeveralValuesAsTheSettingsSay)
 {
     const char *const expected[] = {"['One', 'Two']", "['Two', 'One']", "['One/Two']"};
     for (uint32_t handling = 0; handling < 3; ++handling) {
@@ -182,7 +182,7 @@ TEST_F(MP4Items, HoldSeveralValuesAsTheUserLikes)
     }
 }
 
-TEST_F(MP4Items, GoWhenDeleted)
+TEST_F(MP4Items, AreRemovedWhenDeleted)
 {
     const auto keys = [&] {
         return Python("import mutagen.mp4; print(sorted(mutagen.mp4.MP4('file.m4a')))");
@@ -197,7 +197,7 @@ TEST_F(MP4Items, GoWhenDeleted)
     tags.AddData(L"_albumart_2_Back Album Cover", back);
     ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
 
-    // A new picture takes the place of the one with its number.
+    // A new picture replaces the one with the same number.
     NTag picture;
     picture.AddData(L"_albumart_1_Front Album Cover", newFront);
     ASSERT_TRUE(MergeFileTags(path, picture, {}, {}));

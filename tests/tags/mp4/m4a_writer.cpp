@@ -8,7 +8,7 @@ using namespace lib4pm;
 namespace
 {
 
-// The packets of an encoder, as it would deliver them.
+// The packets of a file, for use as the output of an encoder.
 struct EncodedAudio {
     mp4track Track;
     std::vector<XMem> Packets;
@@ -75,7 +75,7 @@ TEST(M4AWriter, WritesFilesThatDecodeToTheSource)
     }
 }
 
-TEST(M4AWriter, GoesOnPastFourGigabytes)
+TEST(M4AWriter, WritesMoreThanFourGigabytes)
 {
     const ScratchFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=s=1:r=48000:d=2 -c:a alac source.m4a");
@@ -84,7 +84,7 @@ TEST(M4AWriter, GoesOnPastFourGigabytes)
     ASSERT_TRUE(file.Create(PathFromOS(folder / "large.m4a")));
     M4AWriter writer = audio.StartWriter(file);
     ASSERT_TRUE(audio.WriteAll(writer));
-    // Packets that take no room on the disk: the file has a hole there.
+    // These packets are a hole in the file, so that they use no disk space.
     constexpr uint32_t HolePacket = 1 << 28;
     for (int packet = 0; packet < 17; ++packet) {
         ASSERT_TRUE(file.Seek(HolePacket, XFile::Where::Current));

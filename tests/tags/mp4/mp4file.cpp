@@ -17,7 +17,7 @@ static mp4file OpenFile(const std::string &path)
     return model;
 }
 
-TEST(MP4File, KnowsWhatIsMusicAndWhatIsPadding)
+TEST(MP4File, ReadsDelayAndPadding)
 {
     using Range = std::pair<uint64_t, uint64_t>;
     const ScratchFolder folder;
@@ -25,12 +25,13 @@ TEST(MP4File, KnowsWhatIsMusicAndWhatIsPadding)
         const char *Options, *GaplessInfo;
         Range Expected;
     } cases[] = {
-        {"", "", {1024, 132300}},   // by the edit list, whose length is in milliseconds
+        {"", "", {1024, 132300}},   // from the edit list, whose length is in milliseconds
         {"-movflags delay_moov+frag_keyframe", "", {1024, 132300}},
         {"-use_editlist 0", "", {0, 133324}},
         {"", " 00000000 00000840 00000194 000000000002026C", {2112, 131692}},
-        {"", " 00000000 00000840 00000194 0000000000010000", {1024, 132300}},   // another file's: too short
-        {"", " 00000000 00008000 00000194 000000000002026C", {1024, 132300}},   // a delay of most of a second
+        // Copied from another file: too short.
+        {"", " 00000000 00000840 00000194 0000000000010000", {1024, 132300}},
+        {"", " 00000000 00008000 00000194 000000000002026C", {1024, 132300}},   // a delay of nearly a second
         {"", "nonsense", {1024, 132300}},
         {"-movie_timescale 44100", "", {1024, 132300}},
     };
@@ -56,11 +57,11 @@ TEST(MP4File, ListsChapters)
     EXPECT_EQ(file.Chapters[0].Title, L"Début");
     EXPECT_EQ(file.Chapters[1].Title, L"Fin");
     EXPECT_EQ(file.Chapters[1].Start, 10000000u);
-    // Chapters don't shorten the music.
+    // The chapter track must not shorten the audio.
     EXPECT_EQ(file.SubTrackRange(file.Tracks.at(0), 44100), std::pair(uint64_t{1024}, uint64_t{132300}));
 }
 
-TEST(MP4File, IsNotReadAsZerosWhereItCannotBeRead)
+TEST(MP4File, ReportsReadErrors)
 {
     const ScratchFolder folder;
     folder.Write("file.m4a", XMem(10000, 1));

@@ -5,7 +5,7 @@
 
 using namespace lib4pm;
 
-TEST(Relocation, TurnsOffsetsThatOutgrow32BitsInto64)
+TEST(Relocation, ConvertsOffsetsTo64BitsWhenNeeded)
 {
     const ScratchFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -c:a aac file.m4a");
@@ -30,8 +30,8 @@ TEST(Relocation, TurnsOffsetsThatOutgrow32BitsInto64)
         EXPECT_EQ(after.Tracks[0].SampleOffset(sample), before.Tracks[0].SampleOffset(sample) + Distance);
 }
 
-// A track fragment counts from the start of the file, which stays, to samples and keys behind it, which move.
-TEST(Relocation, CorrectsDistancesThatChange)
+// The offsets of a track fragment count from the start of the file, but the samples and keys after it move.
+TEST(Relocation, CorrectsRelativeOffsets)
 {
     const auto makeMoof = [](uint32_t samples, uint32_t keys) {
         membuffer moof;
@@ -60,7 +60,7 @@ TEST(Relocation, CorrectsDistancesThatChange)
     EXPECT_EQ(moof, makeMoof(5100, 5900));
 }
 
-TEST(Relocation, KnowsWhichOffsetsItDoesNotCorrect)
+TEST(Relocation, RecognizesOffsetsThatItCannotCorrect)
 {
     const auto describeMedia = [](uint32_t flags, std::string_view place) {
         membuffer boxes;
@@ -76,7 +76,7 @@ TEST(Relocation, KnowsWhichOffsetsItDoesNotCorrect)
         return boxes.Bytes;
     };
     EXPECT_FALSE(HoldsOtherOffsets(describeMedia(1, "")));
-    EXPECT_FALSE(HoldsOtherOffsets(describeMedia(0, "")));   // forgotten flag
+    EXPECT_FALSE(HoldsOtherOffsets(describeMedia(0, "")));   // the flag is missing
     EXPECT_TRUE(HoldsOtherOffsets(describeMedia(0, "other.mp4")));
 
     for (const size_t version : {0, 4}) {
@@ -93,7 +93,7 @@ TEST(Relocation, KnowsWhichOffsetsItDoesNotCorrect)
         EXPECT_TRUE(HoldsOtherOffsets(describeItems("iloc"_box)));
     }
 
-    membuffer nested;   // as only a crafted file has them
+    membuffer nested;   // occurs only in malicious files
     for (uint32_t left = 1'000'000; left > 0; --left) {
         nested.WriteU32BE(left * 8);
         nested.WriteU32BE("trak"_box);

@@ -23,7 +23,7 @@ std::ostream &operator<<(std::ostream &out, const Packet &packet)
     return out << packet.Position << "+" << packet.Size << " at " << packet.Time;
 }
 
-// The packets of a stream as ffprobe lists them.
+// Returns the packets of a stream as listed by ffprobe.
 std::vector<Packet> ProbePackets(const ScratchFolder &folder, const std::string &file, size_t stream)
 {
     std::istringstream lines(folder.Run("ffprobe -v error -ignore_editlist 1 -select_streams " +
@@ -58,7 +58,7 @@ mp4file OpenFile(const std::string &path)
 
 }   // namespace
 
-TEST(MP4Samples, LieWhereFFprobeFindsThem)
+TEST(MP4Samples, HaveTheOffsetsThatFFprobeReports)
 {
     const ScratchFolder folder;
     folder.Run(
@@ -88,8 +88,8 @@ TEST(MP4Samples, LieWhereFFprobeFindsThem)
     }
 }
 
-// Twelve bytes announce four thousand million samples of one byte each, in front of fragments.
-TEST(MP4Samples, ThatNoFileCanHoldTakeNoMemory)
+// Twelve bytes claim 4 billion samples of one byte each, followed by fragments.
+TEST(MP4Samples, AllocateNothingForImpossibleCounts)
 {
     const ScratchFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=3 -c:a alac -frag_duration 1000000 file.mp4");
@@ -97,9 +97,9 @@ TEST(MP4Samples, ThatNoFileCanHoldTakeNoMemory)
     for (const std::string_view table : {"stsz", "stts"}) {
         const auto name = std::ranges::search(bytes, table).begin();
         ASSERT_NE(name, bytes.end());
-        std::fill_n(name + 12, 4, 0xFF);   // the number of samples
+        std::fill_n(name + 12, 4, 0xFF);   // number of samples
         if (table == "stsz")
-            std::ranges::copy(XMem{0, 0, 0, 1}, name + 8);   // and their size
+            std::ranges::copy(XMem{0, 0, 0, 1}, name + 8);   // size of each sample
     }
     folder.Write("file.mp4", bytes);
     EXPECT_THROW(OpenFile(folder / "file.mp4"), lib4pm::exception);

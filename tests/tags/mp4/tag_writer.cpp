@@ -30,8 +30,7 @@ protected:
         folder.Run("ffmpeg -v error -y -i source.m4a -c copy " + options + " file.m4a");
     }
 
-    // What a player gets of the file: from the start, and from a place that it finds with the fragments'
-    // index.
+    // Returns what a player decodes, from the start and after seeking with the fragment index.
     std::string AudioPackets()
     {
         return folder.Run(
@@ -40,7 +39,7 @@ protected:
             "done");
     }
 
-    // Reads the tags with other eyes than ours.
+    // Reads the tags with Mutagen, an independent program.
     std::string Mutagen(const std::string &expression)
     {
         return folder.Run(
@@ -84,7 +83,7 @@ void AppendZeros(XMem &bytes)
     bytes.resize(bytes.size() + 1000);
 }
 
-// The offsets of the fragments count from the start of the file in place of the start of their fragment.
+// Changes the offsets of fragments, so that they count from the start of the file instead of the fragment.
 void CountFromTheStart(XMem &bytes)
 {
     memory_reader reader(bytes);
@@ -136,7 +135,8 @@ TEST_F(MP4TagWriter, ChangesTagsAndNotAudio)
                 folder.Write("file.m4a", bytes);
             }
             const std::string packets = AudioPackets();
-            // Once into a file that has no room for it, and once into the room that it made.
+            // The first edit needs space that the file doesn't have; the second uses the space that the first
+            // created.
             for (const wchar_t *const title : {L"A title", L"A longer title, ünicode"})
                 ASSERT_TRUE(Write(L"Title", title, {.FileOrder = fileOrder})) << options;
             EXPECT_EQ(AudioPackets(), packets) << options;
@@ -146,7 +146,7 @@ TEST_F(MP4TagWriter, ChangesTagsAndNotAudio)
         }
 }
 
-TEST_F(MP4TagWriter, UsesTheGapInFrontOfTheAudio)
+TEST_F(MP4TagWriter, UsesTheFreeSpaceBeforeTheAudio)
 {
     constexpr uint64_t Length = 100;
     MakeFile("");
@@ -160,15 +160,15 @@ TEST_F(MP4TagWriter, UsesTheGapInFrontOfTheAudio)
     for (int left = -1; left <= 9; ++left) {
         folder.Write("file.m4a", before);
         ASSERT_TRUE(Write(L"Lyrics", std::wstring(Length + boxes[2].Size - left, L'y')));
-        // Free space takes 0 bytes or at least 8.
+        // A free box needs at least 8 bytes.
         const bool fits = left == 0 || left >= 8;
         EXPECT_EQ(ListBoxes().back().Start == boxes.back().Start, fits) << left;
         EXPECT_EQ(AudioPackets(), packets) << left;
     }
 }
 
-// Pictures and other items of a file have a table of their own that says where they are.
-TEST_F(MP4TagWriter, KeepsItemsWhereTheirTableSays)
+// Pictures and other items are located by a separate table.
+TEST_F(MP4TagWriter, UpdatesItemLocations)
 {
     for (const std::string options : {"", "-movflags faststart"})
         for (const uint32_t fileOrder : {0, 1}) {
@@ -180,7 +180,7 @@ TEST_F(MP4TagWriter, KeepsItemsWhereTheirTableSays)
                 meta.WriteU32BE(0);
                 meta.WriteBox("iloc"_box, [&] {
                     meta.WriteU32BE(0);
-                    for (const uint16_t field : {0x4400, 1, 1, 0, 1})   // one item of one piece
+                    for (const uint16_t field : {0x4400, 1, 1, 0, 1})   // one item in one part
                         meta.WriteU16BE(field);
                     meta.WriteU32BE(static_cast<uint32_t>(place));
                     meta.WriteU32BE(500);
@@ -195,7 +195,7 @@ TEST_F(MP4TagWriter, KeepsItemsWhereTheirTableSays)
         }
 }
 
-TEST_F(MP4TagWriter, RefusesWhatItDoesNotUnderstand)
+TEST_F(MP4TagWriter, RefusesUnknownStructures)
 {
     MakeFile("-movflags faststart");
     const XMem good = folder.Read("file.m4a");
@@ -230,7 +230,7 @@ TEST_F(MP4TagWriter, RefusesWhatItDoesNotUnderstand)
         }
 }
 
-// Every size at which the disk can be full, in steps: either all is done, or nothing.
+// Limits the disk space in steps. At each limit, the edit must either succeed or change nothing.
 TEST_F(MP4TagWriter, KeepsTheFileWhenTheDiskIsFull)
 {
     const struct {
