@@ -5,10 +5,10 @@
 #include "core/files/folders.h"
 #include "core/process/child_process.h"
 #include "core/settings/settings.h"
-#include "core/text/options.h"
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
 #include "engine/join_list.h"
+#include "engine/worker_command.h"
 #include "platform/process.h"
 
 #include <csignal>
@@ -106,19 +106,17 @@ bool Conversion::WriteSourceList()
 
 XStr Conversion::MakeCommand() const
 {
-    XListElementValue options;
-    options.Add(L"infile", sourceList_ ? *sourceList_ : arg_.srcFrom.urlForConversion());
-    options.Add(L"outfile", arg_.urlTo.IsEmpty() ? XStr(NoOutputPath) : arg_.urlTo);
-    options.Add(L"literalpaths");
-    if (!arg_.replaceable.IsEmpty())
-        options.Add(L"mayreplace", arg_.replaceable.ToText());
-    if (arg_.events && !arg_.events->pauseName().IsEmpty())
-        options.Add(L"evtpause", arg_.events->pauseName());
-    if (arg_.events && !arg_.events->quitName().IsEmpty())
-        options.Add(L"evtquit", arg_.events->quitName());
-    if (const XStr folder = XRegistry::GetString(L"QxTempFileLocation"); !folder.IsEmpty())
-        options.Add(L"tmpfolder", folder);
-    return options.ToCommandLine() + L" " + arg_.args;
+    WorkerCommand command;
+    command.Source = sourceList_ ? *sourceList_ : arg_.srcFrom.urlForConversion();
+    command.Destination = arg_.urlTo.IsEmpty() ? XStr(NoOutputPath) : arg_.urlTo;
+    command.HasLiteralPaths = true;
+    command.Replaceable = arg_.replaceable;
+    if (arg_.events) {
+        command.PauseEvent = arg_.events->pauseName();
+        command.QuitEvent = arg_.events->quitName();
+    }
+    command.TemporaryFolder = XRegistry::GetString(L"QxTempFileLocation");
+    return command.ToOptions().ToCommandLine() + L" " + arg_.args;
 }
 
 // Until the worker has ended and its last line is read. When the run is to end, the worker has a while to

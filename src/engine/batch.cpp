@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/module_lookup.h"
+#include "engine/worker_command.h"
 #include "tags/tag.h"
 
 #include <algorithm>
@@ -116,9 +117,10 @@ XStr clsBatchConversion::PrepareDSPChain(const XStr &text, const XStr &convertTo
 
 XStr clsBatchConversion::CommandLine() const
 {
-    XListElementValue options;
-    options.Add(L"batchid", XStr::FromInt64(BatchID));
-    options.Add(L"convert_to", ConvertTo);
+    WorkerCommand command;
+    command.Batch = XStr::FromInt64(BatchID);
+    command.Encoder = ConvertTo;
+    XListElementValue options = command.ToOptions();
     options.Append(XListElementValue(EncoderArgs));
     return options.ToCommandLine() + DSPEffects;
 }

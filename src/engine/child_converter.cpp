@@ -1,11 +1,10 @@
 #include "engine/child_converter.h"
 
 #include "core/files/file.h"
-#include "core/random.h"
 #include "core/settings/settings.h"
-#include "core/text/options.h"
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
+#include "engine/worker_command.h"
 
 bool clChildConverter::Start(const ChildConversion &conversion, const STNStdReport &report)
 {
@@ -26,35 +25,22 @@ bool clChildConverter::Start(const ChildConversion &conversion, const STNStdRepo
 
 XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
 {
-    const XWaveFormat &format = conversion.Format;
-    XListElementValue options;
-    options.Add(L"infile", L"-");
-    options.Add(L"outfile", conversion.Output);
-    options.Add(L"literalpaths");
-    if (!conversion.Replaceable.IsEmpty())
-        options.Add(L"mayreplace", conversion.Replaceable.ToText());
-    if (conversion.TakesFreeName)
-        options.Add(L"freename");
-    options.Add(L"convert_to", conversion.Codec);
-    if (const XStr name = MakeRandomHexId(); incomplete_.CreateNew(name)) {
-        incompleteFifo_.Assign(XEvent::MakeFifoPath(name));
-        options.Add(L"evtafterconvseterror", name);
-    }
-    if (!conversion.QuitEvent.IsEmpty())
-        options.Add(L"evtquit", conversion.QuitEvent);
-    if (const XStr folder = XRegistry::GetString(L"QxTempFileLocation"); !folder.IsEmpty())
-        options.Add(L"tmpfolder", folder);
+    WorkerCommand command;
+    command.Source = L"-";
+    command.Destination = conversion.Output;
+    command.HasLiteralPaths = true;
+    command.Replaceable = conversion.Replaceable;
+    command.TakesFreeName = conversion.TakesFreeName;
+    command.Encoder = conversion.Codec;
+    command.FailEvent = incomplete_.Name();
+    command.QuitEvent = conversion.QuitEvent;
+    command.TemporaryFolder = XRegistry::GetString(L"QxTempFileLocation");
     if (conversion.BatchId)
-        options.AddInt(L"batchid", conversion.BatchId);
-    options.AddInt(L"sourcefreq", format->nSamplesPerSec);
-    options.AddInt(L"sourcebits", format->wBitsPerSample);
-    if (format.ValidBits() < format->wBitsPerSample)
-        options.AddInt(L"sourcevalidbits", format.ValidBits());
-    options.AddInt(L"sourcechannels", format->nChannels);
-    if (format.IsFloat())
-        options.Add(L"sourceisfloat");
-    options.AddInt(L"sourcelength", conversion.LengthMs);
-    options.Add(L"idtags", tagFile_);
+        command.Batch = XStr::FromInt64(conversion.BatchId);
+    command.SetInputFormat(conversion.Format);
+    command.InputLengthMs = conversion.LengthMs;
+    command.InputTags = tagFile_;
+    XListElementValue options = command.ToOptions();
     options.Append(XListElementValue(conversion.Options));
     return options.ToCommandLine();
 }

@@ -4,8 +4,8 @@
 #include "core/files/folders.h"
 #include "core/files/placement.h"
 #include "core/process/helper_program.h"
+#include "core/process/named_event.h"
 #include "core/report.h"
-#include "core/threads/events.h"
 #include "tags/tag.h"
 
 #include <condition_variable>
@@ -49,8 +49,7 @@ private:
     STNStdReport report_;
     XTempFile commandFile_;
     XTempFile tagFile_;
-    XEvent incomplete_;   // set when the audio that the child got is not all
-    XTempFileNoCreate incompleteFifo_;
+    NamedEvent incomplete_;   // set when the child did not get all audio
     HelperProgram program_;
     std::string output_;   // the beginning of a line
     bool running_ = false;

@@ -17,8 +17,6 @@ constexpr Name PlannedOutputs = L"PlannedOutputs";
 constexpr Name Options = L"Options";       // list of the module's settings, by Index
 constexpr Name BatchID = L"BatchID";       // set: Number
 constexpr Name EventQuit = L"EventQuit";   // set: Text1 names the event that ends the run
-constexpr Name Communicate = L"Communicate";
-constexpr Name CommunicateResult = L"CommunicateResult";
 constexpr Name SendOverReplayGainTags = L"SendOverReplayGainTags";   // flag
 
 // Decoders
@@ -37,7 +35,7 @@ constexpr Name DecodeAs = L"Decode As";
 constexpr Name OutputRate = L"OutputRate";
 constexpr Name IgnoreRegistrySettings = L"IgnoreRegistrySettings";
 constexpr Name TemporaryFile = L"Temporary File";   // set: tags may be changed without regard to a crash
-constexpr Name ScanningReplayGain = L"ScanningReplayGain";
+constexpr Name ScanningReplayGain = L"ScanningReplayGain";   // also a flag of the encoder that measures it
 constexpr Name Checksumming = L"Checksumming";
 
 // Encoders; Text1 brings the option string where the answer depends on it

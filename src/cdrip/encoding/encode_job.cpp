@@ -3,10 +3,9 @@
 #include "cdrip/encoding/output_files.h"
 #include "cdrip/encoding/rip_tags.h"
 #include "core/files/creation_error.h"
-#include "core/random.h"
-#include "core/text/options.h"
 #include "engine/module_lookup.h"
 #include "engine/queries/report_recorder.h"
+#include "engine/worker_command.h"
 #include "tasks/cue/cue_image.h"
 
 #include <cerrno>
@@ -26,13 +25,10 @@ XStr WithoutTabs(XStr line)
 
 clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t encoderIndex, uint32_t batchId)
     : rip_(rip), queueIndex_(queueIndex), encoderIndex_(encoderIndex), batchId_(batchId),
-      track_(*rip.Queue[queueIndex]), output_(rip.Queue[queueIndex]->lstTrackEncoders[encoderIndex]),
-      failAfterwardsName_(L"qxevt-afterconvseterror-" + MakeRandomHexId())
+      track_(*rip.Queue[queueIndex]), output_(rip.Queue[queueIndex]->lstTrackEncoders[encoderIndex])
 {
-    failAfterwardsFifo_.Assign(XEvent::MakeFifoPath(failAfterwardsName_));
     // Without its events a worker would take an input that ends early for a whole track.
-    if (!failAfterwards_.CreateNew(failAfterwardsName_) || events_.quitName().IsEmpty() ||
-        !queue_.Event().IsOpen())
+    if (!failAfterwards_.IsOpen() || events_.quitName().IsEmpty() || !queue_.Event().IsOpen())
         Fail(L"Error creating the events of the encoder: " + GetLastErrorText());
     else if (!CreateTemporaryOutput(output_, rip.Settings))
         Fail(L"Error creating a file for '" + output_.OutputName + L"': " +
@@ -74,18 +70,16 @@ void clCPUEncoder::EncodeThread()
 
 XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
 {
-    XListElementValue options;
-    options.Add(L"convert_to", output_.CodecName);
-    options.Add(L"evtafterconvseterror", failAfterwardsName_);
+    WorkerCommand command;
+    command.Encoder = output_.CodecName;
+    command.FailEvent = failAfterwards_.Name();
     if (batchId_)
-        options.AddInt(L"batchid", batchId_);
-    options.AddInt(L"sourcefreq", CDSamplesPerFrame * CDFramesPerSecond);
-    options.AddInt(L"sourcebits", 16);
-    options.AddInt(L"sourcechannels", 2);
-    options.AddInt(L"sourcelength", FramesToMS(track_.Frames()));
-    if (!tagFile.IsEmpty())
-        options.Add(L"idtags", tagFile);
-    options.Add(L"fntousefortagloaddec", output_.OutputName);
+        command.Batch = XStr::FromInt64(batchId_);
+    command.SetInputFormat(XWaveFormat(2, CDSamplesPerFrame * CDFramesPerSecond, 16));
+    command.InputLengthMs = FramesToMS(track_.Frames());
+    command.InputTags = tagFile;
+    command.TagLoadName = output_.OutputName;
+    XListElementValue options = command.ToOptions();
     if (output_.HasGapAudio)
         options.Add(CueGapIncluded);
     options.Append(XListElementValue(output_.DSPEffects));

@@ -54,9 +54,7 @@ private:
 
     EncodeBlockQueue queue_;
     ZKTProcessEvents events_;
-    XEvent failAfterwards_;
-    XTempFileNoCreate failAfterwardsFifo_;
-    XStr failAfterwardsName_;
+    NamedEvent failAfterwards_ = NamedEvent(L"qxevt-afterconvseterror-");
     std::atomic<int> percentDone_ = 0;
     std::atomic<bool> succeeded_ = false;
 

@@ -15,7 +15,4 @@ protected:
     bool Begin(STQxEncoderFluid &) override;
     bool Encode(XAudioBlock &, STQxAudioBlock &) override { return true; }
     bool End(STQxEncoderFluid &) override { return true; }
-
-private:
-    STModuleValue toDecoder_;
 };

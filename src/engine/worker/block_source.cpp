@@ -39,26 +39,17 @@ bool BlockSource::Open(STDecoderOpenRequest &request)
 bool BlockSource::OpenStandardInput(STDecoderOpenRequest &request)
 {
     const EntryTrace trace(report_, "OpenDecoder");
-    const XListElementValue &arguments = options_.Arguments;
-    if (arguments.Value(L"sourcefreq").IsEmpty()) {
+    if (options_.InputRate == 0) {
         StdReportError(L"Error: RIFF WAVE StdInput not supported yet.", report_, "OpenDecoder");
         return false;
     }
-    format_.SetPCM(static_cast<uint16_t>(arguments.IntValue(L"sourcechannels")),
-                   static_cast<uint32_t>(arguments.IntValue(L"sourcefreq")),
-                   static_cast<uint16_t>(arguments.IntValue(L"sourcebits")));
-    if (const int bits = arguments.IntValue(L"sourcevalidbits"); bits > 0 && bits < format_->wBitsPerSample)
-        format_.SetValidBits(static_cast<uint16_t>(bits), format_->wBitsPerSample);
-    if (arguments.Contains(L"sourceisfloat"))
-        format_.SetFormatTag(FormatTag::Float);
-
+    format_ = options_.GetInputFormat();
     request.FileName = L"-";
-    request.Info.Lengthmsec = arguments.Value(L"sourcelength").ToInt64();
+    request.Info.Lengthmsec = options_.InputLengthMs;
     request.Info.FileSize = format_.MSToBytes(request.Info.Lengthmsec);
     request.Info.bps = static_cast<int32_t>(format_->nAvgBytesPerSec * 8);
     format_.CopyToExtensible(request.Info.WFXEx);
-    if (const XStr tags = arguments.Value(L"idtags");
-        !tags.IsEmpty() && !XFile::LoadFile(tags, request.TagData))
+    if (const XStr &tags = options_.InputTags; !tags.IsEmpty() && !XFile::LoadFile(tags, request.TagData))
         StdReportInfo(FormatOpenFileError(tags), report_, "OpenDecoder");
     StdReportDebug(L"Using StdInput WFX:" + format_.ToText(), report_);
     return true;

@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <filesystem>
 
 namespace
 {
@@ -32,14 +31,9 @@ XStr CompletionText(int64_t elapsedMs, int64_t lengthMs)
 
 }   // namespace
 
-clCoreConverterJob::clCoreConverterJob() : control_(channel_), source_(options_, channel_.DecoderReport()) {}
-
-clCoreConverterJob::~clCoreConverterJob()
+clCoreConverterJob::clCoreConverterJob()
+    : control_(channel_), source_(options_, channel_.DecoderReport()), output_(options_, fluid_, channel_)
 {
-    if (!written_.IsEmpty())
-        DeleteFile(written_);
-    for (const auto &file : fluid_.Companions)
-        DeleteFile(file.Written);
 }
 
 int clCoreConverterJob::Run(int argc, const char *const *argv)
@@ -51,16 +45,16 @@ int clCoreConverterJob::Run(int argc, const char *const *argv)
     const auto begin = std::chrono::steady_clock::now();
     const bool converted = LoadModules() && (ReadsSourceItself() ? ConvertUndecoded() : Convert());
     const auto elapsed = std::chrono::steady_clock::now() - begin;
-    bool failed = !converted || HasFailed();
+    bool failed = !converted || UpdateError();
     if (failed)
-        ReportFullDisk();
+        output_.ReportFullDisk();
     if (options_.OwnBatch.BatchID) {
         STPassDSPListFiles file;
         file.in = options_.Source;
         file.out = options_.Destination;
         file.conversionhaderrors = failed;
         options_.OwnBatch.End({file}, channel_.Report());
-        failed = failed || HasFailed();
+        failed = failed || UpdateError();
     }
     const XStr result = CompletionText(std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count(),
                                        sourceInfo_.Lengthmsec);
@@ -77,7 +71,7 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
         channel_.ServeParent();
         RequestSigtermOnParentExit();   // a worker that is killed leaves an unfinished file behind
     }
-    if (const XStr path = options_.Arguments.Value(L"errorfile");
+    if (const XStr path = WorkerCommand::FromOptions(options_.Arguments).ErrorFile;
         !path.IsEmpty() && !channel_.SendErrorsTo(path))
         return Fail(FormatOpenFileError(path), "ParseCommandLine");
     bool showUsage = false;
@@ -86,9 +80,9 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
         channel_.Print(
             L"\r\nVellumsong conversion worker\r\n\r\nUsage: CoreConverter.exe -infile=\"filename\" "
             L"-outfile=\"filename\" -convert_to=\"codec\" [codec compression CLI]");
-    if (options_.Silent)
+    if (options_.IsSilent)
         channel_.SetSilent();
-    control_.OpenEvents(options_.Arguments);
+    control_.OpenEvents(options_);
     encoderOptions_ = options_.EncoderOptions();
     return understood;
 }
@@ -121,10 +115,10 @@ bool clCoreConverterJob::LoadModules()
         options_.Destination = RemoveFileExtension(options_.Destination) + NoFileExtension;
     if (!options_.QuitEvent.IsEmpty())
         encoder_.Set(Property::EventQuit, options_.QuitEvent);
-    if (options_.Arguments.Contains(L"application"))
-        encoder_.Set(Property::CallingApplication, options_.Arguments.Value(L"application"));
-    if (const XStr priority = options_.Arguments.Value(L"priority"); !priority.IsEmpty())
-        encoder_.Set(Property::Priority, priority);
+    if (!options_.Application.IsEmpty())
+        encoder_.Set(Property::CallingApplication, options_.Application);
+    if (!options_.Priority.IsEmpty())
+        encoder_.Set(Property::Priority, options_.Priority);
     if (options_.BatchId) {
         SetBatch(source_.Decoder);
         SetBatch(encoder_);
@@ -171,15 +165,17 @@ bool clCoreConverterJob::ConvertUndecoded()
     DescribeConversion(request);
     fluid_.PropsData = request.PropsData;
     fluid_.Destination = options_.Destination;
-    return source_.Close(nullptr) && !HasFailed() && encoder_.BeginConversion(fluid_);
+    return source_.Close(nullptr) && !UpdateError() && encoder_.BeginConversion(fluid_);
 }
 
 bool clCoreConverterJob::Convert()
 {
     if (!LoadEffects())
         return false;
-    Communicate(L"BeforeOpen");
     if (!options_.FromStandardInput) {
+        // To measure the gain, the decoder must not apply one.
+        if (encoder_.Asks(Property::ScanningReplayGain))
+            source_.Decoder.Set(Property::ScanningReplayGain);
         if (encoder_.Asks(Property::NeedHQAudio, encoderOptions_))
             source_.Decoder.Set(Property::DecodeAs, L"Highest Quality");
         ReadAhead(options_.Source);
@@ -194,7 +190,8 @@ bool clCoreConverterJob::Convert()
                     L"' could not be read completely, so it is not replaced.");
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
     DescribeConversion(request);
-    if (!PlaceOutput() || !RenderForEffects() || HasFailed())
+    fluid_.Destination = options_.Destination;
+    if ((!WritesNoFile() && !output_.Create()) || !RenderForEffects() || UpdateError())
         return Fail();
     channel_.SendStatus(L"Action: Encoding '" + GetFileTitle(options_.Destination) + L"'");
     if (!BeginModules())
@@ -236,9 +233,7 @@ bool clCoreConverterJob::BeginModules()
             begun = slot->Module.BeginConversion(fluid_, slot->Effect.Options) && begun;
     if (!begun || !encoder_.BeginConversion(fluid_))
         return false;
-    for (const auto &file : fluid_.Companions)
-        AnnounceUnfinished(file.Written);
-    Communicate(L"BeforeEncoding");
+    output_.AnnounceCompanions();
     LogSettings();
     return true;
 }
@@ -257,7 +252,6 @@ void clCoreConverterJob::LogSettings() const
 
 void clCoreConverterJob::EndModules()
 {
-    Communicate(L"EndEncoding");
     if (!source_.Close(&fluid_) || control_.ShouldQuit() || control_.FailsAfterwards())
         Fail();
     for (const auto &slot : effects_)
@@ -267,7 +261,8 @@ void clCoreConverterJob::EndModules()
         Fail();
 }
 
-// Such a source is never deleted: neither here, nor by a batch that does so at its end.
+// Marks a source whose audio is not all in the output. Such a source is never deleted, neither here nor at
+// the end of a batch.
 void clCoreConverterJob::NoteFlawedSource()
 {
     if (encodedAudio_ && !channel_.DecoderWarned())
@@ -279,14 +274,51 @@ void clCoreConverterJob::NoteFlawedSource()
     channel_.SendStatus(L"FlawedSource");
 }
 
+void clCoreConverterJob::FinishOutput()
+{
+    if (UpdateError() || WritesNoFile())
+        return;
+    if (!hadAudio_)   // for example a file that was truncated after its header
+        Fail(L"No audio received from '" + options_.Source + L"'");
+    else if (!fluid_.DropsOutput && !encodedAudio_)
+        Fail(L"The effects leave no audio of '" + options_.Source + L"'");
+    else if (!fluid_.DropsOutput && !output_.Finish(writeTags_))
+        Fail();
+}
+
+bool clCoreConverterJob::WritesNoFile() const
+{
+    return GetFileExtension(options_.Destination).Equals(NoFileExtension, true);
+}
+
+bool clCoreConverterJob::RenderForEffects()
+{
+    if (std::ranges::all_of(effects_, [](const auto &slot) { return slot->Live; }))
+        return true;
+    const XTempFileNoCreate path(options_.CreateTemporaryFile(L"DSP"));
+    if (path.IsEmpty())
+        return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
+                    "HandleNonLiveDSPs");
+    const auto readBlock = [this](STQxAudioBlock &block) {
+        const bool isRead = NextBlock(block);
+        hadAudio_ = hadAudio_ || (isRead && block.Length);
+        return isRead;
+    };
+    const bool rendered =
+        EffectRendering(options_, control_, channel_, fluid_).Render(readBlock, effects_, path) &&
+        source_.ReadRendered(path, *fluid_.Info);
+    channel_.SendStatus(L"Action: ");
+    return rendered;
+}
+
 void clCoreConverterJob::AfterConversion()
 {
-    Communicate(L"AfterConversion");
-    HasFailed();   // the effects must know
+    UpdateError();
     if (fluid_.Error && control_.ShouldQuit())
         return;   // who cancels wants to keep nothing of it
     if (fluid_.DropsOutput && !fluid_.Error && !WritesNoFile())
-        return DropOutput();
+        return channel_.SendStatus(L"TakenAway: " +
+                                   options_.Destination);   // the effects aren't called either
     const XStrList files = OutputFiles();
     for (const auto &slot : effects_) {
         for (const XStr &file : files) {
@@ -319,48 +351,6 @@ XStrList clCoreConverterJob::OutputFiles()
     return files;
 }
 
-// Lets the decoder and the encoder ask one another for a property. A module asks until it has no more
-// questions.
-void clCoreConverterJob::Communicate(const wchar_t *stage)
-{
-    const auto answer = [&](const STModuleValue &request) {
-        auto *value = static_cast<STModuleValue *>(request.Data);
-        const bool sets = request.Text2.Equals(L"set", true);
-        if (!value || request.Text3.IsEmpty() || (!sets && !request.Text2.Equals(L"get", true)))
-            return false;
-        if (request.Text1.Equals(L"Decoder", true))
-            return sets ? source_.Decoder.Set(request.Text3, *value)
-                        : source_.Decoder.Get(request.Text3, *value);
-        if (request.Text1.Equals(L"Encoder", true))
-            return sets ? encoder_.Set(request.Text3, *value) : encoder_.Get(request.Text3, *value);
-        return false;
-    };
-    const auto serve = [&](auto &module) {
-        for (uint32_t answered = 0;; ++answered) {
-            STModuleValue request;
-            request.Index = answered;
-            request.Number = fluid_.Error ? 0 : 1;
-            request.Text1 = stage;
-            if (!module.Get(Property::Communicate, request))
-                return;
-            request.Number = answer(request);
-            module.Set(Property::CommunicateResult, request);
-        }
-    };
-    serve(source_.Decoder);
-    serve(encoder_);
-}
-
-// Few encoders say so, and programs that they run even less. The unfinished file still takes its space.
-void clCoreConverterJob::ReportFullDisk()
-{
-    constexpr uintmax_t least = 1 << 20;   // more than any encoder writes at once
-    std::error_code error;
-    const XStr folder = GetParentFolder(written_);
-    if (!folder.IsEmpty() && std::filesystem::space(PathToOS(folder), error).available < least && !error)
-        Fail(L"The disk is full: '" + folder + L"'");
-}
-
 // The decoder has said why, but seldom of which file.
 bool clCoreConverterJob::FailToOpen()
 {
@@ -373,7 +363,7 @@ bool clCoreConverterJob::Fail(std::wstring_view message, const char *function)
     return Fail();
 }
 
-bool clCoreConverterJob::HasFailed()
+bool clCoreConverterJob::UpdateError()
 {
     if (channel_.HadErrors())
         fluid_.Error = true;

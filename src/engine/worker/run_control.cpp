@@ -43,17 +43,17 @@ RunControl::RunControl(const ReportChannel &channel) : channel_(channel)
             signal(number, SIG_IGN);   // whoever started us wants it so
 }
 
-void RunControl::OpenEvents(const XListElementValue &arguments)
+void RunControl::OpenEvents(const WorkerCommand &command)
 {
-    const auto open = [&](XEvent &event, const wchar_t *byName, const wchar_t *byDescriptor) {
-        if (const XStr name = arguments.Value(byName); !name.IsEmpty())
+    const auto open = [](XEvent &event, const XStr &name, const XStr &descriptor) {
+        if (!name.IsEmpty())
             event.Open(name);
-        if (const XStr number = arguments.Value(byDescriptor); !number.IsEmpty())
-            event.AttachDup(static_cast<int>(number.ToInt64()), -1);
+        if (!descriptor.IsEmpty())
+            event.AttachDup(static_cast<int>(descriptor.ToInt64()), -1);
     };
-    open(quit_, L"evtquit", L"quitterfd");
-    open(pause_, L"evtpause", L"pauserfd");
-    open(failAfterwards_, L"evtafterconvseterror", L"");
+    open(quit_, command.QuitEvent, command.QuitDescriptor);
+    open(pause_, command.PauseEvent, command.PauseDescriptor);
+    open(failAfterwards_, command.FailEvent, {});
     aborter_ = SetByEither(Interrupted, quit_);
     abortScope_.emplace(*aborter_);
 }

@@ -2,7 +2,7 @@
 
 #include "core/threads/abort.h"
 #include "engine/worker/report_channel.h"
-#include "engine/worker/worker_options.h"
+#include "engine/worker_command.h"
 
 #include <optional>
 
@@ -14,7 +14,7 @@ public:
     // From now on signals stop the run in good order.
     explicit RunControl(const ReportChannel &channel);
     // And no wait of this thread goes on when the run is to end.
-    void OpenEvents(const XListElementValue &arguments);
+    void OpenEvents(const WorkerCommand &command);
 
     bool ShouldQuit() const { return !WaitFor(-1, 0); }
     bool FailsAfterwards() const { return failAfterwards_.IsSet(); }

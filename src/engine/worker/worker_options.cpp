@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/text/text_lines.h"
 #include "engine/module_lookup.h"
 #include "engine/trace.h"
@@ -12,45 +13,7 @@
 namespace
 {
 
-// The worker's own options. "dspeffect" with a number is left out apart.
-constexpr const wchar_t *OwnOptions[] = {L"coreconverter",
-                                         L"infile",
-                                         L"outfile",
-                                         L"convert_to",
-                                         L"qxcmd",
-                                         L"qxcmd8",
-                                         L"evtquit",
-                                         L"evtpause",
-                                         L"evtafterconvseterror",
-                                         L"evtwatchdog",
-                                         L"priority",
-                                         L"silent",
-                                         L"errorfile",
-                                         L"processor",
-                                         L"sourcefreq",
-                                         L"sourcebits",
-                                         L"sourcevalidbits",
-                                         L"sourcechannels",
-                                         L"sourcelength",
-                                         L"sourceisfloat",
-                                         L"pauserfd",
-                                         L"quitterfd",
-                                         L"help",
-                                         L"idtags",
-                                         L"noidtag",
-                                         L"tag",
-                                         L"shrbytesencoded",
-                                         L"batchid",
-                                         L"tmpfolder",
-                                         L"fntousefortagloaddec",
-                                         L"DecoderSet",
-                                         L"dsppreset",
-                                         L"application",
-                                         L"literalpaths",
-                                         L"mayreplace",
-                                         L"freename"};
-
-bool IsOwnOption(const XStr &name, size_t effects)
+bool IsForWorker(const XStr &name, size_t effects)
 {
     if (name.StartsWith(L"dspeffect", true)) {
         const XStr number = name.Mid(10);
@@ -58,8 +21,7 @@ bool IsOwnOption(const XStr &name, size_t effects)
         if (XStr::FromInt64(value) == number && value >= 1 && value <= static_cast<int64_t>(effects))
             return true;
     }
-    return std::any_of(std::begin(OwnOptions), std::end(OwnOptions),
-                       [&](const wchar_t *own) { return name.Equals(own, true); });
+    return WorkerCommand::IsOwnOption(name);
 }
 
 // The first line of the file is a chain.
@@ -76,12 +38,11 @@ bool ReadPreset(const XStr &path, DSPChain &chain)
 // The preset's, and those of the arguments. A file that is a batch of its own has what the batch leaves.
 bool ReadEffects(WorkerOptions &options)
 {
-    const XListElementValue &arguments = options.Arguments;
-    if (!ReadPreset(arguments.Value(L"dsppreset"), options.Effects))
+    if (!ReadPreset(options.EffectPreset, options.Effects))
         return false;
-    for (ChainEffect &effect : ParseDSPChainFromOptions(arguments))
+    for (ChainEffect &effect : ParseDSPChainFromOptions(options.Arguments))
         options.Effects.push_back(std::move(effect));
-    if (arguments.Value(L"batchid").Equals(L"auto", true)) {
+    if (options.Batch.Equals(L"auto", true)) {
         options.OwnBatch.Begin(WriteDSPChain(options.Effects), options.Encoder, options.EncoderOptions());
         options.OwnBatch.Replaceable = options.Replaceable;
         options.BatchId = options.OwnBatch.BatchID;
@@ -98,9 +59,22 @@ XStr WorkerOptions::EncoderOptions() const
 {
     XListElementValue options;
     for (const auto &[name, value] : Arguments)
-        if (!IsOwnOption(name, Effects.size()))
+        if (!IsForWorker(name, Effects.size()))
             options.Add(name, value);
     return options.ToCommandLine();
+}
+
+XStr WorkerOptions::CreateTemporaryFile(const wchar_t *prefix, const XStr &extension, int mode) const
+{
+    XStr folder = TemporaryFolder;
+    if (folder.IsEmpty() || !CreateFolderPath(folder))
+        folder = GetLargeTempFolder();
+    const XStr path = XStr::Printf(L"%s%s-%s.tmp%s", folder, prefix, MakeUniqueTag(), extension);
+    XFile file;
+    return file.Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None,
+                     true, mode)
+               ? path
+               : XStr();
 }
 
 bool ReadArguments(int argc, const char *const *argv, WorkerOptions &options, const STNStdReport &report)
@@ -154,29 +128,19 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
     StdReportDebug(L"Command-line:", report);
     StdReportDebug(arguments.ToCommandLine(), report);
 
-    // Older commands write double quotes as {qt}, which a name can hold, too.
-    const bool literal = arguments.Contains(L"literalpaths");
-    const auto path = [&](const wchar_t *name) {
-        const XStr value = arguments.Value(name);
-        return literal ? value : ShowQuotes(value);
-    };
-    options.Encoder = arguments.Value(L"convert_to");
-    options.Source = path(L"infile");
+    static_cast<WorkerCommand &>(options) = WorkerCommand::FromOptions(arguments);
     options.FromStandardInput = options.Source == L"-";
     if (!options.FromStandardInput && !options.Source.IsEmpty() && !XMediaFile::IsURL(options.Source))
         options.Source = MakeAbsolutePath(options.Source);
-    if (const XStr destination = path(L"outfile"); !destination.IsEmpty())
-        options.Destination = MakeAbsolutePath(destination);
-    // Whoever types the name of an existing file means it. Programs ask first, and say what was answered.
-    options.Replaceable = ReplaceableFiles::FromText(arguments.Value(L"mayreplace"));
+    if (!options.Destination.IsEmpty())
+        options.Destination = MakeAbsolutePath(options.Destination);
+    // Whoever types the name of an existing file means it. Programs ask first, and pass on the answer.
     if (!options.FromCommandFile)
         options.Replaceable.Add(options.Destination);
-    options.TakesFreeName = arguments.Contains(L"freename");
-    options.TagLoadName = options.Destination;
-    if (arguments.Contains(L"fntousefortagloaddec"))
-        options.TagLoadName = path(L"fntousefortagloaddec");
+    if (options.TagLoadName.IsEmpty())
+        options.TagLoadName = options.Destination;
 
-    showUsage = arguments.Contains(L"help") ||
+    showUsage = options.WantsHelp ||
                 (options.Encoder.IsEmpty() && options.Source.IsEmpty() && options.Destination.IsEmpty());
     if (showUsage)
         return options.FromCommandFile ? fail(L"Error missing infile & outfile & convert_to.") : false;
@@ -187,11 +151,9 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
     if (options.Destination.IsEmpty())
         return fail(L"Error no ouput file specified");
 
-    options.WriteTags = !arguments.Contains(L"noidtag");
-    options.Silent = options.FromCommandFile || arguments.Contains(L"silent");
-    options.QuitEvent = arguments.Value(L"evtquit");
-    options.BatchId = static_cast<uint32_t>(arguments.Value(L"batchid").ToInt64());
-    if (const XStr folder = arguments.Value(L"tmpfolder"); !folder.IsEmpty())
-        options.TemporaryFolder = EnsureTrailingSlash(folder);
-    return ReadEffects(options) || fail(FormatOpenFileError(arguments.Value(L"dsppreset")).c_str());
+    options.IsSilent = options.IsSilent || options.FromCommandFile;
+    options.BatchId = static_cast<uint32_t>(options.Batch.ToInt64());
+    if (!options.TemporaryFolder.IsEmpty())
+        options.TemporaryFolder = EnsureTrailingSlash(options.TemporaryFolder);
+    return ReadEffects(options) || fail(FormatOpenFileError(options.EffectPreset).c_str());
 }

@@ -1,38 +1,29 @@
 #pragma once
 
-#include "core/files/placement.h"
 #include "core/report.h"
-#include "core/text/options.h"
 #include "engine/batch.h"
+#include "engine/worker_command.h"
 
-// What a worker is told to do: its arguments, or the command file that replaces them.
-struct WorkerOptions {
+// The command of this worker: its arguments, or the command file that replaces them.
+struct WorkerOptions : WorkerCommand {
     XListElementValue Arguments;
     bool FromCommandFile = false;   // a parent listens on standard output
 
-    XStr Encoder;
-    XStr Source;
     bool FromStandardInput = false;
-    XStr Destination;
-    ReplaceableFiles Replaceable;   // what the outputs may take the place of
-    bool TakesFreeName =
-        false;          // the program chose the destination: where it is taken, another name will do
-    XStr TagLoadName;   // its extension chooses the decoder that writes the tags
     DSPChain Effects;
-    XStr QuitEvent;
     uint32_t BatchId = 0;
-    clsBatchConversion OwnBatch;   // begun when this one file is a batch of its own
-    XStr TemporaryFolder;          // ends with "/" when there is one
-    bool WriteTags = true;
-    bool Silent = false;
+    clsBatchConversion OwnBatch;   // started when this one file is a batch of its own
 
-    // What the encoder gets: every option that is not the worker's own.
+    // Every option that is not the worker's own.
     XStr EncoderOptions() const;
+    // Creates a file for decoded audio and returns its path: in the folder that the options name, else on a
+    // disk. Empty after an error.
+    XStr CreateTemporaryFile(const wchar_t *prefix, const XStr &extension = {}, int mode = 0600) const;
 };
 
 // Takes the arguments, or the command file that they name. Reports to the debug log only.
 bool ReadArguments(int argc, const char *const *argv, WorkerOptions &options, const STNStdReport &report);
 // Reads a command file: UTF-32 in the machine's byte order, or UTF-8.
 bool ReadQxCommandFile(const XStr &path, bool utf8, XListElementValue &arguments, const STNStdReport &report);
-// Understands the arguments and says what is missing. Asks for the usage text through showUsage.
+// Interprets the arguments and reports what is missing. Requests the usage text through showUsage.
 bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &showUsage);

@@ -1,8 +1,6 @@
-// Effects that need the whole audio at once: the source is decoded into a file of bare samples, every effect
-// of the chain works on it in turn, and the block loop then reads the result.
+#include "engine/worker/effect_rendering.h"
 
-#include "engine/worker/job.h"
-
+#include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/effect_context.h"
@@ -20,50 +18,44 @@ bool WriteBlock(XFile &file, const STQxAudioBlock &block)
 
 }   // namespace
 
-bool clCoreConverterJob::RenderForEffects()
+bool EffectRendering::Fail(std::wstring_view message) const
 {
-    if (std::all_of(effects_.begin(), effects_.end(), [](const auto &slot) { return slot->Live; }))
-        return true;
-    const XTempFileNoCreate path(CreateTemporaryFile(L"DSP"));
-    if (path.IsEmpty())
-        return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
-                    "HandleNonLiveDSPs");
+    StdReportError(message, channel_.Report(), "HandleNonLiveDSPs");
+    return false;
+}
 
+bool EffectRendering::Render(const BlockReader &readBlock, const EffectSlots &effects, const XStr &path)
+{
     channel_.SendStatus(L"Action: Rendering For DSPs...");
-    bool rendered = RenderSource(path);
-    for (const auto &slot : effects_) {
+    bool rendered = RenderSource(readBlock, path);
+    for (const auto &slot : effects) {
         if (!rendered || control_.ShouldQuit())
             break;
         channel_.SendStatus(L"Action: Running DSP Effect " + slot->Effect.Path);
         rendered = slot->Live && !slot->Module.Asks(Property::StaysInBlockLoop, slot->Effect.Options)
-                       ? PassRendered(*slot, path)
+                       ? PassBlocks(*slot, path)
                        : PassWhole(*slot, path);
-        MeasureRendered(path);
+        UpdateLength(path);
     }
-    rendered = rendered && source_.ReadRendered(path, *fluid_.Info);
-    channel_.SendStatus(L"Action: ");
     return rendered;
 }
 
-bool clCoreConverterJob::RenderSource(const XStr &path)
+bool EffectRendering::RenderSource(const BlockReader &readBlock, const XStr &path)
 {
     XFile file;
     if (!file.Create(path))
-        return Fail(FormatOpenFileError(path), "HandleNonLiveDSPs");
+        return Fail(FormatOpenFileError(path));
     for (STQxAudioBlock block; !block.Last;) {
-        if (!NextBlock(block))
+        if (!readBlock(block))
             return false;
-        hadAudio_ = hadAudio_ || block.Length;
         if (!WriteBlock(file, block))
-            return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
-                        "HandleNonLiveDSPs");
+            return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText());
     }
-    return file.Close() ||
-           Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(), "HandleNonLiveDSPs");
+    return file.Close() || Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText());
 }
 
-// A live effect works on the rendered file block by block, and is then out of the loop.
-bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
+// A live effect processes the rendered file block by block, and then no longer takes part in the block loop.
+bool EffectRendering::PassBlocks(EffectSlot &slot, const XStr &path)
 {
     const STQxAudioInfo before = *fluid_.Info;
     const XWaveFormat format(before);
@@ -71,9 +63,9 @@ bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
     if (!slot.Module.BeginConversion(fluid_, slot.Effect.Options))
         return false;
     XFile input, output;
-    const XTempFileNoCreate result(CreateTemporaryFile(L"DSP"));
+    const XTempFileNoCreate result(options_.CreateTemporaryFile(L"DSP"));
     if (!input.OpenRead(path) || !output.Create(result))
-        return Fail(L"Error: Reading Temporary Rendered DSP file.", "HandleNonLiveDSPs");
+        return Fail(L"Error: Reading Temporary Rendered DSP file.");
 
     XMem piece(static_cast<size_t>(std::max<int64_t>(format.MSToBytes(500), format->nBlockAlign)));
     const int64_t size = input.GetSize();
@@ -85,24 +77,23 @@ bool clCoreConverterJob::PassRendered(EffectSlot &slot, const XStr &path)
         block.Info = before;
         block.PositionMs = format.BytesToMS(position);
         if (!input.ReadExactly(piece.data(), block.Length))
-            return Fail(L"Error: Reading Temporary Rendered DSP file.", "HandleNonLiveDSPs");
+            return Fail(L"Error: Reading Temporary Rendered DSP file.");
         position += block.Length;
         block.Last = position >= size;
         if (!control_.MayContinue() || !slot.Module.PassAudioBlock(block))
             return false;
         if (!WriteBlock(output, block))
-            return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.", "HandleNonLiveDSPs");
+            return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.");
         if (block.Last)
             fluid_.Info->WFXEx = block.Info.WFXEx;
     }
     if (!output.Close() || !RenameFile(result, path))
         return Fail(
-            L"Error: Copying Temporary Rendered Live-DSP file, over Temp Non-Live DSP file, disk full?.",
-            "HandleNonLiveDSPs");
+            L"Error: Copying Temporary Rendered Live-DSP file, over Temp Non-Live DSP file, disk full?.");
     return true;
 }
 
-bool clCoreConverterJob::PassWhole(EffectSlot &slot, const XStr &path)
+bool EffectRendering::PassWhole(EffectSlot &slot, const XStr &path)
 {
     ProgressCallback showProgress = [&, shown = 0](int percent) mutable {
         if (std::exchange(shown, percent) != percent)
@@ -117,7 +108,7 @@ bool clCoreConverterJob::PassWhole(EffectSlot &slot, const XStr &path)
     return slot.Module.PassNonLive(path, *fluid_.Info, slot.Effect.Options, options_.QuitEvent);
 }
 
-void clCoreConverterJob::MeasureRendered(const XStr &path)
+void EffectRendering::UpdateLength(const XStr &path)
 {
     STQxAudioInfo &info = *fluid_.Info;
     info.FileSize = GetFileSize(path);

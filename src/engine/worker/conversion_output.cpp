@@ -1,13 +1,13 @@
-// Where the output is written, and how it gets to its place.
-
-#include "engine/worker/job.h"
+#include "engine/worker/conversion_output.h"
 
 #include "core/files/creation_error.h"
+#include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/worker/tag_assembly.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -15,7 +15,7 @@
 namespace
 {
 
-// A finished file on its way to its place.
+// A complete file that is to be moved into place.
 struct OutputFile : STQxEncoderFluid::Companion {
     bool Prepare()
     {
@@ -36,7 +36,7 @@ struct OutputFile : STQxEncoderFluid::Companion {
     bool Replaces = false;
 };
 
-// Keeps the file that an output is about to replace under a second name, so that it can be brought back.
+// Keeps the file that an output is about to replace under a second name, so that it can be restored.
 class ReplacedFile
 {
 public:
@@ -45,13 +45,13 @@ public:
         if (!output.Replaces)
             return;
         const XStr name = CreateFileBeside(output.Final);
-        // A second name costs nothing, but not every file system has them.
+        // A hard link costs nothing, but not every file system supports them.
         if (DeleteFile(name) && (linkat(AT_FDCWD, PathToOS(output.Final).c_str(), AT_FDCWD,
                                         PathToOS(name).c_str(), AT_SYMLINK_FOLLOW) == 0 ||
                                  CopyFile(output.Final, name, true)))
             secondName_.Assign(name);
     }
-    void BringBack() const
+    void Restore() const
     {
         ReplaceableFiles ownOutput;
         ownOutput.Add(output_.Final);
@@ -66,8 +66,9 @@ private:
     XTempFileNoCreate secondName_;
 };
 
-// What belongs together stays together: the first file takes its place only when all that can still fail for
-// any of them is done, and gives it back when another can't follow. Returns the file that failed, with errno.
+// Moves files that belong together into place, all or none. Everything that can fail for one of them is done
+// before the first is moved, and if another can't follow, the first is moved back. Returns the file that
+// failed, with errno.
 const OutputFile *PlaceTogether(std::vector<OutputFile> &files, const ReplaceableFiles &replaceable)
 {
     const auto place = [&](const OutputFile &file) { return file.Place(replaceable); };
@@ -82,7 +83,7 @@ const OutputFile *PlaceTogether(std::vector<OutputFile> &files, const Replaceabl
         return nullptr;
     const int error = errno;
     if (failed != files.begin())
-        first.BringBack();
+        first.Restore();
     errno = error;
     return &*failed;
 }
@@ -95,27 +96,32 @@ XStr ExtensionOf(const XStr &path)
 
 }   // namespace
 
-bool clCoreConverterJob::WritesNoFile() const
+ConversionOutput::~ConversionOutput()
 {
-    return GetFileExtension(options_.Destination).Equals(NoFileExtension, true);
+    if (!written_.IsEmpty())
+        DeleteFile(written_);
+    for (const auto &file : fluid_.Companions)
+        DeleteFile(file.Written);
 }
 
-// An old file stays what it is until the new one is complete, and a new name never shows half a file.
-bool clCoreConverterJob::PlaceOutput()
+bool ConversionOutput::Fail(std::wstring_view message) const
 {
-    fluid_.Destination = options_.Destination;
-    if (WritesNoFile())
-        return true;
+    StdReportError(message, channel_.Report(), "QxCoreConverter");
+    return false;
+}
+
+bool ConversionOutput::Create()
+{
     const XStr folder = GetParentFolder(options_.Destination);
     if (!CreateFolderPath(folder))
         return Fail(L"Error: Unable to create output folder '" + folder + L"' : " +
                     GetCreationErrorText(folder));
-    // Whatever appears in that folder is taken away at once.
     const auto createElsewhere = [this] {
-        return CreateTemporaryFile(L"wtf", ExtensionOf(options_.Destination), 0666);
+        return options_.CreateTemporaryFile(L"wtf", ExtensionOf(options_.Destination), 0666);
     };
+    // Another program removes every file from such a folder as soon as it appears there.
     written_ = IsInITunesAutoAddFolder(options_.Destination) ? createElsewhere()
-                                                             : CreateOutputBeside(options_.Destination);
+                                                             : CreateBeside(options_.Destination);
     if (!written_.IsEmpty() && !CanBeRewritten(written_) && DeleteFile(written_))
         written_ = createElsewhere();
     if (written_.IsEmpty())
@@ -126,12 +132,13 @@ bool clCoreConverterJob::PlaceOutput()
     return true;
 }
 
-// "song.mp3" is written as "song.mp3.tmp.mp3": programs tell the format by the extension.
-XStr clCoreConverterJob::CreateOutputBeside(const XStr &destination)
+// "song.mp3" is written as "song.mp3.tmp.mp3", since programs recognise the format by the extension.
+XStr ConversionOutput::CreateBeside(const XStr &destination) const
 {
+    constexpr int maxAttempts = 1000;
     const XStr extension = ExtensionOf(destination);
     XStr name = GetFileName(destination);
-    for (int attempt = 0; attempt < 1000; ++attempt) {
+    for (int attempt = 0; attempt < maxAttempts; ++attempt) {
         const XStr path = GetParentFolder(destination) + name + L".tmp" +
                           (attempt ? L"-" + MakeUniqueTag() : XStr()) + extension;
         if (XFile().Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None))
@@ -144,83 +151,65 @@ XStr clCoreConverterJob::CreateOutputBeside(const XStr &destination)
     return {};
 }
 
-// For whole decoded files: in the folder that the options name, else on a disk.
-XStr clCoreConverterJob::CreateTemporaryFile(const wchar_t *prefix, const XStr &extension, int mode)
-{
-    XStr folder = options_.TemporaryFolder;
-    if (folder.IsEmpty() || !CreateFolderPath(folder))
-        folder = GetLargeTempFolder();
-    const XStr path = XStr::Printf(L"%s%s-%s.tmp%s", folder, prefix, MakeUniqueTag(), extension);
-    XFile file;
-    return file.Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None,
-                     true, mode)
-               ? path
-               : XStr();
-}
-
-// Whoever started us removes it when we no longer can.
-void clCoreConverterJob::AnnounceUnfinished(const XStr &path)
+// The parent process removes the file if this one is killed.
+void ConversionOutput::AnnounceUnfinished(const XStr &path) const
 {
     if (!path.Contains(L"\r") && !path.Contains(L"\n"))
         channel_.SendStatus(L"Writing: " + path);
 }
 
-// Tags go in before the file takes its place: a player may open it the moment it appears.
-void clCoreConverterJob::FinishOutput()
+void ConversionOutput::AnnounceCompanions() const
 {
-    if (HasFailed() || WritesNoFile())
-        return;
-    const auto fail = [&](const wchar_t *what) { Fail(what + options_.Destination + L"'"); };
-    if (!hadAudio_) {   // a file that was cut off behind its header
-        Fail(L"No audio received from '" + options_.Source + L"'");
-        return;
-    }
-    if (fluid_.DropsOutput)
-        return;
-    if (!encodedAudio_) {
-        Fail(L"The effects leave no audio of '" + options_.Source + L"'");
-        return;
-    }
+    for (const auto &file : fluid_.Companions)
+        AnnounceUnfinished(file.Written);
+}
+
+// Tags are written before the file is moved into place, since a player may open it as soon as it appears.
+bool ConversionOutput::Finish(bool writeTags)
+{
     if (GetFileSize(written_) == 0)
-        return fail(FileExists(written_) ? L"Encoder created an empty file '"
-                                         : L"Encoder did not create file '");
+        return Fail(
+            (FileExists(written_) ? L"Encoder created an empty file '" : L"Encoder did not create file '") +
+            options_.Destination + L"'");
     LogFileSize(L"before ID Tags Written", written_);
-    if (writeTags_ && options_.WriteTags) {
-        channel_.SendStatus(L"Action: Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
-        channel_.Print(L"Writing ID Tags: ", false);
-        if (!WriteIDTags(written_, fluid_.TagData, options_.TagLoadName, channel_.Report()) || HasFailed())
-            return fail(L"Unable to tag file '");
-        channel_.Print(L"Done");
-    } else {
+    if (!writeTags || options_.WithoutTags)
         StdReportDebug(L"Tags NOT written, zKTWriteTags = 0", channel_.Report());
-    }
-    if (!PlaceFiles())
-        return;
+    else if (!WriteTags())
+        return Fail(L"Unable to tag file '" + options_.Destination + L"'");
+    if (!MoveIntoPlace())
+        return false;
     LogFileSize(L"core converter exit", options_.Destination);
     for (auto &file : fluid_.Companions)
         file.Written.Clear();
     written_.Clear();
     fluid_.Destination = options_.Destination;
+    return true;
 }
 
-// What was written goes with this object. No effect hears of the end of a conversion that has no output.
-void clCoreConverterJob::DropOutput()
+bool ConversionOutput::WriteTags() const
 {
-    channel_.SendStatus(L"TakenAway: " + options_.Destination);
+    channel_.SendStatus(L"Action: Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
+    channel_.Print(L"Writing ID Tags: ", false);
+    if (!WriteIDTags(written_, fluid_.TagData, options_.TagLoadName, channel_.Report()) ||
+        channel_.HadErrors())
+        return false;
+    channel_.Print(L"Done");
+    return true;
 }
 
-void clCoreConverterJob::LogFileSize(const wchar_t *when, const XStr &path) const
+void ConversionOutput::LogFileSize(const wchar_t *when, const XStr &path) const
 {
     StdReportDebug(
         XStr::Printf(L"File Size Check (%s): %lld bytes   Filename: %s", when, GetFileSize(path), path),
         channel_.Report());
 }
 
-bool clCoreConverterJob::PlaceFiles()
+bool ConversionOutput::MoveIntoPlace()
 {
+    // Who replaces a file also replaces those that belong to it.
     if (fluid_.Replaceable.Contains(options_.Destination))
         for (const auto &file : fluid_.Companions)
-            fluid_.Replaceable.Add(file.Final);   // the old pair is one recording, as the new one is
+            fluid_.Replaceable.Add(file.Final);
     constexpr int maxNumber = 10000;
     for (int number = 1; number <= maxNumber; ++number) {
         std::vector<OutputFile> files = {{{written_, MakeNumberedPath(options_.Destination, number)}}};
@@ -228,7 +217,7 @@ bool clCoreConverterJob::PlaceFiles()
             files.push_back({{file.Written, MakeNumberedPath(file.Final, number)}});
         if (const OutputFile *const failed = PlaceTogether(files, fluid_.Replaceable); !failed) {
             if (number > 1)
-                UseFreeName(number);
+                UseNumberedName(number);
             return true;
         } else if (errno != EEXIST || !options_.TakesFreeName) {
             return Fail(FormatPlacingError(failed->Final));
@@ -237,11 +226,22 @@ bool clCoreConverterJob::PlaceFiles()
     return false;
 }
 
-void clCoreConverterJob::UseFreeName(int number)
+void ConversionOutput::UseNumberedName(int number)
 {
     options_.Destination = MakeNumberedPath(options_.Destination, number);
     fluid_.FinalDestination = options_.Destination;
     for (auto &file : fluid_.Companions)
         file.Final = MakeNumberedPath(file.Final, number);
     channel_.SendStatus(L"FileName: " + options_.Destination);
+}
+
+// Few encoders report a full disk as such. The unfinished file still takes its space.
+void ConversionOutput::ReportFullDisk() const
+{
+    constexpr uintmax_t minAvailable = 1 << 20;   // more than any encoder writes at once
+    std::error_code error;
+    const XStr folder = GetParentFolder(written_);
+    if (!folder.IsEmpty() && std::filesystem::space(PathToOS(folder), error).available < minAvailable &&
+        !error)
+        (void)Fail(L"The disk is full: '" + folder + L"'");
 }

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/module.h"
+#include "engine/worker/report_channel.h"
+#include "engine/worker/worker_options.h"
+
+// The file that a conversion writes. It is created beside its destination, where it gets its tags, and moves
+// into place only when it is complete: until then an old file stays as it is. An unfinished file is removed
+// together with this object.
+class ConversionOutput
+{
+public:
+    ConversionOutput(WorkerOptions &options, STQxEncoderFluid &fluid, ReportChannel &channel)
+        : options_(options), fluid_(fluid), channel_(channel)
+    {
+    }
+    ~ConversionOutput();
+    ConversionOutput(const ConversionOutput &) = delete;
+    ConversionOutput &operator=(const ConversionOutput &) = delete;
+
+    // Each returns false after an error line.
+    bool Create();                 // and makes it the fluid's destination
+    bool Finish(bool writeTags);   // adds the tags and moves the files into place
+
+    void AnnounceCompanions() const;   // the further files that the encoder has created
+    void ReportFullDisk() const;
+
+private:
+    bool Fail(std::wstring_view message) const;
+    XStr CreateBeside(const XStr &destination) const;
+    void AnnounceUnfinished(const XStr &path) const;
+    bool WriteTags() const;
+    bool MoveIntoPlace();
+    void UseNumberedName(int number);
+    void LogFileSize(const wchar_t *when, const XStr &path) const;
+
+    WorkerOptions &options_;
+    STQxEncoderFluid &fluid_;
+    ReportChannel &channel_;
+    XStr written_;   // the unfinished file
+};

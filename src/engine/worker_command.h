@@ -1,0 +1,52 @@
+#pragma once
+
+#include "audio/wave_format.h"
+#include "core/files/placement.h"
+#include "core/text/options.h"
+
+// A worker's own options. Every program that starts a worker writes them through this record, and the worker
+// reads them through it. All other options of the command belong to the encoder.
+struct WorkerCommand {
+    XStr Source;   // "-" for standard input
+    XStr Destination;
+    XStr TagLoadName;   // its extension chooses the decoder that writes the tags; empty: the destination's
+    // Older commands write double quotes in paths as {qt}, which a file name can contain, too.
+    bool HasLiteralPaths = false;
+    ReplaceableFiles Replaceable;   // existing files that the outputs may replace
+    bool TakesFreeName = false;     // if the destination exists, the output gets the next free name
+    XStr TemporaryFolder;
+    XStr Encoder;
+    XStr Batch;   // its id, or "auto" for a file that is a batch of its own
+
+    // Audio on standard input: its format, and a file with its tags.
+    int32_t InputRate = 0;
+    int32_t InputBits = 0;
+    int32_t InputValidBits = 0;   // 0: all
+    int32_t InputChannels = 0;
+    bool InputIsFloat = false;
+    int64_t InputLengthMs = 0;
+    XStr InputTags;
+
+    // Named events. Quit and pause can also be given as descriptors.
+    XStr QuitEvent;
+    XStr PauseEvent;
+    XStr FailEvent;   // set when the conversion must count as failed although all audio arrives
+    XStr QuitDescriptor;
+    XStr PauseDescriptor;
+
+    // For commands typed by hand.
+    XStr Application;
+    XStr Priority;
+    XStr ErrorFile;
+    XStr EffectPreset;
+    bool WithoutTags = false;
+    bool IsSilent = false;
+    bool WantsHelp = false;
+
+    void SetInputFormat(const XWaveFormat &format);
+    XWaveFormat GetInputFormat() const;
+
+    XListElementValue ToOptions() const;
+    static WorkerCommand FromOptions(const XListElementValue &options);
+    static bool IsOwnOption(const XStr &name);   // effects are not counted
+};
