@@ -114,13 +114,13 @@ struct STCDTrack {
     std::vector<STTrackEncoder> lstTrackEncoders;   // used by the rip only while it is running
 
     std::atomic<TrackStatus> Status = TrackStatus::Idle;
-    std::atomic<bool> RippingOrRipped = false;
+    std::atomic<bool> RippingOrRipped = false;          // set when the track is queued
     std::atomic<bool> ThisTrackUserCancelled = false;   // makes the rip skip the track
-    std::atomic<uint32_t> LastRipCRC = 0;
+    std::atomic<uint32_t> LastRipCRC = 0;               // the checksum of the previous rip; 0: none
     // The CPU slot, counted from 1. 0: not shown. Negative: the number of encoders that share the track.
     std::atomic<int32_t> EncodingOnCPU = 0;
-    std::atomic<int32_t> PCRipDone = 0;
-    std::atomic<int32_t> PCEncodeDone = 0;
+    std::atomic<int32_t> PCRipDone = 0;        // the percentage read, and more: see RipProgress
+    std::atomic<int32_t> PCEncodeDone = 0;     // the percentage encoded
     std::atomic<bool> StatusChanged = false;   // set by every change that the window has to show
 
     uint32_t Frames() const { return EndLBAAddress > StartLBAAddress ? EndLBAAddress - StartLBAAddress : 0; }

@@ -31,11 +31,12 @@ public:
     XStr trackTechnical() const { return field(L"_TrackTechnical"); }
 
     bool refreshRipState() { return theTrack.StatusChanged.exchange(false); }   // whether to redraw the track
-    bool ripInaccurate() const;
-    bool ripInsecure() const;
-    bool ripMismatch() const;   // the checksum differs from that of the previous rip
+    bool ripInaccurate() const;   // the track failed or may contain errors
+    bool ripInsecure() const;     // the same, or frames had to be read again
+    bool ripMismatch() const;     // the checksum differs from that of the previous rip
 };
 
+// Whether the Corrivex database ("CV") contains the disc.
 enum class CVStatus { Unknown, InDatabase, NotInDatabase };
 
 // The model of a disc. One thread may use it at a time, except for the track records, which
@@ -50,7 +51,7 @@ public:
     static Pointer initWithDrive(const CDDADrive &drive);   // null without a readable audio disc
     void fillTrackTechnical();                              // reads codes, pre-emphasis, gaps and indexes
     bool isStillPresent() const;
-    void checkIfInCV();
+    void checkIfInCV();   // sets CVDiscStatus
 
     // All audio tracks except the hidden one are checked, and all tracks have default titles.
     CDDATrackList(CDDADrive drive, const STMetaCDTOCs &tocs, bool withHiddenTrack = false);
@@ -74,9 +75,9 @@ public:
     std::vector<STErrorInfo> statusErrors;   // of the last rip
     std::vector<STErrorInfo> statusInfos;
 
-    int32_t trackNumberOffset = 0;
-    XStr metaSource;
-    STIntelMetas intelMetas;
+    int32_t trackNumberOffset = 0;   // added to the track numbers in the tags
+    XStr metaSource;                 // as DiscMetadata::Source
+    STIntelMetas intelMetas;         // the results of each metadata provider
 
     DiscRecord discRecord() const;
     DiscMetadata metadata() const;
@@ -86,14 +87,14 @@ public:
     void copyMetaFrom(const CDDATrackList &other) { setMetadata(other.metadata()); }
     bool isThisCDCompilation() const;
     bool isMetaBlank() const;
-    bool shouldAutoGetMeta() const;
+    bool shouldAutoGetMeta() const;   // there are no titles, or only those from CD-Text
     void onMetaUserEdited();
     void clearMeta();
     bool saveMeta() const;   // to the cache; does nothing for a range
     // Fills in "Title", "Track", "Profile" (removed for an empty name) and
     // "Compilation". True if a field changed.
     bool updateMetaReadyForRipProfile(const XStr &profileName);
-    void stampCustomMetaWithProfile(const XStr &profileName);
+    void stampCustomMetaWithProfile(const XStr &profileName);   // sets the custom fields of the profile
     // Runs the lookup on the calling thread. The metadata only changes if something was found.
     MetaLookupResult getMetaWith(const MetaLookupSpec &spec, const MetaLookupStatus &status = {},
                                  const XEvent *abort = nullptr);

@@ -100,6 +100,7 @@ ReadStatistics clRipperBASE::VerifyOnePass(TrackChecksums &checksums)
     if (ReReadMatches({range.Start, range.Start + statistics.UncheckedAtStart}, start) &&
         ReReadMatches({range.End - statistics.UncheckedAtEnd, range.End}, end))
         return statistics;
+    // The frames that the checksum does not include are unreliable, so the track does not count as accurate.
     statistics.Result.Confidence *= -1;
     listener_.OnInformation(L"Corrivex does not check the outermost frames of a disc, and here they read "
                             L"differently each time. The method Secure may help.");

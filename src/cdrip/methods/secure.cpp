@@ -67,6 +67,7 @@ ReadStatistics clRipperSecure::ReadAllPasses()
     if (badFrames_ > 0) {
         ReReadBadFrames();
         statistics = VerifyBuffer();
+        // The matching checksum says nothing about these frames, so the track does not count as accurate.
         if (statistics.Result.IsAccurate() && std::ranges::any_of(unrecoverable_, [&](int32_t frame) {
                 return IsUnchecked(frame, statistics);
             }))
@@ -128,30 +129,31 @@ void clRipperSecure::ReadUltraPasses()
 void clRipperSecure::ReReadBadFrames()
 {
     reader_.Drive().SetSpeed(settings_.RipSpeedSecureBad);
-    std::vector<int32_t> open;
+    std::vector<int32_t> openFrames;
     for (int32_t frame = shifted_.Frames.Start; frame < shifted_.Frames.End; ++frame)
         if (VotesFor(frame).IsOpen())
-            open.push_back(frame);
+            openFrames.push_back(frame);
     const auto showProgress = [&](int round, int32_t flags) {
-        const auto count = static_cast<int32_t>(std::min<size_t>(open.size(), RipProgress::OpenFramesMask));
+        const auto count =
+            static_cast<int32_t>(std::min<size_t>(openFrames.size(), RipProgress::OpenFramesMask));
         listener_.OnProgress(TrackStatus::ReReading,
                              static_cast<int32_t>(int64_t{round} * 100 / settings_.MaxReReads) |
                                  count << RipProgress::OpenFramesShift | flags);
     };
     int round = 0;
-    for (; round < settings_.MaxReReads && !open.empty() && !IsOutOfTime(); ++round) {
+    for (; round < settings_.MaxReReads && !openFrames.empty() && !IsOutOfTime(); ++round) {
         showProgress(round, 0);
-        const std::vector<FrameRange> ranges = ToRanges(open, MaxGapToReadThrough, STRipBlock::Frames);
+        const std::vector<FrameRange> ranges = ToRanges(openFrames, MaxGapToReadThrough, STRipBlock::Frames);
         EmptyCache(ranges);
         for (const FrameRange &frames : ranges)
             if (!IsOutOfTime())
                 ReadAndVote(frames, VoteFor::OpenFrames);
-        std::erase_if(open, [this](int32_t frame) { return VotesFor(frame).IsSettled(); });
+        std::erase_if(openFrames, [this](int32_t frame) { return VotesFor(frame).IsSettled(); });
     }
     if (round == settings_.MaxReReads)
-        std::erase_if(open, [this](int32_t frame) { return VotesFor(frame).HasOneRepeatedContent(); });
-    showProgress(round, open.empty() ? 0 : RipProgress::GaveUp);
-    SetUnrecoverable(std::move(open));
+        std::erase_if(openFrames, [this](int32_t frame) { return VotesFor(frame).HasOneRepeatedContent(); });
+    showProgress(round, openFrames.empty() ? 0 : RipProgress::GaveUp);
+    SetUnrecoverable(std::move(openFrames));
 }
 
 void clRipperSecure::SetUnrecoverable(std::vector<int32_t> frames)

@@ -4,8 +4,10 @@
 #include "cdrip/methods/frame_votes.h"
 #include "cdrip/methods/ripper.h"
 
-// Reads a track repeatedly and compares the reads, until every frame is confirmed or found to be
-// unrecoverable. The track is kept in memory until then.
+// Reads a track repeatedly and compares the reads. If Corrivex confirms the first pass, one is enough.
+// Otherwise there are at least two, and a frame is "bad" if one of its reads failed, had C2 errors or
+// differed. Bad frames are read again until most reads agree or the limit is reached; then they are
+// unrecoverable. The track is kept in memory until the end.
 class clRipperSecure : public clRipperBASE
 {
 public:
