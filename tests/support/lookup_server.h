@@ -5,13 +5,13 @@
 
 #include <mutex>
 
-// A disc whose tracks start at these frame addresses. The last address is the lead-out's.
+// Returns a disc whose tracks start at these frame addresses. The last address is the lead-out.
 DiscRecord MakeDisc(const std::vector<uint32_t> &addresses, const std::vector<int> &dataTracks = {},
                     bool withHiddenTrack = false);
 XMem MakePicture(uint32_t width, uint32_t height, uint8_t shade = 0);   // a PNG
 
-// All lookup services on the loopback address. Make it after OwnSettings: it points the settings at itself,
-// and shortens the pauses between requests. Link support-lookups.
+// Simulates all lookup services on the loopback address. Create it after OwnSettings, because it sets its
+// address in the settings. It also shortens the pauses between requests. Link support-lookups.
 class LookupServer
 {
 public:
@@ -24,15 +24,15 @@ public:
 
     LookupServer();
 
-    // For the requests whose percent-decoded target begins so; the longest beginning wins. Without one the
-    // web services answer 404, and CDDB that it found nothing.
+    // Sets the reply to requests whose decoded target starts with this text. The longest match is used.
+    // Without a match, the web services return 404, and CDDB returns that it found nothing.
     void Answer(const std::string &beginning, HttpServerReply reply);
     void Answer(const std::string &beginning, const std::string &body)
     {
         Answer(beginning, HttpReply(200, body));
     }
-    // Makes MusicBrainz know the disc, by its id and in every search. Its tracks are "Song 1" and so on; the
-    // year is 2019, the genre "Folk".
+    // Adds the disc to MusicBrainz, where it is found by its id and by every search. Its tracks are "Song 1"
+    // and so on, the year is 2019 and the genre "Folk".
     void AddAlbum(const DiscRecord &disc, const Album &album);
     static std::string ReleaseJSON(const DiscRecord &disc, const Album &album);
 
@@ -42,7 +42,7 @@ public:
 private:
     HttpServerReply Reply(const HttpServerRequest &request);
 
-    std::mutex mutex_;   // for answers_
+    std::mutex mutex_;   // guards answers_
     std::map<std::string, HttpServerReply> answers_;
     HttpServer server_;
 };

@@ -16,7 +16,7 @@ constexpr int FrameBytes = 2352;
 constexpr int SessionGap = 11400;
 constexpr int SilentEdge = 3;
 
-// Readers see all of the old file or all of the new one.
+// Replaces the file atomically, because programs read it at any time.
 void WriteAtOnce(const std::string &path, std::string_view bytes)
 {
     std::ofstream(path + ".new", std::ios::binary) << bytes;
@@ -64,8 +64,7 @@ std::vector<uint8_t> SimulatedDisc::Audio(int startFrame, int endFrame) const
         uint64_t state = (uint64_t{Seed} << 32 | static_cast<unsigned>(frame)) * 0x9E3779B97F4A7C15;
         for (int at = 0; at < FrameBytes; at += 2) {
             state = state * 6364136223846793005 + 1442695040888963407;
-            const auto sample =
-                static_cast<int16_t>(static_cast<int64_t>(state) >> 52);   // quiet enough to hear
+            const auto sample = static_cast<int16_t>(static_cast<int64_t>(state) >> 52);   // at a low volume
             std::memcpy(&audio[static_cast<size_t>(frame - startFrame) * FrameBytes + at], &sample, 2);
         }
     }
@@ -146,7 +145,7 @@ std::wstring SimulatedDrives::Name(int drive)
     return L"sr" + std::to_wstring(drive) + L" [SIMULATE - CD-ROM]";
 }
 
-// The address sanitizer would refuse to start behind a preloaded library.
+// Otherwise, the address sanitizer would refuse to start with a preloaded library.
 std::vector<std::string> SimulatedDrives::Environment() const
 {
     const char *const sanitizer = getenv("ASAN_OPTIONS");

@@ -4,7 +4,8 @@
 
 #include <alsa/asoundlib.h>
 
-// ALSA's default device while the object lives: a file that takes all samples at once, or no device at all.
+// Replaces ALSA's default device while the object exists, either by a file that accepts all
+// samples at once, or by nothing.
 class SoundCard
 {
 public:
@@ -20,14 +21,14 @@ public:
     }
     ~SoundCard() { snd_config_update_free_global(); }
 
-    // Since the device was last opened; complete once it is closed.
+    // The samples since the device was last opened. They are complete after it was closed.
     XMem Heard() const { return folder_.Read("heard"); }
 
 private:
     ScratchFolder folder_;
 };
 
-// Players don't wait for their threads, but the end of a test must.
+// Players don't wait until their threads have ended, but tests must.
 inline bool IsPlaybackThreadRunning()
 {
     std::error_code error;

@@ -17,7 +17,7 @@ namespace
 constexpr int SessionGap = 11400;
 constexpr size_t PackSize = 18, PackText = 12;
 
-// Of the Q subchannel and of CD-Text.
+// The CRC of the Q subchannel and of CD-Text.
 uint16_t InvertedCRC(const uint8_t *bytes, size_t count)
 {
     unsigned crc = 0;
@@ -112,7 +112,7 @@ void DiscImage::ReadAudio(int64_t firstSample, uint8_t *frame) const
         std::abort();
 }
 
-// IEC 60908. One frame in a hundred carries the UPC instead of its position, and one the ISRC.
+// IEC 60908. One in a hundred frames contains the UPC instead of its position, and another one the ISRC.
 std::array<uint8_t, 16> DiscImage::SubchannelQ(int frame, bool inBCD) const
 {
     const Track &track = TrackAt(frame);

@@ -13,7 +13,7 @@ inline uint8_t ToBCD(int number)
 }
 std::array<uint8_t, 3> ToTime(int frames);   // minutes, seconds, frames
 
-// A disc, from a CUE sheet and its BIN file.
+// A disc that is read from a CUE sheet and its BIN file.
 class DiscImage
 {
 public:
@@ -35,11 +35,11 @@ public:
     DiscImage(const DiscImage &) = delete;
 
     std::vector<Track> Tracks;
-    std::vector<int> LeadOuts;   // of each session
+    std::vector<int> LeadOuts;   // one for each session
     std::string UPC;
 
-    const Track &TrackAt(int frame) const;                       // the first or the last for frames outside
-    bool IsRecorded(int frame) const;                            // it lies in a track or its gap
+    const Track &TrackAt(int frame) const;                       // outside the tracks: the first or last one
+    bool IsRecorded(int frame) const;                            // the frame is part of a track or its gap
     void ReadAudio(int64_t firstSample, uint8_t *frame) const;   // silence outside the first session
     std::array<uint8_t, 16> SubchannelQ(int frame, bool inBCD) const;
     XMem CDTextPacks() const;
@@ -48,7 +48,7 @@ private:
     void ParseLine(const std::string &folder, const std::string &line);
     void AddTextPacks(XMem &packs, uint8_t type, std::string Track::*text) const;
 
-    Track album_;   // its texts
+    Track album_;   // the CD-Text of the album
     std::string cdTextFile_;
     int file_ = -1;
 };

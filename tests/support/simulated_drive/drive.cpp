@@ -9,16 +9,16 @@
 namespace
 {
 
-using Answer = Drive::Answer;
+using Response = Drive::Response;
 
-const Answer NoDisc{{}, 2, 0x3A};
-const Answer MediumError{{}, 3, 0x11};
-const Answer UnknownCommand{{}, 5, 0x20};
-const Answer OutOfRange{{}, 5, 0x21};
-const Answer InvalidField{{}, 5, 0x24};
-const Answer RemovalPrevented{{}, 5, 0x53};
-const Answer WrongKindOfTrack{{}, 5, 0x64};
-const Answer DiscMayHaveChanged{{}, 6, 0x28};
+const Response NoDisc{{}, 2, 0x3A};
+const Response MediumError{{}, 3, 0x11};
+const Response UnknownCommand{{}, 5, 0x20};
+const Response OutOfRange{{}, 5, 0x21};
+const Response InvalidField{{}, 5, 0x24};
+const Response RemovalPrevented{{}, 5, 0x53};
+const Response WrongKindOfTrack{{}, 5, 0x64};
+const Response DiscMayHaveChanged{{}, 6, 0x28};
 
 enum Command : uint8_t {
     TestUnitReady = 0x00,
@@ -50,19 +50,19 @@ void AppendNumbers(XMem &to, std::initializer_list<int> numbers)
         to.push_back(static_cast<uint8_t>(number));
 }
 
-// Behind a 16-bit count of its bytes.
-Answer WithLength(const XMem &bytes)
+// Puts the 16-bit number of bytes before the data.
+Response WithLength(const XMem &bytes)
 {
-    Answer answer;
-    AppendBigEndian(answer.Bytes, bytes.size(), 2);
-    Append(answer.Bytes, bytes);
-    return answer;
+    Response response;
+    AppendBigEndian(response.Bytes, bytes.size(), 2);
+    Append(response.Bytes, bytes);
+    return response;
 }
 
-Answer CutTo(Answer answer, size_t allocationLength)
+Response TruncateTo(Response response, size_t allocationLength)
 {
-    answer.Bytes.resize(std::min(answer.Bytes.size(), allocationLength));
-    return answer;
+    response.Bytes.resize(std::min(response.Bytes.size(), allocationLength));
+    return response;
 }
 
 }   // namespace
@@ -96,33 +96,33 @@ bool Drive::IsHeld(std::span<const uint8_t> command) const
     return command[0] == ReadCDCommand && options_.Lists("hold", ReadBigEndian<int32_t>(&command[2]));
 }
 
-Answer Drive::Execute(std::span<const uint8_t> command)
+Response Drive::Execute(std::span<const uint8_t> command)
 {
     using namespace std::chrono;
-    Answer answer = Dispatch(command);
+    Response response = Dispatch(command);
     if (options_.Number("random"))
-        Damage(answer);
+        Damage(response);
     const double waitingMs = std::exchange(mechanism_.SeekMs, 0) + options_.Number("command_ms");
-    answer.Milliseconds = waitingMs + std::exchange(mechanism_.TransferMs, 0);
-    // While it follows the track, a drive reads a little ahead of a host that pauses.
+    response.Milliseconds = waitingMs + std::exchange(mechanism_.TransferMs, 0);
+    // During a sequential read, a drive reads a little ahead when the host pauses.
     const auto start = std::max(BusyUntil, steady_clock::now() - milliseconds(waitingMs > 0 ? 0 : 50));
-    BusyUntil = start + duration_cast<nanoseconds>(duration<double, std::milli>(answer.Milliseconds));
-    return answer;
+    BusyUntil = start + duration_cast<nanoseconds>(duration<double, std::milli>(response.Milliseconds));
+    return response;
 }
 
-Answer Drive::Dispatch(std::span<const uint8_t> command)
+Response Drive::Dispatch(std::span<const uint8_t> command)
 {
     const size_t length = ReadBigEndian(&command[7], 2);
     switch (command[0]) {
     case InquiryCommand:
-        return CutTo(Inquiry(), command[4]);
+        return TruncateTo(Inquiry(), command[4]);
     case ModeSense10:
-        return CutTo(ModeSense(command[2] & 0x3F), length);
+        return TruncateTo(ModeSense(command[2] & 0x3F), length);
     case PreventAllowRemoval:
         IsDoorLocked = command[4] & 1;
         return {};
     case StartStopUnit:
-        return (command[4] & 3) != 2 || Eject() ? Answer() : RemovalPrevented;
+        return (command[4] & 3) != 2 || Eject() ? Response() : RemovalPrevented;
     case SetCDSpeed:
         return {};
     }
@@ -134,26 +134,26 @@ Answer Drive::Dispatch(std::span<const uint8_t> command)
     case TestUnitReady:
         return {};
     case ReadTOCCommand:
-        return CutTo(ReadTOC(command), length);
+        return TruncateTo(ReadTOC(command), length);
     case ReadSubChannelCommand:
-        return CutTo(ReadSubChannel(command[3], command[6]), length);
+        return TruncateTo(ReadSubChannel(command[3], command[6]), length);
     case ReadCDCommand:
         return ReadCD(command);
     }
     return UnknownCommand;
 }
 
-Answer Drive::Inquiry() const
+Response Drive::Inquiry() const
 {
-    Answer answer{{5, 0x80, 0, 0x32, 31, 0, 0, 0}};
+    Response response{{5, 0x80, 0, 0x32, 31, 0, 0, 0}};
     std::string model = options_.Text("model", "CD-ROM");
     model.resize(16, ' ');
-    Append(answer.Bytes, "SIMULATE" + model + "1.00");
-    return answer;
+    Append(response.Bytes, "SIMULATE" + model + "1.00");
+    return response;
 }
 
-// The capabilities: it reads audio accurately, with C2 pointers, ISRC and UPC.
-Answer Drive::ModeSense(uint8_t page) const
+// Returns the capabilities: the drive reads audio accurately, and supports C2 pointers, ISRC and UPC.
+Response Drive::ModeSense(uint8_t page) const
 {
     XMem bytes = {0,    0,    0,    0,    0,    0, 0x2A, 20, 0x03, 0,    0x71,
                   0x73, 0x29, 0x03, 0x1B, 0x90, 1, 0,    8,  0,    0x1B, 0x90};
@@ -161,7 +161,7 @@ Answer Drive::ModeSense(uint8_t page) const
     return page == 0x2A || page == 0x3F ? WithLength(bytes) : InvalidField;
 }
 
-Answer Drive::ReadTOC(std::span<const uint8_t> command) const
+Response Drive::ReadTOC(std::span<const uint8_t> command) const
 {
     const std::vector<DiscImage::Track> &tracks = disc_->Tracks;
     XMem bytes;
@@ -214,18 +214,18 @@ XMem Drive::FullTOC() const
     return bytes;
 }
 
-Answer Drive::ReadSubChannel(uint8_t kind, uint8_t number) const
+Response Drive::ReadSubChannel(uint8_t kind, uint8_t number) const
 {
     const auto track = std::ranges::find(disc_->Tracks, number, &DiscImage::Track::Number);
     if (kind != 2 && (kind != 3 || track == disc_->Tracks.end()))
         return InvalidField;
     const std::string &code = kind == 2 ? disc_->UPC : track->ISRC;
-    Answer answer;
-    AppendNumbers(answer.Bytes, {0, 0x15, 0, 20, kind, kind == 3 ? 0x30 : 0, kind == 3 ? number : 0, 0,
-                                 code.empty() ? 0 : 0x80});
-    Append(answer.Bytes, code);
-    answer.Bytes.resize(24);
-    return answer;
+    Response response;
+    AppendNumbers(response.Bytes, {0, 0x15, 0, 20, kind, kind == 3 ? 0x30 : 0, kind == 3 ? number : 0, 0,
+                                   code.empty() ? 0 : 0x80});
+    Append(response.Bytes, code);
+    response.Bytes.resize(24);
+    return response;
 }
 
 static auto SubchannelQ(const DiscImage &disc, const DriveOptions &options, int frame)
@@ -239,7 +239,7 @@ static auto SubchannelQ(const DiscImage &disc, const DriveOptions &options, int 
     return q;
 }
 
-Answer Drive::ReadCD(std::span<const uint8_t> command)
+Response Drive::ReadCD(std::span<const uint8_t> command)
 {
     const auto start = ReadBigEndian<int32_t>(&command[2]), count = ReadBigEndian<int32_t>(&command[6], 3);
     const bool wantsAudio = command[9] & 0x10, wantsC2 = command[9] & 0x06, wantsQ = command[10] == 2;
@@ -247,7 +247,7 @@ Answer Drive::ReadCD(std::span<const uint8_t> command)
     if ((wantsC2 && c2 == "refuses") || (command[10] != 0 && (!wantsQ || q == "none")) || count > 1000)
         return InvalidField;
     const int overRead = options_.Number("overread") ? 100 : 0;
-    Answer answer;
+    Response response;
     for (int64_t at = start; at < int64_t{start} + count; ++at) {
         const auto frame = static_cast<int>(at);
         if (!disc_->IsRecorded(frame) && (frame < -overRead || frame >= disc_->LeadOuts[0] + overRead))
@@ -258,29 +258,29 @@ Answer Drive::ReadCD(std::span<const uint8_t> command)
         const Mechanism::Outcome outcome = mechanism_.Read(*disc_, options_, frame, audio);
         if (outcome == Mechanism::Outcome::Unreadable)
             return MediumError;
-        answer.Bytes.insert(answer.Bytes.end(), audio, audio + (wantsAudio ? FrameBytes : 0));
+        response.Bytes.insert(response.Bytes.end(), audio, audio + (wantsAudio ? FrameBytes : 0));
         if (wantsC2) {
-            answer.Bytes.resize(answer.Bytes.size() + FrameBytes / 8);
-            answer.Bytes.back() = outcome == Mechanism::Outcome::Wrong && c2 == "reports";
+            response.Bytes.resize(response.Bytes.size() + FrameBytes / 8);
+            response.Bytes.back() = outcome == Mechanism::Outcome::Wrong && c2 == "reports";
         }
         if (wantsQ)
-            Append(answer.Bytes, SubchannelQ(*disc_, options_, frame));
+            Append(response.Bytes, SubchannelQ(*disc_, options_, frame));
     }
-    return answer;
+    return response;
 }
 
-// Mostly a few wrong bytes, which get further into a reader than noise does.
-void Drive::Damage(Answer &answer)
+// Mostly changes only a few bytes, because readers reject random data early.
+void Drive::Damage(Response &response)
 {
-    std::mt19937 random(options_.Number("random") * 100003u + damagedAnswers_++);
+    std::mt19937 random(options_.Number("random") * 100003u + damagedResponses_++);
     const unsigned kind = random() % 16;
     if (kind == 0)
-        answer = {{}, static_cast<uint8_t>(random() % 16), static_cast<uint8_t>(random())};
+        response = {{}, static_cast<uint8_t>(random() % 16), static_cast<uint8_t>(random())};
     else if (kind == 1)
-        answer.Bytes.resize(random() % (answer.Bytes.size() + 1));
+        response.Bytes.resize(random() % (response.Bytes.size() + 1));
     else if (kind == 2)
-        std::ranges::generate(answer.Bytes, [&] { return static_cast<uint8_t>(random()); });
-    else if (kind < 8 && !answer.Bytes.empty())
-        answer.Bytes[answer.Bytes.size() - 1 - random() % std::min<size_t>(answer.Bytes.size(), 64)] =
+        std::ranges::generate(response.Bytes, [&] { return static_cast<uint8_t>(random()); });
+    else if (kind < 8 && !response.Bytes.empty())
+        response.Bytes[response.Bytes.size() - 1 - random() % std::min<size_t>(response.Bytes.size(), 64)] =
             static_cast<uint8_t>(random());
 }

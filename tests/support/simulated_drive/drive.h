@@ -6,11 +6,11 @@
 #include <optional>
 #include <span>
 
-// An MMC drive whose state lies in the files of a folder.
+// An MMC drive. Files in a folder define its options and its disc.
 class Drive
 {
 public:
-    struct Answer {
+    struct Response {
         XMem Bytes = {};
         uint8_t SenseKey = 0;   // 0: success
         uint8_t SenseCode = 0;
@@ -22,27 +22,27 @@ public:
     {
     }
 
-    bool Refresh();   // looks at the files; false when the drive is not connected
+    bool Refresh();   // reads the files; false when the drive is not connected
     const DriveOptions &Options() const { return options_; }
     const std::optional<DiscImage> &Disc() const { return disc_; }
 
     bool IsHeld(std::span<const uint8_t> command) const;
-    Answer Execute(std::span<const uint8_t> command);
+    Response Execute(std::span<const uint8_t> command);
     bool Eject();   // false while the door is locked
 
-    bool IsDoorLocked = true;   // as a desktop leaves it
+    bool IsDoorLocked = true;   // desktops lock the door
     bool MediaChanged = false;
-    std::chrono::steady_clock::time_point BusyUntil;   // when the last command is done
+    std::chrono::steady_clock::time_point BusyUntil;   // until the last command is finished
 
 private:
-    Answer Dispatch(std::span<const uint8_t> command);
-    Answer Inquiry() const;
-    Answer ModeSense(uint8_t page) const;
-    Answer ReadTOC(std::span<const uint8_t> command) const;
+    Response Dispatch(std::span<const uint8_t> command);
+    Response Inquiry() const;
+    Response ModeSense(uint8_t page) const;
+    Response ReadTOC(std::span<const uint8_t> command) const;
     XMem FullTOC() const;
-    Answer ReadSubChannel(uint8_t kind, uint8_t track) const;
-    Answer ReadCD(std::span<const uint8_t> command);
-    void Damage(Answer &answer);
+    Response ReadSubChannel(uint8_t kind, uint8_t track) const;
+    Response ReadCD(std::span<const uint8_t> command);
+    void Damage(Response &response);
 
     const std::string folder_;
     const std::string path_;
@@ -52,5 +52,5 @@ private:
     bool hasLooked_ = false;
     bool hasUnitAttention_ = false;
     Mechanism mechanism_;
-    unsigned damagedAnswers_ = 0;
+    unsigned damagedResponses_ = 0;
 };

@@ -1,4 +1,4 @@
-// The kernel's side of a simulated drive: the functions of the C library that programs reach a drive with.
+// Replaces the functions of the C library that programs use to access a drive.
 
 #undef _FORTIFY_SOURCE
 #include "support/simulated_drive/library.h"
@@ -27,10 +27,10 @@
 namespace
 {
 
-constexpr int LargestTransfer = 128 * 1024;
+constexpr int MaxTransferSize = 128 * 1024;
 
 struct Drives {
-    std::mutex Mutex;   // guards what follows
+    std::mutex Mutex;   // guards the members below
     std::string Folder = getenv("SIMULATED_DRIVES") ? getenv("SIMULATED_DRIVES") : "";
     std::map<std::string, Drive> ByPath;
 
@@ -44,11 +44,13 @@ struct Drives {
 
 Drives &AllDrives()
 {
-    static Drives &drives = *new Drives;   // other threads may use them while the process ends
+    // Never deleted, because other threads may still use it when the process ends.
+    static Drives &drives = *new Drives;
     return drives;
 }
 
-// An open drive is a file in memory that holds this, so closing or duplicating it needs no attention.
+// The descriptor of an open drive refers to a file in memory with this content. So close
+// and dup need no replacement.
 struct Handle {
     char Mark[16] = "simulated drive";
     int Number = 0;
@@ -61,7 +63,7 @@ int Fail(int error)
     return -1;
 }
 
-// -1 for any other path. Real drives are hidden, so that no test ejects its developer's disc.
+// Returns -1 for other paths. All paths of drives are simulated, so that no test can eject a real disc.
 int DriveNumber(const char *path)
 {
     return path && strncmp(path, "/dev/sr", 7) == 0 && isdigit(path[7]) ? atoi(path + 7) : -1;
@@ -101,15 +103,15 @@ int Stat(const char *path, struct stat *status, int flags)
     return AllDrives().Find(number) ? 0 : Fail(ENOENT);
 }
 
-// Fails as the system call does; what the drive says is in the answer.
+// Fails only for errors of the system call. Errors of the drive are part of the response.
 int Execute(const Handle &handle, std::span<const uint8_t> bytes, std::span<uint8_t> buffer,
-            Drive::Answer &answer)
+            Drive::Response &response)
 {
     constexpr uint8_t needWriteAccess[] = {0x15, 0x1E, 0x55, 0xBB};
     std::array<uint8_t, 16> command = {};
     if (bytes.size() < 6 || bytes.size() > command.size())
         return Fail(EINVAL);
-    if (buffer.size() > LargestTransfer)
+    if (buffer.size() > MaxTransferSize)
         return Fail(EIO);
     if (!handle.MayWrite && std::ranges::count(needWriteAccess, bytes[0]))
         return Fail(EPERM);
@@ -121,49 +123,49 @@ int Execute(const Handle &handle, std::span<const uint8_t> bytes, std::span<uint
             return Fail(ENODEV);
         if (drive->IsHeld(command))
             continue;
-        answer = drive->Execute(command);
+        response = drive->Execute(command);
         const auto done = drive->BusyUntil;
         lock.unlock();
-        answer.Bytes.resize(std::min(answer.Bytes.size(), buffer.size()));
-        std::ranges::copy(answer.Bytes, buffer.begin());
+        response.Bytes.resize(std::min(response.Bytes.size(), buffer.size()));
+        std::ranges::copy(response.Bytes, buffer.begin());
         std::this_thread::sleep_until(done);
         return 0;
     }
 }
 
-std::array<uint8_t, 18> FixedSense(const Drive::Answer &answer)
+std::array<uint8_t, 18> FixedSense(const Drive::Response &response)
 {
-    return {0x70, 0, answer.SenseKey, 0, 0, 0, 0, 10, 0, 0, 0, 0, answer.SenseCode};
+    return {0x70, 0, response.SenseKey, 0, 0, 0, 0, 10, 0, 0, 0, 0, response.SenseCode};
 }
 
 int SendGeneric(const Handle &handle, sg_io_hdr_t &request)
 {
-    Drive::Answer answer;
+    Drive::Response response;
     if (request.interface_id != 'S')
         return Fail(EINVAL);
     if (Execute(handle, {request.cmdp, request.cmd_len},
-                {static_cast<uint8_t *>(request.dxferp), request.dxfer_len}, answer))
+                {static_cast<uint8_t *>(request.dxferp), request.dxfer_len}, response))
         return -1;
-    const bool failed = answer.SenseKey != 0;
+    const bool failed = response.SenseKey != 0;
     request.status = failed ? 2 : 0;
     request.masked_status = request.info = failed;
     request.driver_status = failed ? 8 : 0;
     request.host_status = request.msg_status = 0;
-    request.resid = static_cast<int>(request.dxfer_len - answer.Bytes.size());
-    request.duration = static_cast<unsigned>(answer.Milliseconds);
+    request.resid = static_cast<int>(request.dxfer_len - response.Bytes.size());
+    request.duration = static_cast<unsigned>(response.Milliseconds);
     request.sb_len_wr = failed ? std::min<uint8_t>(request.mx_sb_len, 18) : 0;
-    std::copy_n(FixedSense(answer).begin(), request.sb_len_wr, request.sbp);
+    std::copy_n(FixedSense(response).begin(), request.sb_len_wr, request.sbp);
     return 0;
 }
 
 int SendPacket(const Handle &handle, cdrom_generic_command &request)
 {
-    Drive::Answer answer;
-    if (Execute(handle, request.cmd, {request.buffer, request.buflen}, answer))
+    Drive::Response response;
+    if (Execute(handle, request.cmd, {request.buffer, request.buflen}, response))
         return -1;
-    if (request.sense && answer.SenseKey)
-        std::memcpy(request.sense, FixedSense(answer).data(), 18);
-    return answer.SenseKey ? Fail(EIO) : 0;
+    if (request.sense && response.SenseKey)
+        std::memcpy(request.sense, FixedSense(response).data(), 18);
+    return response.SenseKey ? Fail(EIO) : 0;
 }
 
 void SetAddress(cdrom_addr &address, int format, int frame)
@@ -212,7 +214,7 @@ int Control(const Handle &handle, unsigned long request, void *argument)
     switch (request) {
     case SG_GET_VERSION_NUM:
     case SG_GET_RESERVED_SIZE:
-        *static_cast<int *>(argument) = request == SG_GET_VERSION_NUM ? 30527 : LargestTransfer;
+        *static_cast<int *>(argument) = request == SG_GET_VERSION_NUM ? 30527 : MaxTransferSize;
         return 0;
     case SG_SET_RESERVED_SIZE:
     case SG_SET_TIMEOUT:
@@ -281,7 +283,7 @@ int lstat64(const char *path, struct stat64 *status) noexcept
     return Stat(path, reinterpret_cast<struct stat *>(status), AT_SYMLINK_NOFOLLOW);
 }
 
-// Programs that were built for a C library before 2.33 call these.
+// Programs that were compiled with a C library before 2.33 call these functions.
 int __xstat(int, const char *path, struct stat *status)
 {
     return Stat(path, status, 0);

@@ -1,4 +1,4 @@
 #pragma once
 
-// For a program that links the library: the folder, in place of the variable SIMULATED_DRIVES.
+// Programs that link the library can set the folder here instead of in the variable SIMULATED_DRIVES.
 extern "C" __attribute__((visibility("default"))) void SetSimulatedDrivesFolder(const char *folder);

@@ -10,15 +10,15 @@ DriveOptions::DriveOptions(const std::string &text)
         values_[word.substr(0, word.find('='))] = word.substr(word.find('=') + 1);
 }
 
-std::string DriveOptions::Text(const std::string &name, const std::string &otherwise) const
+std::string DriveOptions::Text(const std::string &name, const std::string &defaultValue) const
 {
     const auto value = values_.find(name);
-    return value == values_.end() ? otherwise : value->second;
+    return value == values_.end() ? defaultValue : value->second;
 }
 
-int DriveOptions::Number(const std::string &name, int otherwise) const
+int DriveOptions::Number(const std::string &name, int defaultValue) const
 {
-    return values_.contains(name) ? std::stoi(Text(name)) : otherwise;
+    return values_.contains(name) ? std::stoi(Text(name)) : defaultValue;
 }
 
 bool DriveOptions::Lists(const std::string &name, int frame) const
@@ -58,7 +58,7 @@ Mechanism::Outcome Mechanism::Read(const DiscImage &disc, const DriveOptions &op
          cache_.pop_back())
         cached_.erase(cache_.back().Frame);
 
-    // A drive whose offset is +6 delivers the disc's first sample as its seventh.
+    // A drive with the offset +6 returns the first sample of the disc as the seventh.
     disc.ReadAudio(int64_t{frame} * 588 - options.Number("offset"), audio);
     std::minstd_rand errors(damage);
     for (int i = 0; damage && i < 8; ++i)

@@ -6,21 +6,21 @@
 #include <map>
 #include <random>
 
-// The options of a drive, as README.md lists them.
+// The options of a drive. README.md lists them.
 class DriveOptions
 {
 public:
     explicit DriveOptions(const std::string &text = {});
 
-    std::string Text(const std::string &name, const std::string &otherwise = {}) const;
-    int Number(const std::string &name, int otherwise = 0) const;
+    std::string Text(const std::string &name, const std::string &defaultValue = {}) const;
+    int Number(const std::string &name, int defaultValue = 0) const;
     bool Lists(const std::string &name, int frame) const;
 
 private:
     std::map<std::string, std::string> values_;
 };
 
-// The pickup and the cache: what a frame reads as, and how long that takes.
+// Simulates the read errors, the cache and the seek times of a drive.
 class Mechanism
 {
 public:
@@ -29,7 +29,7 @@ public:
     Outcome Read(const DiscImage &disc, const DriveOptions &options, int frame, uint8_t *audio);
     void ForgetDisc();
 
-    // Since they were last taken.
+    // Accumulated times. The caller resets them.
     double SeekMs = 0;
     double TransferMs = 0;
 
