@@ -209,11 +209,31 @@ try {
     if (block.Last || isDamaged)
         for (const XStr &line : diagnostics.complaints)
             StdReportInfo(L"FFmpeg: " + line, report_, "DecodeBlock");
+    if (block.Last && diagnostics.complaints.IsEmpty() && LacksAudio())
+        StdReportInfo(L"Warning: the file holds less audio than it says, some of it is missing.", report_,
+                      "DecodeBlock");
     return !isDamaged || Fail(L"Error cannot decode data, audio file corrupt?", "DecodeBlock");
 } catch (const KL::user_abort &) {
     return false;
 } catch (const std::runtime_error &error) {
     return Fail(L"Decode error: " + PathFromOS(error.what()), "DecodeBlock");
+}
+
+// The program passes over elements of a Matroska file whose identifier is damaged, and reports nothing.
+bool clDecoder_FFmpeg::LacksAudio() const
+{
+    constexpr int64_t ToleranceMs = 20;   // time stamps are rounded
+    const ffmpegInputParser &diagnostics = process_->Diagnostics();
+    const auto mayBeLonger = [](const ffmpegInputParser::Stream &stream) {
+        return stream.type == L"Video" && !stream.parameters.Join(L",").EndsWith(L"(attached pic)");
+    };
+    if (TagKindOf(setup_.Source) != TagKind::Matroska || setup_.StartSeconds > 0 ||
+        !diagnostics.isLossless() || std::ranges::any_of(diagnostics.streams, mayBeLonger) ||
+        std::ranges::count(diagnostics.streams, L"Audio", &ffmpegInputParser::Stream::type) > 1)
+        return false;
+    const auto decodedMs =
+        static_cast<int64_t>(process_->FramesRead() * 1000 / stream_.Format->nSamplesPerSec);
+    return decodedMs + ToleranceMs < diagnostics.durationMs - diagnostics.startMs;
 }
 
 // The program seeks by time stamps, which may be a millisecond off. That is good enough for a listener, but

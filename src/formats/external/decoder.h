@@ -31,6 +31,7 @@ protected:
 
 private:
     bool Start(double seconds);
+    bool LacksAudio() const;
     const XStr &OwnName(const XStr &path) const;
     void WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const;
 

@@ -38,7 +38,9 @@ int64_t ParseClockTime(const XStr &text)
 bool IsRoutine(const XStr &line)
 {
     constexpr const wchar_t *starts[] = {L" ", L"Press [q]", L"Output #", L"size=", L"video:"};
-    constexpr const wchar_t *parts[] = {L"] Opening '", L"] Skip ('", L"] video:"};
+    constexpr const wchar_t *parts[] = {
+        L"] Opening '", L"] Skip ('", L"] video:",
+        L"] Non-monotonous DTS in output stream"};   // a pipe has no time stamps
     return std::ranges::any_of(starts, [&](const wchar_t *start) { return line.StartsWith(start); }) ||
            std::ranges::any_of(parts, [&](const wchar_t *part) { return line.Contains(part); });
 }
@@ -115,6 +117,8 @@ void ffmpegInputParser::parseDuration(const XStr &line)
         const auto [key, value] = SplitField(field);
         if (key == L"Duration") {
             durationMs = ParseClockTime(value);
+        } else if (key == L"start") {
+            startMs = std::llround(ParseDouble(value) * 1000);
         } else if (key == L"bitrate") {
             const int64_t unit = value.EndsWith(L" kb/s", true) ? 1000 : value.EndsWith(L" b/s", true);
             const int64_t number = wcstol(value.c_str(), nullptr, 10);

@@ -21,7 +21,8 @@ public:
     void forgetComplaints();
 
     std::vector<std::pair<XStr, XStr>> metadata;   // of the container
-    int64_t durationMs = 0;
+    int64_t durationMs = 0;                        // with the time before the first packet
+    int64_t startMs = 0;
     int32_t bitRate = 0;
     std::vector<Stream> streams;
     XStrList complaints;      // the last ones

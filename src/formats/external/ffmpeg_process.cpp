@@ -120,6 +120,7 @@ size_t FFmpegProcess::Read(uint8_t *buffer, size_t count)
 {
     const size_t received = program_.Read(buffer, std::min<uint64_t>(count, bytesLeft_));
     bytesLeft_ -= received;
+    bytesRead_ += received;
     if (received < count)
         Finish();
     else

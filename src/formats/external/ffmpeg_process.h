@@ -29,6 +29,7 @@ public:
 
     // Fewer bytes only at the end of the audio, and only when the program has ended well.
     size_t Read(uint8_t *buffer, size_t count);
+    uint64_t FramesRead() const { return bytesRead_ / format_->nBlockAlign; }
 
 private:
     void ReadHeader();
@@ -43,4 +44,5 @@ private:
     ffmpegInputParser diagnostics_;
     XWaveFormat format_;
     uint64_t bytesLeft_ = 0;   // of the data chunk
+    uint64_t bytesRead_ = 0;
 };

@@ -173,6 +173,17 @@ TEST(FFmpegDecoder, FindsDamageInLosslessAudio)
     folder.TakeInformation();
     EXPECT_TRUE(folder.Convert("in.mlp", "out.wav", L"Wave")) << folder.TakeErrors();
     EXPECT_EQ(folder.TakeInformation(), "");
+    // A block, of which only the identifier is damaged: its size, track, time and flags stand before the
+    // frame.
+    XMem unknown = folder.Read("flac.mka");
+    const XMem start = {0x80, 0xFF, 0xF8};
+    const auto flags =
+        std::search(unknown.begin() + std::ssize(unknown) / 2, unknown.end(), start.begin(), start.end());
+    ASSERT_EQ(flags[-6], 0xA3);
+    flags[-6] ^= 1;
+    folder.Write("unknown.mka", unknown);
+    EXPECT_TRUE(folder.Convert("unknown.mka", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("some of it is missing"));
     for (const char *file : {"cut.tta", "cut.mlp"}) {
         EXPECT_TRUE(folder.Convert(file, "out.wav", L"Wave")) << folder.TakeErrors();
         EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing")) << file;
