@@ -19,17 +19,19 @@ namespace
 DSPChain TakeOut(DSPChain &chain, Property::Name property)
 {
     const auto taken = std::ranges::stable_partition(
-        chain, [&](const ChainEffect &effect) { return !AskEffect(effect, property); });
+        chain, [&](const ChainEffect &effect) { return !GetEffectProperty(effect, property); });
     DSPChain effects(taken.begin(), taken.end());
     chain.erase(taken.begin(), taken.end());
     return effects;
 }
 
-// The pass that an effect of the chain asks for in its own place, unless this batch is that pass.
+// Removes an effect that is to run as a further pass, and returns that pass, unless this batch is the pass
+// itself.
 std::optional<STBatchPass> TakeOutPass(DSPChain &chain, Property::Name property, const XStr &convertTo)
 {
     for (const ChainEffect &effect : chain)
-        if (const auto encoder = AskEffect(effect, property); encoder && !convertTo.Equals(*encoder, true))
+        if (const auto encoder = GetEffectProperty(effect, property);
+            encoder && !convertTo.Equals(*encoder, true))
             return STBatchPass{*encoder, TakeOut(chain, property)[0].Options};
     return std::nullopt;
 }
@@ -98,7 +100,7 @@ XStr clsBatchConversion::PrepareDSPChain(const XStr &text, const XStr &convertTo
     if (!LoadEncoder(convertTo, encoder, {}))
         return text;
     DSPChain chain = ParseDSPChain(text);
-    if (BatchLevel && !encoder.Asks(Property::IsLossless, encoderArgs))
+    if (BatchLevel && !encoder.Has(Property::IsLossless, encoderArgs))
         measuring_ = TakeOutPass(chain, Property::MeasuringPass, convertTo);
     if (BatchLevel)
         verifying_ = TakeOutPass(chain, Property::VerifyingPass, convertTo);

@@ -6,59 +6,58 @@
 
 #include <optional>
 
-// A file of a batch, as the effects that work on whole batches see it. "-" stands for no file.
+// A file of a batch, for effects that process whole batches. "-" means that there is no file.
 struct STPassDSPListFiles {
     XStr in = L"-";
     XStr outtmp;
     XStr out = L"-";
     bool conversionhaderrors = false;
-    bool sourceIsDone = false;   // nothing needs the source any more: every output of it is as it should be
+    bool sourceIsDone = false;   // all outputs of this source are complete, so that it may be deleted
     XStrList errors;
 };
 
-// The element of that list that tells what the files of the batch's end may replace.
+// The element of that list with the existing files that may be replaced at the end of the batch.
 constexpr std::wstring_view BatchReplaceableElement = L"replaceable";
 
-// A further run over the outputs of a batch.
+// A further pass over the outputs of a batch.
 struct STBatchPass {
     XStr ConvertTo;
     XStr EncoderArgs;
 };
-// What outputs can be put through, in this order: their loudness is measured, then they are verified.
+// The possible passes in their order.
 enum class BatchPass { Measure, Verify };
 constexpr BatchPass BatchPasses[] = {BatchPass::Measure, BatchPass::Verify};
 
-// Where the modules of all workers of a batch share their files; ends with "/".
+// The folder in which the workers of a batch share files; ends with "/".
 XStr GetBatchFolder(uint32_t batchId);
 
-// The conversions of one encoder that belong together. They share an id, by which their workers find the
-// folder of the batch.
+// The conversions of one run that use the same encoder. Their workers find the folder of the batch by its id.
 class clsBatchConversion
 {
 public:
     XStr ConvertTo;
     XStr EncoderArgs;
     XStr DSPEffects;
-    uint32_t BatchID = 0;   // 0 as long as there is no folder
+    uint32_t BatchID = 0;   // 0 while there is no folder
 
-    // What a single worker can't do leaves the chain and is done in passes: measuring the loudness of lossy
-    // outputs, verifying outputs. Sources are then deleted in the end.
+    // Effects that a single worker can't run are taken out of the chain, and run as further passes: measuring
+    // the loudness of lossy outputs, and verifying outputs. Sources are then deleted only at the end.
     bool BatchLevel = false;
-    bool KeepsSources = false;      // until the end in any case: more than one output depends on them
-    ReplaceableFiles Replaceable;   // for what effects write at the end
+    bool KeepsSources = false;      // until the end, since several outputs are made from them
+    ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
 
     clsBatchConversion() = default;
     ~clsBatchConversion() { RemoveFolder(); }
     clsBatchConversion(const clsBatchConversion &) = delete;
     clsBatchConversion &operator=(const clsBatchConversion &) = delete;
 
-    // False with errno when there can be no folder; the batch works without one as far as its modules do.
+    // Returns false with errno if the folder can't be created. Modules that don't need it still work.
     bool Begin(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     XStr PrepareDSPChain(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
-    XStr CommandLine() const;   // what every worker of the batch is told
-    // That run over the outputs, when one is wanted. It makes a batch of its own.
+    XStr CommandLine() const;   // the part of the workers' command that all share
+    // The given pass, if it is needed. It runs as a batch of its own.
     std::optional<STBatchPass> GetPass(BatchPass pass) const;
-    // Hands the files to every effect of the chain, once all passes are done.
+    // Passes the files to all effects of the chain. Called after the last pass.
     void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,
              const XStr &quitEvent = {});
 
@@ -68,7 +67,7 @@ private:
     void DeleteSources(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report) const;
 
     XStr folder_;
-    // The work of effects that left the chain.
+    // The effects that were taken out of the chain.
     std::optional<STBatchPass> measuring_;
     std::optional<STBatchPass> verifying_;
     DSPChain deletingSources_;

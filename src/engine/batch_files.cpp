@@ -63,7 +63,7 @@ bool BatchRecords::Append(const XStr &file, NTag tags) const
     if (records.Seek(end) && records.Write(&header, sizeof header) && records.Write(blob.data(), blob.size()))
         return records.Close();
     const int error = errno;
-    (void)records.SetSize(end);   // half a record would hide all later ones
+    (void)records.SetSize(end);   // an incomplete record would make all later ones unreadable
     errno = error;
     return false;
 }

@@ -6,9 +6,9 @@
 
 #include <map>
 
-// What the modules share that work on a whole batch.
+// Shared by modules that process whole batches.
 
-// The batch as Property::BatchEndConversion tells of it.
+// The argument of Property::BatchEndConversion.
 struct FinishedBatch {
     explicit FinishedBatch(const STModuleValue &value);
 
@@ -18,21 +18,21 @@ struct FinishedBatch {
     ReplaceableFiles Replaceable;
 };
 
-// A file in the folder of the batch that stands for a text of any kind.
+// The path of a file in the batch's folder for a key, which may be any text.
 XStr BatchFileFor(uint32_t batchId, std::wstring_view prefix, const XStr &key);
 
-// Tags that the workers of a batch note about their files, to be read when the batch has ended.
+// Tags that the workers of a batch store for their files, to be read after the last conversion.
 class BatchRecords
 {
 public:
     BatchRecords(uint32_t batchId, std::wstring_view name) : path_(GetBatchFolder(batchId) + name) {}
 
     [[nodiscard]] bool Append(const XStr &file, NTag tags) const;
-    void Load();   // as far as they can be read
-    // The last one that was noted for the file; null when there is none.
+    void Load();   // damaged records are skipped
+    // The last record of the file, or null.
     const NTag *Find(const XStr &file) const;
     const NTag *FindOutput(const STPassDSPListFiles &file) const;
-    const std::map<XStr, NTag> &All() const { return records_; }   // by their files
+    const std::map<XStr, NTag> &All() const { return records_; }   // by file
 
 private:
     XStr path_;

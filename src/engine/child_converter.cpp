@@ -49,7 +49,7 @@ bool clChildConverter::WriteAudio(const void *bytes, size_t count)
 {
     const KL::noAbortScope abortIsForwarded;
     const bool written = !failed_ && program_.Write(bytes, count);
-    PassOnLines();   // they may say why
+    PassOnLines();   // which may contain the reason
     return !failed_ && (written || Fail(L"Error writing audio data to the encoder"));
 }
 
@@ -74,7 +74,7 @@ void clChildConverter::Stop()
     program_.Finish();
 }
 
-// Status lines are for parents that show them.
+// Reports the child's errors and information. Its status lines are not needed here.
 void clChildConverter::PassOnLines()
 {
     for (const XStr &line : program_.TakeErrorLines())
@@ -106,10 +106,10 @@ bool clChildConverterQueued::Start(const ChildConversion &conversion, const STNS
 
 bool clChildConverterQueued::WriteAudio(const void *bytes, size_t count)
 {
-    constexpr size_t longestQueue = 40;
+    constexpr size_t maxQueuedBlocks = 40;
     const auto *const start = static_cast<const uint8_t *>(bytes);
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return queue_.size() < longestQueue || failed_; });
+    changed_.wait(lock, [this] { return queue_.size() < maxQueuedBlocks || failed_; });
     queue_.emplace_back(start, start + count);
     changed_.notify_all();
     return !failed_;

@@ -18,26 +18,26 @@ struct ChildConversion {
     XStr Options;
     XStr Output;
     NTag Tags;
-    XWaveFormat Format;   // of the audio that it will get
+    XWaveFormat Format;   // of the audio sent to the child
     int64_t LengthMs = 0;
     uint32_t BatchId = 0;
-    XStr QuitEvent;   // of the run, as the module was told
+    XStr QuitEvent;   // the name that the module got as Property::EventQuit
     ReplaceableFiles Replaceable;
-    bool TakesFreeName = false;   // where the output's name is taken, it gets the next free one
+    bool TakesFreeName = false;   // if the output exists, the next free name is used
 };
 
-// A worker that encodes audio which another worker has decoded. What it reports goes on under the name of its
-// codec; the file appears only when everything went well.
+// Runs a second worker process, which encodes audio that this one has decoded. Its messages are reported with
+// the name of its codec. The output appears only if the whole conversion succeeds.
 class clChildConverter
 {
 public:
     ~clChildConverter() { Stop(); }
 
     bool Start(const ChildConversion &conversion, const STNStdReport &report);
-    bool WriteAudio(const void *bytes, size_t count);       // waits for a slow child
-    bool Finish();                                          // the audio is complete
-    void Stop();                                            // it won't be: nothing is left of the file
-    const XStr &GetOutput() const { return outputPath_; }   // where the finished file lies
+    bool WriteAudio(const void *bytes, size_t count);       // blocks while the child is busy
+    bool Finish();                                          // after the last audio
+    void Stop();                                            // discards the output
+    const XStr &GetOutput() const { return outputPath_; }   // the path of the finished file
 
 private:
     XStr MakeCommand(const ChildConversion &conversion);
@@ -51,19 +51,19 @@ private:
     XTempFile tagFile_;
     NamedEvent incomplete_;   // set when the child did not get all audio
     HelperProgram program_;
-    std::string output_;   // the beginning of a line
+    std::string output_;   // an incomplete line
     bool running_ = false;
     bool failed_ = false;
 };
 
-// The same with a thread that feeds the child, so that several children work on the same audio at once.
+// The same with a queue and a thread, so that several children can encode the same audio at once.
 class clChildConverterQueued
 {
 public:
     ~clChildConverterQueued() { Stop(); }
 
     bool Start(const ChildConversion &conversion, const STNStdReport &report);
-    bool WriteAudio(const void *bytes, size_t count);   // waits while much is queued
+    bool WriteAudio(const void *bytes, size_t count);   // blocks while the queue is full
     bool Finish();
     void Stop();
     const XStr &GetOutput() const { return child_.GetOutput(); }
@@ -74,7 +74,7 @@ private:
 
     clChildConverter child_;
     std::thread feeder_;
-    std::mutex mutex_;   // guards what follows
+    std::mutex mutex_;   // guards the members below
     std::condition_variable changed_;
     std::deque<XMem> queue_;
     bool ended_ = false;

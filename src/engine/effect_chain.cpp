@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-// "path=options", or the path alone. That of a plug-in can hold a "=" itself, but never behind its last ".",
-// and its options are base64 text, which has none.
+// Splits "path=options". The path of a plug-in may contain a "=" before its last ".", but the base64 text of
+// its options contains none.
 static ChainEffect ParseEffect(const XStr &value)
 {
     const int64_t start = value.StartsWith(L"{") ? std::max<int64_t>(value.ReverseFindChar(L'.'), 1) : 1;

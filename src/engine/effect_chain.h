@@ -4,7 +4,7 @@
 
 #include <vector>
 
-// One effect of a chain: its display name, or "{AU}:…" and "{VST}:…" for plug-ins, and its option string.
+// One effect of a chain. The path is the name of the effect, or "{AU}:…" and "{VST}:…" for plug-ins.
 struct ChainEffect {
     XStr Path;
     XStr Options;
@@ -13,7 +13,7 @@ struct ChainEffect {
 };
 using DSPChain = std::vector<ChainEffect>;
 
-// A chain travels as numbered elements: -dspeffect1="Fade=-fadein={qt}1{qt}" -dspeffect2=…
+// A chain is written as numbered options: -dspeffect1="Fade=-fadein={qt}1{qt}" -dspeffect2=…
 DSPChain ParseDSPChain(std::wstring_view text);
 DSPChain ParseDSPChainFromOptions(const XListElementValue &options);
 XStr WriteDSPChain(const DSPChain &chain);

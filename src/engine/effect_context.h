@@ -4,12 +4,12 @@
 
 #include <functional>
 
-// What a worker tells its effects besides the conversion record.
+// What a worker and its effects exchange besides STQxEncoderFluid.
 
-// Set before PassNonLive: Data points to a ProgressCallback that is good during that call.
+// Set before PassNonLive: Data points to a ProgressCallback that is valid during that call.
 constexpr Property::Name ProgressProperty = L"ProgressCallback";
 using ProgressCallback = std::function<void(int percent)>;
 
-// An element of the conversion's properties: the output may lack something that the source has. The decoder
-// told of damage, a missing end or a tag that it could not read, or no audio at all reached the encoder.
+// An element of the conversion's properties. It is set if the output may lack audio or tags of the source:
+// the decoder warned about damage, a truncated file or unreadable tags, or the encoder got no audio.
 constexpr std::wstring_view FlawedSourceElement = L"_flawedsource";

@@ -2,8 +2,8 @@
 
 #include "core/text/string_list.h"
 
-// The file that stands for several sources which become one output: their paths, one on each line, as the
-// bytes that they are. A backslash, a carriage return and a line feed in a path are written \\, \r and \n.
+// A list of sources that are joined into one output. The file holds one path per line, in the bytes of the
+// file system. A backslash, a carriage return and a line feed in a path are written as \\, \r and \n.
 
 inline constexpr const wchar_t *JoinListExtension = L".vellumsong-concat";
 

@@ -12,7 +12,8 @@
 // The contract between the engine and its modules: decoders, encoders and effects. The engine reaches a
 // module only through these classes and finds it only in the tables of module_tables.h.
 
-// What Get and Set carry. The caller clears it before every call; each property says what it uses.
+// The argument and result of Get and Set. The caller clears it before each call; properties.h says which
+// members a property uses.
 struct STModuleValue {
     uint32_t Index = 0;    // item of a list, option of "Options"
     uint32_t Number = 0;   // a small number: batch id, byte count of Data, choice of an option
@@ -34,48 +35,50 @@ struct STDecoderOpenRequest {
     XMem PropsData;
 };
 
-// One block of interleaved samples on its way from the decoder through the effects to the encoder. Data
-// belongs to whoever filled the block last and stays valid until its next call.
+// One block of interleaved samples, passed from the decoder through the effects to the encoder. Data is owned
+// by the module that filled the block last, and stays valid until the next call of that module.
 struct STQxAudioBlock {
-    uint8_t *Data = nullptr;   // null while a source has nothing yet
+    uint8_t *Data = nullptr;   // null while a live source has no data yet
     uint32_t Length = 0;       // bytes; whole frames, except perhaps in the last block
     STQxAudioInfo Info{};
     int64_t PositionMs = 0;
     bool Last = false;
-    XStr ActionText;   // a status that the decoder or encoder wants shown
+    XStr ActionText;   // a status text for the user, from the decoder or encoder
 };
 
-// What the encoder and the effects know of the conversion that they serve.
+// The running conversion, as the encoder and the effects see it.
 struct STQxEncoderFluid {
     XStr Source;
-    XStr Destination;   // where the encoder writes: beside the final name until the file is complete
+    XStr Destination;   // the path to write to: a temporary one until the file is complete
     XStr FinalDestination;
     XStr Args;   // the encoder's option string
-    // Of the audio that will arrive; effects that change it point it elsewhere.
+    // Format and length of the audio that will arrive. Effects that change these replace the pointer.
     STQxAudioInfo *Info = nullptr;
     XMem TagData;
     XMem PropsData;
-    // Set by an effect in EndConversion: the output is not wanted, so it never takes its place, and what lies
-    // there stays. Encoders that write files of their own look at it in their EndConversion.
+    // Set by an effect in EndConversion if the output is not wanted: it is discarded, and an existing file at
+    // the destination stays. Encoders that name their output files themselves check this in their
+    // EndConversion.
     bool DropsOutput = false;
     bool Error = false;
-    ReplaceableFiles Replaceable;   // for whatever the conversion writes
+    ReplaceableFiles Replaceable;   // existing files that the conversion may replace
 
-    // Files that an encoder wrote besides the destination; they take their places together with it, or go.
+    // Files that an encoder wrote besides the destination. All are moved into place together, or all removed.
     struct Companion {
-        XStr Written;   // empty: there is none this time, and an old one goes
+        XStr Written;   // empty: there is none this time, and an older one is removed
         XStr Final;
     };
     std::vector<Companion> Companions;
 };
 
-// The question that comes with Property::PlannedOutputs, and its answer.
+// The argument of Property::PlannedOutputs.
 struct STPlannedOutputs {
     STQxEncoderFluid Conversion;   // as far as it is known: Info may be null, tags and lengths missing
-    XStrList Files;                // for the module to add to
+    XStrList Files;                // the module adds its files here
 };
 
-// What all modules answer. Names are exact; an unknown one answers false.
+// The properties that every module has. Names are case-sensitive; Get and Set return false for an unknown
+// one.
 class Module
 {
 public:
@@ -100,7 +103,7 @@ class EncoderModule : public Module
 public:
     virtual bool BeginConversion(STQxEncoderFluid &fluid) = 0;
     virtual bool EncodeBlock(STQxAudioBlock &block) = 0;
-    // Says whether the worker shall write the tags into the finished file.
+    // Sets writeTags if the worker is to write the tags into the finished file.
     virtual bool EndConversion(STQxEncoderFluid &fluid, bool &writeTags) = 0;
 };
 
@@ -110,14 +113,15 @@ public:
     virtual bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) = 0;
     virtual bool PassAudioBlock(STQxAudioBlock &block) = 0;
     virtual bool EndConversion(STQxEncoderFluid &fluid) = 0;
-    // Once for each finished output file.
+    // Called once for each finished output file.
     virtual bool AfterConversion(STQxEncoderFluid &fluid) = 0;
-    // For effects that need the whole audio at once: bare samples in a file, changed in place.
+    // For effects that need the whole audio at once. The file holds raw samples, which the effect changes in
+    // place.
     virtual bool PassNonLive(const XStr &renderedFile, STQxAudioInfo &info, const XStr &options,
                              const XStr &quitEvent) = 0;
 };
 
-// A line of a module table. Record<clDecoder_FLAC>(L"FLAC") makes one.
+// An entry of a module table, as Decoder<clDecoder_FLAC>(L"FLAC") creates it.
 template <class Contract>
 struct ModuleRecord {
     const wchar_t *Name;

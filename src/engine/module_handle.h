@@ -2,8 +2,8 @@
 
 #include "engine/module_tables.h"
 
-// Owns one instance of a module. Every call goes through Call: without an instance it answers false, and an
-// exception that a module lets out becomes an error line and false.
+// Owns one instance of a module. Without an instance, all functions return false. If a module throws, the
+// exception is reported as an error line, and the function returns false.
 template <class Contract>
 class ModuleHandle
 {
@@ -26,21 +26,21 @@ public:
 
     bool Get(std::wstring_view name, STModuleValue &value) { return Call("Get", &Module::Get, name, value); }
     bool Set(std::wstring_view name, STModuleValue &value) { return Call("Set", &Module::Set, name, value); }
-    // For properties that take a text, or nothing.
+    // For properties whose argument is a text, or that have none.
     bool Set(std::wstring_view name, XStr text = {})
     {
         STModuleValue value;
         value.Text1 = std::move(text);
         return Set(name, value);
     }
-    // For questions that take the module's option string and answer yes or no.
-    bool Asks(std::wstring_view name, XStr options = {})
+    // For flags. Some depend on the module's option string.
+    bool Has(std::wstring_view name, XStr options = {})
     {
         STModuleValue value;
         value.Text1 = std::move(options);
         return Get(name, value);
     }
-    // For questions that are answered by one text; empty when there is no answer.
+    // For properties that return one text. Empty if the module doesn't have the property.
     XStr GetText(std::wstring_view name)
     {
         STModuleValue value;

@@ -45,7 +45,7 @@ XStr JoinPatterns(const XStrList &extensions, const wchar_t *separator)
     return patterns.Join(separator);
 }
 
-// Without regard to the case first, so that the descriptions read as a sorted list.
+// Compares without case first, so that users see a sorted list.
 struct ByDescription {
     bool operator()(const XStr &a, const XStr &b) const
     {
@@ -79,7 +79,7 @@ bool clQxDecoder::LoadForFile(const XStr &path, const STNStdReport &report, bool
 
 bool clQxDecoder::LoadForAddress(const XStr &url, const STNStdReport &report)
 {
-    // The decoder of MPEG audio follows playlists.
+    // The MPEG audio decoder also reads playlists of streams.
     const auto loadForPlaylist = [&](const XStr &contentType) {
         return GetPlaylistKind(url, contentType) != PlaylistKind::None &&
                LoadForType(L"audio/mpeg", report, true);
@@ -187,7 +187,7 @@ bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report
     return loaded;
 }
 
-std::optional<XStr> AskEffect(const ChainEffect &effect, std::wstring_view property)
+std::optional<XStr> GetEffectProperty(const ChainEffect &effect, std::wstring_view property)
 {
     clQxDSP module;
     STModuleValue value;
@@ -230,7 +230,7 @@ DecodableTypes ListDecodableTypes(bool allFilesFilter)
     std::map<XStr, XStrList, ByDescription> extensionsOf;
     for (const STDecoderModule &record : BuiltInModules().Decoders) {
         clQxDecoder decoder;
-        if (!decoder.LoadByName(record.Name) || !decoder.Create({}) || decoder.Asks(Property::Unlisted))
+        if (!decoder.LoadByName(record.Name) || !decoder.Create({}) || decoder.Has(Property::Unlisted))
             continue;
         for (uint32_t index = 0;; ++index) {
             STModuleValue value;

@@ -10,9 +10,9 @@ class clQxDecoder : public ModuleHandle<DecoderModule>
 {
 public:
     bool LoadByName(std::wstring_view name, const XStr &extension = {});
-    // Finds the first decoder that lists the file's extension (of a stream: its content type) and makes an
-    // instance. A handle that served the same extension before is used again without a search. For an address
-    // whose extension names no decoder, its server is asked for the content type.
+    // Creates the first decoder that lists the file's extension, or the content type of a stream. If the
+    // handle already has a decoder for this extension, that one is created again without a search. For a URL
+    // whose extension no decoder lists, the server is asked for the content type.
     bool LoadForFile(const XStr &path, const STNStdReport &report, bool stream = false);
     const XStr &GetMatchedExtension() const { return extension_; }
 
@@ -27,7 +27,7 @@ public:
     {
         return Call("DeleteATag", &DecoderModule::DeleteATag, path, names);
     }
-    // Into a file of the decoder's format, whatever its name. What the file has besides these tags stays.
+    // Writes tags to a file of the decoder's format, whatever its extension. Other tags of the file are kept.
     bool WriteTags(const XStr &path, const NTag &tags) { return WriteTags(path, tags.ToRaw()); }
     bool WriteTags(const XStr &path, XMem blob);
 
@@ -42,7 +42,7 @@ private:
 class clQxEncoder : public ModuleHandle<EncoderModule>
 {
 public:
-    bool Load(std::wstring_view name);   // neither case nor apostrophes matter
+    bool Load(std::wstring_view name);   // ignores case and apostrophes
 
     bool BeginConversion(STQxEncoderFluid &fluid)
     {
@@ -61,7 +61,7 @@ public:
 class clQxDSP : public ModuleHandle<DSPModule>
 {
 public:
-    bool LoadByName(std::wstring_view name);   // or by the path of a plug-in
+    bool LoadByName(std::wstring_view name);   // or the path of a plug-in
     bool Create(const STNStdReport &report);
 
     bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
@@ -94,21 +94,20 @@ bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdRepo
                         bool stream = false);
 bool LoadEncoder(std::wstring_view name, clQxEncoder &encoder, const STNStdReport &report);
 bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report);
-// Asks the module of an effect for a property, with the effect's options. Returns Text2 of the answer;
-// nothing when the module says no, or there is none.
-std::optional<XStr> AskEffect(const ChainEffect &effect, std::wstring_view property);
+// Gets a property of an effect with its options, and returns Text2 of the result. No value if the effect is
+// not installed or doesn't have the property.
+std::optional<XStr> GetEffectProperty(const ChainEffect &effect, std::wstring_view property);
 XStr GetEncoderExtension(std::wstring_view name);
-// Which codec and version does the work of the encoder of exactly that name; empty when it has none of its
-// own.
+// The codec and version that an encoder uses, by its exact name. Empty if the encoder uses no codec.
 XStr GetComponentVersion(std::wstring_view name);
 
-// Sorted by their code points.
+// Sorted by code point.
 XStrList ListDecoderNames();
 XStrList ListEncoderNames();
 XStrList ListDSPNames();
 
-// The file types that open panels offer. A filter is a text to show, a carriage return, and the patterns
-// joined by ";".
+// The file types for file dialogs. A filter is the text to show, a carriage return, and the patterns
+// separated by ";".
 struct DecodableTypes {
     XStrList Extensions;
     XStrList Descriptions;

@@ -5,26 +5,26 @@
 #include <vector>
 
 struct PlugIn {
-    XStr Path;   // the name that a chain keeps; it starts with its host's prefix
-    XStr Name;   // with its kind: "Reverb [LV2]"
+    XStr Path;   // as stored in effect chains; starts with the prefix of its host
+    XStr Name;   // with its kind, as "Reverb [LV2]"
     XStr ShorterName;
 };
 
-// One kind of effects that the user has installed. The adapter is told which one it hosts by
-// Property::PlugIn.
+// One kind of plug-ins, such as LV2. Property::PlugIn tells the adapter module which plug-in to load.
 struct PlugInHost {
     const char *Kind;
     std::wstring_view Prefix;
     STDSPModule Adapter;
-    std::vector<PlugIn> (*List)();   // looks through the disk
-    XStr (*SelfTest)();              // returns what is wrong
+    std::vector<PlugIn> (*List)();   // searches the disk
+    XStr (*SelfTest)();              // returns a description of the failure, or nothing
 };
 
-// All that a program can read, write and do. Each application defines it, in its modules.cpp.
+// All modules of an application. Each application defines them in its modules.cpp.
 struct ModuleTables {
     std::vector<STDecoderModule> Decoders;
     std::vector<STEncoderModule> Encoders;
-    std::vector<STEncoderModule> PseudoEncoders;   // analyse, split or re-tag in an encoder's place
+    std::vector<STEncoderModule>
+        PseudoEncoders;   // tasks that analyse, split or re-tag files instead of encoding
     std::vector<STDSPModule> Effects;
     std::vector<PlugInHost> PlugInHosts = {};
 };

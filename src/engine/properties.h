@@ -2,18 +2,18 @@
 
 #include <string_view>
 
-// The names under which modules are asked (Get) and told (Set) things. Comments name the members of
-// STModuleValue that carry the question and the answer; a flag is answered by Get's result alone.
+// The names of the properties of modules, for Get and Set. Comments name the members of STModuleValue that
+// hold arguments and results; for a flag, Get's return value is the result.
 namespace Property
 {
 
 using Name = std::wstring_view;
 
-// Encoders and effects, before a conversion begins: which files it will write besides its destination, or in
-// the place of one that ends with ".IGNORE". Text1 brings the option string, Data an STPlannedOutputs.
+// Encoders and effects: the files that a conversion will write besides its destination, or instead of a
+// destination that ends with ".IGNORE". Text1 is the option string, Data points to an STPlannedOutputs.
 constexpr Name PlannedOutputs = L"PlannedOutputs";
 
-// Every kind of module
+// All modules
 constexpr Name Options = L"Options";       // list of the module's settings, by Index
 constexpr Name BatchID = L"BatchID";       // set: Number
 constexpr Name EventQuit = L"EventQuit";   // set: Text1 names the event that ends the run
@@ -26,19 +26,20 @@ constexpr Name DecoderDescription = L"Decoder Description";
 constexpr Name PropertyElements = L"Property Elements";
 constexpr Name DefaultPropertyElements = L"Default Property Elements";
 constexpr Name IDTagOptions = L"ID Tag Options";
-constexpr Name Unlisted = L"Unlisted";             // flag: file dialogs don't offer its types
+constexpr Name Unlisted = L"Unlisted";             // flag: file dialogs don't list its types
 constexpr Name CanStreamHTTP = L"CanStreamHTTP";   // flag
 constexpr Name CanWriteIDTags = L"CanWriteIDTags";
-constexpr Name IDTags = L"IDTags";                     // set: writes the blob in Data into the file Text1
+constexpr Name IDTags = L"IDTags";                     // set: writes the tag blob in Data to the file Text1
 constexpr Name SetDecodeRange = L"Set Decode Range";   // set: frames from InValue to OutValue
 constexpr Name DecodeAs = L"Decode As";
 constexpr Name OutputRate = L"OutputRate";
 constexpr Name IgnoreRegistrySettings = L"IgnoreRegistrySettings";
-constexpr Name TemporaryFile = L"Temporary File";   // set: tags may be changed without regard to a crash
+constexpr Name TemporaryFile =
+    L"Temporary File";   // set: the file is temporary, so that tag edits needn't survive a crash
 constexpr Name ScanningReplayGain = L"ScanningReplayGain";   // also a flag of the encoder that measures it
 constexpr Name Checksumming = L"Checksumming";
 
-// Encoders; Text1 brings the option string where the answer depends on it
+// Encoders; Text1 is the option string where the result depends on it
 constexpr Name Extension = L"Extension";
 constexpr Name ComponentVersion = L"Component Version";
 constexpr Name GetEstimatedFileSize = L"GetEstimatedFileSize";
@@ -52,17 +53,18 @@ constexpr Name DisableConvertToFolder = L"DisableConvertToFolder";   // flag
 constexpr Name CallingApplication = L"CallingApplication";
 constexpr Name Priority = L"Priority";
 
-// Effects; Text1 brings the option string
-constexpr Name PlugIn = L"PlugIn";       // set: Text1 is its path; false when it is not installed
-constexpr Name IsLive = L"IsLive";       // flag: works block by block
-constexpr Name RunsLast = L"RunsLast";   // flag: moves to the end of the chain
-// Flag: though live, it gets PassNonLive where the audio is rendered, and the blocks that go to the encoder.
+// Effects; Text1 is the option string
+constexpr Name PlugIn = L"PlugIn";       // set: Text1 is its path; returns false if it is not installed
+constexpr Name IsLive = L"IsLive";       // flag: processes the audio block by block
+constexpr Name RunsLast = L"RunsLast";   // flag: is moved to the end of the chain
+// Flag: the effect is live, but if the audio is rendered, it gets both PassNonLive and the blocks for the
+// encoder.
 constexpr Name StaysInBlockLoop = L"StaysInBlockLoop";
-// For effects whose work a batch does in a further pass over its outputs; Text2 names the encoder of that
-// pass.
+// Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.
 constexpr Name MeasuringPass = L"MeasuringPass";
 constexpr Name VerifyingPass = L"VerifyingPass";
-constexpr Name DeletesSource = L"DeletesSource";             // flag: a batch may put it off until its end
-constexpr Name BatchEndConversion = L"BatchEndConversion";   // set: the batch's files, when all are done
+constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end
+constexpr Name BatchEndConversion =
+    L"BatchEndConversion";   // set: called with the files of a batch after the last conversion
 
 }   // namespace Property

@@ -3,7 +3,7 @@
 #include "engine/properties.h"
 #include "tags/tag.h"
 
-// What turns one tag into another: first the names are removed, then the elements written.
+// A tag edit: the named fields are removed first, then the others are written.
 struct TagChanges {
     NTag Written;
     XStrList Removed;
@@ -14,7 +14,8 @@ struct TagChanges {
 namespace Property
 {
 
-// Set, of decoders: makes the TagChanges that Data points to in the file Text1, wholly or not at all.
+// Set, for decoders: applies the TagChanges that Data points to to the file Text1. On failure the file is
+// unchanged.
 constexpr Name ChangeIDTags = L"ChangeIDTags";
 
 }   // namespace Property

@@ -2,7 +2,7 @@
 
 #include "core/report.h"
 
-// Marks the way into and out of an entry in the debug log.
+// Logs the start and end of a module function for debugging.
 class EntryTrace
 {
 public:

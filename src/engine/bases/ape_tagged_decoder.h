@@ -2,8 +2,8 @@
 
 #include "engine/bases/decoder.h"
 
-// The base of the decoders whose files end with an APE tag. An ID3v1 tag behind it is read, and stays as it
-// is.
+// The base class of decoders whose files end with an APE tag. An ID3v1 tag after it is read, but never
+// changed.
 class clApeTaggedDecoder : public clDecoder
 {
 protected:

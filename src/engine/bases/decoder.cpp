@@ -112,7 +112,7 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
 bool clDecoder::Open(STDecoderOpenRequest &request)
 {
     const EntryTrace trace(report_, "Open");
-    const XRegistrySnapshot settings;   // opening a file asks for many
+    const XRegistrySnapshot settings;   // opening a file reads many settings
     other_.Destroy();
     packets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;
     position_ = 0;
@@ -127,7 +127,7 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
     if (!input_.Open(request.FileName))
         return Fail(input_.DescribeOpenFailure(), "Open");
     StdReportDebug(L"Opened", report_, "Open");
-    const ReadErrorWatch watch;   // also sees a position that could not be told
+    const ReadErrorWatch watch;   // also notices a failed seek
     const bool isOpen = OpenInput(request);
     return CheckTransfer("Open") && isOpen &&
            (!watch.SawError() || Fail(L"Error reading from '" + request.FileName + L"'.", "Open"));
@@ -138,7 +138,7 @@ bool clDecoder::OpenInput(STDecoderOpenRequest &request)
     if (!ReadHeader() || !input_.TransferFailure().IsEmpty())
         return false;
     if (IsHandedOver()) {
-        request.FileName = input_.Source();   // a playlist has led elsewhere
+        request.FileName = input_.Source();   // a playlist names another address
         input_.Close();
         return other_.Open(request);
     }
@@ -165,7 +165,7 @@ bool clDecoder::CheckFormat() const
     return problem.IsEmpty() || Fail(problem, "Open");
 }
 
-// Whatever a format makes of a failed read, the end or damage to pass over: audio or tags are missing.
+// Formats may treat a failed read as end of file. Report it here, or audio would be lost silently.
 bool clDecoder::CheckTransfer(const char *function) const
 {
     return input_.TransferFailure().IsEmpty() ||
@@ -173,7 +173,7 @@ bool clDecoder::CheckTransfer(const char *function) const
                 function);
 }
 
-// Tags that can't be read don't keep the audio from being opened.
+// A file whose tags can't be read is still opened.
 bool clDecoder::TakeTags(STDecoderOpenRequest &request)
 try {
     tags_ = {};

@@ -12,7 +12,7 @@ struct FileType {
     const wchar_t *Description;
 };
 
-// What a decoder answers about itself, as constant tables. Lists of property elements are joined by "\r".
+// The constant properties of a decoder. Lists of property elements are separated by "\r".
 struct DecoderDescription {
     const wchar_t *Description;
     std::span<const FileType> Decodes;
@@ -23,8 +23,8 @@ struct DecoderDescription {
     std::span<const ModuleOption> Options;
 };
 
-// The base of every decoder. It speaks the property protocol, opens the input, keeps to the decode range,
-// counts the position and carries the blobs; a format adds how its files are read.
+// The base class of all decoders. It implements the properties, opens the input, applies the decode range,
+// counts the position and stores the tags. A derived class reads one format.
 class clDecoder : public DecoderModule
 {
 public:
@@ -41,76 +41,75 @@ public:
 protected:
     virtual const DecoderDescription &Describe() const = 0;
 
-    // Reads what input_ holds before its audio and fills stream_. Called by Open, before everything below.
+    // Reads the headers of input_ and fills stream_. Open calls it before all functions below.
     virtual bool ReadHeader() = 0;
-    // Fills tags with every tag that the file holds and names their kinds ("LIST & ID3").
+    // Reads all tags of the file, and names their kinds ("LIST & ID3").
     virtual void ReadTags(NTag &tags, XStr &kinds);
-    // Adds the elements named in PropertyElements; AddCommonProperties makes those that are the same
-    // everywhere.
+    // Adds the elements listed in PropertyElements. AddCommonProperties adds those that all formats share.
     virtual void FillProperties(NTag &properties);
-    // The base fills format, bit rate and length; what counts as FileSize is the format's own.
+    // The base class fills in format, bit rate and length. Each format defines what FileSize includes.
     virtual void FillAudioInfo(STQxAudioInfo &info);
-    // May still change stream_.Format to what Decode will deliver.
+    // May change stream_.Format to the format that Decode will return.
     virtual bool PrepareToDecode() { return true; }
-    // The next piece of audio: Data and Length, and Last once nothing follows. The base fills the rest.
+    // Returns the next block of audio: sets Data and Length, and Last at the end. The base class sets the
+    // rest.
     virtual bool Decode(STQxAudioBlock &block) = 0;
     virtual bool Seek(int64_t frame) = 0;
     virtual void CloseStream() {}
 
-    // On a file of the format by its path; the input plays no part. Both are done wholly or not at all.
-    // Takes the named fields out and puts the tags in. Other fields keep their bytes.
+    // These two edit a file by its path, independent of input_. If they fail, the file is unchanged.
+    // Removes the named fields, then adds the tags. All other fields stay as they are.
     virtual bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed);
     virtual bool RemoveTags(const XStr &path);
 
-    // For decoders that are fed compressed packets instead of a file: the block brings one and takes away the
-    // samples that it gave, if any.
+    // For decoders of compressed packets without a file. The block contains a packet on entry, and on return
+    // the samples decoded from it, if any.
     virtual bool TakesPackets() const { return false; }
     bool IsFedPackets() const { return packets_; }
     virtual bool DecodePacket(STQxAudioBlock &) { return false; }
     virtual bool TakesRange() const { return true; }
 
-    // For ReadHeader, when it finds what another module decodes: from now on the one for files of that name
-    // does all the work, under the settings that this one was given. False when there is none.
+    // For ReadHeader, if another module must decode the file. The module for files of that name then does all
+    // the work, with the settings of this one. Returns false if there is no such module.
     bool HandOver(const XStr &fileName, bool isContentType = false);
     bool IsHandedOver() const { return other_.IsCreated(); }
 
-    // Reads one more kind of tag of the file. Where it names a field that is there already, the old one
-    // stays.
+    // Merges a further kind of tag. Fields that exist already are kept.
     void AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const;
-    // The APE tag that a file ends with, and the ID3v1 tag behind it.
+    // Reads the APE tag at the end of a file, and the ID3v1 tag after it.
     void AddTagsAtEnd(NTag &tags, XStr &kinds);
-    // The same with the ID3v2 tag that a file begins with between them.
+    // The same, and the ID3v2 tag at the start of the file, which comes second in the order of precedence.
     void AddTagsAround(NTag &tags, XStr &kinds);
 
-    // Opens a file for ChangeTags and RemoveTags, and sees to it that what they change is kept.
+    // Opens a file for ChangeTags and RemoveTags, and syncs it to the disk afterwards.
     bool UpdateFile(const XStr &path, const char *function, const std::function<bool(XFile &)> &change) const;
-    // The same for ChangeTags, when something is left to change. Of the engine's own elements only these
-    // kinds of NTag::Keep go into a file.
+    // The same for ChangeTags, if there is anything to change. Of the engine's internal elements, only these
+    // kinds of NTag::Keep are written to files.
     bool UpdateTags(const XStr &path, NTag &tags, const XStrList &removed, int keepFlags,
                     const std::function<bool(XFile &)> &write) const;
 
-    // Reports why something failed and answers false.
+    // Reports the reason of a failure and returns false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
-    // For PrepareToDecode where files hold samples as they are. Encoders drop the bits that the format does
-    // not count as valid, but some programs count too few. This reads the samples that are to be decoded, and
-    // corrects the format; it also does so where a second reading would be too slow.
+    // For PrepareToDecode of uncompressed formats. Encoders drop the bits that the format declares as
+    // invalid, but some programs declare too few as valid. This reads the samples to be decoded and corrects
+    // the format. Where reading them twice would be too slow, all bits count as valid.
     bool CheckValidBits();
-    // For a file that was cut off. What is left of it is decoded.
+    // For a truncated file, whose remaining audio is decoded.
     void TellMissingEnd() const;
     void TellMissingStart() const;
-    // "Sample Count", "Gapless", "ID Tag" and "Contains", as far as the format lists them and has not added
-    // its own. Checksums are the kinds that the file has outside of its tags.
+    // Adds "Sample Count", "Gapless", "ID Tag" and "Contains", if the format lists them and has not added
+    // them itself. Checksums are the kinds that the file has outside of its tags.
     void AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums = {}) const;
-    XStr FormatCount(int64_t number) const;   // grouped as the user likes it
+    XStr FormatCount(int64_t number) const;   // with the user's thousands separator
     int64_t FirstFrame() const;
-    int64_t EndFrame() const;   // behind the last frame to decode; -1: not known
+    int64_t EndFrame() const;   // one after the last frame to decode; -1: unknown
     int64_t RangeFrames() const;
 
     struct Stream {
         XWaveFormat Format;        // of the decoded audio
-        int64_t Frames = -1;       // -1: not known
-        bool IsEstimate = false;   // the frames are good for showing; the audio ends where it ends
-        int32_t BitRate = 0;       // bits per second in the file
+        int64_t Frames = -1;       // -1: unknown
+        bool IsEstimate = false;   // Frames is only for display; the audio may be shorter or longer
+        int32_t BitRate = 0;       // bits per second of the compressed audio
     };
 
     STNStdReport report_;
@@ -136,5 +135,5 @@ private:
     bool finished_ = false;
     bool packets_ = false;
     bool prepared_ = false;      // to decode
-    bool isTemporary_ = false;   // the file whose tags change
+    bool isTemporary_ = false;   // the file whose tags are edited is temporary
 };

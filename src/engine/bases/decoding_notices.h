@@ -3,14 +3,15 @@
 #include "core/report.h"
 #include "core/text/string_list.h"
 
-// What is wrong with a file that the user wants decoded whatever its errors: told when it is closed.
+// Collects the errors of a file that the user wants decoded in spite of errors. They are reported when it is
+// closed.
 class DecodingNotices
 {
 public:
     void Add(const XStr &text);
-    void Report(const STNStdReport &report, std::wstring_view kind);   // and forgets them
+    void Report(const STNStdReport &report, std::wstring_view kind);   // and clears the list
 
 private:
     int64_t count_ = 0;
-    XStrList texts_;   // each once
+    XStrList texts_;   // without repetitions
 };

@@ -4,11 +4,11 @@
 
 #include <optional>
 
-// DSD embedded in PCM (DoP): two bytes of a channel, the first sample in the highest bit, and a marker make
-// one sample of 24 bits. The markers alternate from frame to frame; they tell a converter that this is no
-// audio.
+// DSD over PCM (DoP): a sample of 24 bits consists of a marker byte and two bytes of DSD, the first DSD
+// sample in the highest bit. The marker alternates from frame to frame, by which D/A converters recognise
+// DoP.
 
-template <class ByteOf>   // gives a byte by its number in time and its channel
+template <class ByteOf>   // returns a byte by its position and channel
 void EmbedDSD(size_t frames, size_t channels, const ByteOf &byteOf, uint8_t *to)
 {
     constexpr uint8_t markers[] = {0x05, 0xFA};
@@ -20,16 +20,15 @@ void EmbedDSD(size_t frames, size_t channels, const ByteOf &byteOf, uint8_t *to)
         }
 }
 
-// Whether a decoder shall embed DSD or make audio of it.
+// Decides whether a decoder outputs DoP or converts DSD to PCM.
 class DoPChoice
 {
 public:
-    // Takes the module properties that decide: "ForceDOP", "ForceNoneDOP" and "Checksumming", which needs the
-    // bits.
+    // Handles the properties "ForceDOP", "ForceNoneDOP" and "Checksumming", which needs the unchanged bits.
     void Set(std::wstring_view property);
-    // Without them the user's setting counts.
+    // Without these properties, the user's setting decides.
     bool IsChosen(const wchar_t *settingsPath, bool ignoreSettings) const;
-    // Why converters would not understand DSD of that rate; empty when they do, or none will get it.
+    // A warning if D/A converters don't support DoP at this rate. Empty otherwise, and when no DoP is output.
     XStr FindObstacle(uint32_t sampleRate) const;
 
 private:

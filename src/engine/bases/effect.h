@@ -3,8 +3,8 @@
 #include "core/text/options.h"
 #include "engine/module.h"
 
-// The base of every effect: live, and content with everything. An effect overrides the stages in which it
-// works.
+// The base class of all effects. By default an effect is live and changes nothing; a derived class overrides
+// the stages that it needs.
 class clDSP : public DSPModule
 {
 public:
@@ -20,13 +20,13 @@ public:
 
 protected:
     virtual void PlanOutputs(const XListElementValue &, STPlannedOutputs &) const {}
-    // False for effects that need the whole audio at once.
+    // Returns false for effects that need the whole audio at once.
     virtual bool IsLive(const XListElementValue &) const { return true; }
 
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
-    // Tells the modules that follow of another format; the length stays.
+    // Sets the format for the following modules. The length stays.
     void Announce(STQxEncoderFluid &fluid, const XWaveFormat &format);
 
     STNStdReport report_;
-    STQxAudioInfo info_;   // what the modules that follow see after Announce
+    STQxAudioInfo info_;   // for the following modules, after Announce
 };

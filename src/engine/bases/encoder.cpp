@@ -75,7 +75,7 @@ bool clEncoder::EncodeBlock(STQxAudioBlock &block)
     if (!block.Length && !block.Last)
         return true;
     const XAudioBlock input(block.Data, block.Length, source_, true);
-    if (source_.ValidBits() < source_->wBitsPerSample)   // effects compute with all bits
+    if (source_.ValidBits() < source_->wBitsPerSample)   // effects may have used all bits
         RoundToValidBits(block.Data, source_.BytesToSamples(block.Length), source_);
     if (!converter_.Convert(input, output_, block.Last, converterOptions_))
         return Fail(L"Error converting audio data.", "EncodeBlock");

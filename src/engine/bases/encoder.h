@@ -5,18 +5,18 @@
 #include "engine/bases/module_option.h"
 #include "engine/module.h"
 
-// What an encoder answers about itself, as constants.
+// The constant properties of an encoder.
 struct EncoderDescription {
     const wchar_t *Extension;   // ".IGNORE": writes no audio file
     bool IsLossless = false;
     std::span<const ModuleOption> Options = {};
-    std::span<const std::wstring_view> Flags = {};   // further properties that it has
-    // What a batch adds to each of its conversions, and runs when all are done: "effect=options".
+    std::span<const std::wstring_view> Flags = {};   // further properties that are true
+    // An effect that a batch adds to each conversion and runs at its end, as "effect=options".
     const wchar_t *BatchEffect = nullptr;
 };
 
-// The base of every encoder. It speaks the property protocol, reads the option string, puts the format
-// converter in front and keeps the order of the calls; a format adds how its files are written.
+// The base class of all encoders. It implements the properties, parses the option string, converts the sample
+// format and checks the order of calls. A derived class writes one format.
 class clEncoder : public EncoderModule
 {
 public:
@@ -31,22 +31,22 @@ public:
 protected:
     virtual const EncoderDescription &Describe() const = 0;
 
-    // Opens the output. options_ and source_ are set; ConvertTo says what Encode shall get instead of the
-    // source's own format.
+    // Opens the output. options_ and source_ are set. Call ConvertTo here if Encode needs another sample
+    // format than the source has.
     virtual bool Begin(STQxEncoderFluid &fluid) = 0;
-    // The block that the audio came in may take a status text. Empty audio comes only with the last block.
+    // The block is that of the audio, for a status text. Only the last block may be empty.
     virtual bool Encode(XAudioBlock &audio, STQxAudioBlock &block) = 0;
-    // Completes the file and checks that all of it was written. Called also after a failure, to close what is
-    // open.
+    // Completes the file and checks that all of it was written. It is also called after a failure, to close
+    // the file.
     virtual bool End(STQxEncoderFluid &fluid) = 0;
 
-    // Answers to questions about an option string, asked without a conversion.
+    // Properties that depend on an option string. They are read without a conversion.
     virtual void PlanOutputs(const XListElementValue &, STPlannedOutputs &) {}
     virtual int64_t EstimateFileSize(const XListElementValue &, const STQxAudioInfo &, int64_t) { return 0; }
-    // The codec's name and version, "FLAC 1.4.2", from the library or program that does the work.
+    // The name and version of the codec's library or program, such as "FLAC 1.4.2".
     virtual XStr ComponentVersion() const { return {}; }
     virtual bool NeedsHighQuality(const XListElementValue &) const { return false; }
-    // The destination "[memory]": nothing is written, the encoded bytes go back in each block.
+    // For the destination "[memory]" no file is written, and each block returns the encoded data.
     virtual bool TakesMemory() const { return false; }
 
     bool ConvertTo(const XWaveFormat &output);
@@ -55,9 +55,9 @@ protected:
     STNStdReport report_;
     XListElementValue options_;
     XWaveFormat source_;
-    XWaveFormat output_;     // of the audio that Encode gets
-    uint32_t batchId_ = 0;   // 0 outside of a batch
-    XStr quitEvent_;         // set when the run is to end; for the programs that an encoder starts
+    XWaveFormat output_;     // the format that Encode gets
+    uint32_t batchId_ = 0;   // 0: no batch
+    XStr quitEvent_;   // the name of the event that cancels the run, for programs that the encoder starts
 
 private:
     XAudioFormatConverter converter_;
@@ -65,6 +65,6 @@ private:
     bool begun_ = false;
 };
 
-// The output format that the options "channels", "freq" and "bits" ask for; what they leave out stays the
-// source's. "bits" takes a number of integer bits, "float" or "64float".
+// The sample format of the options "channels", "freq" and "bits". Without an option, the value of the source
+// is kept. "bits" is a number of integer bits, "float" or "64float".
 XWaveFormat ChooseFormat(const XListElementValue &options, const XWaveFormat &source);

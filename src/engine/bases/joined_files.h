@@ -5,11 +5,11 @@
 
 #include <string_view>
 
-// Files that were joined end to end play up to the end that the first of them states. The user is told, which
-// also keeps such a source from being deleted or replaced.
+// If files were concatenated, decoders stop at the end of the first one. The user gets a warning, which also
+// prevents that the source is deleted or replaced.
 
 void TellAudioBehindEnd(const STNStdReport &report);
 
-// Tells it if the signature that files of the format begin with occurs between the offset and the tags that
-// the file ends with. An ordinary file has next to nothing there. Answers whether it has told.
+// Warns if the format's signature occurs between the offset and the tags at the end of the file, where an
+// ordinary file has little or no data. Returns whether there was a warning.
 bool TellIfJoined(XMediaFile &file, int64_t offset, std::string_view signature, const STNStdReport &report);

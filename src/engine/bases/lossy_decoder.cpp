@@ -56,7 +56,7 @@ void clLossyDecoder::Deliver(float *samples, size_t count, STQxAudioBlock &block
 
 bool clLossyDecoder::AcceptDamage(const wchar_t *message, const char *function, uint32_t choice)
 {
-    if (std::exchange(toldDamage_, true) || choice == IsIgnored)
+    if (std::exchange(damageReported_, true) || choice == IsIgnored)
         return true;
     if (choice == IsError)
         return Fail(message, function);

@@ -2,8 +2,8 @@
 
 #include "engine/bases/decoder.h"
 
-// The base of the decoders whose codecs compute with floating-point samples. What becomes of these the user
-// chooses, unless the conversion asks for the best or for the same each time.
+// The base class of decoders whose codecs return floating-point samples. The user chooses the output format,
+// unless the conversion needs the highest quality or reproducible samples.
 class clLossyDecoder : public clDecoder
 {
 public:
@@ -20,19 +20,20 @@ protected:
     }
 
     bool IgnoresSettings() const { return ignoreSettings_ || isChecksumming_; }
-    SampleType ChooseSampleType(const wchar_t *settingsPath) const;   // by that option
+    SampleType ChooseSampleType(const wchar_t *settingsPath) const;   // from this setting
 
-    // Makes stream_.Format. More than two channels stand for the usual speakers.
+    // Sets stream_.Format. More than two channels get the usual speaker positions.
     void SetFormat(uint32_t channels, uint32_t rate, SampleType type);
-    // Hands out interleaved samples in that format. They stay the caller's.
+    // Fills the block with interleaved samples in that format. The samples are not copied if no conversion is
+    // needed.
     void Deliver(float *samples, size_t count, STQxAudioBlock &block);
 
-    // Tells once what is wrong with the audio. False when the user takes it for an error.
+    // Reports damaged audio, once per file. Returns false if the user's settings make it an error.
     enum Damage : uint32_t { IsInformation, IsError, IsIgnored };
     bool AcceptDamage(const wchar_t *message, const char *function, uint32_t choice = IsInformation);
 
     bool isScanningGain_ = false;
-    bool toldDamage_ = false;   // since decoding began
+    bool damageReported_ = false;   // since decoding began
 
 private:
     bool wantsBest_ = false;

@@ -4,20 +4,19 @@
 
 #include <span>
 
-// A setting that a module offers on its page: a number in the settings store that chooses one of a few texts.
-// The first choice is the default.
+// A setting of a module, stored as the number of one of its choices. The first choice is the default.
 struct ModuleOption {
     const wchar_t *Title;
     const wchar_t *SettingsPath;   // below the settings root, "Tagging\WaveTagDefault"
     const wchar_t *Choices[16];
 };
 
-// Answers "Options" and its like: the option Index, the choice Number. False past the last of either.
+// Implements the property "Options": returns choice Number of option Index, or false after the last one.
 bool DescribeOption(std::span<const ModuleOption> options, STModuleValue &value);
 
-// The choice that the settings hold for a path of the form above.
+// The stored choice of an option by its settings path.
 uint32_t ChosenOption(const wchar_t *settingsPath);
 
-// What converts formats and rates is told by the application's settings for resampling and dither. A module
-// with a resampler setting of its own hands that in. Empty when nothing is set: samples are then rounded.
+// The options for converting sample formats and rates, from the application's settings for resampling and
+// dither. A module can pass its own resampler setting. Empty if nothing is set; samples are then rounded.
 XStr ConverterOptions(XStr ownResampler = {});

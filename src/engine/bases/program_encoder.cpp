@@ -27,7 +27,7 @@ bool clProgramEncoder::Send(const void *bytes, size_t count)
     if (program_.WasStopped())
         return false;
     Fail(writeFailure_, "EncodeBlock");
-    Finish();   // says why
+    Finish();   // reports the reason
     return false;
 }
 

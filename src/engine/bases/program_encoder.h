@@ -3,9 +3,9 @@
 #include "core/process/helper_program.h"
 #include "engine/bases/encoder.h"
 
-// The base of encoders whose work is done by a program. It reads the audio on its standard input and writes
-// the file itself; for the destination "[memory]" it writes to its standard output, and what has come from
-// there goes back in each block.
+// The base class of encoders that run a program. The program reads the audio from its standard input and
+// writes the file. For the destination "[memory]" it writes to its standard output, and each block returns
+// the data so far.
 class clProgramEncoder : public clEncoder
 {
 protected:
@@ -14,15 +14,15 @@ protected:
     {
     }
 
-    // For Begin. The destination is no argument yet: it becomes the last one.
+    // For Begin. Adds the destination as the last argument.
     bool StartProgram(XStrList arguments, const STQxEncoderFluid &fluid);
-    // For arguments that are complete.
+    // The same with complete arguments.
     bool StartProgram(XStrList arguments, HelperSetup setup);
     bool Send(const void *bytes, size_t count);
-    // Waits for the program's end. It has all that it needs, so that this should not take long.
+    // Closes the program's input and waits until it ends.
     bool Finish(uint32_t timeoutMs = 90000);
 
-    // Whether the finished file is whole: some programs don't notice that the disk is full.
+    // Checks that the file is complete, since some programs don't notice a full disk.
     virtual bool IsWhole(const XStr &) const { return true; }
 
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
@@ -38,5 +38,5 @@ private:
     XMem encoded_;
 };
 
-// Runs a program that only tells its version. Gives what it printed, its first line at least.
+// Runs a program with the option that prints its version, and returns its output.
 XStr AskForVersion(const XStrList &arguments);

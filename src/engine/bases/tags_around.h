@@ -5,9 +5,8 @@
 #include "tags/id3/id3v2.h"
 #include "tags/pending_edit.h"
 
-// The three kinds of tags that may stand around audio that has no place for any: ID3v2 in front, APE and
-// ID3v1 behind. They change together or not at all, once; a
-// runtime_error says why they did not.
+// The tags around audio whose format has no place for tags: ID3v2 before it, APE and ID3v1 after it. They are
+// edited together. If that fails, a runtime_error has the reason, and the file is unchanged.
 class TagsAround
 {
     PendingEdit edit_;
@@ -24,11 +23,11 @@ public:
     };
     Kinds Present() { return {Ape.IsPresent(), ID3v2.IsPresent(), ID3v1.IsPresent()}; }
 
-    // Takes the named fields out of all kinds and puts the tags into these.
+    // Removes the named fields from all kinds of tags, then adds the tags to the given kinds.
     void Change(Kinds kinds, const NTag &tags, const XStrList &removed)
     {
         const NTag none;
-        // First the one in front: what grows behind it could make a wrong size look right.
+        // ID3v2 comes first: if the end of the file grew, an ID3v2 tag with a wrong size could seem valid.
         edit_.Commit(ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
                      Ape.Change(kinds.Ape ? tags : none, removed) &&
                      ID3v1.Change(kinds.ID3v1 ? tags : none, removed));

@@ -3,8 +3,7 @@
 #include "audio/wave_format.h"
 #include "tags/tag.h"
 
-// How a file's audio is described to the user, in the units that the settings choose. A text is empty where
-// there is nothing to say.
+// Texts that describe a file's audio to the user, in the units of the settings. Empty if a value is unknown.
 struct STAudioPropTexts {
     XStr SampleRate;
     XStr BitDepth;   // of lossless audio
@@ -19,7 +18,7 @@ STAudioPropTexts FormatAudioProperties(std::wstring_view fileName, const NTag &p
                                        const STQxAudioInfo &info);
 
 XStr FormatBitDepth(const XWaveFormat &format);
-int64_t DSDBitRate(const XStr &type);   // of one channel; the type as the property "DSD Type" tells it
+int64_t DSDBitRate(const XStr &type);   // of one channel, for a value of the property "DSD Type"
 
 bool IsLosslessQuality(const XStr &audioQuality);   // by the property "Audio Quality"
 bool IsLosslessSource(const XStr &extension, const XStr &audioQuality);

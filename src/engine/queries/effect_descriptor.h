@@ -4,7 +4,7 @@
 
 // An effect that a user can add to a chain. The list is made once; its entries last as long as the program.
 struct QXDSPDesc {
-    XStr path;   // the name that the chain keeps
+    XStr path;   // as stored in effect chains
     XStr name;
     XStr shorterName;   // of plug-ins: without their kind
 
@@ -13,14 +13,14 @@ struct QXDSPDesc {
     bool allowedInRipper() const;
     bool allowedOutsideRipper() const { return path != L"Audio CD - Remove Gaps"; }
 
-    static const std::vector<QXDSPDesc> &listDSPs();   // sorted by their code points
-    // The first call looks through the disk: a window makes it in the background.
+    static const std::vector<QXDSPDesc> &listDSPs();   // sorted by code point
+    // The first call searches the disk for plug-ins, so windows make it in the background.
     static const std::vector<QXDSPDesc> &listPlugIns();
-    static bool arePlugInsListed();   // from then on nothing here waits for the disk
+    static bool arePlugInsListed();   // if so, no function here waits for the disk
     static const QXDSPDesc *findDSP(std::wstring_view path);
-    // Some effects make sense only once.
+    // Some effects can be in a chain only once.
     static bool canAddDSP(const QXDSPDesc &effect, const DSPChain &chain);
 };
 
-// The line by which a settings page describes the options that it has put into the effect.
+// The description of an effect's options that its settings page has stored with them.
 XStr DSPSummary(const ChainEffect &effect);

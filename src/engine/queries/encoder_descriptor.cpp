@@ -18,9 +18,9 @@ std::optional<QXEncoderDesc> Describe(const XStr &name)
     about.formatExtension = encoder.GetText(Property::Extension);
     about.outputsFiles = !about.formatExtension.IsEmpty() && !about.formatExtension.Equals(L".iGnore", true);
     about.isSpecialPurpose = name.StartsWith(L"[") && name.EndsWith(L"]");
-    about.disableConvertToFolder = encoder.Asks(Property::DisableConvertToFolder);
-    about.disableSameFolder = encoder.Asks(Property::DisableSameFolder);
-    about.ignoresEffects = encoder.Asks(Property::SendRawUnCompressed);
+    about.disableConvertToFolder = encoder.Has(Property::DisableConvertToFolder);
+    about.disableSameFolder = encoder.Has(Property::DisableSameFolder);
+    about.ignoresEffects = encoder.Has(Property::SendRawUnCompressed);
     return about;
 }
 

@@ -3,23 +3,23 @@
 #include "audio/wave_format.h"
 #include "tags/qx_tag.h"
 
-// What a media file tells about itself: its audio, its tags, its properties. Read once, through the decoder
-// of its format; what can't be read stays empty.
+// The audio format, tags and properties of a media file, read once by the decoder of its format. What can't
+// be read stays empty.
 class QXMediaFileInfo
 {
 public:
     STQxAudioInfo AudioInfo;
     QXTag IDTags;
     QXTag MediaProps;
-    XStr formatName;   // as people call it
+    XStr formatName;   // as shown to users
     XFileName url;
     uint64_t lastModified = 0;   // FILETIME ticks
     bool IDTagsReadOnly = false;
 
     static QXMediaFileInfo infoForFile(const XStr &path);
-    // Without pictures and what else only programs read.
+    // Without pictures and other binary fields.
     static QXMediaFileInfo readLiteInfoFromFile(const XStr &path);
-    // Of a track on an audio CD, whose frames are 1/75 of a second.
+    // For a track of an audio CD; a frame is 1/75 of a second.
     static QXMediaFileInfo cddaInfoWithLengthFrames(int64_t frames, const NTag &tags = {});
 
     int64_t lengthMS() const { return AudioInfo.Lengthmsec; }

@@ -19,7 +19,7 @@ void QXMediaFormatFilter::toggleAll(bool enabled)
 std::optional<XStr> QXMediaFormatFilter::fileTypeOf(std::wstring_view path) const
 {
     const XStr extension = GetFileExtension(path);
-    // What a worker has not finished: "song.mp3.tmp.mp3", with a tag behind ".tmp" when that name was taken.
+    // Unfinished outputs of a worker: "song.mp3.tmp.mp3", or "song.mp3.tmp-X.mp3" if that name existed.
     const XStr title = GetFileTitle(path);
     if (title.EndsWith(extension + L".tmp") || title.Contains(extension + L".tmp-"))
         return std::nullopt;

@@ -2,7 +2,7 @@
 
 XStr WithoutFunctionName(XStr line)
 {
-    // Checksums of the ripper stand behind three spaces.
+    // The ripper's checksums follow after three spaces.
     const std::wstring &text = line.Text();
     const size_t end = text.find_last_not_of(L' ', text.rfind(L'[') - 1) + 1;
     const bool hasName = line.EndsWith(L"]") && text.compare(end, 3, L"  [") == 0 &&

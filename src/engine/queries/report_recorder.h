@@ -5,10 +5,10 @@
 #include "core/report.h"
 #include "core/text/string_list.h"
 
-// A line without the name of the function that reported it, which means nothing to users.
+// Removes the name of the reporting function from a line, since users don't need it.
 XStr WithoutFunctionName(XStr line);
 
-// Keeps the lines of modules that work for a window instead of a worker.
+// Collects the lines that modules report when a window uses them directly, without a worker.
 class StdReportRecorder
 {
 public:

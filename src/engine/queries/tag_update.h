@@ -6,7 +6,7 @@
 
 #include <optional>
 
-// Changes the tags of one file through the decoder of its format, and keeps the reasons of failures.
+// Edits the tags of one file by the decoder of its format, and collects the reasons of failures.
 class QXTagUpdate
 {
 public:

@@ -63,7 +63,7 @@ bool BlockSource::NextBlock(STQxAudioBlock &block)
     return options_.FromStandardInput ? NextFromStandardInput(block) : Decoder.DecodeBlock(block);
 }
 
-// Whole frames go on; what is left of the last one waits for its other half.
+// Returns whole frames, and keeps the bytes of an incomplete one for the next call.
 bool BlockSource::NextFromStandardInput(STQxAudioBlock &block)
 {
     buffer_.assign(incompleteFrame_.begin(), incompleteFrame_.end());

@@ -4,8 +4,8 @@
 #include "engine/module_lookup.h"
 #include "engine/worker/worker_options.h"
 
-// Where the worker's audio comes from, block by block: the decoder, raw samples on standard input, or the
-// file into which the effects that need the whole audio rendered it.
+// Reads the worker's audio in blocks: from the decoder, as raw samples from standard input, or from the file
+// that EffectRendering has written.
 class BlockSource
 {
 public:
@@ -15,9 +15,9 @@ public:
 
     bool LoadDecoder();
     bool Open(STDecoderOpenRequest &request);
-    // A block without data says that the source has nothing yet.
+    // Returns a block without data if a live source has none yet.
     bool NextBlock(STQxAudioBlock &block);
-    // From now on the audio comes from this file of bare samples. Its name is not needed any more.
+    // Switches to a file of raw samples. It stays open, so that its name can be removed.
     bool ReadRendered(const XStr &path, const XWaveFormat &format);
     bool Close(STQxEncoderFluid *fluid);
 
@@ -31,7 +31,7 @@ private:
 
     const WorkerOptions &options_;
     const STNStdReport &report_;
-    XWaveFormat format_;   // of standard input, then of the rendered file
+    XWaveFormat format_;   // of standard input or of the rendered file
     XMem buffer_;
     XMem incompleteFrame_;
     int64_t bytesRead_ = 0;

@@ -32,7 +32,7 @@ bool EffectRendering::Render(const BlockReader &readBlock, const EffectSlots &ef
         if (!rendered || control_.ShouldQuit())
             break;
         channel_.SendStatus(L"Action: Running DSP Effect " + slot->Effect.Path);
-        rendered = slot->Live && !slot->Module.Asks(Property::StaysInBlockLoop, slot->Effect.Options)
+        rendered = slot->Live && !slot->Module.Has(Property::StaysInBlockLoop, slot->Effect.Options)
                        ? PassBlocks(*slot, path)
                        : PassWhole(*slot, path);
         UpdateLength(path);

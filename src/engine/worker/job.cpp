@@ -17,7 +17,7 @@ namespace
 
 constexpr wchar_t Ruler[] = L" 0%-----------25%-----------50%-----------75%-----------100%";
 
-// How long the run took, and how many times faster than the music plays.
+// The duration of the conversion, and its speed as a multiple of the playing time.
 XStr CompletionText(int64_t elapsedMs, int64_t lengthMs)
 {
     XStr text = L"Conversion completed in " + FormatDuration(elapsedMs, 0);
@@ -69,7 +69,7 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
         return false;
     if (options_.FromCommandFile) {
         channel_.ServeParent();
-        RequestSigtermOnParentExit();   // a worker that is killed leaves an unfinished file behind
+        RequestSigtermOnParentExit();   // SIGKILL would leave an unfinished file
     }
     if (const XStr path = WorkerCommand::FromOptions(options_.Arguments).ErrorFile;
         !path.IsEmpty() && !channel_.SendErrorsTo(path))
@@ -110,7 +110,7 @@ bool clCoreConverterJob::LoadModules()
         return false;
     if (!LoadEncoder(options_.Encoder, encoder_, channel_.Report()))
         return Fail(L"Error: Unable to load encoder '" + options_.Encoder + L"'.");
-    // Such an encoder names its files itself, whatever the command says.
+    // An encoder with this extension names its files itself.
     if (encoder_.GetText(Property::Extension).Equals(NoFileExtension, true) && !WritesNoFile())
         options_.Destination = RemoveFileExtension(options_.Destination) + NoFileExtension;
     if (!options_.QuitEvent.IsEmpty())
@@ -133,9 +133,9 @@ bool clCoreConverterJob::LoadEffects()
         slot->Effect = effect;
         if (!LoadDSP(effect.Path, slot->Module, channel_.Report()))
             return Fail(L"Error: Unable to load DSP Effect '" + effect.Path + L"'.", "LoadDSPEffects");
-        slot->Live = slot->Module.Asks(Property::IsLive, effect.Options);
+        slot->Live = slot->Module.Has(Property::IsLive, effect.Options);
         keepReplayGain_ =
-            keepReplayGain_ || slot->Module.Asks(Property::SendOverReplayGainTags, effect.Options);
+            keepReplayGain_ || slot->Module.Has(Property::SendOverReplayGainTags, effect.Options);
         if (options_.BatchId)
             SetBatch(slot->Module);
         if (!options_.QuitEvent.IsEmpty())
@@ -154,7 +154,7 @@ bool clCoreConverterJob::ReadsSourceItself()
     return encoder_.Get(Property::SendRawUnCompressed, value);
 }
 
-// The encoder's BeginConversion does the whole work; no audio is decoded for it.
+// For encoders that read the source themselves: BeginConversion does the whole work.
 bool clCoreConverterJob::ConvertUndecoded()
 {
     STDecoderOpenRequest request;
@@ -174,9 +174,9 @@ bool clCoreConverterJob::Convert()
         return false;
     if (!options_.FromStandardInput) {
         // To measure the gain, the decoder must not apply one.
-        if (encoder_.Asks(Property::ScanningReplayGain))
+        if (encoder_.Has(Property::ScanningReplayGain))
             source_.Decoder.Set(Property::ScanningReplayGain);
-        if (encoder_.Asks(Property::NeedHQAudio, encoderOptions_))
+        if (encoder_.Has(Property::NeedHQAudio, encoderOptions_))
             source_.Decoder.Set(Property::DecodeAs, L"Highest Quality");
         ReadAhead(options_.Source);
     }
@@ -207,7 +207,7 @@ bool clCoreConverterJob::Convert()
 void clCoreConverterJob::DescribeConversion(STDecoderOpenRequest &request)
 {
     const bool keepReplayGain =
-        keepReplayGain_ || encoder_.Asks(Property::SendOverReplayGainTags, encoderOptions_);
+        keepReplayGain_ || encoder_.Has(Property::SendOverReplayGainTags, encoderOptions_);
     NTag properties;
     properties.FromRaw(request.PropsData);
     properties.Add(L"_encoder", options_.Encoder);
@@ -315,10 +315,9 @@ void clCoreConverterJob::AfterConversion()
 {
     UpdateError();
     if (fluid_.Error && control_.ShouldQuit())
-        return;   // who cancels wants to keep nothing of it
+        return;   // the user has cancelled
     if (fluid_.DropsOutput && !fluid_.Error && !WritesNoFile())
-        return channel_.SendStatus(L"TakenAway: " +
-                                   options_.Destination);   // the effects aren't called either
+        return channel_.SendStatus(L"TakenAway: " + options_.Destination);
     const XStrList files = OutputFiles();
     for (const auto &slot : effects_) {
         for (const XStr &file : files) {
@@ -333,7 +332,7 @@ void clCoreConverterJob::AfterConversion()
             channel_.SendStatus(L"TakenAway: " + file);
 }
 
-// Encoders that write several files name them "FileName1", "FileName2", … in the properties.
+// Encoders that write several files list them as "FileName1", "FileName2", … in the properties.
 XStrList clCoreConverterJob::OutputFiles()
 {
     NTag properties;
@@ -351,7 +350,7 @@ XStrList clCoreConverterJob::OutputFiles()
     return files;
 }
 
-// The decoder has said why, but seldom of which file.
+// The decoder has reported the reason, but often without the name of the file.
 bool clCoreConverterJob::FailToOpen()
 {
     return Fail(L"Error: cannot open source '" + options_.Source + L"'.");

@@ -67,13 +67,13 @@ private:
     clQxEncoder encoder_;
     EffectSlots effects_;
     STQxAudioInfo sourceInfo_;
-    STQxAudioInfo currentInfo_;   // as the effects leave it
+    STQxAudioInfo currentInfo_;   // after the effects
     bool keepReplayGain_ = false;
     STQxEncoderFluid fluid_;
     ConversionOutput output_;
     bool writeTags_ = false;
     bool hadAudio_ = false;
-    bool encodedAudio_ = false;   // the effects may leave none
+    bool encodedAudio_ = false;   // false if the effects removed all
     int64_t percent_ = 0;
     XStr lastInput_;
     XStr lastOutput_;

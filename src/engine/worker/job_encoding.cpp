@@ -1,4 +1,4 @@
-// The block loop: source, live effects, encoder.
+// The block loop, which passes audio from the source through the live effects to the encoder.
 
 #include "engine/worker/job.h"
 
@@ -37,7 +37,7 @@ void clCoreConverterJob::EncodeBlocks()
     channel_.Print(L"\r\n");
 }
 
-// Rests while the worker is paused, and waits while the source has nothing yet, a little longer each time.
+// Waits while the worker is paused, and while a live source has no data yet.
 bool clCoreConverterJob::NextBlock(STQxAudioBlock &block)
 {
     for (int pause = 0;; pause = std::min(pause + 25, 50)) {
@@ -51,7 +51,8 @@ bool clCoreConverterJob::NextBlock(STQxAudioBlock &block)
     }
 }
 
-// A parent that feeds us takes a closed pipe for a failure, and says only at its end whether all was well.
+// A parent process that sends the audio would take a closed pipe for a failure. It also reports its own
+// failure only after the last audio.
 bool clCoreConverterJob::SkipRestOfInput()
 {
     for (STQxAudioBlock block; options_.FromStandardInput && options_.FromCommandFile && !block.Last;)
@@ -95,7 +96,7 @@ bool clCoreConverterJob::CutToFrames(STQxAudioBlock &block)
 
 void clCoreConverterJob::ShowProgress(int64_t positionMs)
 {
-    constexpr int64_t Stars = 60;   // as wide as the ruler above them
+    constexpr int64_t Stars = 60;   // the width of the ruler above them
     const int64_t percent =
         std::min<int64_t>(positionMs * 100 / std::max<int64_t>(sourceInfo_.Lengthmsec, 1), 100);
     if (percent <= percent_)

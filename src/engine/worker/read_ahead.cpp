@@ -10,7 +10,7 @@
 namespace
 {
 
-// Looks at a few places: a file is mostly read as a whole or not at all.
+// Checks a few pages only, since a file is usually cached completely or not at all.
 bool IsCached(const XFile &file, int64_t size)
 {
     for (int place = 0; place <= 4; ++place) {
@@ -34,8 +34,8 @@ void ReadAhead(const XStr &path)
     if (IsCached(file, size))
         return;
     XProcessMutex oneAtATime(L"mutzKTPrecacheread");
-    // It is held until we return. Where another worker has stalled with it, the decoder just reads as it
-    // goes.
+    // The lock is held until this function returns. If another worker stalls with it, the decoder reads the
+    // file without read-ahead.
     if (!oneAtATime.LockWithin(3))
         return;
     for (int64_t at = 0; at < size; at += Piece) {
@@ -43,7 +43,7 @@ void ReadAhead(const XStr &path)
         void *view = mmap(nullptr, length, PROT_READ, MAP_SHARED, file.Descriptor(), at);
         if (view == MAP_FAILED)
             return;
-        madvise(view, length, MADV_POPULATE_READ);   // reads without copying; an old kernel just declines
+        madvise(view, length, MADV_POPULATE_READ);   // reads without copying; older kernels don't support it
         munmap(view, length);
     }
 }

@@ -2,6 +2,6 @@
 
 #include "core/text/text.h"
 
-// Brings a file into the system's cache while no other worker does the same: many files read at once would
-// keep the heads of a disk jumping. The setting "zKTNoPreCache" turns it off.
+// Reads a file into the system's cache. Only one worker does this at a time, since reading many files at once
+// is slow on hard disks. The setting "zKTNoPreCache" turns it off.
 void ReadAhead(const XStr &path);

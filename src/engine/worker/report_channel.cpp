@@ -22,7 +22,7 @@ std::string ReadPipe(int descriptor)
     return bytes;
 }
 
-// Only the worker may write status lines: in a file name or a tag the same words are text.
+// Only the worker writes status lines. In a module's message the same words come from a file name or a tag.
 void HideStatusWords(std::string &text)
 {
     constexpr std::string_view Words = "MSGTO:";
@@ -30,14 +30,15 @@ void HideStatusWords(std::string &text)
         text[at + Words.size() - 1] = ';';
 }
 
-// Decoders inform of what is wrong with a file, and of nothing else but a checksum that is right.
+// All information lines of decoders are warnings, except for the one about a correct checksum.
 bool HasWarning(std::string lines)
 {
     return std::ranges::any_of(TakePipeLines(lines, true),
                                [](const XStr &line) { return !line.Contains(L" OK: "); });
 }
 
-// Keeps the stream under a number of its own and sends what others still write there to nowhere.
+// Duplicates the stream's descriptor, and redirects the stream itself to /dev/null for libraries that write
+// to it.
 void TakeStream(int &stream)
 {
     const int own = DuplicateDescriptor(stream);
@@ -105,7 +106,7 @@ void ReportChannel::SendStatus(std::wstring_view text)
 {
     if (!toParent_)
         return;
-    std::string line = PathToOS(L"MSGTO: zKT: " + XStr(text));   // it may hold file names
+    std::string line = PathToOS(L"MSGTO: zKT: " + XStr(text));   // file names are bytes
     std::ranges::replace_if(
         line, [](char c) { return c == '\r' || c == '\n'; }, ' ');
     const std::lock_guard lock(mutex_);
@@ -169,7 +170,7 @@ void ReportChannel::PassOn()
     }
 }
 
-// Nobody reads any more when this fails: the parent is gone, and the run ends.
+// Errors are ignored: the parent process has ended, and so RunControl ends this one.
 void ReportChannel::Write(int descriptor, std::string_view bytes)
 {
     WriteAll(descriptor, bytes.data(), bytes.size());

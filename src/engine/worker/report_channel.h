@@ -8,9 +8,9 @@
 #include <string>
 #include <thread>
 
-// How a worker talks to whoever started it: status lines and information on standard output, errors on
-// standard error. What the modules report reaches it through pipes that a thread keeps empty. Every line
-// leaves whole.
+// Sends the worker's messages to the process that started it: status and information lines to standard
+// output, error lines to standard error. Modules report through pipes, which a thread reads. Lines are never
+// mixed.
 class ReportChannel
 {
 public:
@@ -22,23 +22,23 @@ public:
     const STNStdReport &Report() const { return report_; }   // for the modules and the worker itself
     const STNStdReport &DecoderReport() const { return decoderReport_; }
 
-    // A parent reads the status lines: nothing else may reach the standard streams any more.
+    // A parent process reads the status lines, so that nothing else may be written to the standard streams.
     void ServeParent();
     void SetSilent() { silent_ = true; }
     bool SendErrorsTo(const XStr &path);
 
-    // "MSGTO: zKT: " and the text, when a parent reads them.
+    // Writes "MSGTO: zKT: " and the text, if a parent process reads the status lines.
     void SendStatus(std::wstring_view text);
-    // For people, when nobody else listens.
+    // Writes text for the user, if the worker was started from a terminal.
     void Print(std::wstring_view text, bool lineEnd = true);
 
-    // Passes on all that the modules have reported until now, and tells whether there was ever an error line.
+    // Forwards all lines that modules have reported until now. Returns whether there was any error line.
     bool HadErrors();
-    // The same without the passing on: an error line of this moment may show a little later.
+    // The same without forwarding, so that it may miss the latest error line. For the block loop.
     bool SawErrors() const { return hadErrors_; }
-    // Whether the decoder has had anything to say against its file.
+    // Whether the decoder has warned about its file.
     bool DecoderWarned();
-    // Where a parent reads the status lines; -1 when there is none.
+    // The pipe to the parent process; -1 if there is none.
     int ParentDescriptor() const { return toParent_ ? output_ : -1; }
 
 private:
@@ -52,7 +52,7 @@ private:
     std::string PassOnInformation(InformationPipe &pipe);   // returns the lines
     void Write(int descriptor, std::string_view bytes);
 
-    std::mutex mutex_;   // guards the reading ends and the two outputs
+    std::mutex mutex_;   // guards the read ends and the two outputs
     int errors_[2] = {-1, -1};
     InformationPipe information_;
     InformationPipe decoderInformation_;

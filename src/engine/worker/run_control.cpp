@@ -8,16 +8,16 @@
 namespace
 {
 
-// Set by signals. A handler may do no more than write to a pipe.
+// Set by the signal handler, which may do little more than write to a pipe.
 XEvent Interrupted;
 
 void Interrupt(int)
 {
     Interrupted.Set();
-    alarm(30);   // ends the process when it hangs on a lost network share and can't see the request
+    alarm(30);   // ends a process that hangs on a lost network share
 }
 
-// One descriptor that is readable while one of the events is set.
+// Returns one descriptor that is readable while either event is set.
 KL::aborter SetByEither(const XEvent &first, const XEvent &second)
 {
     int either = epoll_create1(EPOLL_CLOEXEC);
@@ -40,7 +40,7 @@ RunControl::RunControl(const ReportChannel &channel) : channel_(channel)
     signal(SIGPIPE, SIG_IGN);
     for (const int number : {SIGINT, SIGTERM, SIGHUP})
         if (signal(number, Interrupt) == SIG_IGN)
-            signal(number, SIG_IGN);   // whoever started us wants it so
+            signal(number, SIG_IGN);   // the parent process, such as nohup, had it ignored
 }
 
 void RunControl::OpenEvents(const WorkerCommand &command)
@@ -60,7 +60,7 @@ void RunControl::OpenEvents(const WorkerCommand &command)
 
 bool RunControl::WaitFor(int descriptor, uint32_t timeoutMs) const
 {
-    // An output that nobody reads any more reports an error without being asked.
+    // poll() always reports an error on a pipe that has no reader.
     pollfd entries[] = {{channel_.ParentDescriptor(), 0, 0},
                         {Interrupted.Descriptor(), POLLIN, 0},
                         {quit_.Descriptor(), POLLIN, 0},

@@ -6,21 +6,21 @@
 
 #include <optional>
 
-// Whether the worker may go on. It ends early when the quit event is set, when it is told to by a signal, and
-// when the parent that reads its status is gone; and it rests while the pause event is clear.
+// Pauses and cancels the worker. It is cancelled by the quit event, by a signal, and when the parent process
+// that reads its status has ended. It is paused while the pause event is not set.
 class RunControl
 {
 public:
-    // From now on signals stop the run in good order.
+    // Installs handlers, so that signals cancel the run in an orderly way.
     explicit RunControl(const ReportChannel &channel);
-    // And no wait of this thread goes on when the run is to end.
+    // Also lets the quit event interrupt all abortable waits of this thread.
     void OpenEvents(const WorkerCommand &command);
 
     bool ShouldQuit() const { return !WaitFor(-1, 0); }
     bool FailsAfterwards() const { return failAfterwards_.IsSet(); }
-    // Rests while the worker is paused. False when the run shall end.
+    // Waits while the worker is paused. Returns false if it was cancelled.
     bool MayContinue() const { return WaitFor(pause_.Descriptor()); }
-    // Waits until the descriptor can be read. False when the run shall end.
+    // Waits until the descriptor is readable. Returns false if the worker was cancelled.
     bool WaitFor(int descriptor, uint32_t timeoutMs = WaitForever) const;
 
 private:

@@ -10,14 +10,14 @@
 namespace
 {
 
-// Changes a field that is there; the new element goes to the end.
+// Replaces the value of an existing field. The field is moved to the end.
 void Refresh(NTag &tags, const wchar_t *name, const XStr &value)
 {
     if (tags.RemoveByName(name))
         tags.Add(name, value);
 }
 
-// Where the audio has been: "CD >> Lossless [flac]".
+// Appends the source's format to the history of the audio, as in "CD >> Lossless [flac]".
 void RefreshSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
 {
     const XStr current = tags.GetValue(L"Source");
@@ -31,8 +31,8 @@ void RefreshSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
     Refresh(tags, L"Source", value);
 }
 
-// The version without the component's name: "libvorbis 1.3.7" gives "1.3.7". Of a short name nothing is
-// left, and the encoder's stands.
+// The codec's version without its name: "libvorbis 1.3.7" becomes "1.3.7". If nothing remains, the encoder's
+// name is used.
 XStr EncoderVersion(const XStr &encoder)
 {
     XStr version = GetComponentVersion(encoder);
@@ -70,7 +70,7 @@ void DescribeConversion(NTag &tags, const WorkerOptions &options, const NTag &pr
         tags.RemoveByName(L"Encoder Settings");
         return;
     }
-    if (tags.Contains(L"Encoder"))   // asking for the version may take a while
+    if (tags.Contains(L"Encoder"))   // getting the version may start a program
         Refresh(tags, L"Encoder", EncoderVersion(options.Encoder));
     RefreshEncoderSettings(tags, encoderOptions);
 }

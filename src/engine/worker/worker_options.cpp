@@ -24,7 +24,7 @@ bool IsForWorker(const XStr &name, size_t effects)
     return WorkerCommand::IsOwnOption(name);
 }
 
-// The first line of the file is a chain.
+// Reads the effect chain of a preset file, which is its first line.
 bool ReadPreset(const XStr &path, DSPChain &chain)
 {
     XMem text;
@@ -35,7 +35,8 @@ bool ReadPreset(const XStr &path, DSPChain &chain)
     return true;
 }
 
-// The preset's, and those of the arguments. A file that is a batch of its own has what the batch leaves.
+// The effects of the preset come first, then those of the arguments. If this file is a batch of its own, the
+// batch takes out those that run at its end.
 bool ReadEffects(WorkerOptions &options)
 {
     if (!ReadPreset(options.EffectPreset, options.Effects))
@@ -48,8 +49,9 @@ bool ReadEffects(WorkerOptions &options)
         options.BatchId = options.OwnBatch.BatchID;
         options.Effects = ParseDSPChain(options.OwnBatch.DSPEffects);
     }
-    std::ranges::stable_partition(
-        options.Effects, [](const ChainEffect &effect) { return !AskEffect(effect, Property::RunsLast); });
+    std::ranges::stable_partition(options.Effects, [](const ChainEffect &effect) {
+        return !GetEffectProperty(effect, Property::RunsLast);
+    });
     return true;
 }
 

@@ -155,7 +155,7 @@ void clDecoder_MP3::FillAudioInfo(STQxAudioInfo &info)
 
 bool clDecoder_MP3::PrepareToDecode()
 {
-    toldDamage_ = false;
+    damageReported_ = false;
     if (IsFedPackets())
         SetFormat(2, 44100, ChooseSampleType(OutputSetting));   // until the first frame tells
     else
@@ -165,7 +165,7 @@ bool clDecoder_MP3::PrepareToDecode()
 
 bool clDecoder_MP3::AcceptAudio(bool isDamaged)
 {
-    return !isDamaged || toldDamage_ ||
+    return !isDamaged || damageReported_ ||
            AcceptDamage(L"Error decoding mp3 data stream, is corrupt?", "FillMp3Buffer",
                         ChosenOption(L"CodecOptions\\Mp3DecodeErrors"));
 }

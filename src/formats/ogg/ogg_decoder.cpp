@@ -82,7 +82,7 @@ void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
     stream_.IsEstimate = ending == Ending::Marked;
     reader_ = &reader;
     audioRate_ = rate;
-    toldDamage_ = false;
+    damageReported_ = false;
     const int64_t frames = stream_.IsEstimate ? INT64_MAX : std::max<int64_t>(reader.Frames(), 0);
     framesToEnd_ = input_.IsRemote() ? frames : 0;
 }

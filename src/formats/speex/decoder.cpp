@@ -105,7 +105,7 @@ bool clDecoder_Speex::PrepareToDecode()
         TellAudioBehindEnd(report_);
     if (packets_->IsCutShort)
         TellMissingEnd();
-    toldDamage_ = false;
+    damageReported_ = false;
     return Seek(0);
 }
 
@@ -116,7 +116,7 @@ bool clDecoder_Speex::Decode(STQxAudioBlock &block)
     samples_.clear();
     for (ogg_packet packet; samples_.size() < enough && !(block.Last = !packets_->Next(packet));) {
         const bool isWhole = decoder_->Decode(packet, samples_) && !packets_->HasGap;
-        if (!isWhole && !std::exchange(toldDamage_, true))
+        if (!isWhole && !std::exchange(damageReported_, true))
             StdReportInfo(Corrupt, report_, "DecodeBlock");
         const int64_t skipped = std::min(skip_, std::ssize(samples_) / channels);
         samples_.erase(samples_.begin(), samples_.begin() + skipped * channels);

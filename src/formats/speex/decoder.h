@@ -32,6 +32,6 @@ private:
     bool hasComments_ = false;   // that could be read
     int64_t delay_ = 0;          // decoded frames in front of the first that counts
     int64_t skip_ = 0;           // frames still to be dropped
-    bool toldDamage_ = false;
+    bool damageReported_ = false;
     std::vector<int16_t> samples_;
 };

@@ -39,7 +39,7 @@ std::vector<InstalledCodec> listInstalledDecoders()
     std::vector<InstalledCodec> codecs;
     for (const XStr &name : ListDecoderNames()) {
         clQxDecoder decoder;
-        if (!decoder.LoadByName(name) || !decoder.Create({}) || decoder.Asks(Property::Unlisted))
+        if (!decoder.LoadByName(name) || !decoder.Create({}) || decoder.Has(Property::Unlisted))
             continue;
         if (const XStr description = decoder.GetText(Property::DecoderDescription); !description.IsEmpty())
             codecs.push_back({name, description, GetAppVersion(), listExtensions(decoder)});
