@@ -39,9 +39,10 @@ private:
         }
         // What of it does not fit on the screen is taken from the largest parts: the footer stays in view.
         const QWidget *const window = content_->window();
-        const QSize around = content_->isVisible() ? window->size() - content_->size() : QSize(0, 0);
+        // A menu bar. While the window changes its size, the difference of the two sizes would be wrong.
+        const QPoint offset = content_->mapTo(window, QPoint());
         const QSize before = content_->size();
-        content_->setMinimumSize(size.boundedTo(largestWindowSize(window) - around));
+        content_->setMinimumSize(size.boundedTo(largestWindowSize(window) - QSize(offset.x(), offset.y())));
         if (content_->minimumSize().boundedTo(before) != content_->minimumSize())
             QMetaObject::invokeMethod(
                 this, [this] { moveOntoScreen(content_->window()); }, Qt::QueuedConnection);

@@ -7,6 +7,8 @@
 #include <QWidget>
 #include <QWindow>
 
+#include <utility>
+
 namespace
 {
 
@@ -30,14 +32,19 @@ private:
     {
         if (event->type() == QEvent::Show && watched->isWidgetType())
             static_cast<QWidget *>(watched)->windowHandle()->installEventFilter(this);
-        // Its window handle is told as soon as the desktop shows it.
-        if (event->type() == QEvent::Expose) {
-            watched->removeEventFilter(this);
+        // Its window handle gets this event as soon as the desktop shows it. Where its frame comes later,
+        // that moves it.
+        if (event->type() == QEvent::Expose || (event->type() == QEvent::Move && wasExposed_)) {
+            const auto *const window = static_cast<QWindow *>(watched);
+            if (std::exchange(wasExposed_, true) || !window->frameMargins().isNull())
+                watched->removeEventFilter(this);
             QMetaObject::invokeMethod(
                 this, [this] { moveOntoScreen(static_cast<QWidget *>(parent())); }, Qt::QueuedConnection);
         }
         return false;
     }
+
+    bool wasExposed_ = false;
 };
 
 }   // namespace

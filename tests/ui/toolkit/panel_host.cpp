@@ -123,13 +123,21 @@ TEST_F(PanelHost, KeepsItsWholeFrameOnTheScreen)
         using Panel::Panel;
         QSize panelMinSize() const override { return {1400, 900}; }
     };
-    const QScreen *const small = QGuiApplication::screens().last();
-    host->setScreen(QGuiApplication::screens().last());
+    QList<QScreen *> screens = QGuiApplication::screens();
+    QScreen *const small = *std::ranges::find(screens, "small", &QScreen::name);
+    host->setScreen(small);
     host->setCurrentPanel(panel("root"));
     host->move(small->geometry().center());
     host->setCurrentPanel(std::make_shared<LargePanel>(log, "large"));
     EXPECT_TRUE(waitUntil([&] { return small->geometry().contains(host->frameGeometry()); }));
     EXPECT_TRUE(host->rect().contains(host->centralWidget()->geometry()));
+
+    // The layout may ask for its size while the window has not followed the one before.
+    QWidget *const content = host->centralWidget();
+    content->resize(content->width(), content->height() + 200);
+    QEvent request(QEvent::LayoutRequest);
+    QCoreApplication::sendEvent(content, &request);
+    EXPECT_LE(content->minimumHeight(), small->geometry().height());
 }
 
 TEST_F(PanelHost, AsksBeforeItClosesOverWorkAndThenBringsTheLauncherBack)
