@@ -27,7 +27,7 @@ clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t enco
     : rip_(rip), queueIndex_(queueIndex), encoderIndex_(encoderIndex), batchId_(batchId),
       track_(*rip.Queue[queueIndex]), output_(rip.Queue[queueIndex]->lstTrackEncoders[encoderIndex])
 {
-    // Without its events a worker would take an input that ends early for a whole track.
+    // Without the events, the worker would treat an input that ends early as a complete track.
     if (!failAfterwards_.IsOpen() || events_.quitName().IsEmpty() || !queue_.Event().IsOpen())
         Fail(L"Error creating the events of the encoder: " + GetLastErrorText());
     else if (!CreateTemporaryOutput(output_, rip.Settings))
@@ -97,9 +97,9 @@ bool clCPUEncoder::RunWorker(const XStr &arguments)
     EnlargePipe(pipe[1]);
     SetNonBlocking(pipe[1]);
     bool allSent = false;
-    XThread feeder;
-    const bool feeds = feeder.Start([&](XEvent &workerEnded) {
-        allSent = Feed(pipe[1], workerEnded);
+    XThread sender;
+    const bool isSending = sender.Start([&](XEvent &workerEnded) {
+        allSent = SendAudio(pipe[1], workerEnded);
         if (!allSent)
             Stop();
         CloseDescriptor(pipe[1]);
@@ -107,22 +107,23 @@ bool clCPUEncoder::RunWorker(const XStr &arguments)
     ReplaceableFiles replaceable = output_.Replaceable;
     if (!output_.TemporaryName.IsEmpty())
         replaceable.Add(output_.TemporaryName);
-    const bool converted = feeds && ZKTProcess::convertWithArg({QXConvertSource::withURL(L"-"), WrittenFile(),
-                                                                arguments, &events_, pipe[0], replaceable},
-                                                               *this);
-    feeder.Shutdown();
+    const bool converted =
+        isSending && ZKTProcess::convertWithArg({QXConvertSource::withURL(L"-"), WrittenFile(), arguments,
+                                                 &events_, pipe[0], replaceable},
+                                                *this);
+    sender.Shutdown();
     CloseDescriptor(pipe[1]);
     char unreadByte;
     const bool allWasRead = allSent && read(pipe[0], &unreadByte, 1) == 0;
     CloseDescriptor(pipe[0]);
-    if (!feeds || (converted && !allWasRead))
+    if (!isSending || (converted && !allWasRead))
         return Fail(L"Error writing audio data to the encoder");
     percentDone_ = 100;
     return converted;
 }
 
 // Returns false when the job was stopped or the worker ended before the whole track was sent.
-bool clCPUEncoder::Feed(int pipe, const XEvent &workerEnded)
+bool clCPUEncoder::SendAudio(int pipe, const XEvent &workerEnded)
 {
     const auto waitFor = [&](int descriptor, short event) {
         pollfd entries[] = {{events_.quitDescriptor(), POLLIN, 0},

@@ -33,7 +33,7 @@ public:
 private:
     void EncodeThread();
     bool RunWorker(const XStr &arguments);
-    bool Feed(int pipe, const XEvent &workerEnded);
+    bool SendAudio(int pipe, const XEvent &workerEnded);
     XStr MakeArguments(const XStr &tagFile) const;
     bool TagResultsIntoFile();
     bool Fail(const XStr &line);
