@@ -21,5 +21,5 @@ private:
 
     ShiftedReader &reader_;
     const FrameRange track_;
-    int32_t frames_;   // how many other frames to read; 0 while the drive seems to have no cache
+    int32_t frames_;   // how many to read: twice the cache size; 0 while the drive seems to have no cache
 };

@@ -32,12 +32,12 @@ try {
 
 std::vector<FrameState> clRipperBASE::Read(FrameRange frames, uint8_t *audio)
 {
-    constexpr double settlingSeconds = 1.5;
+    constexpr double minMeasuringSeconds = 1.5;
     std::vector<FrameState> states = reader_.Read(frames, audio);
     if (std::exchange(reader_.C2WasRefused, false))
         listener_.OnInformation(L"The drive refuses to report C2 errors: reading without them.");
     framesRead_ += frames.Count();
-    if (const double seconds = watch_.elapsed(); seconds > settlingSeconds)
+    if (const double seconds = watch_.elapsed(); seconds > minMeasuringSeconds)
         listener_.OnSpeed(static_cast<double>(framesRead_) / CDFramesPerSecond / seconds);
     return states;
 }

@@ -10,9 +10,11 @@
 namespace
 {
 
+// Corrivex stores the checksum of this frame of each track, by which other pressings are found.
 constexpr int32_t SearchedFrame = 450;
 constexpr size_t MaxPressings = 16;
 
+// The sum of all samples, each multiplied by its position.
 uint32_t FrameChecksum(const uint8_t *frame)
 {
     uint32_t sum = 0;
