@@ -1,5 +1,6 @@
 #include "tags/tag_text.h"
 
+#include "tags/base_tag.h"
 #include "tags/tag.h"
 
 #include <algorithm>
@@ -25,6 +26,20 @@ void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditi
     value.Replace(L"\r\n", L"{rN}");
     value.Replace(L"\n", L"{rN}");
     value.Replace(L"{rN}", L"\r");
+}
+
+XStr JoinFieldValues(std::wstring_view fieldName, XStr value)
+{
+    if (KeepsSeveralValues(fieldName))
+        value.Replace(L"\r", L"; ");
+    return value;
+}
+
+XStr SplitFieldValues(std::wstring_view fieldName, XStr text)
+{
+    if (KeepsSeveralValues(fieldName))
+        text.Replace(L"; ", L"\r");
+    return text;
 }
 
 void NormalizeSpaces(XStr &text)

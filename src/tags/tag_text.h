@@ -7,6 +7,11 @@
 // braces as plain carriage returns.
 void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditing, bool useBraces);
 
+// For formats that have one text for each field: there, several artists, genres or composers are parted by
+// "; " as well.
+XStr JoinFieldValues(std::wstring_view fieldName, XStr value);
+XStr SplitFieldValues(std::wstring_view fieldName, XStr text);
+
 // Makes ordinary blanks of the many spaces that online sources use, and takes those at the ends away.
 void NormalizeSpaces(XStr &text);
 

@@ -4,6 +4,7 @@
 #include "engine/bases/module_option.h"
 #include "tags/common_names.h"
 #include "tags/pending_edit.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 
@@ -64,6 +65,8 @@ NTag ReadCAFTags(const NTag &entries)
         tag.Name.Replace(L"-sort", L" Sort", true);
     }
     UseFieldNames(tags);
+    for (STInternalTag &tag : tags.Tags)
+        tag.Value = SplitFieldValues(tag.Name, tag.Value);
     return tags;
 }
 
@@ -75,7 +78,7 @@ void ChangeCAFEntries(NTag &entries, const NTag &tags, const XStrList &removed)
             SetEntry(entries, old.Contains(name) ? name : FieldOfCommonName(name), {});
     for (const STInternalTag &tag : tags.Tags)
         if (tag.Value != old.GetValue(tag.Name))
-            SetEntry(entries, tag.Name, tag.Value);
+            SetEntry(entries, tag.Name, JoinFieldValues(tag.Name, tag.Value));
 }
 
 void WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &entries)

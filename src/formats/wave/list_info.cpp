@@ -18,7 +18,7 @@ void AddEntry(const std::string &id, const XStr &text, const ListNames &names, N
     if (id == "ITOC")
         tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(text)));
     else if (!field.IsEmpty())
-        tags.Add(field, text);
+        tags.Add(field, SplitFieldValues(field, text));
     else if (!text.IsEmpty())
         tags.Add(XStr(OtherPrefix) + XStr::FromAnsi(id), text);
 }
@@ -88,7 +88,7 @@ XMem WriteListInfo(const NTag &tags, const ListNames &names)
     XMem list;
     for (const STInternalTag &element : tags.Tags) {
         std::string id = ListEntryOfField(element.Name, names);
-        XStr text = element.Value;
+        XStr text = JoinFieldValues(element.Name, element.Value);
         if (element.Name.StartsWith(OtherPrefix, true) &&
             element.Name.Length() == OtherPrefix.size() + IdLength) {
             id = element.Name.Right(IdLength).ToAnsi();

@@ -1,6 +1,7 @@
 #include "formats/wave64/summary_list.h"
 
 #include "core/byte_order.h"
+#include "tags/tag_text.h"
 
 #include <cstring>
 
@@ -34,7 +35,7 @@ bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags, c
         std::u16string text(bytes.size() / 2, 0);
         std::memcpy(text.data(), bytes.data(), text.size() * 2);
         if (const XStr field = FieldOfListEntry(id, names); !field.IsEmpty())
-            tags.Add(field, XStr::FromUTF16(text.c_str()));
+            tags.Add(field, SplitFieldValues(field, XStr::FromUTF16(text.c_str())));
         else
             StdReportInfo(L"Unknown LIST sub chunk '" + XStr::FromAnsi(id) + L"' Dropping it.", report,
                           "InitFrom");
@@ -57,7 +58,7 @@ XMem EditSummaryList(const std::vector<XMem> &oldLists, const NTag &tags, const 
     };
     for (const STInternalTag &element : tags.Tags) {
         const std::string id = ListEntryOfField(element.Name, names);
-        const std::u16string text = element.Value.ToUTF16();
+        const std::u16string text = JoinFieldValues(element.Name, element.Value).ToUTF16();
         if (!id.empty() && !text.empty())
             append(id, {reinterpret_cast<const uint8_t *>(text.c_str()), 2 * (text.size() + 1)});
     }

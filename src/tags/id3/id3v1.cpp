@@ -1,6 +1,7 @@
 #include "tags/id3/id3v1.h"
 
 #include "tags/genres.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <cstring>
@@ -33,9 +34,7 @@ NTag ToTag(const XMem &block)
         return tag;
     for (const auto &field : TextFields) {
         const auto *text = reinterpret_cast<const char *>(&block[field.Offset]);
-        XStr value = XStr::FromAnsi({text, strnlen(text, field.Width)});
-        if (KeepsSeveralValues(field.Field))
-            value.Replace(L"; ", L"\r");
+        XStr value = SplitFieldValues(field.Field, XStr::FromAnsi({text, strnlen(text, field.Width)}));
         value.Trim();
         if (!value.IsEmpty())
             tag.Add(field.Field, value);
@@ -64,10 +63,7 @@ XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
     for (const auto &field : TextFields) {
         if (!tag.Contains(field.Field))
             continue;
-        XStr value = tag.GetValue(field.Field);
-        if (KeepsSeveralValues(field.Field))
-            value.Replace(L"\r", L"; ");
-        std::string text = value.ToAnsi();
+        std::string text = JoinFieldValues(field.Field, tag.GetValue(field.Field)).ToAnsi();
         text.resize(field.Width);
         std::ranges::copy(text, &block[field.Offset]);
     }

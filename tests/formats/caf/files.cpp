@@ -35,16 +35,19 @@ TEST(CAF, TagsChangeAndTheAudioStays)
     const std::string audio = folder.Hash("open.caf");
     NTag tags;
     tags.Add(L"Title", L"A much longer title, für alle");
+    tags.Add(L"Artist", L"Björk\r東京");
     for (const std::string name : {"open.caf", "tagged.caf", "front.caf"}) {
         folder.Choose(L"Tagging\\CAFInfoPos", name == "front.caf");
         ASSERT_TRUE(folder.WriteTags(name, tags)) << folder.TakeErrors();
         EXPECT_EQ(
-            folder.Run("ffprobe -v error -show_entries format_tags=title -of default=nw=1:nk=1 " + name),
-            "A much longer title, für alle\n");
+            folder.Run("ffprobe -v error -show_entries format_tags=title,artist -of default=nw=1:nk=1 " +
+                       name + " | sort"),
+            "A much longer title, für alle\nBjörk; 東京\n");
+        EXPECT_EQ(folder.ReadTags(name).GetValue(L"Artist"), L"Björk\r東京");
         EXPECT_EQ(folder.Hash(name), audio) << name;
     }
     ASSERT_TRUE(folder.DeleteTags("tagged.caf", {L"title"}));
-    EXPECT_EQ(folder.ReadTags("tagged.caf").GetValue(L"Artist"), L"Them");
+    EXPECT_EQ(folder.ReadTags("tagged.caf").GetValue(L"Artist"), L"Björk\r東京");
     EXPECT_FALSE(folder.ReadTags("tagged.caf").Contains(L"Title"));
 
     folder.Run("head -c 9000 tagged.caf > cut.caf; cp cut.caf before; touch empty.caf");

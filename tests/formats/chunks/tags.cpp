@@ -2,6 +2,7 @@
 
 #include "raw_file.h"
 #include "support/module_folder.h"
+#include "support/worker_folder.h"
 
 #include <algorithm>
 
@@ -54,6 +55,20 @@ protected:
 };
 
 }   // namespace
+
+TEST_F(Tags, PartSeveralValuesByText)
+{
+    folder.Run(
+        "sox -n -r 44100 -b 16 -c 2 in.wav synth 0.2 sine 440; flac -s -T ARTIST=Abba -T ARTIST=Them in.wav");
+    for (const auto &[file, encoder] :
+         {std::pair<std::string, std::string>("out.wav", "Wave"), {"out.w64", "Wave64"}}) {
+        folder.Run(WorkerFolder::Command("in.flac", encoder, "", file));
+        EXPECT_EQ(
+            folder.Run("ffprobe -v error -show_entries format_tags=artist -of default=nw=1:nk=1 " + file),
+            "Abba; Them\n");
+        EXPECT_EQ(folder.ReadTags(file).GetValue(L"Artist"), L"Abba\rThem");
+    }
+}
 
 TEST_F(Tags, AreWrittenChangedAndRemoved)
 {
