@@ -2,25 +2,25 @@
 
 #include <algorithm>
 
-// What comes before the first audio, because the one who made it needed time.
 template <class Value>
-static void Drop(std::vector<Value> &values, size_t &left)
+static void DropFirst(std::vector<Value> &values, size_t &remaining)
 {
-    const size_t dropped = std::min(left, values.size());
+    const size_t dropped = std::min(remaining, values.size());
     values.erase(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(dropped));
-    left -= dropped;
+    remaining -= dropped;
 }
 
 XMem Channel::Encode(std::vector<float> samples)
 {
     interpolator_.Process(samples);
-    Drop(samples, samplesToDrop_);
-    rest_.insert(rest_.end(), samples.begin(), samples.end());
+    DropFirst(samples, samplesToDrop_);
+    pending_.insert(pending_.end(), samples.begin(), samples.end());
 
-    const size_t blocks = rest_.size() / Modulator::Block;
-    XMem bytes(blocks * Modulator::Block / 8);
-    modulator_.Modulate(rest_.data(), bytes.data(), blocks);
-    rest_.erase(rest_.begin(), rest_.begin() + static_cast<std::ptrdiff_t>(blocks * Modulator::Block));
-    Drop(bytes, bytesToDrop_);
+    const size_t blocks = pending_.size() / Modulator::BlockSize;
+    XMem bytes(blocks * Modulator::BlockSize / 8);
+    modulator_.Modulate(pending_.data(), bytes.data(), blocks);
+    pending_.erase(pending_.begin(),
+                   pending_.begin() + static_cast<std::ptrdiff_t>(blocks * Modulator::BlockSize));
+    DropFirst(bytes, bytesToDrop_);
     return bytes;
 }

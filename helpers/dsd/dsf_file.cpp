@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-constexpr size_t Block = 4096;
+constexpr size_t BlockSize = 4096;   // bytes; the channels take turns block by block
 
 #pragma pack(push, 1)
 struct DSFHeader {
@@ -21,7 +21,7 @@ struct DSFHeader {
     uint32_t SampleRate;
     uint32_t BitsPerSample = 1;
     uint64_t Samples;
-    uint32_t BlockSize = Block;
+    uint32_t BlockSize = ::BlockSize;
     uint32_t Reserved = 0;
 
     char DataId[4] = {'d', 'a', 't', 'a'};
@@ -37,7 +37,7 @@ static void Require(bool written)
 }
 
 DSFFile::DSFFile(std::wstring_view path, uint32_t channels, uint32_t sampleRate)
-    : sampleRate_(sampleRate), waiting_(channels)
+    : sampleRate_(sampleRate), pending_(channels)
 {
     if (!file_.Create(path))
         throw std::runtime_error("Unable to open " + XStr(path).ToUTF8());
@@ -47,29 +47,29 @@ DSFFile::DSFFile(std::wstring_view path, uint32_t channels, uint32_t sampleRate)
 void DSFFile::Add(const std::vector<XMem> &channels)
 {
     for (size_t i = 0; i < channels.size(); ++i)
-        waiting_[i].insert(waiting_[i].end(), channels[i].begin(), channels[i].end());
-    while (waiting_.front().size() >= 2 * Block)
+        pending_[i].insert(pending_[i].end(), channels[i].begin(), channels[i].end());
+    while (pending_.front().size() >= 2 * BlockSize)
         WriteBlocks();
 }
 
 void DSFFile::WriteBlocks()
 {
-    for (XMem &channel : waiting_) {
-        Require(file_.Write(channel.data(), Block));
-        channel.erase(channel.begin(), channel.begin() + Block);
-        dataBytes_ += Block;
+    for (XMem &channel : pending_) {
+        Require(file_.Write(channel.data(), BlockSize));
+        channel.erase(channel.begin(), channel.begin() + BlockSize);
+        dataBytes_ += BlockSize;
     }
 }
 
 void DSFFile::Finish(uint64_t samples)
 {
     constexpr uint8_t Silence = 0x69;
-    const uint64_t written = dataBytes_ / waiting_.size(), left = (samples + 7) / 8 - written;
-    for (XMem &channel : waiting_) {
-        channel.resize(left);
-        channel.resize((left + Block - 1) / Block * Block, Silence);
+    const uint64_t written = dataBytes_ / pending_.size(), remaining = (samples + 7) / 8 - written;
+    for (XMem &channel : pending_) {
+        channel.resize(remaining);
+        channel.resize((remaining + BlockSize - 1) / BlockSize * BlockSize, Silence);
     }
-    while (!waiting_.front().empty())
+    while (!pending_.front().empty())
         WriteBlocks();
     Require(file_.Seek(0));
     WriteHeader(samples);
@@ -78,9 +78,10 @@ void DSFFile::Finish(uint64_t samples)
 
 void DSFFile::WriteHeader(uint64_t samples)
 {
-    // Mono, stereo, three in front, four corners, and 5 and 6 channels of 5.1. Others have no number.
+    // By the number of channels: mono, stereo, 3.0, quadraphonic, 5.0 and 5.1. The format has no types for
+    // more.
     constexpr uint32_t Types[] = {0, 1, 2, 3, 4, 6, 7};
-    const auto channels = static_cast<uint32_t>(waiting_.size());
+    const auto channels = static_cast<uint32_t>(pending_.size());
     const DSFHeader header = {.FileSize = sizeof(DSFHeader) + dataBytes_,
                               .ChannelType = channels < std::size(Types) ? Types[channels] : 0,
                               .Channels = channels,

@@ -8,9 +8,10 @@ class DSFFile
 public:
     DSFFile(std::wstring_view path, uint32_t channels, uint32_t sampleRate);
 
-    // The next bytes of each channel, equally many. The first sample of a byte is its lowest bit.
+    // Appends bytes to each channel, the same number to all. The lowest bit of a byte is its first sample.
     void Add(const std::vector<XMem> &channels);
-    // So many samples of each channel count; what was added beyond them, less than a block, is dropped.
+    // Completes the file. Discards what was added after the given number of samples per channel, which must
+    // be less than a block.
     void Finish(uint64_t samples);
 
 private:
@@ -19,6 +20,6 @@ private:
 
     XFile file_;
     uint32_t sampleRate_;
-    std::vector<XMem> waiting_;   // the last one or two blocks of each channel
+    std::vector<XMem> pending_;   // of each channel, less than two blocks
     uint64_t dataBytes_ = 0;
 };

@@ -6,37 +6,39 @@
 
 Interpolator::Interpolator(int doublings)
 {
-    // The first filter keeps 20 kHz of 44.1 kHz. After it the source takes up half of the band, then a
-    // quarter and so on, and the filters get shorter.
+    // The first filter passes 20 kHz at a sample rate of 44.1 kHz. After it the audio fills half of the band,
+    // then a quarter and so on, so that wider transition bands and shorter filters suffice.
     for (int i = 0; i < doublings; ++i)
-        doublers_.push_back(MakeDoubler(i == 0 ? 20 / 22.05 : std::exp2(-i)));
+        filters_.push_back(MakeFilter(i == 0 ? 20 / 22.05 : std::exp2(-i)));
 }
 
-// Makes a filter that keeps so much of the band, with Kaiser's window.
-Interpolator::Doubler Interpolator::MakeDoubler(double bandwidth)
+// Designs a windowed sinc filter whose pass band is this part of the input's band. The formulas for the
+// parameter and the length of the Kaiser window are those of Oppenheim and Schafer, Discrete-Time Signal
+// Processing, in the chapter on filter design.
+Interpolator::HalfBandFilter Interpolator::MakeFilter(double bandwidth)
 {
-    constexpr double Attenuation = 130, Beta = 0.1102 * (Attenuation - 8.7);
+    constexpr double Attenuation = 130, Beta = 0.1102 * (Attenuation - 8.7);   // dB
     const double reach = (Attenuation - 8) / (2.285 * std::numbers::pi * (1 - bandwidth)) / 2 + 1;
     std::vector<double> taps;
     double sum = 0;
     for (double distance = 1; distance < reach; distance += 2) {
-        const double place = distance / reach;
-        const double window = std::cyl_bessel_i(0, Beta * std::sqrt(1 - place * place));
+        const double position = distance / reach;
+        const double window = std::cyl_bessel_i(0, Beta * std::sqrt(1 - position * position));
         taps.push_back(std::sin(distance * std::numbers::pi / 2) / distance * window);
         sum += 2 * taps.back();
     }
-    Doubler doubler;
+    HalfBandFilter filter;
     for (const double tap : taps)
-        doubler.Taps.push_back(static_cast<float>(tap / sum));
-    doubler.Input.resize(2 * taps.size());
-    return doubler;
+        filter.Taps.push_back(static_cast<float>(tap / sum));
+    filter.Input.resize(2 * taps.size());
+    return filter;
 }
 
-void Interpolator::Double(Doubler &doubler, std::vector<float> &samples)
+void Interpolator::DoubleRate(HalfBandFilter &filter, std::vector<float> &samples)
 {
-    constexpr size_t Together = 32;   // so many sums fit into registers
-    const size_t count = samples.size(), taps = doubler.Taps.size(), past = 2 * taps;
-    std::vector<float> &input = doubler.Input;
+    constexpr size_t Together = 32;   // sums that are computed at once, as many as fit into registers
+    const size_t count = samples.size(), taps = filter.Taps.size(), past = 2 * taps;
+    std::vector<float> &input = filter.Input;
     input.insert(input.end(), samples.begin(), samples.end());
     input.resize(input.size() + Together);
     samples.resize(2 * count);
@@ -45,7 +47,7 @@ void Interpolator::Double(Doubler &doubler, std::vector<float> &samples)
         float sums[Together] = {};
         for (size_t tap = 0; tap < taps; ++tap)
             for (size_t i = 0; i < Together; ++i)
-                sums[i] += doubler.Taps[tap] * (left[i - tap] + right[i + tap]);
+                sums[i] += filter.Taps[tap] * (left[i - tap] + right[i + tap]);
         for (size_t i = 0; i < std::min(Together, count - start); ++i) {
             samples[2 * (start + i)] = left[i];
             samples[2 * (start + i) + 1] = sums[i];
@@ -57,14 +59,14 @@ void Interpolator::Double(Doubler &doubler, std::vector<float> &samples)
 
 void Interpolator::Process(std::vector<float> &samples)
 {
-    for (Doubler &doubler : doublers_)
-        Double(doubler, samples);
+    for (HalfBandFilter &filter : filters_)
+        DoubleRate(filter, samples);
 }
 
 size_t Interpolator::Delay() const
 {
     size_t delay = 0;
-    for (const Doubler &doubler : doublers_)
-        delay = 2 * (delay + doubler.Taps.size());
+    for (const HalfBandFilter &filter : filters_)
+        delay = 2 * (delay + filter.Taps.size());
     return delay;
 }

@@ -3,25 +3,27 @@
 #include <cstddef>
 #include <vector>
 
-// Raises the sample rate of one channel by doubling it several times. What is not in the source stays 130 dB
-// down.
+// Raises the sample rate of one channel by doubling it several times. Images of the spectrum are attenuated
+// by 130 dB.
 class Interpolator
 {
 public:
     explicit Interpolator(int doublings);
 
-    // Replaces the samples by 2^doublings times as many, which come later by Delay() of the new ones.
+    // Replaces the samples by 2^doublings times as many, which are delayed by Delay() samples of the new
+    // rate.
     void Process(std::vector<float> &samples);
     size_t Delay() const;
 
 private:
-    // A half-band filter: every other new sample is an old one, and those between come from their neighbours.
-    struct Doubler {
-        std::vector<float> Taps;    // for the neighbours of either side, the nearest first
-        std::vector<float> Input;   // as many samples of the past as there are taps, then the new ones
+    // A linear-phase half-band filter keeps every input sample, and computes one new sample between two of
+    // them.
+    struct HalfBandFilter {
+        std::vector<float> Taps;    // one half of the symmetric filter, from its centre outwards
+        std::vector<float> Input;   // two earlier samples for each tap, then the new ones
     };
-    static Doubler MakeDoubler(double bandwidth);
-    static void Double(Doubler &doubler, std::vector<float> &samples);
+    static HalfBandFilter MakeFilter(double bandwidth);
+    static void DoubleRate(HalfBandFilter &filter, std::vector<float> &samples);
 
-    std::vector<Doubler> doublers_;
+    std::vector<HalfBandFilter> filters_;
 };

@@ -1,4 +1,4 @@
-// Makes DSD files of WAV files, for the encoder that runs a program.
+// Converts a WAV file on standard input to a DSF file. The "DSD" encoder runs this program.
 
 #include "channel.h"
 #include "dsf_file.h"
@@ -15,19 +15,19 @@ struct Options {
     uint32_t SampleRate;
 };
 
-// The command line is always of one form: stored settings have it.
+// Only one form of command line is accepted: the one that users' stored settings contain.
 static Options ParseOptions(int count, char **arguments)
 {
     constexpr std::string_view Form[] = {"", "-t", "wav", "-", "--no-glob", "", "rate", "-v", "", "sdm"};
-    bool isRight = count == std::ssize(Form);
-    for (int i = 1; i < count && isRight; ++i)
-        isRight = Form[i].empty() || Form[i] == arguments[i];
-    if (!isRight)
+    bool isValid = count == std::ssize(Form);
+    for (int i = 1; i < count && isValid; ++i)
+        isValid = Form[i].empty() || Form[i] == arguments[i];
+    if (!isValid)
         throw std::runtime_error("Usage: vellumsong-dsd -t wav - --no-glob FILE rate -v RATE sdm");
 
-    constexpr uint32_t Lowest = 2822400;
+    constexpr uint32_t minRate = 2822400;
     const uint32_t rate = std::strtoul(arguments[8], nullptr, 10);
-    if (rate % Lowest != 0 || !std::has_single_bit(rate / Lowest) || rate / Lowest > 32)
+    if (rate % minRate != 0 || !std::has_single_bit(rate / minRate) || rate / minRate > 32)
         throw std::runtime_error("The rate is to be 2822400, or that doubled up to five times.");
     return {arguments[5], rate};
 }
@@ -41,7 +41,7 @@ static void Convert(const Options &options)
     DSFFile file(PathFromOS(options.Output), source.Channels(), options.SampleRate);
     std::vector<Channel> channels(source.Channels(), Channel(std::countr_zero(ratio)));
 
-    // Every channel has a thread, which works while the next samples are read.
+    // Each channel is encoded by its own thread while the next samples are read.
     std::vector<std::future<XMem>> working;
     const auto finish = [&] {
         std::vector<XMem> bytes;
@@ -70,7 +70,7 @@ static void Convert(const Options &options)
 
 int main(int count, char **arguments)
 {
-    signal(SIGXFSZ, SIG_IGN);   // a file that outgrows its limit is an error, as a full disk is
+    signal(SIGXFSZ, SIG_IGN);   // so that writing past the file size limit fails like writing to a full disk
     try {
         Convert(ParseOptions(count, arguments));
         return 0;

@@ -2,8 +2,9 @@
 
 #include <array>
 
-// Weighs the error of one-bit audio: much in the band of hearing, where the error disappears, and ever less
-// above it. The filter is a row of three resonators; what it says of the error is a sum of their six states.
+// The loop filter of the modulator: amplifies the error in the audible band, so that the loop suppresses it
+// there. It is a cascade of three resonators, and its output is the weighted sum of their six states (the
+// "CRFF" structure in R. Schreier and G. C. Temes, Understanding Delta-Sigma Data Converters, 2005).
 class NoiseFilter
 {
 public:
@@ -11,13 +12,13 @@ public:
 
     NoiseFilter();
 
-    // How strongly each resonator is pulled back, which sets its frequency.
-    const std::array<float, 3> &Pulls() const { return pulls_; }
-    // Of the states, for audio of that level. Near full scale nearly all bits are the same and few are left
-    // to correct an error: there the filter asks for less.
+    // The feedback coefficient of each resonator, which sets its frequency.
+    const std::array<float, 3> &ResonatorFeedback() const { return feedback_; }
+    // The weights of the states for audio of that level. Near full scale nearly all bits are the same, and
+    // few remain to correct errors. The filter is weaker there, to keep the loop stable.
     const Weights &WeightsAt(float level) const;
 
 private:
-    std::array<float, 3> pulls_;
-    std::array<Weights, 33> weights_;
+    std::array<float, 3> feedback_;
+    std::array<Weights, 33> weights_;   // from the strongest filter to the weakest
 };

@@ -5,7 +5,8 @@
 
 #include <vector>
 
-// The audio of the standard input, at 44.1 kHz or the nearest doubling of it that loses nothing.
+// Reads the audio from standard input, and converts it to the lowest rate of 44.1 kHz times a power of two
+// that is not below its own.
 class Source
 {
 public:
@@ -14,7 +15,7 @@ public:
     uint32_t Channels() const { return wave_.Channels(); }
     uint32_t SampleRate() const { return sampleRate_; }
 
-    // The next samples of each channel, none at the end.
+    // Returns the next samples of each channel, or empty vectors at the end.
     std::vector<std::vector<float>> Read();
 
 private:

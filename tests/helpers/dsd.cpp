@@ -14,7 +14,7 @@ namespace
 
 const std::string Program = PROGRAM_FOLDER "/vellumsong-dsd ";
 
-// One channel of a DSF file as samples of 1 and -1.
+// Returns one channel of a DSF file as samples of 1 and -1.
 std::vector<double> ReadChannel(const XMem &file, size_t channel)
 {
     constexpr size_t Header = 92, Block = 4096;
@@ -35,14 +35,14 @@ std::vector<double> ReadChannel(const XMem &file, size_t channel)
 }
 
 struct Level {
-    double Tone, Noise;   // in dB of a tone of full scale
+    double Tone, Noise;   // in dB relative to a tone of full scale
 };
 
-// Measures a tone and everything else from 20 Hz to 20 kHz.
+// Measures a tone, and the noise from 20 Hz to 20 kHz.
 Level Measure(const std::vector<double> &samples, double rate, double frequency)
 {
     constexpr size_t Length = 1 << 20;
-    // Blackman-Harris with seven terms: what is beside a line is 180 dB down.
+    // The Blackman-Harris window with seven terms, whose side lobes are at -180 dB.
     constexpr double Terms[] = {0.27105140069342, -0.43329793923448, 0.21812299954311, -0.06592544638803,
                                 0.01081174209837, -0.00077658482522, 0.00001388721735};
     std::vector<double> part(Length);
@@ -66,18 +66,18 @@ Level Measure(const std::vector<double> &samples, double rate, double frequency)
 
 }   // namespace
 
-TEST(DSDProgram, KeepsTheLevelAndLeavesTheBandClean)
+TEST(DSDProgram, KeepsTheLevelAndHasLowNoise)
 {
     const struct {
         const char *Source;
-        double Level, MostNoise;
+        double Level, MaxNoise;
     } cases[] = {
         {"-r 44100 -b 24 -c 2", -6, -110},
         {"-r 44100 -b 24 -c 1", -60, -110},
         {"-r 96000 -e float -b 32 -c 2", -3, -110},
         {"-r 48000 -b 24 -c 6", -20, -110},
         {"-r 44100 -b 24 -c 2", -1, -100},
-        {"-r 44100 -b 24 -c 2", 0, -42},   // no sequence of bits can follow this one
+        {"-r 44100 -b 24 -c 2", 0, -42},   // no sequence of bits can represent this level
     };
     const ScratchFolder folder;
     for (const auto &test : cases) {
@@ -89,11 +89,11 @@ TEST(DSDProgram, KeepsTheLevelAndLeavesTheBandClean)
         EXPECT_EQ(samples.size(), 1411200u);
         const Level level = Measure(samples, 2822400, 1000);
         EXPECT_NEAR(level.Tone, test.Level, 0.02);
-        EXPECT_LT(level.Noise, test.MostNoise);
+        EXPECT_LT(level.Noise, test.MaxNoise);
     }
 }
 
-TEST(DSDProgram, AnotherDecoderHearsEveryChannelInItsPlace)
+TEST(DSDProgram, KeepsTheChannelOrder)
 {
     const ScratchFolder folder;
     folder.Run("sox -V1 -R -n -r 44100 -c 6 a.wav synth 0.5 sine 200 sine 300 sine 400 sine 500 sine 600 "
@@ -113,7 +113,7 @@ TEST(DSDProgram, AnotherDecoderHearsEveryChannelInItsPlace)
     }
 }
 
-TEST(DSDProgram, SaysWhatItCannotDo)
+TEST(DSDProgram, ReportsErrors)
 {
     const ScratchFolder folder;
     folder.Run("sox -V1 -R -n -r 44100 -c 2 a.wav synth 0.1 sine 440");
@@ -121,7 +121,7 @@ TEST(DSDProgram, SaysWhatItCannotDo)
     EXPECT_NE(folder.Run("! " + Program + "-t wav - --no-glob a.dsf rate -v 2822400 sdm < /dev/null"), "");
     EXPECT_NE(folder.Run("! " + Program + "-t wav - --no-glob /dev/full rate -v 2822400 sdm < a.wav"), "");
     EXPECT_NE(folder.Run("! " + Program + "a.wav a.dsf"), "");
-    // So many channels that the size of a frame does not fit into its field.
+    // The number of channels is so large that the size of a frame does not fit into its field.
     folder.Run("printf '\\0\\200' | dd of=a.wav bs=1 seek=22 conv=notrunc status=none");
     EXPECT_EQ(folder.Run("! " + Program + "-t wav - --no-glob a.dsf rate -v 2822400 sdm < a.wav"),
               "The input has no samples of a known kind.\n");
