@@ -1,5 +1,6 @@
 #include "formats/m4a/encoder.h"
 
+#include "audio/rear_centre.h"
 #include "engine/module_lookup.h"
 
 #include <algorithm>
@@ -54,28 +55,25 @@ bool clEncoder_ALAC::FailWriting()
     return Fail(L"Error Writing To File (disk full?): " + file_);
 }
 
-// The format has one order for seven channels: the one behind the listener comes last.
+// In 6.1 audio, the format has the rear centre after the side channels.
 bool clEncoder_ALAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
 {
     if (!HasRearBeforeSides(source_))
         return EncodeInOrder(audio, block);
     XAudioBlock reordered(audio.Data(), audio.Used, audio.Format, false);
-    const size_t sampleBytes = output_.BytesPerSample();
-    uint8_t *const end = reordered.Data() + reordered.Used;
-    for (uint8_t *frame = reordered.Data(); frame != end; frame += 7 * sampleBytes)
-        std::rotate(frame + 4 * sampleBytes, frame + 5 * sampleBytes, frame + 7 * sampleBytes);
+    MoveRearCentre(reordered, RearCentre::AfterSides);
     return EncodeInOrder(reordered, block);
 }
 
 bool clEncoder_ALAC::EncodeInOrder(const XAudioBlock &audio, STQxAudioBlock &block)
 {
-    constexpr uint32_t wholePacket = FrameEncoder::BlocksPerPacket;
+    constexpr uint32_t packetFrames = FrameEncoder::BlocksPerPacket;
     const bool verifies = options_.Contains(L"v");
     if (verifies)
         MD5Update(md5_, audio.Data(), audio.Used);
     rebuffer_.Append(audio);
-    while (rebuffer_.PendingFrames() >= (block.Last ? 1 : wholePacket)) {
-        const XAudioBlock &piece = rebuffer_.TakeFrames(wholePacket);
+    while (rebuffer_.PendingFrames() >= (block.Last ? 1 : packetFrames)) {
+        const XAudioBlock &piece = rebuffer_.TakeFrames(packetFrames);
         if (!codec_->Encode(piece.Data(), piece.Frames(), packet_))
             return Fail(L"Error encoding Apple Lossless frame");
         if (!M4AWriterWritePacket(*writer_, packet_.data(), packet_.size(), piece.Frames()))
@@ -89,7 +87,7 @@ bool clEncoder_ALAC::EncodeInOrder(const XAudioBlock &audio, STQxAudioBlock &blo
 bool clEncoder_ALAC::End(STQxEncoderFluid &fluid)
 {
     if (!writer_)
-        return true;   // nothing was begun
+        return true;   // Begin has failed
     const bool isEmpty = writer_->Frames == 0, isWritten = M4AWriterFinish(*writer_);
     writer_.reset();
     codec_.reset();
@@ -108,7 +106,7 @@ bool clEncoder_ALAC::End(STQxEncoderFluid &fluid)
     return true;
 }
 
-// Whether the file gives back the audio that went into it.
+// Decodes the file and compares its MD5 sum with that of the encoded audio.
 bool clEncoder_ALAC::Verify()
 {
     uint8_t expected[16], decoded[16];

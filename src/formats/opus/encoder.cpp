@@ -1,6 +1,6 @@
 #include "formats/opus/encoder.h"
 
-#include <algorithm>
+#include "audio/rear_centre.h"
 
 const EncoderDescription &clEncoder_Opus::Describe() const
 {
@@ -8,7 +8,7 @@ const EncoderDescription &clEncoder_Opus::Describe() const
     return description;
 }
 
-// The program reads integers of 8, 16 and 24 bits, and floating-point numbers of 32.
+// opusenc reads integers of 8, 16 and 24 bits, and 32-bit floating-point samples.
 static XWaveFormat ChooseInput(const XWaveFormat &source)
 {
     XWaveFormat format = source.WithoutEmptyBytes();
@@ -19,7 +19,7 @@ static XWaveFormat ChooseInput(const XWaveFormat &source)
     return format;
 }
 
-// The head of a WAV stream whose length nobody knows yet.
+// Returns the header of a WAV stream whose length is not known yet.
 static XMem MakeWaveHeader(const XWaveFormat &format)
 {
     XMem header;
@@ -57,17 +57,13 @@ bool clEncoder_Opus::Begin(STQxEncoderFluid &fluid)
     return StartProgram(arguments, fluid) && Send(header.data(), header.size());
 }
 
-// Of seven channels the program wants the one behind the listener before the last pair, whatever the header
-// says.
+// In 6.1 audio, opusenc expects the rear centre before the side channels, whatever the channel mask says.
 bool clEncoder_Opus::Encode(XAudioBlock &audio, STQxAudioBlock &block)
 {
     if (output_->nChannels != 7 || HasRearBeforeSides(output_))
         return clProgramEncoder::Encode(audio, block);
     XAudioBlock reordered(audio.Data(), audio.Used, audio.Format, false);
-    const size_t sampleBytes = output_.BytesPerSample();
-    uint8_t *const end = reordered.Data() + reordered.Used;
-    for (uint8_t *frame = reordered.Data(); frame != end; frame += 7 * sampleBytes)
-        std::rotate(frame + 4 * sampleBytes, frame + 6 * sampleBytes, frame + 7 * sampleBytes);
+    MoveRearCentre(reordered, RearCentre::BeforeSides);
     return clProgramEncoder::Encode(reordered, block);
 }
 

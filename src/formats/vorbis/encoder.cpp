@@ -1,5 +1,7 @@
 #include "formats/vorbis/encoder.h"
 
+#include "audio/rear_centre.h"
+#include "audio/vorbis_bit_rates.h"
 #include "core/random.h"
 #include "formats/ogg/channel_order.h"
 #include "tags/vorbis/mapping.h"
@@ -22,8 +24,8 @@ XStr clEncoder_Vorbis::ComponentVersion() const
     return L"libvorbis" + text.Mid(text.ReverseFindChar(L' '));
 }
 
-// The encoder gets the source's channels and sample rate, unless the options "downmix" and "resample" say
-// something else.
+// The encoder keeps the source's channels and sample rate unless the options "downmix" and "resample" change
+// them.
 static XWaveFormat ChooseInput(const XListElementValue &options, const XWaveFormat &source)
 {
     const int32_t rate = options.IntValue(L"resample");
@@ -66,20 +68,20 @@ bool clEncoder_Vorbis::SetQuality()
     return isSet || Fail(L"Error initializing Ogg Vorbis ABR: vorbis_encode_init", "BeginConversion");
 }
 
-// Which bit rates the library has settings for depends on the number of channels.
+// The library supports different bit rates for each number of channels. Chooses the nearest supported one.
 bool clEncoder_Vorbis::SetBitRate(int kilobits)
 {
-    constexpr int highest = 4096;
+    constexpr int maxRate = 4096;
     const bool isConstant = options_.Contains(L"managed");
     const auto isPossible = [&](int rate) {
-        constexpr long usualRate = 44100;   // other sample rates have no settings for many bit rates
+        constexpr long sampleRate = 44100;   // at other sample rates the library supports fewer bit rates
         const long average = rate * 1000L, limit = isConstant ? average : -1;
         vorbis_info_clear(&info_);
         vorbis_info_init(&info_);
-        return rate > 0 &&
-               vorbis_encode_setup_managed(&info_, output_->nChannels, usualRate, limit, average, limit) == 0;
+        return rate > 0 && vorbis_encode_setup_managed(&info_, output_->nChannels, sampleRate, limit, average,
+                                                       limit) == 0;
     };
-    for (int distance = 0; kilobits > 0 && distance < highest; ++distance)
+    for (int distance = 0; kilobits > 0 && distance < maxRate; ++distance)
         for (const int rate : {kilobits - distance, kilobits + distance}) {
             if (!isPossible(rate))
                 continue;
@@ -93,18 +95,18 @@ bool clEncoder_Vorbis::SetBitRate(int kilobits)
     return false;
 }
 
-// As large as the comments that the tags will become, and a little more: then they go in without moving the
+// Returns the size of the comments that the worker will write, and some reserve, so that it need not move the
 // audio.
-static size_t RoomForTags(const XMem &tagData)
+static size_t PaddingForTags(const XMem &tagData)
 {
-    constexpr size_t more = 1024;
+    constexpr size_t reserve = 1024;
     NTag tags;
     tags.FromRaw(tagData);
     VorbisComments comments;
     TagToVorbisComments(tags, OggVorbisComments, comments);
     XMem bytes;
     comments.AppendTo(bytes);
-    return bytes.size() + more;
+    return bytes.size() + reserve;
 }
 
 bool clEncoder_Vorbis::WriteHeaders(const XMem &tagData)
@@ -121,15 +123,15 @@ bool clEncoder_Vorbis::WriteHeaders(const XMem &tagData)
         return Fail(L"Error allocating memory.", "BeginConversion");
 
     XMem comments(packets[1].packet, packets[1].packet + packets[1].bytes);
-    comments.resize(comments.size() + RoomForTags(tagData));
+    comments.resize(comments.size() + PaddingForTags(tagData));
     packets[1].packet = comments.data();
     packets[1].bytes = std::ssize(comments);
     for (ogg_packet &packet : packets)
         ogg_stream_packetin(&stream_, &packet);
-    return WritePages(ogg_stream_flush);   // the audio begins with a page of its own
+    return WritePages(ogg_stream_flush);   // audio must begin on a new page
 }
 
-// Takes the pages out of the stream with one of the library's two functions for that.
+// Writes the pages that takePage returns: ogg_stream_pageout for full pages, ogg_stream_flush for all.
 bool clEncoder_Vorbis::WritePages(int (*takePage)(ogg_stream_state *, ogg_page *))
 {
     for (ogg_page page; takePage(&stream_, &page);)
@@ -141,16 +143,19 @@ bool clEncoder_Vorbis::WritePages(int (*takePage)(ogg_stream_state *, ogg_page *
 
 bool clEncoder_Vorbis::Encode(XAudioBlock &audio, STQxAudioBlock &)
 {
-    constexpr uint32_t pieceFrames = 1024;
+    constexpr uint32_t maxFrames = 1024;
     const size_t channels = output_->nChannels;
-    const auto *samples = reinterpret_cast<const float *>(audio.Data());
-    const bool isRearFirst = channels == 7 && HasRearBeforeSides(source_);
+    const bool isReordered = channels == 7 && HasRearBeforeSides(source_);
+    XAudioBlock ordered;
+    ordered.Assign(audio, !isReordered);
+    if (isReordered)
+        MoveRearCentre(ordered, RearCentre::AfterSides);
+    const auto *samples = reinterpret_cast<const float *>(ordered.Data());
     for (uint32_t left = audio.Frames(); left > 0;) {
-        const uint32_t frames = std::min(left, pieceFrames);
+        const uint32_t frames = std::min(left, maxFrames);
         float **const planes = vorbis_analysis_buffer(&analysis_, static_cast<int>(frames));
         for (size_t channel = 0; channel < channels; ++channel) {
-            const size_t own = isRearFirst && channel >= 4 ? 4 + (channel + 1) % 3 : channel;
-            float *const plane = planes[OggChannel(channels, own)];
+            float *const plane = planes[OggChannel(channels, channel)];
             for (size_t frame = 0; frame < frames; ++frame)
                 plane[frame] = samples[frame * channels + channel];
         }
@@ -163,7 +168,7 @@ bool clEncoder_Vorbis::Encode(XAudioBlock &audio, STQxAudioBlock &)
     return true;
 }
 
-// No frames mark the end of the audio.
+// A call with 0 frames marks the end of the audio.
 bool clEncoder_Vorbis::EncodeBuffered(uint32_t frames)
 {
     bool isEncoded = vorbis_analysis_wrote(&analysis_, static_cast<int>(frames)) == 0;
@@ -198,17 +203,13 @@ void clEncoder_Vorbis::Clear()
 int64_t clEncoder_Vorbis::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &,
                                            int64_t milliseconds)
 {
-    // In kbit/s, from quality -0.1 to 1 in steps of 0.025.
-    constexpr int64_t rates[] = {48,  52,  56,  60,  64,  68,  72,  76,  80,  84,  88,  92,  96,  100, 104,
-                                 108, 112, 116, 120, 124, 128, 136, 144, 152, 160, 168, 176, 184, 192, 200,
-                                 208, 216, 224, 232, 240, 248, 256, 278, 302, 326, 350, 388, 425, 462, 500};
     int64_t rate = options.IntValue(L"b");
     if (!options.Contains(L"b")) {
         const XStr text = options.Value(L"q");
         const double step = ((text.IsEmpty() ? 0.4 : ParseDouble(text)) + 0.1) / 0.025;
         const bool isKnown =
-            step > -0.5 && step < std::size(rates) - 0.5 && std::abs(step - std::round(step)) < 1e-6;
-        rate = isKnown ? rates[std::lround(step)] : 0;
+            step > -0.5 && step < std::size(VorbisBitRates) - 0.5 && std::abs(step - std::round(step)) < 1e-6;
+        rate = isKnown ? VorbisBitRates[std::lround(step)] : 0;
     } else if (rate == 0) {
         rate = 128;
     }

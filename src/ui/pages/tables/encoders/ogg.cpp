@@ -1,3 +1,4 @@
+#include "audio/vorbis_bit_rates.h"
 #include "ui/pages/tables/common_fields.h"
 #include "ui/pages/tables/encoders/encoders.h"
 
@@ -12,11 +13,7 @@ enum Channels { AsSource, Mono, Stereo };
 // The one slider of the Vorbis page is one of these.
 enum Scale { CoarseQuality, FineQuality, StereoRates, MonoRates };
 
-// In kbit/s, for the qualities -0.1 to 1.0 in steps of 0.025.
-constexpr int EstimatedRates[] = {48,  52,  56,  60,  64,  68,  72,  76,  80,  84,  88,  92,  96,  100, 104,
-                                  108, 112, 116, 120, 124, 128, 136, 144, 152, 160, 168, 176, 184, 192, 200,
-                                  208, 216, 224, 232, 240, 248, 256, 278, 302, 326, 350, 388, 425, 462, 500};
-constexpr int FineSteps = std::size(EstimatedRates);
+constexpr int FineSteps = std::size(VorbisBitRates);
 constexpr int FinePerCoarse = 4;
 
 double fineStepOf(const Value &quality)
@@ -41,7 +38,7 @@ XStr describeVorbisTarget(const Values &values)
     const auto step =
         static_cast<size_t>(std::clamp(std::ceil(fineStepOf(values[L"q"])), 0.0, FineSteps - 1.0));
     return XStr::Printf(L"Variable Bit Rate Quality:  -q %s  [estimated bit rate: %s]",
-                        XStr::FromDouble(values[L"q"].real(), 3, true), bitRateTitle(EstimatedRates[step]));
+                        XStr::FromDouble(values[L"q"].real(), 3, true), bitRateTitle(VorbisBitRates[step]));
 }
 
 void chooseScale(Values &values, std::wstring_view = {})
