@@ -61,11 +61,11 @@ XStr QXFileInfoColumns::getValue(const XStr &column) const
     const std::string wanted = column.Lower().ToUTF8();
     for (const char *next = values_.data(); next != values_.data() + values_.size();) {
         const std::string_view name = next;
-        const std::string_view value = name.end() + 1;
+        const std::string_view value = next + name.size() + 1;
         if (name == wanted)
             return QXTag::isFieldMultiVal(column) ? QXTag::multiValToDisplay(XStr::FromUTF8(value))
                                                   : XStr::FromUTF8(value);
-        next = value.end() + 1;
+        next = value.data() + value.size() + 1;
     }
     return {};
 }
