@@ -1,13 +1,15 @@
-// How long it takes to read the tags of 10,000 files on a warm disk, against python3-mutagen. Both run in
-// turn on the same files, so that a busy machine slows both.
+// Compares the time for reading the tags of many files in the disk cache with that of python3-mutagen. Both
+// run in turn on the same files, so that other programs slow down both. The tags are read by the decoders, as
+// in the application's list of files.
 
+#include "apps/shared/modules.h"
 #include "core/files/paths.h"
 #include "core/freed_memory.h"
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
+#include "engine/module_lookup.h"
 #include "median.h"
-#include "tags/ape/apev2.h"
-#include "tags/id3/id3v1.h"
-#include "tags/id3/id3v2.h"
-#include "tags/vorbis/ogg_tags.h"
+#include "tags/tag.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -76,29 +78,25 @@ double ProcessorSeconds()
     return static_cast<double>(clock()) / CLOCKS_PER_SEC;
 }
 
-bool ReadTags(const std::string &name, NTag &tag)
+NTag ReadTags(const std::string &name)
 {
-    XFile file;
-    if (!file.OpenReadMedia(PathFromOS(name)))
-        return false;
-    if (!name.ends_with(".mp3")) {
-        ReadOggTags(file, tag);
-        return true;
-    }
-    NTag ape, old;
-    return TagID3v2(file).Read(tag, false) && TagAPEv2(file).Read(ape, false) &&
-           TagID3v1(file).Read(old, false);
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    request.FileName = PathFromOS(name);
+    request.Flags = STDecoderOpenRequest::IDTags;
+    NTag tag;
+    if (LoadDecoderForFile(request.FileName, decoder, {}) && decoder.Open(request) && decoder.Close())
+        tag.FromRaw(request.TagData);
+    return tag;
 }
 
 double TimeOurs(const std::string &song)
 {
     const double start = ProcessorSeconds();
     for (int pass = 0; pass < Passes; pass++)
-        for (int number = 1; number <= Files; number++) {
-            NTag tag;
-            if (!ReadTags(std::to_string(number) + "-" + song, tag) || tag.GetValue(L"Year") != L"1999")
+        for (int number = 1; number <= Files; number++)
+            if (ReadTags(std::to_string(number) + "-" + song).GetValue(L"Year") != L"1999")
                 exit(1);
-        }
     return ProcessorSeconds() - start;
 }
 
@@ -115,6 +113,12 @@ double TimeTheirs(const std::string &song)
 
 }   // namespace
 
+const ModuleTables &BuiltInModules()
+{
+    static const ModuleTables tables = SharedModules();
+    return tables;
+}
+
 int main(int argc, char **argv)
 {
     const std::string word = argc > 1 ? argv[1] : "";
@@ -122,6 +126,8 @@ int main(int argc, char **argv)
     char folder[] = "/tmp/vellumsong-bench-XXXXXX";
     if (!mkdtemp(folder) || chdir(folder) != 0 || system(MakeSongs) != 0)
         return 1;
+    XRegistry::SetFileLocation(PathFromOS(folder + std::string("/settings.json")), true);
+    XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
     printf("%-12s %8s %11s %7s\n", "", "ours", "theirs", "times");
     for (const char *kind : {"mp3", "ogg", "opus"})
         for (const char *length : {"short", "long", "cover"}) {
