@@ -374,12 +374,12 @@ bool clDecoder::CheckValidBits()
     return true;
 }
 
-void clDecoder::TellMissingEnd() const
+void clDecoder::WarnTruncated() const
 {
     StdReportInfo(L"Warning: the file is shorter than it says, its end is missing.", report_, "Open");
 }
 
-void clDecoder::TellMissingStart() const
+void clDecoder::WarnMissingStart() const
 {
     StdReportInfo(L"Warning: the file begins in the middle of its audio, what came before is missing.",
                   report_, "Open");

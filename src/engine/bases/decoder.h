@@ -95,8 +95,8 @@ protected:
     // the format. Where reading them twice would be too slow, all bits count as valid.
     bool CheckValidBits();
     // For a truncated file, whose remaining audio is decoded.
-    void TellMissingEnd() const;
-    void TellMissingStart() const;
+    void WarnTruncated() const;
+    void WarnMissingStart() const;
     // Adds "Sample Count", "Gapless", "ID Tag" and "Contains", if the format lists them and has not added
     // them itself. Checksums are the kinds that the file has outside of its tags.
     void AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums = {}) const;

@@ -4,12 +4,13 @@
 
 #include <algorithm>
 
-void TellAudioBehindEnd(const STNStdReport &report)
+void WarnAudioAfterEnd(const STNStdReport &report)
 {
     StdReportInfo(L"Warning: the file is longer than it says, what follows its end is left out.", report);
 }
 
-bool TellIfJoined(XMediaFile &file, int64_t offset, std::string_view signature, const STNStdReport &report)
+bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signature,
+                        const STNStdReport &report)
 {
     constexpr int64_t Step = 65536;
     if (!file.CanSeek())
@@ -22,7 +23,7 @@ bool TellIfJoined(XMediaFile &file, int64_t offset, std::string_view signature, 
         if (!file.ReadAt(offset, bytes.data(), bytes.size()))
             return false;
         if (bytes.find(signature) != bytes.npos) {
-            TellAudioBehindEnd(report);
+            WarnAudioAfterEnd(report);
             return true;
         }
     }

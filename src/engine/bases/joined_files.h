@@ -8,8 +8,9 @@
 // If files were concatenated, decoders stop at the end of the first one. The user gets a warning, which also
 // prevents that the source is deleted or replaced.
 
-void TellAudioBehindEnd(const STNStdReport &report);
+void WarnAudioAfterEnd(const STNStdReport &report);
 
 // Warns if the format's signature occurs between the offset and the tags at the end of the file, where an
 // ordinary file has little or no data. Returns whether there was a warning.
-bool TellIfJoined(XMediaFile &file, int64_t offset, std::string_view signature, const STNStdReport &report);
+bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signature,
+                        const STNStdReport &report);

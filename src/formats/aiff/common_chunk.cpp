@@ -8,7 +8,7 @@
 namespace
 {
 
-// An 80-bit float: the sign, 15 bits of exponent, and a mantissa that has its integer bit.
+// The sample rate is an 80-bit float: sign, 15 bits of exponent, and a mantissa with an explicit integer bit.
 constexpr int ExponentBias = 16383;
 
 int64_t ReadExtended(const uint8_t *bytes)
@@ -26,11 +26,11 @@ void AppendExtended(XMem &bytes, uint32_t value)
     AppendBigEndian(bytes, value ? uint64_t{value} << (63 - exponent) : 0, 8);
 }
 
-// What the compression types say, most of which come in capitals, too.
+// The compression types for samples. Most of them also occur in capitals.
 struct SampleType {
     std::string_view Id;
     uint16_t Tag;
-    uint16_t Bits;   // 0: those of the chunk, which QuickTime sets to 16 where the type says it
+    uint16_t Bits;   // 0: as in the chunk. For the other types, QuickTime writes 16 bits there.
 };
 constexpr SampleType SampleTypes[] = {
     {"none", FormatTag::PCM, 0},    {"twos", FormatTag::PCM, 0},    {"sowt", FormatTag::PCM, 0},
@@ -54,7 +54,7 @@ CommonChunk::CommonChunk(const XMem &contents, bool isAIFC)
     : Channels(ReadBigEndian<uint16_t>(&contents[0])), Frames(ReadBigEndian(&contents[2])),
       Bits(ReadBigEndian<uint16_t>(&contents[6])), SamplesPerSec(ReadExtended(&contents[8]))
 {
-    constexpr size_t type = 18, name = 23;   // behind its length
+    constexpr size_t type = 18, name = 23;   // offsets; the name is preceded by its length
     if (!isAIFC || contents.size() < type + 4)
         return;
     Compression.assign(contents.begin() + type, contents.begin() + type + 4);
@@ -101,7 +101,8 @@ XMem CommonChunk::ToBytes() const
     AppendExtended(bytes, static_cast<uint32_t>(SamplesPerSec));
     if (IsAIFC()) {
         bytes.insert(bytes.end(), Compression.begin(), Compression.end());
-        bytes.push_back(static_cast<uint8_t>(CompressionName.size()));   // an odd length keeps the sum even
+        // Our names have odd lengths, so that the chunk gets an even size without padding.
+        bytes.push_back(static_cast<uint8_t>(CompressionName.size()));
         bytes.insert(bytes.end(), CompressionName.begin(), CompressionName.end());
     }
     return bytes;

@@ -29,7 +29,7 @@ const DecoderDescription &clDecoder_AIFF::Describe() const
 
 bool clDecoder_AIFF::ReadFormat(const XMem &contents)
 {
-    if (contents.size() < CommonChunk::SmallestSize)
+    if (contents.size() < CommonChunk::MinSize)
         return Fail(L"Error 'COMM' chunk is a bad size.", "ReadFormat");
     common_ = CommonChunk(contents, WStrEqualNoCase(XStr::FromAnsi(chunks_.FormType), L"AIFC"));
     stored_.SetPCM(common_.Channels, static_cast<uint32_t>(common_.SamplesPerSec), common_.Bits);
@@ -60,7 +60,7 @@ void clDecoder_AIFF::ReadTags(NTag &tags, XStr &kinds)
         return;
     const ID3Chunks id3(chunks_, "ID3 ", id3Overrides_);
     if (!id3.Read(tags))
-        TellUnreadableID3();
+        ReportUnreadableID3();
     if (id3.Exist())
         kinds = L"iTunes ID3";
     ReadTextChunks(chunks_, tags);

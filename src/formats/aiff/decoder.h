@@ -3,7 +3,7 @@
 #include "formats/aiff/common_chunk.h"
 #include "formats/chunks/chunk_decoder.h"
 
-// Reads AIFF files, and AIFC files with samples as they are. Their tags lie in an ID3 chunk.
+// Reads AIFF files and uncompressed AIFC files. Their tags are in an ID3 chunk.
 class clDecoder_AIFF : public clChunkDecoder
 {
 public:

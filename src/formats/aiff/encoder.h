@@ -2,7 +2,7 @@
 
 #include "formats/chunks/chunk_encoder.h"
 
-// Writes AIFF files, and AIFC files when the samples are floats.
+// Writes AIFF files, or AIFC files for floating-point samples.
 class clEncoder_AIFF : public clChunkEncoder
 {
 public:

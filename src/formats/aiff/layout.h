@@ -2,7 +2,7 @@
 
 #include "formats/chunks/chunk_layout.h"
 
-// AIFF, and AIFC, which tells how the samples are written.
+// AIFF and AIFC.
 constexpr ChunkLayout AIFFLayout = {
     .Name = L"AIFF",
     .UnknownForm = L"Error first chunk unknown: %s",

@@ -18,9 +18,9 @@ static const wchar_t *FieldOf(const ChunkFile &file, const Chunk &chunk)
 
 static bool ReadText(const ChunkFile &file, const Chunk &chunk, XStr &text)
 {
-    constexpr uint64_t longest = 1 << 20;
+    constexpr uint64_t maxLength = 1 << 20;
     XMem bytes;
-    if (chunk.Length > longest || !file.Read(chunk, bytes))
+    if (chunk.Length > maxLength || !file.Read(chunk, bytes))
         return false;
     text = DecodeTagText({reinterpret_cast<const char *>(bytes.data()), bytes.size()});
     return true;

@@ -3,10 +3,11 @@
 #include "formats/chunks/chunk_file.h"
 #include "tags/tag.h"
 
-// The title, the artist, the copyright and the comments that an AIFF file has in chunks of their own
-// (AIFF 1.3, "Text Chunks"). New fields go into an ID3 tag, but most programs show these.
+// An AIFF file may have chunks for title, artist, copyright and comments (AIFF 1.3, "Text Chunks"). New
+// fields are written to an ID3 chunk, but most programs show these, so both must agree.
 
-void ReadTextChunks(const ChunkFile &file, NTag &tags);   // fields that the tags have already stay
-// Those that the file has follow the change; none is added.
+void ReadTextChunks(const ChunkFile &file,
+                    NTag &tags);   // does not replace fields that the tags already have
+// Updates or removes existing text chunks. Adds none.
 bool ChangeTextChunks(ChunkFile &file, const NTag &tags, const XStrList &removed);
 void RemoveTextChunks(ChunkFile &file);

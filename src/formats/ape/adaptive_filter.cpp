@@ -11,8 +11,8 @@
 namespace
 {
 
-// What the filter keeps of one channel. Everything lies oldest first, and new values go behind the last one
-// until they all move back together.
+// The state of the filter for one channel. The oldest values come first. New ones are appended; MoveBack then
+// discards the oldest.
 template <size_t Taps, int Shift>
 class Channel
 {
@@ -26,10 +26,10 @@ public:
         inputs_[Taps + at] = static_cast<int16_t>(std::clamp(value, -32768, 32767));
     }
 
-    // Moves the weights by the sign of the last output and predicts the next value, all in one pass.
-    int32_t Predict(size_t at, bool &hasWrapped)
+    // Adapts the weights by the sign of the last output, and predicts the next value.
+    int32_t Predict(size_t at, bool &hasOverflowed)
     {
-        constexpr size_t Older = Taps - std::size(Reach);
+        constexpr size_t Older = Taps - std::size(StepFactors);
         int16_t *__restrict const weights = weights_;
         const int16_t *__restrict const steps = steps_ + at;
         const int16_t *__restrict const inputs = inputs_ + at;
@@ -40,13 +40,13 @@ public:
             sum += weights[i] * inputs[i];
         }
         int32_t newest = 0;
-        for (size_t i = 0; i < std::size(Reach); ++i) {
-            weights[Older + i] += static_cast<int16_t>(sign_ * Reach[i]) * steps[Older + i];
+        for (size_t i = 0; i < std::size(StepFactors); ++i) {
+            weights[Older + i] += static_cast<int16_t>(sign_ * StepFactors[i]) * steps[Older + i];
             newest += weights[Older + i] * inputs[Older + i];
         }
         sum += newest;
         constexpr int32_t Half = 1 << (Shift - 1);
-        hasWrapped |= sum > std::numeric_limits<int32_t>::max() - Half;
+        hasOverflowed |= sum > std::numeric_limits<int32_t>::max() - Half;
         return (sum + Half) >> Shift;
     }
 
@@ -59,20 +59,20 @@ public:
     }
 
 private:
-    // Newer values move the weights further.
-    static constexpr int16_t Reach[16] = {1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 4, 8};
+    // The weights of the newest values change faster.
+    static constexpr int16_t StepFactors[16] = {1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 4, 8};
 
     alignas(64) int16_t weights_[Taps] = {};
-    alignas(64) int16_t inputs_[Taps + AdaptiveFilter::MostValues] = {};
-    // One value behind the inputs: weights move only after they were used.
-    alignas(64) int16_t steps_[Taps + AdaptiveFilter::MostValues + 1] = {};
+    alignas(64) int16_t inputs_[Taps + AdaptiveFilter::MaxValues] = {};
+    // Delayed by one value against the inputs, since weights are adapted after they were used.
+    alignas(64) int16_t steps_[Taps + AdaptiveFilter::MaxValues + 1] = {};
     int32_t average_ = 0;
     int16_t sign_ = 0;
 };
 
 template <size_t Taps, int Shift>
 VELLUMSONG_WIDE_VECTORS void EncodeAll(Channel<Taps, Shift> *filters, std::span<int32_t *const> channels,
-                                       size_t count, bool &hasWrapped)
+                                       size_t count, bool &hasOverflowed)
 {
     for (size_t c = 0; c < channels.size(); ++c)
         for (size_t i = 0; i < count; ++i)
@@ -80,20 +80,20 @@ VELLUMSONG_WIDE_VECTORS void EncodeAll(Channel<Taps, Shift> *filters, std::span<
     for (size_t i = 0; i < count; ++i)
         for (size_t c = 0; c < channels.size(); ++c) {
             int32_t &value = channels[c][i];
-            value -= filters[c].Predict(i, hasWrapped);
+            value -= filters[c].Predict(i, hasOverflowed);
             filters[c].Learn(value);
         }
 }
 
 template <size_t Taps, int Shift>
 VELLUMSONG_WIDE_VECTORS void DecodeAll(Channel<Taps, Shift> *filters, std::span<int32_t *const> channels,
-                                       size_t count, bool &hasWrapped)
+                                       size_t count, bool &hasOverflowed)
 {
     for (size_t i = 0; i < count; ++i)
         for (size_t c = 0; c < channels.size(); ++c) {
             int32_t &value = channels[c][i];
             const int32_t output = value;
-            value += filters[c].Predict(i, hasWrapped);
+            value += filters[c].Predict(i, hasOverflowed);
             filters[c].Learn(output);
             filters[c].Remember(value, i);
         }
@@ -116,7 +116,7 @@ private:
     template <class Loop>
     void Run(Loop loop, std::span<int32_t *const> channels, size_t count)
     {
-        loop(filters_, channels, count, HasWrapped);
+        loop(filters_, channels, count, HasOverflowed);
         for (auto &filter : filters_)
             filter.MoveBack(count);
     }

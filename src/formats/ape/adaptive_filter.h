@@ -6,20 +6,22 @@
 #include <span>
 #include <vector>
 
-// A long adaptive filter behind the predictors of all channels. The higher levels run several.
+// A long adaptive filter that encoding applies after the predictors of all channels. Higher compression
+// levels use several.
 class AdaptiveFilter
 {
 public:
     virtual ~AdaptiveFilter() = default;
 
-    // Both work in place on the next values of every channel.
-    static constexpr size_t MostValues = 2048;
+    // Both process the next values of each channel in place, at most MaxValues at once.
+    static constexpr size_t MaxValues = 2048;
     virtual void Encode(std::span<int32_t *const> channels, size_t count) = 0;
     virtual void Decode(std::span<int32_t *const> channels, size_t count) = 0;
 
-    // Whether a sum has left 32 bits. It wraps in the format, but not in every decoder.
-    bool HasWrapped = false;
+    // Whether a sum has exceeded 32 bits. The format defines that it wraps around, but some decoders compute
+    // with more bits.
+    bool HasOverflowed = false;
 };
 
-// The filters of a compression level, in the order of encoding.
+// Makes the filters of a compression level, in the order of encoding.
 std::vector<std::unique_ptr<AdaptiveFilter>> MakeAdaptiveFilters(int level);

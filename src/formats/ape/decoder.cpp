@@ -60,23 +60,24 @@ void clDecoder_APE::FillProperties(NTag &properties)
     AddCommonProperties(properties, true);
 }
 
-// Old versions don't tell where the last frame ends. With the version, audio is not taken for a signature.
+// Searches from the last frame on, since old versions do not state its end. Including the version in the
+// signature avoids matches within the audio.
 bool clDecoder_APE::PrepareToDecode()
 {
     const char signature[] = {
         'M', 'A', 'C', ' ', static_cast<char>(ape_->Version()), static_cast<char>(ape_->Version() >> 8)};
-    TellIfJoined(input_, ape_->LastFrameStart(), {signature, sizeof signature}, report_);
+    WarnIfConcatenated(input_, ape_->LastFrameStart(), {signature, sizeof signature}, report_);
     return true;
 }
 
 bool clDecoder_APE::Decode(STQxAudioBlock &block)
 {
-    constexpr int64_t most = 32768;
-    samples_.resize(most * stream_.Format->nBlockAlign);
-    // Damaged frames are left out, so the end may come before as many samples were delivered.
+    constexpr int64_t maxFrames = 32768;
+    samples_.resize(maxFrames * stream_.Format->nBlockAlign);
+    // Damaged frames are skipped, so fewer samples may be returned than the file has.
     while (ape_->Position() < EndFrame()) {
         try {
-            const int64_t wanted = std::min(most, EndFrame() - ape_->Position());
+            const int64_t wanted = std::min(maxFrames, EndFrame() - ape_->Position());
             block.Length = ape_->Read(samples_.data(), wanted) * stream_.Format->nBlockAlign;
             block.Data = samples_.data();
             break;

@@ -31,14 +31,14 @@ bool clEncoder_APE::CanWrite(const XWaveFormat &audio) const
 {
     const uint16_t tag = audio.GetFormatTag();
     const int channels = audio->nChannels, bits = audio->wBitsPerSample;
-    const std::pair<bool, const wchar_t *> demands[] = {
+    const std::pair<bool, const wchar_t *> requirements[] = {
         {channels >= 1 && channels <= 32, L"Error Monkey accepts only up to 32 channels."},
         {tag == FormatTag::PCM || tag == FormatTag::Float, L"Error Monkey accepts only PCM audio source."},
         {bits == 8 || bits == 16 || bits == 24 || bits == 32,
          L"Error Monkey accepts 32, 24, 16 & 8 bit audio."},
     };
     bool isMet = true;
-    for (const auto &[holds, message] : demands)
+    for (const auto &[holds, message] : requirements)
         isMet = (holds || Fail(message, "BeginConversion")) && isMet;
     if (isMet && channels > 2)
         throw std::runtime_error(ApeError::Channels);
@@ -92,7 +92,7 @@ bool clEncoder_APE::End(STQxEncoderFluid &fluid)
     return true;
 }
 
-// Whether the file decodes to the samples that went into it.
+// Decodes the file and compares its MD5 sum with that of the encoded audio.
 bool clEncoder_APE::Verify()
 try {
     XFile file;

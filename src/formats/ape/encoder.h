@@ -22,5 +22,5 @@ private:
 
     XFile file_;
     std::optional<ApeWriter> writer_;
-    std::optional<MD5Context> sourceDigest_;   // when the file is to be verified
+    std::optional<MD5Context> sourceDigest_;   // set if the file will be verified
 };

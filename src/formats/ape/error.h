@@ -5,7 +5,7 @@
 #include <stdexcept>
 #include <string>
 
-// What std::runtime_error says when something is wrong with a Monkey's Audio file.
+// The messages of the exceptions for Monkey's Audio files.
 namespace ApeError
 {
 
@@ -18,7 +18,7 @@ constexpr const char *Checksum = "Error: Invalid checksum";
 constexpr const char *OldVersion = "Error: Unsupported older compression version";
 constexpr const char *TooMuchData = "Error: APE compress too much data";
 
-// With the reason that the system gave last.
+// Adds the reason from errno.
 inline std::runtime_error Write()
 {
     return std::runtime_error(std::string("Error: I/O write error: ") + strerror(errno));

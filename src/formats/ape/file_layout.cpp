@@ -10,7 +10,7 @@
 namespace
 {
 
-// Goes through the start of the file and throws where the file ends too early.
+// Reads the headers in order. Throws when the file ends before.
 class Cursor
 {
 public:
@@ -34,7 +34,7 @@ public:
     template <class Number>
     std::vector<Number> ReadTable(uint32_t count)
     {
-        Cursor(*this).Skip(count * sizeof(Number));   // before so much memory is taken
+        Cursor(*this).Skip(count * sizeof(Number));   // throws before too much memory is allocated
         std::vector<Number> table(count);
         ReadInto(table.data(), count * sizeof(Number));
         return table;
@@ -54,7 +54,7 @@ private:
     int64_t position_ = 0;
 };
 
-// What both kinds of header say about the frames.
+// What both kinds of headers state about the frames.
 struct Frames {
     uint32_t Count = 0;
     std::vector<uint32_t> SeekTable;
@@ -148,9 +148,9 @@ void Check(const ApeFileLayout &layout, const Frames &frames)
     const bool isFloat = layout.Flags & 0x1000;
     if ((format.BitsPerSample != 8 && format.BitsPerSample != 16 && format.BitsPerSample != 24) || isFloat)
         throw std::runtime_error(ApeError::BitDepth);
-    constexpr uint32_t MostBlocksPerFrame = 16 * 73728;
+    constexpr uint32_t maxBlocksPerFrame = 16 * 73728;
     if (format.Level < 1000 || format.Level > 5000 || format.Level % 1000 != 0 || format.SampleRate == 0 ||
-        layout.BlocksPerFrame > MostBlocksPerFrame || layout.FinalFrameBlocks > layout.BlocksPerFrame ||
+        layout.BlocksPerFrame > maxBlocksPerFrame || layout.FinalFrameBlocks > layout.BlocksPerFrame ||
         layout.FinalFrameBlocks == 0 || frames.Count == 0 || frames.Count > frames.SeekTable.size())
         throw std::runtime_error(ApeError::InvalidFile);
 }
@@ -179,7 +179,7 @@ ApeFileLayout ReadApeFileLayout(const ApeReadAt &readAt, int64_t fileSize)
                                                 : ReadOldHeader(cursor, fileSize, layout);
     Check(layout, frames);
 
-    // The table knows only the lower half of each start.
+    // The seek table has only the lower 32 bits of each offset.
     layout.FrameStarts = {frames.SoundStart};
     int64_t high = 0;
     for (uint32_t i = 1; i < frames.Count; ++i) {
@@ -193,12 +193,12 @@ ApeFileLayout ReadApeFileLayout(const ApeReadAt &readAt, int64_t fileSize)
 
 ApeFrameGroups FindApeFrame(const ApeFileLayout &layout, size_t frame)
 {
-    // No more than a frame can have: the last one may have a tag behind it.
-    const int64_t most = 16 + 10 * layout.Format.Channels * layout.BlocksOf(frame);
+    // Limited to the largest possible frame, since a tag may follow the last one.
+    const int64_t maxSize = 16 + 10 * layout.Format.Channels * layout.BlocksOf(frame);
     const int64_t origin = layout.FrameStarts.front(), whole = (layout.FrameStarts.back() - origin) / 4 * 4;
     const int64_t start = layout.FrameStarts[frame] - origin;
-    const int64_t end = std::min(layout.FrameStarts[frame + 1] - origin, start + most);
-    // A frame that ends inside a byte shares it with the next one.
+    const int64_t end = std::min(layout.FrameStarts[frame + 1] - origin, start + maxSize);
+    // If a frame ends inside a byte, the next one begins in the same byte.
     const bool sharesByte = frame + 1 < layout.FirstBits.size() && layout.FirstBits[frame + 1] > 0;
     const int64_t firstGroup = start / 4 * 4;
     const int64_t lastGroup = std::min((end + 3) / 4 * 4 + (sharesByte ? 4 : 0), whole);

@@ -4,8 +4,9 @@
 
 #include <functional>
 
-// A Monkey's Audio file: descriptor, header, seek table, the stored start of the source file, the audio, the
-// stored end of the source file. Before version 3.98 one shorter header stands in place of the first two.
+// A Monkey's Audio file has a descriptor, a header, a seek table, the header of the source file, the audio,
+// and what followed the audio in the source file. Before version 3.98, a single shorter header replaces the
+// first two.
 
 #pragma pack(push, 1)
 
@@ -19,7 +20,7 @@ struct ApeDescriptor {
     uint32_t SourceHeaderBytes = 0;
     uint64_t AudioBytes = 0;
     uint32_t SourceTailBytes = 0;
-    uint8_t Digest[16] = {};   // of what follows the seek table, then of the header and the seek table
+    uint8_t Digest[16] = {};   // MD5 of what follows the seek table, then the header and the seek table
 };
 
 struct ApeHeader {
@@ -37,9 +38,9 @@ struct ApeHeader {
 
 static_assert(sizeof(ApeDescriptor) == 52 && sizeof(ApeHeader) == 24);
 
-constexpr uint16_t ApeNoSourceHeader = 32;   // of the header's flags: who wants a WAVE file makes its header
+constexpr uint16_t ApeNoSourceHeader = 32;   // flag in the header: no header of the source file is stored
 
-// Reads so many bytes from that offset, or answers false.
+// Reads this number of bytes from the offset. Returns false when that fails.
 using ApeReadAt = std::function<bool(int64_t offset, void *buffer, size_t bytes)>;
 
 struct ApeFileLayout {
@@ -52,22 +53,22 @@ struct ApeFileLayout {
     int64_t SourceHeaderStart = 0;
     uint32_t SourceHeaderBytes = 0;
     uint32_t SourceTailBytes = 0;
-    std::vector<int64_t> FrameStarts;   // and, last, the end of the audio
-    XMem FirstBits;                     // before 3.81 frames start inside a byte
+    std::vector<int64_t> FrameStarts;   // offsets, followed by the end of the audio
+    XMem FirstBits;   // before version 3.81: the bit in its first byte with which a frame begins
 
     size_t Frames() const { return FrameStarts.size() - 1; }
     size_t BlocksOf(size_t frame) const { return frame + 1 < Frames() ? BlocksPerFrame : FinalFrameBlocks; }
     int64_t TotalBlocks() const { return (Frames() - 1) * BlocksPerFrame + FinalFrameBlocks; }
 };
 
-// Throws std::runtime_error for what is no such file or claims more than the file holds.
+// Throws std::runtime_error when the file has another format or is invalid.
 ApeFileLayout ReadApeFileLayout(const ApeReadAt &readAt, int64_t fileSize);
 
-// The part of the file that a frame stands in. All frames together are one string of bytes, and every four of
-// them stand in the file in reverse: only such groups can be read.
+// The part of a file that contains a frame. The file stores the bytes of all frames in groups of four in
+// reverse order. Frames need not begin with a group, but only whole groups can be read.
 struct ApeFrameGroups {
-    int64_t Start;
+    int64_t Start;   // offset
     int64_t Size;
-    uint32_t Skip;   // this much of the first group belongs to the frame before
+    uint32_t Skip;   // bytes of the first group that belong to the frame before
 };
 ApeFrameGroups FindApeFrame(const ApeFileLayout &layout, size_t frame);

@@ -13,10 +13,10 @@
 namespace
 {
 
-constexpr uint32_t HasFlags = 1u << 31;   // in the checksum word
+constexpr uint32_t HasFlags = 1u << 31;   // bit of the checksum: flags follow it
 constexpr uint32_t SilentMono = 1, SilentStereo = 3, EqualChannels = 4;
 
-constexpr size_t PartBlocks = AdaptiveFilter::MostValues;
+constexpr size_t PartBlocks = AdaptiveFilter::MaxValues;
 using Part = int32_t[PartBlocks];
 
 template <int Bits>
@@ -40,7 +40,7 @@ void WriteSample(uint8_t *at, int32_t value)
         at[2] = static_cast<uint8_t>(value >> 16);
 }
 
-// Calls the function with the sample width as a constant.
+// Calls the function with the bits per sample as a template argument.
 template <class Function>
 void WithBits(int bits, Function function)
 {
@@ -52,7 +52,7 @@ void WithBits(int bits, Function function)
         function.template operator()<24>();
 }
 
-// A mono file's only channel stands on both sides.
+// For mono, left and right are the same channel.
 void Unpack(const ApeFormat &format, const uint8_t *samples, size_t count, Part &left, Part &right)
 {
     WithBits(format.BitsPerSample, [&]<int Bits>() {
@@ -75,7 +75,7 @@ void Pack(const ApeFormat &format, const Part &left, const Part &right, size_t c
     });
 }
 
-// The adaptive state of one frame. Stereo is coded as mid and side.
+// Encodes or decodes the audio of one frame. Stereo is stored as mid and side.
 class AudioCoder
 {
 public:
@@ -96,8 +96,8 @@ public:
         for (const auto &filter : filters_)
             filter->Encode({values_, channels_}, count);
 
-        encoder.Reserve(count * channels_ * ResidualCoder::MostPuts);
-        RangeEncoder local = encoder;   // a copy that nothing points to stays in registers
+        encoder.Reserve(count * channels_ * ResidualCoder::MaxPuts);
+        RangeEncoder local = encoder;   // the compiler can keep a local copy in registers, which is faster
         for (size_t i = 0; i < count; ++i)
             for (size_t c = 0; c < channels_; ++c)
                 residuals_[c].Encode(values_[c][i], local);
@@ -106,7 +106,7 @@ public:
 
     void Decode(RangeDecoder &decoder, size_t count, Part &left, Part &right)
     {
-        RangeDecoder local = decoder;   // a copy that nothing points to stays in registers
+        RangeDecoder local = decoder;   // the compiler can keep a local copy in registers, which is faster
         for (size_t i = 0; i < count; ++i)
             for (size_t c = 0; c < channels_; ++c)
                 values_[c][i] = residuals_[c].Decode(local);
@@ -126,9 +126,9 @@ public:
         }
     }
 
-    bool HasWrapped() const
+    bool HasOverflowed() const
     {
-        return std::ranges::any_of(filters_, [](const auto &filter) { return filter->HasWrapped; });
+        return std::ranges::any_of(filters_, [](const auto &filter) { return filter->HasOverflowed; });
     }
 
 private:
@@ -190,7 +190,7 @@ bool EncodeApeFrame(const ApeFormat &format, const uint8_t *samples, size_t bloc
         coder.Encode(left, right, count, encoder);
     }
     encoder.Finish();
-    return !coder.HasWrapped();
+    return !coder.HasOverflowed();
 }
 
 bool DecodeApeFrame(const ApeFormat &format, const uint8_t *frame, size_t size, uint8_t *samples,

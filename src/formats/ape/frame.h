@@ -16,12 +16,12 @@ struct ApeFormat {
     const wchar_t *LevelName() const;
 };
 
-// A frame depends on nothing but its own bytes. The samples are those of a WAVE file.
+// Each frame can be decoded on its own. Samples are in the layout of a WAVE file.
 
-// Appends the coded frame. Answers false when a sum left 32 bits on the way: the frame is right, but not
-// every decoder reads it so.
+// Appends the encoded frame to "out". Returns false when a sum has exceeded 32 bits: the frame is valid, but
+// some decoders can't decode it correctly.
 bool EncodeApeFrame(const ApeFormat &format, const uint8_t *samples, size_t blocks, XMem &out);
 
-// Answers false when the checksum does not agree.
+// Returns false when the frame is damaged.
 bool DecodeApeFrame(const ApeFormat &format, const uint8_t *frame, size_t size, uint8_t *samples,
                     size_t blocks);

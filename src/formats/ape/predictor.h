@@ -14,24 +14,24 @@ constexpr int32_t SignOf(int32_t value)
 class Predictor
 {
 public:
-    // Encode: from a sample to what its prediction left over; Decode: back. The other channel's sample is the
-    // latest one that a decoder knows at this point.
+    // Encode converts a sample to its residual, the difference to the prediction. Decode converts it back.
+    // "other" is the newest sample of the other channel that a decoder knows at this point.
     template <Direction direction>
     int32_t Next(int32_t value, int32_t other)
     {
-        other_.Push(other - Echo(lastOther_));
+        other_.Push(other - Decay(lastOther_));
         lastOther_ = other;
         const int32_t prediction = (own_.Sum() + (other_.Sum() >> 1)) >> 10;
 
         int32_t residual, filtered;
         if constexpr (direction == Direction::Encode) {
-            filtered = value - Echo(last_);
+            filtered = value - Decay(last_);
             residual = filtered - prediction;
             last_ = value;
         } else {
             residual = value;
             filtered = residual + prediction;
-            last_ = filtered + Echo(last_);
+            last_ = filtered + Decay(last_);
         }
         own_.Adapt(SignOf(residual));
         other_.Adapt(SignOf(residual));
@@ -40,9 +40,9 @@ public:
     }
 
 private:
-    static int32_t Echo(int32_t last) { return (31 * last) >> 5; }
+    static int32_t Decay(int32_t last) { return (31 * last) >> 5; }
 
-    // The latest value of a signal and its latest steps, each with a weight that follows the audio.
+    // The newest value of a signal and the differences between the newest ones, with adaptive weights.
     template <size_t Count>
     struct Terms {
         int32_t Weights[Count];

@@ -5,10 +5,10 @@
 #include <bit>
 #include <cstring>
 
-// The arithmetic coder at the end of every frame: a number whose share of the range is width / total costs
-// log2(total / width) bits. The range has 31 bits and moves on by whole bytes.
+// The range coder, a form of arithmetic coding: a number with the probability width / total needs log2(total
+// / width) bits. The range has 31 bits and is shifted by whole bytes.
 
-// How many bytes have to leave before the range has more than 23 bits again.
+// Returns the number of bytes by which the range must be shifted, so that it has more than 23 bits.
 inline int FinishedBytes(uint32_t range)
 {
     return (std::countl_zero(range - 1) - 1) >> 3;
@@ -17,7 +17,7 @@ inline int FinishedBytes(uint32_t range)
 class RangeEncoder
 {
 public:
-    // Every Put takes at most four bytes; Reserve makes room for so many of them.
+    // Reserve must be called before Put with the number of calls. Each writes at most four bytes.
     explicit RangeEncoder(XMem &out) : out_(&out), size_(out.size())
     {
         Reserve(1);
@@ -59,7 +59,7 @@ private:
         range_ <<= 8 * bytes;
     }
 
-    // The sum has outgrown the bytes that were already written.
+    // Adds an overflow of low_ to the bytes that were already written.
     void Carry()
     {
         size_t at = size_;
@@ -74,18 +74,18 @@ private:
     uint32_t range_ = 1u << 31;
 };
 
-// Reads what RangeEncoder wrote. Data that no encoder wrote gives numbers beyond their total, never a read
-// behind the end.
+// Decodes the output of RangeEncoder. Damaged data may result in numbers above their total, but never in
+// reads beyond the end.
 class RangeDecoder
 {
 public:
     RangeDecoder(const uint8_t *data, size_t size) : data_(data), size_(size)
     {
-        low_ = static_cast<uint32_t>(Load() >> 25);   // 31 bits behind a first byte that is always 0
+        low_ = static_cast<uint32_t>(Load() >> 25);   // 31 bits after the first byte, which is always 0
         at_ = 4;
     }
 
-    // The number that comes next, to be confirmed with Take.
+    // Returns the next number. The caller must then call Take with the interval to which it belongs.
     uint32_t Peek(uint32_t total)
     {
         const int bytes = FinishedBytes(range_);
@@ -102,7 +102,8 @@ public:
         range_ = part_ * width;
     }
 
-    // The last bytes of a frame are never used up: reading past them means that it is corrupt.
+    // Intact frames have more bytes than the decoder needs, so reading beyond the end means that the frame is
+    // damaged.
     bool HasOverrun() const { return at_ > size_; }
 
 private:

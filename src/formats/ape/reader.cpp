@@ -52,9 +52,9 @@ XMem ApeReader::DecodeFrame(size_t index) const
     XMem samples(blocks * Format().BlockBytes());
     const bool isAudio = DecodeApeFrame(Format(), audio.data() + groups.Skip, audio.size() - groups.Skip,
                                         samples.data(), blocks);
-    // Of a source with big-endian or signed 8-bit samples the checksum may be over its own bytes.
-    const bool hasOwnBytes = layout_.Flags & (0x200 | 0x800);
-    if (!isAudio && !hasOwnBytes)
+    // If the source had big-endian or signed 8-bit samples, the checksum may be that of its original bytes.
+    const bool isOfOtherBytes = layout_.Flags & (0x200 | 0x800);
+    if (!isAudio && !isOfOtherBytes)
         throw std::runtime_error(ApeError::Checksum);
     return samples;
 }

@@ -3,7 +3,7 @@
 #include "formats/ape/file_layout.h"
 #include "formats/framecodec/frame_codec.h"
 
-// Reads a Monkey's Audio file of version 3.80 or later. Everything throws std::runtime_error.
+// Reads a Monkey's Audio file of version 3.80 or later. Failures throw a std::runtime_error.
 class ApeReader
 {
 public:
@@ -15,8 +15,8 @@ public:
 
     int64_t LastFrameStart() const { return layout_.FrameStarts[layout_.Frames() - 1]; }
 
-    // Samples as they stand in a WAVE file. Answers how many blocks came, which is 0 only at the end. A
-    // damaged frame throws and is left behind: the next call goes on with the one after it.
+    // Reads samples in the layout of a WAVE file. Returns the number of blocks, 0 only at the end. Throws
+    // when a frame is damaged; the next call then continues with the frame after it.
     size_t Read(void *samples, size_t blocks);
     void Seek(int64_t block);
     int64_t Position() const { return position_; }

@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <array>
 
-// Codes what the predictors of one channel left over. The running average of the channel says how large a
-// number to expect: a pivot splits each into a quotient with fixed odds and a remainder with even odds.
+// Encodes the residuals of one channel. Each is divided by a pivot, which follows the average size of the
+// residuals. The quotient is encoded with fixed probabilities, the remainder with equal ones.
 class ResidualCoder
 {
 public:
-    static constexpr size_t MostPuts = 5;   // of the range coder for one residual
+    static constexpr size_t MaxPuts = 5;   // calls of RangeEncoder::Put for one residual
 
     void Encode(int32_t residual, RangeEncoder &encoder)
     {
@@ -36,9 +36,9 @@ public:
 
     int32_t Decode(RangeDecoder &decoder)
     {
-        const uint32_t place = std::min(decoder.Peek(Total), Total - 1);
-        uint32_t quotient = FirstSymbols[place / Places];
-        while (Starts[quotient + 1] <= place)
+        const uint32_t number = std::min(decoder.Peek(Total), Total - 1);
+        uint32_t quotient = FirstSymbols[number / TableStep];
+        while (Starts[quotient + 1] <= number)
             ++quotient;
         decoder.Take(Starts[quotient], Starts[quotient + 1] - Starts[quotient]);
         if (quotient == Escape) {
@@ -62,9 +62,10 @@ public:
 private:
     static constexpr uint32_t Total = 65536;
     static constexpr uint32_t Escape = 63;
-    static constexpr uint32_t Places = 64;
+    static constexpr uint32_t TableStep = 64;
 
-    // The odds of each quotient are the distances between the starts.
+    // The start of each quotient's interval. Its length is the probability of the quotient, in parts of
+    // Total.
     static constexpr auto Starts = [] {
         std::array<uint32_t, Escape + 2> starts = {0,     19578, 36160, 48417, 56323, 60899, 63265,
                                                    64435, 64971, 65232, 65351, 65416, 65447, 65466,
@@ -74,12 +75,13 @@ private:
         return starts;
     }();
 
-    // The first quotient that a place in a stretch of Places can belong to.
+    // Speeds up the search for a quotient: the first one whose interval reaches into each range of TableStep
+    // numbers.
     static constexpr auto FirstSymbols = [] {
-        std::array<uint8_t, Total / Places> symbols = {};
+        std::array<uint8_t, Total / TableStep> symbols = {};
         uint8_t symbol = 0;
         for (uint32_t i = 0; i < symbols.size(); ++i) {
-            while (Starts[symbol + 1] <= i * Places)
+            while (Starts[symbol + 1] <= i * TableStep)
                 ++symbol;
             symbols[i] = symbol;
         }
@@ -96,7 +98,8 @@ private:
     uint32_t Pivot() const { return std::max(average_ / 32, 1u); }
     void Adapt(uint32_t value) { average_ += (value + 1) / 2 - (average_ + 16) / 32; }
 
-    // The range coder shares out at most 65536 parts: of a larger pivot so many low bits go on their own.
+    // The range coder supports totals up to 65536. For larger pivots, this number of low bits is encoded
+    // separately.
     static int LowBits(uint32_t pivot) { return std::max(0, 16 - std::countl_zero(pivot)); }
 
     uint32_t average_ = 16384;

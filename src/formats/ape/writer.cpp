@@ -16,7 +16,7 @@ ApeWriter::ApeWriter(XFile &file, const ApeFormat &format, uint64_t expectedBloc
       expectedBlocks_(std::min(expectedBlocks, MaxSourceBytes / format.BlockBytes())),
       sourceHeader_(std::move(sourceHeader))
 {
-    // With 24 bits the highest level gains next to nothing, and some decoders misread it in loud audio.
+    // With 24 bits, the highest level hardly compresses better, and some decoders fail on loud audio.
     if (format_.BitsPerSample == 24)
         format_.Level = std::min(format_.Level, 4000);
     Begin();
@@ -32,7 +32,7 @@ void ApeWriter::Add(const void *samples, size_t bytes)
 
 void ApeWriter::Finish(const XMem &sourceTail)
 {
-    while (!samples_.empty())   // again when the level had to change
+    while (!samples_.empty())   // a change of the level leaves samples for another frame
         WriteFrame();
     if (frameStarts_.empty())
         throw std::runtime_error(ApeError::TooSmall);
@@ -47,8 +47,8 @@ void ApeWriter::Begin()
     audio_.clear();
     audioBytes_ = 0;
     frameStarts_.clear();
-    seekTableRoom_ = (expectedBlocks_ + format_.BlocksPerFrame() - 1) / format_.BlocksPerFrame();
-    end_ = start_ + SeekTableStart + 4 * seekTableRoom_;
+    seekTableSize_ = (expectedBlocks_ + format_.BlocksPerFrame() - 1) / format_.BlocksPerFrame();
+    end_ = start_ + SeekTableStart + 4 * seekTableSize_;
     Append(sourceHeader_.data(), sourceHeader_.size());
 }
 
@@ -70,7 +70,7 @@ void ApeWriter::WriteFrame()
     const size_t blocks = samples_.size() / format_.BlockBytes(), pending = audio_.size();
     if (!EncodeApeFrame(format_, samples_.data(), blocks, audio_)) {
         audio_.resize(pending);
-        return StartAgainOneLevelLower();
+        return RestartWithLowerLevel();
     }
     samples_.clear();
     lastFrameBlocks_ = blocks;
@@ -79,7 +79,7 @@ void ApeWriter::WriteFrame()
     WriteAudio();
 }
 
-// All frames together are one string of bytes, and every four of them stand in the file in reverse.
+// Writes whole groups of four bytes in reverse order, as the format requires.
 void ApeWriter::WriteAudio()
 {
     const auto whole = audio_.begin() + audio_.size() / 4 * 4;
@@ -96,14 +96,14 @@ void ApeWriter::End(const XMem &sourceTail)
     WriteAudio();
     Append(sourceTail.data(), sourceTail.size());
 
-    if (frameStarts_.size() > seekTableRoom_) {
-        const size_t missing = 4 * (frameStarts_.size() - seekTableRoom_);
-        if (!file_.ShiftData(start_ + SeekTableStart + 4 * seekTableRoom_, missing, false))
+    if (frameStarts_.size() > seekTableSize_) {
+        const size_t missing = 4 * (frameStarts_.size() - seekTableSize_);
+        if (!file_.ShiftData(start_ + SeekTableStart + 4 * seekTableSize_, missing, false))
             throw ApeError::Write();
-        seekTableRoom_ = frameStarts_.size();
+        seekTableSize_ = frameStarts_.size();
         end_ += missing;
     }
-    std::vector<uint32_t> seekTable(seekTableRoom_);
+    std::vector<uint32_t> seekTable(seekTableSize_);
     const size_t firstFrame = SeekTableStart + 4 * seekTable.size() + sourceHeader_.size();
     std::ranges::transform(frameStarts_, seekTable.begin(),
                            [=](uint32_t start) { return firstFrame + start; });
@@ -133,9 +133,10 @@ void ApeWriter::End(const XMem &sourceTail)
         throw ApeError::Write();
 }
 
-// Some decoders misread sums that leave 32 bits. The lower a level, the shorter its sums; the lowest has none
-// of them. The frames that are done are read back from the file, and the new stream grows behind them.
-void ApeWriter::StartAgainOneLevelLower()
+// Some decoders fail when a sum exceeds 32 bits. Lower levels have shorter filters, and the lowest has none.
+// This decodes the finished frames from the file and encodes them again after the old stream, which
+// MoveToStart overwrites at the end.
+void ApeWriter::RestartWithLowerLevel()
 {
     const XMem samples = std::exchange(samples_, {});
     const int64_t oldStart = start_;

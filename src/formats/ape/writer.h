@@ -4,16 +4,17 @@
 #include "core/md5.h"
 #include "formats/ape/frame.h"
 
-// Writes a Monkey's Audio file that every decoder reads alike. Everything throws std::runtime_error.
+// Writes a Monkey's Audio file that all decoders decode correctly. Failures throw a std::runtime_error.
 class ApeWriter
 {
 public:
-    // The file is empty, and open for reading and writing. The number of blocks may be a guess: a good one
-    // saves moving all frames for a larger seek table. The header of a WAVE source and what follows its
-    // samples can be kept for those who want the very same file back.
+    // The file must be empty, and open for reading and writing. The number of blocks may be an estimate; if
+    // it is too low, all frames must be moved to extend the seek table. sourceHeader, and sourceTail of
+    // Finish, are the parts of a WAVE file before and after its samples. They let a decoder restore the
+    // identical file.
     ApeWriter(XFile &file, const ApeFormat &format, uint64_t expectedBlocks = 0, XMem sourceHeader = {});
 
-    // Samples as they stand in a WAVE file, in portions of any size.
+    // Adds samples in the layout of a WAVE file, in blocks of any size.
     void Add(const void *samples, size_t bytes);
     void Finish(const XMem &sourceTail = {});
 
@@ -23,7 +24,7 @@ private:
     void WriteFrame();
     void WriteAudio();
     void End(const XMem &sourceTail);
-    void StartAgainOneLevelLower();
+    void RestartWithLowerLevel();
     void MoveToStart();
     void Append(const void *data, size_t bytes);
 
@@ -33,13 +34,13 @@ private:
     XMem sourceHeader_;
     uint64_t sourceBytes_ = 0;
 
-    int64_t start_ = 0;   // behind a stream that was given up
+    int64_t start_ = 0;   // offset of the stream, after any that RestartWithLowerLevel replaces
     int64_t end_ = 0;
     MD5Context digest_;
-    XMem samples_;   // of the frame that is not full yet
-    XMem audio_;     // coded, and less than a group of four bytes
+    XMem samples_;   // of the current frame, until it is full
+    XMem audio_;     // encoded bytes that do not fill a group of four yet
     uint64_t audioBytes_ = 0;
     std::vector<uint32_t> frameStarts_;
-    size_t seekTableRoom_ = 0;
+    size_t seekTableSize_ = 0;   // entries
     uint32_t lastFrameBlocks_ = 0;
 };

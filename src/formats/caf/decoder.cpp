@@ -66,7 +66,7 @@ bool clDecoder_CAF::ReadHeader()
     if (!data || data->Size < editCountSize)
         return Fail(L"No Data Chunk Found.", "CAFScanFile");
     audioBytes_ = data->Size - editCountSize;
-    audioBegin_ = data->End() - audioBytes_;
+    audioStart_ = data->End() - audioBytes_;
     stream_.Format = handler_->Format;
     stream_.Frames = IsPCM() ? audioBytes_ / stream_.Format->nBlockAlign : handler_->TotalFrames;
     const double bitRate = 8.0 * static_cast<double>(audioBytes_) * stream_.Format->nSamplesPerSec /
@@ -109,31 +109,31 @@ bool clDecoder_CAF::PrepareToDecode()
         return Fail(L"Only uncompressed CAF files are supported.", "PrepareToDecodeAudio");
     if (!stream_.Format.IsSupportedSampleFormat())
         return Fail(L"Invalid bit depth value.", "PrepareToDecodeAudio");
-    if (handler_->IsCutShort)
-        TellMissingEnd();
+    if (handler_->IsTruncated)
+        WarnTruncated();
     return CheckValidBits() && Seek(0);
 }
 
 bool clDecoder_CAF::Decode(STQxAudioBlock &block)
 {
     const int64_t frameBytes = stream_.Format->nBlockAlign;
-    const int64_t frames = std::min((256 << 10) / frameBytes, stream_.Frames - next_);
+    const int64_t frames = std::min((256 << 10) / frameBytes, stream_.Frames - position_);
     buffer_.resize(static_cast<size_t>(frames * frameBytes));
-    if (!input_.ReadAt(audioBegin_ + next_ * frameBytes, buffer_.data(), buffer_.size()))
+    if (!input_.ReadAt(audioStart_ + position_ * frameBytes, buffer_.data(), buffer_.size()))
         return Fail(L"Error reading data from file.", "DecodeBlock");
     // Samples of 8 bits are signed in either byte order.
     if (const uint32_t bits = stream_.Format->wBitsPerSample; bits == 8 || !handler_->IsLittleEndian)
         SwapSampleBytes(buffer_.data(), buffer_.data(), buffer_.size(), bits);
-    next_ += frames;
+    position_ += frames;
     block.Data = buffer_.data();
     block.Length = static_cast<uint32_t>(buffer_.size());
-    block.Last = next_ == stream_.Frames;
+    block.Last = position_ == stream_.Frames;
     return true;
 }
 
 bool clDecoder_CAF::Seek(int64_t frame)
 {
-    next_ = frame;
+    position_ = frame;
     return true;
 }
 
@@ -143,7 +143,7 @@ bool clDecoder_CAF::EditInfo(const XStr &path, const std::function<void(NTag &)>
         XMediaFile source;
         source.Attach(file.Descriptor());
         const clCAFHandler handler(source);
-        if (!handler.IsWhole)
+        if (!handler.IsIntact)
             throw std::runtime_error("The file is damaged or incomplete. Its tags were left as they are.");
         NTag entries = handler.InfoEntries;
         change(entries);

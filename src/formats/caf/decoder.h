@@ -5,7 +5,8 @@
 
 #include <optional>
 
-// Core Audio Format. Only linear PCM is decoded; of other files the tags and the description are read.
+// Reads Core Audio Format files. Only linear PCM can be decoded; for other files, tags and properties are
+// available.
 class clDecoder_CAF : public clDecoder
 {
 protected:
@@ -25,8 +26,8 @@ private:
     bool EditInfo(const XStr &path, const std::function<void(NTag &)> &change) const;
 
     std::optional<clCAFHandler> handler_;
-    int64_t audioBegin_ = 0;
+    int64_t audioStart_ = 0;   // offset
     int64_t audioBytes_ = 0;
-    int64_t next_ = 0;   // frame
+    int64_t position_ = 0;   // frames
     XMem buffer_;
 };

@@ -10,10 +10,10 @@ namespace
 {
 
 constexpr int64_t FileHeaderSize = 8;
-constexpr size_t MostChunks =
-    10000;   // a stretch of zeros reads as empty chunks, which would fill the memory
+// In a damaged file, a range of zeros looks like many empty chunks, which could exhaust the memory.
+constexpr size_t MaxChunks = 10000;
 
-// Ids are written in lower case or in capitals, never mixed.
+// Ids are either in lower case or in capitals.
 bool ChunkIdIs(std::string_view stored, std::string_view id)
 {
     return stored == id || stored == XStr::FromAnsi(id).Upper().ToAnsi();
@@ -21,9 +21,9 @@ bool ChunkIdIs(std::string_view stored, std::string_view id)
 
 XMem ReadBytes(XMediaFile &file, int64_t offset, int64_t count)
 {
-    constexpr int64_t largest = 64 << 20;
-    XMem bytes(static_cast<size_t>(std::min(count, largest)));
-    if (count > largest || !file.ReadAt(offset, bytes.data(), bytes.size()))
+    constexpr int64_t maxSize = 64 << 20;
+    XMem bytes(static_cast<size_t>(std::min(count, maxSize)));
+    if (count > maxSize || !file.ReadAt(offset, bytes.data(), bytes.size()))
         throw std::runtime_error("File error reading chunk.");
     return bytes;
 }
@@ -43,16 +43,18 @@ clCAFHandler::clCAFHandler(XMediaFile &file)
     for (; end - at >= STCAFChunk::HeaderSize; at = Chunks.back().End()) {
         const XMem header = ReadBytes(file, at, STCAFChunk::HeaderSize);
         const auto size = static_cast<int64_t>(ReadBigEndian<uint64_t>(&header[4]));
-        const int64_t left = end - at - STCAFChunk::HeaderSize;
-        if (Chunks.size() == MostChunks)
+        const int64_t remaining = end - at - STCAFChunk::HeaderSize;
+        if (Chunks.size() == MaxChunks)
             throw std::runtime_error("Invalid CAF File.");
         if (size < -1)
             throw std::runtime_error("Error Chunk has minus size.");
-        IsCutShort = size > left;
-        Chunks.push_back(
-            {{header.begin(), header.begin() + 4}, at, size < 0 ? left : std::min(size, left), size < 0});
+        IsTruncated = size > remaining;
+        Chunks.push_back({{header.begin(), header.begin() + 4},
+                          at,
+                          size < 0 ? remaining : std::min(size, remaining),
+                          size < 0});
     }
-    IsWhole = at == end && !IsCutShort;
+    IsIntact = at == end && !IsTruncated;
 
     const auto body = [&](const STCAFChunk &chunk, int64_t count) {
         return ReadBytes(file, chunk.Offset + STCAFChunk::HeaderSize, count);
@@ -102,7 +104,7 @@ void clCAFHandler::ReadDescription(const XMem &body)
     IsLittleEndian = flags & IsLittle;
 }
 
-// A count, then keys and values in UTF-8, each ended by a zero.
+// The chunk has the number of entries, then their keys and values as zero-terminated UTF-8 texts.
 void clCAFHandler::ParseInfoChunk(const XMem &body)
 {
     if (body.size() < 4)
@@ -111,9 +113,9 @@ void clCAFHandler::ParseInfoChunk(const XMem &body)
     const auto take = [&] {
         const std::string_view text = rest.substr(0, rest.find('\0'));
         rest.remove_prefix(std::min(text.size() + 1, rest.size()));
-        return PathFromOS(text);   // so that an edit gives back even what is no UTF-8
+        return PathFromOS(text);   // preserves invalid UTF-8, so that an edit can write it back
     };
-    for (uint32_t left = ReadBigEndian(body.data()); left > 0 && !rest.empty(); --left) {
+    for (uint32_t count = ReadBigEndian(body.data()); count > 0 && !rest.empty(); --count) {
         const XStr key = take(), value = take();
         if (!key.IsEmpty())
             InfoEntries.Add(key, value);

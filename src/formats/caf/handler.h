@@ -6,15 +6,16 @@
 
 #include <string>
 
-// The chunks of a Core Audio Format file, and what those that describe it say. All numbers are big-endian.
+// The chunks of a Core Audio Format file, and the contents of its format and information chunks. All numbers
+// in the file are big-endian.
 
 struct STCAFChunk {
     static constexpr int64_t HeaderSize = 12;
 
     std::string Id;
-    int64_t Offset = 0;    // of its header
-    int64_t Size = 0;      // of its body, as far as the file holds it
-    bool IsOpen = false;   // its stored size is -1: up to the end of the file
+    int64_t Offset = 0;    // of the header
+    int64_t Size = 0;      // of the body; smaller than stated if the file is truncated
+    bool IsOpen = false;   // the stored size is -1, which means up to the end of the file
 
     int64_t End() const { return Offset + HeaderSize + Size; }
 };
@@ -22,15 +23,15 @@ struct STCAFChunk {
 class clCAFHandler
 {
 public:
-    // Throws a std::runtime_error that says what is wrong.
+    // Throws a std::runtime_error with the reason when the file is invalid.
     explicit clCAFHandler(XMediaFile &file);
 
     const STCAFChunk *FindChunk(std::string_view id) const;
 
     std::vector<STCAFChunk> Chunks;
-    bool IsCutShort = false;   // a chunk claims more than the file holds
-    bool IsWhole = true;       // the chunks end where the file ends
-    std::string FormatId;      // "lpcm", "alac" …
+    bool IsTruncated = false;   // the last chunk exceeds the file
+    bool IsIntact = true;       // the chunks end at the end of the file
+    std::string FormatId;       // "lpcm", "alac" …
     XWaveFormat Format;
     bool IsLittleEndian = false;
     int64_t TotalFrames = 0;   // of compressed audio

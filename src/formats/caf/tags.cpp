@@ -14,7 +14,8 @@ static size_t ChosenPadding()
     return choice >= 1 && choice <= 5 ? size_t{512} << choice : 0;
 }
 
-// Or readers would take what is appended for a part of that chunk.
+// Writes the real size of a last chunk with an open end. Otherwise, the appended chunk would become a part of
+// it.
 static bool CloseLastChunk(PendingEdit &edit, const STCAFChunk &last)
 {
     XMem size;

@@ -2,10 +2,10 @@
 
 #include "formats/caf/handler.h"
 
-// The information chunk has entries with keys of any spelling.
+// Convert between tags and the entries of the information chunk, whose keys programs spell differently.
 NTag ReadCAFTags(const NTag &entries);
 void ChangeCAFEntries(NTag &entries, const NTag &tags, const XStrList &removed);
 
-// Gives a file, whose chunks the handler has read, an information chunk with just these entries; none when
-// there are none. The settings say where a new one goes and how much room it gets.
+// Replaces the information chunk of a file by one with these entries, or removes it if there are none. The
+// handler must have read this file. The settings determine the position and the padding of a new chunk.
 void WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &entries);

@@ -9,12 +9,12 @@
 namespace
 {
 
-constexpr uint64_t LargestFormat = 128000;
+constexpr uint64_t MaxFormatLength = 128000;
 
 }   // namespace
 
-// The prefix of AIFF's sound chunk begins with the number of bytes between it and the first frame. A stream
-// then stands behind the prefix.
+// The sound chunk of AIFF begins with the number of bytes between this prefix and the first frame. In a
+// stream, this moves the input past the prefix.
 uint64_t clChunkDecoder::ReadAudioOffset(const Chunk &audio)
 {
     XMem prefix(layout_.AudioPrefix);
@@ -37,7 +37,7 @@ bool clChunkDecoder::ReadHeader()
         if (!chunk)
             return Fail(L"Error cannot find '" + XStr::FromAnsi(name) + L"' chunk.", "ReadHeader");
     XMem contents;
-    if (format->Length > LargestFormat)
+    if (format->Length > MaxFormatLength)
         return Fail(L"Error '" + format->Name() + L"' chunk is a bad size.", "ReadHeader");
     if (!chunks_.Read(*format, contents) || !ReadFormat(contents))
         return false;
@@ -45,9 +45,9 @@ bool clChunkDecoder::ReadHeader()
     const uint64_t offset = ReadAudioOffset(*audio), prefix = layout_.AudioPrefix + offset;
     if (offset > 0 && prefix > audio->Length)
         return Fail(L"Error '" + audio->Name() + L"' chunk is a bad size.", "ReadHeader");
-    audioBegin_ = audio->Position + static_cast<int64_t>(prefix);
+    audioStart_ = audio->Position + static_cast<int64_t>(prefix);
     audioBytes_ = static_cast<int64_t>(audio->Length - std::min(audio->Length, prefix));
-    read_ = streamed_ ? -static_cast<int64_t>(offset) : -1;
+    position_ = streamed_ ? -static_cast<int64_t>(offset) : -1;
     stream_.Format = stored_;
     stream_.BitRate = static_cast<int32_t>(std::min<uint64_t>(stored_->nAvgBytesPerSec * 8ull, INT32_MAX));
     stream_.Frames = audio->Length == Chunk::Unknown ? -1 : audioBytes_ / FrameBytes();
@@ -69,18 +69,18 @@ bool clChunkDecoder::PrepareToDecode()
     if (!CheckValidBits())
         return false;
     const int64_t offset = FirstFrame() * FrameBytes();
-    // A stream that can't go back can still be read up to where the range begins.
-    for (XMem skipped; !input_.CanSeek() && read_ < offset;)
-        if (!ReadAudio(skipped, std::min(offset - read_, PieceBytes)) || skipped.empty())
+    // If the input can't seek, the audio before the range is read and discarded.
+    for (XMem skipped; !input_.CanSeek() && position_ < offset;)
+        if (!ReadAudio(skipped, std::min(offset - position_, BlockBytes)) || skipped.empty())
             return Fail(L"Error SetPosition returned false.", "PrepareToDecodeAudio");
     return SeekAudio(offset) || Fail(L"Error SetPosition returned false.", "PrepareToDecodeAudio");
 }
 
 bool clChunkDecoder::SeekAudio(int64_t offset)
 {
-    if (read_ != offset && !(input_.CanSeek() && input_.Seek(audioBegin_ + offset)))
+    if (position_ != offset && !(input_.CanSeek() && input_.Seek(audioStart_ + offset)))
         return false;
-    read_ = offset;
+    position_ = offset;
     return true;
 }
 
@@ -89,28 +89,28 @@ bool clChunkDecoder::Seek(int64_t frame)
     return SeekAudio(frame * FrameBytes());
 }
 
-bool clChunkDecoder::ReadAudio(XMem &bytes, int64_t most)
+bool clChunkDecoder::ReadAudio(XMem &bytes, int64_t maxBytes)
 {
-    const int64_t wanted = std::clamp<int64_t>(audioBytes_ - read_, 0, most);
+    const int64_t wanted = std::clamp<int64_t>(audioBytes_ - position_, 0, maxBytes);
     bytes.resize(wanted);
     bool error = false;
     bytes.resize(input_.Read(bytes.data(), bytes.size(), XMediaFile::Where::Current, &error));
-    read_ += std::ssize(bytes);
+    position_ += std::ssize(bytes);
     return (!error && (std::ssize(bytes) == wanted || stream_.Frames < 0)) ||
            Fail(L"Error reading data from file.", "ReadDataBlock");
 }
 
 bool clChunkDecoder::Decode(STQxAudioBlock &block)
 {
-    int64_t most = stored_.AlignBytes(PieceBytes);
+    int64_t maxBytes = stored_.AlignBytes(BlockBytes);
     if (EndFrame() >= 0)
-        most = std::min(most, EndFrame() * FrameBytes() - read_);
-    if (!ReadAudio(buffer_, most))
+        maxBytes = std::min(maxBytes, EndFrame() * FrameBytes() - position_);
+    if (!ReadAudio(buffer_, maxBytes))
         return false;
     ConvertSamples(buffer_);
     block.Data = buffer_.data();
     block.Length = static_cast<uint32_t>(buffer_.size());
-    block.Last = std::ssize(buffer_) < most;
+    block.Last = std::ssize(buffer_) < maxBytes;
     return true;
 }
 
@@ -122,10 +122,11 @@ bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFi
         ChunkFile chunks(layout_, report_);
         if (!chunks.Scan(source))
             return false;
-        if (!chunks.IsWhole())
+        if (!chunks.IsIntact())
             return Fail(L"The file '" + path + L"' is damaged or incomplete. Its tags were left as they are.",
                         "IDTagWriter");
-        // A chunk that could not be read would count as one without tags.
+        // The change may have treated a chunk that could not be read as one without tags. Saving would lose
+        // them.
         return change(chunks) &&
                (source.TransferFailure().IsEmpty() ||
                 Fail(L"Error reading data from file.", "IDTagWriter")) &&

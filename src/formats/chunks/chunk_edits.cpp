@@ -5,8 +5,8 @@
 namespace
 {
 
-constexpr uint64_t LargestFiller = 1 << 20;
-constexpr uint64_t DefaultPadding = 2048, SmallestPadding = 256;
+constexpr uint64_t MaxFillerLength = 1 << 20;
+constexpr uint64_t DefaultPadding = 2048, MinPadding = 256;
 
 }   // namespace
 
@@ -16,10 +16,10 @@ Chunk ChunkFile::Make(std::string_view name, XMem contents) const
     return {layout_.MakeId(name), length, -1, std::move(contents)};
 }
 
-// A larger one is left alone: to change it would mean to write it.
+// Larger fillers are not used, since Save would have to write all of their contents.
 bool ChunkFile::IsFillerAt(size_t index) const
 {
-    return index < Chunks.size() && IsFiller(Chunks[index]) && Chunks[index].Length <= LargestFiller;
+    return index < Chunks.size() && IsFiller(Chunks[index]) && Chunks[index].Length <= MaxFillerLength;
 }
 
 void ChunkFile::ResizeFiller(size_t index, int64_t change)
@@ -32,7 +32,7 @@ void ChunkFile::ResizeFiller(size_t index, int64_t change)
 
 void ChunkFile::InsertFiller(size_t index, const ChunkPadding &padding)
 {
-    const uint64_t bytes = padding.Bytes ? std::max(padding.Bytes, SmallestPadding) : DefaultPadding;
+    const uint64_t bytes = padding.Bytes ? std::max(padding.Bytes, MinPadding) : DefaultPadding;
     if (!padding.Filler.empty())
         Chunks.insert(Chunks.begin() + index,
                       Make(padding.Filler, XMem(layout_.Align(bytes) - layout_.HeaderBytes())));
@@ -46,7 +46,7 @@ bool ChunkFile::AudioFollows(size_t index) const
 void ChunkFile::Insert(size_t index, Chunk chunk, const ChunkPadding &padding)
 {
     index = std::min(index, Chunks.size());
-    const uint64_t needed = Span(chunk);
+    const uint64_t needed = TotalSize(chunk);
     if (IsFillerAt(index)) {
         if (index + 1 < Chunks.size() && Chunks[index].Length >= needed) {
             ResizeFiller(index, -static_cast<int64_t>(needed));
@@ -63,7 +63,8 @@ void ChunkFile::Insert(size_t index, Chunk chunk, const ChunkPadding &padding)
 
 void ChunkFile::Replace(size_t index, Chunk chunk, const ChunkPadding &padding)
 {
-    const int64_t change = static_cast<int64_t>(Span(chunk)) - static_cast<int64_t>(Span(Chunks[index]));
+    const int64_t change =
+        static_cast<int64_t>(TotalSize(chunk)) - static_cast<int64_t>(TotalSize(Chunks[index]));
     const size_t next = index + 1;
     Chunks[index] = std::move(chunk);
     if (change == 0)
@@ -89,7 +90,7 @@ void ChunkFile::Remove(size_t index, const ChunkPadding &padding)
 {
     Chunk &chunk = Chunks[index];
     if (IsFillerAt(index + 1)) {
-        ResizeFiller(index + 1, static_cast<int64_t>(Span(chunk)));
+        ResizeFiller(index + 1, static_cast<int64_t>(TotalSize(chunk)));
     } else if (!padding.Filler.empty() && AudioFollows(index)) {
         chunk.Id = layout_.MakeId(padding.Filler);
         ResizeFiller(index, 0);

@@ -14,7 +14,7 @@ bool clChunkEncoder::BeginFile(XFile &&file)
 bool clChunkEncoder::WriteAudio(const void *data, uint32_t bytes)
 {
     const auto begin = static_cast<uint64_t>(chunks_.Chunks.back().Position);
-    if (!chunks_.MayGrowLarge && audioBytes_ + bytes > layout_.LargestLength() - begin)
+    if (!chunks_.MayGrowLarge && audioBytes_ + bytes > layout_.MaxLength() - begin)
         return Fail(layout_.TooLarge, "EncodeBlock");
     if (!file_.Write(data, bytes))
         return Fail(L"Error writing to file '" + file_ + L"', disk full?", "EncodeBlock");
@@ -22,10 +22,10 @@ bool clChunkEncoder::WriteAudio(const void *data, uint32_t bytes)
     return true;
 }
 
-bool clChunkEncoder::FinishFile(std::vector<Chunk> behindAudio)
+bool clChunkEncoder::FinishFile(std::vector<Chunk> chunksAfterAudio)
 {
     chunks_.Chunks.back().Length = audioBytes_;
-    std::ranges::move(behindAudio, std::back_inserter(chunks_.Chunks));
+    std::ranges::move(chunksAfterAudio, std::back_inserter(chunks_.Chunks));
     const bool saved = chunks_.Save(file_);
     const bool closed =
         file_.Close() || Fail(L"Error writing to file '" + file_ + L"', disk full?", "EndConversion");

@@ -3,17 +3,17 @@
 #include "engine/bases/encoder.h"
 #include "formats/chunks/chunk_file.h"
 
-// The base of the encoders that write samples into a chunk as they are. What stands before the audio is
-// written first and, when its length is known, once more.
+// The base of the encoders that write uncompressed samples to a chunk. The headers are written before the
+// audio, and again after it, when its length is known.
 class clChunkEncoder : public clEncoder
 {
 protected:
     explicit clChunkEncoder(const ChunkLayout &layout) : layout_(layout), chunks_(layout, report_) {}
 
-    // Writes the chunks in front of the audio, which is added behind them.
+    // Writes the chunks that precede the audio, and the header of the sound chunk.
     bool BeginFile(XFile &&file);
     bool WriteAudio(const void *data, uint32_t bytes);
-    bool FinishFile(std::vector<Chunk> behindAudio = {});   // closes it in any case
+    bool FinishFile(std::vector<Chunk> chunksAfterAudio = {});   // always closes the file
     bool IsOpen() const { return file_.IsOpen(); }
 
     const ChunkLayout &layout_;

@@ -6,15 +6,16 @@
 namespace
 {
 
-// No real file has more. The limit keeps a crafted one from exhausting the memory.
-constexpr size_t MostChunks = 1000;
-constexpr uint64_t MostReadBytes = 256 << 20;        // the largest ID3v2 tag
-constexpr uint64_t MostStreamedBytes = 10'000'000;   // of a chunk that a stream has to read over
-// Programs leave some bytes behind the form. More may be the rest of a recording that was interrupted.
-constexpr int64_t MostTrailingBytes = 65536;
-// Written by some for the length of audio that goes through a pipe; others write the largest that fits.
+// Real files have fewer. The limit prevents a crafted file from exhausting the memory.
+constexpr size_t MaxChunks = 1000;
+constexpr uint64_t MaxReadBytes = 256 << 20;       // the largest possible ID3v2 tag
+constexpr uint64_t MaxSkippedBytes = 10'000'000;   // length of a chunk before the audio of a stream
+// Some programs leave a few bytes after the form. More may be the audio of an interrupted recording.
+constexpr int64_t MaxTrailingBytes = 65536;
+// The lengths that some programs write when the audio comes through a pipe, so that its length is unknown.
+// Others write the largest possible number.
 constexpr uint64_t PipedLengths[] = {0x7FFFF000, 0x7FFFFFFF, 0x7F000008};
-// Some count their own header in the form's size, or forget the last zero.
+// Some programs include the form's header in its size, or omit the alignment of the last chunk.
 constexpr int64_t StatedEndTolerance = 8;
 
 XStr NameOf(const std::string &id)
@@ -35,7 +36,7 @@ bool ChunkFile::Fail(std::wstring_view message, const char *function) const
     return false;
 }
 
-void ChunkFile::Tell(std::wstring_view message) const
+void ChunkFile::Warn(std::wstring_view message) const
 {
     StdReportInfo(message, report_, "ScanFile");
 }
@@ -83,22 +84,22 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
     formEnd_ = statedEnd_ > end_ && statedEnd_ <= fileSize_ ? statedEnd_ : fileSize_;
     while (end_ < formEnd_ && end_ + headerBytes <= fileSize_) {
         XMem header(layout_.HeaderBytes());
-        if (Chunks.size() == MostChunks || !file.ReadExactly(header.data(), header.size())) {
-            Tell(L"File error reading chunk.");
+        if (Chunks.size() == MaxChunks || !file.ReadExactly(header.data(), header.size())) {
+            Warn(L"File error reading chunk.");
             damaged_ = true;
             break;
         }
         Chunk chunk{layout_.ReadId(header.data()), layout_.ReadLength(header.data()), end_ + headerBytes};
-        FitLength(chunk);
+        CorrectLength(chunk);
         StdReportDebug(XStr::Printf(L"  Got Chunk '%s'  Length: %llu  ChunkPosition: %lld", chunk.Name(),
                                     chunk.Length, end_),
                        report_);
-        const auto behind = static_cast<uint64_t>(fileSize_ - chunk.Position);
-        end_ = chunk.Position + static_cast<int64_t>(std::min(layout_.Align(chunk.Length), behind));
+        const auto maxLength = static_cast<uint64_t>(fileSize_ - chunk.Position);
+        end_ = chunk.Position + static_cast<int64_t>(std::min(layout_.Align(chunk.Length), maxLength));
         const bool done = extent == Extent::UpToAudio && Is(chunk, layout_.SoundChunk);
         if (extent == Extent::Whole && !file.Seek(end_))
             return Fail(L"Error Setting Position.", "ScanFile");
-        if (extent == Extent::UpToAudio && !done && !ReadOver(file, chunk))
+        if (extent == Extent::UpToAudio && !done && !SkipInStream(file, chunk))
             return false;
         ReadLargeSizes(chunk);
         Chunks.push_back(std::move(chunk));
@@ -106,35 +107,36 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
             return Find(layout_.FormatChunk) || Fail(layout_.AudioBeforeFormat, "ScanFile");
     }
     if (!isPiped_ && form_ != layout_.LargeForm)
-        TellWrongSizes();
+        WarnWrongSizes();
     return true;
 }
 
-void ChunkFile::TellWrongSizes() const
+void ChunkFile::WarnWrongSizes() const
 {
     const auto headerBytes = static_cast<int64_t>(layout_.HeaderBytes());
     const auto length = static_cast<uint64_t>(statedEnd_ - headerBytes);
-    if (length < layout_.LargestLength() && length % layout_.Alignment)
-        Tell(XStr::Printf(L"Warning: %s chunk has uneven databytes, is non-compliant %s.", layout_.Name,
+    if (length < layout_.MaxLength() && length % layout_.Alignment)
+        Warn(XStr::Printf(L"Warning: %s chunk has uneven databytes, is non-compliant %s.", layout_.Name,
                           layout_.Name));
     if (statedEnd_ != fileSize_)
-        Tell(L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.");
+        Warn(L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.");
     if (layout_.SizeBytes == 4 && statedEnd_ % 2 == 0 &&
         statedEnd_ != static_cast<int64_t>(FormLength()) + headerBytes)
-        Tell(XStr::Printf(L"Error calculated total %s chunk size differs from file.", layout_.Name));
+        Warn(XStr::Printf(L"Error calculated total %s chunk size differs from file.", layout_.Name));
 }
 
-// Whether the audio went through a pipe, where nobody knows its length before it ends.
+// Whether the file was written to a pipe, so that its headers do not state the length.
 bool ChunkFile::IsPiped(const Chunk &audio) const
 {
-    // A recording can have just such a length. Then its file ends where it says.
-    return audio.Length >= layout_.LargestLength() ||
+    // Audio may really have one of these lengths. In that case the form ends at the end of the file.
+    return audio.Length >= layout_.MaxLength() ||
            (std::ranges::find(PipedLengths, audio.Length) != std::end(PipedLengths) &&
             std::abs(statedEnd_ - fileSize_) > StatedEndTolerance);
 }
 
-// Whether the header lacks the length of the audio: it went through a pipe, or the recording was interrupted.
-bool ChunkFile::ReachesToTheEnd(const Chunk &audio) const
+// Whether the audio continues to the end of the file, since its header was never completed: the file was
+// written to a pipe, or the recording was interrupted.
+bool ChunkFile::HasUnknownLength(const Chunk &audio) const
 {
     if (isPiped_)
         return true;
@@ -144,43 +146,44 @@ bool ChunkFile::ReachesToTheEnd(const Chunk &audio) const
     return audioEnd < fileSize_ && (audioEnd >= formEnd_ || statedEnd_ != formEnd_);
 }
 
-// Makes the length what the file can hold.
-void ChunkFile::FitLength(Chunk &chunk)
+// Corrects the length if it is wrong or exceeds the file.
+void ChunkFile::CorrectLength(Chunk &chunk)
 {
-    const auto behind = static_cast<uint64_t>(fileSize_ - chunk.Position);
-    const auto inForm = static_cast<uint64_t>(std::max<int64_t>(formEnd_ - chunk.Position, 0));
+    const auto maxLength = static_cast<uint64_t>(fileSize_ - chunk.Position);
+    const auto maxInForm = static_cast<uint64_t>(std::max<int64_t>(formEnd_ - chunk.Position, 0));
     const bool isAudio = Is(chunk, layout_.SoundChunk);
     isPiped_ |= isAudio && largeAudio_ == 0 && IsPiped(chunk);
     if (isAudio && largeAudio_ != 0) {
         chunk.Length = largeAudio_;
-    } else if (isAudio && ReachesToTheEnd(chunk)) {
-        if (!isPiped_)   // which is complete
-            Tell(L"Warning: the file does not say how long its audio is, so it is read up to the end.");
-        chunk.Length = fileSize_ == Chunk::Unknown ? Chunk::Unknown : behind;
+    } else if (isAudio && HasUnknownLength(chunk)) {
+        if (!isPiped_)   // files from a pipe are complete
+            Warn(L"Warning: the file does not say how long its audio is, so it is read up to the end.");
+        chunk.Length = fileSize_ == Chunk::Unknown ? Chunk::Unknown : maxLength;
         damaged_ = true;
         return;
-    } else if (isAudio && layout_.SizeBytes == 4 && fileSize_ != Chunk::Unknown && chunk.Length < behind) {
-        // Past 4 GiB, programs write the lowest 32 bits. No such file has as much behind its audio.
-        chunk.Length += (behind - chunk.Length) >> 32 << 32;
+    } else if (isAudio && layout_.SizeBytes == 4 && fileSize_ != Chunk::Unknown && chunk.Length < maxLength) {
+        // For audio of more than 4 GiB, some programs write the lowest 32 bits of the length. Files never
+        // have 4 GiB of other data after the audio.
+        chunk.Length += (maxLength - chunk.Length) >> 32 << 32;
     }
-    if (chunk.Length > behind) {
-        Tell(XStr::Printf(chunk.Id == "ID3 " ? layout_.ID3OutOfFile : layout_.ChunkOutOfFile, chunk.Name()));
-        chunk.Length = behind;
+    if (chunk.Length > maxLength) {
+        Warn(XStr::Printf(chunk.Id == "ID3 " ? layout_.ID3OutOfFile : layout_.ChunkOutOfFile, chunk.Name()));
+        chunk.Length = maxLength;
         damaged_ = true;
-    } else if (chunk.Length > inForm) {
-        Tell(XStr::Printf(L"Warning Chunk is out of %s area (but still inside file).", layout_.Name));
-        formEnd_ = fileSize_;   // so the form's size is wrong
+    } else if (chunk.Length > maxInForm) {
+        Warn(XStr::Printf(L"Warning Chunk is out of %s area (but still inside file).", layout_.Name));
+        formEnd_ = fileSize_;   // the stated size of the form is wrong
     }
 }
 
-// A stream doesn't come back, so what will be asked for stays in memory.
-bool ChunkFile::ReadOver(XMediaFile &file, Chunk &chunk)
+// Since a stream can't seek back, the chunks that are needed later are kept in memory.
+bool ChunkFile::SkipInStream(XMediaFile &file, Chunk &chunk)
 {
-    if (chunk.Length > MostStreamedBytes)
+    if (chunk.Length > MaxSkippedBytes)
         return Fail(L"Error unknown Chunk too large for streaming.", "ScanFile");
     XMem contents(end_ - chunk.Position);
     if (!file.ReadExactly(contents.data(), contents.size()))
-        return Fail(CannotRead(chunk, L"Error cannot read unknown chunk from file."), "ScanFile");
+        return Fail(ReadError(chunk, L"Error cannot read unknown chunk from file."), "ScanFile");
     if (Is(chunk, layout_.FormatChunk) || chunk.Id == layout_.LargeSizesChunk) {
         contents.resize(chunk.Length);
         chunk.Data = std::move(contents);
@@ -202,10 +205,10 @@ void ChunkFile::ReadLargeSizes(const Chunk &chunk)
     formEnd_ = statedEnd_ > end_ && statedEnd_ <= fileSize_ ? statedEnd_ : fileSize_;
 }
 
-bool ChunkFile::IsWhole() const
+bool ChunkFile::IsIntact() const
 {
     return !damaged_ && Find(layout_.FormatChunk) && Find(layout_.SoundChunk) &&
-           std::abs(statedEnd_ - end_) <= StatedEndTolerance && fileSize_ - end_ <= MostTrailingBytes;
+           std::abs(statedEnd_ - end_) <= StatedEndTolerance && fileSize_ - end_ <= MaxTrailingBytes;
 }
 
 int64_t ChunkFile::IndexOf(std::string_view name) const
@@ -225,16 +228,16 @@ bool ChunkFile::Read(const Chunk &chunk, XMem &contents) const
     contents = chunk.Data;
     if (chunk.Position < 0)
         return true;
-    if (chunk.Length > MostReadBytes) {
-        Tell(XStr::Printf(L"The chunk '%s' is too large to be read.", chunk.Name()));
+    if (chunk.Length > MaxReadBytes) {
+        Warn(XStr::Printf(L"The chunk '%s' is too large to be read.", chunk.Name()));
         return false;
     }
     contents.resize(chunk.Length);
     return source_->ReadAt(chunk.Position, contents.data(), contents.size()) ||
-           Fail(CannotRead(chunk, L"Error cannot read chunk from file."), "Read");
+           Fail(ReadError(chunk, L"Error cannot read chunk from file."), "Read");
 }
 
-XStr ChunkFile::CannotRead(const Chunk &chunk, const wchar_t *otherChunks) const
+XStr ChunkFile::ReadError(const Chunk &chunk, const wchar_t *otherChunks) const
 {
     return Is(chunk, layout_.FormatChunk) || Is(chunk, "fact")
                ? L"Error cannot read '" + chunk.Name() + L"' chunk from file."

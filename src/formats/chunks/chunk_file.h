@@ -8,26 +8,25 @@
 #include <vector>
 
 struct Chunk {
-    static constexpr uint64_t Unknown = INT64_MAX;   // length of the audio in a stream that may have no end
+    static constexpr uint64_t Unknown = INT64_MAX;   // length of the audio in an endless stream
 
     std::string Id;
-    uint64_t Length = 0;     // of the contents, without the header and the zeros behind them
-    int64_t Position = -1;   // of the contents in the file; -1: they are in Data
+    uint64_t Length = 0;     // of the contents, without header and alignment
+    int64_t Position = -1;   // offset of the contents in the file; -1: they are in Data
     XMem Data = {};
 
     XStr Name() const;   // four characters
 };
 
-// What an edit does with the room that it gains or needs in front of the audio: chunks called Filler take it
-// up, so that hours of audio need not be moved for a few bytes.
+// Unused space before the audio is kept in filler chunks, so that an edit need not move the audio. These are
+// the properties of new fillers.
 struct ChunkPadding {
-    std::string_view Filler = {};   // "JUNK" or "PAD "; empty: always move
-    uint64_t Bytes = 0;             // of a new filler, its header included; 0: 2 KiB
+    std::string_view Filler = {};   // "JUNK" or "PAD "; empty: no fillers, the audio is moved
+    uint64_t Bytes = 0;             // size including the header; 0: 2 KiB
 };
 
-// The chunks of a file. Scan reads a file's list; Insert, Replace and Remove change the list alone; Save
-// changes the file. It works out all sizes before it touches anything, takes the space that it needs, and
-// leaves the file as it was when something fails.
+// The chunks of a file. Scan reads them; Insert, Replace and Remove change only the list; Save changes the
+// file. Save computes all sizes and reserves the disk space first. When it fails, the file is unchanged.
 class ChunkFile
 {
 public:
@@ -38,23 +37,25 @@ public:
 
     std::vector<Chunk> Chunks;
     std::string FormType;
-    bool MayGrowLarge = false;   // past 4 GiB, where the layout knows how
+    bool MayGrowLarge = false;   // may exceed 4 GiB, if the layout supports that
 
-    // A source that is read from front to back ends for us where the audio begins, with the format chunk in
-    // memory. False when it is no file of the layout; damage is told and read around.
+    // Reads the list of chunks. UpToAudio is for streams that can't seek: it stops at the audio and keeps the
+    // format chunk in memory. Reports damage and continues after it. Returns false when the file has another
+    // format.
     enum class Extent { Whole, UpToAudio };
     bool Scan(XMediaFile &file, Extent extent = Extent::Whole);
-    // Whether the scan understood the file to its last byte. Any other must not be changed.
-    bool IsWhole() const;
+    // Whether the file consists of intact chunks up to its end. Only such files may be changed.
+    bool IsIntact() const;
 
-    int64_t IndexOf(std::string_view name) const;   // of the first; -1: there is none
+    int64_t IndexOf(std::string_view name) const;   // the first with that name; -1: none
     const Chunk *Find(std::string_view name) const;
     bool Is(const Chunk &chunk, std::string_view name) const { return layout_.IsId(chunk.Id, name); }
     bool IsFiller(const Chunk &chunk) const { return Is(chunk, "JUNK") || Is(chunk, "PAD "); }
     bool Read(const Chunk &chunk, XMem &contents) const;
 
     Chunk Make(std::string_view name, XMem contents) const;
-    void Insert(size_t index, Chunk chunk, const ChunkPadding &padding = {});   // behind the last: appends
+    void Insert(size_t index, Chunk chunk,
+                const ChunkPadding &padding = {});   // appends if index is too large
     void Replace(size_t index, Chunk chunk, const ChunkPadding &padding = {});
     void Remove(size_t index, const ChunkPadding &padding = {});
 
@@ -62,40 +63,44 @@ public:
 
 private:
     bool ReadForm(XMediaFile &file);
-    void TellWrongSizes() const;
+    void WarnWrongSizes() const;
     bool IsPiped(const Chunk &audio) const;
-    bool ReachesToTheEnd(const Chunk &audio) const;
-    void FitLength(Chunk &chunk);
-    bool ReadOver(XMediaFile &file, Chunk &chunk);
+    bool HasUnknownLength(const Chunk &audio) const;
+    void CorrectLength(Chunk &chunk);
+    bool SkipInStream(XMediaFile &file, Chunk &chunk);
     void ReadLargeSizes(const Chunk &chunk);
 
-    uint64_t Span(const Chunk &chunk) const { return layout_.HeaderBytes() + layout_.Align(chunk.Length); }
+    // The size in the file, with header and alignment.
+    uint64_t TotalSize(const Chunk &chunk) const
+    {
+        return layout_.HeaderBytes() + layout_.Align(chunk.Length);
+    }
     bool IsFillerAt(size_t index) const;
     void ResizeFiller(size_t index, int64_t change);
     void InsertFiller(size_t index, const ChunkPadding &padding);
     bool AudioFollows(size_t index) const;
 
-    bool HoldSmallChunks(XFile &file);
+    bool LoadSmallChunks(XFile &file);
     uint64_t FormLength() const;
-    bool FitSizes();
-    bool MakeRoomForLargeSizes();
+    bool UpdateSizes();
+    bool InsertLargeSizes();
     bool WriteLargeSizes();
-    std::vector<ByteReplacement> Render(int64_t end) const;
-    void LocateChunks();
+    std::vector<ByteReplacement> MakeReplacements(int64_t end) const;
+    void UpdatePositions();
 
-    XStr CannotRead(const Chunk &chunk, const wchar_t *otherChunks) const;
+    XStr ReadError(const Chunk &chunk, const wchar_t *otherChunks) const;
     bool Fail(std::wstring_view message, const char *function) const;
-    void Tell(std::wstring_view message) const;
+    void Warn(std::wstring_view message) const;
 
     const ChunkLayout &layout_;
     const STNStdReport &report_;
     XMediaFile *source_ = nullptr;
     std::string form_ = layout_.MakeId(layout_.Form);
     int64_t fileSize_ = 0;
-    int64_t statedEnd_ = 0;   // of the form, as its header says
-    int64_t formEnd_ = 0;     // where it ends for us
-    int64_t end_ = 0;         // of the last chunk
-    uint64_t largeAudio_ = 0;
+    int64_t statedEnd_ = 0;     // end of the form, by its header
+    int64_t formEnd_ = 0;       // the same, corrected if the header is wrong
+    int64_t end_ = 0;           // end of the last chunk
+    uint64_t largeAudio_ = 0;   // length of the audio by the chunk with the large sizes; 0: none
     bool damaged_ = false;
     bool isPiped_ = false;
 };

@@ -34,7 +34,7 @@ uint64_t ChunkLayout::ReadLength(const uint8_t *header) const
 
 void ChunkLayout::AppendHeader(XMem &bytes, const std::string &id, uint64_t length) const
 {
-    const uint64_t size = std::min(length, LargestLength()) + (SizesCountHeaders ? HeaderBytes() : 0);
+    const uint64_t size = std::min(length, MaxLength()) + (SizesCountHeaders ? HeaderBytes() : 0);
     bytes.insert(bytes.end(), id.begin(), id.end());
     (BigEndian ? AppendBigEndian : AppendLittleEndian)(bytes, size, SizeBytes);
 }

@@ -6,8 +6,9 @@
 namespace
 {
 
-// Smaller chunks are written anew together with their neighbours, larger ones stay or move in the file.
-constexpr uint64_t MostHeldBytes = 65536;
+// Save keeps chunks up to this length in memory and writes them together. Larger ones stay or are moved in
+// the file.
+constexpr uint64_t MaxLoadedBytes = 65536;
 constexpr size_t LargeSizesLength = 28;
 
 uint64_t ReadUInt16(const XMem &bytes, size_t offset)
@@ -23,19 +24,19 @@ bool ChunkFile::Save(XFile &file)
     const int64_t size = file.GetSize();
     if (size < 0)
         return Fail(L"Error reading File Size.", "Save");
-    if (!HoldSmallChunks(file) || !FitSizes())
+    if (!LoadSmallChunks(file) || !UpdateSizes())
         return false;
-    if (!ReplaceBytes(file, Render(size - trailing)))
+    if (!ReplaceBytes(file, MakeReplacements(size - trailing)))
         return Fail(L"Error writing to file, disk full?", "Save");
-    LocateChunks();
+    UpdatePositions();
     fileSize_ = end_ + trailing;
     return true;
 }
 
-bool ChunkFile::HoldSmallChunks(XFile &file)
+bool ChunkFile::LoadSmallChunks(XFile &file)
 {
     for (Chunk &chunk : Chunks) {
-        if (chunk.Position < 0 || chunk.Length > MostHeldBytes || Is(chunk, layout_.SoundChunk))
+        if (chunk.Position < 0 || chunk.Length > MaxLoadedBytes || Is(chunk, layout_.SoundChunk))
             continue;
         chunk.Data.resize(chunk.Length);
         if (!file.ReadAt(chunk.Position, chunk.Data.data(), chunk.Data.size()))
@@ -49,22 +50,22 @@ uint64_t ChunkFile::FormLength() const
 {
     uint64_t length = layout_.IdBytes;
     for (const Chunk &chunk : Chunks)
-        length += Span(chunk);
+        length += TotalSize(chunk);
     return length;
 }
 
-bool ChunkFile::FitSizes()
+bool ChunkFile::UpdateSizes()
 {
-    if (FormLength() >= layout_.LargestLength() && form_ != layout_.LargeForm &&
-        !(MayGrowLarge && MakeRoomForLargeSizes()))
+    if (FormLength() >= layout_.MaxLength() && form_ != layout_.LargeForm &&
+        !(MayGrowLarge && InsertLargeSizes()))
         return Fail(L"4GB wave limit exceeded.", "Save");
     return form_ != layout_.LargeForm || WriteLargeSizes() ||
            Fail(L"Could not write proper RIFF64 header.", "Save");
 }
 
-// The chunk with the large sizes must be the first. The chunks before the filler that gives it the room move
-// back by as much, so that the audio stays where it is.
-bool ChunkFile::MakeRoomForLargeSizes()
+// The chunk with the large sizes must be the first one. It takes its space from a filler before the audio, so
+// that the audio need not be moved; only the chunks before that filler are.
+bool ChunkFile::InsertLargeSizes()
 {
     if (layout_.LargeForm.empty())
         return false;
@@ -75,8 +76,8 @@ bool ChunkFile::MakeRoomForLargeSizes()
             continue;
         if (Chunks[index].Length == sizes.Length)
             Chunks.erase(Chunks.begin() + index);
-        else if (Chunks[index].Length >= Span(sizes))
-            ResizeFiller(index, -static_cast<int64_t>(Span(sizes)));
+        else if (Chunks[index].Length >= TotalSize(sizes))
+            ResizeFiller(index, -static_cast<int64_t>(TotalSize(sizes)));
         else
             continue;
         Chunks.insert(Chunks.begin(), sizes);
@@ -92,15 +93,16 @@ bool ChunkFile::WriteLargeSizes()
     const Chunk *audio = Find(layout_.SoundChunk), *format = Find(layout_.FormatChunk);
     if (index < 0 || Chunks[index].Data.size() < LargeSizesLength || !audio || !format)
         return false;
-    constexpr size_t blockAlign = 12;   // its place in the format record
+    constexpr size_t blockAlign = 12;   // offset in the format chunk
     const uint64_t frames = audio->Length / std::max<uint64_t>(ReadUInt16(format->Data, blockAlign), 1);
     const uint64_t sizes[] = {FormLength(), audio->Length, frames};
     std::memcpy(Chunks[index].Data.data(), sizes, sizeof sizes);
     return true;
 }
 
-// All but the contents of the chunks that stay in the file.
-std::vector<ByteReplacement> ChunkFile::Render(int64_t end) const
+// Returns the new bytes of the file, except for the contents of chunks that are not in memory. "end" is the
+// end of the old chunks.
+std::vector<ByteReplacement> ChunkFile::MakeReplacements(int64_t end) const
 {
     std::vector<ByteReplacement> runs(1);
     layout_.AppendHeader(runs[0].Bytes, form_, FormLength());
@@ -119,13 +121,13 @@ std::vector<ByteReplacement> ChunkFile::Render(int64_t end) const
     return runs;
 }
 
-void ChunkFile::LocateChunks()
+void ChunkFile::UpdatePositions()
 {
-    auto at = static_cast<int64_t>(layout_.FormHeaderBytes());
+    auto offset = static_cast<int64_t>(layout_.FormHeaderBytes());
     for (Chunk &chunk : Chunks) {
         if (chunk.Position >= 0)
-            chunk.Position = at + static_cast<int64_t>(layout_.HeaderBytes());
-        at += static_cast<int64_t>(Span(chunk));
+            chunk.Position = offset + static_cast<int64_t>(layout_.HeaderBytes());
+        offset += static_cast<int64_t>(TotalSize(chunk));
     }
-    end_ = at;
+    end_ = offset;
 }

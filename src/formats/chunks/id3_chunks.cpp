@@ -10,7 +10,8 @@ ID3Chunks::ID3Chunks(ChunkFile &file, std::string_view name, const ID3v2OptionOv
     handler_.Alignment = 2;
 }
 
-// False when the chunk holds something other than a whole tag. One that is empty or all zeros gives no bytes.
+// Returns false unless the chunk holds a complete tag. If it is empty or contains only zeros, returns no
+// bytes.
 bool ID3Chunks::ReadBytes(const Chunk &chunk, XMem &bytes) const
 {
     if (!file_.Read(chunk, bytes))
@@ -23,15 +24,15 @@ bool ID3Chunks::ReadBytes(const Chunk &chunk, XMem &bytes) const
 
 bool ID3Chunks::Read(NTag &tags) const
 {
-    bool understood = true;
+    bool isReadable = true;
     for (const Chunk &chunk : file_.Chunks) {
         XMem bytes;
         NTag fields;
         if (file_.Is(chunk, name_) && !(ReadBytes(chunk, bytes) && handler_.ReadFrom(bytes, fields, false)))
-            understood = false;
+            isReadable = false;
         tags.MergeMoveFrom(fields, false);
     }
-    return understood;
+    return isReadable;
 }
 
 bool ID3Chunks::Change(const NTag &tags, const XStrList &removed, const ChunkPadding &padding)

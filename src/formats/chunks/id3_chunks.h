@@ -3,16 +3,17 @@
 #include "formats/chunks/chunk_file.h"
 #include "tags/id3/id3v2.h"
 
-// The ID3v2 tags of a chunk file, each in a chunk of its own. There should be one; of several the first wins.
+// The ID3v2 tags of a file, each in its own chunk. Files should have one; if there are several, fields of
+// earlier ones take precedence.
 class ID3Chunks
 {
 public:
-    // The name is that of a new chunk.
+    // The name is used for new chunks.
     ID3Chunks(ChunkFile &file, std::string_view name, const ID3v2OptionOverrides &overrides);
 
     bool Exist() const { return file_.Find(name_) != nullptr; }
-    bool Read(NTag &tags) const;   // false: there is a tag that is not understood
-    // Takes the named fields out and puts the tags in. A chunk whose tag has nothing left goes.
+    bool Read(NTag &tags) const;   // returns false when a tag is damaged or of an unknown version
+    // Removes the named fields, then writes those of the tags. A chunk whose tag becomes empty is removed.
     bool Change(const NTag &tags, const XStrList &removed, const ChunkPadding &padding = {});
     void Remove(const ChunkPadding &padding = {});
 

@@ -11,16 +11,16 @@ XStr clEncoder_FDKAAC::ComponentVersion() const
     return L"AAC " + XStr::FromUTF8(FrameCodecVersion());
 }
 
-// The richer a profile, the fewer modes it has.
+// The modes -m 1 to 5 are quality levels. HE-AAC supports only the first four, HE-AAC v2 the first two.
 void clEncoder_FDKAAC::PrepareCommand(XWaveFormat &, XStr &command) const
 {
     CommandWords words(command);
     const int64_t profile = words.NumberAfter(L"-p");
-    const int64_t highest = profile == 5 ? 4 : profile == 29 ? 2 : 5;
+    const int64_t maxMode = profile == 5 ? 4 : profile == 29 ? 2 : 5;
     XStr *const mode = words.After(L"-m");
-    if (!mode || mode->ToInt64() <= highest)
+    if (!mode || mode->ToInt64() <= maxMode)
         return;
-    *mode = XStr::FromInt64(highest);
+    *mode = XStr::FromInt64(maxMode);
     command = words.ToText();
 }
 
@@ -53,16 +53,16 @@ void clEncoder_AppleAAC::PrepareCommand(XWaveFormat &format, XStr &command) cons
     if (XStr *const word = words.After(L"-b")) {
         const int64_t bitRate = word->ToInt64(), channels = format->nChannels;
         const AACFormat kind = FormatOf(words.TextAfter(L"-d"));
-        int64_t highest = channels * (kind == AACFormat::HEv2 ? 24000 : 32000);
+        int64_t maxRate = channels * (kind == AACFormat::HEv2 ? 24000 : 32000);
         if (kind == AACFormat::LC) {
-            // So many bits fit only into more samples.
+            // Such bit rates require a higher sample rate.
             const uint32_t rate = format->nSamplesPerSec;
             if (rate > 12000 && rate <= 24000 && bitRate > channels * 64000)
                 format.SetSamplesPerSec(rate * 2);
-            highest = channels * (format->nSamplesPerSec <= 24000 ? 64000 : 160000);
+            maxRate = channels * (format->nSamplesPerSec <= 24000 ? 64000 : 160000);
         }
-        if (bitRate > highest)
-            *word = XStr::FromInt64(highest);
+        if (bitRate > maxRate)
+            *word = XStr::FromInt64(maxRate);
     }
     command = words.ToText();
 }

@@ -2,7 +2,7 @@
 
 #include "formats/cli/encoder.h"
 
-// The two AAC encoders differ in the words of their command lines. Stored settings are made of these words.
+// The two AAC encoders have different command lines. Users' stored settings contain them.
 
 class clEncoder_FDKAAC : public clEncoder_CLI
 {

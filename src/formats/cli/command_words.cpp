@@ -6,8 +6,8 @@ XStr *CommandWords::After(std::wstring_view words)
 {
     const XStrList pattern(words, L" ");
     const auto found = std::search(words_.begin(), words_.end(), pattern.begin(), pattern.end());
-    const auto behind = static_cast<size_t>(words_.end() - found);
-    return behind > pattern.Count() ? &*(found + static_cast<std::ptrdiff_t>(pattern.Count())) : nullptr;
+    const auto remaining = static_cast<size_t>(words_.end() - found);
+    return remaining > pattern.Count() ? &*(found + static_cast<std::ptrdiff_t>(pattern.Count())) : nullptr;
 }
 
 XStr CommandWords::TextAfter(std::wstring_view words)

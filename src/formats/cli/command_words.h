@@ -2,13 +2,13 @@
 
 #include "core/text/string_list.h"
 
-// The words of a command line, parted by single blanks, and the values that follow some of them.
+// The words of a command line, separated by single spaces.
 class CommandWords
 {
 public:
     explicit CommandWords(const XStr &command) : words_(command, L" ") {}
 
-    // The word behind the first place where these stand; null when there is none.
+    // Returns the word after the first occurrence of these words, or null.
     XStr *After(std::wstring_view words);
     XStr TextAfter(std::wstring_view words);
     int64_t NumberAfter(std::wstring_view words) { return TextAfter(words).ToInt64(); }

@@ -39,7 +39,8 @@ XStrList CLIDescription::ValuesOf(const wchar_t *directive, size_t count) const
     return values;
 }
 
-// "[maxfreq]" and its like say how the number on the next line bounds a property.
+// The directives "[maxfreq]", "[minfreq]", "[forcefreq]" and so on limit a property to the number on the next
+// line.
 static uint32_t Bound(uint32_t value, const XStr &rule, uint32_t limit)
 {
     return rule == L"max" ? std::min(value, limit) : rule == L"min" ? std::max(value, limit) : limit;

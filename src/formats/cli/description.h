@@ -3,7 +3,7 @@
 #include "audio/wave_format.h"
 #include "core/text/string_list.h"
 
-// What "encoder.txt" in an encoder's folder among the resources says of the program that does its work.
+// The description of an encoder that runs a program, from "encoder.txt" in the encoder's resource folder.
 class CLIDescription
 {
 public:
@@ -11,16 +11,17 @@ public:
 
     XStr Folder;
     XStr Extension;   // of the program's output
-    XStr Program;     // a path, or a name to look for
-    // Words in brackets, each with its values on the lines behind it, and the markup of the settings.
+    XStr Program;     // a path, or a name to be searched
+    // Directives in brackets, each followed by lines with its values, and the markup of the settings page.
     XStrList Lines;
 
     bool Has(const wchar_t *directive) const { return Lines.Find(directive, true); }
-    // Up to that many lines behind the first such directive; none when there are not enough.
+    // Returns this number of lines after the first such directive, or none if there are fewer.
     XStrList ValuesOf(const wchar_t *directive, size_t count) const;
 
-    // Brings a format within what the program takes.
+    // Changes the format to one that the program supports.
     void Limit(XWaveFormat &format) const;
-    // In bits per second: that of the first text in the table of sizes that the command line holds.
+    // Returns bits per second, from the first entry in the table of sizes whose text the command line
+    // contains.
     int64_t BitRateOf(const XStr &command) const;
 };

@@ -99,7 +99,7 @@ bool clEncoder_CLI::ChooseCommand()
     return Fail(encoder_);
 }
 
-// Some programs tell the format by the extension, and know one only.
+// Some programs choose the output format by the extension of the file.
 bool clEncoder_CLI::ChooseOutputFile(const STQxEncoderFluid &fluid)
 {
     using Disposition = XFile::Disposition;
@@ -122,7 +122,7 @@ bool clEncoder_CLI::OpenAudioFile(const STQxEncoderFluid &fluid)
     audioPath_.Assign(file);
     file.Clear();
     audioBytes_ = 0;
-    // What the length promises may come out a little longer.
+    // The limit is below 4 GiB, since the audio may become a little longer than stated.
     hasLargeHeader_ = fluid.Info->Lengthmsec * output_->nAvgBytesPerSec / 1000 > 4'000'000'000;
     const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, 0, hasLargeHeader_) : XMem();
     if (!audio_.Create(audioPath_))
@@ -163,7 +163,8 @@ void clEncoder_CLI::SetFileVariables(const XStr &name, const XStr &path)
     variables_.SetValue(L"[" + name + L"_long]", path);
 }
 
-// What a value holds never becomes more than one argument, nor a part of another.
+// Splits the command line before the variables are replaced, so that the value of a variable can't add
+// arguments.
 XStrList clEncoder_CLI::Arguments(const XStr &program, const XStr &command) const
 {
     static const XStrList files = {L"[outfile]", L"[outfile_long]", L"[infile]", L"[infile_long]"};
@@ -189,17 +190,17 @@ bool clEncoder_CLI::Encode(XAudioBlock &audio, STQxAudioBlock &block)
 
 bool clEncoder_CLI::End(STQxEncoderFluid &fluid)
 {
-    const bool isDone = !fluid.Error && RunToItsEnd() && TakeOutput(fluid);
+    const bool isDone = !fluid.Error && FinishProgram() && TakeOutput(fluid);
     program_.Kill();
     audio_.Close();
     audioPath_.Assign({});
     written_.Assign({});
     if (isDone)
-        RunAfterwards(fluid);
+        RunProgramAfterEncoding(fluid);
     return isDone || fluid.Error;
 }
 
-bool clEncoder_CLI::RunToItsEnd()
+bool clEncoder_CLI::FinishProgram()
 {
     if (audioPath_.IsEmpty())
         return Finish();
@@ -218,8 +219,8 @@ bool clEncoder_CLI::TakeOutput(const STQxEncoderFluid &fluid)
     return written_.IsEmpty() || RenameFile(written_, fluid.Destination) || Fail(GetLastErrorText());
 }
 
-// What this program does with the finished file is not checked.
-void clEncoder_CLI::RunAfterwards(const STQxEncoderFluid &fluid)
+// A failure of this program is not reported, since the file is already complete.
+void clEncoder_CLI::RunProgramAfterEncoding(const STQxEncoderFluid &fluid)
 {
     const XStrList lines = description_.ValuesOf(L"[afterencoderun]", 2);
     if (lines.IsEmpty())

@@ -6,10 +6,9 @@
 #include "formats/cli/description.h"
 #include "tags/tag.h"
 
-// The base of encoders that are no more than a program with its own command line. An "encoder.txt" describes
-// the program; the user's settings are its command line, in which [outfile], [infile] and the variables of
-// output names stand for their values. The program reads the audio from its standard input or, when the
-// command line names [infile], from a WAV file.
+// The base of encoders that run a program. "encoder.txt" describes the program. The user's settings are its
+// command line, which may contain [outfile], [infile] and the variables of output names. The program reads
+// the audio from its standard input or, if the command line contains [infile], from a WAV file.
 class clEncoder_CLI : public clProgramEncoder
 {
 public:
@@ -19,9 +18,9 @@ public:
 protected:
     explicit clEncoder_CLI(const wchar_t *registeredName);
 
-    // A last word on the format that the program gets and on its command line.
+    // Adapts the format of the program's input and its command line to each other.
     virtual void PrepareCommand(XWaveFormat &, XStr &) const {}
-    // What the command line comes to for that source, in bits per second; 0 when it does not say.
+    // Returns the bit rate of the output in bits per second, or 0 if it is unknown.
     virtual int64_t BitRateOf(const XStr &command, const XWaveFormat &source) const;
 
     const EncoderDescription &Describe() const override { return about_; }
@@ -41,18 +40,18 @@ private:
     void SetVariables(const STQxEncoderFluid &fluid);
     void SetFileVariables(const XStr &name, const XStr &path);
     XStrList Arguments(const XStr &program, const XStr &command) const;
-    bool RunToItsEnd();
+    bool FinishProgram();
     bool TakeOutput(const STQxEncoderFluid &fluid);
-    void RunAfterwards(const STQxEncoderFluid &fluid);
+    void RunProgramAfterEncoding(const STQxEncoderFluid &fluid);
 
     const CLIDescription description_;
     const EncoderDescription about_;
-    XStr encoder_;   // the program
+    XStr encoder_;   // path or name of the program
     XStr command_;
     bool hasWaveHeader_ = true;
     NTag variables_;
 
-    XTempFileNoCreate written_;   // when the program insists on another extension
+    XTempFileNoCreate written_;   // used if the program requires another extension
     XTempFileNoCreate audioPath_;
     XFile audio_;
     uint64_t audioBytes_ = 0;

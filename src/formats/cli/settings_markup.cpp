@@ -5,8 +5,8 @@
 namespace
 {
 
-// A control is its keyword and the lines behind it. Only what becomes of a command line is read here; most
-// lines are texts for people.
+// A control consists of its keyword and the lines after it. Most of these lines are texts for the settings
+// page; only those for the command line are used here.
 class MarkupReader
 {
 public:
@@ -24,9 +24,9 @@ private:
     struct Control {
         const wchar_t *Keyword;
         Kind What;
-        size_t LeastLines;    // with fewer behind it the keyword means nothing
-        size_t HeadLines;     // before the items; the last one is the number of the first choice
-        size_t LinesOfItem;   // the last one is its piece of the command line
+        size_t MinLines;      // if fewer lines follow, the keyword is ignored
+        size_t HeadLines;     // before the items; the last one is the number of the initial choice
+        size_t LinesOfItem;   // the last one is its part of the command line
     };
     static constexpr Control Controls[] = {
         {L"[image]", Kind::Text, 4, 4, 0},
@@ -43,7 +43,7 @@ private:
         {L"[clistring]", Kind::Literal, 1, 1, 0},
     };
 
-    // Of the lines behind the place reached; empty at the end.
+    // Returns one of the following lines, or an empty text after the end.
     XStr Line(size_t index) const { return at_ + index < lines_.Count() ? lines_[at_ + index] : XStr(); }
     int64_t Number(size_t index) const { return Line(index).ToInt64(); }
 
@@ -52,7 +52,7 @@ private:
         const auto control = std::ranges::find_if(
             Controls, [this](const Control &known) { return Line(0).Equals(known.Keyword, true); });
         ++at_;
-        if (control == std::end(Controls) || lines_.Count() - at_ < control->LeastLines)
+        if (control == std::end(Controls) || lines_.Count() - at_ < control->MinLines)
             return;
         const bool isChecked = Number(2) != 0;
         const int64_t chosen = control->HeadLines ? Number(control->HeadLines - 1) : 0;
@@ -77,7 +77,7 @@ private:
             command_ += (command_.IsEmpty() ? L"" : L" ") + text;
     }
 
-    // Items end at an empty line. They count from 1; of another number there is none to add.
+    // Adds the chosen item. Items are numbered from 1 and end at an empty line.
     void AddItem(int64_t chosen, size_t lines, std::wstring_view end = {})
     {
         for (int64_t number = 1; !Line(0).IsEmpty() && !IsEnd(end); ++number, at_ += lines)

@@ -2,6 +2,6 @@
 
 #include "core/text/string_list.h"
 
-// The command line that the controls of an encoder's description stand for in their first state. The lines
-// may hold other things, too.
+// Returns the command line that results from the initial state of the controls in an encoder's description.
+// Other lines are ignored.
 XStr BuildDefaultCommandLine(const XStrList &lines);

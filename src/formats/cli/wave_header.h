@@ -2,9 +2,8 @@
 
 #include "audio/wave_format.h"
 
-// Audio whose length nobody knows yet, on its way through a pipe.
+// For audio that is written to a pipe, whose length is not known yet.
 constexpr uint64_t UnknownSoundSize = UINT64_MAX;
 
-// What stands before the samples of a WAV file. Audio of more than 4 GiB needs the large header, which can
-// stand before less, too.
+// Makes the header of a WAV file. Audio of more than 4 GiB requires isLarge, which is also valid for less.
 XMem MakeWaveHeader(XWaveFormat format, uint64_t soundSize, bool isLarge = false);

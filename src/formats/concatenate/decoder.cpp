@@ -8,7 +8,7 @@
 
 using Request = STDecoderOpenRequest;
 
-// A list among the files of a list could name itself.
+// Join lists can't contain other join lists, since one could contain itself.
 static bool IsJoinList(const XStr &path)
 {
     return GetFileExtension(path).Equals(JoinListExtension, true);
@@ -71,7 +71,7 @@ bool clDecoder_Concat::ReadList(const XStr &path)
     return !files_.IsEmpty() || Fail(L"Empty concatenate list, nothing to do.", "Open");
 }
 
-// Those that can't be opened count nothing here; they are reported when their turn comes.
+// Ignores files that can't be opened. DecodeBlock reports them later.
 int64_t clDecoder_Concat::LengthOfFurtherFiles() const
 {
     int64_t length = 0;

@@ -3,8 +3,8 @@
 #include "audio/format_converter.h"
 #include "engine/module_lookup.h"
 
-// Decodes the files of a join list (engine/join_list.h) one after the other as one stream, in the format and
-// with the tags of the first.
+// Decodes the files of a join list (engine/join_list.h) as one stream, with the format and the tags of the
+// first file.
 class clDecoder_Concat : public DecoderModule
 {
 public:
@@ -28,13 +28,13 @@ private:
 
     STNStdReport report_;
     XStrList files_;
-    std::optional<size_t> current_;   // none: not prepared to decode
+    std::optional<size_t> current_;   // index in files_; not set unless prepared to decode
     clQxDecoder inner_;
     bool advance_ = false;   // the current file has ended, and another follows
     int64_t finishedMs_ = 0;
     int64_t currentMs_ = 0;
     XWaveFormat sourceFormat_;
     XWaveFormat targetFormat_;
-    std::optional<XAudioFormatConverter> converter_;   // while the two differ
+    std::optional<XAudioFormatConverter> converter_;   // set while the two formats differ
     XStr conversionOptions_;
 };

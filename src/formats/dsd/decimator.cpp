@@ -5,7 +5,7 @@
 namespace
 {
 
-// The taps from the middle of the filter to either end.
+// One half of the symmetric filter, from its centre outwards.
 constexpr double Taps[48] = {
     0.099507319740566577,    0.095628457277146681,    0.08819647126516944,     0.077825525270681747,
     0.065348765231712985,    0.05172629311427257,     0.037942948491018702,    0.024909213517622611,
@@ -20,14 +20,15 @@ constexpr double Taps[48] = {
     1.2497218552190051e-06,  2.1666551905373918e-06,  1.9305208929910819e-06,  1.319400334374195e-06,
     7.4100397649490907e-07,  3.423230509967409e-07,   1.2441822147445881e-07,  3.1304410053593957e-08};
 
-// What each byte adds to the value, by its place under the filter.
+// The filter output for each value of a byte at each of the 12 positions in the filter.
 constexpr auto Sums = [] {
     std::array<std::array<double, 256>, 12> sums = {};
-    for (int place = 0; place < 12; ++place)
+    for (int position = 0; position < 12; ++position)
         for (int byte = 0; byte < 256; ++byte)
             for (int bit = 0; bit < 8; ++bit) {
-                const int tap = 8 * place + bit;
-                sums[place][byte] += Taps[tap < 48 ? 47 - tap : tap - 48] * (byte >> (7 - bit) & 1 ? 1 : -1);
+                const int tap = 8 * position + bit;
+                sums[position][byte] +=
+                    Taps[tap < 48 ? 47 - tap : tap - 48] * (byte >> (7 - bit) & 1 ? 1 : -1);
             }
     return sums;
 }();
@@ -36,16 +37,16 @@ constexpr auto Sums = [] {
 
 std::vector<double> DSDDecimator::Process(const XMem &bytes, bool last)
 {
-    past_.insert(past_.end(), bytes.begin(), bytes.end());
+    input_.insert(input_.end(), bytes.begin(), bytes.end());
     if (last)
-        past_.insert(past_.end(), Ahead, Silence);
-    std::vector<double> values(past_.size() < Reach ? 0 : past_.size() - (Reach - 1));
+        input_.insert(input_.end(), BytesAhead, Silence);
+    std::vector<double> values(input_.size() < FilterBytes ? 0 : input_.size() - (FilterBytes - 1));
     for (size_t i = 0; i < values.size(); ++i) {
         double value = 0;
-        for (size_t place = 0; place < Reach; ++place)
-            value += Sums[place][past_[i + place]];
+        for (size_t position = 0; position < FilterBytes; ++position)
+            value += Sums[position][input_[i + position]];
         values[i] = value;
     }
-    past_.erase(past_.begin(), past_.begin() + std::ssize(values));
+    input_.erase(input_.begin(), input_.begin() + std::ssize(values));
     return values;
 }

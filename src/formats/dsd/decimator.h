@@ -4,9 +4,9 @@
 
 #include <cstddef>
 
-// Makes audio of one channel of DSD: a low-pass filter that gives one value of full scale 1 for each byte of
-// eight samples, the first one in the highest bit. It looks a few bytes ahead, so the last values come only
-// when it is told that nothing follows.
+// Converts one channel of DSD to samples at an eighth of its rate, with a low-pass filter. Each byte of eight
+// DSD samples gives one output sample; the highest bit is the first. Full scale is 1. Since the filter needs
+// a few bytes ahead, the last samples are returned only after the call with "last".
 class DSDDecimator
 {
 public:
@@ -14,8 +14,8 @@ public:
 
 private:
     static constexpr uint8_t Silence = 0x69;
-    static constexpr size_t Reach = 12;   // bytes
-    static constexpr size_t Ahead = 5;    // of them
+    static constexpr size_t FilterBytes = 12;
+    static constexpr size_t BytesAhead = 5;   // of FilterBytes
 
-    XMem past_ = XMem(Reach - 1 - Ahead, Silence);
+    XMem input_ = XMem(FilterBytes - 1 - BytesAhead, Silence);
 };

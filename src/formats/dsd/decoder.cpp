@@ -73,9 +73,9 @@ bool clDecoder_DSD::ReadHeader()
     if (!input_.FetchWhole())
         return false;
     layout_ = ReadDSDLayout(input_);
-    if (layout_.IsCut)
-        TellMissingEnd();
-    position_ = toSkip_ = 0;
+    if (layout_.IsTruncated)
+        WarnTruncated();
+    position_ = skip_ = 0;
     isDoP_ = dop_.IsChosen(L"CodecOptions\\DSDProcessing", ignoreSettings_);
     if (isDoP_) {
         const uint32_t rate = std::max(layout_.SampleRate / 2822400, 1u) * 176400;
@@ -123,8 +123,8 @@ void clDecoder_DSD::FillAudioInfo(STQxAudioInfo &info)
 bool clDecoder_DSD::PrepareToDecode()
 {
     using namespace std::string_view_literals;
-    TellIfJoined(input_, layout_.DataStart + layout_.DataSize,
-                 layout_.IsDSF ? "DSD \x1C\0\0\0"sv : "FRM8\0\0\0"sv, report_);
+    WarnIfConcatenated(input_, layout_.DataStart + layout_.DataSize,
+                       layout_.IsDSF ? "DSD \x1C\0\0\0"sv : "FRM8\0\0\0"sv, report_);
     if (!isDoP_)
         return BeginPCM();
     const XStr obstacle = dop_.FindObstacle(layout_.SampleRate);
@@ -148,29 +148,29 @@ bool clDecoder_DSD::Seek(int64_t frame)
         position_ = frame * 2;
         return true;
     }
-    // The resampler must be primed with the audio before: a quarter of a second is enough. It starts where a
-    // frame and a byte begin together.
+    // The resampler starts a quarter of a second earlier, so that its filter is filled when the wanted frame
+    // comes. Its start must be a whole number of both output frames and DSD bytes.
     const int64_t rate = stream_.Format->nSamplesPerSec, byteRate = layout_.SampleRate / 8;
     const int64_t divisor = std::gcd(rate, byteRate);
     const int64_t start = std::max<int64_t>(frame - rate / 4, 0) / (rate / divisor);
     position_ = start * (byteRate / divisor);
-    toSkip_ = frame - start * (rate / divisor);
+    skip_ = frame - start * (rate / divisor);
     return BeginPCM();
 }
 
 bool clDecoder_DSD::Decode(STQxAudioBlock &block)
 {
-    constexpr int64_t most = 65536;
+    constexpr int64_t maxBytes = 65536;
     std::span<uint8_t> samples;
     while (samples.empty() && !block.Last) {
-        const int64_t count = std::min(most, reader_.Bytes() - position_);
+        const int64_t count = std::min(maxBytes, reader_.Bytes() - position_);
         block.Last = position_ + count == reader_.Bytes();
         samples =
             isDoP_ ? Embed(reader_.Read(position_, count)) : pcm_.Convert(ReadWithoutMute(count), block.Last);
         position_ += count;
-        const int64_t skipped = std::min(toSkip_, std::ssize(samples) / stream_.Format->nBlockAlign);
+        const int64_t skipped = std::min(skip_, std::ssize(samples) / stream_.Format->nBlockAlign);
         samples = samples.subspan(skipped * stream_.Format->nBlockAlign);
-        toSkip_ -= skipped;
+        skip_ -= skipped;
     }
     block.Data = samples.data();
     block.Length = static_cast<uint32_t>(samples.size());
@@ -187,12 +187,13 @@ std::span<uint8_t> clDecoder_DSD::Embed(const std::vector<XMem> &audio)
     return embedded_;
 }
 
-// Some files are mute where they have zeros only: as audio, that would be full scale.
+// Some files contain only zeros where they are silent. Decoded, that would be full scale. Replaces long runs
+// of zeros by the idle pattern.
 std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
 {
-    constexpr int64_t shortest = 4096, shortestAtEnds = 10;
-    const int64_t first = std::max<int64_t>(position_ - shortest, 0);
-    const int64_t end = std::min(position_ + count + shortest, reader_.Bytes());
+    constexpr int64_t minRun = 4096, minRunAtEnds = 10;
+    const int64_t first = std::max<int64_t>(position_ - minRun, 0);
+    const int64_t end = std::min(position_ + count + minRun, reader_.Bytes());
     std::vector<XMem> audio = reader_.Read(first, end - first);
     for (XMem &channel : audio) {
         for (auto at = channel.begin(); at != channel.end();) {
@@ -200,7 +201,7 @@ std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
             at = std::find_if(start, channel.end(), [](uint8_t byte) { return byte != 0; });
             const bool isAtEnd =
                 (start == channel.begin() && first == 0) || (at == channel.end() && end == reader_.Bytes());
-            if (at - start >= (isAtEnd ? shortestAtEnds : shortest))
+            if (at - start >= (isAtEnd ? minRunAtEnds : minRun))
                 std::fill(start, at, DSDReader::Idle);
         }
         channel.erase(channel.begin(), channel.begin() + (position_ - first));

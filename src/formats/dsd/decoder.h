@@ -5,7 +5,7 @@
 #include "formats/dsd/pcm_converter.h"
 #include "formats/dsd/reader.h"
 
-// DSF and DSDIFF files. Their audio goes out as PCM, or as it is, embedded in PCM (DoP).
+// Decodes DSF and DSDIFF files. The audio is converted to PCM or embedded in PCM (DoP).
 class clDecoder_DSD : public clDecoder
 {
 public:
@@ -31,13 +31,13 @@ private:
     std::span<uint8_t> Embed(const std::vector<XMem> &audio);
 
     DoPChoice dop_;
-    uint32_t outputRate_ = 0;   // 0: as the user likes
+    uint32_t outputRate_ = 0;   // 0: from the settings
 
     DSDLayout layout_;
     DSDReader reader_{input_, layout_};
-    int64_t position_ = 0;   // in the bytes of a channel
+    int64_t position_ = 0;   // in bytes of a channel
     bool isDoP_ = false;
     XMem embedded_;
     DSDToPCM pcm_;
-    int64_t toSkip_ = 0;   // frames that come before the one that was sought
+    int64_t skip_ = 0;   // frames to discard after a seek
 };

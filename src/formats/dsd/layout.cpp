@@ -57,8 +57,8 @@ public:
             throw std::runtime_error("Cannot find DSD data chunk");
         if (layout_.Channels < 1 || layout_.Channels > 32)
             throw std::runtime_error("Error invalid DSD channel count");
-        constexpr uint32_t lowestRate = 8 * 44100, highestRate = 2048 * 48000;
-        if (layout_.SampleRate < lowestRate || layout_.SampleRate > highestRate)
+        constexpr uint32_t minRate = 8 * 44100, maxRate = 2048 * 48000;
+        if (layout_.SampleRate < minRate || layout_.SampleRate > maxRate)
             throw std::runtime_error("Error invalid DSD sample rate");
         CountSamples();
         return std::move(layout_);
@@ -86,7 +86,7 @@ private:
         return ReadBigEndian(number, bytes);
     }
 
-    // The size of the ID3v2 tag at that place; 0 when none is there.
+    // Returns the size of the ID3v2 tag at this offset, or 0 if there is none.
     int64_t TagSizeAt(int64_t at) const
     {
         uint8_t header[10];
@@ -96,21 +96,21 @@ private:
         return size <= fileSize_ - at ? size : 0;
     }
 
-    // Moves on to the chunk behind. Nothing comes at the end, nor from a file with more chunks than any good
-    // one has.
+    // Returns the chunk at the offset "at", and moves the offset to the next one. Returns nothing at the end.
+    // The limit for the number of chunks prevents a crafted file from exhausting the memory.
     std::optional<Chunk> NextChunk(int64_t &at, int64_t end)
     {
         constexpr int64_t headerSize = 12;
-        constexpr size_t mostChunks = 1000;
+        constexpr size_t maxChunks = 1000;
         uint8_t header[headerSize];
-        if (end - at < headerSize || layout_.Chunks.size() >= mostChunks ||
+        if (end - at < headerSize || layout_.Chunks.size() >= maxChunks ||
             !file_.ReadAt(at, header, sizeof header))
             return std::nullopt;
         const auto stated =
             layout_.IsDSF ? ReadLittleEndian<uint64_t>(header + 4) : ReadBigEndian<uint64_t>(header + 4);
         auto size = static_cast<int64_t>(std::min<uint64_t>(stated, INT64_MAX / 4));
         layout_.Chunks.emplace_back(XStr::FromAnsi({reinterpret_cast<char *>(header), 4}), size);
-        if (layout_.IsDSF)   // where it counts the header
+        if (layout_.IsDSF)   // DSF includes the header in the size
             size = std::max(size - headerSize, int64_t{0});
         Chunk chunk = {{header, header + 4}, at + headerSize, size};
         at = chunk.End() + size % 2;
@@ -148,12 +148,12 @@ private:
 
     void TakeFormat(const DSFFormat &format)
     {
-        constexpr uint32_t mostBlockSize = 16384;
+        constexpr uint32_t maxBlockSize = 16384;
         if (format.Format != 0)
             throw std::runtime_error("Error Only format id: 0 (raw) supported");
         if (format.BitsPerSample != 1)
             throw std::runtime_error("Error Only 1 bits per sample supported");
-        if (format.BlockSize == 0 || format.BlockSize % 2 != 0 || format.BlockSize > mostBlockSize)
+        if (format.BlockSize == 0 || format.BlockSize % 2 != 0 || format.BlockSize > maxBlockSize)
             throw std::runtime_error("Error invalid DSF block size");
         layout_.SampleRate = format.SampleRate;
         layout_.Channels = format.Channels;
@@ -162,7 +162,7 @@ private:
         hasFormat_ = true;
     }
 
-    // Also for the chunks that hold others.
+    // Calls itself for chunks that contain other chunks.
     void ReadDSDIFF(int64_t at, int64_t end)
     {
         while (!layout_.DataStart) {
@@ -191,12 +191,12 @@ private:
     void CountSamples()
     {
         const int64_t inFile = std::min(layout_.DataSize, fileSize_ - layout_.DataStart);
-        layout_.IsCut = inFile < layout_.DataSize;
+        layout_.IsTruncated = inFile < layout_.DataSize;
         layout_.DataSize = inFile;
         const int64_t group = int64_t{layout_.BlockSize} * layout_.Channels;
         const int64_t groups = layout_.IsDSF ? (inFile + group - 1) / group : inFile / group;
-        const int64_t most = groups * layout_.BlockSize * 8;
-        layout_.Samples = layout_.Samples ? std::min(layout_.Samples, most) : most;
+        const int64_t maxSamples = groups * layout_.BlockSize * 8;
+        layout_.Samples = layout_.Samples ? std::min(layout_.Samples, maxSamples) : maxSamples;
     }
 
     XMediaFile &file_;

@@ -6,23 +6,23 @@
 #include <utility>
 #include <vector>
 
-// Where the audio and the tag of a DSD file are. DSF files carry an ID3v2 tag behind the audio or, against
-// the rules, before everything else.
+// The format of a DSD file, and the offsets of its audio and tag. DSF files have an ID3v2 tag after the
+// audio. Some have it at the start of the file, against the specification.
 struct DSDLayout {
-    bool IsDSF = false;   // else DSDIFF
+    bool IsDSF = false;   // otherwise it is DSDIFF
     uint32_t SampleRate = 2822400;
     uint32_t Channels = 2;
-    int64_t Samples = 0;   // of each channel, eight in a byte
+    int64_t Samples = 0;   // per channel; a byte holds eight
     int64_t DataStart = 0;
     int64_t DataSize = 0;
-    uint32_t BlockSize = 1;   // so many bytes of a channel stand together
+    uint32_t BlockSize = 1;   // bytes of one channel before those of the next
 
     int64_t HeaderStart = 0;
     std::optional<int64_t> TagStart;
-    bool IsCut = false;   // the file is shorter than it says
+    bool IsTruncated = false;
 
     std::vector<std::pair<XStr, int64_t>> Chunks;   // names and sizes
 };
 
-// Throws std::runtime_error for what is no DSD file and for what can't be decoded.
+// Throws std::runtime_error when the file is no DSD file or can't be decoded.
 DSDLayout ReadDSDLayout(XMediaFile &file);

@@ -11,12 +11,12 @@ bool DSDToPCM::Begin(uint32_t sampleRate, const XWaveFormat &output, std::wstrin
     decimated_.SetPCM(output->nChannels, sampleRate / 8, 64);
     decimated_.SetFormatTag(FormatTag::Float);
     const uint32_t rate = output->nSamplesPerSec;
-    const std::vector<uint32_t> ways[] = {
+    const std::vector<uint32_t> rateSequences[] = {
         {rate}, {176400, rate}, {192000, rate}, {352800, rate}, {384000, rate}};
-    return std::ranges::any_of(ways, [this](const auto &rates) { return ResampleOver(rates); });
+    return std::ranges::any_of(rateSequences, [this](const auto &rates) { return BeginResampling(rates); });
 }
 
-bool DSDToPCM::ResampleOver(const std::vector<uint32_t> &rates)
+bool DSDToPCM::BeginResampling(const std::vector<uint32_t> &rates)
 {
     stages_ = std::vector<XAudioFreqConv>(rates.size());
     XWaveFormat format = decimated_;

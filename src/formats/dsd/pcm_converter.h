@@ -6,23 +6,22 @@
 
 #include <span>
 
-// Makes PCM of DSD: takes the audio out of the bits, then brings it to the rate and the samples that are
-// wanted.
+// Converts DSD to PCM: decimates it by eight, then resamples it to the output format.
 class DSDToPCM
 {
 public:
-    // Starts a new stream. False when there is no way to the rate.
+    // Starts a new stream. Returns false when the resampler does not support the conversion.
     bool Begin(uint32_t sampleRate, const XWaveFormat &output, std::wstring_view options);
-    // Takes the next bytes of each channel. The samples come later, the last ones when nothing follows.
+    // Converts the next bytes of each channel. The samples are delayed; "last" returns all that remain.
     std::span<uint8_t> Convert(const std::vector<XMem> &channels, bool last);
 
 private:
-    bool ResampleOver(const std::vector<uint32_t> &rates);
+    bool BeginResampling(const std::vector<uint32_t> &rates);
 
-    std::vector<DSDDecimator> decimators_;   // one for each channel
+    std::vector<DSDDecimator> decimators_;   // for each channel
     XWaveFormat decimated_;
     std::vector<double> frames_;
-    std::vector<XAudioFreqConv> stages_;   // one, or two where one step would be too large
+    std::vector<XAudioFreqConv> stages_;   // two if one resampler does not support the ratio
     XWaveFormat output_;
     XStr options_;
     XMem samples_;

@@ -17,7 +17,7 @@ std::vector<XMem> DSDReader::Read(int64_t first, int64_t count)
     const int64_t size = layout_.BlockSize, channels = layout_.Channels;
     const int64_t firstBlock = first / size, blocks = (first + count + size - 1) / size - firstBlock;
     const int64_t start = firstBlock * size * channels;
-    // The last blocks of a file may be missing in part.
+    // The last blocks of a file may be incomplete. The missing bytes become silence.
     source_.assign(blocks * size * channels, layout_.IsDSF ? Reversed[Idle] : Idle);
     if (!file_.ReadAt(layout_.DataStart + start, source_.data(),
                       std::min(std::ssize(source_), layout_.DataSize - start)))

@@ -8,24 +8,24 @@
 
 static bool UpdateHeader(PendingEdit &edit, const DSDLayout &layout, TagID3v2 &tag)
 {
-    const bool leads = layout.HeaderStart > 0;
-    const int64_t tagSize = tag.GetTagSize(), headerStart = leads ? tagSize : 0;
-    XMem fields;   // the size of the file, and where its tag begins
+    const bool isAtStart = layout.HeaderStart > 0;
+    const int64_t tagSize = tag.GetTagSize(), headerStart = isAtStart ? tagSize : 0;
+    XMem fields;   // the size of the file and the offset of its tag
     AppendLittleEndian(fields, edit.GetSize(), 8);
-    AppendLittleEndian(fields, leads || !tagSize ? 0 : layout.TagStart.value_or(0), 8);
+    AppendLittleEndian(fields, isAtStart || !tagSize ? 0 : layout.TagStart.value_or(0), 8);
     return edit.Replace(headerStart + 12, std::ssize(fields), fields);
 }
 
 void EditDSFTag(XFile &file, const ID3v2OptionOverrides &overrides,
                 const std::function<bool(BaseTag &)> &change)
 {
-    PendingEdit edit(file);   // first, so that it learns of any failed read
+    PendingEdit edit(file);   // must exist before the file is read, to notice failed reads
     XMediaFile source;
     source.Attach(file.Descriptor());
     DSDLayout layout = ReadDSDLayout(source);
     if (!layout.IsDSF)
         throw std::runtime_error("Only DSF files can have tags.");
-    if (layout.IsCut)
+    if (layout.IsTruncated)
         throw std::runtime_error("The file is damaged or incomplete. Its tags were left as they are.");
     if (!layout.TagStart)
         layout.TagStart = file.GetSize();

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-// Changes the ID3v2 tag of a DSF file and what the header says of it. False, and the file as it was, when the
-// change fails. Throws std::runtime_error for a file that is not whole or can't have a tag.
+// Changes the ID3v2 tag of a DSF file, and its offset and the file size in the header. Throws
+// std::runtime_error when the file is damaged, has another format, or can't be written; it is then unchanged.
 void EditDSFTag(XFile &file, const ID3v2OptionOverrides &overrides,
                 const std::function<bool(BaseTag &)> &change);

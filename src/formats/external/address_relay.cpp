@@ -19,7 +19,7 @@ namespace
 {
 
 constexpr std::string_view PlaylistSignature = "#EXTM3U";
-constexpr size_t LargestPlaylist = 16 << 20;
+constexpr size_t MaxPlaylistSize = 16 << 20;
 
 struct Request {
     std::string Path;
@@ -36,7 +36,7 @@ Request ReadRequest(KL::netStream &client)
     return request;
 }
 
-// ffmpeg hangs up whenever it has read enough or moves elsewhere. That is no failure.
+// ffmpeg closes the connection when it has read enough or seeks, so a failed write is no error.
 bool Send(KL::netStream &client, const std::string &bytes)
 try {
     client.write(bytes.data(), bytes.size());
@@ -65,8 +65,8 @@ std::string MakeChunk(const std::string &bytes)
     return size + bytes + "\r\n";
 }
 
-// The first bytes have been read from the source already.
-void PassOn(KL::fileHttp &source, std::string bytes, KL::netStream &client)
+// Sends the response to the client. "bytes" are the first ones of the source, which were already read.
+void Forward(KL::fileHttp &source, std::string bytes, KL::netStream &client)
 {
     using std::to_string;
     const uint64_t size = source.size(), offset = source.tell() - bytes.size();
@@ -103,7 +103,7 @@ AddressRelay::AddressRelay()
     thread_.start([this] { AcceptConnections(); });
 }
 
-// ffmpeg goes by the extension, too.
+// Keeps the extension, since ffmpeg uses it to recognise the format.
 std::string AddressRelay::LocalURL(const std::string &url)
 {
     const std::lock_guard lock(mutex_);
@@ -155,9 +155,9 @@ void AddressRelay::Serve(KL::netStream &client)
         std::string start(PlaylistSignature.size(), 0);
         start.resize(source.read(start.data(), start.size()));
         if (request->Offset > 0 || start != PlaylistSignature)
-            return PassOn(source, start, client);
-        const XMem rest = KL::readAll(source, LargestPlaylist);
-        if (rest.size() == LargestPlaylist)
+            return Forward(source, start, client);
+        const XMem rest = KL::readAll(source, MaxPlaylistSize);
+        if (rest.size() == MaxPlaylistSize)
             throw KL::invalid_input();
         const std::string playlist =
             RewritePlaylist(start + std::string(rest.begin(), rest.end()), source.request.finalURL());
@@ -171,7 +171,7 @@ void AddressRelay::Serve(KL::netStream &client)
     }
 }
 
-// False for a path that stands for no address.
+// Returns false when the path was not registered.
 bool AddressRelay::Fetch(KL::fileHttp &source, const std::string &path, uint64_t offset)
 {
     std::unique_lock lock(mutex_);
@@ -198,7 +198,7 @@ bool AddressRelay::Fetch(KL::fileHttp &source, const std::string &path, uint64_t
     return true;
 }
 
-// An address is a line of its own, or the attribute URI of a tag.
+// Playlists have addresses as separate lines and in the attribute URI of tags.
 std::string AddressRelay::RewritePlaylist(std::string_view playlist, const std::string &base)
 {
     constexpr std::string_view Attribute = "URI=\"";

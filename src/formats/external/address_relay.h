@@ -8,21 +8,22 @@
 #include <map>
 #include <mutex>
 
-// Fetches addresses for ffmpeg and serves them on the loopback address. Left to itself, ffmpeg checks the
-// certificate of the first address only, not those of the segments and keys that a playlist (RFC 8216) names.
-// Only what LocalURL has named is served; the addresses in playlists are replaced on the way.
+// Fetches addresses for ffmpeg and serves them on the loopback address. ffmpeg itself would check only the
+// certificate of the first address, not those of the segments and keys that an HLS playlist (RFC 8216) names.
+// The relay serves only addresses that were registered by LocalURL. In playlists, it replaces all addresses
+// by registered ones.
 class AddressRelay
 {
 public:
     AddressRelay();   // throws when it can't listen
 
     std::string LocalURL(const std::string &url);
-    std::string Failure() const;   // why the first transfer failed; empty while none has
+    std::string Failure() const;   // the reason of the first failed transfer, or empty
 
 private:
     struct Cookie {
         std::string Host;
-        std::string Value;   // of Set-Cookie
+        std::string Value;   // of the header Set-Cookie
 
         bool operator==(const Cookie &) const = default;
     };
@@ -35,9 +36,9 @@ private:
     const XProxySettings proxy_ = XProxySettings::Load();
     KL::netStream listener_;
     std::string origin_;
-    mutable std::mutex mutex_;                   // of the three that follow
-    std::map<std::string, std::string> paths_;   // by their addresses
-    std::vector<Cookie> cookies_;                // that came with a playlist, for its segments
+    mutable std::mutex mutex_;                   // guards the next three members
+    std::map<std::string, std::string> paths_;   // local paths by remote address
+    std::vector<Cookie> cookies_;                // from playlists, since their segments may require them
     std::string failure_;
     KL::thread thread_{"AddressRelay", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };

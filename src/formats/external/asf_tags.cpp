@@ -16,7 +16,7 @@ namespace
 
 using Bytes = std::span<const uint8_t>;
 
-// The objects of the header that hold tags (ASF 1.2, 3 and 10.1), by their GUIDs.
+// The GUIDs of the header objects that contain tags (ASF 1.2, sections 3 and 10.1).
 constexpr size_t GUIDSize = 16;
 constexpr std::string_view HeaderId = "\x30\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9\0\xAA\0\x62\xCE\x6C"sv;
 constexpr std::string_view DescriptionId = "\x33\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9\0\xAA\0\x62\xCE\x6C"sv;
@@ -26,7 +26,7 @@ constexpr std::string_view ExtensionId = "\xB5\x03\xBF\x5F\x2E\xA9\xCF\x11\x8E\x
 constexpr std::string_view MetadataLibraryId =
     "\x94\x1C\x23\x44\x98\x94\xD1\x49\xA1\x41\x1D\x13\x4E\x45\x70\x54"sv;
 
-// Reads a part of the header from its start.
+// Reads values from a part of the header, in order.
 class HeaderReader
 {
 public:
@@ -129,11 +129,11 @@ void TagReader::ReadDescription(HeaderReader object)
 void TagReader::ReadAttribute(const XStr &name, uint64_t type, Bytes value)
 {
     enum { Text, Binary };
-    constexpr size_t largestNumber = 8;
-    constexpr int mostAttributes = 10000;
-    if (++attributes_ > mostAttributes)
+    constexpr size_t maxNumberSize = 8;
+    constexpr int maxAttributes = 10000;
+    if (++attributes_ > maxAttributes)
         return;
-    // What describes the stream, and a track number that counts from 0.
+    // These describe the stream, except for WM/Track, an obsolete track number that counts from 0.
     if (IsOneOfNoCase(
             name, {L"IsVBR", L"WMFSDKVersion", L"WMFSDKNeeded", L"DeviceConformanceTemplate", L"WM/Track"}))
         return;
@@ -141,7 +141,7 @@ void TagReader::ReadAttribute(const XStr &name, uint64_t type, Bytes value)
         ReadPicture(HeaderReader(value));
     else if (type == Text)
         Add(name, HeaderReader(value).Text(value.size()));
-    else if (type != Binary && value.size() <= largestNumber)
+    else if (type != Binary && value.size() <= maxNumberSize)
         Add(name, XStr::FromInt64(static_cast<int64_t>(HeaderReader(value).Number(value.size()))));
 }
 
@@ -155,7 +155,7 @@ void TagReader::ReadPicture(HeaderReader value)
     Tags.AddAlbumArt(type, description, XMem(picture.begin(), picture.end()));
 }
 
-// The first value of some fields stands in two objects.
+// Ignores repeated values, since the first value of some fields is stored in two objects.
 void TagReader::Add(const XStr &name, const XStr &value)
 {
     const XStr field = name == L"Description" ? L"Comment" : FieldOfCommonName(name);
@@ -173,19 +173,20 @@ void TagReader::Add(const XStr &name, const XStr &value)
 NTag ReadASFTags(XMediaFile &file)
 {
     constexpr size_t headerStart = GUIDSize + 14;   // with a size, a count and two reserved bytes
-    constexpr uint64_t largestHeader = 256 << 20;
+    constexpr uint64_t maxHeaderSize = 256 << 20;
     uint8_t start[headerStart];
     if (!file.ReadAt(0, start, sizeof start))
         throw std::runtime_error("Error reading the tags.");
     const uint64_t size = ReadLittleEndian<uint64_t>(&start[GUIDSize]);
-    if (std::memcmp(start, HeaderId.data(), GUIDSize) != 0 || size < headerStart || size > largestHeader ||
+    if (std::memcmp(start, HeaderId.data(), GUIDSize) != 0 || size < headerStart || size > maxHeaderSize ||
         size > static_cast<uint64_t>(file.GetSize()))
         return {};
     XMem header(size - headerStart);
     if (!file.ReadAt(headerStart, header.data(), header.size()))
         throw std::runtime_error("Error reading the tags.");
     TagReader reader;
-    // A field has its first value in the first of these, and the others in the last.
+    // The order matters: the first value of a field is in one of the first two objects, further ones are in
+    // the last.
     for (const std::string_view id : {DescriptionId, ExtendedDescriptionId, MetadataLibraryId})
         reader.ReadObjects(HeaderReader(header), id);
     return std::move(reader.Tags);

@@ -108,10 +108,10 @@ bool clDecoder_FFmpeg::Open(STDecoderOpenRequest &request)
 bool clDecoder_FFmpeg::ReadHeader()
 {
     fileSize_ = input_.GetSize();
-    setup_.StaysClose = EndFrame() >= 0;   // damage behind a range doesn't matter
+    setup_.LimitsReadAhead = EndFrame() >= 0;   // so that damage after the range is not reported
     setup_.SampleCodec = GuessSampleCodec(input_);
     if (input_.IsRemote())
-        input_.Close();   // the program asks for it anew
+        input_.Close();   // ffmpeg opens its own connection
     if (!Start(0))
         return false;
     const ffmpegInputParser::Stream *const source = process_->Diagnostics().decodedStream();
@@ -181,9 +181,9 @@ bool clDecoder_FFmpeg::PrepareToDecode()
 {
     const std::optional<StatedEnd> end = FindStatedEnd(input_);
     if (end && end->Offset > fileSize_)
-        TellMissingEnd();
+        WarnTruncated();
     else if (end && !end->Signature.empty())
-        TellIfJoined(input_, end->Offset, end->Signature, report_);
+        WarnIfConcatenated(input_, end->Offset, end->Signature, report_);
     return true;
 }
 
@@ -197,7 +197,9 @@ try {
     buffer_.resize(BlockFrames * frameBytes);
     while (framesToSkip_ > 0) {
         const int64_t frames = std::min(framesToSkip_, BlockFrames);
-        if (framesToSkip_ > 2 * int64_t{stream_.Format->nSamplesPerSec})   // what comes later may be ahead
+        // Ignores damage before the range, except in the last two seconds: ffmpeg may already decode the
+        // range then.
+        if (framesToSkip_ > 2 * int64_t{stream_.Format->nSamplesPerSec})
             process_->ForgetComplaints();
         framesToSkip_ = process_->Read(buffer_.data(), frames * frameBytes) > 0 ? framesToSkip_ - frames : 0;
     }
@@ -219,10 +221,11 @@ try {
     return Fail(L"Decode error: " + PathFromOS(error.what()), "DecodeBlock");
 }
 
-// The program passes over elements of a Matroska file whose identifier is damaged, and reports nothing.
+// Whether less audio was decoded than the file states. ffmpeg skips elements of a Matroska file whose
+// identifier is damaged, without any message.
 bool clDecoder_FFmpeg::LacksAudio() const
 {
-    constexpr int64_t ToleranceMs = 20;   // time stamps are rounded
+    constexpr int64_t toleranceMs = 20;   // time stamps are rounded
     const ffmpegInputParser &diagnostics = process_->Diagnostics();
     const auto mayBeLonger = [](const ffmpegInputParser::Stream &stream) {
         return stream.type == L"Video" && !stream.parameters.Join(L",").EndsWith(L"(attached pic)");
@@ -233,11 +236,11 @@ bool clDecoder_FFmpeg::LacksAudio() const
         return false;
     const auto decodedMs =
         static_cast<int64_t>(process_->FramesRead() * 1000 / stream_.Format->nSamplesPerSec);
-    return decodedMs + ToleranceMs < diagnostics.durationMs - diagnostics.startMs;
+    return decodedMs + toleranceMs < diagnostics.durationMs - diagnostics.startMs;
 }
 
-// The program seeks by time stamps, which may be a millisecond off. That is good enough for a listener, but
-// a decode range has to begin with its very sample: that one is counted from the start of the file.
+// ffmpeg seeks by time stamps, which may be wrong by a millisecond. That suffices for playback. A decode
+// range must begin with the exact sample, so its start is found by decoding from the start of the file.
 bool clDecoder_FFmpeg::Seek(int64_t frame)
 {
     if (frame != FirstFrame())
@@ -248,15 +251,16 @@ bool clDecoder_FFmpeg::Seek(int64_t frame)
     return true;
 }
 
-// The kind of tags goes by the extension, which the copy of a file may not have.
-const XStr &clDecoder_FFmpeg::OwnName(const XStr &path) const
+// Returns the original path, since the extension determines the kind of tags, and a temporary copy may have
+// another one.
+const XStr &clDecoder_FFmpeg::OriginalPath(const XStr &path) const
 {
     return copiedFile_.IsEmpty() ? path : copiedFile_;
 }
 
 bool clDecoder_FFmpeg::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    switch (TagKindOf(OwnName(path))) {
+    switch (TagKindOf(OriginalPath(path))) {
     case TagKind::APEAndID3:
         return UpdateTags(path, tags, removed, NTag::KeepAlbumArt, [&](XFile &file) {
             WriteStdTags(file, tags, removed);
@@ -269,7 +273,7 @@ bool clDecoder_FFmpeg::ChangeTags(const XStr &path, NTag &tags, const XStrList &
     }
 }
 
-// Into the tags that the file has; into a new APE tag when it has none that holds every field.
+// Changes the kinds of tags that the file has. If it has neither an APE nor an ID3v2 tag, adds an APE tag.
 void clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const
 {
     TagsAround stored(file);
@@ -281,9 +285,9 @@ void clDecoder_FFmpeg::WriteStdTags(XFile &file, const NTag &tags, const XStrLis
 
 bool clDecoder_FFmpeg::RemoveTags(const XStr &path)
 {
-    if (!IsTaggable(OwnName(path)))
+    if (!IsTaggable(OriginalPath(path)))
         return Fail(NotTaggable, "DeleteATag");
-    if (TagKindOf(OwnName(path)) == TagKind::Matroska)
+    if (TagKindOf(OriginalPath(path)) == TagKind::Matroska)
         return MatroskaTags::Delete(path, {}, report_);
     return UpdateFile(path, "DeleteStdTags", [](XFile &file) {
         TagsAround(file).Remove();

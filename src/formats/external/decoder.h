@@ -6,9 +6,8 @@
 
 #include <optional>
 
-// The formats that have no reader of their own: the program ffmpeg decodes them. Their tags are read and
-// written here where they are APE, ID3 or Matroska tags, and read from ASF files; of the others ffmpeg tells
-// what it finds.
+// Decodes all other formats with the program ffmpeg. APE, ID3 and Matroska tags are read and written by our
+// own code, and tags of ASF files are read by it. The tags of other formats come from ffmpeg's messages.
 class clDecoder_FFmpeg : public clDecoder
 {
 public:
@@ -32,17 +31,17 @@ protected:
 private:
     bool Start(double seconds);
     bool LacksAudio() const;
-    const XStr &OwnName(const XStr &path) const;
+    const XStr &OriginalPath(const XStr &path) const;
     void WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const;
 
     XEvent quit_;
-    XStr copiedFile_;   // of which the file to be tagged is a copy
+    XStr copiedFile_;   // the original, if the file to be tagged is a temporary copy
     FFmpegProcess::Setup setup_;
     std::optional<FFmpegProcess> process_;
     bool wantsTags_ = false;
     NTag matroskaTags_;
     int64_t fileSize_ = 0;
     int64_t framesToSkip_ = 0;
-    bool isAtStart_ = false;   // nothing has been read of a run that began with the file
+    bool isAtStart_ = false;   // ffmpeg was started at the start of the file, and nothing was read yet
     XMem buffer_;
 };

@@ -10,7 +10,7 @@ namespace
 
 constexpr std::wstring_view StreamPrefix = L"Stream #0:";
 
-// The text before and behind the first colon.
+// Splits the text at the first colon.
 std::pair<XStr, XStr> SplitField(const XStr &text)
 {
     const size_t colon = text.Text().find(L':');
@@ -27,14 +27,14 @@ int64_t StreamNumber(const XStr &line)
 // "00:03:25.04"
 int64_t ParseClockTime(const XStr &text)
 {
-    constexpr double longest = 1e9;
+    constexpr double maxSeconds = 1e9;
     double seconds = 0;
     for (const XStr &field : XStrList(text, L":"))
         seconds = seconds * 60 + ParseDouble(field);
-    return seconds > 0 && seconds < longest ? std::llround(seconds * 1000) : 0;
+    return seconds > 0 && seconds < maxSeconds ? std::llround(seconds * 1000) : 0;
 }
 
-// What ffmpeg prints about every conversion.
+// Whether ffmpeg prints this line in every conversion.
 bool IsRoutine(const XStr &line)
 {
     constexpr const wchar_t *starts[] = {L" ", L"Press [q]", L"Output #", L"size=", L"video:"};
@@ -45,7 +45,7 @@ bool IsRoutine(const XStr &line)
            std::ranges::any_of(parts, [&](const wchar_t *part) { return line.Contains(part); });
 }
 
-// What it prints when a frame can't be decoded or fails its check.
+// Whether the line reports a frame that can't be decoded or has a wrong checksum.
 bool IsDamage(const XStr &line)
 {
     constexpr const wchar_t *parts[] = {L"Error while decoding stream", L"CRC error", L"checksum failed",
@@ -58,12 +58,12 @@ bool IsTransferError(const XStr &line)
     if (line.StartsWith(L"["))
         return line.Contains(L"] Stream ends prematurely at ") || line.Contains(L"] Failed to open segment ");
     return line.StartsWith(L"http://") ||
-           line.StartsWith(L"https://");   // the address and why it can't be read
+           line.StartsWith(L"https://");   // an address and the reason why it can't be read
 }
 
 }   // namespace
 
-// Only a known line ends the description of the input: a line feed in the file's name must not.
+// Only known lines end the description of the input, since the file's name may contain line feeds.
 void ffmpegInputParser::parse(const XStr &line)
 {
     if (transferFailure.IsEmpty() && IsTransferError(line))
@@ -71,7 +71,7 @@ void ffmpegInputParser::parse(const XStr &line)
     if (section_ == Section::Decoding)
         parseDecodingLine(line);
     else if (line.StartsWith(L"[") && line.EndsWith(L"File ended prematurely"))
-        addComplaint(line);   // a short file is read to its end before it is described
+        addComplaint(line);   // ffmpeg reads short files completely before it describes them
     else if (section_ == Section::Start)
         section_ = line.StartsWith(L"Input #0,") ? Section::Input : Section::Start;
     else if (line == L"Stream mapping:" || line.StartsWith(L"Output #"))
@@ -94,11 +94,11 @@ void ffmpegInputParser::parseInputLine(const XStr &line)
     }
 }
 
-// "title           : text". The further lines of a text have no key.
+// "title           : text". Further lines of the same text have an empty key.
 void ffmpegInputParser::parseMetadata(const XStr &line)
 {
     const std::wstring &text = line.Text();
-    const size_t colon = std::min(text.find(L": "), text.rfind(L':'));   // a key may hold colons
+    const size_t colon = std::min(text.find(L": "), text.rfind(L':'));   // a key may contain colons
     if (colon == text.npos)
         return;
     XStr key = text.substr(0, colon);
@@ -148,32 +148,32 @@ void ffmpegInputParser::parseDecodingLine(const XStr &line)
         decodedNumber_ = StreamNumber(Trimmed(line));
     } else if (!IsRoutine(line)) {
         addComplaint(line);
-        isPacketCut_ = isPacketCut_ || line.Contains(L"corrupt input packet in stream");
-        hasDamage = hasDamage || (IsDamage(line) && !isAboutCutPacket(line));
+        isPacketTruncated_ = isPacketTruncated_ || line.Contains(L"corrupt input packet in stream");
+        hasDamage = hasDamage || (IsDamage(line) && !isAboutTruncatedPacket(line));
     }
 }
 
-// Decoding that packet fails once. Frames are decoded in parallel, so that errors in earlier ones may be
-// reported after it as well.
-bool ffmpegInputParser::isAboutCutPacket(const XStr &line)
+// Decoding the truncated packet causes one error. Since ffmpeg decodes packets in parallel, it may report
+// errors in earlier packets after that, too.
+bool ffmpegInputParser::isAboutTruncatedPacket(const XStr &line)
 {
-    if (!isPacketCut_)
+    if (!isPacketTruncated_)
         return false;
     const size_t decoder = line.Text().find(L"] ");   // "[tta @ 0x5583960c77c0] CRC error"
     const XStr message = decoder == std::wstring::npos ? line : XStr(line.Text().substr(decoder));
-    if (cutPacketErrors_.Find(message))
+    if (truncatedPacketErrors_.Find(message))
         return false;
-    cutPacketErrors_.Add(message);
+    truncatedPacketErrors_.Add(message);
     return true;
 }
 
 void ffmpegInputParser::addComplaint(const XStr &line)
 {
-    constexpr size_t MostLines = 20;
-    constexpr int64_t LongestLine = 1000;
-    if (complaints.Count() == MostLines)
+    constexpr size_t maxLines = 20;
+    constexpr int64_t maxLineLength = 1000;
+    if (complaints.Count() == maxLines)
         complaints.RemoveAt(0);
-    complaints.Add(line.Left(LongestLine));
+    complaints.Add(line.Left(maxLineLength));
 }
 
 void ffmpegInputParser::forgetComplaints()

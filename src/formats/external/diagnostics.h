@@ -4,7 +4,8 @@
 
 #include <utility>
 
-// What ffmpeg says on its standard error about its input, and what it complains of while it decodes.
+// Parses what ffmpeg writes to standard error: the description of its input, and warnings and errors while it
+// decodes.
 class ffmpegInputParser
 {
 public:
@@ -16,7 +17,7 @@ public:
     };
 
     void parse(const XStr &line);
-    const Stream *decodedStream() const;   // the one that ffmpeg chose; null when it named none
+    const Stream *decodedStream() const;   // the audio stream that ffmpeg decodes, or null
     bool isLossless() const;
     void forgetComplaints();
 
@@ -25,9 +26,9 @@ public:
     int64_t startMs = 0;
     int32_t bitRate = 0;
     std::vector<Stream> streams;
-    XStrList complaints;      // the last ones
-    bool hasDamage = false;   // one of them was about a frame inside the file
-    XStr transferFailure;     // after which ffmpeg still ends as if the stream had
+    XStrList complaints;      // the latest warnings and errors
+    bool hasDamage = false;   // one of them reported a damaged frame, other than a truncated last one
+    XStr transferFailure;     // ffmpeg's exit status does not show such failures
 
 private:
     enum class Section { Start, Input, Metadata, Streams, Decoding };
@@ -37,11 +38,11 @@ private:
     void parseDuration(const XStr &line);
     void parseStream(const XStr &line);
     void parseDecodingLine(const XStr &line);
-    bool isAboutCutPacket(const XStr &line);
+    bool isAboutTruncatedPacket(const XStr &line);
     void addComplaint(const XStr &line);
 
     Section section_ = Section::Start;
     int64_t decodedNumber_ = -1;
-    bool isPacketCut_ = false;   // the last one, where the file ends
-    XStrList cutPacketErrors_;
+    bool isPacketTruncated_ = false;   // the last packet, at the end of the file
+    XStrList truncatedPacketErrors_;
 };

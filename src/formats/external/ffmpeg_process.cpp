@@ -10,15 +10,15 @@
 namespace
 {
 
-constexpr uint32_t LongestSilenceMs = 60000;
+constexpr uint32_t MaxSilenceMs = 60000;   // ffmpeg is ended if it writes nothing for a minute
 
-// ffmpeg goes by a file's contents, and some of its formats are scripts that name other files. Only these
-// demuxers may take a source.
+// ffmpeg recognises formats by the contents of a file. Some of its formats are scripts that can include any
+// other file, so only these demuxers are allowed.
 constexpr wchar_t Demuxers[] =
     L"aac,ac3,amr,amrnb,amrwb,asf,au,dts,dtshd,eac3,flac,matroska,mlp,mov,mp3,mpegts,"
     L"ogg,rm,shn,tak,truehd,tta,voc,vqf,wav";
 
-// TLS is left out, so that secure addresses are reached through the relay only.
+// TLS is not in the list, so that ffmpeg can open secure addresses only through the relay.
 XStrList AddressArguments(const XStr &localURL)
 {
     return {L"-protocol_whitelist",
@@ -37,16 +37,16 @@ XStrList FileArguments(const XStr &path)
 
 XStrList MakeArguments(const FFmpegProcess::Setup &setup, const XStrList &input)
 {
-    // Without the last option checksums in the file are not looked at.
+    // -err_detect crccheck is needed for ffmpeg to check the checksums in the file.
     XStrList arguments = {L"ffmpeg", L"-hide_banner", L"-nostats", L"-err_detect", L"crccheck"};
     if (setup.StartSeconds > 0)
         arguments.Append({L"-ss", XStr::FromDouble(setup.StartSeconds, 6).c_str()});
-    if (setup.StaysClose)
+    if (setup.LimitsReadAhead)
         arguments.Append({L"-threads", L"1"});
     arguments.Append(input);
     if (!setup.SampleCodec.IsEmpty())
         arguments.Append({L"-c:a", setup.SampleCodec.c_str()});
-    // Without the option every packet, which may be 40 samples, is a write of its own.
+    // -flush_packets 0 avoids a separate write for each packet, which may have as few as 40 samples.
     arguments.Append({L"-flush_packets", L"0", L"-f", L"w64", L"-"});
     return arguments;
 }
@@ -61,9 +61,9 @@ bool IsChunk(const XMem &header, const char *name)
 FFmpegProcess::FFmpegProcess(const Setup &setup)
 {
     const HelperSetup helper = {.CatchOutput = true,
-                                .MayRunAhead = !setup.StaysClose,
+                                .MayRunAhead = !setup.LimitsReadAhead,
                                 .QuitDescriptor = setup.QuitDescriptor,
-                                .LongestSilenceMs = LongestSilenceMs,
+                                .LongestSilenceMs = MaxSilenceMs,
                                 .Environment = {{"AV_LOG_FORCE_NOCOLOR", "1"}, {"no_proxy", "*"}}};
     const XStrList input =
         XMediaFile::IsURL(setup.Source)
@@ -72,12 +72,12 @@ FFmpegProcess::FFmpegProcess(const Setup &setup)
     if (!program_.Start(MakeArguments(setup, input), helper))
         ThrowFailure();
     ReadHeader();
-    ParseDiagnostics();   // the input is described before any output is written
+    ParseDiagnostics();   // ffmpeg describes the input before it writes any output
 }
 
 void FFmpegProcess::ReadHeader()
 {
-    constexpr size_t IdSize = 16, ChunkHeaderSize = 24, ShortestFormat = 16, LongestPayload = 65536;
+    constexpr size_t IdSize = 16, ChunkHeaderSize = 24, MinFormatSize = 16, MaxPayloadSize = 65536;
     if (!IsChunk(ReadHeaderBytes(ChunkHeaderSize), "riff") || !IsChunk(ReadHeaderBytes(IdSize), "wave"))
         throw KL::invalid_input();
     for (;;) {
@@ -85,14 +85,14 @@ void FFmpegProcess::ReadHeader()
         const uint64_t size = ReadLittleEndian<uint64_t>(&header[IdSize]);
         if (size < ChunkHeaderSize)
             throw KL::invalid_input();
-        bytesLeft_ = size - ChunkHeaderSize;
+        remainingBytes_ = size - ChunkHeaderSize;
         if (IsChunk(header, "data"))
             break;
-        if (bytesLeft_ > LongestPayload)
+        if (remainingBytes_ > MaxPayloadSize)
             throw KL::invalid_input();
-        const XMem payload = ReadHeaderBytes((bytesLeft_ + 7) / 8 * 8);
-        if (IsChunk(header, "fmt ") && bytesLeft_ >= ShortestFormat)
-            format_.SetSized(payload.data(), bytesLeft_);
+        const XMem payload = ReadHeaderBytes((remainingBytes_ + 7) / 8 * 8);
+        if (IsChunk(header, "fmt ") && remainingBytes_ >= MinFormatSize)
+            format_.SetSized(payload.data(), remainingBytes_);
     }
     if (format_->nBlockAlign == 0 || format_->nSamplesPerSec == 0)
         throw KL::invalid_input();
@@ -103,7 +103,7 @@ XMem FFmpegProcess::ReadHeaderBytes(size_t count)
     XMem bytes(count);
     if (program_.Read(bytes.data(), count) == count)
         return bytes;
-    program_.Finish(LongestSilenceMs);
+    program_.Finish(MaxSilenceMs);
     if (program_.WasStopped() || program_.WasTooSlow() || !TransferFailure().empty())
         ThrowFailure();
     throw KL::invalid_input(PathToOS(program_.GetFailureText()));
@@ -111,15 +111,15 @@ XMem FFmpegProcess::ReadHeaderBytes(size_t count)
 
 void FFmpegProcess::ParseDiagnostics()
 {
-    constexpr size_t noOutput = 0;   // what is said about audio far ahead can wait
+    constexpr size_t noOutput = 0;   // does not wait for messages that come later
     for (const XStr &line : program_.TakeErrorLines(noOutput))
         diagnostics_.parse(line);
 }
 
 size_t FFmpegProcess::Read(uint8_t *buffer, size_t count)
 {
-    const size_t received = program_.Read(buffer, std::min<uint64_t>(count, bytesLeft_));
-    bytesLeft_ -= received;
+    const size_t received = program_.Read(buffer, std::min<uint64_t>(count, remainingBytes_));
+    remainingBytes_ -= received;
     bytesRead_ += received;
     if (received < count)
         Finish();
@@ -130,7 +130,7 @@ size_t FFmpegProcess::Read(uint8_t *buffer, size_t count)
 
 void FFmpegProcess::Finish()
 {
-    const bool isComplete = program_.Finish(LongestSilenceMs);
+    const bool isComplete = program_.Finish(MaxSilenceMs);
     ParseDiagnostics();
     if (!isComplete || !TransferFailure().empty())
         ThrowFailure();

@@ -5,8 +5,9 @@
 #include "formats/external/address_relay.h"
 #include "formats/external/diagnostics.h"
 
-// One run of ffmpeg that turns a file or an address into a Wave64 stream on a pipe. Failures are exceptions:
-// KL::user_abort when it was told to stop, KL::invalid_input when no Wave64 stream came.
+// Runs ffmpeg, which decodes a file or an address to a Wave64 stream on a pipe. Failures are exceptions:
+// KL::user_abort when the user has cancelled, KL::invalid_input when ffmpeg wrote no valid Wave64 stream, and
+// std::runtime_error.
 class FFmpegProcess
 {
 public:
@@ -15,19 +16,19 @@ public:
         double StartSeconds = 0;
         XStr SampleCodec;   // empty: 16 bits
         int QuitDescriptor = -1;
-        // Decodes little more than is read, so that all damage it reports concerns the reader. That is
-        // slower.
-        bool StaysClose = false;
+        // Prevents ffmpeg from decoding far ahead, so that it reports damage only near the audio that is
+        // read. That is slower.
+        bool LimitsReadAhead = false;
     };
 
-    explicit FFmpegProcess(const Setup &setup);   // returns once the audio begins
+    explicit FFmpegProcess(const Setup &setup);   // waits until the audio begins
     ~FFmpegProcess() { program_.Kill(); }
 
     const XWaveFormat &Format() const { return format_; }
     const ffmpegInputParser &Diagnostics() const { return diagnostics_; }
     void ForgetComplaints() { diagnostics_.forgetComplaints(); }
 
-    // Fewer bytes only at the end of the audio, and only when the program has ended well.
+    // Returns fewer bytes only at the end of the audio. Throws when ffmpeg has failed.
     size_t Read(uint8_t *buffer, size_t count);
     uint64_t FramesRead() const { return bytesRead_ / format_->nBlockAlign; }
 
@@ -39,10 +40,10 @@ private:
     std::string TransferFailure() const;
     [[noreturn]] void ThrowFailure() const;
 
-    std::optional<AddressRelay> relay_;   // for an address
+    std::optional<AddressRelay> relay_;   // used if the source is an address
     HelperProgram program_;
     ffmpegInputParser diagnostics_;
     XWaveFormat format_;
-    uint64_t bytesLeft_ = 0;   // of the data chunk
+    uint64_t remainingBytes_ = 0;   // of the data chunk
     uint64_t bytesRead_ = 0;
 };

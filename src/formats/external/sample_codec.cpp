@@ -29,7 +29,7 @@ XStr CodecOfTrack(const std::string &codecId, uint64_t bits)
     return std::ranges::any_of(lossless, isNamed) ? IntegerCodec(bits) : XStr();
 }
 
-// Of the first track of audio.
+// Uses the first audio track.
 XStr GuessFromMatroska(const XStr &path)
 try {
     using namespace Matroska;
@@ -55,7 +55,7 @@ try {
 
 XStr ExactSampleCodec(const ffmpegInputParser::Stream &stream)
 {
-    // Lossy codecs decode to floating point, too.
+    // ffmpeg also decodes lossy codecs to floating point, so only these codecs store floating-point samples.
     const bool storesFloat = stream.codec.StartsWith(L"pcm_") || stream.codec.StartsWith(L"wavpack");
     for (const XStr &parameter : stream.parameters) {
         if (parameter.StartsWith(L"s32")) {
@@ -80,7 +80,7 @@ XStr GuessSampleCodec(XMediaFile &file)
         return GuessFromMatroska(file.Source());
     if (signature == "TTA1")
         return IntegerCodec(head[8]);
-    if (signature == "tBaK")   // five bits, 70 bits into the first block
+    if (signature == "tBaK")   // the five bits after the first 70 of the stream info block
         return IntegerCodec((ReadLittleEndian(head + 16) >> 6 & 31) + 8);
     if (signature == ".snd") {   // encodings 2 to 5 are integers of 1 to 4 bytes, 6 and 7 floating point
         const uint32_t encoding = ReadBigEndian(head + 12);

@@ -3,10 +3,10 @@
 #include "formats/external/diagnostics.h"
 #include "net/media_file.h"
 
-// The codec in which ffmpeg is asked for samples so that every bit of a source is kept: "pcm_s24le". Empty
-// when its default of 16 bits does, and for lossy sources.
+// Returns the codec for ffmpeg's output that keeps all bits of the source, such as "pcm_s24le". Returns an
+// empty text if the default of 16 bits suffices, and for lossy sources.
 XStr ExactSampleCodec(const ffmpegInputParser::Stream &stream);
 
-// ffmpeg has to be asked before it tells what the source has. What the header of a file says nearly always
-// saves a second start; it is no more than a guess.
+// Guesses the same from the header of the file, before ffmpeg has described the source. A wrong guess costs a
+// second start of ffmpeg.
 XStr GuessSampleCodec(XMediaFile &file);

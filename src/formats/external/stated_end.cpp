@@ -18,31 +18,31 @@ constexpr std::string_view TrueAudio = "TTA1", AU = ".snd", Voice = "Creative Vo
 // The header is followed by the sizes of all frames, a checksum, and the frames.
 std::optional<StatedEnd> EndOfTrueAudio(XMediaFile &file, int64_t start, const Head &head)
 {
-    constexpr int64_t HeaderSize = 22, MostFrames = 1 << 20;
+    constexpr int64_t headerSize = 22, maxFrames = 1 << 20;
     const int64_t frameLength = int64_t{ReadLittleEndian(&head[10])} * 256 / 245;
     const int64_t frames = frameLength ? (ReadLittleEndian(&head[14]) + frameLength - 1) / frameLength : 0;
-    if (frames == 0 || frames > MostFrames)
+    if (frames == 0 || frames > maxFrames)
         return {};
     XMem sizes(static_cast<size_t>(frames) * 4);
-    if (!file.ReadAt(start + HeaderSize, sizes.data(), sizes.size()))
+    if (!file.ReadAt(start + headerSize, sizes.data(), sizes.size()))
         return {};
-    int64_t end = start + HeaderSize + std::ssize(sizes) + 4;
+    int64_t end = start + headerSize + std::ssize(sizes) + 4;
     for (size_t at = 0; at < sizes.size(); at += 4)
         end += ReadLittleEndian(&sizes[at]);
     return StatedEnd{end, TrueAudio};
 }
 
-// The header object is followed by the data object. Each has its size behind its identifier.
+// The header object is followed by the data object. Each begins with its identifier and its size.
 std::optional<StatedEnd> EndOfASF(XMediaFile &file, int64_t start, const Head &head)
 {
-    constexpr size_t SizeAt = 16;
-    constexpr uint64_t SizeWithoutPackets = 50;   // also that of a recorded broadcast
-    const int64_t dataStart = start + ReadLittleEndian(&head[SizeAt]);
+    constexpr size_t sizeOffset = 16;
+    constexpr uint64_t sizeWithoutPackets = 50;   // recordings of broadcasts state this size, too
+    const int64_t dataStart = start + ReadLittleEndian(&head[sizeOffset]);
     Head data;
     if (!file.ReadAt(dataStart, data.data(), data.size()))
         return {};
-    const auto size = ReadLittleEndian<uint64_t>(&data[SizeAt]);
-    if (size <= SizeWithoutPackets || size > INT64_MAX / 2)
+    const auto size = ReadLittleEndian<uint64_t>(&data[sizeOffset]);
+    if (size <= sizeWithoutPackets || size > INT64_MAX / 2)
         return {};
     return StatedEnd{dataStart + static_cast<int64_t>(size), ASF};
 }
@@ -55,7 +55,7 @@ std::optional<StatedEnd> EndOfAU(int64_t start, const Head &head)
     return StatedEnd{start + ReadBigEndian(&head[4]) + size, {}};
 }
 
-// Blocks of a type and a size, up to the type 0.
+// The file consists of blocks that begin with their type and size. A block of type 0 marks the end.
 std::optional<StatedEnd> EndOfVoice(XMediaFile &file, int64_t start, const Head &head)
 {
     uint8_t block[4];
@@ -71,12 +71,12 @@ bool HasMLPSync(std::string_view unit)
            (unit.substr(4, 4) == "\xF8\x72\x6F\xBB" || unit.substr(4, 4) == "\xF8\x72\x6F\xBA");
 }
 
-// Units of at most 8 KB follow one another to the end. Each begins with its size; at least one in 128 has a
-// sync word behind it, from which the last ones can be found.
+// The file consists of units of at most 8 KB, which begin with their size. At least one in 128 has a sync
+// word after the size. Finds the last sync word and continues from there to the end of the last unit.
 std::optional<StatedEnd> EndOfMLP(XMediaFile &file)
 {
-    constexpr int64_t Searched = 128 * 8192;
-    const int64_t size = file.GetSize(), start = std::max<int64_t>(size - Searched, 0);
+    constexpr int64_t maxDistance = 128 * 8192;
+    const int64_t size = file.GetSize(), start = std::max<int64_t>(size - maxDistance, 0);
     std::string bytes(static_cast<size_t>(size - start), 0);
     if (!file.ReadAt(start, bytes.data(), bytes.size()))
         return {};

@@ -5,11 +5,13 @@
 #include <optional>
 #include <string_view>
 
-// Where a file says that its audio ends. ffmpeg keeps quiet when the file ends before, or goes on.
+// The end of the audio as a file's headers state it. ffmpeg does not report when the file ends before, or
+// when more audio follows.
 struct StatedEnd {
     int64_t Offset;
-    std::string_view Signature;   // that files of its format begin with; empty when ffmpeg plays on
+    std::string_view Signature;   // of the format; empty if ffmpeg also decodes what follows the end
 };
 
-// Of True Audio, Windows Media, Creative Voice and AU files whose writers knew it.
+// Supports True Audio, Windows Media, MLP, Creative Voice and AU files. Returns nothing if the headers state
+// no end.
 std::optional<StatedEnd> FindStatedEnd(XMediaFile &file);

@@ -1,6 +1,6 @@
 #include "formats/flac/decoder.h"
 
-#include "formats/flac/speakers.h"
+#include "formats/flac/channel_mask.h"
 #include "formats/flac/tags.h"
 #include "tags/vorbis/mapping.h"
 
@@ -97,7 +97,7 @@ bool clDecoder_FLAC::ReadHeader()
 
 void clDecoder_FLAC::ReadTags(NTag &tags, XStr &kinds)
 {
-    VorbisCommentsToTag(FlacSpeakers::WithoutThem(flac_.Comments), FlacComments, tags);
+    VorbisCommentsToTag(WithoutChannelMask(flac_.Comments), FlacComments, tags);
     if (!tags.Tags.empty())
         kinds = L"Vorbis Comments";
     for (const PictureBlock &picture : flac_.Pictures)
@@ -115,23 +115,23 @@ void clDecoder_FLAC::FillProperties(NTag &properties)
 bool clDecoder_FLAC::PrepareToDecode()
 {
     if (std::ranges::any_of(links_, &OggLink::IsEndMissing))
-        TellMissingEnd();
+        WarnTruncated();
     return true;
 }
 
 bool clDecoder_FLAC::Decode(STQxAudioBlock &block)
 {
-    constexpr size_t enough = 1 << 16;
-    const auto isOver = [this] {
-        return flac_.IsOver() && link_ + 1 == links_.size() && !flac_.HasNextLiveLink();
+    constexpr size_t minPendingBytes = 1 << 16;
+    const auto isAtEnd = [this] {
+        return flac_.IsAtEnd() && link_ + 1 == links_.size() && !flac_.HasNextLiveLink();
     };
-    while (flac_.PendingBytes() < enough && !isOver())
-        if (!(flac_.IsOver() ? OpenNextLink() : flac_.DecodeFrame()))
+    while (flac_.PendingBytes() < minPendingBytes && !isAtEnd())
+        if (!(flac_.IsAtEnd() ? OpenNextLink() : flac_.DecodeBlock()))
             return false;
     const std::span<uint8_t> samples = flac_.TakeSamples();
     block.Data = samples.data();
     block.Length = static_cast<uint32_t>(samples.size());
-    block.Last = isOver();
+    block.Last = isAtEnd();
     return true;
 }
 
@@ -139,7 +139,7 @@ bool clDecoder_FLAC::OpenNextLink()
 {
     if (!flac_.Close())
         return false;
-    link_ += input_.CanSeek();   // a live stream has one entry for all its links
+    link_ += input_.CanSeek();   // a live stream has a single entry for all its links
     if (!flac_.Open(links_[link_], isOgg_, false))
         return Fail(L"Failed to read next FLAC link, file may be corrupted.");
     return SameWaveFormat(flac_.Format(), stream_.Format) || Fail(L"Audio format changed in mid-file.");
@@ -157,8 +157,8 @@ bool clDecoder_FLAC::Seek(int64_t frame)
 bool clDecoder_FLAC::Close(STQxEncoderFluid *fluid)
 {
     const bool isIntact = flac_.Close();
-    if (flac_.IsStartMissing() && input_.CanSeek())   // who tunes in to a broadcast is always late
-        TellMissingStart();
+    if (flac_.IsStartMissing() && input_.CanSeek())   // a broadcast never begins at its first frame
+        WarnMissingStart();
     flac_.Notices.Report(report_, L"errors / information messages");
     return clDecoder::Close(fluid) && isIntact;
 }

@@ -3,14 +3,14 @@
 #include "audio/integer_samples.h"
 #include "core/byte_order.h"
 #include "core/files/files.h"
+#include "formats/flac/channel_mask.h"
 #include "formats/flac/metadata.h"
-#include "formats/flac/speakers.h"
 #include "formats/flac/verify.h"
 #include "tags/tag.h"
 
 #include <algorithm>
 
-// The library has these without naming them in its headers.
+// The library exports these functions, but its headers do not declare them.
 extern "C" FLAC__bool FLAC__stream_encoder_disable_constant_subframes(FLAC__StreamEncoder *, FLAC__bool);
 extern "C" FLAC__bool FLAC__stream_encoder_disable_fixed_subframes(FLAC__StreamEncoder *, FLAC__bool);
 
@@ -29,7 +29,7 @@ struct Level {
     uint32_t LPCOrder;
     uint32_t MinPartitionOrder;
     uint32_t MaxPartitionOrder;
-    int64_t SizeOf474;   // what becomes of 474 bytes
+    int64_t SizeOf474;   // typical size of 474 bytes of PCM after encoding, for estimates
 };
 constexpr Level Levels[] = {
     {L"compression-level-0", false, false, false, 0, 2, 2, 348},
@@ -41,11 +41,12 @@ constexpr Level Levels[] = {
     {L"compression-level-7", true, false, true, 8, 0, 6, 309},
     {L"compression-level-8", true, false, true, 12, 0, 6, 309},
     {Uncompressed, false, false, false, 0, 0, 0, 474},
-    {L"compression-level-5", true, false, false, 8, 3, 3, 311},   // also without an option
+    {L"compression-level-5", true, false, false, 8, 3, 3, 311},   // the default, so it must be the last
 };
 
-// The widths that every player knows: those that a frame header can name.
-uint32_t ChooseBits(const XWaveFormat &format)
+// Returns the least sample size that holds the valid bits and that a frame header can state, since players
+// may not support other sizes.
+uint32_t ChooseBitsPerSample(const XWaveFormat &format)
 {
     constexpr uint32_t widths[] = {8, 12, 16, 20, 24, 32};
     return *std::ranges::lower_bound(widths, format.ValidBits());
@@ -58,7 +59,6 @@ const Level &ChooseLevel(const XListElementValue &options)
     return chosen == std::end(Levels) ? *std::prev(chosen) : *chosen;
 }
 
-// What the tags will need, roughly.
 uint64_t EstimateTagSize(const XMem &tagData)
 {
     NTag tags;
@@ -69,8 +69,9 @@ uint64_t EstimateTagSize(const XMem &tagData)
     return size;
 }
 
-// The CUESHEET block of a file that is converted onto itself, as long as its positions still hold.
-std::unique_ptr<FLAC::Metadata::CueSheet> ReadOwnCueSheet(const STQxEncoderFluid &fluid)
+// When a file is converted to itself, returns its CUESHEET block. Its positions are valid only while the
+// sample rate and the length stay the same.
+std::unique_ptr<FLAC::Metadata::CueSheet> ReadCueSheetToKeep(const STQxEncoderFluid &fluid)
 {
     const std::string path = PathToOS(fluid.Source);
     auto sheet = std::make_unique<FLAC::Metadata::CueSheet>();
@@ -114,8 +115,8 @@ int64_t clEncoder_FLAC::EstimateFileSize(const XListElementValue &options, const
 
 bool clEncoder_FLAC::Begin(STQxEncoderFluid &fluid)
 {
-    encoded_ = audioBytes_ = 0;
-    points_.clear();
+    encodedFrames_ = audioBytes_ = 0;
+    seekPoints_.clear();
     writeError_.Clear();
     if (source_->nChannels == 0 || source_->nChannels > FLAC__MAX_CHANNELS)
         return Fail(L"Error input channel count more than FLAC can handle.");
@@ -126,14 +127,14 @@ bool clEncoder_FLAC::Begin(STQxEncoderFluid &fluid)
             XStr::Printf(L"Error FLAC limited to maximum %u bits per sample", FLAC__MAX_BITS_PER_SAMPLE));
     if (!file_.Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
-    encodedBits_ = ChooseBits(source_);
-    SetLevel();
+    encodedBits_ = ChooseBitsPerSample(source_);
+    SetCompressionLevel();
     AddMetadata(fluid);
     const FLAC__StreamEncoderInitStatus status = init();
     return status == FLAC__STREAM_ENCODER_INIT_STATUS_OK || FailInit(status);
 }
 
-void clEncoder_FLAC::SetLevel()
+void clEncoder_FLAC::SetCompressionLevel()
 {
     const Level &level = ChooseLevel(options_);
     const bool isStereo = source_->nChannels == 2;
@@ -153,32 +154,33 @@ void clEncoder_FLAC::SetLevel()
     FLAC__stream_encoder_disable_fixed_subframes(encoder_, uncompressed);
 }
 
-// Room for what comes later: the places of the seek table's points, and the tags.
+// Adds a seek table, whose points the library fills in while encoding, and padding for the tags.
 void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &fluid)
 {
-    constexpr uint64_t largestPadding = 0xFFFFF8;
-    static constexpr uint64_t leastPadding[] = {4, 1, 8, 16, 32, 64, 128, 256, 512};   // KB, by the setting
+    constexpr uint64_t maxPaddingBlock = 0xFFFFF8;
+    // In KB, in the order of the setting's choices.
+    static constexpr uint64_t minPadding[] = {4, 1, 8, 16, 32, 64, 128, 256, 512};
     const uint64_t rate = source_->nSamplesPerSec;
-    expected_ = static_cast<uint64_t>(std::max<int64_t>(fluid.Info->Lengthmsec, 0)) * rate / 1000;
-    if (expected_ < 1000)
-        expected_ = rate * 60 * 20;
+    expectedFrames_ = static_cast<uint64_t>(std::max<int64_t>(fluid.Info->Lengthmsec, 0)) * rate / 1000;
+    if (expectedFrames_ < 1000)
+        expectedFrames_ = rate * 60 * 20;
     auto seekTable = std::make_unique<FLAC::Metadata::SeekTable>();
-    seekTable->template_append_spaced_points_by_samples(SeekPointSeconds * rate, expected_);
+    seekTable->template_append_spaced_points_by_samples(SeekPointSeconds * rate, expectedFrames_);
     metadata_.push_back(std::move(seekTable));
-    if (const std::string speakers = FlacSpeakers::Describe(source_); !speakers.empty()) {
+    if (const std::string channelMask = ChannelMaskComment(source_); !channelMask.empty()) {
         auto comments = std::make_unique<FLAC::Metadata::VorbisComment>();
-        comments->append_comment({FlacSpeakers::Name, speakers.c_str()});
+        comments->append_comment({ChannelMaskName, channelMask.c_str()});
         metadata_.push_back(std::move(comments));
     }
 
-    if (auto sheet = ReadOwnCueSheet(fluid))
+    if (auto sheet = ReadCueSheetToKeep(fluid))
         metadata_.push_back(std::move(sheet));
 
     const uint32_t setting = ChosenOption(L"CodecOptions\\FLACPadding");
     uint64_t padding = std::max(EstimateTagSize(fluid.TagData),
-                                leastPadding[setting < std::size(leastPadding) ? setting : 0] * 1024);
-    for (; padding > 0; padding -= std::min(padding, largestPadding))
-        metadata_.push_back(std::make_unique<FLAC::Metadata::Padding>(std::min(padding, largestPadding)));
+                                minPadding[setting < std::size(minPadding) ? setting : 0] * 1024);
+    for (; padding > 0; padding -= std::min(padding, maxPaddingBlock))
+        metadata_.push_back(std::make_unique<FLAC::Metadata::Padding>(std::min(padding, maxPaddingBlock)));
 
     std::vector<FLAC::Metadata::Prototype *> blocks;
     for (const auto &block : metadata_)
@@ -235,7 +237,8 @@ bool clEncoder_FLAC::End(STQxEncoderFluid &fluid)
         return true;
     if (!isFinished || !writeError_.IsEmpty())
         return FailWriting();
-    if (encoded_ * 10 > expected_ * 11)
+    // The seek table was made for the expected length.
+    if (encodedFrames_ * 10 > expectedFrames_ * 11)
         ReplaceSeekTable();
     if (!options_.Contains(L"verify"))
         return true;
@@ -245,11 +248,10 @@ bool clEncoder_FLAC::End(STQxEncoderFluid &fluid)
     return true;
 }
 
-// The file has become longer than its seek table.
 void clEncoder_FLAC::ReplaceSeekTable()
 try {
     FlacMetadata::Block table{FlacMetadata::SeekTable, {}};
-    for (const FLAC__StreamMetadata_SeekPoint &point : points_) {
+    for (const FLAC__StreamMetadata_SeekPoint &point : seekPoints_) {
         AppendBigEndian(table.Data, point.sample_number, 8);
         AppendBigEndian(table.Data, point.stream_offset, 8);
         AppendBigEndian(table.Data, point.frame_samples, 2);
@@ -275,9 +277,9 @@ FLAC__StreamEncoderWriteStatus clEncoder_FLAC::write_callback(const FLAC__byte *
     }
     if (frames == 0)   // metadata
         return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
-    if (encoded_ + frames > points_.size() * SeekPointSeconds * source_->nSamplesPerSec)
-        points_.push_back({encoded_, audioBytes_, frames});
-    encoded_ += frames;
+    if (encodedFrames_ + frames > seekPoints_.size() * SeekPointSeconds * source_->nSamplesPerSec)
+        seekPoints_.push_back({encodedFrames_, audioBytes_, frames});
+    encodedFrames_ += frames;
     audioBytes_ += count;
     return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
 }

@@ -8,7 +8,7 @@
 
 #include <memory>
 
-// Writes native FLAC files, with room for the tags that the worker puts in afterwards.
+// Writes native FLAC files, with padding for the tags that the worker adds afterwards.
 class clEncoder_FLAC : public clEncoder, private FLAC::Encoder::Stream
 {
 protected:
@@ -21,7 +21,7 @@ protected:
     XStr ComponentVersion() const override;
 
 private:
-    void SetLevel();
+    void SetCompressionLevel();
     void AddMetadata(const STQxEncoderFluid &fluid);
     bool FailInit(FLAC__StreamEncoderInitStatus status);
     bool FailWriting();
@@ -35,11 +35,12 @@ private:
     XFile file_;
     XStr writeError_;
     std::vector<std::unique_ptr<FLAC::Metadata::Prototype>> metadata_;
-    uint32_t encodedBits_ = 0;   // of a sample
+    uint32_t encodedBits_ = 0;   // per sample
     std::vector<int32_t> samples_;
-    uint64_t expected_ = 0;   // frames
-    uint64_t encoded_ = 0;
-    // Where every ten seconds of audio begin: for files that become longer than the seek table expects.
-    std::vector<FLAC__StreamMetadata_SeekPoint> points_;
+    uint64_t expectedFrames_ = 0;
+    uint64_t encodedFrames_ = 0;
+    // One seek point for every ten seconds. They replace the library's seek table if the file becomes longer
+    // than expected.
+    std::vector<FLAC__StreamMetadata_SeekPoint> seekPoints_;
     uint64_t audioBytes_ = 0;
 };

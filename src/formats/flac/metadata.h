@@ -2,7 +2,7 @@
 
 #include "core/files/file.h"
 
-// What stands before the audio of a native FLAC file: blocks, and padding in which later edits find room.
+// The metadata blocks of a native FLAC file, which precede its audio. Padding leaves room for later edits.
 class FlacMetadata
 {
 public:
@@ -12,19 +12,20 @@ public:
         XMem Data;
     };
 
-    // Both throw a std::runtime_error that says what is wrong; the file is then as it was.
+    // The constructor and Write throw a std::runtime_error with the reason and leave the file unchanged.
     explicit FlacMetadata(XFile &file);
-    // In place where there is room enough; else the file is replaced as a whole.
+    // Writes in place if the padding is large enough. Otherwise it replaces the whole file.
     void Write();
 
-    std::vector<Block> Blocks;   // without the padding
+    std::vector<Block> Blocks;   // except padding
 
 private:
     void ReadBlocks();
-    XMem ToBytes(int64_t room) const;
+    // Appends padding of paddingSize bytes, which includes the headers of the padding blocks.
+    XMem ToBytes(int64_t paddingSize) const;
 
     XFile &file_;
-    int64_t start_ = 0;   // of the FLAC signature: other programs put an ID3v2 tag in front
-    int64_t audio_ = 0;
-    int64_t padding_ = 0;
+    int64_t start_ = 0;        // offset of the FLAC signature; some programs write an ID3v2 tag before it
+    int64_t audioStart_ = 0;   // offset
+    int64_t padding_ = 0;      // bytes
 };

@@ -15,19 +15,19 @@ bool BeginsStream(const OggPage &page)
            std::ranges::equal(page.Body().first(Signature.size()), Signature);
 }
 
-// The frames that the first page of a stream announces; 0 when its writer did not know them.
-int64_t AnnouncedFrames(const OggPage &page)
+// Returns the length that STREAMINFO states, or 0 when the encoder did not know it.
+int64_t ReadTotalFrames(const OggPage &page)
 {
-    constexpr size_t countAt = 30;   // 36 bits, the last of which are whole bytes
-    if (page.Body().size() < countAt + 5)
+    constexpr size_t offset = 30;   // of a number of 36 bits, which begins in the middle of a byte
+    if (page.Body().size() < offset + 5)
         return 0;
-    int64_t frames = page.Body()[countAt] & 0x0F;
-    for (const uint8_t byte : page.Body().subspan(countAt + 1, 4))
+    int64_t frames = page.Body()[offset] & 0x0F;
+    for (const uint8_t byte : page.Body().subspan(offset + 1, 4))
         frames = frames << 8 | byte;
     return frames;
 }
 
-// Whether the file ends with the stream's last frame.
+// Whether the last page of the file is the end of this stream.
 bool EndsWith(XMediaFile &file, uint32_t serial, int64_t frames)
 {
     const int64_t size = file.GetSize();
@@ -54,7 +54,7 @@ std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick)
     for (auto bytes = reader.Next(page); !bytes.empty(); bytes = reader.Next(page)) {
         if (BeginsStream(page)) {
             const int64_t start = reader.Position() - std::ssize(bytes);
-            const int64_t frames = AnnouncedFrames(page);
+            const int64_t frames = ReadTotalFrames(page);
             serial = page.Serial();
             if (!links.empty())
                 links.back().End = start;
@@ -65,7 +65,7 @@ std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick)
             links.back().Frames = std::max(links.back().Frames, page.Granule());
             links.back().IsEndMissing &= !(page.Flags() & OggPage::Last);
         } else if (!links.empty() && links.back().IsEndMissing && !OggPage::Find(bytes, true).IsEmpty()) {
-            links.back().Frames = -1;   // a damaged page, which may be the last
+            links.back().Frames = -1;   // a damaged page may be the last one
         }
     }
     return links;
@@ -77,19 +77,20 @@ bool OggLinkReader::ReadPage()
     unread_ = reader_.Next(page);
     isAtNext_ = BeginsStream(page) && std::exchange(hasBegun_, true);
     if (!isAtNext_ && !unread_.empty())
-        Check(page);
+        CheckSequence(page);
     return !unread_.empty();
 }
 
-void OggLinkReader::Check(const OggPage &page)
+void OggLinkReader::CheckSequence(const OggPage &page)
 {
     const OggPage damaged = page.IsEmpty() ? OggPage::Find(unread_, true) : OggPage();
-    const bool isOwn = !page.IsEmpty() && serial_.value_or(page.Serial()) == page.Serial();
-    // Who tunes in to a broadcast gets its first pages, and then those of the moment.
-    const bool isBehindGap = isOwn && granule_ > 0 && page.Sequence() != sequence_ + 1;
-    if (isBehindGap || (!damaged.IsEmpty() && damaged.Serial() == serial_))
+    const bool isOfLink = !page.IsEmpty() && serial_.value_or(page.Serial()) == page.Serial();
+    // A gap before the first audio is no damage: servers send new listeners of a broadcast the header pages
+    // first, then the current ones.
+    const bool isAfterGap = isOfLink && granule_ > 0 && page.Sequence() != sequence_ + 1;
+    if (isAfterGap || (!damaged.IsEmpty() && damaged.Serial() == serial_))
         firstLostFrame_ = std::min(firstLostFrame_, granule_);
-    if (!isOwn)
+    if (!isOfLink)
         return;
     serial_ = page.Serial();
     sequence_ = page.Sequence();

@@ -5,20 +5,22 @@
 
 #include <optional>
 
-// A FLAC stream in an Ogg file. Files joined end to end, and recordings of broadcasts, hold several.
+// A link is one of the consecutive streams of a chained Ogg file. Concatenated files and recordings of
+// broadcasts have several.
 struct OggLink {
-    int64_t Start = 0;
+    int64_t Start = 0;   // offsets in the file
     int64_t End = INT64_MAX;
-    int64_t Frames = -1;         // -1: not known
-    bool IsEndMissing = false;   // neither are its frames counted, nor is a page marked as its last
+    int64_t Frames = -1;         // -1: unknown
+    bool IsEndMissing = false;   // the stream states no length, and none of its pages is marked as the last
 };
 
-// A quick search reads no more than both ends of a file when they seem to be those of one stream. So do the
-// ends of a file that was appended to itself.
+// With isQuick, only the first and the last page are read if they seem to belong to the same stream. That
+// misses the second link of a file that was appended to itself.
 std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick);
 
-// Reads one link after the other from where the input stands: radio stations begin a new one with each title.
-// The library fills gaps with silence; what is missing can only be seen in the pages.
+// Reads the links one by one, from the current position of the input. Radio stations begin a new link with
+// each title. It also checks the sequence of the pages, since the FLAC library replaces missing ones by
+// silence.
 class OggLinkReader
 {
 public:
@@ -29,23 +31,23 @@ public:
 
     size_t Read(uint8_t *buffer, size_t length);   // 0 at the end of the link
     bool Failed() const { return reader_.Failed(); }
-    bool HasNext();   // passes over the rest of the link
+    bool HasNext();   // skips the rest of the current link
     void BeginNext();
 
-    // The frame with which the first missing or damaged page began. INT64_MAX: none was met yet.
+    // The frame with which the first missing or damaged page began. INT64_MAX: no page is missing so far.
     int64_t FirstLostFrame() const { return firstLostFrame_; }
     void ForgetLostFrame() { firstLostFrame_ = INT64_MAX; }
 
 private:
     bool ReadPage();
-    void Check(const OggPage &page);
+    void CheckSequence(const OggPage &page);
 
     OggReader reader_;
     std::span<uint8_t> unread_;
     bool hasBegun_;
-    bool isAtNext_ = false;   // what is unread is the first page of the next link
+    bool isAtNext_ = false;   // unread_ holds the first page of the next link
 
-    // Of the last page of the link.
+    // From the last page that was read.
     std::optional<uint32_t> serial_;
     uint32_t sequence_ = 0;
     int64_t granule_ = 0;

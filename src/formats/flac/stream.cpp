@@ -2,7 +2,7 @@
 
 #include "audio/sample_types.h"
 #include "engine/bases/joined_files.h"
-#include "formats/flac/speakers.h"
+#include "formats/flac/channel_mask.h"
 #include "formats/ogg/input.h"
 #include "tags/tag_text.h"
 
@@ -13,18 +13,18 @@
 
 static constexpr wchar_t LostPage[] = L"missing or damaged Ogg page";
 
-bool FlacStream::Open(const OggLink &part, bool isOgg, bool withTags)
+bool FlacStream::Open(const OggLink &link, bool isOgg, bool withTags)
 {
-    part_ = part;
-    at_ = part.Start;
+    link_ = link;
+    offset_ = link.Start;
     readFailed_ = damaged_ = false;
-    isWhole_ = true;
+    decodesFromStart_ = true;
     decoded_ = 0;
-    expectedNumber_.reset();
+    expectedFrame_.reset();
     isStartMissing_ = false;
     Info = {};
     const bool isLive = isOgg && !input_.CanSeek();
-    if (!isLive && at_ != input_.Tell() && !input_.Seek(at_))
+    if (!isLive && offset_ != input_.Tell() && !input_.Seek(offset_))
         return Fail(L"Error reading metadata");
     if (!isOgg)
         pages_.reset();
@@ -47,18 +47,18 @@ bool FlacStream::Open(const OggLink &part, bool isOgg, bool withTags)
            Fail(L"Error This FLAC File is Corrupt");
 }
 
-bool FlacStream::DecodeFrame()
+bool FlacStream::DecodeBlock()
 {
-    constexpr int mostAttempts = 100;
+    constexpr int maxAttempts = 100;
     const size_t before = pending_;
-    for (int attempt = 0; attempt < mostAttempts; ++attempt) {
-        hasWritten_ = false;
+    for (int attempt = 0; attempt < maxAttempts; ++attempt) {
+        hasWrittenBlock_ = false;
         const bool processed = process_single();
         if (readFailed_)
             return Fail(L"Unable to read from File '" + input_.Source() + L"'");
         if (damaged_)
             return false;
-        if (pending_ > before || IsOver())
+        if (pending_ > before || IsAtEnd())
             return true;
         if (!processed)
             break;
@@ -68,13 +68,13 @@ bool FlacStream::DecodeFrame()
 
 bool FlacStream::Seek(uint64_t frame)
 {
-    isWhole_ = false;
+    decodesFromStart_ = false;
     decoded_ = frame;
-    expectedNumber_.reset();
-    return IsOver() || (seek_absolute(frame) && !readFailed_);
+    expectedFrame_.reset();
+    return IsAtEnd() || (seek_absolute(frame) && !readFailed_);
 }
 
-bool FlacStream::IsOver() const
+bool FlacStream::IsAtEnd() const
 {
     return (Info.total_samples && decoded_ >= Info.total_samples) ||
            get_state() == FLAC__STREAM_DECODER_END_OF_STREAM;
@@ -85,10 +85,10 @@ bool FlacStream::IsFollowedByAudio()
     if (!input_.CanSeek())
         return false;
     FLAC__uint64 position;
-    if (!get_decode_position(&position))   // which the library does not tell of Ogg files
-        return input_.IsRemote() && HasOggPage(input_, at_, part_.End);
+    if (!get_decode_position(&position))   // the library does not know the position in Ogg files
+        return input_.IsRemote() && HasOggPage(input_, offset_, link_.End);
     char next[4];
-    if (!input_.ReadAt(part_.Start + static_cast<int64_t>(position), next, sizeof next))
+    if (!input_.ReadAt(link_.Start + static_cast<int64_t>(position), next, sizeof next))
         return false;
     const std::string_view bytes(next, sizeof next);
     return bytes == "fLaC" || bytes.starts_with("\xFF\xF8") || bytes.starts_with("\xFF\xF9");
@@ -101,14 +101,14 @@ bool FlacStream::HasMD5() const
 
 bool FlacStream::Close()
 {
-    const bool isChecked = isWhole_ && IsOver();
+    const bool isChecked = decodesFromStart_ && IsAtEnd();
     if (isChecked && IsFollowedByAudio())
-        TellAudioBehindEnd(report_);
+        WarnAudioAfterEnd(report_);
     const bool isEndLost = isChecked && pages_ && pages_->FirstLostFrame() != INT64_MAX;
     if (isEndLost)
-        TakeDamage(LostPage);
+        ReportDamage(LostPage);
     const bool isIntact = finish();
-    isWhole_ = false;
+    decodesFromStart_ = false;
     XStr problem;
     if (isChecked && !isIntact)
         problem = L"MD5 did not match decoded data, file is corrupt.";
@@ -126,7 +126,7 @@ XWaveFormat FlacStream::Format() const
 {
     XWaveFormat format(static_cast<uint16_t>(Info.channels), Info.sample_rate, 0);
     format.SetValidBits(static_cast<uint16_t>(Info.bits_per_sample));
-    const uint32_t mask = FlacSpeakers::Find(Comments, Info.channels);
+    const uint32_t mask = ReadChannelMask(Comments, Info.channels);
     if (mask)
         format.MakeExtensible();
     if (format.IsExtensible())
@@ -147,15 +147,15 @@ bool FlacStream::Fail(std::wstring_view message) const
 
 FLAC__StreamDecoderReadStatus FlacStream::read_callback(FLAC__byte *buffer, size_t *bytes)
 {
-    const int64_t left = std::max<int64_t>(part_.End - at_, 0);
+    const int64_t remaining = std::max<int64_t>(link_.End - offset_, 0);
     if (pages_) {
         *bytes = pages_->Read(buffer, *bytes);
         readFailed_ = pages_->Failed();
     } else {
-        *bytes =
-            input_.Read(buffer, std::min<size_t>(*bytes, left), XMediaFile::Where::Current, &readFailed_);
+        *bytes = input_.Read(buffer, std::min<size_t>(*bytes, remaining), XMediaFile::Where::Current,
+                             &readFailed_);
     }
-    at_ += static_cast<int64_t>(*bytes);
+    offset_ += static_cast<int64_t>(*bytes);
     if (readFailed_)
         return FLAC__STREAM_DECODER_READ_STATUS_ABORT;
     return *bytes ? FLAC__STREAM_DECODER_READ_STATUS_CONTINUE
@@ -166,27 +166,27 @@ FLAC__StreamDecoderSeekStatus FlacStream::seek_callback(FLAC__uint64 offset)
 {
     if (!input_.CanSeek())
         return FLAC__STREAM_DECODER_SEEK_STATUS_UNSUPPORTED;
-    at_ = part_.Start + static_cast<int64_t>(offset);
-    readFailed_ = !input_.Seek(at_);
+    offset_ = link_.Start + static_cast<int64_t>(offset);
+    readFailed_ = !input_.Seek(offset_);
     if (pages_)
-        pages_.emplace(input_, at_ > part_.Start);
+        pages_.emplace(input_, offset_ > link_.Start);
     return readFailed_ ? FLAC__STREAM_DECODER_SEEK_STATUS_ERROR : FLAC__STREAM_DECODER_SEEK_STATUS_OK;
 }
 
 FLAC__StreamDecoderTellStatus FlacStream::tell_callback(FLAC__uint64 *offset)
 {
-    *offset = static_cast<FLAC__uint64>(at_ - part_.Start);
+    *offset = static_cast<FLAC__uint64>(offset_ - link_.Start);
     return FLAC__STREAM_DECODER_TELL_STATUS_OK;
 }
 
 FLAC__StreamDecoderLengthStatus FlacStream::length_callback(FLAC__uint64 *length)
 {
-    *length = static_cast<FLAC__uint64>(part_.End - part_.Start);
+    *length = static_cast<FLAC__uint64>(link_.End - link_.Start);
     return input_.CanSeek() ? FLAC__STREAM_DECODER_LENGTH_STATUS_OK
                             : FLAC__STREAM_DECODER_LENGTH_STATUS_UNSUPPORTED;
 }
 
-// Samples that are no whole bytes wide leave their lowest bits empty.
+// Samples of 12 or 20 bits fill the upper bits of 16 or 24, as in a WAVE file.
 template <class Type>
 static void Interleave(const FLAC__int32 *const *channels, const FLAC__FrameHeader &frame, uint8_t *samples)
 {
@@ -210,9 +210,9 @@ FLAC__StreamDecoderWriteStatus FlacStream::write_callback(const FLAC__Frame *fra
     }
     if (pages_ && static_cast<int64_t>(header.number.sample_number) >= pages_->FirstLostFrame()) {
         pages_->ForgetLostFrame();
-        TakeDamage(LostPage);
+        ReportDamage(LostPage);
     }
-    CheckNumber(header);
+    CheckForMissingFrames(header);
     if (damaged_)
         return FLAC__STREAM_DECODER_WRITE_STATUS_ABORT;
     const uint32_t sampleBytes = (header.bits_per_sample + 7) / 8;
@@ -228,16 +228,17 @@ FLAC__StreamDecoderWriteStatus FlacStream::write_callback(const FLAC__Frame *fra
     return FLAC__STREAM_DECODER_WRITE_STATUS_CONTINUE;
 }
 
-// The library fills short gaps with silence, and then writes two frames at once. Longer ones it leaves out.
-void FlacStream::CheckNumber(const FLAC__FrameHeader &header)
+// The library fills a short gap with silence; it then writes two blocks in one call. It skips a longer gap,
+// after which the next block begins later than expected.
+void FlacStream::CheckForMissingFrames(const FLAC__FrameHeader &header)
 {
-    const uint64_t number = header.number.sample_number;
-    if (!expectedNumber_)
-        isStartMissing_ = isWhole_ && number > 0;
-    else if (!damaged_ && (hasWritten_ || number > *expectedNumber_))
-        TakeDamage(L"missing frames");
-    expectedNumber_ = number + header.blocksize;
-    hasWritten_ = true;
+    const uint64_t firstFrame = header.number.sample_number;
+    if (!expectedFrame_)
+        isStartMissing_ = decodesFromStart_ && firstFrame > 0;
+    else if (!damaged_ && (hasWrittenBlock_ || firstFrame > *expectedFrame_))
+        ReportDamage(L"missing frames");
+    expectedFrame_ = firstFrame + header.blocksize;
+    hasWrittenBlock_ = true;
 }
 
 void FlacStream::metadata_callback(const FLAC__StreamMetadata *metadata)
@@ -268,7 +269,7 @@ void FlacStream::error_callback(FLAC__StreamDecoderErrorStatus status)
     if (status == FLAC__STREAM_DECODER_ERROR_STATUS_LOST_SYNC)
         Notices.Add(DescribeDamage(text));
     else
-        TakeDamage(text);
+        ReportDamage(text);
 }
 
 XStr FlacStream::DescribeDamage(const XStr &what) const
@@ -276,7 +277,7 @@ XStr FlacStream::DescribeDamage(const XStr &what) const
     return L"Encountered '" + what + L"' in FLAC File '" + input_.Source() + L"'";
 }
 
-void FlacStream::TakeDamage(const XStr &what)
+void FlacStream::ReportDamage(const XStr &what)
 {
     if (IgnoreErrors) {
         Notices.Add(DescribeDamage(what));

@@ -10,50 +10,52 @@
 #include <FLAC++/decoder.h>
 
 #include <optional>
-
 #include <span>
 
-// Decodes one FLAC stream, native or in an Ogg file, and reports what is wrong with it.
+// Decodes one FLAC stream, native or in an Ogg file, and reports damage. A "frame" is one sample of each
+// channel, as in the rest of the program; only the types of the FLAC library call a whole block of them a
+// frame.
 class FlacStream : private FLAC::Decoder::Stream
 {
 public:
     FlacStream(XMediaFile &input, const STNStdReport &report) : input_(input), report_(report) {}
 
-    // Reads up to the audio. Comments and Pictures are filled on demand.
-    bool Open(const OggLink &part, bool isOgg, bool withTags);
-    bool DecodeFrame();
+    // Reads the metadata. Comments and Pictures are filled only with withTags.
+    bool Open(const OggLink &link, bool isOgg, bool withTags);
+    bool DecodeBlock();
     bool Seek(uint64_t frame);
-    bool IsOver() const;
-    // Whether another link follows in a live Ogg stream. Open without tags goes on with it.
+    bool IsAtEnd() const;
+    // Whether another link follows in an Ogg stream that can't seek. Open without tags continues with that
+    // link.
     bool HasNextLiveLink() { return pages_ && !input_.CanSeek() && pages_->HasNext(); }
-    // False when the audio that was decoded is not what had been encoded, as far as the stream tells.
+    // Returns false when the MD5 sum or the number of samples shows that the decoded audio is damaged.
     bool Close();
 
     XWaveFormat Format() const;
     bool HasMD5() const;
-    bool IsStartMissing() const { return isStartMissing_; }   // as far as it was decoded from the start on
+    bool IsStartMissing() const { return isStartMissing_; }   // known only when decoded from the start
     size_t PendingBytes() const { return pending_; }
-    std::span<uint8_t> TakeSamples();   // good until the next call
+    std::span<uint8_t> TakeSamples();   // valid until the next call
 
-    bool IgnoreErrors = false;   // the user wants to hear of them at the end only
+    bool IgnoreErrors = false;   // decode on after errors, and report them as notices
     DecodingNotices Notices;
     FLAC__StreamMetadata_StreamInfo Info{};
     VorbisComments Comments;
     std::vector<PictureBlock> Pictures;
 
 private:
-    // Of a stream that is over: frames that it does not count, or another file.
+    // Whether the end of the stream is followed by more FLAC blocks or by another FLAC file.
     bool IsFollowedByAudio();
     bool Fail(std::wstring_view message) const;
     XStr DescribeDamage(const XStr &what) const;
-    void TakeDamage(const XStr &what);
-    void CheckNumber(const FLAC__FrameHeader &header);
+    void ReportDamage(const XStr &what);
+    void CheckForMissingFrames(const FLAC__FrameHeader &header);
 
     FLAC__StreamDecoderReadStatus read_callback(FLAC__byte *buffer, size_t *bytes) override;
     FLAC__StreamDecoderSeekStatus seek_callback(FLAC__uint64 offset) override;
     FLAC__StreamDecoderTellStatus tell_callback(FLAC__uint64 *offset) override;
     FLAC__StreamDecoderLengthStatus length_callback(FLAC__uint64 *length) override;
-    bool eof_callback() override { return at_ >= part_.End; }
+    bool eof_callback() override { return offset_ >= link_.End; }
     FLAC__StreamDecoderWriteStatus write_callback(const FLAC__Frame *frame,
                                                   const FLAC__int32 *const *channels) override;
     void metadata_callback(const FLAC__StreamMetadata *metadata) override;
@@ -61,16 +63,15 @@ private:
 
     XMediaFile &input_;
     const STNStdReport &report_;
-    OggLink part_;
-    std::optional<OggLinkReader> pages_;   // of an Ogg file
-    int64_t at_ = 0;                       // in the input
+    OggLink link_;                         // a native file is treated as a single link
+    std::optional<OggLinkReader> pages_;   // for Ogg files
+    int64_t offset_ = 0;                   // in the input
     bool readFailed_ = false;
     bool damaged_ = false;
-    bool isWhole_ = false;   // decoded from the start on
-    uint64_t decoded_ = 0;   // frames
-    // Of the library's frames, which hold many of ours.
-    std::optional<uint64_t> expectedNumber_;
-    bool hasWritten_ = false;   // since it was last called
+    bool decodesFromStart_ = false;           // no seek since Open
+    uint64_t decoded_ = 0;                    // frames
+    std::optional<uint64_t> expectedFrame_;   // with which the next block should begin
+    bool hasWrittenBlock_ = false;            // since the library was last called
     bool isStartMissing_ = false;
     XMem samples_;
     size_t pending_ = 0;

@@ -1,7 +1,7 @@
 #include "formats/flac/tags.h"
 
+#include "formats/flac/channel_mask.h"
 #include "formats/flac/metadata.h"
-#include "formats/flac/speakers.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/picture_block.h"
 
@@ -21,7 +21,7 @@ bool IsAlbumArt(const STInternalTag &element)
     return IsAlbumArtName(element.Name);
 }
 
-// The tags of a file on their way through an edit.
+// The tags that a file holds. After they have been changed, Write stores them.
 class FlacTags
 {
 public:
@@ -43,7 +43,9 @@ private:
     FlacMetadata metadata_;
     VorbisComments oldComments_;
     NTag oldPictures_;
-    std::vector<XMem> oldBlocks_;   // of these pictures: they hold more than the container does
+    // The blocks of oldPictures_. Unchanged pictures keep theirs, since NTag has no place for all of their
+    // fields.
+    std::vector<XMem> oldPictureBlocks_;
 };
 
 void FlacTags::ReadComments()
@@ -60,20 +62,21 @@ void FlacTags::ReadComments()
         Comments.Vendor = FLAC__VENDOR_STRING;
 }
 
-// Other programs may have put pictures into the comments, too.
+// Some programs store pictures in comments, as in Ogg files. Write moves those to blocks if any picture
+// changes.
 void FlacTags::ReadPictures()
 {
     VorbisCommentsToTag(Comments, FlacComments, oldPictures_);
     std::erase_if(oldPictures_.Tags, std::not_fn(IsAlbumArt));
     for (const STInternalTag &picture : oldPictures_.Tags)
-        oldBlocks_.push_back(PictureBlock(picture).ToBytes());
+        oldPictureBlocks_.push_back(PictureBlock(picture).ToBytes());
     for (const FlacMetadata::Block &block : metadata_.Blocks) {
         PictureBlock picture;
         if (block.Type != FlacMetadata::Picture || !picture.Read(block.Data))
             continue;
         oldPictures_.AddAlbumArt(static_cast<int>(picture.Type), picture.Description,
                                  std::move(picture.Data));
-        oldBlocks_.push_back(block.Data);
+        oldPictureBlocks_.push_back(block.Data);
     }
     Pictures = oldPictures_;
 }
@@ -89,15 +92,15 @@ void FlacTags::ReplacePictures()
     });
     for (const STInternalTag &picture : Pictures.Tags) {
         const auto old = std::ranges::find(oldPictures_.Tags, picture) - oldPictures_.Tags.begin();
-        metadata_.Blocks.push_back({FlacMetadata::Picture, old < std::ssize(oldBlocks_)
-                                                               ? oldBlocks_[old]
+        metadata_.Blocks.push_back({FlacMetadata::Picture, old < std::ssize(oldPictureBlocks_)
+                                                               ? oldPictureBlocks_[old]
                                                                : PictureBlock(picture).ToBytes()});
     }
 }
 
 void FlacTags::Write()
 {
-    FlacSpeakers::Keep(oldComments_, Comments);
+    KeepChannelMask(oldComments_, Comments);
     if (Comments.List == oldComments_.List && Pictures.Tags == oldPictures_.Tags)
         return;
     if (Pictures.Tags != oldPictures_.Tags)

@@ -3,8 +3,9 @@
 #include "core/files/file.h"
 #include "tags/tag.h"
 
-// The tags of a native FLAC file: texts are Vorbis comments, pictures stand in blocks of their own. These
-// throw a std::runtime_error that says what went wrong; the file is then as it was.
+// Edit the tags of a native FLAC file: texts are Vorbis comments, and each picture has a metadata block. On
+// failure these functions throw a std::runtime_error with the reason and leave the file unchanged.
 
-void ChangeFlacTags(XFile &file, const NTag &tag, const XStrList &removed);   // other fields stay
+// Removes the named fields, then writes those of the tag. Other fields are kept.
+void ChangeFlacTags(XFile &file, const NTag &tag, const XStrList &removed);
 void RemoveFlacTags(XFile &file);

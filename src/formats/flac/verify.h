@@ -2,5 +2,5 @@
 
 #include "core/text/text.h"
 
-// Whether a FLAC file decodes from its start to its end, to the audio that went into it.
+// Decodes the whole file. Returns whether it has no errors and matches its MD5 sum.
 bool VerifyFLACFile(const XStr &path);

@@ -6,8 +6,11 @@
 #include <span>
 #include <string>
 
-// Decodes and encodes single packets of audio with the large codec library. The library sits in a module of
-// its own that is opened by the first of these calls: programs that never need it start faster.
+// Decodes and encodes single packets of audio with libavcodec. Since that library is large, a separate module
+// links it. The module is loaded by the first of these calls, so that programs which don't need it start
+// faster.
+//
+// A "block" is one sample of each channel here, since a "frame" is a packet to the codecs.
 
 enum class FrameCodec { AAC, AppleLossless, MonkeysAudio };
 
@@ -21,12 +24,12 @@ struct FrameFormat {
     bool operator==(const FrameFormat &) const = default;
 };
 
-// What an AAC stream turned out to be.
+// The variant of AAC, as found by decoding.
 struct AACKind {
     int ObjectType = 0;   // 2 for AAC-LC, also with extensions that are signalled implicitly
     bool HasSBR = false;
     bool HasPS = false;
-    int Delay = 0;   // so many blocks does the audio come later than the core's
+    int Delay = 0;   // blocks by which SBR delays the audio
 };
 
 class FrameDecoder
@@ -34,13 +37,13 @@ class FrameDecoder
 public:
     virtual ~FrameDecoder() = default;
 
-    // The samples of one packet as a WAVE file holds them, its channel order included. False when the packet
-    // is damaged; the next one can still be good.
+    // Decodes a packet to samples in the layout and channel order of a WAVE file. Returns false when the
+    // packet is damaged; the next one may still be good.
     virtual bool Decode(std::span<const uint8_t> packet, XMem &samples) = 0;
-    // To be called when the next packet is not the one that follows.
+    // Must be called before a packet that does not follow the last one.
     virtual void Reset() = 0;
 
-    // Both are certain only after the first packet.
+    // Format and Kind are reliable only after the first packet.
     virtual FrameFormat Format() const = 0;
     virtual AACKind Kind() const { return {}; }
 };
@@ -50,20 +53,24 @@ class FrameEncoder
 public:
     virtual ~FrameEncoder() = default;
 
-    // One packet of so many blocks; only the last one may have fewer.
+    // Encodes one packet. Only the last one may have fewer blocks than BlocksPerPacket.
     static constexpr size_t BlocksPerPacket = 4096;
     virtual bool Encode(const void *samples, size_t blocks, XMem &packet) = 0;
-    // 24 bytes, with a channel layout box behind them for more than two channels.
+    // Returns the 24 bytes of an Apple Lossless configuration, followed by a channel layout box for more than
+    // two channels.
     virtual XMem Configuration() const = 0;
 };
 
-// Of the codec library.
+// Returns the name and version of the codec library.
 std::string FrameCodecVersion();
 
-// The configuration of AAC is its AudioSpecificConfig, or nothing for packets with ADTS headers; of Apple
-// Lossless its 24 bytes, with or without more behind them; of Monkey's Audio version, level and flags in 2
-// bytes each, with the format beside them. Both functions throw std::runtime_error with the reason.
+// The configuration is
+// - for AAC the AudioSpecificConfig, or empty if the packets have ADTS headers;
+// - for Apple Lossless its 24 bytes, of which any trailing bytes are ignored;
+// - for Monkey's Audio the version, compression level and flags, 2 bytes each. It needs the format, too.
+// Throws std::runtime_error with the reason, as does OpenFrameEncoder.
 std::unique_ptr<FrameDecoder> OpenFrameDecoder(FrameCodec codec, const XMem &configuration,
                                                const FrameFormat &format = {});
-// Apple Lossless: 16, 24 or 32 bits, 1 to 8 channels in the order of a WAVE file.
+// Opens an encoder for Apple Lossless, which takes 16, 24 or 32 bits and 1 to 8 channels in the order of a
+// WAVE file.
 std::unique_ptr<FrameEncoder> OpenFrameEncoder(const FrameFormat &format);

@@ -27,12 +27,12 @@ private:
 
 }   // namespace
 
-// Throws when the header does not end in the file.
+// Throws when the header is truncated.
 bool ADIFFile::ReadHeader()
 {
-    constexpr size_t LargestHeader = 4096;
+    constexpr size_t maxHeaderSize = 4096;
     const int64_t start = TagID3v2(input_).GetTagSize();
-    XMem head(static_cast<size_t>(std::clamp<int64_t>(end_ - start, 0, LargestHeader)));
+    XMem head(static_cast<size_t>(std::clamp<int64_t>(end_ - start, 0, maxHeaderSize)));
     if (head.size() < 4 || !input_.ReadAt(start, head.data(), head.size()) ||
         std::memcmp(head.data(), "ADIF", 4) != 0)
         return false;
@@ -40,20 +40,20 @@ bool ADIFFile::ReadHeader()
     lib4pm::BitReader bits(head);
     bits.Read(32);
     for (int bytes = bits.Read(1) ? 9 : 0; bytes > 0; --bytes)
-        bits.Read(8);   // who holds the copyright
+        bits.Read(8);   // copyright identification
     bits.Read(2);
     const bool isConstantRate = bits.Read(1) == 0;
     bits.Read(23);
-    bits.Read(4);   // more programs than this one; nobody has seen any
+    bits.Read(4);   // number of further programs, which are not supported; files have none in practice
     if (isConstantRate)
         bits.Read(20);
     ReadProgram(bits);
     const size_t comment = bits.BytesUsed();
-    audio_ = start + static_cast<int64_t>(comment + 1 + (comment < head.size() ? head[comment] : 0));
+    audioStart_ = start + static_cast<int64_t>(comment + 1 + (comment < head.size() ? head[comment] : 0));
     return true;
 }
 
-// Lists the channels. A configuration for the decoder can hold the same list.
+// Copies the program config element, which lists the channels, to an AudioSpecificConfig for the decoder.
 void ADIFFile::ReadProgram(lib4pm::BitReader &bits)
 {
     BitWriter configuration;
@@ -65,7 +65,7 @@ void ADIFFile::ReadProgram(lib4pm::BitReader &bits)
     const uint32_t tag = bits.Read(4), profile = bits.Read(2), rate = bits.Read(4);
     configuration.Put(profile + 1, 5);
     configuration.Put(rate, 4);
-    configuration.Put(0, 4 + 3);   // the channels are in the list
+    configuration.Put(0, 4 + 3);   // channel configuration 0: a program config element follows
     configuration.Put(tag, 4);
     configuration.Put(profile, 2);
     configuration.Put(rate, 4);
@@ -83,11 +83,11 @@ void ADIFFile::ReadProgram(lib4pm::BitReader &bits)
 
 bool ADIFFile::Next(XMem &packet)
 {
-    if (isRead_ || audio_ >= end_)
+    if (isRead_ || audioStart_ >= end_)
         return false;
     isRead_ = true;
-    packet.resize(static_cast<size_t>(end_ - audio_));
-    if (!input_.ReadAt(audio_, packet.data(), packet.size()))
+    packet.resize(static_cast<size_t>(end_ - audioStart_));
+    if (!input_.ReadAt(audioStart_, packet.data(), packet.size()))
         throw lib4pm::exception("I/O error");
     return true;
 }

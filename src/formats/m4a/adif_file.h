@@ -3,14 +3,14 @@
 #include "formats/m4a/packet_source.h"
 #include "net/media_file.h"
 
-// The oldest kind of raw AAC file: one header, then packets with nothing between them. Only the codec finds
-// out where one ends, so that all of them come as one.
+// Reads a raw AAC file with an ADIF header: one header at the start, then packets without any sizes. Only the
+// codec can find their ends, so all of the audio is returned as a single packet.
 class ADIFFile final : public PacketSource
 {
 public:
     ADIFFile(XMediaFile &input, int64_t end) : input_(input), end_(end) {}
 
-    bool ReadHeader();                                             // false when it is another kind of file
+    bool ReadHeader();                                             // false if the file has no ADIF header
     const XMem &Configuration() const { return configuration_; }   // for the decoder
 
     bool Next(XMem &packet) override;
@@ -21,7 +21,7 @@ private:
 
     XMediaFile &input_;
     int64_t end_;
-    int64_t audio_ = 0;   // where it begins
+    int64_t audioStart_ = 0;   // offset
     XMem configuration_;
     bool isRead_ = false;
 };

@@ -7,32 +7,32 @@
 
 static constexpr size_t HeaderSize = 7;
 
-// Puts so many unused bytes into the buffer. False when the file ends before. Throws when it can't be read
-// any further, which is its end from then on.
+// Ensures that the buffer has this number of unused bytes. Returns false when the file ends before. Throws
+// when a read fails, and then treats that offset as the end of the file.
 bool ADTSPackets::Fill(size_t count)
 {
-    constexpr int64_t Piece = 65536;
+    constexpr int64_t readSize = 65536;
     if (buffer_.size() - used_ >= count)
         return true;
     buffer_.erase(buffer_.begin(), buffer_.begin() + static_cast<std::ptrdiff_t>(used_));
     used_ = 0;
-    while (buffer_.size() < count && readTo_ < end_) {
+    while (buffer_.size() < count && bufferEnd_ < end_) {
         const size_t old = buffer_.size();
-        buffer_.resize(old + static_cast<size_t>(std::min(Piece, end_ - readTo_)));
+        buffer_.resize(old + static_cast<size_t>(std::min(readSize, end_ - bufferEnd_)));
         bool error = false;
         const size_t read =
             input_.Read(&buffer_[old], buffer_.size() - old, XMediaFile::Where::Current, &error);
         buffer_.resize(old + read);
-        readTo_ += static_cast<int64_t>(read);
+        bufferEnd_ += static_cast<int64_t>(read);
         if (read == 0 || error)
-            end_ = readTo_;
+            end_ = bufferEnd_;
         if (error)
             throw lib4pm::exception("I/O error");
     }
     return buffer_.size() >= count;
 }
 
-// Parts of broadcasts joined to one file bring a tag each.
+// Files that were joined from parts of a broadcast have an ID3v2 tag before each part.
 void ADTSPackets::SkipTags()
 {
     constexpr size_t TagHeaderSize = 10;
@@ -50,7 +50,7 @@ void ADTSPackets::SkipTags()
     }
 }
 
-// The size of the packet that begins that many bytes ahead; 0 when there is none.
+// Returns the size of the packet that begins after this number of unused bytes, or 0 if none begins there.
 size_t ADTSPackets::SizeAt(size_t distance)
 {
     if (!Fill(distance + HeaderSize))
@@ -60,7 +60,7 @@ size_t ADTSPackets::SizeAt(size_t distance)
     return header[0] == 0xFF && (header[1] & 0xF6) == 0xF0 && size > HeaderSize ? size : 0;
 }
 
-// Music has many bytes that look like a header: the next one must stand where this one says.
+// Audio data may look like a header by chance, so another header must follow the packet.
 bool ADTSPackets::IsPacketAt(size_t distance)
 {
     const size_t size = SizeAt(distance);
@@ -75,24 +75,24 @@ bool ADTSPackets::IsEmpty()
 
 bool ADTSPackets::FindFirst()
 {
-    constexpr size_t MostJunk = 2304;
+    constexpr size_t maxJunk = 2304;
     SkipTags();
-    for (size_t distance = 0; distance < MostJunk; ++distance) {
+    for (size_t distance = 0; distance < maxJunk; ++distance) {
         if (IsPacketAt(distance)) {
             used_ += distance;
-            places_ = {Tell()};
+            packetOffsets_ = {Tell()};
             return true;
         }
     }
     return false;
 }
 
-// The bytes before the next packet; 0 when there is none.
+// Returns the number of bytes before the next packet, or 0 if no packet follows.
 size_t ADTSPackets::SizeOfJunk()
 {
-    constexpr size_t Largest = 65536;
+    constexpr size_t maxSize = 65536;
     for (size_t size = 1; Fill(size + HeaderSize); ++size)
-        if (size == Largest || IsPacketAt(size))
+        if (size == maxSize || IsPacketAt(size))
             return size;
     return 0;
 }
@@ -104,7 +104,7 @@ bool ADTSPackets::Next(XMem &packet)
     if (size == 0)
         size = SizeOfJunk();
     if (size == 0 || !Fill(size)) {
-        isCutShort_ = Fill(1) && buffer_[used_] == 0xFF;   // else what is left is no audio
+        isTruncated_ = Fill(1) && buffer_[used_] == 0xFF;   // otherwise the remaining bytes are no audio
         return false;
     }
     const auto first = buffer_.begin() + static_cast<std::ptrdiff_t>(used_);
@@ -117,8 +117,8 @@ uint64_t ADTSPackets::CountAll()
 {
     XMem packet;
     while (Next(packet))
-        places_.push_back(Tell());
-    const uint64_t count = places_.size() - 1;
+        packetOffsets_.push_back(Tell());
+    const uint64_t count = packetOffsets_.size() - 1;
     MoveTo(0);
     return count;
 }
@@ -127,6 +127,6 @@ void ADTSPackets::MoveTo(uint64_t packet)
 {
     buffer_.clear();
     used_ = 0;
-    readTo_ = places_[std::min<size_t>(packet, places_.size() - 1)];
-    input_.Seek(readTo_);
+    bufferEnd_ = packetOffsets_[std::min<size_t>(packet, packetOffsets_.size() - 1)];
+    input_.Seek(bufferEnd_);
 }

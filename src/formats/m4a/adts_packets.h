@@ -5,17 +5,18 @@
 
 #include <vector>
 
-// The packets of a raw AAC file, each found by its own header. Tags between them are passed over. Any other
-// bytes there come as a packet of their own, which no decoder takes.
+// Reads the packets of a raw AAC file with ADTS headers. Tags between the packets are skipped. Any other
+// bytes between them are returned as one packet, which the decoder will reject as damaged.
 class ADTSPackets final : public PacketSource
 {
 public:
     explicit ADTSPackets(XMediaFile &input, int64_t end = INT64_MAX) : input_(input), end_(end) {}
 
-    bool IsEmpty();   // but for its tags
+    bool IsEmpty();   // whether the file has nothing but tags
     bool FindFirst();
-    uint64_t CountAll();                              // reads the whole file; MoveTo works only after that
-    bool IsCutShort() const { return isCutShort_; }   // whether it has met the end inside a packet
+    uint64_t CountAll();   // reads the whole file; must be called before MoveTo
+    // Whether the file ends inside a packet. Known when the end has been read.
+    bool IsTruncated() const { return isTruncated_; }
 
     bool Next(XMem &packet) override;
     void MoveTo(uint64_t packet) override;
@@ -26,13 +27,13 @@ private:
     size_t SizeAt(size_t distance);
     bool IsPacketAt(size_t distance);
     size_t SizeOfJunk();
-    int64_t Tell() const { return readTo_ - static_cast<int64_t>(buffer_.size() - used_); }
+    int64_t Tell() const { return bufferEnd_ - static_cast<int64_t>(buffer_.size() - used_); }
 
     XMediaFile &input_;
     int64_t end_;
-    int64_t readTo_ = 0;
-    XMem buffer_;   // ends at readTo_
-    size_t used_ = 0;
-    std::vector<int64_t> places_;
-    bool isCutShort_ = false;
+    XMem buffer_;
+    int64_t bufferEnd_ = 0;   // offset in the file
+    size_t used_ = 0;         // bytes at the start of buffer_ that were already returned
+    std::vector<int64_t> packetOffsets_;
+    bool isTruncated_ = false;
 };

@@ -58,7 +58,7 @@ const DecoderDescription &clDecoder_M4A::Describe() const
     return description;
 }
 
-// Files that are no MP4 files must be raw AAC, whatever their names say.
+// All files without an MP4 header are treated as raw AAC, whatever their extension.
 static bool IsRawAAC(XMediaFile &file)
 {
     const XStr type = file.ContentType();
@@ -81,10 +81,10 @@ bool clDecoder_M4A::Open(STDecoderOpenRequest &request)
     const bool isOpen = clLossyDecoder::Open(request);
     if (!IsHandedOver())
         return isOpen;
-    // The other module decodes, but it does not know the tags of MP4 files.
+    // The other module decodes the audio, but can't read the tags of MP4 files.
     if (request.Flags & STDecoderOpenRequest::IDTags)
         request.TagData = tags_.ToRaw();
-    if (!isOpen && isAACRefused_)
+    if (!isOpen && isAACRejected_)
         Fail(L"Error reading AAC attributes, file corrupt?", "CreateDecoder");
     return isOpen || Fail(L"Unable to decode m4a file (no supported audio track found).");
 }
@@ -92,7 +92,7 @@ bool clDecoder_M4A::Open(STDecoderOpenRequest &request)
 bool clDecoder_M4A::ReadHeader()
 {
     start_ = 0;
-    isAACRefused_ = false;
+    isAACRejected_ = false;
     losslessTrack_ = nullptr;
     isRaw_ = IsRawAAC(input_);
     ignoreErrors_ = Option(isRaw_ ? L"CodecOptions\\aacIgnoreErrors" : L"CodecOptions\\m4aIgnoreErrors") != 0;
@@ -132,10 +132,11 @@ bool clDecoder_M4A::HandOverMP4()
     return HandOver(L"abc.mka") || Fail(L"Unable to decode m4a file (no supported audio track found).");
 }
 
-bool clDecoder_M4A::Play(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration)
+bool clDecoder_M4A::BeginPackets(std::unique_ptr<PacketSource> packets, FrameCodec codec,
+                                 const XMem &configuration)
 {
     try {
-        player_.emplace(std::move(packets), OpenFrameDecoder(codec, configuration));
+        packets_.emplace(std::move(packets), OpenFrameDecoder(codec, configuration));
         return true;
     } catch (const std::runtime_error &error) {
         return Fail(XStr::FromUTF8(error.what()), "Open");
@@ -151,20 +152,20 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
             decoder = OpenFrameDecoder(FrameCodec::AAC, track.Setup);
     } catch (const std::runtime_error &error) {
         StdReportDebug(XStr::FromUTF8(error.what()), report_);
-        isAACRefused_ = true;
+        isAACRejected_ = true;
     }
-    // Other MPEG-4 audio, such as ALS, or a description in which we find no configuration.
+    // This is another codec of MPEG-4, such as ALS, or the track has no configuration.
     if (!decoder)
         return HandOverMP4();
     const FrameFormat claimed = decoder->Format();
     try {
-        player_.emplace(std::make_unique<TrackPackets>(track, *reader_), std::move(decoder));
+        packets_.emplace(std::make_unique<TrackPackets>(track, *reader_), std::move(decoder));
     } catch (const std::runtime_error &error) {
         if (wantsAudio_) {
             Fail(XStr::FromUTF8(error.what()), "Open");
             return Fail(L"Unable to decode m4a file (is corrupt or not supported audio type).");
         }
-        // The tags, and what the header says, can still be shown.
+        // The caller wants only tags and properties, for which the header suffices.
         const auto rate =
             claimed.SampleRate > 0 ? static_cast<uint32_t>(claimed.SampleRate) : track.TimeScale;
         stream_.Format.SetPCM(static_cast<uint16_t>(std::max(claimed.Channels, 1)), rate, 16);
@@ -173,39 +174,39 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
         return true;
     }
     SetAACFormat(L"CodecOptions\\M4aDecodeTo");
-    const auto decoded = static_cast<int64_t>(track.SampleCount) * player_->PacketFrames();
+    const auto decoded = static_cast<int64_t>(track.SampleCount) * packets_->PacketFrames();
     const auto [start, frames] =
-        file_.SubTrackRange(track, stream_.Format->nSamplesPerSec, player_->Kind().Delay);
+        file_.SubTrackRange(track, stream_.Format->nSamplesPerSec, packets_->Kind().Delay);
     start_ = std::min<int64_t>(start, decoded);
     stream_.Frames = std::min<int64_t>(frames, decoded - start_);
-    player_->MoveTo(start_);
+    packets_->MoveTo(start_);
     stream_.BitRate = track.AverageBitRate();
     return true;
 }
 
-void clDecoder_M4A::SetAACFormat(const wchar_t *widthSetting)
+void clDecoder_M4A::SetAACFormat(const wchar_t *bitsSetting)
 {
-    constexpr SampleType Widths[] = {Int16, Int24, Int32};
-    const uint32_t chosen = Option(widthSetting);
-    const FrameFormat format = player_->Format();
+    constexpr SampleType types[] = {Int16, Int24, Int32};
+    const uint32_t chosen = Option(bitsSetting);
+    const FrameFormat format = packets_->Format();
     SetFormat(format.Channels, format.SampleRate,
-              isScanningGain_              ? Float32
-              : chosen < std::size(Widths) ? Widths[chosen]
-                                           : Int16);
+              isScanningGain_             ? Float32
+              : chosen < std::size(types) ? types[chosen]
+                                          : Int16);
     stream_.Format.MakePlain();
 }
 
-// Why a decoder has refused the configuration.
-static const wchar_t *FindLosslessFault(const XMem &configuration)
+// Returns the message for a configuration that the decoder has rejected.
+static const wchar_t *DescribeLosslessError(const XMem &configuration)
 {
-    constexpr size_t Size = 24, BitsAt = 5, ChannelsAt = 9, MostChannels = 8, MostPacketBytes = 0x20000;
-    if (configuration.size() >= Size) {
-        const size_t frameBytes = (configuration[BitsAt] + 7u) / 8 * configuration[ChannelsAt];
+    constexpr size_t size = 24, bitsOffset = 5, channelsOffset = 9, maxChannels = 8, maxPacketBytes = 0x20000;
+    if (configuration.size() >= size) {
+        const size_t frameBytes = (configuration[bitsOffset] + 7u) / 8 * configuration[channelsOffset];
         if (frameBytes == 0)
             return L"ALAC: Malformed stream specifications.";
-        if (configuration[ChannelsAt] > MostChannels)
+        if (configuration[channelsOffset] > maxChannels)
             return L"ALAC: Unsupported channel configuration.";
-        if (stream_reader_mem(configuration).ReadU32BE() > MostPacketBytes / frameBytes)
+        if (stream_reader_mem(configuration).ReadU32BE() > maxPacketBytes / frameBytes)
             return L"ALAC: Malformed frame length.";
     }
     return L"ALAC: ALAC decoder initialization failure.";
@@ -214,12 +215,13 @@ static const wchar_t *FindLosslessFault(const XMem &configuration)
 bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
 {
     StdReportDebug(L"ALAC Track Found", report_);
-    // In front of the configuration stand version and flags of its box.
+    // The configuration is preceded by the version and flags of its box.
     const XMem configuration(track.Setup.begin() + std::min<std::ptrdiff_t>(4, std::ssize(track.Setup)),
                              track.Setup.end());
-    if (!Play(std::make_unique<TrackPackets>(track, *reader_), FrameCodec::AppleLossless, configuration))
-        return Fail(FindLosslessFault(configuration), "Open");
-    const FrameFormat format = player_->Format();
+    if (!BeginPackets(std::make_unique<TrackPackets>(track, *reader_), FrameCodec::AppleLossless,
+                      configuration))
+        return Fail(DescribeLosslessError(configuration), "Open");
+    const FrameFormat format = packets_->Format();
     const auto channels = static_cast<uint16_t>(format.Channels);
     stream_.Format.SetPCM(channels, format.SampleRate, (format.BitsPerSample + 7) / 8 * 8);
     if (format.BitsPerSample % 8)
@@ -229,14 +231,15 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
         stream_.Format.MakeExtensible();
         stream_.Format.SetChannelMask(channels == 4 ? FrontAndRearCentre : DefaultChannelMask(channels));
     }
-    // Each packet tells its own length, and in files that were joined any of them may be short.
-    const uint64_t longestPacket = stream_reader_mem(configuration).ReadU32BE();
-    const auto total = static_cast<int64_t>(std::min(
-        ConvertTime(track.Duration, track.TimeScale, format.SampleRate), track.SampleCount * longestPacket));
+    // In files that were joined, any packet may be shorter than the configuration states.
+    const uint64_t maxPacketFrames = stream_reader_mem(configuration).ReadU32BE();
+    const auto total =
+        static_cast<int64_t>(std::min(ConvertTime(track.Duration, track.TimeScale, format.SampleRate),
+                                      track.SampleCount * maxPacketFrames));
     const auto [start, frames] = file_.EditedRange(track, format.SampleRate);
     start_ = std::min<int64_t>(start, total);
     stream_.Frames = std::min<int64_t>(frames, total - start_);
-    stream_.IsEstimate = start_ + stream_.Frames + 1 >= total;   // times are rounded
+    stream_.IsEstimate = start_ + stream_.Frames + 1 >= total;   // the stated times may be rounded
     losslessTrack_ = &track;
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
     return start_ == 0 || Seek(0);
@@ -246,11 +249,11 @@ bool clDecoder_M4A::OpenRawAAC()
 {
     const int64_t end = input_.CanSeek() ? input_.GetSize() - TagAPEv2(input_).TrailingTagSize() : INT64_MAX;
     if (auto file = std::make_unique<ADIFFile>(input_, end); file->ReadHeader()) {
-        if (!input_.CanSeek())   // the codec needs all of it at once
+        if (!input_.CanSeek())   // the codec needs the whole file at once
             return input_.FetchWhole() && OpenRawAAC();
         rawHeader_ = L"ADIF";
         const XMem configuration = file->Configuration();
-        return PlayRawAAC(std::move(file), configuration, 1);
+        return BeginRawAAC(std::move(file), configuration, 1);
     }
     rawHeader_ = L"ADTS";
     auto packets = std::make_unique<ADTSPackets>(input_, end);
@@ -259,20 +262,20 @@ bool clDecoder_M4A::OpenRawAAC()
     if (!packets->FindFirst())
         return Fail(L"Unsupported AAC file type.", "Create");
     const uint64_t count = input_.CanSeek() ? packets->CountAll() : 0;
-    if (wantsAudio_ && packets->IsCutShort())
-        TellMissingEnd();
-    return PlayRawAAC(std::move(packets), {}, count);
+    if (wantsAudio_ && packets->IsTruncated())
+        WarnTruncated();
+    return BeginRawAAC(std::move(packets), {}, count);
 }
 
-bool clDecoder_M4A::PlayRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration,
-                               uint64_t count)
+bool clDecoder_M4A::BeginRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration,
+                                uint64_t count)
 {
-    if (!Play(std::move(packets), FrameCodec::AAC, configuration))
+    if (!BeginPackets(std::move(packets), FrameCodec::AAC, configuration))
         return Fail(L"Error decoding AAC, file is AAC?", "Create");
     SetAACFormat(L"CodecOptions\\aacDecodeTo");
     if (count == 0)
         return true;
-    stream_.Frames = static_cast<int64_t>(count) * player_->PacketFrames();
+    stream_.Frames = static_cast<int64_t>(count) * packets_->PacketFrames();
     stream_.BitRate =
         static_cast<int32_t>(input_.GetSize() * 8 * stream_.Format->nSamplesPerSec / stream_.Frames);
     return true;
@@ -280,17 +283,17 @@ bool clDecoder_M4A::PlayRawAAC(std::unique_ptr<PacketSource> packets, const XMem
 
 bool clDecoder_M4A::Decode(STQxAudioBlock &block)
 {
-    constexpr size_t Enough = 1 << 17;
+    constexpr size_t minBytes = 1 << 17;
     samples_.clear();
-    while (samples_.size() < Enough && !block.Last) {
-        const PacketPlayer::Result result = player_->Next(packet_);
-        block.Last = result == PacketPlayer::Result::End;
-        if (!block.Last && result != PacketPlayer::Result::Audio && !TakeDamage(result))
+    while (samples_.size() < minBytes && !block.Last) {
+        const PacketDecoder::Result result = packets_->Next(packet_);
+        block.Last = result == PacketDecoder::Result::End;
+        if (!block.Last && result != PacketDecoder::Result::Audio && !ReportDamage(result))
             return false;
         if (!block.Last)
             samples_.insert(samples_.end(), packet_.begin(), packet_.end());
     }
-    if (player_->Format().IsFloat) {
+    if (packets_->Format().IsFloat) {
         Deliver(reinterpret_cast<float *>(samples_.data()), samples_.size() / sizeof(float), block);
     } else {
         block.Data = samples_.data();
@@ -299,11 +302,11 @@ bool clDecoder_M4A::Decode(STQxAudioBlock &block)
     return true;
 }
 
-// Answers whether to go on.
-bool clDecoder_M4A::TakeDamage(PacketPlayer::Result result)
+// Returns whether decoding shall continue.
+bool clDecoder_M4A::ReportDamage(PacketDecoder::Result result)
 {
     const XStr text = isRaw_ ? L"Error aac audio file is corrupt."
-                      : result == PacketPlayer::Result::Damaged && !player_->Format().IsFloat
+                      : result == PacketDecoder::Result::Damaged && !packets_->Format().IsFloat
                           ? L"Error in ALAC data, file is corrupted."
                           : L"Error m4a audio file is corrupt.";
     if (!ignoreErrors_)
@@ -316,12 +319,12 @@ bool clDecoder_M4A::Seek(int64_t frame)
 {
     frame += start_;
     if (!losslessTrack_ || losslessTrack_->TimeScale != stream_.Format->nSamplesPerSec) {
-        player_->MoveTo(frame);
+        packets_->MoveTo(frame);
     } else if (static_cast<uint64_t>(frame) >= losslessTrack_->EndTime()) {
-        player_->MoveTo(losslessTrack_->SampleCount, 0);
+        packets_->MoveTo(losslessTrack_->SampleCount, 0);
     } else {
         const auto [packet, frames] = losslessTrack_->SampleForTime(frame);
-        player_->MoveTo(packet, static_cast<int64_t>(frames));
+        packets_->MoveTo(packet, static_cast<int64_t>(frames));
     }
     return true;
 }
@@ -329,7 +332,7 @@ bool clDecoder_M4A::Seek(int64_t frame)
 void clDecoder_M4A::CloseStream()
 {
     notices_.Report(report_, L"errors");
-    player_.reset();
+    packets_.reset();
     reader_.reset();
 }
 

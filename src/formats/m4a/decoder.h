@@ -2,14 +2,15 @@
 
 #include "engine/bases/decoding_notices.h"
 #include "engine/bases/lossy_decoder.h"
-#include "formats/m4a/packet_player.h"
+#include "formats/m4a/packet_decoder.h"
 #include "tags/mp4/media_reader.h"
 #include "tags/mp4/mp4file.h"
 #include "tags/mp4/tag_writer.h"
 
 #include <optional>
 
-// MP4 files with AAC or Apple Lossless audio, and raw AAC files, which many a program names like the others.
+// Decodes MP4 files with AAC or Apple Lossless audio, and raw AAC files. One decoder handles both, since raw
+// AAC files often have the extension of MP4 files.
 class clDecoder_M4A : public clLossyDecoder
 {
 public:
@@ -34,24 +35,24 @@ private:
     bool OpenAACTrack(const lib4pm::mp4track &track);
     bool OpenLosslessTrack(const lib4pm::mp4track &track);
     bool OpenRawAAC();
-    bool PlayRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration, uint64_t count);
-    bool Play(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration);
-    void SetAACFormat(const wchar_t *widthSetting);
-    bool TakeDamage(PacketPlayer::Result result);
+    bool BeginRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration, uint64_t count);
+    bool BeginPackets(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration);
+    void SetAACFormat(const wchar_t *bitsSetting);
+    bool ReportDamage(PacketDecoder::Result result);
 
     bool wantsAudio_ = false;
     bool wantsOnlyTags_ = false;
     bool isRaw_ = false;
-    bool isAACRefused_ = false;        // its configuration, by our decoder
-    const wchar_t *rawHeader_ = L"";   // what kind of raw file it is
+    bool isAACRejected_ = false;       // the decoder rejected the configuration of the AAC track
+    const wchar_t *rawHeader_ = L"";   // "ADIF" or "ADTS"
     bool ignoreErrors_ = false;
     DecodingNotices notices_;
 
     std::optional<lib4pm::media_reader> reader_;
     lib4pm::mp4file file_;
     const lib4pm::mp4track *losslessTrack_ = nullptr;   // of file_
-    std::optional<PacketPlayer> player_;
-    int64_t start_ = 0;   // of the music, in what the codec delivers
+    std::optional<PacketDecoder> packets_;
+    int64_t start_ = 0;   // first frame of the audio; the codec's delay precedes it
     XMem packet_;
     XMem samples_;
 };

@@ -30,5 +30,5 @@ private:
     std::unique_ptr<FrameEncoder> codec_;
     XAudioRebuffer rebuffer_;
     XMem packet_;
-    MD5Context md5_;   // of the audio, for the verification
+    MD5Context md5_;   // of the encoded audio, for Verify
 };

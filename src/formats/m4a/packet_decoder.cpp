@@ -1,10 +1,10 @@
-#include "formats/m4a/packet_player.h"
+#include "formats/m4a/packet_decoder.h"
 
 #include <algorithm>
 #include <stdexcept>
 #include <utility>
 
-PacketPlayer::PacketPlayer(std::unique_ptr<PacketSource> source, std::unique_ptr<FrameDecoder> decoder)
+PacketDecoder::PacketDecoder(std::unique_ptr<PacketSource> source, std::unique_ptr<FrameDecoder> decoder)
     : source_(std::move(source)), decoder_(std::move(decoder))
 {
     if (DecodeNext(first_) != Result::Audio || first_.empty())
@@ -13,7 +13,7 @@ PacketPlayer::PacketPlayer(std::unique_ptr<PacketSource> source, std::unique_ptr
     packetFrames_ = static_cast<int64_t>(first_.size() / format_.BlockBytes());
 }
 
-PacketPlayer::Result PacketPlayer::DecodeNext(XMem &samples)
+PacketDecoder::Result PacketDecoder::DecodeNext(XMem &samples)
 {
     try {
         if (!source_->Next(packet_))
@@ -24,7 +24,7 @@ PacketPlayer::Result PacketPlayer::DecodeNext(XMem &samples)
     return decoder_->Decode(packet_, samples) ? Result::Audio : Result::Damaged;
 }
 
-PacketPlayer::Result PacketPlayer::Next(XMem &samples)
+PacketDecoder::Result PacketDecoder::Next(XMem &samples)
 {
     Result result = Result::Audio;
     if (first_.empty())
@@ -42,17 +42,17 @@ PacketPlayer::Result PacketPlayer::Next(XMem &samples)
     return result;
 }
 
-// The audio of an AAC packet grows out of the one before it, and its upper band comes later still.
-void PacketPlayer::MoveTo(int64_t frame)
+// AAC packets overlap, and SBR needs one more packet, so decoding must begin two packets earlier.
+void PacketDecoder::MoveTo(int64_t frame)
 {
-    constexpr int64_t RunUp = 2;
-    const int64_t packet = std::max<int64_t>(frame / packetFrames_ - RunUp, 0);
+    constexpr int64_t leadIn = 2;
+    const int64_t packet = std::max<int64_t>(frame / packetFrames_ - leadIn, 0);
     MoveTo(static_cast<uint64_t>(packet), frame - packet * packetFrames_);
 }
 
-void PacketPlayer::MoveTo(uint64_t packet, int64_t framesIntoIt)
+void PacketDecoder::MoveTo(uint64_t packet, int64_t framesToSkip)
 {
-    skip_ = framesIntoIt;
+    skip_ = framesToSkip;
     if (packet == 0 && !first_.empty())
         return;
     first_.clear();

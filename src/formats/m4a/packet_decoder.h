@@ -3,21 +3,21 @@
 #include "formats/framecodec/frame_codec.h"
 #include "formats/m4a/packet_source.h"
 
-// Decodes the packets of a file from any frame on.
-class PacketPlayer
+// Decodes the packets of a file, and seeks to a frame.
+class PacketDecoder
 {
 public:
-    // Decodes the first packet: only then is it known what will come. Throws when that can't be done.
-    PacketPlayer(std::unique_ptr<PacketSource> source, std::unique_ptr<FrameDecoder> decoder);
+    // Decodes the first packet, since the format is known only after that. Throws when it can't be decoded.
+    PacketDecoder(std::unique_ptr<PacketSource> source, std::unique_ptr<FrameDecoder> decoder);
 
     const FrameFormat &Format() const { return format_; }
     AACKind Kind() const { return decoder_->Kind(); }
     int64_t PacketFrames() const { return packetFrames_; }
 
-    void MoveTo(int64_t frame);   // where all packets are as long as the first
-    void MoveTo(uint64_t packet, int64_t framesIntoIt);
-    // Replaces the samples by those of the next packet. One that is missing, damaged or of another format
-    // gives silence of its length.
+    void MoveTo(int64_t frame);   // requires that all packets have the length of the first
+    void MoveTo(uint64_t packet, int64_t framesToSkip);
+    // Replaces the samples by those of the next packet. If it is missing, damaged or has another format, they
+    // are silence of the length of a packet.
     enum class Result { Audio, Missing, Damaged, End };
     Result Next(XMem &samples);
 
@@ -28,7 +28,7 @@ private:
     std::unique_ptr<FrameDecoder> decoder_;
     FrameFormat format_;
     XMem packet_;
-    XMem first_;   // samples of the first packet, until they are asked for
+    XMem first_;   // samples of the first packet, until Next returns them
     int64_t packetFrames_ = 0;
     int64_t skip_ = 0;   // frames
 };

@@ -3,18 +3,18 @@
 #include "core/memory.h"
 #include "tags/mp4/track.h"
 
-// Where the packets of a codec come from, one after the other.
+// Reads the packets of a file in order.
 class PacketSource
 {
 public:
     virtual ~PacketSource() = default;
-    // False behind the last one. Throws when the file does not hold what it promises; the next call then
-    // gives the next packet.
+    // Returns false after the last packet. Throws when a packet can't be read; the next call then returns the
+    // one after it.
     virtual bool Next(XMem &packet) = 0;
     virtual void MoveTo(uint64_t packet) = 0;
 };
 
-// A track of an MP4 file.
+// Reads the packets of a track in an MP4 file.
 class TrackPackets final : public PacketSource
 {
 public:

@@ -1,4 +1,4 @@
-// What the module tells people about a file.
+// The properties that the application shows for a file.
 
 #include "formats/m4a/decoder.h"
 
@@ -71,7 +71,8 @@ XStr EncoderText(const AACKind &kind)
     return text;
 }
 
-// The extensions of AAC make more of the same bits.
+// Returns the bit rate at which plain AAC would sound as good: its extensions need fewer bits for the same
+// quality.
 int64_t EffectiveBitRate(int64_t bitRatePerChannel, const AACKind &kind)
 {
     constexpr int HighEfficiency = 5;
@@ -82,7 +83,7 @@ int64_t EffectiveBitRate(int64_t bitRatePerChannel, const AACKind &kind)
     return kind.HasPS ? bitRatePerChannel * 11 / 10 : bitRatePerChannel;
 }
 
-// With those inside of "moov".
+// Lists the atoms at the top level and those in "moov", with their sizes.
 XStr DescribeAtoms(file_reader &reader, uint64_t start, uint64_t end, int style, bool isTop = true)
 {
     const XStr quote = isTop ? L"'" : L"\"";
@@ -101,14 +102,14 @@ XStr DescribeAtoms(file_reader &reader, uint64_t start, uint64_t end, int style,
 
 void clDecoder_M4A::FillProperties(NTag &properties)
 {
-    if (player_ && player_->Format().IsFloat) {
-        const AACKind kind = player_->Kind();
+    if (packets_ && packets_->Format().IsFloat) {
+        const AACKind kind = packets_->Kind();
         const int64_t bitRate = EffectiveBitRate(stream_.BitRate / stream_.Format->nChannels, kind);
         properties.Add(L"Audio Quality",
                        LossyQualityName(bitRate, isRaw_ ? QualitySteps() : QualitySteps{.Medium = 50000}));
         properties.Add(L"Encoder",
                        EncoderText(kind) + (isRaw_ ? XStr(L"  (Header: ") + rawHeader_ + L")" : XStr()));
-    } else if (player_) {
+    } else if (packets_) {
         properties.Add(L"Audio Quality", L"Perfect (Lossless)");
         properties.Add(L"Encoder", L"Apple Lossless (ALAC)");
     }

@@ -21,7 +21,7 @@ void ChangeRawAACTags(XFile &file, const NTag &tags, const XStrList &removed)
         stored.ID3v2.SetOption(L"ID3v2EncodeUni");
 
     TagsAround::Kinds kinds = stored.Present();
-    // An ID3v1 tag alone holds only the beginnings of texts, and no loudness.
+    // ID3v1 truncates texts and has no ReplayGain fields, so another kind is added to it.
     if (!kinds.Ape && !kinds.ID3v2) {
         kinds.Ape = wanted != OnlyID3v1 && wanted != OnlyID3v2;
         kinds.ID3v2 = wanted == OnlyID3v2 || (wanted == OnlyID3v1 && HasReplayGain(tags));

@@ -3,7 +3,7 @@
 #include "core/files/file.h"
 #include "tags/tag.h"
 
-// Raw AAC files have no place for tags. Players put those of MP3 files around the audio.
+// Raw AAC has no tag format of its own. Players use those of MP3 files, before and after the audio.
 
-// In the kinds of tags that the file has, or those that the settings want for a file without any.
+// Changes the kinds of tags that the file has. If it has none, the settings choose the kind.
 void ChangeRawAACTags(XFile &file, const NTag &tags, const XStrList &removed);

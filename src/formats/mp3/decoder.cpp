@@ -68,7 +68,7 @@ static XStr FormatGain(int32_t tenths)
     return (tenths > 0 ? L"+" : L"") + XStr::FromDouble(tenths / 10.0, 2, true) + L" dB";
 }
 
-// What the encoder measured counts where no tag says it.
+// Uses the gains that LAME wrote into the info frame if the tags have none.
 bool clDecoder_MP3::AddLameGains()
 {
     const size_t before = tags_.Tags.size();
@@ -83,20 +83,20 @@ bool clDecoder_MP3::AddLameGains()
     return tags_.Tags.size() > before;
 }
 
-// What a playlist leads to may be of any format.
+// The stream that a playlist names may have another format.
 bool clDecoder_MP3::HandOverStream()
 {
     const XStr type = input_.ContentType();
-    const auto isType = [&type](const wchar_t *own) { return type.Equals(own, true); };
+    const auto isType = [&type](const wchar_t *other) { return type.Equals(other, true); };
     return std::ranges::none_of(Describe().StreamingDecodes, isType) && HandOver(type, true);
 }
 
-void clDecoder_MP3::KeepStreamTag()
+void clDecoder_MP3::ReadStreamTag()
 {
-    constexpr size_t largest = 32 << 20;
+    constexpr size_t maxSize = 32 << 20;
     uint8_t header[10];
     const size_t size = input_.ReadAt(0, header, sizeof header) ? id3parser::tagSize(header) : 0;
-    streamTag_.resize(size <= largest ? size : 0);
+    streamTag_.resize(size <= maxSize ? size : 0);
     if (!input_.ReadAt(0, streamTag_.data(), streamTag_.size()))
         streamTag_.clear();
 }
@@ -116,7 +116,7 @@ bool clDecoder_MP3::ReadHeader()
         break;
     }
     if (!input_.CanSeek())
-        KeepStreamTag();
+        ReadStreamTag();
     audio_.emplace(input_);
     MPEGFrameHeader first;
     if (!audio_->FindAudio(first))
@@ -157,7 +157,7 @@ bool clDecoder_MP3::PrepareToDecode()
 {
     damageReported_ = false;
     if (IsFedPackets())
-        SetFormat(2, 44100, ChooseSampleType(OutputSetting));   // until the first frame tells
+        SetFormat(2, 44100, ChooseSampleType(OutputSetting));   // until the first frame is decoded
     else
         audio_->Seek(0);
     return mpeg_.Open(IsFedPackets() ? nullptr : &*audio_) || Fail(L"Error Initializing mpg123.", "Init");
@@ -170,19 +170,20 @@ bool clDecoder_MP3::AcceptAudio(bool isDamaged)
                         ChosenOption(L"CodecOptions\\Mp3DecodeErrors"));
 }
 
-// Programs leave other data behind the audio, and those that cut files leave the number of frames as it was.
-// Neither is damage, unless the data stand in the place of audio or the last frame is not whole.
+// Some programs write other data after the audio, and programs that cut files may not update the number of
+// frames. Both are accepted, unless the data replace a part of the audio or the last frame is truncated.
 bool clDecoder_MP3::AcceptEnd()
 {
-    const bool isCounted = info_.Info.FrameCount.has_value();
-    const int64_t tolerance = 5 * info_.First.Samples;   // encoders differ in what they count
-    const bool isShort = isCounted && info_.Samples - mpeg_.Position() > tolerance;
-    if (mpeg_.MetOtherData()) {
-        const bool isMuch = isCounted ? isShort : audio_->RestBehindAudio() == MPEGInput::MostRest;
-        return AcceptAudio(isMuch || mpeg_.WasDamaged());
+    const bool hasFrameCount = info_.Info.FrameCount.has_value();
+    const int64_t tolerance = 5 * info_.First.Samples;   // encoders count frames differently
+    const bool isShort = hasFrameCount && info_.Samples - mpeg_.Position() > tolerance;
+    if (mpeg_.FoundOtherData()) {
+        const bool replacesAudio =
+            hasFrameCount ? isShort : audio_->TrailingBytes() == MPEGInput::MaxTrailingBytes;
+        return AcceptAudio(replacesAudio || mpeg_.WasDamaged());
     }
-    if (isShort && audio_->RestBehindAudio() != 0)
-        TellMissingEnd();
+    if (isShort && audio_->TrailingBytes() != 0)
+        WarnTruncated();
     return true;
 }
 
@@ -232,7 +233,8 @@ void clDecoder_MP3::CloseStream()
     audio_.reset();
 }
 
-// Files of these formats get named ".mp3" by mistake, and no longer play with a tag in front.
+// Files of other formats are sometimes named ".mp3". They would become unreadable with an ID3v2 tag before
+// their signature.
 static bool IsOtherFormat(XFile &file)
 {
     char bytes[8] = {};

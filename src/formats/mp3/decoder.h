@@ -4,7 +4,7 @@
 #include "formats/mp3/mpeg_decoder.h"
 #include "formats/mp3/stream_info.h"
 
-// MPEG audio of all three layers, from files or in packets.
+// Decodes MPEG audio of all three layers, from files or from packets.
 class clDecoder_MP3 : public clLossyDecoder
 {
 public:
@@ -29,12 +29,12 @@ protected:
 
 private:
     bool HandOverStream();
-    void KeepStreamTag();
+    void ReadStreamTag();
     bool AddLameGains();
     bool AcceptAudio(bool isDamaged);
     bool AcceptEnd();
 
-    XMem streamTag_;   // the ID3v2 tag that a live stream begins with
+    XMem streamTag_;   // the ID3v2 tag at the start of a live stream
     std::optional<MPEGInput> audio_;
     MPEGStreamInfo info_;
     MPEGDecoder mpeg_;

@@ -42,7 +42,7 @@ bool clEncoder_LAME::Begin(STQxEncoderFluid &fluid)
     return true;
 }
 
-// LAME overlooks that a disk is full when only the end of the file has no place there.
+// LAME does not notice when the disk becomes full while it writes the end of the file.
 bool clEncoder_LAME::IsWhole(const XStr &path) const
 {
     XMediaFile file;
@@ -54,17 +54,17 @@ bool clEncoder_LAME::IsWhole(const XStr &path) const
         return false;
     if (const MPEGInfoFrame info(frame, audio.Peek(frame.Length)); info.ByteCount)
         return *info.ByteCount == audio.Size();
-    // Zeros keep the place of the info frame, which is written last.
+    // LAME writes the info frame last. Until then, its place is filled with zeros.
     constexpr size_t headerAndChecksum = 6;
     if (const auto first = audio.Peek(frame.Length);
         first.size() > headerAndChecksum &&
         std::ranges::all_of(first.subspan(headerAndChecksum), [](uint8_t byte) { return byte == 0; }))
         return false;
     if (frame.IsFreeFormat)
-        return true;   // its last frame does not tell where it ends
-    constexpr size_t longestFrame = 1 << 13;
+        return true;   // the length of the last frame is unknown in this format
+    constexpr size_t maxFrameSize = 1 << 13;
     int64_t position = 0;
-    while (position < audio.Size() && frame.Read(audio.Peek(longestFrame))) {
+    while (position < audio.Size() && frame.Read(audio.Peek(maxFrameSize))) {
         position += frame.Length;
         audio.Seek(position);
     }

@@ -2,7 +2,7 @@
 
 #include "engine/bases/program_encoder.h"
 
-// MP3 files, written by the program LAME.
+// Writes MP3 files with the program LAME.
 class clEncoder_LAME : public clProgramEncoder
 {
 protected:
@@ -15,5 +15,5 @@ protected:
     bool NeedsHighQuality(const XListElementValue &) const override { return true; }
 
 private:
-    STQxAudioInfo encoded_;   // what whoever takes the encoded bytes learns of them
+    STQxAudioInfo encoded_;   // the format of the output, for callers that encode to memory
 };

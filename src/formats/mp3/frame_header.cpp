@@ -60,14 +60,14 @@ uint32_t MPEGFrameHeader::LengthAt(uint32_t bitRate) const
     return (Layer == LayerI ? slots / 4 * 4 : slots) + padding_;
 }
 
-// Such a frame tells its length only by where the next one begins.
+// Headers of free format do not state the bit rate. It follows from the distance to the next frame.
 void MPEGFrameHeader::FindFreeFormatRate(std::span<const uint8_t> bytes)
 {
     for (uint32_t rate = 320; rate <= 640; ++rate) {
         const size_t next = LengthAt(rate);
         if (next + 4 > bytes.size())
             return;
-        // The next header differs from this one in the padding at most.
+        // Between headers of a stream, only the padding bit may differ in these bytes.
         if (HasSync(bytes.subspan(next)) && bytes[next + 1] == bytes[1] &&
             (bytes[next + 2] & 0xFC) == (bytes[2] & 0xFC)) {
             BitRate = rate;
@@ -76,12 +76,12 @@ void MPEGFrameHeader::FindFreeFormatRate(std::span<const uint8_t> bytes)
     }
 }
 
-// Audio of other kinds has the first bits of a header in many places, but not in the right distances.
+// Other data often contains bytes that look like a header, but rarely several at the right distances.
 static bool IsFollowed(std::span<const uint8_t> bytes, const MPEGFrameHeader &first)
 {
-    constexpr int enough = 4;
+    constexpr int minFollowers = 4;
     MPEGFrameHeader next = first;
-    for (int followers = 0; followers < enough; ++followers) {
+    for (int followers = 0; followers < minFollowers; ++followers) {
         if (next.Length == 0)
             return false;
         if (next.Length > bytes.size())

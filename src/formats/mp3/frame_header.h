@@ -4,13 +4,14 @@
 #include <cstdint>
 #include <span>
 
-// The four bytes that every frame of MPEG audio begins with, and what follows from them.
+// The four bytes at the start of each frame of MPEG audio, and the values that are computed from them.
 struct MPEGFrameHeader {
     enum Versions : uint8_t { MPEG25, MPEG2 = 2, MPEG1 };
     enum Layers : uint8_t { LayerIII = 1, LayerII, LayerI };
     enum ChannelModes : uint8_t { Stereo, JointStereo, DualChannel, Mono };
 
-    uint8_t Version = 0;   // these as the bits have them
+    // The values of the bit fields:
+    uint8_t Version = 0;
     uint8_t Layer = 0;
     uint8_t ChannelMode = 0;
     uint8_t ModeExtension = 0;
@@ -21,15 +22,15 @@ struct MPEGFrameHeader {
     bool IsOriginal = false;
     bool IsFreeFormat = false;
 
-    uint32_t BitRate = 0;   // kbit/s; 0 when a frame of free format is not followed by another
+    uint32_t BitRate = 0;   // kbit/s; 0: unknown, for a frame of free format without a frame after it
     uint32_t SampleRate = 0;
-    uint32_t Samples = 0;   // for each channel
-    uint32_t Length = 0;    // bytes, with the header
+    uint32_t Samples = 0;   // per channel
+    uint32_t Length = 0;    // bytes, including the header
 
     uint32_t Channels() const { return ChannelMode == Mono ? 1 : 2; }
     bool IsOfStream(const MPEGFrameHeader &other) const;
 
-    // False when the bytes don't begin with a frame.
+    // Returns false when the bytes don't begin with a frame.
     bool Read(std::span<const uint8_t> bytes);
 
 private:
@@ -39,5 +40,6 @@ private:
     uint32_t padding_ = 0;
 };
 
-// Where the first frame begins that others of its stream follow; the size of the bytes when there is none.
+// Returns the offset of the first frame that is followed by others of the same stream, or the number of bytes
+// if there is none.
 size_t FindMPEGFrame(std::span<const uint8_t> bytes, MPEGFrameHeader &header);

@@ -34,7 +34,7 @@ MPEGInfoFrame::MPEGInfoFrame(const MPEGFrameHeader &header, Bytes bytes)
     if (header.Length > bytes.size())
         return;
     bytes = bytes.first(header.Length);
-    // Behind the side information, as if the frame had no checksum.
+    // The Xing header follows the side information. Its offset is the same with and without a checksum.
     const bool isMono = header.ChannelMode == MPEGFrameHeader::Mono;
     const size_t xing = header.Version == MPEGFrameHeader::MPEG1 ? (isMono ? 21 : 36) : (isMono ? 13 : 21);
     constexpr size_t vbri = 36;

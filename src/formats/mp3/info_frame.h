@@ -5,29 +5,30 @@
 
 #include <optional>
 
-// What encoders write into the first frame of a file in place of audio: its length, above all.
+// The info frame: encoders write the length of the file and other values into the first frame instead of
+// audio.
 struct MPEGInfoFrame {
-    enum Kinds { None, Xing, Info, VBRI };   // Info stands for a constant bit rate
+    enum Kinds { None, Xing, Info, VBRI };   // Info means a constant bit rate
     Kinds Kind = None;
-    uint32_t Flags = 0;   // which of the next values a Xing or Info header has
+    uint32_t Flags = 0;   // the fields that a Xing or Info header has
     std::optional<uint32_t> FrameCount;
     std::optional<uint32_t> ByteCount;   // of the whole stream
     uint32_t Quality = 0;
     uint32_t Delay = 0;   // of VBRI, in samples
     XStr Encoder;
 
-    // What LAME and others write behind it.
+    // The extension of LAME, which other encoders write, too.
     struct Lame {
-        uint32_t Delay = 0;   // samples to drop at the start
-        uint32_t Padding = 0;
-        int32_t TrackGain = 0;   // tenths of a decibel; 0: not known
+        uint32_t Delay = 0;      // samples to discard at the start
+        uint32_t Padding = 0;    // samples to discard at the end
+        int32_t TrackGain = 0;   // tenths of a decibel; 0: unknown
         int32_t AlbumGain = 0;
         uint32_t Preset = 0;
     };
     std::optional<Lame> LameValues;
 
-    // The bytes begin with the frame.
     MPEGInfoFrame() = default;
+    // The bytes must begin with the frame that the header belongs to.
     MPEGInfoFrame(const MPEGFrameHeader &header, std::span<const uint8_t> bytes);
 
 private:

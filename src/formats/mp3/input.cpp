@@ -18,16 +18,16 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
         end_ -= TagAPEv2(file_).TrailingTagSize();
     SkipID3v2Tags();
 
-    constexpr int64_t mostJunk = 2 << 20;
-    if (!MoveToFrame(first, mostJunk))
+    constexpr int64_t maxJunk = 2 << 20;
+    if (!MoveToFrame(first, maxJunk))
         return false;
     begin_ = position_;
     return true;
 }
 
-bool MPEGInput::MoveToFrame(MPEGFrameHeader &frame, int64_t most)
+bool MPEGInput::MoveToFrame(MPEGFrameHeader &frame, int64_t maxSkipped)
 {
-    for (int64_t skipped = 0; skipped < most; skipped += PieceSize) {
+    for (int64_t skipped = 0; skipped < maxSkipped; skipped += PieceSize) {
         const std::span<const uint8_t> bytes = Peek(2 * PieceSize);
         const size_t offset = FindMPEGFrame(bytes, frame);
         if (offset < std::min(bytes.size(), PieceSize)) {
@@ -50,7 +50,7 @@ void MPEGInput::SkipID3v2Tags()
     };
     while (const int64_t size = nextSize()) {
         if (size > end_ - position_)
-            return;   // a claim that can't be true: the audio is looked for inside
+            return;   // the size is wrong, so the audio may begin inside the supposed tag
         position_ += size;
     }
 }
@@ -64,14 +64,14 @@ std::span<const uint8_t> MPEGInput::Peek(size_t count)
         bufferStart_ = position_;
         Fill(std::max(count, PieceSize));
     }
-    const std::span<const uint8_t> left =
+    const std::span<const uint8_t> available =
         std::span(buffer_).subspan(static_cast<size_t>(position_ - bufferStart_));
-    return left.first(std::min(count, left.size()));
+    return available.first(std::min(count, available.size()));
 }
 
 void MPEGInput::MoveBuffer()
 {
-    // A stream that can't seek goes on: what lies between is read, too.
+    // If the stream can't seek, the bytes up to the position must be read.
     while (!file_.CanSeek() && position_ > BufferEnd() && !failed_) {
         bufferStart_ = BufferEnd();
         buffer_.clear();
@@ -113,12 +113,12 @@ int64_t MPEGInput::FindMoreAudio()
     return next;
 }
 
-int64_t MPEGInput::RestBehindAudio()
+int64_t MPEGInput::TrailingBytes()
 {
     if (!CanSeek())
-        return MostRest;
-    const int64_t position = std::exchange(position_, std::max(begin_, end_ - MostRest));
-    std::span<const uint8_t> bytes = Peek(MostRest);
+        return MaxTrailingBytes;
+    const int64_t position = std::exchange(position_, std::max(begin_, end_ - MaxTrailingBytes));
+    std::span<const uint8_t> bytes = Peek(MaxTrailingBytes);
     MPEGFrameHeader frame;
     if (const size_t first = FindMPEGFrame(bytes, frame); first < bytes.size())
         for (bytes = bytes.subspan(first); frame.Read(bytes) && frame.Length && frame.Length <= bytes.size();)

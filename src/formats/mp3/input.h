@@ -4,37 +4,38 @@
 #include "formats/mp3/frame_header.h"
 #include "net/media_file.h"
 
-// The MPEG audio of a media file, without what stands before and behind it. Reads ahead: the decoder asks for
-// a few bytes at a time.
+// Reads the MPEG audio of a media file, without the tags and other data before and after it. Buffers what it
+// reads, since the decoder requests only a few bytes at a time.
 class MPEGInput
 {
 public:
     explicit MPEGInput(XMediaFile &file) : file_(file) {}
 
-    // Looks for the first frame behind ID3v2 tags and up to 2 MiB of anything else.
+    // Finds the first frame after any ID3v2 tags and at most 2 MiB of other data.
     bool FindAudio(MPEGFrameHeader &first);
-    int64_t Begin() const { return begin_; }   // in the file
+    int64_t Begin() const { return begin_; }   // offsets in the file
     int64_t End() const { return end_; }
     int64_t Size() const { return end_ - begin_; }
 
-    // These count from the first frame.
+    // Positions count from the first frame.
     size_t Read(void *buffer, size_t count);
     bool CanSeek() const { return file_.CanSeek(); }
     void Seek(int64_t position) { position_ = begin_ + position; }
     int64_t Tell() const { return position_ - begin_; }
-    // The next bytes, which stay to be read. Fewer only at the end.
+    // Returns the next bytes without moving the position; fewer than count only at the end.
     std::span<const uint8_t> Peek(size_t count);
-    // Where the next frame begins that others follow; -1: nowhere. Only for what can seek, as the next one.
+    // Returns the position of the next frame that is followed by others, or -1. Requires a file that can
+    // seek.
     int64_t FindMoreAudio();
-    // The bytes behind the last whole frame, as far as they are looked for.
-    static constexpr int64_t MostRest = 1 << 16;
-    int64_t RestBehindAudio();
+    // Returns the number of bytes after the last complete frame, at most MaxTrailingBytes.
+    static constexpr int64_t MaxTrailingBytes = 1 << 16;
+    int64_t TrailingBytes();
 
     bool HasFailed() const { return failed_; }
 
 private:
     void SkipID3v2Tags();
-    bool MoveToFrame(MPEGFrameHeader &frame, int64_t most);   // over so many other bytes
+    bool MoveToFrame(MPEGFrameHeader &frame, int64_t maxSkipped);   // skips at most this number of bytes
     int64_t BufferEnd() const { return bufferStart_ + std::ssize(buffer_); }
     void MoveBuffer();
     void Fill(size_t size);

@@ -13,7 +13,8 @@ int32_t UsualBitRate(int32_t rate)
     return std::ranges::find(BitRates, rate) == std::end(BitRates) ? 160 : rate;
 }
 
-// The lowest and the highest bit rates belong to MPEG 2 and MPEG 1, which have different sample rates.
+// The lowest bit rates exist only in MPEG 2, and the highest only in MPEG 1. Each supports other sample
+// rates.
 uint32_t SampleRateFor(int32_t bitRate, uint32_t rate)
 {
     const auto isOneOf = [rate](std::initializer_list<uint32_t> rates) {
@@ -124,7 +125,7 @@ int32_t EstimateLameBitRate(const XListElementValue &options)
             return rate >= 320 && rate <= 640 ? rate : 384;
         return UsualBitRate(rate);
     }
-    // By half steps of the quality.
+    // For the qualities -V 0 to -V 9 in steps of 0.5.
     constexpr int32_t rates[] = {240, 230, 220, 205, 190, 180, 170, 165, 160, 145,
                                  130, 125, 120, 110, 100, 90,  80,  75,  70};
     const XStr quality = options.Value(L"V");

@@ -3,13 +3,13 @@
 #include "audio/wave_format.h"
 #include "core/text/options.h"
 
-// What the encoder's options are for the program LAME. It gets bare samples of the input format, whose sample
-// rate changes when the bit rate asks for another one. The settings page shows the same text with places for
-// the files.
+// Converts the encoder's options to LAME's command line. LAME reads raw samples of the input format. If the
+// bit rate requires another sample rate, this function changes it in "input". The settings page shows the
+// same command line.
 XStr BuildLameArguments(const XListElementValue &options, XWaveFormat &input);
 
-// The format of the samples that it gets, unless the bit rate changes it.
+// Returns the format of the samples for LAME, before BuildLameArguments adapts the sample rate.
 XWaveFormat ChooseLameInput(const XListElementValue &options, const XWaveFormat &source);
 
-// In kbit/s.
+// Returns kbit/s.
 int32_t EstimateLameBitRate(const XListElementValue &options);

@@ -21,7 +21,7 @@ static off_t SeekInput(void *input, off_t offset, int origin)
 
 bool MPEGDecoder::Open(MPEGInput *input)
 {
-    // So many frames before the place sought may still have a part in its audio.
+    // After a seek, this number of earlier frames is decoded, too, since a frame may use their bit reservoir.
     constexpr long reservoirFrames = 100;
     input_ = input;
     nextAudio_ = 0;
@@ -56,7 +56,7 @@ bool MPEGDecoder::Feed(std::span<const uint8_t> bytes)
 size_t MPEGDecoder::Read(float *samples, size_t count)
 {
     size_t filled = 0;
-    for (off_t stuckAt = -1; filled < count;) {
+    for (off_t lastError = -1; filled < count;) {
         size_t bytes = 0;
         const int result =
             mpg123_read(handle_.get(), samples + filled, (count - filled) * sizeof(float), &bytes);
@@ -71,14 +71,15 @@ size_t MPEGDecoder::Read(float *samples, size_t count)
         }
         if (result == MPG123_NEED_MORE)
             break;
-        // After an error the library goes on behind it, unless it does not move any more. It would also find
-        // audio in a picture behind the last frame.
+        // After an error, the library continues with the data that follows, unless its position no longer
+        // changes. It would also decode a picture after the last frame, so HasMoreAudio checks for real
+        // frames.
         const off_t position = mpg123_tell_stream(handle_.get());
         otherData_ = otherData_ || result != MPG123_DONE;
-        atEnd_ = result == MPG123_DONE || position == stuckAt || !HasMoreAudio();
+        atEnd_ = result == MPG123_DONE || position == lastError || !HasMoreAudio();
         if (atEnd_)
             break;
-        stuckAt = position;
+        lastError = position;
     }
     return filled;
 }

@@ -6,28 +6,29 @@
 
 #include <mpg123.h>
 
-// libmpg123 over the audio of a file, or over pieces of audio that it is fed. Its samples are interleaved
-// floating-point numbers. What changes its format on the way comes out in the format of the beginning.
+// Decodes MPEG audio with libmpg123, from a file or from data that the caller feeds, to interleaved
+// floating-point samples. If the stream's format changes midway, the output keeps the initial format.
 class MPEGDecoder
 {
 public:
-    // Without an input it is fed.
-    bool Open(MPEGInput *input);
+    bool Open(MPEGInput *input);   // null: the caller will call Feed
     void Close() { handle_.reset(); }
     bool Feed(std::span<const uint8_t> bytes);
 
-    bool HasFormat() const { return rate_ != 0; }   // fed decoders don't know it at first
+    bool HasFormat() const { return rate_ != 0; }   // false after Open(nullptr), until the first frame
     uint32_t Rate() const { return static_cast<uint32_t>(rate_); }
     uint32_t Channels() const { return static_cast<uint32_t>(channels_); }
-    int32_t BitRate() const;   // bits per second, of the last frame
+    int32_t BitRate() const;   // of the last frame, in bits per second
 
-    // Fills up to count samples; fewer at the end, or when more has to be fed. Damaged parts are left out.
+    // Reads at most count samples. Returns fewer at the end, or when more data must be fed. Skips damaged
+    // frames.
     size_t Read(float *samples, size_t count);
     bool IsAtEnd() const { return atEnd_; }
-    bool WasDamaged() const { return damaged_; }       // up to now: audio came behind what is none
-    bool MetOtherData() const { return otherData_; }   // which is no damage where it follows the audio
+    // Whether other data was found so far. That is damage only if audio follows it.
+    bool FoundOtherData() const { return otherData_; }
+    bool WasDamaged() const { return damaged_; }
     bool Seek(int64_t frame);
-    int64_t Position() const { return mpg123_tell(handle_.get()); }   // of the next sample frame
+    int64_t Position() const { return mpg123_tell(handle_.get()); }   // in samples per channel
 
 private:
     struct Deleter {
@@ -39,7 +40,7 @@ private:
 
     std::unique_ptr<mpg123_handle, Deleter> handle_;
     MPEGInput *input_ = nullptr;
-    int64_t nextAudio_ = 0;   // in the input, behind the last place where it had none
+    int64_t nextAudio_ = 0;   // position of the next audio in the input; -1: there is none
     long rate_ = 0;
     int channels_ = 0;
     bool atEnd_ = false;

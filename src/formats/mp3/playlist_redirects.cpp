@@ -4,16 +4,17 @@
 #include "tags/playlists/m3u.h"
 #include "tags/playlists/pls.h"
 
-constexpr int MostPlaylists = 3;
-constexpr size_t LargestPlaylist = 16384;
+constexpr int MaxPlaylists = 3;
+constexpr size_t MaxPlaylistSize = 16384;
 
-// The whole input, unless it is too large for a playlist. It can still be read from its start afterwards.
+// Returns the whole input, or nothing if it is too large for a playlist. The input can still be read from its
+// start.
 static XMem PeekWhole(XMediaFile &input)
 {
     XMem bytes;
-    for (uint8_t byte; bytes.size() <= LargestPlaylist && input.ReadAt(std::ssize(bytes), &byte, 1);)
+    for (uint8_t byte; bytes.size() <= MaxPlaylistSize && input.ReadAt(std::ssize(bytes), &byte, 1);)
         bytes.push_back(byte);
-    return bytes.size() <= LargestPlaylist ? bytes : XMem();
+    return bytes.size() <= MaxPlaylistSize ? bytes : XMem();
 }
 
 PlaylistOutcome FollowPlaylists(XMediaFile &input, const STNStdReport &report)
@@ -35,7 +36,7 @@ PlaylistOutcome FollowPlaylists(XMediaFile &input, const STNStdReport &report)
             entries.empty())
             return followed ? PlaylistOutcome::Followed : PlaylistOutcome::NoPlaylist;
 
-        if (followed == MostPlaylists)
+        if (followed == MaxPlaylists)
             return fail(L"Too many playlist redirects!");
         const XStr entry = entries.front().GetValue(L"filename");
         if (!XMediaFile::IsURL(entry))

@@ -6,10 +6,10 @@
 enum class PlaylistOutcome {
     NoPlaylist,
     Followed,
-    Segmented,   // the input is an HLS playlist, whose entries are pieces of one stream
-    Failed,      // and reported
+    Segmented,   // the input is an HLS playlist, whose entries are parts of one stream
+    Failed,      // an error was reported
 };
 
-// Radio stations publish a PLS or M3U playlist that names their stream. While the input is such a list on the
-// web, it is opened anew on the first entry.
+// Radio stations publish PLS or M3U playlists with the address of their stream. If the input is such a
+// playlist on the web, this function reopens it with the first entry, which may be a playlist again.
 PlaylistOutcome FollowPlaylists(XMediaFile &input, const STNStdReport &report);

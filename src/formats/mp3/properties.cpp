@@ -8,7 +8,7 @@
 namespace
 {
 
-constexpr int32_t HighestUsualRate = 320000;
+constexpr int32_t MaxRegularBitRate = 320000;   // files of free format may have more
 
 XStr DescribeQuality(const MPEGStreamInfo &info)
 {
@@ -20,7 +20,7 @@ XStr DescribeQuality(const MPEGStreamInfo &info)
     return LossyQualityName(info.Encoder.Contains(L"(Guess)") ? rate * 10 / 12 : rate);
 }
 
-// The presets of LAME that are no bit rates.
+// The presets of LAME. Preset numbers from 8 to 320 are bit rates.
 constexpr struct {
     uint32_t Number;
     const wchar_t *Name;
@@ -58,7 +58,7 @@ XStr DescribeSettings(const MPEGStreamInfo &info)
         return XStr::Printf(L"%s Bit Rate %u kbps%s", info.IsVBR ? L"Average" : L"Constant", preset,
                             preset == 320 ? L"  (Insane)" : L"");
     return XStr::Printf(L"%s Bit Rate %d kbps%s", info.IsVBR ? L"Variable" : L"Constant", info.BitRate / 1000,
-                        info.BitRate > HighestUsualRate ? L"  (Free-Format)" : L"");
+                        info.BitRate > MaxRegularBitRate ? L"  (Free-Format)" : L"");
 }
 
 XStr DescribeCoupling(const MPEGFrameHeader &header)
@@ -107,7 +107,7 @@ XStr DescribeTechnicalDetails(const MPEGStreamInfo &info)
                 (bits.IsEmpty() ? XStr(L"(none)") : bits.Join(L", "));
     if (first.Emphasis == 1 || first.Emphasis == 3)
         text += first.Emphasis == 1 ? L"   Emphasis: 50/15ms" : L"   Emphasis: CCIT J.17";
-    if (info.BitRate > HighestUsualRate)
+    if (info.BitRate > MaxRegularBitRate)
         text += L"   Free-Format";
     return text;
 }

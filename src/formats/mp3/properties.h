@@ -3,5 +3,5 @@
 #include "formats/mp3/stream_info.h"
 #include "tags/tag.h"
 
-// What the user reads about an MPEG audio stream.
+// Adds the properties of an MPEG audio stream that the application shows.
 void AddMPEGProperties(const MPEGStreamInfo &info, const XStr &sampleCount, NTag &properties);

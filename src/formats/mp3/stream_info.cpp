@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-// The bytes that end at the place, or what there is of them.
+// Reads the last bytes before the offset "end", at most count.
 static XMem ReadBefore(XMediaFile &file, int64_t end, int64_t count)
 {
     XMem bytes(static_cast<size_t>(std::min(end, count)));
@@ -12,7 +12,7 @@ static XMem ReadBefore(XMediaFile &file, int64_t end, int64_t count)
     return bytes;
 }
 
-// LAME fills up its last frames with its name.
+// LAME pads the last frames with its name and version.
 static XStr FindLameName(XMediaFile &file, int64_t end)
 {
     const XMem tail = ReadBefore(file, end, 2048);
@@ -27,7 +27,7 @@ MPEGStreamInfo::MPEGStreamInfo(XMediaFile &file, MPEGInput &input, const MPEGFra
     const bool isFile = file.CanSeek();
     IsVBR = Info.Kind == MPEGInfoFrame::Xing || Info.Kind == MPEGInfoFrame::VBRI;
     if (Info.Kind != MPEGInfoFrame::None || !isFile || !MeasureVBR(file, input))
-        TakeLength(isFile ? input.Size() : Info.ByteCount.value_or(0));
+        ComputeLength(isFile ? input.Size() : Info.ByteCount.value_or(0));
     if (BitRate == 0 && !isFile)
         BitRate = static_cast<int32_t>(First.BitRate * 1000);
     if (Encoder.IsEmpty() && isFile)
@@ -36,7 +36,7 @@ MPEGStreamInfo::MPEGStreamInfo(XMediaFile &file, MPEGInput &input, const MPEGFra
         GuessEncoder();
 }
 
-void MPEGStreamInfo::TakeLength(int64_t bytes)
+void MPEGStreamInfo::ComputeLength(int64_t bytes)
 {
     constexpr int64_t minFrameBytes = 24;   // at 8 kbit/s and 24 kHz
     if (Info.FrameCount) {
@@ -54,16 +54,17 @@ void MPEGStreamInfo::TakeLength(int64_t bytes)
     BitRate = static_cast<int32_t>(Milliseconds ? bytes * 8000 / Milliseconds : 0);
 }
 
-// Files without an info frame may still change their bit rate. A piece from the middle tells.
+// Files without an info frame may have a variable bit rate, too. To find out, this reads a part from the
+// middle.
 bool MPEGStreamInfo::MeasureVBR(XMediaFile &file, const MPEGInput &input)
 {
-    constexpr int64_t leastSize = 20000, pieceSize = 100000;
-    if (input.Size() < leastSize)
+    constexpr int64_t minSize = 20000, partSize = 100000;
+    if (input.Size() < minSize)
         return false;
     const int64_t half = input.Size() / 2;
-    const XMem piece =
-        ReadBefore(file, input.Begin() + half + std::min(half, pieceSize), std::min(half, pieceSize));
-    std::span<const uint8_t> bytes = piece;
+    const XMem part =
+        ReadBefore(file, input.Begin() + half + std::min(half, partSize), std::min(half, partSize));
+    std::span<const uint8_t> bytes = part;
     int64_t frames = 0, sum = 0;
     MPEGFrameHeader header;
     for (size_t at; (at = FindMPEGFrame(bytes, header)) < bytes.size();) {
@@ -83,7 +84,7 @@ bool MPEGStreamInfo::MeasureVBR(XMediaFile &file, const MPEGInput &input)
     return true;
 }
 
-// Encoders differ in what they set in the header.
+// Encoders set different bits in the frame headers.
 void MPEGStreamInfo::GuessEncoder()
 {
     if (First.Layer == MPEGFrameHeader::LayerI)

@@ -3,23 +3,23 @@
 #include "formats/mp3/info_frame.h"
 #include "formats/mp3/input.h"
 
-// What is known of an MPEG audio file before it is decoded.
+// The properties of an MPEG audio file that can be found without decoding it.
 struct MPEGStreamInfo {
     MPEGFrameHeader First;
     MPEGInfoFrame Info;
-    int64_t Samples = 0;   // for each channel; an estimate unless the first frame tells it
+    int64_t Samples = 0;   // per channel; an estimate unless the info frame states it
     int64_t Milliseconds = 0;
-    int32_t BitRate = 0;   // bits per second, on average
+    int32_t BitRate = 0;   // average, in bits per second
     bool IsVBR = false;
     bool IsGapless = false;
-    XStr Encoder;   // "LAME 3.100"; or a guess, which says that it is one
+    XStr Encoder;   // "LAME 3.100"; guesses end in "(Guess)"
 
     MPEGStreamInfo() = default;
-    // The input stands at the first frame.
+    // The input must be at its first frame.
     MPEGStreamInfo(XMediaFile &file, MPEGInput &input, const MPEGFrameHeader &first);
 
 private:
-    void TakeLength(int64_t bytes);
+    void ComputeLength(int64_t bytes);
     bool MeasureVBR(XMediaFile &file, const MPEGInput &input);
     void GuessEncoder();
 };

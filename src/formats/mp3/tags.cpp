@@ -10,10 +10,10 @@
 namespace
 {
 
-// Which choices of a setting turn a writing option on.
+// The choices of the settings that enable an option for writing ID3v2.
 struct OptionChoice {
     const wchar_t *Setting;
-    uint32_t Choice;   // 0: any but the first
+    uint32_t Choice;   // 0: any except the first
     const wchar_t *Option;
 };
 constexpr OptionChoice WritingOptions[] = {
@@ -62,7 +62,7 @@ void MP3Tags::Change(const NTag &tags, const XStrList &removed)
     enum TagDefault : uint32_t { ApeAndID3v1, OnlyApe, OnlyID3v1, OnlyID3v2, ID3v2AndID3v1 };
     const uint32_t setting = ChosenOption(L"Tagging\\Mp3TagDefault");
     Kinds kinds = Present();
-    if (!kinds.Ape && !kinds.ID3v2 && (!kinds.ID3v1 || !CanHold(tags))) {
+    if (!kinds.Ape && !kinds.ID3v2 && (!kinds.ID3v1 || !FitsID3v1(tags))) {
         kinds.Ape = setting == ApeAndID3v1 || setting == OnlyApe;
         kinds.ID3v2 = setting == OnlyID3v2 || setting == ID3v2AndID3v1;
         kinds.ID3v1 |= setting == ApeAndID3v1 || setting == OnlyID3v1 || setting == ID3v2AndID3v1;
@@ -70,7 +70,7 @@ void MP3Tags::Change(const NTag &tags, const XStrList &removed)
     TagsAround::Change(kinds, tags, removed);
 }
 
-bool MP3Tags::CanHold(const NTag &tags) const
+bool MP3Tags::FitsID3v1(const NTag &tags) const
 {
     return std::ranges::all_of(tags.Tags, [this](const STInternalTag &element) {
         const XStr name = element.Name.Upper();

@@ -86,7 +86,7 @@ bool clDecoder_MPC::ReadHeader()
         return Fail(L"Error reading mpc file, is corrupt?", "Open");
     mpc_demux_get_info(demuxer_.get(), &info_);
     SetFormat(info_.channels, info_.sample_freq, ChooseSampleType(OutputSetting));
-    stream_.Frames = framesLeft_ = mpc_streaminfo_get_length_samples(&info_);
+    stream_.Frames = remainingFrames_ = mpc_streaminfo_get_length_samples(&info_);
     stream_.BitRate = static_cast<int32_t>(info_.average_bitrate);
     return true;
 }
@@ -94,7 +94,7 @@ bool clDecoder_MPC::ReadHeader()
 void clDecoder_MPC::ReadTags(NTag &tags, XStr &kinds)
 {
     AddTagsAtEnd(tags, kinds);
-    // Those in the head of the stream count.
+    // The values in the stream header take precedence over those in the tag.
     for (const wchar_t *name : StreamGains::Names)
         tags.RemoveByName(name);
     const auto add = [&tags](StreamGains::Fields field, uint16_t value, XStr (*format)(uint16_t)) {
@@ -114,7 +114,7 @@ void clDecoder_MPC::FillProperties(NTag &properties)
                                                       {.Medium = 63500, .High = 85500, .VeryHigh = 100000}));
     properties.Add(L"Encoder", L"Musepack " + XStr::FromAnsi(info_.encoder));
     XStr settings = XStr::FromAnsi(info_.profile_name ? info_.profile_name : "");
-    if (const uint32_t version = info_.stream_version & 0xF)   // without the part behind the point
+    if (const uint32_t version = info_.stream_version & 0xF)   // the upper bits are the minor version
         settings += XStr::Printf(L"%s(SV%u)", settings.IsEmpty() ? L"" : L"  ", version);
     if (!settings.IsEmpty())
         properties.Add(L"Encoder Settings", settings);
@@ -127,10 +127,10 @@ void clDecoder_MPC::FillProperties(NTag &properties)
 
 bool clDecoder_MPC::Decode(STQxAudioBlock &block)
 {
-    constexpr size_t enough = 1 << 16;
+    constexpr size_t minSamples = 1 << 16;
     size_t count = 0;
-    while (count < enough && !block.Last) {
-        samples_.resize(enough + MPC_DECODER_BUFFER_LENGTH);
+    while (count < minSamples && !block.Last) {
+        samples_.resize(minSamples + MPC_DECODER_BUFFER_LENGTH);
         mpc_frame_info frame = {.samples = 0, .bits = 0, .buffer = &samples_[count], .is_key_frame = 0};
         if (mpc_demux_decode(demuxer_.get(), &frame) != MPC_STATUS_OK)
             return Fail(L"Error decoding mpc stream, file is corrupted?");
@@ -138,26 +138,26 @@ bool clDecoder_MPC::Decode(STQxAudioBlock &block)
         if (!block.Last)
             count += size_t{frame.samples} * stream_.Format->nChannels;
     }
-    framesLeft_ -= static_cast<int64_t>(count / stream_.Format->nChannels);
-    if (block.Last || framesLeft_ <= 0)
-        LookBehindEnd();
+    remainingFrames_ -= static_cast<int64_t>(count / stream_.Format->nChannels);
+    if (block.Last || remainingFrames_ <= 0)
+        WarnIfFollowedByAudio();
     Deliver(samples_.data(), count, block);
     return true;
 }
 
-void clDecoder_MPC::LookBehindEnd()
+void clDecoder_MPC::WarnIfFollowedByAudio()
 {
-    constexpr int64_t readAhead = 65536;   // by the library, at the most
-    const int64_t offset = std::max<int64_t>(input_.Tell() - readAhead, info_.header_position + 1);
+    constexpr int64_t maxReadAhead = 65536;   // of the library
+    const int64_t offset = std::max<int64_t>(input_.Tell() - maxReadAhead, info_.header_position + 1);
     const char oldSignature[] = {'M', 'P', '+', static_cast<char>(info_.stream_version)};
-    TellIfJoined(input_, offset,
-                 info_.stream_version == 8 ? "MPCKSH" : std::string_view(oldSignature, sizeof oldSignature),
-                 report_);
+    WarnIfConcatenated(
+        input_, offset,
+        info_.stream_version == 8 ? "MPCKSH" : std::string_view(oldSignature, sizeof oldSignature), report_);
 }
 
 bool clDecoder_MPC::Seek(int64_t frame)
 {
-    framesLeft_ = stream_.Frames - frame;
+    remainingFrames_ = stream_.Frames - frame;
     return input_.CanSeek() &&
            mpc_demux_seek_sample(demuxer_.get(), static_cast<mpc_uint64_t>(frame)) == MPC_STATUS_OK;
 }
@@ -177,7 +177,7 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
             }
         }
         PendingEdit edit(file);
-        // A file without a place for them has none to remove.
+        // If the file has no fields for gains, there is nothing to remove.
         if ((writesGains || removesGains) && !gains.WriteTo(edit) && writesGains)
             return Fail(L"Writing ReplayGain failed", "WriteIDTags");
         edit.Commit(TagID3v2(edit).CorrectSize() && TagAPEv2(edit).Change(tags, removed) &&

@@ -6,7 +6,7 @@
 
 #include <mpc/mpcdec.h>
 
-// Musepack files of the stream versions 7 and 8.
+// Decodes Musepack files of the stream versions 7 and 8.
 class clDecoder_MPC : public clLossyDecoder
 {
 protected:
@@ -25,11 +25,11 @@ private:
         void operator()(mpc_demux *demuxer) const { mpc_demux_exit(demuxer); }
     };
 
-    void LookBehindEnd();
+    void WarnIfFollowedByAudio();
 
     mpc_reader reader_ = {};
     std::unique_ptr<mpc_demux, Deleter> demuxer_;
     mpc_streaminfo info_ = {};
     std::vector<float> samples_;
-    int64_t framesLeft_ = 0;
+    int64_t remainingFrames_ = 0;
 };

@@ -13,8 +13,8 @@ uint16_t ToField(double value)
     return static_cast<uint16_t>(std::clamp(value, 0.0, 65535.0));
 }
 
-// Stream version 8: packets of a two-letter key and a size, which counts from the key on. The one called RG
-// has a version and four numbers.
+// The gains in stream version 8, which consists of packets with a two-letter key and a size that includes the
+// key. The packet "RG" has a version and four numbers.
 struct GainPacket {
     static constexpr size_t Size = 9;
     int64_t Position = 0;
@@ -26,9 +26,9 @@ struct GainPacket {
 
 bool GainPacket::Find(const PendingEdit &file)
 {
-    constexpr size_t keySize = 2, longestSize = 4;
+    constexpr size_t keySize = 2, maxSizeBytes = 4;
     for (int64_t start = 4;;) {
-        uint8_t head[keySize + longestSize];
+        uint8_t head[keySize + maxSizeBytes];
         if (!file.ReadAt(start, head, sizeof head) || std::memcmp(head, "SE", keySize) == 0)
             return false;
         int64_t size = 0;
@@ -63,31 +63,32 @@ void GainPacket::Set(const StreamGains &gains)
     }
 }
 
-// Stream version 7: little-endian numbers in the first 20 bytes, the track's peak twice.
+// Sets the gains in stream version 7. They are little-endian numbers in the first 20 bytes, with the track's
+// peak twice.
 void SetInHeader(uint8_t *header, const StreamGains &gains)
 {
-    struct Place {
+    struct HeaderField {
         size_t Field;
         size_t Offset;
         double Scale;
     };
-    constexpr Place places[] = {
+    constexpr HeaderField fields[] = {
         {StreamGains::TrackGain, 14, 100},         {StreamGains::TrackPeak, 12, 32768},
         {StreamGains::TrackPeak, 8, 32768 / 1.18}, {StreamGains::AlbumGain, 18, 100},
         {StreamGains::AlbumPeak, 16, 32768},
     };
-    for (const Place &place : places) {
-        const auto &value = gains.Values[place.Field];
+    for (const HeaderField &field : fields) {
+        const auto &value = gains.Values[field.Field];
         if (!value)
             continue;
-        const bool isGain = place.Scale == 100;
-        const double scaled = std::floor(*value * place.Scale + 0.5);
+        const bool isGain = field.Scale == 100;
+        const double scaled = std::floor(*value * field.Scale + 0.5);
         const uint16_t stored =
             std::isnan(*value) ? 0
             : isGain ? static_cast<uint16_t>(static_cast<int16_t>(std::clamp(scaled, -32768.0, 32767.0)))
                      : ToField(scaled);
-        header[place.Offset] = static_cast<uint8_t>(stored);
-        header[place.Offset + 1] = static_cast<uint8_t>(stored >> 8);
+        header[field.Offset] = static_cast<uint8_t>(stored);
+        header[field.Offset + 1] = static_cast<uint8_t>(stored >> 8);
     }
 }
 

@@ -6,16 +6,15 @@
 #include <cmath>
 #include <optional>
 
-// The gains in dB and the peaks (1 is full scale) that a Musepack file keeps in the head of its stream,
-// beside its tags.
+// Musepack files store ReplayGain values in the stream header. Gains are in dB; a peak of 1 is full scale.
 struct StreamGains {
     enum Fields { TrackGain, TrackPeak, AlbumGain, AlbumPeak, Count };
     static constexpr const wchar_t *Names[] = {L"replaygain_track_gain", L"replaygain_track_peak",
                                                L"replaygain_album_gain", L"replaygain_album_peak"};
-    static constexpr double None = NAN;   // takes a value out of the file
+    static constexpr double None = NAN;   // removes a value from the file
 
-    std::array<std::optional<double>, Count> Values;   // those that are not given stay as they are
+    std::array<std::optional<double>, Count> Values;   // values that are not set stay unchanged in the file
 
-    // False when the file has no place for them, too.
+    // Returns false when writing fails or the header has no fields for them.
     bool WriteTo(PendingEdit &file) const;
 };

@@ -2,7 +2,7 @@
 
 #include "tags/vorbis/comments.h"
 
-// The comments as the codec libraries keep them: vorbis_comment and OpusTags are alike.
+// Copies the comments from a vorbis_comment or an OpusTags, which have the same members.
 template <class LibraryComments>
 VorbisComments CopyComments(const LibraryComments *from)
 {

@@ -47,7 +47,7 @@ private:
 
 void OggInput::MakeSerialsUnique()
 {
-    constexpr int64_t SerialAt = 14;
+    constexpr int64_t serialOffset = 14;
     const int64_t position = Tell();
     if (Seek(0, SEEK_SET) != 0)
         return;
@@ -69,8 +69,8 @@ void OggInput::MakeSerialsUnique()
         if (replacement == replacements.end() || replacement->second == page.Serial())
             continue;
         page.SetSerial(replacement->second);
-        Patch &patch = patches_.emplace_back(Patch{reader.Position() - std::ssize(bytes) + SerialAt, {}});
-        std::ranges::copy(bytes.subspan(SerialAt, patch.Bytes.size()), patch.Bytes.begin());
+        Patch &patch = patches_.emplace_back(Patch{reader.Position() - std::ssize(bytes) + serialOffset, {}});
+        std::ranges::copy(bytes.subspan(serialOffset, patch.Bytes.size()), patch.Bytes.begin());
     }
     IsStartMissing = start.HasGap;
     Seek(position, SEEK_SET);

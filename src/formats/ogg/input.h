@@ -5,24 +5,24 @@
 #include <array>
 #include <vector>
 
-// Whether a page with contents begins at the offset or soon behind it, and before the end.
+// Whether a page that is not empty begins at the offset or soon after it, and before the end.
 bool HasOggPage(XMediaFile &file, int64_t offset, int64_t end);
 
-// An Ogg file as the codec libraries read it.
+// The file access for the callbacks of the codec libraries.
 class OggInput
 {
 public:
     OggInput() = default;
     explicit OggInput(XMediaFile &file) : file_(&file) {}
 
-    // The libraries tell the streams of a file apart by their serial numbers. Where files with the same
-    // number were joined, they play a part and take it for the whole. This reads all of the file, and gives
-    // each stream a number of its own in what is read from now on.
+    // The libraries distinguish the streams of a file by their serial numbers. If files with the same number
+    // were concatenated, they would decode only a part. This function reads the whole file; after that, Read
+    // returns a different number for each stream.
     void MakeSerialsUnique();
     bool IsStartMissing = false;   // of the audio, as far as the former saw
 
     size_t Read(void *buffer, size_t length);
-    bool HasFailed = false;   // the last Read
+    bool HasFailed = false;   // whether the last Read has; the libraries can't distinguish that from the end
     bool CanSeek() const { return file_->CanSeek(); }
     int Seek(int64_t offset, int origin);   // as fseek
     int64_t Tell() const { return file_->Tell(); }
@@ -34,5 +34,5 @@ private:
     };
 
     XMediaFile *file_ = nullptr;
-    std::vector<Patch> patches_;   // in the order of the file
+    std::vector<Patch> patches_;   // by offset
 };

@@ -9,10 +9,10 @@
 
 bool clOggDecoder::Open(STDecoderOpenRequest &request)
 {
-    isForeign_ = false;
+    isHandedOver_ = false;
     willDecode_ = request.Flags & STDecoderOpenRequest::PrepareDecode;
     const bool isOpen = clLossyDecoder::Open(request);
-    if (isOpen && isForeign_ && (request.Flags & STDecoderOpenRequest::IDTags))
+    if (isOpen && isHandedOver_ && (request.Flags & STDecoderOpenRequest::IDTags))
         request.TagData = ReadFileTags(request.FileName).ToRaw();
     return isOpen;
 }
@@ -32,13 +32,13 @@ NTag clOggDecoder::ReadFileTags(const XStr &path) const
 
 bool clOggDecoder::HandOverToFFmpeg()
 {
-    isForeign_ = HandOver(L"abc.mka");
-    return isForeign_;
+    isHandedOver_ = HandOver(L"abc.mka");
+    return isHandedOver_;
 }
 
 bool clOggDecoder::SetPosition(int64_t frame)
 {
-    framesToEnd_ = 0;
+    framesToStatedEnd_ = 0;
     return clLossyDecoder::SetPosition(frame);
 }
 
@@ -54,46 +54,46 @@ OggInput clOggDecoder::MakeInput()
 clOggDecoder::Ending clOggDecoder::FindEnding()
 {
     if (!input_.CanSeek())
-        return Ending::Unmarked;
+        return Ending::Unflagged;
     const int64_t size = input_.GetSize();
     XMem tail(static_cast<size_t>(std::min<int64_t>(size, OggPage::LargestSize)));
     if (!input_.ReadAt(size - std::ssize(tail), tail.data(), tail.size()))
-        return Ending::Unmarked;
-    const size_t at =
+        return Ending::Unflagged;
+    const size_t lastPage =
         std::string_view(reinterpret_cast<const char *>(tail.data()), tail.size()).rfind("OggS");
-    if (at == std::string_view::npos)
-        return Ending::Unmarked;
-    const OggPage page = OggPage::Find(std::span(tail).subspan(at), true);
+    if (lastPage == std::string_view::npos)
+        return Ending::Unflagged;
+    const OggPage page = OggPage::Find(std::span(tail).subspan(lastPage), true);
     return page.IsEmpty()                 ? Ending::InsidePage
-           : page.Flags() & OggPage::Last ? Ending::Marked
-                                          : Ending::Unmarked;
+           : page.Flags() & OggPage::Last ? Ending::Flagged
+                                          : Ending::Unflagged;
 }
 
-// Many programs leave out the mark of the last page, so that proves no loss. With the mark the library drops
-// the last packet's padding itself; all that it gives is then audio, of which a file that was joined or
-// remuxed holds more than it says.
+// Many programs do not set the end-of-stream flag, so a missing flag does not mean that the file is
+// truncated. If the flag is set, the library removes the padding of the last packet. Then all of its output
+// is audio, even where that is longer than the stated length, as in files that were concatenated or remuxed.
 void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
 {
     const Ending ending = FindEnding();
     if (isStartMissing_)
         TellMissingStart();
     if (ending == Ending::InsidePage)
-        TellMissingEnd();
-    stream_.IsEstimate = ending == Ending::Marked;
+        WarnTruncated();
+    stream_.IsEstimate = ending == Ending::Flagged;
     reader_ = &reader;
     audioRate_ = rate;
     damageReported_ = false;
     const int64_t frames = stream_.IsEstimate ? INT64_MAX : std::max<int64_t>(reader.Frames(), 0);
-    framesToEnd_ = input_.IsRemote() ? frames : 0;
+    framesToStatedEnd_ = input_.IsRemote() ? frames : 0;
 }
 
-void clOggDecoder::WatchForEnd(int64_t frames, bool last)
+void clOggDecoder::WarnAtStatedEnd(int64_t frames, bool last)
 {
-    if (framesToEnd_ == 0)
+    if (framesToStatedEnd_ == 0)
         return;
-    framesToEnd_ -= last ? framesToEnd_ : std::min(frames, framesToEnd_);
-    if (framesToEnd_ == 0 && HasOggPage(input_, input_.Tell(), input_.GetSize()))
-        TellAudioBehindEnd(report_);
+    framesToStatedEnd_ -= last ? framesToStatedEnd_ : std::min(frames, framesToStatedEnd_);
+    if (framesToStatedEnd_ == 0 && HasOggPage(input_, input_.Tell(), input_.GetSize()))
+        WarnAudioAfterEnd(report_);
 }
 
 bool clOggDecoder::ReadAudio(std::vector<float> &samples, bool &last)
@@ -111,7 +111,7 @@ bool clOggDecoder::ReadAudio(std::vector<float> &samples, bool &last)
         filled += std::max<int64_t>(count, 0);
     }
     samples.resize(static_cast<size_t>(filled) * channels);
-    WatchForEnd(filled, last);
+    WarnAtStatedEnd(filled, last);
     return true;
 }
 

@@ -6,7 +6,7 @@
 #include "tags/vorbis/comment_format.h"
 #include "tags/vorbis/comments.h"
 
-// What the decoders of Ogg Vorbis and Opus files have in common: how they read their audio, and their tags.
+// The base of the decoders for Ogg Vorbis and Opus, which read audio and tags in the same way.
 class clOggDecoder : public clLossyDecoder
 {
 public:
@@ -14,17 +14,18 @@ public:
     bool SetPosition(int64_t frame) override;
 
 protected:
-    // For what the format's library does not read. The tags are read here all the same.
+    // Lets FFmpeg decode a file that the library for this format can't read. The tags are still read here.
     bool HandOverToFFmpeg();
-    // All of the file is looked at only when it is to be decoded, and is local. A remote one would be fetched
-    // twice: there, the library tells of a gap where streams meet, or ReadAudio of pages left at the end.
+    // Makes the serial numbers unique only for local files that will be decoded, since it reads the whole
+    // file. In a remote file with equal numbers, the library reports a gap between the streams, or ReadAudio
+    // warns about the pages after the end.
     OggInput MakeInput();
-    // The reader stands at its start, and is read straight through: granule positions may be inexact, so
-    // pieces that were found by seeking would not join.
+    // Begins to decode at the start of the file. The decoder never seeks to continue: granule positions may
+    // be inexact, so frames would be missing or repeated.
     void BeginAudio(OggAudioReader &reader, uint32_t rate);
-    // The next half second. Less only at the end, which is told.
+    // Reads half a second, or less at the end of the audio, when it sets "last".
     bool ReadAudio(std::vector<float> &samples, bool &last);
-    // What the library answers when something is wrong. False when it can't go on behind that.
+    // Reports an error that the reader returned. Returns false when decoding can't continue after it.
     virtual bool AcceptError(int64_t error) = 0;
 
     void FillTags(const VorbisComments &comments, const CommentFormat &format, NTag &tags, XStr &kinds);
@@ -32,15 +33,16 @@ protected:
     bool RemoveTags(const XStr &path) override;
 
 private:
-    enum class Ending { Marked, Unmarked, InsidePage };
+    // Whether the last page has the end-of-stream flag, lacks it, or is truncated.
+    enum class Ending { Flagged, Unflagged, InsidePage };
     Ending FindEnding();
-    void WatchForEnd(int64_t frames, bool last);
+    void WarnAtStatedEnd(int64_t frames, bool last);
     NTag ReadFileTags(const XStr &path) const;
 
-    bool isForeign_ = false;   // handed over to FFmpeg
+    bool isHandedOver_ = false;   // to FFmpeg
     bool willDecode_ = false;
     bool isStartMissing_ = false;
     OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;
-    int64_t framesToEnd_ = 0;   // 0: not watched for
+    int64_t framesToStatedEnd_ = 0;   // 0: no warning is needed there
 };

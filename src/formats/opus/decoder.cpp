@@ -36,11 +36,11 @@ clLossyDecoder::SampleType clDecoder_Opus::ChooseSampleType() const
 
 uint32_t clDecoder_Opus::ChooseRate() const
 {
-    constexpr uint32_t lowest = 8000, highest = 384000;
+    constexpr uint32_t minRate = 8000, maxRate = 384000;
     const uint32_t original = opus_.Head().input_sample_rate;
     const bool wants48k =
         !IgnoresSettings() && (isScanningGain_ || ChosenOption(L"CodecOptions\\OpusDecode48K"));
-    return wants48k || original < lowest || original > highest ? OpusReader::Rate : original;
+    return wants48k || original < minRate || original > maxRate ? OpusReader::Rate : original;
 }
 
 bool clDecoder_Opus::ReadHeader()
@@ -51,7 +51,8 @@ bool clDecoder_Opus::ReadHeader()
         return HandOverToFFmpeg() || Fail(L"Unsupported file format.", "Open");
     }
     SetFormat(opus_.Channels(), ChooseRate(), ChooseSampleType());
-    // Encoders round the length up: this gives back that of the source.
+    // Encoders round the length up to a whole frame at 48 kHz. Rounding down here restores the source's
+    // length.
     stream_.Frames =
         opus_.Frames() < 0 ? -1 : opus_.Frames() * stream_.Format->nSamplesPerSec / OpusReader::Rate;
     stream_.BitRate = opus_.BitRate();
@@ -113,8 +114,9 @@ bool clDecoder_Opus::Decode(STQxAudioBlock &block)
             return Fail(L"Error converting audio data.", "DecodeBlock");
         XAudioBlock &output = resampler_.OutputBlock();
         framesIn_ += audio.Frames();
-        const int64_t due = framesIn_ * stream_.Format->nSamplesPerSec / OpusReader::Rate - framesOut_;
-        const int64_t frames = block.Last ? std::clamp<int64_t>(due, 0, output.Frames()) : output.Frames();
+        const int64_t remaining = framesIn_ * stream_.Format->nSamplesPerSec / OpusReader::Rate - framesOut_;
+        const int64_t frames =
+            block.Last ? std::clamp<int64_t>(remaining, 0, output.Frames()) : output.Frames();
         const int64_t skipped = std::min(skip_, frames);
         framesOut_ += frames;
         skip_ -= skipped;
@@ -134,7 +136,8 @@ bool clDecoder_Opus::AcceptError(int64_t error)
                 "DecodeBlock");
 }
 
-// The resampler begins anew where whole frames of both rates meet, early enough to be in full swing.
+// The resampler restarts at a position that is a whole number of frames at both sample rates, and one second
+// early, so that its filter is filled when the wanted frame comes.
 bool clDecoder_Opus::Seek(int64_t frame)
 {
     if (stream_.Frames >= 0)

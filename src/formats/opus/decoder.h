@@ -4,8 +4,8 @@
 #include "formats/ogg/ogg_decoder.h"
 #include "formats/opus/reader.h"
 
-// Ogg Opus files. The codec works at 48 kHz; the file tells the sample rate that its source had, to which the
-// audio is brought back.
+// Decodes Ogg Opus files. The codec always works at 48 kHz. The decoder resamples the audio to the sample
+// rate of the original, which the header states.
 class clDecoder_Opus : public clOggDecoder
 {
 protected:
@@ -27,9 +27,9 @@ private:
     bool BeginResampling();
 
     OpusReader opus_;
-    XWaveFormat audioFormat_;   // before it is resampled
+    XWaveFormat audioFormat_;   // before resampling
     XAudioFreqConv resampler_;
     std::vector<float> samples_;
-    int64_t skip_ = 0;                       // frames before the place sought
-    int64_t framesIn_ = 0, framesOut_ = 0;   // of the resampler, whose length is rounded down
+    int64_t skip_ = 0;                       // frames to discard after a seek
+    int64_t framesIn_ = 0, framesOut_ = 0;   // of the resampler, to trim its output to the exact length
 };

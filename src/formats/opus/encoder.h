@@ -2,7 +2,7 @@
 
 #include "engine/bases/program_encoder.h"
 
-// Ogg Opus files, written by the program opusenc.
+// Writes Ogg Opus files with the program opusenc.
 class clEncoder_Opus : public clProgramEncoder
 {
 public:

@@ -31,14 +31,14 @@ int OpusReader::Open(OggInput input)
     if (!library_)
         return std::min(error, -1);
     channels_ = op_channel_count(library_.get(), 0);
-    constexpr size_t longestPacket = 5760;
-    packet_.resize(longestPacket * static_cast<size_t>(channels_));
+    constexpr size_t maxPacketFrames = 5760;
+    packet_.resize(maxPacketFrames * static_cast<size_t>(channels_));
     clipState_.assign(static_cast<size_t>(channels_), 0);
-    left_ = 0;
+    pending_ = 0;
     return 0;
 }
 
-// Answers 0 at the end, or the error.
+// Returns the number of frames, 0 at the end, or the error.
 int OpusReader::DecodePacket()
 {
     const int frames =
@@ -50,39 +50,40 @@ int OpusReader::DecodePacket()
     if (ClipsSoftly)
         opus_pcm_soft_clip(packet_.data(), frames, channels_, clipState_.data());
     taken_ = 0;
-    left_ = frames;
+    pending_ = frames;
     return frames;
 }
 
 int64_t OpusReader::Read(float *samples, int64_t frames)
 {
-    if (left_ == 0)
+    if (pending_ == 0)
         if (const int count = DecodePacket(); count <= 0)
             return count;
     const auto channels = static_cast<size_t>(channels_);
-    const int64_t count = std::min(left_, frames);
+    const int64_t count = std::min(pending_, frames);
     const float *from = &packet_[static_cast<size_t>(taken_) * channels];
     for (int64_t frame = 0; frame < count; ++frame, from += channels, samples += channels)
         for (size_t channel = 0; channel < channels; ++channel)
             samples[channel] = from[OggChannel(channels, channel)];
     taken_ += count;
-    left_ -= count;
+    pending_ -= count;
     return count;
 }
 
-// The library's decoder comes to sound as it would have without the jump only after a while.
+// After a seek, the output of the Opus decoder differs from continuous decoding at first. So this decodes 640
+// ms more.
 bool OpusReader::Seek(int64_t frame)
 {
     constexpr int64_t leadIn = Rate * 64 / 100;
     const int64_t start = std::max<int64_t>(frame - leadIn, 0);
-    left_ = 0;
+    pending_ = 0;
     if (op_pcm_seek(library_.get(), start) != 0)
         return false;
     for (int64_t skip = frame - start; skip > 0; skip -= taken_) {
         if (DecodePacket() <= 0)
             return false;
-        taken_ = std::min(skip, left_);
-        left_ -= taken_;
+        taken_ = std::min(skip, pending_);
+        pending_ -= taken_;
     }
     return true;
 }

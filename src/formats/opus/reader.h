@@ -8,17 +8,17 @@
 
 #include <opusfile.h>
 
-// Ogg Opus files through libopusfile, always at 48 kHz. Several streams may follow one another in a file;
-// they play as one, as long as they have the same channels.
+// Decodes Ogg Opus files with libopusfile, always at 48 kHz. If a file has several consecutive streams, they
+// are decoded as one, provided that they have the same number of channels.
 class OpusReader : public OggAudioReader
 {
 public:
     static constexpr int64_t Rate = 48000;
 
-    // Clipping softly rounds off what is louder than full scale, for integer samples.
+    // Soft clipping reduces the distortion of peaks above full scale, which integer samples can't hold.
     bool ClipsSoftly = false;
 
-    // Answers 0 or the library's error.
+    // Returns 0 or the library's error.
     int Open(OggInput input);
     void Close() { library_.reset(); }
 
@@ -41,8 +41,8 @@ private:
     OggInput input_;
     std::unique_ptr<OggOpusFile, Deleter> library_;
     int channels_ = 0;
-    std::vector<float> packet_;   // as decoded last, with how many frames were taken and are left
-    int64_t taken_ = 0;
-    int64_t left_ = 0;
+    std::vector<float> packet_;   // samples of the last packet
+    int64_t taken_ = 0;           // frames of it that Read has returned
+    int64_t pending_ = 0;         // frames that remain
     std::vector<float> clipState_;
 };

@@ -44,9 +44,9 @@ void clDecoder_Speex::Rewind()
         next();
 }
 
-// The first granule position falls short of what was decoded up to it by the encoder's delay, unless it is
-// the last one too; that one tells the length.
-void clDecoder_Speex::ScanGranules()
+// The first granule position is less than the number of frames decoded so far; the difference is the
+// encoder's delay. The last granule position is the length.
+void clDecoder_Speex::FindLengthAndDelay()
 {
     int64_t decoded = 0;
     delay_ = stream_.Frames = 0;
@@ -65,7 +65,7 @@ try {
     if (!input_.FetchWhole())
         return false;
     Rewind();
-    ScanGranules();
+    FindLengthAndDelay();
     const SpeexHeader &header = decoder_->Header();
     stream_.Format.SetPCM(static_cast<uint16_t>(header.nb_channels), static_cast<uint32_t>(header.rate), 16);
     stream_.BitRate = static_cast<int32_t>(std::min<int64_t>(
@@ -102,21 +102,21 @@ bool clDecoder_Speex::PrepareToDecode()
     if (stream_.Frames == 0)
         return Fail(Corrupt, "Open");
     if (packets_->IsChained)
-        TellAudioBehindEnd(report_);
-    if (packets_->IsCutShort)
-        TellMissingEnd();
+        WarnAudioAfterEnd(report_);
+    if (packets_->IsTruncated)
+        WarnTruncated();
     damageReported_ = false;
     return Seek(0);
 }
 
 bool clDecoder_Speex::Decode(STQxAudioBlock &block)
 {
-    constexpr size_t enough = 1 << 15;
+    constexpr size_t minSamples = 1 << 15;
     const int64_t channels = stream_.Format->nChannels;
     samples_.clear();
-    for (ogg_packet packet; samples_.size() < enough && !(block.Last = !packets_->Next(packet));) {
-        const bool isWhole = decoder_->Decode(packet, samples_) && !packets_->HasGap;
-        if (!isWhole && !std::exchange(damageReported_, true))
+    for (ogg_packet packet; samples_.size() < minSamples && !(block.Last = !packets_->Next(packet));) {
+        const bool isIntact = decoder_->Decode(packet, samples_) && !packets_->HasGap;
+        if (!isIntact && !std::exchange(damageReported_, true))
             StdReportInfo(Corrupt, report_, "DecodeBlock");
         const int64_t skipped = std::min(skip_, std::ssize(samples_) / channels);
         samples_.erase(samples_.begin(), samples_.begin() + skipped * channels);
@@ -127,7 +127,7 @@ bool clDecoder_Speex::Decode(STQxAudioBlock &block)
     return true;
 }
 
-// Each frame is predicted from those before it, so only decoding from the start is exact.
+// Speex predicts each frame from earlier ones, so only decoding from the start gives exact samples.
 bool clDecoder_Speex::Seek(int64_t frame)
 {
     Rewind();

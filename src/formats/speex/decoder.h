@@ -7,7 +7,7 @@
 
 #include <optional>
 
-// Speex in Ogg files.
+// Decodes Ogg Speex files.
 class clDecoder_Speex : public clDecoder
 {
 protected:
@@ -23,15 +23,15 @@ protected:
     bool RemoveTags(const XStr &path) override;
 
 private:
-    void Rewind();   // to the first packet of audio
-    void ScanGranules();
+    void Rewind();   // to the first audio packet
+    void FindLengthAndDelay();
 
     std::optional<SpeexPackets> packets_;
     std::optional<SpeexFrameDecoder> decoder_;
     VorbisComments comments_;
-    bool hasComments_ = false;   // that could be read
-    int64_t delay_ = 0;          // decoded frames in front of the first that counts
-    int64_t skip_ = 0;           // frames still to be dropped
+    bool hasComments_ = false;   // the comments are intact
+    int64_t delay_ = 0;          // decoded frames before the start of the audio
+    int64_t skip_ = 0;           // frames that Decode still has to discard
     bool damageReported_ = false;
     std::vector<int16_t> samples_;
 };

@@ -9,7 +9,8 @@
 static SpeexHeader ReadHeader(const ogg_packet &packet)
 {
     SpeexHeader header = {};
-    // The library would complain on standard error, where a worker's errors go.
+    // speex_packet_to_header is not used, since it writes to standard error, which the application reads as
+    // errors of the worker.
     const std::string_view bytes(reinterpret_cast<const char *>(packet.packet),
                                  static_cast<size_t>(packet.bytes));
     if (bytes.size() >= sizeof header && bytes.starts_with("Speex   "))

@@ -8,22 +8,20 @@
 #include <speex/speex_header.h>
 #include <speex/speex_stereo.h>
 
-// libspeex, set up from the header packet of a stream.
+// Decodes packets with libspeex.
 class SpeexFrameDecoder
 {
 public:
-    explicit SpeexFrameDecoder(const ogg_packet &header);   // throws when it is none that can be decoded
+    explicit SpeexFrameDecoder(const ogg_packet &header);   // throws when the header is invalid
     ~SpeexFrameDecoder();
     SpeexFrameDecoder(const SpeexFrameDecoder &) = delete;
     SpeexFrameDecoder &operator=(const SpeexFrameDecoder &) = delete;
 
     const SpeexHeader &Header() const { return header_; }
-    int64_t PacketSamples() const
-    {
-        return int64_t{frameSize_} * header_.frames_per_packet;
-    }                        // of a channel
-    int Lookahead() const;   // the samples by which the decoder's output is late
-    // Appends the packet's frames, interleaved. False when it is damaged.
+    // The samples per channel in one packet.
+    int64_t PacketSamples() const { return int64_t{frameSize_} * header_.frames_per_packet; }
+    int Lookahead() const;   // the decoder's delay in samples
+    // Appends the packet's samples, interleaved. Returns false when the packet is damaged.
     bool Decode(const ogg_packet &packet, std::vector<int16_t> &samples);
 
 private:

@@ -20,10 +20,10 @@ bool SpeexPackets::ReadPage()
     ogg_page page;
     for (int found; (found = ogg_sync_pageout(&sync_, &page)) != 1;) {
         if (found < 0)
-            continue;   // bytes that are no page; the stream notices when one of its own is missing
+            continue;   // bytes that are no page; ogg_stream_packetout reports it if a page is missing
         const long count = std::min<long>(file_.GetSize() - position_, 1 << 16);
         if (count <= 0) {
-            IsCutShort = sync_.fill > sync_.returned && !ogg_stream_eos(&stream_);
+            IsTruncated = sync_.fill > sync_.returned && !ogg_stream_eos(&stream_);
             return false;
         }
         char *const buffer = ogg_sync_buffer(&sync_, count);

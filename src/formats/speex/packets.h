@@ -4,7 +4,7 @@
 
 #include <ogg/ogg.h>
 
-// The packets of the first stream of an Ogg file, from its start.
+// Reads the packets of the first stream in an Ogg file.
 class SpeexPackets
 {
 public:
@@ -13,12 +13,13 @@ public:
     SpeexPackets(const SpeexPackets &) = delete;
     SpeexPackets &operator=(const SpeexPackets &) = delete;
 
-    // False at the end of the file. The packet stays until the next call. Throws when a read fails.
+    // Returns false at the end of the stream. The packet is valid until the next call. Throws when a read
+    // fails.
     bool Next(ogg_packet &packet);
 
-    bool HasGap = false;       // pages are missing or damaged
-    bool IsCutShort = false;   // the file ends inside a page
-    bool IsChained = false;    // another stream begins behind this one, which ends there
+    bool HasGap = false;        // pages are missing or damaged
+    bool IsTruncated = false;   // the file ends inside a page
+    bool IsChained = false;     // another stream follows this one
 
 private:
     bool ReadPage();

@@ -13,13 +13,13 @@ namespace
 
 constexpr wchar_t OutputSetting[] = L"CodecOptions\\OggDecodeTo";
 
-// What else an Ogg file may hold, by the first bytes of its first packet.
-struct Content {
+// The other codecs in Ogg files, recognised by the first bytes of the first packet.
+struct OtherCodec {
     std::string_view Signature;
     const wchar_t *Name;
-    const wchar_t *FileName;   // chooses the module
+    const wchar_t *FileName;   // its extension selects the decoder
 };
-constexpr Content OtherContents[] = {
+constexpr OtherCodec OtherCodecs[] = {
     {"\x7F"
      "FLAC",
      L"FLAC", L"asdf.flac"},
@@ -27,12 +27,11 @@ constexpr Content OtherContents[] = {
     {"Speex", L"Speex", L"asdf.spx"},
 };
 
-// The first packet of a file and what is enough to tell its kind.
-constexpr size_t PacketStart = OggPage::HeaderSize + 1;
-constexpr size_t StartSize = 40;
+constexpr size_t PacketStart = OggPage::HeaderSize + 1;   // offset of the first packet
+constexpr size_t StartSize = 40;                          // bytes that suffice to recognise the codec
 constexpr wchar_t NoOutput[] = L"Decoder produced no output.";
 
-// Several streams side by side, of audio and pictures most often.
+// Whether the file has several interleaved streams, usually audio and video.
 bool IsMultiplex(XMediaFile &file)
 {
     OggPage page;
@@ -153,10 +152,10 @@ bool clDecoder_Vorbis::ReadHeader()
     const std::string_view start(
         bytes,
         input_.Read(bytes, sizeof bytes, input_.CanSeek() ? XFile::Where::Start : XFile::Where::Current));
-    for (const Content &content : OtherContents) {
-        if (start.size() == StartSize && start.substr(PacketStart).starts_with(content.Signature)) {
-            StdReportDebug(XStr::Printf(L"Audio file is Ogg-%s", content.Name), report_, "Open");
-            return handOver(content.Name, content.FileName);
+    for (const OtherCodec &codec : OtherCodecs) {
+        if (start.size() == StartSize && start.substr(PacketStart).starts_with(codec.Signature)) {
+            StdReportDebug(XStr::Printf(L"Audio file is Ogg-%s", codec.Name), report_, "Open");
+            return handOver(codec.Name, codec.FileName);
         }
     }
     if (const int error = vorbis_.Open(MakeInput(), start))
@@ -192,7 +191,7 @@ void clDecoder_Vorbis::FillProperties(NTag &properties)
 
 bool clDecoder_Vorbis::PrepareToDecode()
 {
-    if (stream_.Frames == 0)   // a download that broke off behind the headers
+    if (stream_.Frames == 0)   // for example a download that stopped after the headers
         return Fail(NoOutput, "Open");
     BeginAudio(vorbis_, stream_.Format->nSamplesPerSec);
     hasOutput_ = false;
@@ -225,7 +224,7 @@ bool clDecoder_Vorbis::AcceptError(int64_t error)
 
 bool clDecoder_Vorbis::Seek(int64_t frame)
 {
-    hasOutput_ |= frame > 0;   // the place may be the end
+    hasOutput_ |= frame > 0;   // at the end of the file, no output is no error
     return vorbis_.Seek(stream_.Frames < 0 ? frame : std::min(frame, stream_.Frames));
 }
 

@@ -3,7 +3,7 @@
 #include "formats/ogg/ogg_decoder.h"
 #include "formats/vorbis/reader.h"
 
-// Ogg files. Those that hold something else than Vorbis go to the module that reads it.
+// Decodes Ogg Vorbis. Ogg files with other codecs are passed on to the decoders for those.
 class clDecoder_Vorbis : public clOggDecoder
 {
 public:

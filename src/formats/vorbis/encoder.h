@@ -5,7 +5,7 @@
 
 #include <vorbis/codec.h>
 
-// Writes Ogg Vorbis files, with room for the tags that the worker puts in afterwards.
+// Writes Ogg Vorbis files, with padding for the tags that the worker adds afterwards.
 class clEncoder_Vorbis : public clEncoder
 {
 public:

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 
-// The library takes a read of nothing for the end, unless errno says that it failed.
+// If no bytes are returned, the library assumes the end of the file, unless errno is set.
 static size_t ReadFile(void *buffer, size_t size, size_t count, void *source)
 {
     OggInput &input = *static_cast<OggInput *>(source);

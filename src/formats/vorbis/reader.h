@@ -5,8 +5,8 @@
 
 #include <vorbis/vorbisfile.h>
 
-// Ogg Vorbis files through libvorbisfile. Several streams may follow one another in a file; they play as
-// one, as long as their format stays.
+// Decodes Ogg Vorbis files with libvorbisfile. If a file has several consecutive streams, they are decoded as
+// one, provided that they have the same format.
 class VorbisReader : public OggAudioReader
 {
 public:
@@ -15,7 +15,7 @@ public:
     VorbisReader(const VorbisReader &) = delete;
     VorbisReader &operator=(const VorbisReader &) = delete;
 
-    // Answers 0 or the library's error. What was read from the file already comes in start.
+    // Returns 0 or the library's error. "start" holds the bytes that were already read from a live stream.
     int Open(OggInput input, std::string_view start = {});
     void Close();
 
@@ -28,10 +28,10 @@ public:
     bool Seek(int64_t frame);
 
 private:
-    OggInput input_;   // the library takes a read that failed for the end of the file
+    OggInput input_;
     OggVorbis_File library_ = {};
     bool isOpen_ = false;
-    bool isBroken_ = false;   // its codebooks could not be set up; a second attempt divides by zero
+    bool isBroken_ = false;   // invalid codebooks; the library would divide by zero if it were called again
     int channels_ = 0;
     long rate_ = 0;
 };

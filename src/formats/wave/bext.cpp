@@ -59,7 +59,7 @@ uint16_t GetBextVersion(const XMem &contents)
     return ReadNumber<uint16_t>(contents, Version);
 }
 
-// Fields whose values stay keep their bytes.
+// Fields whose values do not change keep their bytes.
 void WriteBext(XMem &contents, const NTag &tags)
 {
     contents.resize(std::max(contents.size(), FixedLength));

@@ -2,12 +2,12 @@
 
 #include "formats/chunks/chunk_file.h"
 
-// Chunks that others have put into a file go with the audio when it is converted within the family: each is a
-// tag element of this name and its number, with the chunk's id of four characters and its contents. Those of
-// the format and of the audio mark their places, with nothing behind the id.
+// Conversions between Wave and Wave64 keep the chunks of other programs. The decoder passes each on as a tag
+// element with this name and a number; its data are the four characters of the chunk's id and its contents.
+// The format and the sound chunk are passed on without contents, to mark their positions.
 constexpr wchar_t CarriedChunk[] = L"_riff_";
 
-// Sizes and free space are each file's own.
+// Chunks that hold sizes or padding are valid only for their own file.
 inline bool IsCarried(const ChunkFile &file, const Chunk &chunk)
 {
     return !file.IsFiller(chunk) && !file.Is(chunk, "ds64") && !file.Is(chunk, "fact");

@@ -45,7 +45,7 @@ void clDecoder_Wave::ReadTags(NTag &tags, XStr &kinds)
         return;
     const WaveTagChunks tagChunks(chunks_, id3Overrides_);
     if (!tagChunks.Read(tags, kinds))
-        TellUnreadableID3();
+        ReportUnreadableID3();
     AddCarriedChunks(tags, [&](const Chunk &chunk) { return tagChunks.Holds(chunk); });
 }
 

@@ -2,7 +2,7 @@
 
 #include "formats/wave/reader.h"
 
-// Reads Wave files, Broadcast Wave and RF64 among them. Their tags lie in LIST, bext and ID3 chunks.
+// Reads Wave files, including Broadcast Wave and RF64. Their tags are in LIST, bext and ID3 chunks.
 class clDecoder_Wave : public clWaveReader
 {
 public:

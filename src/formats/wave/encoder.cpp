@@ -23,7 +23,7 @@ const EncoderDescription &clEncoder_Wave::Describe() const
     return description;
 }
 
-// The 64-bit sizes take the place of this chunk when the file needs them.
+// Adds a filler chunk that a ds64 chunk with 64-bit sizes will replace if the file exceeds 4 GiB.
 void clEncoder_Wave::AddFiller(std::vector<Chunk> &chunks)
 {
     chunks_.MayGrowLarge = ChosenOption(SupportLargeFiles) != 0;

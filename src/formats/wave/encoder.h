@@ -2,7 +2,7 @@
 
 #include "formats/wave/writer.h"
 
-// Writes Wave files; past 4 GiB, where the user allows it, as RF64.
+// Writes Wave files. Files of more than 4 GiB become RF64 if the user allows that.
 class clEncoder_Wave : public clWaveWriter
 {
 public:

@@ -60,7 +60,7 @@ std::string ListEntryOfField(std::wstring_view field, const ListNames &names)
     if (WStrEqualNoCase(field, L"Album"))
         return names.AlbumIsISRC ? "ISRC" : "IPRD";
     if (WStrEqualNoCase(field, L"ISRC"))
-        return names.AlbumIsISRC ? "" : "ISRC";   // one entry can't be both
+        return names.AlbumIsISRC ? "" : "ISRC";   // the entry already holds the album
     const auto entry = std::ranges::find_if(
         Entries, [&](const Entry &known) { return WStrEqualNoCase(field, known.Field); });
     return entry == std::end(Entries) ? std::string() : std::string(entry->Id);

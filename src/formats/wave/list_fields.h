@@ -4,8 +4,8 @@
 
 #include <string>
 
-// Which tag fields the entries of a WAV file's LIST chunk and of a Wave64 file's summary list stand for.
-// Programs disagree on two: the user chooses how the album and the track number are written.
+// Maps the entries of a WAV file's LIST chunk and a Wave64 file's summary list to tag fields. Programs use
+// different entries for the album and the track number, so the user chooses which ones are written.
 struct ListNames {
     bool AlbumIsISRC = false;   // else "IPRD"
     std::string_view Track = "ITRK";

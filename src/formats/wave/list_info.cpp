@@ -33,7 +33,8 @@ void AppendEntry(XMem &list, std::string id, std::string_view text)
         list.push_back(0);
 }
 
-// Calls visit with the id and the text of each entry. False: not INFO, or damaged.
+// Calls visit with the id and the text of each entry. Returns false when the list has another type or is
+// damaged.
 template <class Visit>
 bool VisitEntries(const XMem &contents, Visit visit)
 {
@@ -41,7 +42,7 @@ bool VisitEntries(const XMem &contents, Visit visit)
     if (!XStr::FromAnsi(list.substr(0, IdLength)).Equals(L"INFO", true))
         return false;
     size_t at = IdLength;
-    while (at + EntryHeader <= list.size() && list[at] != 0) {   // some fill the rest with zeros
+    while (at + EntryHeader <= list.size() && list[at] != 0) {   // some programs pad the list with zeros
         uint32_t length;
         std::memcpy(&length, &list[at + IdLength], sizeof length);
         const std::string id(list.substr(at, IdLength));
@@ -101,7 +102,7 @@ XMem WriteListInfo(const NTag &tags, const ListNames &names)
         if (list.empty())
             list = {'I', 'N', 'F', 'O'};
         std::string bytes = text.ToAnsi();
-        bytes.resize((bytes.size() + 2) / 2 * 2);   // ends with a zero, and is even
+        bytes.resize((bytes.size() + 2) / 2 * 2);   // a terminating zero, and an even length
         AppendEntry(list, std::move(id), bytes);
     }
     return list;

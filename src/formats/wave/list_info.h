@@ -3,11 +3,12 @@
 #include "formats/wave/list_fields.h"
 #include "tags/tag.h"
 
-// The contents of a LIST chunk of the type INFO: texts, each under an id of four characters. What has no
-// field of its own is called "WAVELIST-" and its id.
+// The contents of a LIST chunk of the type INFO: texts with ids of four characters. Entries that correspond
+// to no tag field get the name "WAVELIST-" followed by the id.
 
-bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags);   // false: not INFO, or damaged
-XMem WriteListInfo(const NTag &tags, const ListNames &names);                  // empty when nothing goes in
-// The same in the place of old lists, whose entries keep their bytes unless their field was edited.
+// Returns false when the list has another type or is damaged.
+bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags);
+XMem WriteListInfo(const NTag &tags, const ListNames &names);   // returns nothing if the list would be empty
+// Merges the tags with the old lists. Old entries keep their bytes unless their fields were edited.
 XMem EditListInfo(const std::vector<XMem> &oldLists, NTag tags, const XStrList &edited,
                   const ListNames &names);

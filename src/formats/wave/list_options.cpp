@@ -20,7 +20,7 @@ ListOptions::ListOptions(const XStr &format, std::span<const std::string_view> t
     Padding.Bytes = paddingBytes[chosen(L"LISTPaddingSize", std::size(paddingBytes))];
 }
 
-size_t ListOptions::FindPlace(const ChunkFile &chunks) const
+size_t ListOptions::FindPosition(const ChunkFile &chunks) const
 {
     const int64_t format = chunks.IndexOf("fmt "), audio = chunks.IndexOf("data");
     if (!BeforeAudio || audio < 0)
@@ -40,7 +40,7 @@ void ListOptions::Put(ChunkFile &chunks, int64_t index, std::string_view name, X
     }
     Chunk list = chunks.Make(name, std::move(contents));
     if (index < 0)
-        chunks.Insert(FindPlace(chunks), std::move(list), Padding);
+        chunks.Insert(FindPosition(chunks), std::move(list), Padding);
     else
         chunks.Replace(index, std::move(list), Padding);
 }

@@ -5,19 +5,21 @@
 
 #include <span>
 
-// How the user wants the list of texts written, in Wave and in Wave64 files.
+// The user's settings for writing the LIST chunk of Wave files or the summary list of Wave64 files.
 struct ListOptions {
     ListNames Names;
     ChunkPadding Padding;
     bool BeforeAudio = false;
-    uint32_t TagDefault = 0;   // which tags a file without any gets
+    uint32_t TagDefault = 0;   // the kinds of tags for files that have none
 
-    // The names of the settings begin with that of the format. The track ids are the choices in their order.
+    // The names of the settings begin with the format. trackIds are the choices of the setting for the track
+    // number.
     ListOptions(const XStr &format, std::span<const std::string_view> trackIds);
 
-    // Puts a list in the place of the chunk at the index or, at -1, where new ones go. An empty one goes.
+    // Replaces the chunk at the index by the list, or inserts the list as a new chunk if the index is -1. If
+    // the list is empty, the chunk is removed.
     void Put(ChunkFile &chunks, int64_t index, std::string_view name, XMem contents) const;
 
 private:
-    size_t FindPlace(const ChunkFile &chunks) const;
+    size_t FindPosition(const ChunkFile &chunks) const;
 };

@@ -2,5 +2,5 @@
 
 #include "audio/wave_format.h"
 
-// The format record of MP3 audio in a WAV file. The encoded format is that of the samples that went in.
+// Makes the format record of MP3 audio in a WAV file. "encoded" is the format of the samples before encoding.
 XWaveFormat MakeMP3Record(const XWaveFormat &encoded, int64_t bytesPerSecond);

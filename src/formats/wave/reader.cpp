@@ -11,8 +11,8 @@
 namespace
 {
 
-// Chunks travel with the tags, in memory.
-constexpr uint64_t MostCarriedBytes = 16 << 20;
+// Limits the total size of the chunks that are passed on to the encoder, since they are kept in memory.
+constexpr uint64_t MaxCarriedBytes = 16 << 20;
 
 const wchar_t *DescribeRecord(const XWaveFormat &format, size_t size)
 {
@@ -31,7 +31,7 @@ bool clWaveReader::IsMPEG() const
     return tag == FormatTag::MPEG || tag == FormatTag::MP3;
 }
 
-bool clWaveReader::IsPlain() const
+bool clWaveReader::IsUncompressed() const
 {
     const uint16_t tag = stored_.GetFormatTag();
     return tag == FormatTag::PCM || tag == FormatTag::Float;
@@ -59,7 +59,8 @@ bool clWaveReader::ReadFormat(const XMem &contents)
         return Fail(L"Error 'fmt ' chunk is a bad size.", "ReadFormat");
     stored_.SetSized(contents.data(), contents.size());
     recordKind_ = DescribeRecord(stored_, contents.size());
-    // 24 bits in slots of 4 bytes. Programs differ in which end they fill, so all 32 bits are kept.
+    // These are 24-bit samples in 4 bytes each. Some programs use the upper bytes and some the lower, so all
+    // 32 bits are kept.
     const uint32_t slots = 4u * stored_->nChannels;
     if (stored_.GetFormatTag() == FormatTag::PCM && stored_->wBitsPerSample == 24 &&
         ReadLittleEndian(&contents[12], 2) == slots &&
@@ -81,12 +82,12 @@ bool clWaveReader::ReadHeader()
         std::memcpy(&frames, contents.data(), sizeof frames);
         factFrames = frames;
     }
-    if (!IsPlain())
+    if (!IsUncompressed())
         DescribeCompressed(factFrames);
-    isCounted_ = factFrames != 0 && (!IsPlain() || TrustsFact());
-    if (isCounted_)
+    hasFactLength_ = factFrames != 0 && (!IsUncompressed() || TrustsFact());
+    if (hasFactLength_)
         stream_.Frames = factFrames;
-    stream_.IsEstimate = isCounted_ || !IsPlain();
+    stream_.IsEstimate = hasFactLength_ || !IsUncompressed();
     return true;
 }
 
@@ -95,9 +96,9 @@ void clWaveReader::DescribeCompressed(int64_t factFrames)
     const int64_t rate = stored_->nSamplesPerSec;
     const uint16_t bits = std::max<uint16_t>(stored_->wBitsPerSample, 16);
     stream_.Format.SetPCM(stored_->nChannels, stored_->nSamplesPerSec, bits);
-    if (stored_->nAvgBytesPerSec <= 1 && factFrames) {   // some programs leave it out
-        constexpr int64_t most = INT32_MAX / 8;
-        stored_.SetAvgBytesPerSec(static_cast<uint32_t>(std::min(audioBytes_ * rate / factFrames, most)));
+    if (stored_->nAvgBytesPerSec <= 1 && factFrames) {   // some programs omit the bit rate
+        constexpr int64_t maxRate = INT32_MAX / 8;
+        stored_.SetAvgBytesPerSec(static_cast<uint32_t>(std::min(audioBytes_ * rate / factFrames, maxRate)));
         stream_.BitRate = static_cast<int32_t>(stored_->nAvgBytesPerSec * 8);
     }
     if (stored_->nAvgBytesPerSec <= 1)
@@ -109,7 +110,7 @@ void clWaveReader::DescribeCompressed(int64_t factFrames)
 void clWaveReader::FillAudioInfo(STQxAudioInfo &info)
 {
     clChunkDecoder::FillAudioInfo(info);
-    if (!IsPlain())
+    if (!IsUncompressed())
         info.FileSize = audioBytes_;
 }
 
@@ -122,9 +123,9 @@ void clWaveReader::FillProperties(NTag &properties)
     properties.Add(L"Channel Mapping", FormatSpeakers(stored_));
     if (!streamed_)
         properties.Add(L"Riff Chunks", ListChunks());
-    AddCommonProperties(properties, IsPlain() || tag == FormatTag::ADPCM);
-    if (!IsPlain() && !isCounted_)
-        properties.RemoveByName(L"Sample Count");   // nobody knows it
+    AddCommonProperties(properties, IsUncompressed() || tag == FormatTag::ADPCM);
+    if (!IsUncompressed() && !hasFactLength_)
+        properties.RemoveByName(L"Sample Count");   // it is unknown
 }
 
 void clWaveReader::AddCarriedChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const
@@ -136,7 +137,7 @@ void clWaveReader::AddCarriedChunks(NTag &tags, const std::function<bool(const C
             continue;
         XMem contents;
         if (!chunks_.Is(chunk, layout_.FormatChunk) && !chunks_.Is(chunk, layout_.SoundChunk)) {
-            if (chunk.Length > MostCarriedBytes - carried) {
+            if (chunk.Length > MaxCarriedBytes - carried) {
                 StdReportInfo(L"The chunk '" + chunk.Name() + L"' is too large to be carried over.", report_,
                               "ReadIDTags");
                 continue;
@@ -159,7 +160,7 @@ bool clWaveReader::PrepareToDecode()
             stream_.Format = pending_.Info;
         return true;
     }
-    if (!IsPlain())
+    if (!IsUncompressed())
         return Fail(L"Error Cannot Create Wave Decoder (" + DescribeCodec() + L")?", "PrepareToDecodeAudio");
     return clChunkDecoder::PrepareToDecode();
 }
@@ -193,11 +194,11 @@ bool clWaveReader::OpenMPEG()
     return mpeg_.Open(packets) || Fail(L"Error opening external Decoder.", "InitializeExternalDecoder");
 }
 
-// Feeds the decoder until audio comes out or nothing is left to feed.
+// Feeds the decoder until it returns audio, or until the end of the chunk.
 bool clWaveReader::DecodeMPEG(STQxAudioBlock &block)
 {
     do {
-        if (!ReadAudio(packet_, PieceBytes))
+        if (!ReadAudio(packet_, BlockBytes))
             return false;
         const bool last = packet_.empty() || IsAudioRead();
         block = {};

@@ -3,8 +3,8 @@
 #include "engine/module_lookup.h"
 #include "formats/chunks/chunk_decoder.h"
 
-// What Wave and Wave64 files have in common: the format record, samples or MPEG audio behind it, and chunks
-// that go with the audio into a converted file.
+// The base of the decoders for Wave and Wave64. Both have the same format record, hold samples or MPEG audio,
+// and may have chunks of other programs, which conversions keep.
 class clWaveReader : public clChunkDecoder
 {
 protected:
@@ -24,24 +24,25 @@ protected:
     bool Seek(int64_t frame) override;
     void CloseStream() override { mpeg_.Destroy(); }
 
-    // Adds the chunks that hold no tags, for the encoders of this family to write them again.
+    // Adds the chunks that hold no tags to "tags", so that the encoders for these formats can write them
+    // again.
     void AddCarriedChunks(NTag &tags, const std::function<bool(const Chunk &)> &holdsTags) const;
 
-    // Whether a fact chunk tells the length of samples, too, not only that of compressed audio.
+    // Whether the length in a fact chunk is used for uncompressed samples, too.
     virtual bool TrustsFact() const { return false; }
 
 private:
     bool IsMPEG() const;
-    bool IsPlain() const;   // samples as they are
+    bool IsUncompressed() const;
     XStr DescribeCodec() const;
-    void DescribeCompressed(int64_t factFrames);   // 0: nobody has counted them
+    void DescribeCompressed(int64_t factFrames);   // 0: unknown
     bool OpenMPEG();
     bool DecodeMPEG(STQxAudioBlock &block);
 
     const wchar_t *recordKind_ = L"";
-    bool isCounted_ = false;   // the length is that of a fact chunk
+    bool hasFactLength_ = false;
     clQxDecoder mpeg_;
     XMem packet_;
-    STQxAudioBlock pending_;   // decoded to learn the format, not delivered yet
-    int64_t skip_ = 0;         // frames between the start and the place sought
+    STQxAudioBlock pending_;   // the first block, which was decoded to find the format
+    int64_t skip_ = 0;         // frames to discard after a seek
 };

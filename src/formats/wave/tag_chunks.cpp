@@ -10,7 +10,7 @@ namespace
 
 constexpr std::string_view TrackIds[] = {"ITRK", "TRCK", "itrk"};
 enum TagDefault : uint32_t { Both, OnlyList, None, OnlyID3 };
-// They get an ID3 chunk whatever the user chose.
+// These fields are always written to an ID3 chunk, whatever the settings are.
 constexpr const wchar_t *ReplayGainFields[] = {L"replaygain_track_gain", L"replaygain_track_peak",
                                                L"replaygain_album_gain", L"replaygain_album_peak"};
 
@@ -20,13 +20,13 @@ bool ContainsAny(const NTag &tags, const Names &names)
     return std::ranges::any_of(names, [&](const wchar_t *name) { return tags.Contains(name); });
 }
 
-// A list knows few fields, no pictures, and only the letters of Windows-1252.
+// A LIST chunk supports only some fields, no pictures, and only the characters of Windows-1252.
 bool ListCanHold(const NTag &tags, const ListNames &names)
 {
-    NTag held;
-    ReadListInfo(WriteListInfo(tags, names), names, held);
-    return std::ranges::all_of(tags.Tags, [&held](const STInternalTag &element) {
-        const STInternalTag *const text = held.Find(element.Name);
+    NTag stored;
+    ReadListInfo(WriteListInfo(tags, names), names, stored);
+    return std::ranges::all_of(tags.Tags, [&stored](const STInternalTag &element) {
+        const STInternalTag *const text = stored.Find(element.Name);
         return text && text->Value == element.Value;
     });
 }
@@ -53,7 +53,7 @@ bool WaveTagChunks::Holds(const Chunk &chunk) const
 
 bool WaveTagChunks::Read(NTag &tags, XStr &kinds) const
 {
-    const bool understood = id3_.Read(tags);
+    const bool isReadable = id3_.Read(tags);
     bool hasList = false;
     XStr bextVersion;
     for (const Chunk &chunk : file_.Chunks) {
@@ -76,7 +76,7 @@ bool WaveTagChunks::Read(NTag &tags, XStr &kinds) const
     if (!bextVersion.IsEmpty())
         found.Add(bextVersion);
     kinds = found.Join(L" & ");
-    return understood;
+    return isReadable;
 }
 
 bool WaveTagChunks::Change(NTag tags, XStrList removed)
@@ -93,20 +93,21 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
     NTag existing;
     if (XStr kinds; !Read(existing, kinds))
         return false;
-    existing.RemoveInternal(NTag::KeepCDTOC);   // pictures lie in the ID3 chunk and stay there
+    existing.RemoveInternal(NTag::KeepCDTOC);   // pictures are only in the ID3 chunk, which keeps them
     for (const XStr &name : removed)
         existing.RemoveByName(name);
     tags.MergeMoveFrom(existing, false);
 
     if (concernsBext && !ChangeBext(tags))
         return false;
-    NTag told;
+    NTag inBext;
     const Chunk *bext = file_.Find("bext");
     if (XMem contents; bext && file_.Read(*bext, contents))
-        ReadBext(contents, told);
+        ReadBext(contents, inBext);
     for (const wchar_t *name : BextFields) {
-        // What bext tells to the letter, the others don't repeat. Its fields are short, and Windows-1252.
-        const STInternalTag *field = told.Find(name);
+        // Fields that bext holds exactly are not repeated in the other chunks. Since its fields are short and
+        // in Windows-1252, it may hold only a part of a text.
+        const STInternalTag *field = inBext.Find(name);
         if (field && field->Value == tags.GetValue(name))
             tags.RemoveByName(name);
         if (concernsBext)
@@ -115,7 +116,8 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
     const bool hadList = FindList() >= 0;
     if (hadList || options_.TagDefault == Both || options_.TagDefault == OnlyList)
         ChangeList(tags, edited);
-    // An ID3 chunk would hide the date of the list behind its bare year.
+    // ID3 stores only the year, and takes precedence. Writing it there would hide the full date in the LIST
+    // chunk.
     if (!edited.Find(L"Year", true) && tags.GetValue(L"Year").Length() > 4)
         tags.RemoveByName(L"Year");
     const bool wantsID3 = (options_.TagDefault == Both || options_.TagDefault == OnlyID3) &&
@@ -124,7 +126,7 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
            id3_.Change(tags, removed, options_.Padding);
 }
 
-// What the old chunk holds besides the fields stays.
+// Keeps the data of the old chunk that are not tag fields.
 bool WaveTagChunks::ChangeBext(const NTag &tags)
 {
     const int64_t index = file_.IndexOf("bext");
@@ -151,7 +153,7 @@ void WaveTagChunks::ChangeList(const NTag &tags, const XStrList &edited)
         file_.Read(file_.Chunks[old], oldLists.emplace_back());
     const int64_t index = FindList();
     if (index >= 0)
-        RemoveLists(index + 1);   // their texts go into the first
+        RemoveLists(index + 1);   // the first list receives their entries
     options_.Put(file_, index, "LIST", EditListInfo(oldLists, tags, edited, options_.Names));
 }
 
@@ -170,7 +172,7 @@ void WaveTagChunks::RemoveLists(int64_t from)
         file_.Remove(index, options_.Padding);
 }
 
-// From the end of the file, where a chunk leaves no filler behind.
+// The order matters: the chunks at the end of the file are removed first, since they leave no filler.
 void WaveTagChunks::Remove()
 {
     id3_.Remove(options_.Padding);

@@ -3,17 +3,19 @@
 #include "formats/chunks/id3_chunks.h"
 #include "formats/wave/list_options.h"
 
-// The tags of a Wave file. Three kinds of chunks hold them: ID3, whose values win, LIST and bext.
+// The tags of a Wave file, which are in ID3, LIST and bext chunks. Values of the ID3 chunk take precedence.
 class WaveTagChunks
 {
 public:
     WaveTagChunks(ChunkFile &file, const ID3v2OptionOverrides &overrides);
 
-    // Names the kinds found: "LIST & ID3". False when there is an ID3 tag that is not understood.
+    // Sets "kinds" to those that the file has, such as "LIST & ID3". Returns false when an ID3 tag can't be
+    // read.
     bool Read(NTag &tags, XStr &kinds) const;
     bool Holds(const Chunk &chunk) const;
 
-    // Takes the named fields out and puts the tags in, where the settings want them.
+    // Removes the named fields, then writes those of the tags to the kinds of chunks that the settings
+    // choose.
     bool Change(NTag tags, XStrList removed);
     void Remove();
 

@@ -15,7 +15,7 @@ XListElementValue MP3Options(const XListElementValue &options)
 {
     XListElementValue mp3(ShowQuotes(options.Value(L"wavemp3")) + L" -cbr_only");
     if (!mp3.Contains(L"b") && !mp3.Contains(L"V"))
-        mp3.AddInt(L"b", 160);   // what the format record says when nobody chose a bit rate
+        mp3.AddInt(L"b", 160);   // the default, since the format record must state a bit rate
     return mp3;
 }
 
@@ -24,7 +24,7 @@ bool IsMode(const XListElementValue &options, const wchar_t *mode)
     return options.Value(L"compression").Equals(mode, true);
 }
 
-// The record of the option "acm", in hexadecimal digits.
+// Reads the format record in the option "acm", which consists of hexadecimal digits.
 bool ReadRecord(const XListElementValue &options, XWaveFormat &format)
 {
     const XStr digits = options.Value(L"acm");
@@ -37,7 +37,7 @@ bool ReadRecord(const XListElementValue &options, XWaveFormat &format)
     return true;
 }
 
-bool IsPlain(const XWaveFormat &format)
+bool IsUncompressed(const XWaveFormat &format)
 {
     return format.GetFormatTag() == FormatTag::PCM || format.IsFloat();
 }
@@ -58,7 +58,8 @@ bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name != Property::NoMultiCPU)
         return clChunkEncoder::Get(name, value);
-    const XListElementValue options(value.Text1);   // samples are written as fast as the disk takes them
+    // Writing uncompressed samples is limited by the disk, so parallel conversions would not be faster.
+    const XListElementValue options(value.Text1);
     return !IsMode(options, L"ACM") && !IsMode(options, L"WAVEMP3");
 }
 
@@ -86,14 +87,14 @@ bool clWaveWriter::ChooseRecord(const STQxEncoderFluid &fluid)
     else if (!ReadRecord(options_, record_))
         return Fail(L"Error ACM command settings not specified.", "BeginConversion");
     if (record_->nChannels != source_->nChannels)
-        record_.MakePlain();   // nobody knows which speakers they belong to
-    return (IsPlain(record_) && ConvertTo(record_)) ||
+        record_.MakePlain();   // the channel mask of the source does not fit
+    return (IsUncompressed(record_) && ConvertTo(record_)) ||
            Fail(XStr::Printf(L"Wave Encoder: Error Converting from '%s' to '%s'", source_.ToText(),
                              record_.ToText()),
                 "BeginConversion");
 }
 
-// The MP3 encoder hands its output back in the blocks that it gets.
+// With the destination "[memory]", the MP3 encoder returns its output in the blocks that it is given.
 bool clWaveWriter::BeginMP3(const STQxEncoderFluid &fluid)
 {
     const XListElementValue options = MP3Options(options_);
@@ -112,26 +113,26 @@ void clWaveWriter::ArrangeChunks(const NTag &tags)
 {
     std::vector<Chunk> &chunks = chunks_.Chunks;
     chunks.clear();
-    behindAudio_.clear();
-    bool isBehind = false;
+    chunksAfterAudio_.clear();
+    bool isAfterAudio = false;
     for (int number = 1;; ++number) {
         const STInternalTag *element = tags.Find(CarriedChunk + XStr::FromInt64(number));
         if (!element || element->Data.size() < 4)
             break;
         std::string id(element->Data.begin(), element->Data.begin() + 4);
         if (id == "list")
-            id = "LIST";   // as Wave files have it, for labels of cue points among others
+            id = "LIST";   // the id in Wave files, for example for the labels of cue points
         Chunk chunk = chunks_.Make(id, XMem(element->Data.begin() + 4, element->Data.end()));
         if (id == "data")
-            isBehind = true;
-        else if (id == "fmt " ? !isBehind && !chunks_.Find("fmt ") : IsCarried(chunks_, chunk))
-            (isBehind ? behindAudio_ : chunks).push_back(std::move(chunk));
+            isAfterAudio = true;
+        else if (id == "fmt " ? !isAfterAudio && !chunks_.Find("fmt ") : IsCarried(chunks_, chunk))
+            (isAfterAudio ? chunksAfterAudio_ : chunks).push_back(std::move(chunk));
     }
     if (!chunks_.Find("fmt "))
         chunks.push_back(chunks_.Make("fmt ", {}));
     chunks[chunks_.IndexOf("fmt ")] = chunks_.Make("fmt ", RecordBytes(record_));
     AddFiller(chunks);
-    if (!IsPlain(record_))
+    if (!IsUncompressed(record_))
         chunks.push_back(chunks_.Make("fact", XMem(4)));
 }
 
@@ -158,7 +159,7 @@ bool clWaveWriter::End(STQxEncoderFluid &)
         const auto frames = static_cast<uint32_t>(frames_ * record_->nSamplesPerSec / rate);
         std::memcpy(chunks_.Chunks[fact].Data.data(), &frames, sizeof frames);
     }
-    return FinishFile(std::move(behindAudio_)) && encoded;
+    return FinishFile(std::move(chunksAfterAudio_)) && encoded;
 }
 
 int64_t clWaveWriter::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,

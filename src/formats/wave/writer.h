@@ -4,9 +4,10 @@
 #include "formats/chunks/chunk_encoder.h"
 #include "tags/tag.h"
 
-// What the encoders of Wave and Wave64 files have in common. Option "compression": samples, unless it is
-// "ACM" (samples in the format record of the option "acm") or "WAVEMP3" (the MP3 encoder's output, its
-// options in "wavemp3"). Chunks that came with the tags of a file of this family go where they were.
+// The base of the encoders for Wave and Wave64. They write uncompressed samples unless the option
+// "compression" is "ACM" (samples in the format record that the option "acm" holds) or "WAVEMP3" (MP3 audio,
+// with the encoder's options in "wavemp3"). Chunks that the decoder has passed on with the tags keep their
+// positions.
 class clWaveWriter : public clChunkEncoder
 {
 public:
@@ -22,7 +23,7 @@ protected:
                              int64_t milliseconds) override;
     bool NeedsHighQuality(const XListElementValue &options) const override;
 
-    // Puts room for later into the chunks in front of the audio.
+    // Adds a filler to the chunks before the audio, for later edits.
     virtual void AddFiller(std::vector<Chunk> &chunks) = 0;
 
 private:
@@ -30,8 +31,8 @@ private:
     bool BeginMP3(const STQxEncoderFluid &fluid);
     void ArrangeChunks(const NTag &tags);
 
-    XWaveFormat record_;   // what the format chunk says
-    std::vector<Chunk> behindAudio_;
+    XWaveFormat record_;   // for the format chunk
+    std::vector<Chunk> chunksAfterAudio_;
     int64_t frames_ = 0;
     clQxEncoder mp3_;
     STQxEncoderFluid mp3Fluid_;

@@ -6,7 +6,7 @@
 namespace
 {
 
-// Of several lists the first wins.
+// If there are several lists, fields of earlier ones take precedence.
 NTag ReadLists(const ChunkFile &chunks, const ListNames &names, const STNStdReport &report)
 {
     NTag tags;

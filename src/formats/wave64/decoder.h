@@ -2,7 +2,7 @@
 
 #include "formats/wave/reader.h"
 
-// Reads Wave64 files: Wave with 64-bit sizes. Their tags lie in a summary list.
+// Reads Wave64 files: Wave with 64-bit sizes. Their tags are in a summary list.
 class clDecoder_Wave64 : public clWaveReader
 {
 public:

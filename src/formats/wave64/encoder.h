@@ -2,7 +2,7 @@
 
 #include "formats/wave/writer.h"
 
-// Writes Wave64 files, with room for the tags where the user wants them in front of the audio.
+// Writes Wave64 files, with a filler for the tags if the settings place them before the audio.
 class clEncoder_Wave64 : public clWaveWriter
 {
 public:

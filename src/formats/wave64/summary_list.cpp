@@ -10,12 +10,12 @@ namespace
 
 constexpr size_t CountLength = 4, IdLength = 4, EntryHeader = 8;
 
-// Calls visit with the id and the bytes of each entry. False: damaged.
+// Calls visit with the id and the bytes of each entry. Returns false when the list is damaged.
 template <class Visit>
 bool VisitEntries(const XMem &contents, Visit visit)
 {
-    uint32_t left = contents.size() < CountLength ? 0 : ReadLittleEndian(contents.data());
-    for (size_t at = CountLength; left > 0 && at + EntryHeader <= contents.size(); --left) {
+    uint32_t remaining = contents.size() < CountLength ? 0 : ReadLittleEndian(contents.data());
+    for (size_t at = CountLength; remaining > 0 && at + EntryHeader <= contents.size(); --remaining) {
         const std::string id(&contents[at], &contents[at + IdLength]);
         const uint32_t length = ReadLittleEndian(&contents[at + IdLength]);
         at += EntryHeader;

@@ -4,14 +4,14 @@
 #include "formats/wave/list_options.h"
 #include "tags/tag.h"
 
-// The contents of a Wave64 file's summary list: a count, and texts in UTF-16, each under an id of four
+// The contents of a Wave64 file's summary list: the number of entries, and texts in UTF-16 with ids of four
 // characters.
 
-// False when there is nothing in it. Texts of unknown ids are left out, and told.
+// Returns false when no field was found. Entries with unknown ids are reported and ignored.
 bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags, const STNStdReport &report);
-// One list with the tags, and with the entries of the old lists whose fields are neither in the tags nor
-// removed, as they were. Empty when nothing goes in.
+// Returns one list with the tags and with those entries of the old lists that are neither replaced nor
+// removed. Returns nothing if it would be empty.
 XMem EditSummaryList(const std::vector<XMem> &oldLists, const NTag &tags, const XStrList &removed,
                      const ListNames &names);
 
-ListOptions Wave64ListOptions();   // as the settings say
+ListOptions Wave64ListOptions();   // from the settings

@@ -24,11 +24,11 @@ void AudioMD5::Run()
 
 void AudioMD5::Add(const void *data, size_t size)
 {
-    constexpr size_t most = 1 << 22;
+    constexpr size_t maxPending = 1 << 22;
     const auto *bytes = static_cast<const uint8_t *>(data);
     {
         std::unique_lock lock(mutex_);
-        changed_.wait(lock, [this] { return pending_.size() < most; });
+        changed_.wait(lock, [this] { return pending_.size() < maxPending; });
         pending_.insert(pending_.end(), bytes, bytes + size);
     }
     changed_.notify_one();

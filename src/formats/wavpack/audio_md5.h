@@ -8,7 +8,8 @@
 #include <mutex>
 #include <thread>
 
-// The MD5 of audio, computed while the next of it is decoded or encoded: it would take a tenth of the time.
+// Computes the MD5 sum of audio in its own thread, since it would otherwise add a tenth to the time of a
+// conversion.
 class AudioMD5
 {
 public:
@@ -26,7 +27,7 @@ private:
     void Run();
 
     MD5Context context_;
-    std::mutex mutex_;   // of the next two
+    std::mutex mutex_;   // guards pending_ and ended_
     XMem pending_;
     bool ended_ = false;
     std::condition_variable changed_;

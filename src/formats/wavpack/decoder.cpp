@@ -81,13 +81,13 @@ void clDecoder_WavPack::ReadRiffChunks()
     WavpackSeekTrailingWrapper(context_.get());
     const XMem trailer = takeWrapper();
     chunks_.Read(header, trailer, ignoreSettings_ ? 1 : 0);
-    if (chunks_.IsCut)
+    if (chunks_.IsTruncated)
         StdReportInfo(L"Riff Chunk is out of file.", report_, "Open");
 }
 
 bool clDecoder_WavPack::FindFormat()
 {
-    // The library aligns samples to the width in which they were stored, of which fewer bits may be valid.
+    // The library returns samples of whole bytes, whose lowest bits may be unused.
     const int bytes = WavpackGetBytesPerSample(context_.get()),
               bits = WavpackGetBitsPerSample(context_.get());
     if (bytes < 1 || bytes > 4 || bits < 1 || bits > bytes * 8)
@@ -101,7 +101,8 @@ bool clDecoder_WavPack::FindFormat()
     stream_.Format = XWaveFormat(channels, isDoP_ ? rate / 2 : rate, storedBits);
     if (mode_ & MODE_FLOAT)
         stream_.Format.SetFormatTag(FormatTag::Float);
-    // The file's own record says more, but only the library knows what will come.
+    // The format record of the original WAV file is more detailed, but it is used only if it agrees with the
+    // library.
     if (!IsDSD() && SameWaveFormat(chunks_.Format, stream_.Format) &&
         chunks_.Format.GetFormatTag() == stream_.Format.GetFormatTag())
         stream_.Format = chunks_.Format;
@@ -151,9 +152,9 @@ bool clDecoder_WavPack::PrepareToDecode()
         if (const XStr obstacle = dop_.FindObstacle(WavpackGetSampleRate(context_.get()) * 8);
             !obstacle.IsEmpty())
             return Fail(obstacle);
-    const WavPackStart start = input_.CanSeek() ? CheckStart(input_) : WavPackStart::Whole;
+    const WavPackStart start = input_.CanSeek() ? CheckStart(input_) : WavPackStart::Intact;
     if (start == WavPackStart::Missing)
-        TellMissingStart();
+        WarnMissingStart();
     else if (start == WavPackStart::Damaged && !ignoreErrors_)
         return Fail(CannotDecode);
     else if (start == WavPackStart::Damaged)
@@ -171,11 +172,11 @@ bool clDecoder_WavPack::Seek(int64_t frame)
     return frame == stream_.Frames || WavpackSeekSample64(context_.get(), isDoP_ ? frame * 2 : frame);
 }
 
-// Unpacks the next frames. The library may fail many times on a part that it cannot read.
+// Unpacks the next frames. In a damaged part, the library may fail many times before it continues.
 bool clDecoder_WavPack::Unpack(uint32_t &count)
 {
-    constexpr int mostAttempts = 100;
-    for (int attempt = 0; attempt < mostAttempts; ++attempt) {
+    constexpr int maxAttempts = 100;
+    for (int attempt = 0; attempt < maxAttempts; ++attempt) {
         char *const error = WavpackGetErrorMessage(context_.get());
         *error = 0;
         count = WavpackUnpackSamples(context_.get(), unpacked_.data(), StepFrames);
@@ -207,9 +208,9 @@ bool clDecoder_WavPack::Decode(STQxAudioBlock &block)
         notices_.Add(CannotDecode);
     }
     if (position == total &&
-        TellIfJoined(input_, SkipBlocksWithoutAudio(input_, input_.Tell()), "wvpk", report_))
-        md5_.reset();   // on its way to the sum, the library would take the next file for damage
-    const std::span<uint8_t> samples = isDoP_ ? PackDSD(count) : Pack(count);
+        WarnIfConcatenated(input_, SkipBlocksWithoutAudio(input_, input_.Tell()), "wvpk", report_))
+        md5_.reset();   // while it looks for the stored sum, the library would report the next file as damage
+    const std::span<uint8_t> samples = isDoP_ ? ToDoP(count) : ToSamples(count);
     block.Data = samples.data();
     block.Length = static_cast<uint32_t>(samples.size());
     if (md5_)
@@ -219,7 +220,7 @@ bool clDecoder_WavPack::Decode(STQxAudioBlock &block)
     return true;
 }
 
-std::span<uint8_t> clDecoder_WavPack::Pack(uint32_t frames)
+std::span<uint8_t> clDecoder_WavPack::ToSamples(uint32_t frames)
 {
     const size_t count = size_t{frames} * stream_.Format->nChannels;
     const uint32_t bits = stream_.Format->wBitsPerSample;
@@ -230,7 +231,7 @@ std::span<uint8_t> clDecoder_WavPack::Pack(uint32_t frames)
     return std::span(samples_).first(count * bits / 8);
 }
 
-std::span<uint8_t> clDecoder_WavPack::PackDSD(uint32_t frames)
+std::span<uint8_t> clDecoder_WavPack::ToDoP(uint32_t frames)
 {
     const size_t channels = stream_.Format->nChannels;
     samples_.resize(unpacked_.size() * 2);
@@ -240,7 +241,7 @@ std::span<uint8_t> clDecoder_WavPack::PackDSD(uint32_t frames)
     return std::span(samples_).first(frames / 2 * channels * 3);
 }
 
-// The sum that some files carry is that of the whole audio.
+// Some files store the MD5 sum of the whole audio, so it can be checked only if all of it is decoded.
 void clDecoder_WavPack::BeginMD5()
 {
     md5_.reset();
@@ -249,7 +250,8 @@ void clDecoder_WavPack::BeginMD5()
         md5_.emplace();
 }
 
-// Files made from other ones than WAV tell the sum of what these held.
+// The sum is that of the samples in the original file. If that was no WAV file, they may be signed, unsigned
+// or big-endian.
 void clDecoder_WavPack::AddToMD5(std::span<const uint8_t> samples)
 {
     const size_t bytes = stream_.Format->wBitsPerSample / 8;
@@ -273,7 +275,7 @@ void clDecoder_WavPack::CheckMD5()
 {
     const AudioMD5::Digest computed = md5_->Finish();
     md5_.reset();
-    // There is no other frame, but the sum stands where it would be.
+    // The stored sum follows the last frame, so the library reads it when it is asked for another frame.
     std::vector<int32_t> frame(WavpackGetNumChannels(context_.get()));
     WavpackUnpackSamples(context_.get(), frame.data(), 1);
     AudioMD5::Digest stored;
@@ -288,7 +290,7 @@ void clDecoder_WavPack::CheckMD5()
         StdReportInfo(L"WavPack MD5 OK: " + text(stored), report_);
 }
 
-// An error line fails the conversion.
+// If errors are not ignored, this lets the conversion fail.
 void clDecoder_WavPack::ReportDamage(const XStr &text) const
 {
     ignoreErrors_ ? StdReportInfo(text, report_) : StdReportError(text, report_);

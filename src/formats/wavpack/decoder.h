@@ -7,8 +7,8 @@
 #include "formats/wavpack/input.h"
 #include "formats/wavpack/riff_chunks.h"
 
-// WavPack files, with the correction file that stands beside a lossy one. DSD audio goes out as PCM, or
-// embedded in PCM.
+// Decodes WavPack files. If a lossy file has a correction file, both are decoded together. DSD audio is
+// converted to PCM or embedded in PCM (DoP).
 class clDecoder_WavPack : public clApeTaggedDecoder
 {
 public:
@@ -28,8 +28,8 @@ private:
     bool FindFormat();
     void ReadRiffChunks();
     bool Unpack(uint32_t &count);
-    std::span<uint8_t> Pack(uint32_t frames);
-    std::span<uint8_t> PackDSD(uint32_t frames);
+    std::span<uint8_t> ToSamples(uint32_t frames);   // of unpacked_
+    std::span<uint8_t> ToDoP(uint32_t frames);
     void BeginMD5();
     void AddToMD5(std::span<const uint8_t> samples);
     void CheckMD5();
@@ -41,7 +41,7 @@ private:
     DecodingNotices notices_;
 
     XMediaFile correction_;
-    WavPackContext context_;   // goes before the files that it reads
+    WavPackContext context_;   // declared after the files that it reads, so that it is destroyed first
     int mode_ = 0;
     int qualifyMode_ = 0;
     bool isDoP_ = false;

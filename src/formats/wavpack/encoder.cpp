@@ -45,7 +45,7 @@ int64_t clEncoder_WavPack::EstimateFileSize(const XListElementValue &options, co
     return bytesPerSecond * milliseconds / 1000 * sizeOf474 / 474;
 }
 
-// An old correction file goes in any case: it does not fit the new audio.
+// An old correction file is always listed, since it does not fit the new audio and is replaced or removed.
 void clEncoder_WavPack::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
 {
     if (const XStr path = CorrectionPath(planned.Conversion.FinalDestination);
@@ -108,7 +108,7 @@ bool clEncoder_WavPack::Configure(const STQxEncoderFluid &fluid)
     const uint16_t channels = output_->nChannels;
     WavpackConfig config = {};
     config.num_channels = channels;
-    // Players go by this mask, not by the Wave header that the file keeps.
+    // Players use this mask, not the one in the Wave header that the file also stores.
     config.channel_mask = static_cast<int32_t>(SpeakersOf(output_));
     config.sample_rate = static_cast<int32_t>(output_->nSamplesPerSec);
     config.bits_per_sample = output_.ValidBits();
@@ -121,7 +121,7 @@ bool clEncoder_WavPack::Configure(const STQxEncoderFluid &fluid)
             return Fail(L"Invalid DSD audio format parameters");
         if (output_->nSamplesPerSec % 4)
             return Fail(L"Invalid DSD sample rate");
-        config.qmode = QMODE_DSD_LSB_FIRST | QMODE_DSD_IN_BLOCKS;   // as DSF files have them
+        config.qmode = QMODE_DSD_LSB_FIRST | QMODE_DSD_IN_BLOCKS;   // as in DSF files
         config.sample_rate *= 2;
         config.bits_per_sample = 8;
         config.bytes_per_sample = 1;
@@ -141,7 +141,8 @@ bool clEncoder_WavPack::AddWrapper(XMem &bytes)
     return WavpackAddWrapper(context_.get(), bytes.data(), static_cast<uint32_t>(bytes.size()));
 }
 
-// DSD audio never was in a WAV file: this header would make one out of it that is noise.
+// DSD audio gets no RIFF header, since WavPack's own decoder would restore a WAV file from it that contains
+// noise.
 bool clEncoder_WavPack::AddRiffHeader(const STQxEncoderFluid &fluid)
 {
     riffHeader_.clear();
@@ -181,8 +182,8 @@ bool clEncoder_WavPack::FailWriting()
     return FailWith(L"Error writing to file '" + file_.File + L"', disk full?");
 }
 
-// The two DSD bytes of a sample become two samples, the earlier one first.
-static void TakeDSD(const uint8_t *embedded, size_t frames, size_t channels, int32_t *samples)
+// Extracts the two DSD bytes of each 24-bit DoP sample, the earlier one first.
+static void ExtractDSD(const uint8_t *embedded, size_t frames, size_t channels, int32_t *samples)
 {
     for (; frames > 0; --frames, samples += 2 * channels) {
         for (size_t channel = 0; channel < channels; ++channel, embedded += 3) {
@@ -207,7 +208,7 @@ bool clEncoder_WavPack::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     const size_t count = size_t{frames} * output_->nChannels;
     samples_.resize(isDSD_ ? 2 * count : count);
     if (isDSD_) {
-        TakeDSD(audio.Data(), frames, output_->nChannels, samples_.data());
+        ExtractDSD(audio.Data(), frames, output_->nChannels, samples_.data());
         frames *= 2;
     } else {
         UnpackSamples(audio.Data(), count, output_->wBitsPerSample, samples_.data());
@@ -231,7 +232,7 @@ bool clEncoder_WavPack::End(STQxEncoderFluid &fluid)
             return Fail(L"Error audio file failed verification '" + file_.File + L"'.");
         StdReportInfo(L"Audio File Passed Verification", report_);
     }
-    // Also without a new correction file: an old one does not fit the new audio.
+    // Without a new correction file, this removes an old one, which does not fit the new audio.
     fluid.Companions.push_back({correctionFile_, CorrectionPath(fluid.FinalDestination)});
     correctionFile_.Clear();
     return true;
@@ -248,15 +249,15 @@ bool clEncoder_WavPack::FinishStream()
            FailWriting();
 }
 
-// How long the audio is stands in the file's first blocks and in the RIFF header that lies in them.
+// Writes the length, which is known only now, to the first blocks and to the RIFF header that they contain.
 bool clEncoder_WavPack::CompleteFirstBlocks(Output &output)
 {
     SetRiffSizes(riffHeader_, audioBytes_, riffTrailer_.size());
-    int64_t at = 0;
+    int64_t offset = 0;
     size_t copied = 0;
     for (const uint32_t blockSize : output.FirstBlocks) {
         XMem block(blockSize);
-        if (!output.File.ReadAt(at, block.data(), block.size()))
+        if (!output.File.ReadAt(offset, block.data(), block.size()))
             return false;
         uint32_t size = 0;
         void *const part = WavpackGetWrapperLocation(block.data(), &size);
@@ -264,9 +265,9 @@ bool clEncoder_WavPack::CompleteFirstBlocks(Output &output)
             std::memcpy(part, &riffHeader_[copied], size);
         copied += size;
         WavpackUpdateNumSamples(context_.get(), block.data());
-        if (!output.File.WriteAt(at, block.data(), block.size()))
+        if (!output.File.WriteAt(offset, block.data(), block.size()))
             return false;
-        at += blockSize;
+        offset += blockSize;
     }
     return true;
 }

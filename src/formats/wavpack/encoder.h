@@ -7,7 +7,8 @@
 
 #include <optional>
 
-// Writes WavPack files: lossless ones, or lossy ones with or without a correction file beside them.
+// Writes WavPack files, which are lossless or lossy. A lossy file may get a correction file, which makes it
+// lossless.
 class clEncoder_WavPack : public clEncoder
 {
 public:
@@ -27,9 +28,9 @@ protected:
 private:
     struct Output {
         XFile File;
-        std::vector<uint32_t> FirstBlocks;   // their sizes, up to the first block with audio
+        std::vector<uint32_t> FirstBlocks;   // sizes of the blocks up to the first one with audio
         bool HasAudio = false;
-        bool HasFailed = false;   // the library does not always tell
+        bool HasFailed = false;   // the library does not report all failed writes
     };
     static int WriteBlock(void *output, void *bytes, int32_t count);
 
@@ -39,7 +40,7 @@ private:
     bool AddRiffHeader(const STQxEncoderFluid &fluid);
     bool FinishStream();
     bool CompleteFirstBlocks(Output &output);
-    bool FailWith(const XStr &message);   // adds what the library says
+    bool FailWith(const XStr &message);   // adds the library's message
     bool FailWriting();
 
     Output file_;

@@ -33,7 +33,8 @@ static WavpackStreamReader64 Reader = {
 WavPackContext OpenWavPack(XMediaFile &input, XMediaFile &correction, int flags, XStr &error)
 {
     char message[80] = "";
-    // The library looks at the first byte and puts it back, for which a live stream has to keep it.
+    // The library reads the first byte and puts it back. This call lets a stream that can't seek buffer that
+    // byte.
     if (char first; !input.CanSeek())
         input.ReadAt(0, &first, 1);
     if (correction.IsOpen())
@@ -53,25 +54,25 @@ int64_t SkipBlocksWithoutAudio(XMediaFile &input, int64_t offset)
     return offset;
 }
 
-// Other data may stand before the first block.
+// Returns the offset of the first block, which other data may precede.
 static int64_t FindFirstBlock(XMediaFile &input)
 {
-    constexpr int64_t Searched = 1 << 20;   // as far as the library looks
+    constexpr int64_t maxOffset = 1 << 20;   // the library does not search further
     std::string bytes(4, 0);
     if (input.ReadAt(0, bytes.data(), bytes.size()) && bytes == "wvpk")
         return 0;
-    bytes.resize(static_cast<size_t>(std::min(input.GetSize(), Searched)));
+    bytes.resize(static_cast<size_t>(std::min(input.GetSize(), maxOffset)));
     const size_t found = input.ReadAt(0, bytes.data(), bytes.size()) ? bytes.find("wvpk") : bytes.npos;
     return found == bytes.npos ? 0 : static_cast<int64_t>(found);
 }
 
 WavPackStart CheckStart(XMediaFile &input)
 {
-    constexpr uint32_t LargestBlock = 1 << 20;
+    constexpr uint32_t maxBlockSize = 1 << 20;
     int64_t offset = SkipBlocksWithoutAudio(input, FindFirstBlock(input));
     WavpackHeader header;
     do {   // the channels of the first samples may be in several blocks
-        if (!input.ReadAt(offset, &header, sizeof header) || header.ckSize > LargestBlock)
+        if (!input.ReadAt(offset, &header, sizeof header) || header.ckSize > maxBlockSize)
             return WavPackStart::Damaged;
         XMem block(header.ckSize + 8);
         if (block.size() < sizeof header || !input.ReadAt(offset, block.data(), block.size()) ||
@@ -79,5 +80,5 @@ WavPackStart CheckStart(XMediaFile &input)
             return WavPackStart::Damaged;
         offset += std::ssize(block);
     } while (!(header.flags & FINAL_BLOCK));
-    return GET_BLOCK_INDEX(header) == 0 ? WavPackStart::Whole : WavPackStart::Missing;
+    return GET_BLOCK_INDEX(header) == 0 ? WavPackStart::Intact : WavPackStart::Missing;
 }

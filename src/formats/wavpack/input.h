@@ -12,19 +12,20 @@ struct CloseWavPack {
 };
 using WavPackContext = std::unique_ptr<WavpackContext, CloseWavPack>;
 
-// Opens what the inputs hold; the correction need not be open. They stay the caller's, and must outlive the
-// context. The flags are the library's. Without a context the text says why.
+// Opens a file with its correction file, if that is open. Both must outlive the context. The flags are those
+// of the library. On failure, returns null and sets the error message.
 WavPackContext OpenWavPack(XMediaFile &input, XMediaFile &correction, int flags, XStr &error);
 
-// The offset behind the blocks without audio that stand at this one: a file ends with its sum and trailer.
+// Returns the offset after any blocks without audio that begin here. Files end with such blocks, which hold
+// the MD5 sum and the RIFF trailer.
 int64_t SkipBlocksWithoutAudio(XMediaFile &input, int64_t offset);
 
-// The library passes over blocks at the start of a file that are damaged or missing, as if there had been
-// none.
-enum class WavPackStart { Whole, Damaged, Missing };
+// Checks the first block with audio. The library does not report damaged or missing blocks at the start of a
+// file.
+enum class WavPackStart { Intact, Damaged, Missing };
 WavPackStart CheckStart(XMediaFile &input);
 
-// The file that makes a lossy one lossless stands beside it.
+// The path of the correction file that belongs to a lossy file.
 inline XStr CorrectionPath(const XStr &path)
 {
     return RemoveFileExtension(path) + L".wvc";

@@ -41,18 +41,18 @@ void AppendChunk(XMem &to, std::span<const uint8_t> name, std::span<const uint8_
     to.resize(to.size() + contents.size() % 2);
 }
 
-// The elements before "data", or those behind it.
-std::vector<std::span<const uint8_t>> FindElements(const NTag &tags, bool behindData)
+// Returns the elements before "data", or those after it.
+std::vector<std::span<const uint8_t>> FindElements(const NTag &tags, bool afterData)
 {
     std::vector<std::span<const uint8_t>> found;
-    bool isBehind = false;
+    bool isAfterData = false;
     for (int number = 1;; ++number) {
         const STInternalTag *element = tags.Find(L"_riff_" + XStr::FromInt64(number));
         if (!element || element->Data.size() < 4)
             return found;
         if (Begins(element->Data, DataName))
-            isBehind = true;
-        else if (isBehind == behindData)
+            isAfterData = true;
+        else if (isAfterData == afterData)
             found.push_back(element->Data);
     }
 }
@@ -84,7 +84,7 @@ void RiffChunks::ReadChunks(std::span<const uint8_t> bytes, bool isTrailer, int 
             return;
         bytes = bytes.subspan(ChunkHeader);
         if (uint64_t{size} + size % 2 > bytes.size()) {
-            IsCut = true;
+            IsTruncated = true;
             return;
         }
         const auto contents = bytes.first(size);

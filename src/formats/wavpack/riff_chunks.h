@@ -5,17 +5,17 @@
 
 #include <span>
 
-// WavPack files keep what stood around the audio of the WAV file that they were made from. In the container
-// these chunks are the elements "_riff_1", "_riff_2" and so on, each with the chunk's name and contents; of
-// "fmt " and "data" with the name alone, for their place.
+// WavPack files store the chunks of the WAV file that they were made from. In a tag container, these are the
+// elements "_riff_1", "_riff_2" and so on, each with the name and the contents of a chunk. "fmt " and "data"
+// have no contents there; they mark the positions.
 
 struct RiffChunks {
     NTag Elements;
-    XStr Summary;         // names and sizes, for the user
-    XWaveFormat Format;   // empty when there was none
-    bool IsCut = false;
+    XStr Summary;         // names and sizes, to be shown
+    XWaveFormat Format;   // empty if there is no "fmt " chunk
+    bool IsTruncated = false;
 
-    // What stands before and behind the audio.
+    // The header is what precedes the audio in the WAV file, the trailer what follows it.
     void Read(std::span<const uint8_t> header, std::span<const uint8_t> trailer, int numberStyle);
 
 private:
@@ -25,7 +25,8 @@ private:
     int number_ = 0;
 };
 
-// The same for a file to be written. The sizes in the header are known only at the end.
+// Make the header and the trailer for a new file. SetRiffSizes adds the sizes, which are known only at the
+// end.
 XMem MakeRiffHeader(const NTag &tags, const XWaveFormat &format);
 XMem MakeRiffTrailer(const NTag &tags);
 void SetRiffSizes(std::span<uint8_t> header, uint64_t audioBytes, uint64_t trailerBytes);

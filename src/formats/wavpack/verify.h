@@ -2,6 +2,6 @@
 
 #include "core/text/text.h"
 
-// Whether a file decodes as a whole and without an error, together with its correction file if the path is
+// Whether the whole file can be decoded without an error, together with its correction file if that path is
 // not empty.
 bool TestWavPackFile(const XStr &path, const XStr &correctionPath);

@@ -5,7 +5,7 @@
 
 #include "support/scratch_folder.h"
 
-// A Monkey's Audio file of these samples, written in portions that fit no frame.
+// Makes a Monkey's Audio file of these samples. They are written in blocks that do not fit the frames.
 inline void WriteApe(const std::string &path, const ApeFormat &format, const XMem &samples,
                      uint64_t expectedBlocks = 0, const XMem &sourceHeader = {}, const XMem &sourceTail = {})
 {
@@ -19,7 +19,7 @@ inline void WriteApe(const std::string &path, const ApeFormat &format, const XMe
     ASSERT_TRUE(file.Close());
 }
 
-// Reads from bytes in memory.
+// Returns a function that reads from the bytes.
 inline ApeReadAt ReadFrom(const XMem &file)
 {
     return [&file](int64_t offset, void *out, size_t bytes) {

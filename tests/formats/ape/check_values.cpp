@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-// Files that a correct encoder writes to the last bit.
+// Compares the checksums of encoded files with those of known correct files.
 
 namespace
 {
@@ -15,7 +15,7 @@ XMem Samples16(const std::vector<int16_t> &values)
     return XMem(bytes, bytes + 2 * values.size());
 }
 
-// Silence, equal channels, clicks over the full scale, and a little noise on two triangles.
+// Makes silence, equal channels, clicks of full scale, and two triangle waves with a little noise.
 XMem TestSignal(int bits, int channels)
 {
     const auto triangle = [](int t, int period) { return std::abs(2 * (t % period) - period); };
@@ -53,7 +53,7 @@ XMem TestSignal(int bits, int channels)
 
 }   // namespace
 
-TEST(ApeCheckValues, SmallFilesAreRightToTheLastByte)
+TEST(ApeCheckValues, OfSmallFilesMatch)
 {
     const struct {
         ApeFormat Format;
@@ -87,7 +87,7 @@ TEST(ApeCheckValues, SmallFilesAreRightToTheLastByte)
     }
 }
 
-TEST(ApeCheckValues, EveryLevelWidthAndChannelCount)
+TEST(ApeCheckValues, OfAllFormatsMatch)
 {
     const struct {
         int Bits, Channels, Level;

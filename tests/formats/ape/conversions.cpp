@@ -1,4 +1,4 @@
-// Monkey's Audio files as the engine reads, writes and tags them.
+// Conversions and tags of Monkey's Audio files with the modules of the engine.
 
 #include "support/child.h"
 #include "support/module_folder.h"
@@ -11,7 +11,7 @@ using testing::HasSubstr;
 
 static constexpr wchar_t Ape[] = L"Monkey's Audio";
 
-TEST(ApeConversions, KeepEverySample)
+TEST(ApeConversions, PreserveSamples)
 {
     constexpr struct {
         const char *Source;
@@ -39,7 +39,7 @@ TEST(ApeConversions, KeepEverySample)
     }
 }
 
-TEST(ApeConversions, RefuseWhatTheFormatCannotHold)
+TEST(ApeConversions, RejectUnsupportedFormats)
 {
     constexpr struct {
         const char *Source;
@@ -59,7 +59,7 @@ TEST(ApeConversions, RefuseWhatTheFormatCannotHold)
     }
 }
 
-TEST(ApeConversions, FailWhenTheFileIsNotWhatWasWritten)
+TEST(ApeConversions, FailIfVerificationFails)
 {
     ModuleFolder folder;
     STNStdReport report = {memfd_create("errors", MFD_CLOEXEC), -1, -1};
@@ -84,7 +84,7 @@ TEST(ApeConversions, FailWhenTheFileIsNotWhatWasWritten)
     close(report.hFileError);
 }
 
-TEST(ApeConversions, OfARangeAreExact)
+TEST(ApeConversions, OfRangesAreExact)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 5 pinknoise");
@@ -98,7 +98,7 @@ TEST(ApeConversions, OfARangeAreExact)
     EXPECT_TRUE(folder.Decode("in.ape", 220499, 500000) == frames(220499, 220500));
 }
 
-TEST(ApeConversions, OfDamagedFilesStopOrLeaveTheDamageOut)
+TEST(ApeConversions, StopAtDamageOrSkipIt)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 10 pinknoise");

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <random>
 
-// What we write is read by us and by a decoder of other authors; damage is noticed.
+// Our files must be decoded correctly by our own decoder and by ffmpeg, and damage must be reported.
 
 namespace
 {
@@ -17,7 +17,7 @@ const char *FormatName(int bits)
     return bits == 8 ? "u8" : bits == 16 ? "s16le" : "s24le";
 }
 
-// Samples that sox makes: effects as on its command line, a length that fits no frame.
+// Returns samples that sox generates with these effects. Their number is no multiple of the frame length.
 XMem Audio(const ScratchFolder &folder, const std::string &effects, int bits, int channels)
 {
     folder.Run("sox -V1 -R -n -t raw -b " + std::to_string(bits) +
@@ -32,7 +32,7 @@ XMem Join(XMem first, const XMem &second)
     return first;
 }
 
-// A file as an encoder without our caution would write it: one frame, at the level that was asked for.
+// Makes a file of one frame at exactly this level, while ApeWriter may choose a lower one.
 XMem FileOfOneFrame(const ApeFormat &format, const XMem &samples)
 {
     const size_t blocks = samples.size() / format.BlockBytes();
@@ -61,7 +61,7 @@ XMem FileOfOneFrame(const ApeFormat &format, const XMem &samples)
 
 }   // namespace
 
-TEST(ApeFiles, AnotherDecoderGivesTheSourceBack)
+TEST(ApeFiles, AreDecodedByAnotherProgram)
 {
     const char *const signals[] = {
         "synth 2.00003 whitenoise", "synth 2.00003 sine 20-20000 gain -1",
@@ -88,8 +88,9 @@ TEST(ApeFiles, AnotherDecoderGivesTheSourceBack)
         }
 }
 
-// The loud part comes late: the frames before it are read back, and the file holds nothing else in the end.
-TEST(ApeFiles, AudioThatOtherDecodersWouldMisreadIsCodedOneLevelLower)
+// The loud part comes late, so the earlier frames must be encoded again. No trace of the first attempt may
+// remain.
+TEST(ApeFiles, UseALowerLevelIfOtherDecodersWouldFail)
 {
     const ScratchFolder folder;
     const XMem quiet = Audio(folder, "synth 15 pinknoise gain -30", 24, 2);
@@ -101,14 +102,14 @@ TEST(ApeFiles, AudioThatOtherDecodersWouldMisreadIsCodedOneLevelLower)
     EXPECT_TRUE(folder.Read("loud.raw") == samples);
 }
 
-TEST(ApeFiles, LoudAudioOfTheHighestLevelReadsRight)
+TEST(ApeFiles, MayHaveLoudAudioAtTheHighestLevel)
 {
     const ScratchFolder folder;
     const XMem samples = Audio(folder, "synth 10 whitenoise lowpass 5000 gain -n", 24, 2);
     EXPECT_TRUE(ReadApe(FileOfOneFrame({5000, 2, 24, 44100}, samples)) == samples);
 }
 
-TEST(ApeFiles, TheSourceFileComesBackWhole)
+TEST(ApeFiles, RestoreTheWaveFile)
 {
     const ScratchFolder folder;
     const XMem samples = Audio(folder, "synth 1 sine 300", 16, 1);
@@ -124,7 +125,7 @@ TEST(ApeFiles, TheSourceFileComesBackWhole)
     EXPECT_TRUE(ReadApe(file) == samples);
 }
 
-TEST(ApeFiles, SeeksToTheBlock)
+TEST(ApeFiles, SeekExactly)
 {
     const ScratchFolder folder;
     const XMem samples = Audio(folder, "synth 5 pinknoise", 16, 2);
@@ -144,7 +145,7 @@ TEST(ApeFiles, SeeksToTheBlock)
     EXPECT_EQ(reader.Read(none.data(), 1), 0u);
 }
 
-TEST(ApeFiles, ADamagedFrameIsReportedAndTheNextOneStillPlays)
+TEST(ApeFiles, ContinueAfterADamagedFrame)
 {
     const ScratchFolder folder;
     const XMem samples = Audio(folder, "synth 5 pinknoise", 16, 2);
@@ -166,8 +167,8 @@ TEST(ApeFiles, ADamagedFrameIsReportedAndTheNextOneStillPlays)
     EXPECT_TRUE(std::equal(part.begin(), part.end(), &samples[4 * 2 * 73728]));
 }
 
-// Whatever stands in a file, reading it ends with samples or with an error.
-TEST(ApeFiles, RandomDamageIsSurvived)
+// Reading a damaged file must end, with samples or with an error.
+TEST(ApeFiles, SurviveRandomDamage)
 {
     const ScratchFolder folder;
     WriteApe(folder / "a.ape", {2000, 2, 16, 44100}, Audio(folder, "synth 0.02 pinknoise", 16, 2));
@@ -184,7 +185,7 @@ TEST(ApeFiles, RandomDamageIsSurvived)
     }
 }
 
-TEST(ApeFiles, WhatCannotBeWrittenIsAnError)
+TEST(ApeFiles, ReportFailedWrites)
 {
     const ScratchFolder folder;
     XFile file;

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <random>
 
-// No encoder of these versions is left. What can be checked: that we cut their files as another program does,
-// and that what is cut reaches the decoder.
+// There is no encoder for these versions. The tests check that files are split into the same packets as by
+// ffmpeg, and that these packets are passed to the decoder.
 
 namespace
 {
@@ -51,7 +51,7 @@ XMem MakeOldFile(const OldFile &kind, const std::vector<XMem> &frames, uint32_t 
 
 }   // namespace
 
-TEST(OldApeFiles, AreCutIntoThePacketsThatAnotherProgramFinds)
+TEST(OldApeFiles, AreSplitIntoTheSamePacketsAsByFFmpeg)
 {
     const OldFile kinds[] = {
         {3970, 2000, 0}, {3950, 4000, 4 | 16}, {3900, 1000, 32}, {3890, 4000, 0}, {3800, 2000, 4}};
@@ -60,7 +60,8 @@ TEST(OldApeFiles, AreCutIntoThePacketsThatAnotherProgramFinds)
     for (const OldFile &kind : kinds) {
         SCOPED_TRACE(kind.Version);
         std::vector<XMem> frames;
-        // Before 3.90 frames start on whole groups; the last one always ends one.
+        // Before version 3.90, frames begin with a whole group of four bytes. The last frame always ends with
+        // one.
         for (const int size :
              kind.Version < 3900 ? std::vector{80, 124, 60, 200} : std::vector{81, 126, 62, 203}) {
             frames.emplace_back(size);
@@ -91,7 +92,7 @@ TEST(OldApeFiles, AreCutIntoThePacketsThatAnotherProgramFinds)
 
 TEST(OldApeFiles, AreDecoded)
 {
-    // A frame of silence is a checksum and two flags, in reversed groups.
+    // A silent frame consists of a checksum and flags, in groups of four bytes in reverse order.
     const XMem silence = {0, 0, 0, 0x80, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     const XMem file = MakeOldFile({3970, 2000, 0}, {silence, silence}, 1000);
     EXPECT_EQ(ReaderOf(file).Version(), 3970);

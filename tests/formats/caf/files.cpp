@@ -9,7 +9,7 @@ using testing::HasSubstr;
 
 static const std::string Noise = "ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.3:seed=1 -ac 2 ";
 
-TEST(CAF, GivesFFmpegsSamplesInEveryWidthAndByteOrder)
+TEST(CAF, MatchesFFmpegInAllSampleFormats)
 {
     ModuleFolder folder;
     for (const std::string codec :
@@ -26,10 +26,10 @@ TEST(CAF, GivesFFmpegsSamplesInEveryWidthAndByteOrder)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Only uncompressed CAF files are supported."));
 }
 
-TEST(CAF, TagsChangeAndTheAudioStays)
+TEST(CAF, KeepsItsAudioWhenTagged)
 {
     ModuleFolder folder;
-    // Written to a pipe, the audio chunk has no size.
+    // In a file that was written to a pipe, the audio chunk states no size.
     folder.Run(Noise + "-bitexact -f caf - > open.caf; " + Noise +
                "-metadata artist=Them -metadata title=Old tagged.caf; cp open.caf front.caf");
     const std::string audio = folder.Hash("open.caf");
@@ -55,7 +55,7 @@ TEST(CAF, TagsChangeAndTheAudioStays)
     folder.Run("cmp cut.caf before");
 }
 
-TEST(CAF, GivesWhatIsLeftOfACutFile)
+TEST(CAF, DecodesTruncatedFiles)
 {
     ModuleFolder folder;
     folder.Run(Noise + "in.caf; head -c 30001 in.caf > cut.caf");

@@ -1,4 +1,4 @@
-// The editor of chunk files by itself: what it keeps, how far it grows, and what it does without space.
+// Tests of the class ChunkFile.
 
 #include "formats/chunks/chunk_file.h"
 
@@ -18,7 +18,7 @@ constexpr STNStdReport Silent = {};
 
 using Contents = std::vector<std::pair<XStr, XMem>>;
 
-// All but the fillers, whose contents mean nothing.
+// Returns all chunks except fillers.
 Contents ReadContents(const ChunkFile &chunks)
 {
     Contents contents;
@@ -33,8 +33,8 @@ Contents ReadContents(const ChunkFile &chunks)
 
 }   // namespace
 
-// Any row of edits leaves the chunks that were asked for, and the audio as it was.
-TEST(ChunkFiles, HoldWhatEditsPutIn)
+// After any sequence of edits, the file must have the expected chunks and the same audio.
+TEST(ChunkFiles, KeepEditedChunksAndAudio)
 {
     const ScratchFolder folder;
     const XMem audio = MakeNoise(70001);
@@ -53,7 +53,7 @@ TEST(ChunkFiles, HoldWhatEditsPutIn)
             XMediaFile source;
             source.Attach(file.Descriptor());
             ChunkFile chunks(*layout, Silent);
-            ASSERT_TRUE(chunks.Scan(source) && chunks.IsWhole()) << round;
+            ASSERT_TRUE(chunks.Scan(source) && chunks.IsIntact()) << round;
             ASSERT_EQ(ReadContents(chunks), expected) << round;
             for (size_t edits = below(3) + 1; edits-- > 0;) {
                 const size_t index = below(chunks.Chunks.size());
@@ -80,7 +80,7 @@ TEST(ChunkFiles, HoldWhatEditsPutIn)
     }
 }
 
-TEST(ChunkFiles, GrowPastFourGigabytesWhereTheyCan)
+TEST(ChunkFiles, MayExceedFourGigabytes)
 {
     constexpr uint64_t frames = 1'200'000'000;
     ModuleFolder folder;
@@ -93,7 +93,7 @@ TEST(ChunkFiles, GrowPastFourGigabytesWhereTheyCan)
                          chunks.Make("JUNK", XMem(28)), chunks.Make(layout.SoundChunk, {})};
         chunks.Chunks.back().Position = 0;
         EXPECT_TRUE(chunks.Save(file));
-        // A hole is as good as audio.
+        // The audio is a hole in a sparse file.
         chunks.Chunks.back().Length = frames * 4;
         EXPECT_TRUE(file.SetSize(file.GetSize() + frames * 4));
         return chunks.Save(file);
@@ -115,7 +115,7 @@ TEST(ChunkFiles, GrowPastFourGigabytesWhereTheyCan)
     }
 }
 
-TEST(ChunkFiles, StayAsTheyAreWhenTheDiskIsFull)
+TEST(ChunkFiles, AreUnchangedIfTheDiskIsFull)
 {
     const SmallDisk disk;
     if (!disk.IsMounted())
@@ -127,7 +127,7 @@ TEST(ChunkFiles, StayAsTheyAreWhenTheDiskIsFull)
     folder.Run("cp song.wav '" + disk.Path() + "'");
     folder.Choose(L"Tagging\\WaveLISTPos", 1);
     NTag tags;
-    tags.Add(L"Title", L"x");   // fits, but what comes with it does not
+    tags.Add(L"Title", L"x");   // fits, but the padding that is added with it does not
     tags.AddAlbumArt(3, L"", MakeNoise(150000));
     const std::string path = disk.Path() + "song.wav";
     EXPECT_FALSE(folder.WriteTags(path, tags));
@@ -138,8 +138,8 @@ TEST(ChunkFiles, StayAsTheyAreWhenTheDiskIsFull)
     EXPECT_NE(folder.TakeErrors(), "");
 }
 
-// A stream is read once, up to where its audio begins.
-TEST(ChunkFiles, AreReadFromFrontToBack)
+// Streams that can't seek are read only up to the start of the audio.
+TEST(ChunkFiles, CanBeReadFromStreams)
 {
     const ScratchFolder folder;
     folder.Write("song.wav", MakeRawFile("WAVE", {{"abcd", MakeNoise(999)},

@@ -1,4 +1,4 @@
-// Files with wrong sizes are read as far as they make sense, and no edit touches them.
+// Files with wrong sizes are read as far as possible, and never edited.
 
 #include "core/files/file.h"
 #include "raw_file.h"
@@ -26,7 +26,7 @@ NTag MakeTitle()
 
 }   // namespace
 
-TEST(DamagedFiles, AreReadAsFarAsTheyMakeSense)
+TEST(DamagedFiles, AreReadAsFarAsPossible)
 {
     ModuleFolder folder;
     const XMem noise = MakeNoise(200000);
@@ -34,14 +34,14 @@ TEST(DamagedFiles, AreReadAsFarAsTheyMakeSense)
     ASSERT_TRUE(folder.Convert("song.wav", "song.w64", L"Wave64") &&
                 folder.Convert("song.wav", "song.aiff", L"AIFF"));
     const std::vector<std::vector<Patch>> damages = {
-        // The header of a recording that was interrupted, or that went through a pipe.
+        // Headers of interrupted recordings and of files that were written to a pipe.
         {{"song.wav", 4, 4, 0}, {"song.wav", 40, 4, 0}},
         {{"song.wav", 4, 4, 36}, {"song.wav", 40, 4, 0}},
         {{"song.wav", 4, 4, 0xFFFFFFFF}, {"song.wav", 40, 4, 0xFFFFFFFF}},
         {{"song.w64", 16, 8, 0}, {"song.w64", 96, 8, 0}},
         {{"song.w64", 16, 8, 104}, {"song.w64", 96, 8, 24}},
         {{"song.aiff", 4, 4, 0}, {"song.aiff", 42, 4, 0}},
-        // Sizes that don't fit one another.
+        // Sizes that contradict each other.
         {{"song.wav", 40, 4, 200001}},
         {{"song.wav", 4, 4, 1000}},
         {{"song.w64", 16, 8, 1000}},
@@ -68,11 +68,11 @@ TEST(DamagedFiles, AreReadAsFarAsTheyMakeSense)
     }
 }
 
-// Most programs write them as if they were smaller: with the lowest 32 bits of each size or, into a pipe,
-// with one that stands for any.
-TEST(DamagedFiles, PastFourGigabytesAreReadToTheirEnd)
+// For audio of more than 4 GiB, most programs write the lowest 32 bits of each size or, to a pipe, a fixed
+// number.
+TEST(DamagedFiles, OfFourGigabytesAreReadCompletely)
 {
-    constexpr int64_t hole = 4'800'000'000;   // in front of the audio
+    constexpr int64_t hole = 4'800'000'000;   // before the audio
     constexpr struct {
         const char *File;
         size_t SizeAt, AudioAt;
@@ -106,8 +106,9 @@ TEST(DamagedFiles, PastFourGigabytesAreReadToTheirEnd)
     }
 }
 
-// Recorders begin a new file at 2 GiB, with a length that other programs write for audio from a pipe.
-TEST(DamagedFiles, AreNotThoseOfTwoGigabytes)
+// Recorders start a new file at 2 GiB. Its length may be one of those that other programs write for audio
+// from a pipe.
+TEST(DamagedFiles, AreDistinguishedFromThoseOfTwoGigabytes)
 {
     constexpr int64_t header = 44, length = 0x7FFFF000;
     ModuleFolder folder;
@@ -128,7 +129,7 @@ TEST(DamagedFiles, AreNotThoseOfTwoGigabytes)
     EXPECT_TRUE(folder.Decode("song.wav", (length - std::ssize(audio)) / 4) == audio);
 }
 
-// Some programs leave a few bytes behind the last chunk.
+// Some programs write a few bytes after the last chunk.
 TEST(DamagedFiles, KeepTheirTrailingBytes)
 {
     ModuleFolder folder;
@@ -175,7 +176,7 @@ TEST(DamagedFiles, NeverLoseTheirAudio)
             const bool changed = folder.WriteTags(name, MakeTitle());
             const XMem after = folder.Read(name);
             ASSERT_TRUE(changed || after == damaged);
-            // What the damage has left of the audio survives the edit.
+            // An edit must not change the remaining audio.
             if (changed && holdsAudio(damaged)) {
                 ++edited;
                 ASSERT_TRUE(holdsAudio(after)) << name << " " << i;
@@ -185,7 +186,7 @@ TEST(DamagedFiles, NeverLoseTheirAudio)
     EXPECT_GT(edited, 100);
 }
 
-TEST(UnusualFiles, GiveTheirSamplesFromWideSlotsAndBehindAnOffset)
+TEST(UnusualFiles, MayHaveWideSamplesOrAnOffset)
 {
     ModuleFolder folder;
     const XMem slots = {0, 1, 2, 3, 0, 4, 5, 6, 0, 7, 8, 9, 0, 10, 11, 12};

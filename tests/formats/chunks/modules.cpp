@@ -5,7 +5,8 @@
 namespace
 {
 
-// Stand in for the MP3 modules: what the one writes is no MPEG, but only the other can read it.
+// Fakes of the MP3 encoder and decoder. Their data are not MPEG audio, so only this decoder can read the
+// encoder's output.
 void Scramble(const uint8_t *data, size_t size, XMem &out)
 {
     out.assign(data, data + size);

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-// Wave and AIFF files put together byte by byte, for what no program writes.
+// Makes Wave and AIFF files byte by byte, for cases that no program writes.
 using RawChunk = std::pair<std::string, XMem>;
 
 inline void AppendNumber(XMem &bytes, uint64_t number, int size, bool bigEndian)

@@ -1,4 +1,5 @@
-// Samples go through the uncompressed formats without a change, and other programs read the same.
+// Encoding and decoding uncompressed formats must preserve all samples, and other programs must read the same
+// ones.
 
 #include "raw_file.h"
 #include "support/module_folder.h"
@@ -16,7 +17,7 @@ constexpr Target Targets[] = {{"out.wav", L"Wave"}, {"out.w64", L"Wave64"}, {"ou
 
 }   // namespace
 
-TEST(Samples, PassUnchanged)
+TEST(Samples, ArePreserved)
 {
     struct Source {
         const char *Codec;
@@ -41,8 +42,8 @@ TEST(Samples, PassUnchanged)
     }
 }
 
-// Each way in which others write samples down.
-TEST(Samples, AreReadFromFilesOfOthers)
+// All representations of samples that other programs write.
+TEST(Samples, AreReadFromFilesOfOtherPrograms)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 32 in.wav synth 0.3 pinknoise");
@@ -66,8 +67,8 @@ TEST(Samples, AreReadFromFilesOfOthers)
     }
 }
 
-// The type of the samples counts, whatever width the chunk names beside it.
-TEST(Samples, OfQuickTimesCompressionTypes)
+// The compression type determines the size of the samples, even if the chunk states another one.
+TEST(Samples, MayHaveQuickTimeCompressionTypes)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=0.1:seed=1 -c:a pcm_f64le in.wav");
@@ -90,8 +91,8 @@ TEST(Samples, OfQuickTimesCompressionTypes)
     }
 }
 
-// Widths that are no whole bytes lie in the high bits of the next whole ones.
-TEST(Samples, KeepTheirWidth)
+// Samples of 12 or 20 bits are stored in the high bits of 16 or 24.
+TEST(Samples, KeepTheirValidBits)
 {
     ModuleFolder folder;
     XMem noise = MakeNoise(6000);
@@ -115,10 +116,10 @@ TEST(Samples, KeepTheirWidth)
     EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("12.aiff"));
 }
 
-TEST(Samples, OfARangeAreExact)
+TEST(Samples, InARangeAreExact)
 {
     ModuleFolder folder;
-    const XMem noise = MakeNoise(600001);   // the last frame is not whole
+    const XMem noise = MakeNoise(600001);   // the last frame is incomplete
     folder.Write("in.wav", MakeRawFile("WAVE", {MakeFormat(2, 48000, 24, 6), {"data", noise}}));
     ASSERT_TRUE(folder.Convert("in.wav", "in.w64", L"Wave64") &&
                 folder.Convert("in.wav", "in.aiff", L"AIFF"));
@@ -133,11 +134,11 @@ TEST(Samples, OfARangeAreExact)
     }
 }
 
-TEST(Samples, AreConvertedAsTheOptionsSay)
+TEST(Samples, AreConvertedByTheOptions)
 {
     struct Case {
         const wchar_t *Encoder, *Options;
-        const char *File, *Format;   // as ffprobe names it
+        const char *File, *Format;   // the name that ffprobe uses
     };
     constexpr Case cases[] = {
         {L"Wave", L"-bits=\"float\"", "a.wav", "pcm_f32le,44100,2"},
@@ -160,8 +161,8 @@ TEST(Samples, AreConvertedAsTheOptionsSay)
     EXPECT_FALSE(folder.Convert("in.wav", "x.aiff", L"AIFF", L"-bits=\"float\""));
 }
 
-// The modules for MP3 do the work; here, others stand in for them.
-TEST(Samples, GoThroughTheMP3Modules)
+// The MP3 modules are replaced by fakes (modules.cpp).
+TEST(Samples, CanBeMP3)
 {
     ModuleFolder folder;
     const XMem noise = MakeNoise(400000);
@@ -179,7 +180,7 @@ TEST(Samples, GoThroughTheMP3Modules)
         EXPECT_EQ(request.Info.bps, 176400 * 8);
     }
 
-    // Some programs leave the byte rate out of the record.
+    // Some programs do not write the byte rate.
     XMem file = folder.Read("out.wav");
     std::fill_n(file.begin() + 28, 4, 0);
     folder.Write("no rate.wav", file);

@@ -23,7 +23,7 @@ NTag MakeTags()
     return tags;
 }
 
-// The fields that the first holds and the second does not hold the same.
+// Returns the fields of the first container that the second one lacks or has with other values.
 std::string Missing(const NTag &wanted, const NTag &found)
 {
     XStrList missing;
@@ -78,7 +78,7 @@ TEST_F(Tags, AreWrittenChangedAndRemoved)
         const XMem original = folder.Read(file);
         NTag tags = MakeTags();
         const bool isWave64 = file == std::string("song.w64");
-        if (isWave64)   // has no place for these
+        if (isWave64)   // does not support these
             tags.RemoveByName(L"Mood");
         else
             tags.AddAlbumArt(3, L"", folder.Read("cover.png"));
@@ -101,7 +101,7 @@ TEST_F(Tags, AreWrittenChangedAndRemoved)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
-TEST_F(Tags, AreReadByOthers)
+TEST_F(Tags, AreReadByOtherPrograms)
 {
     ASSERT_TRUE(folder.WriteTags("song.wav", MakeTags()) && folder.WriteTags("song.aiff", MakeTags()));
     for (const char *reader : {"wave.WAVE(\"song.wav\")", "aiff.AIFF(\"song.aiff\")"})
@@ -113,7 +113,7 @@ TEST_F(Tags, AreReadByOthers)
               "Album,3/12,2004\n");
 }
 
-TEST_F(Tags, OfAIFFChangeInTheTextChunksToo)
+TEST_F(Tags, OfAIFFUpdateTextChunks)
 {
     folder.Run("ffmpeg -v error -i song.wav -metadata title=Old -metadata author=Them text.aiff");
     EXPECT_EQ(folder.ReadTags("text.aiff").GetValue(L"Title"), L"Old");
@@ -126,8 +126,8 @@ TEST_F(Tags, OfAIFFChangeInTheTextChunksToo)
     EXPECT_EQ(folder.Decode("text.aiff"), noise);
 }
 
-// Most programs write no more than a LIST into a Wave file.
-TEST_F(Tags, GoWhereAListHasNoPlaceForThem)
+// Most programs write only a LIST chunk to WAV files.
+TEST_F(Tags, AreWrittenToID3IfAListCannotHoldThem)
 {
     folder.Choose(L"Tagging\\WaveTagDefault", 1);
     NTag plain;
@@ -141,8 +141,8 @@ TEST_F(Tags, GoWhereAListHasNoPlaceForThem)
     EXPECT_EQ(Missing(MakeTags(), folder.ReadTags("song.wav")), "");
 }
 
-// The first edit makes room in front of the audio, the others use it.
-TEST_F(Tags, InFrontOfTheAudioMoveItOnce)
+// The first edit adds padding before the audio, which the next ones use.
+TEST_F(Tags, BeforeTheAudioMoveItOnlyOnce)
 {
     folder.Choose(L"Tagging\\WaveLISTPos", 1);
     folder.Choose(L"Tagging\\WaveTagDefault", 1);
@@ -168,7 +168,7 @@ TEST_F(Tags, InFrontOfTheAudioMoveItOnce)
     EXPECT_EQ(Chunks("song.wav"), "'fmt ' 16 bytes,  'JUNK' 3 KB,  'data' 40 KB");
 }
 
-TEST_F(Tags, OfBroadcastWaveKeepTheRestOfTheirChunk)
+TEST_F(Tags, OfBroadcastWaveKeepOtherDataOfTheChunk)
 {
     XMem bext = MakeNoise(620);
     std::ranges::fill(bext.begin(), bext.begin() + 346, 0);
@@ -188,7 +188,7 @@ TEST_F(Tags, OfBroadcastWaveKeepTheRestOfTheirChunk)
     EXPECT_EQ(folder.Run("grep -c Wald song.wav"), "1\n");
     EXPECT_EQ(folder.Run("grep -ac W.a.l.d song.wav || true"), "0\n") << "nor in the ID3 tag";
 
-    // What the chunk has no room or no letters for is not lost.
+    // Values that do not fit into the chunk must not be lost.
     for (const XStr &text : {XStr(L"Лес"), XStr(std::wstring(300, L'x'))}) {
         tags.SetValue(L"Description", text);
         ASSERT_TRUE(folder.WriteTags("song.wav", tags));
@@ -198,8 +198,8 @@ TEST_F(Tags, OfBroadcastWaveKeepTheRestOfTheirChunk)
     EXPECT_FALSE(folder.ReadTags("song.wav").Contains(L"Description"));
 }
 
-// Cue points, their labels and whatever else a program has put there.
-TEST_F(Tags, OtherChunksGoWithTheAudio)
+// Conversions keep cue points, their labels and the chunks of other programs.
+TEST_F(Tags, AndOtherChunksSurviveConversions)
 {
     const std::vector<RawChunk> chunks = {
         {"abcd", MakeNoise(33)},

@@ -4,13 +4,13 @@
 #include "support/folders.h"
 #include "support/module_folder.h"
 
-// An encoder whose description a test writes.
+// An encoder with a description that the test writes.
 class DescribedEncoder : public clEncoder_CLI
 {
 public:
     static inline ModuleFolder *Folder = nullptr;
 
-    // Descriptions are looked for from the program's folder on.
+    // Descriptions are searched in the program's folder first.
     DescribedEncoder()
         : clEncoder_CLI(PathFromOS(std::filesystem::relative(*Folder / "", PROGRAM_FOLDER).string()).c_str())
     {

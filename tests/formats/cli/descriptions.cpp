@@ -1,11 +1,11 @@
-// What the text files beside the programs mean.
+// Tests of the descriptions in "encoder.txt".
 
 #include "described_encoder.h"
 #include "formats/cli/aac_encoders.h"
 #include "formats/cli/settings_markup.h"
 #include "support/folders.h"
 
-TEST(SettingsMarkup, GivesTheCommandLineOfItsFirstState)
+TEST(SettingsMarkup, HasADefaultCommandLine)
 {
     const struct {
         const wchar_t *Lines, *Expected;
@@ -30,7 +30,7 @@ TEST(SettingsMarkup, GivesTheCommandLineOfItsFirstState)
         EXPECT_EQ(BuildDefaultCommandLine(XStrList(lines, L"|")), expected) << XStr(lines).ToUTF8();
 }
 
-TEST(EncoderDescription, BoundsTheFormat)
+TEST(EncoderDescription, LimitsTheFormat)
 {
     ModuleFolder folder;
     const struct {
@@ -72,7 +72,7 @@ TEST(AACEncoders, EstimateTheSizeFromTheirCommandLine)
         {L"m4a FDK (AAC)", L"-p 5 -m 3", 2, 11250},
         {L"m4a FDK (AAC)", L"-p 5 -m 3", 1, 7500},
         {L"m4a FDK (AAC)", L"-p 5 -m 3", 6, 33750},
-        {L"m4a FDK (AAC)", L"-p 29 -m 5", 2, 5750},   // it has two modes
+        {L"m4a FDK (AAC)", L"-p 29 -m 5", 2, 5750},   // HE-AAC v2 has only two modes
         {L"m4a FDK (AAC)", L"-m 1 -b 128000", 2, 16000},
         {L"Apple AAC", L"-f caff -d aacp -b 96000", 2, 6000},
         {L"Apple AAC", L"-d aac -b 160000", 2, 20000},

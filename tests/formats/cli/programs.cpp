@@ -1,4 +1,4 @@
-// Programs of all kinds in the place of an encoder: what reaches them, and what is made of their end.
+// Shell commands replace the encoder programs, to test their input and the handling of their exit.
 
 #include "core/threads/threads.h"
 #include "described_encoder.h"
@@ -47,7 +47,7 @@ protected:
 
 }   // namespace
 
-TEST_F(CLIPrograms, GetTheirArgumentsWhateverTheTagsHold)
+TEST_F(CLIPrograms, GetTheirArgumentsWithAnyTags)
 {
     const std::string title = "a 'b' $(touch x) `touch x` \\ [artist], \\";
     const std::string output = "o \"[title],  $(touch x)\\\r.out";
@@ -61,12 +61,12 @@ TEST_F(CLIPrograms, GetTheirArgumentsWhateverTheTagsHold)
     EXPECT_TRUE(folder_.Convert("in.wav", output, L"Described")) << folder_.TakeErrors();
     EXPECT_EQ(ReadText("arguments"), "<-t><" + title + " / say 'x'><" + (folder_ / output) + "><><->");
     EXPECT_FALSE(std::filesystem::exists(folder_ / "x"));
-    // Audio without a known length, and all of it.
+    // The program must receive all of the audio, with a header for an unknown length.
     EXPECT_EQ(ReadText(output).substr(0, 8), "RIFF\xff\xff\xff\xff");
     EXPECT_EQ(folder_.Read(output).size(), 44 + 2 * 44100u);
 }
 
-TEST_F(CLIPrograms, MayWantAFileAndAnotherExtension)
+TEST_F(CLIPrograms, MayRequireAFileAndAnotherExtension)
 {
     Describe("cp \"$1\" \"$2\"; echo \"$1 $2\" >" + (folder_ / "files") + "; echo done >&2",
              "[infile] [outfile]", "[forceextension]\n");
@@ -81,7 +81,7 @@ TEST_F(CLIPrograms, MayWantAFileAndAnotherExtension)
     EXPECT_EQ(folder_.TakeInformation(), "[encoder] done\r\n");
 }
 
-TEST_F(CLIPrograms, ThatFailFailTheConversion)
+TEST_F(CLIPrograms, FailTheConversionIfTheyFail)
 {
     MakeSource();
     const struct {
@@ -104,8 +104,8 @@ TEST_F(CLIPrograms, ThatFailFailTheConversion)
     EXPECT_THAT(folder_.TakeErrors(), HasSubstr("Encoder binary not found:\r\nno-such-program"));
 }
 
-// A run that is to end does not wait for its program, and leaves none behind.
-TEST_F(CLIPrograms, EndWithTheRun)
+// When the user cancels, the encoder must not wait for its program, and must end it.
+TEST_F(CLIPrograms, AreEndedWhenTheUserCancels)
 {
     MakeSource();
     for (const char *commandLine : {"[outfile]", "[outfile] [infile]"}) {

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
-// Writes a DSF file of what sox makes.
+// Writes a DSF file with audio that sox generates.
 inline void MakeDSF(const ModuleFolder &folder, const std::string &name, const std::string &effects,
                     int channels = 2, int multiple = 64)
 {
@@ -15,7 +15,7 @@ inline void MakeDSF(const ModuleFolder &folder, const std::string &name, const s
                std::to_string(44100 * multiple) + " sdm < source.wav");
 }
 
-// The numbers in a DSF file: all stand at the same places in every file that we make.
+// Reads numbers in a DSF file. Their offsets are the same in all files of these tests.
 constexpr size_t FileSizeAt = 12, TagStartAt = 20, FormatAt = 44, ChannelsAt = 52, RateAt = 56, BitsAt = 60,
                  SamplesAt = 64, BlockSizeAt = 72, DSFAudioAt = 92;
 
@@ -33,7 +33,7 @@ XMem With(XMem file, size_t at, Number number)
     return file;
 }
 
-// The bytes of a channel, the first sample in the highest bit.
+// Returns the bytes of a channel, with the first sample in the highest bit.
 inline XMem AudioOf(const XMem &dsf, size_t channel)
 {
     constexpr size_t block = 4096;
@@ -47,7 +47,7 @@ inline XMem AudioOf(const XMem &dsf, size_t channel)
     return audio;
 }
 
-// The same audio as a DSDIFF file.
+// Converts a DSF file to DSDIFF.
 inline XMem ToDSDIFF(const XMem &dsf, const char *compression = "DSD ")
 {
     const auto number = [](uint64_t value, int bytes) {

@@ -31,16 +31,16 @@ double Decibels(double power)
 
 }   // namespace
 
-// A tone comes back in its place and at its level, in a file of exactly the source's length.
-TEST(DSDAudio, IsThatOfTheSource)
+// A decoded tone must have its position and level, and the file the length of the source.
+TEST(DSDAudio, MatchesTheSource)
 {
     ModuleFolder folder;
     constexpr struct {
         int Choice, Rate, Multiple;
-        double MostNoise;   // that of higher rates lies above what can be heard
+        double MaxNoise;   // higher rates contain more noise above the audible band
     } cases[] = {{0, 96000, 64, -40}, {1, 44100, 64, -55},  {1, 44100, 256, -55},
                  {2, 48000, 64, -55}, {3, 88200, 128, -55}, {6, 352800, 64, -20}};
-    for (const auto &[choice, rate, multiple, mostNoise] : cases) {
+    for (const auto &[choice, rate, multiple, maxNoise] : cases) {
         SCOPED_TRACE(rate);
         MakeDSF(folder, "tone.dsf", "synth 2 sine 1000 gain -6", 2, multiple);
         folder.Choose(Rate, choice);
@@ -54,11 +54,11 @@ TEST(DSDAudio, IsThatOfTheSource)
             difference += std::pow(samples[2 * i + 1] - sample, 2);
         }
         EXPECT_NEAR(Decibels(out / in), 0, 0.1);
-        EXPECT_LT(Decibels(difference / in), mostNoise);
+        EXPECT_LT(Decibels(difference / in), maxNoise);
     }
 }
 
-TEST(DSDAudio, HasTheSamplesThatTheUserWants)
+TEST(DSDAudio, HasTheChosenFormat)
 {
     ModuleFolder folder;
     MakeDSF(folder, "tone.dsf", "synth 0.3 sine 1000 gain -6");
@@ -85,7 +85,7 @@ TEST(DSDAudio, HasTheSamplesThatTheUserWants)
     }
 }
 
-TEST(DSDAudio, PassesUnchangedEmbeddedInPCM)
+TEST(DSDAudio, IsUnchangedInDoP)
 {
     ModuleFolder folder;
     folder.Choose(Processing, 1);
@@ -140,7 +140,7 @@ TEST(DSDAudio, OfARangeIsExact)
                 XMem(embedded.begin() + 50100 * 3, embedded.begin() + 60000 * 3));
 }
 
-// Zeros are full scale to a filter, but silence to those who write them.
+// Some programs write zeros for silence, although zeros mean full scale in DSD.
 TEST(DSDAudio, IsSilentWhereTheFileHasZeros)
 {
     ModuleFolder folder;
@@ -153,7 +153,7 @@ TEST(DSDAudio, IsSilentWhereTheFileHasZeros)
         ASSERT_LT(std::abs(sample), 0.1);
 }
 
-TEST(DSDAudio, IsRefusedWhereItCannotBeDecoded)
+TEST(DSDAudio, IsRejectedIfUnsupported)
 {
     ModuleFolder folder;
     MakeDSF(folder, "in.dsf", "synth 0.1 sine 1000");
@@ -184,7 +184,7 @@ TEST(DSDAudio, IsRefusedWhereItCannotBeDecoded)
     }
 }
 
-TEST(DSDAudio, OfADamagedFileDoesNoHarm)
+TEST(DSDAudio, SurvivesRandomDamage)
 {
     ModuleFolder folder;
     MakeDSF(folder, "in.dsf", "synth 0.05 sine 1000", 3);

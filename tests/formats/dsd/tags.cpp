@@ -37,7 +37,7 @@ protected:
 
 }   // namespace
 
-TEST_F(DSFTags, ComeAndGoWithoutATrace)
+TEST_F(DSFTags, CanBeAddedAndRemoved)
 {
     folder_.Write("a.dsf", plain_);
     EXPECT_TRUE(folder_.DeleteTags("a.dsf")) << "there was nothing to delete";
@@ -65,7 +65,7 @@ TEST_F(DSFTags, ComeAndGoWithoutATrace)
     EXPECT_TRUE(folder_.Read("a.dsf") == plain_);
 }
 
-TEST_F(DSFTags, LeaveTheAudioAloneWhateverTheHeaderSays)
+TEST_F(DSFTags, NeverOverwriteAudio)
 {
     for (const uint64_t start : {uint64_t{5000}, uint64_t{1} << 40, ~uint64_t{0}}) {
         folder_.Write("a.dsf", With(plain_, TagStartAt, start));
@@ -75,7 +75,7 @@ TEST_F(DSFTags, LeaveTheAudioAloneWhateverTheHeaderSays)
     }
 }
 
-TEST_F(DSFTags, MayStandBeforeEverythingElse)
+TEST_F(DSFTags, MayBeAtTheStartOfTheFile)
 {
     folder_.Run("ffmpeg -v error -f lavfi -i sine=d=0.1 -metadata title=Old -write_xing 0 a.mp3");
     XMem file = folder_.Read("a.mp3");
@@ -90,7 +90,7 @@ TEST_F(DSFTags, MayStandBeforeEverythingElse)
     EXPECT_TRUE(folder_.Read("a.dsf") == plain_);
 }
 
-TEST_F(DSFTags, AreNotWrittenWhereTheyCannotBe)
+TEST_F(DSFTags, AreNotWrittenToUnsuitableFiles)
 {
     folder_.Write("a.dff", ToDSDIFF(plain_));
     folder_.Write("cut.dsf", XMem(plain_.begin(), plain_.end() - 1));

@@ -10,7 +10,7 @@ using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
 
-TEST(FFmpegDecoder, GivesTheSamplesOfFFmpegAtTheWidthOfTheSource)
+TEST(FFmpegDecoder, KeepsTheBitsOfTheSource)
 {
     const struct {
         std::string File, Options, Samples;
@@ -41,7 +41,7 @@ TEST(FFmpegDecoder, GivesTheSamplesOfFFmpegAtTheWidthOfTheSource)
     }
 }
 
-TEST(FFmpegDecoder, StartsItsProgramOnceWhereTheHeaderTellsTheWidth)
+TEST(FFmpegDecoder, StartsFFmpegOnceIfTheHeaderStatesTheBits)
 {
     WorkerFolder folder;
     folder.Run(
@@ -56,7 +56,7 @@ TEST(FFmpegDecoder, StartsItsProgramOnceWhereTheHeaderTellsTheWidth)
             << file;
 }
 
-TEST(FFmpegDecoder, SeeksAndKeepsToARange)
+TEST(FFmpegDecoder, DecodesRangesExactly)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise; ffmpeg -v error -i in.wav -c:a flac "
@@ -65,7 +65,7 @@ TEST(FFmpegDecoder, SeeksAndKeepsToARange)
     EXPECT_TRUE(folder.Decode("a.au", 0, -1, 22050) == folder.Decode("in.wav", 22050));
 }
 
-TEST(FFmpegDecoder, TellsLengthCodecAndTags)
+TEST(FFmpegDecoder, ReadsLengthCodecAndTags)
 {
     ModuleFolder folder;
     folder.Run(
@@ -134,7 +134,7 @@ TEST(FFmpegDecoder, WritesAndDeletesTags)
     }
 }
 
-TEST(FFmpegDecoder, RefusesScriptsAndTellsOfAMissingEnd)
+TEST(FFmpegDecoder, RejectsScriptsAndWarnsAboutTruncatedFiles)
 {
     ModuleFolder folder;
     folder.Run("sox -n -b 16 in.wav synth 9 pinknoise; ffmpeg -v error -i in.wav -c:a flac a.mka;"
@@ -190,7 +190,7 @@ TEST(FFmpegDecoder, FindsDamageInLosslessAudio)
     }
 }
 
-TEST(FFmpegDecoder, FailsWithItsProgram)
+TEST(FFmpegDecoder, FailsWhenFFmpegFails)
 {
     const std::pair<std::string, std::string> cases[] = {
         {"head -c 50000 stream; kill -9 $$", "Decode error: 'ffmpeg' was ended by signal 9"},
@@ -233,7 +233,7 @@ TEST(FFmpegDecoder, ReadsSegmentedStreamsThroughTheProxy)
     EXPECT_TRUE(samples == folder.Read("expected"));
 }
 
-TEST(FFmpegDecoder, FailsWhenATransferBreaksOff)
+TEST(FFmpegDecoder, FailsWhenATransferIsInterrupted)
 {
     WorkerFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=3 a.au");

@@ -1,5 +1,3 @@
-// What the FLAC encoder does beside encoding.
-
 #include "support/child.h"
 #include "support/module_folder.h"
 
@@ -7,7 +5,7 @@
 
 using testing::HasSubstr;
 
-// The source does not tell how long it is, and it is longer than the seek table was made for.
+// The source does not state its length, and is longer than the encoder assumes for the seek table.
 TEST(FlacEncoder, MakesASeekTableForFilesOfUnknownLength)
 {
     ModuleFolder folder;
@@ -21,7 +19,7 @@ TEST(FlacEncoder, MakesASeekTableForFilesOfUnknownLength)
                "tail -c 50000 in.wav > a && tail -c 50000 end.wav > b && cmp a b");
 }
 
-TEST(FlacEncoder, LeavesRoomForTags)
+TEST(FlacEncoder, AddsPaddingForTags)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 180 sine 100");
@@ -35,7 +33,7 @@ TEST(FlacEncoder, LeavesRoomForTags)
     EXPECT_EQ(blocks(), "  length: 324\n  seek points: 18\n  length: 524288\n");
 }
 
-TEST(FlacEncoder, RefusesWhatFlacCannotHold)
+TEST(FlacEncoder, RejectsUnsupportedFormats)
 {
     ModuleFolder folder;
     const auto convert = [&](const std::string &format) {

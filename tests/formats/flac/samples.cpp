@@ -1,11 +1,11 @@
-// Audio goes into FLAC files and comes out of them without a change.
+// Encoding and decoding FLAC files must preserve all samples.
 
 #include "support/module_folder.h"
 #include "support/wide_wave.h"
 
 #include <gmock/gmock.h>
 
-TEST(FlacSamples, PassUnchanged)
+TEST(FlacSamples, ArePreserved)
 {
     struct Source {
         const char *Codec;
@@ -28,8 +28,9 @@ TEST(FlacSamples, PassUnchanged)
     }
 }
 
-// Many players can't decode 32 bits. Neither do the other lossless formats store what is empty.
-TEST(FlacSamples, HaveTheValidBitsOfWiderOnes)
+// Unused low bits are not stored, since many players can't decode 32 bits. The other lossless encoders do the
+// same.
+TEST(FlacSamples, HaveOnlyValidBits)
 {
     ModuleFolder folder;
     for (const auto &[stored, valid] : {std::pair(32, 24), {32, 20}, {24, 16}}) {
@@ -53,7 +54,7 @@ TEST(FlacSamples, HaveTheValidBitsOfWiderOnes)
     }
 }
 
-TEST(FlacSamples, StayWithTheirSpeakers)
+TEST(FlacSamples, KeepTheirChannelMask)
 {
     ModuleFolder folder;
     const auto speakers = [&](const std::string &file) {
@@ -69,8 +70,8 @@ TEST(FlacSamples, StayWithTheirSpeakers)
     }
 }
 
-// The comment that names the speakers describes the audio of this one file.
-TEST(FlacSamples, KeepTheirSpeakersFromTagsAndTheOtherWayRound)
+// The comment with the channel mask belongs to the audio. It is no tag, and removing all tags must keep it.
+TEST(FlacSamples, KeepTheirChannelMaskWhenTagsAreRemoved)
 {
     ModuleFolder folder;
     folder.Run(
@@ -83,8 +84,8 @@ TEST(FlacSamples, KeepTheirSpeakersFromTagsAndTheOtherWayRound)
               "WAVEFORMATEXTENSIBLE_CHANNEL_MASK=0x060F\n");
 }
 
-// The program and the library do the same when they are told the same.
-TEST(FlacSamples, MakeTheFramesThatFlacMakes)
+// With the same parameters, our encoder and the program flac must write identical frames.
+TEST(FlacSamples, AreEncodedAsByTheFlacProgram)
 {
     constexpr struct {
         const wchar_t *Level;
@@ -116,7 +117,7 @@ TEST(FlacSamples, MakeTheFramesThatFlacMakes)
     }
 }
 
-TEST(FlacSamples, OfARangeAreExact)
+TEST(FlacSamples, InARangeAreExact)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 48000 -c 2 -b 24 in.wav synth 5 pinknoise && flac -s in.wav &&"
@@ -134,7 +135,7 @@ TEST(FlacSamples, OfARangeAreExact)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
-TEST(FlacSamples, BehindTheStatedEndAreToldOf)
+TEST(FlacSamples, AfterTheStatedEndAreReported)
 {
     ModuleFolder folder;
     folder.Run("sox -n -b 16 a.flac synth 0.3 pinknoise; cat a.flac a.flac > twice.flac");
@@ -144,8 +145,8 @@ TEST(FlacSamples, BehindTheStatedEndAreToldOf)
     EXPECT_NE(folder.TakeInformation().find("longer than it says"), std::string::npos);
 }
 
-// Without a checksum over the samples, nothing but the numbers of the frames shows that some are missing.
-TEST(FlacSamples, ThatAreMissingAreNoticed)
+// If a file has no MD5 sum, missing samples can be found only by the frame numbers.
+TEST(FlacSamples, AreReportedIfMissing)
 {
     ModuleFolder folder;
     folder.Run(
@@ -160,8 +161,8 @@ TEST(FlacSamples, ThatAreMissingAreNoticed)
     EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("missing frames"));
 }
 
-// Recordings of broadcasts, and files that someone has joined.
-TEST(FlacSamples, OfAllLinksOfAnOggFile)
+// Recordings of broadcasts and concatenated files have several links.
+TEST(FlacSamples, AreDecodedFromAllLinksOfAnOggFile)
 {
     ModuleFolder folder;
     folder.Run("for i in 1 2 3; do sox -n -r 44100 -c 2 -b 16 $i.wav synth 1.$i pinknoise;"
@@ -186,8 +187,8 @@ TEST(FlacSamples, OfAllLinksOfAnOggFile)
     EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("Audio format changed in mid-file."));
 }
 
-// ffmpeg and live recordings write neither a checksum over the samples nor their number.
-TEST(FlacSamples, MissingFromAnOggFileAreToldOf)
+// Files from ffmpeg and live recordings have neither an MD5 sum nor a length.
+TEST(FlacSamples, AreReportedIfMissingInOggFiles)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=10:seed=1 -c:a flac in.oga; head -c 300000 in.oga > "
@@ -212,7 +213,7 @@ TEST(FlacSamples, MissingFromAnOggFileAreToldOf)
     }
 }
 
-TEST(FlacSamples, AreCheckedAgainstWhatWasEncoded)
+TEST(FlacSamples, AreCheckedAgainstTheMD5Sum)
 {
     constexpr struct {
         const char *Damage;
@@ -221,7 +222,7 @@ TEST(FlacSamples, AreCheckedAgainstWhatWasEncoded)
         {"head -c 100000 in.flac > bad.flac", "MD5 did not match"},
         {"cp in.flac bad.flac; printf X | dd of=bad.flac bs=1 seek=100000 conv=notrunc status=none",
          "Encountered 'FLAC__STREAM_DECODER_ERROR_STATUS_FRAME_CRC_MISMATCH' in FLAC File"},
-        // Only the sum is wrong.
+        // This changes only the MD5 sum.
         {"cp in.flac bad.flac; printf X | dd of=bad.flac bs=1 seek=30 conv=notrunc status=none",
          "MD5 did not match decoded data, file is corrupt."},
         {"echo text > bad.flac", "Error reading metadata"},

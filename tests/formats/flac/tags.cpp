@@ -33,7 +33,7 @@ protected:
     {
         return folder.Run("metaflac --no-utf8-convert --export-tags-to=- song.flac");
     }
-    // What mutagen sees of the pictures.
+    // Lists the pictures as mutagen reads them.
     std::string Pictures() const
     {
         return folder.Run("/usr/bin/python3 -c 'from mutagen.flac import FLAC\n"
@@ -76,8 +76,8 @@ TEST_F(FlacTags, AreWrittenChangedAndRemoved)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
-// Whatever a file holds besides the tags stays, and so does what the container has no place for.
-TEST_F(FlacTags, LeaveOtherBlocksAlone)
+// Edits must keep all other metadata, and those fields of pictures that NTag does not have.
+TEST_F(FlacTags, KeepOtherBlocks)
 {
     folder.Run("printf 'FILE \"x\" WAVE\\n TRACK 01 AUDIO\\n  INDEX 01 00:00:00\\n' > x.cue;"
                "flac -s -f --cuesheet=x.cue --picture='0|image/png|Anderes||cover.png' song.wav;"
@@ -97,8 +97,8 @@ TEST_F(FlacTags, LeaveOtherBlocksAlone)
     folder.Run("head -c 15 song.flac | grep -q hello && tail -c +16 song.flac | flac -s -t -");
 }
 
-// The encoder leaves room for them: a file that had to be written anew would be another one.
-TEST_F(FlacTags, OfANewFileMoveNoAudio)
+// If the tags did not fit, the file would be replaced and get another inode.
+TEST_F(FlacTags, FitIntoThePaddingOfNewFiles)
 {
     ASSERT_TRUE(folder.WriteTags("song.flac", tags));
     const std::string before = folder.Run("touch new.flac; stat -c %i new.flac");
@@ -107,7 +107,7 @@ TEST_F(FlacTags, OfANewFileMoveNoAudio)
     EXPECT_EQ(folder.ReadTags("new.flac").Tags, folder.ReadTags("song.flac").Tags);
 }
 
-TEST_F(FlacTags, ThatDoNotFitAreRefused)
+TEST_F(FlacTags, AreRejectedIfTooLarge)
 {
     const XMem before = folder.Read("song.flac");
     tags.AddAlbumArt(5, L"", XMem(1 << 24));
@@ -116,7 +116,7 @@ TEST_F(FlacTags, ThatDoNotFitAreRefused)
     EXPECT_TRUE(folder.Read("song.flac") == before);
 }
 
-// A block that claims to be longer than it is leads into the audio.
+// If a block states a wrong size, an edit would overwrite audio.
 TEST_F(FlacTags, AreNotWrittenIntoDamagedMetadata)
 {
     folder.Run("printf '\\0\\1\\0' | dd of=song.flac bs=1 seek=43 conv=notrunc status=none");
@@ -126,7 +126,7 @@ TEST_F(FlacTags, AreNotWrittenIntoDamagedMetadata)
     EXPECT_TRUE(folder.Read("song.flac") == before);
 }
 
-TEST_F(FlacTags, StayWhenTheDiskIsFull)
+TEST_F(FlacTags, AreUnchangedIfTheDiskIsFull)
 {
     folder.Run("flac -s -f song.wav -T ARTIST=Nobody; mkdir disk");
     const XMem old = folder.Read("song.flac");
@@ -156,8 +156,8 @@ TEST_F(FlacTags, StayWhenTheDiskIsFull)
     EXPECT_EQ(folder.Run("ls -A disk"), "song.flac\n");
 }
 
-// Whatever a disk or a download has done to a file: reading it ends, and an edit that fails changes nothing.
-TEST_F(FlacTags, OfDamagedFilesDoNoHarm)
+// Reading a damaged file must end, and a failed edit must not change it.
+TEST_F(FlacTags, SurviveRandomDamage)
 {
     std::mt19937 random;
     folder.Run("sox -n -r 44100 -c 2 -b 16 song.wav synth 0.2 noise && flac -s -f song.wav &&"

@@ -34,7 +34,7 @@ std::vector<float> Decode(FrameDecoder &decoder, const std::vector<XMem> &packet
 
 }   // namespace
 
-TEST(AAC, PacketsGiveFloatSamples)
+TEST(AAC, DecodesToFloatSamples)
 {
     const ScratchFolder folder;
     folder.Run("sox -V1 -R -n -r 44100 -c 2 a.wav synth 1 pinknoise && ffmpeg -v error -i a.wav a.aac && "
@@ -55,8 +55,8 @@ TEST(AAC, PacketsGiveFloatSamples)
     }
 }
 
-// The packets of a plain stream, announced as the core of an HE-AAC one: its upper half stays silent.
-TEST(AAC, AudioOfHighEfficiencyStreamsIsLateByTheDelayThatIsTold)
+// Plain AAC packets that the configuration declares as the core of an HE-AAC stream.
+TEST(AAC, ReportsTheDelayOfSBR)
 {
     const ScratchFolder folder;
     folder.Run("sox -V1 -R -n -r 22050 -c 1 a.wav synth 1 whitenoise lowpass 3000 && ffmpeg -v error -i "
@@ -80,7 +80,7 @@ TEST(AAC, AudioOfHighEfficiencyStreamsIsLateByTheDelayThatIsTold)
     EXPECT_LT(difference, 1e-4 * power);
 }
 
-TEST(AAC, ADamagedPacketIsReported)
+TEST(AAC, ReportsDamagedPackets)
 {
     const auto decoder = OpenFrameDecoder(FrameCodec::AAC, {0x12, 0x10});
     XMem samples;

@@ -55,7 +55,7 @@ void WriteM4A(const std::string &path, const FrameFormat &format, const Packets 
     ASSERT_TRUE(M4AWriterFinish(writer) && file.Close());
 }
 
-// Every channel sounds different, and the end is noise that can't be compressed.
+// Each channel has a different tone. The end is noise, which can't be compressed.
 XMem Audio(const FrameFormat &format)
 {
     XMem samples;
@@ -72,7 +72,7 @@ XMem Audio(const FrameFormat &format)
 
 }   // namespace
 
-TEST(AppleLossless, EveryWidthAndChannelCountComesBackInTheSameOrder)
+TEST(AppleLossless, PreservesSamplesAndChannelOrder)
 {
     const ScratchFolder folder;
     for (const int bits : {16, 24, 32})
@@ -89,7 +89,7 @@ TEST(AppleLossless, EveryWidthAndChannelCountComesBackInTheSameOrder)
         }
 }
 
-TEST(AppleLossless, UncompressedPacketsWithoutAnEndMarkPlay)
+TEST(AppleLossless, DecodesUncompressedPacketsWithoutEndElement)
 {
     const FrameFormat format = {48000, 2, 24};
     XMem samples(10000 * format.BlockBytes());
@@ -107,7 +107,7 @@ TEST(AppleLossless, UncompressedPacketsWithoutAnEndMarkPlay)
     EXPECT_TRUE(Decode(packets) == samples);
 }
 
-TEST(AppleLossless, ADamagedPacketIsReportedAndTheNextOneStillPlays)
+TEST(AppleLossless, ContinuesAfterADamagedPacket)
 {
     const FrameFormat format = {48000, 2, 16};
     const XMem samples = Audio(format);
@@ -124,7 +124,7 @@ TEST(AppleLossless, ADamagedPacketIsReportedAndTheNextOneStillPlays)
     EXPECT_THROW(OpenFrameEncoder({48000, 9, 16}), std::runtime_error);
 }
 
-TEST(AppleLossless, APacketOfNoFramesIsNoDamage)
+TEST(AppleLossless, AcceptsEmptyPackets)
 {
     const FrameFormat format = {44100, 1, 16};
     const auto decoder =

@@ -1,4 +1,4 @@
-// What becomes of the program when the codec module can't do what is asked.
+// Errors of the codec module.
 
 #include "formats/framecodec/frame_codec.h"
 
@@ -14,13 +14,13 @@ CHILD_PROCESS(IsMissing)
         EXPECT_THROW(OpenFrameDecoder(FrameCodec::AAC, {0x12, 0x10}), std::runtime_error);
 }
 
-TEST(CodecModule, CanBeMissingEachTimeThatItIsNeeded)
+TEST(CodecModule, ReportsAMissingModule)
 {
     const ScratchFolder folder;
     folder.Run("cp '" + PathToOS(GetExecutablePath()) + "' alone && ./alone --child=IsMissing");
 }
 
-TEST(CodecModule, RefusesPacketsThatTheLibraryCannotCount)
+TEST(CodecModule, RejectsTooLargePackets)
 {
     constexpr size_t Size = (size_t(4) << 30) + 100;
     void *const bytes = mmap(nullptr, Size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);

@@ -1,4 +1,4 @@
-// AAC has padding before and behind the music, and the decoder comes late. None of it may be heard.
+// AAC files have padding before and after the audio, and the decoder has a delay. Decoding must remove both.
 
 #include "engine/queries/media_file_info.h"
 #include "support/folders.h"
@@ -18,7 +18,7 @@ std::vector<int16_t> ToSamples(const XMem &bytes)
     return samples;
 }
 
-// The part of the audio that is wrong.
+// Returns the size of the difference, relative to the audio.
 double Difference(const std::vector<int16_t> &source, const std::vector<int16_t> &copy)
 {
     double difference = 0, power = 0;
@@ -29,11 +29,11 @@ double Difference(const std::vector<int16_t> &source, const std::vector<int16_t>
     return difference / power;
 }
 
-constexpr double OneSample = 0.005;   // comes of lying one sample too early or too late
+constexpr double OneSample = 0.005;   // the difference that a shift by one sample causes
 
 }   // namespace
 
-TEST(AACFiles, JoinToTheAlbumThatTheyWereCutFrom)
+TEST(AACFiles, AreGapless)
 {
     ModuleFolder folder;
     folder.Run("sox -R -n -r 44100 -c 2 -b 16 album.wav synth 3 pinknoise lowpass 2000");
@@ -52,9 +52,9 @@ TEST(AACFiles, JoinToTheAlbumThatTheyWereCutFrom)
     }
 }
 
-// The packets of a plain stream, announced as the core of an HE-AAC one, which has twice the rate and comes
-// later. What the file says of its padding counts in samples of the core.
-TEST(AACFiles, OfHighEfficiencyBeginAndEndWithTheMusicToo)
+// These are packets of plain AAC in a file that declares them as the core of an HE-AAC stream. Such a stream
+// has twice the sample rate and a longer delay. The file states its padding in samples of the core.
+TEST(AACFiles, WithSBRAreGapless)
 {
     ModuleFolder folder;
     folder.Run("sox -R -n -r 44100 -c 1 -b 16 in.wav synth 2 pinknoise lowpass 2000 && sox in.wav -r 22050 "
@@ -74,8 +74,8 @@ file.save()")--");
     EXPECT_LT(Difference(source, music), OneSample);
 }
 
-// Every packet has its header there, and tags stand around them.
-TEST(AACFiles, MayBeRaw)
+// Raw AAC: each packet has a header, and there are tags before and after the packets.
+TEST(AACFiles, MayHaveADTSHeaders)
 {
     ModuleFolder folder;
     folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 sine 300 sine 400 && ffmpeg -v error -i in.wav "
@@ -86,9 +86,9 @@ TEST(AACFiles, MayBeRaw)
     NTag tags;
     tags.Add(L"Title", L"Åse");
     tags.Add(L"replaygain_track_gain", L"-3.00 dB");
-    for (const uint32_t kind : {0, 1, 2}) {   // APE, ID3v1 with the loudness in ID3v2, ID3v2
+    for (const uint32_t kind : {0, 1, 2}) {   // APE, ID3v1 with the gains in ID3v2, ID3v2
         folder.Choose(L"Tagging\\aacTagDefault", kind);
-        folder.Write("tagged.m4a", packets);   // whatever its name says
+        folder.Write("tagged.m4a", packets);   // raw AAC is recognised despite this extension
         EXPECT_TRUE(folder.WriteTags("tagged.m4a", tags) && folder.WriteTags("tagged.m4a", tags));
         const NTag read = folder.ReadTags("tagged.m4a");
         for (const STInternalTag &element : tags.Tags)
@@ -98,7 +98,7 @@ TEST(AACFiles, MayBeRaw)
         XMem joined = folder.Read("tagged.m4a");
         joined.insert(joined.end(), packets.begin(), packets.end());
         folder.Write("joined.aac", joined);
-        if (kind == 2) {   // the others stand at the end, and in the middle they are no tags
+        if (kind == 2) {   // only ID3v2 tags are recognised between packets
             EXPECT_EQ(folder.Decode("joined.aac").size(), 2 * samples.size());
         }
         EXPECT_TRUE(folder.DeleteTags("tagged.m4a"));
@@ -108,8 +108,8 @@ TEST(AACFiles, MayBeRaw)
         EXPECT_EQ(folder.Decode("raw.aac", 0, -1, frame), XMem(samples.begin() + 4 * frame, samples.end()));
 }
 
-// Files of the oldest kind have one header for all packets. Nothing writes them any more.
-TEST(AACFiles, MayHaveOneHeader)
+// The test makes the ADIF header itself, since no program here writes such files.
+TEST(AACFiles, MayHaveAnADIFHeader)
 {
     ModuleFolder folder;
     folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 sine 300 sine 400 && ffmpeg -v error -i in.wav "
@@ -135,7 +135,7 @@ open('one.aac', 'wb').write(out)")--");
     EXPECT_EQ(properties.GetValue(L"Encoder"), L"AAC (LC)  (Header: ADIF)");
 }
 
-TEST(AACFiles, AreDecodedAsTheOptionsSay)
+TEST(AACFiles, FollowTheDecoderOptions)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -b:a 128k in.m4a");
@@ -157,7 +157,7 @@ TEST(AACFiles, AreDecodedAsTheOptionsSay)
     EXPECT_TRUE(XWaveFormat(request.Info).IsFloat());
 }
 
-// A damaged packet stops the conversion. Who wants to go on gets silence of its length.
+// A damaged packet stops the conversion or, if the user ignores errors, is replaced by silence.
 TEST(AACFiles, KeepTheirLengthWhenDamaged)
 {
     ModuleFolder folder;
@@ -181,15 +181,15 @@ TEST(AACFiles, KeepTheirLengthWhenDamaged)
 
         folder.Choose(L"CodecOptions\\m4aIgnoreErrors", 1);
         folder.Choose(L"CodecOptions\\aacIgnoreErrors", 1);
-        // Where only their headers tell the packets apart, nobody knows how many were lost.
+        // In raw AAC the number of lost packets is unknown.
         EXPECT_NEAR(folder.Decode(damaged).size(), length, damaged.ends_with(".aac") ? 20000 : 0);
         folder.Choose(L"CodecOptions\\m4aIgnoreErrors", 0);
         folder.Choose(L"CodecOptions\\aacIgnoreErrors", 0);
     }
 }
 
-// The encoder's name stands in a fill element of the first packet.
-TEST(AACFiles, OfFAACAreReadAndTagsAreWhateverTheFirstPacketHolds)
+// FAAC writes its name to a fill element of the first packet, which must not be discarded for that.
+TEST(AACFiles, OfFAACKeepTheirFirstPacket)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -metadata title=Song -c:a aac whole.m4a");

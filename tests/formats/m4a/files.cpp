@@ -1,17 +1,18 @@
-// What people see of a file, and what becomes of files that are not what they seem.
+// Properties and tags of M4A files, and damaged files.
 
 #include "support/damage.h"
 #include "support/module_folder.h"
 
 #include <gmock/gmock.h>
 
-// All tests of this program have to do with 256 MB of memory.
+// Limits the memory of this test program to 256 MB, so that damaged files can't cause large allocations
+// unnoticed.
 extern "C" const char *__asan_default_options()
 {
     return "hard_rss_limit_mb=256:max_allocation_size_mb=256:quarantine_size_mb=16";
 }
 
-TEST(M4AFiles, TellWhatTheyHold)
+TEST(M4AFiles, HaveProperties)
 {
     const struct {
         const char *Arguments;
@@ -40,7 +41,7 @@ TEST(M4AFiles, TellWhatTheyHold)
     }
 }
 
-TEST(M4AFiles, AreTaggedWithoutAChangeOfTheAudio)
+TEST(M4AFiles, KeepTheirAudioWhenTagged)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 in.m4a");
@@ -61,7 +62,7 @@ TEST(M4AFiles, AreTaggedWithoutAChangeOfTheAudio)
     EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("Tag write failure: "));
 }
 
-TEST(M4AFiles, ThatCannotBeReadAreRefusedWithAReason)
+TEST(M4AFiles, ReportWhyTheyCannotBeRead)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i color=d=1:s=16x16 -c:v mpeg4 -f mp4 video.m4a; "
@@ -79,7 +80,7 @@ TEST(M4AFiles, ThatCannotBeReadAreRefusedWithAReason)
     }
 }
 
-TEST(M4AFiles, MayBeDamagedAnywhere)
+TEST(M4AFiles, SurviveRandomDamage)
 {
     ModuleFolder folder;
     folder.Run(

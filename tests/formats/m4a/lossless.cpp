@@ -18,7 +18,7 @@ std::string MakeNoise(int bits, int channels, int rate)
 
 }   // namespace
 
-TEST(AppleLosslessFiles, GiveBackTheAudio)
+TEST(AppleLosslessFiles, PreserveSamples)
 {
     ModuleFolder folder;
     struct Format {
@@ -35,8 +35,8 @@ TEST(AppleLosslessFiles, GiveBackTheAudio)
     }
 }
 
-// A wave file has back centre before the side channels, the format has it last.
-TEST(AppleLosslessFiles, KeepSevenSpeakersApart)
+// In a WAV file the rear centre precedes the side channels; in this format it is the last channel.
+TEST(AppleLosslessFiles, KeepTheOrderOfSevenChannels)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i 'aevalsrc=0.1|0.2|0.3|0.4|0.5|0.6|0.7:c=6.1:d=0.1' in.wav");
@@ -47,7 +47,7 @@ TEST(AppleLosslessFiles, KeepSevenSpeakersApart)
     EXPECT_EQ(std::memcmp(samples.data(), expected.data(), 14), 0);
 }
 
-TEST(AppleLosslessFiles, OfOthersAreReadFromAnyPlaceOn)
+TEST(AppleLosslessFiles, OfOtherEncodersCanSeek)
 {
     ModuleFolder folder;
     folder.Run(
@@ -61,7 +61,7 @@ TEST(AppleLosslessFiles, OfOthersAreReadFromAnyPlaceOn)
     }
 }
 
-TEST(AppleLosslessFiles, PlayWhatTheEditListSays)
+TEST(AppleLosslessFiles, FollowTheEditList)
 {
     ModuleFolder folder;
     folder.Run(
@@ -73,7 +73,7 @@ TEST(AppleLosslessFiles, PlayWhatTheEditListSays)
     EXPECT_TRUE(folder.Decode("cut.m4a", 0, -1, 30001) == XMem(expected.begin() + 30001 * 4, expected.end()));
 }
 
-TEST(AppleLosslessFiles, AreRefusedOrFailWithAReason)
+TEST(AppleLosslessFiles, ReportErrors)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -c:a pcm_f32le float.wav; ffmpeg -v error -f lavfi -i "
@@ -88,7 +88,7 @@ TEST(AppleLosslessFiles, AreRefusedOrFailWithAReason)
     EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("disk full?"));
 }
 
-TEST(AppleLosslessFiles, PlayAndSeekPacketsOfUnequalLength)
+TEST(AppleLosslessFiles, MayHavePacketsOfDifferentLengths)
 {
     ModuleFolder folder;
     folder.Run(

@@ -14,7 +14,7 @@ constexpr char Noise[] = "sox -n -r 44100 -c 2 -b 16 in.wav synth 4 pinknoise sy
 
 }   // namespace
 
-TEST(MP3Decoder, HearsWhatMpg123Hears)
+TEST(MP3Decoder, MatchesMpg123)
 {
     constexpr struct {
         const char *Name;
@@ -51,8 +51,9 @@ TEST(MP3Decoder, SeeksToTheSample)
                 XMem(all.begin() + 15000 * 4, all.begin() + 30000 * 4));
 }
 
-// Sizes of tags are claims, other programs leave things behind, and pictures look like audio here and there.
-TEST(MP3Decoder, FindsTheAudioAmongOtherThings)
+// Tags may state wrong sizes, other programs may leave data in the file, and pictures may contain frame
+// headers.
+TEST(MP3Decoder, SkipsOtherData)
 {
     ModuleFolder folder;
     folder.Run(std::string(Noise) +
@@ -70,8 +71,8 @@ TEST(MP3Decoder, FindsTheAudioAmongOtherThings)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }
 
-// Where audio of another format follows, it comes out at the right speed.
-TEST(MP3Decoder, KeepsTheFormatOfTheBeginning)
+// Audio in another format is converted, so that it keeps its speed.
+TEST(MP3Decoder, KeepsTheInitialFormat)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 a.wav synth 2 sine 500; sox -n -r 48000 -c 1 -b 16 b.wav synth 2 "
@@ -83,7 +84,7 @@ TEST(MP3Decoder, KeepsTheFormatOfTheBeginning)
     EXPECT_THAT(FindTones(second, 2, 44100), testing::ElementsAre(500, 500));
 }
 
-TEST(MP3Decoder, GoesOnBehindDamage)
+TEST(MP3Decoder, ContinuesAfterDamage)
 {
     ModuleFolder folder;
     folder.Run(std::string(Noise) +
@@ -97,8 +98,8 @@ TEST(MP3Decoder, GoesOnBehindDamage)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
 }
 
-// The first frame tells how much audio there is.
-TEST(MP3Decoder, TellsOfAMissingEnd)
+// The info frame states the length of the audio.
+TEST(MP3Decoder, WarnsAboutTruncatedFiles)
 {
     ModuleFolder folder;
     folder.Run(std::string(Noise) +
@@ -111,7 +112,7 @@ TEST(MP3Decoder, TellsOfAMissingEnd)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << "nothing is missing";
 }
 
-TEST(MP3Decoder, TakesNoWholeFileForDamaged)
+TEST(MP3Decoder, ReportsNoDamageInIntactFiles)
 {
     ModuleFolder folder;
     folder.Run(std::string(Noise) +
@@ -130,7 +131,7 @@ TEST(MP3Decoder, TakesNoWholeFileForDamaged)
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("is corrupt?"));
 }
 
-TEST(MP3Decoder, RefusesWhatIsNoMP3)
+TEST(MP3Decoder, RejectsOtherFormats)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 sound.wav synth 30 pinknoise vol 0.01; mv sound.wav wave.mp3;"
@@ -154,7 +155,7 @@ TEST(MP3Decoder, SurvivesAnyDamage)
     for (int round = 0; round < 150; ++round) {
         folder.Write("bad.mp3", Damaged(good, random));
         const auto start = std::chrono::steady_clock::now();
-        folder.Convert("bad.mp3", "out.wav", L"Wave");   // whatever comes of it
+        folder.Convert("bad.mp3", "out.wav", L"Wave");   // may succeed or fail
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
     }
 }
@@ -196,7 +197,8 @@ TEST(MP3Decoder, DescribesTheStream)
     }
 }
 
-// Without an info frame the length is worked out: from the one bit rate, or from those in the middle.
+// Without an info frame, the length is computed from the bit rate of the first frame, or from those in the
+// middle.
 TEST(MP3Decoder, EstimatesLengths)
 {
     ModuleFolder folder;
@@ -211,7 +213,7 @@ TEST(MP3Decoder, EstimatesLengths)
     }
 }
 
-TEST(MP3Decoder, TrustsNoLengthThatTheFileCantHold)
+TEST(MP3Decoder, IgnoresImpossibleLengths)
 {
     const ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 sine 440 && lame --quiet in.wav in.mp3");

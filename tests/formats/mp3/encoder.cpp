@@ -6,7 +6,7 @@
 
 using testing::HasSubstr;
 
-TEST(LameArguments, SayWhatTheOptionsSay)
+TEST(LameArguments, CorrespondToTheOptions)
 {
     const struct {
         const wchar_t *Options;
@@ -18,7 +18,7 @@ TEST(LameArguments, SayWhatTheOptionsSay)
         {L"-V=\"2.5\" -q=\"0\"",
          {2, 48000, 24},
          "-V 2.5 -q 0 --noreplaygain -r --little-endian -s 48 --bitwidth 24"},
-        // MPEG 2 has no 320 kbit/s, MPEG 1 no 8; 100 is no bit rate at all.
+        // 320 kbit/s do not exist in MPEG 2, nor 8 in MPEG 1, nor 100 in either.
         {L"-b=\"320\"", {2, 22050, 16}, "-b 320 --noreplaygain -r --little-endian --bitwidth 16"},
         {L"-b=\"8\"", {2, 44100, 16}, "-b 8 --noreplaygain -r --little-endian -s 22.05 --bitwidth 16"},
         {L"", {2, 11025, 16}, "-V 4 --noreplaygain -r --little-endian -s 11.025 --bitwidth 16"},
@@ -66,7 +66,7 @@ TEST(LameArguments, EstimateTheSize)
     EXPECT_EQ(GetComponentVersion(L"mp3 (Lame)").ToUTF8(), "Lame 3.100");
 }
 
-TEST(MP3Encoder, WritesWhatLameWrites)
+TEST(MP3Encoder, MatchesLame)
 {
     constexpr struct {
         const wchar_t *Ours;
@@ -92,7 +92,7 @@ TEST(MP3Encoder, WritesWhatLameWrites)
     }
 }
 
-TEST(MP3Encoder, LeavesClicksWhereTheyAre)
+TEST(MP3Encoder, KeepsThePositionOfSamples)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 silence.wav trim 0 3; sox -n -r 44100 -c 2 -b 16 click.wav synth "
@@ -106,8 +106,8 @@ TEST(MP3Encoder, LeavesClicksWhereTheyAre)
     }
 }
 
-// LAME takes two channels at most and no floating point.
-TEST(MP3Encoder, TakesAnySource)
+// LAME supports at most two channels, and no floating-point samples.
+TEST(MP3Encoder, ConvertsAnySource)
 {
     ModuleFolder folder;
     for (const char *format :
@@ -124,8 +124,8 @@ TEST(MP3Encoder, FailsWhenLameFails)
     ExpectFailuresAreSeen("mp3 (Lame)", "lame");
 }
 
-// LAME itself does not notice when only the last bytes have no room.
-TEST(MP3Encoder, SeesAFullDiskToTheLastByte)
+// LAME itself does not notice when only the last bytes do not fit.
+TEST(MP3Encoder, FailsWhenTheDiskIsFull)
 {
     WorkerFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 4 pinknoise");

@@ -24,7 +24,7 @@ std::string Kinds(const ModuleFolder &folder, const char *file)
 
 }   // namespace
 
-TEST(MP3Tags, GoIntoTheKindsThatAreThere)
+TEST(MP3Tags, AreWrittenToTheExistingKinds)
 {
     const struct {
         const char *Make;
@@ -58,7 +58,7 @@ TEST(MP3Tags, GoIntoTheKindsThatAreThere)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
-TEST(MP3Tags, OfSeveralKindsReadAsOne)
+TEST(MP3Tags, OfSeveralKindsAreMerged)
 {
     ModuleFolder folder;
     folder.Run(
@@ -77,7 +77,7 @@ TEST(MP3Tags, OfSeveralKindsReadAsOne)
     EXPECT_EQ(Kinds(folder, "out.mp3"), "");
 }
 
-TEST(MP3Tags, CountBeforeWhatLameMeasured)
+TEST(MP3Tags, TakePrecedenceOverGainsInTheInfoFrame)
 {
     ModuleFolder folder;
     folder.Run(
@@ -91,7 +91,7 @@ TEST(MP3Tags, CountBeforeWhatLameMeasured)
     EXPECT_EQ(folder.ReadTags("out.mp3").GetValue(L"replaygain_track_gain"), L"+1.00 dB");
 }
 
-TEST(MP3Tags, ThatCantBeWrittenAreAFailure)
+TEST(MP3Tags, ReportFailedWrites)
 {
     ModuleFolder folder;
     folder.Run("mkdir file.mp3");
@@ -100,7 +100,7 @@ TEST(MP3Tags, ThatCantBeWrittenAreAFailure)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error opening file"));
 }
 
-TEST(MP3Tags, AreNotPutInFrontOfAnotherFormat)
+TEST(MP3Tags, AreNotWrittenToOtherFormats)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -f ipod song.mp3; cp song.mp3 before");
@@ -110,7 +110,7 @@ TEST(MP3Tags, AreNotPutInFrontOfAnotherFormat)
     folder.Run("cmp song.mp3 before");
 }
 
-TEST(MP3Tags, AreReadWithTheChosenMeaningsOfFrames)
+TEST(MP3Tags, FollowTheSettingsForFrames)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=0.2 -metadata album_artist=Band a.mp3");

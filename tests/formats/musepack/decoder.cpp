@@ -21,7 +21,7 @@ NTag MakeTag(std::initializer_list<std::pair<const wchar_t *, const wchar_t *>> 
 
 }   // namespace
 
-TEST(MusepackDecoder, HearsWhatMpcdecHears)
+TEST(MusepackDecoder, MatchesMpcdec)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 4 pinknoise synth 4 sine mix 200:2000; mpcenc "
@@ -35,7 +35,7 @@ TEST(MusepackDecoder, HearsWhatMpcdecHears)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }
 
-TEST(MusepackDecoder, DeliversTheChosenSamples)
+TEST(MusepackDecoder, ReturnsTheChosenFormat)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 1 -b 16 in.wav synth 1 sine 440; mpcenc --silent in.wav in.mpc");
@@ -58,7 +58,7 @@ TEST(MusepackDecoder, SurvivesAnyDamage)
     for (int round = 0; round < 150; ++round) {
         folder.Write("bad.mpc", Damaged(good, random));
         const auto start = std::chrono::steady_clock::now();
-        folder.Convert("bad.mpc", "out.wav", L"Wave");   // whatever comes of it
+        folder.Convert("bad.mpc", "out.wav", L"Wave");   // may succeed or fail
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
     }
     folder.Run("cp in.wav wave.mpc");
@@ -67,7 +67,7 @@ TEST(MusepackDecoder, SurvivesAnyDamage)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error reading mpc file, is corrupt?"));
 }
 
-TEST(MusepackTags, KeepGainsInTheStream)
+TEST(MusepackTags, StoreGainsInTheStream)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise; mpcenc --silent in.wav in.mpc");
@@ -92,8 +92,8 @@ TEST(MusepackTags, KeepGainsInTheStream)
     EXPECT_EQ(tags.GetValue(L"Artist"), L"A");
 }
 
-// No program here writes the older version: its header is laid out by hand.
-TEST(MusepackTags, GoIntoTheHeaderOfVersion7)
+// The test makes the header itself, since no program here writes version 7.
+TEST(MusepackTags, StoreGainsInTheHeaderOfVersion7)
 {
     ModuleFolder folder;
     XMem header(40, 0xEE);
@@ -132,7 +132,7 @@ TEST(MusepackDecoder, DescribesTheStream)
                                       {L"Gapless", "Yes"}})
         EXPECT_EQ(properties.GetValue(name).ToUTF8(), value);
 
-    XMem old(4000);                                              // version 7.1 of the stream, without audio
+    XMem old(4000);                                              // stream version 7.1, without audio
     std::copy_n("MP+\x17\1\0\0\0\0\0\0\x14", 12, old.begin());   // one frame, 20 bands
     folder.Write("old.mpc", old);
     folder.ReadTags("old.mpc", &properties);

@@ -8,8 +8,8 @@
 
 using testing::HasSubstr;
 
-// Also what is louder than full scale, which the codec rounds off.
-TEST(OpusDecoder, HearsWhatOpusdecHears)
+// The test includes audio above full scale, which the codec clips softly.
+TEST(OpusDecoder, MatchesOpusdec)
 {
     ModuleFolder folder;
     for (const char *volume : {"0.5", "4"}) {
@@ -23,7 +23,7 @@ TEST(OpusDecoder, HearsWhatOpusdecHears)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }
 
-TEST(OpusDecoder, BringsBackTheOriginalRate)
+TEST(OpusDecoder, RestoresTheOriginalSampleRate)
 {
     ModuleFolder folder;
     for (const auto &[rate, delivered] : {std::pair(44100, 44100), {96000, 96000}, {8000, 8000}}) {
@@ -38,17 +38,17 @@ TEST(OpusDecoder, BringsBackTheOriginalRate)
     }
 }
 
-TEST(OpusDecoder, TakesAbsurdRatesFor48000)
+TEST(OpusDecoder, IgnoresInvalidSampleRates)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 sine 440; opusenc --quiet in.wav in.opus");
     XMem file = folder.Read("in.opus");
     OggPage page = OggPage::Find(file);
     for (const uint32_t rate : {0u, 1u, 4000000000u}) {
-        constexpr size_t place = 28 + 12;   // in the first packet
+        constexpr size_t offset = 28 + 12;   // of the sample rate in the first packet
         for (int byte = 0; byte < 4; ++byte)
-            file[place + byte] = static_cast<uint8_t>(rate >> 8 * byte);
-        page.SetSequence(page.Sequence());   // and the checksum
+            file[offset + byte] = static_cast<uint8_t>(rate >> 8 * byte);
+        page.SetSequence(page.Sequence());   // updates the checksum
         folder.Write("in.opus", file);
         EXPECT_EQ(folder.Decode("in.opus").size(), 48000u * 4) << rate;
     }
@@ -63,7 +63,7 @@ TEST(OpusDecoder, SeeksToTheSample)
     ExpectExactSeeking(folder, "in.opus", 4);
 }
 
-TEST(OpusDecoder, GivesEachSpeakerItsAudio)
+TEST(OpusDecoder, KeepsTheChannelOrder)
 {
     ModuleFolder folder;
     for (size_t channels = 1; channels <= 8; ++channels) {
@@ -77,7 +77,7 @@ TEST(OpusDecoder, GivesEachSpeakerItsAudio)
     }
 }
 
-TEST(OpusDecoder, PlaysJoinedFilesAsOne)
+TEST(OpusDecoder, DecodesConcatenatedFilesAsOne)
 {
     ModuleFolder folder;
     folder.Run("for i in 1 2; do sox -n -r 48000 -c 2 -b 16 $i.wav synth 1.$i pinknoise; opusenc --quiet "
@@ -104,7 +104,7 @@ TEST(OpusDecoder, SurvivesAnyDamage)
     for (int round = 0; round < 150; ++round) {
         folder.Write("bad.opus", Damaged(good, random));
         const auto start = std::chrono::steady_clock::now();
-        folder.Convert("bad.opus", "out.wav", L"Wave");   // whatever comes of it
+        folder.Convert("bad.opus", "out.wav", L"Wave");   // may succeed or fail
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
     }
     folder.Run("cp in.wav wave.opus");

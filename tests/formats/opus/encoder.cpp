@@ -5,13 +5,13 @@
 
 using testing::HasSubstr;
 
-TEST(OpusEncoder, GivesEachSpeakerItsAudio)
+TEST(OpusEncoder, KeepsTheChannelOrder)
 {
     ModuleFolder folder;
     ExpectSpeakersKept(folder, L"Opus", "out.opus");
 }
 
-TEST(OpusEncoder, TakesAnySource)
+TEST(OpusEncoder, ConvertsAnySource)
 {
     ModuleFolder folder;
     for (const std::string codec :
@@ -29,7 +29,7 @@ TEST(OpusEncoder, TakesAnySource)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("'opusenc' ended with status 1"));
 }
 
-TEST(OpusEncoder, LeavesClicksWhereTheyAre)
+TEST(OpusEncoder, KeepsThePositionOfSamples)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 48000 -c 2 -b 16 silence.wav trim 0 3; sox -n -r 48000 -c 2 -b 16 click.wav synth "
@@ -46,7 +46,7 @@ TEST(OpusEncoder, FailsWhenOpusencFails)
     ExpectFailuresAreSeen("Opus", "opusenc");
 }
 
-TEST(OpusEncoder, HandsBackWhatItEncodesInMemory)
+TEST(OpusEncoder, EncodesToMemory)
 {
     ModuleFolder folder;
     folder.Run(

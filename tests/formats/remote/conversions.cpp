@@ -1,4 +1,4 @@
-// Sources on a web server, converted by workers as people start them.
+// Converts files on a local web server with real workers.
 
 #include "support/http_server.h"
 #include "support/worker_folder.h"
@@ -14,8 +14,8 @@ namespace
 struct Format {
     const char *Name;            // of the file
     const char *Make;            // a command, or the name of one of our encoders; from in.wav or tagged.flac
-    const char *ContentType;     // null when the name tells the format
-    bool HasTagsWithoutLength;   // at the start, or because the file is then fetched whole
+    const char *ContentType;     // null if the extension determines the format
+    bool HasTagsWithoutLength;   // whether the tags can be read if the server does not state the length
 };
 
 #define FFMPEG "ffmpeg -v error -i tagged.flac "
@@ -78,7 +78,7 @@ protected:
         return Text(format.Name);
     }
 
-    // The output, samples and tags; or what the worker said.
+    // Returns samples and tags of the output, or the worker's messages.
     std::string Convert(const std::string &source) const
     {
         const std::string said = folder.Convert(source, "Wave", "", "out.wav");
@@ -109,7 +109,7 @@ void PrintTo(const Format &format, std::ostream *out)
 
 }   // namespace
 
-TEST_P(RemoteFormat, GivesWhatTheLocalFileGives)
+TEST_P(RemoteFormat, MatchesTheLocalFile)
 {
     const std::string local = Convert(GetParam().Name);
     ASSERT_TRUE(local.starts_with("RIFF") && local.find("Far") != local.npos) << local.substr(0, 200);
@@ -138,7 +138,7 @@ TEST_P(RemoteFormat, GivesWhatTheLocalFileGives)
     EXPECT_EQ(live.find("Far") != live.npos, GetParam().HasTagsWithoutLength);
 }
 
-TEST_P(RemoteFormat, FailsWhenTheBodyIsCutShort)
+TEST_P(RemoteFormat, FailsWhenTheResponseIsTruncated)
 {
     const std::string half = content.substr(0, content.size() / 2);
     std::stringstream chunked;
@@ -154,7 +154,7 @@ TEST_P(RemoteFormat, FailsWhenTheBodyIsCutShort)
     }
 }
 
-// The library then searches the last part of the file for the end of the stream.
+// The library searches the last part of the file for the end of the stream.
 TEST_F(Remote, FailsWhenTheEndOfALongOggFileIsMissing)
 {
     folder.Run("sox -n -r 44100 -b 16 -c 2 long.wav synth 12 pinknoise && oggenc -Q -q6 long.wav -o a.ogg");
@@ -194,7 +194,7 @@ TEST_F(Remote, FollowsPlaylists)
     EXPECT_THAT(Convert(server.URL("/gone")), HasSubstr("file not found"));
 }
 
-TEST_F(Remote, TellsOfOggStreamsThatRepeatASerialNumber)
+TEST_F(Remote, ReportsOggStreamsWithEqualSerialNumbers)
 {
     folder.Run("oggenc -Q -s 1 in.wav -o a.ogg; opusenc --quiet --serial 1 in.wav a.opus;"
                "flac -s --ogg --serial-number=1 in.wav -o a.oga");

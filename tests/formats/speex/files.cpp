@@ -8,7 +8,7 @@ static void Encode(const ModuleFolder &folder, const std::string &format, const 
                ".013 pinknoise vol 0.3; speexenc --quiet " + options + " in.wav in.spx");
 }
 
-TEST(Speex, GivesSpeexdecsSamplesInAllModes)
+TEST(Speex, MatchesSpeexdec)
 {
     ModuleFolder folder;
     const std::pair<const char *, const char *> cases[] = {
@@ -27,7 +27,7 @@ TEST(Speex, GivesSpeexdecsSamplesInAllModes)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }
 
-TEST(Speex, TagsChangeAndTheAudioStays)
+TEST(Speex, KeepsItsAudioWhenTagged)
 {
     ModuleFolder folder;
     Encode(folder, "-r 8000 -c 1", "--title Old --author Them", 2);
@@ -43,7 +43,7 @@ TEST(Speex, TagsChangeAndTheAudioStays)
     EXPECT_TRUE(folder.Decode("in.spx") == audio);
 }
 
-TEST(Speex, SurvivesAnyDamageAndTellsOfAChainedStream)
+TEST(Speex, SurvivesDamageAndReportsChainedStreams)
 {
     ModuleFolder folder;
     Encode(folder, "-r 8000 -c 2", "", 3);

@@ -8,7 +8,7 @@
 
 using testing::HasSubstr;
 
-TEST(VorbisDecoder, HearsWhatOggdecHears)
+TEST(VorbisDecoder, MatchesOggdec)
 {
     ModuleFolder folder;
     folder.Run(
@@ -21,7 +21,7 @@ TEST(VorbisDecoder, HearsWhatOggdecHears)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }
 
-TEST(VorbisDecoder, DeliversTheChosenSamples)
+TEST(VorbisDecoder, ReturnsTheChosenFormat)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 1 -b 16 in.wav synth 1 sine 440; oggenc -Q in.wav");
@@ -40,7 +40,7 @@ TEST(VorbisDecoder, SeeksToTheSample)
                 XMem(all.begin() + 100005 * 4, all.begin() + 1500001 * 4));
 }
 
-TEST(VorbisDecoder, GivesEachSpeakerItsAudio)
+TEST(VorbisDecoder, KeepsTheChannelOrder)
 {
     ModuleFolder folder;
     for (size_t channels = 1; channels <= 8; ++channels) {
@@ -54,7 +54,7 @@ TEST(VorbisDecoder, GivesEachSpeakerItsAudio)
     }
 }
 
-TEST(VorbisDecoder, PlaysJoinedFilesAsOne)
+TEST(VorbisDecoder, DecodesConcatenatedFilesAsOne)
 {
     ModuleFolder folder;
     folder.Run("for i in 1 2; do sox -n -r 44100 -c 2 -b 16 $i.wav synth 1.$i pinknoise; oggenc -Q -s $i "
@@ -74,7 +74,7 @@ TEST(VorbisDecoder, PlaysJoinedFilesAsOne)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Audio format changed in mid-file."));
 }
 
-TEST(VorbisDecoder, HandsOverWhatIsNoVorbis)
+TEST(VorbisDecoder, PassesOtherCodecsOn)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 48000 -c 2 -b 16 in.wav synth 1 pinknoise; flac -s --ogg in.wav -o flac.ogg;"
@@ -104,7 +104,7 @@ TEST(VorbisDecoder, HandsOverWhatIsNoVorbis)
     }
 }
 
-TEST(VorbisDecoder, TellsOfDamageAsTheUserLikes)
+TEST(VorbisDecoder, ReportsDamageByTheSettings)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 40 pinknoise; oggenc -Q in.wav -o bad.ogg;"
@@ -122,8 +122,8 @@ TEST(VorbisDecoder, TellsOfDamageAsTheUserLikes)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
 }
 
-// Also of Opus files, which are built alike.
-TEST(VorbisDecoder, TellsOfAMissingStartOrEnd)
+// The test includes Opus files, which use the same code.
+TEST(VorbisDecoder, WarnsIfTheStartOrTheEndIsMissing)
 {
     ModuleFolder folder;
     folder.Run(
@@ -154,7 +154,7 @@ EOF
     }
 }
 
-TEST(VorbisDecoder, RefusesAFileWithoutAudio)
+TEST(VorbisDecoder, RejectsFilesWithoutAudio)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 5 pinknoise; oggenc -Q in.wav -o whole.ogg;"
@@ -173,7 +173,7 @@ TEST(VorbisDecoder, SurvivesAnyDamage)
     for (int round = 0; round < 150; ++round) {
         folder.Write("bad.ogg", Damaged(good, random));
         const auto start = std::chrono::steady_clock::now();
-        folder.Convert("bad.ogg", "out.wav", L"Wave");   // whatever comes of it
+        folder.Convert("bad.ogg", "out.wav", L"Wave");   // may succeed or fail
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << round;
     }
 }
@@ -196,7 +196,8 @@ TEST(VorbisDecoder, DescribesTheStream)
                 testing::MatchesRegex("Variable Bit Rate [0-9]+ kbps"));
 }
 
-// A container that counts in milliseconds leaves granule positions that are off by some samples.
+// Audio that was remuxed from a container with times in milliseconds has granule positions that are wrong by
+// some samples.
 TEST(VorbisDecoder, DoesNotRelyOnExactGranulePositions)
 {
     ModuleFolder folder;
@@ -217,7 +218,7 @@ TEST(VorbisDecoder, SurvivesBadCodebooks)
         XMem file = whole;
         OggPage found = OggPage::Find(std::span(file).subspan(secondPage));
         file[at] ^= 0x11;
-        found.SetSequence(found.Sequence());   // which renews the checksum
+        found.SetSequence(found.Sequence());   // updates the checksum
         folder.Write("bad.ogg", file);
         folder.Convert("bad.ogg", "out.wav", L"Wave");
         refusedWhileDecoding += folder.TakeErrors().find("stream is corrupted") != std::string::npos;

@@ -4,13 +4,13 @@
 
 using testing::HasSubstr;
 
-TEST(VorbisEncoder, GivesEachSpeakerItsAudio)
+TEST(VorbisEncoder, KeepsTheChannelOrder)
 {
     ModuleFolder folder;
     ExpectSpeakersKept(folder, L"Ogg Vorbis", "out.ogg");
 }
 
-TEST(VorbisEncoder, DoesWhatTheOptionsSay)
+TEST(VorbisEncoder, FollowsItsOptions)
 {
     constexpr struct {
         const wchar_t *Options;
@@ -50,8 +50,8 @@ TEST(VorbisEncoder, KeepsToAConstantBitRate)
     EXPECT_NEAR(size("out.ogg"), size("theirs.ogg"), 3000);
 }
 
-// Not every bit rate of the settings can be had with every number of channels.
-TEST(VorbisEncoder, TakesTheNearestPossibleBitRate)
+// The settings offer bit rates that the library does not support for all numbers of channels.
+TEST(VorbisEncoder, ChoosesTheNearestSupportedBitRate)
 {
     ModuleFolder folder;
     for (const auto &[channels, options] :
@@ -64,7 +64,7 @@ TEST(VorbisEncoder, TakesTheNearestPossibleBitRate)
     }
 }
 
-TEST(VorbisEncoder, LeavesClicksWhereTheyAre)
+TEST(VorbisEncoder, KeepsThePositionOfSamples)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 silence.wav trim 0 3; sox -n -r 44100 -c 2 -b 16 click.wav synth "
@@ -76,8 +76,8 @@ TEST(VorbisEncoder, LeavesClicksWhereTheyAre)
     EXPECT_NEAR(static_cast<double>(FindClick(audio, 2)), 3 * 44100, 1);
 }
 
-// The tags find room in front of the audio, so that the file need not be written twice.
-TEST(VorbisEncoder, HasRoomForTheTags)
+// The encoder reserves space for the tags, so that writing them does not move the audio.
+TEST(VorbisEncoder, AddsPaddingForTheTags)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 3 pinknoise; sox -n -r 44100 -c 2 -b 16 -t raw "
@@ -130,8 +130,8 @@ TEST(VorbisEncoder, EstimatesTheSize)
     EXPECT_EQ(GetComponentVersion(L"Ogg Vorbis"), L"libvorbis 1.3.7");
 }
 
-// Asked by the leak check of the sanitizer build: the library loses a table each time it is set up for six
-// channels.
+// The leak check of the sanitizer build calls this function. The library leaks a table whenever it is set up
+// for six channels.
 extern "C" const char *__lsan_default_suppressions()
 {
     return "leak:vorbis_encode_setup_init\n";

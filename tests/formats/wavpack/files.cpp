@@ -1,4 +1,4 @@
-// What WavPack files hold beside the audio, and the correction files that stand beside them.
+// Tags, chunks and DSD audio in WavPack files, and their correction files.
 
 #include "formats/wavpack/input.h"
 #include "support/damage.h"
@@ -24,7 +24,7 @@ void AppendChunk(XMem &file, const char *name, const XMem &contents)
     file.resize((file.size() + 1) / 2 * 2);
 }
 
-// One second of 8-bit audio between other chunks, many of odd sizes.
+// Makes a WAV file with one second of 8-bit audio between other chunks, many of which have odd sizes.
 XMem MakeWave(size_t chunkSize)
 {
     XMem file = {'R', 'I', 'F', 'F', 0, 0, 0, 0, 'W', 'A', 'V', 'E'};
@@ -38,7 +38,7 @@ XMem MakeWave(size_t chunkSize)
     return file;
 }
 
-// Both bytes of a DSD sample make noise, but no other than before.
+// Makes a DSF file with random bytes.
 XMem MakeDSF()
 {
     constexpr uint32_t blockSize = 4096, blocks = 10, channels = 2;
@@ -63,8 +63,8 @@ XMem MakeDSF()
 
 }   // namespace
 
-// Long ones take several blocks of the file.
-TEST(WavPackFiles, RestoreTheWaveFileAsItWas)
+// Long chunks are stored in several blocks.
+TEST(WavPackFiles, RestoreTheWaveFile)
 {
     ModuleFolder folder;
     for (const size_t chunkSize : {33, 2000001}) {
@@ -79,7 +79,7 @@ TEST(WavPackFiles, RestoreTheWaveFileAsItWas)
     }
 }
 
-TEST(WavPackFiles, AreDecodedAsTheLibrarySaysWhateverTheHeaderTells)
+TEST(WavPackFiles, IgnoreAWrongWaveHeader)
 {
     ModuleFolder folder;
     XMem wave = MakeWave(33);
@@ -107,7 +107,7 @@ TEST(WavPackFiles, AreDecodedAsTheLibrarySaysWhateverTheHeaderTells)
     EXPECT_EQ(std::memcmp(decoded.data(), samples.data(), decoded.size()), 0);
 }
 
-TEST(WavPackFiles, KeepDSD)
+TEST(WavPackFiles, PreserveDSD)
 {
     ModuleFolder folder;
     const XMem source = MakeDSF();
@@ -121,7 +121,7 @@ TEST(WavPackFiles, KeepDSD)
     folder.Run("wvunpack -q out.wv -o out.dsf");
     EXPECT_TRUE(folder.Read("out.dsf") == source);
 
-    // Embedded in PCM: the later byte, the earlier one, and markers that alternate.
+    // DoP samples consist of the later byte, the earlier one, and alternating markers.
     const XMem embedded = folder.Decode("in.wv");
     ASSERT_EQ(embedded.size(), size_t{10} * 4096 / 2 * 2 * 3);
     const auto reversed = [](uint8_t byte) {
@@ -136,7 +136,7 @@ TEST(WavPackFiles, KeepDSD)
     EXPECT_EQ(embedded[6 + 5], 0xFA);
 }
 
-TEST(WavPackFiles, TellWhatTheyAre)
+TEST(WavPackFiles, HaveProperties)
 {
     constexpr struct {
         const char *Options;
@@ -183,8 +183,8 @@ TEST(WavPackFiles, HaveTags)
     folder.Run("wvunpack -q -v in.wv");
 }
 
-// The worker makes both files and puts both in place, or neither.
-TEST(WavPackFiles, StayWithTheirCorrectionFiles)
+// The worker must replace both files or neither.
+TEST(WavPackFiles, AreReplacedWithTheirCorrectionFiles)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 3 pinknoise; head -c 300000 in.wav > short.wav;"
@@ -211,7 +211,7 @@ TEST(WavPackFiles, StayWithTheirCorrectionFiles)
     EXPECT_EQ(convert("in.wav", ""), "0\nsong.wv\n");
 }
 
-TEST(WavPackFiles, ThatAreDamagedDoNoHarm)
+TEST(WavPackFiles, SurviveRandomDamage)
 {
     ModuleFolder folder;
     std::mt19937 random;

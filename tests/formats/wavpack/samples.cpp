@@ -1,4 +1,4 @@
-// Audio goes into WavPack files and comes out of them without a change.
+// Encoding and decoding WavPack files must preserve all samples.
 
 #include "support/child.h"
 #include "support/module_folder.h"
@@ -8,7 +8,7 @@
 
 using testing::HasSubstr;
 
-TEST(WavPackSamples, PassUnchanged)
+TEST(WavPackSamples, ArePreserved)
 {
     struct Source {
         const char *Codec;
@@ -42,7 +42,7 @@ TEST(WavPackSamples, PassUnchanged)
     }
 }
 
-TEST(WavPackSamples, FillTheHighBitsOfWiderOnes)
+TEST(WavPackSamples, KeepTheirValidBits)
 {
     ModuleFolder folder;
     for (const auto &[stored, valid] : {std::pair(32, 24), {32, 16}, {24, 20}, {24, 16}, {16, 8}}) {
@@ -57,8 +57,8 @@ TEST(WavPackSamples, FillTheHighBitsOfWiderOnes)
     }
 }
 
-// The header says how many bits lie below the valid ones.
-TEST(WavPackSamples, OfNegativeWidthAreRefused)
+// The header states the number of unused low bits. It may exceed the size of a sample in a damaged file.
+TEST(WavPackSamples, WithInvalidBitsAreRejected)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=0.1 -sample_fmt s16p in.wv");   // without checksums
@@ -71,8 +71,9 @@ TEST(WavPackSamples, OfNegativeWidthAreRefused)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("corrupt?"));
 }
 
-// Other programs leave out the header of the WAV file, which tells them, too.
-TEST(WavPackSamples, StayWithTheirSpeakers)
+// Other programs do not store the header of the WAV file, so the channel mask must be in WavPack's own
+// header.
+TEST(WavPackSamples, KeepTheirChannelMask)
 {
     ModuleFolder folder;
     const auto speakers = [&](const std::string &file) {
@@ -86,7 +87,7 @@ TEST(WavPackSamples, StayWithTheirSpeakers)
     }
 }
 
-TEST(WavPackSamples, OfARangeAreExact)
+TEST(WavPackSamples, InARangeAreExact)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 48000 -c 2 -b 24 in.wav synth 5 pinknoise && wavpack -q in.wav");
@@ -100,8 +101,8 @@ TEST(WavPackSamples, OfARangeAreExact)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
-// The sum that a file carries is that of its source, whatever that looked like.
-TEST(WavPackSamples, AreCheckedAgainstWhatWasEncoded)
+// The stored MD5 sum is that of the source's bytes, whose byte order and sign may differ.
+TEST(WavPackSamples, AreCheckedAgainstTheMD5Sum)
 {
     ModuleFolder folder;
     folder.Run(
@@ -114,7 +115,7 @@ TEST(WavPackSamples, AreCheckedAgainstWhatWasEncoded)
     }
 }
 
-TEST(WavPackSamples, AreNotMissedAtTheStart)
+TEST(WavPackSamples, MissingAtTheStartAreReported)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && wavpack -q in.wav");
@@ -130,7 +131,7 @@ TEST(WavPackSamples, AreNotMissedAtTheStart)
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("what came before is missing"));
 }
 
-TEST(WavPackSamples, ThatAreDamagedFailTheConversion)
+TEST(WavPackSamples, FailTheConversionIfDamaged)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && wavpack -q -m in.wav");
@@ -147,7 +148,7 @@ TEST(WavPackSamples, ThatAreDamagedFailTheConversion)
     }
 }
 
-TEST(WavPackSamples, FailToBeWrittenWhenTheDiskIsFull)
+TEST(WavPackSamples, FailTheConversionIfTheDiskIsFull)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise");

@@ -1,7 +1,7 @@
 #include "formats/framecodec/module/aac_decoder.h"
 
-// The channel count in an AudioSpecificConfig: behind 5 bits of object type and 4 of sample rate, which may
-// both have a longer form.
+// Reads the channel count of an AudioSpecificConfig. It follows 5 bits of object type and 4 bits of sample
+// rate, which both have a longer form.
 static int ChannelsOfConfiguration(const XMem &bytes)
 {
     uint64_t bits = 0;
@@ -37,13 +37,13 @@ bool AACDecoder::Decode(std::span<const uint8_t> packet, XMem &samples)
         coreChannels_ = ChannelsOfADTSHeader(packet);
     if (!LibraryDecoder::Decode(packet, samples))
         return false;
-    // What the first packet says about the channels holds for the stream.
+    // The number of channels must not change within a stream, so that of the first packet is kept.
     isMono_ = isMono_.value_or(Format().Channels == 1);
     hasSBR_ = lastBlocks_ > 1024;
     return true;
 }
 
-// The library gives two channels whenever one might become two by parametric stereo.
+// The library returns two channels for every mono stream that could contain parametric stereo.
 FrameFormat AACDecoder::Format() const
 {
     FrameFormat format = LibraryDecoder::Format();

@@ -16,9 +16,9 @@ public:
 private:
     bool HasPS() const { return context_->profile == FF_PROFILE_AAC_HE_V2; }
 
-    const bool hasHeaders_;
-    const int signalledType_;   // the first object type of the configuration
-    int coreChannels_;          // 0 until an ADTS header has told, and where a list names the channels
-    std::optional<bool> isMono_;
+    const bool hasHeaders_;        // ADTS headers, instead of a configuration
+    const int signalledType_;      // the first object type of the configuration
+    int coreChannels_;             // 0 if unknown: before the first ADTS header, or with a channel list
+    std::optional<bool> isMono_;   // set by the first packet
     bool hasSBR_ = false;
 };

@@ -9,7 +9,7 @@ extern "C" {
 #include <libavcodec/avcodec.h>
 }
 
-// Frees what the codec library made.
+// Frees objects of the codec library.
 struct CodecDeleter {
     void operator()(AVCodecContext *context) const { avcodec_free_context(&context); }
     void operator()(AVFrame *frame) const { av_frame_free(&frame); }
@@ -18,7 +18,7 @@ struct CodecDeleter {
 template <class Object>
 using CodecPointer = std::unique_ptr<Object, CodecDeleter>;
 
-// The library reads its configuration a little beyond the end.
+// The library may read beyond the end of its configuration, which therefore needs padding.
 inline void SetConfiguration(AVCodecContext &context, const XMem &configuration)
 {
     context.extradata_size = configuration.size();

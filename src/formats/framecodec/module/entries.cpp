@@ -6,7 +6,7 @@
 
 FrameDecoder *MakeFrameDecoder(FrameCodec codec, const XMem &configuration, const FrameFormat &format)
 {
-    av_log_set_level(AV_LOG_QUIET);   // damage is told by the caller, in its own words
+    av_log_set_level(AV_LOG_QUIET);   // the callers report damage themselves
     switch (codec) {
     case FrameCodec::AAC:
         return new AACDecoder(configuration);

@@ -15,7 +15,7 @@ LibraryDecoder::LibraryDecoder(AVCodecID codec, const XMem &configuration, const
     context_->bits_per_coded_sample = format.BitsPerSample;
     if (format.Channels > 0)
         av_channel_layout_default(&context_->ch_layout, format.Channels);
-    // Or the library would swallow the first packet of a file in which FAAC has left its name.
+    // Without this flag the library discards the first packet of files that were encoded by FAAC.
     context_->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     OpenCodec(*context_, library);
 }
@@ -23,7 +23,7 @@ LibraryDecoder::LibraryDecoder(AVCodecID codec, const XMem &configuration, const
 bool LibraryDecoder::Decode(std::span<const uint8_t> packet, XMem &samples)
 {
     samples.clear();
-    // The library counts in an int. A file that claims packets so large has none that sounds.
+    // The library stores sizes in an int. Only damaged files have such large packets.
     if (packet.size() > std::numeric_limits<int>::max() - AV_INPUT_BUFFER_PADDING_SIZE)
         return false;
     av_packet_unref(packet_.get());
@@ -44,9 +44,10 @@ FrameFormat LibraryDecoder::Format() const
     return {context_->sample_rate, context_->ch_layout.nb_channels, bits, type == AV_SAMPLE_FMT_FLT};
 }
 
-// Puts the upper bytes of one channel's values where they stand in the blocks.
+// Copies the upper bytes of one channel's values to their positions in interleaved samples.
 template <size_t Bytes>
-static void SpreadChannel(const uint8_t *from, size_t valueBytes, int count, uint8_t *to, size_t blockBytes)
+static void InterleaveChannel(const uint8_t *from, size_t valueBytes, int count, uint8_t *to,
+                              size_t blockBytes)
 {
     from += valueBytes - Bytes;
     for (int i = 0; i < count; ++i)
@@ -56,13 +57,13 @@ static void SpreadChannel(const uint8_t *from, size_t valueBytes, int count, uin
 void LibraryDecoder::AppendFrame(XMem &samples)
 {
     lastBlocks_ = frame_->nb_samples;
-    constexpr decltype(&SpreadChannel<1>) Spread[] = {SpreadChannel<1>, SpreadChannel<2>, SpreadChannel<3>,
-                                                      SpreadChannel<4>};
+    constexpr decltype(&InterleaveChannel<1>) Interleave[] = {InterleaveChannel<1>, InterleaveChannel<2>,
+                                                              InterleaveChannel<3>, InterleaveChannel<4>};
     const FrameFormat format = Format();
     const size_t blockBytes = format.BlockBytes(), bytes = blockBytes / format.Channels;
     const size_t valueBytes = av_get_bytes_per_sample(context_->sample_fmt), old = samples.size();
     samples.resize(old + frame_->nb_samples * blockBytes);
     for (int channel = 0; channel < format.Channels; ++channel)
-        Spread[bytes - 1](frame_->extended_data[channel], valueBytes, frame_->nb_samples,
-                          &samples[old + channel * bytes], blockBytes);
+        Interleave[bytes - 1](frame_->extended_data[channel], valueBytes, frame_->nb_samples,
+                              &samples[old + channel * bytes], blockBytes);
 }

@@ -2,7 +2,7 @@
 
 #include "formats/framecodec/module/codec_context.h"
 
-// A decoder of the codec library, from packets to blocks.
+// Decodes packets with one of the decoders of the codec library.
 class LibraryDecoder : public FrameDecoder
 {
 public:
@@ -16,7 +16,7 @@ protected:
     CodecPointer<AVCodecContext> context_;
     CodecPointer<AVPacket> packet_;
     CodecPointer<AVFrame> frame_;
-    int lastBlocks_ = 0;   // of the last frame that came
+    int lastBlocks_ = 0;   // length of the last decoded packet
 
 private:
     void AppendFrame(XMem &samples);

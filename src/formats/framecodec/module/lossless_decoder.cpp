@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-// The library wants the whole "alac" box.
+// The library expects the whole "alac" box.
 static XMem BoxOf(const XMem &configuration)
 {
     if (configuration.size() < 24)
@@ -30,6 +30,6 @@ bool LosslessDecoder::Decode(std::span<const uint8_t> packet, XMem &samples)
 {
     if (LibraryDecoder::Decode(packet, samples) || IsEmptyPacket(packet))
         return true;
-    const XMem marked = WithEndMark(packet, Format(), blocksPerPacket_);
-    return !marked.empty() && LibraryDecoder::Decode(marked, samples);
+    const XMem completed = WithEndElement(packet, Format(), blocksPerPacket_);
+    return !completed.empty() && LibraryDecoder::Decode(completed, samples);
 }

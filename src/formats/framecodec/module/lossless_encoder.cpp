@@ -24,7 +24,7 @@ void LosslessEncoder::OpenLibrary()
     context_->sample_rate = format_.SampleRate;
     context_->sample_fmt = format_.BitsPerSample == 16 ? AV_SAMPLE_FMT_S16P : AV_SAMPLE_FMT_S32P;
     context_->bits_per_raw_sample = format_.BitsPerSample;
-    // Of the layouts with that many channels the encoder knows one.
+    // The encoder supports one layout for each number of channels.
     const AVChannelLayout *layout = library->ch_layouts;
     while (layout->nb_channels && layout->nb_channels != format_.Channels)
         ++layout;
@@ -38,9 +38,9 @@ void LosslessEncoder::OpenLibrary()
         throw std::bad_alloc();
 }
 
-// Gathers one channel's samples in the upper bytes of the library's values.
+// Copies one channel of interleaved samples to the upper bytes of the library's values.
 template <size_t Bytes>
-static void GatherChannel(const uint8_t *from, size_t blockBytes, size_t count, uint8_t *to)
+static void ExtractChannel(const uint8_t *from, size_t blockBytes, size_t count, uint8_t *to)
 {
     constexpr size_t ValueBytes = Bytes == 2 ? 2 : 4;
     for (size_t i = 0; i < count; ++i) {
@@ -60,9 +60,9 @@ bool LosslessEncoder::Encode(const void *samples, size_t blocks, XMem &packet)
         throw std::bad_alloc();
     const size_t blockBytes = format_.BlockBytes(), bytes = blockBytes / format_.Channels;
     for (int channel = 0; channel < format_.Channels; ++channel)
-        (bytes == 2 ? GatherChannel<2>
-                    : GatherChannel<3>)(static_cast<const uint8_t *>(samples) + channel * bytes, blockBytes,
-                                        blocks, frame_->extended_data[channel]);
+        (bytes == 2 ? ExtractChannel<2>
+                    : ExtractChannel<3>)(static_cast<const uint8_t *>(samples) + channel * bytes, blockBytes,
+                                         blocks, frame_->extended_data[channel]);
     frame_->nb_samples = blocks;
     if (avcodec_send_frame(context_.get(), frame_.get()) < 0 ||
         avcodec_receive_packet(context_.get(), packet_.get()) < 0)
@@ -76,16 +76,18 @@ XMem LosslessEncoder::Configuration() const
     XMem bytes;
     AppendBigEndian(bytes, BlocksPerPacket);
     AppendBigEndian(bytes, 0, 1);
-    for (const int value : {format_.BitsPerSample, 40, 10, 14, format_.Channels})
+    constexpr int historyMultiplier = 40, initialHistory = 10, riceLimit = 14;
+    for (const int value :
+         {format_.BitsPerSample, historyMultiplier, initialHistory, riceLimit, format_.Channels})
         AppendBigEndian(bytes, value, 1);
-    AppendBigEndian(bytes, 255, 2);
-    AppendBigEndian(bytes, 0);   // the largest packet, and
-    AppendBigEndian(bytes, 0);   // the bit rate: known only at the end
+    AppendBigEndian(bytes, 255, 2);   // maximal run, which decoders ignore
+    AppendBigEndian(bytes, 0);        // size of the largest packet: unknown
+    AppendBigEndian(bytes, 0);        // bit rate: unknown
     AppendBigEndian(bytes, format_.SampleRate);
     if (format_.Channels <= 2)
         return bytes;
 
-    // The number of channels alone does not say which they are. Their names are numbers of the format.
+    // The layouts of 3 to 8 channels, by their numbers in the format's channel layout tags.
     constexpr uint32_t Layouts[] = {113, 116, 120, 124, 142, 127};
     AppendBigEndian(bytes, 24);
     for (const char letter : {'c', 'h', 'a', 'n'})

@@ -14,7 +14,7 @@ private:
     void OpenLibrary();
 
     const FrameFormat format_;
-    CodecPointer<AVCodecContext> context_;   // none for 32 bits, which the library can't compress
+    CodecPointer<AVCodecContext> context_;   // null for 32 bits, which the library can't compress
     CodecPointer<AVFrame> frame_;
     CodecPointer<AVPacket> packet_;
 };

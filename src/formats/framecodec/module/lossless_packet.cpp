@@ -8,7 +8,7 @@ namespace
 
 enum Element { Single = 0, Pair = 1, LowFrequency = 3, End = 7 };
 
-// The channels of a WAVE file in the order of the packets, for each number of channels.
+// For each number of channels, the indexes of a WAVE file's channels in the order of the packets.
 constexpr std::array<int, 8> Order[] = {{0},
                                         {0, 1},
                                         {2, 0, 1},
@@ -61,19 +61,19 @@ private:
 
 }   // namespace
 
-// Every channel is an element of its own: some decoders refuse pairs of 32 bits.
+// Each channel has its own element, since some decoders reject pairs with 32 bits.
 XMem PackUncompressed(const FrameFormat &format, const void *samples, size_t blocks)
 {
     const size_t blockBytes = format.BlockBytes(), bytes = blockBytes / format.Channels;
-    const bool isShort = blocks != FrameEncoder::BlocksPerPacket;
+    const bool statesLength = blocks != FrameEncoder::BlocksPerPacket;
     BitWriter writer;
     for (int i = 0; i < format.Channels; ++i) {
         writer.Put(Single, 3);
         writer.Put(i, 4);
         writer.Put(0, 12);
-        writer.Put(isShort, 1);
+        writer.Put(statesLength, 1);
         writer.Put(1, 3);   // not compressed
-        if (isShort)
+        if (statesLength)
             writer.Put(blocks, 32);
         auto *at = static_cast<const uint8_t *>(samples) + Order[format.Channels - 1][i] * bytes;
         for (size_t block = 0; block < blocks; ++block, at += blockBytes) {
@@ -92,13 +92,13 @@ bool IsEmptyPacket(std::span<const uint8_t> packet)
     BitReader reader(packet);
     const uint32_t element = reader.Take(3);
     reader.Take(16);
-    const bool isShort = reader.Take(1);
+    const bool statesLength = reader.Take(1);
     reader.Take(3);
-    return packet.size() >= headerBytes && (element == Single || element == Pair) && isShort &&
+    return packet.size() >= headerBytes && (element == Single || element == Pair) && statesLength &&
            reader.Take(32) == 0;
 }
 
-XMem WithEndMark(std::span<const uint8_t> packet, const FrameFormat &format, uint32_t blocksPerPacket)
+XMem WithEndElement(std::span<const uint8_t> packet, const FrameFormat &format, uint32_t blocksPerPacket)
 {
     BitReader reader(packet);
     for (int channels = format.Channels; channels > 0;) {
@@ -106,20 +106,20 @@ XMem WithEndMark(std::span<const uint8_t> packet, const FrameFormat &format, uin
         if (element != Single && element != Pair && element != LowFrequency)
             return {};
         reader.Take(16);
-        const bool isShort = reader.Take(1);
+        const bool statesLength = reader.Take(1);
         const bool isUncompressed = reader.Take(3) == 1;
         if (!isUncompressed)
             return {};
-        const uint64_t blocks = isShort ? reader.Take(32) : blocksPerPacket;
+        const uint64_t blocks = statesLength ? reader.Take(32) : blocksPerPacket;
         const int count = element == Pair ? 2 : 1;
         reader.Position += blocks * count * format.BitsPerSample;
         channels -= count;
     }
     if (reader.Position > 8 * packet.size())
         return {};
-    XMem marked(packet.begin(), packet.end());
-    marked.push_back(0);
+    XMem completed(packet.begin(), packet.end());
+    completed.push_back(0);
     for (int i = 0; i < 3; ++i, ++reader.Position)
-        marked[reader.Position / 8] |= 0x80 >> reader.Position % 8;
-    return marked;
+        completed[reader.Position / 8] |= 0x80 >> reader.Position % 8;
+    return completed;
 }

@@ -2,11 +2,12 @@
 
 #include "formats/framecodec/frame_codec.h"
 
-// A packet that holds the samples as they are.
+// Makes a packet of uncompressed samples.
 XMem PackUncompressed(const FrameFormat &format, const void *samples, size_t blocks);
 
-// Some encoders leave out the mark behind the last element of such packets. Answers the packet with it, or
-// nothing when this is none of them.
-XMem WithEndMark(std::span<const uint8_t> packet, const FrameFormat &format, uint32_t blocksPerPacket);
-// Whether it says that it has no frames. Some encoders end with one, which the library refuses.
+// Some encoders omit the end element of uncompressed packets. Returns such a packet with the element added,
+// or nothing for all other packets.
+XMem WithEndElement(std::span<const uint8_t> packet, const FrameFormat &format, uint32_t blocksPerPacket);
+// Whether the packet states a length of 0. Some encoders end a file with such a packet, which the library
+// rejects.
 bool IsEmptyPacket(std::span<const uint8_t> packet);
