@@ -106,7 +106,8 @@ XStr Object::NameAt(int64_t index) const
 
 AnyType &Object::Add(XStr name, AnyType value)
 {
-    return members_.emplace_back(std::move(name), std::move(value)).Value;
+    members_.push_back({std::move(name), std::move(value)});
+    return members_.back().Value;
 }
 
 Object &Object::AddObject(XStr name)

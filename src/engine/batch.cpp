@@ -18,10 +18,11 @@ namespace
 // Removes the effects that have the property from the chain.
 DSPChain TakeOut(DSPChain &chain, Property::Name property)
 {
-    const auto taken = std::ranges::stable_partition(
-        chain, [&](const ChainEffect &effect) { return !GetEffectProperty(effect, property); });
-    DSPChain effects(taken.begin(), taken.end());
-    chain.erase(taken.begin(), taken.end());
+    const auto taken = std::stable_partition(chain.begin(), chain.end(), [&](const ChainEffect &effect) {
+        return !GetEffectProperty(effect, property);
+    });
+    DSPChain effects(taken, chain.end());
+    chain.erase(taken, chain.end());
     return effects;
 }
 

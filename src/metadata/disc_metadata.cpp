@@ -42,11 +42,10 @@ void ShrinkDiscArtwork(TrackTags &tracks, const XStr &profileKey)
 
     while (!pictures.empty()) {
         XMem *const first = pictures.front();
-        const auto copies =
-            std::ranges::partition(pictures, [&](const XMem *other) { return *other != *first; });
+        const auto copies = std::partition(pictures.begin(), pictures.end(),
+                                           [&](const XMem *other) { return *other != *first; });
         if (ShrinkImageBytes(*first, pixels, kilobytes))
-            for (XMem *copy : copies)
-                *copy = *first;
-        pictures.erase(copies.begin(), copies.end());
+            std::for_each(copies, pictures.end(), [&](XMem *copy) { *copy = *first; });
+        pictures.erase(copies, pictures.end());
     }
 }

@@ -57,7 +57,7 @@ void ApplyPictures(NTag &tag, NTag &found, bool keepExisting)
     removeTypesOf(pictures, others);
     pictures.insert(pictures.end(), others.begin(), others.end());
     // The front cover comes first, because rips save the first picture as the cover file.
-    std::ranges::stable_partition(pictures, &QXArtworkElem::isFrontCover);
+    std::stable_partition(pictures.begin(), pictures.end(), std::mem_fn(&QXArtworkElem::isFrontCover));
     setArtworks(tag, pictures);
 }
 

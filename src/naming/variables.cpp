@@ -137,8 +137,8 @@ static XStr HarmlessTagOptions(const XStr &options)
                                             L"arttojpg", L"maxart",    L"scripttags"};
     XListElementValue harmless;
     for (const auto &[name, value] : XListElementValue(options))
-        if (std::ranges::none_of(others,
-                                 [&](std::wstring_view other) { return name.StartsWith(other, true); }))
+        if (std::ranges::none_of(
+                others, [&name = name](std::wstring_view other) { return name.StartsWith(other, true); }))
             harmless.Add(name, value);
     return harmless.ToCommandLine();
 }

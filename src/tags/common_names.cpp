@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <ranges>
 
 namespace
 {
@@ -51,9 +50,17 @@ bool SameWords(std::wstring_view name, const wchar_t *known)
     constexpr std::wstring_view windowsMedia = L"WM/";
     if (name.starts_with(windowsMedia))
         name.remove_prefix(windowsMedia.size());
-    const auto letters = std::views::filter([](wchar_t c) { return !IsSeparator(c); });
-    return known &&
-           std::ranges::equal(name | letters, std::wstring_view(known) | letters, {}, ToLower, ToLower);
+    if (!known)
+        return false;
+    const wchar_t *const end = known + std::wstring_view(known).size();
+    for (auto c = name.begin();; ++c, ++known) {
+        c = std::find_if_not(c, name.end(), IsSeparator);
+        known = std::find_if_not(known, end, IsSeparator);
+        if (c == name.end() || known == end)
+            return c == name.end() && known == end;
+        if (ToLower(*c) != ToLower(*known))
+            return false;
+    }
 }
 
 const CommonName *FindRow(const XStr &name)

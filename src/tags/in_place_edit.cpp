@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
-#include <ranges>
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -131,10 +130,10 @@ int InPlaceEdit::ApplyInChild(int64_t size)
 // Restores the old bytes as far as possible. The edit has failed already, so that errors are ignored.
 void InPlaceEdit::Restore()
 {
-    for (const Step &step : steps_ | std::views::reverse) {
-        XMem current(step.OldBytes.size());
-        if (!file_.ReadAt(step.Offset, current.data(), current.size()) || current != step.OldBytes)
-            (void)file_.WriteAt(step.Offset, step.OldBytes.data(), step.OldBytes.size());
+    for (auto step = steps_.rbegin(); step != steps_.rend(); ++step) {
+        XMem current(step->OldBytes.size());
+        if (!file_.ReadAt(step->Offset, current.data(), current.size()) || current != step->OldBytes)
+            (void)file_.WriteAt(step->Offset, step->OldBytes.data(), step->OldBytes.size());
     }
     if (file_.GetSize() != oldSize_)
         (void)file_.SetSize(oldSize_);

@@ -4,7 +4,6 @@
 #include "tags/in_place_edit.h"
 
 #include <algorithm>
-#include <ranges>
 
 using Replacements = std::span<const ByteReplacement>;
 
@@ -32,8 +31,8 @@ static bool ReplaceInPlace(XFile &file, int64_t size, Replacements head, Replace
         return false;
     InPlaceEdit edit(file);
     edit.Write(tailStart, newTail);
-    for (const ByteReplacement &replacement : head | std::views::reverse)
-        edit.Write(replacement.Offset, replacement.Bytes);
+    for (auto replacement = head.rbegin(); replacement != head.rend(); ++replacement)
+        edit.Write(replacement->Offset, replacement->Bytes);
     return edit.Commit(tailStart + std::ssize(newTail));
 }
 
@@ -84,8 +83,8 @@ bool ReplaceBytes(XFile &file, Replacements replacements)
         return ReplaceInPlace(file, size, head, tail);
     if (!file.IsTemporary && file.HasPath())
         return ReplaceInNewFile(file, replacements);
-    return std::ranges::all_of(replacements | std::views::reverse,
-                               [&file](const ByteReplacement &one) { return ReplaceByShifting(file, one); });
+    return std::all_of(replacements.rbegin(), replacements.rend(),
+                       [&file](const ByteReplacement &one) { return ReplaceByShifting(file, one); });
 }
 
 bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, XMem bytes)

@@ -44,7 +44,8 @@ bool XWorkerProcess::StartWithDescriptors(const XStrList &arguments, int input, 
     program.Environment = MakeEnvironment(m_env);
     program.Folder = PathToOS(m_folder);
     program.LeadsGroup = m_leadsGroup;
-    std::ranges::copy(std::initializer_list{input, output, errors}, program.Streams);
+    const int streams[] = {input, output, errors};
+    std::ranges::copy(streams, program.Streams);
     const pid_t child = StartChild(program);
     m_Process = std::max(child, 0);
     return child > 0;

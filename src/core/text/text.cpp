@@ -21,8 +21,10 @@ size_t Search(std::wstring_view text, std::wstring_view needle, size_t from, boo
 {
     if (!noCase)
         return text.find(needle, from);
-    const auto found = std::ranges::search(text.substr(from), needle, {}, FoldCase, FoldCase);
-    const size_t place = static_cast<size_t>(found.begin() - text.begin());
+    const std::wstring_view rest = text.substr(from);
+    const auto found = std::search(rest.begin(), rest.end(), needle.begin(), needle.end(),
+                                   [](wchar_t a, wchar_t b) { return FoldCase(a) == FoldCase(b); });
+    const size_t place = from + static_cast<size_t>(found - rest.begin());
     return place + needle.size() <= text.size() ? place : std::wstring_view::npos;
 }
 

@@ -49,7 +49,7 @@ bool ReadEffects(WorkerOptions &options)
         options.BatchId = options.OwnBatch.BatchID;
         options.Effects = ParseDSPChain(options.OwnBatch.DSPEffects);
     }
-    std::ranges::stable_partition(options.Effects, [](const ChainEffect &effect) {
+    std::stable_partition(options.Effects.begin(), options.Effects.end(), [](const ChainEffect &effect) {
         return !GetEffectProperty(effect, Property::RunsLast);
     });
     return true;

@@ -8,7 +8,6 @@
 #include <zlib.h>
 
 #include <algorithm>
-#include <ranges>
 
 namespace
 {
@@ -111,8 +110,8 @@ public:
             for (size_t c = 0; c < channels_; ++c)
                 values_[c][i] = residuals_[c].Decode(local);
         decoder = local;
-        for (const auto &filter : filters_ | std::views::reverse)
-            filter->Decode({values_, channels_}, count);
+        for (auto filter = filters_.rbegin(); filter != filters_.rend(); ++filter)
+            (*filter)->Decode({values_, channels_}, count);
 
         for (size_t i = 0; i < count; ++i) {
             if (channels_ == 1) {

@@ -44,5 +44,5 @@ private:
     Section section_ = Section::Start;
     int64_t decodedNumber_ = -1;
     bool isPacketTruncated_ = false;   // the last packet, at the end of the file
-    XStrList truncatedPacketErrors_;
+    XStrList truncatedPacketErrors_;   // messages that are ignored, since that packet causes them
 };

@@ -19,7 +19,7 @@ public:
     // were concatenated, they would decode only a part. This function reads the whole file; after that, Read
     // returns a different number for each stream.
     void MakeSerialsUnique();
-    bool IsStartMissing = false;   // of the audio, as far as the former saw
+    bool IsStartMissing = false;   // set by MakeSerialsUnique: pages are missing before the first audio
 
     size_t Read(void *buffer, size_t length);
     bool HasFailed = false;   // whether the last Read has; the libraries can't distinguish that from the end

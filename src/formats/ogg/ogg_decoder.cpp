@@ -76,7 +76,7 @@ void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
 {
     const Ending ending = FindEnding();
     if (isStartMissing_)
-        TellMissingStart();
+        WarnMissingStart();
     if (ending == Ending::InsidePage)
         WarnTruncated();
     stream_.IsEstimate = ending == Ending::Flagged;

@@ -11,7 +11,7 @@ static XMediaFile &File(void *id)
 
 static int SeekRelative(void *id, int64_t delta, int mode)
 {
-    using enum XMediaFile::Where;
+    using enum XFile::Where;
     return File(id).Seek(delta, mode == SEEK_SET ? Start : mode == SEEK_END ? End : Current) ? 0 : -1;
 }
 

@@ -6,7 +6,7 @@
 #include "tags/id3/field_table.h"
 
 #include <algorithm>
-#include <ranges>
+#include <functional>
 #include <set>
 #include <stdexcept>
 
@@ -280,8 +280,7 @@ void TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) c
     if (tagSize(bytes) != 0)
         parsed = parseTag(bytes);
     // Existing padding is no reason to move the audio either.
-    const size_t oldPadding =
-        std::ranges::find_if(bytes | std::views::reverse, std::identity()) - bytes.rbegin();
+    const size_t oldPadding = std::find_if(bytes.rbegin(), bytes.rend(), std::identity()) - bytes.rbegin();
     const std::vector<frame> oldFrames = parsed.frames;
     if (!RemoveFieldsFrom(parsed, removed) && tag.Tags.empty())
         return;

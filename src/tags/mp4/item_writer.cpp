@@ -3,7 +3,6 @@
 #include "tags/mp4/items.h"
 
 #include <algorithm>
-#include <ranges>
 #include <set>
 
 namespace lib4pm
@@ -130,14 +129,18 @@ bool ItemListWriter::KeepItems(const XStr &field)
 {
     const auto stored = std::ranges::find_if(
         old_.Fields, [&field](const StoredField &old) { return old.Name.Equals(field, true); });
-    const auto belongs = std::views::filter([&field](const STInternalTag &element) {
-        return IsAlbumArtName(element.Name) ? field == PicturesField : element.Name.Equals(field, true);
-    });
-    const auto same = [](const STInternalTag &a, const STInternalTag &b) {
-        return a.Value == b.Value && a.Data == b.Data;
+    const auto findElements = [&field](const NTag &tags) {
+        std::vector<const STInternalTag *> found;
+        for (const STInternalTag &element : tags.Tags)
+            if (IsAlbumArtName(element.Name) ? field == PicturesField : element.Name.Equals(field, true))
+                found.push_back(&element);
+        return found;
+    };
+    const auto same = [](const STInternalTag *a, const STInternalTag *b) {
+        return a->Value == b->Value && a->Data == b->Data;
     };
     if (stored == old_.Fields.end() ||
-        !std::ranges::equal(tags_.Tags | belongs, old_.Tags.Tags | belongs, same))
+        !std::ranges::equal(findElements(tags_), findElements(old_.Tags), same))
         return false;
     if (kept_.insert(&*stored).second)
         out_.WriteBytes(stored->Items);

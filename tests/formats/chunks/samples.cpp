@@ -192,7 +192,8 @@ TEST(Samples, CanBeMP3)
     };
     EXPECT_EQ(readInfo().Lengthmsec, 100000 * 1000 / 44100);
     EXPECT_EQ(readInfo().bps, 176400 * 8);
-    *std::ranges::search(file, std::string_view("fact")).begin() = 'x';
+    constexpr std::string_view fact = "fact";
+    *std::search(file.begin(), file.end(), fact.begin(), fact.end()) = 'x';
     folder.Write("no rate.wav", file);
     EXPECT_EQ(readInfo().Lengthmsec, 0) << "nobody knows it";
     EXPECT_EQ(folder.Decode("no rate.wav"), noise);

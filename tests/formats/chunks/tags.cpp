@@ -149,7 +149,7 @@ TEST_F(Tags, BeforeTheAudioMoveItOnlyOnce)
     folder.Choose(L"Tagging\\Wave64LISTPos", 1);
     const auto audioBegins = [&](const char *file) {
         const XMem bytes = folder.Read(file);
-        return std::ranges::search(bytes, noise).begin() - bytes.begin();
+        return std::search(bytes.begin(), bytes.end(), noise.begin(), noise.end()) - bytes.begin();
     };
     for (const char *file : {"song.wav", "song.w64"}) {
         ASSERT_TRUE(folder.WriteTags(file, MakeTags()));

@@ -194,7 +194,8 @@ TEST(AACFiles, OfFAACKeepTheirFirstPacket)
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -metadata title=Song -c:a aac whole.m4a");
     XMem file = folder.Read("whole.m4a");
-    const auto name = std::ranges::search(file, std::string_view("Lavc")).begin();
+    constexpr std::string_view encoder = "Lavc";
+    const auto name = std::search(file.begin(), file.end(), encoder.begin(), encoder.end());
     ASSERT_NE(name, file.end());
     std::ranges::copy(std::string_view(" libfaac 1.30"), name);
     folder.Write("faac.m4a", file);

@@ -97,7 +97,7 @@ TEST(WavPackFiles, IgnoreAWrongWaveHeader)
     config.bytes_per_sample = 4;
     std::vector<int32_t> samples(8 * 8000, 1 << 30);
     const auto headerSize =
-        static_cast<uint32_t>(std::ranges::search(wave, XMem(10, 'd')).begin() - wave.begin());
+        static_cast<uint32_t>(std::search_n(wave.begin(), wave.end(), 10, 'd') - wave.begin());
     ASSERT_TRUE(WavpackAddWrapper(context.get(), wave.data(), headerSize) &&
                 WavpackSetConfiguration64(context.get(), &config, 8000, nullptr) &&
                 WavpackPackInit(context.get()) && WavpackPackSamples(context.get(), samples.data(), 8000) &&

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <span>
 #include <utility>
 
 namespace
@@ -200,7 +201,9 @@ XMem Drive::FullTOC() const
     const int sessions = disc_->Tracks.back().Session;
     AppendNumbers(bytes, {1, sessions});
     for (int session = 1; session <= sessions; ++session) {
-        const auto tracks = std::ranges::equal_range(disc_->Tracks, session, {}, &DiscImage::Track::Session);
+        const std::span tracks(
+            std::ranges::lower_bound(disc_->Tracks, session, {}, &DiscImage::Track::Session),
+            std::ranges::upper_bound(disc_->Tracks, session, {}, &DiscImage::Track::Session));
         const auto addEntry = [&](const DiscImage::Track &track, int point, std::array<uint8_t, 3> time) {
             AppendNumbers(bytes, {session, 0x10 | track.Control, 0, point, 0, 0, 0, 0});
             Append(bytes, time);

@@ -95,7 +95,7 @@ TEST(MP4Samples, AllocateNothingForImpossibleCounts)
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=3 -c:a alac -frag_duration 1000000 file.mp4");
     XMem bytes = folder.Read("file.mp4");
     for (const std::string_view table : {"stsz", "stts"}) {
-        const auto name = std::ranges::search(bytes, table).begin();
+        const auto name = std::search(bytes.begin(), bytes.end(), table.begin(), table.end());
         ASSERT_NE(name, bytes.end());
         std::fill_n(name + 12, 4, 0xFF);   // number of samples
         if (table == "stsz")
