@@ -2,12 +2,12 @@
 
 #include <cstdint>
 
-// What the quality settings of the AAC encoders come to, in kbit/s.
+// Estimates the bit rates for the quality settings of the AAC encoders, in kbit/s.
 
-// Modes 1 to 5 of an audio object type: 2 for AAC-LC, 5 for HE-AAC, 29 for its second version. 0 for a mode
-// that the type doesn't have.
+// Returns the bit rate for the modes 1 to 5 of an audio object type: 2 for AAC-LC, 5 for HE-AAC, 29 for
+// HE-AAC v2. Returns 0 if the type doesn't have the mode.
 uint32_t AACModeBitRate(int64_t objectType, int64_t mode, uint32_t channels);
 
-// Qualities 0 to 127, for two channels.
+// Returns the bit rate of two channels for the qualities 0 to 127.
 enum class AACFormat { LC, HE, HEv2 };
 uint32_t AACQualityBitRate(uint32_t quality, AACFormat format);

@@ -2,13 +2,13 @@
 
 #include "audio/wave_format.h"
 
-// Interleaved samples with their format, in memory of the block's own or borrowed from someone else, who must
-// keep it as long as the block is used.
+// A block of interleaved samples with their format. The block either owns its memory or references that of
+// the caller, which must then stay valid while the block is used.
 class XAudioBlock
 {
 public:
     XWaveFormat Format;
-    uint32_t Used = 0;   // bytes of valid samples, Capacity() at most
+    uint32_t Used = 0;   // number of valid bytes, at most Capacity()
 
     XAudioBlock() = default;
     XAudioBlock(const void *data, uint32_t bytes, const XWaveFormat &format, bool borrow)
@@ -31,20 +31,20 @@ public:
         Set(other.Data(), other.Used, other.Format, borrow);
     }
 
-    // Gives the block memory of its own. With keep the valid samples stay, without it there are none yet.
-    // False, and nothing changed, when that is more than a block can hold.
+    // Allocates memory owned by the block. With keep, the valid samples are preserved; otherwise the block
+    // becomes empty. Returns false and changes nothing if the size exceeds the maximum of a block.
     bool Allocate(uint64_t bytes, bool keep = false);
     bool AllocateFrames(uint64_t frames, bool keep = false);
     bool SetFormatAndAllocateFrames(uint64_t frames, const XWaveFormat &format, bool keep = false);
-    void FillSilence();   // the whole capacity
+    void FillSilence();   // fills the whole capacity
 
-    // Copies frames into the block, from a frame of the source to a frame of the block, which grows when it
-    // must. False when there would be a gap or too much.
+    // Copies frames from the given frame of the source to the given frame of the block, which is extended if
+    // necessary. Returns false if this would leave a gap or exceed the maximum size.
     bool WriteFrames(const void *source, uint64_t frames, uint64_t sourceFrame, uint64_t destinationFrame);
 
-    // Becomes the source's samples in another type, or borrows them when they are of that type already.
-    // Narrower integers lose their low bits. False when one of the types is not PCM of 8, 16, 24 or 32 bits
-    // nor float of 32 or 64.
+    // Converts the samples of the source to another type, or references them if they have that type already.
+    // Narrower integers lose their low bits. Returns false unless both types are PCM with 8, 16, 24 or 32
+    // bits, or float with 32 or 64 bits.
     bool ConvertSampleType(const XAudioBlock &source, uint16_t bits, bool toFloat);
     static bool CanConvertSampleType(const XWaveFormat &format, uint16_t bits, bool toFloat);
 

@@ -6,16 +6,16 @@ void XAudioRebuffer::Append(const XAudioBlock &block)
 {
     if (block.Format->wBitsPerSample)
         output_.Format = block.Format;
-    bytes_.erase(bytes_.begin(), bytes_.begin() + static_cast<std::ptrdiff_t>(taken_));
-    taken_ = 0;
+    bytes_.erase(bytes_.begin(), bytes_.begin() + static_cast<std::ptrdiff_t>(consumed_));
+    consumed_ = 0;
     bytes_.insert(bytes_.end(), block.Data(), block.Data() + block.Used);
 }
 
 XAudioBlock &XAudioRebuffer::Take(uint32_t bytes)
 {
     bytes = std::min(bytes, Pending());
-    output_.Set(bytes_.data() + taken_, bytes, Format(), true);
-    taken_ += bytes;
+    output_.Set(bytes_.data() + consumed_, bytes, Format(), true);
+    consumed_ += bytes;
     return output_;
 }
 
@@ -27,5 +27,5 @@ XAudioBlock &XAudioRebuffer::TakeFrames(uint32_t frames)
 void XAudioRebuffer::Clear()
 {
     bytes_.clear();
-    taken_ = 0;
+    consumed_ = 0;
 }

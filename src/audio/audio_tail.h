@@ -2,13 +2,13 @@
 
 #include "audio/audio_block.h"
 
-// Keeps the most recent stretch of the audio pushed through it.
+// Keeps the most recent part of an audio stream.
 class XAudioTail
 {
 public:
     void Init(int64_t milliseconds, const XWaveFormat &format);
     void Push(const void *bytes, size_t count);
-    XAudioBlock AsBlock() const;   // borrows the kept bytes
+    XAudioBlock AsBlock() const;   // references the stored bytes
 
 private:
     XWaveFormat format_;

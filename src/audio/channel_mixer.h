@@ -4,18 +4,18 @@
 
 #include <array>
 
-// Mixes audio of 1 to 8 channels to another number of channels, by fixed gains between the speakers' places.
+// Mixes 1 to 8 channels to another number of channels, with fixed gains that depend on speaker positions.
 class XAudioChannelMixer
 {
 public:
     static constexpr int MaxChannels = 8;
-    using Gains = std::array<std::array<double, MaxChannels>, MaxChannels>;   // [output][input]
+    using Gains = std::array<std::array<double, MaxChannels>, MaxChannels>;   // indexed by output, then input
 
-    // Whether a stream of that format can be mixed. Equal counts always can.
+    // Returns whether audio of this format can be mixed. Equal channel counts are always possible.
     static bool Setup(const XWaveFormat &input, uint16_t channels);
     static Gains BuildMatrix(int inputChannels, int outputChannels);
 
-    // Equal counts borrow the block's samples. For the options see XSampleView.
+    // If the channel counts are equal, the output references the block's samples. Options: see XSampleView.
     bool Mix(const XAudioBlock &block, uint16_t channels, std::wstring_view options = {});
     XAudioBlock &OutputBlock() { return output_; }
 

@@ -3,9 +3,10 @@
 #include <complex>
 #include <cstddef>
 
-// The real Fourier transform of a block whose length is a power of two, in place. Forward (direction >= 0)
-// turns samples x into R[k] + i I[k] = sum of x[j] e^(+2 pi i jk/n), packed as R[0], R[n/2], R[1], I[1],
-// R[2], I[2] and so on. Backward takes that packing; the way there and back multiplies by n/2.
+// The Fourier transform of real samples, in place. The length n must be a power of two. Forward (direction >=
+// 0), the samples x become R[k] + i I[k] = sum of x[j] e^(+2 pi i jk/n), stored as R[0], R[n/2], R[1], I[1],
+// R[2], I[2] and so on. Backward, this format is converted to samples again. Both transforms together
+// multiply the samples by n/2.
 template <class Real>   // float or double
 class XRealFFT
 {
@@ -13,7 +14,7 @@ public:
     static void Transform(size_t n, int direction, Real *data);
 };
 
-// The transforms of interleaved channels, of any length and without scaling: frames to length / 2 + 1 bins
-// for each channel, interleaved alike, and back.
+// Transforms interleaved channels of any length, without scaling. The length frames become length / 2 + 1
+// bins for each channel, also interleaved, and back.
 void TransformToBins(const double *frames, size_t length, size_t channels, std::complex<double> *bins);
 void TransformFromBins(const std::complex<double> *bins, size_t length, size_t channels, double *frames);

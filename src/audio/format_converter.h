@@ -3,19 +3,19 @@
 #include "audio/channel_mixer.h"
 #include "audio/resampling/resampler.h"
 
-// What a module puts in front of itself to get audio in the format that it wants: converts the sample type,
-// then the number of channels, then the sample rate. The option string chooses the resampler and how samples
-// are written; callers take it from the settings "GlobalResampler" and "GlobalDither".
+// Converts the sample type, the number of channels and the sample rate, in this order. Modules use it to get
+// audio in the format that they need. The options choose the resampler and the dither; callers take them from
+// the settings "GlobalResampler" and "GlobalDither".
 class XAudioFormatConverter
 {
 public:
-    // Whether the conversion is possible. Starts a new stream.
+    // Starts a new stream. Returns whether the conversion is possible.
     bool Setup(const XWaveFormat &input, const XWaveFormat &output, std::wstring_view options = {});
-    // Converts the next block of the stream, the last of which brings out all the rest. Where nothing has to
-    // be converted the output borrows the block's samples.
+    // Converts the next block of the stream. The last block also returns all delayed frames. If nothing has
+    // to be converted, the output references the samples of the block.
     bool Convert(const XAudioBlock &block, const XWaveFormat &output, bool last,
                  std::wstring_view options = {});
-    XAudioBlock &OutputBlock() { return *output_; }   // good until the next call
+    XAudioBlock &OutputBlock() { return *output_; }   // valid until the next call
     void Reset();
 
 private:

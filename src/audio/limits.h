@@ -2,6 +2,7 @@
 
 #include "audio/wave_format.h"
 
-// Headers of damaged and crafted files claim rates and channel counts that no audio in use has. Buffers,
-// filters and transforms would grow with them. Answers why such a format is refused; empty for any other.
+// Damaged or malicious files can have impossible sample rates and channel counts, for which buffers, filters
+// and transforms would become huge. Returns the reason to reject such a format, and an empty text for any
+// other.
 XStr FindImplausibleFormat(const XWaveFormat &format);

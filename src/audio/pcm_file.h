@@ -5,16 +5,18 @@
 #include <optional>
 #include <span>
 
-// A file of bare little-endian integer samples, each in as many whole bytes as its bits need. They are read
-// and written as numbers of 32 bits, of which the highest count. The path "-" is the standard stream.
+// A file of little-endian integer samples without a header. Each sample has as many whole bytes as its bits
+// need. Read and Write use 32-bit numbers whose highest bits are valid. The path "-" stands for standard
+// input or output.
 class PcmFile
 {
 public:
-    // Nothing when the file does not open, or the bits are not 1 to 32.
+    // Return nothing if the file can't be opened or bits is not 1 to 32.
     static std::optional<PcmFile> OpenRead(std::wstring_view path, uint32_t bits);
     static std::optional<PcmFile> OpenWrite(std::wstring_view path, uint32_t bits);
 
-    // How many came: fewer only at the end, where a part of a sample is dropped. Nothing after an error.
+    // Returns the number of samples read, which is smaller only at the end of the file, or nothing after an
+    // error. An incomplete sample at the end is ignored.
     std::optional<size_t> Read(std::span<int32_t> samples);
     [[nodiscard]] bool Write(std::span<const int32_t> samples);
     [[nodiscard]] bool Close() { return file_.Close(); }

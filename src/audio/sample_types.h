@@ -4,8 +4,8 @@
 
 #include <cstring>
 
-// The ways to store a sample, for loops that know the type and run over many. Integers of every width are
-// computed with as 32 bits wide, low bits 0; full scale of a floating-point sample is 1.
+// One type for each sample format, for loops that process many samples of a known type. Integers of any width
+// are converted to 32 bits with low bits of 0; floating-point samples are from -1 to 1.
 
 template <class Value>
 Value LoadUnaligned(const uint8_t *from)
@@ -69,8 +69,8 @@ constexpr size_t SampleBytes = Type::Bits / 8;
 template <class Type>
 constexpr bool IsFloatSample = !std::is_same_v<decltype(Type::Load(nullptr)), int32_t>;
 
-// Calls the function with the type of the format's samples as its template argument; false when the engine
-// cannot compute with them.
+// Calls the function with the type of the samples as its template argument. Returns false if the format is
+// not supported.
 template <class Function>
 bool WithSampleType(uint32_t bits, bool isFloat, Function &&function)
 {

@@ -53,7 +53,7 @@ void XSampleView::Reset(void *data, const XWaveFormat &format, std::wstring_view
     SetData(data);
     bits_ = format->wBitsPerSample;
     isFloat_ = format.IsFloat();
-    cut_ = !options.empty() && (bits_ == 16 || bits_ == 24);
+    truncates_ = !options.empty() && (bits_ == 16 || bits_ == 24);
 }
 
 void XSampleView::SetSample(size_t index, double value)
@@ -75,7 +75,7 @@ void XSampleView::Write(size_t first, size_t count, const Value *values)
 {
     WithSampleType(bits_, isFloat_, [&]<class Type>() {
         uint8_t *to = data_ + first * SampleBytes<Type>;
-        if (cut_)
+        if (truncates_)
             WriteSamples<Type, 32>(values, count, to);
         else
             WriteSamples<Type, std::min(Type::Bits, 32)>(values, count, to);

@@ -2,14 +2,14 @@
 
 #include "audio/audio_block.h"
 
-// Interleaved samples of any type as numbers of full scale 1. Indexes count single-channel samples: sample i
-// belongs to channel i modulo the channel count. Whoever works on many samples takes them in one call.
+// Reads and writes interleaved samples of any type as numbers from -1 to 1. An index counts samples of single
+// channels, so that sample i belongs to channel i modulo the channel count. Calls for many samples at once
+// are faster.
 class XSampleView
 {
 public:
     XSampleView() = default;
-    // With an option string the 16- and 24-bit samples written are cut from 32 bits, without one they are
-    // rounded to the nearest step.
+    // With options, written 16-bit and 24-bit samples are truncated from 32 bits; without, they are rounded.
     XSampleView(void *data, const XWaveFormat &format, std::wstring_view options = {})
     {
         Reset(data, format, options);
@@ -19,7 +19,8 @@ public:
     void Reset(void *data, const XWaveFormat &format, std::wstring_view options = {});
     void SetData(void *data) { data_ = static_cast<uint8_t *>(data); }
 
-    // Samples of other types than PCM of 8 to 32 bits and float read as 0 and are not written.
+    // Only PCM with 8 to 32 bits and float are supported. Samples of other types are read as 0, and not
+    // written.
     void SetSample(size_t index, double value);
     void GetSamples(size_t first, size_t count, double *values) const;
     void SetSamples(size_t first, size_t count, const double *values);
@@ -32,5 +33,5 @@ private:
     uint8_t *data_ = nullptr;
     uint16_t bits_ = 0;
     bool isFloat_ = false;
-    bool cut_ = false;
+    bool truncates_ = false;
 };

@@ -3,7 +3,7 @@
 #include "core/memory.h"
 #include "core/text/text.h"
 
-// What wFormatTag and sub-formats can say.
+// Values of wFormatTag and of sub-formats.
 namespace FormatTag
 {
 constexpr uint16_t PCM = 1;
@@ -13,7 +13,7 @@ constexpr uint16_t ALaw = 6;
 constexpr uint16_t MuLaw = 7;
 constexpr uint16_t MPEG = 80;
 constexpr uint16_t MP3 = 85;
-constexpr uint16_t Extensible = 0xFFFE;   // the sub-format says it
+constexpr uint16_t Extensible = 0xFFFE;   // the format is in SubFormat
 }   // namespace FormatTag
 
 struct GUID {
@@ -25,15 +25,15 @@ struct GUID {
     bool operator==(const GUID &) const = default;
 };
 
-// The record that describes audio in WAV files and between modules. A plain one ends with cbSize.
+// Describes audio in WAV files and between modules. Without the extension, it ends with cbSize.
 struct WAVEFORMATEXTENSIBLE {
     uint16_t wFormatTag;
     uint16_t nChannels;
     uint32_t nSamplesPerSec;
     uint32_t nAvgBytesPerSec;
-    uint16_t nBlockAlign;   // bytes in a frame: one sample of every channel
+    uint16_t nBlockAlign;   // size of a frame in bytes
     uint16_t wBitsPerSample;
-    uint16_t cbSize;   // how many bytes follow this field
+    uint16_t cbSize;   // number of bytes after this field
     uint16_t wValidBitsPerSample;
     uint32_t dwChannelMask;
     GUID SubFormat;
@@ -42,7 +42,7 @@ struct WAVEFORMATEXTENSIBLE {
 };
 static_assert(sizeof(WAVEFORMATEXTENSIBLE) == 40);
 
-// What a decoder tells about a file's audio.
+// Describes the audio of a file, as reported by its decoder.
 struct STQxAudioInfo {
     WAVEFORMATEXTENSIBLE WFXEx = {};
     int32_t bps = 0;   // bits per second
@@ -52,8 +52,8 @@ struct STQxAudioInfo {
     bool operator==(const STQxAudioInfo &) const = default;
 };
 
-// A format record with whatever extra bytes it has. The fields are read as format->nChannels. Samples are
-// those of a single channel: n frames are n * nChannels samples.
+// An audio format with any extra bytes. The fields are accessed as format->nChannels. Samples are those of
+// single channels: n frames have n * nChannels samples.
 class XWaveFormat
 {
 public:
@@ -67,60 +67,60 @@ public:
 
     const WAVEFORMATEXTENSIBLE *operator->() const { return &record_; }
     void CopyToExtensible(WAVEFORMATEXTENSIBLE &destination) const;
-    XMem ToBytes() const;   // the record as files store it: 18 bytes and the extra ones
+    XMem ToBytes() const;   // as stored in files: 18 bytes, followed by the extra bytes
 
     void SetPCM(uint16_t channels, uint32_t samplesPerSec, uint16_t bits);
-    // PCM and float records get their block align and byte rate computed: files tell them wrong.
+    // For PCM and float, calculates block alignment and byte rate, since many files have wrong values.
     void Set(const WAVEFORMATEXTENSIBLE &record);
-    void SetSized(const void *bytes, size_t size);   // a record from a file, of 14 bytes or more
+    void SetSized(const void *bytes, size_t size);   // reads the structure from a file; at least 14 bytes
 
     bool IsExtensible() const;
-    // The tag that counts: the sub-format's when the record is extensible and the sub-format known.
+    // Returns the format tag, or the sub-format of an extensible structure if it is known.
     uint16_t GetFormatTag() const;
     bool IsFloat() const { return GetFormatTag() == FormatTag::Float; }
-    void SetFormatTag(uint16_t tag);   // of an extensible record the sub-format
+    void SetFormatTag(uint16_t tag);   // sets the sub-format of an extensible structure
     void SetFormatTagRaw(uint16_t tag) { record_.wFormatTag = tag; }
     void SetChannels(uint16_t channels, bool recalcAlignment = true);
     void SetSamplesPerSec(uint32_t samplesPerSec, bool recalcAlignment = true);
     void SetBitsPerSample(uint16_t bits, bool recalcAlignment = true);
-    // Samples narrower than the bytes that store them fill the high bits of these; the record, which then
-    // becomes extensible, has their width. Without a stored width it is that of the next whole bytes.
+    // Sets the number of significant bits. Samples are stored in the highest of storedBits, or of the next
+    // multiple of 8 if that is 0. If the two numbers differ, the format becomes extensible.
     void SetValidBits(uint16_t bits, uint16_t storedBits = 0);
-    uint16_t ValidBits() const;   // wBitsPerSample where the record has no smaller number
-    // The format for the same samples without the bytes that hold no valid bits.
+    uint16_t ValidBits() const;   // wBitsPerSample if no smaller number is given
+    // Returns the format of the same samples without the bytes that contain no valid bits.
     XWaveFormat WithoutEmptyBytes() const;
-    void SetChannelMask(uint32_t mask) { record_.dwChannelMask = mask; }   // only extensible records have one
+    void SetChannelMask(uint32_t mask) { record_.dwChannelMask = mask; }   // used only by extensible formats
     void SetAvgBytesPerSec(uint32_t bytes) { record_.nAvgBytesPerSec = bytes; }
     void RecalcAlignment();
     void ClearExtraBytes();
-    bool MakePlain();        // false when there is no plain tag for it
-    bool MakeExtensible();   // false when neither PCM nor float
+    bool MakePlain();        // returns false if no plain format tag exists
+    bool MakeExtensible();   // returns false unless the format is PCM or float
 
     int64_t BytesToMS(int64_t bytes) const;
-    int64_t MSToBytes(int64_t milliseconds) const;   // whole frames
-    int64_t AlignBytes(int64_t bytes) const;         // down to whole frames
+    int64_t MSToBytes(int64_t milliseconds) const;   // rounded to whole frames
+    int64_t AlignBytes(int64_t bytes) const;         // rounds down to whole frames
     uint32_t BytesPerSample() const { return record_.wBitsPerSample < 8 ? 1 : record_.wBitsPerSample / 8; }
     uint64_t SamplesToBytes(uint64_t samples) const { return samples * BytesPerSample(); }
     uint64_t BytesToSamples(uint64_t bytes) const { return bytes / BytesPerSample(); }
 
-    bool IsSupportedSampleFormat() const;   // of PCM and float; others always are
-    XStr ToText() const;                    // one line for traces
+    bool IsSupportedSampleFormat() const;   // checks PCM and float; returns true for all others
+    XStr ToText() const;                    // a one-line description for debug logs
     const wchar_t *GetAudioQualityName() const;
 
 private:
     WAVEFORMATEXTENSIBLE record_ = {};
-    XMem rest_;   // extra bytes that the record has no room for
+    XMem rest_;   // extra bytes beyond record_
 };
 
-// The widths that the engine computes with.
+// Returns whether samples of this type can be processed.
 bool IsSupportedSampleBits(uint32_t bits, bool isFloat);
-// The same channels, bits and rate of the same kind, be the records plain or extensible.
+// Returns whether type, channels, bits and sample rate are equal, whether or not they are extensible.
 bool SameWaveFormat(const XWaveFormat &a, const XWaveFormat &b);
-// The speakers that so many channels usually stand for; 0 when there is no usual place for them.
+// Returns the usual speakers for this number of channels, or 0 if there are none.
 uint32_t DefaultChannelMask(uint16_t channels);
-// The speakers that the channels belong to, in their order: those that the record names, or else the usual
+// Returns the speakers of the channels as a mask: those named by the format, otherwise the usual
 // ones.
 uint32_t SpeakersOf(const XWaveFormat &format);
-// Of seven channels the engine has the one behind the listener last, as the default mask does. Where the pair
-// of the surround stands at his sides, that one comes before it.
+// Returns whether a format with seven channels has the rear centre before the side speakers. In the default
+// order the rear centre is the last channel.
 bool HasRearBeforeSides(const XWaveFormat &format);

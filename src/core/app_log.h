@@ -2,8 +2,8 @@
 
 #include "core/text/text.h"
 
-// The log of the application in its folder, with that of the run before beside it. The first text of a run
-// starts a new one. Texts bring their own line ends; where no log can be written they are dropped.
+// Writes to the application's log file. The first text of a run starts a new file and keeps the previous one
+// as a backup. The caller adds the line feeds. If no log file can be written, the text is discarded.
 void AppLogWrite(std::string_view utf8);
 
 template <class... Arguments>
@@ -12,5 +12,5 @@ void AppLogWriteF(std::wstring_view format, const Arguments &...arguments)
     AppLogWrite(XStr::Printf(format, arguments...).ToUTF8());
 }
 
-// What one wants to know first of a run: the versions and the place of the temporary files.
+// Logs the versions and the location of the temporary files.
 void AppLogStartup(std::wstring_view application, std::wstring_view version);

@@ -5,18 +5,18 @@
 #include <functional>
 #include <optional>
 
-// What a whole process knows: its name, its version and its folders. The start-up sets the names before any
-// other thread runs.
+// The name, version and folders of the application. The names must be set before other threads
+// start.
 
 XStr GetAppVersion();
-void SetAppName(std::wstring_view name);   // as the user knows the application
+void SetAppName(std::wstring_view name);   // the name shown to users
 XStr GetAppName();
-XStr GetAppDisplayName();   // the name and the platform
-// Answers --print-version and --is-beta, which end the process.
+XStr GetAppDisplayName();   // the name with the platform
+// Handles --print-version and --is-beta, then ends the process.
 void HandleVersionQueryArgs(int count, const char *const *arguments);
 
-// Folders end with a "/", except the user's own.
-XStr GetAppDataFolder();   // where all applications keep their files
+// Folders have a trailing "/", except those that the user chose.
+XStr GetAppDataFolder();   // the folder for the data of all applications
 XStr GetAppDataSubfolder(std::wstring_view name);
 void SetAppFolder(std::wstring_view identity, bool create);
 XStr GetAppFolder();
@@ -25,18 +25,18 @@ XStr GetAppFolderPath(std::wstring_view fileName);
 enum class KnownFolder { Temporary, Home, Music, Movies, Pictures, Data };
 XStr GetKnownFolder(KnownFolder folder);
 
-// Tells the user something that he must see. The windows put their own function here; without one the text
-// goes to standard error.
+// Shows an important message to the user. The window programs replace this function; otherwise the text is
+// written to standard error.
 extern std::function<void(std::wstring_view text)> AlertUser;
 
-// What a window process holds from its start to its end: the temporary folder that its workers share.
+// Resources that a window process keeps while it runs: the temporary folder that it shares with its workers.
 class ZKTGlobals
 {
 public:
     ZKTGlobals() { mTemp.emplace(L"Vellumsong-Music-Converter", true); }
 
-    XStr sanity() const;        // what keeps the application from working; empty when all is well
-    bool checkSanity() const;   // tells the user about it; false when the application has to end
+    XStr sanity() const;        // returns what prevents the application from working; empty if nothing does
+    bool checkSanity() const;   // shows the problem to the user; returns false if the application must exit
     void shutdown() { mTemp.reset(); }
 
 private:

@@ -4,8 +4,8 @@
 
 #include <cstddef>
 
-// Numbers as files store them, of their type's size or of fewer bytes. Who reads one has seen that the bytes
-// are there.
+// Read and write integers of any size in a given byte order. The caller must have checked that enough bytes
+// are available.
 
 template <class Number = uint32_t>
 Number ReadLittleEndian(const uint8_t *bytes, size_t size = sizeof(Number))

@@ -4,15 +4,15 @@
 
 #include <ctime>
 
-// The engine keeps points in time as FILETIME: ticks of 100 ns since 1601-01-01 UTC, in whole seconds.
+// Times are stored as FILETIME: units of 100 ns since 1601-01-01 UTC, rounded to whole seconds.
 constexpr uint64_t FileTimeFromUnix(int64_t seconds)
 {
     return static_cast<uint64_t>(seconds * 10000000 + 116444736000000000);
 }
 
-uint64_t GetTimeTicks();     // now, as FILETIME
+uint64_t GetTimeTicks();     // the current time as FILETIME
 uint64_t GetTimeMs64();      // milliseconds since 1970
-uint32_t GetTickCountMs();   // for differences only: wraps, and no change of the clock disturbs it
+uint32_t GetTickCountMs();   // to measure intervals only: it overflows, and ignores changes of the clock
 
 std::tm LocalTimeNow();
 std::tm FileTimeToLocalTm(uint64_t fileTime);   // rounded to the nearest second

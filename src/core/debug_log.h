@@ -2,16 +2,16 @@
 
 #include "core/files/file.h"
 
-// Traces for the search of faults: files in the user's Documents folder, written only while this is switched
-// on. Every child process started meanwhile writes them, too.
+// Log files for debugging in the user's Documents folder, written only while this is enabled. Child processes
+// inherit the setting.
 void SetDebugLogEnabled(bool enabled);
 bool IsDebugLogEnabled();
-// The environment variable that switches it on, whatever its value.
+// Debug logging is on if this environment variable exists.
 inline constexpr const char *DebugLogVariable = "VELLUMSONG_DEBUG";
 
-XStr MakeDebugLogPath();   // another one each time
+XStr MakeDebugLogPath();   // returns a new path each time
 
-// Open while there is something to trace. What is written to it otherwise is dropped.
+// A debug log file. It is open only if debug logging is enabled; otherwise the output is discarded.
 class XDebugLogFile : public XFile
 {
 public:

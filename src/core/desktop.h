@@ -2,13 +2,14 @@
 
 #include "core/text/string_list.h"
 
-// What the desktop does for the engine.
+// Services of the desktop.
 
-// True when none of them is left. What lies on a removable volume without a trash is deleted.
+// Returns true if all files are gone from their folders. Files on removable volumes without a trash are
+// deleted.
 bool MoveFilesToTrash(const XStrList &paths);
-// Opens a file, or an address with "://", as if the user had clicked it.
+// Opens a file, or a URL with "://", in the application that the desktop chooses.
 bool OpenURL(std::wstring_view document);
-XStr GetFileTypeDescription(std::wstring_view path);   // in the user's language; empty when nobody knows
+XStr GetFileTypeDescription(std::wstring_view path);   // in the user's language; empty if the type is unknown
 
-uint32_t GetOSVersionNumber();   // 1205 for version 12.5; 0 when the system has no number
+uint32_t GetOSVersionNumber();   // 1205 for version 12.5; 0 if the system has no version number
 XStr GetOSDescription();

@@ -6,7 +6,7 @@
 namespace KL
 {
 
-// An exception that says the same each time, unless it has something to add.
+// Defines an exception class with a default message.
 #define VELLUMSONG_EXCEPTION(name, base, message)                                                            \
     class name : public base                                                                                 \
     {                                                                                                        \

@@ -1,5 +1,5 @@
 #pragma once
 
-// For what takes and frees large pieces of memory again and again. By default the C library hands them back
-// to the system each time, and getting new pages takes longer than the work itself.
+// Speeds up programs that often allocate and free large blocks. By default, the C library returns such blocks
+// to the system, and getting new pages takes longer than processing the data.
 void KeepFreedMemory();

@@ -9,8 +9,8 @@
 
 class XFile;
 
-// JSON documents as trees of values. A copy is a deep copy. Lookups that find nothing, or something of
-// another kind, answer with an empty value, so that they can be chained without a test in between.
+// JSON documents as a tree of values. Copies are deep. A lookup without a result, or with a result of another
+// type, returns an empty value. Lookups can therefore be chained without checks.
 namespace XJSON
 {
 
@@ -18,7 +18,7 @@ class Object;
 class Array;
 
 enum class Type { Object, Array, String, Number, Boolean, Null };
-enum Form { Compact = 0, Indented = 1, AsciiOnly = 2 };   // the last two can be combined
+enum Form { Compact = 0, Indented = 1, AsciiOnly = 2 };   // Indented and AsciiOnly can be combined
 
 class AnyType
 {
@@ -46,12 +46,12 @@ public:
     double AsNumber() const;
     bool AsBoolean() const;
 
-    // What the value holds, to be changed; another kind gives way to an empty one.
+    // Return the content for changes. A value of another type is replaced with an empty object or array.
     Object &MakeObject();
     Array &MakeArray();
 
 private:
-    // Keeps its place when the list around it grows.
+    // Holds the content at a fixed address, even if the list that contains the value grows.
     template <class Content>
     class Owner
     {
@@ -73,7 +73,7 @@ private:
     std::variant<Owner<Object>, Owner<Array>, XStr, double, bool, std::monostate> value_{std::monostate()};
 };
 
-// Members in their order. A name may stand more than once; the first wins.
+// A list of members in their original order. If a name occurs more than once, the first one counts.
 class Object
 {
 public:
@@ -90,7 +90,7 @@ public:
 
     const AnyType &Get(std::wstring_view name) const;
     const AnyType &GetNoCase(std::wstring_view name) const;
-    AnyType *Find(std::wstring_view name, bool noCase = false);   // to be changed; nullptr when there is none
+    AnyType *Find(std::wstring_view name, bool noCase = false);   // for changes; nullptr if there is none
     const AnyType &At(int64_t index) const;
     XStr NameAt(int64_t index) const;
 
@@ -98,7 +98,7 @@ public:
     Object &AddObject(XStr name);
     Array &AddArray(XStr name);
     void SetAt(int64_t index, AnyType value);
-    void Remove(std::wstring_view name);   // every member of that name
+    void Remove(std::wstring_view name);   // all members with that name
     void RemoveAt(int64_t index) { members_.erase(members_.begin() + index); }
 
 private:
@@ -120,14 +120,14 @@ private:
     std::vector<AnyType> values_;
 };
 
-// One value from the start of the text; what follows it does not matter. Nothing when the text is no JSON or
-// is nested more than 200 levels deep.
+// Parses one value at the start of the text and ignores the rest. Returns nothing if the text is not valid
+// JSON or has more than 200 nested levels.
 std::optional<AnyType> Parse(std::wstring_view text);
 
 std::optional<AnyType> ReadOpenFile(XFile &file, int64_t maxBytes);
 std::optional<AnyType> ReadFile(std::wstring_view path, int64_t maxBytes);
 bool WriteOpenFile(XFile &file, const AnyType &root);
-// Replaces the file as a whole, or leaves it as it was.
+// Replaces the whole file, or leaves it unchanged on failure.
 bool WriteFile(std::wstring_view path, const AnyType &root, int newFileMode = 0666);
 
 }   // namespace XJSON

@@ -3,5 +3,5 @@
 #include <cstdint>
 #include <vector>
 
-// Binary data on its way through the engine: file contents, pictures, tag blobs.
+// Binary data, such as file contents, pictures and tag blobs.
 using XMem = std::vector<uint8_t>;

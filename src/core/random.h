@@ -2,13 +2,13 @@
 
 #include "core/text/text.h"
 
-// Random numbers without secrets: dither noise, serial numbers of streams.
+// Random numbers without cryptographic strength, for dither noise and serial numbers of streams.
 class XRandom
 {
 public:
-    // A number below the range; any 32 bits when the range is 0.
+    // Returns a number from 0 to range - 1, or any 32-bit number if range is 0.
     static uint32_t Next(uint32_t range = 0);
 };
 
-// 32 upper-case hexadecimal digits that nobody can guess, different each time.
+// Returns 32 upper-case hexadecimal digits that are unique and can't be predicted.
 XStr MakeRandomHexId();

@@ -2,14 +2,14 @@
 
 #include "core/text/text.h"
 
-// Where a module tells what it does and what went wrong. A descriptor of 0 or -1 is silent.
+// The descriptors to which a module reports its progress and errors. Nothing is written to 0 and -1.
 struct STNStdReport {
     int hFileError = 0;
     int hFileInfo = 0;
     int hFileDebug = 0;
 };
 
-// Each writes one line in one piece; the function's name follows the text in square brackets.
+// Each function writes one line at once. The name of the function follows the text in square brackets.
 void StdReportDebug(std::wstring_view text, const STNStdReport &report, const char *function = nullptr,
                     bool lineEnd = true, std::wstring_view prefix = {});
 void StdReportInfo(std::wstring_view text, const STNStdReport &report, const char *function = nullptr);

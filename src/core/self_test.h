@@ -4,17 +4,17 @@
 
 #include <vector>
 
-// A part of the program that checks itself. Answers what is wrong, or an empty text.
+// An internal test of the program. Run returns an error description, or an empty text on success.
 struct InternalTest {
     const char *Name;
     XStr (*Run)();
 };
 
-// Runs the internal tests and, when the application has them, the test vectors: a script over a folder of
-// test files that QX_TEST_VECTORS names. With a test's name only that test of the script runs. Says on
-// standard output what ran, and answers the exit status.
+// Runs the internal tests. If the application has test vectors, it also runs their script on the folder in
+// the environment variable QX_TEST_VECTORS; testName selects one test of the script. Prints the results to
+// standard output and returns the exit status.
 int RunSelfTest(const std::vector<InternalTest> &internalTests, bool hasTestVectors,
                 std::wstring_view testName = {});
 
-// On standard output, at once.
+// Writes a line to standard output without buffering.
 void PrintLine(const XStr &line);

@@ -5,8 +5,8 @@
 
 #include <stdexcept>
 
-// One function for each file format. False, or KL::invalid_input thrown, when the file is damaged, cut short
-// or too large; what the image then holds is of no use.
+// A decoder for each file format. If a file is damaged, truncated or too large, it returns false or throws
+// KL::invalid_input, and image is undefined.
 bool DecodeGIF(std::span<const uint8_t> file, XRaster &image);
 bool DecodeBMP(std::span<const uint8_t> file, XRaster &image);
 bool DecodeICO(std::span<const uint8_t> file, XRaster &image);
@@ -15,7 +15,7 @@ bool DecodeTGA(std::span<const uint8_t> file, XRaster &image);
 bool DecodeSKA(std::span<const uint8_t> file, XRaster &image);
 bool DecodeWBMP(std::span<const uint8_t> file, XRaster &image);
 
-// These may give a smaller picture, of which the longer side still reaches the pixel limit. 0: no limit.
+// These may return a smaller picture whose longer side is at least pixelLimit. 0 means no limit.
 bool DecodeJPEG(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &image);
 bool DecodePNG(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &image);
 bool DecodeWebP(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &image);
@@ -23,14 +23,16 @@ bool DecodeWebP(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &ima
 struct RasterSize {
     uint32_t Width, Height;
 
-    RasterSize Within(uint32_t pixelLimit) const;   // the same when it is, or when there is no limit
+    // Returns the unchanged size if it fits or there is no limit.
+    RasterSize Within(uint32_t pixelLimit) const;
 };
 
-// Scales a picture down while its rows come in from the top.
+// Scales a picture down while its rows are decoded from top to bottom.
 class RowAverager
 {
 public:
-    RowAverager(RasterSize source, XRaster &result)   // which has its size, and the channels of the source
+    // Result must have the new size and the channels of the source.
+    RowAverager(RasterSize source, XRaster &result)
         : source_(source), result_(result), sum_(size_t{source.Width} * result.GetChannels())
     {
     }
@@ -43,7 +45,7 @@ private:
     uint64_t added_ = 0;
 };
 
-// What a codec throws to say why it refuses.
+// Thrown by codecs with the reason for refusing a file.
 struct ImageError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
@@ -51,7 +53,7 @@ struct ImageError : std::runtime_error {
 XMem EncodeTGA(const XRaster &image);
 XMem EncodeSKA(const XRaster &image);
 XMem EncodeWBMP(const XRaster &image);
-// These take no palette.
+// These functions don't support palettes.
 XMem EncodeBMP(const XRaster &image);
 XMem EncodePCX(const XRaster &image);
 XMem EncodeWebP(const XRaster &image, int quality);

@@ -7,7 +7,7 @@
 #include <span>
 #include <string_view>
 
-// Bytes of a picture file. Reading beyond their end throws KL::invalid_input.
+// Accesses the bytes of a picture file. Reading past the end throws KL::invalid_input.
 class FileBytes
 {
 public:

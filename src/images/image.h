@@ -11,45 +11,47 @@
 #include <span>
 #include <string>
 
-// Threads that a caller lends to Resample2.
+// Threads that the caller provides for Resample2.
 class XRasterThreads
 {
 public:
     virtual ~XRasterThreads() = default;
     virtual void Run(std::function<void()> job,
-                     uint32_t count) = 0;   // that many times at once; doesn't wait
+                     uint32_t count) = 0;   // runs the job count times in parallel, without waiting
     virtual void Wait() = 0;
 };
 
-// A picture in memory. Its rows run from the top, without padding; a pixel is one byte of grey or of an index
-// into the palette, three of red, green and blue, or four with alpha.
+// A picture in memory, with rows from top to bottom and without padding. A pixel has one byte (grey or a
+// palette index), three (red, green, blue) or four (with alpha).
 class XRaster
 {
 public:
-    // A file that claims more than this is not decoded.
+    // Larger files are not decoded.
     static constexpr size_t MaxBytes = size_t{256} << 20;
 
     enum class Format { Unknown = 0, BMP = 1, GIF, JPEG, PNG, ICO, TGA = 7, PCX, WBMP, SKA = 18, WebP = 21 };
     using Colour = std::array<uint8_t, 3>;
 
     XRaster() = default;
-    // Decodes a file of any format into a picture without a palette. Not valid when the file is damaged.
+    // Decodes a file of any format to a picture without a palette. The picture is not valid if the file is
+    // damaged.
     explicit XRaster(std::span<const uint8_t> file, uint32_t pixelLimit = 0);
     XRaster Copy() const;
 
-    // Unknown goes by the first bytes, and where they tell nothing tries PCX, SKA, TGA and WBMP in turn. Of
-    // a GIF or an icon file it takes the first picture. A picture with a side above the pixel limit is scaled
-    // down to it; of JPEG, PNG and WebP files the large one then never is in memory. 0: no limit.
+    // Decodes a file. With Unknown, the format is detected from the first bytes; PCX, SKA, TGA and WBMP,
+    // which have no signature, are tried in this order. For GIF and icon files, the first picture is decoded.
+    // A picture whose longer side exceeds pixelLimit is scaled down (0 means no limit); JPEG, PNG and WebP
+    // files are scaled while decoding to save memory.
     bool Decode(std::span<const uint8_t> file, Format format = Format::Unknown, uint32_t pixelLimit = 0);
-    // GIF and ICO are only read. The quality is for JPEG and WebP; the file stays as it was on failure.
+    // GIF and ICO can't be written. The quality applies to JPEG and WebP. On failure, file stays unchanged.
     static constexpr int Lossless = -1;
     bool Encode(XMem &file, Format format, int quality = 90);
     const std::string &GetLastError() const { return error_; }
 
-    std::vector<Colour> Palette;   // none, or 2, 16 or 256 entries
-    XMem Selection;                // none, or a byte for each pixel: not 0 where it is selected
+    std::vector<Colour> Palette;   // empty, or 2, 16 or 256 entries
+    XMem Selection;   // empty, or one byte for each pixel, which is not 0 if the pixel is selected
 
-    // All bytes are zero. False when the picture would be empty or too large.
+    // Creates a black picture. Returns false if the size is 0 or too large.
     bool Create(uint32_t width, uint32_t height, int channels);
 
     bool IsValid() const { return pixels_ != nullptr; }
@@ -60,35 +62,38 @@ public:
     uint8_t *GetRow(uint32_t y) { return pixels_.get() + y * GetRowSize(); }
     const uint8_t *GetRow(uint32_t y) const { return pixels_.get() + y * GetRowSize(); }
 
-    int GetBitsPerPixel() const;   // 1, 4, 8 or 24; alpha doesn't count
+    int GetBitsPerPixel() const;   // 1, 4, 8 or 24, without alpha
     bool IsGrayScale() const;
-    Colour GetPaletteColor(uint8_t index) const;   // without a palette, that grey
+    Colour GetPaletteColor(uint8_t index) const;   // returns a grey if there is no palette
     Colour GetPixelColor(uint32_t x, uint32_t y) const;
     bool SelectionContains(uint32_t x, uint32_t y) const
     {
         return Selection.empty() || Selection[size_t{y} * width_ + x];
     }
 
-    bool RaiseBitDepth(int bits);   // to 4, 8 or 24
+    bool RaiseBitDepth(int bits);   // to 4, 8 or 24 bits
     bool FlipVertical(bool flipSelection = false);
     bool MirrorHorizontal(bool mirrorSelection = false);
-    bool Invert();   // what is selected; a palette of colours as a whole
+    bool Invert();   // only the selected part; with a colour palette, everything
 
-    // Resampling ends the selection, and a palette of colours becomes 24 bits.
+    // Resampling removes the selection and converts palette colours to 24 bits.
     enum class InterpolationMethod { Nearest, Bilinear, BSpline };
-    enum class OverflowMethod { Repeat, Wrap, Mirror };   // what lies beyond the edges
+    enum class OverflowMethod { Repeat, Wrap, Mirror };   // the assumed pixels outside the picture
     struct Resampling {
         InterpolationMethod Method = InterpolationMethod::Bilinear;
         OverflowMethod Overflow = OverflowMethod::Repeat;
         bool DisableAveraging = false;
         XRasterThreads *Threads = nullptr;
-        std::atomic<int> *Progress = nullptr;        // 0 to 100
-        const std::atomic<bool> *Escape = nullptr;   // set: it fails, and the picture stays as it was
+        std::atomic<int> *Progress = nullptr;   // from 0 to 100
+        // If set to true, resampling fails and the picture stays unchanged.
+        const std::atomic<bool> *Escape = nullptr;
     };
-    // Where both sides shrink, a new pixel is the mean of the area that it covers; else it is interpolated.
+    // If both sides shrink, each new pixel is the average of the area that it covers; otherwise it is
+    // interpolated.
     bool Resample2(uint32_t width, uint32_t height, const Resampling &how);
     bool Resample2(uint32_t width, uint32_t height) { return Resample2(width, height, Resampling()); }
-    // Nearest, B-spline, or bilinear with averaging where both sides shrink; the first pixels coincide.
+    // Uses nearest neighbour, B-spline or bilinear interpolation, the latter with averaging if both sides
+    // shrink. The first pixels of both pictures are aligned.
     bool Resample(uint32_t width, uint32_t height, InterpolationMethod mode);
 
 private:
@@ -106,7 +111,7 @@ private:
     std::string error_;
 };
 
-// For pictures without a palette. Both leave `file` as it was when they fail. JPEG knows no alpha: there the
-// picture lies on white.
+// For pictures without a palette. On failure, both functions leave file unchanged. JPEG has no alpha channel;
+// transparent parts become white.
 bool EncodeImageAsJpeg(const XRaster &image, XMem &file, int quality);
 bool EncodeImageAsPng(const XRaster &image, XMem &file);

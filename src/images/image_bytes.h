@@ -4,16 +4,16 @@
 
 #include "core/memory.h"
 
-// Pictures that stay encoded, as tags hold them. A file that cannot be decoded is left as it is, and the
-// answer is false.
+// Functions for encoded pictures, as stored in tags. They return false and change nothing if a picture can't
+// be decoded.
 
-// Turns a picture of any format into JPEG or PNG.
+// Converts a picture of any format to JPEG or PNG.
 bool ConvertImageBytes(XMem &file, XImageInfo::Format format);
 
-// Whether a picture's larger side and its size in kilobytes stay within these limits. 0 is no limit.
+// Returns whether the longer side and the size in kilobytes are within the limits. 0 means no limit.
 bool FitsLimits(const XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit);
 
-// Scales a picture down whose larger side exceeds pixelLimit. What was scaled, is neither JPEG nor PNG, or
-// takes more than kilobyteLimit becomes a JPEG of the best quality that fits. A limit of 0 does not count;
-// without any, nothing happens. Answers whether the file changed.
+// Scales a picture down if its longer side exceeds pixelLimit. The result becomes a JPEG with the best
+// quality that fits into kilobyteLimit if it was scaled, is neither JPEG nor PNG, or exceeds the limit. 0
+// means no limit; if both are 0, nothing happens. Returns whether the file was changed.
 bool ShrinkImageBytes(XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit);

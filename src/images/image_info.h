@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <span>
 
-// What the first bytes of a picture file say of it. Nothing is decoded. Bytes that are no picture, or whose
-// header cannot be read, leave every field empty.
+// Reads the type and size of a picture from the first bytes of a file, without decoding it. All fields stay
+// empty if the bytes are not a picture or the header is damaged.
 struct XImageInfo {
     enum Format { Unknown, JPEG, PNG, GIF, BMP, WebP, TIFF, ICO, AVIF, HEIC };
 

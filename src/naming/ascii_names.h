@@ -2,5 +2,5 @@
 
 #include "core/text/text.h"
 
-// The name in plain ASCII, readable as far as that goes: "Größe" becomes "Grobe".
+// Converts a name to ASCII and keeps it readable as far as possible: "Größe" becomes "Grobe".
 XStr FoldToAnsiFileName(std::wstring_view name);

@@ -2,5 +2,5 @@
 
 #include "tags/tag.h"
 
-// The file after which the naming editor names its examples.
+// Returns the tags for the examples in the naming editor.
 NTag NamingExampleTags(bool compilation, bool multiDisc);

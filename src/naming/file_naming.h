@@ -4,63 +4,63 @@
 #include "engine/queries/media_file_info.h"
 #include "naming/location.h"
 
-// Where the outputs of an encoder go and how they are called.
+// Determines the folder and the name of output files.
 class ZKTFileNaming
 {
 public:
     enum Type : uint32_t {
-        SameFolder,     // beside the source, under its name
-        SingleFolder,   // in the destination, under the name of the source
-        Dynamic,        // below the destination, as the pattern says
-        Parent,         // as the whole conversion does; no names of its own
+        SameFolder,     // next to the source, with the same name
+        SingleFolder,   // in the destination folder, with the source's name
+        Dynamic,        // below the destination folder, with a name from the pattern
+        Parent,         // like the whole conversion; has no settings of its own
     };
     static constexpr std::wstring_view defaultDynamicFormat = L"[artist]/[artist] - [title]";
-    // Pairs of characters, what is replaced and by what; "*" deletes.
+    // Each character is followed by its replacement; "*" deletes it.
     static constexpr std::wstring_view defaultReplacement = L"/-:;?\uFF1F";
 
     Type fileNamingType = SameFolder;
     XStr dynamicFormat = defaultDynamicFormat;
     std::optional<ZKTLocationDescriptor> destination;
     XStr characterReplacement;
-    bool ansiOnly = false;   // names in plain ASCII
-    // What the pattern may name, and the effects that change the tags that it names.
+    bool ansiOnly = false;   // use only ASCII characters
+    // Values for the pattern, and the effects that change the tags in it.
     XStr encoderName;
-    XStr encoderExtra;       // its option string
-    XStr encoderExtension;   // with its dot
+    XStr encoderExtra;       // options of the encoder
+    XStr encoderExtension;   // with the dot
     XStr dspEffectsString;
 
-    ZKTFileNaming();   // as the settings of the converter say
-    // A bare one that shows what a pattern makes of exampleMediaInfo.
+    ZKTFileNaming();   // uses the settings of the converter
+    // Returns a minimal object, to show the result of a pattern for exampleMediaInfo.
     static ZKTFileNaming exampleNamingGen(std::wstring_view pattern);
     static QXMediaFileInfo exampleMediaInfo(bool compilation, bool multiDisc);
     static ZKTFileNaming namingSameFolder();
     static ZKTFileNaming namingSingleFolderLoc(const ZKTLocationDescriptor &location);
-    static ZKTFileNaming namingPreservePath(std::wstring_view folder);   // the folders of the source below it
+    static ZKTFileNaming namingPreservePath(std::wstring_view folder);   // keeps the source folders below it
 
-    // Each stands in a key of the settings. Old ones are read in the present form, as patterns.
+    // Each object has its own settings key. Old formats are converted to patterns when they are read.
     static ZKTFileNaming fromRegKey(const XStr &key);
     void serializeToRegKey(const XStr &key, XRegistryTransaction &transaction) const;
     void convertToR16Dynamic();
-    static std::vector<ZKTFileNaming> loadRecentList();   // ten at most, the last one first
+    static std::vector<ZKTFileNaming> loadRecentList();   // at most ten, starting with the most recent one
     static bool saveRecentList(const std::vector<ZKTFileNaming> &namings);
 
-    // The name of an output below its base folder, without an extension. Nothing when the pattern needs what
-    // the file says about itself and there is no information, or when there is no name of its own.
+    // Returns the output path relative to the destination, without an extension. Returns nothing if the
+    // pattern needs information from the file and info is null, or if the type is Parent.
     std::optional<XStr> subPathForSource(const XStr &source, const QXMediaFileInfo *info) const;
-    // The whole path, also for a name that the user has edited. Nothing when the destination can't be
-    // reached.
+    // Returns the complete path, also for a name that the user has edited. Returns nothing if the destination
+    // is not accessible.
     std::optional<XStr> fullPathForSubPath(const XStr &subPath, const XStr &source, const XStr &extension);
     std::optional<XStr> fullPathForSource(const XStr &source, const QXMediaFileInfo *info,
                                           const XStr &extension);
 
-    bool prepareFolder();   // proves that outputs can be written; false with errno
+    bool prepareFolder();   // checks that files can be written; returns false with errno on failure
     bool needsMetaFromFiles() const;
     bool isSameFolder() const;
     bool isOrigFileName() const;
     bool usesEncoderInfo() const;
     XStr descriptionRaw() const;   // the destination and the pattern
 
-    // Whether they put outputs into the same places. Encoders and effects don't matter.
+    // Returns whether both write output files to the same paths. Encoders and effects are ignored.
     bool operator==(const ZKTFileNaming &other) const;
 
 private:

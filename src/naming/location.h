@@ -5,27 +5,27 @@
 
 #include <optional>
 
-// A folder that the user chose. On a volume that comes and goes it is found again wherever that is mounted.
+// A folder that the user chose. A folder on a removable volume is found again at any mount point.
 class ZKTLocationDescriptor
 {
 public:
     static ZKTLocationDescriptor withURL(std::wstring_view folder);
     static ZKTLocationDescriptor root() { return withURL(L"/"); }
-    static ZKTLocationDescriptor withDefaultFolder();   // the user's music
+    static ZKTLocationDescriptor withDefaultFolder();   // the user's music folder
     static ZKTLocationDescriptor withBookmark(const XMem &bookmark, std::wstring_view friendlyName,
                                               std::wstring_view lastKnownURL);
 
-    const XStr &url() const { return url_; }   // the last known one until it is resolved; no "/" at its end
+    const XStr &url() const { return url_; }   // no trailing "/"; the last known path until it is resolved
     const XStr &friendlyName() const { return friendlyName_; }
     bool resolved() const { return resolved_; }
-    XMem bookmark() const;   // what the settings keep
-    // False for folders that a path alone will not find again.
+    XMem bookmark() const;   // stored in the settings
+    // Returns false if the path alone is not enough to find the folder again.
     bool canStoreAsURL() const;
 
-    // Both answer whether the folder can be reached. After a failure they don't try again for a minute.
+    // Both return whether the folder is accessible. After a failure, they don't try again for a minute.
     bool resolve() { return resolve(false); }
     bool resolveAndMount() { return resolve(true); }
-    // Makes the folder and proves that it can be written. False with errno.
+    // Creates the folder and checks that files can be written to it. Returns false with errno on failure.
     bool prepareFolder();
 
     bool operator==(const ZKTLocationDescriptor &other) const;

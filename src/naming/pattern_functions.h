@@ -4,15 +4,15 @@
 
 #include <utility>
 
-// The arguments of a function, taken from the left.
+// The arguments of a function, read from left to right.
 class PatternArguments
 {
 public:
     explicit PatternArguments(XStr text) : text_(std::move(text)) {}
 
-    XStr Next();   // up to the next comma
+    XStr Next();   // returns the text up to the next comma
     int64_t NextNumber() { return Next().ToInt64(); }
-    XStr Rest() { return std::exchange(text_, {}); }   // commas included
+    XStr Rest() { return std::exchange(text_, {}); }   // returns everything that is left, including commas
 
 private:
     XStr text_;
@@ -23,5 +23,5 @@ struct PatternFunction {
     XStr (*Evaluate)(PatternArguments &arguments, const PatternValues &values);
 };
 
-// The function whose name stands at this place of the pattern (0-based), in whatever case, or null.
+// Returns the function at this position of the pattern (0-based), ignoring case, or null.
 const PatternFunction *FindPatternFunction(std::wstring_view pattern, size_t place);

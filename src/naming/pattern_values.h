@@ -2,24 +2,24 @@
 
 #include "tags/tag.h"
 
-// Escaping during the expansion of a pattern. Brackets and commas that came out of a value are not syntax,
-// and are mapped to code points beyond Unicode. Each stays one character, so that
-// functions count and cut right.
+// While a pattern is expanded, brackets and commas from values must not be read as syntax. They are replaced
+// with code points beyond Unicode. Each remains one character, so that functions can count and split
+// correctly.
 constexpr wchar_t EscapedCharacter(wchar_t c)
 {
     return c | 0x40000000;
 }
-// In a pattern for the shell, what the user typed as the shell's syntax is told apart in the same way.
+// In patterns for the shell, special characters typed by the user are marked in the same way.
 constexpr wchar_t ShellSyntaxCharacter(wchar_t c)
 {
     return c | 0x20000000;
 }
 XStr EscapeSyntax(std::wstring_view text);
 XStr UnescapeSyntax(std::wstring_view text);
-// Users write _COMMA_ for a comma that parts no arguments.
+// Replaces _COMMA_, which users write for a comma that doesn't separate arguments.
 XStr ReplaceCommaTokens(XStr text);
 
-// The values of a set as a pattern sees them: escaped, and for a path without "/".
+// Provides the values of a set to a pattern. They are escaped, and "/" is replaced if the result is a path.
 class PatternValues
 {
 public:
@@ -29,11 +29,13 @@ public:
     {
     }
 
-    // Whether they mean the same, in whatever case. A "/" that the user typed is like that of a value.
+    // Compares two texts and ignores case. It doesn't matter whether a "/" was typed by the user or comes
+    // from a value.
     bool SameText(std::wstring_view a, std::wstring_view b) const;
     XStr FirstEntry(std::wstring_view name) const;
-    XStr AllEntries(std::wstring_view name) const;      // parted by carriage returns
-    XStr VariableValue(std::wstring_view name) const;   // also of those that show a part of an element
+    XStr AllEntries(std::wstring_view name) const;   // separated by carriage returns
+    // Also for variables that contain only a part of an element.
+    XStr VariableValue(std::wstring_view name) const;
     XStrList SourceFolders() const;
     bool IsCompilation() const { return isCompilation_; }
 

@@ -2,6 +2,6 @@
 
 #include "core/text/text.h"
 
-// The characters that the user does not want in the names of files, each followed by what takes its place
-// ("*": nothing).
+// Returns the characters that the user doesn't want in file names, each followed by its replacement ("*"
+// deletes it).
 XStr FileNameReplacement();

@@ -4,9 +4,9 @@
 
 #include <map>
 
-// A command line for the shell that the user wrote as a naming pattern. Only the pattern is syntax. Of the
-// values, no character that means anything to the shell stands in the line: it is named there as a variable
-// of the environment, so that it stays text however it is quoted.
+// Builds a shell command from a naming pattern. Only the pattern itself can contain shell syntax. Special
+// characters in values are replaced with environment variables, so that they stay ordinary text in any
+// quotes.
 class ShellCommand
 {
 public:
@@ -24,6 +24,6 @@ private:
 
     XStr line_;
     std::map<std::string, std::string> environment_;
-    std::wstring open_;      // the quotes and parentheses that the end of the line is in
-    bool escapes_ = false;   // the line ends with a backslash that applies to what follows
+    std::wstring open_;      // quotes and parentheses that are still open
+    bool escapes_ = false;   // the line ends with a backslash that escapes the next character
 };

@@ -5,28 +5,29 @@
 
 #include <ctime>
 
-// Fills the set of values that a pattern names, for one file. What is in the set already stays, and wins.
+// Adds the values that patterns use for one file. Existing values in the set are never changed.
 
-// The start of a set: the texts of a file's tags, except those under names that only the program sets, such
-// as where the source lies.
+// Creates a set from the texts in a file's tags. Names that only the program may set, such as the source
+// folder, are skipped.
 NTag NamingVariablesFromTags(const NTag &tags);
 
 void NamingAddNowVariables(NTag &set);
-void NamingAddDateVariables(NTag &set, const XStr &sourcePath);   // of today and of the source
+void NamingAddDateVariables(NTag &set, const XStr &sourcePath);   // the current date and that of the source
 void NamingAddFileDate(NTag &set, const XStr &path);
 void NamingAddSourceDate(NTag &set, const std::tm &localTime);
 void NamingAddAudioFormatVariables(NTag &set, const STQxAudioInfo &info);
-void NamingAddAudioInfoVariables(NTag &set, const STQxAudioInfo &info);   // and the bit rate
+void NamingAddAudioInfoVariables(NTag &set, const STQxAudioInfo &info);   // also adds the bit rate
 void NamingAddSourceFileVariables(NTag &set, const XStr &path);
-// The next number of a counter that never gives one twice, whichever process asks.
+// Adds the next number of a global counter. No other call in any process gets the same number.
 void NamingAddUniqueVariable(NTag &set);
 void NamingAddLengthVariables(NTag &set, int64_t lengthMs);
-void NamingAddEncoderVariables(NTag &set, const NTag &properties);   // media properties of the source
+// From the media properties of the source.
+void NamingAddEncoderVariables(NTag &set, const NTag &properties);
 
-// The whole set for finding a file another place: the source itself, or what was made of it.
+// Returns all values to name a file that is moved: the source itself, or an output file.
 NTag NamingVariablesToMoveFile(const XStr &path, const XStr &sourcePath, const NTag &tags,
                                const NTag &properties, const STQxAudioInfo &info);
 
-// Changes the tags as the effects of the chain will change them in the output, as far as that costs nothing:
-// no script runs, no picture is read, and what will be deleted can still name the file.
+// Changes the tags as the effect chain will change them in the output. To save time, it runs no scripts and
+// reads no pictures. Fields that will be deleted are kept, because they can still be used in the name.
 void NamingApplyTagEffects(NTag &set, const XStr &effectChain);

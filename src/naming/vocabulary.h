@@ -2,19 +2,19 @@
 
 #include "core/text/text.h"
 
-// The variables that a naming pattern can hold.
+// The variables of naming patterns.
 struct NamingVariable {
     std::wstring_view Text;    // "[artist]"
-    std::wstring_view Shown;   // in the editor
-    bool NeedsTags;            // its value comes out of the source file
+    std::wstring_view Shown;   // as shown in the editor
+    bool NeedsTags;            // the value comes from the source file
 };
 
-// The variable that stands at this place of the pattern (0-based), in whatever case, or null.
+// Returns the variable at this position of the pattern (0-based), ignoring case, or null.
 const NamingVariable *FindNamingVariable(std::wstring_view pattern, size_t place);
 
-// Whether the file has to be opened before the pattern can name it.
+// Returns whether the source file must be read to expand the pattern.
 bool NamingPatternUsesTags(std::wstring_view pattern);
 
-// The pattern as the editor shows it, its variables and functions in colours: each begins with "_RGB_-RGB-"
-// and three numbers.
+// Formats a pattern for the editor, with colours for variables and functions. Each coloured part starts with
+// "_RGB_-RGB-" and three numbers.
 XStr ColouriseNamingPattern(std::wstring_view pattern);

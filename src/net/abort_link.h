@@ -7,7 +7,8 @@
 namespace KL
 {
 
-// While it lives, the waits of this thread end when the descriptor becomes readable. With -1 nothing changes.
+// During the lifetime of this object, the waits of this thread are aborted when the descriptor becomes
+// readable. -1 has no effect.
 class abortLink
 {
 public:

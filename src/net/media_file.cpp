@@ -89,7 +89,7 @@ size_t XMediaFile::Read(void *buffer, size_t length, Where where, bool *error)
     size_t count = 0;
     const bool success = (where == Where::Current || Seek(0, where)) && Transfer([&] {
                              count = CanSeek() ? remote_->ReadAt(position_, buffer, length)
-                                               : remote_->ReadOn(position_, buffer, length);
+                                               : remote_->ReadSequentially(position_, buffer, length);
                          });
     position_ += static_cast<int64_t>(count);
     if (error)
@@ -132,7 +132,7 @@ bool XMediaFile::StepBack()
 {
     if (CanSeek())
         return Seek(-1, Where::Current);
-    if (position_ == 0 || !remote_->HasKeptAll())
+    if (position_ == 0 || !remote_->HasStoredAll())
         return false;
     --position_;
     return true;

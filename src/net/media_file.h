@@ -6,8 +6,8 @@
 
 class RemoteFile;
 
-// The input of the decoders: a file, or what an address names on a web server. Addresses are reached through
-// the user's proxy, and their waits end when the thread is aborted. Nothing here throws.
+// The input of decoders: a local file or a URL. URLs are accessed through the user's proxy, and an abort of
+// the thread interrupts their waits. No function throws.
 class XMediaFile
 {
 public:
@@ -17,35 +17,35 @@ public:
     ~XMediaFile();
 
     static bool IsURL(std::wstring_view source);
-    static XStr GetContentType(std::wstring_view source);   // empty for files, and when it can't be opened
+    static XStr GetContentType(std::wstring_view source);   // empty for local files and if opening fails
 
     bool Open(std::wstring_view source);
-    void Attach(int descriptor);   // stays the caller's
+    void Attach(int descriptor);   // the caller still has to close it
     void Close();
     bool IsOpen() const { return remote_ || file_.IsOpen(); }
     bool IsRemote() const { return remote_ != nullptr; }
     const XStr &Source() const { return source_; }
-    // What the server says that the source is, without parameters; empty for files.
+    // Returns the media type from the server without parameters; empty for local files.
     XStr ContentType() const;
-    XStr DescribeOpenFailure() const;   // right after Open
-    // Why the transfer from the server broke off for good; empty while it has not. No read succeeds
-    // afterwards.
+    XStr DescribeOpenFailure() const;   // call this directly after Open
+    // Returns why the transfer finally failed, or an empty text. After a failure, all reads
+    // fail.
     const XStr &TransferFailure() const { return failure_; }
 
-    // Up to length bytes; fewer only at the end or after an error.
+    // Reads up to length bytes. Returns fewer only at the end or after an error.
     size_t Read(void *buffer, size_t length, Where where = Where::Current, bool *error = nullptr);
     bool ReadExactly(void *buffer, size_t length) { return Read(buffer, length) == length; }
-    // Exactly; the position stays. Of a live stream only the start can be had, when asked for before it is
-    // Read.
+    // Reads exactly length bytes and keeps the position. For live streams, this works only at the start, and
+    // only before the first Read.
     bool ReadAt(int64_t offset, void *buffer, size_t length);
-    bool CanSeek() const;   // all but a live stream can
+    bool CanSeek() const;   // true for everything except live streams
     bool Seek(int64_t offset, Where origin = Where::Start);
-    // For formats that can't be read in order: fetches all of what came without a length. False for radio,
-    // which has no end; the reason is the transfer's failure.
+    // Downloads the complete file if the server sent no length, for formats that can't be read in order.
+    // Returns false for endless streams; TransferFailure has the reason.
     bool FetchWhole();
-    bool StepBack();   // by a byte; a live stream can while nothing but its start has been read
+    bool StepBack();   // moves back one byte; in live streams, possible only within the stored start
     int64_t Tell() const { return remote_ ? position_ : file_.Tell(); }
-    int64_t GetSize(bool *error = nullptr) const;   // of a live stream 0, and an error
+    int64_t GetSize(bool *error = nullptr) const;   // 0 and an error for live streams
     bool IsEOF() const { return !CanSeek() || Tell() == GetSize(); }
 
 private:
@@ -55,6 +55,6 @@ private:
     XStr source_;
     XFile file_;
     std::unique_ptr<RemoteFile> remote_;
-    int64_t position_ = 0;   // in the remote file
+    int64_t position_ = 0;   // position in the remote file
     XStr failure_;
 };

@@ -2,9 +2,9 @@
 
 #include "core/text/text.h"
 
-// What an address and its content type say about the kind of a source.
+// Functions that determine the type of a remote file from its URL and content type.
 
-XStr GetURLExtension(std::wstring_view url);   // of its path, with the dot; "." when there is none
+XStr GetURLExtension(std::wstring_view url);   // of the URL's path, with the dot; "." if there is none
 
 enum class PlaylistKind { None, PLS, M3U };
 PlaylistKind GetPlaylistKind(std::wstring_view url, const XStr &contentType);

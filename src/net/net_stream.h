@@ -6,7 +6,7 @@
 #include <functional>
 #include <vector>
 
-// Connections. One thread uses a stream at a time; an abort of that thread ends every wait with user_abort.
+// Network connections. One thread at a time uses a stream; its abort interrupts each wait with user_abort.
 
 namespace KL
 {
@@ -15,7 +15,7 @@ struct resolvedAddress;
 
 struct socketRecord {
     int descriptor = -1;
-    double timeout = -1;   // of each wait, in seconds; negative for none
+    double timeout = -1;   // for each wait, in seconds; negative for none
 };
 
 enum class socketStage { Created = 1, Connected };
@@ -32,27 +32,27 @@ public:
 
     virtual void connect(const std::string &host, const std::string &port, connectMode mode) = 0;
     virtual void close() = 0;
-    virtual socketRecord &record() = 0;   // of the socket that carries the stream
+    virtual socketRecord &record() = 0;   // the socket that is used for the stream
     virtual void addSocketHook(socketHook hook) = 0;
 
     size_t read(void *buffer, size_t length) override { return readFully(*this, buffer, length); }
-    // Stops early when the peer has sent something. Returns the bytes written.
+    // Returns the number of bytes written. Stops early if the peer has sent data.
     virtual size_t writeUntilReadable(const void *buffer, size_t length);
     virtual void setTimeout(double seconds) { record().timeout = seconds; }
     virtual bool isOpen() { return record().descriptor >= 0; }
     void shutdown(int how);
     void setNoDelay(bool on);
-    void checkError();   // throws network_error when the socket reports one
+    void checkError();   // throws network_error if the socket has an error
 };
 
-// A TCP connection. Its socket never blocks.
+// A TCP connection with a non-blocking socket.
 class netStream final : public netStreamBase
 {
 public:
-    explicit netStream(int addressFamily = 0) : family_(addressFamily) {}   // 0: any
+    explicit netStream(int addressFamily = 0) : family_(addressFamily) {}   // 0 for any
     ~netStream() override { close(); }
 
-    // Tries the addresses of the host in order. Throws network_error_connect.
+    // Tries the addresses of the host in order. Throws network_error_connect if all fail.
     void connect(const std::string &host, const std::string &port, connectMode mode = Plain) override;
     void close() override;
     socketRecord &record() override { return record_; }
@@ -78,12 +78,12 @@ private:
     std::vector<socketHook> hooks_;
 };
 
-// Repeats the action after a network_error, with pauses that grow from 0.5 s to 10 s, and throws the first
-// error that comes after the time limit.
+// Repeats the action after a network_error. The pauses increase from 0.5 s to 10 s. After the time limit, the
+// next error is thrown.
 void retryOnNetworkError(const std::function<void()> &action, const std::function<void()> &onFailure,
                          double limitSeconds);
 
-// Throws denied while the user forbids online access.
+// Throws denied if the user forbids online access.
 void checkInternetAccess();
 
 }   // namespace KL

@@ -7,27 +7,31 @@ namespace KL
 class httpRequest;
 }
 
-// The HTTP proxy through which requests go.
+// The settings of the HTTP proxy.
 struct XProxySettings {
     bool use = false;
     XStr host;
-    uint32_t port = 0;   // 0: none given
+    uint32_t port = 0;   // 0 if not specified
     XStr user;
     XStr password;
 
-    // As the user has set it. The credential store is asked only when the proxy is on and has a user name.
+    // Loads the user's settings. The credential store is accessed only if the proxy is enabled and has a user
+    // name.
     static XProxySettings Load();
 
-    std::string URL() const;   // with user and password; empty when no proxy is used
-    // The hosts that are reached directly: where it is the system's proxy, the system's no_proxy.
+    std::string URL() const;   // with user name and password; empty if no proxy is used
+    // Returns the hosts that are accessed directly: for the system's proxy, those in the environment variable
+    // no_proxy.
     std::string Exceptions() const;
     void ApplyTo(KL::httpRequest &request) const;
 };
 
-// From https_proxy or http_proxy, for the settings panels to offer. User and password stay empty.
+// Reads https_proxy or http_proxy, as a suggestion for the settings panels. User name and password stay
+// empty.
 XProxySettings GetSystemProxySettings();
 
-// The password in the credential store. One that an old settings file holds in the clear is moved there.
+// Returns the password from the credential store. A plain-text password in an old settings file is moved
+// there.
 XStr LoadProxyPassword();
-// False when it was not stored: the user has to be told.
+// If this returns false, the password was not stored, and the caller must inform the user.
 [[nodiscard]] bool SaveProxyPassword(std::wstring_view password);

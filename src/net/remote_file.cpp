@@ -8,8 +8,8 @@
 #include <algorithm>
 
 constexpr int64_t BlockSize = 16384;
-constexpr size_t MostBlocks = 128;
-constexpr int64_t LongestStart = 64 << 20;   // large enough for a tag with pictures
+constexpr size_t MaxBlocks = 128;
+constexpr int64_t MaxStartSize = 64 << 20;   // large enough for a tag with pictures
 constexpr int64_t MaxUnstatedSize = int64_t{2} << 30;
 
 // Some radio servers send a length although their streams are endless.
@@ -56,7 +56,7 @@ const RemoteFile::Block &RemoteFile::BlockAt(int64_t offset)
         return blocks_.front();
     }
     Block block;
-    if (blocks_.size() == MostBlocks) {
+    if (blocks_.size() == MaxBlocks) {
         block = std::move(blocks_.back());
         blocks_.pop_back();
     }
@@ -100,7 +100,7 @@ void RemoteFile::FetchWhole()
 {
     if (!IsLive())
         return;
-    if (isRadio_ || !HasKeptAll())
+    if (isRadio_ || !HasStoredAll())
         throw std::runtime_error("Files of this format can't be read from a live stream.");
     XMem bytes = std::exchange(start_, {});
     do {
@@ -116,8 +116,8 @@ void RemoteFile::FetchWhole()
 size_t RemoteFile::ReadStart(int64_t offset, void *buffer, size_t length)
 {
     const size_t kept = start_.size();
-    const bool fits = offset <= LongestStart && length <= static_cast<size_t>(LongestStart - offset);
-    if (const size_t end = static_cast<size_t>(offset) + length; fits && end > kept && HasKeptAll()) {
+    const bool fits = offset <= MaxStartSize && length <= static_cast<size_t>(MaxStartSize - offset);
+    if (const size_t end = static_cast<size_t>(offset) + length; fits && end > kept && HasStoredAll()) {
         start_.resize(end);
         start_.resize(kept + http_.read(&start_[kept], end - kept));
     }
@@ -127,7 +127,7 @@ size_t RemoteFile::ReadStart(int64_t offset, void *buffer, size_t length)
     return count;
 }
 
-size_t RemoteFile::ReadOn(int64_t offset, void *buffer, size_t length)
+size_t RemoteFile::ReadSequentially(int64_t offset, void *buffer, size_t length)
 {
     const auto kept = static_cast<size_t>(std::max<int64_t>(std::ssize(start_) - offset, 0));
     const size_t count = ReadStart(offset, buffer, std::min(length, kept));

@@ -5,10 +5,10 @@
 
 #include <list>
 
-// What an address names, read at any offset. Decoders jump between the head, the tags and the audio of a
-// file, and each jump would cost a request: the blocks read last are kept. What a server sends without ranges
-// is collected in a temporary file. A live stream can be read in order only, except for its start. Every
-// failure throws.
+// A file on a server that can be read at any offset. Decoders jump between the header, the tags and the audio
+// of a file. Since each jump would need a new request, the last blocks are cached. If the server doesn't
+// support ranges, the data is stored in a temporary file. Live streams can be read only in order, except for
+// their start. Every failure throws.
 class RemoteFile
 {
 public:
@@ -18,14 +18,15 @@ public:
     int64_t Size() const { return size_; }
     XStr ContentType() const { return contentType_; }
 
-    // Fewer bytes only at the end.
+    // Returns fewer bytes only at the end.
     size_t ReadAt(int64_t offset, void *buffer, size_t length);
-    // The same for a live stream, without keeping the bytes: the offset is where the last call ended.
-    size_t ReadOn(int64_t offset, void *buffer, size_t length);
-    bool HasKeptAll() { return http_.tell() == start_.size(); }   // that a live stream has brought so far
+    // Reads a live stream without storing the data. The offset must be where the last call ended.
+    size_t ReadSequentially(int64_t offset, void *buffer, size_t length);
+    // Whether everything received from a live stream so far is still stored.
+    bool HasStoredAll() { return http_.tell() == start_.size(); }
 
-    // Some servers send files without a length, which makes them look live. This waits for the end, and from
-    // then on they can be read anywhere. Call it before ReadOn.
+    // Some servers send files without a length, as if they were live streams. This function downloads the
+    // complete file, which can then be read at any offset. Call it before ReadSequentially.
     void FetchWhole();
 
 private:
@@ -44,8 +45,8 @@ private:
     int64_t size_ = -1;
     bool isRadio_ = false;
     XStr contentType_;
-    std::list<Block> blocks_;   // the one used last comes first
+    std::list<Block> blocks_;   // the most recently used block is the first
     XFile spool_;
     int64_t spooled_ = 0;
-    XMem start_;   // of a live stream
+    XMem start_;   // the start of a live stream
 };

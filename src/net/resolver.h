@@ -16,8 +16,9 @@ struct resolvedAddress {
     socklen_t length;
 };
 
-// The TCP addresses of a host, in the resolver's order. Temporary failures are retried within the time limit
-// (seconds; negative for none). Abortable. Throws network_error when there is no address.
+// Returns the TCP addresses of a host in the order of the resolver. Temporary failures are retried until the
+// timeout (in seconds; negative for none). The thread can be aborted. Throws network_error if there is no
+// address.
 std::vector<resolvedAddress> resolveAddresses(const std::string &host, const std::string &port,
                                               double timeout, int family = AF_UNSPEC);
 

@@ -8,32 +8,32 @@
 
 class XEvent;
 
-// Plain exchanges over IPv4 in which the caller says every word, for services that speak HTTP/1.0 or less: no
-// TLS, no redirects, no chunks. Failures are false. Texts travel as Windows-1252.
+// Simple IPv4 connections for services that support only HTTP/1.0 or less: without TLS, redirects and chunked
+// bodies. Failures return false. Texts are sent as Windows-1252.
 class XTCPSocket
 {
 public:
     enum class ReceiveMode {
-        KeepPartial,   // to the end; an error after some data is no failure
-        ErrorEnds,     // the same
-        Complete,      // to the end; any error fails
-        HeadOnly,      // up to the empty line
+        KeepPartial,   // reads to the end; an error after some data is ignored
+        ErrorEnds,     // as KeepPartial
+        Complete,      // reads to the end; every error is a failure
+        HeadOnly,      // reads up to the empty line
     };
     struct Request {
         std::string_view Path;
-        std::string_view ExtraHeaders = {};   // parted by CR LF
+        std::string_view ExtraHeaders = {};   // separated by CR LF
         std::string_view Version = {};        // "HTTP/1.0"
         ReceiveMode Mode = ReceiveMode::Complete;
-        size_t ByteLimit = 0;   // of the whole response; 0: none
+        size_t ByteLimit = 0;   // for the whole response; 0 for no limit
         bool ShutDownSending = false;
         const XEvent *Abort = nullptr;
     };
 
-    // A receive time-out of 0 waits without limit.
+    // A receive timeout of 0 waits forever.
     [[nodiscard]] bool Connect(const XStr &host, uint32_t port, const XStr &userAgent,
                                const XProxySettings &proxy, uint32_t receiveTimeoutMs);
     [[nodiscard]] bool Get(const Request &request) { return Exchange("GET", request, {}, false); }
-    [[nodiscard]] bool Post(std::string_view body, const Request &request)   // CR LF follows the body
+    [[nodiscard]] bool Post(std::string_view body, const Request &request)   // CR LF is appended to the body
     {
         return Exchange("POST", request, body, true);
     }
@@ -41,7 +41,8 @@ public:
                                    bool forceLength);
     [[nodiscard]] bool ReceiveResponse(ReceiveMode mode, size_t byteLimit, const XEvent *abort);
 
-    // The rest of the line behind the index-th match in the head. In the pattern, "?" stands for any byte.
+    // Returns the text after the match with this index in the response header, up to the end of the line. "?"
+    // in the pattern matches any byte.
     XStr GetResponseHeader(std::string_view pattern, bool noCase, size_t index = 0) const;
     std::string_view GetResponseBody() const;
 

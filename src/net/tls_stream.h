@@ -10,7 +10,7 @@ namespace KL
 {
 
 // TLS 1.2 or later over another stream. The handshake throws exception_network_authentication unless the
-// server has a certificate for the host that the system trusts.
+// server has a trusted certificate for the host.
 class tlsStream final : public netStreamBase
 {
 public:
@@ -18,7 +18,7 @@ public:
     ~tlsStream() override;
 
     void connect(const std::string &host, const std::string &port, connectMode mode = Secure) override;
-    void handshake(const std::string &host);   // over a transport that is connected already
+    void handshake(const std::string &host);   // if the transport is already connected
     void close() override;
     socketRecord &record() override { return transport_->record(); }
     void addSocketHook(socketHook hook) override { transport_->addSocketHook(std::move(hook)); }

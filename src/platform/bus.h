@@ -5,7 +5,7 @@
 
 #include <systemd/sd-bus.h>
 
-// A connection to D-Bus, for the services of this folder. Without a bus every call fails at once.
+// A connection to D-Bus for the services in this folder. If there is no bus, every call fails immediately.
 class Bus
 {
 public:
@@ -23,7 +23,7 @@ public:
     Bus(const Bus &) = delete;
     Bus &operator=(const Bus &) = delete;
 
-    // The arguments as sd_bus_message_append takes them. Returns the reply; null on failure.
+    // Takes the arguments in the format of sd_bus_message_append. Returns the reply, or null on failure.
     Message Call(const Method &method, const char *types, ...);
     sd_bus *Handle() const { return bus_; }
 

@@ -2,5 +2,6 @@
 
 #include <optional>
 
-// Whether the user wants dark windows, by the settings portal; nothing where there is none.
+// Returns whether the user prefers dark windows, according to the desktop's settings portal; nothing if there
+// is no portal.
 std::optional<bool> PrefersDarkColors();

@@ -2,10 +2,10 @@
 
 #include <string>
 
-// What the desktop knows of the user's files.
+// Functions for opening and describing documents.
 
-// The program that opens a file or an address with the application that the user chose for it.
+// This program opens a file or URL with the application that the user chose for it.
 inline constexpr const char *DocumentOpener = "xdg-open";
 
-// "FLAC audio", in the user's language; empty when the desktop doesn't know the type.
+// Returns a description such as "FLAC audio" in the user's language; empty if the type is unknown.
 std::string DescribeFileType(const std::string &path);

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-// Tells of changes to the entries of folders, through inotify.
+// Reports changes to the entries of folders, using inotify.
 class FolderWatch
 {
 public:
@@ -13,12 +13,13 @@ public:
     FolderWatch(const FolderWatch &) = delete;
     FolderWatch &operator=(const FolderWatch &) = delete;
 
-    bool Add(const std::string &folder);             // false when it can't be watched, or is already
-    int Descriptor() const { return descriptor_; }   // readable while there are changes to take
-    // Returns the folders among them that were made in a watched one, or moved there.
+    // Returns false if the folder can't be watched or is watched already.
+    bool Add(const std::string &folder);
+    int Descriptor() const { return descriptor_; }   // readable while there are unread changes
+    // Reads all changes. Returns the new folders, including those that were moved into a watched folder.
     std::vector<std::string> TakeChanges();
 
 private:
     int descriptor_;
-    std::map<int, std::string> folders_;   // by their watch descriptors
+    std::map<int, std::string> folders_;   // by watch descriptor
 };

@@ -2,17 +2,17 @@
 
 #include <string>
 
-// The folders that the desktop keeps for each user, as bytes, each with a "/" at its end.
+// The standard folders of the user, as bytes with a trailing "/".
 
 std::string HomeFolder();
-std::string DataFolder();      // where applications keep their files
-std::string RuntimeFolder();   // for locks and the like: private, and the same for all processes of the user
+std::string DataFolder();      // for the data of applications
+std::string RuntimeFolder();   // for lock files: private, and the same for all processes of the user
 std::string TemporaryFolder();
-std::string PrivateTemporaryFolder();   // in the system's folder for temporary files
+std::string PrivateTemporaryFolder();   // inside the system's temporary folder
 
 enum class UserFolder { Documents, Music, Movies, Pictures, Downloads, Desktop, Public };
 std::string FindUserFolder(UserFolder folder);
 
-// Makes a folder that only this user can enter, or makes sure that what exists is such a folder, not a link
-// to one: where everybody may write, another user can have been faster.
+// Creates a folder that only this user can access. If the path exists, checks that it is such a folder and
+// not a link: in shared folders, another user may have created it first.
 bool MakePrivateFolder(const std::string &path);

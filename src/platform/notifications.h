@@ -6,34 +6,34 @@
 #include <string>
 #include <thread>
 
-// What the desktop shows on an application's behalf. Texts are valid UTF-8; each function returns false where
-// nobody offers the service.
+// Notifications and other desktop services. Texts must be valid UTF-8. Each function returns false if the
+// desktop doesn't offer the service.
 
 struct Notification {
     std::string Application;
     std::string DesktopEntry;   // without ".desktop"; also the name of the icon
     std::string Title;
-    std::string Text;   // markup: "&" and "<" are escaped
+    std::string Text;   // markup, in which "&" and "<" must be escaped
 };
 bool PostNotification(const Notification &notification);
 
 bool ShowInFileManager(const std::string &url);
 
-// A progress bar on the icon in the launcher. That goes with the connection that set it, which a thread of
-// this object therefore keeps open.
+// Shows a progress bar on the application's launcher icon. The desktop removes it when the connection closes,
+// so that a thread of this object keeps the connection open.
 class LauncherProgress
 {
 public:
     explicit LauncherProgress(const std::string &desktopEntry);
     ~LauncherProgress();
 
-    void Show(std::optional<double> fraction);   // nothing hides it; never waits
+    void Show(std::optional<double> fraction);   // no value hides the bar; returns without waiting
 
 private:
     void Run();
 
     const std::string application_;
-    std::mutex mutex_;   // for the three below
+    std::mutex mutex_;   // guards the following members
     std::optional<double> fraction_;
     bool isChanged_ = false;
     bool isEnding_ = false;

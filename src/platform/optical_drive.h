@@ -5,22 +5,22 @@
 #include <string>
 #include <vector>
 
-// The device nodes that optical drives can have, whether or not they exist: "sr0", "sr1" …
+// Returns the possible device nodes of optical drives ("sr0", "sr1" …), whether or not they exist.
 std::vector<std::string> ListOpticalDriveNodes();
 
-// How a SCSI command ended.
+// The result of a SCSI command.
 struct ScsiResult {
     bool Succeeded = false;
     bool DeviceGone = false;
-    uint8_t SenseKey = 0;   // 0 also when a failure came without sense data
+    uint8_t SenseKey = 0;   // 0 also after a failure without sense data
     uint8_t SenseCode = 0;
     size_t Received = 0;   // bytes
-    // The lower of the kernel's and our own measurement: the one is coarse, the other includes the time that
+    // The shorter of two measurements. That of the kernel has a low resolution; ours includes the time that
     // the thread waited for a processor.
     double Milliseconds = 0;
 };
 
-// An open drive. It stays usable while discs come and go.
+// An open optical drive. It can stay open while discs are changed.
 class OpticalDrive
 {
 public:
@@ -33,15 +33,15 @@ public:
     bool WasAccessDenied() const { return accessDenied_; }
 
     bool HasDisc() const;
-    bool TakeMediaChange() const;   // whether the disc was exchanged since anybody last asked
-    // Sends a command that reads, and waits up to 60 s for it.
-    ScsiResult Send(std::span<const uint8_t> command, std::span<uint8_t> answer) const;
-    void SetSpeed(int multiple) const;   // 0 is the fastest; a drive may ignore it
+    bool TakeMediaChange() const;   // returns whether the disc was changed since the last call
+    // Sends a command that returns data, and waits up to 60 s.
+    ScsiResult Send(std::span<const uint8_t> command, std::span<uint8_t> response) const;
+    void SetSpeed(int multiple) const;   // 0 is the maximum; the drive may ignore this
 
 private:
     int descriptor_;
     bool accessDenied_;
 };
 
-// Unmounts what is mounted from the drive, unlocks its door and opens it.
+// Unmounts the disc, unlocks the tray and opens it.
 bool EjectOpticalDrive(const std::string &node);

@@ -2,13 +2,13 @@
 
 #include <string>
 
-// The session and the machine's power, through logind.
+// Functions for the session and the power state, using systemd-logind.
 
 enum class PowerAction { ShutDown, Sleep, Restart, LogOut };
-// May wait for the user to give a password. False when it is refused, or there is no logind.
+// May wait for the user to enter a password. Returns false if the action is denied or logind is missing.
 bool RequestPowerAction(PowerAction action);
 
-// From Acquire to its end the machine does not go to sleep by itself.
+// Prevents the computer from sleeping, from the call of Acquire until the object is destroyed.
 class SleepInhibitor
 {
 public:

@@ -94,7 +94,7 @@ size_t SoundDevice::Write(const void *frames, size_t count)
     return written < 0 ? 0 : static_cast<size_t>(written);
 }
 
-void SoundDevice::PlayRest()
+void SoundDevice::PlayRemaining()
 {
     if (snd_pcm_state(pcm_.get()) == SND_PCM_STATE_PREPARED && PendingFrames() > 0)
         snd_pcm_start(pcm_.get());

@@ -9,23 +9,23 @@ struct STAudioOutputFormat {
     uint32_t SampleRate = 0;
     uint32_t BitsPerSample = 0;   // 8 (unsigned), 16, 24 or 32
     uint32_t Channels = 0;
-    uint32_t ChannelMask = 0;   // the speakers, as WAVE files name them
+    uint32_t ChannelMask = 0;   // a WAVE channel mask
     bool IsFloat = false;
 
     uint32_t FrameBytes() const { return BitsPerSample / 8 * Channels; }
 };
 
-// ALSA's default device. Once it is open no call waits. Failures are thrown as std::runtime_error.
+// Plays audio on ALSA's default device. Only opening it can block. Errors are thrown as std::runtime_error.
 class SoundDevice
 {
 public:
     explicit SoundDevice(const STAudioOutputFormat &format);
 
-    // For each place in the device's frames, which channel of the format belongs there.
+    // For each channel of the device, the channel of the format that belongs there.
     const std::vector<uint32_t> &ChannelOrder() const { return channelOrder_; }
-    size_t Write(const void *frames, size_t count);   // returns how many it had room for
-    void PlayRest();          // starts a device that still waits for its buffer to fill
-    size_t PendingFrames();   // written, but not yet heard
+    size_t Write(const void *frames, size_t count);   // returns the number of accepted frames
+    void PlayRemaining();                             // starts playback even if the buffer is not full
+    size_t PendingFrames();                           // frames that were written but not yet played
 
 private:
     std::unique_ptr<struct _snd_pcm, int (*)(_snd_pcm *)> pcm_;

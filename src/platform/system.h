@@ -10,8 +10,8 @@ inline constexpr const char *ProcessorName = "arm64";
 #endif
 
 struct SystemVersion {
-    std::string Description;   // as its makers write it
-    int Major = 0;             // 0 when it has no number
+    std::string Description;   // the name given by the distribution
+    int Major = 0;             // 0 if the system has no version number
     int Minor = 0;
 };
 SystemVersion GetSystemVersion();

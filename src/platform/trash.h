@@ -2,7 +2,7 @@
 
 #include <string>
 
-enum class TrashResult { Moved, NoTrash, Failed };   // NoTrash: there is none on the volume of the file
+enum class TrashResult { Moved, NoTrash, Failed };   // NoTrash: the file's volume has no trash
 
-// Puts a file, a link or a whole folder where the user can get it back from.
+// Moves a file, link or folder to the trash.
 TrashResult MoveToTrash(const std::string &path);

@@ -4,35 +4,38 @@
 #include <string_view>
 #include <vector>
 
-// Whether volumes are mounted directly in this folder. What is missing there is a volume that is not
-// connected, never a folder to make.
+// Returns whether volumes are mounted directly in this folder. A missing subfolder then means that the volume
+// is not connected, and must not be created.
 bool IsMountParent(std::string_view folder);
-// The mount point of the volume that holds the path, when it is one that comes and goes; else empty.
+// Returns the mount point of the removable volume that contains the path; empty if the volume is not
+// removable.
 std::string FindRemovableVolume(std::string_view path);
-std::vector<std::string> ListRemovableVolumes();   // their mount points
+std::vector<std::string> ListRemovableVolumes();   // returns their mount points
 
-// Mount points at which a user may keep files, sorted: those of disks, without the system's own; and those of
-// network shares, the desktop's among them.
+// Return the mount points where the user can store files, sorted: those of disks, except the system's own,
+// and those of network shares, including shares that the desktop has mounted.
 std::vector<std::string> ListMountedVolumes();
 std::vector<std::string> ListNetworkMounts();
 
-bool IsOnShare(const std::string &path);      // of the network, or of another program; asks no server
-bool IsInMemory(const std::string &folder);   // what is written there takes no disk space, but memory
-// Waits until all that was written to the volume of the path is on its disk. False when that failed, or
-// when the volume is served by a program (FUSE), which only hears of single files being synced.
+// On the network or provided by another program; doesn't access the server.
+bool IsOnShare(const std::string &path);
+bool IsInMemory(const std::string &folder);   // writing to such a folder uses memory instead of disk space
+// Waits until all data of the path's volume is on the disk. Returns false on failure, and for volumes that a
+// program provides (FUSE), because such programs are only notified about single files.
 bool SyncVolume(const std::string &path);
 
-// A folder on a volume, wherever that is mounted.
+// A folder, identified independently of where its volume is mounted.
 struct VolumeFolder {
-    std::string Volume;   // the UUID of its file system; the mount point of a share, which has none
-    std::string Folder;   // from the root of that file system
+    std::string Volume;   // the UUID of the file system, or the mount point of a network share
+    std::string Folder;   // relative to the root of the file system
 
     bool IsOnShare() const { return Volume.starts_with('/'); }
 };
-// Empty when the volume has no UUID, or is the one that the system runs from.
+// Returns an empty result for a volume without a UUID, and for the system's root file system.
 VolumeFolder LocateOnVolume(const std::string &folder);
-// Where the folder is now. Empty while its volume is not mounted; on request the desktop is asked to do that.
+// Returns the current path of the folder; empty while its volume is not mounted. With mount, the desktop is
+// asked to mount it.
 std::string FindMountedFolder(const VolumeFolder &place, bool mount);
 
-// Has the desktop unmount a block device, when it is mounted.
+// Asks the desktop to unmount a block device if it is mounted.
 bool UnmountDevice(const std::string &device);

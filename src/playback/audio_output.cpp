@@ -223,7 +223,7 @@ void clAudioOutput::FeedDevice(SoundDevice &device)
                           chunk.data());
             taken = device.Write(chunk.data(), frames);
         } else {
-            device.PlayRest();
+            device.PlayRemaining();
         }
         const size_t pending = device.PendingFrames();
 

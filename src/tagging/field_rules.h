@@ -4,14 +4,14 @@
 
 // Rules that move, copy and delete fields.
 
-// One element, at the end, in the place of all of that name.
+// Removes all elements with this name and appends a new one.
 void ReplaceField(NTag &tags, XStr name, XStr value);
 
-void MoveArtistsToTitle(NTag &tags);     // "Song" by A, B and C to "Song (feat. B; C)" by A
-void MoveArtistsFromTitle(NTag &tags);   // back to "Song" by A and "B; C"
+void MoveArtistsToTitle(NTag &tags);     // "Song" by A, B and C becomes "Song (feat. B; C)" by A
+void MoveArtistsFromTitle(NTag &tags);   // the reverse: "Song" by A and "B; C"
 
-void CutYear(NTag &tags);                             // "2001-05-03" to "2001"
-void DropTotal(NTag &tags, const wchar_t *name);      // "3/12" to "3"
+void CutYear(NTag &tags);                             // "2001-05-03" becomes "2001"
+void DropTotal(NTag &tags, const wchar_t *name);      // "3/12" becomes "3"
 void CopyFields(NTag &tags, const XStrList &rules);   // "source=destination"
 void DeleteFields(NTag &tags, const XStrList &names);
 void KeepOnlyFields(NTag &tags, const XStrList &names);

@@ -5,10 +5,10 @@
 #include "core/text/options.h"
 #include "tags/tag.h"
 
-// Changes tags by the rules that an option string switches on. They run in a fixed order, and each sees what
-// those before it left. Pictures come from the folder of the source and go into that of the destination. A
-// rule that finds nothing to work on, or fails, leaves the tags as they are.
+// Changes tags according to the rules in an option string. Their order is fixed, and each rule uses the
+// result of the previous ones. Pictures are imported from the source folder and exported to the destination
+// folder. A rule that fails or doesn't apply leaves the tags unchanged.
 void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
                    const STNStdReport &report, const ReplaceableFiles &replaceable = {});
-// Where they would put the picture of such tags; empty when it is not exported.
+// Returns the path to which the rules export the picture; empty if they don't export one.
 XStr GetExportedArtPath(const NTag &tags, const XListElementValue &options, const XStr &destination);

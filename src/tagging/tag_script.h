@@ -3,7 +3,7 @@
 #include "core/report.h"
 #include "tags/tag.h"
 
-// Hands the tags to a shell command of the user's and takes back what it makes of them. The command names the
-// list of tags as %idtagstxt%: UTF-16, a line "name=value" for each field; pictures and other bytes stand
-// in files of their own beside it. When anything goes wrong the tags stay, and the report says why.
+// Runs a shell command of the user that changes the tags. In the command, %idtagstxt% is the path of a text
+// file with the tags: UTF-16, with a line "name=value" for each field. Pictures and other binary data are in
+// separate files in the same folder. On failure the tags stay unchanged, and the error is reported.
 void RunTagScript(NTag &tags, const XStr &command, const STNStdReport &report);

@@ -2,13 +2,13 @@
 
 #include "tags/tag.h"
 
-// Rules that change what values say.
+// Rules that change the text of values.
 
-// Pairs of lines: a text to find, and what to put in its place or "[remove]". With "[nocase]" behind the
-// first neither case matters.
+// The text consists of pairs of lines: a text to find, and its replacement or "[remove]". With "[nocase]" at
+// the end of the first line, the search ignores case.
 void ReplaceTexts(NTag &tags, const XStr &pairs);
 
-// In the fields whose several values people write in one line.
+// Replaces text in fields that can have several values.
 void ReplaceInMultiFields(NTag &tags, std::wstring_view from, std::wstring_view to);
 
 enum class LetterCase { Keep, Lower, Upper, EveryWord, LongWords };

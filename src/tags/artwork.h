@@ -2,6 +2,6 @@
 
 #include "tags/tag.h"
 
-// Shrinks every picture of a tag in place, as ShrinkImageBytes does it. Of several pictures with one number
-// the first counts. False when a picture still exceeds the limits.
+// Shrinks every picture of a tag with ShrinkImageBytes. If several pictures have the same number, only the
+// first one counts. Returns false if a picture still exceeds the limits.
 bool ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit);

@@ -4,19 +4,20 @@
 
 class NTag;
 
-// The names that other programs give to the fields of the container, where a format leaves the choice to
-// them: in Matroska, Core Audio, Windows Media, Speex and APE tags, and in what ffmpeg reports.
+// Field names of other programs, for formats that allow any name: Matroska, Core Audio, Windows Media, Speex
+// and APE tags, and the output of ffmpeg.
 
-// "album_artist", "ALBUMARTIST" and "WM/AlbumArtist" are all "Album Artist". Other names stay as they are.
+// Returns the field for a name: "album_artist", "ALBUMARTIST" and "WM/AlbumArtist" are all "Album Artist".
+// Unknown names are returned unchanged.
 XStr FieldOfCommonName(const XStr &name);
-XStr CommonNameOfField(const XStr &field);   // "album_artist"
+XStr CommonNameOfField(const XStr &field);   // returns "album_artist", for example
 
-// "author" and "publisher" mean the artist and the label in some formats; in others they are fields beside
-// them.
+// In some formats, "author" and "publisher" mean the artist and the label. In others, they are separate
+// fields.
 enum class CommonNames { Synonyms, All };
 
-// Gives the fields that were read under such names their own. Of several for one field the others keep
-// theirs.
+// Renames fields that were read with such names. If several of them mean the same field, only the first one
+// is renamed.
 void UseFieldNames(NTag &tags, CommonNames names = CommonNames::All);
-// Which of a file's names hold the field: all of them have to go when it gets a new value.
+// Returns all names in a file that mean this field. They must be removed when the field gets a new value.
 XStrList FindNamesOfField(const XStrList &names, const XStr &field, CommonNames known = CommonNames::All);

@@ -5,28 +5,29 @@
 #include <span>
 #include <vector>
 
-// Several writes into a file that are made all or not at all. They are collected first; bytes that are there
-// already are not written again.
+// Collects several writes to a file, and makes all of them or none. Bytes that would not change are not
+// written.
 //
-// A short-lived child process in a session of its own makes them. When this process is killed, the child
-// finishes the edit; when the child fails or is killed, this process puts the old bytes back. Where a file
-// can't be written in its place, an edited copy replaces it.
+// A child process in a session of its own makes the writes. If this process is killed, the child completes
+// the edit. If the child fails or is killed, this process restores the old bytes. If the file system allows
+// no changes within the file, an edited copy replaces it.
 class InPlaceEdit
 {
 public:
     explicit InPlaceEdit(XFile &file) : file_(file), oldSize_(file.GetSize()) {}
 
     void Write(int64_t offset, std::span<const uint8_t> bytes);
-    // Against a power failure: the writes so far reach the disk before those that follow.
+    // Protects against a power failure: all writes before this call are synced before those after it.
     void Sync();
-    // Makes the writes and cuts the file to that size. False, with errno, leaves the file as it was.
+    // Makes the writes and sets the size of the file. On failure it returns false with errno, and the file
+    // stays unchanged.
     [[nodiscard]] bool Commit(int64_t size);
 
 private:
     struct Step {
         int64_t Offset;
         XMem Bytes;
-        XMem OldBytes;   // fewer where the file grows
+        XMem OldBytes;   // shorter if the file grows
         bool Syncs = false;
 
         int64_t End() const { return Offset + std::ssize(Bytes); }

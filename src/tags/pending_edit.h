@@ -5,8 +5,8 @@
 
 #include <vector>
 
-// A file as it will be after some replacements. Offsets and sizes are those of that future file; the real one
-// is not touched before Commit. So the several tags of one file change together or not at all.
+// A file with pending replacements. Offsets and sizes are those after the replacements, but the file itself
+// stays unchanged until Commit. Several tags of a file can therefore be changed together or not at all.
 class PendingEdit
 {
 public:
@@ -15,12 +15,12 @@ public:
     int64_t GetSize() const;
     [[nodiscard]] bool ReadAt(int64_t offset, void *buffer, size_t length) const;
     [[nodiscard]] bool Replace(int64_t offset, int64_t length, const XMem &bytes);
-    // Makes the replacements when all of them succeeded. Otherwise, and when the file can't be written, it
-    // throws a runtime_error that says why, and the file stays as it was.
+    // Makes the replacements. If one of them has failed, succeeded is false, or the file can't be written, it
+    // throws a runtime_error with the reason, and the file stays unchanged.
     void Commit(bool succeeded = true);
 
 private:
     XFile &file_;
     const ReadErrorWatch watch_;
-    std::vector<ByteReplacement> replacements_;   // in order, with the offsets of the real file
+    std::vector<ByteReplacement> replacements_;   // sorted, with offsets in the unchanged file
 };

@@ -13,9 +13,9 @@ struct ByteReplacement {
     int64_t Growth() const { return std::ssize(Bytes) - Length; }
 };
 
-// Puts bytes in the place of others in an open file; what lies behind them moves. The replacements are in the
-// order of their offsets. A failure, a full disk included, leaves the file as it was; a kill leaves the old
-// or the new file. Where more than a short end of the file would have to move, a new file takes its place and
-// its descriptor. Only in a file that is temporary or has no path are the bytes moved, with less care.
+// Replaces parts of an open file and moves the data after them. The replacements must be sorted by offset.
+// After a failure (such as a full disk) the file is unchanged; after a kill it is the old or the new one. If
+// more than a short part at the end would have to move, a new file replaces the old one, also for the
+// descriptor. Temporary files and files without a path are changed without these safeguards.
 [[nodiscard]] bool ReplaceBytes(XFile &file, std::span<const ByteReplacement> replacements);
 [[nodiscard]] bool ReplaceBytes(XFile &file, int64_t offset, int64_t length, XMem bytes);

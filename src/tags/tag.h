@@ -6,9 +6,9 @@
 
 #include <vector>
 
-// One field of a file's tags: a text, or bytes. Several values of one field stand in one text, parted by
-// carriage returns. Names that begin with "_" are the engine's own: pictures, checksums, chunks of a WAV
-// file.
+// A field of a tag: text or binary data. Several values of a field are stored in one text, separated by
+// carriage returns. Names with a leading "_" are for internal data, such as pictures, checksums and chunks of
+// WAV files.
 struct STInternalTag {
     XStr Name;
     XStr Value;
@@ -17,8 +17,8 @@ struct STInternalTag {
     bool operator==(const STInternalTag &) const = default;
 };
 
-// The tags of one file, in order. Every tag format is read into one and written from one. Names are compared
-// without regard to the case and may stand more than once; the first of a name wins.
+// The tags of a file in their order. All tag formats are converted to and from this class. Names ignore case.
+// A name may occur several times; the first element counts.
 class NTag
 {
 public:
@@ -29,10 +29,10 @@ public:
     void AddData(XStr name, XMem bytes);
     void AddBytes(XStr name, const void *bytes, size_t size);
     void SetValue(std::wstring_view name, std::wstring_view value);
-    void Put(STInternalTag element);   // replaces the first element of that name, or appends
-    void AddAlbumArt(int type, std::wstring_view description, XMem bytes);   // under the next number
+    void Put(STInternalTag element);   // replaces the first element with that name, or appends
+    void AddAlbumArt(int type, std::wstring_view description, XMem bytes);   // with the next free number
 
-    // With albumArtLoose the names of pictures are compared without their descriptions.
+    // With albumArtLoose, pictures are compared without their descriptions.
     STInternalTag *Find(std::wstring_view name, bool albumArtLoose = false);
     const STInternalTag *Find(std::wstring_view name, bool albumArtLoose = false) const;
     bool Contains(std::wstring_view name) const { return Find(name) != nullptr; }
@@ -50,13 +50,13 @@ public:
     enum Keep { KeepRiff = 2, KeepCDTOC = 4, KeepAlbumArt = 8, KeepCRC = 16 };
     void RemoveInternal(int keepFlags);
     void RemoveDataElements();
-    // Drops the pictures of that type and, when one is given, of that description; numbers the rest anew.
+    // Removes pictures of this type (and description, unless it is empty) and renumbers the others.
     bool RemoveAlbumArt(std::wstring_view typeText, std::wstring_view description);
 
     void MergeFrom(const NTag &other, bool overwrite, bool albumArtLoose = false);
     void MergeMoveFrom(NTag &other, bool overwrite, bool albumArtLoose = false);
 
-    // The blob in which tags travel between processes and modules.
+    // Convert to and from the binary format in which processes and modules exchange tags.
     XMem ToRaw() const;
     void FromRaw(const void *data, size_t size);
     void FromRaw(const XMem &blob) { FromRaw(blob.data(), blob.size()); }
@@ -68,7 +68,7 @@ private:
 };
 
 bool IsAlbumArtName(std::wstring_view name);
-std::wstring_view AlbumArtCompareKey(std::wstring_view name);   // a picture's name without its description
+std::wstring_view AlbumArtCompareKey(std::wstring_view name);   // the picture's name without description
 void SplitAlbumArtName(std::wstring_view name, XStr &typeText, XStr &description);
 XStr MakeAlbumArtName(int number, std::wstring_view typeText, std::wstring_view description);
 XStr AlbumArtTypeSuffix(int type);
@@ -83,9 +83,9 @@ int SortTagPairCount();
 const wchar_t *SortTagPairName(int index);
 const wchar_t *SortTagPairSortName(int index);
 
-// Formats know the tempo as "Tempo" or as "BPM". Some give its unit, which others do not take: "120 BPM".
+// Some formats call the tempo "Tempo", others "BPM". Some add a unit that others don't accept: "120 BPM".
 bool IsTempoField(std::wstring_view name);
 XStr TempoWithoutUnit(XStr tempo);
 
-// Whether the field keeps one text with line breaks of its own instead of several values.
+// Returns whether the field has a single text that may contain line breaks, instead of several values.
 bool IsSingleValueTagField(std::wstring_view name);

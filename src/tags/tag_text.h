@@ -2,22 +2,20 @@
 
 #include "core/text/text.h"
 
-// Several values of a field are parted by carriage returns in tags and by "; " in the one line in which the
-// user edits them. A field of a single value shows its own line breaks there as {CR} and {LF}, or without
-// braces as plain carriage returns.
+// In tags, carriage returns separate the values of a field; in the editor's single line, "; " does. For
+// fields with a single value, the line shows its line breaks as {CR} and {LF}, or as carriage returns without
+// useBraces.
 void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditing, bool useBraces);
 
-// For formats that have one text for each field: there, several artists, genres or composers are parted by
-// "; " as well.
+// For formats that store one text for each field: several artists, genres or composers are separated by "; ".
 XStr JoinFieldValues(std::wstring_view fieldName, XStr value);
 XStr SplitFieldValues(std::wstring_view fieldName, XStr text);
 
-// Makes ordinary blanks of the many spaces that online sources use, and takes those at the ends away.
+// Replaces the various Unicode spaces of online sources with ordinary ones, and trims the text.
 void NormalizeSpaces(XStr &text);
 
-// The text of a field that ought to be UTF-8. Where it is none, a program wrote it in Windows-1252.
+// Decodes text that should be UTF-8. Text that is not valid UTF-8 is decoded as Windows-1252.
 XStr DecodeTagText(std::string_view bytes);
 
-// Whether it is a part of a word when the case of tags is changed. Only the characters that part words are
-// none.
+// Returns whether a character belongs to a word when the case of tags is changed. Only separators don't.
 bool IsTagWordCharacter(wchar_t c);

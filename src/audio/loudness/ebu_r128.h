@@ -3,8 +3,7 @@
 #include "audio/audio_block.h"
 #include "audio/loudness/loudness_meter.h"
 
-// Takes the loudness of a stream's blocks, as EBU R128 and ReplayGain want it, and writes gains the way tags
-// do.
+// Measures the loudness of audio blocks for EBU R128 and ReplayGain, and formats gains for tags.
 class clEBUR128 : public XLoudnessMeter
 {
 public:
@@ -12,10 +11,11 @@ public:
 
     void PassAudioBlock(const XAudioBlock &block);
 
-    // In decibels, from the energies of blocks to a loudness in LUFS. No number when none of them counts.
+    // Returns the gain in decibels that brings these blocks to the target loudness in LUFS, or NaN if all
+    // blocks are too quiet.
     static double GainFromBlocks(const std::vector<double> &blocks, double target);
 
-    static XStr GainText(double decibels);   // +3.5 dB; empty for what is no number
+    static XStr GainText(double decibels);   // "+3.5 dB"; empty for NaN
     static XStr PeakText(double peak);
     static XStr ITunNormText(double decibels);
 

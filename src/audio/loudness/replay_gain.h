@@ -5,24 +5,25 @@
 #include <array>
 #include <vector>
 
-// How often each loudness occurred, in steps of 0.01 decibels. Albums add up those of their tracks.
+// Counts the occurrences of each loudness, in steps of 0.01 dB. The histogram of an album is the sum of those
+// of its tracks.
 using GainHistogram = std::array<uint32_t, 12000>;
 
 void AddGainHistograms(GainHistogram &sum, const GainHistogram &histogram);
-double ReplayGainHistogramGain(const GainHistogram &histogram);   // decibels, from -24 to 24
+double ReplayGainHistogramGain(const GainHistogram &histogram);   // in decibels, from -24 to 24
 
-// The classic ReplayGain measurement of a stream of one or two channels: the level that is exceeded in 5 % of
-// the time, as the ear weighs it.
+// The original ReplayGain measurement for one or two channels: the loudness that is exceeded during 5 % of
+// the time, after an equal-loudness filter.
 class STGainAnalysis
 {
 public:
     GainHistogram Histogram = {};
 
-    bool InitGainAnalysis(uint32_t sampleRate);   // false for rates that it has no filter for
+    bool InitGainAnalysis(uint32_t sampleRate);   // returns false if there is no filter for this rate
     void AnalyzeGainBlock(const XAudioBlock &block, bool last);
 
 private:
-    // The samples of the current window at each stage, behind the last ones of the window before.
+    // The samples of the current window at each stage, after the last ones of the previous window.
     struct Channel {
         std::vector<double> Plain;
         std::vector<double> Weighted;
@@ -35,6 +36,6 @@ private:
     std::array<double, 3> highPassB_ = {};
     std::array<double, 3> highPassA_ = {};
     size_t windowFrames_ = 0;
-    size_t frames_ = 0;   // in the window so far
+    size_t frames_ = 0;   // frames in the current window
     std::vector<Channel> channels_;
 };

@@ -6,20 +6,20 @@
 
 class XSRC_Base;
 
-// Converts the sample rate of a stream, block by block. The option string names the method in "srcmethod"
-// ("kaiser", or the default one) and its steepness in "srcquality"; "dither" belongs to XSampleView.
+// Converts the sample rate of a stream. The option "srcmethod" chooses the method ("kaiser" or the default
+// one), "srcquality" its steepness, and "dither" is explained in XSampleView.
 class XAudioFreqConv
 {
 public:
     XAudioFreqConv();
     ~XAudioFreqConv();
 
-    // Starts a new stream. False when the method cannot convert between the two rates.
+    // Starts a new stream. Returns false if the method can't convert between these rates.
     bool Begin(const XWaveFormat &input, uint32_t outputRate, std::wstring_view options = {});
-    // After the last block the stream is complete to the frame. Where the rates are equal the output borrows
-    // the block's samples.
+    // Processes the next block. After the last one, the output has exactly the right length. If the rates are
+    // equal, the output references the samples of the block.
     bool Process(const XAudioBlock &block, bool last);
-    XAudioBlock &OutputBlock();   // of the last call; before the first one it has the format only
+    XAudioBlock &OutputBlock();   // output of the last call; before the first call it has only a format
     void End();
 
 private:

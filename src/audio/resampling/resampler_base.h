@@ -6,9 +6,10 @@
 #include <complex>
 #include <vector>
 
-// Resamples by Fourier transforms of overlapping windows. A window holds whole numbers of frames at both
-// rates, so that cutting or extending its spectrum changes the rate exactly. Its middle part goes out; the
-// margins are as wide as the filter reaches and only give the middle its surroundings. A method is a filter.
+// Resamples by Fourier transforms of overlapping windows. Each window contains a whole number of frames at
+// both rates, so that truncating or extending its spectrum changes the rate exactly. Only the middle part of
+// a window is output. The margins are as wide as the filter's impulse response. Derived classes provide the
+// filter.
 class XSRC_Base
 {
 public:
@@ -25,15 +26,16 @@ protected:
         uint32_t Out;
     };
 
-    // Chooses the filter. Answers how many seconds it reaches to either side, 0 when there is none for the
-    // rates.
+    // Chooses the filter. Returns the duration of half its impulse response in seconds, or 0 if these rates
+    // are not supported.
     virtual double Design(Rates rates, std::wstring_view quality) = 0;
-    // The filter's gain in each bin of a window of so many frames at the two rates. What lies behind is cut.
+    // Returns the filter's gain for each frequency bin. The windows have the given lengths at the two rates.
+    // Frequencies after the last bin are removed.
     virtual std::vector<std::complex<double>> Response(size_t windowIn, size_t windowOut) const = 0;
     virtual uint64_t OutputFrames(uint64_t inputFrames, Rates rates) const;
 
 private:
-    size_t StepIn() const { return windowIn_ - 2 * marginIn_; }   // what a window converts
+    size_t StepIn() const { return windowIn_ - 2 * marginIn_; }   // frames that each window converts
     size_t StepOut() const { return windowOut_ - 2 * marginOut_; }
     size_t WindowsQueued() const;
     void ContinueBefore();
@@ -42,12 +44,12 @@ private:
 
     Rates rates_ = {};
     size_t channels_ = 1;
-    size_t marginIn_ = 0;   // all in frames
+    size_t marginIn_ = 0;   // all lengths are in frames
     size_t marginOut_ = 0;
     size_t windowIn_ = 0;
     size_t windowOut_ = 0;
     std::vector<std::complex<double>> response_;
-    std::vector<std::complex<double>> bins_;   // interleaved by channels, like the frames
+    std::vector<std::complex<double>> bins_;   // interleaved by channel, like the frames
     std::vector<double> window_;
 
     std::vector<double> queue_;

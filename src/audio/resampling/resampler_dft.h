@@ -2,7 +2,7 @@
 
 #include "audio/resampling/resampler_base.h"
 
-// The default method: passes the band that both rates share up to a smooth and short roll-off.
+// The default method: passes the band that both rates share, with a short and smooth roll-off.
 class XSRC_DFT : public XSRC_Base
 {
 protected:
@@ -10,6 +10,6 @@ protected:
     std::vector<std::complex<double>> Response(size_t windowIn, size_t windowOut) const override;
 
 private:
-    double bandwidth_ = 0;   // the part of the shared band in front of the roll-off
-    double phase_ = 0;       // how strongly the top of the band is delayed, 0 for linear phase
+    double bandwidth_ = 0;   // the fraction of the shared band below the roll-off
+    double phase_ = 0;       // the delay of the highest frequencies; 0 for linear phase
 };

@@ -2,7 +2,7 @@
 
 #include "audio/resampling/resampler_base.h"
 
-// The method "kaiser": an ideal low-pass under a Kaiser window, steeper than the default method.
+// The method "kaiser": a sinc filter with a Kaiser window, steeper than the default method.
 class XSRC_Kaiser : public XSRC_Base
 {
 protected:
@@ -11,10 +11,10 @@ protected:
     uint64_t OutputFrames(uint64_t inputFrames, Rates rates) const override;
 
 private:
-    // The taps stand at a multiple of the higher rate; frequencies are parts of that rate.
+    // The filter works at a multiple of the higher rate. Frequencies are fractions of that rate.
     uint32_t oversampling_ = 0;
     size_t taps_ = 0;
-    double attenuation_ = 0;   // decibels
+    double attenuation_ = 0;   // in decibels
     double cutOff_ = 0;
     double transition_ = 0;
 };

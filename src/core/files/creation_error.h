@@ -2,6 +2,6 @@
 
 #include "core/text/text.h"
 
-// Why a file or folder could not be made, from errno. Some volumes refuse characters in names with an errno
-// that says something else; then the text names the character.
+// Explains from errno why a file or folder could not be created. Some file systems refuse certain characters
+// in names with a misleading errno; the text then names the character.
 XStr GetCreationErrorText(const XStr &path);

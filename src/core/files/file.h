@@ -3,14 +3,14 @@
 #include "core/memory.h"
 #include "core/text/text.h"
 
-// An open file that other processes of the system respect: opened under an advisory lock, closed on exec.
-// The object is the file's path, too.
+// An open file. It is opened under an advisory lock, which other processes respect, and is closed on exec.
+// The object is also the path of the file.
 class XFile : public XFileName
 {
 public:
     enum class Access { Read, ReadWrite };
     enum class Disposition { CreateNew = 1, CreateAlways, OpenExisting, OpenAlways, TruncateExisting };
-    enum class Locking { Try, Wait, Optional, None };   // Optional: stay open when another holds the lock
+    enum class Locking { Try, Wait, Optional, None };   // Optional: also opens files that others have locked
     enum class Where { Start, End, Current };
 
     XFile() = default;
@@ -26,57 +26,57 @@ public:
     bool OpenRead(std::wstring_view path);
     bool Create(std::wstring_view path);
     bool OpenAlways(std::wstring_view path);
-    // Media files may be busy for a while: these two try again every 100 ms for up to 60 s, or until
-    // the thread is aborted. Only one can update a file at a time; readers of media files don't mind.
+    // Other programs may hold a media file for a while. These two try again every 100 ms for up to 60 s, or
+    // until the thread is aborted. Only one process can open a file for an update; reading needs no lock.
     bool OpenReadMedia(std::wstring_view path);
-    // Where a file can't be written in its place, it is opened to be read; ReplaceFile changes it.
+    // Opens read-only if the file system allows no changes within files; ReplaceFile can still change them.
     bool OpenUpdateMedia(std::wstring_view path);
 
     bool HasPath() const { return !XFileName::IsEmpty(); }
-    bool IsEmpty() const = delete;   // would be taken for a question about the contents
+    bool IsEmpty() const = delete;   // deleted because callers would expect it to check the contents
     bool IsOpen() const { return descriptor_ >= 0; }
     int Descriptor() const { return descriptor_; }
     bool IsWritable() const;
-    bool Close();   // false when the file system reports, only now, that it could not keep what was written
-    void Attach(int descriptor);      // stays the caller's
-    void Attach(const XFile &file);   // with its path
+    bool Close();                     // false if the file system reports only now that written data was lost
+    void Attach(int descriptor);      // the caller still has to close it
+    void Attach(const XFile &file);   // takes over the path, too
     bool AttachDup(int descriptor);
-    // From now on the descriptor stands for the other's file, for everybody who holds it.
+    // Makes this object's descriptor refer to the file of the other, also for libraries that use it.
     bool RedirectTo(const XFile &other);
-    bool Reopen();   // to read what has its path now
+    bool Reopen();   // opens the file that has the path now, for reading
     bool Lock(bool exclusive, bool noWait);
 
-    // Up to length bytes; fewer only at the end of the file or after an error.
+    // Reads up to length bytes. It returns fewer only at the end of the file or after an error.
     [[nodiscard]] size_t Read(void *buffer, size_t length, Where where = Where::Current,
                               bool *error = nullptr);
     [[nodiscard]] bool ReadExactly(void *buffer, size_t length) { return Read(buffer, length) == length; }
-    [[nodiscard]] bool ReadAt(int64_t offset, void *buffer, size_t length);   // exactly; the position stays
+    [[nodiscard]] bool ReadAt(int64_t offset, void *buffer, size_t length);   // exactly; keeps the position
     [[nodiscard]] bool Write(const void *buffer, size_t length, Where where = Where::Current);
-    [[nodiscard]] bool WriteAt(int64_t offset, const void *buffer, size_t length);   // the position stays
+    [[nodiscard]] bool WriteAt(int64_t offset, const void *buffer, size_t length);   // keeps the position
     bool Seek(int64_t offset, Where origin = Where::Start);
     int64_t Tell() const;
     int64_t GetSize(bool *error = nullptr) const;
     uint64_t GetModifiedTime(bool *error = nullptr) const;
     [[nodiscard]] bool SetSize(int64_t size);
-    // Takes the space on the disk now, so that a full disk shows before anything is moved or written. The
-    // length of the file stays. What lies before from is not going to be written.
+    // Allocates disk space up to size, so that a full disk is noticed before data is moved or written. Keeps
+    // the length of the file. Bytes before from need no space, because the caller won't write there.
     [[nodiscard]] bool Reserve(int64_t size, int64_t from = 0);
     [[nodiscard]] bool Sync();
-    bool IsTemporary = false;   // nobody misses it after a crash
+    bool IsTemporary = false;   // may be lost in a crash, so that nothing has to be synced
 
-    // Moves what lies from offset to the end by delta bytes, in place: opens a gap at the offset, or removes
-    // what stands before it. What was moved before a failure goes back. The position stays.
+    // Moves the data from offset to the end by delta bytes, in place: opens a gap at the offset, or removes
+    // the bytes before it if delta is negative. After a failure the data is moved back. Keeps the position.
     [[nodiscard]] bool ShiftData(int64_t offset, int64_t delta, bool zeroFill);
 
     [[nodiscard]] bool WriteLine(std::string_view text, bool crlf);
     [[nodiscard]] bool WriteLineUTF16(std::wstring_view text, bool crlf);
     [[nodiscard]] bool WriteUTF16BOM();
-    bool HasUTF16BOM();   // the position stays
+    bool HasUTF16BOM();   // keeps the position
     bool ReadLine(XStr &line, bool utf16, bool utf8);
 
-    // A missing file reads as an empty one.
+    // A missing file is read as an empty one.
     [[nodiscard]] static bool LoadFile(std::wstring_view path, XMem &out);
-    // Replaces the file as a whole, or leaves it as it was.
+    // Replaces the whole file, or leaves it unchanged on failure.
     [[nodiscard]] static bool WriteFileAtomic(std::wstring_view path, const void *buffer, size_t length,
                                               int newFileMode = 0666);
 

@@ -10,8 +10,8 @@
 class XEvent;
 class XFile;
 
-// Files and folders as a whole: asked about, made, moved, replaced and deleted. Every function that answers
-// true has done the whole of it; errno says why one failed.
+// Functions that query, create, move, replace and delete whole files and folders. Those that return true have
+// completed every step; otherwise errno has the reason.
 
 struct FileTimes {
     timespec Accessed;
@@ -19,27 +19,27 @@ struct FileTimes {
 };
 
 int64_t GetFileSize(std::wstring_view path, bool *error = nullptr);
-uint64_t GetFileCreationTime(std::wstring_view path, bool *error = nullptr);   // FILETIME ticks
+uint64_t GetFileCreationTime(std::wstring_view path, bool *error = nullptr);   // in FILETIME ticks
 uint64_t GetFileModificationTime(std::wstring_view path, bool *error = nullptr);
 bool IsFolder(std::wstring_view path, bool *error = nullptr);
 bool FileExists(std::wstring_view path, bool *isFolder = nullptr);
 using FileIdentity = std::pair<uint64_t, uint64_t>;   // device and inode
 std::optional<FileIdentity> GetFileIdentity(std::wstring_view path);
-bool IsSameFile(std::wstring_view a, std::wstring_view b);   // also one that is still to be written
+bool IsSameFile(std::wstring_view a, std::wstring_view b);   // also compares files that don't exist yet
 bool GetFileTimes(std::wstring_view path, FileTimes &times);
 bool SetFileTimes(std::wstring_view path, const FileTimes &times);
 bool CopyFileTimesFrom(std::wstring_view reference, std::wstring_view target);
 XStr MakeAbsolutePath(std::wstring_view path);
 
-// Never makes the mount point of a volume that is not there.
+// Creates missing folders, but never the mount point of a volume that is not mounted.
 bool CreateFolderPath(std::wstring_view path, int mode = 0777);
 [[nodiscard]] bool CopyBytes(XFile &from,
-                             XFile &to);   // from where the one stands to its end, to where the other stands
+                             XFile &to);   // from the current position to the end
 [[nodiscard]] bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExists);
 [[nodiscard]] bool MoveFile(std::wstring_view source,
-                            std::wstring_view target);   // refuses an existing target
+                            std::wstring_view target);   // fails if the target exists
 [[nodiscard]] bool RenameFile(std::wstring_view source,
-                              std::wstring_view target);   // replaces it, also over volumes
+                              std::wstring_view target);   // replaces an existing target, also across volumes
 [[nodiscard]] bool MoveFileWithRetry(std::wstring_view source, std::wstring_view target, bool replace,
                                      uint32_t timeoutMs, XEvent *abort = nullptr);
 bool DeleteFile(std::wstring_view path);
@@ -48,19 +48,19 @@ bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstr
                           bool recurse = true);
 [[nodiscard]] bool MoveFolder(std::wstring_view source, std::wstring_view target);
 
-// The one way to change a user's file as a whole. Writes a new file beside the target, gives it the target's
-// mode, owner, extended attributes, puts it on the disk and only then in the target's place (a link stays a
-// link, what it points to changes). Whatever fails, the old file stays and the new one is deleted; also when
-// somebody else has changed the old one meanwhile (EEXIST). The mode is for a target that does not exist yet.
+// The only way to change a user's file as a whole. Writes a new file next to the target, copies the target's
+// mode, owner and extended attributes, syncs the file and renames it to the target. A symbolic link stays,
+// but its file is replaced. After a failure, or if another program has changed the old file meanwhile
+// (EEXIST), the old file stays and the new one is deleted. The mode is used if there is no target yet.
 [[nodiscard]] bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &write,
                                int newFileMode = 0666);
-// The two halves of it, for writers that want a path: an empty new file beside the target (an empty text when
-// there can be none), and a finished file put in the target's place, whatever is there. A file that could not
-// be put there stays the caller's; hold its path in an XTempFileNoCreate. Outputs take their places by
-// PlaceFile (placement.h) instead.
+// The two steps of ReplaceFile, for writers that need a path. The first creates an empty file next to the
+// target (empty text on failure), the second renames the finished file to the target, whatever exists there.
+// If the second fails, the caller still has to delete the file: hold its path in an XTempFileNoCreate.
+// Encoders use PlaceFile (placement.h) for their output instead.
 XStr CreateFileBeside(std::wstring_view target, int newFileMode = 0666);
 [[nodiscard]] bool PutInPlace(std::wstring_view finished, std::wstring_view target);
-// Gives a finished file what belongs to the file that it is going to replace, and puts it on the disk.
+// Copies mode, owner and attributes of the target to the finished file that will replace it, and syncs that.
 [[nodiscard]] bool PrepareReplacement(std::wstring_view finished, std::wstring_view target);
 
 XStr GetErrnoText(int number);

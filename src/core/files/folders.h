@@ -5,8 +5,8 @@
 #include <dirent.h>
 #include <sys/stat.h>
 
-// Walks the entries of a folder that match a pattern ("*.*": all), in the order of the file system. The
-// object is the path of the current entry. An empty pattern stands for the folder itself.
+// Lists the entries of a folder that match a pattern ("*.*" matches all), in the order of the file system.
+// The object is the path of the current entry. An empty pattern finds the folder itself.
 class XFindFile : public XFileName
 {
 public:
@@ -16,7 +16,7 @@ public:
     XFindFile &operator=(const XFindFile &) = delete;
 
     bool FindNext();
-    // Of what a link points to. Entries whose links point nowhere are passed over.
+    // Symbolic links are followed. Entries with broken links are skipped.
     bool IsDirectory() const { return S_ISDIR(status_.st_mode); }
     const struct stat &Status() const { return status_; }
     uint64_t GetModifiedTime() const;
@@ -28,14 +28,14 @@ private:
     struct stat status_ = {};
 };
 
-// The folder of all temporary files of the application and its workers, with a "/" at its end.
+// Returns the folder for all temporary files of the application and its workers, with a trailing "/".
 XStr GetTempFolder();
-// The same for large files: on a disk, also where that folder is in memory.
+// Returns a folder for large temporary files. It is always on a disk, even if the folder above is in memory.
 XStr GetLargeTempFolder();
-// A text that no other call gives, in any process.
+// Returns a text that is unique among all calls in all processes.
 XStr MakeUniqueTag();
 
-// The path of a file that is deleted together with the object. Clear lets the file live on.
+// The path of a file that is deleted together with the object. Clear keeps the file.
 class XTempFileNoCreate : public XFileName
 {
 public:
@@ -45,10 +45,10 @@ public:
     XTempFileNoCreate(const XTempFileNoCreate &) = delete;
     XTempFileNoCreate &operator=(const XTempFileNoCreate &) = delete;
 
-    void Assign(XStr path);   // deletes the file named before
+    void Assign(XStr path);   // deletes the previous file
 };
 
-// A new empty file in the temporary folder; without a path when there can be none.
+// Creates an empty file in the temporary folder. The path is empty on failure.
 class XTempFile : public XTempFileNoCreate
 {
 public:
@@ -59,7 +59,7 @@ public:
     bool Create(const char *prefix = nullptr, const char *extension = nullptr);
 };
 
-// A new empty folder in the temporary folder, its path with a "/" at its end. Goes with all it holds.
+// Creates an empty temporary folder, whose path has a trailing "/". It is deleted with all its contents.
 class XTempFolder : public XFileName
 {
 public:
@@ -71,7 +71,7 @@ public:
     bool Create(const char *prefix = nullptr);
 };
 
-// The temporary folder of an application while it runs: its own, or the one that its parent process gave it.
+// The temporary folder of a running application: a new one, or the one that the parent process passed on.
 class XTempFolderScope
 {
 public:

@@ -2,9 +2,10 @@
 
 #include "core/files/placement.h"
 
-// New files that the program names, such as pictures and playlists. Each gets the name or the next free one,
-// "Folder (2).jpg", which the functions return; empty with errno on failure. Where one of these names has a
-// file with the same contents, that one will do: the workers of an album all write its picture.
+// Writes new files whose names the program chooses, such as pictures and playlists. A file gets the target's
+// name or the next free one ("Folder (2).jpg"). The functions return its path; empty with errno on failure.
+// If a file with one of these names has the same contents already, that one is used: all workers of an album
+// write the same picture.
 [[nodiscard]] XStr WriteUnderFreeName(const void *bytes, size_t size, const XStr &target,
                                       const ReplaceableFiles &replaceable = {});
 [[nodiscard]] XStr CopyUnderFreeName(const XStr &source, const XStr &target,

@@ -2,7 +2,7 @@
 
 #include "core/files/file.h"
 
-// Bytes in memory, read and written like a file.
+// A buffer in memory with the reading and writing functions of a file.
 class XMemFile
 {
 public:
@@ -17,7 +17,7 @@ public:
 
     size_t Read(void *buffer, size_t length, Where where = Where::Current);
     bool Write(const void *buffer, size_t length, Where where = Where::Current);
-    // A place behind the end makes the file longer, with zeros; one before its start is the start.
+    // A position after the end extends the buffer with zeros; one before the start is taken as the start.
     bool Seek(int64_t offset, Where origin = Where::Start);
     bool ReadLine(XStr &line, bool utf16, bool utf8);
 

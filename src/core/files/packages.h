@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-// Whether a folder is a program or a plug-in, whose sounds are no part of a music collection.
+// Returns whether a folder is a program or a plug-in. The sounds in it don't belong to a music collection.
 inline bool isPackage(std::wstring_view folder)
 {
     constexpr std::wstring_view endings[] = {L".app",       L".AppDir", L".bundle",

@@ -5,19 +5,19 @@
 #include <set>
 #include <tuple>
 
-// How a finished file gets its name. What has that name already is replaced only when the user agreed to lose
-// exactly that file, and it is still as it was then.
+// Functions that give a finished file its final name. An existing file is replaced only if the user agreed to
+// lose exactly that file, and only if it has not changed since.
 
-// The files that the user agreed to lose: those that a dialog listed, or that a command names.
+// The files that the user agreed to lose: those that a dialog listed or a command named.
 class ReplaceableFiles
 {
 public:
-    void Add(std::wstring_view path);   // the file as it is now; nothing when there is none
+    void Add(std::wstring_view path);   // adds the file in its present state, if it exists
     void Add(const ReplaceableFiles &others);
-    bool Contains(std::wstring_view path) const;   // false also when the file has changed
+    bool Contains(std::wstring_view path) const;   // false if the file has changed since it was added
     bool IsEmpty() const { return files_.empty(); }
 
-    // For the command of a worker process.
+    // For the command line of a worker process.
     XStr ToText() const;
     static ReplaceableFiles FromText(const XStr &text);
 
@@ -28,30 +28,30 @@ private:
     std::set<Stamp> files_;
 };
 
-// Moves a finished file to its place. errno is EEXIST when another file has the name and may not be replaced.
-// A replaced file hands on its mode, owner and attributes, and the new one is on the disk before the old one
-// goes; a link stays a link, what it points to changes. A file that could not be placed stays the caller's.
+// Renames a finished file to its target. errno is EEXIST if another file has that name and may not be
+// replaced. The new file takes over the mode, owner and attributes of a replaced one, and is synced first.
+// Symbolic links stay, and their files are replaced. After a failure, the caller has to delete the file.
 [[nodiscard]] bool PlaceFile(std::wstring_view finished, std::wstring_view target,
                              const ReplaceableFiles &replaceable = {});
-// The same with a copy of the file.
+// Does the same with a copy of the file.
 [[nodiscard]] bool PlaceCopy(std::wstring_view source, std::wstring_view target,
                              const ReplaceableFiles &replaceable = {});
-// The second of the two steps of PlaceFile, for files that belong together: nearly all that can fail does so
-// in the first, PrepareReplacement.
+// The second step of PlaceFile, for files that belong together. First call PrepareReplacement for all of
+// them: nearly every error occurs there, before any file is replaced.
 [[nodiscard]] bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
                                      const ReplaceableFiles &replaceable);
 
-// Why a file could not be placed, from errno.
+// Explains from errno why a file could not be placed.
 XStr FormatPlacingError(std::wstring_view target);
 
-// "Song (2).flac" for "Song.flac" and 2; the path itself for 1.
+// Returns "Song (2).flac" for "Song.flac" and 2, and the unchanged path for 1.
 XStr MakeNumberedPath(const XStr &path, int number);
-// For files that the program names: takes the first free one of "Song.flac", "Song (2).flac" … and returns
-// it. Empty with errno on failure.
+// For files whose names the program chooses: uses the first free name of "Song.flac", "Song (2).flac" … and
+// returns its path; empty with errno on failure.
 XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,
                             const ReplaceableFiles &replaceable = {});
 
-// Whether an empty new file can be written by its path, and not only by who created it. Network folders that
-// were opened in the desktop's file manager refuse that: what is made for them is made elsewhere, and placed
-// as a copy.
+// Returns whether an empty new file can be opened again for writing. Network folders that were opened
+// in the desktop's file manager refuse that; files for them are written in another folder and then
+// copied.
 bool CanBeRewritten(const XStr &newFile);

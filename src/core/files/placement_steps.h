@@ -3,22 +3,24 @@
 #include "core/files/file.h"
 #include "core/files/folders.h"
 
-// What copying, moving and replacing files have in common; for the sources of this folder only. Each function
-// sets errno when it fails.
+// Steps that copying, moving and replacing files share, for use within this folder only. Each function sets
+// errno on failure.
 
-// What a path names at the end of its links, whether or not that exists. Empty when they never end.
+// Resolves symbolic links, also to a path that doesn't exist. Returns an empty text if the links form a loop.
 XStr FollowLinks(std::wstring_view path);
-// Finds the file that a path leads to at the end of its links. Devices and write-protected files are refused.
+// Finds the file that a path leads to through symbolic links. Fails for devices and write-protected files.
 bool FindTarget(std::wstring_view path, XStr &target, bool &exists);
-// An empty new file in the target's folder, named after the target. Not open on failure.
+// Creates an empty file in the target's folder, with a name derived from the target's. The result is not open
+// on failure.
 XFile CreateBeside(const XStr &target, int mode);
-// Mode, owner, access lists and what programs attached.
+// Copies mode, owner, access control lists and extended attributes.
 bool CopyAttributes(const XFile &from, const XFile &to);
-// Another file system, or another user, may not be able to hold every attribute.
+// Returns whether errno says that the file system or the user's rights don't allow an attribute. Copying
+// continues without it.
 bool IsAttributeRefused();
 
-// A complete copy of a file, on the disk, beside the target.
+// Copies a file completely into the target's folder, and syncs the copy.
 bool CopyBeside(std::wstring_view source, const XStr &target, XTempFileNoCreate &copy);
 
-// Renames within one file system, and never replaces anything.
+// Renames within one file system; fails if the target exists.
 bool RenameAsNew(std::wstring_view source, std::wstring_view target);

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// Tells a read that the system refused from one that met the end of the file, for code that is only told
-// "nothing there". It sees what any XFile reads on this thread while it lives.
+// Reports whether any XFile of this thread had a read error since the watch was created. Some libraries
+// report errors as the end of the file, and this tells the two apart.
 class ReadErrorWatch
 {
 public:

@@ -4,13 +4,14 @@
 
 #include <map>
 
-// Puts a new name on the disk. Without it a power cut may bring back the folder's old state.
+// Syncs the folder that holds a file. Otherwise a power failure may undo the creation or renaming of the
+// file.
 bool SyncFolderOf(std::wstring_view path);
-// Puts a file on its disk, and its name too. On failure errno says why.
+// Syncs a file and its name in the folder. errno has the reason of a failure.
 [[nodiscard]] bool SyncWithFolder(const XStr &path);
 
-// Does the same for a number of files that are all written already. Waiting for a disk takes milliseconds
-// however little there is to write, so where they are many, each of their volumes is synced once.
+// Syncs many files after all of them were written. Each sync takes milliseconds, however small the file is.
+// For more than 100 files, each volume is therefore synced once instead.
 class FileSyncer
 {
 public:
@@ -20,5 +21,5 @@ public:
 
 private:
     const bool syncsVolumes_;
-    std::map<uint64_t, bool> isVolumeSynced_;   // by device
+    std::map<uint64_t, bool> isVolumeSynced_;   // by device number
 };

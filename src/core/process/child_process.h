@@ -8,39 +8,39 @@
 
 #include <sys/types.h>
 
-// A child process, the ends of its pipes, and what became of it. It ends with this process at the latest.
+// A child process with pipes to its standard streams. It is killed if this process ends first.
 class XWorkerProcess
 {
 public:
     enum Pipes { InputPipe = 1, OutputPipe = 2, ErrorPipe = 4 };
 
-    int m_StdIn = -1;    // written by us
-    int m_StdOut = -1;   // read by us
+    int m_StdIn = -1;    // this process writes to it
+    int m_StdOut = -1;   // this process reads from it
     int m_StdErr = -1;
-    pid_t m_Process = 0;                        // 0 when there is none, or no longer
-    std::map<std::string, std::string> m_env;   // added to our environment
-    XFileName m_folder;                         // where the child works; empty: where we do
-    bool m_leadsGroup = false;                  // whatever it starts is killed together with it
+    pid_t m_Process = 0;                        // 0 if no child is running
+    std::map<std::string, std::string> m_env;   // added to the environment of this process
+    XFileName m_folder;                         // the working folder; empty for that of this process
+    bool m_leadsGroup = false;                  // also kill all processes that the child has started
 
     XWorkerProcess() = default;
     ~XWorkerProcess() { Close(EndTimeMs); }
     XWorkerProcess(const XWorkerProcess &) = delete;
     XWorkerProcess &operator=(const XWorkerProcess &) = delete;
 
-    // The first argument is the program's path; a descriptor of -1 is the null device. A previous child is
-    // ended first. False with errno.
+    // The first argument is the path of the program. A descriptor of -1 stands for /dev/null. A previous
+    // child is terminated first. Returns false with errno on failure.
     bool StartWithDescriptors(const XStrList &arguments, int input, int output, int errors);
-    // Streams without a pipe are the null device; for the input another descriptor may be given.
+    // Streams without a pipe are connected to /dev/null. Another descriptor can be given as standard input.
     bool Start(const XStrList &arguments, int pipes, int input = -1);
 
-    // Closes the child's input and waits for its end. False when the time is over first.
+    // Closes the child's input and waits for it to exit. Returns false after the timeout.
     bool Wait(uint32_t timeoutMs, int *exitCode = nullptr);
-    void Close(uint32_t timeoutMs, int *exitCode = nullptr);   // kills it after that time
-    void Terminate(uint32_t timeoutMs);   // the same, but the child is asked to end first
+    void Close(uint32_t timeoutMs, int *exitCode = nullptr);   // kills the child after the timeout
+    void Terminate(uint32_t timeoutMs);   // first asks the child to exit, then does the same
     void Detach();
     bool HasExited();
-    int ExitCode() const;   // of the last child; -1 when it was killed, crashed or never ran
-    int WaitStatus() const { return waitStatus_; }   // the same as the system reports it
+    int ExitCode() const;   // of the last child; -1 if it was killed, crashed or never started
+    int WaitStatus() const { return waitStatus_; }   // as waitpid() returned it
 
 private:
     static constexpr uint32_t EndTimeMs = 2000;
@@ -51,7 +51,7 @@ private:
     int waitStatus_ = -1;
 };
 
-// This program again, as a worker that follows the command file.
+// Returns the command line that starts this program as a worker for a command file.
 XStrList MakeWorkerArguments(std::wstring_view commandFile);
-// A command file: 4 bytes a character, nothing before or behind.
+// Writes a command file: 4 bytes for each character, without a header.
 bool WriteWideTextFile(std::wstring_view path, std::wstring_view text);

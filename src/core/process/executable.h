@@ -2,12 +2,14 @@
 
 #include "core/text/string_list.h"
 
-// An application is two programs: the entry, and beside it the one with its windows and this suffix.
+// An application consists of two programs in the same folder: the one that users start, and the one with the
+// windows, whose name has this suffix.
 constexpr std::wstring_view WindowProgramSuffix = L"-windows";
 
-XStr GetExecutablePath();     // of the running program; in a window program, of its entry
-XStr GetExecutableFolder();   // with a "/" at its end
+// Of the running program; a window program returns the path of the one that started it.
+XStr GetExecutablePath();
+XStr GetExecutableFolder();   // with a trailing "/"
 
-// Where programs and other things that belong to us may lie: beside the program, or where systems put what
-// programs share.
+// Returns the folders that may contain helper programs and other files of the application: beside the
+// program, and the shared folders of the system.
 XStrList GetResourceFolders();

@@ -22,8 +22,8 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
 {
     name_ = arguments.IsEmpty() ? XStr() : arguments[0];
     quit_ = setup.QuitDescriptor;
-    longestStallMs_ = setup.LongestStallMs;
-    longestSilenceMs_ = setup.LongestSilenceMs;
+    inputTimeoutMs_ = setup.InputTimeoutMs;
+    outputTimeoutMs_ = setup.OutputTimeoutMs;
     process_.m_folder = setup.Folder;
     process_.m_env = setup.Environment;
     int input = -1;
@@ -53,10 +53,10 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
 template <class Bytes>
 static void Receive(int &descriptor, Bytes &bytes)
 {
-    typename Bytes::value_type piece[65536];   // of another type they would be copied one by one
-    const ssize_t count = read(descriptor, piece, sizeof piece);
+    typename Bytes::value_type buffer[65536];   // a buffer of another type would be appended byte by byte
+    const ssize_t count = read(descriptor, buffer, sizeof buffer);
     if (count > 0)
-        bytes.insert(bytes.end(), piece, piece + count);
+        bytes.insert(bytes.end(), buffer, buffer + count);
     else if (count == 0 || errno != EINTR)
         CloseDescriptor(descriptor);
 }
@@ -67,16 +67,16 @@ void HelperProgram::Feed(std::span<const char> &input)
     if (written >= 0)
         input = input.subspan(static_cast<size_t>(written));
     else if (errno != EAGAIN && errno != EINTR)
-        CloseDescriptor(process_.m_StdIn);   // it does not read any more
+        CloseDescriptor(process_.m_StdIn);   // the program has stopped reading
 }
 
-// Waits until a stream can move and moves it. No more output is read while so much is there untaken. False
-// when nothing moved in time or the work is to stop.
+// Waits until one of the streams is ready, then transfers its data. Stops reading output while more than
+// outputLimit bytes are pending. Returns false after the timeout, and when the work has to stop.
 bool HelperProgram::Exchange(std::span<const char> &input, size_t outputLimit, uint32_t timeoutMs,
                              int childEnd)
 {
     enum { Quit, Abort, Input, Output, Errors, End, Count };
-    const bool wantsOutput = output_.size() - outputTaken_ < outputLimit;
+    const bool wantsOutput = output_.size() - outputRead_ < outputLimit;
     pollfd entries[Count] = {
         {quit_, POLLIN, 0},
         {KL::abortFd(), POLLIN, 0},
@@ -97,10 +97,10 @@ bool HelperProgram::Exchange(std::span<const char> &input, size_t outputLimit, u
         Receive(process_.m_StdOut, output_);
     if (entries[Errors].revents) {
         Receive(process_.m_StdErr, errors_);
-        constexpr size_t MostErrorText = 4 << 20;
-        if (errors_.size() > MostErrorText) {
-            errors_.erase(0, MostErrorText / 2);
-            errorsTaken_ -= std::min(errorsTaken_, MostErrorText / 2);
+        constexpr size_t maxErrorText = 4 << 20;
+        if (errors_.size() > maxErrorText) {
+            errors_.erase(0, maxErrorText / 2);
+            errorsRead_ -= std::min(errorsRead_, maxErrorText / 2);
         }
     }
     return true;
@@ -110,11 +110,11 @@ bool HelperProgram::Write(const void *bytes, size_t count)
 {
     std::span<const char> input(static_cast<const char *>(bytes), count);
     std::span<const char> nothing;
-    constexpr size_t little = 1 << 13;
-    for (size_t left = count; left > 0 && process_.m_StdIn >= 0 && Exchange(input, NoLimit, longestStallMs_);
+    constexpr size_t smallTransfer = 1 << 13;
+    for (size_t left = count; left > 0 && process_.m_StdIn >= 0 && Exchange(input, NoLimit, inputTimeoutMs_);
          left = input.size()) {
-        // A program that takes a little at a time would wake us each time.
-        if (!input.empty() && left - input.size() <= little)
+        // Some programs read only a little at a time. Waiting a moment avoids waking up for each read.
+        if (!input.empty() && left - input.size() <= smallTransfer)
             Exchange(nothing, NoLimit, 5);
     }
     outOfTime_ = !input.empty() && process_.m_StdIn >= 0 && !stopped_;
@@ -124,22 +124,22 @@ bool HelperProgram::Write(const void *bytes, size_t count)
 size_t HelperProgram::Read(void *buffer, size_t count)
 {
     std::span<const char> nothing;
-    Deadline end(longestSilenceMs_);
-    while (output_.size() - outputTaken_ < count && process_.m_StdOut >= 0) {
+    Deadline end(outputTimeoutMs_);
+    while (output_.size() - outputRead_ < count && process_.m_StdOut >= 0) {
         const size_t before = output_.size();
         const bool moved = Exchange(nothing, count, end.Left());
         if (output_.size() > before) {
-            end = Deadline(longestSilenceMs_);
+            end = Deadline(outputTimeoutMs_);
         } else if (!moved || end.Left() == 0) {
             outOfTime_ = !stopped_ && process_.m_StdOut >= 0;
             break;
         }
     }
-    count = std::min(count, output_.size() - outputTaken_);
-    std::copy_n(output_.data() + outputTaken_, count, static_cast<uint8_t *>(buffer));
-    outputTaken_ += count;
-    if (outputTaken_ > output_.size() / 2)
-        DropTakenOutput();
+    count = std::min(count, output_.size() - outputRead_);
+    std::copy_n(output_.data() + outputRead_, count, static_cast<uint8_t *>(buffer));
+    outputRead_ += count;
+    if (outputRead_ > output_.size() / 2)
+        DiscardReadOutput();
     return count;
 }
 
@@ -147,23 +147,23 @@ XMem HelperProgram::TakeOutput()
 {
     std::span<const char> nothing;
     Exchange(nothing, NoLimit, 0);
-    DropTakenOutput();
+    DiscardReadOutput();
     return std::exchange(output_, {});
 }
 
-void HelperProgram::DropTakenOutput()
+void HelperProgram::DiscardReadOutput()
 {
-    output_.erase(output_.begin(), output_.begin() + static_cast<std::ptrdiff_t>(outputTaken_));
-    outputTaken_ = 0;
+    output_.erase(output_.begin(), output_.begin() + static_cast<std::ptrdiff_t>(outputRead_));
+    outputRead_ = 0;
 }
 
 XStrList HelperProgram::TakeErrorLines(size_t outputLimit)
 {
     std::span<const char> nothing;
     Exchange(nothing, outputLimit, 0);
-    std::string untaken = errors_.substr(errorsTaken_);
+    std::string untaken = errors_.substr(errorsRead_);
     const XStrList lines = TakePipeLines(untaken, process_.m_StdErr < 0);
-    errorsTaken_ = errors_.size() - untaken.size();
+    errorsRead_ = errors_.size() - untaken.size();
     return lines;
 }
 
@@ -173,9 +173,9 @@ bool HelperProgram::Finish(uint32_t timeoutMs)
     const Deadline end(timeoutMs);
     std::span<const char> nothing;
     int childEnd = OpenPidFd(process_.m_Process);
-    const uint32_t longest = childEnd >= 0 ? WaitForever : 10;
+    const uint32_t maxWaitMs = childEnd >= 0 ? WaitForever : 10;
     while (!process_.HasExited() && !stopped_ && !outOfTime_) {
-        Exchange(nothing, NoLimit, std::min(end.Left(), longest), childEnd);
+        Exchange(nothing, NoLimit, std::min(end.Left(), maxWaitMs), childEnd);
         outOfTime_ = end.Left() == 0;
     }
     CloseDescriptor(childEnd);
@@ -193,8 +193,9 @@ void HelperProgram::Kill()
     process_.Close(0);
 }
 
-// The lines as a terminal shows them, where progress is written over itself.
-static XStrList ShownLines(std::string_view text)
+// Returns the lines as a terminal would show them: a carriage return overwrites the line, as progress
+// displays do.
+static XStrList SplitTerminalLines(std::string_view text)
 {
     XStrList lines;
     while (!text.empty()) {
@@ -224,7 +225,7 @@ XStr HelperProgram::GetFailureText() const
         text = XStr::Printf(L"'%s' ended with status %d", name_, ExitCode());
 
     constexpr size_t LastWords = 3;
-    const XStrList lines = ShownLines(errors_);
+    const XStrList lines = SplitTerminalLines(errors_);
     for (size_t i = lines.Count() - std::min(lines.Count(), LastWords); i < lines.Count(); ++i)
         text += L"; " + lines[i];
     return text;

@@ -1,10 +1,11 @@
 #pragma once
 
-// A shared library of ours that lies beside the program. It stays open once it was needed.
+// A shared library that belongs to the application and lies in its folder. It is loaded on first use and
+// never unloaded.
 class LoadedModule
 {
 public:
-    // Both throw when something is missing, with a message that calls it "The <purpose> module".
+    // Both throw if the library or the function is missing. The message calls it "The <purpose> module".
     LoadedModule(const char *fileName, const char *purpose);
     template <class Function>
     Function *Find(const char *name) const

@@ -2,9 +2,9 @@
 
 #include "core/process/named_event.h"
 
-// The two events of a run of conversions: quit, and the one that is set while the run may go on. Every worker
-// opens them by their names. An event that could not be created has no name, and the run continues without
-// it. To end a paused run, set quit first and then let it go on.
+// The two events that control the workers of a conversion run: quit, and one that is set unless the run is
+// paused. Workers open them by name. If an event could not be created, its name is empty and the run works
+// without it. To cancel a paused run, set quit first and then end the pause.
 class ZKTProcessEvents
 {
 public:
@@ -12,13 +12,13 @@ public:
 
     const XStr &quitName() const { return quit_.Name(); }
     const XStr &pauseName() const { return goOn_.Name(); }
-    int quitDescriptor() const { return quit_.Descriptor(); }   // readable once the run is to end
+    int quitDescriptor() const { return quit_.Descriptor(); }   // readable after the run was cancelled
 
     bool bEvtQuit() const { return quit_.IsSet(); }
     void setBEvtQuit(bool quit) { Turn(quit_, quit); }
     bool bPause() const { return goOn_.IsOpen() && !goOn_.IsSet(); }
     void setBPause(bool pause) { Turn(goOn_, !pause); }
-    void waitWhilePaused() const;   // or until the run is to end
+    void waitWhilePaused() const;   // also returns when the run is cancelled
 
 private:
     static void Turn(XEvent &event, bool on);

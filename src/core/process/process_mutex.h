@@ -4,9 +4,9 @@
 
 #include <cerrno>
 
-// A mutex that processes of the same user share by its name. It also keeps threads apart that have an object
-// each. Where no lock file can be made, as on a full disk, whoever would lose data must ask whether the lock
-// is held.
+// A named mutex for all processes of a user. It also works between threads, if each has its own object.
+// Locking fails if no lock file can be created, for example on a full disk. A caller whose data depends on
+// the lock must check that.
 class XProcessMutex
 {
 public:
@@ -17,11 +17,11 @@ public:
     XProcessMutex &operator=(const XProcessMutex &) = delete;
 
     bool Create(std::wstring_view name);
-    bool Lock();   // waits; an abort of the thread ends the wait. False with errno
+    bool Lock();   // waits, but an abort of the thread ends it; false with errno on failure
     bool LockWithin(double seconds);
     void Unlock();
 
-    // Holds the lock while it lives.
+    // Holds the lock during its lifetime.
     class Guard
     {
     public:
@@ -42,5 +42,5 @@ public:
 
 private:
     int descriptor_ = -1;
-    int error_ = EBADF;   // why there is no lock file
+    int error_ = EBADF;   // why the lock file could not be created
 };

@@ -4,27 +4,28 @@
 
 #include <optional>
 
-// The application's support folder (settings, profiles, lists) as one tar archive, in which every path begins
-// with that folder's name.
+// Saves the application's support folder (settings, profiles, lists) in a tar archive, and restores it. Every
+// path in the archive starts with the name of that folder.
 
 struct ConfigurationFailure {
     XStr Message;
     XStr Reason = {};
 };
 
-// Without caches, downloaded updates and the proxy password. After a failure an older archive is still there.
+// Leaves out caches, downloaded updates and the proxy password. On failure, an existing archive stays
+// unchanged.
 [[nodiscard]] std::optional<ConfigurationFailure> ExportConfiguration(const XStr &archive);
 
-// Checks an archive and extracts it beside the support folder, which stays untouched until Install.
+// Checks an archive and extracts it beside the support folder. Only Install changes the support folder.
 class ConfigurationImport
 {
 public:
     explicit ConfigurationImport(const XStr &archive);
-    ~ConfigurationImport();   // deletes what was extracted, or the folder that it replaced
+    ~ConfigurationImport();   // deletes the extracted files, or the old support folder after Install
     ConfigurationImport(const ConfigurationImport &) = delete;
     ConfigurationImport &operator=(const ConfigurationImport &) = delete;
 
-    // Swaps the folders; or says why that, or the extraction before, failed.
+    // Replaces the support folder. Returns the reason if that, or the extraction before it, failed.
     [[nodiscard]] std::optional<ConfigurationFailure> Install();
 
 private:

@@ -2,10 +2,11 @@
 
 #include "core/text/text.h"
 
-// Passwords, kept by the desktop's Secret Service and never in a file of ours. Both functions may wait while
-// the desktop asks the user to unlock the keyring; an abort of the thread ends the wait.
+// Stores passwords in the desktop's Secret Service and never in a file. Both functions wait if the user has
+// to unlock the keyring; an abort of the thread ends the wait.
 
-// Empty when there is none, or no store to ask.
+// Returns an empty text if there is no such password or no Secret Service.
 XStr ReadCredential(std::wstring_view name);
-// An empty secret removes the entry. False when it was not stored: the user has to be told.
+// An empty secret removes the entry. If the function returns false, the password was not stored, and the
+// caller must inform the user.
 [[nodiscard]] bool WriteCredential(std::wstring_view name, std::wstring_view secret);

@@ -2,20 +2,20 @@
 
 #include "core/text/string_list.h"
 
-// What many windows and workers ask of the settings.
+// Settings that many windows and workers use.
 namespace QXGlobalOptions
 {
 
 bool allowInternetAccess();
 bool predictiveTyping();
 bool predictiveTypingAutoComplete();
-unsigned numThreads();           // as many workers run at once
-XStrList standardMetaFields();   // in alphabetical order
+unsigned numThreads();           // the number of parallel workers
+XStrList standardMetaFields();   // sorted by name
 
 }   // namespace QXGlobalOptions
 
 constexpr const wchar_t *SettingsHive = L"HKCU";
-// The key of both applications; a sub-key begins with a backslash.
+// Returns the settings key of both applications; subkey starts with a backslash.
 XStr BuildSettingsKeyPath(std::wstring_view subkey = {});
-// Fills a new store, once. False when it could not be written.
+// Writes the default settings on the first start. Returns false if that fails.
 bool InstallFirstRunDefaults();

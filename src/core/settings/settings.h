@@ -8,19 +8,19 @@
 
 class XRegistryTransaction;
 
-// The settings of all processes of an application: a tree of keys in one JSON file. Names are compared
-// without regard to the case. A missing hive or key argument means the default one; the names in a key are
-// parted by backslashes. Writing answers whether the change is on the disk (or queued in the thread's
-// transaction).
+// The settings, which all processes of an application share: a tree of keys in a JSON file. Names ignore
+// case, and backslashes separate the names of keys. Null for hive or key stands for the default one.
+// Functions that write return whether the change was saved to the disk, or added to the thread's
+// transaction.
 class XRegistry
 {
 public:
     static void SetDefaultRoot(const wchar_t *hive, std::wstring_view key);
-    // Child processes inherit it. Before any thread is started.
+    // Call this before any thread is started. Child processes inherit the location.
     static void SetFileLocation(std::wstring_view path, bool overwrite);
     static XStr GetStoreFilePath() { return GetSettingsPath(); }
 
-    // Missing is set, too, when the value is of another kind.
+    // Sets missing also if the value has another type.
     static int32_t GetDWORD(std::wstring_view name, const wchar_t *hive = nullptr,
                             const wchar_t *key = nullptr, bool *missing = nullptr);
     static XStr GetString(std::wstring_view name, const wchar_t *hive = nullptr, const wchar_t *key = nullptr,
@@ -31,7 +31,7 @@ public:
                               const wchar_t *key = nullptr);
     static bool ValueExists(std::wstring_view name, const wchar_t *hive = nullptr,
                             const wchar_t *key = nullptr);
-    // False when there is no such key. Subkeys are not listed while the thread has a transaction.
+    // Returns false if the key doesn't exist. During a transaction of the thread, subkeys are not listed.
     static bool EnumerateSubkeys(const wchar_t *hive, const wchar_t *key, XStrList &out);
     static bool EnumerateValues(const wchar_t *hive, const wchar_t *key, XStrList &out);
 
@@ -44,8 +44,8 @@ public:
     static bool DeleteValue(std::wstring_view name, const wchar_t *hive = nullptr,
                             const wchar_t *key = nullptr);
     static bool DeleteKey(const wchar_t *hive, const wchar_t *key, std::wstring_view subkey);
-    // Adds one to a number and gives the new one, which no other call gets, in whatever process. At once,
-    // also inside a transaction. 0 when it could not be kept.
+    // Increments a number and returns the new value. No other call in any process gets the same value. The
+    // change is saved immediately, also during a transaction. Returns 0 if it can't be saved.
     static uint32_t Increment(std::wstring_view name, const wchar_t *hive = nullptr,
                               const wchar_t *key = nullptr);
     static XRegistryTransaction *CurrentTransaction();
@@ -56,8 +56,8 @@ private:
     static bool Change(SettingsChange change);
 };
 
-// Collects the changes of one thread and writes them in one step. The thread's own reading sees them at once.
-// Nested ones know nothing of each other. What is not committed is dropped.
+// Collects the changes of one thread and saves them in one step. The thread itself reads the changed values
+// at once. Nested transactions are independent of each other. Changes are discarded unless Commit is called.
 class XRegistryTransaction
 {
 public:
@@ -78,7 +78,7 @@ public:
     void DeleteKey(const wchar_t *hive, const wchar_t *key, std::wstring_view subkey);
     void CopyKey(const wchar_t *hive, std::wstring_view sourceKey, std::wstring_view destinationKey,
                  const wchar_t *destinationHive = nullptr);
-    // Keeps what it could not write, so that it can be tried again.
+    // If saving fails, the changes are kept, and Commit can be called again.
     bool Commit();
 
 private:
@@ -87,7 +87,7 @@ private:
     XRegistryTransaction *previous_;
 };
 
-// Joins the thread's transaction, which then does the writing; opens one when there is none.
+// Adds changes to the thread's current transaction, which saves them; starts one if there is none.
 class XRegistryTransactionWeak
 {
 public:
@@ -102,8 +102,8 @@ private:
     std::optional<XRegistryTransaction> own_;
 };
 
-// For many reads in a row: while one lives, its thread reads the settings as they were at its start, or after
-// its own last change.
+// Speeds up reading many settings. During the lifetime of this object, the thread sees the settings as they
+// were when it was created or when the thread last changed them.
 class XRegistrySnapshot
 {
 public:
@@ -113,5 +113,5 @@ public:
     XRegistrySnapshot &operator=(const XRegistrySnapshot &) = delete;
 
 private:
-    bool own_;   // false inside another one
+    bool own_;   // false if another snapshot of this thread exists
 };

@@ -4,16 +4,16 @@
 
 #include <functional>
 
-// The file behind the settings, which all processes of an application share. Every change replaces it by a
-// new one, so that reading needs no lock and a process that is killed leaves either the old one or the new
-// one.
+// The settings file, which all processes of an application share. Every change replaces the whole file.
+// Reading therefore needs no lock, and if a process is killed, either the old or the new file is
+// complete.
 
-// Changes the tree and answers whether it did.
+// Changes the settings and returns whether anything was changed.
 using SettingsChange = std::function<bool(XJSON::Object &root)>;
 
 XStr GetSettingsPath();
 std::shared_ptr<const XJSON::AnyType> ReadSettings();
-// All changes or none; false when they are not on the disk.
+// Saves all changes or none. Returns false if saving fails.
 bool ChangeSettings(const std::vector<SettingsChange> &changes);
-// Why this process runs without the settings that were stored, for the user; empty when it has them.
+// Explains to the user why the stored settings could not be read; empty if there is no problem.
 XStr DescribeSettingsProblem();

@@ -2,7 +2,7 @@
 
 #include "core/text/text.h"
 
-// Numbers as the user reads them. Style 0 is the form of the user's locale, any other the fixed one: 1,234.5.
+// Formats numbers for display. Style 0 follows the user's locale, every other style is fixed: 1,234.5.
 
 struct STNumberFormat {
     XStr ThousandSeparator = L",";
@@ -10,7 +10,7 @@ struct STNumberFormat {
     XStr TimeSeparator = L":";
 };
 
-// Asked for once: a locale that changes while the program runs is not seen.
+// The locale is read once. Later changes have no effect on a running program.
 const STNumberFormat &LocaleNumberFormat();
 
 XStr ApplyNumberFormat(std::wstring_view plainDecimal, int style);
@@ -18,6 +18,6 @@ XStr FormatInteger(int64_t value, int style);
 XStr FormatDecimal(double value, int decimals, bool keepZeros, int style);
 XStr FormatFileSize(int64_t bytes, bool forceKB, int style);
 
-// Style 0 is in words (1 hour 2 minutes), 4 the same without milliseconds; 1 to 3 are clock times: 1:02:03,
+// Style 0 uses words (1 hour 2 minutes), style 4 the same without milliseconds. Styles 1 to 3 are 1:02:03,
 // 01:02:03 and 01:02:03.000.
 XStr FormatDuration(int64_t milliseconds, int style);

@@ -2,8 +2,8 @@
 
 #include "core/text/string_list.h"
 
-// An option string: -name="value" elements parted by blanks, in their order. Names are found without regard
-// to the case, the first of a name wins. What is written reads back as it was, whatever the values hold.
+// An option string: -name="value" elements separated by blanks, in their original order. Names ignore case,
+// and the first element with a name counts. Any value is escaped such that Parse returns it unchanged.
 class XListElementValue
 {
 public:
@@ -19,7 +19,7 @@ public:
     void ParseArgs(int count, const char *const *arguments, int first);   // each argument is one token
     void ParseTokens(const XStrList &tokens);
     XStr ToCommandLine() const;
-    // The form for programs with their own command line: -name value, quoted only around blanks.
+    // The format for other programs with a command line: -name value, quoted only if there are blanks.
     XStr ToCommandLineAlternate() const;
 
     size_t Count() const { return elements_.size(); }
@@ -30,11 +30,11 @@ public:
     void Add(XStr name, XStr value = {}) { elements_.push_back({std::move(name), std::move(value)}); }
     void AddInt(XStr name, int64_t value) { Add(std::move(name), XStr::FromInt64(value)); }
     void AddDouble(XStr name, double value, int precision);
-    void AddMS(XStr name, int64_t milliseconds);   // written as seconds
+    void AddMS(XStr name, int64_t milliseconds);   // written in seconds
     void AddBinary(XStr name, const XMem &bytes);
     void Append(const XListElementValue &other);
     void RemoveAt(size_t index) { elements_.erase(elements_.begin() + static_cast<std::ptrdiff_t>(index)); }
-    bool Remove(std::wstring_view name);   // the first of that name
+    bool Remove(std::wstring_view name);   // only the first element with that name
     void Clear() { elements_.clear(); }
 
     int64_t IndexOf(std::wstring_view name, bool noCase = true) const;
@@ -46,18 +46,18 @@ public:
     int64_t MSValue(std::wstring_view name) const;
     bool BinaryValue(std::wstring_view name, XMem &bytes) const;
 
-    // The element "cli_cmd" carries a whole command text, its double quotes written as {qt}.
+    // The element "cli_cmd" holds a complete command, in which {qt} stands for double quotes.
     void AddCLIVal(std::wstring_view command);
     bool GetCLIVal(XStr &command) const;
 
     bool IsSubsetOf(const XListElementValue &other) const;
-    // The candidate that agrees with this list in most elements, or -1.
+    // Returns the index of the candidate that has most elements in common with this list, or -1.
     int64_t BestMatch(const XStrList &candidates) const;
 
 private:
     std::vector<Element> elements_;
 };
 
-// Double quotes as {qt} or another mark, for texts that travel inside option strings, and back.
+// Replace double quotes with {qt} or another mark, for texts within option strings, and restore them.
 XStr HideQuotes(XStr text, std::wstring_view mark = L"{qt}");
 XStr ShowQuotes(XStr text, std::wstring_view mark = L"{qt}");

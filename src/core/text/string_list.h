@@ -5,7 +5,7 @@
 
 #include <vector>
 
-// Texts in their order, each with the user number that it carries.
+// A list of texts. Each XStr keeps its UserData.
 class XStrList
 {
 public:
@@ -25,7 +25,7 @@ public:
 
     void Add(XStr text);
     void Add(XStr text, uint64_t userData);
-    void InsertAt(int64_t index, XStr text);   // -1 and places behind the end append
+    void InsertAt(int64_t index, XStr text);   // -1 and indices after the end append
     void Append(const XStrList &other, bool allowDuplicates = true, bool noCase = false);
     bool Find(std::wstring_view text, bool noCase = false, size_t *index = nullptr) const;
     void RemoveAt(size_t index);
@@ -36,12 +36,12 @@ public:
     XStr Join(std::wstring_view separator) const;
     void Split(std::wstring_view text, std::wstring_view separator);
 
-    // Appends the arguments of a command line: blanks part them, double quotes hold them together, and a
-    // backslash takes the special meaning of the character behind it.
+    // Appends the arguments of a command line. Blanks separate arguments except within double quotes, and a
+    // backslash escapes the next character.
     void ParseCommandLine(std::wstring_view text);
     XStr ToCommandLine() const;
 
-    // Blocks of zero-ended texts, closed by an empty one. Units of 1 byte are Windows-1252.
+    // A block of zero-terminated texts, with an empty one at its end. Ansi texts are Windows-1252.
     enum class Unit { Wide, Ansi };
     XMem ToMultiString(Unit unit) const;
     void FromMultiString(const void *data, size_t byteLength, Unit unit, wchar_t separator = 0,
@@ -51,5 +51,5 @@ private:
     std::vector<XStr> items_;
 };
 
-// Cuts at every line feed; a carriage return before it goes too.
+// Splits a text at line feeds, and removes carriage returns before them.
 void SplitTextLines(std::wstring_view text, XStrList &lines);

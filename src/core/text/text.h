@@ -11,12 +11,12 @@ static_assert(sizeof(wchar_t) == 4, "The engine's text holds one code point in e
 
 class FormatArgument;
 
-// The text of the whole engine: one code point in each unit. Positions start at 1; a search that finds
-// nothing answers 0. Encodings are converted at the edges: UTF-8 for text, PathToOS for file names.
+// The text class used everywhere: a sequence of Unicode code points. Positions start at 1; searches return 0
+// if they find nothing. Text is converted when it enters or leaves the program, file names with PathToOS.
 class XStr
 {
 public:
-    // For DeleteChar and ReverseFindChar the last character, for InsertChar the place behind it.
+    // Means the last character for DeleteChar and ReverseFindChar, and the position after it for InsertChar.
     static constexpr int64_t End = -12345;
 
     uint64_t UserData = 0;
@@ -30,7 +30,7 @@ public:
     XStr &operator=(const XStr &) = default;
     XStr &operator=(XStr &&other) noexcept;
 
-    // Decoding ends at a zero; invalid UTF-8 ends the text where it begins.
+    // The conversion stops at a zero and at invalid UTF-8.
     static XStr FromUTF8(std::string_view bytes);
     static XStr FromAnsi(std::string_view bytes);   // Windows-1252
     static XStr FromUTF16(std::u16string_view units);
@@ -49,8 +49,8 @@ public:
     auto begin() const { return text_.begin(); }
     auto end() const { return text_.end(); }
 
-    // -1, 0 or 1. Only A-Z and a-z are alike when the case is ignored. A count above 0 ends the comparison
-    // there; a count of -1 takes the length of b, so that 0 means "a starts with b".
+    // Returns -1, 0 or 1. noCase ignores only the case of A-Z. A positive count limits the compared length; a
+    // count of -1 means the length of b, so that the result 0 means "a starts with b".
     static int Compare(std::wstring_view a, std::wstring_view b, int64_t count = 0, bool noCase = false);
     bool Equals(std::wstring_view other, bool noCase = false) const;
     bool StartsWith(std::wstring_view prefix, bool noCase = false) const;
@@ -84,12 +84,12 @@ public:
     void Delete(int64_t position, int64_t count);
     void RemoveRight(int64_t count);
     void Resize(int64_t length, wchar_t fill = L' ', bool allowGrow = false);
-    void TrimLeft();   // blanks only
+    void TrimLeft();   // removes only blanks
     void TrimRight();
     void Trim();
     void Replace(std::wstring_view from, std::wstring_view to, bool noCase = false);
     bool ReplacePrefix(std::wstring_view prefix, std::wstring_view replacement);
-    XStr Upper() const;   // ASCII letters only
+    XStr Upper() const;   // changes only ASCII letters
     XStr Lower() const;
 
     static XStr FromInt64(int64_t value);
@@ -103,8 +103,8 @@ public:
     uint64_t HexToUInt64() const;
     static XStr FromDouble(double value, int decimals, bool keepZeros = false);
 
-    // The engine's own format language: %d %i %u %x %X %f %c %s %%, with width, "0", "+" and precision.
-    // Integers are 32 bits wide unless "ll" stands before the letter. A malformed format gives no text.
+    // Supports %d %i %u %x %X %f %c %s %%, with width, "0", "+" and precision. Integers have 32 bits, or 64
+    // bits with "ll" before the letter. A malformed format returns an empty text.
     template <class... Arguments>
     static XStr Printf(std::wstring_view format, const Arguments &...arguments);
     static XStr FormatV(std::wstring_view format, std::initializer_list<FormatArgument> arguments);
@@ -155,17 +155,17 @@ XStr operator+(const wchar_t *a, const XStr &b);
 bool WStrEqual(std::wstring_view a, std::wstring_view b);
 bool WStrEqualNoCase(std::wstring_view a, std::wstring_view b);
 
-double ParseDouble(std::wstring_view text);   // no exponent
+double ParseDouble(std::wstring_view text);   // without exponents
 double ParseDoubleWithExponent(std::wstring_view text);
 bool NeedsShellQuoting(wchar_t c);
-// One argument of a command line, readable again by XStrList::ParseCommandLine whatever the text holds.
+// Quotes one argument of a command line, such that XStrList::ParseCommandLine returns the same text.
 XStr QuoteArgument(std::wstring_view text);
-// What stands between the double quotes of QuoteArgument: backslashes and double quotes escaped.
+// Escapes backslashes and double quotes, for text within double quotes.
 XStr EscapeQuoted(std::wstring_view text);
 XStr StripCombiningMarks(std::wstring_view text);
 XStr FoldToAscii(std::wstring_view text);
 
-// File names are bytes. Bytes that are no valid UTF-8 travel as U+DC80 to U+DCFF and come back unchanged.
+// File names are bytes. Invalid UTF-8 is represented as U+DC80 to U+DCFF, and converted back unchanged.
 XStr PathFromOS(std::string_view bytes);
 std::string PathToOS(std::wstring_view path);
 

@@ -2,14 +2,14 @@
 
 #include "core/text/string_list.h"
 
-// Takes the first line off the bytes of a text file: UTF-16, UTF-8 or Windows-1252. It ends at a line feed, a
-// carriage return, or both in this order; zeros and byte-order marks go. False when no line is left.
+// Removes the first line from the bytes of a text file in UTF-16, UTF-8 or Windows-1252. A line ends with LF,
+// CR or CR LF. Zeros and byte order marks are discarded. Returns false if no line is left.
 bool TakeTextLine(std::string_view &rest, bool utf16, bool utf8, XStr &line);
 
-// The lines of a text that people have written, in whatever encoding: UTF-16 has its mark, and what is no
-// UTF-8 is Windows-1252.
+// Splits a text file of unknown encoding into lines. A byte order mark identifies UTF-16; text that is not
+// valid UTF-8 is taken as Windows-1252.
 XStrList SplitTextLines(const XMem &text);
 
-// Takes the lines off the start of what has come through a pipe, whatever ends them; empty ones go. Once the
-// pipe has ended, the last one needs no end. Bytes that are no UTF-8 travel on as in paths.
+// Removes the complete lines from the output of a pipe and returns them without empty ones. At the end of the
+// pipe, the last line needs no line feed. Invalid UTF-8 is preserved as in paths.
 XStrList TakePipeLines(std::string &text, bool ended);

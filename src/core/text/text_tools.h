@@ -17,7 +17,7 @@ inline bool IsOneOfNoCase(std::wstring_view name, std::initializer_list<std::wst
                                [name](std::wstring_view other) { return WStrEqualNoCase(name, other); });
 }
 
-// The bytes as characters, without decoding: for signatures and identifiers in binary data.
+// Returns bytes as characters without decoding, to compare signatures and identifiers in binary data.
 inline std::string_view AsText(std::span<const uint8_t> bytes)
 {
     return {reinterpret_cast<const char *>(bytes.data()), bytes.size()};

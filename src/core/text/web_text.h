@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-// The 8-bit texts of web addresses and protocols.
+// Functions for the 8-bit texts of URLs and internet protocols.
 
-int FindHexDigit(wchar_t digit);   // its value, or -1
+int FindHexDigit(wchar_t digit);   // returns its value, or -1
 
 namespace KL
 {
@@ -18,10 +18,10 @@ std::string bytesToHex(const void *bytes, size_t count);   // lower case
 
 constexpr std::string_view KeptInPaths = "_-!.~'()*/";
 constexpr std::string_view KeptInNames = "-_.~";
-// Letters and digits stay, and so do the characters to keep.
+// Encodes all characters except ASCII letters, digits and those in kept.
 std::string percentEncode(std::string_view text, std::string_view kept);
-std::string percentDecode(std::string_view text);   // a "%" without two digits behind it stays
-std::string formDecode(std::string_view text);      // the same, and "+" is a blank
+std::string percentDecode(std::string_view text);   // keeps a "%" that two hexadecimal digits don't follow
+std::string formDecode(std::string_view text);      // also converts "+" to a blank
 bool looksFormEncoded(std::string_view text);
 
 }   // namespace KL

@@ -3,8 +3,8 @@
 #include "core/exceptions.h"
 #include "core/threads/events.h"
 
-// How one thread ends the waits of another. Every wait of a thread also watches the thread's aborter, when it
-// has one, and throws user_abort once that is set.
+// Lets one thread interrupt the waits of another. If a thread has an aborter, every wait also watches it, and
+// throws user_abort once it is set.
 
 namespace KL
 {
@@ -13,7 +13,7 @@ class waitable
 {
 public:
     waitable();
-    explicit waitable(int descriptor);   // set while a duplicate of the descriptor is readable
+    explicit waitable(int descriptor);   // set while the descriptor is readable; uses a duplicate of it
 
     void set() { event_.Set(); }
     void reset() { event_.Reset(); }
@@ -26,11 +26,11 @@ private:
 
 using aborter = waitable;
 
-const aborter *currentAborter();   // of the calling thread; null when nothing aborts it
-int abortFd(int otherwise = -1);   // its descriptor
+const aborter *currentAborter();   // of the calling thread; null if it can't be aborted
+int abortFd(int otherwise = -1);   // descriptor of the current aborter, or the given value without one
 void checkAbort();
 
-// While it lives, the aborter ends the waits of this thread. Throws at once when that is already set.
+// The aborter interrupts the waits of this thread during the scope. Throws if it is already set.
 class abortScope
 {
 public:
@@ -43,7 +43,7 @@ private:
     const aborter *previous_;
 };
 
-// While it lives, nothing ends the waits of this thread.
+// During the lifetime of this object, the waits of this thread can't be interrupted.
 class noAbortScope
 {
 public:

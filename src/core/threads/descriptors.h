@@ -7,40 +7,40 @@
 
 #include <poll.h>
 
-// Small operations on file descriptors. Times are milliseconds; a hang-up counts as readable, so that a
-// reader notices the end of its writer.
+// Functions for file descriptors. Times are in milliseconds. A closed pipe counts as readable, so that the
+// reader notices it.
 
 constexpr uint32_t WaitForever = 0xFFFFFFFF;
 
-// The end of a time limit.
+// Measures a timeout.
 class Deadline
 {
 public:
     explicit Deadline(uint32_t timeoutMs) : timeoutMs_(timeoutMs) {}
-    uint32_t Left() const;   // milliseconds, 0 when the time is over
+    uint32_t Left() const;   // remaining milliseconds, 0 after the timeout
 
 private:
     uint32_t timeoutMs_;
     std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
 
-int WaitReadable(int descriptor, uint32_t timeoutMs);   // 1 readable, 0 out of time, -1 error
+int WaitReadable(int descriptor, uint32_t timeoutMs);   // 1 if readable, 0 after the timeout, -1 on error
 int WaitWritable(int descriptor, uint32_t timeoutMs);
 bool IsReadableNow(int descriptor);
 bool IsWritableNow(int descriptor);
-// poll that a signal does not cut short.
+// Calls poll() again if a signal interrupts it.
 int PollFor(pollfd *entries, size_t count, uint32_t timeoutMs);
 
 bool SetNonBlocking(int descriptor);
-int DuplicateDescriptor(int descriptor);   // closed on exec; -1 stays -1
+int DuplicateDescriptor(int descriptor);   // with close-on-exec; -1 stays -1
 
-// A pipe, read end first, closed on exec. Its ends never take the numbers of the standard streams.
+// Creates a pipe, read end first, with close-on-exec. The ends never get the numbers 0 to 2.
 bool CreatePipe(int ends[2], bool nonBlocking = false);
-void EnlargePipe(int descriptor);        // so that both sides wait less often; where that can't be, it stays
-void CloseDescriptor(int &descriptor);   // leaves -1
+void EnlargePipe(int descriptor);   // a larger buffer means fewer waits; failing to enlarge it is no error
+void CloseDescriptor(int &descriptor);   // sets it to -1
 bool WriteAll(int descriptor, const void *bytes, size_t count);
 
-// Descriptors to wait for. Afterwards each set holds those that are ready in its way.
+// A set of descriptors to wait for. After the wait, it holds only those that are ready.
 class XWaitSet
 {
 public:
@@ -48,6 +48,6 @@ public:
     std::set<int> Write;
     std::set<int> Error;
 
-    // What poll answers; -1 waits for ever. After a failure, also an interruption, the sets are empty.
+    // Returns the result of poll(); -1 waits forever. After an error or a signal, the sets are empty.
     int Wait(int timeoutMs);
 };

@@ -3,25 +3,25 @@
 #include "core/text/text.h"
 #include "core/threads/descriptors.h"
 
-// A signal between threads or processes that can be waited for together with other descriptors: a pipe that
-// is "set" while its read end is readable. Under a name it is a FIFO in the temporary folder, which every
-// process that inherits the folder can open. An event that could not be opened is never set.
+// An event for threads and processes that can be waited for together with other descriptors. It is a pipe,
+// and the event is set while the pipe has data. A named event is a FIFO in the temporary folder, which all
+// processes with the same temporary folder can open. An event that could not be opened is never set.
 class XEvent
 {
 public:
-    bool ExistsBefore = false;   // another process had made the named event already
+    bool ExistsBefore = false;   // true if another process had already created the named event
 
     XEvent() = default;
-    XEvent(const XEvent &other);   // the same signal through descriptors of its own
+    XEvent(const XEvent &other);   // the same event, with duplicated descriptors
     XEvent(XEvent &&other) noexcept { *this = std::move(other); }
     XEvent &operator=(XEvent &&other) noexcept;
     ~XEvent() { Close(); }
 
-    bool Open(std::wstring_view name = {});   // without a name only this process and its children know it
-    bool CreateNew(std::wstring_view name);   // refuses a name that exists
-    void Attach(int readEnd, int writeEnd);   // takes them over
+    bool Open(std::wstring_view name = {});   // without a name, only this process and its children can use it
+    bool CreateNew(std::wstring_view name);   // fails if the name exists
+    void Attach(int readEnd, int writeEnd);   // takes ownership of the descriptors
     bool AttachDup(int readEnd, int writeEnd);
-    void Detach();   // gives them back
+    void Detach();   // returns the ownership to the caller
     void Close();
     bool IsOpen() const { return readEnd_ >= 0; }
     int Descriptor() const { return readEnd_; }   // readable while the event is set
@@ -40,5 +40,5 @@ private:
     int writeEnd_ = -1;
 };
 
-// 1 or 2 for the event that is set (the first wins), 0 when the time is over, -1 after an error.
+// Returns 1 or 2 for the event that is set (1 if both are), 0 after the timeout, -1 on error.
 int WaitForEvents(const XEvent &first, const XEvent &second, uint32_t timeoutMs);

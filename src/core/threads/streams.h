@@ -6,9 +6,9 @@
 #include <cstddef>
 #include <string>
 
-// Bytes from and to somewhere that may be slow. The end of the data shows as a short count, every failure is
-// an exception, and what waits can be aborted. A class supplies read or write, and replaces what it does
-// better.
+// Streams of bytes whose source or target may be slow, such as a network connection. Fewer bytes than
+// requested mean the end of the data. Every error is an exception, and an abort of the thread interrupts each
+// wait. Derived classes implement read or write, and override other functions where they can be faster.
 
 namespace KL
 {
@@ -18,12 +18,12 @@ class streamIn
 public:
     virtual ~streamIn() = default;
 
-    virtual size_t read(void *buffer, size_t length) = 0;   // less only at the end
+    virtual size_t read(void *buffer, size_t length) = 0;   // returns less only at the end
     virtual void readExact(void *buffer, size_t length);
     virtual size_t skip(size_t length);
     virtual void skipExact(size_t length);
-    virtual size_t readSome(void *buffer, size_t length);   // at least a byte, unless at the end
-    virtual size_t readNow(void *buffer, size_t length) { return read(buffer, length); }   // without waiting
+    virtual size_t readSome(void *buffer, size_t length);   // at least one byte unless the data has ended
+    virtual size_t readNow(void *buffer, size_t length) { return read(buffer, length); }   // doesn't wait
     virtual void waitRead() {}
     virtual bool canReadNow() { return true; }
 };
@@ -37,7 +37,7 @@ public:
     virtual void seek(uint64_t position) = 0;
     virtual uint64_t tell() = 0;
     virtual uint64_t size() = 0;
-    // What the source says about itself, such as the lines that come with a file from the web.
+    // Returns information that came with the data, such as an HTTP header.
     virtual bool getHeader(const char *name, std::string &value) = 0;
 };
 
@@ -52,8 +52,8 @@ public:
     virtual bool canWriteNow() { return true; }
 };
 
-size_t readFully(streamIn &stream, void *buffer, size_t length);   // read, made of readSome
-XMem readAll(streamIn &stream, size_t limit);                      // what lies behind the limit stays unread
-uint64_t fileSizeChecked(fileIn &file);                            // throws when it is unknown
+size_t readFully(streamIn &stream, void *buffer, size_t length);   // until the buffer is full or data ends
+XMem readAll(streamIn &stream, size_t limit);                      // stops reading at the limit
+uint64_t fileSizeChecked(fileIn &file);                            // throws if the size is unknown
 
 }   // namespace KL

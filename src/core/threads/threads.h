@@ -9,13 +9,13 @@
 #include <optional>
 #include <thread>
 
-// Threads of the engine. A thread works at the priority of the one that started it. An exception never leaves
-// a thread: it ends it.
+// Classes for threads. A thread inherits the priority of the one that starts it. An exception ends only the
+// thread that it occurs in.
 
 using XMutex = std::recursive_mutex;
 using XMutexLock = std::lock_guard<XMutex>;
 
-// A thread that is asked to end through an event, which its function has to watch.
+// A thread that can be stopped through an event, which its function has to check.
 class XThread
 {
 public:
@@ -24,11 +24,11 @@ public:
     XThread(const XThread &) = delete;
     XThread &operator=(const XThread &) = delete;
 
-    // Ends a previous run first. False when there is no thread to be had.
+    // Stops a previous run first. Returns false if the system can't create a thread.
     bool Start(std::function<void(XEvent &stop)> function);
     void Stop(bool join);
     void Shutdown() { Stop(true); }
-    bool IsFinished() const { return WaitFinished(0); }   // also when it never started
+    bool IsFinished() const { return WaitFinished(0); }   // also true if it was never started
     bool WaitFinished(uint32_t timeoutMs) const;
 
 private:
@@ -42,13 +42,13 @@ private:
 namespace KL
 {
 
-// A thread with a name, whose waits can be ended from outside.
+// A named thread whose waits can be aborted.
 class thread
 {
 public:
     enum flags : uint32_t {
         Abortable = 1,
-        AbortWhenDestroyed = 2,   // otherwise the destructor waits until the function is done
+        AbortWhenDestroyed = 2,   // otherwise the destructor waits for the function to return
     };
 
     explicit thread(std::string description = {}, uint32_t flags = 0);
@@ -56,9 +56,9 @@ public:
     thread(const thread &) = delete;
     thread &operator=(const thread &) = delete;
 
-    // Ends a previous run first. Throws bug_check when there is no thread to be had.
+    // Stops a previous run first. Throws bug_check if the system can't create a thread.
     void start(std::function<void()> function);
-    void abort();   // does not wait
+    void abort();   // doesn't wait for the thread to end
     void join();
     void abortAndJoin();
 
@@ -71,5 +71,5 @@ private:
 
 }   // namespace KL
 
-// Nobody waits for this one. False when there is no thread to be had.
+// Runs a function in a thread that nobody waits for. Returns false if the system can't create a thread.
 bool RunInDetachedThread(std::function<void()> function);

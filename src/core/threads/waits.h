@@ -5,16 +5,16 @@
 #include <chrono>
 #include <initializer_list>
 
-// Waits that an abort of the thread ends with user_abort. Times are seconds; a negative one has no end.
+// Waits that throw user_abort if the thread is aborted. Times are in seconds; negative ones wait forever.
 
 namespace KL
 {
 
-// The place of the first one that is set, or -1 when the time is over.
+// Returns the index of the first one that is set, or -1 after the timeout.
 int64_t waitForAny(std::initializer_list<const waitable *> list, double seconds);
 bool waitFor(const waitable &one, double seconds = -1);
 void abortableSleep(double seconds);
-void abortableYield();   // for loops that ask again and again
+void abortableYield();   // for loops that check a condition repeatedly
 
 class stopwatch
 {
@@ -27,11 +27,11 @@ private:
     clock::time_point start_ = clock::now();
 };
 
-// A wait for descriptors, which the sets hold afterwards as far as they are ready.
+// Waits for descriptors. After the wait, the sets hold those that are ready.
 class fdSelect : public XWaitSet
 {
 public:
-    bool wait(double seconds);   // false when the time is over
+    bool wait(double seconds);   // returns false after the timeout
     void waitOrTimeout(double seconds);
 };
 

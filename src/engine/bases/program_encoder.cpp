@@ -15,7 +15,7 @@ bool clProgramEncoder::StartProgram(XStrList arguments, const STQxEncoderFluid &
 bool clProgramEncoder::StartProgram(XStrList arguments, HelperSetup setup)
 {
     finished_ = false;
-    setup.LongestStallMs = 90000;
+    setup.InputTimeoutMs = 90000;
     StdReportDebug(L"Encoder command line: " + arguments.ToCommandLine(), report_);
     return program_.Start(std::move(arguments), setup) || Fail(program_.GetFailureText(), "BeginConversion");
 }

@@ -29,9 +29,10 @@ struct Request {
 Request ReadRequest(KL::netStream &client)
 {
     Request request;
-    const std::vector<std::string> words = KL::splitString(KL::readLine(client, KL::LongestHeadLine), " ");
+    const std::vector<std::string> words =
+        KL::splitString(KL::readLine(client, KL::MaxHeaderLineLength), " ");
     request.Path = words.size() > 1 ? words[1] : "";
-    for (std::string line; !(line = KL::readLine(client, KL::LongestHeadLine)).empty();)
+    for (std::string line; !(line = KL::readLine(client, KL::MaxHeaderLineLength)).empty();)
         sscanf(line.c_str(), "Range: bytes=%" SCNu64, &request.Offset);
     return request;
 }

@@ -63,7 +63,7 @@ FFmpegProcess::FFmpegProcess(const Setup &setup)
     const HelperSetup helper = {.CatchOutput = true,
                                 .MayRunAhead = !setup.LimitsReadAhead,
                                 .QuitDescriptor = setup.QuitDescriptor,
-                                .LongestSilenceMs = MaxSilenceMs,
+                                .OutputTimeoutMs = MaxSilenceMs,
                                 .Environment = {{"AV_LOG_FORCE_NOCOLOR", "1"}, {"no_proxy", "*"}}};
     const XStrList input =
         XMediaFile::IsURL(setup.Source)

@@ -31,7 +31,7 @@ int64_t ReadTotalFrames(const OggPage &page)
 bool EndsWith(XMediaFile &file, uint32_t serial, int64_t frames)
 {
     const int64_t size = file.GetSize();
-    XMem tail(std::min<int64_t>(size, OggPage::LargestSize));
+    XMem tail(std::min<int64_t>(size, OggPage::MaxSize));
     if (!file.ReadAt(size - std::ssize(tail), tail.data(), tail.size()))
         return false;
     for (size_t at = tail.size(); at-- > 0;) {

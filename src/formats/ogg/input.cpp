@@ -8,7 +8,7 @@
 
 bool HasOggPage(XMediaFile &file, int64_t offset, int64_t end)
 {
-    XMem bytes(static_cast<size_t>(std::clamp<int64_t>(end - offset, 0, 2 * OggPage::LargestSize)));
+    XMem bytes(static_cast<size_t>(std::clamp<int64_t>(end - offset, 0, 2 * OggPage::MaxSize)));
     if (bytes.empty() || !file.ReadAt(offset, bytes.data(), bytes.size()))
         return false;
     for (size_t at = 0; at < bytes.size(); ++at)

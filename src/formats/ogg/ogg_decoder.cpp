@@ -56,7 +56,7 @@ clOggDecoder::Ending clOggDecoder::FindEnding()
     if (!input_.CanSeek())
         return Ending::Unflagged;
     const int64_t size = input_.GetSize();
-    XMem tail(static_cast<size_t>(std::min<int64_t>(size, OggPage::LargestSize)));
+    XMem tail(static_cast<size_t>(std::min<int64_t>(size, OggPage::MaxSize)));
     if (!input_.ReadAt(size - std::ssize(tail), tail.data(), tail.size()))
         return Ending::Unflagged;
     const size_t lastPage =

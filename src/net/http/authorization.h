@@ -4,15 +4,14 @@
 
 #include <vector>
 
-// Basic (RFC 7617) and Digest (RFC 7616, MD5 with qop "auth" or none) authentication.
+// Basic (RFC 7617) and Digest authentication (RFC 7616, MD5 with qop "auth" or none).
 
 namespace KL
 {
 
 using challengeList = std::vector<std::string>;   // the values of WWW-Authenticate or Proxy-Authenticate
 
-// What servers and proxies have asked of this process, so that later requests bring their credentials at
-// once.
+// Stores the challenges of servers and proxies, so that later requests can send credentials immediately.
 namespace httpChallengeCache
 {
 challengeList lookup(const std::string &key);
@@ -22,8 +21,8 @@ void store(const std::string &key, const challengeList &challenges);
 std::string challengeCacheKey(const urlParts &url);
 
 std::string basicAuthorization(std::string_view credentials);
-// The answer to the first challenge; Basic when there is none. Throws httpRequest::auth_error when it can't
-// be answered.
+// Returns the authorization for the first supported challenge, or Basic without a challenge. Throws
+// httpRequest::auth_error if no challenge is supported.
 std::string httpAuthorization(const std::string &method, const challengeList &challenges,
                               const std::string &credentials, const std::string &uri);
 

@@ -46,12 +46,12 @@ bodyReader::bodyReader(const responseHead &head)
 void bodyReader::beginChunk(streamIn &connection)
 {
     const auto expectEmptyLine = [&connection] {
-        if (!readLine(connection, LongestHeadLine).empty())
+        if (!readLine(connection, MaxHeaderLineLength).empty())
             throw httpRequest::invalid_reply();
     };
     if (framing_ == Framing::LaterChunk)
         expectEmptyLine();
-    remaining_ = ParseSize(parseHex, readLine(connection, LongestHeadLine));
+    remaining_ = ParseSize(parseHex, readLine(connection, MaxHeaderLineLength));
     if (remaining_ == 0)
         expectEmptyLine();
     framing_ = remaining_ == 0 ? Framing::Length : Framing::LaterChunk;

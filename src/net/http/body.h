@@ -5,14 +5,15 @@
 namespace KL
 {
 
-// Finds the end of a response's body (RFC 9112 6.3): by its length, by its chunks, or with the connection.
+// Determines where the body of a response ends (RFC 9112 6.3): by its length, by its chunks, or when the
+// connection closes.
 class bodyReader
 {
 public:
-    bodyReader() = default;   // no body
+    bodyReader() = default;   // a response without a body
     explicit bodyReader(const responseHead &head);
 
-    // 0 at the end. Throws when the body is cut short or its chunks are malformed.
+    // Returns 0 at the end. Throws if the body is truncated or a chunk is malformed.
     size_t readSome(streamIn &connection, void *buffer, size_t length);
     bool isFinished() const { return remaining_ == 0 && framing_ == Framing::Length; }
 
@@ -22,10 +23,10 @@ private:
     void beginChunk(streamIn &connection);
 
     Framing framing_ = Framing::Length;
-    uint64_t remaining_ = 0;   // of the body, or of the current chunk
+    uint64_t remaining_ = 0;   // bytes left in the body or the current chunk
 };
 
-// Nothing when there is no such header. Throws httpRequest::invalid_reply when it is no number.
+// Returns nothing if the header is missing. Throws httpRequest::invalid_reply if it is not a number.
 std::optional<uint64_t> contentLengthOf(const headerList &headers);
 
 }   // namespace KL

@@ -8,19 +8,19 @@
 namespace KL
 {
 
-// The connection of an HTTP request: plain or TLS, direct or through a proxy's tunnel (RFC 9110 9.3.6). Small
-// reads are buffered.
+// The connection of an HTTP request: with or without TLS, direct or through the tunnel of a proxy (RFC 9110
+// 9.3.6). Small reads are buffered.
 class netStreamSecure final : public netStreamBase
 {
 public:
-    std::string tunnelProxy;   // its URL; empty for a direct connection
+    std::string tunnelProxy;   // URL of the proxy; empty for a direct connection
 
     void connect(const std::string &host, const std::string &port, connectMode mode) override;
     void startTLS(const std::string &host);
     void close() override;
     bool isOpen() override { return inner_ != nullptr; }
     socketRecord &record() override { return inner().record(); }
-    void setTimeout(double seconds) override;   // 0: none
+    void setTimeout(double seconds) override;   // 0 for no timeout
     void addSocketHook(socketHook hook) override { hooks_.push_back(std::move(hook)); }
 
     size_t readSome(void *buffer, size_t length) override;

@@ -7,15 +7,15 @@
 namespace KL
 {
 
-// The cookies that responses have set. They live as long as the store, whatever expiry they name.
+// Stores the cookies of responses. Expiry dates are ignored; the cookies are lost with the object.
 class httpCookieStore
 {
 public:
-    // One whose Domain is neither the host nor a parent of it is dropped (RFC 6265 5.3).
+    // Ignores a cookie whose Domain is neither the host nor a parent domain of it (RFC 6265 5.3).
     void setCookie(std::string_view host, std::string_view path, std::string_view setCookieValue);
 
-    // Names and values for a request, in descending order of the names. Of equal names the last one set
-    // counts.
+    // Returns the cookies for a request, by descending name. If several have the same name, the last one set
+    // is used.
     std::vector<std::pair<std::string, std::string>> getCookies(std::string_view host, std::string_view path,
                                                                 bool allowHttpOnly, bool secure) const;
 
@@ -23,7 +23,8 @@ private:
     struct cookie {
         std::string name;
         std::string value;
-        std::string domain;   // with a leading dot: the hosts below it; otherwise that host alone
+        // With a leading dot, the cookie is valid for all subdomains; otherwise only for this host.
+        std::string domain;
         std::string path;
         bool secure = false;
         bool httpOnly = false;

@@ -54,14 +54,14 @@ static responseHead ParseStatusLine(std::string_view line)
             {}};
 }
 
-responseHead readResponseHead(streamIn &stream, size_t mostLines)
+responseHead readResponseHead(streamIn &stream, size_t maxLines)
 {
     responseHead head;
     std::string line;
     size_t count = 0;
     const auto readNext = [&] {
-        const bool complete = tryReadLine(stream, line, LongestHeadLine);
-        if (!line.empty() && ++count > mostLines)
+        const bool complete = tryReadLine(stream, line, MaxHeaderLineLength);
+        if (!line.empty() && ++count > maxLines)
             throw httpRequest::invalid_reply();
         return complete;
     };

@@ -5,21 +5,21 @@
 #include <optional>
 #include <vector>
 
-// The status line and the header fields of a message (RFC 9112 4, 5).
+// The status line and the headers of an HTTP message (RFC 9112 4, 5).
 
 namespace KL
 {
 
-constexpr size_t LongestHeadLine = 4096;
+constexpr size_t MaxHeaderLineLength = 4096;
 
-// Names are compared without regard to the case; values come without the blanks around them.
+// Names ignore case. Values have no surrounding blanks.
 struct headerList {
     std::vector<std::string> lines;
 
-    std::optional<std::string> find(std::string_view name) const;   // the first
+    std::optional<std::string> find(std::string_view name) const;   // returns the first value
     std::vector<std::string> values(std::string_view name) const;
     void remove(std::string_view name);
-    std::string text() const;   // each line with its CR LF
+    std::string text() const;   // each line ends with CR LF
 };
 
 struct responseHead {
@@ -31,8 +31,8 @@ struct responseHead {
     std::string statusText() const { return reason + " (" + std::to_string(statusCode) + ")"; }
 };
 
-// Reads up to the empty line, passing over interim (1xx) responses. Throws httpRequest::invalid_reply for
-// what is no response or has more lines than allowed, and network_error when the stream ends inside of one.
-responseHead readResponseHead(streamIn &stream, size_t mostLines);
+// Reads up to the empty line, and skips interim responses (1xx). Throws httpRequest::invalid_reply if the
+// data is not a response or has too many lines, and network_error if it is incomplete.
+responseHead readResponseHead(streamIn &stream, size_t maxLines);
 
 }   // namespace KL

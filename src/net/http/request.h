@@ -8,8 +8,8 @@
 namespace KL
 {
 
-// The HTTP/1.1 client. It performs one request at a time, and is then read as the body of the response. For a
-// whole request in one call, see clients.h.
+// An HTTP/1.1 client. After open, the object is read as the body of the response. Use clients.h for complete
+// requests in one call.
 class httpRequest final : public streamIn
 {
 public:
@@ -23,30 +23,31 @@ public:
     static constexpr uint64_t NoOffset = ~uint64_t{0};
 
     bool acceptAnyStatus = false;   // error statuses don't throw
-    bool keepAlive = false;         // the next open may use the same connection
-    bool requireTLS = false;        // a redirect to plain http is refused
+    bool keepAlive = false;         // allow the next open to reuse the connection
+    bool requireTLS = false;        // refuse redirects to http
     unsigned maxRedirects = 10;
-    std::string rangeCondition;   // goes with ranges as If-Range: another resource is sent whole
+    // Sent as If-Range with a range; the server then sends the whole file if it has changed.
+    std::string rangeCondition;
     httpCookieStore cookies;
-    netStreamSecure connection;   // waits 60 s, unless told otherwise
+    netStreamSecure connection;   // default timeout: 60 s
 
     httpRequest() { connection.setTimeout(60); }
 
-    void addHeaderLine(std::string_view line);   // throws invalid_argument when it holds CR or LF
-    void addHeaders(std::string_view lines);     // parted by CR LF
-    // The exceptions are domains, parted by commas, that are reached directly; "*" stands for all.
+    void addHeaderLine(std::string_view line);   // throws invalid_argument if it contains CR or LF
+    void addHeaders(std::string_view lines);     // separated by CR LF
+    // The exceptions are comma-separated domains that are accessed without the proxy; "*" means all.
     void setProxyURL(std::string url, std::string exceptions = {});
     void setPostData(std::string_view bytes, std::string contentType);
 
-    // Sends the request and reads the head of the response; follows redirects and answers challenges with the
-    // credentials in the URL. Throws file_not_found for 404, denied for 403 and while online access is
-    // forbidden, an error for other statuses, and what the connection throws.
+    // Sends the request and reads the header of the response. Follows redirects and authenticates with the
+    // credentials in the URL. Throws file_not_found for 404, denied for 403 or if the user forbids online
+    // access, another error for other statuses, and the errors of the connection.
     void open(std::string_view url, const std::string &method = "GET", uint64_t rangeStart = NoOffset,
               uint64_t rangeEnd = NoOffset);
     void reset();   // closes the connection
 
     const responseHead &response() const { return response_; }
-    const std::string &finalURL() const { return finalURL_; }   // behind the redirects
+    const std::string &finalURL() const { return finalURL_; }   // after all redirects
     bool header(std::string_view name, std::string &value) const;
     std::string headerValue(std::string_view name) const { return response_.headers.find(name).value_or(""); }
     bool headerEquals(std::string_view name, std::string_view text) const;

@@ -4,8 +4,8 @@
 #include <span>
 #include <string_view>
 
-// The client's side of a TLS connection, without any input or output: the caller carries the records. So
-// OpenSSL never calls back, and no exception passes through it.
+// The client side of a TLS connection. It does no input or output itself: the caller transfers the records.
+// OpenSSL therefore never calls back into the program, and no exception has to pass through it.
 class TlsSession
 {
 public:
@@ -17,16 +17,16 @@ public:
     virtual Status Read(void *buffer, size_t length, size_t &count) = 0;
     virtual Status Write(const void *buffer, size_t length) = 0;
     virtual void Close() = 0;
-    virtual bool HasUnreadData() const = 0;   // a part of a record counts
+    virtual bool HasUnreadData() const = 0;   // also true for an incomplete record
 
-    virtual bool PutRecords(const void *bytes, size_t count) = 0;   // from the server
-    virtual size_t TakeRecords(void *buffer, size_t length) = 0;    // for the server
+    virtual bool PutRecords(const void *bytes, size_t count) = 0;   // data received from the server
+    virtual size_t TakeRecords(void *buffer, size_t length) = 0;    // data to send to the server
 };
 
-// What the program looks up in the module, by names without decoration.
+// The functions that the program looks up in the module by name.
 extern "C" {
-// A session that accepts only a trusted certificate for the host name or IP address. Null when there can be
-// none.
+// Creates a session that accepts only trusted certificates for this host name or IP address. Returns null on
+// failure.
 TlsSession *MakeTlsSession(const char *host);
 bool VerifyEd25519(std::string_view publicKey, std::string_view signature,
                    std::span<const unsigned char> message);

@@ -3,10 +3,9 @@
 #include "tags/ape/items.h"
 #include "tags/base_tag.h"
 
-// The APE tag at the end of a file, behind which only an ID3v1 tag may stand; that one stays. New tags are of
-// version 2. Items that an edit does not concern stay byte for byte.
-// Changes throw a runtime_error that says why when the tag is damaged.
-// Option: "APEWriteAPE1Tag" writes new tags as version 1.
+// The APE tag at the end of a file. Only an ID3v1 tag may follow it, which is kept. New tags have version 2.
+// Unrelated items are kept unchanged. Functions that change a damaged tag throw a runtime_error with the
+// reason. Option: "APEWriteAPE1Tag" writes new tags as version 1.
 class TagAPEv2 : public BaseTag
 {
 public:
@@ -20,7 +19,7 @@ public:
     bool RemoveFields(const XStrList &names) override;
     bool Remove() override;
 
-    int64_t TrailingTagSize();   // of all APE and ID3v1 tags at the end of the file
+    int64_t TrailingTagSize();   // total size of all APE and ID3v1 tags at the end of the file
 
 private:
     struct Stored;

@@ -5,8 +5,8 @@
 
 #include <span>
 
-// An APE tag as bytes: items between a header and a footer. Version 1 has no header, and its texts are
-// Windows-1252, not UTF-8.
+// An APE tag consists of items between a header and a footer. Version 1 has no header, and its texts are
+// Windows-1252 instead of UTF-8.
 
 struct ApeItem {
     enum Type : uint32_t { Text = 0, Binary = 2, TypeMask = 6 };
@@ -22,7 +22,7 @@ struct ApeItem {
 struct ApeFooter {
     static constexpr size_t Size = 32;
 
-    uint32_t Version = 0;   // 1000 or 2000; 0 when the bytes are no footer
+    uint32_t Version = 0;   // 1000 or 2000; 0 if the bytes are not a footer
     uint32_t TagSize = 0;   // without the header
     uint32_t ItemCount = 0;
     uint32_t Flags = 0;
@@ -36,15 +36,15 @@ struct ApeTag {
 
     uint32_t Version = Version2;
     std::vector<ApeItem> Items;
-    // What could not be read, from the first damaged item on. It is written back as it is.
+    // The data from the first damaged item on. It is written back unchanged.
     XMem Rest;
     uint32_t ItemsInRest = 0;
 
     void ReadItems(std::span<const uint8_t> bytes, uint32_t count);
-    XMem ToBytes() const;   // none for an empty tag
-    // Several values of a text are parted by zeros in the item, by carriage returns outside of it.
+    XMem ToBytes() const;   // returns nothing for an empty tag
+    // Several values of a text are separated by zeros in the item, and by carriage returns in XStr.
     XStr GetText(const ApeItem &item) const;
     void SetText(ApeItem &item, const XStr &text, bool severalValues);
-    // Turns a tag of version 1 into one of version 2 when it could not hold the text otherwise.
+    // Converts the tag from version 1 to version 2 if the text requires it.
     void MakeRoomFor(const XStr &text);
 };

@@ -2,13 +2,13 @@
 
 #include "tags/id3/fields.h"
 
-// Which frame carries which field, in the order in which frames are written.
+// The frame for each field, in the order in which frames are written.
 namespace id3fields
 {
 
 enum Kind {
     Text,
-    Texts,   // several values: as texts of their own in version 2.4, parted by slashes before
+    Texts,   // several values: separate texts in version 2.4, separated by slashes in older versions
     Number,
     Url,
     Date,
@@ -92,25 +92,27 @@ inline constexpr Rule Rules[] = {
     {"TCOM", L"Composer", Texts},
     {"TEXT", L"Lyricist/Text writer", Texts},
     {"POPM", L"Rating", Rating},
-    // The frames of these three may stand more than once, told apart by a description.
+    // These three frames may occur several times with different descriptions.
     {"COMM", L"Comment", Comment},
     {"TXXX", L"", UserText},
     {"WXXX", L"User defined URL link", UserUrl},
 };
 // clang-format on
 
-// The rating bytes of POPM for the ratings 0 to 10.
+// The values of POPM for the ratings 0 to 10.
 inline constexpr uint8_t RatingBytes[] = {0, 0, 1, 32, 64, 96, 128, 160, 196, 228, 255};
 
 const Rule *FindRule(uint32_t id);
-// With a field of its own for TPE2 and TIT1, where the options want one.
+// Returns the field of a frame. The options can change that of TPE2 and TIT1.
 std::wstring_view FieldOf(const Rule &rule, const ID3FieldOptions &options);
 
 XStr Join(const std::vector<XStr> &values, std::wstring_view separator);
 bool IsReplayGain(std::wstring_view field);
-bool KeepsSlashes(std::wstring_view field);   // user texts whose values are parted by slashes in version 2.3
-XStr WithoutIndex(std::wstring_view name);    // some programs number user texts: "name[2]"
+// User texts that separate several values with slashes in version 2.3.
+bool KeepsSlashes(std::wstring_view field);
+// Removes the number that some programs append to names: "name[2]".
+XStr WithoutIndex(std::wstring_view name);
 bool IsTimestamp(std::wstring_view text);
-bool Matches(std::wstring_view text, std::wstring_view pattern);   // "#" stands for a digit
+bool Matches(std::wstring_view text, std::wstring_view pattern);   // "#" matches a digit
 
 }   // namespace id3fields

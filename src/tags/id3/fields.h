@@ -4,7 +4,7 @@
 
 #include <map>
 
-// What the frames of an ID3v2 tag mean: fields with one or more values, and back.
+// Converts ID3v2 frames to fields, each with one or more values, and back.
 
 struct NoCaseLess {
     using is_transparent = void;
@@ -17,13 +17,13 @@ using ID3FieldMap = std::map<XStr, std::vector<XStr>, NoCaseLess>;
 
 struct ID3FieldOptions {
     id3parser::textEncoding Encoding = id3parser::textEncoding::Latin1;
-    bool StrictYear = false;        // version 2.3 parts a date into year and day instead of writing it whole
-    bool OrchestraInTPE2 = false;   // instead of the album artist
-    bool StyleInTIT1 = false;       // instead of the content group
+    bool StrictYear = false;   // version 2.3: write year and day in two frames instead of a complete date
+    bool OrchestraInTPE2 = false;   // TPE2 contains the orchestra instead of the album artist
+    bool StyleInTIT1 = false;       // TIT1 contains the style instead of the content group
 };
 
 ID3FieldMap ReadFields(std::span<const id3parser::frame> frames, int version, const ID3FieldOptions &options);
 
-// Writes the frames of the fields that changed. All other frames stay byte for byte, those that carry no
-// field among them.
+// Writes the frames of the changed fields. All other frames are kept unchanged, including those without a
+// field.
 void WriteFields(id3parser::tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &options);

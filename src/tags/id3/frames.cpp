@@ -272,7 +272,7 @@ XMem writeTag(const tag &tag, const space &space)
     out.insert(out.end(), tag.rest.begin(), tag.rest.end());
 
     const bool stays = space.available >= out.size() &&
-                       space.available - out.size() <= std::max(space.mostFree, space.padding);
+                       space.available - out.size() <= std::max(space.maxFree, space.padding);
     const size_t total = stays ? space.available : out.size() + std::min<size_t>(space.padding, 2048);
     out.resize((total + space.alignment - 1) / space.alignment * space.alignment);
     setTagSize(out);

@@ -8,8 +8,8 @@
 #include <span>
 #include <stdexcept>
 
-// ID3v2 tags as bytes: the frames of a tag, and the texts and pictures in a frame. What a frame means is told
-// in fields.h.
+// Reads and writes ID3v2 tags: the frames of a tag, and the texts and pictures in frames. fields.h converts
+// frames to fields.
 namespace id3parser
 {
 
@@ -25,7 +25,7 @@ public:
     writeError() : std::runtime_error("An ID3v2 tag can't hold that much.") {}
 };
 
-// A frame's name of four letters as a number, the first letter in the highest byte.
+// Returns the four letters of a frame ID as a number, with the first letter in the highest byte.
 constexpr uint32_t frameId(std::string_view name)
 {
     uint32_t id = 0;
@@ -35,10 +35,10 @@ constexpr uint32_t frameId(std::string_view name)
 }
 
 struct frame {
-    uint32_t id = 0;   // version 2.2 frames have the name that they have in 2.3; 0 when there is none
+    uint32_t id = 0;   // frames of version 2.2 have the ID used in 2.3, or 0 if there is none
     XMem data;
-    // Compressed, encrypted, grouped and protected frames are not looked into. They keep their flags and
-    // bytes.
+    // The frame is compressed, encrypted, grouped or protected. Its data and flags are kept
+    // unchanged.
     bool opaque = false;
     uint16_t flags = 0;
 };
@@ -46,39 +46,39 @@ struct frame {
 struct tag {
     int version = 3;   // 2, 3 or 4
     std::vector<frame> frames;
-    XMem rest;   // what stands behind the last frame that could be read; it is written back there
+    XMem rest;   // data after the last readable frame; written back unchanged
 };
 
-// The bytes of the tag with this header, the header included; 0 when it is none.
+// Returns the size of the tag including this header, or 0 if the bytes are not a header.
 size_t tagSize(std::span<const uint8_t> header);
-// Where the frames of the tag that the bytes begin with end, and the zeros behind them, whatever its header
-// says of the size; 0 when that can't be told. There are two answers, since some programs write the frame
-// sizes of another version.
+// Determines the end of the frames and the end of the padding after them, without using the size in the
+// header; 0 if that is impossible. There are two results, because some programs store frame sizes in the
+// format of another version.
 std::array<size_t, 2> endsOfFrames(std::span<const uint8_t> bytes);
-// Corrects the size in the header of these bytes, which are the whole tag.
+// Sets the size in the header to that of these bytes, which must be the complete tag.
 void setTagSize(std::span<uint8_t> bytes);
-// Throws a parseError when the bytes are no tag, or one of an unknown version.
+// Throws a parseError if the bytes are not a tag or have an unknown version.
 tag parseTag(std::span<const uint8_t> bytes);
 
-// The room for a tag. One that fits into the old tag's place fills it, unless too much were left free.
+// The space for a new tag. If it fits, it fills the space of the old one, unless too much would remain free.
 struct space {
-    size_t available = 0;   // the size of the old tag
-    size_t mostFree = 0;
-    size_t padding = 0;   // what a tag gets that does not stay in that place; at most 2048
+    size_t available = 0;   // size of the old tag
+    size_t maxFree = 0;
+    size_t padding = 0;   // padding for a tag that doesn't fit there; at most 2048
     size_t alignment = 1;
 };
 XMem writeTag(const tag &tag, const space &space);
 
-// Turns the frames of a version 2.2 tag, which is never written again, into those of 2.3.
+// Converts the frames of a version 2.2 tag to version 2.3, because version 2.2 is never written.
 void prepareForVersion3(tag &tag);
-bool removeFrames(tag &tag, uint32_t id);   // whether there was one
-void sortPictures(tag &tag);                // to the end, front covers first
+bool removeFrames(tag &tag, uint32_t id);   // returns whether there was one
+void sortPictures(tag &tag);                // moves pictures to the end, with front covers first
 
 enum class textEncoding : uint8_t { Latin1 = 0, UTF16 = 1, UTF8 = 3 };
 
-// The texts of a frame, in which empty ones after the first are left out.
+// Returns the texts of a frame. Empty texts after the first are omitted.
 std::vector<XStr> getTexts(const frame &frame);
-// Text that the encoding cannot hold is written as UTF-16.
+// Uses UTF-16 if the encoding doesn't support all characters.
 frame makeTextFrame(uint32_t id, textEncoding encoding, const std::vector<XStr> &texts);
 
 XStr getUrl(const frame &frame);
@@ -92,7 +92,7 @@ struct picture {
     std::span<const uint8_t> data;
 };
 
-// Nothing for a link to a picture, either.
+// Returns nothing if the frame is not a picture, or contains only a link.
 std::optional<picture> pictureInfo(const frame &frame);
 frame makePicture(const picture &picture);
 

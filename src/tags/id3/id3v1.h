@@ -2,8 +2,8 @@
 
 #include "tags/base_tag.h"
 
-// The 128 bytes at the end of a file. Version 1.1 has a track number, for which the comment gives two bytes.
-// Option: "ID3v1Write10" writes version 1.0.
+// The ID3v1 tag in the last 128 bytes of a file. Version 1.1 has a track number, which shortens the comment
+// by two bytes. Option: "ID3v1Write10" writes version 1.0.
 class TagID3v1 : public BaseTag
 {
 public:

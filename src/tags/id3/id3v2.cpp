@@ -157,14 +157,14 @@ int64_t TagID3v2::ClaimedSize()
 
 int64_t TagID3v2::GetTagSize()
 {
-    const int64_t claimed = ClaimedSize(), behind = FileSize() - position_;
-    const bool isStream = behind <= 0;   // of unknown size
-    if (claimed == 0 || isStream || (claimed < behind && StartsAudioAt(position_ + claimed)))
+    const int64_t claimed = ClaimedSize(), available = FileSize() - position_;
+    const bool isStream = available <= 0;   // of unknown size
+    if (claimed == 0 || isStream || (claimed < available && StartsAudioAt(position_ + claimed)))
         return claimed;
     XMem bytes;
     if (LoadTag(bytes) && isEndKnown_)
         return std::ssize(bytes);
-    return claimed <= behind ? claimed : 0;
+    return claimed <= available ? claimed : 0;
 }
 
 bool TagID3v2::StartsAudioAt(int64_t position)
@@ -175,11 +175,11 @@ bool TagID3v2::StartsAudioAt(int64_t position)
 }
 
 // A single wrong byte in the header can make the tag appear to include audio, or the whole file.
-bool TagID3v2::FindEnd(XMem &bytes, int64_t behind)
+bool TagID3v2::FindEnd(XMem &bytes, int64_t available)
 {
-    constexpr int64_t mostHidden = 16 << 20;   // frames after the end stated in the header
+    constexpr int64_t maxHiddenBytes = 16 << 20;   // frames after the end stated in the header
     const int64_t claimed = ClaimedSize();
-    XMem found(std::min(behind, std::ssize(bytes) + mostHidden));
+    XMem found(std::min(available, std::ssize(bytes) + maxHiddenBytes));
     if (!ReadAt(position_, found.data(), found.size()))
         return false;
     for (const size_t end : endsOfFrames(found)) {
@@ -191,25 +191,25 @@ bool TagID3v2::FindEnd(XMem &bytes, int64_t behind)
         return true;
     }
     // The damaged size may also be that of a frame.
-    return claimed < behind ? StartsAudioAt(position_ + claimed) : claimed == behind && position_ > 0;
+    return claimed < available ? StartsAudioAt(position_ + claimed) : claimed == available && position_ > 0;
 }
 
 bool TagID3v2::LoadTag(XMem &bytes)
 {
-    const int64_t behind = FileSize() - position_;
-    if (behind < 0)
+    const int64_t available = FileSize() - position_;
+    if (available < 0)
         return false;
     const ReadErrorWatch watch;
     const int64_t claimed = ClaimedSize();
-    if (watch.SawError() || (claimed > 0 && behind == 0))
+    if (watch.SawError() || (claimed > 0 && available == 0))
         return false;
-    bytes.resize(std::min(claimed, behind));
+    bytes.resize(std::min(claimed, available));
     if (!ReadAt(position_, bytes.data(), bytes.size()))
         return false;
     const bool isWhole = claimed == 0 || std::ranges::count(endsOfFrames(bytes), claimed) > 0;
-    isEndKnown_ = isWhole || FindEnd(bytes, behind);
+    isEndKnown_ = isWhole || FindEnd(bytes, available);
     // Moving hours of audio to save a few kilobytes takes too long.
-    mostFree_ = static_cast<size_t>(behind - std::ssize(bytes)) / 100;
+    maxFree_ = static_cast<size_t>(available - std::ssize(bytes)) / 100;
     return true;
 }
 
@@ -288,8 +288,8 @@ void TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) c
     MergePictures(parsed, tag, oldFrames);
     MergeCDTOC(parsed, tag);
     sortPictures(parsed);
-    const space room = {bytes.size(), oldPadding + std::max(mostFree_, MaxPadding), MaxPadding, Alignment};
-    bytes = parsed.frames.empty() && parsed.rest.empty() ? XMem() : writeTag(parsed, room);
+    const space newSpace = {bytes.size(), oldPadding + std::max(maxFree_, MaxPadding), MaxPadding, Alignment};
+    bytes = parsed.frames.empty() && parsed.rest.empty() ? XMem() : writeTag(parsed, newSpace);
 }
 
 std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element) const

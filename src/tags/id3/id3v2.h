@@ -3,9 +3,9 @@
 #include "tags/base_tag.h"
 #include "tags/id3/fields.h"
 
-// The ID3v2 tag at a place of a file, most often its start. Versions 2.2 to 2.4 are read. A new tag gets
-// version 2.3 or, with the option "ID3v2WriteV24", 2.4; a file that has one keeps its version.
-// Options: "ID3v2EncodeUni" and "ID3v2EncodeUTF8" (else Latin-1, where that suffices), "ID3v2WriteV24",
+// The ID3v2 tag at an offset of a file, usually at its start. Versions 2.2 to 2.4 can be read. An existing
+// tag keeps its version; a new one has version 2.3, or 2.4 with the option "ID3v2WriteV24". Options:
+// "ID3v2EncodeUni" and "ID3v2EncodeUTF8" (otherwise Latin-1 if possible), "ID3v2WriteV24",
 // "WriteFullDateInYearTag", "WriteStrictYearDate", "TPE2Orchestra", "TIT1Style".
 class TagID3v2 : public BaseTag
 {
@@ -19,12 +19,12 @@ public:
     {
     }
 
-    size_t MaxPadding = 0;   // free space in a tag that has to move the audio anyway
-    size_t Alignment = 1;    // of the tag's size
+    size_t MaxPadding = 0;   // free space for a tag that requires moving the audio
+    size_t Alignment = 1;    // of the size of the tag
 
-    // Changes throw a runtime_error that says why when the tag is none that they can change.
-    // 0 without a tag, and for one that claims more than the file holds, unless its frames show where it
-    // ends.
+    // Returns the size of the tag. Returns 0 if there is no tag, or if its size exceeds the file and the
+    // frames don't show where it ends. Functions that change the tag throw a runtime_error with the reason if
+    // they can't do it.
     int64_t GetTagSize();
 
     XStr GetTypeName() const override { return L"ID3v2"; }
@@ -35,39 +35,39 @@ public:
     bool RemoveFields(const XStrList &names) override { return Change({}, names); }
     bool Change(const NTag &tag, const XStrList &removed) override;
     bool Remove() override;
-    // Where the header claims audio that stands behind the tag: a file that grows may make that seem true.
+    // Corrects a header whose size includes audio; it could appear valid once the file has grown.
     bool CorrectSize() { return Change({}, {}); }
 
-    // The same for a tag in memory, as other file formats embed it. No bytes stand for no tag.
+    // Do the same for a tag in memory, as embedded in other formats. Empty bytes mean that there is no tag.
     bool ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const;
     void ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed = {}) const;
 
 private:
-    int64_t ClaimedSize();   // what the header says
+    int64_t ClaimedSize();   // the size in the header
     bool StartsAudioAt(int64_t position);
-    bool FindEnd(XMem &bytes, int64_t behind);
-    // The bytes that belong to the tag, with their size in the header.
+    bool FindEnd(XMem &bytes, int64_t available);
+    // Reads the bytes of the tag, with a corrected size in the header.
     bool LoadTag(XMem &bytes);
-    bool LoadTagToChange(XMem &bytes);   // throws when it isn't known where the tag ends
+    bool LoadTagToChange(XMem &bytes);   // throws if the end of the tag is unknown
     std::vector<XStr> ToFieldValues(const STInternalTag &element) const;
     void MergeFields(id3parser::tag &parsed, const NTag &tag) const;
-    bool RemoveFieldsFrom(id3parser::tag &parsed, const XStrList &names) const;   // whether there was one
+    bool RemoveFieldsFrom(id3parser::tag &parsed, const XStrList &names) const;   // if there was one
 
     int64_t position_;
     bool isEndKnown_ = true;
-    size_t mostFree_ = 0;   // free space that is no reason to move the audio
+    size_t maxFree_ = 0;   // free space that doesn't justify moving the audio
     bool writeV24_ = false;
     bool fullDate_ = false;
     ID3FieldOptions fieldOptions_;
 };
 
-// The module options that decide for one conversion what TPE2 and TIT1 mean. What is not given is left to
-// the user's settings.
+// Module options that set the meaning of TPE2 and TIT1 for one conversion. Options that are not given are
+// taken from the user's settings.
 struct ID3v2OptionOverrides {
     enum Mode : uint32_t { NotGiven, Off, On };
     Mode TPE2 = NotGiven;
     Mode TIT1 = NotGiven;
 
-    bool Set(std::wstring_view name, int64_t value);   // false for other names
+    bool Set(std::wstring_view name, int64_t value);   // returns false for other names
     void Apply(TagID3v2 &tag) const;
 };

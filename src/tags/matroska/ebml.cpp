@@ -8,7 +8,7 @@
 namespace EBML
 {
 
-static constexpr size_t LongestID = 4;
+static constexpr size_t MaxIDLength = 4;
 
 // Returns the value that represents an unknown size: all bits of the size field are set (RFC 8794 6.2).
 static uint64_t UnknownSize(size_t length)
@@ -26,12 +26,12 @@ std::optional<Element> Reader::TryElementAt(int64_t position, int64_t parentEnd)
     if (position >= parentEnd)
         return std::nullopt;
     const XMem header =
-        ReadBytes(position, std::min<int64_t>(position + LongestID + LongestSizeField, parentEnd));
+        ReadBytes(position, std::min<int64_t>(position + MaxIDLength + MaxSizeFieldLength, parentEnd));
     const size_t idLength = VintLength(header[0]);
-    if (idLength > LongestID || idLength >= header.size())
+    if (idLength > MaxIDLength || idLength >= header.size())
         return std::nullopt;
     const size_t sizeLength = VintLength(header[idLength]);
-    if (sizeLength > LongestSizeField || idLength + sizeLength > header.size())
+    if (sizeLength > MaxSizeFieldLength || idLength + sizeLength > header.size())
         return std::nullopt;
     const uint64_t size = ReadBigEndian<uint64_t>(&header[idLength], sizeLength) & UnknownSize(sizeLength);
 
@@ -40,27 +40,29 @@ std::optional<Element> Reader::TryElementAt(int64_t position, int64_t parentEnd)
     element.Start = position;
     element.DataStart = position + static_cast<int64_t>(idLength + sizeLength);
     element.IsSizeUnknown = size == UnknownSize(sizeLength);
-    element.IsCut = !element.IsSizeUnknown && size > static_cast<uint64_t>(parentEnd - element.DataStart);
-    element.End =
-        element.IsSizeUnknown || element.IsCut ? parentEnd : element.DataStart + static_cast<int64_t>(size);
+    element.IsTruncated =
+        !element.IsSizeUnknown && size > static_cast<uint64_t>(parentEnd - element.DataStart);
+    element.End = element.IsSizeUnknown || element.IsTruncated
+                      ? parentEnd
+                      : element.DataStart + static_cast<int64_t>(size);
     return element;
 }
 
 Element Reader::ElementAt(int64_t position, int64_t parentEnd) const
 {
     const std::optional<Element> element = TryElementAt(position, parentEnd);
-    if (!element || (cutChildren_ == CutChildren::Refuse && element->IsCut))
+    if (!element || (truncatedChildren_ == TruncatedChildren::Refuse && element->IsTruncated))
         throw ParseError();
     return *element;
 }
 
 void Reader::ForEachChild(const Element &parent, const std::function<void(const Element &)> &visit) const
 {
-    constexpr int MostChildren = 100000;
+    constexpr int MaxChildren = 100000;
     int count = 0;
     for (int64_t position = parent.DataStart; position < parent.End;) {
         const Element child = ElementAt(position, parent.End);
-        if (child.IsSizeUnknown || ++count > MostChildren)
+        if (child.IsSizeUnknown || ++count > MaxChildren)
             throw ParseError();
         if (child.Id != Void && child.Id != CRC32)
             visit(child);
@@ -80,7 +82,7 @@ std::optional<Element> Reader::FindChild(const Element &parent, ID id) const
 
 XMem Reader::ReadBytes(int64_t start, int64_t end) const
 {
-    if (end - start > LargestRead)
+    if (end - start > MaxReadSize)
         throw ParseError();
     XMem bytes(end - start);
     if (!file_.ReadAt(start, bytes.data(), bytes.size()))
@@ -98,7 +100,7 @@ uint64_t Reader::ReadUInt(const Element &element) const
 
 std::string Reader::ReadUTF8(const Element &element) const
 {
-    if (element.DataSize() > LongestText)
+    if (element.DataSize() > MaxTextSize)
         throw ParseError();
     const XMem bytes = ReadBinary(element);
     return {bytes.begin(), std::ranges::find(bytes, 0)};
@@ -107,7 +109,7 @@ std::string Reader::ReadUTF8(const Element &element) const
 size_t SizeFieldLength(uint64_t size)
 {
     size_t length = 1;
-    while (length < LongestSizeField && size >= UnknownSize(length))
+    while (length < MaxSizeFieldLength && size >= UnknownSize(length))
         ++length;
     return length;
 }
@@ -141,16 +143,16 @@ void AppendElement(XMem &out, ID id, const XMem &data, size_t extraSizeBytes)
     AppendBytes(out, data);
 }
 
-void AppendUInt(XMem &out, ID id, uint64_t value, size_t leastLength)
+void AppendUInt(XMem &out, ID id, uint64_t value, size_t minLength)
 {
-    const size_t length = std::max(UIntLength(value), leastLength);
+    const size_t length = std::max(UIntLength(value), minLength);
     AppendHeader(out, id, length);
     AppendBigEndian(out, value, length);
 }
 
 void AppendString(XMem &out, ID id, std::string_view text)
 {
-    if (std::ssize(text) > LongestText)
+    if (std::ssize(text) > MaxTextSize)
         throw ParseError("Overflow");
     AppendElement(out, id, XMem(text.begin(), text.end()));
 }
@@ -159,7 +161,7 @@ void AppendVoidHeader(XMem &out, uint64_t size)
 {
     if (size == 0)
         return;
-    const size_t length = size > LongestSizeField ? LongestSizeField : 1;
+    const size_t length = size > MaxSizeFieldLength ? MaxSizeFieldLength : 1;
     out.push_back(Void);
     AppendBytes(out, EncodeSize(size - 1 - length, length));
 }

@@ -2,7 +2,7 @@
 
 #include "tags/matroska/ebml.h"
 
-// The elements that tagging has to know (RFC 8794 11.2, RFC 9559 5.1).
+// The element IDs that are needed for tags (RFC 8794 11.2, RFC 9559 5.1).
 namespace Matroska::Id
 {
 

@@ -120,7 +120,7 @@ XMem InfoWithTitle(const Segment &segment, const XStr &title)
     XMem data;
     segment.ForEachChildOf(Id::Info, [&](const Element &child) {
         if (child.Id != Id::Title && child.Id != EBML::CRC32)
-            EBML::AppendBytes(data, segment.Reader().ReadWhole(child));
+            EBML::AppendBytes(data, segment.Reader().ReadElement(child));
     });
     if (!title.IsEmpty())
         EBML::AppendString(data, Id::Title, title.ToUTF8());

@@ -14,7 +14,7 @@ namespace Matroska
 namespace
 {
 
-constexpr int64_t LargestPicture = 128 << 20;
+constexpr int64_t MaxPictureSize = 128 << 20;
 
 struct PictureKeyword {
     const wchar_t *Keyword;
@@ -97,7 +97,7 @@ std::vector<Attachment> ListAttachments(const Segment &segment)
 
 XMem MakeAttachedFile(const STInternalTag &picture)
 {
-    if (picture.Data.empty() || std::ssize(picture.Data) > LargestPicture)
+    if (picture.Data.empty() || std::ssize(picture.Data) > MaxPictureSize)
         throw EBML::ParseError();
     const XImageInfo image(picture.Data);
     if (image.Type == XImageInfo::Unknown)
@@ -116,7 +116,7 @@ XMem Serialize(const Segment &segment, std::span<const Attachment> attachments)
 {
     XMem data;
     for (const Attachment &attachment : attachments)
-        EBML::AppendBytes(data, segment.Reader().ReadWhole(attachment.Whole));
+        EBML::AppendBytes(data, segment.Reader().ReadElement(attachment.Whole));
     return data;
 }
 
@@ -126,8 +126,8 @@ void ReadPictures(const Segment &segment, NTag &tag)
 {
     int number = 0;
     for (const Attachment &attachment : ListAttachments(segment))
-        if (attachment.IsPicture() && !attachment.Data->IsCut &&
-            attachment.Data->DataSize() <= LargestPicture)
+        if (attachment.IsPicture() && !attachment.Data->IsTruncated &&
+            attachment.Data->DataSize() <= MaxPictureSize)
             tag.AddData(attachment.ElementName(++number), segment.Reader().ReadBinary(*attachment.Data));
 }
 
@@ -154,7 +154,8 @@ void ReplacePictures(const Segment &segment, const NTag &tag, const XStrList &re
         });
         const bool isNew = same == replaced.end();
         isChanged = isChanged || isNew || same != replaced.begin();
-        EBML::AppendBytes(data, isNew ? MakeAttachedFile(picture) : segment.Reader().ReadWhole(same->Whole));
+        EBML::AppendBytes(data,
+                          isNew ? MakeAttachedFile(picture) : segment.Reader().ReadElement(same->Whole));
         if (!isNew)
             replaced.erase(same);
     }

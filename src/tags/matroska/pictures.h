@@ -3,16 +3,16 @@
 #include "tags/matroska/segment_update.h"
 #include "tags/tag.h"
 
-// Pictures are attached files. The name of the file tells what it shows: cover.jpg, back.png.
+// Pictures are stored as attached files. The file name contains the picture type: cover.jpg, back.png.
 namespace Matroska
 {
 
 void ReadPictures(const Segment &segment, NTag &tag);
 
-// Each adds the new Attachments to the replacements, if they differ from the old ones.
+// Both functions add the new Attachments element to the replacements if it has changed.
 void ReplacePictures(const Segment &segment, const NTag &tag, const XStrList &removed,
-                     Replacements &replacements);   // of the same types, and the removed ones
+                     Replacements &replacements);   // replaces pictures with the same types
 void RemovePictures(const Segment &segment, const XStrList &names,
-                    Replacements &replacements);   // no names: all
+                    Replacements &replacements);   // removes all pictures if there are no names
 
 }   // namespace Matroska

@@ -9,12 +9,12 @@ namespace Matroska
 {
 
 Segment::Segment(XFile &file, Purpose purpose)
-    : reader_(file, purpose == Purpose::Read ? EBML::Reader::CutChildren::Accept
-                                             : EBML::Reader::CutChildren::Refuse),
+    : reader_(file, purpose == Purpose::Read ? EBML::Reader::TruncatedChildren::Accept
+                                             : EBML::Reader::TruncatedChildren::Refuse),
       purpose_(purpose)
 {
     FindSegment();
-    CheckBehindSegment();
+    CheckAfterSegment();
     ScanChildren();
     FollowSeekHeads();
 }
@@ -22,10 +22,10 @@ Segment::Segment(XFile &file, Purpose purpose)
 // There may be other data before the EBML header.
 int64_t Segment::FindHeader() const
 {
-    constexpr int64_t Piece = 1024;
+    constexpr int64_t BlockSize = 1024;
     const int64_t size = reader_.FileSize();
-    for (int64_t start = 0; start < size; start += Piece) {
-        const XMem bytes = reader_.ReadBytes(start, std::min(start + Piece, size));
+    for (int64_t start = 0; start < size; start += BlockSize) {
+        const XMem bytes = reader_.ReadBytes(start, std::min(start + BlockSize, size));
         if (const auto found = std::ranges::find(bytes, Id::Header >> 24); found != bytes.end())
             return start + (found - bytes.begin());
     }
@@ -60,7 +60,7 @@ void Segment::FindSegment()
 }
 
 // An interrupted update leaves a Void element, or the start of one, after the segment.
-void Segment::CheckBehindSegment() const
+void Segment::CheckAfterSegment() const
 {
     const int64_t size = reader_.FileSize();
     if (segment_.End == size)
@@ -74,12 +74,12 @@ void Segment::CheckBehindSegment() const
 
 void Segment::ScanChildren()
 {
-    constexpr size_t MostChildren = 100000;
+    constexpr size_t MaxChildren = 100000;
     const bool isUpdate = purpose_ == Purpose::Update;
     bool hasSeekHead = false;
     Element *previous = nullptr;
     for (int64_t position = segment_.DataStart; position < segment_.End; position = previous->End) {
-        if (segment_.IsCut && !reader_.TryElementAt(position, segment_.End))
+        if (segment_.IsTruncated && !reader_.TryElementAt(position, segment_.End))
             return;
         const Element child = reader_.ElementAt(position, segment_.End);
         // The checksum of the whole Segment could only be updated by reading all of the audio.
@@ -90,7 +90,7 @@ void Segment::ScanChildren()
         hasSeekHead = hasSeekHead || child.Id == Id::SeekHead;
         if (previous && previous->Id == child.Id && (child.Id == Id::Cluster || child.Id == EBML::Void))
             previous->End = child.End;
-        else if (children_.size() < MostChildren)
+        else if (children_.size() < MaxChildren)
             previous = &(children_[position] = child);
         else
             throw ParseError();
@@ -130,7 +130,7 @@ std::optional<Element> Segment::FollowSeek(const Element &seek) const
     if (id == 0 || !offset)
         throw ParseError();
     if (*offset >= static_cast<uint64_t>(segment_.DataSize()))
-        return segment_.IsCut ? std::nullopt : throw ParseError();
+        return segment_.IsTruncated ? std::nullopt : throw ParseError();
     const bool holdsTags = id == Id::SeekHead || id == Id::Tags || id == Id::Attachments;
     if (id == Id::Cluster || (purpose_ == Purpose::Read && !holdsTags))
         return std::nullopt;

@@ -11,28 +11,29 @@ namespace Matroska
 VELLUMSONG_EXCEPTION(FileNotTaggable, EBML::ParseError,
                      "File can't be retagged, please re-mux it with up-to-date Matroska tools");
 
-// The outline of a Matroska or WebM file: where the children of its one Segment stand.
+// The positions of the Segment's children in a Matroska or WebM file.
 class Segment
 {
 public:
-    // For reading, the elements before the audio and those that the SeekHeads name are enough. For an update
-    // every child is visited, and a file that is not understood to its last byte is refused.
+    // To read tags, it finds only the elements before the audio and those listed in SeekHeads. For an update,
+    // it reads all children and refuses files that it doesn't understand completely.
     enum class Purpose { Read, Update };
 
     Segment(XFile &file, Purpose purpose);
 
     const EBML::Reader &Reader() const { return reader_; }
     const EBML::Element &Outline() const { return segment_; }
-    // In the order of the file. Clusters that follow each other count as one, and so do Voids.
+    // Returns the children in file order. Consecutive Clusters are combined into one element, and so are
+    // Voids.
     std::vector<EBML::Element> Children() const;
-    // Visits the children of all elements with that ID.
+    // Calls visit for the children of all elements with this ID.
     void ForEachChildOf(EBML::ID id, const std::function<void(const EBML::Element &)> &visit) const;
 
 private:
     int64_t FindHeader() const;
     void CheckHeader(const EBML::Element &header) const;
     void FindSegment();
-    void CheckBehindSegment() const;
+    void CheckAfterSegment() const;
     void ScanChildren();
     void FollowSeekHeads();
     std::optional<EBML::Element> FollowSeek(const EBML::Element &seek) const;
@@ -40,7 +41,7 @@ private:
     EBML::Reader reader_;
     Purpose purpose_;
     EBML::Element segment_;
-    std::map<int64_t, EBML::Element> children_;   // by their starts
+    std::map<int64_t, EBML::Element> children_;   // by offset
 };
 
 }   // namespace Matroska

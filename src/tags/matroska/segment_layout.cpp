@@ -63,7 +63,7 @@ Entries CollectEntries(const Segment &segment, const SegmentLayout &layout, cons
             entries.push_back(
                 {child.Id, Place::AmongClusters, {}, child.Start - segment.Outline().DataStart});
         else if (!goes)
-            entries.push_back({child.Id, Place::Tail, segment.Reader().ReadWhole(child), 0});
+            entries.push_back({child.Id, Place::Tail, segment.Reader().ReadElement(child), 0});
     }
     for (const auto &[id, data] : replacements)
         if (data)
@@ -95,15 +95,15 @@ int64_t SizeOf(const Entries &entries, int lastRank = INT32_MAX)
 }
 
 // Returns the remaining space.
-int64_t MoveIntoHead(Entries &entries, int64_t room)
+int64_t MoveIntoHead(Entries &entries, int64_t space)
 {
     for (Entry &entry : entries) {
-        if (entry.Where == Place::Tail && entry.Id != Id::Tags && std::ssize(entry.Bytes) <= room) {
+        if (entry.Where == Place::Tail && entry.Id != Id::Tags && std::ssize(entry.Bytes) <= space) {
             entry.Where = Place::Head;
-            room -= std::ssize(entry.Bytes);
+            space -= std::ssize(entry.Bytes);
         }
     }
-    return room;
+    return space;
 }
 
 void AssignOffsets(Entries &entries, Place place, int64_t offset)
@@ -131,7 +131,7 @@ SegmentLayout LayOutSegment(const Segment &segment, const Replacements &replacem
     SegmentLayout layout;
     FindAudio(segment, layout);
     Entries entries = CollectEntries(segment, layout, replacements);
-    const int64_t room = layout.AudioStart - segment.Outline().DataStart;
+    const int64_t space = layout.AudioStart - segment.Outline().DataStart;
     const int64_t tailOffset = layout.AudioEnd - segment.Outline().DataStart;
     const size_t positionLength =
         EBML::UIntLength(tailOffset + SizeOf(entries) + BuildSeekHead(entries, sizeof(uint64_t)).size());
@@ -142,14 +142,14 @@ SegmentLayout LayOutSegment(const Segment &segment, const Replacements &replacem
     const Entries pointer = {{Id::SeekHead, Place::Tail, {}, tailOffset}};
     const int64_t wholeSize = std::ssize(BuildSeekHead(entries, positionLength));
     const int64_t pointerSize = std::ssize(BuildSeekHead(pointer, positionLength));
-    const int64_t roomBesideTracks = room - SizeOf(entries, TracksRank);
+    const int64_t spaceBesideTracks = space - SizeOf(entries, TracksRank);
     const bool isInTail =
-        wholeSize > room || (wholeSize > roomBesideTracks && pointerSize <= roomBesideTracks);
+        wholeSize > space || (wholeSize > spaceBesideTracks && pointerSize <= spaceBesideTracks);
     const int64_t firstSize = isInTail ? pointerSize : wholeSize;
-    if (firstSize > room)
+    if (firstSize > space)
         throw FileNotTaggable();
 
-    const int64_t spare = MoveIntoHead(entries, room - firstSize);
+    const int64_t spare = MoveIntoHead(entries, space - firstSize);
     AssignOffsets(entries, Place::Head, firstSize + spare);
     AssignOffsets(entries, Place::Tail, tailOffset + (isInTail ? wholeSize : 0));
 

@@ -5,15 +5,16 @@
 namespace Matroska
 {
 
-// The data of a Segment around its audio, with a new SeekHead. The head is as long as the old one.
+// The data before and after the audio of a Segment, with a new SeekHead. Head has the same length as before.
 struct SegmentLayout {
     XMem Head;
-    int64_t AudioStart = 0;   // of the first Cluster in the file
-    int64_t AudioEnd = 0;     // of the last one
+    int64_t AudioStart = 0;   // offset of the first Cluster in the file
+    int64_t AudioEnd = 0;     // end of the last Cluster
     XMem Tail;
 };
 
-// What fits goes before the audio, Info and Tracks first; Tags go last, where they can grow.
+// Elements that fit are placed before the audio, starting with Info and Tracks. Tags are placed last, where
+// they can grow.
 SegmentLayout LayOutSegment(const Segment &segment, const Replacements &replacements);
 
 }   // namespace Matroska

@@ -5,11 +5,12 @@
 namespace Matroska
 {
 
-// The data of the one element that takes the place of all with its ID; none when they are only to go.
+// The data of the new element that replaces all elements with this ID, or nothing to remove them.
 using Replacements = std::map<EBML::ID, std::optional<XMem>>;
 
-// Changes children of the Segment; Clusters keep their positions, so Cues stay right. Whatever happens, the
-// file has either all of the changes or none. Throws FileNotTaggable when there is no place for them.
+// Changes children of the Segment. Clusters keep their positions, so that Cues stay valid. If the process is
+// interrupted, the file contains either all changes or none. Throws FileNotTaggable if there is no space for
+// the changes.
 void UpdateSegment(XFile &file, const Segment &segment, const Replacements &replacements);
 
 }   // namespace Matroska

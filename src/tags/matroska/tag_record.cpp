@@ -11,8 +11,7 @@ namespace
 {
 
 constexpr uint64_t TrackLevel = 30, AlbumLevel = 50, EditionLevel = 60;
-constexpr int64_t LargestTags =
-    16 << 20;   // all that they hold is kept in memory, and its texts several times
+constexpr int64_t MaxTagsSize = 16 << 20;   // they are stored in memory, texts more than once
 
 struct TagName {
     const wchar_t *Internal;
@@ -35,7 +34,7 @@ constexpr TagName TagNameMap[] = {
     {L"REPLAYGAIN_ALBUM_PEAK", L"REPLAYGAIN_PEAK", AlbumLevel},
 };
 
-// Of the rows with that name, the first of those whose level is nearest.
+// Returns the first entry for this name with the nearest level.
 XStr LookupInternalName(const XStr &name, uint64_t level)
 {
     const auto distance = [level](const TagName &row) {
@@ -74,7 +73,7 @@ Targets ReadTargets(const EBML::Reader &reader, const Element &tag)
             return;
         if (++count > 1)
             throw EBML::ParseError();
-        targets.Element = reader.ReadWhole(element);
+        targets.Element = reader.ReadElement(element);
         reader.ForEachChild(element, [&](const Element &child) {
             if (child.Id == Id::TargetTypeValue)
                 targets.Level = reader.ReadUInt(child);
@@ -98,14 +97,14 @@ void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, const T
             value = value ? throw EBML::ParseError() : XStr::FromUTF8(reader.ReadUTF8(child));
     });
     record.GlobalTags[value ? LookupInternalName(name, *targets.Level) : XStr()].push_back(
-        {name, value.value_or(XStr()), targets.Element, reader.ReadWhole(simpleTag)});
+        {name, value.value_or(XStr()), targets.Element, reader.ReadElement(simpleTag)});
 }
 
 void ForEachTag(const Segment &segment, const std::function<void(const Element &, const Targets &)> &visit)
 {
     int64_t size = 0;
     segment.ForEachChildOf(Id::Tags, [&](const Element &tag) {
-        if ((size += tag.Size()) > LargestTags)
+        if ((size += tag.Size()) > MaxTagsSize)
             throw EBML::ParseError();
         if (tag.Id == Id::Tag)
             visit(tag, ReadTargets(segment.Reader(), tag));
@@ -118,7 +117,7 @@ TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
     TagRecord record;
     ForEachTag(segment, [&](const Element &tag, Targets targets) {
         if (!targets.IsGlobal())
-            return EBML::AppendBytes(record.BoundTags, reader.ReadWhole(tag));
+            return EBML::AppendBytes(record.BoundTags, reader.ReadElement(tag));
         if (!targets.Level)
             targets = {.Level = defaultLevel, .Element = MakeTargets(defaultLevel)};
         reader.ForEachChild(tag, [&](const Element &child) {
@@ -192,8 +191,8 @@ void TagRecord::SetValues(const XStr &internalName, const XStrList &values)
         GlobalTags[internalName].push_back(MakeSimpleTag(name, targets, value));
 }
 
-// A Tag that states no level is the album's, but in a file from ffmpeg the track's: its artist would be read
-// as the album artist, and its track number as the disc's.
+// A Tag without a level belongs to the album. In files written by ffmpeg it belongs to the track: otherwise
+// its artist would be read as the album artist, and its track number as the disc number.
 TagRecord ReadTagRecord(const Segment &segment)
 {
     TagRecord record = ReadTags(segment, AlbumLevel);
@@ -204,7 +203,7 @@ TagRecord ReadTagRecord(const Segment &segment)
     return record;
 }
 
-// SimpleTags of the same targets that follow each other share a Tag.
+// Consecutive SimpleTags with the same targets share one Tag.
 XMem SerializeTagRecord(const TagRecord &record)
 {
     std::vector<std::pair<XMem, XMem>> tags;
@@ -219,7 +218,7 @@ XMem SerializeTagRecord(const TagRecord &record)
     for (const auto &[targets, tag] : tags)
         EBML::AppendElement(data, Id::Tag, tag);
     EBML::AppendBytes(data, record.BoundTags);
-    if (std::ssize(data) > LargestTags)
+    if (std::ssize(data) > MaxTagsSize)
         throw EBML::ParseError("Overflow");
     return data;
 }

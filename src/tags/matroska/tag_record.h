@@ -7,32 +7,34 @@ namespace Matroska
 {
 
 struct SimpleTagRecord {
-    XStr Name;   // in the file
+    XStr Name;   // name in the file
     XStr Value;
-    XMem Targets;   // the element under which it stands, which tells its level
-    XMem Element;   // all of it, with its language and whatever else it holds
+    XMem Targets;   // the Targets element, which contains the level
+    XMem Element;   // the complete element with its language and other data
 
     bool operator==(const SimpleTagRecord &) const = default;
 };
 
-// The Tags of a file. What a TagName means depends on its level: TITLE is the album's at 50, the track's at
-// 30. The internal names (ALBUM, TITLE) tell them apart.
+// The Tags of a file. The meaning of a TagName depends on its level: TITLE is that of the album at level 50,
+// and that of the track at level 30. The internal names (ALBUM, TITLE) are unique.
 struct TagRecord {
-    // Of the whole file, by their internal names. Those without a text have the empty one.
+    // The tags of the whole file by internal name. Tags without an internal name are stored under the empty
+    // text.
     std::map<XStr, std::vector<SimpleTagRecord>> GlobalTags;
-    XMem BoundTags;   // the Tag elements of tracks, chapters, editions and attachments, as they were
-    // ffmpeg knows no levels, and names the album ALBUM. New fields of its files get such names, too.
+    XMem BoundTags;   // the unchanged Tag elements of tracks, chapters, editions and attachments
+    // ffmpeg ignores levels and stores the album title as ALBUM. New fields in its files are named in the
+    // same way.
     bool IsFromFFmpeg = false;
 
     XStrList ValuesOf(const XStr &internalName) const;
-    // Tags whose values stay keep their languages and whatever else they hold. New values of a field stand
-    // under the name and the level of the old ones.
+    // Sets the values of a field. Unchanged values keep their language and other data. New values get the
+    // name and level of the old ones.
     void SetValues(const XStr &internalName, const XStrList &values);
 
     bool operator==(const TagRecord &) const = default;
 };
 
 TagRecord ReadTagRecord(const Segment &segment);
-XMem SerializeTagRecord(const TagRecord &record);   // the data of a Tags element
+XMem SerializeTagRecord(const TagRecord &record);   // returns the data of a Tags element
 
 }   // namespace Matroska

@@ -9,7 +9,7 @@
 namespace lib4pm
 {
 
-// The type of a box as a number: its four bytes, the first one highest. Write © as \251.
+// Returns the type of a box as a number, with the first character in the highest byte. Write © as \251.
 consteval uint32_t operator""_box(const char *text, size_t length)
 {
     uint32_t type = 0;
@@ -20,45 +20,45 @@ consteval uint32_t operator""_box(const char *text, size_t length)
 
 XStr AtomTypeToText(uint32_t type);
 
-// A box, also called an atom: a header with size and type, then its payload.
+// An MP4 box (also called atom): a header with size and type, followed by the payload.
 struct Box {
     uint32_t Type = 0;
     uint64_t Start = 0;
     uint64_t HeaderSize = 0;
-    uint64_t Size = 0;        // with the header; never more than there is
-    bool Truncated = false;   // it claims more than there is
-    bool OpenEnded = false;   // it gives no size: it takes all that is left
+    uint64_t Size = 0;        // includes the header; limited to the available bytes
+    bool Truncated = false;   // the stated size exceeds the available bytes
+    bool OpenEnded = false;   // no size is stated: the box extends to the end
 
     uint64_t PayloadStart() const { return Start + HeaderSize; }
     uint64_t PayloadSize() const { return Size - HeaderSize; }
     uint64_t End() const { return Start + Size; }
 };
 
-// The bytes of a box that was found in memory.
+// Returns the payload of a box in memory.
 inline ByteView PayloadOf(ByteView parent, const Box &box)
 {
     return parent.subspan(box.PayloadStart(), box.PayloadSize());
 }
 
-inline ByteView WholeOf(ByteView parent, const Box &box)
+inline ByteView BytesOf(ByteView parent, const Box &box)
 {
     return parent.subspan(box.Start, box.Size);
 }
 
-// Walks the boxes that lie end to end in a part of a file. It tells what it finds; whether a box that was
-// cut off or bytes that are no box are an error is for the caller to say.
+// Iterates over the consecutive boxes in a part of a file. It only reports what it finds. The caller decides
+// whether truncated boxes and other bytes are errors.
 class BoxWalker
 {
 public:
-    // Types with control characters in them count as boxes only with anyType.
+    // With anyType, types may contain control characters.
     BoxWalker(file_reader &reader, uint64_t start, uint64_t end, bool anyType = false)
         : reader_(reader), at_(start), end_(std::max(start, end)), anyType_(anyType)
     {
     }
 
     bool Next(Box &box);
-    uint64_t Position() const { return at_; }   // behind the last box
-    // Fewer bytes than a header takes may follow: some lists close with four zeros.
+    uint64_t Position() const { return at_; }   // the end of the last box
+    // Some lists end with four zeros, which are too short for a header.
     bool IsAtEnd() const { return end_ - at_ < 8; }
 
 private:
@@ -68,7 +68,7 @@ private:
     bool anyType_;
 };
 
-// Hands every box between start and end to the handler. Throws at bytes that are no box.
+// Calls the handler for each box between start and end. Throws if other bytes are found.
 template <class Handler>
 void parse_with(file_reader &reader, uint64_t start, uint64_t end, Handler &&handler, bool anyType = false)
 {
@@ -100,7 +100,7 @@ public:
     void WriteBytes(ByteView bytes) { Bytes.insert(Bytes.end(), bytes.begin(), bytes.end()); }
     void WriteText(std::string_view text) { Bytes.insert(Bytes.end(), text.begin(), text.end()); }
 
-    // Writes a box around what the given function writes.
+    // Writes a box; content is called to write its payload.
     template <class Content>
     void WriteBox(uint32_t type, Content &&content)
     {

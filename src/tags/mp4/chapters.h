@@ -5,10 +5,10 @@
 namespace lib4pm
 {
 
-// Reads the chapters that stand as a list in a "udta" box.
+// Reads the chapter list in a "udta" box.
 void ParseChapterList(file_reader &reader, const Box &udta, std::vector<Chapter> &chapters);
 
-// Reads the chapters that an audio track keeps as texts in another track, unless the list knows more.
+// Reads the chapters that are stored as the samples of a text track, unless the list above has more.
 void ReadChapterTrack(file_reader &reader, mp4file &file);
 
 }   // namespace lib4pm

@@ -5,7 +5,7 @@
 namespace lib4pm
 {
 
-// Finds the encoder's name and the gapless information among the tags in a "udta" box.
+// Reads the name of the encoder and the gapless information from the tags in a "udta" box.
 void ParseEncoderInfo(file_reader &reader, const Box &udta, mp4file &file);
 
 }   // namespace lib4pm

@@ -5,7 +5,7 @@
 namespace lib4pm
 {
 
-// What the MP4 library throws, always from this family.
+// The base class of all exceptions of the MP4 library.
 class exception : public std::runtime_error
 {
 public:
@@ -17,7 +17,7 @@ VELLUMSONG_EXCEPTION(exception_out_of_range, exception, "array access out of ran
 VELLUMSONG_EXCEPTION(exception_invalid_timescale, exception, "invalid time scale value");
 VELLUMSONG_EXCEPTION(exception_overflow, exception, "overflow");
 
-// This way of changing the file would break offsets into it; another way may do.
+// The file can't be changed in this way without breaking offsets. Another way may work.
 class exception_cannot_relocate : public exception
 {
 public:

@@ -7,16 +7,16 @@
 namespace lib4pm
 {
 
-// Collects the samples of a file that is cut into movie fragments ("moof" boxes).
+// Collects the samples of a fragmented file ("moof" boxes).
 class FragmentParser
 {
 public:
     explicit FragmentParser(file_reader &reader) : reader_(reader) {}
 
-    void ParseTrex(ByteView payload);   // the defaults of a track
+    void ParseTrex(ByteView payload);   // the default values of a track
     void ParseMoof(const Box &moof);
 
-    // By track ID, in the order of the file.
+    // By track ID, in file order.
     const std::map<uint32_t, std::vector<FragmentRun>> &Runs() const { return runs_; }
 
 private:

@@ -93,7 +93,7 @@ void ItemListReader::Read(ByteView ilst)
     memory_reader reader(ilst);
     BoxWalker walker(reader, 0, ilst.size());
     for (Box item; walker.Next(item);) {
-        const ByteView payload = PayloadOf(ilst, item), whole = WholeOf(ilst, item);
+        const ByteView payload = PayloadOf(ilst, item), whole = BytesOf(ilst, item);
         List.Damaged |= item.Truncated || item.OpenEnded;
         field_ = {};
         item.Type == "----"_box ? ReadFreeform(payload) : ReadItem(item.Type, payload);
@@ -228,7 +228,7 @@ XMem CollectOtherUdtaChildren(ByteView udta, bool withTags)
     XMem others;
     memory_reader reader(udta);
     parse_with(reader, 0, udta.size(), [&](const Box &child) {
-        const ByteView whole = WholeOf(udta, child);
+        const ByteView whole = BytesOf(udta, child);
         const bool isTags = child.Type == "meta"_box && (!withTags || IsItemMeta(udta, child));
         if (!isTags && child.Type != "free"_box)
             others.insert(others.end(), whole.begin(), whole.end());

@@ -5,7 +5,7 @@
 namespace lib4pm
 {
 
-// The kinds of values that an item's "data" box can hold.
+// The data types of an item's value.
 enum DataType : uint32_t { BinaryData = 0, TextData = 1, JPEGData = 13, PNGData = 14, IntegerData = 21 };
 
 constexpr wchar_t StandardNameSpace[] = L"com.apple.iTunes";
@@ -15,8 +15,8 @@ struct TextItem {
     std::wstring_view Field;
 };
 
-// Where two codes have one field, the first is written. "grup" is only read: "Grouping" goes into a freeform
-// item.
+// If two codes have the same field, the first one is written. "grup" is only read, because "Grouping" is
+// written as a freeform item.
 constexpr TextItem TextItems[] = {
     {"aART"_box, L"Album Artist"},
     {"\251alb"_box, L"Album"},
@@ -72,7 +72,7 @@ constexpr TextItem TextItems[] = {
 struct NumberItem {
     uint32_t Code;
     std::wstring_view Field;
-    uint8_t Width;   // in bytes, as written
+    uint8_t Width;   // number of bytes to write
     enum { Plain, Flag, Tempo, Rating, MediaKind } Kind = Plain;
 };
 
@@ -93,7 +93,7 @@ constexpr NumberItem NumberItems[] = {
     {"shwm"_box, L"Show Work Movement", 1, NumberItem::Flag},
 };
 
-// Numbers of "rtng" and "stik" that have a name.
+// Names for values of "rtng" and "stik".
 struct NamedNumber {
     int64_t Number;
     std::wstring_view Name;

@@ -9,13 +9,13 @@ namespace lib4pm
 {
 
 // Players support only texts of this length in the standard fields.
-constexpr size_t LongestText = 255;
+constexpr size_t MaxTextLength = 255;
 
-static XStr CutText(XStr text)
+static XStr TruncateText(XStr text)
 {
-    if (text.ToUTF8().size() > LongestText)
-        text = text.Left(LongestText);
-    while (text.ToUTF8().size() > LongestText)
+    if (text.ToUTF8().size() > MaxTextLength)
+        text = text.Left(MaxTextLength);
+    while (text.ToUTF8().size() > MaxTextLength)
         text.RemoveRight(1);
     return text;
 }
@@ -205,7 +205,7 @@ void ItemListWriter::WriteTexts(const STInternalTag &field)
             continue;
         if (item)
             WriteItem(item->Code, TextData,
-                      [&] { out_.WriteText((isWhole ? value : CutText(value)).ToUTF8()); });
+                      [&] { out_.WriteText((isWhole ? value : TruncateText(value)).ToUTF8()); });
         else
             WriteFreeform(field.Name, value);
     }
@@ -251,7 +251,7 @@ void ItemListWriter::WriteUnknownItems()
     BoxWalker walker(reader, 0, old_.Unknown.size());
     for (Box item; walker.Next(item);)
         if (!written_.contains(item.Type))
-            out_.WriteBytes(WholeOf(old_.Unknown, item));
+            out_.WriteBytes(BytesOf(old_.Unknown, item));
 }
 
 }   // namespace

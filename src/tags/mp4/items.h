@@ -6,37 +6,37 @@
 
 #include <set>
 
-// The tags of an MP4 file: an item list ("ilst") inside the "meta" box of "udta".
+// Reads and writes the tags of MP4 files: the item list ("ilst") in the "meta" box of "udta".
 
 namespace lib4pm
 {
 
-// How several values of one field are stored. The numbers are those of the setting.
+// How to store several values of a field. The numbers are those of the setting.
 enum class MultiValues { SeparateItems, SeparateItemsReversed, JoinedBySlash };
 
-// The items that a field was read from. They are written back as they are while the field stays.
+// The original items of a field. They are written back unchanged unless the field is edited.
 struct StoredField {
-    XStr Name;        // of all pictures: PicturesField
-    XStr NameSpace;   // of items that say their own name
+    XStr Name;        // PicturesField for all pictures
+    XStr NameSpace;   // for freeform items, which contain their own name
     XMem Items;
 };
 inline constexpr std::wstring_view PicturesField = L"_albumart";
 
 struct ItemList {
     NTag Tags;
-    std::set<uint32_t> Codes;   // of the items that made the fields
-    XMem Unknown;               // items that make no field, as they stand in the file
+    std::set<uint32_t> Codes;   // codes of the items that were converted to fields
+    XMem Unknown;               // unchanged bytes of items that have no field
     std::vector<StoredField> Fields;
-    bool Damaged = false;   // there is more, which can't be read
+    bool Damaged = false;   // the rest of the list can't be read
 };
 
 ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &report = {});
 
-// What else is in a "udta" box: everything but the item list and free space. Tags of other kinds may stay or
-// go.
+// Returns the other contents of a "udta" box: everything except the item list and free space, and optionally
+// without other kinds of tags.
 XMem CollectOtherUdtaChildren(ByteView udta, bool withTags = true);
 
-// The payload of a new "udta" box. Of the old items it takes over those that the tags don't replace.
+// Returns the payload of a new "udta" box. Old items are copied unless the tags replace them.
 XMem BuildUdta(const NTag &tags, const ItemList &old, ByteView otherChildren, MultiValues multiValues);
 
 }   // namespace lib4pm

@@ -4,8 +4,8 @@
 
 #include <vector>
 
-// Writes an M4A file with one Apple Lossless track while an encoder delivers its packets. The "moov" box
-// comes behind the audio, which may grow past 4 GiB. The file is the caller's: empty, and open for writing.
+// Writes an M4A file with one Apple Lossless track while the encoder produces its packets. The "moov" box
+// follows the audio, which may exceed 4 GiB. The caller provides an empty file that is open for writing.
 struct M4AWriter {
     XFile &File;
     uint32_t Channels;
@@ -13,7 +13,7 @@ struct M4AWriter {
     uint32_t SampleRate;
     uint32_t FramesPerPacket;
 
-    // What the functions below keep here.
+    // The state between the calls.
     XMem Cookie = {};
     std::vector<uint32_t> PacketSizes = {};
     uint64_t DataSize = 0;
@@ -21,9 +21,9 @@ struct M4AWriter {
     uint32_t LastPacketFrames = 0;
 };
 
-// Each answers whether all that it had to write was written.
+// Each function returns whether all of its data was written.
 bool M4AWriterOpen(M4AWriter &writer);
-// The configuration that the codec's encoder gives: 24 bytes, or 48 with a channel layout.
+// Sets the decoder configuration from the encoder: 24 bytes, or 48 with a channel layout.
 void M4AWriterSetCookie(M4AWriter &writer, const void *bytes, size_t size);
 bool M4AWriterWritePacket(M4AWriter &writer, const void *bytes, size_t size, uint32_t frames);
-bool M4AWriterFinish(M4AWriter &writer);   // false without a packet, too
+bool M4AWriterFinish(M4AWriter &writer);   // also false if no packet was written

@@ -6,8 +6,8 @@
 namespace lib4pm
 {
 
-// Reads the input of a decoder ahead, so that box headers and packets cost no access each. It has to be able
-// to seek.
+// Reads ahead in the input of a decoder, so that not every box header and packet needs its own access. The
+// input must support seeking.
 class media_reader : public file_reader
 {
 public:
@@ -21,7 +21,7 @@ private:
     XMediaFile &file_;
     uint64_t size_;
     XMem ahead_;
-    uint64_t start_ = 0;   // where the bytes read ahead lie in the file
+    uint64_t start_ = 0;   // file offset of ahead_
 };
 
 }   // namespace lib4pm

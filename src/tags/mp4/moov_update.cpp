@@ -17,7 +17,7 @@ namespace
 
 // The free space before a box, up to the last box that must stay.
 struct Gap {
-    size_t BoxBehind = 0;
+    size_t NextBox = 0;
     uint64_t Start = 0;
     uint64_t Size = 0;
 };
@@ -43,7 +43,7 @@ static XMem makeNewMoov(file_reader &reader, const Box &moov, ByteView udta)
         if (child.Type == "cmov"_box)   // compressed, so that the offsets can't be updated
             throw exception_cannot_relocate();
         if (child.Type != "udta"_box)
-            payload.WriteBytes(WholeOf(old, child));
+            payload.WriteBytes(BytesOf(old, child));
     }
     payload.WriteBox("udta"_box, [&] { payload.WriteBytes(udta); });
     return std::move(payload.Bytes);
@@ -184,7 +184,7 @@ void UpdateUdtaWithRelocation(XFile &file, ByteView udta, uint64_t minimumPaddin
     const bool fits = gap.Size == moov.size() || gap.Size >= moov.size() + HeaderSize;
     const bool wastes = FreeSpaceBeforeMedia(boxes) > moov.size() + padding.Maximum;
     if (!fits || wastes)
-        return RewriteFile(file, reader, boxes, gap.BoxBehind, payload, padding.Minimum);
+        return RewriteFile(file, reader, boxes, gap.NextBox, payload, padding.Minimum);
 
     const XMem rest = MakeFreeBox(gap.Size - moov.size());
     moov.insert(moov.end(), rest.begin(), rest.end());

@@ -5,7 +5,7 @@
 namespace lib4pm
 {
 
-// A time scale says how many units make a second. Times of different scales are compared in this one.
+// A time scale is the number of units per second. This one is used to compare times with different scales.
 constexpr uint32_t HundredNanoseconds = 10000000;
 
 uint64_t ConvertTime(uint64_t time, uint32_t fromScale, uint32_t toScale);   // rounded
@@ -15,7 +15,7 @@ struct Chapter {
     XStr Title;
 };
 
-// What a decoder needs to know of an MP4 file.
+// The properties of an MP4 file that a decoder needs.
 class mp4file
 {
 public:
@@ -23,23 +23,24 @@ public:
     uint32_t TimeScale = 0;
     uint64_t Duration = 0;
     std::vector<Chapter> Chapters;
-    // Two of the file's tags bear on decoding. The other tags are read by ReadUdata.
+    // The two tags that affect decoding. ReadUdata reads the others.
     std::string EncodingTool;
-    std::string GaplessInfo;   // the text of "iTunSMPB"
+    std::string GaplessInfo;   // the value of "iTunSMPB"
 
     void Open(file_reader &reader);
 
     const mp4track *FindTrackByCodec(uint32_t codec) const;
-    // The part of a track that is music and not padding of the encoder: its first sample and their number,
-    // for a decoder that delivers so many samples a second, each as many samples late as its delay says.
+    // Returns the first sample of the music and the number of samples, without the encoder's delay and
+    // padding. The sample rate is that of the decoder's output, and decoderDelay the number of samples by
+    // which the decoder delays it.
     std::pair<uint64_t, uint64_t> SubTrackRange(const mp4track &track, uint32_t sampleRate,
                                                 uint32_t decoderDelay = 0) const;
-    // The same where packets have no padding: what the edit list leaves of the track.
+    // Does the same for codecs without padding, using only the edit list.
     std::pair<uint64_t, uint64_t> EditedRange(const mp4track &track, uint32_t sampleRate) const;
     bool IsNeroEncoded() const { return EncodingTool.find("Nero AAC codec") != std::string::npos; }
 };
 
-// The payload of the "udta" box of a file; empty when it has none.
+// Returns the payload of the file's "udta" box, or nothing if there is none.
 XMem extract_udta(file_reader &reader);
 
 }   // namespace lib4pm

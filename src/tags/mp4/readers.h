@@ -16,17 +16,17 @@ namespace lib4pm
 
 using ByteView = std::span<const uint8_t>;
 
-// What the boxes of a file are read from.
+// The source that boxes are read from.
 class file_reader
 {
 public:
     virtual ~file_reader() = default;
     virtual uint64_t size() = 0;
-    // Up to length bytes; fewer only at the end of the file.
+    // Returns fewer than length bytes only at the end of the file.
     virtual size_t read(uint64_t offset, void *buffer, size_t length) = 0;
 
     void read_exact(uint64_t offset, void *buffer, size_t length);
-    // Takes no memory for bytes that the file does not have.
+    // Allocates memory only for bytes that the file contains.
     XMem Load(uint64_t offset, uint64_t length);
 };
 
@@ -53,8 +53,8 @@ private:
     uint64_t size_;
 };
 
-// Takes the fields of a box from memory, one after the other. Numbers are big-endian. Asking for more than
-// there is throws.
+// Reads the consecutive fields of a box in memory. Numbers are big-endian. Reading past the end
+// throws.
 class stream_reader_mem
 {
 public:
@@ -70,13 +70,13 @@ public:
     uint32_t ReadU24BE() { return static_cast<uint32_t>(ReadNumber(3)); }
     uint32_t ReadU32BE() { return static_cast<uint32_t>(ReadNumber(4)); }
     uint64_t ReadU64BE() { return ReadNumber(8); }
-    uint32_t ReadDescriptorLength();   // of an MPEG-4 descriptor: up to four bytes of seven bits
+    uint32_t ReadDescriptorLength();   // of an MPEG-4 descriptor: up to four bytes with seven bits each
 
 private:
     ByteView rest_;
 };
 
-// Takes fields of any width from memory, the highest bit of each byte first.
+// Reads bit fields of any width, starting with the highest bit of each byte.
 class BitReader
 {
 public:

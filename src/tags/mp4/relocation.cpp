@@ -34,7 +34,7 @@ void Relocation::CopyTables(membuffer &out, ByteView boxes, std::span<const uint
         else if (path.empty() && box.Type == "saio"_box)
             throw exception_cannot_relocate();   // offsets to auxiliary data of encrypted samples
         else
-            out.WriteBytes(WholeOf(boxes, box));
+            out.WriteBytes(BytesOf(boxes, box));
     }
 }
 

@@ -5,21 +5,22 @@
 namespace lib4pm
 {
 
-// Where the boxes of a file lie once it is written anew, and what that does to the offsets in them.
+// The new positions of a file's boxes, and the changes that they require in all offsets.
 class Relocation
 {
 public:
-    // In the order of the old file.
+    // Call this in the order of the old file.
     void Add(uint64_t oldStart, uint64_t oldEnd, uint64_t newStart)
     {
         moves_.push_back({oldStart, oldEnd, newStart});
     }
-    // Throws for an offset into what is not in the new file.
+    // Throws if the offset points to data that the new file doesn't contain.
     uint64_t RemapOffset(uint64_t offset) const;
 
-    // Copies the payload of a "moov" box. Chunk offsets that outgrow 32 bits make it larger.
+    // Returns the payload of a "moov" box with updated offsets. It grows if offsets no longer fit into 32
+    // bits.
     XMem RelocateMoov(ByteView payload) const;
-    // These two correct whole boxes where they lie.
+    // Update a complete box in place.
     void RelocateMoof(XMem &moof) const;
     void RelocateFragmentIndex(XMem &mfra) const;
 
@@ -37,8 +38,8 @@ private:
     std::vector<Move> moves_;
 };
 
-// Whether these boxes hold offsets that a relocation does not correct: those of pictures and other items, and
-// those into other files.
+// Returns whether these boxes contain offsets that a relocation can't update: those of pictures and other
+// items, and those to other files.
 bool HoldsOtherOffsets(ByteView boxes, int depth = 0);
 
 }   // namespace lib4pm

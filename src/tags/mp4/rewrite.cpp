@@ -8,7 +8,7 @@
 namespace lib4pm
 {
 
-constexpr uint64_t LargestFragment = 8388608;
+constexpr uint64_t MaxFragmentSize = 8388608;
 
 XMem MakeMoovBox(ByteView payload)
 {
@@ -35,13 +35,13 @@ struct NewOrder {
 
 }   // namespace
 
-static NewOrder OrderBoxes(const std::vector<Box> &boxes, size_t boxBehindMoov)
+static NewOrder OrderBoxes(const std::vector<Box> &boxes, size_t boxAfterMoov)
 {
     NewOrder order;
     const bool fragmented = std::ranges::find(boxes, "moof"_box, &Box::Type) != boxes.end();
     bool inMedia = false;
     for (size_t index = 0; index < boxes.size(); ++index) {
-        if (index == boxBehindMoov)
+        if (index == boxAfterMoov)
             order.MoovPlace = order.Boxes.size();
         inMedia |= IsMedia(boxes[index]);
         if (!IsFree(boxes[index]) || (fragmented && inMedia))
@@ -50,13 +50,13 @@ static NewOrder OrderBoxes(const std::vector<Box> &boxes, size_t boxBehindMoov)
     return order;
 }
 
-static Relocation Arrange(const NewOrder &order, uint64_t room)
+static Relocation Arrange(const NewOrder &order, uint64_t newSize)
 {
     Relocation relocation;
     uint64_t at = 0;
     for (size_t index = 0; index < order.Boxes.size(); ++index) {
         if (index == order.MoovPlace)
-            at += room;
+            at += newSize;
         relocation.Add(order.Boxes[index].Start, order.Boxes[index].End(), at);
         at += order.Boxes[index].Size;
     }
@@ -70,7 +70,7 @@ static void SetType(XMem &box, std::string_view type)
 
 static XMem LoadFragment(file_reader &reader, const Box &box, const Relocation &relocation)
 {
-    if (box.Size > LargestFragment)
+    if (box.Size > MaxFragmentSize)
         throw exception_cannot_relocate();
     XMem moof = reader.Load(box.Start, box.Size);
     relocation.RelocateMoof(moof);
@@ -90,23 +90,23 @@ static XMem LoadFragmentIndex(file_reader &reader, const Box &box, const Relocat
 
 static bool CopyBox(file_reader &reader, const Box &box, const Relocation &relocation, XFile &out)
 {
-    XMem piece;
+    XMem block;
     if (box.Type == "moof"_box)
-        piece = LoadFragment(reader, box, relocation);
+        block = LoadFragment(reader, box, relocation);
     else if (box.Type == "mfra"_box)
-        piece = LoadFragmentIndex(reader, box, relocation);
+        block = LoadFragmentIndex(reader, box, relocation);
     else
-        piece = reader.Load(box.Start, std::min<uint64_t>(box.Size, 1048576));
+        block = reader.Load(box.Start, std::min<uint64_t>(box.Size, 1048576));
     if (box.Type == "moov"_box)
-        SetType(piece, "free");
+        SetType(block, "free");
 
     uint64_t done = 0;
-    while (out.Write(piece.data(), piece.size())) {
-        done += piece.size();
+    while (out.Write(block.data(), block.size())) {
+        done += block.size();
         if (done == box.Size)
             return true;
-        piece.resize(std::min<uint64_t>(box.Size - done, piece.size()));
-        reader.read_exact(box.Start + done, piece.data(), piece.size());
+        block.resize(std::min<uint64_t>(box.Size - done, block.size()));
+        reader.read_exact(box.Start + done, block.data(), block.size());
     }
     return false;
 }
@@ -120,11 +120,11 @@ static void RequireKnownOffsets(file_reader &reader, const std::vector<Box> &box
         throw exception_cannot_relocate();
 }
 
-void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> &boxes, size_t boxBehindMoov,
+void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> &boxes, size_t boxAfterMoov,
                  ByteView moovPayload, uint64_t padding)
 {
     RequireKnownOffsets(reader, boxes, moovPayload);
-    const NewOrder order = OrderBoxes(boxes, boxBehindMoov);
+    const NewOrder order = OrderBoxes(boxes, boxAfterMoov);
     const XMem free = MakeFreeBox(padding);
     XMem moov = MakeMoovBox(moovPayload);
     Relocation relocation;

@@ -6,24 +6,25 @@
 namespace lib4pm
 {
 
-// Room that a new "moov" can take.
+// Returns whether a new "moov" box can use this space.
 inline bool IsFree(const Box &box)
 {
     return box.Type == "free"_box || box.Type == "moov"_box;
 }
 
-// From here on distances count: fragments and their index give places relative to their own.
+// Returns whether a box has relative offsets, as fragments and their index do. From the first such box on,
+// distances between boxes must be kept.
 inline bool IsMedia(const Box &box)
 {
     return box.Type == "mdat"_box || box.Type == "moof"_box || box.Type == "sidx"_box;
 }
 
 XMem MakeMoovBox(ByteView payload);
-XMem MakeFreeBox(uint64_t size);   // 0 makes none
+XMem MakeFreeBox(uint64_t size);   // returns nothing for 0
 
-// Puts a new file in the place of the old one. The new "moov" and the padding stand in front of one of the
-// boxes, the others in their order, without the old "moov" and its free space.
-void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> &boxes, size_t boxBehindMoov,
+// Replaces the file with a rewritten one. The new "moov" box and the padding come before the given box. The
+// other boxes keep their order; the old "moov" box and its free space are removed.
+void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> &boxes, size_t boxAfterMoov,
                  ByteView moovPayload, uint64_t padding);
 
 }   // namespace lib4pm

@@ -5,7 +5,7 @@
 namespace lib4pm
 {
 
-// Reads what a track holds from its "stsd" box.
+// Reads the codec and its parameters from the "stsd" box of a track.
 void ParseStsd(mp4track &track, ByteView payload);
 
 }   // namespace lib4pm

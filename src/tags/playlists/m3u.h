@@ -2,8 +2,8 @@
 
 #include "tags/playlists/playlist.h"
 
-// The text is Windows-1252, unless the file is an ".m3u8" or names a path that is not ASCII.
+// Writes Windows-1252, or UTF-8 for ".m3u8" files and if a path has non-ASCII characters.
 [[nodiscard]] bool WriteM3UPlaylist(const Playlist &entries, const XStr &path, bool extended, bool absolute,
                                     bool forceUTF8, const ReplaceableFiles &replaceable = {});
-// For the base see ResolveEntry.
+// See ResolveEntry for base.
 bool ReadM3UPlaylist(Playlist &entries, const XMem &bytes, bool utf8, const XStr &base);

@@ -3,26 +3,26 @@
 #include "core/files/placement.h"
 #include "tags/tag.h"
 
-// Each entry has "filename", a path or a URL, and may have "title", "artist", "album artist" and "length", in
-// milliseconds or -1.
+// Each entry has the field "filename" with a path or URL, and optionally "title", "artist", "album artist"
+// and "length" (in milliseconds, or -1).
 using Playlist = std::vector<NTag>;
 
-// What the formats share.
+// Functions for all playlist formats.
 
-// The entries that a line can name.
+// Returns the entries that can be written to one line.
 Playlist WritableEntries(const Playlist &entries);
 int64_t EntrySeconds(const NTag &entry);
-XStr EntryTitle(const NTag &entry);   // without one, the name of the file
+XStr EntryTitle(const NTag &entry);   // the name of the file if there is no title
 XStr EntryPath(const NTag &entry, const XStr &playlistPath, bool absolute);
-// Whether Windows-1252 would not give every path the bytes that it has on the disk.
+// Returns whether a path can't be stored exactly in Windows-1252.
 bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool absolute);
-// Where another file has the name, the list gets the next free one.
+// If another file has this name, the next free name is used.
 [[nodiscard]] bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8,
                                      const ReplaceableFiles &replaceable);
 
-// UTF-8 where the bytes are valid as that, else Windows-1252; without blanks at either end.
+// Decodes valid UTF-8 as such, and all other text as Windows-1252. Removes blanks around each line.
 XStrList ReadPlaylistLines(const XMem &bytes, bool utf8);
 XStr SecondsToLength(const XStr &seconds);
-// Where an entry points. The base is the folder of the list, or its URL: such a list can name only what lies
-// on the web, and anything else gives an empty text.
+// Returns the path or URL of an entry. base is the folder or the URL of the playlist. A playlist from the
+// internet can contain only http and https URLs; other entries return an empty text.
 XStr ResolveEntry(XStr name, XStr base);

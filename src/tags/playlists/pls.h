@@ -2,9 +2,9 @@
 
 #include "tags/playlists/playlist.h"
 
-// The text is Windows-1252 where that serves, else UTF-8. Unless paths are kept, those inside of the list's
-// folder become relative.
+// Writes Windows-1252 if possible, otherwise UTF-8. Paths inside the playlist's folder become relative unless
+// keepPaths is set.
 [[nodiscard]] bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths,
                                 const ReplaceableFiles &replaceable = {});
-// False when the text is no PLS playlist. For the base see ResolveEntry.
+// Returns false if the text is not a PLS playlist. See ResolveEntry for base.
 bool PlsReadFromMemory(Playlist &entries, const XMem &bytes, const XStr &base = {});

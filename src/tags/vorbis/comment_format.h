@@ -5,30 +5,31 @@
 #include <array>
 #include <span>
 
-// A field whose comment has another name. The user's settings choose among several.
+// A field whose comment has a different name. If there are several, a setting selects one.
 struct CommentName {
     std::wstring_view Field;
-    const wchar_t *Setting;                     // none: the first name counts
-    std::array<std::wstring_view, 4> Choices;   // L"" leaves the field its own name
-    bool AlwaysRead = true;                     // or only while the setting has chosen the name
+    const wchar_t *Setting;                     // null if there is no setting; the first name is then used
+    std::array<std::wstring_view, 4> Choices;   // L"" means the name of the field
+    bool AlwaysRead = true;                     // otherwise only if the setting selects the name
 };
 
-// What Opus, Ogg Vorbis and FLAC files do differently with the same kind of comments.
+// The differences between the comments of Opus, Ogg Vorbis, Speex and FLAC files.
 struct CommentFormat {
     std::span<const CommentName> Names;
     const wchar_t *UppercaseSetting = nullptr;
-    const wchar_t *RatingSetting = nullptr;   // 0: up to 5, 1: up to 10, 2: up to 100
+    const wchar_t *RatingSetting = nullptr;   // maximum rating: 0 for 5, 1 for 10, 2 for 100
     const wchar_t *DropPicturesSetting = nullptr;
     bool PicturesAreComments = true;
-    const wchar_t *OtherAlbumArtist = nullptr;   // names the album artist where nothing else does
-    bool UniqueAlbumArtists = true;              // some programs write them under two names
-    bool HasCommonNames = false;                 // reads the names of tags/common_names.h, too
-    const wchar_t *FieldWithoutName = nullptr;   // of comments that have no "="
+    const wchar_t *OtherAlbumArtist = nullptr;   // read as the album artist if no other comment has it
+    // Removes duplicates, because some programs write album artists under two names.
+    bool UniqueAlbumArtists = true;
+    bool HasCommonNames = false;                 // also reads the names in tags/common_names.h
+    const wchar_t *FieldWithoutName = nullptr;   // field for comments without "="
 };
 
 extern const CommentFormat OpusComments, OggVorbisComments, SpeexComments, FlacComments;
 
-// The names as the user's settings have them at the moment.
+// The comment names according to the current settings.
 class CommentMapping
 {
 public:
@@ -42,8 +43,9 @@ public:
     const bool WritePictures;
 
 private:
-    CommentMapping(const CommentFormat &format, const XRegistrySnapshot &settings);   // asks for many
+    // The snapshot speeds up reading many settings.
+    CommentMapping(const CommentFormat &format, const XRegistrySnapshot &settings);
 
     const bool uppercase_;
-    std::array<std::wstring_view, 16> chosen_;   // one for each row of the format
+    std::array<std::wstring_view, 16> chosen_;   // the selected name for each entry of the format
 };

@@ -4,12 +4,12 @@
 #include "tags/vorbis/comment_format.h"
 #include "tags/vorbis/comments.h"
 
-// The container's fields as comments, and back. Pictures stand in comments, too; FLAC files have blocks of
-// their own for them (picture_block.h).
+// Converts comments to fields and back, including pictures. FLAC files store pictures in separate blocks
+// instead (picture_block.h).
 
 void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &format, NTag &tag);
-// The comments of the fields that the tag has are replaced, all others stay. False when the tag has nothing
-// that a comment could hold.
+// Replaces the comments of all fields in the tag and keeps the others. Returns false if the tag has no field
+// that can be stored as a comment.
 bool TagToVorbisComments(const NTag &tag, const CommentFormat &format, VorbisComments &comments);
-// Without names all comments go. The name of the encoding library stays.
+// Removes the named fields, or all comments without names. The name of the encoder library is kept.
 void RemoveVorbisComments(VorbisComments &comments, const CommentFormat &format, const XStrList &names);

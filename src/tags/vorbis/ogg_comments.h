@@ -5,12 +5,12 @@
 
 #include <functional>
 
-// The comment packet of an Ogg file: the second packet of its first Vorbis, Opus or Speex stream. A change
-// touches no packet beside it, and no other stream of the file.
+// Reads and changes the comment packet of an Ogg file: the second packet of its first Vorbis, Opus or Speex
+// stream. Changes affect no other packet and no other stream.
 
 enum class OggCodec { Vorbis, Opus, Speex };
 
-// These throw a std::runtime_error that says what is wrong with the file.
+// Both throw a std::runtime_error that describes the problem.
 VorbisComments ReadOggComments(XFile &file, OggCodec &codec);
-// In place where the packet has enough free space; else the file is replaced as a whole.
+// Writes in place if the packet has enough padding; otherwise the whole file is replaced.
 void UpdateOggComments(XFile &file, const std::function<void(VorbisComments &, OggCodec)> &change);

@@ -100,7 +100,7 @@ std::span<uint8_t> OggReader::Next(OggPage &page)
 {
     const auto data = [this] { return std::span(buffer_).subspan(at_); };
     while ((page = OggPage::Find(data(), allowDamage_)).IsEmpty() && !ended_ &&
-           data().size() < OggPage::LargestSize)
+           data().size() < OggPage::MaxSize)
         Fill();
     size_t size = page.Bytes().size();
     if (page.IsEmpty() && !data().empty()) {

@@ -5,20 +5,20 @@
 #include <functional>
 #include <span>
 
-// An Ogg page in memory: a header, the sizes of the segments that it holds, and these segments. A packet is
-// a run of segments that ends with the first one below 255 bytes; it may go on in the next page.
+// An Ogg page in memory: a header, the table of segment sizes, and the segments. A packet consists of
+// segments of 255 bytes and ends with the first shorter one; it may continue on the next page.
 class OggPage
 {
 public:
     enum Flag : uint8_t { Continued = 1, First = 2, Last = 4 };
     static constexpr size_t HeaderSize = 27;
-    static constexpr size_t LargestSize = HeaderSize + 255 + 255 * 255;
+    static constexpr size_t MaxSize = HeaderSize + 255 + 255 * 255;
     static constexpr int64_t NoPacketEnds = -1;
 
     OggPage() = default;
     explicit OggPage(std::span<uint8_t> bytes) : bytes_(bytes) {}
-    // The page that the data begin with; an empty one when there is none or, where that counts, a damaged
-    // one.
+    // Returns the page at the start of the data. It is empty if there is none, or if the page is damaged and
+    // allowDamage is false.
     static OggPage Find(std::span<uint8_t> data, bool allowDamage = false);
     // Appends a new page.
     static void Append(XMem &out, uint8_t flags, int64_t granule, uint32_t serial, uint32_t sequence,
@@ -43,11 +43,11 @@ private:
     std::span<uint8_t> bytes_;
 };
 
-// Goes through a file from its start, page by page. What is no page comes out as it is.
+// Reads a file page by page. Data between pages is returned unchanged.
 class OggReader
 {
 public:
-    template <class File>   // an XFile or an XMediaFile
+    template <class File>   // XFile or XMediaFile
     explicit OggReader(File &file, bool allowDamage = false)
         : read_([&file](void *buffer, size_t length, bool *error) {
               return file.Read(buffer, length, XFile::Where::Current, error);
@@ -56,9 +56,10 @@ public:
     {
     }
 
-    // The next bytes, and whether they are a page; none at the end. They stay until the next call.
+    // Returns the next bytes and sets page if they are a page; empty at the end. The result is valid until
+    // the next call.
     std::span<uint8_t> Next(OggPage &page);
-    int64_t Position() const { return position_; }   // behind the bytes that came last
+    int64_t Position() const { return position_; }   // the offset after the returned bytes
     bool Failed() const { return failed_; }
 
 private:

@@ -2,7 +2,8 @@
 
 #include "tags/tag.h"
 
-// Opus files store gains as whole numbers of 1/256 dB, against a reference 5 dB below that of ReplayGain.
+// Opus files store gains as integers in units of 1/256 dB, relative to a level that is 5 dB below that of
+// ReplayGain.
 void R128ToReplayGain(NTag &tag);
 void ReplayGainToR128(NTag &tag);
-bool AreOneGain(std::wstring_view name, std::wstring_view other);   // the two names of one gain
+bool AreOneGain(std::wstring_view name, std::wstring_view other);   // whether both names mean the same gain

@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-// A picture with what FLAC says of it: in a block of its own, or as base64 in a comment.
+// A FLAC picture with its properties. It is stored in a block of its own, or as base64 in a comment.
 struct PictureBlock {
     uint32_t Type = 3;
     std::string MimeType;
@@ -17,6 +17,6 @@ struct PictureBlock {
     PictureBlock() = default;
     explicit PictureBlock(const STInternalTag &albumArt);
 
-    bool Read(std::span<const uint8_t> bytes);   // false also for a link to a picture
+    bool Read(std::span<const uint8_t> bytes);   // also false if it contains only a link to a picture
     XMem ToBytes() const;
 };

@@ -27,8 +27,8 @@ XStrList WaitForErrorLines(HelperProgram &program, size_t count)
     return lines;
 }
 
-// More than any pipe holds, in both directions, with error text on top.
-TEST(HelperProgram, NeverWaitsForUnreadOutput)
+// Transfers more data in both directions than a pipe can hold, and error text at the same time.
+TEST(HelperProgram, NeverBlocksOnUnreadOutput)
 {
     XMem sent(20 << 20);
     std::iota(sent.begin(), sent.end(), uint8_t{7});
@@ -58,7 +58,7 @@ TEST(HelperProgram, ReadsAFile)
     EXPECT_FALSE(without.Start({L"wc"}, {.InputFile = PathFromOS(folder / "missing")}));
 }
 
-TEST(HelperProgram, SaysWhyItFailed)
+TEST(HelperProgram, ReportsWhyItFailed)
 {
     const std::pair<XStrList, XStr> cases[] = {
         {{L"no-such-program"}, L"Could not start 'no-such-program': No such file or directory (errno:2)"},
@@ -79,11 +79,11 @@ TEST(HelperProgram, SaysWhyItFailed)
     EXPECT_EQ(endless.GetFailureText(), L"'/bin/sh' did not end in time; busy");
 }
 
-TEST(HelperProgram, StopsAtOnceWhenItIsNotNeededAnyMore)
+TEST(HelperProgram, StopsWhenCancelled)
 {
     XEvent quit;
     quit.Open();
-    const XMem block(4 << 20);   // more than a pipe holds
+    const XMem block(4 << 20);   // more than a pipe can hold
     for (const bool byEvent : {true, false}) {
         bool stopped = false;
         KL::waitable started;
@@ -105,19 +105,19 @@ TEST(HelperProgram, StopsAtOnceWhenItIsNotNeededAnyMore)
     }
 }
 
-TEST(HelperProgram, MayNotRefuseItsInputForEver)
+TEST(HelperProgram, FailsAfterTheInputTimeout)
 {
     const XMem block(4 << 20);
     HelperProgram program;
-    ASSERT_TRUE(program.Start({L"sleep", L"1000"}, {.FeedInput = true, .LongestStallMs = 100}));
+    ASSERT_TRUE(program.Start({L"sleep", L"1000"}, {.FeedInput = true, .InputTimeoutMs = 100}));
     EXPECT_FALSE(program.Write(block.data(), block.size()));
     EXPECT_TRUE(program.WasTooSlow());
     EXPECT_FALSE(program.Finish());
     EXPECT_EQ(program.GetFailureText(), L"'sleep' did not end in time");
 }
 
-// As with a decoder: what it says about its input is wanted while its output is not read yet.
-TEST(HelperProgram, HandsOutErrorLinesWhileItRuns)
+// Decoders, for example, describe their input in error lines before their output is read.
+TEST(HelperProgram, ReturnsErrorLinesWhileRunning)
 {
     HelperProgram program;
     ASSERT_TRUE(program.Start(Shell(L"printf 'a\\r\\n\\nb\\nc' >&2; head -c 9000000 /dev/zero; echo d >&2"),
@@ -130,7 +130,7 @@ TEST(HelperProgram, HandsOutErrorLinesWhileItRuns)
     EXPECT_EQ(program.TakeErrorLines().Join(L"|"), L"cd");
 }
 
-TEST(HelperProgram, IsLookedForBesideOurOwnFirst)
+TEST(HelperProgram, IsSearchedBesideThisProgramFirst)
 {
     EXPECT_EQ(FindHelperProgram(GetFileName(GetExecutablePath())), GetExecutablePath());
     EXPECT_EQ(FindHelperProgram(L"some/path"), L"some/path");
@@ -138,7 +138,7 @@ TEST(HelperProgram, IsLookedForBesideOurOwnFirst)
     EXPECT_EQ(FindHelperProgram(L"no-such-program"), GetExecutableFolder() + L"no-such-program");
 }
 
-TEST(RunShellCommand, AnswersTheStatusAndUsesNoShell)
+TEST(RunShellCommand, ReturnsTheStatusAndUsesNoShell)
 {
     EXPECT_EQ(RunShellCommand({L"test", L"$(id) ; `id`", L"=", L"$(id) ; `id`"}), 0);
     EXPECT_EQ(WEXITSTATUS(RunShellCommand({L"test", L"a", L"=", L"b"})), 1);
