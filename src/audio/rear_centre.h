@@ -2,7 +2,7 @@
 
 #include "audio/audio_block.h"
 
-// 6.1 audio has its rear centre channel before or after the two side channels (see HasRearBeforeSides). Codecs
-// that know only one of these orders get audio of the other one after this change.
+// In 6.1 audio, the rear centre channel is before or after the two side channels (see HasRearBeforeSides).
+// Some codecs support only one order. This converts audio to the order that they need.
 enum class RearCentre { BeforeSides, AfterSides };
 void MoveRearCentre(XAudioBlock &audio, RearCentre place);
