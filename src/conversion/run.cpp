@@ -292,6 +292,8 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
                                                pass.Batch.multiCommandLine(entry.encoder), &events_, -1,
                                                entry.replaceable},
                                               reporter);
+        const KL::aborter canceller(events_.quitDescriptor());
+        const KL::abortScope cancelled(canceller);
         const XStr &source = entry.convertFrom.urlForConversion();
         if (IsSameFile(source, entry.urlTo) || CopyUnchanged(source, entry.urlTo, entry.replaceable)) {
             entry.outputs.Add(entry.urlTo);
@@ -300,6 +302,7 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
         reporter.onErrorLine(errno == EEXIST ? FormatPlacingError(entry.urlTo)
                                              : XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo,
                                                             GetCreationErrorText(entry.urlTo)));
+    } catch (const KL::user_abort &) {
     } catch (const std::exception &error) {
         reporter.onErrorLine(XStr::FromUTF8(error.what()));
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/exceptions.h"
 #include "engine/module_tables.h"
 
 // Owns one instance of a module. Without an instance, all functions return false. If a module throws, the
@@ -55,6 +56,7 @@ protected:
             return false;
         try {
             return (module_.get()->*method)(std::forward<Arguments>(arguments)...);
+        } catch (const KL::user_abort &) {   // who cancels needs no explanation
         } catch (const std::exception &error) {
             StdReportError(XStr::FromUTF8(error.what()), report_, entry);
         }

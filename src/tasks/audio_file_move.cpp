@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/threads/abort.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -64,6 +65,7 @@ bool MoveWavPack(const XStr &source, const XStr &target, const ReplaceableFiles 
     }
     if (!Place(source, target, replaceable))
         return false;
+    const KL::noAbortScope pairStaysTogether;
     if (FileExists(correction) ? Place(correction, newCorrection, replaceable)
                                : !isTaken || DeleteFile(newCorrection))
         return true;

@@ -4,6 +4,7 @@
 #include "core/files/folders.h"
 #include "core/files/placement_steps.h"
 #include "core/files/sync.h"
+#include "core/threads/abort.h"
 #include "core/threads/waits.h"
 
 #include <algorithm>
@@ -31,11 +32,12 @@ static bool Fail(int error)
 bool CopyBytes(XFile &from, XFile &to)
 {
     // Some file systems let two files share their data. What this can't copy is left to the loop below.
-    constexpr size_t piece = size_t{1} << 30;
-    while (copy_file_range(from.Descriptor(), nullptr, to.Descriptor(), nullptr, piece, 0) > 0) {
-    }
+    constexpr size_t piece = 1 << 26;
+    while (copy_file_range(from.Descriptor(), nullptr, to.Descriptor(), nullptr, piece, 0) > 0)
+        KL::checkAbort();
     XMem buffer(1 << 20);
     for (;;) {
+        KL::checkAbort();
         bool error;
         const size_t size = from.Read(buffer.data(), buffer.size(), XFile::Where::Current, &error);
         if (error || !to.Write(buffer.data(), size))

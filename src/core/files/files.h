@@ -33,8 +33,9 @@ XStr MakeAbsolutePath(std::wstring_view path);
 
 // Creates missing folders, but never the mount point of a volume that is not mounted.
 bool CreateFolderPath(std::wstring_view path, int mode = 0777);
-[[nodiscard]] bool CopyBytes(XFile &from,
-                             XFile &to);   // from the current position to the end
+// Copies from the current position to the end. Like all functions that copy files, it throws user_abort when
+// the thread is aborted.
+[[nodiscard]] bool CopyBytes(XFile &from, XFile &to);
 [[nodiscard]] bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExists);
 [[nodiscard]] bool MoveFile(std::wstring_view source,
                             std::wstring_view target);   // fails if the target exists

@@ -1,7 +1,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
-#include "core/threads/events.h"
+#include "core/threads/abort.h"
 #include "support/child.h"
 #include "support/small_disk.h"
 
@@ -235,6 +235,17 @@ TEST(Move, RefusesAnExistingTarget)
     EXPECT_TRUE(MoveFileWithRetry(a, b, true, 0));
     EXPECT_EQ(folder.Read("b"), Bytes(1, 'a'));
     EXPECT_THAT(Names(folder / ""), ElementsAre("b"));
+}
+
+TEST(Copy, LeavesNothingWhenItIsCancelled)
+{
+    const ScratchFolder folder;
+    folder.Write("a", Bytes(1000, 'a'));
+    KL::aborter aborter;
+    const KL::abortScope scope(aborter);
+    aborter.set();
+    EXPECT_THROW((void)CopyFile(PathFromOS(folder / "a"), PathFromOS(folder / "b"), true), KL::user_abort);
+    EXPECT_THAT(Names(folder / ""), ElementsAre("a"));
 }
 
 TEST(Folders, MovingAndDeletingDoNotFollowLinks)
