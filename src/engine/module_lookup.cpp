@@ -1,6 +1,7 @@
 #include "engine/module_lookup.h"
 
 #include "core/files/paths.h"
+#include "engine/listed_types.h"
 #include "net/media_file.h"
 #include "net/media_types.h"
 
@@ -232,16 +233,10 @@ DecodableTypes ListDecodableTypes(bool allFilesFilter)
         clQxDecoder decoder;
         if (!decoder.LoadByName(record.Name) || !decoder.Create({}) || decoder.Has(Property::Unlisted))
             continue;
-        for (uint32_t index = 0;; ++index) {
-            STModuleValue value;
-            value.Index = index;
-            if (!decoder.Get(Property::Decodes, value) || value.Text1.IsEmpty())
-                break;
-            if (value.Text1.Contains(L".IGNORE", true))
-                continue;
-            types.Extensions.Add(value.Text1);
-            types.Descriptions.Add(value.Text2);
-            extensionsOf[value.Text2].Add(value.Text1);
+        for (const ListedType &type : ListTypes(decoder)) {
+            types.Extensions.Add(type.Extension);
+            types.Descriptions.Add(type.Description);
+            extensionsOf[type.Description].Add(type.Extension);
         }
     }
     if (allFilesFilter)

@@ -120,6 +120,11 @@ int64_t ZKTFrequencyFormatter::parse(const QString &text) const
     return limit<int64_t>(std::llround(hertz), minValue, maxValue);
 }
 
+QString formatCount(int64_t count, const char *noun)
+{
+    return QString::number(count) + ' ' + noun + (count == 1 ? "" : "s");
+}
+
 QString describeRating(double rating)
 {
     if (!(rating > 0))

@@ -48,6 +48,8 @@ struct ZKTFrequencyFormatter {
     int64_t parse(const QString &text) const;
 };
 
+QString formatCount(int64_t count, const char *noun);   // "1 file", "2 files"
+
 // Ratings are numbers from 0 to 10, shown as five stars.
 QString describeRating(double rating);   // "3.5 stars", "Not Rated"
 

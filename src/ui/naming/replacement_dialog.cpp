@@ -4,7 +4,7 @@
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
-#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/remove_row.h"
 #include "ui/toolkit/theme.h"
 
 #include <QCheckBox>
@@ -146,10 +146,7 @@ void QXOptionsFileName::addPair()
 
 void QXOptionsFileName::deletePair()
 {
-    table_->commitEdit();
-    const int row = table_->selectedRows().value(0, -1);
-    if (model_->removeRow(row) && model_->rowCount() > 0)
-        table_->selectRows({std::min(row, model_->rowCount() - 1)});
+    removeSelectedRow(*table_);
 }
 
 void QXOptionsFileName::accept()

@@ -1,7 +1,7 @@
 #include "ui/panels/codec_list.h"
 
 #include "core/application.h"
-#include "engine/module_lookup.h"
+#include "engine/listed_types.h"
 
 std::vector<InstalledCodec> listInstalledEncoders()
 {
@@ -22,14 +22,8 @@ std::vector<InstalledCodec> listInstalledEncoders()
 static XStr listExtensions(clQxDecoder &decoder)
 {
     XStrList extensions;
-    for (uint32_t index = 0;; ++index) {
-        STModuleValue value;
-        value.Index = index;
-        if (!decoder.Get(Property::Decodes, value) || value.Text1.IsEmpty())
-            break;
-        if (!value.Text1.Contains(L".IGNORE"))
-            extensions.Add(value.Text1);
-    }
+    for (const ListedType &type : ListTypes(decoder))
+        extensions.Add(type.Extension);
     extensions.Sort(true);
     return extensions.Join(L", ");
 }

@@ -1,6 +1,7 @@
 #include "ui/tageditor/edit_tags.h"
 
 #include "core/files/paths.h"
+#include "ui/models/formatters.h"
 #include "ui/models/text.h"
 #include "ui/tageditor/artwork_handler.h"
 #include "ui/tageditor/failure_sheet.h"
@@ -44,7 +45,7 @@ private:
 
 QString countFiles(size_t count)
 {
-    return count == 1 ? "1 file" : QString("%1 files").arg(count);
+    return formatCount(static_cast<int64_t>(count), "file");
 }
 
 // Names beside values. The first column is as wide as a picture, or as the names need.

@@ -17,6 +17,7 @@
 #include "cdrip/verification/drive_offsets.h"
 #include "core/app_log.h"
 #include "ui/artwork/album_art_handler.h"
+#include "ui/models/power_choices.h"
 #include "ui/models/text.h"
 #include "ui/naming/file_name_check.h"
 #include "ui/panels/stored_log.h"
@@ -282,17 +283,11 @@ void CDRipperMainView::addAfterRippingMenu(QMenu &menu)
     addSettingItem(menu, "Display &Error Log", CDRipperWorker::noErrorLogSetting, true);
     addSettingItem(menu, "Display &Information Log", CDRipperWorker::infoLogSetting, false);
     menu.addSeparator();
-    constexpr std::pair<const char *, std::optional<PowerAction>> actions[] = {
-        {"Do &Nothing", std::nullopt},
-        {"Shut &Down", PowerAction::ShutDown},
-        {"&Sleep", PowerAction::Sleep},
-        {"&Log Out", PowerAction::LogOut},
-        {"&Restart", PowerAction::Restart}};
     std::optional<PowerAction> &chosen = session_.worker.optAfterRipping;
     auto *const oneOf = new QActionGroup(&menu);
-    for (const auto &action : actions)
-        oneOf->addAction(addCheckItem(menu, action.first, chosen == action.second,
-                                      [&chosen, action](bool) { chosen = action.second; }));
+    for (const PowerChoice &choice : PowerChoices)
+        oneOf->addAction(addCheckItem(menu, choice.title, chosen == choice.action,
+                                      [&chosen, choice](bool) { chosen = choice.action; }));
 }
 
 void CDRipperMainView::showMessage(const QString &message, int autoDismissSeconds)

@@ -1,11 +1,7 @@
 #include "apps/converter/state/conversion/progress_texts.h"
 
+#include "ui/models/formatters.h"
 #include "ui/models/text.h"
-
-static QString counted(int64_t count, const char *noun)
-{
-    return QString::number(count) + ' ' + noun + (count == 1 ? "" : "s");
-}
 
 static QString mainText(const ConversionRun::Progress &progress)
 {
@@ -13,7 +9,7 @@ static QString mainText(const ConversionRun::Progress &progress)
     if (progress.At == ConversionRun::Stage::Finishing)
         return "Finalizing conversion...";
     if (progress.At == ConversionRun::Stage::Done)
-        return "Converted " + counted(files, "file");
+        return "Converted " + formatCount(files, "file");
     if (files == 1)
         return "Converting 1 file";
     return QString("Converting %1 out of %2 files")
@@ -41,22 +37,22 @@ QString formatTimeSeconds(int64_t seconds)
 {
     QStringList parts;
     if (seconds >= 60)
-        parts << counted(seconds / 60, "minute");
+        parts << formatCount(seconds / 60, "minute");
     if (seconds % 60 != 0 || parts.isEmpty())
-        parts << counted(seconds % 60, "second");
+        parts << formatCount(seconds % 60, "second");
     return parts.join(' ');
 }
 
 QString conversionCountText(size_t files, size_t failedFiles)
 {
-    const QString all = counted(static_cast<int64_t>(files), "file") + " converted";
+    const QString all = formatCount(static_cast<int64_t>(files), "file") + " converted";
     return failedFiles ? QString::number(files - std::min(failedFiles, files)) + " of " + all : all;
 }
 
 QString completionText(size_t files, size_t filesWithErrors)
 {
-    const QString start = "Conversion of " + counted(static_cast<int64_t>(files), "track") + " completed";
+    const QString start = "Conversion of " + formatCount(static_cast<int64_t>(files), "track") + " completed";
     return filesWithErrors
-               ? start + ", " + counted(static_cast<int64_t>(filesWithErrors), "error") + " recorded."
+               ? start + ", " + formatCount(static_cast<int64_t>(filesWithErrors), "error") + " recorded."
                : start + " successfully.";
 }

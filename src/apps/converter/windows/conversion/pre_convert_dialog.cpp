@@ -7,6 +7,7 @@
 #include "apps/converter/windows/options/config_window.h"
 #include "core/application.h"
 #include "core/files/files.h"
+#include "ui/models/formatters.h"
 #include "ui/models/text.h"
 #include "ui/naming/output_location_picker.h"
 #include "ui/pages/effect_list_pane.h"
@@ -144,7 +145,7 @@ void ZKTPreConvertDialog::refreshFileCount()
     if (!action.isEmpty())
         listFiles_->setText(action.replace(0, 1, action[0].toUpper()));
     else
-        listFiles_->setText(count == 0 ? "No files" : count == 1 ? "1 file" : QString("%1 files").arg(count));
+        listFiles_->setText(count == 0 ? "No files" : formatCount(static_cast<int64_t>(count), "file"));
 }
 
 void ZKTPreConvertDialog::saveProfile()

@@ -6,6 +6,7 @@
 #include "apps/converter/windows/conversion/encoder_list.h"
 #include "core/application.h"
 #include "ui/models/main_thread.h"
+#include "ui/models/power_choices.h"
 #include "ui/models/text.h"
 #include "ui/pages/logos.h"
 #include "ui/panels/stored_log.h"
@@ -26,15 +27,6 @@ namespace
 constexpr int RefreshIntervalMs = 125;
 constexpr const wchar_t *ShowInfoLogSetting = L"dZKTShowInfoLog";
 constexpr const wchar_t *SkipFinishedSetting = L"zKTSkipedFinish";
-
-struct AfterConversion {
-    const char *title;
-    std::optional<PowerAction> action;
-};
-constexpr AfterConversion AfterConversions[] = {
-    {"Do Nothing", std::nullopt},     {"Shut Down", PowerAction::ShutDown}, {"Sleep", PowerAction::Sleep},
-    {"Log Out", PowerAction::LogOut}, {"Restart", PowerAction::Restart},
-};
 
 void addChoice(QMenu *menu, const QString &title, bool isChosen, QObject *receiver,
                std::function<void()> choose)
@@ -141,8 +133,8 @@ void ZKTProgressDialog::fillOptionsMenu(QMenu *menu)
         addChoice(encoding, count == 1 ? "Using 1 Encoder" : QString("Using %1 Encoders").arg(count),
                   count == encoderCount_, this, [this, count] { setEncoderCount(count); });
     QMenu *const after = menu->addMenu("&After Conversion");
-    for (const AfterConversion &choice : AfterConversions)
-        addChoice(after, choice.title, choice.action == afterConversion_, this,
+    for (const PowerChoice &choice : PowerChoices)
+        addChoice(after, choice.plainTitle(), choice.action == afterConversion_, this,
                   [this, choice] { afterConversion_ = choice.action; });
     encoding->setEnabled(!isDone_);
     after->setEnabled(!isDone_);
@@ -247,7 +239,7 @@ void ZKTProgressDialog::runAfterConversion()
     const PowerAction action = *afterConversion_;
     const QString notDone =
         QString("\"%1\" was not carried out.")
-            .arg(std::ranges::find(AfterConversions, afterConversion_, &AfterConversion::action)->title);
+            .arg(std::ranges::find(PowerChoices, afterConversion_, &PowerChoice::action)->plainTitle());
     if (ZKTPanelHostBase::isAnyWorking())
         return tell(this, notDone, "Another window is still working.", [this] { showResult(); });
     if (!log_.errors.empty())

@@ -2,7 +2,7 @@
 
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
-#include "ui/toolkit/table_view.h"
+#include "ui/toolkit/remove_row.h"
 #include "ui/toolkit/theme.h"
 
 #include <QHeaderView>
@@ -33,8 +33,9 @@ PairList::PairList(const Texts &texts, const TextPairs &pairs)
         model_->appendRow({new QStandardItem(start), new QStandardItem});
         table_->beginEdit(model_->rowCount() - 1, 0);
     });
-    connect(remove, &QToolButton::clicked, this, &PairList::removeSelected);
-    connect(table_, &ZKTTableView::deleteRequested, this, &PairList::removeSelected);
+    const auto removeSelected = [this] { removeSelectedRow(*table_); };
+    connect(remove, &QToolButton::clicked, this, removeSelected);
+    connect(table_, &ZKTTableView::deleteRequested, this, removeSelected);
     connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this, remove] { remove->setEnabled(!table_->selectedRows().isEmpty()); });
     connect(model_, &QStandardItemModel::dataChanged, this, &PairList::changed);
@@ -47,12 +48,4 @@ TextPairs PairList::pairs() const
     for (int row = 0; row < model_->rowCount(); ++row)
         pairs.emplace_back(toX(model_->item(row, 0)->text()), toX(model_->item(row, 1)->text()));
     return pairs;
-}
-
-void PairList::removeSelected()
-{
-    table_->commitEdit();
-    const int row = table_->selectedRows().value(0, -1);
-    if (model_->removeRow(row) && model_->rowCount() > 0)
-        table_->selectRows({std::min(row, model_->rowCount() - 1)});
 }

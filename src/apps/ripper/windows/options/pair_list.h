@@ -25,8 +25,6 @@ Q_SIGNALS:
     void changed();
 
 private:
-    void removeSelected();
-
     QStandardItemModel *model_;
     ZKTTableView *table_;
 };

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "platform/power.h"
+
+#include <QString>
+
+#include <optional>
+
+// What both applications can do after their work. Nothing has no action.
+struct PowerChoice {
+    const char *title;   // with the mnemonic of a menu
+    std::optional<PowerAction> action;
+
+    QString plainTitle() const { return QString(title).remove('&'); }
+};
+
+inline constexpr PowerChoice PowerChoices[] = {
+    {"Do &Nothing", std::nullopt},     {"Shut &Down", PowerAction::ShutDown}, {"&Sleep", PowerAction::Sleep},
+    {"&Log Out", PowerAction::LogOut}, {"&Restart", PowerAction::Restart},
+};
