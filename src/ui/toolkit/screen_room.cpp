@@ -18,8 +18,9 @@ QMargins frameOf(const QWidget *window)
 {
     const QWindow *const handle = window->windowHandle();
     const QMargins frame = handle ? handle->frameMargins() : QMargins();
-    // It is not known before the window has appeared.
-    return frame.isNull() && !window->isVisible() ? QMargins(0, scaled(usualTitleHeight), 0, 0) : frame;
+    // It is not known before the desktop has shown the window.
+    const bool isShown = handle && handle->isExposed();
+    return frame.isNull() && !isShown ? QMargins(0, scaled(usualTitleHeight), 0, 0) : frame;
 }
 
 class NewWindowKeeper : public QObject
