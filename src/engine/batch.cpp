@@ -167,7 +167,7 @@ void clsBatchConversion::DeleteSources(const std::vector<STPassDSPListFiles> &fi
             if (!FileExists(file.in) || !LoadDSP(effect.Path, module, report))
                 continue;
             if (!file.sourceIsDone) {
-                if (!file.conversionhaderrors && file.in != file.out)
+                if (!file.conversionhaderrors && !IsSameFile(file.in, file.out))
                     StdReportInfo(L"The source '" + file.in +
                                       L"' was not deleted: what was made of it is not complete",
                                   report);

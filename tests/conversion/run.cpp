@@ -189,6 +189,17 @@ TEST_F(Run, ConvertsASourceBeforeItIsReplaced)
     EXPECT_EQ(songs(), "2.wav 0.100000\n3.wav 0.200000\n4.wav 0.300000\n");
 }
 
+TEST_F(Run, DoesNotWarnOfASourceThatItsOutputReplaced)
+{
+    files.Run("ln -s in link; cd in && rm *.aif *.wv *.flac");
+    QXConversionSpec spec = Everything(L"Wave", {{L"Delete Source File", L""}});
+    SetDestination(spec.entries.at(0), At("link/song.wav"));
+    ConversionRun run(std::move(spec));
+    EXPECT_TRUE(run.Wait());
+    EXPECT_TRUE(run.GetLogs().empty()) << run.GetLogs().back().Infos.Join(L" ").ToUTF8();
+    EXPECT_EQ(files.Run("ls in"), "song.wav\n");
+}
+
 TEST_F(Run, KeepsSourcesWhoseOutputsWantedOneName)
 {
     files.Run("cd in && rm *.aif *.wv *.flac && cp song.wav again.wav");
