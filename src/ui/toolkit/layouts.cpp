@@ -13,6 +13,7 @@
 #include <QSplitter>
 #include <QTabBar>
 #include <QTabWidget>
+#include <QToolButton>
 
 namespace
 {
@@ -223,6 +224,42 @@ void Toolbar::addSeparator()
     QWidget *const line = hairline(Qt::Vertical);
     line->setFixedHeight(scaled(20));
     row_->addWidget(line);
+}
+
+QSize Toolbar::minimumSizeHint() const
+{
+    QSize size = QWidget::minimumSizeHint();
+    for (const QToolButton *const button : findChildren<QToolButton *>())
+        if (!button->isHidden() && button->toolButtonStyle() == Qt::ToolButtonTextBesideIcon)
+            size.rwidth() -= button->sizeHint().width() - button->sizeHint().height();
+    return size;
+}
+
+void Toolbar::resizeEvent(QResizeEvent *event)
+{
+    QWidget::resizeEvent(event);
+    if (withoutTexts_.empty() && width() < QWidget::minimumSizeHint().width())
+        setTextsShown(false);
+    else if (!withoutTexts_.empty() && width() >= widthWithTexts_)
+        setTextsShown(true);
+}
+
+void Toolbar::setTextsShown(bool areShown)
+{
+    if (!areShown) {
+        widthWithTexts_ = QWidget::minimumSizeHint().width();
+        for (QToolButton *const button : findChildren<QToolButton *>())
+            if (button->toolButtonStyle() == Qt::ToolButtonTextBesideIcon)
+                withoutTexts_.push_back(button);
+    }
+    for (QToolButton *const button : withoutTexts_) {
+        const QString name = QString(button->text()).remove('&');
+        button->setToolButtonStyle(areShown ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
+        if (button->toolTip() == (areShown ? name : QString()))
+            button->setToolTip(areShown ? QString() : name);
+    }
+    if (areShown)
+        withoutTexts_.clear();
 }
 
 Footer::Footer(int margin, QWidget *parent)

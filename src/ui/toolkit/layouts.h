@@ -4,9 +4,12 @@
 #include <QFormLayout>
 #include <QWidget>
 
+#include <vector>
+
 class Label;
 class QDialogButtonBox;
 class QScrollArea;
+class QToolButton;
 
 // The parts that windows are put together from. Margins and gaps are given before scaling.
 
@@ -53,7 +56,8 @@ private:
     Card *card_;
 };
 
-// A row of controls with a hairline below it, for the top of a window.
+// A row of controls with a hairline below it, for the top of a window. Where it is too narrow for them, the
+// buttons with icons show only those.
 class Toolbar : public QWidget
 {
 public:
@@ -61,8 +65,17 @@ public:
     QHBoxLayout *row() const { return row_; }
     void addSeparator();
 
+    QSize minimumSizeHint() const override;
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
 private:
+    void setTextsShown(bool areShown);
+
     QHBoxLayout *row_;
+    std::vector<QToolButton *> withoutTexts_;
+    int widthWithTexts_ = 0;   // while they are not shown
 };
 
 // A row with a hairline above it, for the bottom of a window: leading controls, then the buttons at the

@@ -18,6 +18,7 @@
 #include <QRadioButton>
 #include <QScreen>
 #include <QSpinBox>
+#include <QToolButton>
 #include <QWheelEvent>
 
 namespace
@@ -200,6 +201,29 @@ TEST_F(PanelHost, GrowsHigherRatherThanCutWrappedTextOff)
     EXPECT_TRUE(waitUntil([&] {
         return message->width() < wide && message->height() >= message->heightForWidth(message->width());
     }));
+}
+
+TEST(Toolbar, ShowsOnlyIconsWhereTextsDoNotFit)
+{
+    QWidget window;
+    Toolbar toolbar(&window);
+    QToolButton *const first = toolButton("first", "&First of Them", "three-dots");
+    QToolButton *const last = toolButton("last", "&Last of Them", "three-dots");
+    toolbar.row()->addWidget(first);
+    toolbar.row()->addWidget(last);
+    window.show();
+    const QSize wide = toolbar.sizeHint();
+    const auto resize = [&](int width) {
+        toolbar.resize(width, wide.height());
+        processEvents();
+        return last->x() >= first->x() + first->width() && last->x() + last->width() <= width;
+    };
+    EXPECT_TRUE(resize(wide.width()));
+    EXPECT_EQ(first->toolTip(), "");
+    EXPECT_TRUE(resize(toolbar.minimumSizeHint().width()));
+    EXPECT_EQ(first->toolTip(), "First of Them");
+    EXPECT_TRUE(resize(wide.width()));
+    EXPECT_EQ(first->toolTip(), "");
 }
 
 TEST(OptionsWindow, TheWheelScrollsPastControlsWithoutChangingThem)
