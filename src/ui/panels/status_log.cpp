@@ -5,6 +5,7 @@
 #include "ui/models/text.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/item_delegate.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/table_view.h"
@@ -15,9 +16,13 @@
 #include <QGuiApplication>
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QPainter>
 #include <QStackedWidget>
 #include <QStandardItemModel>
 #include <QTabBar>
+#include <QTextLayout>
+
+#include <cmath>
 
 namespace
 {
@@ -85,6 +90,56 @@ void copyLines(const QTreeView *list, bool onlySelected)
     QGuiApplication::clipboard()->setText(lines.join('\n'));
 }
 
+// Breaks the text between words, and in them where one is too long. Returns the height.
+int wrapText(QTextLayout &text, int width)
+{
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    text.setTextOption(option);
+    qreal height = 0;
+    text.beginLayout();
+    for (QTextLine line = text.createLine(); line.isValid(); line = text.createLine()) {
+        line.setLineWidth(width);
+        line.setPosition({0, height});
+        height += line.height();
+    }
+    text.endLayout();
+    return static_cast<int>(std::ceil(height));
+}
+
+// Messages take as many lines as they need: their paths are long, and what went wrong comes last.
+class MessageDelegate : public ItemDelegate
+{
+public:
+    using ItemDelegate::ItemDelegate;
+
+    QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override
+    {
+        const QSize size = ItemDelegate::sizeHint(option, index);
+        const auto *const list = qobject_cast<const QTreeView *>(option.widget);
+        if (!index.parent().isValid() || !list)
+            return size;
+        QTextLayout text(index.data().toString(), list->font());
+        const int height =
+            wrapText(text, list->viewport()->width() - 2 * list->indentation() - 2 * scaled(Metrics::gap));
+        return {0, std::max(height + size.height() - list->fontMetrics().height(), size.height())};
+    }
+
+    void paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override
+    {
+        if (!index.parent().isValid())
+            return ItemDelegate::paint(painter, option, index);
+        QStyleOptionViewItem cell = option;
+        initStyleOption(&cell, index);
+        paintBackground(painter, cell);
+        painter->setPen(cell.palette.color(QPalette::Text));
+        QTextLayout text(index.data().toString(), cell.font);
+        const int margin = scaled(Metrics::gap);
+        const int height = wrapText(text, cell.rect.width() - 2 * margin);
+        text.draw(painter, cell.rect.topLeft() + QPoint(margin, (cell.rect.height() - height) / 2));
+    }
+};
+
 // Item views would copy their current cell only.
 class LogList : public ZKTOutlineView
 {
@@ -97,6 +152,12 @@ public Q_SLOTS:
     void copy() { copyLines(this, selectionModel()->hasSelection()); }   // the Edit menu finds it by its name
 
 protected:
+    void resizeEvent(QResizeEvent *event) override
+    {
+        ZKTOutlineView::resizeEvent(event);
+        scheduleDelayedItemsLayout();   // wrapped lines get another height
+    }
+
     void keyPressEvent(QKeyEvent *event) override
     {
         if (event->matches(QKeySequence::Copy))
@@ -179,6 +240,8 @@ void ZKTStatusLogDialog::addTab(bool errors)
     for (const ZKTStatusLogEntry &entry : errors ? context_.errors : context_.infos)
         model->appendRow(makeItem(entry, errors));
     list->setModel(model);
+    list->setItemDelegate(new MessageDelegate(list));
+    list->setUniformRowHeights(false);
     list->setHeaderHidden(true);
     list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     list->setTextElideMode(Qt::ElideMiddle);

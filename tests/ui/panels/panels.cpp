@@ -96,6 +96,24 @@ TEST_F(Panels, StatusLogCopiesAndConvertsAgain)
     EXPECT_TRUE(ejected && waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
 }
 
+TEST_F(Panels, StatusLogShowsWholeMessages)
+{
+    ZKTStatusLogContext context;
+    const XStr path = L"/music/" + std::wstring(300, 'x') + L".flac";
+    context.addLogs({{QXConvertSource::withURL(path), {}, L"FLAC", {path, L"Disk full."}, {}}});
+    ZKTPanelHostBase *const host = ZKTPanelHostBase::newWindow();
+    host->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(context));
+    const auto *const errors = find<QTreeView>(host, "errors");
+    const auto height = [&](int line) {
+        return errors->visualRect(errors->model()->index(line, 0, errors->model()->index(0, 0))).height();
+    };
+    EXPECT_TRUE(waitUntil([&] { return height(0) > height(1); }));
+    const int before = height(0);
+    host->resize(host->width() / 2, host->height());
+    EXPECT_TRUE(waitUntil([&] { return height(0) > before; }));
+    checkLooks(host, "status-log-wrapped");
+}
+
 TEST_F(Panels, StatusLogIsKeptForTheNextStartUntilItWasRead)
 {
     ZKTStatusLogContext context;
