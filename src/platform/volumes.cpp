@@ -25,6 +25,7 @@ namespace
 {
 
 const fs::path DevicesByUuid = "/dev/disk/by-uuid";
+constexpr std::string_view FileManagerMount = "fuse.gvfsd-fuse";
 
 const std::string &UserName()
 {
@@ -125,12 +126,20 @@ const Mount *FindHolder(const std::vector<Mount> &mounts, const std::string &pat
     return holder && holder->Point != "/" ? holder : nullptr;
 }
 
+// The desktop's file manager mounts all its shares in one place, each in a folder of its own.
+bool HoldsShare(const Mount &mount, const std::string &folder)
+{
+    std::error_code error;
+    return mount.Type != FileManagerMount ||
+           fs::exists(mount.Point + folder.substr(0, folder.find('/', 1)), error);
+}
+
 // Automounted shares appear when their folder is accessed.
 std::string FindFolderOnShare(const VolumeFolder &place, bool mount)
 {
     const std::vector<Mount> mounts = ReadMounts(true);
     const auto isThere = [&](const Mount &share) {
-        return share.Point == place.Volume && IsKnownByMountPoint(share);
+        return share.Point == place.Volume && IsKnownByMountPoint(share) && HoldsShare(share, place.Folder);
     };
     if (std::ranges::any_of(mounts, isThere))
         return place.Volume + place.Folder;
@@ -199,7 +208,7 @@ std::vector<std::string> ListNetworkMounts()
     for (const Mount &mount : ReadMounts(true)) {
         if (IsNetworkType(mount.Type))
             points.insert(mount.Point);
-        else if (mount.Type == "fuse.gvfsd-fuse")
+        else if (mount.Type == FileManagerMount)
             for (const fs::directory_entry &share : fs::directory_iterator(mount.Point, error))
                 points.insert(share.path());
     }
