@@ -3,6 +3,7 @@
 #include "cdrip/encoding/output_files.h"
 #include "cdrip/encoding/rip_tags.h"
 #include "conversion/run.h"
+#include "core/files/creation_error.h"
 #include "engine/queries/media_file_info.h"
 #include "engine/queries/report_recorder.h"
 #include "tasks/cue/collected_track.h"
@@ -39,7 +40,11 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
     rip.Status.SetStatusMessage(L"Moving ripped files...");
     const XStr wanted = output.OutputName;
     STErrorInfo error{output.CodecName, track.Name(), wanted, {}}, information = error;
-    if (isTemporary && !PlaceOutput(output)) {
+    if (output.IsComplete && !rip.Volumes.IsStillMounted(PathToOS(wanted))) {
+        DiscardOutput(output);
+        error.Lines.Add(FormatUnmountedError(wanted));
+        MarkFailed(track, output);
+    } else if (isTemporary && !PlaceOutput(output)) {
         error.Lines.Add(
             XStr::Printf(L"Error renaming '%s' to '%s' (%s), check destination has enough free space "
                          L"and another program has not locked the file.",

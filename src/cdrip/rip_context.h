@@ -6,6 +6,7 @@
 #include "core/debug_log.h"
 #include "core/report.h"
 #include "metadata/disc_record.h"
+#include "platform/volumes.h"
 
 #include <set>
 
@@ -17,6 +18,7 @@ struct RipContext {
     frmMain &Status;
     const RipSettings Settings = RipSettings::Load(Status.GetProfileKey(), Drive);
     const XDebugLogFile DebugLog = {};
+    const MountedVolumes Volumes = {};
 
     mutable std::set<XStr> CoversWritten = {};   // paths; used on the rip thread only
 

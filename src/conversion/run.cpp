@@ -284,6 +284,10 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
             L"' is the only copy of another source of this conversion, and is not replaced.");
         return false;
     }
+    if (!entry.urlTo.IsEmpty() && !volumes_.IsStillMounted(PathToOS(entry.urlTo))) {
+        reporter.onErrorLine(FormatUnmountedError(entry.urlTo));
+        return false;
+    }
     for (const XStr &path : entry.convertFrom.files())
         entry.sources.Add(path);
     try {

@@ -4,6 +4,7 @@
 #include "conversion/process.h"
 #include "core/debug_log.h"
 #include "core/threads/abort.h"
+#include "platform/volumes.h"
 
 #include <condition_variable>
 #include <functional>
@@ -80,6 +81,7 @@ private:
     ZKTProcessEvents events_;
     KL::waitable done_;
     XDebugLogFile debugLog_;
+    const MountedVolumes volumes_;
 
     mutable std::mutex mutex_;   // guards what follows, and what the entries say of their conversion
     std::condition_variable changed_;

@@ -298,3 +298,22 @@ bool UnmountDevice(const std::string &device)
     return std::ranges::find(mounts, DeviceNumber(device), &Mount::Device) == mounts.end() ||
            AskUDisks("unmount", device);
 }
+
+MountedVolumes::MountedVolumes()
+{
+    for (const Mount &mount : ReadMounts(true))
+        points_.push_back(mount.Point);
+}
+
+bool MountedVolumes::IsStillMounted(const std::string &path) const
+{
+    std::error_code error;
+    const std::string target =
+        std::filesystem::weakly_canonical(path, error).native();   // mounts on demand, too
+    const std::string *own = nullptr;
+    std::string rest;
+    for (const std::string &point : points_)
+        if (IsInFolder(point, target, rest) && (!own || point.size() > own->size()))
+            own = &point;
+    return !own || *own == "/" || std::ranges::count(ReadMounts(true), *own, &Mount::Point) > 0;
+}

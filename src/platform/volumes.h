@@ -24,6 +24,18 @@ bool IsInMemory(const std::string &folder);   // writing to such a folder uses m
 // program provides (FUSE), because such programs are only notified about single files.
 bool SyncVolume(const std::string &path);
 
+// The volumes that were mounted when this object was created. If a share disappears later, its mount point is
+// an ordinary folder, and files written there would be hidden when the share returns.
+class MountedVolumes
+{
+public:
+    MountedVolumes();
+    bool IsStillMounted(const std::string &path) const;   // the volume that contained the path at that time
+
+private:
+    std::vector<std::string> points_;
+};
+
 // A folder, identified independently of where its volume is mounted.
 struct VolumeFolder {
     std::string Volume;   // the UUID of the file system, or the mount point of a network share

@@ -10,6 +10,7 @@
 
 #include <future>
 
+#include <sys/mount.h>
 #include <unistd.h>
 
 using testing::HasSubstr;
@@ -293,6 +294,20 @@ TEST_F(Run, CopiesAndTellsWhatFails)
 }
 
 // A worker that is told to makes a batch of its one file.
+TEST_F(Run, WritesNothingBelowAnUnmountedShare)
+{
+    files.Run("mkdir out");
+    if (mount("none", (files / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    ConversionRun run(Everything(L"Wave"), 1);
+    run.SetPause(true);
+    umount2((files / "out").c_str(), MNT_DETACH);
+    run.SetPause(false);
+    EXPECT_FALSE(run.Wait());
+    EXPECT_THAT(PathToOS(run.GetLogs().back().Errors.Join(L" ")), HasSubstr("no longer connected"));
+    EXPECT_EQ(files.Run("ls out"), "");
+}
+
 TEST_F(Run, EndsABatchOfOneFile)
 {
     const std::string out = files / "out.flac", list = files / "list";

@@ -30,6 +30,8 @@ clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t enco
     // Without the events, the worker would treat an input that ends early as a complete track.
     if (!failAfterwards_.IsOpen() || events_.quitName().IsEmpty() || !queue_.Event().IsOpen())
         Fail(L"Error creating the events of the encoder: " + GetLastErrorText());
+    else if (!rip.Volumes.IsStillMounted(PathToOS(output_.OutputName)))
+        Fail(FormatUnmountedError(output_.OutputName));
     else if (!CreateTemporaryOutput(output_, rip.Settings))
         Fail(L"Error creating a file for '" + output_.OutputName + L"': " +
              GetCreationErrorText(output_.OutputName));

@@ -19,3 +19,9 @@ XStr GetCreationErrorText(const XStr &path)
     }
     return reason;
 }
+
+XStr FormatUnmountedError(const XStr &path)
+{
+    return L"Could not access destination folder '" + GetParentFolder(path) +
+           L"': its disk or share is no longer connected.";
+}

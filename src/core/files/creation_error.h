@@ -5,3 +5,5 @@
 // Explains from errno why a file or folder could not be created. Some file systems refuse certain characters
 // in names with a misleading errno; the text then names the character.
 XStr GetCreationErrorText(const XStr &path);
+// For a destination whose volume was removed during the run.
+XStr FormatUnmountedError(const XStr &path);
