@@ -45,6 +45,39 @@ TEST_F(Interruption, CancelKeepsCompleteTracks)
     EXPECT_EQ(ripper.Errors(), "");
 }
 
+TEST_F(Interruption, CancelKeepsATrackThatWasEncodedWhileTheDriveHung)
+{
+    Insert();
+    Ripper ripper(0, out);
+    StartAndHold(ripper, 2);
+    // The worker of track 2 is the only one left.
+    const std::string isEncoded = "flac -st out/1*.tmp && [ $(pgrep -c -P " + std::to_string(getpid()) +
+                                  " -f '[q]xcmd') = 1 ] && echo yes || true";
+    EXPECT_TRUE(Eventually([&] { return folder.Run(isEncoded + " 2>&1") == "yes\n"; }));
+    ripper.Thread.Cancel();
+    Release();
+    EXPECT_FALSE(ripper.Finish());
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Idle, Idle));
+    EXPECT_EQ(List(), "1.flac");
+    EXPECT_TRUE(HoldsTrack("1.flac", 1));
+}
+
+TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedShare)
+{
+    folder.Run("mkdir -p out");
+    if (mount("none", (folder / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    Insert();
+    Ripper ripper(0, out);
+    StartAndHold(ripper, 2);
+    EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
+    Release();
+    ripper.Finish();
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
+    EXPECT_THAT(ripper.Errors(), HasSubstr("Could not access destination folder"));
+    EXPECT_EQ(List(), "");
+}
+
 TEST_F(Interruption, CancelAtOnceWritesNoCover)
 {
     Insert();

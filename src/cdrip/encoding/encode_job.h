@@ -28,6 +28,7 @@ public:
 
     int PercentDone() const { return percentDone_; }
     bool IsFinished() const { return thread_.IsFinished(); }
+    void WaitUntilFinished() const { thread_.WaitFinished(WaitForever); }
     bool HasSucceeded() const { return succeeded_; }
 
 private:

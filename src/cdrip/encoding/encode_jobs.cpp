@@ -11,6 +11,11 @@ bool EncodeJobs::Track::AreAllFinished() const
     return std::ranges::all_of(Jobs, &clCPUEncoder::IsFinished);
 }
 
+bool EncodeJobs::Track::AreAllComplete() const
+{
+    return std::ranges::all_of(Jobs, &clCPUEncoder::HasSucceeded);
+}
+
 EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
 {
     for (STCDTrack *track : rip.Queue) {
@@ -88,8 +93,11 @@ void EncodeJobs::FinishTrack(Track &track)
         slotIsTaken_[slot] = false;
     if (!track.WasAccepted)
         return;
-    const bool allSucceeded = std::ranges::all_of(track.Jobs, &clCPUEncoder::HasSucceeded);
-    track.Record.AdvanceStatus(allSucceeded ? TrackStatus::Complete : TrackStatus::Error);
+    // A track that was complete when the user cancelled the rip is kept, too.
+    if (track.AreAllComplete())
+        track.Record.Update(track.Record.Status, TrackStatus::Complete);
+    else
+        track.Record.AdvanceStatus(TrackStatus::Error);
     auto output = track.Record.lstTrackEncoders.begin();
     for (const clCPUEncoder &job : track.Jobs)
         output++->IsComplete = job.HasSucceeded() && track.Record.Status != TrackStatus::Cancelling;
@@ -101,10 +109,16 @@ void EncodeJobs::WaitForAll()
         KL::abortableSleep(PollSeconds);
 }
 
-// Stop does not wait, but the destructor of a job does. Stopping all jobs first lets them end together.
+// All jobs are stopped before the first is waited for, so that they end together. While the drive was busy,
+// some may have succeeded without a call of Poll.
 void EncodeJobs::StopAll()
 {
     for (Track &track : running_)
         std::ranges::for_each(track.Jobs, &clCPUEncoder::Stop);
+    for (Track &track : running_) {
+        std::ranges::for_each(track.Jobs, &clCPUEncoder::WaitUntilFinished);
+        if (track.AreAllComplete())
+            FinishTrack(track);
+    }
     running_.clear();
 }

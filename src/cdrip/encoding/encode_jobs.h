@@ -19,6 +19,7 @@ public:
         bool WasAccepted = false;   // read without failing, and good enough for the profile
 
         bool AreAllFinished() const;
+        bool AreAllComplete() const;   // finished without an error
     };
 
     explicit EncodeJobs(const RipContext &rip);   // begins a batch for each encoder
