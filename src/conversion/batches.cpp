@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <set>
 
-// Whether an output may take the place of a source or of another output.
+// Returns whether an output may replace a source or another output.
 static bool MayReplace(const QXConversionSpec &spec)
 {
     FileNumbers numbers;
@@ -35,7 +35,7 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vector<size_t> &origins) const
 {
     QXConversionSpec pass;
-    std::map<size_t, size_t> places;   // of the encoders that take part
+    std::map<size_t, size_t> places;   // maps the encoders of the request to those of the pass
     for (size_t i = 0; i < batches_.size(); ++i) {
         if (const auto wanted = batches_[i]->GetPass(kind)) {
             places[i] = pass.encoders.size();
@@ -46,7 +46,7 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vec
     }
     origins.clear();
     FileNumbers numbers;
-    std::set<size_t> taken;   // where outputs have replaced one another, two workers would tag the same file
+    std::set<size_t> taken;   // so that no two workers tag the same file if outputs have replaced one another
     for (size_t i = 0; i < spec_.entries.size(); ++i) {
         const QXConversionEntry &entry = spec_.entries[i];
         if (!places.contains(entry.encoder) || entry.hadErrors || entry.justCopy)
@@ -64,14 +64,14 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vec
     return pass.entries.empty() ? std::nullopt : std::optional(std::move(pass));
 }
 
-// Sources that must stay: outputs have taken their places, or something that was to be made of them is
-// missing, or was replaced by another output; or somebody has changed them meanwhile.
+// Returns the sources that must not be deleted: those that were replaced by an output or have changed since
+// the conversion started, and those with an output that is missing or was replaced by another one.
 static std::set<size_t> FindStayingSources(const QXConversionSpec &spec, FileNumbers &numbers)
 {
     std::multiset<size_t> outputs;
     for (const QXConversionEntry &entry : spec.entries)
         for (const XStr &path : entry.isDone ? entry.outputs : XStrList{entry.urlTo.c_str()})
-            outputs.insert(numbers.Of(path));   // one that failed may still have written something
+            outputs.insert(numbers.Of(path));   // a failed conversion may have written its file
 
     std::set<size_t> staying;
     for (const QXConversionEntry &entry : spec.entries) {
@@ -87,8 +87,8 @@ static std::set<size_t> FindStayingSources(const QXConversionSpec &spec, FileNum
     return staying;
 }
 
-// Some encoders make several files of a source. Where an effect did not want the output, an older file may
-// have its name.
+// Some encoders write several files. If an effect has removed the output, an older file may still have its
+// path, so that path is not listed.
 static XStrList ListOutputs(const QXConversionEntry &entry)
 {
     if (!entry.outputs.IsEmpty())
@@ -110,7 +110,7 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
         if (file.in.IsEmpty())
             file.in = L"-";
         file.conversionhaderrors = entry.hadErrors;
-        // Of joined files the list knows only the first.
+        // The list contains only the first of several joined files, so they are never deleted.
         file.sourceIsDone =
             entry.convertFrom.concatURLs().IsEmpty() && !staying.contains(numbers.Of(file.in));
         for (const XStr &output : ListOutputs(entry)) {
@@ -125,7 +125,7 @@ XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
 {
     StdReportRecorder recorder;
     for (size_t i = 0; i < batches_.size(); ++i) {
-        // Only effects look at the list, which takes a while to make for a whole collection.
+        // Only effects use the list, and creating it takes a while for a whole collection.
         const bool hasEffects = !spec_.encoders[i].dspEffects.empty() || !batches_[i]->DSPEffects.IsEmpty();
         batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(),
                          recorder.Report(), quitEvent);

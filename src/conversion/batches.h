@@ -5,21 +5,21 @@
 
 #include <memory>
 
-// The batches of a request, one for each encoder. The request outlives them.
+// The batches of a request, one for each encoder. The request must outlive this object.
 class ZKTBatch
 {
 public:
     explicit ZKTBatch(const QXConversionSpec &spec);
 
-    // What the workers of an encoder's entries are told.
+    // Returns the options that all workers of an encoder get.
     XStr multiCommandLine(size_t encoder) const { return batches_[encoder]->CommandLine(); }
 
-    // That run over the outputs. Its entries stand for those of
-    // the request that origins tells. Nothing when no output needs it.
+    // Returns the request for a further pass over the outputs, or nothing if no output needs it. For each of
+    // its entries, origins receives the index of the original entry.
     std::optional<QXConversionSpec> getSecondPass(BatchPass kind, std::vector<size_t> &origins) const;
 
-    // Once all passes are done: the effects that work on whole batches do so, and sources go that are to be
-    // deleted. Gives what went wrong, and what else there is to say.
+    // Called after all passes: runs the effects that process whole batches, and deletes sources if requested.
+    // Returns the errors; infos receives all other messages.
     XStrList finish(const XStr &quitEvent, XStrList &infos);
 
 private:

@@ -9,10 +9,10 @@
 namespace
 {
 
-enum : int64_t { Lossless = 1, Lossy = 2 };   // in the place of a bit rate
+enum : int64_t { Lossless = 1, Lossy = 2 };   // special values of the bit rate test
 enum : int64_t { SourceIsNewer = 1, DestinationExists = 4, DestinationIsMissing = 5, DestinationIsNewer = 6 };
 
-// A positive limit asks for more, a negative one for less.
+// Values must be above a positive limit, or below the magnitude of a negative one.
 bool PassesLimit(int64_t value, int64_t limit)
 {
     constexpr int64_t orEqual = 0x80000;
@@ -67,7 +67,7 @@ bool QXConditionalEncoding::needMetaFromFiles() const
         rules_, [](const Rule &rule) { return rule.BitRate || rule.SampleRate || rule.BitsPerSample; });
 }
 
-// Nothing holds of the audio of a file that could not be read: its conversion will report it.
+// If the file could not be read, all tests of its audio fail. Its conversion will report the error.
 bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileInfo *info,
                                           const XStr &destination) const
 {

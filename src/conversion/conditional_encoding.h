@@ -3,8 +3,8 @@
 #include "engine/effect_chain.h"
 #include "engine/queries/media_file_info.h"
 
-// The "Conditional Encoding" effects of a chain. They decide, before any worker starts, whether a file is
-// converted, copied as it is, or left out.
+// The "Conditional Encoding" effects of a chain. They decide before any worker starts whether a file is
+// converted, copied unchanged, or skipped.
 class QXConditionalEncoding
 {
 public:
@@ -13,14 +13,14 @@ public:
     explicit QXConditionalEncoding(const DSPChain &effects);
 
     bool needMetaFromFiles() const;
-    // A copy keeps the extension of its source, which changes the destination. A file that would be copied
-    // onto itself, or to nowhere, is skipped.
+    // A copy keeps the extension of its source, which changes the destination. A file is also skipped if it
+    // would be copied onto itself, or if there is no destination.
     Action decide(const XStr &source, const QXMediaFileInfo *info, XStr &destination) const;
 
 private:
     struct Rule {
         bool Copies;
-        int64_t Combine;   // 0: any test holds, 1: all hold
+        int64_t Combine;   // 0: any test must pass, 1: all tests
         XStrList Extensions;
         int64_t BitRate, SampleRate, BitsPerSample, FileTest;   // 0: no test
 

@@ -44,7 +44,7 @@ bool ZKTConfig::setActiveProfileName(const XStr &name)
 ZKTProfile *ZKTConfig::newUserProfile(const XStr &userName, const XStr &encoder)
 {
     const XStr name = ZKTProfile::userProfileNameFor(userName, encoder);
-    const bool taken = std::ranges::any_of(   // the settings don't tell upper and lower case apart
+    const bool taken = std::ranges::any_of(   // the settings ignore case
         userProfiles_, [&](const auto &profile) { return profile->profileName.Equals(name, true); });
     if (!allowUserProfiles_ || taken)
         return nullptr;
@@ -82,7 +82,8 @@ bool ZKTConfig::cloneBatchConverterData(const XStr &from, const XStr &to)
     return config.saveAll();
 }
 
-// The outputs of a multi encoder once shared the effects and the naming of their profile.
+// Converts settings of earlier versions, in which all outputs of a multi encoder shared the effects and the
+// naming of the profile.
 void ZKTConfig::moveSettingsIntoMultiEncoders()
 {
     XRegistryTransaction transaction;

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-// All profiles of the converter, or of one of its batch profiles, and the one that is in use.
+// All profiles of the converter, or of one of its batch profiles, and the name of the active one.
 class ZKTConfig
 {
 public:
@@ -13,16 +13,17 @@ public:
     using Profiles = std::vector<std::unique_ptr<ZKTProfile>>;
     const Profiles &encoderProfiles() const { return encoderProfiles_; }   // sorted by their names
     const Profiles &userProfiles() const { return userProfiles_; }
-    ZKTProfile *profileNamed(std::wstring_view name) const;   // null for none
+    ZKTProfile *profileNamed(std::wstring_view name) const;   // null if there is none
     bool allowUserProfiles() const { return allowUserProfiles_; }
 
     const XStr &activeProfileName() const { return activeProfile_; }
     ZKTProfile *activeProfile() const { return profileNamed(activeProfile_); }
-    bool setActiveProfileName(const XStr &name);   // at once, also in the settings
+    bool setActiveProfileName(const XStr &name);   // also stores it in the settings
 
-    // A new profile, not yet in the settings. Null when the user has one of that name, or may have none.
+    // Creates a profile without storing it. Returns null if the name is taken or user profiles are not
+    // allowed.
     ZKTProfile *newUserProfile(const XStr &userName, const XStr &encoder);
-    bool deleteProfile(ZKTProfile &profile);   // at once
+    bool deleteProfile(ZKTProfile &profile);   // also in the settings
     bool saveAll() const;
     static bool cloneBatchConverterData(const XStr &from, const XStr &to);
 

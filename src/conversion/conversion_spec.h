@@ -4,22 +4,22 @@
 #include "conversion/multi_encoder.h"
 #include "core/files/placement.h"
 
-// One output that is to be made.
+// One output of a conversion.
 struct QXConversionEntry {
     QXConvertSource convertFrom;
     XFileName urlTo;                // empty: the encoder writes no file
-    size_t encoder = 0;             // which of the request's
-    ReplaceableFiles replaceable;   // what the user agreed to lose
-    ReplaceableFiles sources;       // as they were when the conversion began
-    XStrList outputs;               // the files that it has made: some encoders write several
+    size_t encoder = 0;             // index in QXConversionSpec::encoders
+    ReplaceableFiles replaceable;   // existing files that the user agreed to replace
+    ReplaceableFiles sources;       // in their state when the conversion started
+    XStrList outputs;               // the written files; some encoders write several
     bool justCopy = false;
     bool hadErrors = false;
-    bool sourceIsFlawed = false;   // damaged or not wholly read: it is never deleted
-    bool isDone = false;           // the output is there, and was verified if that was asked for
+    bool sourceIsFlawed = false;   // damaged or not completely read, so it is never deleted
+    bool isDone = false;           // the output is complete, and was verified if requested
     uint64_t sourceSizeBytes = 0;
 };
 
-// All that a user asks for at once.
+// A conversion request: all outputs that are created in one run.
 struct QXConversionSpec {
     std::vector<QXConversionEntry> entries;
     std::vector<ZKTMultiEncEntry> encoders;

@@ -6,25 +6,27 @@
 #include <any>
 #include <memory>
 
-// What is converted: the file that the user chose, and the one that the worker gets, which can be another.
-// Copies share the paths, since every step of a conversion keeps a list of a whole collection.
+// The source of a conversion: the file that the user chose, and the one that the worker process reads, which
+// may be a temporary file. Copies share the paths to save memory: each step of a conversion keeps a list of
+// all sources, which can be a whole music collection.
 class QXConvertSource
 {
 public:
-    std::any userData;   // free for whoever makes the source
+    std::any userData;   // for any use by the creator of the source
 
     static QXConvertSource withURL(const XStr &path);
-    // The worker gets a temporary file, which the caller fills. It goes with the last copy of the source.
+    // The worker reads a temporary file, which the caller has to write. It is deleted with the last copy of
+    // the source.
     static QXConvertSource temporary(const XStr &path);
     static QXConvertSource joined(const XStrList &paths);
 
     const XFileName &urlPerceived() const;
     const XFileName &urlForConversion() const;
-    const XStrList &concatURLs() const;   // when several files become one: all of them, in their order
-    XStrList files() const;               // all that the worker reads
-    XStr specialActionDesc() const;       // what is special about it, in a word
-    XStr perceivedFilename() const;       // for people
-    int64_t probeLength() const;          // milliseconds; unreadable files count 0
+    const XStrList &concatURLs() const;   // the files that are joined to one output, in their order
+    XStrList files() const;               // all files that the worker reads
+    XStr specialActionDesc() const;       // "joining" for joined files, or else empty
+    XStr perceivedFilename() const;       // for display
+    int64_t probeLength() const;          // in milliseconds; unreadable files count as 0
 
 private:
     struct Paths {

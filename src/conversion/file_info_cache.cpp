@@ -30,7 +30,7 @@ QXFileInfoCache::~QXFileInfoCache()
         quit_ = true;
     }
     changed_.notify_all();
-    loader_.abortAndJoin();   // a file may be busy for a minute
+    loader_.abortAndJoin();   // reading a file may take a minute
 }
 
 size_t QXFileInfoCache::countLoaded() const
@@ -51,7 +51,7 @@ void QXFileInfoCache::load()
     constexpr size_t readAtOnce = 500;
     constexpr auto pause = std::chrono::milliseconds(250);
     clock::time_point lastReport = clock::now();
-    KeepFreedMemory();   // of the pictures
+    KeepFreedMemory();   // the memory of pictures is used again
     for (size_t index = 0; index < files_.Count(); ++index) {
         std::unique_lock lock(mutex_);
         changed_.wait(lock, [&] { return quit_ || !observers_.empty() || index < readAtOnce; });

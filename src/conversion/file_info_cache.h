@@ -5,13 +5,14 @@
 
 #include <list>
 
-// Reads the information of many files in the background, in their order and without their pictures. The first
-// 500 at once; the others only while there is an observer. Every thread may ask it.
+// Reads the tags and audio properties of many files in the background, in their order and without pictures.
+// The first 500 files are always read, the others only while there is an observer. All functions are
+// thread-safe.
 class QXFileInfoCache
 {
 public:
-    // While it lives it is told how many are loaded, a few times a second and in the end: on the loader's
-    // thread, where it must not call the cache. It goes before the cache.
+    // Reports the number of loaded files a few times a second and at the end. The function is called on the
+    // loader's thread and must not call the cache. Destroy the observer before the cache.
     class Observer
     {
     public:
@@ -34,14 +35,14 @@ public:
     size_t count() const { return files_.Count(); }
     size_t countLoaded() const;
     const XStr &urlForIndex(size_t index) const { return files_[index]; }
-    // Null until it is loaded; then it stays as long as the cache.
+    // Null until the file is loaded. Then the pointer is valid as long as the cache exists.
     const QXMediaFileInfo *infoForIndex(size_t index) const;
 
 private:
     void load();
 
     const XStrList files_;
-    mutable std::mutex mutex_;   // guards what follows
+    mutable std::mutex mutex_;   // guards the members below
     std::condition_variable changed_;
     std::vector<std::unique_ptr<const QXMediaFileInfo>> content_;
     std::list<const Observer *> observers_;

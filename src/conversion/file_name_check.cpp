@@ -95,8 +95,9 @@ bool WritesIntoFolder(const ZKTMultiEncEntry &output)
     return !output.encoderDesc() || !output.encoderDesc()->disableConvertToFolder;
 }
 
-// What the user typed in the place of the sub path that the naming gives. Where that is a whole path, a bare
-// name stays in its folder, and a whole path or one in the home folder leads there in any case.
+// Returns the destination for a name that the user typed instead of the generated one. If the generated name
+// is an absolute path, a relative name refers to its folder. Absolute paths and those that start with "~/"
+// are always used as they are.
 std::optional<XFileName> PlaceTypedName(ZKTFileNaming &naming, const XStr &typed, const XStr &source,
                                         const QXMediaFileInfo *info, const XStr &extension)
 {
@@ -108,7 +109,7 @@ std::optional<XFileName> PlaceTypedName(ZKTFileNaming &naming, const XStr &typed
     return planned ? std::optional(pathFromFriendlyName(name, *planned)) : std::nullopt;
 }
 
-// Empty for an encoder that writes no file; nothing when the naming gives no name.
+// Returns an empty path for an encoder that writes no file, and nothing if no name can be generated.
 std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToName &source,
                                          const XStr &path, const QXMediaFileInfo *info)
 {
@@ -120,8 +121,8 @@ std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceT
     return output.fileNaming.fullPathForSource(path, info, output.outputExtension());
 }
 
-// Paths with values. Two are equal when they lead to the same place, through links or in another case; hard
-// links are files of their own.
+// Maps paths to values. Paths are equal if they lead to the same file through symbolic links or differ only
+// in case. Hard links to one file are different paths.
 class PathTable
 {
 public:
@@ -134,7 +135,7 @@ public:
                 return &value;
         return nullptr;
     }
-    // False when there is an equal one.
+    // Returns false if the table already has an equal path.
     bool Add(const XStr &path, size_t value = 0)
     {
         if (Find(path))
@@ -148,8 +149,8 @@ private:
     std::map<size_t, std::vector<std::pair<XStr, size_t>>> places_;
 };
 
-// A file that is chosen twice, itself and through a link, would be converted twice, and in place get all
-// effects twice. The file itself names the output.
+// A file that was chosen twice, directly and through a link, would be converted twice; if converted in place,
+// the effects would be applied twice. The path without links is kept, and names the output.
 std::vector<bool> FindRepeatedSources(const std::vector<SourceToName> &sources, FileNumbers &numbers)
 {
     PathTable chosen(numbers);
@@ -190,12 +191,12 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
     }
 }
 
-// Two outputs never replace one another: the later ones get a number.
+// Adds numbers to equal names, so that no output replaces another one.
 void NumberEqualNames(std::vector<ZKTCheckFileNamesEntry> &entries, FileNumbers &numbers)
 {
     PathTable taken(numbers);
     std::vector<ZKTCheckFileNamesEntry *> later;
-    for (const bool isInPlace : {true, false})   // those keep their names
+    for (const bool isInPlace : {true, false})   // outputs that replace their own source keep their names
         for (ZKTCheckFileNamesEntry &entry : entries)
             if (!entry.destination.IsEmpty() &&
                 (numbers.Of(entry.destination) == numbers.Of(entry.source2.urlForConversion())) ==

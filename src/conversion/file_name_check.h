@@ -5,29 +5,29 @@
 #include <map>
 #include <set>
 
-// The step before every conversion and every rip: each output gets its name, and files that lie there already
-// are found, so that the user can be asked.
+// Runs before each conversion and each rip: chooses the path of each output and finds existing files, so that
+// the user can be asked whether to replace them.
 
 // One planned output.
 struct ZKTCheckFileNamesEntry {
-    bool checked = true;   // it will be made
+    bool checked = true;   // selected for conversion
     bool justCopy = false;
     QXConvertSource source2;
     XFileName destination;            // empty: the encoder writes no file
-    ReplaceableFiles existing = {};   // what the user agrees to lose with this entry
+    ReplaceableFiles existing = {};   // the existing file that this entry may replace
     uint64_t sourceSizeBytes = 0;
-    size_t encoder = 0;           // which of the state's
-    size_t userData = 0;          // the index of its source; the ripper's track
-    XStrList companions = {};     // files that come and go together with the destination
-    XStrList furtherFiles = {};   // named by the encoder or an effect; another name will do as well
+    size_t encoder = 0;           // index in the encoders of the state
+    size_t userData = 0;          // index of the source; in the ripper, of the track
+    XStrList companions = {};     // files that belong to the destination, such as a correction file
+    XStrList furtherFiles = {};   // written by the encoder or an effect, which can use other names
 
     XStrList destinations() const;   // with the companions
 };
 
-// A file that lies where an output is going to.
+// An existing file with the path of an output.
 struct ZKTExistingFile {
-    ReplaceableFiles file;   // as it was when it was found
-    bool isSource = false;   // of this conversion
+    ReplaceableFiles file;   // in the state in which it was found
+    bool isSource = false;   // it is also a source of this conversion
 };
 
 struct ZKTCheckFilenamesState {
@@ -35,16 +35,16 @@ struct ZKTCheckFilenamesState {
         L"Output file names could not be generated, check output folder settings.";
 
     std::vector<ZKTMultiEncEntry> encoders;
-    std::vector<ZKTCheckFileNamesEntry> entries;          // by source, then by encoder
-    std::set<XFileName> alreadyExists;                    // of all that the entries write
-    std::map<XFileName, ZKTExistingFile> existingFiles;   // the same
-    XStrList unnamed;   // sources that got no destination: nothing may start
+    std::vector<ZKTCheckFileNamesEntry> entries;          // sorted by source, then by encoder
+    std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
+    std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
+    XStrList unnamed;   // sources without a destination; if there are any, don't convert
 
-    void findExisting();                                                       // fills both; asks the disk
-    std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // likewise
+    void findExisting();   // fills alreadyExists and existingFiles; accesses the disk
+    std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // accesses the disk
     size_t numItemsChecked() const;
-    XStr listUnnamed() const;      // the first few, for below noNamesMessage
-    QXConversionSpec takeSpec();   // of the checked entries; leaves no entries here
+    XStr listUnnamed() const;      // the first few, to be shown below noNamesMessage
+    QXConversionSpec takeSpec();   // from the checked entries; removes all entries here
 
 private:
     ReplaceableFiles sources_;   // as they are before the conversion
@@ -53,13 +53,13 @@ private:
 // A file that the user wants converted.
 struct SourceToName {
     QXConvertSource source2;
-    XFileName namingURL = {};                   // the file that names the outputs; empty: the perceived one
-    std::optional<XStr> destinationUser = {};   // typed by the user in the place of what the naming gives
-    std::shared_ptr<const QXMediaFileInfo> info = {};   // null: read here when it is needed
+    XFileName namingURL = {};   // the outputs are named after this file; default: urlPerceived
+    std::optional<XStr> destinationUser = {};           // typed by the user instead of the generated name
+    std::shared_ptr<const QXMediaFileInfo> info = {};   // null: read when needed
 };
 
-// Reads files and may mount volumes: not for the main thread. Ends with user_abort when its thread is
-// aborted. No two outputs have the same name, and a file that is chosen twice, itself and through a link,
-// gets one entry.
+// Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling
+// thread is aborted. All outputs get different names. A file that was chosen twice, directly and through a
+// link, gets one entry.
 ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
                                       std::vector<ZKTMultiEncEntry> encoders);

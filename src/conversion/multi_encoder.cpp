@@ -5,7 +5,7 @@
 namespace
 {
 
-// Values hold option strings, which hold others: each level has a mark of its own for double quotes.
+// Option strings are nested: at each level, a different mark replaces the double quotes within values.
 constexpr std::wstring_view QuoteMark = L"{mqt}";
 constexpr std::wstring_view FrontendPrefix = L"encoder-private-";
 

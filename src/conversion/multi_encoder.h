@@ -4,7 +4,7 @@
 #include "engine/queries/encoder_descriptor.h"
 #include "naming/file_naming.h"
 
-// One kind of output: its encoder with the settings, the effects before it, and the names.
+// One kind of output: an encoder with its settings, the effects, and the naming of the files.
 struct ZKTMultiEncEntry {
     XStr encoder;
     QXEncoderArgs encoderArgsV2;
@@ -14,10 +14,10 @@ struct ZKTMultiEncEntry {
     // Null for an encoder that this program does not have.
     const QXEncoderDesc *encoderDesc() const { return QXEncoderDesc::findEncoder(encoder); }
     XStr outputExtension() const;   // with its dot
-    void updateNamingVariables();   // what the names may say about the encoder and the effects
+    void updateNamingVariables();   // copies the values that naming patterns can use
 };
 
-// Several outputs of one source, kept in one option string.
+// Several outputs of one source, stored in one option string.
 class ZKTMultiEncConfig
 {
 public:
@@ -35,5 +35,5 @@ private:
     static StoredEntry Store(const ZKTMultiEncEntry &entry);
     static ZKTMultiEncEntry Restore(const XStr &encoder, const StoredEntry &stored);
 
-    std::vector<StoredEntry> notOffered_;   // of hidden and unknown encoders: they stay in the text
+    std::vector<StoredEntry> notOffered_;   // entries of hidden or unknown encoders; toString keeps them
 };

@@ -14,7 +14,7 @@ PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output) : encoderOptions_
 
 void PlannedOutputs::AddTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
 {
-    if (entry.justCopy) {   // no module takes part
+    if (entry.justCopy) {   // no encoder or effect runs
         entry.companions = ListCopiedCompanions(entry.source2.urlForConversion(), entry.destination);
         return;
     }
@@ -47,7 +47,8 @@ XStrList PlannedOutputs::Ask(Handle &module, const XStr &options, const ZKTCheck
     return module.Get(Property::PlannedOutputs, value) ? planned.Files : XStrList();
 }
 
-// Most modules write nothing besides, whatever the file.
+// Asks without the file's information first, because reading it takes time and most modules never write
+// additional files.
 template <class Handle>
 XStrList PlannedOutputs::Ask(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
                              const GetInfo &getInfo)

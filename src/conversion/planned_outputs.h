@@ -5,13 +5,13 @@
 
 #include <functional>
 
-// Asks an encoder and the effects before it which files they will write besides the destinations.
+// Asks an encoder and its effects which files they will write in addition to the destinations.
 class PlannedOutputs
 {
 public:
     explicit PlannedOutputs(const ZKTMultiEncEntry &output);
 
-    // The information is asked for only when it matters.
+    // getInfo is called only if a module writes additional files.
     using GetInfo = std::function<const QXMediaFileInfo *()>;
     void AddTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo);
 

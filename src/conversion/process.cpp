@@ -20,7 +20,7 @@
 namespace
 {
 
-// The lines that come through a pipe.
+// Reads lines from a pipe.
 class LineReader
 {
 public:
@@ -69,8 +69,8 @@ private:
     std::optional<XTempFile> sourceList_;
     XWorkerProcess process_;
     pid_t workerId_ = 0;
-    XStrList unfinished_;    // where the worker writes until the outputs take their places
-    XStrList outputs_;       // those of encoders that write several files
+    XStrList unfinished_;    // temporary files of the worker
+    XStrList outputs_;       // reported by encoders that write several files
     XStrList takenAway_;     // outputs that an effect has moved or deleted
     bool stopped_ = false;   // by the user
     bool failed_ = false;
@@ -95,7 +95,7 @@ bool Conversion::Run()
     return CheckResult();
 }
 
-// For the decoder that joins files.
+// Writes the list for the decoder that joins files.
 bool Conversion::WriteSourceList()
 {
     sourceList_.emplace("con", PathToOS(JoinListExtension).c_str());
@@ -119,12 +119,12 @@ XStr Conversion::MakeCommand() const
     return command.ToOptions().ToCommandLine() + L" " + arg_.args;
 }
 
-// Until the worker has ended and its last line is read. When the run is to end, the worker has a while to
-// leave everything in order.
+// Reads until the worker has ended and its last line has arrived. If the run is cancelled, the worker gets
+// some time to clean up.
 void Conversion::ReadLines()
 {
     constexpr uint32_t graceMs = 2000;
-    constexpr uint32_t restMs = 100;   // quick workers tell of their progress a thousand times a second
+    constexpr uint32_t restMs = 100;   // fast workers report their progress a thousand times a second
     LineReader output(process_.m_StdOut), errors(process_.m_StdErr);
     int workerEnd = OpenPidFd(process_.m_Process);
     std::optional<Deadline> grace;
@@ -182,8 +182,7 @@ void Conversion::TakeLine(const XStr &line)
         callback_.onFlawedSource();
 }
 
-// Of a worker that was killed. Files that were to take their places, and folders of several, carry its
-// process id in their names.
+// Removes the temporary files and folders of a worker that was killed. Their names contain its process id.
 void Conversion::RemoveLeftovers()
 {
     XStrList leftovers = unfinished_;

@@ -4,12 +4,13 @@
 #include "core/files/placement.h"
 #include "core/process/process_events.h"
 
-// For encoders that write no file. Workers want one all the same, and name it in their status.
+// The destination for encoders that write no file: workers need one in any case, and report its name.
 constexpr const wchar_t *NoOutputPath = L"/tmp/no-output-file-specified.ignore";
-// False for what stands in the place of a path when an encoder writes no file, or names its files itself.
+// Returns false for an empty path and for the placeholders of encoders that write no file or name their files
+// themselves.
 bool WritesFile(const XStr &destination);
 
-// What a worker tells while it converts a file. Called on the thread that waits for the worker.
+// Receives what a worker process reports during a conversion. Called on the thread that waits for the worker.
 class ZKTStatusCallback
 {
 public:
@@ -21,20 +22,21 @@ public:
     virtual void onErrorLine(const XStr &) {}
     virtual void onDebug(const XStr &) {}
     virtual void onFlawedSource() {}         // the output may lack something that the source has
-    virtual void onOutput(const XStr &) {}   // each file that a conversion without errors has made
+    virtual void onOutput(const XStr &) {}   // each file that a successful conversion has written
 };
 
 struct ZKTProcessArg {
     QXConvertSource srcFrom;
     XFileName urlTo;                            // empty: the encoder writes no file
-    XStr args;                                  // the batch's part of the command
-    const ZKTProcessEvents *events = nullptr;   // that pause and end the whole run
+    XStr args;                                  // options of the batch
+    const ZKTProcessEvents *events = nullptr;   // pause and end the whole run
     int input = -1;                             // the worker's standard input, for the source "-"
-    ReplaceableFiles replaceable = {};          // what the outputs may take the place of
+    ReplaceableFiles replaceable = {};          // existing files that the outputs may replace
 };
 
 struct ZKTProcess {
-    // Converts one file in a worker and waits for it. True when its output is complete; otherwise there was
-    // an error line, or the run was ended. What a worker that crashed leaves behind is removed.
+    // Converts one file in a worker process and waits for it. Returns true if the output is complete.
+    // Otherwise an error line was reported, or the run was cancelled. Temporary files of a crashed worker are
+    // removed.
     static bool convertWithArg(const ZKTProcessArg &arg, ZKTStatusCallback &callback);
 };

@@ -2,9 +2,8 @@
 
 #include "conversion/multi_encoder.h"
 
-// The settings that the user last chose for an encoder, kept under a name: that of the encoder, or one that
-// the user gave, followed by the encoder's in double quotes. Each batch profile has its own copy of every
-// profile.
+// The stored settings for an encoder. A profile has the name of its encoder, or one that the user chose,
+// followed by the encoder's name in double quotes. Each batch profile has its own copy of every profile.
 class ZKTProfile
 {
 public:
@@ -15,19 +14,19 @@ public:
     ZKTMultiEncEntry output;
 
     static XStr userProfileNameFor(const XStr &userName, const XStr &encoder);
-    // Names stand in a path of the settings, parted by backslashes.
+    // Replaces backslashes, which separate the keys of the settings, and double quotes.
     static XStr storableName(XStr name);
 
     static ZKTProfile fetchFromRegistry(const XStr &profileName, const XStr &batchProfileName);
     void saveToRegistry(XRegistryTransaction &transaction) const;
     bool saveProfile() const;
-    // With the copies of all batch profiles.
+    // Also deletes the copies in all batch profiles.
     void deleteFromRegistry(XRegistryTransaction &transaction) const;
     static XStrList listStored();
 
     bool isUserProfile() const { return profileName.EndsWith(L"\""); }
     XStr userProfileName() const;   // as the user gave it; empty for an encoder's profile
-    // All outputs that the profile makes of a source.
+    // Returns all outputs that are created from one source.
     std::vector<ZKTMultiEncEntry> multiEncoders() const;
 
 private:

@@ -10,13 +10,13 @@
 #include <algorithm>
 #include <set>
 
-// Its share of the work. Where no source has a size, all count alike.
+// The weight of an entry in the total progress. If no source has a known size, all count equally.
 static double WeightOf(const QXConversionEntry &entry)
 {
     return static_cast<double>(std::max<uint64_t>(entry.sourceSizeBytes, 1));
 }
 
-// One run through all entries of a request.
+// One pass over all entries of a request.
 struct ConversionRun::Pass {
     explicit Pass(QXConversionSpec &spec) : Spec(spec), Batch(spec)
     {
@@ -36,8 +36,8 @@ struct ConversionRun::Pass {
         }
     }
 
-    // Whether the output would take the place of a source that another entry still needs, or of one that
-    // lives on as its own output.
+    // Returns whether the output would replace a source that another entry still needs, or one that is
+    // converted in place.
     bool ReplacesSource(size_t index) const
     {
         const auto &[sources, output] = Files[index];
@@ -49,8 +49,8 @@ struct ConversionRun::Pass {
             if (source != Files[index].Output)
                 Unconverted.erase(Unconverted.find(source));
     }
-    // The next entry that may begin: two with the same destination follow one another, and a source is
-    // converted before another output takes its place.
+    // Finds the next entry that may start. Entries with the same destination are converted one after another,
+    // and a source is converted before another output replaces it.
     std::set<size_t>::iterator FindFree() const
     {
         return std::ranges::find_if(Waiting, [this](size_t index) {
@@ -65,15 +65,15 @@ struct ConversionRun::Pass {
 
     QXConversionSpec &Spec;
     ZKTBatch Batch;
-    std::vector<EntryFiles> Files;   // of the entries, by their numbers
+    std::vector<EntryFiles> Files;   // by the index of the entry
     std::set<size_t> Waiting;
-    std::set<size_t> Destinations;       // that somebody writes at the moment
-    std::multiset<size_t> Unconverted;   // sources whose outputs are other files
-    std::set<size_t> OwnOutputs;         // sources that their outputs replace
+    std::set<size_t> Destinations;       // that are being written
+    std::multiset<size_t> Unconverted;   // sources that are still needed, except those converted in place
+    std::set<size_t> OwnOutputs;         // sources that are converted in place
     size_t FirstLog = 0;
 };
 
-// Takes what the worker of an encoder tells.
+// Receives the status of a worker process.
 class ConversionRun::Reporter : public ZKTStatusCallback
 {
 public:
@@ -187,7 +187,8 @@ void ConversionRun::RunAllPasses()
     FinishBatches(first.Batch);
 }
 
-// Workers don't wait for the disk where they replace nothing; after a power cut those files would be empty.
+// Workers don't sync outputs that replace no file. Without this, those files could be empty after a power
+// failure.
 void ConversionRun::SyncOutputs()
 {
     FileSyncer syncer(static_cast<size_t>(std::ranges::count_if(spec_.entries, &QXConversionEntry::isDone)));
@@ -206,7 +207,7 @@ void ConversionRun::SyncOutputs()
     }
 }
 
-// One that was cancelled just ends: its effects would work on half of the files.
+// Does nothing after a cancellation: the effects would process an incomplete batch.
 void ConversionRun::FinishBatches(ZKTBatch &batch)
 {
     if (IsCancelled())
@@ -253,7 +254,7 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
             return false;
         next = pass.FindFree();
         if (busy == 0 && next == pass.Waiting.end())
-            next = pass.Waiting.begin();   // waiting won't help: it is refused
+            next = pass.Waiting.begin();   // nothing will free it, so Convert reports the conflict
         return next != pass.Waiting.end();
     };
     std::unique_lock lock(mutex_);
@@ -269,7 +270,7 @@ std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
     const XStr name = GetFileTitle(WritesFile(entry.urlTo) ? entry.urlTo : entry.convertFrom.urlPerceived());
     progress_.Encoders[encoder] = {index, 0, 0,
                                    (entry.justCopy ? L"Copying '" : L"Encoding '") + name + L"'"};
-    changed_.notify_all();   // it is the turn of the next idle one
+    changed_.notify_all();   // the next idle encoder may start now
     return index;
 }
 
@@ -365,7 +366,7 @@ void ConversionRun::SetEncoderCount(size_t count)
     });
 }
 
-// What is paused must run to end.
+// Paused workers have to continue before they can end.
 void ConversionRun::Cancel()
 {
     events_.setBEvtQuit(true);
@@ -391,7 +392,8 @@ bool ConversionRun::Wait()
            std::ranges::all_of(logs_, [](const auto &entry) { return entry.second.Errors.IsEmpty(); });
 }
 
-// An error of the batch's end has no source. It concerns the files that it names, or else all.
+// Errors from the end of a batch have no source. They are added to the files that their text mentions, or to
+// all files.
 static void AddError(std::vector<STPassDSPListFiles> &files, const XStr &source, const XStr &error)
 {
     const auto isMeant = [&](const STPassDSPListFiles &file) {

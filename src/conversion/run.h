@@ -12,12 +12,12 @@
 #include <mutex>
 #include <thread>
 
-// Converts everything that a request lists: several files at once, each in a worker of its own, then
-// the passes over the outputs, then the end of the batches. Windows only show it.
+// Runs a whole conversion request: converts several files in parallel, each in its own worker process, then
+// runs further passes over the outputs, and finishes the batches. Windows only display the progress.
 class ConversionRun
 {
 public:
-    // What one of the encoders that work side by side is doing.
+    // The state of one of the parallel encoders.
     struct Encoder {
         static constexpr size_t Idle = SIZE_MAX;
         size_t Entry = Idle;
@@ -28,25 +28,25 @@ public:
     enum class Stage { Converting, Finishing, Done, Cancelled };
     struct Progress {
         Stage At = Stage::Converting;
-        size_t Pass = 0;         // 0 converts the sources; the further ones measure or verify the outputs
+        size_t Pass = 0;         // 0: converts the sources; later passes measure or verify the outputs
         XStrList EncoderNames;   // of this pass
-        size_t Files = 0;        // likewise
+        size_t Files = 0;        // of this pass
         size_t FilesDone = 0;
-        double Ratio = 0;           // of the whole work, by the sizes of the sources or else by their number
+        double Ratio = 0;           // of the whole request, weighted by the sizes of the sources
         int64_t LengthDoneMs = 0;   // of audio
         std::vector<Encoder> Encoders;
     };
-    // What there is to say about a file, or in the end about the whole batch.
+    // The messages about one file, or about the end of a batch.
     struct Log {
-        QXConvertSource Source;   // without paths for the batch
+        QXConvertSource Source;   // has no paths if the messages are about a batch
         XStr Destination;
         XStr EncoderName;
         XStrList Errors;
         XStrList Infos;
     };
 
-    // Begins at once, with an encoder for each processor unless a number is given. Changes are told on the
-    // threads of the run, which must not be waited for there.
+    // Starts at once. If encoders is 0, the number of parallel encoders comes from the settings. onChange is
+    // called on the threads of the run, so it must not wait for them.
     explicit ConversionRun(QXConversionSpec spec, size_t encoders = 0, std::function<void()> onChange = {});
     ~ConversionRun();   // cancels what still runs
     ConversionRun(const ConversionRun &) = delete;
@@ -55,9 +55,9 @@ public:
     Progress GetProgress() const;
     std::vector<Log> GetLogs() const;   // in the order of the entries, pass by pass
     void SetPause(bool pause);
-    void SetEncoderCount(size_t count);   // up to the number at the start; what is being converted goes on
+    void SetEncoderCount(size_t count);   // at most the number at the start; running conversions continue
     void Cancel();                        // does not wait
-    bool Wait();   // true when everything went well. An abort of the thread ends the wait
+    bool Wait();   // true if all succeeded. An abort of the calling thread ends the wait
 
 private:
     struct Pass;
@@ -83,10 +83,10 @@ private:
     XDebugLogFile debugLog_;
     const MountedVolumes volumes_;
 
-    mutable std::mutex mutex_;   // guards what follows, and what the entries say of their conversion
+    mutable std::mutex mutex_;   // guards the members below and the results in the entries
     std::condition_variable changed_;
     Progress progress_;
-    // Those that say something. Each entry of each pass has a number, and so has the end of each pass.
+    // Contains only logs with messages. The keys follow the order of the passes and their entries.
     std::map<size_t, Log> logs_;
     size_t nextLog_ = 0;
     size_t encoderCount_;
@@ -98,7 +98,7 @@ private:
     std::thread scheduler_;
 };
 
-// Puts the outputs of a batch through the passes that it wants, for those who ran its workers themselves.
-// Gives them back as sources, with what went wrong.
+// Runs the further passes that a batch needs over its outputs, for callers that run the worker processes
+// themselves. Returns the outputs as sources, with their errors.
 std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
                                               const std::vector<STPassDSPListFiles> &files, size_t encoders);

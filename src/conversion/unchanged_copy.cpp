@@ -10,7 +10,8 @@ static XStr GetCorrectionPath(const XStr &path)
     return path + L"c";
 }
 
-// With the correction file of another one, a WavPack file can't be read. So an old one goes in any case.
+// A WavPack file can't be read with the correction file of another one. So an old correction file at the
+// destination is replaced or deleted in any case.
 XStrList ListCopiedCompanions(const XStr &source, const XStr &destination)
 {
     const XStr correction = GetCorrectionPath(destination);
@@ -19,7 +20,8 @@ XStrList ListCopiedCompanions(const XStr &source, const XStr &destination)
     return hasCompanion ? XStrList{correction.c_str()} : XStrList();
 }
 
-// The correction file is on the disk before anything takes its place.
+// Copies the correction file under a temporary name first, so that a full disk is noticed before any file is
+// replaced.
 static bool CopyPair(const XStr &source, const XStr &destination, const ReplaceableFiles &replaceable)
 {
     const XStr correction = GetCorrectionPath(destination);
@@ -48,7 +50,7 @@ bool CopyUnchanged(const XStr &source, const XStr &destination, const Replaceabl
     const XStrList companions = ListCopiedCompanions(source, destination);
     if (companions.IsEmpty())
         return PlaceCopy(source, destination, replaceable);
-    // Who lets the file be replaced lets go of the whole recording.
+    // Permission to replace the WavPack file includes its correction file.
     if (FileExists(companions[0]) && !replaceable.Contains(companions[0]) &&
         !replaceable.Contains(destination)) {
         errno = EEXIST;

@@ -3,10 +3,11 @@
 #include "core/files/placement.h"
 #include "core/text/string_list.h"
 
-// Copies of sources that "Conditional Encoding" leaves as they are.
+// Copies sources that "Conditional Encoding" leaves unchanged.
 
-// What a copy brings with it: the correction file of a hybrid WavPack file, without which that is lossy.
+// Returns the paths next to the destination that a copy also changes: that of the correction file of a hybrid
+// WavPack file, which is lossy without it.
 XStrList ListCopiedCompanions(const XStr &source, const XStr &destination);
-// All files or none. False with errno.
+// Copies all files or none. Returns false with errno on failure.
 [[nodiscard]] bool CopyUnchanged(const XStr &source, const XStr &destination,
                                  const ReplaceableFiles &replaceable);
