@@ -76,8 +76,8 @@
 #include "tasks/tag_from_filename.h"
 #include "tasks/test_conversion.h"
 
-// Everything that both programs can read, write and do, on one page. To add a module, add its folder and a
-// line here. The order counts: a file goes to the first decoder that lists its extension.
+// All modules that both applications have. To add a module, add its folder and a line here. The order
+// matters: a file is opened by the first decoder that lists its extension.
 
 // clang-format off
 ModuleTables SharedModules()

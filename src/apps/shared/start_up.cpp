@@ -22,8 +22,8 @@ namespace
 
 constexpr int MissingArgument = -1;
 
-// Programs that run for days ask for their path only now and then, and after an upgrade the system no longer
-// knows it.
+// GetExecutablePath finds the path at its first call and keeps it. That call must come early: once an upgrade
+// has replaced the program's file, the system no longer knows the path.
 void RememberOwnPath()
 {
     (void)GetExecutablePath();
@@ -52,7 +52,7 @@ bool HasDisplay()
                                });
 }
 
-// Every worker costs the window process some pipes and events.
+// The window process needs several pipes and events for every worker.
 void RaiseOpenFileLimit()
 {
     constexpr rlim_t wanted = 4096;
@@ -63,7 +63,7 @@ void RaiseOpenFileLimit()
     }
 }
 
-// What is missing there, or can't be taken over, starts from its defaults.
+// Errors are ignored: for files that are missing or can't be copied, the defaults apply.
 void SeedSupportFolder(const XStr &from)
 {
     for (const wchar_t *name : {L"XRegistry", L"genres.txt", L"DefaultTagEdit.txt"})
@@ -78,10 +78,11 @@ std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIden
     RememberOwnPath();
     SetAppName(identity.DisplayName);
     HandleVersionQueryArgs(argc, argv);
-    // A worker in a terminal needs the folder for its counters. One that is seeded must be new to the
-    // windows.
+    // A worker that was started in a terminal stores counters in this folder. A folder that starts with the
+    // settings of another one is not created here, because PrepareWindowProcess copies them only if the
+    // folder does not exist.
     SetAppFolder(identity.Folder, !identity.SeedFolder);
-    // A worker inherits the settings of the window process that started it.
+    // A worker uses the settings file of the window process that started it.
     UseSettings(false);
 
     for (int i = 1; i < argc; ++i) {
@@ -106,9 +107,10 @@ std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIden
 
 int RunEntry(int argc, char **argv, const ApplicationIdentity &identity)
 {
-    // A file that outgrows its limit is an error, as a full disk is. So it is for all programs that we start.
+    // Writing beyond the file size limit then fails with an error, like writing to a full disk, instead of
+    // ending the process. Child processes inherit this.
     signal(SIGXFSZ, SIG_IGN);
-    // The window program starts its workers as this one, which thus never load Qt.
+    // The window program uses this program for its workers, so that they don't load Qt.
     if (const std::optional<int> status = RunWithoutWindow(argc, argv, identity))
         return *status;
     if (!HasDisplay()) {
@@ -135,10 +137,10 @@ void PrepareWindowProcess(const ApplicationIdentity &identity)
     SetAppFolder(identity.Folder, true);
     if (isNew && identity.SeedFolder)
         SeedSupportFolder(GetAppDataSubfolder(identity.SeedFolder));
-    // Whether that helped, ZKTGlobals finds out and tells.
+    // If the folder is still not writable, ZKTGlobals::checkSanity reports it.
     if (access(PathToOS(GetAppFolder()).c_str(), W_OK) != 0)
         RunShellCommand({L"chmod", L"-R", L"u+rwx", L"--", GetAppFolder().c_str()});
-    // A ripper that the converter has started has settings of its own.
+    // The ripper must use its own settings file, even if the converter started it.
     UseSettings(true);
     InstallFirstRunDefaults();
 }

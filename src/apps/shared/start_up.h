@@ -5,21 +5,21 @@
 #include <optional>
 
 struct ApplicationIdentity {
-    const wchar_t *Folder;   // the name of its support folder
+    const wchar_t *Folder;   // the name of the application's support folder
     const wchar_t *DisplayName;
-    bool HasTestVectors;                   // its self-test runs a script over a folder of files, too
-    const wchar_t *SeedFolder = nullptr;   // a new support folder starts with the settings of this one
+    bool HasTestVectors;                   // the self-test also runs a script on a folder of test files
+    const wchar_t *SeedFolder = nullptr;   // a new support folder gets the settings of this one
 };
 constexpr ApplicationIdentity ConverterIdentity = {L"Vellumsong", L"Vellumsong Music Converter", true};
 constexpr ApplicationIdentity RipperIdentity = {L"Qxripper", L"Vellumsong CD Ripper", false, L"Vellumsong"};
 
-// The roles that need no windows: telling the version, the test modes, the worker. Returns the exit status;
-// nothing when the arguments ask for none of them.
+// Handles the arguments that need no window: printing the version, the test modes and the worker. Returns the
+// exit status, or nothing if the arguments ask for none of these.
 std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIdentity &identity);
 
-// The main function of the program that users start: one of those roles, or else the window program beside
-// it takes its place.
+// The main function of the program that users start. If no argument asks for one of the above, it replaces
+// itself with the window program, which is in the same folder.
 int RunEntry(int argc, char **argv, const ApplicationIdentity &identity);
 
-// The first thing that a window program does: signals, limits, the support folder and the settings.
+// Sets up signals, limits, the support folder and the settings. A window program calls this first.
 void PrepareWindowProcess(const ApplicationIdentity &identity);

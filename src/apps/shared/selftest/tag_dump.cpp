@@ -37,7 +37,7 @@ bool ReadAudioFile(const XStr &path, Sections &sections)
         PrintLine(L"No matching decoder found");
         return false;
     }
-    decoder.Set(Property::IgnoreRegistrySettings);   // the text must not depend on them
+    decoder.Set(Property::IgnoreRegistrySettings);   // the text must not depend on the user's settings
     STDecoderOpenRequest request;
     request.FileName = path;
     request.Flags =

@@ -2,9 +2,10 @@
 
 #include "core/text/text.h"
 
-// What the modules read from an audio file, as a text that can be kept and compared: the sections [tags],
-// [props] and [info], a line "name=value" for each field. Both answer an exit status.
+// Both functions describe what the decoder reads from an audio file as text, with a line "name=value" for
+// each field in the sections [tags], [props] and [info]. They return an exit status.
 
-int ReadTagsCommand(const XStr &audioPath, const XStr &textPath);   // writes the text
-// Whether the file has every line of the text. Of lines with the same name one is enough.
+int ReadTagsCommand(const XStr &audioPath, const XStr &textPath);   // writes the text to a file
+// Checks that the audio file has every field that the text file lists. If the text file has several lines
+// with the same name, one match is enough.
 int TestTagsCommand(const XStr &audioPath, const XStr &textPath);

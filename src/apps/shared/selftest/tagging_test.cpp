@@ -19,7 +19,7 @@
 namespace
 {
 
-// What is special about the pictures of some formats.
+// How a format stores pictures: with a type such as "Front Album Cover", with a number only, or not at all.
 enum class Pictures { Typed, Numbered, None };
 
 Pictures PicturesOf(const XStr &path)
@@ -59,7 +59,7 @@ void Require(bool condition, const XStr &message)
         Fail(message);
 }
 
-// Another program, such as one that indexes new files, may be holding the file.
+// Tries several times, since another program, such as a file indexer, may have the file open.
 bool SucceedsInTime(const std::function<bool()> &change)
 {
     constexpr int mostAttempts = 5;
@@ -86,7 +86,7 @@ public:
     {
         STModuleValue on;
         on.Number = 1;
-        decoder_.Set(Property::Checksumming, on);   // the same audio each time
+        decoder_.Set(Property::Checksumming, on);   // makes the decoded audio the same each time
         request.FileName = path;
         request.Flags = flags;
         return decoder_.Open(request);
@@ -215,7 +215,7 @@ try {
     Fail(XStr::FromUTF8(error.what()) + L"\nRewind test failed");
 }
 
-// However a file is opened, it says the same.
+// The tags, properties and audio must not depend on which of them are requested when the file is opened.
 void TaggingTest::TestFlags()
 {
     const auto compare = [](const XMem &expected, const XMem &actual, const wchar_t *problem) {
@@ -253,7 +253,8 @@ void TaggingTest::TestReplayGain()
     Copy(copy, L"Couldn't create temp file");
     if (ReadTags(copy).Contains(trackGain))
         RemoveTags(copy, {trackGain});
-    // What is left is no tag: encoders write a gain into the audio, which counts where no tag says it.
+    // A gain that is still reported does not come from a tag: some encoders write one into the audio data,
+    // and decoders report it if there is no tag.
     const XStr measured = ReadTags(copy).GetValue(trackGain);
     NTag tags;
     tags.Add(trackGain, measured == L"-1 dB" ? L"-2 dB" : L"-1 dB");
@@ -275,7 +276,7 @@ void TaggingTest::TestReplayGain()
     }
 }
 
-// On the file itself.
+// This test changes the tested file itself, not a copy.
 void TaggingTest::TestComments()
 {
     const int64_t length = ReadLength(path_);

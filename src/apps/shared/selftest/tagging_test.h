@@ -2,7 +2,7 @@
 
 #include "core/text/text.h"
 
-// Tests the decoder of a file: every way to open it gives the same audio and tags, and tags can be written,
-// read and removed without a change to the audio. The file loses its tags; all files of a folder are tested.
-// Answers an exit status.
+// Tests the decoder of a file, or of each file in a folder: every way to open the file must give the same
+// audio and tags, and writing, reading and removing tags must not change the audio. The tested files lose
+// their tags. Returns an exit status.
 int QXTaggingTestMain(const XStr &path);
