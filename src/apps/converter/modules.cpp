@@ -5,7 +5,7 @@
 #include "formats/external/decoder.h"
 #include "formats/speex/decoder.h"
 
-// What the converter reads besides the formats that both applications have.
+// The converter reads some formats that the ripper does not need.
 const ModuleTables &BuiltInModules()
 {
     static const ModuleTables tables = [] {

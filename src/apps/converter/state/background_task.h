@@ -5,9 +5,10 @@
 #include <functional>
 #include <memory>
 
-// Work on a thread of its own, of which only the newest counts. Starting anew, cancelling and the end of the
-// object abort the thread without waiting for it, and drop what it has posted: a disk that does not answer
-// never holds up the window. So the work must use copies only.
+// Runs work on a background thread. Only the latest work counts: starting new work, cancelling and destroying
+// the object abort the previous thread without waiting for it, and discard the functions that it has posted.
+// A disk that does not respond thus never blocks the window. The thread may outlive the object, so the work
+// must use copies of all data.
 class BackgroundTask : public QObject
 {
 public:

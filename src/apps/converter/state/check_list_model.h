@@ -16,7 +16,7 @@ public:
     using QAbstractTableModel::QAbstractTableModel;
 
     virtual bool isChecked(int row) const = 0;
-    // Gives every row the state that the function returns for it, as one change.
+    // Sets every row to the state that the function returns for it, and reports one change for all.
     void checkWhere(const std::function<bool(int row)> &newState);
 
     Qt::ItemFlags flags(const QModelIndex &index) const override;
@@ -29,7 +29,7 @@ protected:
     void checksChanged();
 };
 
-// Values by their names, of which the user checks some.
+// A list of named values with check boxes.
 class ValueListModel : public CheckListModel
 {
 public:

@@ -7,7 +7,7 @@
 
 #include <QProcess>
 
-// Empty when it tells none.
+// Returns an empty text if the program prints no version.
 static XStr versionOf(const XStr &program)
 {
     HelperProgram query;
@@ -33,7 +33,7 @@ XStr startRipper(const XStr &path, const XStrList &arguments)
             L"Installed Vellumsong version:\n%s\n\nInstalled CD Ripper version:\n%s\n\nPlease "
             L"update Vellumsong CD Ripper in order to use it.",
             GetAppVersion(), version);
-    // Our temporary folder goes when we do.
+    // Our temporary folder is removed when this process ends, so the ripper must not use it.
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.remove("XTempFolderScope_Location");
     QProcess ripper;

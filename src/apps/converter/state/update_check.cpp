@@ -12,7 +12,7 @@ namespace
 
 constexpr uint64_t DayMs = 86'400'000;
 
-// Of the main thread.
+// Use these on the main thread only.
 XStr newestVersion;
 uint64_t receivedAtMs = 0;
 

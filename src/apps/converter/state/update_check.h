@@ -6,9 +6,9 @@
 
 #include <functional>
 
-// Calls back with the newest released version when that is another than this one, unless the user wants no
-// checks or the receiver is gone. An answer is good for a day.
+// Calls back with the latest released version if it differs from this one, unless the user has disabled
+// update checks or the receiver no longer exists. The version is requested again after a day.
 void checkForUpdate(QObject *receiver, std::function<void(const XStr &version)> available);
 
-// So that "Release 1.2", "r1-02" and "1.02" are equal.
+// Brings version texts into one form: "Release 1.2", "r1-02" and "1.02" become equal.
 XStr NormaliseVersionString(XStr version);

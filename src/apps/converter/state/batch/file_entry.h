@@ -15,15 +15,15 @@ struct clFileListEntry {
     int64_t modified = 0;   // seconds since 1970; 0: not known
     int64_t created = 0;
     int64_t accessed = 0;
-    std::optional<QXFileInfoColumns> columns = {};   // once its tags have been read
+    std::optional<QXFileInfoColumns> columns = {};   // set once the tags have been read
 
-    // The value of a column by its name. A number, where there is one, counts before the text in sorting.
+    // The value of a column by its name. Columns that have a number are sorted by it, not by their text.
     QString text(const XStr &column) const;
     std::optional<int64_t> number(const XStr &column) const;
 };
 
 using FileEntries = std::vector<std::shared_ptr<clFileListEntry>>;
 
-// Asks the disk about each file, and leaves out those that are gone. Ends with user_abort when its thread is
-// aborted.
+// Reads size and dates of each file, and leaves out files that no longer exist. Throws user_abort if the
+// thread is aborted.
 FileEntries makeFileEntries(XStrList paths, const QXMediaFormatFilter &formats);

@@ -5,15 +5,15 @@
 #include <map>
 #include <set>
 
-// Texts by the name of a filter field.
+// The name of a filter field, and a set of its values.
 using FieldValues = std::map<XStr, std::set<XStr>>;
 
-// Which audio files the batch converter leaves out: for each field, the values that are excluded.
+// Decides which audio files the batch converter leaves out: those that have an excluded value in any field.
 class ZKTFileFilter
 {
 public:
-    static constexpr const wchar_t *FileTypes = L"File Types";   // extensions in capitals, with their dot
-    static constexpr const wchar_t *Date = L"Date";              // one text that begins with a number of days
+    static constexpr const wchar_t *FileTypes = L"File Types";   // upper-case extensions with the dot
+    static constexpr const wchar_t *Date = L"Date";              // one text that starts with a number of days
     static const XStrList &metaFieldNames();                     // the tag fields
     static const XStrList &filterNames();                        // all fields
 
@@ -21,8 +21,8 @@ public:
     const std::set<XStr> &filterForMeta(const XStr &field) const;
     void setFilterMeta(const XStr &field, std::set<XStr> excluded);
 
-    bool active() const;   // it can exclude a file
-    // Looks at the file, and reads its tags, only where the filter has to.
+    bool active() const;   // whether it can exclude any file
+    // Reads the modification time and the tags of the file only if the filter needs them.
     bool passes(const XStr &path) const;
 
     bool operator==(const ZKTFileFilter &) const = default;

@@ -6,8 +6,8 @@
 #include "apps/converter/state/check_list_model.h"
 #include "ui/models/file_columns.h"
 
-// Audio files with the session's check marks, followed by all of fileColumns. The tags are read in the
-// background, and their columns fill in.
+// A list of audio files. The first column shows whether a file is checked in the session, and the others are
+// those of fileColumns. Tags are read in the background and appear as soon as they are known.
 class FileListModel : public CheckListModel
 {
     Q_OBJECT
@@ -18,12 +18,13 @@ public:
     struct Totals {
         size_t count = 0;
         uint64_t bytes = 0;
-        uint64_t lengthMs = 0;   // of those whose tags have been read
+        uint64_t lengthMs = 0;   // of the files whose tags have been read
     };
 
     FileListModel(BatchSession &session, bool haveFolder);
 
-    // Rows of files that were there before stay, and unchanged files are not read again.
+    // Keeps the rows of files that are already listed, and reads the tags of a file again only if it has
+    // changed.
     void setFiles(FileEntries files);
     const XStr &pathAt(int row) const { return rows_[row]->path; }
     Totals totals(bool checkedOnly) const;
@@ -32,7 +33,8 @@ public:
     int rowCount(const QModelIndex &parent = {}) const override;
     int columnCount(const QModelIndex &parent = {}) const override;
     QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
-    void sort(int column, Qt::SortOrder order) override;   // also from now on; below NameColumn: not at all
+    // Rows that are added later are sorted in the same way. A column before NameColumn turns sorting off.
+    void sort(int column, Qt::SortOrder order) override;
     bool isChecked(int row) const override { return session_.selection().isFileChecked(pathAt(row)); }
 
 protected:

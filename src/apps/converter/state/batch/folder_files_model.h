@@ -3,7 +3,8 @@
 #include "apps/converter/state/batch/file_list_model.h"
 #include "ui/models/file_change_notify.h"
 
-// The audio files of one folder that pass the session's filter. It follows changes on the disk.
+// The audio files of one folder that pass the session's filter. The list is updated when the folder changes
+// on the disk.
 class FolderFilesModel : public FileListModel
 {
     Q_OBJECT

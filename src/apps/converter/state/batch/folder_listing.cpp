@@ -16,7 +16,8 @@
 namespace
 {
 
-// The folder and those above it, both by the path that led there and by its place on the disk.
+// Identifies the folder and all its parents, both along the given path and along the path without symbolic
+// links.
 std::set<FileIdentity> ancestorsOf(const XStr &folder)
 {
     std::error_code error;
@@ -56,8 +57,8 @@ bool FolderReader::showsFolder(std::wstring_view name) const
     return (showHidden_ || !name.starts_with(L'.')) && (showPackages_ || !isPackage(name));
 }
 
-// Visits the names of the plain files and of the folders that are shown, until the visitor returns false.
-// Only where the directory entry does not tell the type is the file looked at.
+// Calls the visitor for each regular file and each folder that is shown, until it returns false. To save
+// time, a file's status is read only if the directory entry does not contain the type, or is a link.
 template <class Visit>
 int FolderReader::forEachEntry(const XStr &folder, Visit visit) const
 {

@@ -3,15 +3,16 @@
 #include "apps/converter/state/batch/options.h"
 #include "engine/queries/media_format_filter.h"
 
-// What the batch converter sees of a folder: whole paths, in the order of a file manager.
+// The content of a folder that the batch converter shows: full paths in natural order ("Track 2" before
+// "Track 10").
 struct FolderListing {
-    int error = 0;   // errno; then both lists are empty
+    int error = 0;   // errno; if it is set, both lists are empty
     XStrList folders;
     XStrList audioFiles;
 };
 
-// Lists folders on any thread. Links are followed, except those that lead back to a folder above them, so
-// every walk ends.
+// Lists folders, on any thread. Links are followed unless they lead to a folder above, so that no search is
+// endless.
 class FolderReader
 {
 public:

@@ -13,9 +13,9 @@ struct FolderTreeModel::Node : std::enable_shared_from_this<Node> {
     Node *parent = nullptr;
     int row = 0;
     std::vector<NodePtr> children;
-    unsigned generation = 0;   // of the newest read; 0: none was started
+    unsigned generation = 0;   // number of the latest read; 0: none was started
     bool isListed = false;
-    bool isLeaf = false;   // as far as is known without a listing
+    bool isLeaf = false;   // has no subfolders, as far as is known before it is listed
     int error = 0;
 
     int childCount() const { return static_cast<int>(children.size()); }
@@ -105,7 +105,7 @@ void FolderTreeModel::setState(const QModelIndex &index, FolderState state)
     if (!index.isValid())
         return;
     if (pathOf(index).IsEmpty() && state == FolderState::NonRecursive)
-        state = FolderState::Unchecked;   // a group has no files
+        state = FolderState::Unchecked;   // a group of volumes has no files of its own
     session_.changeSelection([&](BatchSelection &selection) {
         for (const XStr &folder : foldersOf(nodeOf(index)))
             selection.setFolderState(folder, state);
@@ -136,7 +136,7 @@ void FolderTreeModel::refresh(const QModelIndex &index)
         read(nodeOf(index));
 }
 
-// The names come first; which of the subfolders have subfolders of their own follows.
+// Shows the names of the subfolders first, since checking which of them have subfolders takes longer.
 void FolderTreeModel::read(Node &node)
 {
     const auto deliver = [post = MainThreadPoster(this), weak = node.weak_from_this(),
@@ -162,7 +162,8 @@ void FolderTreeModel::read(Node &node)
     });
 }
 
-// A folder that can't be read keeps what it had; one that is gone is looked for in its parent.
+// If the folder can't be read, its known subfolders stay in the tree. If it no longer exists, its parent is
+// read again.
 void FolderTreeModel::takeListing(Node &node, const FolderListing &listing)
 {
     node.error = listing.error;
@@ -177,7 +178,7 @@ void FolderTreeModel::takeListing(Node &node, const FolderListing &listing)
     continueLocating();
 }
 
-// Both lists are in the same order, so what stays needs no moving.
+// The old and the new list are sorted in the same way, so that the remaining rows don't have to move.
 void FolderTreeModel::setChildren(Node &node, const XStrList &paths)
 {
     std::vector<NodePtr> &children = node.children;
@@ -335,7 +336,8 @@ QVariant FolderTreeModel::data(const QModelIndex &index, int role) const
     return {};
 }
 
-// A view knows of two states only; whichever it asks for, the user has clicked the box.
+// Qt's views switch between two states, but a folder has more. A request for any state therefore counts as a
+// click on the check box.
 bool FolderTreeModel::setData(const QModelIndex &index, const QVariant &, int role)
 {
     if (role != Qt::CheckStateRole || !index.isValid())

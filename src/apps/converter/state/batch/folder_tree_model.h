@@ -4,27 +4,27 @@
 
 #include <QAbstractItemModel>
 
-// The folder tree: a cache of listings, each read in the background when it is first wanted. The check marks
-// are the session's.
+// The folder tree. Each folder is read in the background when it is first needed, and its content is then
+// kept. The check marks are stored in the session.
 class FolderTreeModel : public QAbstractItemModel
 {
     Q_OBJECT
 
 public:
-    static constexpr int FolderStateRole = Qt::UserRole;   // an int
+    static constexpr int FolderStateRole = Qt::UserRole;   // a FolderState as int
 
     explicit FolderTreeModel(BatchSession &session);
 
     XStr pathOf(const QModelIndex &index) const;   // empty for a group of volumes
     FolderState stateOf(const QModelIndex &index) const;
     void setState(const QModelIndex &index, FolderState state);
-    void cycleState(const QModelIndex &index);   // as a click on the check box does
+    void cycleState(const QModelIndex &index);   // like a click on the check box
     bool hasChecks() const { return !session_.selection().isEmpty(); }
 
     void refresh(const QModelIndex &index);
-    // The names from the root down to the folder.
+    // Returns the names of all folders from the root to this one.
     XStrList locationOf(const QModelIndex &index) const;
-    // Both read the folders on the way, as far as they exist, and then emit located.
+    // Both functions read the folders along the path, as far as they exist, and then emit located.
     void locate(const XStrList &names);
     void locate(const BatchSession::Location &location);
 
@@ -61,6 +61,6 @@ private:
 
     BatchSession &session_;
     const NodePtr top_;
-    std::weak_ptr<Node> reached_;   // of the location that is sought
+    std::weak_ptr<Node> reached_;   // the last folder that locate has found so far
     XStrList namesAhead_;
 };

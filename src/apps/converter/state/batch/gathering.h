@@ -5,11 +5,11 @@
 #include "apps/converter/state/batch/selection.h"
 
 struct GatheredFiles {
-    XStrList files;        // root by root; of each folder its own files, then its subfolders
-    XStrList unreadable;   // checked folders that are there, but could not be listed
+    XStrList files;        // in the order of the roots; the files of a folder precede those of its subfolders
+    XStrList unreadable;   // checked folders that exist but could not be read
 };
 
-// Walks the disk for the checked files that pass the filter. A file below several roots comes once. Not for
-// the main thread; ends with user_abort when its thread is aborted.
+// Searches the roots for checked files that pass the filter. Files that belong to several roots are listed
+// once. Don't call this on the main thread. Throws user_abort if the thread is aborted.
 GatheredFiles gatherCheckedFiles(const XStrList &roots, const BatchSelection &selection,
                                  const ZKTFileFilter &filter, const FolderReader &reader);

@@ -5,18 +5,19 @@
 
 #include <mutex>
 
-// The values that the filter's tag fields have in the audio files below folders. What was found is kept, for
-// every folder that a scan passed through.
+// Collects the values that audio files have in the tag fields of the filter. The results are kept for every
+// folder that was read, including subfolders.
 class ZKTMetaFieldCache
 {
 public:
-    // Reads whole trees: not for the main thread. Ends with user_abort when its thread is aborted.
+    // Reads the folders with all subfolders, so don't call this on the main thread. Throws user_abort if the
+    // thread is aborted.
     FieldValues fieldsForFolders(const XStrList &folders);
 
 private:
     FieldValues fieldsForFolder(const XStr &folder);
 
     const FolderReader reader_;
-    std::mutex mutex_;   // guards what follows
+    std::mutex mutex_;   // protects folderResults_
     std::map<XStr, FieldValues> folderResults_;
 };

@@ -7,8 +7,8 @@ struct BatchConverterOptions {
     XStrList favouriteFolders;
     bool showHidden = false;
     bool showPackageFolders = false;
-    XStr startupFolder;   // empty: where the user was last
+    XStr startupFolder;   // empty: the folder that was shown last
 
     static BatchConverterOptions load();
-    bool save() const;   // within the thread's transaction, when there is one
+    bool save() const;   // as part of the thread's transaction, if there is one
 };

@@ -114,7 +114,7 @@ XStrList BatchSelection::checkedFolders() const
     return topmost;
 }
 
-// Every checked path, and every folder on the way to one, with the name of its state.
+// Lists every checked path, and every folder that contains one, with the name of its state.
 XJSON::Object BatchSelection::rootToJSON(const XStr &root) const
 {
     std::map<std::wstring_view, const wchar_t *> names;
@@ -142,8 +142,8 @@ XJSON::Object BatchSelection::rootToJSON(const XStr &root) const
     return object;
 }
 
-// The states of a root can't say that something is left out of a checked folder. Such paths stand in a list
-// of their own, "unchecked", folders with a "/" at their end.
+// The format of the roots can't express that a file or subfolder of a checked folder is unchecked. These
+// paths are stored in a separate list, "unchecked", in which folders have a trailing "/".
 std::optional<XJSON::Object> BatchSelection::toJSON(const XStrList &roots) const
 {
     if (isEmpty())
@@ -152,7 +152,7 @@ std::optional<XJSON::Object> BatchSelection::toJSON(const XStrList &roots) const
     selection.Add(L"revision", Revision);
     XJSON::Object &byRoot = selection.AddObject(L"roots");
     XStrList all = roots;
-    for (const XStr &folder : checkedFolders())   // on a volume that is not there today
+    for (const XStr &folder : checkedFolders())   // may be on a volume that is not mounted
         if (std::ranges::none_of(all, [&](const XStr &root) { return isAtOrBelow(folder, root); }))
             all.Add(folder);
     for (const XStr &root : all)
@@ -195,7 +195,7 @@ BatchSelection BatchSelection::fromJSON(const XJSON::Object &selection)
         }
     }
     BatchSelection result;
-    for (const auto &[path, mark] : stored)   // a folder comes before what is in it
+    for (const auto &[path, mark] : stored)   // the map's order has each folder before its content
         if (path.starts_with(L'/'))
             result.put(path, mark);
     return result;

@@ -5,18 +5,18 @@
 
 #include <map>
 
-// What the check box of a folder shows.
+// The state of a folder's check box.
 enum class FolderState {
-    Recursive,       // all that is in it and below it, now or later
-    NonRecursive,    // its own files; subfolders may be checked besides
-    SubSelected,     // some of its subfolders
-    IndivSelected,   // some of its own files; subfolders may be checked besides
+    Recursive,       // all files and subfolders, including those that are added later
+    NonRecursive,    // the files of the folder itself; subfolders may be checked separately
+    SubSelected,     // some subfolders
+    IndivSelected,   // some files of the folder itself; subfolders may be checked separately
     Unchecked,
 };
 
-// Which files the batch converter is to convert: a map from path to mark, which knows nothing of the disk or
-// of the folder tree. A path has a mark only where it differs from what the folders above it say. Paths are
-// absolute and have no "/" at their end.
+// The files that the batch converter will convert, stored as marks on paths. This class does not access the
+// disk or the folder tree. A path has a mark only if its state differs from the one that it inherits from its
+// parent folders. Paths are absolute and have no trailing "/".
 class BatchSelection
 {
 public:
@@ -24,14 +24,16 @@ public:
     FolderState folderState(std::wstring_view folder) const;
     bool isFileChecked(std::wstring_view file) const;
 
-    // Recursive, NonRecursive or Unchecked. Erases the marks below the folder.
+    // The state must be Recursive, NonRecursive or Unchecked. Removes the marks of everything below the
+    // folder.
     void setFolderState(const XStr &folder, FolderState state);
     void setFileChecked(const XStr &file, bool checked);
 
-    // The topmost folders that have checked files of their own, or may have.
+    // Returns the topmost folders in which files may be checked.
     XStrList checkedFolders() const;
 
-    // The member "selection" of a profile, with the marks listed by root. Nothing when there are none.
+    // Converts to and from the member "selection" of a profile, in which the paths are listed by root. toJSON
+    // returns nothing if no path has a mark.
     std::optional<XJSON::Object> toJSON(const XStrList &roots) const;
     static BatchSelection fromJSON(const XJSON::Object &selection);
 
@@ -50,7 +52,8 @@ private:
     Marks marks_;
 };
 
-// Whether the path is the folder or lies below it.
+// Whether the path is the folder itself or something below it.
 bool isAtOrBelow(std::wstring_view path, std::wstring_view folder);
-// Without a "/" at its end, except for the root of the file system; that one has no parent.
+// The result has no trailing "/" unless it is the root of the file system. The root has no parent: then the
+// result is empty.
 std::wstring_view parentOf(std::wstring_view path);

@@ -9,7 +9,7 @@
 
 static const char *const LastProfileKey = "FileSelectorProfile";
 
-// It must not be in use, since the next save would replace its file.
+// An unreadable profile is never made the current one, because the next save would overwrite its file.
 static void reportUnreadable(const XStr &profile, const KL::file_access_error &error)
 {
     AlertUser(L"The profile '" + profile + L"' could not be read, and its file is left as it is: " +
@@ -49,7 +49,7 @@ void BatchSession::refreshOptionsAndMounts()
     reader_ = std::make_shared<FolderReader>(options);
     for (FolderRoot &root : roots_)
         root.findMounts();
-    // A new favourite, or the first network share.
+    // Adds roots that are new, such as a favourite or the first network share.
     for (FolderRoot &root : standardRoots(options.favouriteFolders)) {
         if (std::ranges::find(roots_, root.folders, &FolderRoot::folders) == roots_.end()) {
             roots_.push_back(std::move(root));
@@ -59,7 +59,7 @@ void BatchSession::refreshOptionsAndMounts()
     addRootsForHiddenMarks();
 }
 
-// Whatever is checked can be seen, and is gathered.
+// Every checked folder must be visible in the tree, and only folders below a root are searched for files.
 void BatchSession::addRootsForHiddenMarks()
 {
     for (const XStr &folder : selection().checkedFolders())
@@ -130,7 +130,7 @@ try {
     rememberProfile();
 } catch (const KL::file_access_error &error) {
     reportUnreadable(name, error);
-    Q_EMIT profileChanged();   // the one before is still in use
+    Q_EMIT profileChanged();   // makes the list show the current profile again
 }
 
 bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSelection)

@@ -6,14 +6,14 @@
 
 #include <QObject>
 
-// What one batch converter window knows: its roots, the selection, the filter, and the profile in which the
-// last two are kept.
+// The data of one batch converter window: its roots, the selection, the filter, and the profile that stores
+// the selection and the filter.
 class BatchSession : public QObject
 {
     Q_OBJECT
 
 public:
-    // Where a folder stands in the tree.
+    // The position of a folder in the tree.
     struct Location {
         size_t root;
         XStr path;
@@ -22,8 +22,8 @@ public:
     BatchSession();
 
     const std::vector<FolderRoot> &roots() const { return roots_; }
-    XStrList rootFolders() const;                               // the groups by their members
-    std::optional<Location> locate(const XStr &folder) const;   // under the nearest root that shows it
+    XStrList rootFolders() const;                               // with the members of groups
+    std::optional<Location> locate(const XStr &folder) const;   // below the nearest root that shows it
     void addRootUnlessShown(const XStr &folder);
     void refreshOptionsAndMounts();
     const std::shared_ptr<const FolderReader> &reader() const { return reader_; }
@@ -31,8 +31,8 @@ public:
 
     const BatchSelection &selection() const { return profile_.selection; }
     void changeSelection(const std::function<void(BatchSelection &)> &change);
-    // Checks these and nothing else; those that the tree does not show become roots. Returns where to look:
-    // their common parent, or else the first of them.
+    // Checks exactly these folders. Folders that the tree does not show are added as roots. Returns the
+    // folder to show: the common parent of all, or the first one if the tree does not show the parent.
     XStr selectFolders(const XStrList &folders);
 
     const ZKTFileFilter &filter() const { return profile_.filter; }
@@ -40,8 +40,8 @@ public:
 
     const XStr &profileName() const { return profile_.name; }   // empty: none
     void loadStartingProfile();
-    void chooseProfile(const XStr &name);   // empty: none. The present one is not saved here
-    // Each is false with errno, and then changes nothing.
+    void chooseProfile(const XStr &name);   // empty: none. Does not save the current profile
+    // If one of these fails, it returns false, errno holds the reason, and nothing has changed.
     [[nodiscard]] bool saveProfile() const { return profile_.save(rootFolders()); }
     [[nodiscard]] bool createProfile(const XStr &name, bool copyCurrent, bool saveSelection);
     [[nodiscard]] bool deleteProfile();

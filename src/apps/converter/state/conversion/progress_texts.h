@@ -4,14 +4,14 @@
 
 #include <QString>
 
-// What the progress panel says about a run.
+// The texts of the progress panel.
 struct ProgressTexts {
     QString main;
     QString elapsed;
     QString speed;
     QString left;
 
-    // The part of the elapsed time that was paused does not count for the speed and the time left.
+    // The speed and the remaining time are calculated without the time for which the conversion was paused.
     ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs, int64_t pausedMs = 0);
 };
 

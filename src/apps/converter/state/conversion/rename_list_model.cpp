@@ -33,7 +33,7 @@ RenameListModel::RenameListModel(ConversionSetup &setup)
     takeInfos();
 }
 
-// In slices, so that the window keeps answering.
+// Works for at most 20 ms at a time, so that the window stays responsive.
 void RenameListModel::takeInfos()
 {
     const XRegistrySnapshot settings;
@@ -135,7 +135,7 @@ Qt::ItemFlags RenameListModel::flags(const QModelIndex &index) const
                                                 index.column() == Destination && outputsFiles_);
 }
 
-// An emptied cell goes back to the name that the naming gives.
+// If the user clears a destination, the name from the naming pattern applies again.
 bool RenameListModel::setData(const QModelIndex &index, const QVariant &value, int role)
 {
     if (role != Qt::EditRole || !flags(index).testFlag(Qt::ItemIsEditable))

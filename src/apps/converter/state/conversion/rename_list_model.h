@@ -3,8 +3,8 @@
 #include "apps/converter/state/check_list_model.h"
 #include "apps/converter/state/conversion/setup.h"
 
-// The sources of a conversion with their destinations and estimated sizes. What the user checks and types
-// stays here until it is applied.
+// The sources of a conversion with their destinations and estimated sizes. Changes by the user are kept in
+// this model until apply() is called.
 class RenameListModel : public CheckListModel
 {
     Q_OBJECT
@@ -16,9 +16,9 @@ public:
 
     const XStr &sourceAt(int row) const { return setup_.entries[row].source2.urlPerceived(); }
     bool outputsFiles() const { return outputsFiles_; }
-    // False while names are still missing, or when the encoder writes no files.
+    // False while the naming still needs tags that have not been read, or if the encoder writes no files.
     bool canRenameAll() const;
-    void appendToDestinations(const QString &stamp);   // equal results are numbered
+    void appendToDestinations(const QString &stamp);   // adds numbers to names that would be equal
     QString countText() const;
     QString estimatedTotalText() const;
     void apply();
@@ -41,7 +41,7 @@ private:
     struct Row {
         bool checked;
         std::optional<XStr> typed;
-        mutable std::optional<XStr> named = {};   // by the naming, once it could
+        mutable std::optional<XStr> named = {};   // from the naming pattern, once it has been applied
     };
 
     QString text(int row, int column) const;
@@ -52,7 +52,7 @@ private:
     const ZKTMultiEncEntry output_;
     const bool outputsFiles_;
     std::vector<Row> rows_;
-    std::vector<uint64_t> estimates_;   // of the first rows, as far as they are known; 0: there is none
+    std::vector<uint64_t> estimates_;   // for the first rows, whose files have been read; 0: no estimate
     QXEncoderInstance encoder_;
     QXFileInfoCache::Observer observer_;
 };

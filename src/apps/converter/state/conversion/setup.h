@@ -4,18 +4,19 @@
 #include "conversion/file_info_cache.h"
 #include "conversion/file_name_check.h"
 
-// One source of a conversion that is being set up.
+// One source of a conversion that has not started yet.
 struct ZKTPreConvertEntry {
     QXConvertSource source2;
     bool checked = true;
-    std::optional<XStr> destinationUser = {};   // typed in the place of the sub path that the naming gives
+    std::optional<XStr> destinationUser = {};   // typed by the user; replaces the path from the naming
 };
 
-// A conversion before it starts: its sources, what is known of them, and the profiles to choose from.
+// The settings of a conversion that has not started yet: its sources, the data that was read from them, and
+// the profiles that the user can choose from.
 class ConversionSetup
 {
 public:
-    // With the name of a batch profile, the converter settings that are kept for it.
+    // If the name of a batch profile is given, the converter settings of that profile are used.
     explicit ConversionSetup(std::vector<QXConvertSource> sources, const XStr &batchProfile = {});
 
     std::vector<ZKTPreConvertEntry> entries;
@@ -23,7 +24,7 @@ public:
 
     QXFileInfoCache &infoCache() const { return *infoCache_; }   // in the order of the entries
     ZKTMultiEncEntry &output() const { return config.activeProfile()->output; }
-    XStrList inputExtensions() const;   // each once, without its dot
+    XStrList inputExtensions() const;   // without duplicates and without the dot
     size_t checkedCount() const;
     void reloadConfig() { config = ZKTConfig(batchProfile_); }
     void forgetTypedDestinations();
@@ -34,7 +35,7 @@ private:
     std::shared_ptr<QXFileInfoCache> infoCache_;
 };
 
-// What lies beside the audio in an album's folder, such as pictures and logs, is left out; without any audio
-// everything stays.
+// Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there
+// are no audio files, all locations are kept.
 XStrList withoutCompanions(const XStrList &locations);
 std::vector<QXConvertSource> sourcesFromLocations(const XStrList &locations);
