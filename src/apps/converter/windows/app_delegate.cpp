@@ -28,7 +28,7 @@ bool hasFolder(const XStrList &locations)
     return std::ranges::any_of(locations, [](const XStr &location) { return IsFolder(location); });
 }
 
-// Shown when a share takes long to answer whether something is a file or a folder.
+// Shown while a slow disk or share delays the check whether the locations are files or folders.
 class WaitingForFiles : public QXPleaseWaitDialog
 {
 public:
@@ -40,7 +40,8 @@ public:
 
 private:
     bool showCancel() const override { return true; }
-    void onCancel() override { host()->panelBacktraceTo(invoker); }   // without one, the window closes
+    // Closes the window if there is no invoker.
+    void onCancel() override { host()->panelBacktraceTo(invoker); }
 };
 
 void showLocations(const XStrList &locations, bool holdFolder, ZKTPanelHostBase *host,
@@ -150,7 +151,7 @@ void openLocations(const XStrList &locations, ZKTPanelHostBase *host)
             const PanelPtr current = host->currentPanel();
             const auto waiting = std::dynamic_pointer_cast<WaitingForFiles>(current);
             if (!waiting && current.get() != before)
-                return;   // the user has gone on to something else
+                return;   // the user has opened another panel in the meantime
             if (!before)
                 host->suppressReturnToLauncher = holdFolder;
             showLocations(locations, holdFolder, host, waiting ? waiting->invoker : current);

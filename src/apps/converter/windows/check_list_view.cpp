@@ -40,7 +40,7 @@ void CheckListView::keyPressEvent(QKeyEvent *event)
 {
     if (event->key() != Qt::Key_Space || event->modifiers() != Qt::NoModifier)
         return ZKTTableView::keyPressEvent(event);
-    if (selectedRows().isEmpty())   // the focus has just come
+    if (selectedRows().isEmpty())   // the table has just received the focus
         selectRow(currentIndex().row());
     toggleSelectedRows();
 }

@@ -5,22 +5,23 @@
 
 #include <QMenu>
 
-// The table of a CheckListModel, with the commands that check many rows at once.
+// A table for a CheckListModel, with commands that check or uncheck many rows at once.
 class CheckListView : public ZKTTableView
 {
     Q_OBJECT
 
 public:
-    // What its context menu offers for the selected rows, besides the commands for all of them.
+    // The commands for selected rows in the context menu. The commands for all rows are always there.
     enum class SelectionCommands { CheckAndUncheck, ToggleAndCheckOnly };
 
     CheckListView(const char *name, const QString &accessibleName, CheckListModel &model,
                   SelectionCommands commands);
 
-    bool spaceFlipsEachRow = false;   // otherwise the first selected row decides for all
+    bool spaceFlipsEachRow = false;   // otherwise all selected rows get the new state of the first one
 
 Q_SIGNALS:
-    // For adding to the menu. The rows are the selected ones, or the one outside of them that was clicked.
+    // Connect to this signal to add commands to the menu. The rows are the selected ones, or the clicked row
+    // if it is not selected.
     void contextMenuOpening(QMenu *menu, const QList<int> &rows);
 
 protected:

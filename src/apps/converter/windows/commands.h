@@ -9,12 +9,12 @@
 class Footer;
 class QMenu;
 
-// Menu items and buttons that run a function, as long as the receiver lives.
+// These functions create menu items and buttons that call a function while the receiver exists.
 
 QMenu *newContextMenu(QWidget *parent);   // deletes itself when it closes
 QAction *addCommand(QMenu *menu, const QString &iconName, const QString &text, bool enabled,
                     QObject *receiver, std::function<void()> command);
-// Shows each folder of the files once, with the first of its files selected.
+// The command opens each folder that contains one of the files, and selects the first of its files.
 void addRevealCommand(QMenu *menu, const QString &text, const XStrList &files);
 
 QPushButton *addPrimaryButton(Footer *footer, const char *name, const QString &text,

@@ -274,7 +274,7 @@ void ZKTBatchConvertDialog::panelConfigure()
     runSheet(new ZKTConfigPanel, this, [this](int) { refresh(); });
 }
 
-// By the names alone: a share may take long to answer.
+// Decides by the names only, since a slow share would block the window.
 bool ZKTBatchConvertDialog::panelAcceptsDrop(const XStrList &locations) const
 {
     return std::ranges::none_of(locations, [this](const XStr &location) {

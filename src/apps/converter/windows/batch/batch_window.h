@@ -12,14 +12,14 @@ class Label;
 class QMenu;
 class QToolButton;
 
-// The batch converter: a tree of folders and the files of one of them, in which the user checks what is to be
-// converted, listed or joined.
+// The window of the batch converter. It shows a tree of folders and the files of the selected folder. The
+// user checks the folders and files to convert, list or join.
 class ZKTBatchConvertDialog : public ZKTPanel
 {
     Q_OBJECT
 
 public:
-    // The folders among the locations are checked. Without any, it starts with the user's profile.
+    // Checks the folders among the locations. If there are none, the user's default profile is loaded.
     static void startIn(ZKTPanelHostBase *host, const XStrList &locations = {});
     explicit ZKTBatchConvertDialog(const XStrList &folders);
 
@@ -40,7 +40,7 @@ public:
     bool panelCanConfigure() const override { return true; }
     void panelConfigure() override;
     bool panelAcceptsDrop(const XStrList &locations) const override;
-    void panelDrop(const XStrList &locations) override;   // checks them, and nothing else
+    void panelDrop(const XStrList &locations) override;   // checks exactly these folders
 
 private:
     enum class Purpose { List, Convert, Join };

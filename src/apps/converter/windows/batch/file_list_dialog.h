@@ -8,7 +8,8 @@ class Label;
 class QPushButton;
 class ZKTBatchConvertDialog;
 
-// All files that the batch converter would convert. Unchecking one here unchecks it there.
+// Lists all files that the batch converter would convert. A file that is unchecked here is also unchecked in
+// the batch converter.
 class ZKTBatchFileListDialog : public ZKTPanel
 {
     Q_OBJECT

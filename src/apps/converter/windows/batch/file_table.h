@@ -5,7 +5,7 @@
 
 class ZKTTableColumns;
 
-// A table of audio files with the columns that the user chose, sorted by a click on their header.
+// A table of audio files. The user can choose the columns, and sorts by clicking on a header.
 class FileTable : public CheckListView
 {
 public:
@@ -13,7 +13,7 @@ public:
 
     XStrList pathsAt(const QList<int> &rows) const;
     void addEditTagsCommand(QMenu *menu, const XStrList &files);
-    void addHeaderCommands(QMenu *menu);   // what the header offers to the mouse, for the keyboard
+    void addHeaderCommands(QMenu *menu);   // the header's commands, for use with the keyboard
 
 private:
     FileListModel &model_;

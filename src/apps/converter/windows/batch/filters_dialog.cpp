@@ -12,7 +12,7 @@
 #include <QStackedWidget>
 #include <QTabBar>
 
-// The filter reads the number at the start.
+// The filter uses the number at the start of the chosen text.
 static constexpr const char *DateChoices[] = {
     "[date not checked, all files included]",
     "1 Day (24 hours)",

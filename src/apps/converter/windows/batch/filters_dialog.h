@@ -9,8 +9,8 @@ class QComboBox;
 class QTabBar;
 class ValueListModel;
 
-// Chooses, field by field, which values the batch converter leaves out. The tag fields list what the files
-// below the given folders have.
+// Lets the user choose, for each field, which values the batch converter leaves out. The lists for tag fields
+// contain the values of the files in the given folders and their subfolders.
 class ZKTBatchConverterFiltersDialog : public ZKTPanel
 {
     Q_OBJECT
@@ -40,7 +40,7 @@ private:
     void loadTagValues(const XStrList &folders);
     void apply();
 
-    const PanelPtr owner_;   // of the session
+    const PanelPtr owner_;   // keeps the session alive
     BatchSession &session_;
     QTabBar *tabs_;
     std::map<XStr, ListPane> panes_;

@@ -5,7 +5,7 @@
 #include <QPainter>
 #include <QWidget>
 
-// In a square of 16 by 16.
+// Paints into a square of 16 by 16 units.
 static void paintState(QPainter &painter, FolderState state, const QPalette &palette)
 {
     const QColor highlight = palette.color(QPalette::Active, QPalette::Highlight);

@@ -2,8 +2,8 @@
 
 #include "ui/toolkit/item_delegate.h"
 
-// Paints the check box of a folder: a double tick with its subfolders, a tick without them, a dash for some
-// subfolders, a dot for some files.
+// Paints the check box of a folder: two ticks if subfolders are included, one tick for its own files only, a
+// dash for some subfolders, a dot for some files.
 class FolderDelegate : public ItemDelegate
 {
 public:

@@ -17,7 +17,7 @@ FolderTreeView::FolderTreeView(FolderTreeModel &model) : ZKTOutlineView("folders
     setModel(&model);
     setItemDelegate(new FolderDelegate(this));
     setSelectionMode(SingleSelection);
-    setExpandsOnDoubleClick(false);   // a quick second click on a check box is its next state
+    setExpandsOnDoubleClick(false);   // two quick clicks on a check box must change its state twice
     viewport()->setBackgroundRole(QPalette::Window);
     connect(&model, &FolderTreeModel::located, this, &FolderTreeView::reveal);
     connect(this, &ZKTOutlineView::toggleItemCheckboxes, this, [this](const QModelIndexList &folders) {
@@ -65,7 +65,7 @@ void FolderTreeView::refreshOpenFolders(const QModelIndex &parent)
 void FolderTreeView::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
 {
     ZKTOutlineView::selectionChanged(selected, deselected);
-    if (selected.isEmpty() && deselected.isEmpty())   // rows above it came or went
+    if (selected.isEmpty() && deselected.isEmpty())   // only the row number has changed
         return;
     const QModelIndex folder = selected.indexes().value(0);
     model_.refresh(folder);

@@ -3,7 +3,7 @@
 #include "apps/converter/state/batch/folder_tree_model.h"
 #include "ui/toolkit/table_view.h"
 
-// The batch converter's folders, with check boxes of five states.
+// The folder tree of the batch converter. Its check boxes have five states.
 class FolderTreeView : public ZKTOutlineView
 {
     Q_OBJECT
@@ -11,7 +11,8 @@ class FolderTreeView : public ZKTOutlineView
 public:
     explicit FolderTreeView(FolderTreeModel &model);
 
-    // The selected one. The current index is not: Qt gives the first row that role along with the focus.
+    // The selected folder. Don't use the current index for this: when the tree receives the focus, Qt makes
+    // the first row current without selecting it.
     QModelIndex chosenFolder() const { return selectedIndexes().value(0); }
     void rememberFolder() const;
     void showRememberedFolder();

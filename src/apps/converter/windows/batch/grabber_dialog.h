@@ -7,12 +7,13 @@
 
 class BatchSession;
 
-// Gathers the session's checked files, and then calls back unless it was left before. Cancel leads back to
-// the owner.
+// Searches for the checked files of the session, and then calls back unless the panel was closed before.
+// Cancel returns to the owner.
 class ZKTBatchFileListGrabberDialog : public QXPleaseWaitDialog
 {
 public:
-    // Unless just the paths are wanted, the entries come in their place.
+    // With justPaths, the result has the paths of the files. Otherwise the entries take their place, and the
+    // list of paths is empty.
     using Done = std::function<void(const GatheredFiles &, const FileEntries &)>;
     ZKTBatchFileListGrabberDialog(const BatchSession &session, bool justPaths, PanelPtr owner, Done done);
 

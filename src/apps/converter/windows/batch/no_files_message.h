@@ -2,7 +2,7 @@
 
 #include "ui/toolkit/sheets.h"
 
-// Says for a second that there is nothing to work on.
+// Shows for one second that there are no files to process.
 class QXNoFilesSelectedMsg : public QDialog
 {
 public:

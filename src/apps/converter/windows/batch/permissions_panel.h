@@ -2,11 +2,12 @@
 
 #include "ui/toolkit/panel.h"
 
-// Warns, before another panel, that the user's own folders may not be read: a sandbox withholds them.
+// Warns that the user's own folders can't be read, for example because a sandbox denies access, and then
+// continues to another panel.
 class QXProbePermissionsView : public ZKTPanel
 {
 public:
-    static bool probeIfNeeded();   // whether to show it
+    static bool probeIfNeeded();   // returns whether the warning is needed
     explicit QXProbePermissionsView(PanelPtr panelContinueTo);
 
     QString panelHelpURL() const override { return "permissions"; }

@@ -4,13 +4,13 @@
 
 #include <QComboBox>
 
-// Chooses, creates and deletes the batch profiles of a session.
+// Lets the user choose, create and delete batch profiles.
 class BatchProfileBox : public QComboBox
 {
 public:
     explicit BatchProfileBox(BatchSession &session);
 
-    void saveProfile();   // tells the user when that fails, once
+    void saveProfile();   // reports only the first of several failures in a row
 
 private:
     void refresh();

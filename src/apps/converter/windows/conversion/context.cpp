@@ -14,7 +14,7 @@
 
 static const char *const SourceFolderKey = "SourceFolder";
 
-// Some file dialogs tell capitals from small letters.
+// Some file dialogs are case-sensitive, so the filter has each extension in lower and upper case.
 static QString audioFilesFilter()
 {
     QStringList patterns;

@@ -3,16 +3,18 @@
 #include "apps/converter/state/conversion/setup.h"
 #include "ui/toolkit/panel.h"
 
-// The steps by which a window goes from sources to a running conversion.
+// The steps between choosing the sources and starting a conversion.
 namespace QXConvertContext
 {
 
-// The chosen files are converted in the launcher's window, or else in a new one.
+// Lets the user choose files, and then shows the pre-convert dialog in the launcher's window if there is one,
+// otherwise in a new window.
 void startOpenFileDialog(ZKTPanelHostBase *parent);
-// Shows the pre-convert dialog, whose Cancel leads back to the invoker or, without one, closes the window. In
-// a window of the batch converter, the settings are those of its profile.
+// Shows the pre-convert dialog. Its Cancel button returns to the invoker or, if there is none, closes the
+// window. In a window of the batch converter, the converter settings of the batch profile are used.
 void preConvertFrom(std::vector<QXConvertSource> sources, ZKTPanelHostBase *host, PanelPtr invoker);
-// Names the outputs, asks about those that exist, and starts; or goes back to the dialog.
+// Determines the names of the output files and asks the user about files that exist already. Then it starts
+// the conversion, or returns to the dialog if the user declines.
 void preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog);
 
 }   // namespace QXConvertContext

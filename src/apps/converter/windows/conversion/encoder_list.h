@@ -5,11 +5,11 @@
 
 class QProgressBar;
 
-// What each of the encoders that work side by side is doing.
+// Shows status and progress of each parallel encoder.
 class EncoderList : public Card
 {
 public:
-    static constexpr int RowHeight = 51;   // before scaling
+    static constexpr int RowHeight = 51;   // in unscaled pixels
 
     explicit EncoderList(size_t count);
     void showEncoders(const std::vector<ConversionRun::Encoder> &encoders);

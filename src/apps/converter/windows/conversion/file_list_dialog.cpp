@@ -18,7 +18,7 @@ ZKTFileListDialog::ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner)
       count_(new Label), estimatedTotal_(new Label({}, Tone::Secondary))
 {
     table_->editEnterToNextRow = true;
-    table_->setTextElideMode(Qt::ElideMiddle);   // a destination ends with what tells it from the others
+    table_->setTextElideMode(Qt::ElideMiddle);   // destinations often differ only at the end
     setColumnWidths();
     connect(table_, &CheckListView::contextMenuOpening, this, &ZKTFileListDialog::addCommands);
     connect(&model_, &RenameListModel::dataChanged, this, &ZKTFileListDialog::refreshTotals);

@@ -7,13 +7,13 @@ class CheckListView;
 class Label;
 class QMenu;
 
-// The sources of a conversion, to be left out or given other destinations.
+// Lists the sources of a conversion. The user can leave out files and change their destinations.
 class ZKTFileListDialog : public ZKTPanel
 {
     Q_OBJECT
 
 public:
-    ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner);   // of the set-up, and the panel to return to
+    ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner);   // owner: the panel to return to
 
     QString panelName() const override { return "List & Rename Files"; }
     QString panelHelpURL() const override { return "converting"; }

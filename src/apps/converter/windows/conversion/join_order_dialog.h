@@ -5,13 +5,13 @@
 class QStandardItemModel;
 class ZKTTableView;
 
-// Puts the files of a join into their order, and then converts them as one source.
+// Lets the user set the order of the files to join, and then converts them as one source.
 class QXConcatenateOrderDialog : public ZKTPanel
 {
     Q_OBJECT
 
 public:
-    // The panel is returned to from here, and from the pre-convert dialog.
+    // Cancelling this dialog or the pre-convert dialog after it returns to the given panel.
     QXConcatenateOrderDialog(const XStrList &sources, PanelPtr panelReturnTo);
 
     QString panelName() const override { return "Join Files"; }

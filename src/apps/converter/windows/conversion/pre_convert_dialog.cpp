@@ -86,7 +86,7 @@ QWidget *ZKTPreConvertDialog::makeSettings()
     auto *const settings = new QWidget;
     QVBoxLayout *const column = columnLayout(settings, 0, Metrics::groupGap);
     column->setContentsMargins(scaled(Metrics::pageMargin), 0, scaled(Metrics::pageMargin), 0);
-    // The effects stay in view, however long the encoder's page is.
+    // Only the encoder's page scrolls, so that the effects are always visible.
     column->addWidget(scrollArea(encoderPage_, ScrollAreaHeight::OfContent));
     column->addWidget(effects_, 1);
     return settings;
@@ -129,7 +129,7 @@ void ZKTPreConvertDialog::outputChanged(bool changesNames)
         .dspEffectsString = WriteDSPChain(output.dspEffects),
         .exampleURL = setup_->entries.empty() ? XStr() : setup_->entries.front().source2.urlPerceived(),
     });
-    // Each format has a location of its own.
+    // Each format has its own output location, so choosing another format can also change the naming.
     const bool isOtherLocation = naming_ && !(*naming_ == output.fileNaming);
     naming_ = output.fileNaming;
     if (changesNames || isOtherLocation)
@@ -151,7 +151,7 @@ void ZKTPreConvertDialog::refreshFileCount()
 void ZKTPreConvertDialog::saveProfile()
 {
     if (QWidget *const edited = focusWidget(); edited && edited != picker_)
-        edited->clearFocus();   // ends what is being typed
+        edited->clearFocus();   // completes pending text input
     if (!setup_->config.activeProfile()->saveProfile() || !location_->saveToRecentList())
         AlertUser(L"The settings could not be saved: " + GetLastErrorText());
 }
@@ -202,10 +202,10 @@ void ZKTPreConvertDialog::deleteProfile()
            });
 }
 
-// Reaching the destination may mean mounting its volume, so that is not done here.
+// The destination is checked in the background, because its volume may have to be mounted first.
 void ZKTPreConvertDialog::convert()
 {
-    convert_->setFocus();   // ends what is being typed
+    convert_->setFocus();   // completes pending text input
     const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
     if (!encoder || !encoderPage_->validate())
         return;
@@ -224,7 +224,7 @@ void ZKTPreConvertDialog::convert()
         });
 }
 
-// The options say which encoders and profiles are offered.
+// The lists are refreshed afterwards, since the options determine which encoders and profiles they contain.
 void ZKTPreConvertDialog::panelConfigure()
 {
     saveProfile();

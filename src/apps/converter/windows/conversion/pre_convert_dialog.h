@@ -10,8 +10,8 @@ class QPushButton;
 class ZKTDSPListPane;
 class ZKTOutputLocationPickerV2;
 
-// Sets up one conversion: the format with its settings, the effects and the destination. It edits the active
-// profile, which is saved whenever it is left.
+// Lets the user choose the format with its settings, the effects and the destination of a conversion. The
+// dialog edits the active profile, and saves it when the user switches profiles or leaves the dialog.
 class ZKTPreConvertDialog : public ZKTPanel
 {
     Q_OBJECT
@@ -53,6 +53,6 @@ private:
     ZKTDSPListPane *effects_ = nullptr;
     ZKTOutputLocationPickerV2 *location_ = nullptr;
     QPushButton *convert_ = nullptr;
-    std::optional<ZKTFileNaming> naming_;   // that the typed destinations belong to
+    std::optional<ZKTFileNaming> naming_;   // the naming for which the user typed destinations
     BackgroundTask destinationCheck_;
 };

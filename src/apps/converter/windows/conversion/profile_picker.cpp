@@ -14,7 +14,7 @@ ProfilePicker::ProfilePicker(const ZKTConfig &config, XStrList inputExtensions)
 
 void ProfilePicker::refresh()
 {
-    // The encoder in use is offered even when it is hidden: the list must show what will happen.
+    // The encoder in use is listed even if the user has hidden it, so that the list shows the actual choice.
     QXEncoderDesc::List encoders = QXEncoderDesc::listEncoders();
     const ZKTProfile &active = *config_.activeProfile();
     if (const QXEncoderDesc *const own = active.output.encoderDesc();

@@ -3,8 +3,8 @@
 #include "conversion/config.h"
 #include "ui/pages/encoder_picker.h"
 
-// The encoders, followed by the user's profiles and the commands that create and delete one where the
-// configuration allows them.
+// Lists the encoders. If the configuration allows profiles, the commands to create and delete one and the
+// user's profiles follow.
 class ProfilePicker : public QXEncoderPicker
 {
     Q_OBJECT
@@ -14,7 +14,7 @@ public:
     static constexpr const wchar_t *DeleteTitle = L"[Delete Selected Profile]";
 
     ProfilePicker(const ZKTConfig &config, XStrList inputExtensions);
-    void refresh();   // lists the profiles anew, and shows the active one
+    void refresh();   // updates the list, and selects the active profile
 
 Q_SIGNALS:
     void profileChosen(const XStr &name);

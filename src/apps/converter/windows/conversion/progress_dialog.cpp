@@ -181,7 +181,7 @@ void ZKTProgressDialog::togglePause()
     pause_->setText(isPaused_ ? "&Resume" : "&Pause");
 }
 
-// In the end the texts are about the whole run, whatever its last pass did.
+// After the last pass, the texts describe the whole conversion instead of that pass.
 void ZKTProgressDialog::refresh()
 {
     ConversionRun::Progress progress = run_->GetProgress();
@@ -257,7 +257,7 @@ void ZKTProgressDialog::showResult()
     postNotification(toQ(GetAppName()), completionText(numFiles_, log_.errors.size()));
     if (!isShown())
         return;
-    // What the end of a batch says, such as where its report lies, is said nowhere else.
+    // The messages at the end of a batch, such as the path of its report, are shown only in the log.
     const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0 || log_.hasBatchInfos();
     if (!log_.errors.empty() || (showsInfos && !log_.infos.empty()))
         showLog(showsInfos);
@@ -287,7 +287,7 @@ void ZKTProgressDialog::panelCancel()
     host()->conversionAllDone();
 }
 
-// Workers take a moment to leave everything in order, which is waited for elsewhere.
+// Destroying the run waits until the workers have cleaned up, so this happens in the background.
 void ZKTProgressDialog::endRun()
 {
     if (!run_)

@@ -14,8 +14,8 @@ class QPushButton;
 class QMenu;
 class QProgressBar;
 
-// Shows a running conversion, from the moment it is made, and does what the user wanted done after it.
-// Leaving the panel cancels what still runs.
+// Starts a conversion and shows its progress. Afterwards, it carries out the action that the user has chosen,
+// such as a shutdown. Leaving the panel cancels a conversion that is still running.
 class ZKTProgressDialog : public ZKTPanel
 {
     Q_OBJECT
@@ -51,7 +51,7 @@ private:
 
     const size_t numFiles_;
     const XStrList encoderNames_;
-    std::unique_ptr<ConversionRun> run_;   // until it is done or cancelled
+    std::unique_ptr<ConversionRun> run_;   // null after the conversion has ended or was cancelled
     const size_t encoderSlots_;
     size_t encoderCount_;
     bool isPaused_ = false;
@@ -60,7 +60,7 @@ private:
     ZKTStatusLogContext log_;
 
     QElapsedTimer clock_;
-    int64_t elapsedMs_ = 0, pausedMs_ = 0;   // at the last refresh
+    int64_t elapsedMs_ = 0, pausedMs_ = 0;   // at the time of the last refresh
     QTimer refreshTimer_;
     ZKTPreventSleep preventSleep_;
     KLDockProgress dockProgress_;

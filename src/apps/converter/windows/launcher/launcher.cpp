@@ -26,7 +26,7 @@ static QLayout *makeHeading()
     QFont font = title->font();
     font.setPointSizeF(font.pointSizeF() * 1.45);
     title->setFont(font);
-    // On the title's baseline.
+    // The small texts must have the same baseline as the title.
     const auto aside = [&](const QString &text) {
         auto *const label = new Label(text, Tone::Secondary);
         label->setAlignment(Qt::AlignBottom);

@@ -4,7 +4,8 @@
 
 class QPushButton;
 
-// The converter's first window: a tile for each tool, and a place to drop files and folders on.
+// The first window of the converter. It has a tile for each tool, and accepts files and folders that are
+// dropped on it.
 class ZKTStartupDialog : public ZKTPanel
 {
     Q_OBJECT

@@ -2,7 +2,7 @@
 
 #include <QAbstractButton>
 
-// A large button of the launcher: a logo over a title and a line that says what it is for.
+// A large button of the launcher, with a logo, a title and a short description.
 class QXLauncherApp : public QAbstractButton
 {
 public:

@@ -5,7 +5,7 @@
 class Form;
 class QXFolderListPanel;
 
-// What the batch converter shows, and where and with which profile it starts.
+// The settings of the batch converter: what it shows, and with which folder and profile it starts.
 class QXConfigPanelBatchConverter : public QXPanelCommit
 {
     Q_OBJECT

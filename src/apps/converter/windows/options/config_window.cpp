@@ -52,7 +52,7 @@ ZKTConfigPanel::ZKTConfigPanel() : OptionsWindow("Advanced Settings")
 
 void ZKTConfigPanel::reject()
 {
-    // When the application quits, the window must close, and can show no failure.
+    // When the application quits, the window must close, and it can no longer report an error.
     const bool isTakenAway = parentWidget() && !parentWidget()->window()->isVisible();
     if (std::exchange(mayDiscard_, true) || isTakenAway)
         OptionsWindow::reject();

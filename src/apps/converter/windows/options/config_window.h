@@ -2,7 +2,8 @@
 
 #include "ui/toolkit/options_window.h"
 
-// The converter's configuration window. However it is closed, the pages that were opened are stored.
+// The converter's configuration window. All pages that were opened are saved, no matter how the window is
+// closed.
 class ZKTConfigPanel : public OptionsWindow
 {
     Q_OBJECT
@@ -12,5 +13,5 @@ public:
     void reject() override;
 
 private:
-    bool mayDiscard_ = false;   // storing has failed once
+    bool mayDiscard_ = false;   // saving has failed once, so the next attempt to close discards the changes
 };

@@ -16,7 +16,8 @@ namespace
 constexpr const wchar_t *ResamplerSetting = L"GlobalResampler";
 constexpr const wchar_t *TempFolder = L"QxTempFileLocation";
 constexpr const wchar_t *KaiserElement = L"--srcmethod=\"kaiser\"";
-constexpr size_t KaiserQualities = 5;   // the first ones
+// The number of qualities that the Kaiser resampler has, from the start of the list.
+constexpr size_t KaiserQualities = 5;
 
 Choices qualities(size_t count = SIZE_MAX)
 {
@@ -39,7 +40,8 @@ XStr qualityElement(const Value &quality)
     return L"--srcquality=\"" + quality.text() + L"\"";
 }
 
-// Each resampler has a list of its own. Both show the same quality, or the default where Kaiser lacks it.
+// Each resampler has its own list of qualities. Both lists show the same quality, or the default if the
+// Kaiser resampler does not have it.
 void matchQualities(Values &values, std::wstring_view changed)
 {
     if (changed == L"kaiserQuality")
@@ -131,7 +133,7 @@ ZKTConfigPanelConverter::ZKTConfigPanelConverter() : form_(new Form(converterTab
 void ZKTConfigPanelConverter::panelCommit()
 {
     const Values &values = form_->values();
-    std::ignore = writeSettings(form_->table(), values);   // the window's transaction tells
+    std::ignore = writeSettings(form_->table(), values);   // the window's transaction reports errors
     XStrList elements;
     if (values[L"resampler"].isOn())
         elements.Add(KaiserElement);

@@ -3,7 +3,7 @@
 #include "apps/converter/state/check_list_model.h"
 #include "ui/toolkit/sheets.h"
 
-// Chooses the encoders that the lists leave out. Accepting stores them at once.
+// Lets the user choose which encoders the lists don't show. The choice is saved when the sheet is accepted.
 class QXOptionsHiddenEncoders : public Sheet
 {
 public:
