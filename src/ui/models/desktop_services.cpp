@@ -18,7 +18,7 @@ namespace
 
 const KLDockProgress *progressOwner;
 
-// The name of the desktop entry, which QGuiApplication holds; this library doesn't link that.
+// Reads the desktop file name as a property, since this library doesn't link the one with QGuiApplication.
 std::string desktopEntry()
 {
     return QCoreApplication::instance()->property("desktopFileName").toString().toStdString();
@@ -43,7 +43,7 @@ void answerLater(QObject *receiver, std::function<bool()> work, std::function<vo
 
 void postNotification(const QString &title, const QString &text)
 {
-    // Qt's conversion replaces what is not valid UTF-8, which the bus would refuse.
+    // toStdString replaces characters that are not valid in UTF-8, which the message bus would reject.
     const Notification notification = {GetAppName().ToUTF8(), desktopEntry(), title.toStdString(),
                                        text.toHtmlEscaped().replace("&quot;", "\"").toStdString()};
     runInBackground([notification] { PostNotification(notification); });
@@ -71,8 +71,8 @@ void showInFileManager(const XStr &path)
 
 ZKTPreventSleep::ZKTPreventSleep() : inhibitor_(std::make_shared<SleepInhibitor>())
 {
-    // The thread shares the inhibitor: cleared before logind has answered, it ends with the thread's
-    // function.
+    // The thread holds a reference while it acquires the inhibitor. If clear() is called before logind has
+    // replied, the inhibitor is released when this function returns.
     runInBackground([inhibitor = std::weak_ptr(inhibitor_), name = GetAppName().ToUTF8()] {
         if (const auto wanted = inhibitor.lock())
             wanted->Acquire(name, "Working on audio files");
@@ -84,7 +84,7 @@ KLDockProgress::KLDockProgress()
     progressOwner = this;
 }
 
-// Launchers have no look for a pause: the bar just stands.
+// Launchers can't show that work is paused, so the bar only stops moving.
 void KLDockProgress::showProgress(double fraction, bool)
 {
     constexpr double steps = 50;

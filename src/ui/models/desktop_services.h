@@ -8,15 +8,15 @@
 #include <functional>
 #include <memory>
 
-// The services of the desktop, called from the main thread, which never waits for them.
+// Services of the desktop. Call them on the main thread; they work in the background and never block it.
 
 void postNotification(const QString &title, const QString &text);
-// Each calls back with whether the desktop did it, unless the receiver is gone by then.
+// Calls `done` with whether the desktop accepted the request, unless the receiver has been destroyed by then.
 void requestPowerAction(PowerAction action, QObject *receiver, std::function<void(bool)> done);
 void openDocument(const XStr &location, QObject *receiver = nullptr, std::function<void(bool)> done = {});
 void showInFileManager(const XStr &path);
 
-// Keeps the machine from going to sleep while it lives.
+// Prevents the machine from going to sleep until it is cleared or destroyed.
 class ZKTPreventSleep
 {
 public:
@@ -27,7 +27,8 @@ private:
     std::shared_ptr<SleepInhibitor> inhibitor_;
 };
 
-// A progress bar on the application's icon. Only the newest instance is heard; its end removes the bar.
+// A progress bar on the application's icon. Only the newest instance has an effect; destroying it removes the
+// bar.
 class KLDockProgress
 {
 public:

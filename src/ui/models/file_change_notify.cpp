@@ -7,7 +7,8 @@
 namespace
 {
 
-// A folder that is watched already is not entered again, which also ends loops of links.
+// Skips folders that are already watched, so that symbolic links to a parent folder cause no endless
+// recursion.
 void watchSubfolders(FolderWatch &watch, const XStr &folder)
 {
     KL::checkAbort();
@@ -55,7 +56,8 @@ void ZKTFileChangeNotify::setRecursive(bool recursive)
     restart();
 }
 
-// The folders themselves are watched before this returns, so that a listing made afterwards misses nothing.
+// The folders themselves are watched before this returns, so that a caller who lists them afterwards misses
+// no change.
 void ZKTFileChangeNotify::restart()
 {
     watcher_.abortAndJoin();

@@ -5,7 +5,8 @@
 
 #include <QObject>
 
-// Signals changes in folders: once for all that happen within the latency. Every setter starts watching anew.
+// Watches folders, and emits changed() once for all changes within the latency. Every setter restarts the
+// watcher.
 class ZKTFileChangeNotify : public QObject
 {
     Q_OBJECT
@@ -13,11 +14,11 @@ class ZKTFileChangeNotify : public QObject
 public:
     using QObject::QObject;
 
-    void setWatchedFolders(XStrList folders);    // none: it rests
-    void setWatchedFolder(const XStr &folder);   // likewise when empty
+    void setWatchedFolders(XStrList folders);    // an empty list stops watching
+    void setWatchedFolder(const XStr &folder);   // so does an empty path
     const XStrList &watchedFolders() const { return folders_; }
     void setLatency(double seconds);
-    void setRecursive(bool recursive);   // otherwise only a folder's own entries count
+    void setRecursive(bool recursive);   // whether to watch subfolders too
 
 Q_SIGNALS:
     void changed();

@@ -92,7 +92,7 @@ std::span<const FileColumn> fileColumns(bool haveFolder)
     return {Columns, std::size(Columns) - (haveFolder ? 0 : 1)};
 }
 
-// As many as the windows have room for at their first size.
+// Only as many as fit into a window of the default size.
 QStringList defaultFileColumns(bool haveFolder)
 {
     QStringList names = {"Name", "Artist", "Title", "Length", "Type"};

@@ -4,9 +4,9 @@
 
 #include <optional>
 
-// Values as cells and fields show them, and typed text read back.
+// Formatters convert values to the text of cells and fields, and typed text back to values.
 
-// With one decimal sign for those that people write: the point, the comma, and the Arabic and Persian one.
+// Replaces every decimal separator that users may type (point, comma or Arabic separator) with the given one.
 QString withDecimalSign(QString text, QChar sign);
 
 struct ZKTFileSizeFormatter {
@@ -27,7 +27,8 @@ struct CDTimeFormatter {
     static std::optional<uint64_t> parse(const QString &text);
 };
 
-// Free text with the blanks at its edges made visible; on one line unless more are allowed.
+// Shows leading and trailing blanks of free text as dots. Only the first line is shown unless more are
+// allowed.
 struct QXTrailingDotsFormatter {
     bool allowMultipleLines = false;
     QString format(const QString &text) const;

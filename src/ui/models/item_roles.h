@@ -2,8 +2,8 @@
 
 #include <Qt>
 
-// What models can tell the toolkit's item delegate, beyond Qt's own roles. Colours and fonts follow from
-// these, so that a model needs to know neither.
+// Roles beyond Qt's own, by which models describe a cell to the toolkit's item delegate. The delegate derives
+// colours and fonts from them, so that models don't depend on the theme.
 enum ItemRole {
     ToneRole = Qt::UserRole + 900,   // an int: the Tone of the text
     IconToneRole,                    // an int; without it the icon has the tone of the text
@@ -11,7 +11,7 @@ enum ItemRole {
     BoldRole,                        // true: totals and group headings
     PlaceholderRole,                 // true: italic and secondary, as "<different>"
     MonospacedRole,                  // true: checksums
-    DetailRole,                      // secondary text behind the text
+    DetailRole,                      // secondary text after the main text
     MultiLineRole,                   // true: edited in several lines; Shift+Return starts a new one
     ChoicesRole,                     // a QStringList: edited in a drop-down list; EditRole is the index
     SuggestionsRole,                 // a QStringList: the editor completes from these

@@ -16,10 +16,10 @@ struct BackgroundWork {
     KL::thread thread{"Background work", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };
 
-// Of the main thread.
+// Only the main thread accesses this list.
 std::list<BackgroundWork> backgroundWork;
 
-// A child of the receiver, so that it ends with it.
+// Becomes a child of the receiver, so that the token expires when the receiver is destroyed.
 struct Lifetime : QObject {
     using QObject::QObject;
     const std::shared_ptr<void> token = std::make_shared<char>();
@@ -69,7 +69,7 @@ void runInBackground(std::function<void()> work)
 
 void finishBackgroundWork()
 {
-    // A last notification, or a request to switch off, should still get out.
+    // A last notification or a shutdown request needs a moment to be sent.
     using namespace std::chrono_literals;
     const auto end = std::chrono::steady_clock::now() + 500ms;
     for (BackgroundWork &entry : backgroundWork) {

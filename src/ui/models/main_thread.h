@@ -5,11 +5,12 @@
 #include <functional>
 #include <memory>
 
-// From any thread: runs the function in a later turn of the main event loop, in the order of posting.
+// Queues the function for the event loop of the main thread. It can be called on any thread; functions run in
+// the order in which they were queued.
 void RunOnMainThreadAsync(std::function<void()> function);
 
-// The way back to an object of the main thread, for threads that may outlive it. Make it on the main thread;
-// copy and call it on any. What is posted after the receiver's end is dropped.
+// Queues functions for the main thread on behalf of a receiver, which may be destroyed before they run: then
+// they are discarded. Create it on the main thread; it can be copied and called on any thread.
 class MainThreadPoster
 {
 public:
@@ -20,10 +21,10 @@ private:
     std::weak_ptr<void> receiverLives_;
 };
 
-// From the main thread: runs short work on a thread of its own, and then on the main thread what it returned,
-// unless the receiver is gone by then. The work is aborted and waited for when the application ends, so it
-// must use copies only.
+// Runs a short task on a thread of its own, and then the function that it returned on the main thread, unless
+// the receiver has been destroyed by then. Call it on the main thread. A task can run until the application
+// ends, when it is aborted and joined, so it must capture by value only.
 void runInBackground(QObject *receiver, std::function<std::function<void()>()> work);
 void runInBackground(std::function<void()> work);
-// Waits for all such work; after the grace period it is aborted.
+// Gives all such tasks a moment to finish, then aborts and joins the rest.
 void finishBackgroundWork();

@@ -6,9 +6,9 @@
 
 #include <optional>
 
-// What both applications can do after their work. Nothing has no action.
+// What both applications can do after their work has finished. "Do Nothing" has no action.
 struct PowerChoice {
-    const char *title;   // with the mnemonic of a menu
+    const char *title;   // "&" marks the mnemonic
     std::optional<PowerAction> action;
 
     QString plainTitle() const { return QString(title).remove('&'); }

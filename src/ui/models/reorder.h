@@ -4,8 +4,9 @@
 
 #include <algorithm>
 
-// Moves the items at the rows, which ascend, as one block in front of the item at the destination (behind
-// the last when that is the count). Returns the new row of the block's first item.
+// Moves the items at the given rows, which must be in ascending order, as one block before the item at the
+// destination, or to the end when the destination is the number of items. Returns the new row of the block's
+// first item.
 template <class Items>
 int moveItems(Items &items, const QList<int> &rows, int destination)
 {

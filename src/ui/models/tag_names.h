@@ -2,5 +2,6 @@
 
 #include <QStringList>
 
-// The names of fields that a list can offer, in alphabetical order; the last stands for all pictures.
+// The names of tag fields that lists offer to the user, in alphabetical order; the last one stands for all
+// pictures.
 QStringList ZKTTagNameList();

@@ -61,7 +61,7 @@ static char16_t sortKey(QChar letter)
     return letter.toCaseFolded().unicode();
 }
 
-// By hand: QCollator knows no numbers in the "C" locale, and may not be shared between threads.
+// QCollator can't compare numbers by value in the "C" locale, and can't be shared between threads.
 int compareNaturally(QStringView a, QStringView b)
 {
     QStringView left = a, right = b;

@@ -4,11 +4,12 @@
 
 #include <QStringList>
 
-// The only border between the engine's text and Qt's. Lone surrogates, which stand for the bytes of a file
-// name that are not UTF-8, survive in both directions.
+// Convert between the engine's strings and Qt's. Use no other conversion: these keep lone surrogates, which
+// stand for the bytes of a file name that are not valid UTF-8.
 QString toQ(std::wstring_view text);
 XStr toX(QStringView text);
 QStringList toQ(const XStrList &texts);
 
-// The order of a file manager: case is ignored and numbers count by value. Negative, 0 or positive.
+// Compares texts in the order of a file manager: case is ignored, and numbers are compared by value. Returns
+// a negative number, 0 or a positive number.
 int compareNaturally(QStringView a, QStringView b);

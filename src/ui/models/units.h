@@ -2,7 +2,7 @@
 
 #include <QStringList>
 
-// Quantities in the units that the settings choose.
+// Formats quantities in the units that the user chose in the settings.
 namespace QXStringTools
 {
 
@@ -27,7 +27,7 @@ constexpr double silenceDB = -96.3;   // the level of 0 %
 struct TimeFields {
     int hours = 0, minutes = 0, seconds = 0, milliseconds = 0;
 };
-TimeFields splitTime(int milliseconds, bool withHours);   // without hours the minutes go beyond 59
+TimeFields splitTime(int milliseconds, bool withHours);   // without hours, minutes can exceed 59
 int mergeTime(const TimeFields &fields);
 
 double dBToMultiply(double decibels);

@@ -34,7 +34,8 @@ XStrList locationsFromMimeData(const QMimeData *data)
     return data ? locationsFromUrls(data->urls()) : XStrList();
 }
 
-// A link is a name like any other: outputs go beside it, not beside what it points to.
+// Doesn't resolve the path if it is a symbolic link itself: outputs belong beside the link, not beside its
+// target.
 static XStr absolutePath(const XStr &path)
 {
     const XStr name = GetFileName(path);

@@ -5,7 +5,7 @@
 
 #include <QSettings>
 
-// Without a support folder, as in tests of single controls, nothing is kept.
+// Returns null when there is no support folder, as in tests of single controls. Then nothing is stored.
 static std::unique_ptr<QSettings> openState()
 {
     if (GetAppFolder().IsEmpty())
