@@ -96,8 +96,8 @@ private:
     const QPersistentModelIndex index_;
 };
 
-// Its columns are those that are shown, in the order in which they are. The interfaces of cells are made when
-// they are asked for, and kept until rows or columns change.
+// Has only the visible columns, in the order in which they are shown. The interfaces of cells are created on
+// request, and cached until rows or columns change.
 class AccessibleTable : public QAccessibleWidget, public QAccessibleTableInterface
 {
 public:
@@ -229,7 +229,7 @@ int AccessibleCell::columnIndex() const
     return static_cast<int>(static_cast<AccessibleTable *>(parent())->columns().indexOf(index_.column()));
 }
 
-// Qt gives the current item as the name, and finds a label only if that is the list's immediate neighbour.
+// Qt uses the current item as the name, and finds a label only if it is next to the list.
 class AccessibleComboBox : public QAccessibleWidget
 {
 public:
@@ -243,7 +243,7 @@ public:
             return box_->accessibleName() + ": " + box_->currentText();
         return kind == QAccessible::Name ? box_->currentText() : QAccessibleWidget::text(kind);
     }
-    // The name holds the label's text already.
+    // Omits the label, since the name already contains its text.
     QList<QPair<QAccessibleInterface *, QAccessible::Relation>>
     relations(QAccessible::Relation match) const override
     {

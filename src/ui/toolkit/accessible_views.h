@@ -2,9 +2,9 @@
 
 class QTableView;
 
-// Tells assistive programs about tables and drop-down lists in our way instead of Qt's: the children of a
-// table are the cells in view, however many rows it has, and a drop-down list has a name besides its current
-// item.
+// Replaces Qt's accessibility interfaces for tables and drop-down lists. The children of a table are only the
+// visible cells, so that large tables stay fast, and a drop-down list has a name besides its current item.
 void installAccessibleViews();
-// The current cell has changed; Qt would count it among the cells of all rows and columns.
+// Reports a change of the current cell. Qt's own event would use an index among the cells of all rows and
+// columns.
 void announceCurrentCell(QTableView *table);

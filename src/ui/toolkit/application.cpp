@@ -35,7 +35,7 @@ void usePalette(bool dark)
     QToolTip::setPalette(standardPalette(dark));
 }
 
-// Qt asks the portal only once, at its start.
+// Checks for a change of the colour scheme, since Qt asks the portal only once, at its start.
 void followColorScheme(Qt::ApplicationState state)
 {
     if (state != Qt::ApplicationActive)
@@ -48,7 +48,8 @@ void followColorScheme(Qt::ApplicationState state)
     });
 }
 
-// A thread that waits for a share which doesn't answer can't be stopped, and would keep the process for ever.
+// A thread that waits for an unresponsive network share can't be stopped, and would keep the process running
+// for ever.
 void limitTimeToQuit()
 {
     constexpr std::chrono::seconds limit(15);
@@ -82,7 +83,7 @@ bool hasWindows()
            });
 }
 
-// Panels and windows that were let go end while the application still exists.
+// Deletes released panels and windows while the application object still exists.
 void finishEvents()
 {
     for (int turn = 0; turn < 3; ++turn) {
@@ -108,7 +109,7 @@ int runEventLoop(const std::vector<std::string> &arguments,
         AlertUser(problem);
 
     const std::unique_ptr<ApplicationDelegate> delegate = makeDelegate();
-    // Windows that are no hosts, such as a tag editor that was started by itself.
+    // Quits after the last window that is not a host, such as a tag editor that was started on its own.
     QObject::connect(
         qApp, &QGuiApplication::lastWindowClosed, qApp, [] { windowHasClosed(false); }, Qt::QueuedConnection);
     delegate->applicationDidFinishLaunching(arguments);
@@ -146,7 +147,7 @@ QString ApplicationDelegate::windowTitleFromPanel(const QString &panelName) cons
 
 void applyTheme()
 {
-    // A desktop that brings a style of its own keeps it, and one that brings colours keeps those.
+    // If the desktop provides its own style or its own colours, these are kept.
     if (QApplication::style()->name() != "fusion")
         return;
     const QPalette given = QApplication::palette(), fusion = QApplication::style()->standardPalette();
@@ -155,7 +156,7 @@ void applyTheme()
         usePalette(isDark(given));
         QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, followColorScheme);
     }
-    // Qt's size where the desktop names none is smaller than any desktop's.
+    // Qt's default font, which is used when the desktop sets none, is smaller than that of any desktop.
     if (QFont font = QApplication::font(); font.family() == "Sans Serif" && font.pointSize() == 9) {
         font.setPointSize(10);
         QApplication::setFont(font);
@@ -165,7 +166,7 @@ void applyTheme()
 int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon (*applicationIcon)(),
                    const std::function<std::unique_ptr<ApplicationDelegate>()> &makeDelegate)
 {
-    // Qt gets none of the user's arguments: it would take some for its own, and spoil those that are not
+    // Qt doesn't get the user's arguments: it would interpret some as its own, and damage those that are not
     // UTF-8.
     char themeOption[] = "-platformtheme", portal[] = "xdgdesktopportal";
     char *own[] = {argv[0], themeOption, portal, nullptr};

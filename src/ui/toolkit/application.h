@@ -9,7 +9,8 @@
 class QMenu;
 class ZKTPanelHostBase;
 
-// What the toolkit asks of an application. There is one at a time; hosts find it by themselves.
+// What an application provides to the toolkit. There is one instance at a time, which host windows get from
+// instance().
 class ApplicationDelegate
 {
 public:
@@ -17,29 +18,32 @@ public:
     virtual ~ApplicationDelegate();
     static ApplicationDelegate *instance();   // null in tests that need none
 
-    // Opens the first window. The arguments are those of the command line, as bytes, without the program.
+    // Opens the first window. The arguments are those of the command line, as bytes, without the program's
+    // name.
     virtual void applicationDidFinishLaunching(const std::vector<std::string> &) {}
-    virtual void applicationWillTerminate() {}   // all windows are gone
+    virtual void applicationWillTerminate() {}   // after all windows have closed
 
-    // The application's name, " - " and the panel's, unless that names the product itself.
+    // Returns the application's name, " - " and the panel's name, unless that contains the product's name
+    // itself.
     virtual QString windowTitleFromPanel(const QString &panelName) const;
-    // Adds to the File menu of a new host, above Close and Quit. Edit and Help are the toolkit's.
+    // Adds items to the File menu of a new host, above Close and Quit. The toolkit fills the menus Edit and
+    // Help.
     virtual void fillFileMenu(QMenu *, ZKTPanelHostBase *) {}
     // "Preferences" in a window whose panel has none of its own.
     virtual void openPreferences(QWidget *) {}
-    // After a host has closed that was no launcher and did not suppress the return to one.
+    // Called after a host has closed, unless it was a launcher or set suppressReturnToLauncher.
     virtual void returnToLauncher() {}
 };
 
-// The whole life of a window program, behind PrepareWindowProcess: Qt, the style, the check of the support
-// folder, the event loop. It ends when the last window has closed. Returns the exit status.
+// Runs a program with windows, after PrepareWindowProcess: sets up Qt and the style, checks the support
+// folder, and runs the event loop until the last window has closed. Returns the exit status.
 int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon (*applicationIcon)(),
                    const std::function<std::unique_ptr<ApplicationDelegate>()> &makeDelegate);
 
 // Gives an existing QApplication the style and the palette; runApplication does that itself.
 void applyTheme();
-// Closes every window, after asking when one of them is working.
+// Closes every window. If one of them is working, the user is asked first.
 void quitApplication();
 
-// For hosts: brings the launcher back, or ends the application with its last window.
+// Called by hosts: shows the launcher again, or quits the application after its last window has closed.
 void windowHasClosed(bool returnsToLauncher);

@@ -14,7 +14,7 @@ bool fooAutoCompleteField::isListShown() const
     return list_ && list_->isVisible();
 }
 
-// What stands before the completion that is selected.
+// Returns the text without the completion, which is selected.
 QString fooAutoCompleteField::typedText() const
 {
     return hasSelectedText() ? text().left(selectionStart()) : text();
@@ -50,7 +50,7 @@ void fooAutoCompleteField::insertMatch(QString match, bool exact)
     const QString typed = typedText();
     if (!exact)
         match = typed + match.mid(typed.size());
-    // As an edit, so that it is told and can be undone.
+    // Replaces the text as an edit, so that signals are emitted and the user can undo it.
     selectAll();
     insert(match);
     const int start = match.startsWith(typed) ? static_cast<int>(typed.size()) : 0;
@@ -68,7 +68,7 @@ void fooAutoCompleteField::showList(int selected)
         list_ = new QListWidget(this);
         list_->setObjectName("suggestions");
         list_->setAccessibleName("Suggestions");
-        // Unlike a popup, this kind of window leaves the keyboard with the field.
+        // Unlike a popup, this type of window leaves the keyboard focus in the field.
         list_->setWindowFlags(Qt::ToolTip | Qt::WindowDoesNotAcceptFocus);
         list_->setAttribute(Qt::WA_ShowWithoutActivating);
         list_->setFocusPolicy(Qt::NoFocus);
@@ -127,7 +127,7 @@ void fooAutoCompleteField::keyPressEvent(QKeyEvent *event)
     if (!event->text().isEmpty() && event->text().at(0).isPrint())
         complete();
     else if (isListShown() && text() != before)
-        list_->hide();   // its selected row would bring back what was just deleted
+        list_->hide();   // accepting its selected row would restore the text that was just deleted
 }
 
 void fooAutoCompleteField::focusInEvent(QFocusEvent *event)

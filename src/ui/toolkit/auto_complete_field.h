@@ -18,10 +18,10 @@ public:
     int listNumRows = 10;   // 0: no list
     int listWidth = 0;      // 0: the field's
     QStringList autoCompleteMatches;
-    // Given the typed text, returns the suggestions. Without it they are autoCompleteMatches as they stand.
+    // Returns the suggestions for the typed text. If it is not set, autoCompleteMatches are the suggestions.
     std::function<QStringList(const QString &text)> liveUpdateMatches;
 
-    void complete();   // typing calls it; call it when suggestions have arrived late
+    void complete();   // called on typing; call it also when suggestions arrive later
     bool isListShown() const;
     void takeSelectedMatch();   // and closes the list
 

@@ -3,7 +3,7 @@
 #include "ui/models/text.h"
 #include "ui/toolkit/theme.h"
 
-// The engine's red, blue and green are dark ones, which stand for the theme's.
+// Replaces the engine's dark red, blue and green with the theme's, which are readable in dark mode too.
 static QColor colorOfCode(QStringView code, const QPalette &palette)
 {
     constexpr std::pair<const char16_t *, Tone> tones[] = {

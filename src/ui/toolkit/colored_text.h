@@ -6,7 +6,7 @@
 
 class QPalette;
 
-// Text with the engine's colour codes, "_RGB_-RGB-120-000-000", as runs of one colour each.
+// Splits text with the engine's colour codes, such as "_RGB_-RGB-120-000-000", into runs of one colour each.
 struct ColoredRun {
     QString text;
     QColor color;   // invalid: that of the surrounding text

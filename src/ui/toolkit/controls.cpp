@@ -19,7 +19,8 @@
 namespace
 {
 
-// Return presses the button that shows the focus, and only otherwise the window's default one.
+// Return presses the button with a visible focus ring. If there is none, it presses the window's default
+// button.
 template <class Button>
 class PressedByReturn : public Button
 {
@@ -169,7 +170,7 @@ QPushButton *pushButton(const char *name, const QString &text, const QString &ic
 QPushButton *primaryButton(const char *name, const QString &text, const QString &iconName)
 {
     QPushButton *const button = pushButton(name, text);
-    // Another style fills no button, and its text keeps the usual colour.
+    // Other styles don't fill the button, so its icon needs the usual colour.
     const bool isFilled = dynamic_cast<FlatStyle *>(QApplication::style());
     button->setIcon(isFilled ? icon(iconName, button->palette().color(QPalette::HighlightedText))
                              : icon(iconName));

@@ -46,7 +46,8 @@ bool QXDropTarget::eventFilter(QObject *watched, QEvent *event)
     auto *const drag = static_cast<QDropEvent *>(event);
     if (type == QEvent::DragMove ? outline_->isHidden() : !accepts_(drag->mimeData()))
         return false;
-    // Never the proposed action: after a move the source would delete its files.
+    // Always copies, whatever action was proposed: after a move, the source application would delete its
+    // files.
     drag->setDropAction(Qt::CopyAction);
     drag->accept();
     if (type == QEvent::DragEnter) {

@@ -7,7 +7,8 @@
 class QMimeData;
 class QWidget;
 
-// Makes a widget take drops, and outlines it while one that it would take is over it. Belongs to the widget.
+// Makes a widget accept drops, and outlines it while the user drags acceptable data over it. The widget owns
+// it.
 class QXDropTarget : public QObject
 {
 public:

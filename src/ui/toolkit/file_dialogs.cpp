@@ -8,7 +8,7 @@
 #include <QAbstractItemView>
 #include <QFileDialog>
 
-// Qt asks the desktop's dialog for one folder only, but its own returns all that are selected in its lists.
+// Uses Qt's own dialog, since Qt lets the desktop's dialog select only one folder.
 static void allowSeveralFolders(QFileDialog *dialog)
 {
     dialog->setOption(QFileDialog::DontUseNativeDialog);

@@ -20,7 +20,8 @@ static XStr findUserGuide()
     return {};
 }
 
-// Desktops drop the fragment of a file's URL on the way to the browser; a page that redirects keeps it.
+// Writes a page that redirects to the section, since desktops remove the fragment from a file URL before they
+// open the browser.
 static XStr pageLeadingTo(const XStr &guide, const QString &section)
 {
     const QByteArray page =

@@ -14,7 +14,7 @@
 namespace
 {
 
-// Paints when it is asked to, so that an icon is sharp at every size and follows the palette.
+// Paints the icon each time it is needed, so that it is sharp at every size and follows the palette.
 class PaintedIcon : public QIconEngine
 {
 public:
@@ -118,7 +118,8 @@ QIcon glyphLogo(const QString &iconName, const QColor &background)
 
 QIcon textLogo(const QString &shortName, const QColor &background)
 {
-    // Which text fits depends on the size in points, which a pixmap for a dense screen doesn't tell.
+    // Which text fits depends on the size before device scaling, which can't be read from a pixmap for a
+    // high-resolution screen.
     return tile(background, [shortName](QPainter &painter, const QRect &area) {
         const bool isPixmap =
             painter.device()->devType() == QInternal::Pixmap && painter.device()->width() == area.width();

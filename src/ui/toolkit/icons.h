@@ -4,8 +4,8 @@
 
 #include <QIcon>
 
-// An icon of the Bootstrap Icons set, in the palette's colour for the tone. A library names those that it
-// uses under ICONS in its CMakeLists.txt.
+// An icon of the Bootstrap Icons set, in the palette's colour for the tone. Each library lists the icons that
+// it uses under ICONS in its CMakeLists.txt.
 QIcon icon(const QString &name, Tone tone = Tone::Normal);
 QIcon icon(const QString &name, const QColor &color);
 
@@ -17,6 +17,6 @@ QIcon textLogo(const QString &shortName, const QColor &background);
 enum class Logo { BatchConverter, MusicConverter, Ripper, Help };
 QIcon logo(Logo which);
 
-// Every status has a shape, so that colour is never the only sign.
+// Every status has its own shape, so that users who can't tell the colours apart recognise it too.
 enum class Status { Accurate, Secure, Warning, Error, Insecure, Unknown, Queued };
 QIcon statusIcon(Status status);

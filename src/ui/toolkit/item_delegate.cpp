@@ -19,7 +19,7 @@ namespace
 {
 
 constexpr const char *initialProperty = "initialValue";
-constexpr int mostLines = 12;   // that a row grows to
+constexpr int mostLines = 12;   // shown in a row
 
 int rowHeightFor(qsizetype lines, const QFontMetrics &metrics)
 {
@@ -83,7 +83,7 @@ QRect textArea(const QStyleOptionViewItem &option)
 {
     const int padding =
         styleOf(option)->pixelMetric(QStyle::PM_FocusFrameHMargin, nullptr, option.widget) + 1;
-    // Behind an icon or a check box, their padding is gap enough.
+    // After an icon or a check box, its own padding is enough.
     const bool follows =
         option.features & (QStyleOptionViewItem::HasDecoration | QStyleOptionViewItem::HasCheckIndicator);
     return styleOf(option)
@@ -224,7 +224,7 @@ QWidget *ItemDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
 
 void ItemDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const
 {
-    // The view calls this again whenever the model changes, which must not take away what was typed.
+    // The view also calls this whenever the model changes, which must not discard what the user has typed.
     if (const QVariant initial = editor->property(initialProperty);
         initial.isValid() && initial != valueOf(editor))
         return;
@@ -243,7 +243,8 @@ void ItemDelegate::setModelData(QWidget *editor, QAbstractItemModel *model, cons
 {
     const QVariant value = valueOf(editor);
     const auto *const field = qobject_cast<QLineEdit *>(editor);
-    // Typing and deleting again is the way to empty a cell that only shows a placeholder.
+    // The user can clear a cell that shows a placeholder by typing and deleting text, although the editor is
+    // then as empty as before.
     const bool isCleared = field && field->isModified() && index.data(PlaceholderRole).toBool();
     if (value == editor->property(initialProperty) && !isCleared)
         return;
@@ -301,7 +302,7 @@ bool ItemDelegate::eventFilter(QObject *object, QEvent *event)
         lines->insertPlainText("\n");
         return true;
     }
-    // Qt leaves these keys to an editor of several lines.
+    // Qt would pass these keys to a multi-line editor.
     if ((isReturn || key == Qt::Key_Tab || key == Qt::Key_Backtab) && (lines || field)) {
         Q_EMIT commitData(editor);
         Q_EMIT closeEditor(editor, isReturn             ? SubmitModelCache

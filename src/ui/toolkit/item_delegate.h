@@ -2,8 +2,8 @@
 
 #include <QStyledItemDelegate>
 
-// Paints and edits cells by the roles of ui/models/item_roles.h; shortened text gets a tooltip. Derive from
-// it for cells of your own.
+// Paints and edits cells according to the roles in ui/models/item_roles.h. Shortened text gets a tooltip.
+// Delegates for special cells derive from it.
 class ItemDelegate : public QStyledItemDelegate
 {
     Q_OBJECT
@@ -17,18 +17,18 @@ public:
     QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &option,
                           const QModelIndex &index) const override;
     void setEditorData(QWidget *editor, const QModelIndex &index) const override;
-    // Writes only what the user changed.
+    // Writes the value only if the user changed it.
     void setModelData(QWidget *editor, QAbstractItemModel *model, const QModelIndex &index) const override;
     void updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
                               const QModelIndex &index) const override;
     bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,
                    const QModelIndex &index) override;
 
-    // False for cells that are edited without one, which Tab then passes.
+    // Returns false for cells that are edited without an editor widget; Tab skips these.
     virtual bool opensEditor(const QModelIndex &) const { return true; }
 
 protected:
-    // The selection, for delegates that paint the contents themselves.
+    // Paints the selection, for delegates that paint the contents themselves.
     static void paintBackground(QPainter *painter, const QStyleOptionViewItem &option);
     void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override;
     bool eventFilter(QObject *editor, QEvent *event) override;

@@ -32,7 +32,7 @@ class Hairline : public QWidget
     void paintEvent(QPaintEvent *) override { QPainter(this).fillRect(rect(), hairlineColor(palette())); }
 };
 
-// Never narrower than its content, which could then not be reached.
+// Never gets narrower than its content, since it can't scroll horizontally.
 class VerticalScrollArea : public QScrollArea
 {
 protected:
@@ -109,7 +109,7 @@ void orderTabsByLayout(QWidget *window)
         collectControls(window->layout(), controls);
     for (qsizetype i = 1; i < controls.size(); ++i)
         QWidget::setTabOrder(controls[i - 1], controls[i]);
-    // A window starts at what follows it in the chain, which is still the control that was made first.
+    // Qt would give the initial focus to the control that was created first.
     if (!controls.isEmpty() && window->isWindow() && !window->focusWidget())
         if (const auto first = std::ranges::find_if(
                 controls,
@@ -141,7 +141,7 @@ QFormLayout *formLayout(QWidget *parent)
 void addRow(QFormLayout *form, const QString &label, QWidget *control)
 {
     Label *const buddy = buddyLabel(label, control);
-    // The layout would put the label of a low font above the middle of its control.
+    // Centres the label vertically on its control: the layout would place it too high.
     buddy->setMinimumHeight(std::min(control->sizeHint().height(), scaled(Metrics::controlHeight)));
     form->addRow(buddy, control);
 }

@@ -11,7 +11,7 @@ class QDialogButtonBox;
 class QScrollArea;
 class QToolButton;
 
-// The parts that windows are put together from. Margins and gaps are given before scaling.
+// Layouts and containers that all windows are built from. Margins and gaps are given before scaling.
 
 QVBoxLayout *columnLayout(QWidget *parent = nullptr, int margin = 0, int gap = 8);
 QHBoxLayout *rowLayout(QWidget *parent = nullptr, int margin = 0, int gap = 8);
@@ -20,15 +20,17 @@ formLayout(QWidget *parent = nullptr);   // labels left, fields growing, rows wr
 void addRow(QFormLayout *form, const QString &label, QWidget *control);   // with a buddy label
 
 QWidget *hairline(Qt::Orientation orientation = Qt::Horizontal);
-// Without frame; scrolls up and down only. It takes all the height that it gets, or no more than its content
-// needs.
+// Makes a scroll area without a frame, which scrolls only vertically. It grows to any height, or only to that
+// of its content.
 enum class ScrollAreaHeight { Any, OfContent };
 QScrollArea *scrollArea(QWidget *content, ScrollAreaHeight height = ScrollAreaHeight::Any);
 
-// Makes Tab follow the layouts, whatever the order in which the controls were made. Hosts and sheets call it.
+// Makes the Tab order follow the layouts instead of the order in which the controls were created. Hosts and
+// sheets call it.
 void orderTabsByLayout(QWidget *window);
 
-// A rounded surface in the colour of fields. Tables lie in one with a padding of 4.
+// A rounded rectangle in the colour of text fields, which holds other controls. For tables, use a padding of
+// 4.
 class Card : public QWidget
 {
 public:
@@ -39,14 +41,14 @@ protected:
     void paintEvent(QPaintEvent *event) override;
 };
 
-// A bold heading over a card, with the buttons of a list at the heading's right.
+// A card under a bold heading. Buttons for its contents are at the right of the heading.
 class Group : public QWidget
 {
 public:
     explicit Group(const QString &heading, int padding = 16, QWidget *parent = nullptr);
     QVBoxLayout *body() const { return card_->body(); }
     Label *heading() const { return heading_; }
-    void setDetail(const QString &text);   // secondary, behind the heading
+    void setDetail(const QString &text);   // secondary text after the heading
     void addButton(QWidget *button);
 
 private:
@@ -56,8 +58,8 @@ private:
     Card *card_;
 };
 
-// A row of controls with a hairline below it, for the top of a window. Where it is too narrow for them, the
-// buttons with icons show only those.
+// A row of controls with a hairline below it, for the top of a window. When it is too narrow for all texts,
+// buttons with an icon show only the icon.
 class Toolbar : public QWidget
 {
 public:
@@ -75,7 +77,7 @@ private:
 
     QHBoxLayout *row_;
     std::vector<QToolButton *> withoutTexts_;
-    int widthWithTexts_ = 0;   // while they are not shown
+    int widthWithTexts_ = 0;   // while the texts are hidden
 };
 
 // A row with a hairline above it, for the bottom of a window: leading controls, then the buttons at the

@@ -9,7 +9,7 @@
 LongMenu::LongMenu(QWidget *parent) : QMenu(parent)
 {
     setProperty(longProperty, true);
-    // Qt would let it grow while it scrolls.
+    // Qt would enlarge the menu while it scrolls.
     setMaximumHeight(screen()->availableGeometry().height() * 2 / 3);
 }
 
@@ -24,7 +24,7 @@ void LongMenu::keyPressEvent(QKeyEvent *event)
         return QMenu::keyPressEvent(event);
     sinceLastKey_.start();
     typed_ += text;
-    // The same letter again leads to the next item that begins with it.
+    // Typing the same letter again selects the next item that begins with it.
     if (!selectItem(typed_, 0) && selectItem(text, actions().indexOf(activeAction()) + 1))
         typed_ = text;
 }

@@ -3,8 +3,8 @@
 #include <QElapsedTimer>
 #include <QMenu>
 
-// A menu for many items: it takes two thirds of the screen's height at most, where it scrolls, and typing
-// selects the item that begins with the text.
+// A menu for many items: it scrolls when it would be higher than two thirds of the screen, and typing selects
+// the first item that begins with the typed text.
 class LongMenu : public QMenu
 {
 public:

@@ -21,7 +21,7 @@ QAction *addCommand(QMenu *menu, const char *name, const QString &text, const QK
     return action;
 }
 
-// These commands go to the text field that has the focus, which also handles their keys itself.
+// These commands act on the text field that has the focus. It also handles their shortcuts itself.
 void addTextCommands(QMenu *menu)
 {
     static constexpr struct {
@@ -62,7 +62,7 @@ void fillMenuBar(ZKTPanelHostBase *host)
     if (ApplicationDelegate *const delegate = ApplicationDelegate::instance())
         delegate->fillFileMenu(file, host);
     file->addSeparator();
-    // On the host too: the keys of a menu bar that is hidden don't work.
+    // The host gets these actions too, since shortcuts of a hidden menu bar don't work.
     host->addAction(
         addCommand(file, "closeWindow", "&Close Window", Qt::CTRL | Qt::Key_W, [host] { host->close(); }));
     host->addAction(addCommand(file, "quit", "&Quit", Qt::CTRL | Qt::Key_Q, quitApplication));

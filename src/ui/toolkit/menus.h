@@ -2,5 +2,5 @@
 
 class ZKTPanelHostBase;
 
-// File, Edit and Help, as every host window has them.
+// Adds the menus File, Edit and Help, which every host window has.
 void fillMenuBar(ZKTPanelHostBase *host);

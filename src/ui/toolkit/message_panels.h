@@ -29,7 +29,7 @@ private:
     QPushButton *cancel_;
 };
 
-// One message in the middle of the window.
+// Shows a message in the centre of the window.
 class FWMessageView : public ZKTPanel
 {
     Q_OBJECT

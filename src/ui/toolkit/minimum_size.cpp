@@ -23,7 +23,7 @@ private:
     {
         if (event->type() == QEvent::LayoutRequest)
             update();
-        // Later, since a size that is set during a resize is overwritten by it.
+        // Updates later, since the resize in progress would overwrite the new size.
         else if (event->type() == QEvent::Resize)
             QMetaObject::invokeMethod(this, &MinimumSizeKeeper::update, Qt::QueuedConnection);
         return false;
@@ -37,9 +37,11 @@ private:
             const int wrapped = layout->totalMinimumHeightForWidth(std::max(content_->width(), size.width()));
             size.setHeight(std::max(size.height(), wrapped));
         }
-        // What of it does not fit on the screen is taken from the largest parts: the footer stays in view.
+        // The minimum is limited to the screen. The layout then shrinks the largest parts, and the footer
+        // stays visible.
         const QWidget *const window = content_->window();
-        // A menu bar. While the window changes its size, the difference of the two sizes would be wrong.
+        // The offset is the height of a menu bar. It can't be calculated from the sizes of window and
+        // content, which don't match during a resize.
         const QPoint offset = content_->mapTo(window, QPoint());
         const QSize before = content_->size();
         content_->setMinimumSize(size.boundedTo(largestWindowSize(window) - QSize(offset.x(), offset.y())));

@@ -6,7 +6,7 @@
 
 class QWidget;
 
-// Keeps the minimum size of a window's content at what its layout needs, with wrapped text at the present
-// width: window systems know no height for a width, and would let the user cut such text off. The function
-// gives a size to stay above in any case.
+// Keeps the minimum size of a window's content at what its layout needs, including the height of wrapped text
+// at the current width. Window systems don't support a minimum height that depends on the width, so the user
+// could otherwise make the window too small for its text. `least` returns an additional lower limit.
 void keepMinimumSize(QWidget *content, std::function<QSize()> least = {});

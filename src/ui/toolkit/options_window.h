@@ -5,19 +5,20 @@
 class QListWidget;
 class QStackedWidget;
 
-// A page of settings that keeps the user's edits until its window commits them. It has no margins of its own.
+// A page of settings that holds the user's edits until its window commits them. Its layout has no margins.
 class QXPanelCommit : public QWidget
 {
     Q_OBJECT
 
 public:
     using QWidget::QWidget;
-    // Writes into the transaction that is open on this thread.
+    // Writes the edits into the settings transaction that is open on this thread.
     virtual void panelCommit() = 0;
 };
 
-// Pages of settings beside a list of their names. Add the footer's buttons as for any sheet; accepting
-// commits every page that was opened, in one transaction, and stays open with a message when that fails.
+// Shows pages of settings beside a list of their names. Add the footer's buttons as for any sheet. Accepting
+// commits every page that was opened, in one transaction; if that fails, the window stays open and shows a
+// message.
 class OptionsWindow : public Sheet
 {
     Q_OBJECT
@@ -25,11 +26,11 @@ class OptionsWindow : public Sheet
 public:
     explicit OptionsWindow(const QString &title);
 
-    // The page is made when it is first shown. Returns its index.
+    // Adds a page, which is created when it is first shown. Returns its index.
     int addPage(const QString &name, const QString &iconName, std::function<QXPanelCommit *()> make);
     void showPage(int index);
     int currentPage() const;
-    QXPanelCommit *page(int index) const;   // null before it was shown
+    QXPanelCommit *page(int index) const;   // null until it has been shown
     void setPageEnabled(int index, bool enabled);
 
     bool commit();

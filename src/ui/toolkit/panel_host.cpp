@@ -32,7 +32,7 @@ QString sizeKey(const QString &sizeClass)
     return "autosave-size-" + sizeClass;
 }
 
-// Kept as "x y width height". Where a window goes is left to the desktop.
+// Stored as "x y width height". The position is ignored, since the desktop places windows.
 QSize savedSize(const QString &sizeClass)
 {
     const QStringList numbers = windowState(sizeKey(sizeClass)).toString().split(' ');
@@ -118,7 +118,7 @@ void ZKTPanelHostBase::setCurrentPanel(PanelPtr panel)
         root_ = panel;
     if (QWidget *const first = panel->panelInitialFirstResponder())
         first->setFocus();
-    // Either may go on to another panel at once.
+    // Either of these calls may replace the panel.
     panel->panelDidBecomeVisible();
     if (panel == current_)
         panel->panelAttachedToHost(this);
@@ -132,7 +132,8 @@ void ZKTPanelHostBase::releaseCurrentPanel()
     old->panelWillClose();
     old->hide();
     old->setParent(nullptr);
-    // It may still be inside the call that led here.
+    // Keeps the panel alive until the next turn of the event loop, since one of its functions may be the
+    // caller.
     RunOnMainThreadAsync([old] {});
 }
 

@@ -7,13 +7,13 @@
 #include <any>
 #include <map>
 
-// The window that shows one panel at a time. It deletes itself after it has closed.
+// A window that shows one panel at a time. It deletes itself after it has closed.
 class ZKTPanelHostBase : public QMainWindow
 {
     Q_OBJECT
 
 public:
-    static ZKTPanelHostBase *newWindow();   // appears with its first panel
+    static ZKTPanelHostBase *newWindow();   // shown when it gets its first panel
     static const QList<ZKTPanelHostBase *> &allInstances();
     static ZKTPanelHostBase *findLauncher();
     template <class Panel>
@@ -31,7 +31,7 @@ public:
     void setCurrentPanel(PanelPtr panel);
     const PanelPtr &currentPanel() const { return current_; }
     const PanelPtr &rootPanel() const { return root_; }
-    // The way back to a panel that was shown before, which is told so.
+    // Returns to a panel that was shown before, after calling its panelBeforeBacktraceFrom.
     void panelBacktraceTo(PanelPtr panel);
     bool returnToRoot();
     void returnToRootOrClose();
@@ -46,7 +46,7 @@ public:
     void showHelp();
 
     bool suppressReturnToLauncher = false;
-    std::map<QString, std::any> context;   // what panels leave for each other
+    std::map<QString, std::any> context;   // values that panels share
 
 protected:
     bool event(QEvent *event) override;

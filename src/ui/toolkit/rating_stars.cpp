@@ -118,7 +118,7 @@ void QXRatingStarsCtrl::keyPressEvent(QKeyEvent *event)
                     : event->key() == Qt::Key_Left ? Qt::Key_Minus
                                                    : event->key();
     std::optional<double> rating = ratingForKey(key, rating_);
-    if (key == Qt::Key_Space)   // the next whole star, and none after the last
+    if (key == Qt::Key_Space)   // the next whole star, and no stars after the last one
         rating = rating_ < highest ? std::floor(rating_ / 2) * 2 + 2 : 0;
     if (rating && editable_)
         rate(*rating);
@@ -130,7 +130,7 @@ void RatingDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option
                            const QModelIndex &index) const
 {
     const QVariant rating = index.data(Qt::EditRole);
-    // A text, such as "Rate All", takes the place of the stars.
+    // A text, such as "Rate All", is shown instead of the stars.
     if (!rating.isValid() || index.data(Qt::DisplayRole).typeId() == QMetaType::QString)
         return ItemDelegate::paint(painter, option, index);
     paintBackground(painter, option);

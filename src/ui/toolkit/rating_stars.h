@@ -18,7 +18,7 @@ public:
 
     double rating() const { return rating_; }
     void setRating(double rating);
-    void setEditable(bool editable);   // by a click, the arrow keys, Space or a digit
+    void setEditable(bool editable);   // with a click, the arrow keys, Space or a digit
     void setSummary(bool summary);     // shows "Rate All" instead of the rating
     QSize sizeHint() const override { return ratingStarsSize(); }
 
@@ -38,8 +38,8 @@ private:
     bool summary_ = false;
 };
 
-// For a column whose EditRole is the rating; cells without one are ordinary. An editable cell takes a click,
-// the keys 0 to 5, and + and - for half a star.
+// Shows stars in a column whose EditRole is the rating; cells without a rating are painted as usual. The user
+// changes an editable cell with a click, the keys 0 to 5, or + and - for half a star.
 class RatingDelegate : public ItemDelegate
 {
 public:

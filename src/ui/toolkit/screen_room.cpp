@@ -18,7 +18,7 @@ QMargins frameOf(const QWidget *window)
 {
     const QWindow *const handle = window->windowHandle();
     const QMargins frame = handle ? handle->frameMargins() : QMargins();
-    // It is not known before the desktop has shown the window.
+    // The frame is unknown until the desktop has shown the window.
     const bool isShown = handle && handle->isExposed();
     return frame.isNull() && !isShown ? QMargins(0, scaled(usualTitleHeight), 0, 0) : frame;
 }
@@ -33,8 +33,8 @@ private:
     {
         if (event->type() == QEvent::Show && watched->isWidgetType())
             static_cast<QWidget *>(watched)->windowHandle()->installEventFilter(this);
-        // Its window handle gets this event as soon as the desktop shows it. Where its frame comes later,
-        // that moves it.
+        // The window handle gets an expose event when the desktop shows the window. Some desktops add the
+        // frame later, which moves the window.
         if (event->type() == QEvent::Expose || (event->type() == QEvent::Move && wasExposed_)) {
             const auto *const window = static_cast<QWindow *>(watched);
             if (std::exchange(wasExposed_, true) || !window->frameMargins().isNull())

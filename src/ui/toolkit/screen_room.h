@@ -4,12 +4,11 @@
 
 class QWidget;
 
-// Windows are kept on their screen together with the frame that the desktop draws around them.
+// These functions keep windows on their screen, including the frame that the desktop draws around them.
 
-// The most that the window's own area can take.
+// The largest size that a window can have without its frame.
 QSize largestWindowSize(const QWidget *window);
-// Call it after a visible window has grown: that happens to the right and downwards, where the screen may
-// end.
+// Call this after a visible window has grown, since its right and lower edges may have moved off the screen.
 void moveOntoScreen(QWidget *window);
-// Calls moveOntoScreen whenever the window has appeared, since the desktop chooses its place and frame.
+// Calls moveOntoScreen each time the window has been shown, since the desktop chooses its position and frame.
 void keepNewWindowOnScreen(QWidget *window);

@@ -3,7 +3,7 @@
 #include <QPainter>
 #include <QPalette>
 
-// The shapes that the style and self-painted controls are made of. An invalid colour leaves its part out.
+// Shapes that the style and custom controls paint. A part whose colour is invalid is not painted.
 
 void paintRounded(QPainter &painter, const QRectF &area, double radius, const QColor &fill,
                   const QColor &border = {}, double borderWidth = 1);

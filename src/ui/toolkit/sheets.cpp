@@ -39,7 +39,7 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
 {
     QWidget *const window = parent ? parent->window() : nullptr;
     sheet->setParent(window, sheet->windowFlags() | Qt::Dialog);
-    // A panel can end while its host, to which the sheet belongs, stays.
+    // A panel can be destroyed before its host window, which owns the sheet.
     if (parent && parent != window)
         QObject::connect(parent, &QObject::destroyed, sheet, [sheet] {
             sheet->hide();
@@ -85,7 +85,7 @@ void choose(QWidget *parent, const QString &question, const QString &detail, con
 {
     Sheet *const sheet = messageSheet(question, detail);
     const int last = static_cast<int>(choices.size()) - 1;
-    // The result is one more than the index, which leaves 0 to the last choice and to Escape.
+    // The result is the index plus one, since 0 stands for the last choice and for Escape.
     sheet->addAcceptButton(choices[0])->setFocus();
     for (int index = 1; index < last; ++index) {
         QPushButton *const button = pushButton(qPrintable("choice" + QString::number(index)), choices[index]);
@@ -145,7 +145,7 @@ QSize Sheet::sizeHint() const
 void Sheet::setVisible(bool visible)
 {
     if (visible && !testAttribute(Qt::WA_Resized)) {
-        // Qt would allow a new window only two thirds of the screen.
+        // Qt would limit a new window to two thirds of the screen.
         ensurePolished();
         resize(sizeHint().boundedTo(largestWindowSize(this)));
         orderTabsByLayout(this);

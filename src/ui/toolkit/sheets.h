@@ -8,24 +8,25 @@ class Footer;
 class QPushButton;
 class QVBoxLayout;
 
-// Dialogs never run an event loop of their own. Each of these calls back exactly once, unless the parent is
-// destroyed first, and deletes its dialog afterwards. They are modal for the parent's window; without a
-// parent, for the application. Texts are plain.
+// Dialogs never run a nested event loop. Each of these functions calls back exactly once, unless the parent
+// is destroyed first, and deletes its dialog afterwards. The dialogs are modal for the parent's window, or
+// for the application if there is no parent. Texts are shown without interpreting markup.
 
-// The result is 1 when the dialog was accepted, 0 when cancelled, or what it gave to done().
+// The result is 1 when the dialog was accepted, 0 when it was cancelled, or the value that it passed to
+// done().
 void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int result)> done = {});
 
 void tell(QWidget *parent, const QString &message, const QString &detail = {},
           std::function<void()> done = {});
-// "Cancel" and a button that names what will happen.
+// Shows "Cancel" and a button whose text names the action.
 void ask(QWidget *parent, const QString &question, const QString &detail, const QString &acceptText,
          std::function<void(bool accepted)> done);
-// The first choice is the default one. Gives the index of the choice; Escape gives the last.
+// The first choice is the default. The callback gets the index of the choice; Escape selects the last one.
 void choose(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,
             std::function<void(int choice)> done);
 
-// The usual form of a dialog: a body with the page's margins, above a footer. Its buttons are named "accept"
-// and "cancel"; override accept() to check before closing.
+// The base class of dialogs, with a body above a footer. Its buttons have the object names "accept" and
+// "cancel"; override accept() to check the input before closing.
 class Sheet : public QDialog
 {
     Q_OBJECT
@@ -37,7 +38,7 @@ public:
     Footer *footer() const { return footer_; }
     QPushButton *addAcceptButton(const QString &text = "OK");   // the default button
     QPushButton *addCancelButton(const QString &text = "Cancel");
-    void setPreferredSize(int width, int height = 0);   // before scaling; never below what the layout needs
+    void setPreferredSize(int width, int height = 0);   // before scaling; at least what the layout needs
     QSize sizeHint() const override;
     void setVisible(bool visible) override;
 

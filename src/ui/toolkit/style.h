@@ -3,13 +3,13 @@
 #include <QProxyStyle>
 #include <QVariant>
 
-// Properties by which a widget asks the style for one of its variants.
+// Properties that select a variant of a widget's style.
 constexpr const char *primaryProperty = "primary";   // a push button
 constexpr const char *linkProperty = "link";         // a push button
 constexpr const char *quietProperty = "quiet";       // a progress bar
 constexpr const char *longProperty = "long";         // a menu
 
-// Fusion, flattened. The measures are in style_metrics.cpp, the painting in style_painting.cpp.
+// A flat variant of Qt's Fusion style. Sizes are in style_metrics.cpp, painting is in style_painting.cpp.
 class FlatStyle : public QProxyStyle
 {
 public:

@@ -39,7 +39,7 @@ bool liesInScrollArea(const QWidget *widget)
            (!widget->isWindow() && liesInScrollArea(widget->parentWidget()));
 }
 
-// Scrolling through a page must not change the values that pass under the pointer.
+// Scrolling a page with the wheel must not change the values of controls under the pointer.
 class WheelFilter : public QObject
 {
 public:
@@ -96,7 +96,7 @@ QRect spinBoxPart(const QStyleOptionSpinBox &box, QStyle::SubControl part)
 void FlatStyle::polish(QWidget *widget)
 {
     QProxyStyle::polish(widget);
-    // The usual delegate of a drop-down list paints menu items, and never asks for the height of rows.
+    // The default delegate of a drop-down list paints menu items, and ignores the row height of the style.
     if (auto *const box = qobject_cast<QComboBox *>(widget);
         box && box->itemDelegate()->inherits("QComboMenuDelegate"))
         box->setItemDelegate(new QStyledItemDelegate(box));
@@ -145,7 +145,7 @@ int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const
         return scaled(Metrics::gap);
     case PM_FocusFrameHMargin:   // item views pad their texts, icons and check boxes by one more than this
         return qobject_cast<const QAbstractItemView *>(widget) ? scaled(Metrics::gap) - 1 : 2;
-    case PM_DefaultFrameWidth:   // room for round corners and the focus ring
+    case PM_DefaultFrameWidth:   // space for round corners and the focus ring
         return isTextArea(widget) ? scaled(3) : QProxyStyle::pixelMetric(metric, option, widget);
     case PM_ScrollBarExtent:
         return scaled(12);
@@ -153,7 +153,7 @@ int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const
     case PM_MenuHMargin:
     case PM_MenuVMargin:
         return scaled(4);
-    // A menu that is higher than the screen leaves three times this free.
+    // Qt leaves three times this value free when a menu is higher than the screen.
     case PM_MenuDesktopFrameWidth:
         return hasVariant(widget, longProperty) ? widget->screen()->availableGeometry().height() / 9 : 0;
     case PM_SplitterWidth:
@@ -270,7 +270,8 @@ QRect FlatStyle::subControlRect(ComplexControl control, const QStyleOptionComple
     if (control == CC_ScrollBar && (part == SC_ScrollBarAddLine || part == SC_ScrollBarSubLine))
         return {};
     if (control == CC_ScrollBar) {
-        // There are no arrow buttons: Fusion lays out a bar that is longer by just those.
+        // Hides the arrow buttons: Fusion lays out a scroll bar that is longer by their size, so that they
+        // are outside.
         QStyleOptionSlider bar = *static_cast<const QStyleOptionSlider *>(option);
         const int arrow = pixelMetric(PM_ScrollBarExtent, option, widget);
         const QPoint along = bar.orientation == Qt::Horizontal ? QPoint(arrow, 0) : QPoint(0, arrow);

@@ -45,7 +45,7 @@ QColor trackColor(const QStyleOption &option)
     return hairlineColor(option.palette);
 }
 
-// The shade for a control under the pointer, or pressed.
+// Darkens or lightens the colour of a control that is pressed or under the pointer.
 QColor shaded(const QStyleOption &option, const QColor &color)
 {
     if (!is(option, QStyle::State_Enabled))
@@ -156,7 +156,7 @@ void paintToolButton(QPainter &painter, const QStyle &style, const QStyleOptionT
                      hasText && (button.features & QStyleOptionToolButton::HasMenu));
 }
 
-// What a drop-down list has chosen, shortened to fit.
+// Paints the current item of a drop-down list, shortened to fit.
 void paintChoice(QPainter &painter, const QStyleOptionComboBox &list, QRect area)
 {
     area.adjust(1, 0, 0, 0);
@@ -176,7 +176,7 @@ QRectF centredSquare(const QRect &area)
     return QStyle::alignedRect(Qt::LeftToRight, Qt::AlignCenter, {side, side}, area);
 }
 
-// The empty or filled shape of a check box or a radio button.
+// Paints a check box or radio button without its mark.
 void paintIndicator(QPainter &painter, const QStyleOption &option, const QRectF &box, double corner,
                     bool isFocused)
 {
@@ -199,7 +199,7 @@ void paintCheckBox(QPainter &painter, const QStyleOption &option, bool isFocused
     paintIndicator(painter, option, box, box.width() / 4, isFocused);
     const auto at = [&](double x, double y) { return box.topLeft() + QPointF(x, y) * box.width() / 16; };
     painter.setRenderHint(QPainter::Antialiasing);
-    // In a cell the palette has the colour of the text in this role.
+    // Uses the application's palette, since that of a table cell has the text colour in this role.
     QPen pen(QGuiApplication::palette().color(QPalette::HighlightedText), box.width() / 9, Qt::SolidLine,
              Qt::RoundCap, Qt::RoundJoin);
     if (is(option, QStyle::State_NoChange)) {
@@ -225,7 +225,7 @@ void paintRadioButton(QPainter &painter, const QStyleOption &option)
 void paintSlider(QPainter &painter, const QStyleOptionSlider &slider, const QRect &handle)
 {
     const bool isHorizontal = slider.orientation == Qt::Horizontal;
-    // All is worked out for a horizontal slider.
+    // Coordinates are calculated for a horizontal slider, and swapped for a vertical one.
     const auto turned = [&](const QRectF &r) {
         return isHorizontal ? r : QRectF(r.y(), r.x(), r.height(), r.width());
     };
@@ -269,7 +269,7 @@ void paintProgressBar(QPainter &painter, const QStyleOptionProgressBar &bar, boo
                      mix(accentColor(bar), colorOf(bar, QPalette::Base), quiet ? 0.72 : 1));
 }
 
-// Fusion would place the sort indicator by its own measures.
+// Paints the parts separately, since Fusion would place the sort indicator by its own metrics.
 void paintHeaderParts(QPainter &painter, const QStyle &style, const QStyleOptionHeader &header,
                       const QWidget *widget)
 {
@@ -315,7 +315,7 @@ void paintMenuBarItem(QPainter &painter, const QStyle &style, QStyleOptionMenuIt
     paintButtonLabel(painter, style, item, widget, {}, {}, item.text, textColor(item), false);
 }
 
-// Returns whether it knew the element.
+// Returns false for elements that the base style must paint.
 bool paintPrimitive(QStyle::PrimitiveElement element, const QStyleOption &option, QPainter &painter,
                     const QWidget *widget)
 {
@@ -379,7 +379,7 @@ bool paintPrimitive(QStyle::PrimitiveElement element, const QStyleOption &option
 
 }   // namespace
 
-// Every menu bar asks for this one, and for its own picture Qt loads all its image plug-ins.
+// Every menu bar requests this icon. Qt would load all its image plug-ins for its own version.
 QIcon FlatStyle::standardIcon(StandardPixmap which, const QStyleOption *option, const QWidget *widget) const
 {
     return which == SP_ToolBarHorizontalExtensionButton ? icon("three-dots")
@@ -413,13 +413,13 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
         paintHeader(*painter, *option);
     } else if (element == CE_HeaderLabel) {
         QStyleOptionHeader header = *static_cast<const QStyleOptionHeader *>(option);
-        // The margin is for the sides only.
+        // Removes the vertical margin: only the sides need one.
         header.rect.adjust(0, -scaled(Metrics::gap), 0, scaled(Metrics::gap));
         header.palette.setColor(QPalette::ButtonText, textColor(header, Tone::Secondary));
         header.text = header.fontMetrics.elidedText(header.text, Qt::ElideRight, header.rect.width());
         QProxyStyle::drawControl(element, &header, painter, widget);
     } else if (element == CE_ItemViewItem) {
-        // A selection is pale, so its text keeps its colour.
+        // The selection has a pale background, so its text keeps the normal colour.
         QStyleOptionViewItem item = *static_cast<const QStyleOptionViewItem *>(option);
         item.palette.setColor(QPalette::HighlightedText, item.palette.color(QPalette::Text));
         QProxyStyle::drawControl(element, &item, painter, widget);

@@ -28,14 +28,14 @@ void setUpView(QAbstractItemView *view, const char *name, const QString &accessi
     view->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
 }
 
-// Qt shows the focus only once Tab was used, but those who move by arrow keys need to see it too.
+// Qt shows the focus only after Tab was pressed, but users of the arrow keys need to see it too.
 void showFocusAfterArrow(QAbstractItemView *view, const QKeyEvent *event)
 {
     if (event->key() >= Qt::Key_Left && event->key() <= Qt::Key_Down)
         view->window()->setAttribute(Qt::WA_KeyboardFocusChange);
 }
 
-// Whether it matters which cell of the row is the current one.
+// Returns whether the cell is editable, and the row has other editable cells.
 bool isOneOfEditableCells(const QModelIndex &cell)
 {
     int editable = 0;
@@ -44,7 +44,8 @@ bool isOneOfEditableCells(const QModelIndex &cell)
     return editable > 1;
 }
 
-// The empty state, the focus ring around the current row, and an outline of the cell that keys would edit.
+// Paints the message of an empty view, the focus ring around the current row, and an outline around the cell
+// that the keyboard would edit.
 void paintOverlay(QAbstractItemView *view, const QString &emptyIcon, const QString &emptyMessage)
 {
     QPainter painter(view->viewport());
@@ -132,7 +133,7 @@ void ZKTTableView::setRowLines(bool shown)
 void ZKTTableView::setReorderable(bool reorderable)
 {
     reorderable_ = reorderable;
-    // A press on one of several selected rows then leaves the others selected.
+    // With this setting, pressing the mouse on one of several selected rows keeps all of them selected.
     setDragEnabled(reorderable);
 }
 
@@ -202,7 +203,7 @@ bool ZKTTableView::editCurrentRow()
     return true;
 }
 
-// In the order in which the columns are shown; never around the end.
+// Searches in the order in which the columns are shown, and stops at the first or last cell of the table.
 QModelIndex ZKTTableView::nextEditable(int row, int visualColumn, int step) const
 {
     const int64_t columns = model()->columnCount(), cells = columns * model()->rowCount();
@@ -253,7 +254,7 @@ bool ZKTTableView::moveEditor(int key, bool isAllSelected)
 
 bool ZKTTableView::toggleCheckboxes()
 {
-    QList<QPersistentModelIndex> boxes;   // setting one may sort the others
+    QList<QPersistentModelIndex> boxes;   // changing one may reorder the rows
     for (const int row : selectedRows())
         if (const QModelIndex cell = model()->index(row, checkboxColumn);
             cell.flags().testFlags(Qt::ItemIsUserCheckable | Qt::ItemIsEnabled))
@@ -266,7 +267,7 @@ bool ZKTTableView::toggleCheckboxes()
     return true;
 }
 
-// The signal that the key stands for, when someone listens to it.
+// Returns the signal for the key, or null when nothing is connected to it.
 ZKTTableView::Command ZKTTableView::commandFor(const QKeyEvent *event) const
 {
     Command command = nullptr;
@@ -314,13 +315,13 @@ bool ZKTTableView::handleKey(const QKeyEvent *event)
 
 bool ZKTTableView::event(QEvent *event)
 {
-    // The table's commands go before those of the menu.
+    // The table's shortcuts take precedence over those of the menu.
     if (event->type() == QEvent::ShortcutOverride && commandFor(static_cast<QKeyEvent *>(event))) {
         event->accept();
         return true;
     }
-    // Under Wayland, whoever loses the focus gets an input event without text. Qt answers it by moving the
-    // focus to the editor, which sends the next one, until the stack overflows.
+    // Under Wayland, a widget that loses the focus gets an input method event without text. Qt then moves the
+    // focus to the editor, which causes the next such event, until the stack overflows.
     if (event->type() == QEvent::InputMethod) {
         const auto *const input = static_cast<QInputMethodEvent *>(event);
         if (state() == EditingState || (input->commitString().isEmpty() && input->preeditString().isEmpty()))
@@ -337,7 +338,8 @@ void ZKTTableView::keyPressEvent(QKeyEvent *event)
     if (model() && state() != EditingState && handleKey(event))
         event->accept();
     else if (state() == EditingState && indexWidget(currentIndex()))
-        event->accept();   // what the editor left, such as Down in the last row, must not end the edit
+        event
+            ->accept();   // a key that the editor ignored, such as Down in the last row, must not end editing
     else
         QTableView::keyPressEvent(event);
 }
@@ -419,7 +421,8 @@ void ZKTTableView::currentChanged(const QModelIndex &current, const QModelIndex 
     viewport()->update();   // the focus ring spans the row
 }
 
-// QTableView would list every selected cell, to tell assistive programs of the first.
+// Skips QTableView's version, which would list every selected cell only to report the first to assistive
+// programs.
 void ZKTTableView::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
 {
     QAbstractItemView::selectionChanged(selected, deselected);

@@ -7,9 +7,10 @@
 
 class QPainter;
 
-// The list of both applications: whole rows, no grid, an ItemDelegate, and one behaviour for the keyboard.
-// Return or F2 edits; Tab and Backtab walk from an editor through the editable cells and otherwise leave the
-// table; Space sets the check boxes of the selected rows to the opposite of the first.
+// The table that both applications use, which selects whole rows, has no grid, and uses an ItemDelegate.
+// Return or F2 starts editing. Tab and Backtab move an open editor to the next or previous editable cell, and
+// otherwise move the focus out of the table. Space toggles the check boxes of the selected rows to the
+// opposite of the first.
 class ZKTTableView : public QTableView
 {
     Q_OBJECT
@@ -23,11 +24,12 @@ public:
     bool editCycleColumnsByArrows = false;   // while the editor's whole text is selected
 
     void setEmptyMessage(const QString &iconName, const QString &message);
-    void setStretchColumn(int column);   // takes the width that the others leave
-    void setRowsGrow(bool grow);         // with their lines of text, also while they are edited
+    void setStretchColumn(int column);   // gets the width that the others leave free
+    void setRowsGrow(bool grow);         // to show all lines of their text, also during editing
     void setRowLines(bool shown);        // hairlines between the rows
-    // By drag, and by Ctrl+Up and Ctrl+Down. The model needs no flags for it. The owner moves the items when
-    // told, with moveItems for example; the selection follows.
+    // Lets the user move rows by dragging, or with Ctrl+Up and Ctrl+Down. The model needs no drag flags. The
+    // owner moves the items when reorderRequested is emitted, for example with moveItems; the table then
+    // selects the moved rows.
     void setReorderable(bool reorderable);
     void cancelReorder();   // ends a drag of rows without moving them
 
@@ -35,13 +37,13 @@ public:
     void selectRows(const QList<int> &rows);
     QList<int> rowsForContextMenu(const QPoint &position) const;   // in the viewport
     void beginEdit(int row, int column);
-    void commitEdit();   // of an open editor, before a command reads the model
+    void commitEdit();   // of an open editor; call it before a command reads the model
 
 Q_SIGNALS:
     void deleteRequested();   // Delete and Backspace
     void newRequested();      // Ctrl+N
     void duplicateRequested();
-    void returnPressed();   // on a row that has nothing to edit
+    void returnPressed();   // on a row without editable cells
     void reorderRequested(const QList<int> &rows, int destination);
 
 protected:
@@ -75,7 +77,7 @@ private:
     int dropRow_ = -1;
 };
 
-// A tree in the same looks.
+// A tree view with the same appearance.
 class ZKTOutlineView : public QTreeView
 {
     Q_OBJECT
@@ -96,6 +98,7 @@ private:
     QString emptyIcon_, emptyMessage_;
 };
 
-// A large icon over one secondary line, centred: what an empty view or a place for drops is for.
+// Paints a large icon above a secondary text, centred. Empty views and drop areas show this to explain their
+// purpose.
 void paintEmptyState(QPainter &painter, const QRect &area, const QPalette &palette, const QString &iconName,
                      const QString &message);

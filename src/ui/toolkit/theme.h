@@ -6,12 +6,12 @@
 #include <QFont>
 #include <QPalette>
 
-// The measures, fonts and colours of all windows. Ask for colours when painting: the palette may change.
+// Sizes, fonts and colours of all windows. Get colours when painting, since the palette can change.
 
-// A length that was chosen for a font of the usual size, grown with the actual font.
+// Scales a length, which was chosen for a font of the usual size, to the size of the current font.
 int scaled(int length);
 
-// Before scaling.
+// Values before scaling.
 namespace Metrics
 {
 constexpr int pageMargin = 24;
@@ -32,11 +32,12 @@ QFont noteFont();
 QFont monospacedFont();
 
 bool isDark(const QPalette &palette);
-QColor mix(const QColor &top, const QColor &bottom, double share);   // that share of top over bottom
+QColor mix(const QColor &top, const QColor &bottom,
+           double share);   // `share` is the opacity of `top` over `bottom`
 QColor toneColor(Tone tone, const QPalette &palette);
 QColor borderColor(const QPalette &palette);
 QColor hairlineColor(const QPalette &palette);
 QColor selectionColor(const QPalette &palette);
 QColor cellBarColor(const QPalette &palette);   // of progress bars in cells
 
-QPalette standardPalette(bool dark);   // for desktops that give none
+QPalette standardPalette(bool dark);   // for desktops that provide no palette
