@@ -72,5 +72,5 @@ QProgressBar *progressBar(const char *name, const QString &accessibleName, bool 
 void popUpMenu(QMenu *menu, QWidget *below);
 // Inserts the text after the selection, and gives the field the focus.
 void insertText(QLineEdit *field, const QString &text);
-QString
-withoutMnemonics(const QString &text);   // doubles "&", for buttons and menus that show arbitrary text
+// Doubles "&", for buttons and menus that show arbitrary text.
+QString withoutMnemonics(const QString &text);

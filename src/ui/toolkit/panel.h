@@ -16,18 +16,16 @@ class ZKTPanel : public QWidget, public std::enable_shared_from_this<ZKTPanel>
     Q_OBJECT
 
 public:
-    ZKTPanelHostBase *
-    host() const;   // the last one that showed it; null before that, and after that window was destroyed
+    // Returns the host that shows the panel or showed it last. Null before that, and after that host was
+    // destroyed.
+    ZKTPanelHostBase *host() const;
 
     virtual QString panelName() const { return {}; }        // for the window's title
     virtual QString panelHelpURL() const { return {}; }     // a section of the user guide
     virtual QString panelSizeClass() const { return {}; }   // the key under which the window's size is stored
     virtual QSize panelMinSize() const { return {}; }       // used when the layout needs less; before scaling
-    virtual QSize panelPreferredSize() const
-    {
-        return {};
-    }   // before scaling; 0 or less: as the layout prefers
-    virtual bool panelSizeToHost() const { return false; }   // the window keeps its size
+    virtual QSize panelPreferredSize() const { return {}; }   // before scaling; 0 or less: the layout's
+    virtual bool panelSizeToHost() const { return false; }    // the window keeps its size
     virtual bool panelResizable() const { return true; }
     virtual bool panelIsRoot() const { return false; }   // returnToRoot shows it again
     virtual bool panelIsLauncher() const { return false; }

@@ -338,8 +338,7 @@ void ZKTTableView::keyPressEvent(QKeyEvent *event)
     if (model() && state() != EditingState && handleKey(event))
         event->accept();
     else if (state() == EditingState && indexWidget(currentIndex()))
-        event
-            ->accept();   // a key that the editor ignored, such as Down in the last row, must not end editing
+        event->accept();   // keys that the editor ignored, as Down in the last row, must not end editing
     else
         QTableView::keyPressEvent(event);
 }
