@@ -4,9 +4,9 @@
 
 #include <vector>
 
-// What the list of installed codecs says about one of them.
+// An entry in the list of installed codecs.
 struct InstalledCodec {
-    XStr name;   // by which its logo is found
+    XStr name;   // identifies its logo
     XStr title;
     XStr version;
     XStr extensions;

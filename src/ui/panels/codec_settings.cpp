@@ -47,7 +47,7 @@ ZKTConfigPanelCodecs::ZKTConfigPanelCodecs(CodecPanelParts parts)
     layout->addStretch(1);
     if (!parts.showCodecList)
         return;
-    // Some encoders start their helper program to learn its version.
+    // Runs in the background, since some encoders start their helper program to read its version.
     runInBackground(this, [layout, parts] {
         using Codecs = std::vector<InstalledCodec>;
         return [layout, encoders = parts.showEncoders ? listInstalledEncoders() : Codecs(),

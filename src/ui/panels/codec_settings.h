@@ -11,7 +11,7 @@ struct CodecPanelParts {
     bool showCodecList = true;
 };
 
-// The options that codecs publish, followed by the lists of installed encoders and decoders.
+// Shows the options that codecs publish, followed by the lists of installed encoders and decoders.
 class ZKTConfigPanelCodecs : public QXPanelCommit
 {
 public:

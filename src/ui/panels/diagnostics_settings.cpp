@@ -27,8 +27,8 @@ static FileDialogOptions archiveDialog(const QString &title, const XStr &name = 
             "vlmMacExport"};
 }
 
-// The windows still hold the old settings, and would store them if they were used or closed. So the messages
-// are modal for all of them, and the process ends without closing any.
+// Open windows still hold the old settings, and would store them when they are used or closed. The messages
+// therefore block all windows, and the process exits without closing them.
 static void restartWithImportedSettings()
 {
     tell(nullptr, "Configuration has been imported.\nVellumsong will now restart.", {}, [] {
@@ -96,7 +96,8 @@ void ZKTConfigPanelDiagnostics::panelCommit()
         XRegistry::SetDWORD(!checkForUpdates_->isChecked(), L"NoCheckUpdates");
 }
 
-// With what was changed in this window, too, which has nothing but "Close".
+// Commits the changes in this window first, so that they are exported too: the window has no button to apply
+// them.
 void ZKTConfigPanelDiagnostics::exportConfiguration(const XStr &archive)
 {
     if (auto *const options = qobject_cast<OptionsWindow *>(window()); options && !options->commit())
@@ -109,7 +110,8 @@ void ZKTConfigPanelDiagnostics::exportConfiguration(const XStr &archive)
     });
 }
 
-// Only the swap of the folders happens on the main thread, where no work can begin meanwhile.
+// Reads the archive in the background. Only the folders are swapped on the main thread, so that no work can
+// start meanwhile.
 void ZKTConfigPanelDiagnostics::importConfiguration(const XStr &archive)
 {
     runInBackground(this, [this, archive] {

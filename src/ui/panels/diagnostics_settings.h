@@ -5,13 +5,13 @@
 
 class QCheckBox;
 
-// The debug log, the check for updates, and moving the whole configuration to another machine.
+// Settings for the debug log and the check for updates, and the export and import of the whole configuration.
 class ZKTConfigPanelDiagnostics : public QXPanelCommit
 {
     Q_OBJECT
 
 public:
-    explicit ZKTConfigPanelDiagnostics(bool canCheckForUpdates);   // the converter can
+    explicit ZKTConfigPanelDiagnostics(bool canCheckForUpdates);   // true in the converter
     void panelCommit() override;
 
     void exportConfiguration(const XStr &archive);

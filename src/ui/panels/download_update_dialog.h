@@ -6,13 +6,14 @@
 
 class QProgressBar;
 
-// Downloads the installer of a version while it is shown, opens it, and quits the application.
+// Downloads the installer of a version, opens it, and quits the application. Leaving the panel cancels the
+// download.
 class QXDownloadUpdateDialog : public ZKTPanel
 {
     Q_OBJECT
 
 public:
-    // Cancel leads back to the panel.
+    // Cancel returns to panelReturnTo.
     QXDownloadUpdateDialog(const XStr &downloadVersion, PanelPtr panelReturnTo,
                            UpdateService service = UpdateService::OfBuild());
 

@@ -22,7 +22,7 @@
 namespace
 {
 
-// With a "/" at its end, so that it is the start of all that it holds, and of nothing else.
+// Appends a "/", so that the result is a prefix only of paths inside the folder.
 XStr normalised(XStr folder)
 {
     ExpandTildePath(folder);
@@ -187,7 +187,8 @@ void QXFolderListPanel::showContextMenu(const QPoint &position)
     menu->popup(table_->viewport()->mapToGlobal(position));
 }
 
-// Notes where a drop lands: in front of the row whose middle comes next.
+// Stores the row for dropped folders: they are inserted before the first row whose middle is below the
+// pointer.
 bool QXFolderListPanel::eventFilter(QObject *watched, QEvent *event)
 {
     if (event->type() == QEvent::Drop) {

@@ -7,10 +7,11 @@ class QStandardItemModel;
 class QToolButton;
 class ZKTTableView;
 
-// Drops folders that are listed twice, or lie inside another one of the list. Returns whether there were any.
+// Removes folders that are listed twice, or are inside another folder of the list. Returns whether there were
+// any.
 bool DedupeFolderList(XStrList &folders);
 
-// A list of folders that the user edits, under a heading. Its owner stores it.
+// A list of folders that the user can edit, under a heading. The owner stores the list.
 class QXFolderListPanel : public Group
 {
     Q_OBJECT

@@ -15,7 +15,7 @@
 
 #include <utility>
 
-// The fields that the settings keep are named after their values there.
+// Fields have the names of their values in the settings.
 static QLineEdit *textField(const char *name)
 {
     auto *field = new QLineEdit;
@@ -78,7 +78,7 @@ void QXInternetSettings::loadData()
     isPasswordEdited_ = false;
     refresh();
 
-    // The keyring may ask to be unlocked, which those without a login need not see.
+    // Loads no password when there is no user name, since the keyring may ask the user to unlock it.
     if (user_->text().isEmpty())
         return;
     runInBackground(this, [this] {
@@ -127,7 +127,7 @@ void QXInternetSettings::panelCommit()
         storePassword();
 }
 
-// The answer comes when the window has closed.
+// The message has no parent, since this window has closed when the keyring replies.
 void QXInternetSettings::storePassword()
 {
     runInBackground(qApp, [password = toX(password_->text())] {

@@ -26,5 +26,5 @@ private:
     QWidget *proxyFields_ = nullptr;
     QPushButton *detect_ = nullptr;
     QLineEdit *address_, *port_, *user_, *password_;
-    bool isPasswordEdited_ = false;   // the credential store is written only then
+    bool isPasswordEdited_ = false;   // only then is the credential store written
 };

@@ -72,7 +72,7 @@ bool CDRipperCreateProfile::checkedCopyFrom() const
     return copy_->isChecked();
 }
 
-// The name becomes a key of the settings, whose paths are parted by backslashes.
+// The name becomes part of a settings key, in which backslashes are separators.
 bool CDRipperCreateProfile::validateProfileName()
 {
     const char *const fault = profileName().Contains(L"\\") ? "A name can't contain a backslash."

@@ -7,12 +7,12 @@ class Label;
 class QCheckBox;
 class QLineEdit;
 
-// Asks for the name of a new profile. Show one with runSheet, and read the name in the callback. Names are
-// compared as the settings compare keys: without regard to the case.
+// Asks for the name of a new profile. Show it with runSheet, and read the name in the callback. Names are
+// compared without regard to case, like keys of the settings.
 class ProfileNameSheet : public Sheet
 {
 public:
-    XStr profileName() const;   // without blanks at its ends
+    XStr profileName() const;   // without leading and trailing blanks
 
 protected:
     explicit ProfileNameSheet(XStrList namesTaken);
@@ -27,7 +27,7 @@ private:
     XStrList namesTaken_;
 };
 
-// The converter's: a profile for one encoder.
+// Creates a profile of the converter for one encoder.
 class ZKTCreateProfile : public ProfileNameSheet
 {
 public:
@@ -35,7 +35,7 @@ public:
     void accept() override;
 };
 
-// The ripper's: a profile that may start as a copy of the current one.
+// Creates a profile of the ripper, optionally as a copy of the current one.
 class CDRipperCreateProfile : public ProfileNameSheet
 {
 public:
@@ -44,7 +44,7 @@ public:
     void accept() override;
 
 private:
-    bool validateProfileName();   // and says what is wrong
+    bool validateProfileName();   // and shows what is wrong
 
     QCheckBox *copy_;
 };

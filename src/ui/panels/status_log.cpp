@@ -32,7 +32,7 @@ bool hasOutput(const ZKTStatusLogEntry &entry)
     return !entry.fnTo.IsEmpty() && !entry.fnTo.EndsWith(L".ignore", true);
 }
 
-// What is to be read first, the name, must never be cut off.
+// Contains only the file name, so that it is never truncated; the folder is in the detail text.
 QString headerText(const ZKTStatusLogEntry &entry, bool isError)
 {
     if (const XFileName &source = entry.source2.urlPerceived(); !source.IsEmpty())
@@ -45,7 +45,7 @@ QString headerDetail(const ZKTStatusLogEntry &entry)
     const XFileName &source = entry.source2.urlPerceived();
     const XStr folder = RemoveTrailingSlashes(GetParentFolder(source));
     QStringList details;
-    if (!folder.IsEmpty() && folder != source)   // the track of a disc has none
+    if (!folder.IsEmpty() && folder != source)   // a track of a disc has no folder
         details << "in " + toQ(HomeRelativeDisplayPath(folder));
     if (!entry.encoderName.IsEmpty())
         details << "to " + toQ(entry.encoderName);
@@ -90,7 +90,7 @@ void copyLines(const QTreeView *list, bool onlySelected)
     QGuiApplication::clipboard()->setText(lines.join('\n'));
 }
 
-// Breaks the text between words, and in them where one is too long. Returns the height.
+// Wraps the text between words, or inside a word that is too long for a line. Returns the height.
 int wrapText(QTextLayout &text, int width)
 {
     QTextOption option;
@@ -107,7 +107,8 @@ int wrapText(QTextLayout &text, int width)
     return static_cast<int>(std::ceil(height));
 }
 
-// Messages take as many lines as they need: their paths are long, and what went wrong comes last.
+// Wraps messages instead of truncating them, since they contain long paths, and the reason of an error comes
+// last.
 class MessageDelegate : public ItemDelegate
 {
 public:
@@ -140,7 +141,7 @@ public:
     }
 };
 
-// Item views would copy their current cell only.
+// Copies all selected lines; Qt's item views would copy only the current cell.
 class LogList : public ZKTOutlineView
 {
     Q_OBJECT
@@ -149,13 +150,16 @@ public:
     using ZKTOutlineView::ZKTOutlineView;
 
 public Q_SLOTS:
-    void copy() { copyLines(this, selectionModel()->hasSelection()); }   // the Edit menu finds it by its name
+    void copy()
+    {
+        copyLines(this, selectionModel()->hasSelection());
+    }   // the Edit menu calls this slot by name
 
 protected:
     void resizeEvent(QResizeEvent *event) override
     {
         ZKTOutlineView::resizeEvent(event);
-        scheduleDelayedItemsLayout();   // wrapped lines get another height
+        scheduleDelayedItemsLayout();   // the height of wrapped text changes
     }
 
     void keyPressEvent(QKeyEvent *event) override
@@ -179,8 +183,8 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
     }
 }
 
-// By their outputs, since a source may fail for one encoder and not for another. What failed in a pass over
-// the outputs has such an output as its source.
+// Counts outputs, since a source may fail for one encoder and not for another. Errors of a task that
+// processes the outputs afterwards have such an output as their source.
 size_t ZKTStatusLogContext::countFailedFiles() const
 {
     std::set<XStr> failed;
@@ -314,7 +318,8 @@ void ZKTStatusLogDialog::refreshCopyButton()
     copy_->setEnabled(currentList()->model()->rowCount() > 0);
 }
 
-// A source may have failed for several encoders, and errors of a whole batch have none.
+// Returns each source once, although it may have failed for several encoders. Errors of a whole batch have no
+// source.
 std::vector<QXConvertSource> ZKTStatusLogDialog::failedSources() const
 {
     std::vector<QXConvertSource> sources;

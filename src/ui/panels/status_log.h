@@ -19,21 +19,22 @@ struct ZKTStatusLogEntry {
 struct ZKTStatusLogContext {
     std::vector<ZKTStatusLogEntry> errors = {};
     std::vector<ZKTStatusLogEntry> infos = {};
-    QString titleActionOverride = {};   // in the place of "Conversion"
+    QString titleActionOverride = {};   // replaces "Conversion"
     bool sizeToHost = false;
-    QString summary = {};   // shown above the lists: how much went well
-    // Each button is offered when its function is set. Re-converting gets each failed source once, and the
-    // log as the panel to come back to.
+    QString summary = {};   // the number of successes and failures, shown above the lists
+    // Each button is shown if its function is set. `reconvert` gets each failed source once, and the log as
+    // the panel to return to.
     std::function<void(std::vector<QXConvertSource> failed, PanelPtr log)> reconvert = {};
     std::function<void()> ejectDisc = {};
 
     void addLogs(const std::vector<ConversionRun::Log> &logs);
     size_t countFailedFiles() const;
-    bool hasBatchInfos() const;   // that belong to no single file
+    bool hasBatchInfos() const;   // messages that don't belong to a single file
     bool isEmpty() const { return errors.empty() && infos.empty(); }
 };
 
-// What a conversion or a rip had to say. Leaving it returns the host to its root panel, or closes it.
+// Shows the messages of a conversion or a rip. Leaving it returns the host to its root panel, or closes the
+// host.
 class ZKTStatusLogDialog : public ZKTPanel
 {
     Q_OBJECT

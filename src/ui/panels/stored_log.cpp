@@ -62,7 +62,7 @@ ZKTStatusLogContext readLog()
 
 void storeStatusLog(ZKTStatusLogContext log)
 {
-    // Several drives rip at once, and each has a log.
+    // Appends to the stored log, since several drives can rip at once and each has a log.
     if (const ZKTStatusLogContext others = readLog(); !others.isEmpty()) {
         log.summary.clear();
         log.errors.insert(log.errors.begin(), others.errors.begin(), others.errors.end());

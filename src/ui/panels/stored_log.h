@@ -2,7 +2,8 @@
 
 #include "ui/panels/status_log.h"
 
-// The logs of runs after which the machine goes off, for the next start. An OK in any log forgets them.
+// Stores the log of a run after which the machine is shut down, so that it can be shown at the next start. OK
+// in any log deletes the stored ones.
 void storeStatusLog(ZKTStatusLogContext log);
-void showStoredStatusLog();   // in a window of its own, if there is one
+void showStoredStatusLog();   // in a new window, if a log is stored
 void forgetStoredStatusLog();

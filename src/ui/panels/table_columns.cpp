@@ -12,7 +12,7 @@
 #include <QScopedValueRollback>
 #include <QTableView>
 
-// A long value of a column whose texts depend on the user's locale or units.
+// Returns a long sample value for a column whose texts depend on the user's locale or units.
 static QString sampleOf(const FileColumn &column)
 {
     const std::string_view name = column.name;
@@ -90,7 +90,7 @@ QStringList ZKTTableColumns::visibleColumns() const
     return names;
 }
 
-// Without any column there would be no header, and so no way to the menu.
+// Always shows at least one column: without a header, the user couldn't open the menu.
 void ZKTTableColumns::showColumns(QStringList names)
 {
     const QScopedValueRollback arranging(isArranging_, true);

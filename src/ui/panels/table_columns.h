@@ -9,9 +9,10 @@ class QHeaderView;
 class QMenu;
 class QTableView;
 
-// Which columns a table of files shows, in which order and how wide: a menu on its header, and the window
-// state under the autosave name. The table's model must be set, and have all of fileColumns(haveFolder) in
-// that order, from firstColumn on; columns before that are left alone. Belongs to the table.
+// Lets the user choose, move and resize the columns of a table of files, with a menu on its header. The
+// arrangement is stored in the window state under autosaveName. The table's model must be set, and contain
+// all fileColumns(haveFolder) in that order, starting at firstColumn; columns before that are not changed.
+// The table owns this object.
 class ZKTTableColumns : public QObject
 {
     Q_OBJECT

@@ -37,7 +37,7 @@ QWidget *listGroup(const QString &title, const char *resetName, QPlainTextEdit *
     editor->setAccessibleName(title);
     QToolButton *reset = iconButton(resetName, "Reset " + title, "arrow-counterclockwise");
     QObject::connect(reset, &QToolButton::clicked, editor, [editor, builtIn] {
-        editor->selectAll();   // so that it can be undone
+        editor->selectAll();   // replaces the text as an edit, which can be undone
         editor->insertPlainText(toQ(builtIn().Join(L"\n")));
         editor->moveCursor(QTextCursor::Start);
     });

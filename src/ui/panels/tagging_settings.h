@@ -5,7 +5,7 @@
 class QButtonGroup;
 class QPlainTextEdit;
 
-// Predictive typing, and the lists of fields and genres that tag editors offer.
+// Settings for automatic completion, and the lists of fields and genres that tag editors offer.
 class ZKTConfigPanelTagging : public QXPanelCommit
 {
     Q_OBJECT
