@@ -9,14 +9,15 @@
 // A file of a batch, for effects that process whole batches. "-" means that there is no file.
 struct STPassDSPListFiles {
     XStr in = L"-";
-    XStr outtmp;
+    XStr outtmp;   // where the worker wrote the output, if it was moved to out afterwards
     XStr out = L"-";
     bool conversionhaderrors = false;
     bool sourceIsDone = false;   // all outputs of this source are complete, so that it may be deleted
     XStrList errors;
 };
 
-// The element of that list with the existing files that may be replaced at the end of the batch.
+// Property::BatchEndConversion passes the files of a batch as a tag blob. This element of it lists the
+// existing files that the effects may replace.
 constexpr std::wstring_view BatchReplaceableElement = L"replaceable";
 
 // A further pass over the outputs of a batch.
@@ -40,10 +41,11 @@ public:
     XStr DSPEffects;
     uint32_t BatchID = 0;   // 0 while there is no folder
 
-    // Effects that a single worker can't run are taken out of the chain, and run as further passes: measuring
-    // the loudness of lossy outputs, and verifying outputs. Sources are then deleted only at the end.
+    // If set, effects that have to decode the outputs are taken out of the chain and run as further passes:
+    // measuring the loudness of lossy outputs, and verifying outputs. If outputs are verified, sources are
+    // deleted only afterwards.
     bool BatchLevel = false;
-    bool KeepsSources = false;      // until the end, since several outputs are made from them
+    bool KeepsSources = false;   // deletes sources only at the end, since several outputs are made from them
     ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
 
     clsBatchConversion() = default;
@@ -53,6 +55,8 @@ public:
 
     // Returns false with errno if the folder can't be created. Modules that don't need it still work.
     bool Begin(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
+    // Returns the chain for the workers: without the effects that the batch runs itself, and with the effect
+    // that the encoder requires.
     XStr PrepareDSPChain(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     XStr CommandLine() const;   // the part of the workers' command that all share
     // The given pass, if it is needed. It runs as a batch of its own.

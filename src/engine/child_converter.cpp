@@ -45,11 +45,13 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
     return options.ToCommandLine();
 }
 
+// The functions below don't stop waiting when this thread is aborted: the quit event also ends the child,
+// whose last messages are still reported.
 bool clChildConverter::WriteAudio(const void *bytes, size_t count)
 {
     const KL::noAbortScope abortIsForwarded;
     const bool written = !failed_ && program_.Write(bytes, count);
-    PassOnLines();   // which may contain the reason
+    PassOnLines();   // reports the child's own reason first
     return !failed_ && (written || Fail(L"Error writing audio data to the encoder"));
 }
 

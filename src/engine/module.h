@@ -15,7 +15,7 @@
 // The argument and result of Get and Set. The caller clears it before each call; properties.h says which
 // members a property uses.
 struct STModuleValue {
-    uint32_t Index = 0;    // item of a list, option of "Options"
+    uint32_t Index = 0;    // position in a list property, such as "Options"
     uint32_t Number = 0;   // a small number: batch id, byte count of Data, choice of an option
     int64_t InValue = 0;
     int64_t OutValue = 0;
@@ -25,14 +25,17 @@ struct STModuleValue {
     void *Data = nullptr;
 };
 
+// The flags say what Open is for. PrepareDecode: to decode the file. ExternalPackets: to decode packets that
+// the caller passes in the blocks, without a file. AudioInfo, IDTags, AudioProps: to fill the members of
+// that kind.
 struct STDecoderOpenRequest {
     enum { PrepareDecode = 1, ExternalPackets = 2, AudioInfo = 4, IDTags = 8, AudioProps = 16 };
 
     XStr FileName;
     uint32_t Flags = 0;
     STQxAudioInfo Info{};
-    XMem TagData;   // tag blobs
-    XMem PropsData;
+    XMem TagData;     // the tags, as a blob of NTag::ToRaw
+    XMem PropsData;   // the same for properties of the file that are shown to the user
 };
 
 // One block of interleaved samples, passed from the decoder through the effects to the encoder. Data is owned
@@ -91,9 +94,9 @@ class DecoderModule : public Module
 {
 public:
     virtual bool Open(STDecoderOpenRequest &request) = 0;
-    virtual bool Close(STQxEncoderFluid *fluid) = 0;
+    virtual bool Close(STQxEncoderFluid *fluid) = 0;   // null if nothing was converted
     virtual bool DecodeBlock(STQxAudioBlock &block) = 0;
-    virtual bool SetPosition(int64_t frame) = 0;
+    virtual bool SetPosition(int64_t frame) = 0;   // from the start of the decode range
     // Removes the named tags of a file, or with no names all of them.
     virtual bool DeleteATag(const XStr &path, const XStrList &names) = 0;
 };
@@ -107,16 +110,18 @@ public:
     virtual bool EndConversion(STQxEncoderFluid &fluid, bool &writeTags) = 0;
 };
 
+// A live effect (Property::IsLive) gets the audio in blocks, between BeginConversion and EndConversion. Other
+// effects get all of it at once, by PassNonLive.
 class DSPModule : public Module
 {
 public:
     virtual bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) = 0;
     virtual bool PassAudioBlock(STQxAudioBlock &block) = 0;
     virtual bool EndConversion(STQxEncoderFluid &fluid) = 0;
-    // Called once for each finished output file.
+    // Called once for each output file, also after a failed conversion (Error is then set), but not after a
+    // cancelled one.
     virtual bool AfterConversion(STQxEncoderFluid &fluid) = 0;
-    // For effects that need the whole audio at once. The file holds raw samples, which the effect changes in
-    // place.
+    // The file holds raw samples, which the effect changes in place.
     virtual bool PassNonLive(const XStr &renderedFile, STQxAudioInfo &info, const XStr &options,
                              const XStr &quitEvent) = 0;
 };

@@ -56,7 +56,7 @@ protected:
             return false;
         try {
             return (module_.get()->*method)(std::forward<Arguments>(arguments)...);
-        } catch (const KL::user_abort &) {   // who cancels needs no explanation
+        } catch (const KL::user_abort &) {   // cancelled by the user, which is no error
         } catch (const std::exception &error) {
             StdReportError(XStr::FromUTF8(error.what()), report_, entry);
         }

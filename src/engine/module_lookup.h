@@ -10,9 +10,10 @@ class clQxDecoder : public ModuleHandle<DecoderModule>
 {
 public:
     bool LoadByName(std::wstring_view name, const XStr &extension = {});
-    // Creates the first decoder that lists the file's extension, or the content type of a stream. If the
-    // handle already has a decoder for this extension, that one is created again without a search. For a URL
-    // whose extension no decoder lists, the server is asked for the content type.
+    // Creates the first decoder that lists the file's extension. With stream, the path is a content type
+    // instead, such as "audio/flac". If the handle already has a decoder for this type, that one is created
+    // again without a search. For a URL whose extension no decoder lists, the server is asked for the content
+    // type.
     bool LoadForFile(const XStr &path, const STNStdReport &report, bool stream = false);
     const XStr &GetMatchedExtension() const { return extension_; }
 

@@ -10,7 +10,8 @@ struct PlugIn {
     XStr ShorterName;
 };
 
-// One kind of plug-ins, such as LV2. Property::PlugIn tells the adapter module which plug-in to load.
+// One kind of plug-ins, such as LV2. The adapter is the module that runs them, and Property::PlugIn
+// selects the plug-in.
 struct PlugInHost {
     const char *Kind;
     std::wstring_view Prefix;

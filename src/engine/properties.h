@@ -17,39 +17,50 @@ constexpr Name PlannedOutputs = L"PlannedOutputs";
 constexpr Name Options = L"Options";       // list of the module's settings, by Index
 constexpr Name BatchID = L"BatchID";       // set: Number
 constexpr Name EventQuit = L"EventQuit";   // set: Text1 names the event that ends the run
-constexpr Name SendOverReplayGainTags = L"SendOverReplayGainTags";   // flag
+// Flag: the module gets the source's ReplayGain tags, which are removed otherwise.
+constexpr Name SendOverReplayGainTags = L"SendOverReplayGainTags";
 
 // Decoders
 constexpr Name Decodes = L"Decodes";   // list of extensions (Text1) and descriptions (Text2)
 constexpr Name StreamingDecodes = L"StreamingDecodes";   // list of content types
 constexpr Name DecoderDescription = L"Decoder Description";
+// Text1: the names of the file properties that the decoder reports, and of those that are shown by default.
+// They are separated by "\r".
 constexpr Name PropertyElements = L"Property Elements";
 constexpr Name DefaultPropertyElements = L"Default Property Elements";
-constexpr Name IDTagOptions = L"ID Tag Options";
+constexpr Name IDTagOptions = L"ID Tag Options";   // as Options, for the settings of tags
 constexpr Name Unlisted = L"Unlisted";             // flag: file dialogs don't list its types
 constexpr Name CanStreamHTTP = L"CanStreamHTTP";   // flag
+// Number returns whether the tags of the file Text1 can be written. Without this property, they can.
 constexpr Name CanWriteIDTags = L"CanWriteIDTags";
-constexpr Name IDTags = L"IDTags";                     // set: writes the tag blob in Data to the file Text1
-constexpr Name SetDecodeRange = L"Set Decode Range";   // set: frames from InValue to OutValue
+constexpr Name IDTags = L"IDTags";   // set: writes the tag blob in Data to the file Text1
+// Set: decode only the frames from InValue to before OutValue; -1 is the end of the file.
+constexpr Name SetDecodeRange = L"Set Decode Range";
+// Set: with the Text1 "Highest Quality", lossy decoders return floating-point samples.
 constexpr Name DecodeAs = L"Decode As";
-constexpr Name OutputRate = L"OutputRate";
-constexpr Name IgnoreRegistrySettings = L"IgnoreRegistrySettings";
+constexpr Name OutputRate = L"OutputRate";   // set: Number is the sample rate to which DSD is converted
+constexpr Name IgnoreRegistrySettings = L"IgnoreRegistrySettings";   // set: ignore the user's settings
 constexpr Name TemporaryFile =
     L"Temporary File";   // set: the file is temporary, so that tag edits needn't survive a crash
-constexpr Name ScanningReplayGain = L"ScanningReplayGain";   // also a flag of the encoder that measures it
-constexpr Name Checksumming = L"Checksumming";
+// Set: the loudness is being measured, so the decoder must not apply a gain. Also a flag of the encoder that
+// measures it.
+constexpr Name ScanningReplayGain = L"ScanningReplayGain";
+constexpr Name Checksumming = L"Checksumming";   // set: return the same samples whatever the settings are
 
 // Encoders; Text1 is the option string where the result depends on it
-constexpr Name Extension = L"Extension";
+constexpr Name Extension = L"Extension";   // Text1; ".IGNORE": the encoder names its files, or has none
 constexpr Name ComponentVersion = L"Component Version";
+// Data points to the STQxAudioInfo of the source, InValue is its length in ms. OutValue returns the bytes.
 constexpr Name GetEstimatedFileSize = L"GetEstimatedFileSize";
-constexpr Name RequiresDSP = L"RequiresDSP";                         // Text2: "effect=options"
-constexpr Name IsLossless = L"IsLossless";                           // flag
-constexpr Name NeedHQAudio = L"NeedHQAudio";                         // flag
-constexpr Name NoMultiCPU = L"NoMultiCPU";                           // flag
-constexpr Name SendRawUnCompressed = L"SendRawUnCompressed";         // flag
-constexpr Name DisableSameFolder = L"DisableSameFolder";             // flag
-constexpr Name DisableConvertToFolder = L"DisableConvertToFolder";   // flag
+constexpr Name RequiresDSP = L"RequiresDSP";   // Text2: "effect=options"
+constexpr Name IsLossless = L"IsLossless";     // flag
+constexpr Name NeedHQAudio = L"NeedHQAudio";   // flag: the decoder gets DecodeAs
+constexpr Name NoMultiCPU = L"NoMultiCPU";     // flag
+// Flag: the encoder reads the source file itself, so nothing is decoded and no effect runs.
+constexpr Name SendRawUnCompressed = L"SendRawUnCompressed";
+// Flags: users can't choose the folder of the source, or another folder, for the output.
+constexpr Name DisableSameFolder = L"DisableSameFolder";
+constexpr Name DisableConvertToFolder = L"DisableConvertToFolder";
 constexpr Name CallingApplication = L"CallingApplication";
 constexpr Name Priority = L"Priority";
 

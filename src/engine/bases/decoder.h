@@ -69,8 +69,8 @@ protected:
     virtual bool DecodePacket(STQxAudioBlock &) { return false; }
     virtual bool TakesRange() const { return true; }
 
-    // For ReadHeader, if another module must decode the file. The module for files of that name then does all
-    // the work, with the settings of this one. Returns false if there is no such module.
+    // For ReadHeader, if another module must decode the file. The module for files of that name, or for that
+    // content type, then does all the work, with the settings of this one. Returns false if there is none.
     bool HandOver(const XStr &fileName, bool isContentType = false);
     bool IsHandedOver() const { return other_.IsCreated(); }
 
@@ -83,8 +83,8 @@ protected:
 
     // Opens a file for ChangeTags and RemoveTags, and syncs it to the disk afterwards.
     bool UpdateFile(const XStr &path, const char *function, const std::function<bool(XFile &)> &change) const;
-    // The same for ChangeTags, if there is anything to change. Of the engine's internal elements, only these
-    // kinds of NTag::Keep are written to files.
+    // The same for ChangeTags, if there is anything to change. The engine's internal elements are not
+    // written, except for those that keepFlags selects (NTag::KeepAlbumArt and others).
     bool UpdateTags(const XStr &path, NTag &tags, const XStrList &removed, int keepFlags,
                     const std::function<bool(XFile &)> &write) const;
 

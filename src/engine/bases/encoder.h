@@ -34,7 +34,8 @@ protected:
     // Opens the output. options_ and source_ are set. Call ConvertTo here if Encode needs another sample
     // format than the source has.
     virtual bool Begin(STQxEncoderFluid &fluid) = 0;
-    // The block is that of the audio, for a status text. Only the last block may be empty.
+    // The audio has the format output_. The block is the one that it came from: Encode can set its
+    // ActionText, and returns the encoded data in it if no file is written. Only the last block may be empty.
     virtual bool Encode(XAudioBlock &audio, STQxAudioBlock &block) = 0;
     // Completes the file and checks that all of it was written. It is also called after a failure, to close
     // the file.

@@ -5,8 +5,8 @@
 
 #include <string_view>
 
-// If files were concatenated, decoders stop at the end of the first one. The user gets a warning, which also
-// prevents that the source is deleted or replaced.
+// If files were concatenated, decoders stop at the end of the first one. The user gets a warning. After a
+// warning of a decoder, the source is neither deleted nor replaced.
 
 void WarnAudioAfterEnd(const STNStdReport &report);
 

@@ -7,7 +7,7 @@
 // A setting of a module, stored as the number of one of its choices. The first choice is the default.
 struct ModuleOption {
     const wchar_t *Title;
-    const wchar_t *SettingsPath;   // below the settings root, "Tagging\WaveTagDefault"
+    const wchar_t *SettingsPath;   // below the settings root, such as "Tagging\WaveTagDefault"
     const wchar_t *Choices[16];
 };
 

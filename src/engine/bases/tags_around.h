@@ -27,7 +27,8 @@ public:
     void Change(Kinds kinds, const NTag &tags, const XStrList &removed)
     {
         const NTag none;
-        // ID3v2 comes first: if the end of the file grew, an ID3v2 tag with a wrong size could seem valid.
+        // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of
+        // the file, and the other tags can make the file longer.
         edit_.Commit(ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
                      Ape.Change(kinds.Ape ? tags : none, removed) &&
                      ID3v1.Change(kinds.ID3v1 ? tags : none, removed));

@@ -28,7 +28,8 @@ STAudioPropTexts FormatAudioProperties(std::wstring_view fileName, const NTag &p
     const bool isDSD = !dsdType.IsEmpty();
     const int64_t fileSize = info.FileSize;
     int64_t plainSize = format->nAvgBytesPerSec * info.Lengthmsec / 1000;
-    if (plainSize < fileSize || plainSize - fileSize < 1024)   // the rest is headers
+    // An uncompressed file differs only by its headers.
+    if (plainSize < fileSize || plainSize - fileSize < 1024)
         plainSize = fileSize;
 
     STAudioPropTexts texts;

@@ -2,7 +2,8 @@
 
 XStr WithoutFunctionName(XStr line)
 {
-    // The ripper's checksums follow after three spaces.
+    // The name stands in brackets after two spaces. The ripper's checksums also stand in brackets, but after
+    // three.
     const std::wstring &text = line.Text();
     const size_t end = text.find_last_not_of(L' ', text.rfind(L'[') - 1) + 1;
     const bool hasName = line.EndsWith(L"]") && text.compare(end, 3, L"  [") == 0 &&

@@ -206,7 +206,7 @@ void ConversionOutput::LogFileSize(const wchar_t *when, const XStr &path) const
 
 bool ConversionOutput::MoveIntoPlace()
 {
-    // Who replaces a file also replaces those that belong to it.
+    // A user who agreed to replace the destination also agreed to replace the files that belong to it.
     if (fluid_.Replaceable.Contains(options_.Destination))
         for (const auto &file : fluid_.Companions)
             fluid_.Replaceable.Add(file.Final);

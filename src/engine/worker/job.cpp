@@ -69,7 +69,7 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
         return false;
     if (options_.FromCommandFile) {
         channel_.ServeParent();
-        RequestSigtermOnParentExit();   // SIGKILL would leave an unfinished file
+        RequestSigtermOnParentExit();   // after SIGKILL, an unfinished file would remain
     }
     if (const XStr path = WorkerCommand::FromOptions(options_.Arguments).ErrorFile;
         !path.IsEmpty() && !channel_.SendErrorsTo(path))

@@ -108,7 +108,7 @@ NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XM
         for (const wchar_t *name : {L"replaygain_track_gain", L"replaygain_track_peak",
                                     L"replaygain_album_gain", L"replaygain_album_peak", L"iTunNORM"})
             tags.RemoveByName(name);
-    tags.RemoveByName(L"ITUNSMPB");
+    tags.RemoveByName(L"ITUNSMPB");   // the encoder delay of the source, which is wrong for the output
     return tags;
 }
 

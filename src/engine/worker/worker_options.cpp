@@ -136,7 +136,8 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
         options.Source = MakeAbsolutePath(options.Source);
     if (!options.Destination.IsEmpty())
         options.Destination = MakeAbsolutePath(options.Destination);
-    // Whoever types the name of an existing file means it. Programs ask first, and pass on the answer.
+    // A user who types a command agrees to replace its destination. Programs that start a worker ask the user
+    // first, and list the files in the command.
     if (!options.FromCommandFile)
         options.Replaceable.Add(options.Destination);
     if (options.TagLoadName.IsEmpty())
