@@ -9,7 +9,7 @@
 namespace
 {
 
-// 6.1 channels as FLAC defines them: with back centre, left side and right side.
+// 6.1 channels as FLAC defines them, unlike DefaultChannelMask: with back centre, left side and right side.
 constexpr uint32_t SevenChannelMask = 0x70F;
 
 bool IsChannelMaskComment(const std::string &comment)

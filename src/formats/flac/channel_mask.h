@@ -9,11 +9,11 @@
 
 constexpr char ChannelMaskName[] = "WAVEFORMATEXTENSIBLE_CHANNEL_MASK";
 
-// Returns 0 when the format needs no mask, as for plain mono and stereo.
+// Returns 0 if the usual layout for this number of channels applies (DefaultChannelMask).
 uint32_t ReadChannelMask(const VorbisComments &comments, uint32_t channels);
 // Returns the value of the comment for audio of this format, or an empty text when the layout is the usual
 // one.
 std::string ChannelMaskComment(const XWaveFormat &format);
-// Restores the comment of the old comments after an edit of the tags.
+// Copies the layout's comment from the old comments to the edited ones, so that an edit of tags keeps it.
 void KeepChannelMask(const VorbisComments &old, VorbisComments &comments);
 VorbisComments WithoutChannelMask(VorbisComments comments);

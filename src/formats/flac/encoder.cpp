@@ -41,7 +41,7 @@ constexpr Level Levels[] = {
     {L"compression-level-7", true, false, true, 8, 0, 6, 309},
     {L"compression-level-8", true, false, true, 12, 0, 6, 309},
     {Uncompressed, false, false, false, 0, 0, 0, 474},
-    {L"compression-level-5", true, false, false, 8, 3, 3, 311},   // the default, so it must be the last
+    {L"compression-level-5", true, false, false, 8, 3, 3, 311},   // the default: see ChooseLevel
 };
 
 // Returns the least sample size that holds the valid bits and that a frame header can state, since players
@@ -52,6 +52,7 @@ uint32_t ChooseBitsPerSample(const XWaveFormat &format)
     return *std::ranges::lower_bound(widths, format.ValidBits());
 }
 
+// Without an option for the level, returns the last one.
 const Level &ChooseLevel(const XListElementValue &options)
 {
     const auto chosen =
@@ -69,8 +70,8 @@ uint64_t EstimateTagSize(const XMem &tagData)
     return size;
 }
 
-// When a file is converted to itself, returns its CUESHEET block. Its positions are valid only while the
-// sample rate and the length stay the same.
+// When the output will replace its own source, returns the source's CUESHEET block. Its positions are valid
+// only while the sample rate and the length stay the same.
 std::unique_ptr<FLAC::Metadata::CueSheet> ReadCueSheetToKeep(const STQxEncoderFluid &fluid)
 {
     const std::string path = PathToOS(fluid.Source);
@@ -162,7 +163,7 @@ void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &fluid)
     static constexpr uint64_t minPadding[] = {4, 1, 8, 16, 32, 64, 128, 256, 512};
     const uint64_t rate = source_->nSamplesPerSec;
     expectedFrames_ = static_cast<uint64_t>(std::max<int64_t>(fluid.Info->Lengthmsec, 0)) * rate / 1000;
-    if (expectedFrames_ < 1000)
+    if (expectedFrames_ < 1000)   // the length is unknown: assume 20 minutes
         expectedFrames_ = rate * 60 * 20;
     auto seekTable = std::make_unique<FLAC::Metadata::SeekTable>();
     seekTable->template_append_spaced_points_by_samples(SeekPointSeconds * rate, expectedFrames_);

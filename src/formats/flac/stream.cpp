@@ -266,6 +266,8 @@ void FlacStream::metadata_callback(const FLAC__StreamMetadata *metadata)
 void FlacStream::error_callback(FLAC__StreamDecoderErrorStatus status)
 {
     const XStr text = XStr::FromUTF8(FLAC__StreamDecoderErrorStatusString[status]);
+    // Data between or after the audio also causes this error, such as a tag at the end. Lost audio is noticed
+    // by its missing frames, the MD5 sum or the number of samples.
     if (status == FLAC__STREAM_DECODER_ERROR_STATUS_LOST_SYNC)
         Notices.Add(DescribeDamage(text));
     else

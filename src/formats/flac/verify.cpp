@@ -19,6 +19,7 @@ private:
     }
     void error_callback(FLAC__StreamDecoderErrorStatus status) override
     {
+        // Data that is not audio also causes a loss of synchronisation. The MD5 sum shows if audio is lost.
         FoundDamage = FoundDamage || status != FLAC__STREAM_DECODER_ERROR_STATUS_LOST_SYNC;
     }
 };
