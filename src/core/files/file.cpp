@@ -306,11 +306,11 @@ bool XFile::Reserve(int64_t size, int64_t from)
     const int64_t length = GetSize();
     if (length < 0)
         return false;
-    // Also allocates holes.
+    // This also allocates the holes of a sparse file.
     if (size <= from || fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, from, size - from) == 0)
         return true;
     int error = errno;
-    // Posix_fallocate then writes to the new space, which fails if the disk is full.
+    // On other file systems, posix_fallocate writes to the new space, which fails if the disk is full.
     if (error == EOPNOTSUPP)
         error = size > length ? posix_fallocate(descriptor_, length, size - length) : 0;
     if (ftruncate(descriptor_, length) != 0 && error == 0)

@@ -10,7 +10,9 @@ class XFile : public XFileName
 public:
     enum class Access { Read, ReadWrite };
     enum class Disposition { CreateNew = 1, CreateAlways, OpenExisting, OpenAlways, TruncateExisting };
-    enum class Locking { Try, Wait, Optional, None };   // Optional: also opens files that others have locked
+    // What Open does if another process has locked the file. Try: fails with EWOULDBLOCK; Wait: waits;
+    // Optional: opens it without a lock. None never locks.
+    enum class Locking { Try, Wait, Optional, None };
     enum class Where { Start, End, Current };
 
     XFile() = default;
@@ -41,7 +43,8 @@ public:
     void Attach(int descriptor);      // the caller still has to close it
     void Attach(const XFile &file);   // takes over the path, too
     bool AttachDup(int descriptor);
-    // Makes this object's descriptor refer to the file of the other, also for libraries that use it.
+    // Makes this object's descriptor refer to the file of the other. Libraries that were given the descriptor
+    // then use that file, too.
     bool RedirectTo(const XFile &other);
     bool Reopen();   // opens the file that has the path now, for reading
     bool Lock(bool exclusive, bool noWait);
@@ -68,6 +71,7 @@ public:
     // the bytes before it if delta is negative. After a failure the data is moved back. Keeps the position.
     [[nodiscard]] bool ShiftData(int64_t offset, int64_t delta, bool zeroFill);
 
+    // The text is written without a line end unless crlf is set.
     [[nodiscard]] bool WriteLine(std::string_view text, bool crlf);
     [[nodiscard]] bool WriteLineUTF16(std::wstring_view text, bool crlf);
     [[nodiscard]] bool WriteUTF16BOM();

@@ -41,10 +41,13 @@ bool CreateFolderPath(std::wstring_view path, int mode = 0777);
                             std::wstring_view target);   // fails if the target exists
 [[nodiscard]] bool RenameFile(std::wstring_view source,
                               std::wstring_view target);   // replaces an existing target, also across volumes
+// Tries again while the target exists or access is denied. errno is ETIMEDOUT after the timeout, and
+// ECANCELED if the event was set.
 [[nodiscard]] bool MoveFileWithRetry(std::wstring_view source, std::wstring_view target, bool replace,
                                      uint32_t timeoutMs, XEvent *abort = nullptr);
 bool DeleteFile(std::wstring_view path);
 bool RemoveFolder(std::wstring_view path);
+// Deletes the entries that match the pattern ("*.*" matches all). If others remain, so does the folder.
 bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstring_view pattern = L"*.*",
                           bool recurse = true);
 [[nodiscard]] bool MoveFolder(std::wstring_view source, std::wstring_view target);

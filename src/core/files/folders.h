@@ -71,7 +71,8 @@ public:
     bool Create(const char *prefix = nullptr);
 };
 
-// The temporary folder of a running application: a new one, or the one that the parent process passed on.
+// The temporary folder of a running application, which GetTempFolder returns: a new one, or the one that the
+// parent process passed on. With nest, a new one is created inside that of the parent process.
 class XTempFolderScope
 {
 public:

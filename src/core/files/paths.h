@@ -8,12 +8,14 @@ XStr GetFileExtension(std::wstring_view path);   // with the dot; "." if there i
 XStr GetFileName(std::wstring_view path);
 XStr GetFileTitle(std::wstring_view path);   // the file name without its extension
 XStr RemoveFileExtension(std::wstring_view path);
-XStr GetParentFolder(std::wstring_view path);   // with the trailing "/"
+XStr GetParentFolder(std::wstring_view path);   // with the trailing "/"; without any "/", the path itself
+// The same for the paths of settings, whose names are separated by backslashes.
 XStr GetFileNameBackslash(std::wstring_view path);
 XStr GetParentFolderBackslash(std::wstring_view path);
 XStr EnsureTrailingSlash(std::wstring_view path);
 XStr RemoveTrailingSlashes(std::wstring_view path);
 XStr AppendPathComponent(std::wstring_view path, std::wstring_view component);
+// Returns the last name of the path, and with cut removes it from the path. Empty if no folder precedes it.
 XStr PopLastPathComponent(XStr &path, bool cut);
 XStr RemoveLeadingDots(std::wstring_view path);
 bool IsHiddenFile(std::wstring_view path);

@@ -22,7 +22,7 @@ public:
     static ReplaceableFiles FromText(const XStr &text);
 
 private:
-    using Stamp = std::tuple<uint64_t, uint64_t, int64_t, int64_t>;   // device, inode, size, time of change
+    using Stamp = std::tuple<uint64_t, uint64_t, int64_t, int64_t>;   // device, inode, size, time modified
     static bool GetStamp(std::wstring_view path, Stamp &stamp);
 
     std::set<Stamp> files_;
@@ -51,7 +51,6 @@ XStr MakeNumberedPath(const XStr &path, int number);
 XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,
                             const ReplaceableFiles &replaceable = {});
 
-// Returns whether an empty new file can be opened again for writing. Network folders that were opened
-// in the desktop's file manager refuse that; files for them are written in another folder and then
-// copied.
+// Returns whether an empty new file can be opened again for writing. Network folders that were opened in the
+// desktop's file manager refuse that; files for them are written in another folder and then copied.
 bool CanBeRewritten(const XStr &newFile);

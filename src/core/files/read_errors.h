@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// Reports whether any XFile of this thread had a read error since the watch was created. Some libraries
-// report errors as the end of the file, and this tells the two apart.
+// Reports whether any XFile of this thread had a read error since the watch was created. It is for
+// libraries that treat a read error as the end of the file.
 class ReadErrorWatch
 {
 public:
