@@ -4,7 +4,7 @@
 
 #include <QObject>
 
-// The drive watcher as the main thread sees it.
+// Passes the notifications of the drive watcher on to the main thread.
 class WatchedDrives : public QObject, private ZKTDriveListClient2
 {
     Q_OBJECT
@@ -17,8 +17,9 @@ public:
     bool isCheckingNewDisc() const { return watcher_->isCheckingNewDisc(); }
     bool isAccessDenied() const { return watcher_->isAccessDenied(); }
     void eject(const XStr &driveName) { watcher_->eject(driveName); }
-    bool isBusy(const XStr &driveName) const { return watcher_->isDriveBusy(driveName); }   // in any window
-    // The watcher sends that drive no commands. An empty name frees it.
+    // Returns whether any window uses the drive.
+    bool isBusy(const XStr &driveName) const { return watcher_->isDriveBusy(driveName); }
+    // The watcher sends no commands to the busy drive. An empty name means that no drive is busy.
     void setBusyDrive(const XStr &driveName);
 
 Q_SIGNALS:
@@ -31,6 +32,6 @@ private:
     void announce();
 
     ZKTDriveListWatcher2 *watcher_;
-    std::mutex mutex_;   // guards the name
+    std::mutex mutex_;   // protects busyDrive_
     XStr busyDrive_;
 };

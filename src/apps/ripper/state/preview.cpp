@@ -6,7 +6,8 @@
 
 #include <deque>
 
-// Stopping waits for the drive's current command, so the player is commanded in the background, in order.
+// Commands to the player run in the background, because stopping waits until the drive has finished its
+// current command. The queue keeps them in order.
 static void command(std::function<void()> function)
 {
     static std::mutex queueMutex, playerMutex;
@@ -55,7 +56,7 @@ void RangePreview::release()
     paused_ = false;
     if (range_)
         command([range = std::exchange(range_, nullptr)] {
-            // Otherwise what plays by now is another window's.
+            // If this range is no longer playing, the player may have been started by another window.
             if (range->Status == TrackStatus::Playing)
                 StopCDPreview();
         });

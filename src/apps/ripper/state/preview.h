@@ -5,7 +5,7 @@
 #include <QElapsedTimer>
 #include <QTimer>
 
-// Plays a range of a disc and follows its position, without ever waiting for the drive.
+// Plays a range of a disc and reports the position. No function waits for the drive.
 class RangePreview : public QObject
 {
     Q_OBJECT
@@ -20,9 +20,9 @@ public:
     void seek(int percent);
     void setVolume(int percent);
 
-    bool isPlaying() const { return range_ != nullptr; }   // also while it is paused
+    bool isPlaying() const { return range_ != nullptr; }   // also true while paused
     bool isPaused() const { return paused_; }
-    bool isSeeking() const;     // the position has yet to follow
+    bool isSeeking() const;     // the reported position may still be the one before seeking
     int32_t progress() const;   // packed as PCRipDone
     int64_t elapsedMS() const { return static_cast<uint32_t>(progress()) / 256; }
     int64_t lengthMS() const { return range_ ? FramesToMS(range_->Frames()) : 0; }
@@ -43,7 +43,7 @@ private:
     QTimer timer_;
 };
 
-// Plays the tracks of the shown disc, one at a time.
+// Plays single tracks of the shown disc.
 class TrackPreview : public RangePreview
 {
     Q_OBJECT
@@ -51,13 +51,13 @@ class TrackPreview : public RangePreview
 public:
     explicit TrackPreview(ShownDisc &disc);
 
-    void playSelected();       // or the first
-    void playNext(int step);   // 1 or -1; it wraps around
+    void playSelected();       // the first selected audio track, or the first one of the disc
+    void playNext(int step);   // 1 or -1; after the last track comes the first
 
 private:
     void playTrack(size_t index);
     void showProgress();
 
     ShownDisc &disc_;
-    std::optional<size_t> track_;   // the last one that was played
+    std::optional<size_t> track_;   // the track that was played last
 };

@@ -61,7 +61,7 @@ bool CDRipperProfile::setCurrentProfileTo(const XStr &name)
 
 std::optional<CDRipperProfile> CDRipperProfile::create(const XStr &name, const std::optional<XStr> &copyFrom)
 {
-    // With an empty name the key would be that of all profiles, and the copy would replace them.
+    // An empty name would refer to the key that contains all profiles, and the copy would replace them.
     XStr trimmed = name;
     trimmed.Trim();
     if (trimmed.IsEmpty() || name.Contains(L"\\") || storedNames().Find(name, true))
@@ -180,8 +180,8 @@ void CDRipperProfile::applyNamingSettings(ZKTFileNaming &naming)
     naming.ansiOnly = XRegistry::GetDWORD(L"CDRipperFileNameANSIFilenameOnly") != 0;
 }
 
-// A disc has no folder of its own, so an entry of the multi encoder that would write beside its source takes
-// the naming of the profile.
+// An entry of the multi encoder can be set to write into the folder of its source. A disc has no such folder,
+// so the naming of the profile is used instead.
 static bool needsProfileNaming(const ZKTMultiEncEntry &entry)
 {
     return entry.fileNaming.fileNamingType == ZKTFileNaming::Parent || entry.fileNaming.isSameFolder();
@@ -216,7 +216,8 @@ bool CDRipperProfile::fillDefaults() const
            (!fileNaming().IsEmpty() || setFileNaming(defaultNaming));
 }
 
-// Moves the effects of the whole profile into the entries of its multi encoder, whose pages show them.
+// Moves the effects of the profile into the entries of the multi encoder, because the user can only see and
+// edit them there.
 void CDRipperProfile::startupSanity() const
 {
     if (encoderName() != QXEncoderDesc::strMultiEncoder)

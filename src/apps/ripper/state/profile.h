@@ -2,9 +2,9 @@
 
 #include "conversion/multi_encoder.h"
 
-// A named set of ripping settings: one key of the settings store. The object holds only the name, so all
-// objects of one name agree, and the rip thread reads what a window wrote. Setters return whether the value
-// was stored.
+// A named set of ripping settings, stored under its own key. The object holds only the name, so all objects
+// with the same name have the same values, and the ripping thread reads the values that a window has written.
+// Setters return whether the value was stored.
 class CDRipperProfile
 {
 public:
@@ -17,12 +17,13 @@ public:
 
     explicit CDRipperProfile(XStr name) : name_(std::move(name)) {}
 
-    // The names of all profiles, each completed with the defaults; creates "(default)" when there is none.
+    // Returns the names of all profiles. Stores defaults for their missing values, and creates "(default)" if
+    // there is no profile.
     static XStrList profiles();
-    // The stored current profile, or the first one when that is gone.
+    // Returns the stored current profile, or the first one if that has been deleted.
     static CDRipperProfile currentProfile();
     static bool setCurrentProfileTo(const XStr &name);
-    // Nothing for a name that is blank, holds a backslash or is taken (in any letter case).
+    // Returns nothing if the name is blank, contains a backslash or is already used (ignoring case).
     static std::optional<CDRipperProfile> create(const XStr &name, const std::optional<XStr> &copyFrom);
     bool deleteProfile() const;
 
@@ -34,7 +35,7 @@ public:
     XStr encoderName() const { return queryString(L"LastCodec"); }
     bool setEncoderName(const XStr &name) const { return setString(L"LastCodec", name); }
     const QXEncoderDesc *encoder() const { return QXEncoderDesc::findEncoder(encoderName()); }
-    QXEncoderArgs encoderArgsV2() const;   // kept for each encoder apart
+    QXEncoderArgs encoderArgsV2() const;   // each encoder has its own
     bool setEncoderArgsV2(const QXEncoderArgs &args) const;
     XStr dspArgs() const { return queryString(L"DSPEffects"); }
     bool setDspArgs(const XStr &chain) const { return setString(L"DSPEffects", chain); }
@@ -42,13 +43,13 @@ public:
     bool setFileNaming(const XStr &pattern) const { return setString(L"FileNaming", pattern); }
     std::optional<ZKTLocationDescriptor> targetLocation() const;
     bool setTargetLocation(ZKTLocationDescriptor location) const;
-    XStr targetPathURLPreview() const;   // where the folder is now; mounts nothing
+    XStr targetPathURLPreview() const;   // the current path of the folder; does not mount its volume
 
     bool tagOptYearNoDate() const;
 
     ZKTFileNaming makeFileNaming() const;
     static void applyNamingSettings(ZKTFileNaming &naming);
-    // Every output that a rip makes of a track; empty for a multi encoder without entries.
+    // Returns the outputs that are written for each track; empty if the multi encoder has no entries.
     std::vector<ZKTMultiEncEntry> outputs() const;
 
 private:
@@ -59,5 +60,5 @@ private:
     XStr name_;
 };
 
-// "2004 03 23" gives "2004"; an empty year stays empty.
+// Returns "2004" for "2004 03 23". An empty text stays empty.
 XStr yearWithoutDate(const XStr &year);

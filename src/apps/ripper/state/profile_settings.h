@@ -4,7 +4,8 @@
 
 #include <QObject>
 
-// The settings of a window's next rip: its current profile, and the choices offered for naming and folder.
+// The settings for the next rip of a window: the current profile, and the naming patterns and folders that
+// the user can choose from.
 class ProfileSettings : public QObject
 {
     Q_OBJECT
@@ -16,35 +17,36 @@ public:
     ProfileSettings();
 
     const CDRipperProfile &profile() const { return profile_; }
-    void setProfileName(const XStr &name);   // ignores an unknown one
+    void setProfileName(const XStr &name);   // ignores unknown names
     void createProfile(const XStr &name, bool copyCurrent);
-    void deleteProfile();   // the current one, unless it is the last
+    void deleteProfile();   // deletes the current profile unless it is the only one
 
     void setEncoderName(const XStr &name);
     void setEncoderArgs(const QXEncoderArgs &args);
     void setDspArgs(const XStr &chain);
 
-    // Patterns are given and returned as they are shown: the default one in its short form.
+    // These functions use patterns as they are shown to the user: the default pattern has a short form.
     bool canChooseNaming() const;
     XStrList namingOptions() const;
     XStr namingSelectedOption() const;
     void setNaming(const XStr &pattern);
-    // After the user has edited the remembered patterns: one that is gone gives way to the default.
+    // Call this after the user has edited the list of patterns. If the current pattern was removed, the
+    // default one is used.
     void dropForgottenNaming();
 
-    // Folders below the home folder are shown and typed relative to it.
+    // Paths in the home folder are shown and entered relative to it.
     XStr targetPathString() const;
     XStrList targetPathOptions() const;
     void setTargetPathString(const XStr &typed);
     void setTargetPath(const XStr &folder);
-    void rememberTargetPath();   // puts it first among the recent folders
+    void rememberTargetPath();   // moves the folder to the start of the recent folders
 
-    void reload();   // after the options window, which may have changed the profile
+    void reload();   // call this after the options window has closed, since it may have changed the profile
 
 Q_SIGNALS:
     void profileChanged();
-    void encoderChanged();   // also with every other profile
-    void changed();          // after any change, the two above included
+    void encoderChanged();   // also emitted when the profile changes
+    void changed();          // emitted after every change, including the two above
     void storingFailed();
 
 private:

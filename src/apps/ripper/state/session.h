@@ -6,13 +6,14 @@
 #include "apps/ripper/state/preview.h"
 #include "apps/ripper/state/rip/worker.h"
 
-// All that one main window knows and does. It follows the disc in one drive, and decides what may happen now.
+// The data and the commands of one main window. The session follows the disc in one drive, and determines
+// which commands are available.
 class RipperSession : public QObject
 {
     Q_OBJECT
 
 public:
-    // With a fixed drive it ignores the others.
+    // If a drive is given, all others are ignored.
     explicit RipperSession(RipperPrompts &prompts, XStr fixedDrive = {});
 
     ProfileSettings settings;
@@ -23,30 +24,31 @@ public:
     CDRipperWorker worker;
 
     const XStr &fixedDrive() const { return fixedDrive_; }
-    XStrList driveNames() const;   // of those that hold a disc
+    XStrList driveNames() const;   // the drives that contain a disc
     std::optional<CDDADrive> drive() const;
     void selectDrive(const XStr &name);
     bool isLookingForDisc() const { return drives_.isCheckingNewDisc(); }
     QString whyNoDisc() const;
     void eject(const XStr &driveName);
-    // Changes of discs wait while a rip runs and while a dialog works with the drive.
+    // While a rip is running or a dialog uses the drive, changes of the disc are not processed.
     void setInSubDialog(bool open);
 
     bool isRipping() const { return worker.isRipping(); }
     bool canShowOptions() const { return !isRipping() && !lookup.isRunning(); }
-    bool canRip() const { return disc.trackList() && canShowOptions(); }   // and refresh, and play
-    void beginRip();   // once the lookup has ended, when one runs
-    // Whether the disc is going to be ripped after the lookup.
+    // The same condition applies to refreshing the metadata and to playing.
+    bool canRip() const { return disc.trackList() && canShowOptions(); }
+    void beginRip();   // if a lookup is running, the rip starts after it
+    // Whether the rip will start after the lookup.
     bool isRipWanted() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
-    void cancelLookup();   // the wish to rip goes with it
-    // Shows one track that covers the range, until the disc leaves or its tracks are asked for.
+    void cancelLookup();   // also cancels a rip that waits for the lookup
+    // Shows the range as a single track until the disc is removed or showTracks is called.
     void showRange(uint32_t startLBA, uint32_t endLBA);
     void showTracks();
     const CDDATrackList::Pointer &wholeDisc() const { return wholeDisc_; }
     void close();
 
 Q_SIGNALS:
-    void changed();   // the drives, the disc, or what may be done
+    void changed();   // the drives, the disc or the available commands have changed
     void newDiscShown();
 
 private:

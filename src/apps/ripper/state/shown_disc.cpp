@@ -118,7 +118,7 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
     for (const TrackInfo &track : tracks_)
         edited.push_back(track.tags);
     edit(edited);
-    // A rip may have added its results since the snapshot.
+    // Only the changes are copied, since a rip may have added its results after the snapshot was read.
     for (size_t index = 0; STCDTrack * record : trackList_->trackRecords()) {
         record->MetaData.Edit([&](NTag &tag) { carryOverChanges(tracks_[index].tags, edited[index], tag); });
         ++index;
@@ -194,7 +194,8 @@ void ShownDisc::announceMeta()
     refreshOutputs();
 }
 
-// Writing a large cache takes a while. Of two writes under way for a disc, the newer one must win.
+// Writing a large cache takes some time. If two writes for the same disc are pending, only the newer one may
+// take effect.
 void ShownDisc::saveMeta()
 {
     if (!trackList_ || !std::exchange(isUnsaved_, false))

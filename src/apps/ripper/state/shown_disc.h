@@ -7,9 +7,9 @@
 #include <functional>
 #include <memory>
 
-// The disc that a window shows. The disc model is shared with the threads that rip and play it; all that the
-// window reads of it is the snapshot in tracks(), and all that it changes goes through here. Tracks are named
-// by their index in disc order.
+// The disc that a window shows. The threads that rip and play the disc use the same disc model. The window
+// therefore reads only the snapshot in tracks(), and makes all changes through this class. Tracks are
+// identified by their index in disc order.
 class ShownDisc : public QObject
 {
     Q_OBJECT
@@ -17,9 +17,9 @@ class ShownDisc : public QObject
 public:
     explicit ShownDisc(const ProfileSettings &settings);
 
-    const CDDATrackList::Pointer &trackList() const { return trackList_; }   // null without a disc
-    void setTrackList(CDDATrackList::Pointer trackList);   // stores the metadata of the old one
-    // A number that no other disc has had, for the naming variables "unique" and "discunique".
+    const CDDATrackList::Pointer &trackList() const { return trackList_; }   // null if there is no disc
+    void setTrackList(CDDATrackList::Pointer trackList);   // saves the metadata of the previous disc
+    // A unique number for each inserted disc, for the naming variables "unique" and "discunique".
     uint64_t discUnique() const { return discUnique_; }
     void bumpDiscUnique();
 
@@ -27,9 +27,10 @@ public:
     std::vector<size_t> allTracks() const;
     std::vector<size_t> audioTracks() const;
     std::vector<size_t> checkedTracks() const;
-    const std::vector<size_t> &selectedTracks() const { return selected_; }   // ascending
+    const std::vector<size_t> &selectedTracks() const { return selected_; }   // in ascending order
     std::vector<size_t> selectedOrAll() const { return selected_.empty() ? allTracks() : selected_; }
-    // Those of them that stand for the album: lookups know nothing of data tracks and of a hidden track.
+    // Removes data tracks and the hidden track, for which lookups find no metadata. If there are no others,
+    // all are kept.
     std::vector<size_t> withoutExtraTracks(std::vector<size_t> tracks) const;
     void setSelectedTracks(std::vector<size_t> tracks);
     void setChecks(const std::function<bool(size_t index, const TrackInfo &)> &isChecked);
@@ -37,35 +38,38 @@ public:
     bool isCompilation() const;
     int trackNumberOffset() const;
     void setTrackNumberOffset(int offset);
-    void editTags(const std::function<void(TrackTags &)> &edit);   // the function gets no pictures
-    NTag firstTrackTags() const;                     // of the album's first track, with the pictures
-    void setPictures(const ArtworkList &pictures);   // of every track
-    void updateFixedMetaValues();                    // track numbers, default titles, the profile's name
-    void stampCustomTags();                          // of the profile
+    void editTags(const std::function<void(TrackTags &)> &edit);   // the tags contain no pictures
+    // Returns the tags of the first regular track, including pictures.
+    NTag firstTrackTags() const;
+    void setPictures(const ArtworkList &pictures);   // sets the pictures of all tracks
+    // Updates track numbers, default titles and the name of the profile.
+    void updateFixedMetaValues();
+    void stampCustomTags();   // writes the custom tags of the profile
     void clearMeta();
-    void saveMeta();   // into the cache, in the background
+    void saveMeta();   // writes to the cache, in the background
 
-    // These two need a disc.
-    void replaceMetadata(DiscMetadata metadata, bool needsSaving);   // by what a lookup found
-    void importEdited(DiscMetadata metadata);                        // from a review or a search
+    // Call these two functions only if there is a disc.
+    void replaceMetadata(DiscMetadata metadata, bool needsSaving);   // uses the result of a lookup
+    // Uses the result of a review or a manual search.
+    void importEdited(DiscMetadata metadata);
 
-    // What the names of a track's files are made from.
+    // The tags and the length that the file names of a track are made from.
     QXMediaFileInfo infoForNaming(size_t index) const;
-    void refreshOutputs();   // file names and estimated sizes
+    void refreshOutputs();   // updates file names and estimated sizes
 
     CVStatus corrivexStatus() const
     {
         return trackList_ ? trackList_->CVDiscStatus.load() : CVStatus::Unknown;
     }
-    void refreshRipState();   // reads the progress that other threads have written
-    // The progress is packed as PCRipDone; nothing when the track plays no longer.
+    void refreshRipState();   // reads the progress from the ripping thread
+    // The progress has the format of PCRipDone. Pass nothing when the track has stopped playing.
     void showPlaying(size_t index, std::optional<int32_t> progress);
 
 Q_SIGNALS:
     void trackListAboutToChange();
     void trackListChanged();
     void metaChanged();
-    void metaReplaced();   // as a whole; after metaChanged
+    void metaReplaced();   // all metadata was replaced; emitted after metaChanged
     void checksChanged();
     void selectionAboutToChange();
     void selectionChanged();
@@ -82,9 +86,9 @@ private:
     std::vector<TrackInfo> tracks_;
     std::vector<size_t> selected_;
     uint64_t discUnique_ = 0;
-    XStr stampedTags_;   // the custom tags that the disc has been given
+    XStr stampedTags_;   // the custom tags that were written last
     bool isUnsaved_ = false;
     std::weak_ptr<CDDATrackList> lastSaved_;
     std::shared_ptr<std::atomic<bool>> lastSaveSuperseded_;
-    unsigned outputsGeneration_ = 0;   // tells the newest look at the disk from earlier ones
+    unsigned outputsGeneration_ = 0;   // number of the latest check for existing files
 };

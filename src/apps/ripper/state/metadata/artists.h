@@ -2,9 +2,9 @@
 
 #include "apps/ripper/state/shown_disc.h"
 
-// Repairs for compilations whose provider mixed artists and titles up.
+// Corrections for metadata in which artists and titles are mixed up, which is common for compilations.
 
-// Of the selected audio tracks, or of all when none is selected.
+// Changes the selected audio tracks, or all audio tracks if none is selected.
 void swapArtistAndTitle(ShownDisc &disc);
-// Splits "title / artist" where every audio track's title has the same separator.
+// Splits titles such as "title / artist" if the titles of all audio tracks contain the same separator.
 void detectArtistsInTitles(ShownDisc &disc);

@@ -11,7 +11,8 @@ namespace
 constexpr const wchar_t *AlbumFields[] = {L"Album Artist", L"Album", L"Disc",        L"Year",   L"Genre",
                                           L"Composer",     L"Style", L"Compilation", L"Comment"};
 
-// An empty line would end the paragraph, and a second line be read as a field of its own.
+// Line breaks are replaced: an empty line would end the paragraph, and a second line would be read as another
+// field.
 XStr labelledLine(std::wstring_view label, const XStr &value)
 {
     XStr line = XStr(label) + L" : " + value;
@@ -38,7 +39,7 @@ XStr copiedValue(const TrackInfo &track, TrackColumn column, int numberOffset)
     }
 }
 
-// Up to two empty lines part them; a third ends the text.
+// One or two empty lines separate paragraphs. The third one ends the text.
 std::vector<XStrList> splitParagraphs(const XStrList &lines)
 {
     std::vector<XStrList> paragraphs;
@@ -91,7 +92,7 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
             if (disc.tracks()[index].number + disc.trackNumberOffset() != number)
                 continue;
             replaceField(tags[index], L"Title", value(L"Title"));
-            // A text copied without the artist's column says nothing about the artist.
+            // The artist is missing if its column was not visible when the text was copied.
             if (!value(L"Artist").IsEmpty())
                 replaceField(tags[index], L"Artist", value(L"Artist"));
             replaceField(tags[index], L"Rating", ratingFromStars(value(L"Rating")));

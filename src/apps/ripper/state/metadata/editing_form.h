@@ -4,8 +4,9 @@
 
 #include <QStringList>
 
-// Tag values as boxes and cells show them: several values are parted by "; ", lines end in a line feed.
+// Converts tag values to and from the text that the user edits. There, "; " separates several values, and
+// lines end with a line feed.
 XStr toEditingForm(std::wstring_view field, XStr value);
 XStr fromEditingForm(std::wstring_view field, XStr text);
 
-QStringList standardGenres();   // what editors of a genre offer
+QStringList standardGenres();   // the suggestions for a genre

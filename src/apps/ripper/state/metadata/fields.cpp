@@ -19,7 +19,7 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
     : disc_(disc), settings_(settings)
 {
     connect(&disc, &ShownDisc::trackListChanged, this, [this] {
-        // An open editor goes with its rows: what it holds was typed for the other disc.
+        // The reset closes an open editor, whose text belongs to the previous disc.
         beginResetModel();
         names_.Clear();
         endResetModel();
@@ -132,7 +132,7 @@ XStrList MetadataFields::listedNames() const
     return names;
 }
 
-// Rows come and go one by one, so that an open editor and the selection stay with their field.
+// Rows are added and removed one by one, so that an open editor and the selection stay with their fields.
 void MetadataFields::refresh()
 {
     yearWithoutDate_ = settings_.profile().tagOptYearNoDate();
@@ -224,7 +224,8 @@ bool MetadataFields::setData(const QModelIndex &index, const QVariant &value, in
     const XStr name = names_[static_cast<size_t>(index.row())];
     if (index.column() == ValueColumn)
         return toX(value.toString()) != shownValue(name) && metaEdit(name, toX(value.toString()));
-    // The field is written with its value. Names that begin with "_" are the engine's own.
+    // The field is stored when its value is entered. Names that start with "_" are reserved for internal
+    // data.
     const XStr typed = toX(value.toString().trimmed());
     if (typed.IsEmpty() || typed.StartsWith(L"_"))
         return false;

@@ -4,8 +4,8 @@
 
 #include <QAbstractTableModel>
 
-// The fields of the selected tracks (of all, when none is selected), as the metadata boxes show and edit
-// them. As a table it lists the fields by name and value.
+// The fields of the selected tracks, or of all tracks if none is selected. The metadata boxes use them by
+// name. The table model has a row with name and value for each field.
 class MetadataFields : public QAbstractTableModel
 {
     Q_OBJECT
@@ -16,16 +16,16 @@ public:
 
     MetadataFields(ShownDisc &disc, const ProfileSettings &settings);
 
-    // "<Various Artists>" and the like where the tracks differ.
+    // Returns a placeholder such as "<Various Artists>" if the tracks have different values.
     XStr shownValue(const XStr &field) const;
     static XStr placeholder(const XStr &field);
-    // Album fields go to all tracks. Returns whether a track changed.
+    // Fields that apply to the whole album are written to all tracks. Returns whether any track has changed.
     bool metaEdit(const XStr &field, const XStr &text);
     void setCompilation(bool isCompilation);
     bool shouldShowClassicalTags() const;
 
     QString heading() const;
-    int addRow();   // its name is yet to be typed; returns its number
+    int addRow();   // adds a row without a field name, and returns its number
     void deleteRow(int row);
 
     int rowCount(const QModelIndex &parent = {}) const override;

@@ -12,10 +12,10 @@ struct MetadataLookup::Run {
     XEvent abort;
     std::atomic<bool> haveAnyMeta = false;
 
-    // The lookup thread's until it has finished.
+    // Only the lookup thread uses these until it has finished.
     MetaLookupResult result;
     DiscMetadata found;
-    bool needsProviders = false;   // after the local sources
+    bool needsProviders = false;   // set if the local sources were not sufficient
 };
 
 MetadataLookup::MetadataLookup(ShownDisc &disc, const ProfileSettings &settings, RipperPrompts &prompts)
@@ -94,7 +94,7 @@ void MetadataLookup::start(MetaLookupSpec spec)
     });
 }
 
-// What the user has changed since the start stays.
+// Keeps the changes that the user has made since the lookup started.
 void MetadataLookup::merge(Run &run)
 {
     for (size_t index = 0; const STCDTrack *track : disc_.trackList()->trackRecords()) {

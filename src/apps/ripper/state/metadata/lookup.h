@@ -3,25 +3,26 @@
 #include "apps/ripper/state/prompts.h"
 #include "apps/ripper/state/shown_disc.h"
 
-// The lookups of a window's disc. One at a time runs in the background, on a copy; what it finds is merged
-// only into the disc that it was started for, and never over what the user has typed meanwhile.
+// Looks up the metadata of a window's disc. Only one lookup runs at a time, in the background and on a copy
+// of the disc model. Its result is discarded if another disc is shown by then, and it does not replace what
+// the user has edited in the meantime.
 class MetadataLookup : public QObject
 {
     Q_OBJECT
 
 public:
-    // Settings: numbers under the default root.
+    // Names of settings. The values are numbers under the default key.
     static constexpr const wchar_t *alwaysReviewSetting = L"Ripper-AlwaysReviewMeta";
     static constexpr const wchar_t *noManualSearchSetting = L"Ripper-NoDisplayManualSearch";
 
     MetadataLookup(ShownDisc &disc, const ProfileSettings &settings, RipperPrompts &prompts);
     ~MetadataLookup() override;
 
-    void getMeta();   // for a new disc: the local sources, then the providers if need be
+    void getMeta();   // for a new disc: uses local sources first, and then online providers if necessary
     void getMetaRefresh();
     void retrieveFrom(const XStr &provider, bool preferExisting);
-    void cancel();   // keeps what has been found so far
-    // Tells the user when it is switched off.
+    void cancel();   // keeps the metadata that was already found
+    // Returns whether internet access is allowed. If not, the user gets a message.
     bool requireInternet();
 
     bool isRunning() const { return running_ != nullptr; }
@@ -40,7 +41,7 @@ private:
     void start(MetaLookupSpec spec);
     void finish(Run &run);
     void merge(Run &run);
-    void followUp(const Run &run);   // with a search, a message or a review
+    void followUp(const Run &run);   // opens a search or a review, or shows a message
     void drop();
 
     ShownDisc &disc_;

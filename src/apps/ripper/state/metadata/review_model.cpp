@@ -206,7 +206,8 @@ bool ReviewModel::setData(const QModelIndex &index, const QVariant &value, int r
     XStr text = toX(value.toString());
     if (role == Qt::CheckStateRole)
         text = value.toInt() == Qt::Checked ? L"Yes" : L"No";
-    // An album's row shows the first track and writes all of them: leaving its editor is no reason for that.
+    // Rows of the album show the value of the first track, but write to all tracks. They must not do so when
+    // the user has only opened and closed the editor.
     if (index.column() != MainColumn || text == valueAt(row, MainColumn))
         return false;
     write(row, text);

@@ -6,17 +6,18 @@
 
 #include <functional>
 
-// The metadata of a disc as a grid: a row for each field of the album and of the tracks; the field's label,
-// the value that will be used, then a column for each provider. It works on copies of the tags.
+// The metadata of a disc as a table, with a row for each field of the album and the tracks. The columns are
+// the name of the field, the value to use, and the value from each provider. The model changes copies of the
+// tags.
 class ReviewModel : public QAbstractTableModel
 {
     Q_OBJECT
 
 public:
     enum Column { LabelColumn, MainColumn, ButtonColumn, FirstProviderColumn };
-    enum Role { ButtonRole = Qt::UserRole };   // the title of the row's button, if it has one
+    enum Role { ButtonRole = Qt::UserRole };   // the text of the row's button, if it has one
 
-    // Only the tracks with these indexes are reviewed.
+    // Only the tracks with these indexes are shown.
     ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks);
 
     DiscMetadata finalMeta() const;
@@ -27,7 +28,7 @@ public:
     void setShowTrackArtists(bool show) { setShown(TrackArtistField, show); }
 
     void adoptValue(const QModelIndex &providerCell);
-    void adoptProvider(int column);   // only one that knows every track
+    void adoptProvider(int column);   // ignored if the provider does not have all tracks
     void pressButton(int row);
     void changeEveryTag(const std::function<void(NTag &)> &change);
 
@@ -52,7 +53,7 @@ private:
     };
     struct Row {
         const Field *field;
-        size_t track;   // from 1; 0 for the album
+        size_t track;   // starts with 1; 0 means the album
     };
     static const Field albumFields[];
     static const Field trackFields[];

@@ -2,5 +2,6 @@
 
 #include "tags/tag.h"
 
-// Changes those fields of the target, and only those, that differ between two versions of a tag.
+// Applies the differences between two versions of a tag to the target. All other fields of the target stay
+// unchanged.
 void carryOverChanges(const NTag &before, const NTag &after, NTag &target);

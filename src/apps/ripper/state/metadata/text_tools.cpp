@@ -56,7 +56,8 @@ void smartCapitalize(NTag &tag)
     for (STInternalTag &element : tag.Tags) {
         if (!isForPeople(element) || excluded.Find(element.Name, true))
             continue;
-        // The separator of several values starts a word; a line break within one text does not.
+        // A new word starts after the separator between two values, but not after a line break within a
+        // value.
         std::wstring words = element.Value.Text();
         if (!IsSingleValueTagField(element.Name))
             std::ranges::replace(words, L'\r', L' ');

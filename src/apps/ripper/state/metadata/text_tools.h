@@ -2,12 +2,12 @@
 
 #include "tags/tag.h"
 
-// Commands that rewrite every text of a tag. Only ASCII letters change their case. Elements that programs
-// read (rip results, disc identifiers) are left alone.
+// These functions change all texts of a tag. Only the case of ASCII letters is changed. Machine-readable
+// fields, such as rip results and disc identifiers, stay unchanged.
 
-// Upper case at the start of every word.
+// Capitalizes every word.
 void capitalize(NTag &tag);
-// Upper case at the start of the text and of words of three letters or more, lower case elsewhere.
+// Capitalizes the start of the text and words of three letters or more. All other letters become lower case.
 void smartCapitalize(NTag &tag);
-// Finds in any letter case.
+// The search ignores case.
 void batchReplace(NTag &tag, const XStr &find, const XStr &replacement);

@@ -8,7 +8,7 @@ namespace
 
 constexpr const wchar_t *NoArtFile = L"(none)";
 
-// Empty for a drive's value without a drive.
+// Returns an empty text for an option of the drive if there is no drive.
 XStr keyOf(const Field &field, const OptionsTarget &target)
 {
     static const XStrList ofApplication = {L"NoTrackTechnical", L"PreventHTOA", L"NoDeemphasis",
@@ -28,7 +28,7 @@ Value load(const Field &field, const XStr &key)
                : value;
 }
 
-// An older value stands for "Folder.jpg" while the name is empty.
+// If no name is stored, an older setting can mean "Folder.jpg".
 Value loadArtFileName(const CDRipperProfile &profile)
 {
     const XStr name = profile.queryString(L"AlbumArtStr");

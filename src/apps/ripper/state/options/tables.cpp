@@ -24,7 +24,7 @@ Field check(const wchar_t *id, const wchar_t *label)
     return {id, Kind::Check, Store::Flag, label, false};
 }
 
-// For the values whose names say "No": the box is ticked while they are 0.
+// For settings that turn something off ("No..."): the box is checked while the value is 0.
 Field checkUnless(const wchar_t *id, const wchar_t *label)
 {
     return {id, Kind::Check, Store::NotFlag, label, true};
@@ -48,7 +48,7 @@ Field text(const wchar_t *id, const wchar_t *label, const XStr &initial, const X
     return field;
 }
 
-// A number that is shown with its unit, to be picked or typed.
+// A number with a unit. The user can choose a suggestion or type a value.
 Field quantity(const wchar_t *id, const wchar_t *label, int initial, XStr (*title)(int64_t),
                const std::vector<int> &suggestions)
 {

@@ -2,7 +2,7 @@
 
 #include "ui/pages/tables/field.h"
 
-// The ripper's option pages. Where a field is hidden or custom, its page has a widget for it.
+// The option pages of the ripper. For hidden and custom fields, the page has its own widgets.
 
 PageTable methodOptions();
 PageTable secureOptions();
@@ -15,12 +15,13 @@ PageTable customTagOptions();
 PageTable cacheOptions();
 PageTable onlineOptions();
 
-// Lists that are stored as one text.
+// These functions convert lists that are stored as a single text.
 
 using TextPairs = std::vector<std::pair<XStr, XStr>>;
 constexpr const wchar_t *NewCustomTagName = L"<Tag Element>";
 TextPairs parseCustomTags(const XStr &stored);
-XStr joinCustomTags(const TextPairs &tags);   // without those that have no name yet
+XStr joinCustomTags(const TextPairs &tags);   // leaves out tags that have no name yet
 TextPairs parseReplacements(const XStr &stored);
 XStr joinReplacements(const TextPairs &replacements);
-XStr joinTagElements(const XStrList &ticked);   // never empty, which would mean the default list
+// Never returns an empty text, which would mean the default list.
+XStr joinTagElements(const XStrList &ticked);

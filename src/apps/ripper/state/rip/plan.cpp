@@ -23,7 +23,8 @@ XStr prepareFolder(ZKTMultiEncEntry &output)
            folder->friendlyName();
 }
 
-// "Song.flac" of track 3 becomes "3 Song.flac", then "3 1 Song.flac" and so on.
+// Makes a duplicate name unique: "Song.flac" of track 3 becomes "3 Song.flac", then "3 1 Song.flac" and so
+// on.
 XStr fixDuplicateName(const XStr &path, std::set<XStr> &taken, int trackNumber)
 {
     XStr candidate = path;
@@ -35,7 +36,7 @@ XStr fixDuplicateName(const XStr &path, std::set<XStr> &taken, int trackNumber)
     return candidate;
 }
 
-// Takes out what the rip before has left, and what would be written as an empty field.
+// Removes the results of the previous rip, and empty fields.
 void tidyTags(STCDTrack &track)
 {
     track.MetaData.Edit([&](NTag &tag) {

@@ -3,20 +3,21 @@
 #include "cdrip/disc/track_list.h"
 #include "conversion/file_name_check.h"
 
-// From the user's choices to what the rip thread is given.
+// These functions prepare the outputs and tracks for the ripping thread.
 
 struct TrackToRip {
-    size_t index;   // in the disc model
+    size_t index;   // index in the disc model
     int number;
     QXMediaFileInfo info;
 };
 
-// Prepares the folders of the state's encoders and adds an entry for each track and encoder, no two with the
-// same destination. Returns why the rip can't start, or an empty text. May mount a volume.
+// Prepares the output folders and adds an entry for each track and encoder, all with different destinations.
+// Returns the reason if the rip can't start, otherwise an empty text. This may mount a volume.
 XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &tracks);
 
-// Queues the tracks that have checked entries, each with its outputs, and makes the others idle.
+// Queues the tracks that have checked entries, with their outputs. All other tracks become idle.
 void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc);
 
-// By the profile's value "EjectAfterRip", after a rip that ran to its end.
+// Whether to eject the disc after a rip that was not cancelled, according to the value "EjectAfterRip" of the
+// profile.
 bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc);

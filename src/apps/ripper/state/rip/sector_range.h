@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
-// A range of sectors that stays within the audio of a disc. An end that is moved past the other pushes it.
+// A range of sectors within the audio of a disc. If the start is moved after the end, or the end before the
+// start, both get the same position.
 struct SectorRange {
     uint32_t lbaMin, lbaMax;
     uint32_t start, end;

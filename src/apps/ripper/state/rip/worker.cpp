@@ -14,7 +14,7 @@ namespace
 
 constexpr int RefusalSeconds = 2;
 
-// Of all windows.
+// These are shared by all windows.
 int runningJobs = 0;
 std::optional<PowerAction> pendingAction;
 
@@ -42,7 +42,7 @@ struct CDRipperWorker::Job {
     std::shared_ptr<ZKTCheckFilenamesState> names = std::make_shared<ZKTCheckFilenamesState>();
     bool isHandedOver = false;
     frmMain status;
-    clTrdRip thread;   // last: it uses the others until it has ended
+    clTrdRip thread;   // must be the last member, since the thread uses the others until it ends
 };
 
 CDRipperWorker::CDRipperWorker(ShownDisc &disc, RipperPrompts &prompts) : disc_(disc), prompts_(prompts)
@@ -80,7 +80,7 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
           &CDRipperWorker::askAboutExistingFiles);
 }
 
-// Runs the check in the background, and then the next step, unless the job was cancelled meanwhile.
+// Runs the check in the background, and then the next step unless the job has been cancelled.
 void CDRipperWorker::check(std::function<XStr()> findProblem, Step next)
 {
     runInBackground(this, [this, findProblem, next, job = std::weak_ptr(job_)] {
@@ -99,7 +99,7 @@ void CDRipperWorker::askAboutExistingFiles()
 {
     if (job_->names->alreadyExists.empty())
         return checkDisc();
-    // The job lives only as long as its worker.
+    // The worker destroys its job. If the job has expired, the worker may not exist any more.
     prompts_.askAboutExistingFiles(job_->names, [this, job = std::weak_ptr(job_)](bool start) {
         if (job.expired())
             return;
@@ -110,7 +110,7 @@ void CDRipperWorker::askAboutExistingFiles()
     });
 }
 
-// The disc may have been exchanged while a question was open.
+// The user may have changed the disc while a question was open.
 void CDRipperWorker::checkDisc()
 {
     check(
@@ -137,7 +137,7 @@ void CDRipperWorker::handOver()
     job.isHandedOver = true;
     job.thread.Rip(job.disc->driveName(), job.disc->trackRecords(), job.disc->metaCDTOCs(), job.status);
     preventSleep_ = std::make_unique<ZKTPreventSleep>();
-    job.disc->CVDiscStatus = CVStatus::Unknown;   // the results take its place in the row of totals
+    job.disc->CVDiscStatus = CVStatus::Unknown;   // the row of totals then shows the results instead
     timer_.start();
     poll();
 }
@@ -161,7 +161,7 @@ void CDRipperWorker::cancelRip()
 {
     if (!job_)
         return;
-    // Whoever cancels sits at the machine, and does not want it to go off.
+    // The user is present and does not expect the computer to shut down.
     pendingAction.reset();
     if (!job_->isHandedOver)
         return endJob();

@@ -6,33 +6,34 @@
 
 #include <QTimer>
 
-// Takes a window's rip from the request to the report: the checks and questions before it, its progress, and
-// what follows it. It never waits for the drive or the rip thread.
+// Runs the rips of a window: it makes the checks and asks the questions before a rip, reports the progress,
+// and carries out the actions after it. No function waits for the drive or the ripping thread.
 class CDRipperWorker : public QObject
 {
     Q_OBJECT
 
 public:
-    // Settings: numbers under the default root.
+    // Names of settings. The values are numbers under the default key.
     static constexpr const wchar_t *noErrorLogSetting = L"Ripper-NoDisplayError";
     static constexpr const wchar_t *infoLogSetting = L"Ripper-DisplayInfo";
 
     CDRipperWorker(ShownDisc &disc, RipperPrompts &prompts);
     ~CDRipperWorker() override;
 
-    // Carried out once no window rips any more.
+    // This action is carried out when all windows have finished ripping.
     std::optional<PowerAction> optAfterRipping;
 
-    // Of the checked tracks. The shown disc must stay while isRipping().
+    // Rips the checked tracks. The shown disc must not change while isRipping() is true.
     void beginRipping(const CDRipperProfile &profile);
     void cancelRip();
     void skipToNextTrack();
-    // The window closes: the rip is cancelled and ends in the background, without a report.
+    // Call this when the window closes. The rip is cancelled and ends in the background, without a report.
     void onClose();
 
-    bool isRipping() const { return job_ != nullptr; }   // the checks before it included
+    bool isRipping() const { return job_ != nullptr; }   // also true during the checks before the rip
     const QString &progressText() const { return progressText_; }
-    std::optional<int> progressPercent() const { return progressPercent_; }   // of the track being read
+    // Returns the progress of the track that is being read.
+    std::optional<int> progressPercent() const { return progressPercent_; }
 
 Q_SIGNALS:
     void rippingChanged();

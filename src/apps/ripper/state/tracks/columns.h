@@ -35,10 +35,10 @@ enum class TrackColumn {
 struct CDRipperColumn {
     enum Trait { Editable = 1, RightAligned = 2, Centred = 4, Unsorted = 8, FixedWidth = 16 };
 
-    const wchar_t *identifier;   // in the settings
+    const wchar_t *identifier;   // name in the settings
     const wchar_t *title;
-    const wchar_t *tag;   // the element that it shows, or null
-    int width;            // before scaling
+    const wchar_t *tag;   // the tag field that the column shows, or null
+    int width;            // in unscaled pixels
     int minWidth;
     int traits = 0;
 };
@@ -50,7 +50,7 @@ std::span<const CDRipperColumn> all();
 const CDRipperColumn &describe(TrackColumn column);
 
 std::vector<TrackColumn> defaultColumns();
-// The columns shown, from left to right, and their widths are the same for every new window.
+// The visible columns from left to right. Columns and widths are stored, and apply to every new window.
 std::vector<TrackColumn> cfgColumns();
 bool setCfgColumns(const std::vector<TrackColumn> &columns);
 int width(TrackColumn column);

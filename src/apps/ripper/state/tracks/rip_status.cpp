@@ -16,7 +16,7 @@ RipStatus oneMark(Icon icon, const QString &text, Tone tone = Tone::Normal)
 
 RipStatus describeVerification(const RipResult &result)
 {
-    // Beside a secure mark there is room for the abbreviation only.
+    // If the cell also shows whether the rip is secure, there is only room for the abbreviation.
     const bool isAlone = result.Secure == SecureStatus::None;
     if (result.Confidence < 0) {
         const bool isSecure = !isAlone && result.Secure != SecureStatus::Insecure;
@@ -91,7 +91,7 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
     }
 }
 
-// None for a track of which nothing is known.
+// Returns None if there is no result for the track.
 Icon tallyGroup(const RipResult &result)
 {
     if (result.IsAccurate())

@@ -6,25 +6,25 @@
 #include <QMetaType>
 #include <QString>
 
-// What a cell of the column "Rip Status" shows: a row of marks, or a progress bar.
+// The content of a cell in the column "Rip Status": a row of icons with text, or a progress bar.
 struct RipStatus {
     enum class Icon { None, Accurate, Secure, Warning, Error, Insecure, Unknown, Queued };
     struct Mark {
         Icon icon;
         QString text;
         Tone tone = Tone::Normal;
-        bool isCount = false;   // the text stands before the icon
+        bool isCount = false;   // the text is before the icon
     };
     struct Bar {
         QString text;
         int percent = 0;
-        std::optional<int> marker = {};   // where bad frames are being read again, in percent
-        std::optional<Tone> frame = {};   // the drive has trouble
+        std::optional<int> marker = {};   // position at which bad frames are being read again, in percent
+        std::optional<Tone> frame = {};   // colour of a border that indicates read problems
     };
 
     std::vector<Mark> marks = {};
     std::optional<Bar> bar = {};
-    QString words = {};   // the same spelled out, for the tooltip and for screen readers
+    QString words = {};   // the same in words, for the tooltip and for screen readers
 };
 Q_DECLARE_METATYPE(RipStatus)
 

@@ -71,7 +71,7 @@ static XStr timeText(int64_t frames, bool withLeadIn = false)
     return XStr::Printf(L"%d/%02d/%02d", time.Minutes, time.Seconds, time.Frames);
 }
 
-// The gap is what lies before index 1; the further indexes are told by their distance from it.
+// The gap is the part before index 1. The positions of further indexes are relative to index 1.
 static XStr indexText(const XStr &element, TrackColumn column)
 {
     const std::vector<CDIndex> indexes = ParseCDIndexes(element);

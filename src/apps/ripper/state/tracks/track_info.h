@@ -3,7 +3,7 @@
 #include "apps/ripper/state/tracks/columns.h"
 #include "cdrip/disc/track_list.h"
 
-// A track as the window last read it from the disc model, which other threads go on changing.
+// A copy of a track's data, since other threads change the disc model at any time.
 struct TrackInfo {
     explicit TrackInfo(const CDDATrack &track);
     void readProgress();
@@ -11,7 +11,7 @@ struct TrackInfo {
 
     int rating() const { return static_cast<int>(tags.GetValue(L"Rating").ToInt64()); }
     XStr text(TrackColumn column) const;
-    // What the column is sorted and summed by; nothing for a column of text.
+    // The number by which the column is sorted and summed up; nothing for text columns.
     std::optional<int64_t> quantity(TrackColumn column) const;
 
     const CDDATrack *record;
@@ -21,12 +21,12 @@ struct TrackInfo {
     NTag tags;   // without pictures
 
     TrackStatus status = TrackStatus::Idle;
-    int32_t ripDone = 0;   // packed as PCRipDone
+    int32_t ripDone = 0;   // in the format of PCRipDone
     int32_t encodeDone = 0;
     int32_t encodingOnCPU = 0;
     RipResult result;
 
     int64_t estimatedSize = 0;
-    XStr fileName;   // below the output folder, without an extension
+    XStr fileName;   // relative to the output folder, without extension
     bool fileNameExists = false;
 };

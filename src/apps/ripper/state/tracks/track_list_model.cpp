@@ -52,7 +52,7 @@ TrackListModel::TrackListModel(ShownDisc &disc) : disc_(disc)
     for (const auto signal : {&ShownDisc::metaChanged, &ShownDisc::checksChanged, &ShownDisc::outputsChanged})
         connect(&disc, signal, this, &TrackListModel::announceAll);
     connect(&disc, &ShownDisc::ripStateChanged, this, [this](size_t track) {
-        // Views repaint single cells, but all of themselves for a range.
+        // Each cell is reported separately, because views repaint everything if a range changes.
         for (const int row : {rowOf(track), summaryRow()})
             for (const TrackColumn column : {RipState, CRC})
                 announce(row, row, column, column);

@@ -4,14 +4,14 @@
 
 #include <QAbstractTableModel>
 
-// The tracks of the shown disc with every TrackColumn, and below them an empty separator and a row of totals,
-// which stay last however the tracks are sorted.
+// The tracks of the shown disc, with all columns of TrackColumn. After them come an empty separator row and a
+// row of totals, which stay last in every sort order.
 class TrackListModel : public QAbstractTableModel
 {
     Q_OBJECT
 
 public:
-    enum Role { RipStatusRole = Qt::UserRole };   // a RipStatus
+    enum Role { RipStatusRole = Qt::UserRole };   // returns a RipStatus
 
     explicit TrackListModel(ShownDisc &disc);
 
