@@ -2,7 +2,7 @@
 
 #include "ui/toolkit/application.h"
 
-// Opens the ripper's windows, and answers the commands that belong to none of them.
+// Opens the windows of the ripper, and handles the commands that don't belong to a single window.
 class CDRipperAppDelegate : public ApplicationDelegate
 {
 public:
@@ -13,6 +13,7 @@ public:
 
     static void onNewWindow();
     static void onMultiRip();
-    // In this window, or else in the first that is not bound to a drive; without one, it opens a window.
+    // Starts a rip in the given window, or else in the first window that is not assigned to a drive. Opens a
+    // window if there is none.
     static void onRipAudioCD(ZKTPanelHostBase *host);
 };

@@ -13,7 +13,7 @@ public:
     ProgressRow(const char *name, const QString &accessibleName)
         : text_(headingLabel()), bar_(progressBar(name, accessibleName))
     {
-        // A fixed share of the row, or the bar would jump with every text.
+        // The text has a fixed width, so that the progress bar does not move when the text changes.
         text_->setElideMode(Qt::ElideRight);
         text_->setFixedWidth(scaled(230));
         QHBoxLayout *const row = rowLayout(this);

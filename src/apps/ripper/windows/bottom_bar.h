@@ -7,7 +7,8 @@
 class PlayerBar;
 class ProgressRow;
 
-// The foot of the main window: the progress of a rip or of a lookup, and otherwise the preview's controls.
+// The bar at the bottom of the main window. It shows the progress of a rip or a lookup, and otherwise the
+// controls of the preview.
 class BottomBar : public QStackedWidget
 {
     Q_OBJECT

@@ -6,16 +6,17 @@
 
 class QWidget;
 
-// The sheets that set the read offset of a drive.
+// These sheets set the read offset of a drive.
 
 struct OffsetLookup {
-    std::optional<int32_t> offset = {};   // found and stored
+    std::optional<int32_t> offset = {};   // set if the offset was found and stored
     bool notInDatabase = false;
-    XStr errorMessage = {};   // empty when the offset was found, and when the user cancelled
+    XStr errorMessage = {};   // empty if the offset was found or the user cancelled
 };
 
-// Looks the drive up in Corrivex's list. A sheet is shown only while the list has to be downloaded.
+// Searches for the drive in the list from Corrivex. A sheet is shown only while the list is downloaded.
 void configureDriveOffset(const CDDADrive &drive, QWidget *parent, std::function<void(OffsetLookup)> done);
 void showOffsetConfigured(const CDDADrive &drive, int32_t offset, QWidget *parent);
-// Calls back only when an offset was stored. The full sheet says that Corrivex does not know the drive.
+// Lets the user enter the offset, and calls back only if it was stored. Without "lite", the sheet also says
+// that Corrivex does not know the drive.
 void askForDriveOffset(const CDDADrive &drive, QWidget *parent, bool lite, std::function<void()> stored);

@@ -136,6 +136,6 @@ void MainToolbar::refresh()
     else
         lookupBlink_.stop();
     options_->setEnabled(session_.canShowOptions());
-    // The rip reads its profile while it runs, and stamps the tags with its name.
+    // The profile must not change during a rip, which reads its settings and writes its name into the tags.
     profiles_->setEnabled(!session_.isRipping());
 }

@@ -7,7 +7,7 @@ class QComboBox;
 class QPushButton;
 class QToolButton;
 
-// The head of the main window: Rip, the drive, the profile, and the way to everything else.
+// The toolbar of the main window, with the Rip button, the drive, the profile and all other commands.
 class MainToolbar : public Toolbar
 {
     Q_OBJECT
@@ -35,5 +35,5 @@ private:
     QPushButton *rip_;
     QComboBox *drives_, *profiles_;
     QToolButton *eject_, *refresh_, *options_;
-    QTimer lookupBlink_;   // changes the icon of Refresh while a lookup runs
+    QTimer lookupBlink_;   // makes the Refresh icon blink during a lookup
 };

@@ -34,8 +34,8 @@
 
 CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(fixedDrive))
 {
-    // A button that is switched off passes the focus on. Before that happens, it goes where a key does no
-    // harm.
+    // When a focused button is disabled, Qt moves the focus to the next control, where a key press could
+    // change something. The track list gets the focus first, because keys do no harm there.
     connect(&session_, &RipperSession::changed, this, [this] {
         if (!session_.canRip() && toolbar_->isAncestorOf(window()->focusWidget()))
             tracks_->setFocus();
@@ -59,7 +59,7 @@ CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(
 CDRipperMainView::~CDRipperMainView()
 {
     session_.close();
-    // They refer to the session, which ends before QWidget would delete them.
+    // The child widgets refer to the session. It is destroyed before QWidget would delete them.
     while (QWidget *const child = findChild<QWidget *>({}, Qt::FindDirectChildrenOnly))
         delete child;
 }
@@ -99,7 +99,7 @@ void CDRipperMainView::connectCommands()
     connect(toolbar_, &MainToolbar::ejectRequested, this, [this] {
         AppLogWrite("Eject button pressed\n");
         commitEdits();
-        // A button's shortcut clicks it a moment later, when the disc may be gone.
+        // A keyboard shortcut clicks the button with a delay, and the disc may have been removed by then.
         if (const std::optional<CDDADrive> drive = session_.drive())
             session_.eject(drive->name());
     });
@@ -170,7 +170,8 @@ void CDRipperMainView::refresh()
         toolbar_->ripButton()->setFocus();
 }
 
-// What was open for the disc before must not end on this one.
+// Closes the review and the panel for the previous disc, so that their results are not applied to the new
+// one.
 void CDRipperMainView::onTrackListChanged()
 {
     if (review_)

@@ -12,8 +12,8 @@ class QMenu;
 class SettingsPane;
 class TrackListView;
 
-// The main window's panel. It lays the parts of the window out, and opens the sheets and panels that the
-// commands and the session ask for.
+// The panel of the main window. It arranges the parts of the window, and opens the sheets and panels that the
+// commands and the session request.
 class CDRipperMainView : public ZKTPanel, private RipperPrompts
 {
     Q_OBJECT
@@ -54,7 +54,7 @@ private:
     void fillMenu(QMenu &menu);
     void addAfterRippingMenu(QMenu &menu);
     void commitEdits();
-    bool isInFront() const;   // of its window, without a sheet over it
+    bool isInFront() const;   // whether the window shows this panel, without a sheet on top
     void onTrackListChanged();
     void offerOffsetConfiguration();
     void refresh();
@@ -67,9 +67,9 @@ private:
     SettingsPane *settings_;
     FieldList *fields_;
     QPointer<QDialog> review_;
-    QPointer<ZKTPanel> discPanel_;   // stands in for this one, and is about the disc that is shown
+    QPointer<ZKTPanel> discPanel_;   // a panel for the current disc that is shown instead of this one
     bool couldRip_ = false;
 };
 
-// After the remembered naming patterns were edited.
+// Call this after the user has edited the list of naming patterns.
 void RefreshNamingInAllMainViews();

@@ -4,5 +4,6 @@
 
 class QWidget;
 
-// A sheet with a short notice. With a number of seconds it has no button and closes by itself.
+// Shows a short message in a sheet. If a number of seconds is given, the sheet has no button and closes by
+// itself.
 void showRipperMessage(QWidget *parent, const QString &message, int autoDismissSeconds = 0);

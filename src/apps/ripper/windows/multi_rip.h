@@ -7,7 +7,7 @@
 
 class QPushButton;
 
-// Lists the drives that hold a disc, and opens a main window for each.
+// Lists the drives that contain a disc, and opens a main window for each.
 class CDRipperMultiRip : public ZKTPanel
 {
     Q_OBJECT

@@ -18,7 +18,7 @@ public:
 
 Q_SIGNALS:
     void playRequested();
-    void stepRequested(int step);   // to the next track, or with -1 to the one before
+    void stepRequested(int step);   // 1 for the next track, -1 for the previous one
 
 private:
     void refresh();

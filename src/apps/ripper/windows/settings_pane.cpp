@@ -26,7 +26,8 @@ static Label *sectionHeading(const QString &text, QWidget *buddy)
     return label;
 }
 
-// The main window has taken nearly every letter, and a mnemonic that stands twice presses nothing.
+// The main window uses most letters as mnemonics. If a letter is used twice, its shortcut only moves the
+// focus and does not click the button.
 static void removeMnemonics(const QWidget *page)
 {
     static const QRegularExpression mark("(&&)|&");
@@ -150,7 +151,8 @@ void SettingsPane::editNaming()
 void SettingsPane::showEncoder()
 {
     const CDRipperProfile &profile = settings_.profile();
-    // These work on files that exist already. One that the profile uses is listed even when it is hidden.
+    // These process existing files, so they can't be used for a disc. The encoder of the profile is always
+    // listed, even if the user has hidden it.
     const XStrList excluded = {L"[Arrange Audio]", L"[Audio Info]", L"[ReplayGain]", L"[Tag From Filename]",
                                L"[ID Tag Update]"};
     QXEncoderDesc::List offered = QXEncoderDesc::listEncoders();

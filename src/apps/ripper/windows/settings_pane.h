@@ -10,7 +10,7 @@ class QComboBox;
 class QXEncoderPicker;
 class ZKTDSPListPane;
 
-// The settings of the next rip: encoder, output folder, naming and effects.
+// The settings for the next rip: encoder, output folder, naming and effects.
 class SettingsPane : public QWidget
 {
     Q_OBJECT
@@ -18,8 +18,8 @@ class SettingsPane : public QWidget
 public:
     explicit SettingsPane(RipperSession &session);
 
-    void commitFolder();   // one that is being typed
-    bool validate();       // false when the encoder's page refuses its values, and has said why
+    void commitFolder();   // stores a folder that the user has typed
+    bool validate();       // returns false if the encoder's page has reported invalid values
 
 private:
     QLayout *makeEncoderSection();

@@ -6,7 +6,7 @@
 class QToolButton;
 class ZKTTableView;
 
-// Every field of the selected tracks by name and value, with buttons to add and remove one.
+// Lists all fields of the selected tracks with name and value. Buttons add and remove fields.
 class FieldList : public Group
 {
     Q_OBJECT

@@ -260,6 +260,7 @@ void CDRipperMetaManualSearch::finish(int result)
 void CDRipperMetaManualSearch::panelWillClose()
 {
     endRequest();
-    const PanelPtr previous = std::move(previousPanel_);   // the handler may belong to it
+    // Keeps the panel alive, since the handler may use it.
+    const PanelPtr previous = std::move(previousPanel_);
     finish(0);
 }

@@ -14,15 +14,16 @@ class QStandardItemModel;
 class ReleasePreview;
 class ZKTTableView;
 
-// Lets the user search for a disc's release by artist and album, look at its tracks, and take its metadata.
+// Lets the user search for the release of a disc by artist and album, view its tracks, and use its metadata.
 class CDRipperMetaManualSearch : public ZKTPanel
 {
 public:
-    // The settings key is that of the ripper profile, whose rules apply.
+    // profileKey is the settings key of the ripper profile, whose options for metadata apply.
     CDRipperMetaManualSearch(DiscRecord disc, DiscMetadata metadata, XStr profileKey);
 
-    // Takes the place of the host's panel, and brings that back before it calls the handler. The handler is
-    // called once, also when the window closes; with 1 when a release was applied to `metadata`.
+    // Replaces the current panel of the host, and restores it before calling the handler. The handler is
+    // called exactly once, even if the window closes. The result is 1 if a release was applied to the
+    // metadata.
     void beginIn(ZKTPanelHostBase *host, std::function<void(int result)> handler);
     const DiscMetadata &metadata() const { return metadata_; }
 
@@ -44,7 +45,8 @@ private:
     void apply();
     void finish(int result);
 
-    // One request runs at a time: a new one aborts the last, whose outcome is then dropped.
+    // Only one request runs at a time. A new request aborts the previous one, and the result of that is
+    // discarded.
     template <class Request, class Handler>
     void startRequest(const QString &status, Request request, Handler handle);
     void endRequest(const QString &failure = {});
@@ -56,7 +58,7 @@ private:
     std::function<void(int)> handler_;
 
     std::vector<ReleaseMatch> matches_;   // in the order of the list
-    std::optional<Release> release_;      // of the selected match
+    std::optional<Release> release_;      // the release of the selected match
     XMem cover_;
     bool isLoadingCover_ = false;
     bool appliesAfterCover_ = false;

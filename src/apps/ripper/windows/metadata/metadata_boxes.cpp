@@ -58,7 +58,7 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields) : disc_(di
     connect(compilation_, &QCheckBox::clicked, &fields, &MetadataFields::setCompilation);
     connect(&fields, &MetadataFields::refreshed, this, &MetadataBoxes::refresh);
     connect(&disc, &ShownDisc::selectionAboutToChange, this, &MetadataBoxes::commitEdit);
-    // What was being typed belongs to the disc that goes.
+    // Discards pending input, since it was meant for the previous disc.
     connect(&disc, &ShownDisc::trackListAboutToChange, this, [this] {
         for (Box &box : boxes_)
             box.isEdited = false;

@@ -9,8 +9,8 @@ class QGridLayout;
 class QLabel;
 class QLineEdit;
 
-// The boxes for the usual fields of the selected tracks, and for those of classical music when the genre asks
-// for them.
+// Text boxes for the common fields of the selected tracks. If the genre is classical music or opera, further
+// boxes appear.
 class MetadataBoxes : public QWidget
 {
     Q_OBJECT
@@ -18,15 +18,16 @@ class MetadataBoxes : public QWidget
 public:
     MetadataBoxes(ShownDisc &disc, MetadataFields &fields);
 
-    void setLocked(bool locked);   // locked boxes stay readable
-    void commitEdit();             // of the box that is being typed in
+    void setLocked(bool locked);   // the text of locked boxes can still be selected and copied
+    void commitEdit();             // writes the text of the focused box
 
 private:
     struct Box {
         XStr field;
         QLineEdit *edit;
         QLabel *label;
-        bool isEdited = false;   // only typed text is written: a box may show less than the tracks hold
+        // Only edited text is written, since a box may not show all that the tags contain.
+        bool isEdited = false;
     };
 
     QWidget *addBox(QGridLayout *grid, int row, int column, const QString &label, const XStr &field,

@@ -4,5 +4,5 @@
 
 class QMenu;
 
-// Adds the submenus that retrieve from one provider and that choose the active ones.
+// Adds a submenu that gets metadata from a single provider, and one that selects the active providers.
 void addProviderMenus(QMenu &menu, RipperSession &session);

@@ -6,7 +6,8 @@
 class PictureView;
 class QStandardItemModel;
 
-// A release's cover, names and tracks. Lengths that differ from the disc's are marked.
+// Shows the cover, the names and the tracks of a release. Track lengths that differ from those of the disc
+// are highlighted.
 class ReleasePreview : public Card
 {
 public:

@@ -116,7 +116,7 @@ void CDRipperReviewMeta::setUpTable()
 
     connect(header, &QHeaderView::sectionClicked, model_, &ReviewModel::adoptProvider);
     connect(table_, &QTableView::clicked, model_, &ReviewModel::adoptValue);
-    // Rows are selected as a whole, so the keyboard takes a provider by its number.
+    // Only whole rows can be selected, so the keyboard shortcuts refer to providers by number.
     for (int column = ReviewModel::FirstProviderColumn, number = 1; column < model_->columnCount();
          ++column, ++number) {
         new QShortcut(QString("Ctrl+%1").arg(number), table_,
@@ -126,7 +126,7 @@ void CDRipperReviewMeta::setUpTable()
     }
 }
 
-// The rows that have a button are always shown.
+// The buttons are added only once, since the rows that have one are never hidden.
 void CDRipperReviewMeta::addRowButtons()
 {
     for (int row = 0; row < model_->rowCount(); ++row) {

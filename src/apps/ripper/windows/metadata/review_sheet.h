@@ -5,7 +5,7 @@
 
 class ZKTTableView;
 
-// Shows the metadata of a disc beside what each provider knows, to be corrected before ripping.
+// Shows the metadata of a disc next to that of each provider, so that the user can correct it before ripping.
 class CDRipperReviewMeta : public Sheet
 {
     Q_OBJECT

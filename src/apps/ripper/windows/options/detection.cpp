@@ -44,7 +44,7 @@ private:
     std::shared_ptr<KL::aborter> aborter_ = std::make_shared<KL::aborter>();
 };
 
-// The last function takes a result over, and returns what to tell about it.
+// takeResult stores the result and returns the message for the user.
 void runTest(const QString &title, const QString &explanation, const CDDADrive &drive, Test test,
              QWidget *parent, std::function<QString(const DriveDetection &)> takeResult)
 {

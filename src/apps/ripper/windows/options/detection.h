@@ -6,8 +6,8 @@
 
 class QWidget;
 
-// Each explains a test of the drive, runs it behind a sheet that can cancel it, and tells its result. It
-// calls back only with a finding.
+// Both functions explain a test of the drive, run it while a sheet allows the user to cancel, and show the
+// result. They call back only if the feature was detected.
 void runDetectC2(const CDDADrive &drive, QWidget *parent, std::function<void()> onC2Detected);
 void runDetectCache(const CDDADrive &drive, QWidget *parent,
                     std::function<void(int32_t bytes)> onCacheDetected);

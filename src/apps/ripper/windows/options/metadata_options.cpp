@@ -16,7 +16,7 @@
 namespace
 {
 
-// The text is stored with CR LF between its lines.
+// Lines are separated by CR LF in the stored text.
 void editSeparators(Form *form)
 {
     const auto shown = [](const XStr &stored) { return toQ(stored).replace("\r\n", "\n"); };
@@ -89,7 +89,7 @@ public:
     explicit TagElementsPage(const OptionsTarget &target) : OptionsPage(tagElementOptions(), target)
     {
         addGroup("Elements to Write", namesOf(RipTagElements), 4);
-        findChild<QCheckBox *>("HDCD")->setText("HDCD (has no effect)");   // a rip doesn't find out
+        findChild<QCheckBox *>("HDCD")->setText("HDCD (has no effect)");   // ripping does not detect HDCD
         addGroup("Format", namesOf(RipTagOptions), 2);
     }
     bool writesTags() const { return form().values()[L"DisableTagWriting"].isOn(); }

@@ -3,7 +3,8 @@
 #include "apps/ripper/state/profile.h"
 #include "ui/toolkit/options_window.h"
 
-// The settings of a profile that decide which metadata is fetched, how it is cleaned up, and what is written.
+// The options of a profile for metadata: where it comes from, how it is corrected, and which tags are
+// written.
 class CDRipperOptionsMeta : public OptionsWindow
 {
     Q_OBJECT

@@ -9,7 +9,7 @@ class QLabel;
 class QLineEdit;
 class QPushButton;
 
-// Shows the read offset of a drive, with the ways to set it. Changes are stored at once.
+// Shows the read offset of a drive, and buttons to change it. Changes are stored immediately.
 class OffsetControls : public QWidget
 {
 public:

@@ -29,7 +29,7 @@ public:
     void reject() override;
 
 private:
-    // The first three are in the order of the values of "RippingMethod".
+    // The first three pages have the same order as the values of "RippingMethod".
     enum Page { Method, Secure, PlayerEmulation, Internet };
 
     OptionsPage *makeMethodPage();
@@ -72,7 +72,8 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
     connect(&drives_, &WatchedDrives::changed, this, &CDRipperOptions::adoptDrive);
 }
 
-// However it is closed, it saves. When that fails, Escape is still a way out.
+// The options are saved no matter how the window is closed. If that fails, the window closes anyway, so that
+// the user can leave it.
 void CDRipperOptions::reject()
 {
     if (QWidget *const edited = focusWidget())
@@ -124,7 +125,8 @@ QWidget *CDRipperOptions::makeSheetButtons()
     return buttons;
 }
 
-// Its page "Online" edits the same values as the page "Internet".
+// The page "Online" of the metadata options edits the same values as our page "Internet", so these are saved
+// before and loaded afterwards.
 void CDRipperOptions::onMetaOptions()
 {
     if (page(Internet))

@@ -7,7 +7,8 @@
 
 class QWidget;
 
-// Opens the options window for a profile and a drive, and calls back when it has closed. There is one in the
-// process: when it is open already it is raised, the result is false, and nobody is called back.
+// Opens the options window for a profile and a drive, and calls back when it has closed. There can be only
+// one such window. If it is already open, it is brought to the front, and the function returns false without
+// ever calling back.
 bool showRipperOptions(QWidget *parent, const CDRipperProfile &profile, const std::optional<CDDADrive> &drive,
                        std::function<void()> done = {});

@@ -37,7 +37,7 @@ void OptionsPage::setDrive(const CDDADrive &drive)
     showDriveName();
 }
 
-// The window's transaction tells whether it was stored.
+// The window's transaction reports whether the values were stored.
 void OptionsPage::panelCommit()
 {
     commitOptions(form_->table(), target_, form_->values());

@@ -4,7 +4,7 @@
 #include "ui/pages/form.h"
 #include "ui/toolkit/options_window.h"
 
-// A page that shows a table of options for a profile and a drive. Further widgets go below the form.
+// A page with a table of options for a profile and a drive. Further widgets are added after the form.
 class OptionsPage : public QXPanelCommit
 {
 public:
@@ -14,7 +14,7 @@ public:
     const std::optional<CDDADrive> &drive() const { return target_.drive; }
     void addWidget(QWidget *widget, int stretch = 0);
 
-    // Shows the values of that drive; the others stay as the user left them.
+    // Loads the options of the drive. Other options keep the values that the user has entered.
     void setDrive(const CDDADrive &drive);
     void panelCommit() override;
 

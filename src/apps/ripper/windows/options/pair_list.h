@@ -7,7 +7,7 @@ class QStandardItemModel;
 class QToolButton;
 class ZKTTableView;
 
-// An editable list of two columns of text, with buttons to add and remove a row.
+// An editable list with two text columns, and buttons to add and remove rows.
 class PairList : public Group
 {
     Q_OBJECT
@@ -15,7 +15,7 @@ class PairList : public Group
 public:
     struct Texts {
         QString heading, firstColumn, secondColumn, whileEmpty;
-        QString newRow = {};   // what a new row starts with
+        QString newRow = {};   // initial text of a new row
     };
 
     PairList(const Texts &texts, const TextPairs &pairs);

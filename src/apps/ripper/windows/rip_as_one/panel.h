@@ -10,8 +10,8 @@ class QLabel;
 class QPushButton;
 class QSpinBox;
 
-// Lets the user choose one range of the disc, across tracks, to be ripped as a single track. It stands in the
-// place of the main view, and leads back to it.
+// Lets the user select a range of the disc, which may contain several tracks, and rip it as a single track.
+// The panel replaces the main view, and returns to it.
 class CDRipperRipAsOne : public ZKTPanel
 {
     Q_OBJECT
@@ -37,7 +37,7 @@ private:
     SectorRange range_;
     RangePreview preview_;
     QWidget *bar_;
-    std::array<QSpinBox *, 3> numbers_;   // start, end, length
+    std::array<QSpinBox *, 3> numbers_;   // start, end and length
     QLabel *duration_;
     QPushButton *ok_;
 };

@@ -4,7 +4,8 @@
 
 #include <QWidget>
 
-// The disc as a bar with its track marks. The mouse drags the nearer end of the range, which snaps to them.
+// Shows the disc as a bar with marks for the tracks. Dragging with the mouse moves the nearer end of the
+// range, which snaps to the marks.
 class CDRipperRipAsOneBar : public QWidget
 {
     Q_OBJECT

@@ -36,7 +36,7 @@ static QMenu *newPopUp(QWidget *parent)
 namespace
 {
 
-// Greys the check boxes while they are locked; their rows can still be selected.
+// Shows locked check boxes as disabled. Their rows can still be selected.
 class CheckDelegate : public ItemDelegate
 {
 public:
@@ -97,7 +97,7 @@ void TrackListView::setUpHeader()
         header->setSectionResizeMode(section, isFixed ? QHeaderView::Fixed : QHeaderView::Interactive);
         int width = scaled(CDRipperColumns::width(column));
         if (CDRipperColumns::width(column) ==
-            CDRipperColumns::describe(column).width)   // not the user's choice
+            CDRipperColumns::describe(column).width)   // the user has not changed it
             width = std::max(width, titleWidth(column));
         header->resizeSection(section, width);
     }
@@ -152,7 +152,7 @@ void TrackListView::toggleColumn(TrackColumn column)
     CDRipperColumns::setCfgColumns(columns);
 }
 
-// The title takes the width that the others leave, and gives way to them down to half of its own.
+// The title column uses the remaining width, but at least half of its own.
 void TrackListView::fitTitleColumn()
 {
     const QScopedValueRollback arranging(isArranging_, true);
@@ -262,7 +262,7 @@ void TrackListView::keyPressEvent(QKeyEvent *event)
         ZKTTableView::keyPressEvent(event);
 }
 
-// The keyboard marks rows, not cells, so the keys of the stars work in whichever column it is.
+// The keyboard selects whole rows, so the rating keys work in every column.
 bool TrackListView::rateSelectedTracks(QKeyEvent *event)
 {
     const int section = sectionOf(TrackColumn::Rating);
@@ -274,7 +274,7 @@ bool TrackListView::rateSelectedTracks(QKeyEvent *event)
     return rated;
 }
 
-// The separator, and the count of checked tracks, which is wider than its column.
+// Also paints the separator, and the number of checked tracks, whose text is wider than its column.
 void TrackListView::paintEvent(QPaintEvent *event)
 {
     ZKTTableView::paintEvent(event);

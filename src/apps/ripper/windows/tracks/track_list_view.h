@@ -6,7 +6,7 @@
 
 class QMenu;
 
-// The table of tracks, with the menu of columns in its header and the commands of its context menu.
+// The table of tracks. The header has a menu to choose columns, and the rows have a context menu.
 class TrackListView : public ZKTTableView
 {
     Q_OBJECT
@@ -15,7 +15,7 @@ public:
     explicit TrackListView(RipperSession &session);
 
 public Q_SLOTS:
-    // The metadata of the checked tracks, as text. The Edit menu finds these by their names.
+    // Copy and paste the metadata of the checked tracks as text. The Edit menu calls these slots by name.
     void copy();
     void paste();
 
@@ -32,7 +32,7 @@ private:
     using TrackTest = std::function<bool(size_t, const TrackInfo &)>;
 
     void setUpHeader();
-    std::vector<TrackColumn> shownColumns() const;   // from left to right
+    std::vector<TrackColumn> shownColumns() const;   // in the order from left to right
     void fillHeaderMenu(QMenu &menu);
     void fillContextMenu(QMenu &menu, int clickedRow);
     void showColumns(const std::vector<TrackColumn> &columns);
@@ -44,5 +44,5 @@ private:
 
     RipperSession &session_;
     TrackListModel *model_;
-    bool isArranging_ = false;   // changes of the header are not the user's
+    bool isArranging_ = false;   // set while the program changes the header, as opposed to the user
 };
