@@ -150,10 +150,7 @@ public:
     using ZKTOutlineView::ZKTOutlineView;
 
 public Q_SLOTS:
-    void copy()
-    {
-        copyLines(this, selectionModel()->hasSelection());
-    }   // the Edit menu calls this slot by name
+    void copy() { copyLines(this, selectionModel()->hasSelection()); }   // called by name from the Edit menu
 
 protected:
     void resizeEvent(QResizeEvent *event) override
