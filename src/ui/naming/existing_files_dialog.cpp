@@ -71,7 +71,7 @@ void ZKTFileAlreadyExistsDialog::skipAll()
     done(state_->numItemsChecked() > 0 ? Accepted : Rejected);
 }
 
-// A name that was just typed may turn out to be taken too. Then the dialog stays, and shows it.
+// A file with the name that was just typed may exist too. Then the dialog stays open and shows it.
 void ZKTFileAlreadyExistsDialog::accept()
 {
     const size_t shown = model_->overwriteCount();

@@ -6,8 +6,8 @@
 class ExistingFilesModel;
 class ZKTTableView;
 
-// Lists the entries whose destinations are taken, to be overwritten, renamed or left out. It changes the
-// state itself; accepted means that the checked entries are to be made.
+// Lists the outputs whose files already exist, and lets the user overwrite, rename or skip them. It changes
+// the state directly. When it is accepted, the checked entries are to be written.
 class ZKTFileAlreadyExistsDialog : public Sheet
 {
     Q_OBJECT
@@ -25,5 +25,5 @@ private:
     ExistingFilesModel *model_;
     ZKTTableView *table_;
     QPushButton *acceptButton_;
-    std::optional<size_t> confirmedCount_;   // of files to overwrite, while accepting waits for the disk
+    std::optional<size_t> confirmedCount_;   // of files to overwrite, while accept() waits for a check
 };

@@ -160,7 +160,7 @@ bool ExistingFilesModel::listsSources() const
                                [](const Row &row) { return !row.entry->source2.urlPerceived().IsEmpty(); });
 }
 
-// No two outputs get the same name; on some disks names are the same in any case.
+// Adds a number if another output has the same name. Case is ignored, as some file systems do.
 void ExistingFilesModel::rename(Row &row, const XStr &name)
 {
     planned_.erase(row.path.Lower());

@@ -4,8 +4,8 @@
 
 #include <QAbstractTableModel>
 
-// What lies where the outputs of a check are going to. Edits go straight into the state; the disk is asked
-// about new names in the background.
+// Lists the existing files at the destinations of the outputs. Edits change the state directly; whether files
+// with the new names exist is checked in the background.
 class ExistingFilesModel : public QAbstractTableModel
 {
     Q_OBJECT
@@ -13,7 +13,8 @@ class ExistingFilesModel : public QAbstractTableModel
 public:
     enum Column { Destination, Extension, Source, Status, ColumnCount };
 
-    // Files that are sources of the conversion, too, are only overwritten when the user says so.
+    // Unchecks files that are also sources of the conversion, so that they are overwritten only if the user
+    // checks them.
     ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent);
 
     int rowCount(const QModelIndex &parent = {}) const override;
@@ -26,9 +27,9 @@ public:
     void toggleAll(bool checked);
     void appendToAll(const QString &suffix);
     size_t overwriteCount() const;
-    bool listsSources() const;   // the ripper's tracks are no files
+    bool listsSources() const;   // false in the ripper, whose tracks are not files
     bool isAskingDisk() const { return questionsOpen_ > 0; }
-    void permitReplacing();   // what is shown and checked, as it was when it was found
+    void permitReplacing();   // of the checked files, if they are unchanged since they were found
 
 Q_SIGNALS:
     void recounted();
@@ -37,8 +38,8 @@ private:
     struct Row {
         ZKTCheckFileNamesEntry *entry;
         XFileName path;           // the destination, or another file that the entry writes
-        bool takesOtherName;      // when it isn't checked; then the entry is made all the same
-        bool isReplaced = true;   // of those
+        bool takesOtherName;      // when unchecked; the entry itself is still written
+        bool isReplaced = true;   // whether such a file is checked
     };
     const ZKTExistingFile *found(const Row &row) const;
     bool isChecked(const Row &row) const { return row.takesOtherName ? row.isReplaced : row.entry->checked; }

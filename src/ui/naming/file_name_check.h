@@ -6,7 +6,7 @@
 
 using CheckedFileNames = std::shared_ptr<ZKTCheckFilenamesState>;
 
-// Runs CheckFileNames once it is shown, and then calls back, unless it was closed or replaced before.
+// Runs CheckFileNames when it is shown, and then calls `done`, unless it was closed or replaced before.
 class ZKTCheckingFilenamesProgress : public QXPleaseWaitDialog
 {
 public:
@@ -23,6 +23,6 @@ private:
     KL::thread worker_{"file names", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };
 
-// Tells of sources without a name, or asks about destinations that exist, where the user may uncheck and
-// rename entries. Calls back with whether to start: at once when there is nothing to ask.
+// Reports sources without a name, or asks about destinations that exist, which the user can uncheck or
+// rename. Calls `done` with whether to start, immediately if there is nothing to ask.
 void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done);

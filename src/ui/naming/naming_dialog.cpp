@@ -192,8 +192,8 @@ void ZKTDynamicNamingDialogV2::setBaseLocation(const XStr &folder)
     isBaseImplied_ = folder == L"/" && curPattern().StartsWith(L"[origpath]");
 }
 
-// Someone who replaces the pattern of "Existing Source Folder(s)" by "[artist]/[title]" does not mean to
-// write into the root of the file system.
+// Changes the base folder with the pattern. "Existing Source Folder(s)" has the base folder "/", but users
+// who replace its pattern with "[artist]/[title]" don't want to write into the root of the file system.
 void ZKTDynamicNamingDialogV2::suitBaseToPattern()
 {
     if (!isBaseImplied_)

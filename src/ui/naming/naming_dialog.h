@@ -8,21 +8,20 @@ class PatternEdit;
 class QCheckBox;
 class QLineEdit;
 
-// What the caller knows of the outputs that a pattern will name.
+// What the caller knows about the outputs whose names follow the pattern.
 struct ZKTDynamicNamingDialogV2_Context {
-    bool allowSameFolder = true;   // the sources have a path, which a CD track has not
+    bool allowSameFolder = true;   // the sources have a path; CD tracks have none
     XStr encoder = {};
     XStr encoderSettings = {};
     XStr dspEffectsString = {};
-    // The source for the example: its information, or else a file to read that from.
+    // The source for the example: its information, or a file from which that is read.
     std::optional<QXMediaFileInfo> exampleInfo = {};
     XFileName exampleURL = {};
-    XStr singleFolderNaming =
-        {};   // the pattern of the location picker's "Single Folder"; empty: the usual one
+    XStr singleFolderNaming = {};   // for "Single Folder" in the location picker; empty: the default
 };
 
-// Edits a naming pattern, and on request the folder below which it applies. Show it with runSheet, and read
-// the results in the callback.
+// Edits a naming pattern and, with folderPicker, the base folder of the outputs. Show it with runSheet, and
+// read the results in the callback.
 class ZKTDynamicNamingDialogV2 : public Sheet
 {
     Q_OBJECT
@@ -34,7 +33,7 @@ public:
     void setCurPattern(const XStr &pattern);
     XStr curPattern() const;
     void setBaseLocation(const XStr &folder);
-    XStr baseLocation() const;   // absolute: what was typed without a root lies in the home folder
+    XStr baseLocation() const;   // absolute; relative paths start at the home folder
 
 private:
     QWidget *makeFolderGroup();
@@ -47,7 +46,7 @@ private:
 
     ZKTDynamicNamingDialogV2_Context context_;
     QLineEdit *baseLocation_ = nullptr;
-    bool isBaseImplied_ = false;   // it was the root for the sake of [origpath], and was not chosen since
+    bool isBaseImplied_ = false;   // it is "/" because of [origpath], and the user has not chosen it
     PatternEdit *pattern_ = nullptr;
     Label *example_ = nullptr;
     QCheckBox *useSource_ = nullptr, *compilation_ = nullptr, *multiDisc_ = nullptr;

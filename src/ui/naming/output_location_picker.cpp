@@ -7,7 +7,7 @@
 #include <QAbstractItemView>
 #include <QKeyEvent>
 
-// What replaces characters is a setting of the application, and no part of a choice.
+// Ignores the replacement of characters, which is a setting of the application and not of a location.
 static bool isSamePlace(const ZKTFileNaming &a, const ZKTFileNaming &b)
 {
     return a.fileNamingType == b.fileNamingType && a.destination == b.destination &&
@@ -21,7 +21,8 @@ ZKTOutputLocationPickerV2::ZKTOutputLocationPickerV2(QWidget *parent)
     view()->setAccessibleName(accessibleName());
     updateItems();
     connect(this, &QComboBox::activated, this, [this](int item) {
-        // A command may be cancelled, and it replaces the list that holds it.
+        // Restores the current item, since the user may cancel the command. Copies the command, since it may
+        // replace the list that contains it.
         const std::function<void()> command = commands_[static_cast<size_t>(item)];
         setCurrentIndex(currentItem_);
         if (command)
@@ -152,7 +153,7 @@ void ZKTOutputLocationPickerV2::editDynamicNaming()
             return;
         ZKTFileNaming naming = naming_;
         naming.dynamicFormat = dialog->curPattern();
-        // An unchanged folder keeps the bookmark by which its volume is found again.
+        // An unchanged folder keeps its bookmark, which identifies its volume.
         if (!naming.destination || dialog->baseLocation() != folder)
             naming.destination = ZKTLocationDescriptor::withURL(dialog->baseLocation());
         applyNaming(naming);
@@ -168,7 +169,7 @@ void ZKTOutputLocationPickerV2::applyNaming(const ZKTFileNaming &naming)
     Q_EMIT changed();
 }
 
-// Stepping through the closed list would open a dialog at every command on the way.
+// Opens the list: selecting items in the closed list with the arrow keys would run each command.
 void ZKTOutputLocationPickerV2::keyPressEvent(QKeyEvent *event)
 {
     const int key = event->key();

@@ -5,7 +5,7 @@
 #include "ui/naming/naming_dialog.h"
 #include "ui/naming/pattern_controls.h"
 
-// The drop-down list that says where outputs go: fixed choices, the recent locations and the current one.
+// The drop-down list for the output location, with commands, the recent locations and the current one.
 class ZKTOutputLocationPickerV2 : public PatternComboBox
 {
     Q_OBJECT
@@ -13,11 +13,11 @@ class ZKTOutputLocationPickerV2 : public PatternComboBox
 public:
     explicit ZKTOutputLocationPickerV2(QWidget *parent = nullptr);
 
-    // None of the setters signals a change. Set the context again when the encoder's settings change.
+    // The setters don't emit changed(). Set the context again when the encoder's settings change.
     void setNamingDialogContext(ZKTDynamicNamingDialogV2_Context context);
-    void setFileNaming(ZKTFileNaming naming);   // converts it to the present form
+    void setFileNaming(ZKTFileNaming naming);   // converts old forms to the current one
     const ZKTFileNaming &fileNaming() const { return naming_; }
-    void setEncoder(const QXEncoderDesc *encoder);   // disabled for one that writes into no folder
+    void setEncoder(const QXEncoderDesc *encoder);   // disabled if it doesn't write into a folder
     bool saveToRecentList();
 
 Q_SIGNALS:

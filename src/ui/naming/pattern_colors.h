@@ -4,12 +4,13 @@
 
 class QPalette;
 
-// The variables and functions of the pattern that begins at this place of the text, with their colours.
+// Returns the colours of the variables and functions in the pattern that begins at the offset `start` of the
+// text.
 QList<QTextLayout::FormatRange> patternFormats(const QString &text, int start, const QPalette &palette);
 
-// A role of list items: where in the item's text a pattern begins. Items without it are plain.
+// The role with the offset at which a pattern begins in an item's text. Items without it are not coloured.
 constexpr int PatternStartRole = Qt::UserRole + 800;
 
-// One line, shortened at its end to fit.
+// Paints one line, which is truncated at its end to fit.
 void paintPattern(QPainter &painter, const QRect &area, const QString &text, int start,
                   const QPalette &palette);

@@ -73,7 +73,7 @@ PatternEdit::PatternEdit(const char *name, int lines, QWidget *parent)
     document()->setDocumentMargin(scaled(4));
 }
 
-// toPlainText would turn no-break spaces into ordinary ones.
+// toPlainText would replace no-break spaces with ordinary ones.
 QString PatternEdit::pattern() const
 {
     return document()->toRawText();

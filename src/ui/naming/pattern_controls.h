@@ -3,20 +3,21 @@
 #include <QComboBox>
 #include <QPlainTextEdit>
 
-// Controls that show naming patterns with their variables and functions in colour.
+// Controls that show the variables and functions of naming patterns in colour.
 
-// A drop-down list of patterns. Items that are added in any other way stay plain.
+// A drop-down list of patterns. Only items that are added with addPattern are coloured.
 class PatternComboBox : public QComboBox
 {
 public:
     explicit PatternComboBox(const char *name, QWidget *parent = nullptr);
-    void addPattern(const QString &pattern, const QString &folder = {});   // the folder is shown in front
+    void addPattern(const QString &pattern, const QString &folder = {});   // shows the folder first
 
 protected:
     void paintEvent(QPaintEvent *event) override;
 };
 
-// A field for one pattern, which wraps over so many lines. Return and Tab are left to the window.
+// A field for one pattern, which is wrapped and shows the given number of lines. The window handles Return
+// and Tab.
 class PatternEdit : public QPlainTextEdit
 {
 public:

@@ -5,7 +5,7 @@
 
 #include <QPainter>
 
-// QComboBox::insertSeparator marks its items so.
+// QComboBox::insertSeparator marks its items with this text.
 static bool isSeparator(const QModelIndex &index)
 {
     return index.data(Qt::AccessibleDescriptionRole).toString() == "separator";

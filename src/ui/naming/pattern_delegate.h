@@ -2,7 +2,7 @@
 
 #include "ui/toolkit/item_delegate.h"
 
-// Paints items that have a PatternStartRole in colours, and the separators of a drop-down list.
+// Paints patterns in items with a PatternStartRole in colour, and the separators of a drop-down list.
 class PatternDelegate : public ItemDelegate
 {
 public:

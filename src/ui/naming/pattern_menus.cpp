@@ -167,7 +167,7 @@ QList<PatternSnippet> propertySnippets(bool allowSameFolder)
     return sorted(list(Properties) + list(SourceProperties, allowSameFolder));
 }
 
-// The descriptions of the arguments have no-break spaces, which keep each on one line.
+// Uses no-break spaces in the descriptions of arguments, so that each stays on one line.
 QList<PatternSnippet> functionSnippets(bool allowSameFolder)
 {
     QList<PatternSnippet> snippets = list(Functions) + list(FolderFunctions, allowSameFolder);

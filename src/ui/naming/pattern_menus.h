@@ -3,7 +3,8 @@
 #include <QList>
 #include <QString>
 
-// What the menus of the naming dialog offer. Without allowSameFolder nothing needs the path of a source.
+// The items in the menus of the naming dialog. Without allowSameFolder, items that need the path of a source
+// are left out.
 struct PatternSnippet {
     QString title;
     QString text;

@@ -11,13 +11,14 @@
 #include <QMenu>
 #include <QStandardItemModel>
 
-// For disks that Windows has to read, too.
+// Replaces the characters that Windows doesn't allow in file names, for disks that it has to read too.
 static constexpr std::wstring_view WindowsReplacement = L"\"'>\u00BB<\u00AB?\u00BF:;\\-/-*-|-";
 
 namespace
 {
 
-// Large, since punctuation marks are hard to tell apart; with its code where a font may lack the character.
+// Shows a character in a large font, since punctuation marks are hard to tell apart. Characters outside ASCII
+// also get their code, since the font may lack them.
 class CharacterCell : public QStandardItem
 {
 public:

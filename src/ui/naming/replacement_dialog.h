@@ -6,13 +6,13 @@ class QCheckBox;
 class QStandardItemModel;
 class ZKTTableView;
 
-// Edits an application's table of characters that are replaced in file names. Accepting stores it.
+// Edits the table of characters that an application replaces in file names. Accepting stores the table.
 class QXOptionsFileName : public Sheet
 {
     Q_OBJECT
 
 public:
-    // The callback is for changes that were stored.
+    // `saved` is called after changes were stored.
     static void runForZKT(QWidget *parent, std::function<void()> saved = {});
     static void runForRipper(QWidget *parent, std::function<void()> saved = {});
 

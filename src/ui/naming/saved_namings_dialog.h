@@ -6,8 +6,8 @@
 class QStandardItemModel;
 class ZKTTableView;
 
-// Lists the ripper's saved patterns, or the converter's recent locations, and deletes some. However it ends,
-// the deletions are stored before runSheet calls back.
+// Lists the ripper's saved patterns or the converter's recent locations, and lets the user delete them.
+// Deletions are stored before runSheet calls back, even if the dialog is cancelled.
 class QXViewNamings : public Sheet
 {
     Q_OBJECT
