@@ -20,7 +20,7 @@ namespace
 constexpr wchar_t MoveRecords[] = L"Arranged.tmp";
 constexpr wchar_t TargetElement[] = L"target";
 
-// Empty when the folder that the user chose can't be reached.
+// Returns an empty path if the folder that the user chose is not available.
 XStr FindRoot(const XListElementValue &options)
 {
     const XStr root = options.Value(L"root");
@@ -43,7 +43,7 @@ XStr MakeTarget(const XListElementValue &options, const XStr &root, const STQxEn
 
     const XStr pattern = options.Value(L"naming", L"[artist]/[artist] - [album] - [track] - [title]");
     XStr name = ExpandNamingPattern(pattern, variables, {}, true);
-    if (name.IsEmpty() || name.EndsWith(L"/"))   // a folder, and nothing to call the file
+    if (name.IsEmpty() || name.EndsWith(L"/"))   // the pattern gives no file name
         name += title;
     return AppendSafePath(root, name, FileNameReplacement()) + extension;
 }
@@ -65,7 +65,7 @@ void ReportTaken(const XStr &source, const XStr &target, const XListElementValue
                   report);
 }
 
-// Gives a file another free name in its folder. Empty with errno on failure.
+// Renames a file to a free name in its folder. Returns an empty path with errno on failure.
 XStr StepAside(const XStr &source, const XListElementValue &options)
 {
     constexpr int maxNumber = 10000;
@@ -79,16 +79,17 @@ XStr StepAside(const XStr &source, const XListElementValue &options)
     return {};
 }
 
-// A disk that ignores case finds the old name where the new one is to be, and may rename nothing.
+// On a file system that ignores case, both names refer to the same file, and a direct rename may do nothing.
+// So the file is renamed twice.
 bool ChangeCase(const XStr &source, const XStr &target, const XListElementValue &options)
 {
     const XStr aside = StepAside(source, options);
-    // The new name is taken where both are links to one file.
+    // The new name is taken if both names are links to one file.
     return !aside.IsEmpty() &&
            (MoveAudioFile(aside, target, options, {}) || MoveAudioFile(aside, source, options, {}));
 }
 
-// False with EEXIST when the new name is taken.
+// Returns false with errno on failure; it is EEXIST if the new name is taken.
 bool MoveToTarget(const XStr &source, const XStr &target, const XListElementValue &options,
                   const ReplaceableFiles &replaceable)
 {
@@ -123,7 +124,8 @@ public:
     {
         while (MoveFree() || LeaveCircle()) {
         }
-        // What is left waits for files that stay. Those of this batch are not to be lost.
+        // The new names of the remaining files belong to files that stay. If those are files of this batch,
+        // they are not replaced.
         for (const WaitingMove &move : moves_) {
             const auto old = GetFileIdentity(move.Target);
             if (!MoveTo(move, old && ownFiles_.contains(*old) ? ReplaceableFiles() : replaceable))
@@ -139,7 +141,7 @@ private:
             ownFiles_.insert(*identity);
     }
 
-    // False when the name is taken.
+    // Returns false if the name is taken.
     bool MoveTo(const WaitingMove &move, const ReplaceableFiles &replaceable)
     {
         if (!MoveAudioFile(move.Source, move.Target, options_, replaceable)) {
@@ -160,7 +162,7 @@ private:
         return std::erase_if(moves_, [this](const WaitingMove &move) { return MoveTo(move, {}); }) > 0;
     }
 
-    // Where files wait for one another in a circle, one of them steps aside.
+    // If files wait for each other's names in a circle, renames one of them to a free name.
     bool LeaveCircle()
     {
         for (WaitingMove &first : moves_) {
@@ -192,7 +194,7 @@ private:
     const XListElementValue &options_;
     const STNStdReport &report_;
     std::vector<WaitingMove> moves_;
-    std::set<FileIdentity> ownFiles_;   // that the batch has arranged or shall arrange
+    std::set<FileIdentity> ownFiles_;   // files that the batch has moved or will move
     bool hasFailed_ = false;
 };
 
@@ -221,7 +223,7 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &fluid)
         return Fail(XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
     const XStr target = MakeTarget(options_, root, fluid);
 
-    // In a batch nothing is replaced before all that can move have done so.
+    // A batch replaces files only at its end, after all other files have been moved.
     ReplaceableFiles replaceable;
     if (!batchId_)
         for (const XStr &file : ListReplaced(options_, target))

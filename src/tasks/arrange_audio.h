@@ -4,9 +4,9 @@
 #include "engine/bases/effect.h"
 #include "tasks/tag_only.h"
 
-// "[Arrange Audio]": moves the source file to where a naming pattern ("naming") puts it below a folder
-// ("root"). On request the pictures of its old folder come with it ("extablumart"), and folders that are
-// empty then go ("rmvemptyfolders").
+// "[Arrange Audio]": moves the source file to the path that a naming pattern ("naming") gives it below a
+// folder ("root"). Options also move the pictures of its old folder ("extablumart") and remove folders that
+// are empty afterwards ("rmvemptyfolders").
 class clEncoder_ArrangeAudio : public clEncoder_TagOnly
 {
 protected:
@@ -15,8 +15,8 @@ protected:
     bool Begin(STQxEncoderFluid &fluid) override;
 };
 
-// "_ArrangeAudio": when all files of a batch have been seen, moves those whose new names were taken. Some
-// were the names of others that have moved meanwhile, or that wait as well.
+// "_ArrangeAudio": at the end of a batch, moves the files whose new names were taken. Some of these names
+// belonged to files of the batch that have been moved meanwhile, or are also waiting.
 class clDSP_ArrangeAudio : public clDSP
 {
 public:

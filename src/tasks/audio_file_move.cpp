@@ -10,7 +10,8 @@
 namespace
 {
 
-// An own picture of the file gets the file's new name; those of the album keep theirs.
+// Pictures of the album keep their names. A picture with the name of the audio file gets that file's new
+// name.
 void MoveImages(const XStr &source, const XStr &target)
 {
     constexpr std::wstring_view albumImages[] = {L"folder.jpg", L"cover.jpg", L"coverart.jpg", L"album.jpg",
@@ -28,7 +29,8 @@ void MoveImages(const XStr &source, const XStr &target)
     }
 }
 
-// From this folder upwards. What a file manager keeps to itself does not count.
+// Removes this folder and its parent folders as long as they are empty. The settings files of a file manager
+// don't count.
 void RemoveEmptyFolders(XStr folder)
 {
     constexpr int64_t shortest = 4;
@@ -50,11 +52,11 @@ bool Place(const XStr &file, const XStr &target, const ReplaceableFiles &replace
     const auto place = [&] {
         return CreateFolderPath(GetParentFolder(target)) && PlaceFile(file, target, replaceable);
     };
-    // Another worker may find the new folder still empty and remove it.
+    // Another worker may have removed the new folder while it was empty.
     return place() || (errno == ENOENT && place());
 }
 
-// Without its correction file a hybrid WavPack file is lossy, and with that of another it can't be read.
+// A hybrid WavPack file is lossy without its correction file, and can't be read with that of another file.
 bool MoveWavPack(const XStr &source, const XStr &target, const ReplaceableFiles &replaceable)
 {
     const XStr correction = source + L"c", newCorrection = target + L"c";

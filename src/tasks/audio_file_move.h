@@ -3,7 +3,7 @@
 #include "core/files/placement.h"
 #include "core/text/options.h"
 
-// Moves an audio file together with all that belongs to it. The options are those of "[Arrange Audio]". errno
-// is EEXIST when another file has the name.
+// Moves an audio file together with the files that belong to it. The options are those of "[Arrange Audio]".
+// errno is EEXIST if another file has the name.
 [[nodiscard]] bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementValue &options,
                                  const ReplaceableFiles &replaceable);

@@ -15,7 +15,7 @@ constexpr const wchar_t *ShortSpeakerNames[] = {L"FL",  L"FR",  L"C",   L"LFE", 
                                                 L"TFL", L"TFC", L"TFR", L"TBL", L"TBC", L"TBR"};
 static_assert(std::size(ShortSpeakerNames) == std::size(SpeakerNames));
 
-// The suffix of a channel's file; "naming" chooses between short and long ones and bare numbers.
+// Returns the suffix of a channel's file: "naming" selects a short name, a long name or a number.
 XStr ChannelSuffix(int naming, const XWaveFormat &format, int channel)
 {
     uint32_t speakers = SpeakersOf(format);

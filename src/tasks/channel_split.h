@@ -4,7 +4,7 @@
 #include "tasks/chosen_encoder.h"
 #include "tasks/split_files.h"
 
-// "[Channel Split]": makes a file of its own of every channel.
+// "[Channel Split]": writes each channel to a separate file.
 class clEncoder_ChannelSplit : public ChosenEncoderTask
 {
 protected:

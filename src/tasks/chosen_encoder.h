@@ -3,7 +3,7 @@
 #include "engine/bases/encoder.h"
 #include "tags/tag.h"
 
-// The encoder to which a task hands its audio, as the options "encoder" and "enc_settings" name it.
+// The encoder that a task uses for its outputs, from the options "encoder" and "enc_settings".
 struct ChosenEncoder {
     ChosenEncoder() = default;
     explicit ChosenEncoder(const XListElementValue &options);
@@ -11,16 +11,17 @@ struct ChosenEncoder {
     XStr Name;
     XStr Settings;
 
-    int64_t EstimateFileSize(const STQxAudioInfo &info, int64_t lengthMs) const;   // 0: nobody knows
-    // The tags of the conversion, telling the settings of this encoder where they tell any.
+    int64_t EstimateFileSize(const STQxAudioInfo &info, int64_t lengthMs) const;   // 0: unknown
+    // Returns the tags of the conversion. If they contain "Encoder Settings", it is set to those of this
+    // encoder.
     NTag MakeTags(const STQxEncoderFluid &fluid) const;
     // "Song-001.flac" for the destination "Song.IGNORE" and the suffix "-001".
     XStr MakePath(const XStr &destination, const XStr &suffix) const;
-    // Names the file, and what the encoder writes besides it.
+    // Adds the file and all files that the encoder writes in addition.
     void PlanFile(const XStr &path, STPlannedOutputs &planned) const;
 };
 
-// The base of the tasks that have such an encoder.
+// The base class of tasks that use such an encoder.
 class ChosenEncoderTask : public clEncoder
 {
 protected:

@@ -10,7 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
-// What makes the file equal to its edited copy, when that is little: the audio has then stayed in its place.
+// Returns the changes that turn the file into its edited copy, or nothing if they are large. Small changes
+// mean that the audio has not moved, so the tags can be changed in place.
 static std::optional<std::vector<ByteReplacement>> FindSmallChange(XFile &file, const XStr &copyPath)
 {
     constexpr int64_t pieceSize = 65536;
@@ -39,7 +40,7 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
         return false;
     };
     ReplaceableFiles old;
-    old.Add(path);   // unless somebody saves it meanwhile
+    old.Add(path);   // so that it is not replaced if another program changes it meanwhile
     clQxDecoder format;
     XFile file, output;
     if (!LoadDecoderForFile(path, format, report) || !file.OpenUpdateMedia(path))
@@ -67,7 +68,8 @@ static NTag PicturesOf(const NTag &tags)
 
 TagChanges CompareTags(const NTag &before, const NTag &after)
 {
-    // Pictures are told apart by numbers that change with any of them, so they go together.
+    // Pictures are identified by numbers, which can change when one picture is added or removed. So all
+    // pictures are replaced together.
     const bool samePictures = PicturesOf(before).Tags == PicturesOf(after).Tags;
     NTag changed;
     XStrList removed;
@@ -81,7 +83,7 @@ TagChanges CompareTags(const NTag &before, const NTag &after)
     return {std::move(changed), std::move(removed)};
 }
 
-// Formats part values and lines, and write numbers, in their own ways.
+// Formats have different separators for values and lines, and different ways to write numbers.
 static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &stored)
 {
     if (name.StartsWith(L"replaygain_", true))
@@ -142,7 +144,7 @@ void ReportLostFields(const XStr &path, const NTag &written, const STNStdReport 
     request.FileName = path;
     request.Flags = STDecoderOpenRequest::IDTags;
     if (!LoadDecoderForFile(path, format, {}) || !format.Open(request))
-        return;   // what was written stands, whatever keeps it from being read now
+        return;   // the tags were written, but can't be compared
     format.Close();
     NTag stored;
     stored.FromRaw(request.TagData);

@@ -4,18 +4,19 @@
 #include "engine/tag_changes.h"
 
 TagChanges CompareTags(const NTag &before, const NTag &after);
-// The fields that a file has not taken, or not as they were written: most formats lack some.
+// Returns the written fields that are missing or different in the file: most formats don't support all
+// fields.
 XStrList FindLostFields(const NTag &written, const NTag &stored);
 
-// Whatever goes wrong in these, the old tags are still there.
+// If one of these functions fails, the file keeps its old tags.
 
-// Puts tags in the place of all that a file has. That takes two steps, so it is tried on a copy.
+// Replaces all tags of a file. This takes two steps, so a copy is changed first.
 bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report);
-// All else stays as it is, also what the container does not show, such as the identifiers, markers and
-// objects of other programs.
+// Changes only the given fields. All other data is kept, including data that is never displayed, such as the
+// identifiers, markers and objects of other programs.
 bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdReport &report);
 
-// Reports the fields that the file has not taken.
+// Warns about fields that the file does not contain as they were written.
 void ReportLostFields(const XStr &path, const NTag &written, const STNStdReport &report);
-// Reports it when no tags can be written to such a file.
+// Returns false after an error message if tags can't be written to this file format.
 bool CanTakeTags(const XStr &path, const STNStdReport &report);

@@ -50,7 +50,7 @@ constexpr struct {
                    {L"track_total", L"track", true}, {L"track_total_unpad", L"track", true},
                    {L"disc", L"disc", false},        {L"disc_total", L"disc", true}};
 
-// What the new text lacks, the number or the total, stays as it was.
+// Takes the number or the total from the old text if the new text lacks it.
 XStr MergeNumberAndTotal(const XStr &text, const XStr &old)
 {
     XStr number, total, oldNumber, oldTotal;
@@ -84,7 +84,8 @@ void SetParsedTagValue(NTag &tags, XStr name, XStr value)
     tags.Add(name, value);
 }
 
-// Where a text of the pattern stands, first as it is, then without the blanks around it.
+// Returns the position of a literal text of the pattern. If it is not found, it is trimmed and searched
+// again.
 size_t FindLiteral(std::wstring_view text, XStr &literal, bool isAtStart, bool isAtEnd)
 {
     const auto find = [&]() -> size_t {
@@ -95,7 +96,7 @@ size_t FindLiteral(std::wstring_view text, XStr &literal, bool isAtStart, bool i
             return text.starts_with(literal) && (!isAtEnd || end == 0) ? 0 : text.npos;
         if (isAtEnd)
             return text.ends_with(literal) && end > 0 ? end : text.npos;
-        return text.find(literal, 1);   // the field in front of it is not empty
+        return text.find(literal, 1);   // the field before it must not be empty
     };
     size_t place = find();
     if (place == text.npos) {
@@ -110,7 +111,7 @@ bool IsBlank(std::wstring_view text)
     return text.find_first_not_of(L' ') == text.npos;
 }
 
-// A field takes what stands before the next text of the pattern. False when the name does not fit.
+// A field gets the text up to the next literal text of the pattern. Returns false if the name does not match.
 bool MatchName(std::wstring_view name, std::vector<PatternPiece> pieces, NTag &tags)
 {
     XStr field;
@@ -192,7 +193,7 @@ std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern)
     for (size_t level = levels.Count(); level-- > 0;) {
         const bool isFile = level + 1 == levels.Count();
         const XStr name = isFile ? GetFileTitle(path) : GetFileName(folder);
-        // Between two slashes, or behind the last, any name will do.
+        // An empty level of the pattern matches any name.
         if (!levels[level].IsEmpty() && !MatchName(name, SplitPattern(levels[level]), tags))
             return std::nullopt;
         if (!isFile)

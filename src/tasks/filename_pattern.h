@@ -4,14 +4,14 @@
 
 #include <optional>
 
-// Reads tags out of the paths of files: "[artist]/[album]/[track] [title]".
+// Reads tags from the paths of files: "[artist]/[album]/[track] [title]".
 
-// The fields that a pattern is built of: how people call them, and what the pattern says.
+// Lists the fields that a pattern can contain: their display names and their placeholders.
 void GetTagFieldPlaceholders(XStrList &names, XStrList &placeholders);
 
-// What the pattern finds in the path of a file. Nothing when the path does not fit.
+// Returns the tags that the pattern finds in a path, or nothing if the path does not match.
 std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern);
 
-// A track or disc keeps the number or the total that the file has already, where the path gives only the
-// other.
+// If the path contains only the number or only the total of a track or disc, takes the other one from the old
+// tags.
 void KeepNumbersAndTotals(NTag &tags, const NTag &old);

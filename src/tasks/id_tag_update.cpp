@@ -23,7 +23,8 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
         return Fail(L"ID Tag Update: Error cannot find tag reader for file, codec installed?");
     if (!CanTakeTags(fluid.Source, report_))
         return false;
-    // A file without tags gives an empty set. Nothing at all means that what is there can't be read.
+    // For a file without tags, TagData contains an empty list. If TagData has no bytes at all, the tags can't
+    // be read.
     if (!format.Open(request) || request.TagData.empty())
         return Fail(L"ID Tag Update: Error reading existing ID Tags");
     format.Close();
@@ -35,7 +36,7 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
 
     FileTimes times;
     const bool keepsTimes = options_.Contains(L"preservefiletime") && GetFileTimes(fluid.Source, times);
-    // Who keeps only some fields wants all else gone, be it shown or not.
+    // If the user keeps only some fields, all other data is removed, even if it is never displayed.
     const bool replacesAll = options_.Contains(L"delall0") || options_.Contains(L"delexcept0");
     const TagChanges changes = CompareTags(before, tags);
     const bool written = replacesAll ? ReplaceFileTags(fluid.Source, tags, report_)

@@ -37,7 +37,7 @@ const EncoderDescription &clEncoder_LengthSplit::Describe() const
     return about;
 }
 
-// How many there will be is not certain before the end: effects may change the length.
+// The number of files is an estimate, because effects may change the length.
 void clEncoder_LengthSplit::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
 {
     const ChosenEncoder encoder(options);
@@ -107,7 +107,7 @@ bool clEncoder_LengthSplit::Encode(XAudioBlock &audio, STQxAudioBlock &)
 bool clEncoder_LengthSplit::End(STQxEncoderFluid &fluid)
 {
     const bool isComplete = !fluid.Error && FinishPiece();
-    piece_.reset();   // what is not whole goes
+    piece_.reset();   // discards an incomplete piece
     const bool arePlaced = isComplete && (fluid.DropsOutput || files_.Place(fluid, report_));
     files_.Clear();
     return arePlaced;

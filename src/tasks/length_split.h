@@ -5,8 +5,8 @@
 #include "tasks/chosen_encoder.h"
 #include "tasks/split_files.h"
 
-// "[Length Split]": cuts the audio into pieces of one length ("lengthms"), each a file of its own. On request
-// every piece but the first begins with the last seconds of the one before it ("gobackms").
+// "[Length Split]": splits the audio into files of equal length ("lengthms"). With "gobackms", each file
+// except the first starts with the end of the previous one.
 class clEncoder_LengthSplit : public ChosenEncoderTask
 {
 protected:
@@ -22,9 +22,9 @@ private:
 
     ChosenEncoder encoder_;
     XStr destination_;
-    ChildConversion conversion_;   // of the piece
+    ChildConversion conversion_;   // for the current piece
     int64_t pieceBytes_ = 0;
-    int64_t sent_ = 0;   // of new audio to the piece
+    int64_t sent_ = 0;   // bytes in the current piece, without the overlap
     XAudioTail tail_;
     std::unique_ptr<clChildConverter> piece_;
     int number_ = 0;

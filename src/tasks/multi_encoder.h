@@ -2,8 +2,8 @@
 
 #include "engine/module.h"
 
-// "[Multi Encoder]" is only a name that can be chosen and asked: the applications put one conversion for each
-// of its encoders in its place before a worker starts.
+// "[Multi Encoder]" can only be chosen and queried. Before a worker starts, the applications replace it with
+// one conversion for each of its encoders.
 class clEncoder_MultiEncoder : public EncoderModule
 {
 public:

@@ -13,7 +13,7 @@ bool SplitFiles::Begin(const XStr &destination)
     Clear();
     if (!CreateFolderPath(GetParentFolder(destination)))
         return false;
-    // Whoever started this worker removes what has such a name when the worker crashes.
+    // If this worker crashes, the process that started it removes all files and folders with such names.
     const XStr name = CreateFileBeside(GetParentFolder(destination) + MakeUniqueTag());
     if (name.IsEmpty() || !DeleteFile(name) || !CreateFolderPath(name))
         return false;

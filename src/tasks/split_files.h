@@ -2,8 +2,8 @@
 
 #include "engine/module.h"
 
-// The files that a task makes of one source. They are written in a folder beside their places, and take those
-// only when all are complete.
+// The files that a task creates from one source. They are written to a temporary folder next to their
+// destination, and moved there only after all of them are complete.
 class SplitFiles
 {
 public:
@@ -14,7 +14,8 @@ public:
 
     [[nodiscard]] bool Begin(const XStr &destination);   // errno says why it failed
     XStr Add(const XStr &path);                          // returns where to write the file
-    // Where another file has a name, the new one gets the next free one. Tells the worker of the files.
+    // Moves the files to their destination. If another file has the name, the next free name is used. Adds
+    // the paths to the properties of the conversion.
     [[nodiscard]] bool Place(STQxEncoderFluid &fluid, const STNStdReport &report);
     void Clear();
 

@@ -2,8 +2,8 @@
 
 #include "tasks/tag_only.h"
 
-// "[Tag From Filename]": writes what the path of the source file says into its tags. With "dropidtags" they
-// are all that is left of them.
+// "[Tag From Filename]": reads tags from the path of the source file and writes them to the file.
+// "dropidtags" removes all other tags.
 class clEncoder_TagFromFilename : public clEncoder_TagOnly
 {
 protected:

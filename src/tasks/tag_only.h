@@ -2,7 +2,7 @@
 
 #include "engine/bases/encoder.h"
 
-// The base of the tasks that work on the source file itself. All is done when the conversion begins; no audio
+// The base class of tasks that process the source file itself. They do all their work in Begin, and no audio
 // is decoded for them.
 class clEncoder_TagOnly : public clEncoder
 {

@@ -4,8 +4,8 @@
 
 #include <chrono>
 
-// "Test Conversion": runs a source through its decoder and the effects and throws the audio away, on request
-// no faster than it plays ("speed").
+// "Test Conversion": decodes a source, applies the effects and discards the audio. "speed" can limit this to
+// a multiple of real time.
 class clEncoder_TestConversion : public clEncoder
 {
 protected:

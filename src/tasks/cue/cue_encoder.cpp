@@ -13,7 +13,7 @@
 
 #include <algorithm>
 
-// As much as the track began with for its gap, in its own format.
+// Returns the size of the gap at the start of the collected samples.
 static int64_t GapBytes(const CollectedTrack &track)
 {
     return track.Format.AlignBytes(CuePregapFrames(track.Number, track.Tags) * track.Format->nAvgBytesPerSec /
@@ -25,7 +25,7 @@ bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
     if (name != Property::BatchEndConversion)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
-    // An image without the tracks that have failed is no replacement for an older one.
+    // If a track has failed, the image is incomplete and must not replace an older one.
     const bool isComplete = std::ranges::none_of(batch.Files, &STPassDSPListFiles::conversionhaderrors);
     const std::vector<CollectedTrack> tracks = LoadCollectedTracks(batch.Id);
     const bool made = MakeImages(XListElementValue(value.Text2), tracks,
@@ -78,8 +78,8 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
            WriteCueSheet(child.GetOutput(), album, listed, replaceable);
 }
 
-// A hidden track, number 0, is the gap before track 1, and takes the place of the silence with which that one
-// begins. Where two tracks have one number, the later ones move up.
+// A hidden track (number 0) is the audio in the gap before track 1, and replaces the silence at the start of
+// track 1. If two tracks have the same number, the later tracks get higher numbers.
 bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, clChildConverter &encoder,
                                     std::vector<CueTrack> &listed) const
 {
@@ -131,7 +131,7 @@ bool clDSP_CUEEncoder::WriteCueSheet(const XStr &image, const NTag &album,
 {
     const XStr path = RemoveFileExtension(image) + L".cue";
     const XStr sheet = MakeCueSheet(image, album, tracks);
-    // The image's name must stand there with the bytes that it has on the disk.
+    // The sheet must contain the image's name with the same bytes as the file system.
     const XStr name = GetFileName(image);
     const bool utf8 = ChosenOption(L"CodecOptions\\CUESheetUTF8") != 0 || name.ToAnsi() != PathToOS(name) ||
                       XStr::FromAnsi(sheet.ToAnsi()) != sheet;

@@ -9,8 +9,8 @@
 
 class clChildConverter;
 
-// "_CUEEncoder", for "[CUE Single File Image]": when all tracks of a CD have been collected, it encodes them
-// as one file and writes a CUE sheet beside it. Tracks of several discs make several images.
+// "_CUEEncoder", for "[CUE Single File Image]": encodes all collected tracks of a CD as one file and writes a
+// CUE sheet next to it. Each disc gets its own image.
 class clDSP_CUEEncoder : public clDSP
 {
 public:
@@ -24,7 +24,7 @@ private:
     bool MakeImage(const XListElementValue &options, Tracks tracks,
                    const ReplaceableFiles &replaceable) const;
     bool EncodeTracks(Tracks tracks, clChildConverter &encoder, std::vector<CueTrack> &listed) const;
-    // Appends the audio behind the skipped part, in the format of the image. Counts the bytes.
+    // Appends the audio after the skipped part in the format of the image, and adds its size to bytes.
     bool EncodeTrack(const CollectedTrack &track, int64_t skipped, const XWaveFormat &format,
                      clChildConverter &encoder, int64_t &bytes) const;
     bool WriteCueSheet(const XStr &image, const NTag &album, const std::vector<CueTrack> &tracks,

@@ -51,7 +51,7 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
     return (file_.SetSize(gap) && file_.Seek(gap)) || FailToWrite();
 }
 
-// By default they go with the batch, however that ends.
+// By default, the samples are in the folder of the batch, which is always deleted.
 XStr clEncoder_CUEImage::MakeSamplesPath() const
 {
     XStr folder = options_.Value(L"temp");
@@ -70,7 +70,7 @@ bool clEncoder_CUEImage::FailToWrite() const
     return Fail(L"Error writing cue temporary file, lack of disc space on %tmp% drive?");
 }
 
-// A part of a track would spoil the image.
+// An incomplete track is not added to the image.
 bool clEncoder_CUEImage::End(STQxEncoderFluid &fluid)
 {
     const bool isWritten = file_.Close();

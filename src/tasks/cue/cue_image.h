@@ -6,11 +6,12 @@
 #include "tasks/cue/collected_track.h"
 
 constexpr int64_t MostCueTracks = 99;
-// The option for a track whose audio begins with the gap before it; else silence stands for that.
+// Set if the audio of the first track includes the gap before it. Otherwise silence is written for the gap.
 constexpr const wchar_t *CueGapIncluded = L"cuegapincluded";
 
-// "[CUE Single File Image]": collects the tracks of a CD for one file with a CUE sheet. Each track leaves its
-// samples, format and tags for the effect that the batch runs in the end, which makes the image of them.
+// "[CUE Single File Image]": collects the tracks of a CD for one file with a CUE sheet. Each worker stores
+// the samples, format and tags of its track. At the end of the batch, "_CUEEncoder" creates the image from
+// them.
 class clEncoder_CUEImage : public ChosenEncoderTask
 {
 protected:

@@ -38,6 +38,6 @@ XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, co
     XStr name = ExpandNamingPattern(pattern, variables, {}, true);
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"CDImage";
-    name.Replace(L"\"", L"'");   // which the sheet can't repeat
+    name.Replace(L"\"", L"'");   // names in a CUE sheet can't contain double quotes
     return AppendSafePath(folder, name, FileNameReplacement()) + extension;
 }

@@ -4,8 +4,9 @@
 #include "core/text/options.h"
 #include "tags/tag.h"
 
-// The tags of an image, from those of any of its tracks.
+// Returns the tags of an image, made from those of any of its tracks.
 NTag MakeCueImageTags(NTag trackTags);
 
-// Where "[CUE Single File Image]" with these options puts the image. The audio is that of the whole image.
+// Returns the path of the image for these options of "[CUE Single File Image]". info describes the audio of
+// the whole image.
 XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info);

@@ -31,7 +31,8 @@ XStr FirstOf(const NTag &tags, std::initializer_list<const wchar_t *> names, con
     return otherwise;
 }
 
-// The gap of a track, its index 0, is the end of the track before: without that one it is not in the image.
+// The gap before a track (index 0) is at the end of the previous track, so the image contains it only
+// together with that track.
 XStr MakeTrack(const CueTrack &track, bool hasGap)
 {
     const XStr digits = XStr::Printf(L"%02d", track.Number);

@@ -10,8 +10,9 @@ struct CueTrack {
     NTag Tags;
 };
 
-// The gap before a disc's first track is not ripped; an image has as much silence in its place.
+// Returns the length of the gap before a disc's first track, or 0 for other tracks. The gap is not ripped, so
+// an image contains silence instead.
 int64_t CuePregapFrames(int64_t track, const NTag &tags);
 
-// The text of a CUE sheet for one file that holds these tracks.
+// Returns the text of a CUE sheet for one file that contains these tracks.
 XStr MakeCueSheet(const XStr &audioFile, const NTag &album, const std::vector<CueTrack> &tracks);

@@ -27,7 +27,7 @@ XStr DescribeTOC(const XMem &bytes)
     const TOC toc = CopyTOCClamped(TOCFromBytes(bytes));
     XStr text = XStr::Printf(L"CD Table of Contents: LBA FirstIndex: %d last Index: %d\r\n", toc.FirstTrack,
                              toc.LastTrack);
-    const int tracks = std::min(toc.LastTrack - toc.FirstTrack + 1, 99);   // and the end of the disc
+    const int tracks = std::min(toc.LastTrack - toc.FirstTrack + 1, 99);   // followed by the lead-out
     for (int i = 0; i <= tracks; ++i) {
         const int64_t address = toc.Tracks[i].GetAddress();
         text +=
@@ -62,7 +62,7 @@ XStr DescribeElements(const wchar_t *heading, const NTag &tags)
     return text.IsEmpty() ? text : L"\r\n\r\n" + (heading + text);
 }
 
-// Without the medium for which it is usual.
+// Removes the name of the medium that typically has this sample rate.
 XStr PlainSampleRate(uint32_t hertz)
 {
     XStr rate, medium;
@@ -70,7 +70,7 @@ XStr PlainSampleRate(uint32_t hertz)
     return rate;
 }
 
-// A row of a table whose columns all workers share. What is put first into a column stays.
+// A row of a table whose columns are shared by all workers. Put does not replace an existing value.
 class TableRow
 {
 public:
@@ -120,7 +120,8 @@ void PutAudioFacts(TableRow &row, const STQxEncoderFluid &fluid, const XStr &dsd
 
 bool AppendText(XFile &file, const XStr &text)
 {
-    // Bytes of a name that are no UTF-8 stand as halves of surrogate pairs, for which editors refuse a file.
+    // Invalid UTF-8 in a file name is represented by single surrogates, and editors reject files that contain
+    // them.
     std::wstring valid = text.Text();
     std::ranges::replace_if(
         valid, [](wchar_t c) { return c >= 0xD800 && c <= 0xDFFF; }, L'\uFFFD');
@@ -168,8 +169,8 @@ bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &fl
     return AppendText(report, text + L"\r\n");
 }
 
-// The titles stand in a file of their own, since later files may bring new ones. It belongs to whoever has
-// the report.
+// The column titles are in a separate file, because later sources may add columns. Only the worker that has
+// the report open uses that file.
 bool clEncoder_AudioInfo::WriteRow(XFile &report, const STQxEncoderFluid &fluid) const
 {
     XFile titleFile;

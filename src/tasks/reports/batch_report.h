@@ -3,13 +3,13 @@
 #include "core/files/file.h"
 #include "engine/module.h"
 
-// Opens a text that all workers of a batch write together, in the folder of the batch. Only one worker has
-// the file at a time. The others wait for it, up to a minute.
+// Opens a text file in the folder of a batch, to which all workers of the batch write. Only one worker can
+// open it at a time; the others wait up to a minute.
 bool OpenBatchReport(XFile &file, uint32_t batchId, const wchar_t *name);
-// The file that is reported on. Audio that comes through a pipe, as from a CD, has the track's number and
-// title.
+// Returns the name of the source in the report: its path or, for audio from a pipe such as that of a CD, the
+// number and title of the track.
 XStr NameInReport(const STQxEncoderFluid &fluid);
-// A text without the characters that part cells and lines.
+// Replaces tabs and line breaks, which separate the cells and rows of a table.
 XStr AsReportCell(XStr text);
-// Adds all of it to the end, or nothing.
+// Appends all bytes or none.
 bool AppendBytes(XFile &file, const void *bytes, size_t count);

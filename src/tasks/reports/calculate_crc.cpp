@@ -31,7 +31,7 @@ bool clEncoder_CalcAudioCRC::Begin(STQxEncoderFluid &fluid)
     return true;
 }
 
-// Only whole tracks of CD audio have such a sum.
+// Returns false if the audio can't be a CD track: only CD tracks have this checksum.
 bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const STQxEncoderFluid &fluid)
 {
     constexpr int64_t edge = 2940, sector = 588, sectorsPerSecond = 75;
@@ -42,7 +42,8 @@ bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const ST
     for (const wchar_t c : properties.GetValue(L"Sample Count"))
         if (c >= L'0' && c <= L'9')
             digits += c;
-    // Of audio that comes through a pipe only the time is known, which is enough to tell the sectors of a CD.
+    // For audio from a pipe only the duration is known, but it is exact enough to find the number of CD
+    // sectors.
     const int64_t frames = digits.IsEmpty()
                                ? (fluid.Info->Lengthmsec * sectorsPerSecond + 500) / 1000 * sector
                                : digits.ToInt64();
@@ -106,7 +107,8 @@ bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &fluid)
         return true;
     XFile report;
     if (OpenBatchReport(report, batchId_, L"CalculateAudioCRC.txt")) {
-        // Paths stand there as on the disk: no other encoding has room for all of them.
+        // Paths are written with the bytes that they have in the file system: no other encoding can represent
+        // all of them.
         const std::string text = PathToOS((report.GetSize() == 0 ? MakeHeader() : XStr()) + MakeLine(fluid));
         if (AppendBytes(report, text.data(), text.size()) && report.Close())
             return true;

@@ -3,11 +3,11 @@
 #include "core/md5.h"
 #include "engine/bases/encoder.h"
 
-// Before the names of files that could not be decoded to their end.
+// Precedes the names of files that could not be decoded completely.
 constexpr wchar_t DecodeErrorMark[] = L" ** Decode Error **   ";
 
-// "[Calculate Audio CRC]": checksums of the decoded audio, a line for each file of the batch: CRC-32 ("crc"),
-// MD5 ("md5"), and the sum by which the databases of CD rips know a track ("ar" or "cv").
+// "[Calculate Audio CRC]": writes checksums of the decoded audio, one line for each file of the batch: CRC-32
+// ("crc"), MD5 ("md5"), and the checksum that databases of CD rips use ("ar" or "cv").
 class clEncoder_CalcAudioCRC : public clEncoder
 {
 protected:
@@ -17,8 +17,8 @@ protected:
     bool End(STQxEncoderFluid &fluid) override;
 
 private:
-    // Every frame times its place in the track. The first and the last track of a disc leave out a piece at
-    // its edge, which drives read differently.
+    // The sum of all frames, each multiplied by its position in the track. Some frames at the start of a
+    // disc's first track and at the end of its last track are left out, because drives read them differently.
     struct Corrivex {
         bool Begin(const XWaveFormat &format, const STQxEncoderFluid &fluid);
         void Add(const uint8_t *frames, size_t bytes);

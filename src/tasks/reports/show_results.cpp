@@ -12,8 +12,8 @@
 #include <algorithm>
 #include <cstring>
 
-// The application's temporary folder goes when it quits, which may be before a viewer has opened the file.
-// These go when the user logs out, or after a day.
+// The application's temporary folder is deleted when it quits, which may be before a viewer has opened the
+// file. Files in this folder are deleted when the user logs out, or after a day.
 static XStr NewResultsPath()
 {
     constexpr uint64_t ticksPerDay = 86400ull * 10'000'000;
@@ -41,7 +41,7 @@ bool clDSP_ShowResults::Set(std::wstring_view name, STModuleValue &value)
     return true;
 }
 
-// The rows of a table have their titles in a file of their own.
+// The column titles of a table are in a separate file.
 bool clDSP_AudioInfoShowResults::ReadResults(const XStr &batchFolder, XMem &results) const
 {
     if (!XFile::LoadFile(batchFolder + L"AudioInfoShowResults.txt", results))
@@ -61,7 +61,8 @@ bool clDSP_AudioInfoShowResults::ReadResults(const XStr &batchFolder, XMem &resu
     return true;
 }
 
-// Workers finish in any order. The name is the last column, behind the mark of an error.
+// Lines are sorted by file name, because workers finish in any order. The name is in the last column, after
+// the mark of an error.
 static std::string NameInLine(const std::string &line)
 {
     static const std::string mark = XStr(DecodeErrorMark).ToUTF8();

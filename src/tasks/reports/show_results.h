@@ -3,8 +3,8 @@
 #include "core/memory.h"
 #include "engine/bases/effect.h"
 
-// The base of effects that leave the audio alone and, when a batch has ended, show the user what its workers
-// have written together.
+// The base class of effects that don't process audio, but open the common report of all workers at the end of
+// a batch.
 class clDSP_ShowResults : public clDSP
 {
 public:
