@@ -68,7 +68,8 @@ void DiscRip::Prepare()
     jobs_.emplace(rip_);
     if (rip_.Settings.MayVerify) {
         record_ = LoadDiscRecord(rip_.TOCs.CDTocCDExtraLBA);
-        // Without a server, "Not in database" would be a guess.
+        // Without a server, nobody knows whether the disc is in the database. The tracks are then not
+        // verified.
         if (GetCorrivexServer().IsEmpty() && record_->Result != VerificationRecord::Status::Found)
             record_.reset();
     }

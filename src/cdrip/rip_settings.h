@@ -2,7 +2,7 @@
 
 #include "cdrip/drive/drives.h"
 
-enum class RippingMethod { Burst, Secure, PlayerEmulation };
+enum class RippingMethod { Burst, Secure, PlayerEmulation };   // users know the last one as "DbD"
 
 constexpr int32_t DefaultCacheKB = 1024;
 
@@ -15,7 +15,7 @@ struct RipSettings {
     RippingMethod Method = RippingMethod::Burst;
     bool MayVerify = false;          // compare the tracks with the Corrivex database
     bool NoCVDiffPressing = false;   // do not compare them with other pressings
-    bool DbDInterpolate = false;     // PlayerEmulation: also interpolate frames with C2 errors
+    bool DbDInterpolate = false;     // PlayerEmulation also interpolates frames with C2 errors
     // Where files are written. 0: next to the final name, 1: to a temporary folder, else: to the final name.
     int32_t WhenRipping = 0;
 

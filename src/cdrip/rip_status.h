@@ -24,7 +24,7 @@ class frmMain
 {
 public:
     // Set by the window before a rip.
-    std::atomic<uint64_t> m_currentDiscUnique = 0;
+    std::atomic<uint64_t> m_currentDiscUnique = 0;   // for the naming variables "unique" and "discunique"
     XStr _activeProfile;
 
     XStr GetProfileKey() const { return GetRipperProfileKey(_activeProfile); }

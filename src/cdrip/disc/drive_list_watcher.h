@@ -5,8 +5,8 @@
 
 #include <list>
 
-// The inserted discs by the names of their drives. The models belong to the watcher;
-// windows use a copyForMetaOps.
+// The inserted discs by the names of their drives. The models belong to the watcher, so windows work on
+// copies (CDDATrackList::copyForMetaOps).
 using DriveList = std::map<XStr, std::shared_ptr<const CDDATrackList>>;
 
 // Receives changes of the drives. All functions are called on the watcher's thread while its lock is held, so

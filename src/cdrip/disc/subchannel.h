@@ -15,9 +15,9 @@ struct SubchannelPosition {
     bool operator==(const SubchannelPosition &) const = default;
 };
 
-// Finds gaps and indexes, which are only stored in the Q subchannel. Drives return it without
-// error correction, and up to ten frames early or late. So every value is read twice and
-// located by its own time stamp.
+// Finds gaps and indexes, which are only stored in the Q subchannel. Drives return it without error
+// correction, so every value is read twice. They also return it up to ten frames early or late, so the time
+// stamp in the subchannel says to which frame a value belongs.
 class SubchannelScanner
 {
 public:

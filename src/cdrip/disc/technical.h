@@ -17,5 +17,5 @@ struct DiscTechnical {
     std::map<int32_t, TrackTechnical> Tracks;   // the audio tracks by number
 };
 
-// Expects a CDTocCDExtraLBA. Stops after 30 s, and returns what was read until then.
+// Expects an STMetaCDTOCs::CDTocCDExtraLBA. Stops after 30 s, and returns what was read until then.
 DiscTechnical ReadDiscTechnical(clCDDA &drive, const TOC &toc);

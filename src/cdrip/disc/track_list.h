@@ -39,15 +39,15 @@ public:
 // Whether the Corrivex database ("CV") contains the disc.
 enum class CVStatus { Unknown, InDatabase, NotInDatabase };
 
-// The model of a disc. One thread may use it at a time, except for the track records, which
-// a rip and a preview share.
+// The model of a disc. One thread may use it at a time, except for the track records, which a rip and a
+// preview share.
 class CDDATrackList
 {
 public:
     using Pointer = std::shared_ptr<CDDATrackList>;
 
-    // These four access the drive or the network: do not call them on the main thread.
-    // An abort throws user_abort.
+    // These four access the drive or the network: do not call them on the main thread. An abort throws
+    // user_abort.
     static Pointer initWithDrive(const CDDADrive &drive);   // null without a readable audio disc
     void fillTrackTechnical();                              // reads codes, pre-emphasis, gaps and indexes
     bool isStillPresent() const;
@@ -90,9 +90,9 @@ public:
     bool shouldAutoGetMeta() const;   // there are no titles, or only those from CD-Text
     void onMetaUserEdited();
     void clearMeta();
-    bool saveMeta() const;   // to the cache; does nothing for a range
-    // Fills in "Title", "Track", "Profile" (removed for an empty name) and
-    // "Compilation". True if a field changed.
+    bool saveMeta() const;   // to the cache; does nothing for a model of initRipAsOne
+    // Fills in "Title", "Track", "Profile" (removed for an empty name) and "Compilation". Returns whether a
+    // field changed.
     bool updateMetaReadyForRipProfile(const XStr &profileName);
     void stampCustomMetaWithProfile(const XStr &profileName);   // sets the custom fields of the profile
     // Runs the lookup on the calling thread. The metadata only changes if something was found.

@@ -2,7 +2,8 @@
 
 #include "cdrip/methods/ripper.h"
 
-// Reads the track once and interpolates unreadable frames, as a CD player does.
+// Reads the track once and interpolates unreadable frames, as a CD player does. Settings and messages call
+// this method "DbD".
 class clRipperCopyProtected : public clRipperBASE
 {
 public:

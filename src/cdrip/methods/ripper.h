@@ -57,7 +57,7 @@ protected:
     int32_t PercentAt(int32_t frame) const;
     // Passes the blocks that end at or before this frame to the listener.
     void Deliver(int32_t endFrame, TrackChecksums *checksums = nullptr);
-    // Throws if the disc was exchanged. Another program may have consumed the drive's notification of that.
+    // Throws if the disc was exchanged. The drive reports that only once, and maybe to another program.
     void CheckDisc() { reader_.Drive().ExpectDisc(request_.TOCs.CDTocRawLBA); }
 
     // Searches for other pressings, and reads the audio of neighbouring tracks that their checksums include.

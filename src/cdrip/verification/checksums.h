@@ -8,8 +8,9 @@ constexpr int32_t PressingMarginFrames = 5;
 // The checksums exclude this many frames at both ends of a disc, because not every drive can read them.
 constexpr int32_t UncheckedFrames = 10;
 
-// Searches the ten frames around frame 450 of a track for the frame-450 checksums of the record. Returns by
-// how many samples other pressings are shifted relative to the audio that is ripped with this offset.
+// The database also stores the checksum of frame 450 of each track. This function searches the ten frames
+// around that frame for audio with such a checksum. Returns by how many samples other pressings are shifted
+// relative to the audio that is ripped with this offset.
 std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int track, FrameRange range,
                                          clCDDA &drive, int32_t driveOffset);
 
@@ -26,8 +27,8 @@ public:
     TrackChecksums(int32_t frames, bool isFirstTrack, bool isLastTrack,
                    const std::vector<int32_t> &pressingOffsets);
 
-    // Adds samples in ascending order. The position is in bytes from the start of the
-    // track, and may be negative.
+    // Adds samples in ascending order. The position is in bytes from the start of the track, and may be
+    // negative.
     void Add(int64_t position, std::span<const uint8_t> bytes);
 
     uint32_t CRC() const { return sums_[0].CRC; }   // of the whole track

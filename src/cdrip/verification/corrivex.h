@@ -4,8 +4,9 @@
 
 #include <optional>
 
-// The client of Corrivex, a database with the checksums of other people's rips. All functions take the
-// CDTocCDExtraLBA of a disc as its table of contents, and count its audio tracks from 1.
+// The client of Corrivex, a database with the checksums of other people's rips. All functions take a table of
+// contents without the trailing data track's session (STMetaCDTOCs::CDTocCDExtraLBA), and count audio tracks
+// from 1.
 
 XStr GetCorrivexServer();   // the base URL; empty, which is the default, when there is no server
 // Downloads a file below "/corrivex/". Returns the HTTP status: 200 if it is complete, 0 without a response.
@@ -21,7 +22,7 @@ struct VerificationDiscIds {
 VerificationDiscIds ComputeDiscIds(const TOC &toc);
 XStr GetVerificationRecordName(const TOC &toc);
 XStr VerificationRecordCachePath(const TOC &toc);
-uint32_t LastVerifiedDiscId();   // the third identifier of the disc last looked up
+uint32_t LastVerifiedDiscId();   // the third identifier of the disc last looked up; stored with offsets
 
 struct VerificationRecordEntry {
     uint8_t Confidence = 0;
