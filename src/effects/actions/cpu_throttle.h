@@ -3,7 +3,7 @@
 #include "core/threads/waits.h"
 #include "effects/bases/block_effect.h"
 
-// "CPU Throttle": lets the encoder work no faster than a multiple of real time, chosen by "speed".
+// "CPU Throttle": limits the speed of the conversion to a multiple of real time, which "speed" selects.
 class clDSP_CPUThrottle : public BlockEffect
 {
 public:

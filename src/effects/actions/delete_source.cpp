@@ -15,7 +15,7 @@
 namespace
 {
 
-// All that stands for the source: some encoders write several files.
+// Lists all files that were created from the source: some encoders write several.
 XStrList ListOutputs(const STQxEncoderFluid &fluid, const NTag &properties)
 {
     XStrList outputs;
@@ -51,7 +51,7 @@ void RemoveEmptyFolders(XStr folder)
 
 }   // namespace
 
-// Other effects may still need the source, fail, or take the output away.
+// This effect runs last, because others may need the source, fail, or remove the output.
 bool clDSP_DeleteSourceFile::Get(std::wstring_view name, STModuleValue &value)
 {
     return name == Property::DeletesSource || name == Property::RunsLast || clDSP::Get(name, value);

@@ -3,8 +3,8 @@
 #include "core/files/placement.h"
 #include "engine/bases/effect.h"
 
-// "Delete Source File": deletes the source, or moves it to the trash, once an output stands for it on the
-// disk.
+// "Delete Source File": deletes the source, or moves it to the trash, after its outputs have been written to
+// the disk.
 class clDSP_DeleteSourceFile : public clDSP
 {
 public:
@@ -15,7 +15,7 @@ public:
 private:
     bool Keep(const XStr &source, const XStr &why) const;
 
-    ReplaceableFiles source_;   // as it was when the conversion began
+    ReplaceableFiles source_;   // in its state when the conversion started
     bool recycles_ = false;
     bool removesEmptyFolders_ = false;
 };

@@ -5,15 +5,15 @@
 #include "naming/pattern.h"
 #include "naming/variables.h"
 
-// An output that has taken the place of its source is all that is left of the music.
+// An output that has replaced its source is the only copy of the music, so it is not touched.
 static bool HasFailedOutput(const STQxEncoderFluid &fluid)
 {
     return fluid.Error && IsRealOutput(fluid.Destination) && FileExists(fluid.Destination) &&
            !IsSameFile(fluid.Destination, fluid.Source);
 }
 
-// Takes the start off a pattern that names the output's own folder, or one that the user chose. Only what is
-// generated below that is made safe: a hidden folder stays hidden.
+// Removes the folder at the start of a pattern and returns it: the output's own folder, or one that the user
+// chose. That name is used unchanged, even for a hidden folder. Only generated names are made safe.
 static XStr TakeFixedFolder(XStr &pattern, const XStr &output)
 {
     if (pattern.ReplacePrefix(L"[origpath]/", L""))

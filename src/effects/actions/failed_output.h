@@ -2,10 +2,10 @@
 
 #include "engine/bases/effect.h"
 
-// What becomes of an output that failed. These effects get it under the name that it was written to: an older
-// file with its final name is not theirs to touch.
+// Effects for the outputs of failed conversions. They get the path to which the output was written, and don't
+// change an older file with its final name.
 
-// "Move Destination File on Error": keeps it, where the patterns "root" and "naming" say.
+// "Move Destination File on Error": moves the output to the path that the patterns "root" and "naming" give.
 class clDSP_MoveDestOnError : public clDSP
 {
 public:

@@ -4,7 +4,7 @@
 #include "engine/bases/effect.h"
 
 // "Folder.jpg Preserve": copies or moves the pictures of the source's folder, and the files that "ext" lists,
-// to the folder of the output. In a batch that is done at its end: until then other files may need them.
+// to the folder of the output. A batch does this at its end, because other files may need them until then.
 class clDSP_FolderJpgPreserve : public clDSP
 {
 public:

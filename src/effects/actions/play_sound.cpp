@@ -6,7 +6,8 @@
 
 #include <algorithm>
 
-// Our children end with us. The player is left behind by setsid, in a session of its own.
+// Child processes end with this process. So setsid starts the player in a session of its own, where it can
+// finish.
 static bool PlaySoundFile(const XStr &path)
 {
     const XStr starter = FindHelperProgram(L"setsid"), player = FindHelperProgram(L"ffmpeg");

@@ -2,7 +2,7 @@
 
 #include "engine/bases/effect.h"
 
-// "Play Sound After Conversion": plays the file "play" when a batch has ended, or "error" when a file of it
+// "Play Sound After Conversion": plays the file "play" at the end of a batch, or "error" if one of its files
 // has failed.
 class clDSP_PlaySoundAfterConversion : public clDSP
 {

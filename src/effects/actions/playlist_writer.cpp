@@ -21,7 +21,7 @@ XStr TextOption(const XListElementValue &options, const wchar_t *name, const XSt
     return text.IsEmpty() ? otherwise : text;
 }
 
-// It is named after the first file.
+// The playlist is named after the first file.
 XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, const NTag &tags)
 {
     const XStr folder = options.Contains(L"writeto")
@@ -64,7 +64,7 @@ bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
     return clDSP::Set(name, value);
 }
 
-// Some encoders make several files of one source.
+// Some encoders write several files. Their lengths are read from the files.
 bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &fluid)
 {
     if (!batchId_ || fluid.Error || !IsRealOutput(fluid.Destination))

@@ -4,8 +4,8 @@
 
 struct FinishedBatch;
 
-// "Playlist Writer": lists the outputs of a batch, in its order, when it has ended. Until then each worker
-// notes the tags of its file.
+// "Playlist Writer": writes a playlist of all outputs at the end of a batch, in their order. Each worker
+// stores the tags of its file for this.
 class clDSP_PlaylistWriter : public clDSP
 {
 public:

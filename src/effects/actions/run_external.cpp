@@ -15,7 +15,7 @@ static void ExpandRunExternalCommandLine(ShellCommand &command, const XStr &patt
     NTag variables = NamingVariablesFromTags(tags);
     for (STInternalTag &variable : variables.Tags)
         variable.Value.Replace(L"\"", L"'");
-    // An encoder that writes several files has no destination of its own.
+    // If an encoder writes several files, FinalDestination is only a placeholder.
     const XStr &output = IsRealOutput(fluid.FinalDestination) ? fluid.FinalDestination : fluid.Destination;
     if (pattern.Contains(L"[unique]", true))
         NamingAddUniqueVariable(variables);
@@ -49,7 +49,7 @@ bool clDSP_RunExternal::AfterConversion(STQxEncoderFluid &fluid)
     return RunIfDue(AfterFile, &fluid);
 }
 
-// What the command answers does not matter.
+// The exit status of the command is ignored.
 bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *fluid) const
 {
     const XStr program = options_.Value(L"prog"), line = ShowQuotes(options_.Value(L"cli"), L"{qtD}");
@@ -76,11 +76,11 @@ bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *fluid) const
     return true;
 }
 
-// When the run is to end, so does the command with all that it started.
+// If the run is cancelled, the command is terminated with all processes that it started.
 void clDSP_RunExternal::WaitFor(XWorkerProcess &command) const
 {
     constexpr uint32_t LookMs = 100;
-    constexpr uint32_t GraceMs = 1000;   // less than our own process has
+    constexpr uint32_t GraceMs = 1000;   // shorter than the grace period of this process
     while (!command.Wait(LookMs))
         if (IsReadableNow(quit_.Descriptor()) || IsReadableNow(KL::abortFd()))
             return command.Terminate(GraceMs);

@@ -5,8 +5,8 @@
 #include "engine/bases/effect.h"
 
 // "Run External": runs the program "prog" with the command line "cli" through the shell, and waits for it.
-// "when" is 0 for after each file, 1 for after the batch, 2 for before each file; for a file the command line
-// is a naming pattern.
+// "when" is 0 to run it after each file, 1 after the batch, and 2 before each file. For files, the command
+// line is a naming pattern.
 class clDSP_RunExternal : public clDSP
 {
 public:

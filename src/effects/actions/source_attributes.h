@@ -8,7 +8,7 @@
 class clDSP_PreserveSourceAttributes : public clDSP
 {
 public:
-    // An output may take the place of its source.
+    // The times are read at the start, because the output may replace its source.
     bool BeginConversion(STQxEncoderFluid &fluid, const XStr &) override
     {
         hasTimes_ = fluid.Source.Length() >= 4 && GetFileTimes(fluid.Source, times_);

@@ -2,7 +2,8 @@
 
 #include "engine/bases/effect.h"
 
-// "Verify Output Integrity": does nothing in a worker. A batch decodes all of its outputs in its place.
+// "Verify Output Integrity": does nothing in a worker. Instead, the batch decodes all of its outputs in a
+// further pass.
 class clDSP_VerifyOutputIntegrity : public clDSP
 {
 public:

@@ -5,7 +5,7 @@
 
 #include <span>
 
-// The base of the effects that work on the audio block by block.
+// The base class of effects that process the audio block by block.
 class BlockEffect : public clDSP
 {
 public:
@@ -13,12 +13,12 @@ public:
     bool PassAudioBlock(STQxAudioBlock &block) final;
 
 protected:
-    // input_ is set, and output_ is the same until ChangeFormat.
+    // input_ and output_ contain the format of the source. ChangeFormat changes output_.
     virtual bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) = 0;
     // Only the last block can be empty.
     virtual bool Process(STQxAudioBlock &block) = 0;
 
-    // Tell the modules that follow.
+    // Report a new format or length to the modules that follow.
     void ChangeFormat(STQxEncoderFluid &fluid, const XWaveFormat &format);
     void ChangeLength(STQxEncoderFluid &fluid, int64_t milliseconds);
     void LogFormats(std::wstring_view heading) const;
@@ -27,24 +27,24 @@ protected:
     {
         return {block.Data, block.Length, input_, true};
     }
-    // The block's samples at full scale 1, good until the next call.
+    // Returns the samples of the block in the range from -1 to 1. They are valid until the next call.
     std::vector<double> &ReadSamples(const STQxAudioBlock &block);
-    // Give the block other audio, in the output format.
+    // Replace the audio of the block, in the output format.
     void WriteSamples(STQxAudioBlock &block, std::span<const double> samples);
     static void Deliver(STQxAudioBlock &block, XAudioBlock &audio);
 
-    XStr optionText_;   // for plug-ins, whose options are no list of elements
+    XStr optionText_;   // for plug-ins, whose options have their own format
     XWaveFormat input_;
     XWaveFormat output_;
-    int64_t position_ = 0;   // bytes that came before the block
-    bool bypass_ = false;    // set by Begin: blocks pass as they are
+    int64_t position_ = 0;   // in bytes, at the start of the current block
+    bool bypass_ = false;    // set by Begin if all blocks stay unchanged
 
 private:
     std::vector<double> samples_;
     XMem written_;
 };
 
-// The value of every byte of silence.
+// The value of each byte in silent audio.
 inline uint8_t SilenceByte(const XWaveFormat &format)
 {
     return format->wBitsPerSample == 8 ? 128 : 0;

@@ -3,8 +3,8 @@
 #include "effects/bases/rendered_audio.h"
 #include "engine/bases/effect.h"
 
-// The base of the effects that need the whole audio at once. They change the rendered file in place: it is
-// the worker's own, and is thrown away when an effect fails.
+// The base class of effects that need the whole audio at once. They change the rendered file in place: it is
+// a temporary file of the worker, and is discarded if an effect fails.
 class FileEffect : public clDSP
 {
 public:

@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <cmath>
 
-// The numbers in the options of effects. One that is empty counts as absent.
+// Read numbers from the options of effects. An empty option counts as missing.
 
 inline int64_t IntegerOption(const XListElementValue &options, std::wstring_view name, int64_t otherwise = 0)
 {
-    constexpr int64_t Largest = int64_t{1} << 34;   // times a byte rate it still fits
+    constexpr int64_t Largest = int64_t{1} << 34;   // its product with a byte rate must fit into 64 bits
     const XStr text = options.Value(name);
     return text.IsEmpty() ? otherwise : std::clamp(text.ToInt64(), -Largest, Largest);
 }
@@ -25,7 +25,7 @@ inline double DecimalOption(const XListElementValue &options, std::wstring_view 
     return text.IsEmpty() ? otherwise : ParseDouble(text);
 }
 
-// For those of which 0 means the default, too.
+// For options whose value 0 also means the default.
 inline double NonZeroOption(const XListElementValue &options, std::wstring_view name, double otherwise)
 {
     const double value = options.DoubleValue(name);

@@ -4,14 +4,14 @@
 #include "engine/module.h"
 #include "tags/tag.h"
 
-// False for what stands in the place of a path when a conversion writes no file.
+// Returns false for the placeholders that are used if a conversion writes no file.
 inline bool IsRealOutput(const XStr &path)
 {
     return path.Length() >= 4 && !path.Equals(L"[memory]", true) &&
            !GetFileExtension(path).Equals(L".IGNORE", true);
 }
 
-// Where the user will find the output. A ripper gives a worker the name of a temporary file, and moves that
+// Returns the final path of the output. A ripper has the worker write to a temporary file, and moves it
 // later.
 inline XStr GetLastingOutputName(const STQxEncoderFluid &fluid)
 {

@@ -8,8 +8,8 @@
 #include <functional>
 #include <span>
 
-// A file of bare interleaved samples, read and written by frames. Every step is checked: a failure throws
-// std::runtime_error with the message for the user, the end of the run KL::user_abort.
+// A file of interleaved samples without a header, read and written by frames. Failures throw
+// std::runtime_error with a message for the user; cancelling the run throws KL::user_abort.
 class RenderedAudio
 {
 public:
@@ -21,26 +21,27 @@ public:
     size_t Channels() const { return format_->nChannels; }
     int64_t Frames() const { return frames_; }
     int64_t FramesIn(int64_t milliseconds) const { return format_.MSToBytes(milliseconds) / FrameBytes(); }
-    int64_t PieceFrames() const;   // as many as should be in memory at once: a second
+    int64_t PieceFrames() const;   // how many to process at once: one second
     const XEvent &QuitEvent() const { return quit_; }
 
-    // As far as there are frames. Good until the next call of any function that reads or writes samples.
+    // Return fewer frames at the end of the file. The result is valid until the next call of a function that
+    // reads or writes samples.
     XAudioBlock &Read(int64_t first, int64_t count);
     std::vector<double> &ReadSamples(int64_t first, int64_t count);
-    // The file grows when it must.
+    // Extend the file if necessary.
     void Write(int64_t first, const XAudioBlock &audio);
     void WriteSamples(int64_t first, std::span<const double> samples);
     // The two ranges may overlap.
     void Copy(int64_t from, int64_t to, int64_t count);
     void Truncate(int64_t frames);
 
-    // Visits so many frames piece by piece, and shows the progress.
+    // Calls the function for each piece of the first frames of the file, and shows the progress.
     void ForEachPiece(int64_t frames, const std::function<void(int64_t first, int64_t count)> &visit);
     // Lets the function change all samples, piece by piece.
     void Transform(const std::function<void(std::span<double> samples, int64_t firstFrame)> &change);
     void Multiply(double factor);
 
-    // Another file takes the place of this one.
+    // Replaces this file with another one.
     [[nodiscard]] bool ReplaceWith(const XStr &path, const XWaveFormat &format);
     void Close();
 

@@ -8,7 +8,7 @@ void AlignedFilter::Init(XFIRFilter filter)
 {
     filter_ = std::move(filter);
     reach_ = filter_.Taps() / 2;
-    early_ = 2 * reach_ * filter_.Channels();   // the continuation before the stream, and the filter's delay
+    early_ = 2 * reach_ * filter_.Channels();   // the extension before the stream, and the filter's delay
     known_ = std::max<size_t>(reach_, 1024);
     latest_.clear();
     started_ = false;

@@ -2,9 +2,9 @@
 
 #include "audio/fir_filter.h"
 
-// A filter with an odd number of taps, the middle one of which is the present: the stream comes out neither
-// late nor shorter. Beyond its ends the stream is continued by linear prediction, so that the tracks of an
-// album without gaps still join after each was filtered alone.
+// An FIR filter with an odd number of taps, whose delay is compensated: the output is not shifted, and has
+// the length of the input. The stream is extended at both ends by linear prediction, so that gapless tracks
+// still fit together after each of them was filtered separately.
 class AlignedFilter
 {
 public:
@@ -16,14 +16,14 @@ public:
         Init(std::move(filter));
     }
 
-    // The first calls give fewer samples than they get, the last one gives the rest.
+    // The first calls return fewer samples than they get, and the last one returns the rest.
     void Process(std::vector<double> &samples, bool last);
 
 private:
     XFIRFilter filter_;
     size_t reach_ = 0;             // frames on either side of the middle tap
-    size_t early_ = 0;             // samples yet to come that lie before the stream
-    size_t known_ = 0;             // frames from which the stream is continued
-    std::vector<double> latest_;   // the last of them
+    size_t early_ = 0;             // samples before the start of the stream that are still to be discarded
+    size_t known_ = 0;             // frames that are used for the prediction
+    std::vector<double> latest_;   // the latest of these frames
     bool started_ = false;
 };

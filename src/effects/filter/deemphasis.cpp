@@ -6,8 +6,8 @@
 #include <bit>
 #include <numbers>
 
-// The response of the analogue network, in level and phase. A shift by a fraction of a sample makes the phase
-// 0 at half the sample rate, so that the response has no step there and few taps do.
+// The filter has the magnitude and phase response of the analogue network. A shift by a fraction of a sample
+// makes the phase 0 at half the sample rate. So the response has no step there, and few taps are enough.
 static std::vector<double> DesignTaps(uint32_t rate)
 {
     const size_t half = std::max<size_t>(rate / 1000, 128), length = std::bit_ceil(half * 16);

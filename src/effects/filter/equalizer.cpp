@@ -23,7 +23,7 @@ double KaiserWindow(int tap)
     return std::cyl_bessel_i(0, Beta * std::sqrt(1 - place * place)) / std::cyl_bessel_i(0, Beta);
 }
 
-// The band that holds half the sample rate ends there.
+// The band that contains half the sample rate ends at that frequency.
 double BandResponse(int tap, const BandGains &gains, double rate)
 {
     const auto lowpass = [&](double edge) {

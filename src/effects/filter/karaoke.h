@@ -2,7 +2,7 @@
 
 #include "effects/bases/block_effect.h"
 
-// "Karaoke (Voice, Instrument Removal)": leaves the difference of two channels, or with "i" takes that away.
+// "Karaoke (Voice, Instrument Removal)": keeps only the difference of the two channels, or removes it ("i").
 class clDSP_Karaoke : public BlockEffect
 {
 protected:

@@ -3,7 +3,7 @@
 #include "effects/bases/block_effect.h"
 #include "effects/filter/aligned_filter.h"
 
-// "Lowpass", "Highpass" and "Bandpass Filter": 511 taps of the ideal filter.
+// "Lowpass", "Highpass" and "Bandpass Filter": FIR filters with 511 taps.
 class clDSP_FIRFilter : public BlockEffect
 {
 protected:

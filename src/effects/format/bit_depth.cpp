@@ -22,7 +22,7 @@ SampleType ReadBound(const XListElementValue &options, const wchar_t *name, int6
             both.Contains(L"float") || both.Contains(L"double") || own.Contains(L"float")};
 }
 
-// The nearest type in the range that samples can have.
+// Returns the nearest supported sample type in the range.
 SampleType ChooseType(SampleType input, SampleType min, SampleType max)
 {
     const int64_t bits = input.Bits > max.Bits ? max.Bits : std::max(input.Bits, min.Bits);

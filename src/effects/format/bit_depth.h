@@ -2,8 +2,8 @@
 
 #include "effects/bases/block_effect.h"
 
-// "Bit Depth": keeps the width of the samples inside a range ("depth", or "mindepth" to "maxdepth"), on
-// request with dither.
+// "Bit Depth": converts the samples to a bit depth within a range ("depth", or "mindepth" to "maxdepth"),
+// optionally with dither.
 class clDSP_BitDepth : public BlockEffect
 {
 protected:
@@ -11,7 +11,7 @@ protected:
     bool Process(STQxAudioBlock &block) override;
 
 private:
-    double NextNoise();   // in steps of the output
+    double NextNoise();   // in quantization steps of the output
 
     enum class Dither { None, Triangular, Rectangular } dither_ = Dither::None;
     double previousDraw_ = 0;

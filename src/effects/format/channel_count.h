@@ -3,7 +3,8 @@
 #include "audio/channel_mixer.h"
 #include "effects/bases/block_effect.h"
 
-// "Channel Count": mixes up or down into a range ("channels", or "minchannels" to "maxchannels").
+// "Channel Count": mixes the audio up or down to a number of channels within a range ("channels", or
+// "minchannels" to "maxchannels").
 class clDSP_ChannelCount : public BlockEffect
 {
 protected:

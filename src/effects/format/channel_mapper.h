@@ -3,8 +3,9 @@
 #include "audio/channel_mixer.h"
 #include "effects/bases/block_effect.h"
 
-// "Channel Mapper": makes each of "channels" outputs a sum of inputs. The option "ch1" lists those of the
-// first as pairs of a channel number and decibels; a negative number inverts the phase.
+// "Channel Mapper": mixes each of "channels" output channels from the input channels. The option "ch1" lists
+// the inputs of the first one as pairs of a channel number and a gain in decibels; a negative number inverts
+// the phase.
 class clDSP_ChannelMapper : public BlockEffect
 {
 protected:

@@ -17,7 +17,7 @@ namespace
     throw std::runtime_error((L"Error running HDCD: " + why).ToUTF8());
 }
 
-// Writes the whole samples of what the decoder has given by now.
+// Writes all complete samples that the decoder has returned so far.
 void WriteDecoded(HelperProgram &decoder, XMem &pending, PcmFile &output)
 {
     const XMem fresh = decoder.TakeOutput();

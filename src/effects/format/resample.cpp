@@ -7,7 +7,7 @@
 namespace
 {
 
-// 0 when the options name no rate that makes sense.
+// Returns 0 or less if the options contain no valid rate.
 int32_t TargetRate(const XListElementValue &options, int32_t inputRate)
 {
     const int32_t lowest = options.IntValue(L"fmin");
@@ -15,7 +15,7 @@ int32_t TargetRate(const XListElementValue &options, int32_t inputRate)
                   : options.IntValue(L"frequency");
 }
 
-// The effect's own choice of resampler, if it has one.
+// Returns the options for the resampler that was chosen for this effect, if any.
 XStr OwnResampler(const XListElementValue &options)
 {
     XListElementValue own;

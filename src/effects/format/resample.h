@@ -3,7 +3,8 @@
 #include "audio/resampling/resampler.h"
 #include "engine/bases/effect.h"
 
-// "Resample": brings the audio to a fixed rate ("frequency") or into a range ("fmin" to "fmax").
+// "Resample": converts the audio to a fixed sample rate ("frequency"), or to one within a range ("fmin" to
+// "fmax").
 class clDSP_Resample : public clDSP
 {
 public:

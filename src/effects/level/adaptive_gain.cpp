@@ -8,13 +8,14 @@
 namespace
 {
 
-// A step for each sample of CD audio, as one that takes the same time in this format.
+// Converts a gain step per sample of CD audio to this format, so that gain changes take the same time.
 double ScaleStep(double step, const RenderedAudio &audio)
 {
     return step * 44100 * 2 / audio.Format()->nSamplesPerSec / static_cast<double>(audio.Channels());
 }
 
-// The peak of the latest samples. It rises at once; that it has fallen is noticed now and then.
+// The peak of the latest samples. A higher peak is noticed at once, a lower one only at intervals, to save
+// time.
 class PeakWindow
 {
 public:
@@ -45,7 +46,8 @@ private:
     bool mayHaveFallen_ = true;
 };
 
-// For each second, up to that whose window reaches the end. Silence keeps the factor that it finds.
+// Returns a factor for each second, up to the one whose window reaches the end. Silent windows keep the
+// previous factor.
 std::vector<double> MeasureWindows(RenderedAudio &audio, const NormalizeSettings &settings)
 {
     const int64_t window = audio.FramesIn(settings.WindowMs), second = audio.PieceFrames();

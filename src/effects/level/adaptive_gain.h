@@ -2,16 +2,17 @@
 
 #include "effects/bases/rendered_audio.h"
 
-// The modes of "Volume Normalize" whose gain follows the music.
+// The modes of "Volume Normalize" with a variable gain.
 
 struct NormalizeSettings {
     double MaxFactor;
-    double Offset;      // a factor on top of the normalising one
+    double Offset;      // an additional factor
     double Reference;   // LUFS
-    int64_t WindowMs;   // three seconds or more
+    int64_t WindowMs;   // at least three seconds
 };
 
-// Brings the peak of a window around each sample to full scale. Audio no longer than that stays as it is.
+// Adjusts the gain so that the peak in a window around each sample reaches full scale. Audio that is not
+// longer than the window stays unchanged.
 void FollowPeaks(RenderedAudio &audio, const NormalizeSettings &settings);
-// Brings the loudness of the window that begins with each second to the reference.
+// Adjusts the gain so that the window that starts at each second has the reference loudness.
 void FollowLoudness(RenderedAudio &audio, const NormalizeSettings &settings);

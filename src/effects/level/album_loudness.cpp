@@ -13,7 +13,7 @@ namespace
 
 constexpr wchar_t MutexName[] = L"QxAccessAlbGain";
 
-// The block energies of all tracks follow it.
+// In the file, the block energies of all tracks follow this header.
 struct R128Header {
     double Peak = 0;
     double Target = 0;
@@ -24,7 +24,7 @@ struct ClassicAlbum {
     double Peak = 0;
 };
 
-// A file that is new leaves the record as it is.
+// If the file is new, the record stays unchanged.
 template <class Record>
 bool OpenAndRead(XFile &file, const XStr &path, Record &record)
 {

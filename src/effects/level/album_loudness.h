@@ -10,7 +10,8 @@ class AlbumLoudness
 public:
     AlbumLoudness(uint32_t batchId, const XStr &key);
 
-    // The two ways of measuring. Where tracks were measured in both, EBU R128 counts.
+    // For tracks measured by EBU R128 and by classic ReplayGain. If an album has both, only the EBU R128
+    // measurements count.
     [[nodiscard]] bool AddTrack(const std::vector<double> &blockEnergies, double target, double peak) const;
     [[nodiscard]] bool AddTrack(const GainHistogram &histogram, double peak) const;
 

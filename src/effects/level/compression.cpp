@@ -7,8 +7,7 @@
 namespace
 {
 
-// The energy of the first two channels in a stretch of frames that moves through the samples, and stays
-// where it reaches their end.
+// The energy of the first two channels in a window that moves through the samples and stops at their end.
 class EnergyWindow
 {
 public:
@@ -19,7 +18,7 @@ public:
             energy_ += EnergyOf(frame);
     }
 
-    double Energy() const { return std::max(energy_, 0.0); }   // rounding may leave less
+    double Energy() const { return std::max(energy_, 0.0); }   // rounding errors can make it negative
     void Advance()
     {
         if (Has(end_))

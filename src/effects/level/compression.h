@@ -10,7 +10,7 @@ protected:
     bool Process(RenderedAudio &audio, const XListElementValue &options) override;
 
 private:
-    double AnalyzeFile(RenderedAudio &audio) const;   // its RMS level
+    double AnalyzeFile(RenderedAudio &audio) const;   // returns the RMS level
     void CompressFile(RenderedAudio &audio, double threshold) const;
 
     double slope_ = 0;

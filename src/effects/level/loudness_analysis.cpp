@@ -22,7 +22,7 @@ clEBUR128 MakeLoudnessMeter(const XWaveFormat &format)
 
 double PeakOf(std::span<const double> samples)
 {
-    double peaks[4] = {};   // apart, so that no comparison waits for the one before
+    double peaks[4] = {};   // separate, so that the comparisons can run in parallel
     size_t i = 0;
     for (; i + 4 <= samples.size(); i += 4)
         for (size_t lane = 0; lane < 4; ++lane)

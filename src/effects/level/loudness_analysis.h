@@ -6,15 +6,15 @@
 
 #include <span>
 
-// A meter that weighs each channel by the place of its speaker (ITU-R BS.1770, table 3).
+// Creates a meter that weights each channel by the position of its speaker (ITU-R BS.1770, table 3).
 clEBUR128 MakeLoudnessMeter(const XWaveFormat &format);
 
 double PeakOf(std::span<const double> samples);
 
-// The gain, made so small that the peak stays at -1 dBFS.
+// Reduces the gain if the peak would exceed -1 dBFS.
 double PreventClipping(double gain, double peak);
 
-// The loudness and the sample peak of a stretch of audio.
+// Measures the loudness and the sample peak of audio.
 class LevelMeter
 {
 public:
@@ -26,7 +26,8 @@ public:
     void Add(std::span<const double> samples);
     double Loudness() const { return meter_.Loudness(); }
     double Peak() const { return peak_; }
-    // In decibels, without clipping. No number when nothing was loud enough to be measured.
+    // Returns the gain in decibels that reaches this loudness, or less to prevent clipping. The result is NaN
+    // if the audio is too quiet to be measured.
     double GainTo(double loudness) const { return PreventClipping(loudness - Loudness(), peak_); }
 
 private:
@@ -35,7 +36,7 @@ private:
     double peak_ = 0;
 };
 
-// Finds the largest magnitude of a stream: of its samples, or of the signal between them too.
+// Measures the peak of a stream: the sample peak or, with oversampling, the true peak.
 class ReplayGainPeakMeter
 {
 public:

@@ -158,7 +158,7 @@ XStr clDSP_ReplayGain::AlbumKey(const STQxEncoderFluid &fluid) const
     return tags.GetValue(L"album artist") + L"-" + tags.GetValue(L"disc") + tags.GetValue(L"album");
 }
 
-// Only now is it known that the track is a part of the album.
+// The track is added to its album only here, after the conversion has succeeded.
 bool clDSP_ReplayGain::AfterConversion(STQxEncoderFluid &fluid)
 {
     if (!std::exchange(awaitsAlbum_, false) || fluid.Error)
@@ -203,7 +203,7 @@ bool clDSP_ReplayGain::WriteAlbumGains(const FinishedBatch &batch)
     return written;
 }
 
-// The decoder itself waits for a file that is busy.
+// If the file is in use, the decoder waits for it.
 bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
 {
     FileTimes times;

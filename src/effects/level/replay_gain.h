@@ -8,9 +8,9 @@
 
 struct FinishedBatch;
 
-// "ReplayGain": measures each track and tags it with its gain and peak. The gains of albums are written into
-// the finished files when the batch ends. Lossy outputs are measured in a pass of their own, in which the
-// source is the file to be tagged ("inputisoutput").
+// "ReplayGain": measures each track and tags it with its gain and peak. Album gains are written to the
+// finished files at the end of the batch. Lossy outputs are measured in a separate pass, in which the source
+// is the file to tag ("inputisoutput").
 class clDSP_ReplayGain : public BlockEffect
 {
 public:
@@ -46,7 +46,7 @@ private:
     Settings settings_;
     uint32_t batchId_ = 0;
     ReplayGainPeakMeter peakMeter_;
-    std::optional<clEBUR128> meter_;   // one of the two
+    std::optional<clEBUR128> meter_;   // only one of these two is set
     std::optional<STGainAnalysis> classic_;
-    bool awaitsAlbum_ = false;   // the track is measured, and not yet counted in its album
+    bool awaitsAlbum_ = false;   // the track was measured, but not yet added to its album
 };

@@ -2,8 +2,7 @@
 
 #include "effects/bases/block_effect.h"
 
-// "ReplayGain (Apply)": changes the level of the audio by the gain that the source's tags name, and removes
-// those tags.
+// "ReplayGain (Apply)": applies the gain in the source's tags to the audio, and removes these tags.
 class clDSP_ReplayGainApply : public BlockEffect
 {
 public:

@@ -2,8 +2,8 @@
 
 #include "engine/bases/encoder.h"
 
-// "[ReplayGain]": writes no file, but has the effect "ReplayGain" measure and tag its sources. A batch runs
-// it over its lossy outputs.
+// "[ReplayGain]": writes no file, but runs the effect "ReplayGain", which measures and tags the sources. A
+// batch uses it for its lossy outputs.
 class clEncoder_ReplayGainBatch : public clEncoder
 {
 public:

@@ -4,15 +4,15 @@
 
 #include <optional>
 
-// "Volume Normalize": brings a whole track to a level, by its peak, its ReplayGain or its EBU R128 loudness,
-// by a fixed gain, or by one that follows the music.
+// "Volume Normalize": adjusts the level of a whole track by its peak, its ReplayGain or its EBU R128
+// loudness, by a fixed gain, or by a variable gain.
 class clDSP_VolumeNormalize : public FileEffect
 {
 protected:
     bool Process(RenderedAudio &audio, const XListElementValue &options) override;
 
 private:
-    // What brings the audio to the level of each mode.
+    // Return the factor that brings the audio to the target level of a mode.
     double PeakFactor(RenderedAudio &audio) const;
     std::optional<double> ReplayGainFactor(RenderedAudio &audio) const;
     double LoudnessFactor(RenderedAudio &audio, double reference) const;

@@ -69,7 +69,7 @@ bool HostedEffect::Render(const XAudioBlock &audio, STQxAudioBlock &block)
     return true;
 }
 
-// Appends what comes back to audio_, without the frames that lie before the stream.
+// Appends the output to audio_, without the frames that the latency adds before the stream.
 bool HostedEffect::Exchange(const XAudioBlock &audio)
 {
     const size_t start = audio_.size();
@@ -83,7 +83,8 @@ bool HostedEffect::Exchange(const XAudioBlock &audio)
     return true;
 }
 
-// Silence makes the plug-in give what it still holds back. It may tell only then how much that is.
+// Sends silence, so that the plug-in returns the delayed rest of its output. It may report a higher latency
+// while it processes this.
 bool HostedEffect::Flush(const XWaveFormat &format)
 {
     for (uint32_t sent = 0; sent < late_;) {
@@ -120,7 +121,7 @@ bool HostedEffect::ReceiveTail()
            ReceiveAudio(static_cast<size_t>(output_.AlignBytes(std::min<int64_t>(length, limit))));
 }
 
-// What the helper and its plug-in have printed counts as errors only now that it has failed.
+// Text that the helper and its plug-in have printed is reported only here, after a failure.
 bool HostedEffect::HandleError()
 {
     constexpr uint32_t EndTimeMs = 2000;

@@ -7,8 +7,8 @@
 
 #include <optional>
 
-// The base of the effects that send the audio through a plug-in in a helper program. A plug-in that crashes
-// or hangs ends that program, and so fails the file with a message.
+// The base class of effects that process the audio with a plug-in in a helper program. If the plug-in crashes
+// or hangs, only that program ends, and the conversion fails with a message.
 class HostedEffect : public BlockEffect
 {
 public:
@@ -20,11 +20,11 @@ protected:
     XStr plugInName_;   // for messages
 
     XStrList ProcessCommand() const;   // the arguments that every helper takes
-    // Starts the helper, and answers the format in which the plug-in works.
+    // Starts the helper and returns the format in which the plug-in works.
     std::optional<PlugInFormat> Negotiate(const XStrList &arguments, const std::string &state);
     bool AcceptOutput(STQxEncoderFluid &fluid, const PlugInFormat &format);
-    // Gives the block what the plug-in makes of the audio, which has the plug-in's number of channels. The
-    // first blocks give less, the last one gives the rest.
+    // Replaces the audio of the block by the plug-in's output. The input must have the plug-in's number of
+    // channels. The first blocks can get shorter, and the last one gets the rest.
     bool Render(const XAudioBlock &audio, STQxAudioBlock &block);
 
 private:
@@ -40,6 +40,6 @@ private:
     XEvent quit_;
     std::optional<HelperProgram> helper_;
     XMem audio_;
-    uint32_t late_ = 0;      // frames by which the helper's audio is late
-    uint32_t dropped_ = 0;   // those of them that came already
+    uint32_t late_ = 0;      // latency of the plug-in, in frames
+    uint32_t dropped_ = 0;   // frames that were already discarded because of it
 };

@@ -3,16 +3,15 @@
 #include <bit>
 #include <cstdint>
 
-// What an adapter and its helper program say to each other while audio is processed. A command is a header
-// and as many bytes as that names. The records travel as they lie in memory.
+// The protocol between an effect and its helper program. A command is a header, followed by as many bytes as
+// the header says. Structures are sent in their memory layout.
 static_assert(std::endian::native == std::endian::little);
 
 enum class PlugInCommand : uint32_t {
-    Process = 1,   // interleaved audio; the reply is as many frames, and by how many frames these are late
+    Process = 1,   // interleaved audio; the reply is as many frames, and the latency in frames
     State = 2,     // the plug-in's state, nothing for its defaults; no reply
     Format = 3,    // a PlugInFormat; the reply is the one that the plug-in works with
-    Tail =
-        4,   // nothing, after silence for all that was late; the reply is a length and as many bytes of audio
+    Tail = 4,      // no data, after all delayed audio; the reply is a length and as many bytes
 };
 
 struct PlugInCommandHeader {
@@ -30,5 +29,6 @@ struct PlugInFormat {
 
 constexpr uint32_t LongestTailSeconds = 60;
 
-// How the VST helper's command "has-editor" says no; any other status but 0 is a failure.
+// The exit status of the VST helper's command "has-editor" if the plug-in has no editor. 0 means that it has
+// one; any other status is a failure.
 constexpr int VSTNoEditorStatus = 2;

@@ -4,7 +4,7 @@
 #include "engine/bases/effect.h"
 
 // "ID Tag Processing": changes the tags of the output by the rules of src/tagging/. Checksums of the audio
-// that passes through go into the fields that "crcemb" and "md5emb" name.
+// are written to the fields that "crcemb" and "md5emb" name.
 class clDSP_IDTagProcessing : public clDSP
 {
 public:

@@ -50,14 +50,14 @@ bool clDSP_MaximumLength::Begin(STQxEncoderFluid &fluid, const XListElementValue
 {
     int64_t limit = LengthOption(options, L"lengthms", 30000);
     const double percent = std::max(DecimalOption(options, L"lengthpc", 100), 0.0);
-    // The length is known only to the millisecond: all of it must not become a limit.
+    // The length is rounded to milliseconds, so 100 % of it must not become a limit.
     if (const auto length = static_cast<double>(fluid.Info->Lengthmsec); length > 0 && percent < 100)
         limit = std::min(limit, static_cast<int64_t>(length * percent / 100));
     Keep(fluid, 0, input_.MSToBytes(limit));
     return true;
 }
 
-// The tag holds the addresses of the track's start, of the gap, and of the track's end.
+// The tag contains the addresses of the track's start, of the gap, and of the track's end.
 bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
 {
     NTag tags;
@@ -67,7 +67,7 @@ bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
         StdReportDebug(L"Got Gap LBA:" + text, report_);
     const XStrList pieces(text, L":");
     const auto address = [&](size_t i) -> int64_t { return static_cast<int32_t>(pieces[i].ToInt64()); };
-    // A gap that is the whole track, or lies elsewhere, is a mistake in the tag.
+    // If the gap is the whole track, or outside of it, the tag is wrong.
     bypass_ = pieces.Count() != 3 || address(0) < 0 || address(1) <= address(0) || address(2) < address(1);
     if (bypass_) {
         StdReportInfo(

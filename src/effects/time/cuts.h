@@ -2,13 +2,13 @@
 
 #include "effects/bases/block_effect.h"
 
-// The base of the effects that keep one stretch of the stream, and end the stream with it.
+// The base class of effects that keep one section of the stream and discard the rest.
 class CuttingEffect : public BlockEffect
 {
 protected:
     static constexpr int64_t NoEnd = INT64_MAX;
 
-    // In bytes. A length of 0 ms, which stands for one that is not known, stays that when there is no end.
+    // The positions are in bytes. An unknown length (0 ms) stays unknown if there is no end.
     void Keep(STQxEncoderFluid &fluid, int64_t start, int64_t end);
     bool Process(STQxAudioBlock &block) override;
 
@@ -35,7 +35,7 @@ class clDSP_MaximumLength : public CuttingEffect
     bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
 };
 
-// "Audio CD - Remove Gaps": cuts off the gap that ends a ripped track.
+// "Audio CD - Remove Gaps": removes the gap at the end of a ripped track.
 class clDSP_RemoveGaps : public CuttingEffect
 {
     bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;

@@ -2,8 +2,8 @@
 
 #include "effects/bases/block_effect.h"
 
-// "Audio CD - Hidden Track Silence Removal": drops the blocks of a long silence inside a track, except in its
-// first and last ten seconds.
+// "Audio CD - Hidden Track Silence Removal": removes long silence inside a track, except in its first and
+// last ten seconds.
 class clDSP_HiddenTrackSilence : public BlockEffect
 {
 public:
@@ -18,9 +18,9 @@ private:
     XStr PositionText() const;
     void ReportDeleted(const wchar_t *suffix);
 
-    bool digital_ = false;   // silence is samples that are all alike
+    bool digital_ = false;   // silence means that all samples are equal
     double level_ = 0;
-    int64_t window_ = 0;   // bytes, as the following
+    int64_t window_ = 0;   // in bytes, like the next three
     int64_t searchStart_ = 0;
     int64_t searchEnd_ = 0;
     int64_t silent_ = 0;

@@ -36,7 +36,7 @@ bool clDSP_InsertAudio::Process(RenderedAudio &audio, const XListElementValue &o
         return true;
     if (!AppendDecoded(audio, decoder, format))
         return Fail(L"Error reading insert file '" + path + L"'");
-    if (place == Before) {   // only now is it known how much room it needs
+    if (place == Before) {   // the length of the inserted audio was unknown until now
         const int64_t total = audio.Frames(), inserted = total - own;
         audio.Copy(0, inserted, total);
         audio.Copy(total, 0, inserted);

@@ -4,7 +4,7 @@
 
 class clQxDecoder;
 
-// "Insert Audio": puts the audio of "insertfile" before the stream ("insertpos" 0) or behind it (1).
+// "Insert Audio": inserts the audio of "insertfile" before the stream ("insertpos" 0) or after it (1).
 class clDSP_InsertAudio : public FileEffect
 {
 protected:

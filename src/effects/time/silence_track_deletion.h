@@ -2,7 +2,7 @@
 
 #include "effects/bases/block_effect.h"
 
-// "Audio CD - Silence Track Deletion": a track that holds nothing but silence gets no output.
+// "Audio CD - Silence Track Deletion": discards the output of a track that contains only silence.
 class clDSP_SilenceTrackDeletion : public BlockEffect
 {
 public:
@@ -13,7 +13,7 @@ protected:
     bool Process(STQxAudioBlock &block) override;
 
 private:
-    bool digital_ = false;   // silence is channels that never change
+    bool digital_ = false;   // silence means that no channel ever changes
     double level_ = 0;
     std::vector<double> firstFrame_;
     bool hasSound_ = false;

@@ -13,7 +13,7 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &fluid, const XListElementValue &option
         return Fail(L"Only mono and stereo supported.");
     const double asked = options.DoubleValue(L"ratio");
     const double ratio = asked > 0 ? std::clamp(asked, 0.25, 4.0) : 1;
-    constexpr uint32_t HighestRate = 192000;   // that the library takes
+    constexpr uint32_t HighestRate = 192000;   // the library's limit
     if (options.IntValue(L"minfreq", 55) < 1 || options.IntValue(L"maxfreq", 1000) < 2)
         return Fail(L"Initialization error.");
 
@@ -22,7 +22,7 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &fluid, const XListElementValue &option
         stretcher_ = std::make_unique<soundtouch::SoundTouch>();
         stretcher_->setChannels(input_->nChannels);
         stretcher_->setSampleRate(
-            std::min(input_->nSamplesPerSec, HighestRate));   // it only sizes the pieces
+            std::min(input_->nSamplesPerSec, HighestRate));   // it only determines the size of the segments
         stretcher_->setSetting(SETTING_USE_AA_FILTER, 0);
         stretcher_->setTempo(ratio);
     }

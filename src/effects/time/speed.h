@@ -19,7 +19,7 @@ protected:
     bool Process(STQxAudioBlock &block) override;
 
 private:
-    std::unique_ptr<soundtouch::SoundTouch> stretcher_;   // none for the ratio 1
+    std::unique_ptr<soundtouch::SoundTouch> stretcher_;   // null for the ratio 1
     XAudioBlock narrowed_;
     std::vector<float> samples_;
 };

@@ -7,7 +7,7 @@
 namespace
 {
 
-// Sound is a window in which so many samples lie above the level.
+// A window contains sound if at least LoudSamples of its samples are above the level.
 struct SoundTest {
     double Level;
     int64_t WindowFrames;
@@ -25,7 +25,8 @@ SoundTest ChooseTest(const RenderedAudio &audio, const XListElementValue &option
             std::max<size_t>(static_cast<size_t>(frames) * audio.Channels() / 4, 1)};
 }
 
-// The frames before the first window of sound, seen from one end; nothing when there is no sound.
+// Returns the number of frames before the first window with sound, counted from the start or the end. Returns
+// nothing if there is no sound.
 std::optional<int64_t> MeasureSilence(RenderedAudio &audio, const SoundTest &test, bool fromEnd)
 {
     std::vector<size_t> loudInFrame(static_cast<size_t>(test.WindowFrames));

@@ -2,7 +2,8 @@
 
 #include "effects/bases/file_effect.h"
 
-// "Trim Silence": removes what is quiet, or with "digsilence" exactly 0, from the start and the end.
+// "Trim Silence": removes silence from the start and the end. With "digsilence", only samples of exactly 0
+// are silence.
 class clDSP_TrimSilence : public FileEffect
 {
 protected:

@@ -12,7 +12,7 @@ bool clDSP_WriteSilence::Begin(STQxEncoderFluid &fluid, const XListElementValue 
     length_ = input_.MSToBytes(milliseconds);
     if (place_ == Place::Inside)
         return true;
-    if (length_ > INT32_MAX)   // it travels in one block
+    if (length_ > INT32_MAX)   // the silence must fit into one block
         return Fail(L"Error allocating silence buffer");
     if (fluid.Info->Lengthmsec > 0)
         ChangeLength(fluid, fluid.Info->Lengthmsec + milliseconds);

@@ -2,7 +2,8 @@
 
 #include "effects/bases/block_effect.h"
 
-// "Write Silence": puts "lengthms" of silence before the audio, behind its "end", or over it at "positionms".
+// "Write Silence": inserts "lengthms" of silence before the audio or at its "end", or overwrites the audio at
+// "positionms" with it.
 class clDSP_WriteSilence : public BlockEffect
 {
 protected:

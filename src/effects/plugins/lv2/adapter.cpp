@@ -21,11 +21,11 @@ private:
     bool Process(STQxAudioBlock &block) override;
 
     XStr path_;
-    uint16_t channels_ = 0;   // that the plug-in takes
+    uint16_t channels_ = 0;   // input channels of the plug-in
     XAudioChannelMixer mixer_;
 };
 
-// Whether it is installed is left to the helper, which reads its description anyway.
+// The helper checks whether the plug-in is installed, because it reads its description anyway.
 bool clDSP_AudioUnitAdapter::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name != Property::PlugIn)

@@ -2,6 +2,6 @@
 
 #include "engine/module_tables.h"
 
-// The effect that sends the audio through an LV2 plug-in in the helper program, with the listing and the
-// self-test that belong to it.
+// Returns the effect for LV2 plug-ins, which run in a helper program, and the functions that list and test
+// them.
 PlugInHost LV2Host();

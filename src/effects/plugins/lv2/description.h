@@ -3,9 +3,9 @@
 #include "effects/plugins/lv2/state.h"
 #include "engine/module_tables.h"
 
-// What the installed LV2 effects say about themselves in their Turtle files. None of their code is loaded.
+// Describes the installed LV2 effects from their Turtle files. None of their code is loaded.
 
-// Chains that come from other systems name their plug-ins so, too.
+// Effect chains from other operating systems use this prefix, too.
 constexpr std::wstring_view LV2Prefix = L"{AU}:";
 
 struct LV2Control {

@@ -27,7 +27,7 @@ constexpr std::string_view OfferedFeatures[] = {LV2_URID__map,
                                                 LV2_CORE__hardRTCapable,
                                                 LV2_CORE__inPlaceBroken};
 
-// Their definitions are installed only with the development files.
+// The definitions of these units are installed only with the development files.
 constexpr std::pair<std::string_view, const wchar_t *> CommonUnits[] = {
     {LV2_UNITS__db, L"dB"}, {LV2_UNITS__hz, L"Hz"}, {LV2_UNITS__khz, L"kHz"}, {LV2_UNITS__ms, L"ms"},
     {LV2_UNITS__s, L"s"},   {LV2_UNITS__pc, L"%"},  {LV2_UNITS__bpm, L"BPM"},
@@ -62,7 +62,7 @@ LV2World::LV2World() : world_(lilv_world_new())
                  const auto &uris = static_cast<LV2World *>(self)->uris_;
                  return id >= 1 && id <= uris.size() ? uris[id - 1].c_str() : nullptr;
              }};
-    // Dynamic manifests are code.
+    // Reading dynamic manifests would load code of the plug-ins.
     lilv_world_set_option(Handle(), LILV_OPTION_DYN_MANIFEST,
                           LilvPointer<LilvNode>(lilv_new_bool(Handle(), false)).get());
     lilv_world_load_all(Handle());
@@ -80,11 +80,11 @@ std::vector<LV2World::Effect> LV2World::ListEffects()
             continue;
         XStr name = TakeText(lilv_plugin_get_name(plugin));
         const XStr maker = XStr(LV2Prefix) + TakeText(lilv_plugin_get_author_name(plugin)) + TypeName;
-        // Plug-ins come sorted by URI, so namesakes keep their numbers.
+        // Plug-ins are sorted by URI, so those with the same name keep their numbers.
         if (const int number = ++namesakes[maker + name]; number > 1)
             name += XStr::Printf(L" (%d)", number);
         XStr path = maker + name;
-        path.Replace(L"=", L"-");   // a chain splits its element there
+        path.Replace(L"=", L"-");   // in a chain, "=" separates the path and the options
         effects.push_back({{path, name + L" [LV2]", name}, plugin});
     }
     return effects;
@@ -176,7 +176,7 @@ LV2Control LV2World::DescribeControl(const LilvPlugin *plugin, const LilvPort *p
                 control.Group = TakeText(lilv_world_get(Handle(), group.get(), Node(property), nullptr));
     LilvNode *initial, *minimum, *maximum;
     lilv_port_get_range(plugin, port, &initial, &minimum, &maximum);
-    // Such bounds are parts of the sample rate, which is not known before a conversion.
+    // These limits are multiples of the sample rate, which is unknown before a conversion.
     const float scale = has(LV2_CORE__sampleRate) ? 44100 : 1;
     control.Minimum = TakeNumber(minimum, 0) * scale;
     control.Maximum = std::max(TakeNumber(maximum, 1) * scale, control.Minimum);

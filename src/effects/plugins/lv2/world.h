@@ -20,7 +20,7 @@ using LilvPointer = std::unique_ptr<Object, LilvDeleter>;
 
 enum class LV2PortKind { AudioIn, AudioOut, ControlIn, Scratch, EventsIn, EventsOut, Unused, Unknown };
 
-// The installed bundles, read by lilv. It belongs to one thread.
+// The installed bundles, read by lilv. Not thread-safe.
 class LV2World
 {
 public:
@@ -33,9 +33,9 @@ public:
     LV2World(const LV2World &) = delete;
     LV2World &operator=(const LV2World &) = delete;
 
-    // Those with audio in and out that need nothing but what we offer.
+    // Lists the effects that have audio inputs and outputs and require only supported features.
     std::vector<Effect> ListEffects();
-    // Null when there is no such effect.
+    // Return null if there is no such effect.
     const LilvPlugin *Find(const XStr &path);
     const LilvPlugin *FindByURI(const std::string &uri);
 
@@ -55,5 +55,5 @@ private:
 
     LilvPointer<LilvWorld> world_;
     std::map<std::string, LilvPointer<LilvNode>> nodes_;
-    std::deque<std::string> uris_;   // by id, from 1; their addresses stay
+    std::deque<std::string> uris_;   // the index is the id minus 1; a deque keeps their addresses
 };

@@ -4,7 +4,7 @@
 
 struct VSTEditorResult {
     enum { Saved, NoEditor, Cancelled, Failed } Outcome;
-    XStr Text = {};   // the new options, or why it failed
+    XStr Text = {};   // the new options, or an error message
 };
 
 // Shows the plug-in's editor in the helper program, and waits until the user closes it or the descriptor

@@ -7,7 +7,8 @@
 
 constexpr std::wstring_view VSTPrefix = L"{VST}:";
 
-// An installed plug-in. Only the helper program ever loads it; the functions that ask it wait for its end.
+// An installed plug-in. It is only loaded by the helper program. Functions that use this program wait until
+// it ends.
 struct QXVSTEffect {
     XStr name;
     XStr file;           // a library, or a bundle
@@ -15,7 +16,8 @@ struct QXVSTEffect {
 
     XStr chainPath() const { return XStr(VSTPrefix) + file; }
     XStr shownName() const { return XStr::Printf(L"%s [VST v%u]", name, revision); }
-    // The helper's command line: its name, the command, and what names the plug-in.
+    // Returns the command line of the helper: its name, the command, and the options that identify the
+    // plug-in.
     XStrList helperArguments(const XStrList &command) const;
     bool testIfLoads() const;
 };
@@ -23,7 +25,7 @@ struct QXVSTEffect {
 namespace QXVSTTools
 {
 
-// Sorted by file. Of two with one name and revision, the user's own counts.
+// Sorted by file. Of plug-ins with the same name and revision, only the one in the home folder is listed.
 std::vector<QXVSTEffect> listVST();
 std::optional<QXVSTEffect> find(std::wstring_view chainPath);
 
