@@ -68,8 +68,7 @@ void DiscRip::Prepare()
     jobs_.emplace(rip_);
     if (rip_.Settings.MayVerify) {
         record_ = LoadDiscRecord(rip_.TOCs.CDTocCDExtraLBA);
-        // Without a server, nobody knows whether the disc is in the database. The tracks are then not
-        // verified.
+        // Without a server, it is unknown whether the disc is in the database, so nothing is verified.
         if (GetCorrivexServer().IsEmpty() && record_->Result != VerificationRecord::Status::Found)
             record_.reset();
     }

@@ -2,8 +2,8 @@
 
 #include "cdrip/methods/ripper.h"
 
-// Reads the track once and interpolates unreadable frames, as a CD player does. Settings and messages call
-// this method "DbD".
+// Reads the track once and interpolates unreadable frames, as a CD player does. Users know this
+// method as "DbD".
 class clRipperCopyProtected : public clRipperBASE
 {
 public:

@@ -4,9 +4,9 @@
 
 #include <optional>
 
-// The client of Corrivex, a database with the checksums of other people's rips. All functions take a table of
-// contents without the trailing data track's session (STMetaCDTOCs::CDTocCDExtraLBA), and count audio tracks
-// from 1.
+// The client of Corrivex, a database with the checksums of other people's rips. All functions take the
+// STMetaCDTOCs::CDTocCDExtraLBA of a disc, in which a trailing data track begins at the end of the audio.
+// They count audio tracks from 1.
 
 XStr GetCorrivexServer();   // the base URL; empty, which is the default, when there is no server
 // Downloads a file below "/corrivex/". Returns the HTTP status: 200 if it is complete, 0 without a response.
