@@ -157,7 +157,8 @@ void CDRipperAlbumArtHandler::removeCover()
     Q_EMIT artworkEdited(pictures);
 }
 
-// For the disc that is shown now: a dialog may outlast it.
+// Returns a function that sets the cover only if the disc is still the same, since a dialog can stay open
+// after the disc was changed.
 std::function<void(XMem)> CDRipperAlbumArtHandler::coverSetter()
 {
     return [this, disc = discNumber_](XMem bytes) {

@@ -30,21 +30,22 @@ class CDRipperAlbumArtHandler : public QWidget
     Q_OBJECT
 
 public:
-    // The function gives the settings key of the current ripper profile, which limits the size of pictures.
+    // `profileKey` returns the settings key of the current ripper profile, which limits the size of pictures.
     explicit CDRipperAlbumArtHandler(std::function<XStr()> profileKey, QWidget *parent = nullptr);
 
-    // Both take the tags of the first audio track. Another disc, or null for none, also drops the outcome of
-    // a dialog that is open for the old one.
+    // Both take the tags of the first audio track. Call the first function after a disc was inserted or
+    // removed (null). It also discards the results of dialogs that are still open for the previous disc.
     void cdRipperTrackListChanged(const NTag *firstTrack);
     void cdRipperArtworkChanged(const NTag &firstTrack);   // also when other metadata changed
-    void
-    setEditable(bool editable);   // not during a rip or a lookup; the cover can still be viewed and saved
+    // False during a rip or a lookup, when the cover can only be viewed and saved.
+    void setEditable(bool editable);
 
     bool albumArtCanDropNow() const { return hasDisc_ && editable_; }
     bool albumArtImageDropped(const QMimeData *data);
 
 Q_SIGNALS:
-    // The user changed the pictures, which are shrunk already: give them to every track with setArtworks.
+    // The user changed the pictures. They already have the size limits of the profile; store them in every
+    // track with setArtworks.
     void artworkEdited(const ArtworkList &pictures);
 
 private:

@@ -31,7 +31,7 @@ AlbumSearchBar::AlbumSearchBar(QWidget *parent)
 void AlbumSearchBar::setFromTag(const NTag &tag)
 {
     XStr artist = tag.GetFirstValue(tag.GetValue(L"Album Artist").IsEmpty() ? L"Artist" : L"Album Artist");
-    if (artist.EndsWith(L", The"))   // as the ripper's rules write it; the services don't
+    if (artist.EndsWith(L", The"))   // as the ripper's rules write it, but not the web services
         artist = L"The " + artist.Left(artist.Length() - 5);
     artist_->setText(toQ(artist));
     album_->setText(toQ(tag.GetFirstValue(L"Album")));
@@ -47,7 +47,7 @@ XStr AlbumSearchBar::album() const
     return toX(album_->text().trimmed());
 }
 
-// Return must not reach the window's default button.
+// Handles Return here, so that it doesn't press the window's default button.
 void AlbumSearchBar::keyPressEvent(QKeyEvent *event)
 {
     if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)

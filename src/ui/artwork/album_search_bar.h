@@ -21,7 +21,7 @@ public:
     bool isEmpty() const { return artist().IsEmpty() && album().IsEmpty(); }
 
 Q_SIGNALS:
-    void searchRequested();   // by the button, or by Return in a field; never while both are empty
+    void searchRequested();   // by the button, or Return in a field; never while both fields are empty
 
 protected:
     void keyPressEvent(QKeyEvent *event) override;

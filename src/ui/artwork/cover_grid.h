@@ -2,13 +2,13 @@
 
 #include <QListWidget>
 
-// Covers as tiles, each with a title and a line of details.
+// Shows covers as tiles, each with a title and a line of details.
 class CoverGrid : public QListWidget
 {
 public:
     CoverGrid();
 
-    static QSize thumbnailSize();   // in pixels of the screen; call it on the main thread
+    static QSize thumbnailSize();   // in device pixels; call it on the main thread
     void addCover(const QImage &thumbnail, const QString &title, const QString &details,
                   const QString &toolTip);
     void setEmptyMessage(const QString &message);

@@ -14,22 +14,22 @@ class QProgressBar;
 struct CDRipperChooseAlbumArtData {
     XMem data;
     QString label;
-    QImage image = {};   // a thumbnail; made from the data when it is null
+    QImage image = {};   // a thumbnail; if null, it is created from the data
 };
 
-// The online search for covers. Make it with new; it deletes itself when it has ended.
+// Searches for covers online. Create it with new; it deletes itself when it has closed.
 class CDRipperChooseAlbumArt : public Sheet
 {
 public:
     using Candidate = CDRipperChooseAlbumArtData;
 
-    static bool dialogAvailable();   // the internet switch
+    static bool dialogAvailable();   // whether internet access is allowed in the settings
     CDRipperChooseAlbumArt();
 
     void setSearchTag(const NTag &tag);                  // its artist and album
     void setForcedItems(std::vector<Candidate> items);   // shown before the results of every search
-    // Opens as a sheet and searches at once. With the result 1, `selected` is the user's choice. While
-    // internet access is off, nothing opens and the handler is not called.
+    // Opens the sheet and starts searching. If the result is 1, selected() is the user's choice. If internet
+    // access is off, the sheet doesn't open and the handler is not called.
     void beginWithCompletionHandler(QWidget *parent, std::function<void(int result)> handler);
     const Candidate *selected() const;
 
@@ -45,6 +45,6 @@ private:
     QPushButton *choose_;
     std::vector<Candidate> candidates_;   // in the order of the grid
     size_t forcedCount_ = 0;
-    int searchNumber_ = 0;   // tells the results of an earlier search apart
+    int searchNumber_ = 0;   // identifies the current search, so that results of earlier ones are ignored
     KL::thread thread_{"Cover search", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };

@@ -8,8 +8,8 @@
 class Label;
 class QProgressBar;
 
-// Downloads a link. Ends with 1 as soon as bytes have arrived, whatever they are; a failure stays on show
-// until the user closes the sheet.
+// Downloads a picture from a URL. The result is 1 when data was received, which may be no picture. If the
+// download fails, the sheet shows the reason until the user closes it.
 class CDRipperArtFromURL : public Sheet
 {
 public:
@@ -30,4 +30,5 @@ private:
     KL::thread thread_{"Artwork download", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };
 
-void downloadPicture(QWidget *parent, const XStr &link, std::function<void(XMem)> arrived);   // in that sheet
+// Shows that sheet, and passes on the downloaded data.
+void downloadPicture(QWidget *parent, const XStr &link, std::function<void(XMem)> arrived);

@@ -6,15 +6,17 @@
 
 #include <optional>
 
-// Between encoded pictures and Qt's images. These may be called on any thread.
+// Convert between encoded pictures and Qt's images. These functions can be called on any thread.
 
-// Upright, and scaled down to fit `maximum` unless that is empty. Null for bytes that do not decode or that
-// claim too many pixels. `pixelSize` gets the size at which the picture is stored.
+// Decodes a picture, rotates it as its orientation tag says, and scales it down to fit `maximum` unless that
+// is empty. Returns a null image if the data can't be decoded or the image is too large. `pixelSize` receives
+// the stored size.
 QImage KLLoadImageFitting(const XMem &bytes, QSize maximum = {}, QSize *pixelSize = nullptr);
 
-// Empty on failure. JPEG knows no alpha: there the image lies on white.
+// Encode an image; the result is empty on failure. Transparent images get a white background in JPEG.
 XMem kl_exportJPEG(const QImage &image, int quality = 80);
 XMem kl_exportPNG(const QImage &image);
 
-// The bytes as they are, or as a JPEG when only Qt knows their format; nothing when they are no picture.
+// Returns the picture unchanged, or converted to JPEG if only Qt supports its format. Returns nothing if the
+// data is not a picture.
 std::optional<XMem> pictureForTag(XMem bytes);

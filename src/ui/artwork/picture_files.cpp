@@ -15,7 +15,7 @@
 
 constexpr int64_t MaxPictureFileSize = 100'000'000;
 
-// Opening a pipe or a device could block.
+// Accepts only regular files, since opening a pipe or a device could block.
 static bool openPicture(XFile &file, const XStr &path, XStr &reason)
 {
     struct stat status;
@@ -43,7 +43,7 @@ std::optional<XMem> readPictureFile(const XStr &path, XStr *reason)
     return std::nullopt;
 }
 
-// The first file of a drop, if it begins like a picture.
+// Returns the path of the first dropped file, if it has the signature of a picture format.
 static XStr pictureFileOf(const QMimeData *data)
 {
     const XStrList locations = locationsFromMimeData(data);
@@ -51,7 +51,7 @@ static XStr pictureFileOf(const QMimeData *data)
     XStr reason;
     if (locations.IsEmpty() || !locations[0].StartsWith(L"/") || !openPicture(file, locations[0], reason))
         return {};
-    XMem start(1 << 20);   // a JPEG tells its size only after its thumbnails and colour profiles
+    XMem start(1 << 20);   // in a JPEG, the size follows after thumbnails and colour profiles
     start.resize(file.Read(start.data(), start.size()));
     const bool isJPEG = start.size() > 2 && start[0] == 0xFF && start[1] == 0xD8;
     return isJPEG || XImageInfo(start).Type != XImageInfo::Unknown ? locations[0] : XStr();
@@ -112,7 +112,7 @@ void choosePictureFile(QWidget *parent, const XStr &startFolder, std::function<v
 void savePictureAs(QWidget *parent, const QXArtworkElem &picture, const XStr &startFolder)
 {
     XStr name = picture.artDescription.IsEmpty() ? XStr(L"Artwork") : picture.artDescription;
-    name.Replace(L"/", L"_");   // the type is a text from the file
+    name.Replace(L"/", L"_");   // the description comes from the file, and may contain any text
     FileDialogOptions options{"Save Artwork"};
     if (const XStr extension = picture.formatExtension(); !extension.IsEmpty()) {
         name += L"." + extension;

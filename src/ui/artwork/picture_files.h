@@ -7,19 +7,23 @@
 class QMimeData;
 class QWidget;
 
-// Pictures from and to files, drops and the clipboard. A picture is known by its content, never by its name.
+// Read pictures from files, drops and the clipboard, and write them to files. Pictures are recognised by
+// their content, not by their file name.
 
-bool kl_albumArtAvailable(const QMimeData *data);   // an image, or a file that begins like a picture
-// The picture's bytes as they are where there are any, else the image as a JPEG; empty when there is neither.
+// Whether there is an image, or a file with the signature of a picture format.
+bool kl_albumArtAvailable(const QMimeData *data);
+// Returns the encoded picture unchanged if there is one, otherwise the image as JPEG. Empty if there is
+// neither.
 XMem kl_albumArtGetData(const QMimeData *data);
-// A text or link that begins with "http://", "https://" or "www." (which gets "https://"); else empty.
+// Returns a text or link that begins with "http://", "https://" or "www." (to which "https://" is added), or
+// an empty text.
 XStr kl_albumArtGetWebLink(const QMimeData *data);
-bool offersPicture(const QMimeData *data);   // itself, or by such a link
+bool offersPicture(const QMimeData *data);   // as data, or as such a link
 
-// Regular files of a limited size only. Otherwise nothing, with the reason.
+// Reads a regular file of a limited size. For others it returns nothing, and the reason.
 std::optional<XMem> readPictureFile(const XStr &path, XStr *reason = nullptr);
 
-// Both open a file dialog as a sheet, and tell the user when the file cannot be read or written.
+// Both open a file dialog as a sheet, and show an error if the file can't be read or written.
 void choosePictureFile(QWidget *parent, const XStr &startFolder, std::function<void(XMem)> chosen);
 void savePictureAs(QWidget *parent, const QXArtworkElem &picture, const XStr &startFolder);
 

@@ -4,14 +4,14 @@
 #include <QPixmap>
 #include <QWidget>
 
-// Paints a picture as large as fits into an area, with rounded corners; without one, a card with a disc. It
-// scales again only when the area changes.
+// Paints a picture as large as fits into an area, with rounded corners. Without a picture, it paints a card
+// with a disc. The scaled picture is cached until the area changes.
 class PicturePainter
 {
 public:
     void setImage(QImage image);
     bool hasImage() const { return !image_.isNull(); }
-    QRect paint(QPainter &painter, const QRect &area, const QPalette &palette);   // returns what it covered
+    QRect paint(QPainter &painter, const QRect &area, const QPalette &palette);   // returns the painted area
 
 private:
     QImage image_;

@@ -5,7 +5,7 @@
 
 class QComboBox;
 
-// Asks what a new picture shows.
+// Asks for the type of a new picture, such as the front cover.
 class ZKTChooseArtworkType : public Sheet
 {
 public:
@@ -19,6 +19,7 @@ private:
     QComboBox *types_;
 };
 
-// Offers the types that none of the pictures has, or tells the user that none is left. Calls back only on OK.
+// Offers the types that no existing picture has, or reports that all types are used. Calls `chosen` only on
+// OK.
 void pickAlbumArtType(QWidget *parent, const ArtworkList &existing,
                       std::function<void(const XStr &type)> chosen);

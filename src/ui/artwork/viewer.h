@@ -7,7 +7,7 @@
 class ZKTShowArtwork : public Sheet
 {
 public:
-    // It is not modal, and goes with the parent's window at the latest.
+    // Opens a viewer, which is not modal. It closes with the parent's window at the latest.
     static ZKTShowArtwork *show(const QXArtworkElem &picture, QWidget *parent);
 
 private:

@@ -18,7 +18,7 @@
 #include <QSlider>
 #include <QStandardItemModel>
 
-// A card with the picture in it, or a disc.
+// Shows the cover, or a disc if there is none.
 class CoverView : public Card
 {
 public:
@@ -149,7 +149,7 @@ void FWPlayerView::showContextMenu(const QPoint &position)
     menu->popup(table_->viewport()->mapToGlobal(position));
 }
 
-// The next file goes on at the same position, so that versions of one recording can be compared.
+// Continues at the current position in the new file, so that users can compare versions of a recording.
 void FWPlayerView::openTrack(int row)
 {
     if (row < 0)

@@ -12,7 +12,7 @@ class QSlider;
 class QToolButton;
 class ZKTTableView;
 
-// Plays the files of a list. It opens the first one, paused, when it is shown.
+// Plays the files of a list. When it is shown, it opens the first file without playing it.
 class FWPlayerView : public ZKTPanel
 {
     Q_OBJECT
@@ -21,7 +21,7 @@ public:
     explicit FWPlayerView(std::vector<FWPlaylistEntry> playlist);
     static std::shared_ptr<FWPlayerView> newWithURL(const XStr &url);   // null when the file can't be opened
 
-    PanelPtr panelReturnTo;   // without one, leaving closes the window
+    PanelPtr panelReturnTo;   // if null, leaving the player closes the window
     bool playing() const { return player_.IsPlaying(); }
 
     QString panelName() const override { return "Player"; }

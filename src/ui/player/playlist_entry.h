@@ -6,15 +6,16 @@
 
 #include <optional>
 
-// What the player shows of one file.
+// The information that the player shows about a file.
 struct FWPlaylistEntry {
-    XStr URL;   // a path, or the address of a stream
+    XStr URL;   // a path, or the URL of a stream
     QImage image = {};
     QString info = {};   // shown before the duration
     QString artist = {}, album = {}, title = {};
     double duration = 0;   // seconds
 
-    // Reads the file. Nothing when its decoder can't open it; a file without a decoder has an entry.
+    // Reads the file. Returns nothing if its decoder can't open it; a file without a decoder still gets an
+    // entry.
     static std::optional<FWPlaylistEntry> entryWithURL(const XStr &url);
     QString infoDuration() const;
 };
