@@ -10,13 +10,13 @@ class QMimeData;
 class ZKTEditTagsCtx;
 class ZKTTableView;
 
-// The picture rows of the tag editor's table, and the commands for pictures. Belongs to the table.
+// Manages the picture rows of the tag editor's table, and the commands for pictures. The table owns it.
 class ZKTEditArtworkHandler : public QObject
 {
 public:
     ZKTEditArtworkHandler(ZKTEditTagsCtx &context, ZKTTableView *table);
 
-    void addCommandsTo(QMenu *menu);   // enabled as things stand now
+    void addCommandsTo(QMenu *menu);   // each enabled if it can be used now
     void addArtwork();
     void pasteArtworkFrom(const QMimeData *data);
     void showItemFullSize(int row);

@@ -48,7 +48,7 @@ QString countFiles(size_t count)
     return formatCount(static_cast<int64_t>(count), "file");
 }
 
-// Names beside values. The first column is as wide as a picture, or as the names need.
+// Makes a table of names and values. The first column is as wide as a picture, or wider if the names need it.
 ZKTTableView *makeTable(const char *name, const QString &accessibleName, QAbstractItemModel *model)
 {
     auto *const table = new ZKTTableView(name, accessibleName);
@@ -97,7 +97,7 @@ ZKTEditTags::ZKTEditTags(const XStrList &filesOrFolders, std::shared_ptr<ZKTEdit
     connect(&context_, &ZKTEditTagsCtx::changed, this, &ZKTEditTags::refresh);
 }
 
-// The views go before the models that they show.
+// Deletes the views before the models that they show.
 ZKTEditTags::~ZKTEditTags()
 {
     context_.disconnect(this);
@@ -163,7 +163,7 @@ QWidget *ZKTEditTags::makeTables()
     connect(mainTable_, &QWidget::customContextMenuRequested, this, &ZKTEditTags::showContextMenu);
     connect(mainTable_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             &ZKTEditTags::refresh);
-    // The cursor rests on the value, where typing begins an edit.
+    // Keeps the current cell in the value column, so that typing starts an edit there.
     connect(mainTable_->selectionModel(), &QItemSelectionModel::currentChanged, this,
             [this](const QModelIndex &cell) {
                 if (context_.tags().entryAt(cell.row()) && !(cell.flags() & Qt::ItemIsEditable))
@@ -197,7 +197,7 @@ QWidget *ZKTEditTags::makeFooter()
     apply_ = pushButton("apply", "&Apply");
     QPushButton *const ok = primaryButton("ok", "&OK");
     footer->buttons()->addButton(cancel_, QDialogButtonBox::RejectRole);
-    // These roles keep Apply next to OK; its own would put it before Cancel.
+    // These roles place Apply next to OK; ApplyRole would place it before Cancel.
     footer->buttons()->addButton(apply_, QDialogButtonBox::NoRole);
     footer->buttons()->addButton(ok, QDialogButtonBox::YesRole);
 
@@ -271,7 +271,7 @@ void ZKTEditTags::selectTab(bool info)
     refresh();
 }
 
-// The field that was selected stays so.
+// Shows other files, and selects the same field as before.
 void ZKTEditTags::showFiles(const std::function<void()> &choose)
 {
     mainTable_->commitEdit();

@@ -11,11 +11,12 @@ class QXPleaseWaitDialog;
 class ZKTEditArtworkHandler;
 class ZKTTableView;
 
-// The tag editor: the tags and pictures of one file or of many, in a window of its own.
+// The window of the tag editor, which shows the tags and pictures of one or several files.
 class ZKTEditTags : public ZKTPanel
 {
 public:
-    // Folders stand for the audio files in and below them. The editor lives until its window closes.
+    // Opens an editor. Folders are searched for audio files, including their subfolders. The editor exists
+    // until its window closes.
     static ZKTEditTags *beginWithFiles(const XStrList &filesOrFolders,
                                        std::shared_ptr<ZKTEditTagsDelegate> delegate = {});
 

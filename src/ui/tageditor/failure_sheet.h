@@ -3,5 +3,5 @@
 class QString;
 class QWidget;
 
-// An alert with a list that may be long, and that can be copied.
+// Shows a message with a list of failures, which scrolls if it is long, and can be copied.
 void showFailures(QWidget *parent, const QString &message, const QString &failures);

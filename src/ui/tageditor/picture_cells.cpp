@@ -18,7 +18,7 @@ namespace
 
 constexpr int rowHeight = 150, verticalMargin = 12;
 
-// Scrolling the table over it must not change the type.
+// Scrolling the table with the pointer over this list must not change the type.
 class TypeList : public QComboBox
 {
     void wheelEvent(QWheelEvent *event) override { event->ignore(); }

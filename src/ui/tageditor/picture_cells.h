@@ -4,12 +4,12 @@
 
 #include <QWidget>
 
-// The two cells of a picture's row in the tag editor.
+// Widgets for the two cells of a picture's row in the tag editor.
 
 class PictureThumbnail : public QWidget
 {
 public:
-    explicit PictureThumbnail(const QXArtworkElem &picture);   // which is decoded in the background
+    explicit PictureThumbnail(const QXArtworkElem &picture);   // decodes it in the background
 };
 
 class PictureDetails : public QWidget
@@ -25,7 +25,7 @@ Q_SIGNALS:
     void saveRequested();
 };
 
-// In place of the details, when the files do not have the same pictures.
+// Replaces the details if the files have different pictures.
 QWidget *differentPicturesNote(const QXArtworkElem &marker);
 
 int pictureRowHeight();

@@ -21,7 +21,7 @@ static QStyleOptionViewItem starsOption(QStyleOptionViewItem option)
     return option;
 }
 
-// A button in the field that lists all that it could complete to.
+// Adds a button to the field that lists all its suggestions.
 static void addListButton(fooAutoCompleteField *field, const QStringList &choices)
 {
     QAction *const button =
@@ -92,7 +92,7 @@ void TagDelegate::setUpCompletion(fooAutoCompleteField *field, const QModelIndex
         return suggestions_->matches(table_, cell.row(), typed).value_or(field->autoCompleteMatches);
     };
     connect(suggestions_, &OnlineSuggestions::arrived, field, [field] {
-        if (field->isModified())   // a late answer for another field must not change this one
+        if (field->isModified())   // late suggestions for another field must not change this one
             field->complete();
     });
 }
@@ -106,7 +106,7 @@ void TagDelegate::updateEditorGeometry(QWidget *editor, const QStyleOptionViewIt
         ItemDelegate::updateEditorGeometry(editor, option, index);
 }
 
-// Keys rate from either cell of the row; clicks only on the stars.
+// Keys change the rating in either cell of the row, clicks only on the stars.
 bool TagDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
                               const QModelIndex &index)
 {

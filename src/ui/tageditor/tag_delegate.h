@@ -7,7 +7,8 @@ class RatingDelegate;
 class TagTableModel;
 class fooAutoCompleteField;
 
-// The cells of the tag editor's table: completion in fields, stars for a rating, and room for pictures.
+// Edits and paints the cells of the tag editor's table: text fields with completion, stars for ratings, and
+// higher rows for pictures.
 class TagDelegate : public ItemDelegate
 {
 public:

@@ -8,8 +8,8 @@
 
 #include <functional>
 
-// One session of the tag editor: its files with their edits, which of them are shown, and the reading and
-// writing in the background. Commands are for the phase Editing only, and do nothing in another.
+// One session of the tag editor. It holds the files with their edits and which of them are shown, and reads
+// and writes them in the background. Commands work only in the phase Editing, and do nothing in other phases.
 class ZKTEditTagsCtx : public QObject
 {
     Q_OBJECT
@@ -18,7 +18,7 @@ public:
     enum class Phase { Reading, NoFiles, Editing, Working, Writing };
     static constexpr int allFiles = -1;
 
-    // Begins to gather the files. Without a delegate it takes the standard one.
+    // Starts reading the files. Without a delegate, the standard one is used.
     explicit ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditTagsDelegate> delegate = {});
     ~ZKTEditTagsCtx() override;
 
@@ -32,16 +32,16 @@ public:
 
     int singleEdit() const { return singleEdit_; }   // the file shown, or allFiles
     void setSingleEdit(int file);
-    void step(int direction);   // -1 or 1, round through the files and "all files"
+    void step(int direction);   // -1 or 1: cycles through the files and "all files"
     size_t shownCount() { return subset().size(); }
-    ZKTEditTagsIntermediate firstShownFile();   // with what the rows hold
+    ZKTEditTagsIntermediate firstShownFile();   // with the edits in the rows
 
-    void clearMeta();   // of all files, whichever is shown; pictures stay
-    // Runs work on a copy of the files shown, in the background. When it answers true, the copy is their new,
-    // edited state. Then `done` is called.
+    void clearMeta();   // of all files, whichever is shown; pictures are kept
+    // Runs `work` on a copy of the shown files, in the background. If it returns true, the copy replaces
+    // their states. Then `done` is called.
     void workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool changed)> done = {});
     void beginUpdate(std::function<void(const TagWriteResult &)> done);
-    void cancelUpdate() { cancelled_ = true; }   // before the next file
+    void cancelUpdate() { cancelled_ = true; }   // stops before the next file
 
 Q_SIGNALS:
     void filesLoaded();

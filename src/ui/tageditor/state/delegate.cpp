@@ -14,8 +14,9 @@ public:
     bool canWriteTags() override { return update_.canWriteTags(); }
     std::optional<QXTag> readBack() override { return update_.readBack(); }
 
-    // One step is safe in place. Two are made in a copy: deleting first loses the old tags when the writing
-    // fails, and deleting last takes new pictures along, as most formats know no names for them.
+    // A single step is safe in the file itself. If tags are both deleted and written, this works on a copy:
+    // deleting first would lose the old tags if writing then fails, and deleting last would also delete new
+    // pictures, since most formats don't store names for them.
     bool changeTags(const TagChanges &changes) override
     {
         if (changes.Removed.IsEmpty())

@@ -7,7 +7,7 @@
 #include <memory>
 #include <optional>
 
-// The writing of one file. A change that fails leaves the file as it was.
+// Writes the tags of one file. If a change fails, the file stays as it was.
 class ZKTEditTagsSession
 {
 public:
@@ -20,7 +20,7 @@ public:
     virtual XStrList getErrors() = 0;
 };
 
-// Decides which files take part in a tag editor and how they are written. Called on any thread.
+// Decides which files a tag editor accepts, and how they are written. Its functions are called on any thread.
 class ZKTEditTagsDelegate
 {
 public:
@@ -32,7 +32,7 @@ public:
     virtual bool synchronousTagUpdate() const { return false; }   // write on the main thread
 };
 
-// Takes every file that a decoder reads, and writes through that decoder.
+// Accepts every file that a decoder can read, and writes tags with that decoder.
 class ZKTEditTagsDelegateStd : public ZKTEditTagsDelegate
 {
 public:

@@ -62,7 +62,7 @@ std::vector<ZKTEditTagsEntry> makeEntries(EditStates files, QXTag ZKTEditTagsInt
         for (const STInternalTag &element : (files[i].*tag).Tags) {
             const auto [place, isNew] = columns.try_emplace(element.Name.Lower());
             Column &column = place->second;
-            if (isNew || column.spelling == place->first)   // the first spelling with capitals wins
+            if (isNew || column.spelling == place->first)   // prefers the first spelling with capitals
                 column.spelling = element.Name;
             column.values.resize(files.size());
             column.values[i] = &element.Value;

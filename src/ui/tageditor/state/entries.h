@@ -4,9 +4,9 @@
 
 #include <vector>
 
-// One field of one or several files, as a row shows it.
+// One field of one or several files, shown in one row.
 struct ZKTEditTagsEntry {
-    XStr name;    // empty for a row that the user has yet to name
+    XStr name;    // empty until the user has named a new row
     XStr value;   // as it is stored, or the marker when the files differ
     bool isFixedField = false;
     bool isEdited = false;
@@ -14,12 +14,13 @@ struct ZKTEditTagsEntry {
     bool isDifferent() const { return value == QXTag::strDifferent; }
     bool shouldWrite() const { return isEdited && !name.IsEmpty() && !isDifferent(); }
 
-    // With "; " between several values, and line feeds between lines.
+    // Returns the value with "; " between multiple values, and line feeds between lines.
     XStr displayValue() const;
-    // Answers whether that changed the value. Lines keep the kind of break that they had.
+    // Returns whether the value changed. The type of line breaks is kept.
     bool setDisplayValue(XStr text);
 };
 
-// The fixed fields in their order, then all others that one of the files has in that tag, by name.
+// Returns the fixed fields in their order, then all other fields that any of the files has in that tag,
+// sorted by name.
 std::vector<ZKTEditTagsEntry> makeEntries(EditStates files, QXTag ZKTEditTagsIntermediate::*tag,
                                           const XStrList &fixedFields = {});

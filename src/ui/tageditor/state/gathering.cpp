@@ -59,7 +59,7 @@ static XStrList listFiles(const XStrList &filesOrFolders)
     return files;
 }
 
-// Decoders tell the form of the audio apart from their other properties.
+// Adds the audio format, which decoders report separately from other properties.
 static QXTag propertiesOf(const QXMediaFileInfo &info)
 {
     if (info.formatName.IsEmpty())   // unreadable
@@ -78,7 +78,7 @@ static QXTag propertiesOf(const QXMediaFileInfo &info)
 std::vector<ZKTEditTagsIntermediate> gatherFiles(const XStrList &filesOrFolders,
                                                  ZKTEditTagsDelegate &delegate)
 {
-    KeepFreedMemory();   // each cover is read and let go again
+    KeepFreedMemory();   // each cover is read and then released
     std::vector<ZKTEditTagsIntermediate> states;
     for (const XStr &path : listFiles(filesOrFolders)) {
         KL::checkAbort();

@@ -4,7 +4,7 @@
 
 #include <QAbstractTableModel>
 
-// The technical properties of the files shown, by name.
+// The technical properties of the shown files, sorted by name.
 class InfoTableModel : public QAbstractTableModel
 {
 public:

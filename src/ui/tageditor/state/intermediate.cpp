@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
-// A file is no compilation by having no such field. One that says "0" already is left as it is.
+// Files that are not compilations get no such field. A field that is already "0" in the file stays unchanged.
 static NTag textToWrite(const ZKTEditTagsIntermediate &file)
 {
     constexpr const wchar_t *flag = L"compilation";
@@ -27,7 +27,7 @@ void ZKTEditTagsIntermediate::setTagInFile(const NTag &tag)
 
 void ZKTEditTagsIntermediate::setValue(const XStr &name, const XStr &value)
 {
-    // In the file's own spelling, so that a value which it has already is no change.
+    // Uses the file's spelling of the name, so that an unchanged value doesn't count as a change.
     const STInternalTag *const stored = textInFile.Find(name);
     metadata.RemoveByName(name);
     if (!value.IsEmpty())

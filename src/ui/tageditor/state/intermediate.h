@@ -6,8 +6,8 @@
 
 #include <span>
 
-// The editing state of one file: what it holds, and what it is to hold. Pictures are kept apart from the
-// texts, so that a cover which many files share is in memory once.
+// The editing state of one file: its stored tags and the edited ones. Pictures are stored separately from the
+// texts, so that a cover that many files share is in memory only once.
 struct ZKTEditTagsIntermediate {
     XStr url;
     QXTag fileProps;
@@ -18,9 +18,9 @@ struct ZKTEditTagsIntermediate {
 
     QXTag metadata;
     ArtworkList artwork;
-    bool didDeleteAll = false;   // also what the editor does not show is to go
+    bool didDeleteAll = false;   // also removes tags that the editor doesn't show
 
-    void setTagInFile(const NTag &tag);                   // drops the edits
+    void setTagInFile(const NTag &tag);                   // discards the edits
     void setValue(const XStr &name, const XStr &value);   // an empty value removes the field
     void clearMeta() { metadata.Tags.clear(); }
     void deleteAll();

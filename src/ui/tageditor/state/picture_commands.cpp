@@ -52,7 +52,7 @@ XStrList exportFolderPictures(EditStates files)
 bool resizePictures(EditStates files, int pixels, int kilobytes)
 {
     bool isAnyChanged = false;
-    ArtworkList original, resized;   // of the file before: an album shares its pictures
+    ArtworkList original, resized;   // of the previous file, which often has the same pictures
     for (ZKTEditTagsIntermediate &file : files) {
         if (file.artwork != original) {
             resized = original = file.artwork;

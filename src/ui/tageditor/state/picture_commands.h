@@ -5,11 +5,11 @@
 #include <functional>
 #include <optional>
 
-// Commands on the pictures of many files, which take their time.
+// Commands on the pictures of many files. They can take long, so call them in the background.
 
-// Makes the "Folder.jpg" beside each file its front cover; false when there is none at all.
+// Sets the "Folder.jpg" in the folder of each file as its front cover. Returns false if no folder has one.
 bool importFolderPictures(EditStates files, const std::function<std::optional<XMem>(const XStr &)> &read);
-// Writes "Folder.jpg" from the first file of each folder that has a picture. Gives a text for each failure.
+// Writes "Folder.jpg" from the first file of each folder that has a picture. Returns a text for each failure.
 XStrList exportFolderPictures(EditStates files);
-// A limit of 0 is not applied. Answers whether a picture changed.
+// Shrinks pictures to the limits; 0 means no limit. Returns whether any picture changed.
 bool resizePictures(EditStates files, int pixels, int kilobytes);

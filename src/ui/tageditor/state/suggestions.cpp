@@ -6,7 +6,7 @@
 #include "ui/models/text.h"
 #include "ui/tageditor/state/tag_table.h"
 
-// Albums are looked up by their artist.
+// Returns the artist by whom albums are looked up.
 static QString albumArtistOf(const TagTableModel &table)
 {
     XStr artist = table.findValue(L"album artist");

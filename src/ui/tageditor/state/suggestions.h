@@ -10,7 +10,7 @@
 class TagTableModel;
 class ZKTAutoComplete;
 
-// Online suggestions for artists and albums. Each list is fetched once, and one at a time.
+// Gets suggestions for artists and albums online. Each list is fetched only once, and only one at a time.
 class OnlineSuggestions : public QObject
 {
     Q_OBJECT
@@ -20,11 +20,12 @@ public:
     ~OnlineSuggestions() override;
 
     static bool areOfferedFor(const QString &field);
-    // For what is being typed into the value of a row. Nothing when there are none, or none yet.
+    // Returns suggestions for the text that the user types into a row's value, or nothing if there are none
+    // yet.
     std::optional<QStringList> matches(const TagTableModel &table, int row, const QString &typed);
 
 Q_SIGNALS:
-    void arrived();   // ask again
+    void arrived();   // call matches() again
 
 private:
     void fetch(const QString &key, const QString &field, const QString &match);

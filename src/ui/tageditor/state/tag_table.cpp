@@ -30,14 +30,14 @@ bool takesLines(const ZKTEditTagsEntry &entry)
            entry.displayValue().Contains(L"\n");
 }
 
-// Names that begin with "_" are the engine's own.
+// Rejects names that begin with "_", which the engine uses internally.
 bool rename(ZKTEditTagsEntry &entry, const XStr &name)
 {
     if (!entry.name.IsEmpty() || name.IsEmpty() || name == unnamedText || name.StartsWith(L"_"))
         return false;
     const XStr typed = entry.displayValue();
     entry = {name, {}};
-    entry.setDisplayValue(typed);   // the name decides whether ";" parts values
+    entry.setDisplayValue(typed);   // the name determines whether ";" separates values
     return true;
 }
 
@@ -96,7 +96,7 @@ XStr TagTableModel::findValue(const XStr &name) const
     return entry ? entry->value : XStr();
 }
 
-// A value that stars can't show is edited as the text that it is.
+// A value that stars can't show is edited as text.
 bool TagTableModel::isRating(int row) const
 {
     const ZKTEditTagsEntry *const entry = entryAt(row);
@@ -170,7 +170,7 @@ void TagTableModel::tryRemoveRow(int row)
     if (entry) {
         const XStr name = entry->name;
         entries_.erase(entries_.begin() + row);
-        if (findEntry(name) < 0)   // not while another row shows the field
+        if (findEntry(name) < 0)   // unless another row has the same field
             removedNames_.Add(name);
     } else {
         pictures_.erase(pictures_.begin() + (row - rowArtworkBase()));
@@ -212,7 +212,7 @@ QVariant TagTableModel::nameData(const ZKTEditTagsEntry &entry, int role) const
         return toQ(entry.name.IsEmpty() ? unnamedText : entry.name);
     case Qt::EditRole:
         return toQ(entry.name);
-    case Qt::TextAlignmentRole:   // beside the first line of its value
+    case Qt::TextAlignmentRole:   // level with the first line of its value
         return static_cast<int>(Qt::AlignLeft | Qt::AlignTop);
     case ToneRole:
         return static_cast<int>(Tone::Secondary);

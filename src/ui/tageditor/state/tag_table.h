@@ -4,8 +4,8 @@
 
 #include <QAbstractTableModel>
 
-// The main table of the tag editor: a row for each text field of the files shown, then one for each picture.
-// Edits stay in the rows until they are merged into the states of the files.
+// The main table of the tag editor, with a row for each text field of the shown files, then a row for each
+// picture. The rows hold the edits until mergeState writes them into the states of the files.
 class TagTableModel : public QAbstractTableModel
 {
     Q_OBJECT
@@ -16,14 +16,14 @@ public:
     explicit TagTableModel(bool albumArtOnly) : albumArtOnly_(albumArtOnly) {}
 
     void importState(EditStates files);
-    void mergeState(EditStates files) const;   // only what the user has touched
+    void mergeState(EditStates files) const;   // only what the user has edited
 
     const ZKTEditTagsEntry *entryAt(int row) const;   // null for any other row
     int findEntry(const XStr &name) const;            // its row, or -1
     XStr findValue(const XStr &name) const;
     bool isRating(int row) const;   // shown as stars; its EditRole is a number
     int addNewEntry();
-    void deleteAllEntries();   // every tag of the files is to go; empty rows remain for the fixed fields
+    void deleteAllEntries();   // removes every tag from the files; empty rows remain for the fixed fields
 
     const ArtworkList &pictures() const { return pictures_; }
     const QXArtworkElem *pictureAt(int row) const;   // null for any other row

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <optional>
 
-// Nothing, or the reasons of the failure.
+// Returns the reasons if writing failed.
 static std::optional<XStrList> writeFile(ZKTEditTagsIntermediate &file, ZKTEditTagsDelegate &delegate)
 {
     if (!file.isEdited())

@@ -16,10 +16,10 @@ struct TagWriteResult {
     bool wasCancelled = false;
 
     bool isComplete() const { return failures.empty() && !wasCancelled; }
-    XStr describeFailures() const;   // each path in a line, and its errors indented below it
+    XStr describeFailures() const;   // each path on a line, and its errors indented below it
 };
 
-// Writes the files that have changes, until the flag is set. Their states then hold what was read back; the
-// others keep their edits.
+// Writes the files that have changes, until `cancelled` is set. The states of written files then contain the
+// tags that were read back; the others keep their edits.
 TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate,
                                 const std::atomic<bool> &cancelled);
