@@ -4,7 +4,7 @@
 #include "core/text/string_list.h"
 #include "support/main.h"
 
-// The command line that runs a CHILD_PROCESS of this program.
+// Returns the command line that starts this program as the CHILD_PROCESS with this name.
 inline XStrList InAnotherProcess(const wchar_t *name)
 {
     return {GetExecutablePath().c_str(), (XStr(L"--child=") + name).c_str()};

@@ -6,8 +6,7 @@
 
 #include <sys/mount.h>
 
-// A disk on which names that differ only in case are one file, as on Windows. Only the administrator can
-// mount one.
+// Mounts a case-insensitive file system, such as Windows has. This requires root.
 class CaselessDisk
 {
 public:

@@ -7,7 +7,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// Runs a function in a process of its own, whose limits and rights it may change. Gives what it answered.
+// Runs a function in a separate process, so that it can change limits and permissions. Returns the result of
+// the function.
 inline bool RunInChild(const std::function<bool()> &function)
 {
     const pid_t child = fork();
@@ -17,7 +18,7 @@ inline bool RunInChild(const std::function<bool()> &function)
     return child > 0 && waitpid(child, &status, 0) == child && status == 0;
 }
 
-// For the calling process: no file can grow beyond the size, as if the disk were full.
+// Limits the size of files that the calling process writes. Writing more fails, as on a full disk.
 inline void LimitFileSize(rlim_t size)
 {
     const rlimit limit = {size, size};
@@ -25,7 +26,7 @@ inline void LimitFileSize(rlim_t size)
     setrlimit(RLIMIT_FSIZE, &limit);
 }
 
-// For the calling process: permissions count, which they don't for the administrator.
+// Gives up root, for which file permissions have no effect, in the calling process.
 inline void BecomeOrdinaryUser()
 {
     constexpr uid_t nobody = 65534;

@@ -6,13 +6,14 @@
 #include <cstddef>
 #include <random>
 
-// The file as a failing disk or a broken download leaves it: some bytes changed, some gone, the end cut off.
+// Returns the file with random damage, as after a disk error or an incomplete download: some bytes are
+// changed, some are missing, and the end may be truncated.
 inline XMem Damaged(XMem file, std::mt19937 &random)
 {
     const auto below = [&](size_t count) {
         return std::uniform_int_distribution<size_t>(0, count - 1)(random);
     };
-    // Half of the damage falls on the head, where the sizes stand.
+    // Half of the changes are in the header, because it contains sizes.
     const auto place = [&] { return below(below(2) ? file.size() : std::min<size_t>(file.size(), 100)); };
     for (size_t left = below(8); left > 0 && !file.empty(); --left)
         file[place()] = static_cast<uint8_t>(below(3) ? below(256) : 255 * below(2));

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-// An environment variable that is different while the object lives. Null takes it away.
+// Changes an environment variable while the object exists. Null removes the variable.
 class EnvironmentChange
 {
 public:

@@ -4,7 +4,7 @@
 #include <functional>
 #include <thread>
 
-// Waits for the condition, a minute at most.
+// Waits for the condition. Returns false if it is still not met after a minute.
 inline bool Eventually(const std::function<bool()> &condition)
 {
     for (int tries = 0; tries < 12'000; ++tries) {

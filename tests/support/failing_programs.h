@@ -6,8 +6,8 @@
 
 #include <chrono>
 
-// For encoders whose work a program does: whatever happens to it, the conversion fails with a message, the
-// old file stays, and no half a file remains.
+// Tests encoders that run an external program. If the program fails in any way, the conversion must fail with
+// a message, keep the existing output file, and leave no incomplete file.
 inline void ExpectFailuresAreSeen(const std::string &encoder, const std::string &program)
 {
     const auto writePart = [](const std::string &then) {
@@ -17,7 +17,7 @@ inline void ExpectFailuresAreSeen(const std::string &encoder, const std::string 
         {writePart("kill -9 $$"), "'" + program + "' was ended by signal 9"},
         {writePart("cat > /dev/null; echo broken >&2; exit 3"),
          "'" + program + "' ended with status 3; broken"},
-        {writePart("exit 0"), "  ["},   // it has not heard the rest
+        {writePart("exit 0"), "  ["},   // ends before it has read all input
         {"cat > /dev/null", "  ["},
     };
     WorkerFolder folder;
@@ -35,7 +35,7 @@ inline void ExpectFailuresAreSeen(const std::string &encoder, const std::string 
             << script;
     }
 
-    // A program that hangs does not keep the worker from ending.
+    // The worker must end even if the program hangs.
     install("exec sleep 1000");
     const auto start = std::chrono::steady_clock::now();
     folder.Run(convert + " & sleep 0.5; kill $!; ! wait $!");

@@ -104,7 +104,7 @@ public:
     }
 
     int Port = 0;
-    std::mutex Mutex;   // guards what follows it
+    std::mutex Mutex;   // protects the members below
     std::condition_variable Changed;
     std::vector<HttpServerRequest> Requests;
     std::vector<std::thread> Connections;
@@ -136,7 +136,7 @@ private:
         BytesSent += info.tcpi_bytes_sent;
         Sockets.erase(socket);
         Changed.notify_all();
-        shutdown(socket, SHUT_WR);   // a child between fork and exec may hold the socket too
+        shutdown(socket, SHUT_WR);   // a child process between fork and exec may also have the socket open
         close(socket);
     }
 

@@ -8,16 +8,15 @@
 
 struct HttpServerRequest {
     std::string Method;
-    std::string
-        Target;   // as sent: the path with its query, or a whole URL when the server is taken for a proxy
-    std::string Head;   // every byte up to and with the empty line
+    std::string Target;   // as sent: path and query, or the full URL if the server is used as a proxy
+    std::string Head;     // all bytes up to and including the empty line
     std::string Body;
 
     std::string Path() const { return Target.substr(0, Target.find('?')); }
-    std::string Header(const std::string &name) const;   // empty when missing
+    std::string Header(const std::string &name) const;   // empty if missing
 };
 
-// The bytes that a server sends, whether they are sound or not, and what it does then.
+// The bytes that the server sends, which need not be a valid response, and what it does afterwards.
 struct HttpServerReply {
     enum class Then { Close, AwaitRequest, KeepSilent, RepeatForEver };
 
@@ -26,12 +25,12 @@ struct HttpServerReply {
     std::string Repeated = {};
 };
 
-// A sound response. Each of the headers ends with CR LF.
+// Returns a valid response. Each header must end with CR LF.
 HttpServerReply HttpReply(int status, const std::string &body = {}, const std::string &headers = {});
-// The content, or the part of it that a Range header asks for.
+// Returns the content, or the part that a Range header requests.
 HttpServerReply HttpFileReply(const HttpServerRequest &request, const std::string &content,
                               const std::string &headers = {});
-// No answer until the client gives up or the server ends.
+// Sends nothing until the client closes the connection or the server ends.
 inline HttpServerReply HttpSilence()
 {
     return {"", HttpServerReply::Then::KeepSilent};
@@ -41,12 +40,12 @@ inline HttpServerReply HttpSilence()
 class HttpServer
 {
 public:
-    // Runs on the threads of the server, one call at a time.
+    // The handler is called on threads of the server, but never twice at the same time.
     using Handler = std::function<HttpServerReply(const HttpServerRequest &)>;
     using Files = std::map<std::string, std::string>;
 
     explicit HttpServer(Handler handler);
-    // Serves contents by their paths, with ranges; 404 for any other.
+    // Serves the contents by path, and supports ranges. All other paths return 404.
     explicit HttpServer(Files files);
     ~HttpServer();
 
@@ -54,10 +53,10 @@ public:
     std::string Host() const { return "127.0.0.1:" + std::to_string(Port()); }
     std::string URL(const std::string &path = {}) const { return "http://" + Host() + path; }
 
-    std::vector<HttpServerRequest> Requests() const;   // so far; each is listed before it is answered
+    std::vector<HttpServerRequest> Requests() const;   // all so far; a request is added before the reply
     bool WaitForRequests(size_t count) const;          // false after a minute
     size_t Connections() const;
-    size_t BytesSent() const;   // that have left for clients; waits until those have closed their connections
+    size_t BytesSent() const;   // waits until all clients have closed their connections
 
 private:
     class Implementation;

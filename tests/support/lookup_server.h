@@ -42,7 +42,7 @@ public:
 private:
     HttpServerReply Reply(const HttpServerRequest &request);
 
-    std::mutex mutex_;   // guards answers_
+    std::mutex mutex_;   // protects answers_
     std::map<std::string, HttpServerReply> answers_;
     HttpServer server_;
 };

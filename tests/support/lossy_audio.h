@@ -7,7 +7,7 @@
 #include <cstring>
 #include <vector>
 
-// What the tests of lossy formats ask about audio in 16-bit samples.
+// Helpers for the tests of lossy formats. All audio has 16-bit samples.
 
 inline std::vector<int16_t> ToSamples(const XMem &bytes)
 {
@@ -16,7 +16,7 @@ inline std::vector<int16_t> ToSamples(const XMem &bytes)
     return samples;
 }
 
-// Another decoder found as many samples, and the same up to how it rounds them.
+// Expects the same number of samples as from another decoder, and the same values except for rounding.
 inline void ExpectSameAudio(const XMem &ours, const XMem &theirs)
 {
     const std::vector<int16_t> a = ToSamples(ours), b = ToSamples(theirs);
@@ -27,7 +27,7 @@ inline void ExpectSameAudio(const XMem &ours, const XMem &theirs)
     EXPECT_LE(largest, 1);
 }
 
-// Whoever begins in the middle hears what he would have heard there.
+// Expects that decoding from any position gives the same samples as decoding the whole file.
 inline void ExpectExactSeeking(const ModuleFolder &folder, const std::string &name, size_t frameBytes)
 {
     const XMem all = folder.Decode(name);
@@ -40,7 +40,7 @@ inline void ExpectExactSeeking(const ModuleFolder &folder, const std::string &na
         EXPECT_TRUE(folder.Decode(name, 0, -1, first) == part(first, frames)) << name << " from " << first;
 }
 
-// The frame with the loudest sample.
+// Returns the position of the loudest sample, in frames.
 inline int64_t FindClick(const XMem &bytes, int64_t channels)
 {
     const std::vector<int16_t> samples = ToSamples(bytes);
@@ -49,7 +49,7 @@ inline int64_t FindClick(const XMem &bytes, int64_t channels)
     return (loudest - samples.begin()) / channels;
 }
 
-// The tone of each channel, to the next ten Hz.
+// Returns the frequency of the tone in each channel, rounded to 10 Hz.
 inline std::vector<int> FindTones(const XMem &bytes, size_t channels, int rate)
 {
     const std::vector<int16_t> samples = ToSamples(bytes);
@@ -66,8 +66,8 @@ inline std::vector<int> FindTones(const XMem &bytes, size_t channels, int rate)
     return tones;
 }
 
-// ffmpeg, opusenc and oggenc have the speaker behind the listener before the last pair of seven; the engine
-// has it behind that.
+// In 6.1 audio, ffmpeg, opusenc and oggenc have the rear centre channel before the last two channels. The
+// engine has it after them.
 inline std::vector<int> InTheirOrder(std::vector<int> tones)
 {
     if (tones.size() == 7)
@@ -75,8 +75,8 @@ inline std::vector<int> InTheirOrder(std::vector<int> tones)
     return tones;
 }
 
-// A file with a tone of its own for each speaker. The subwoofer has the lowest: codecs cut off the others
-// there.
+// Makes a file with a different tone in each channel. The LFE channel has the lowest one, since codecs remove
+// higher frequencies from it.
 inline std::vector<int> MakeTones(const ModuleFolder &folder, size_t channels, const std::string &name)
 {
     std::vector<int> tones = {300, 400, 500, 600, 700, 800, 900, 1000};
@@ -91,7 +91,7 @@ inline std::vector<int> MakeTones(const ModuleFolder &folder, size_t channels, c
     return tones;
 }
 
-// What an encoder makes of it has each speaker's audio in its place, as ffmpeg hears it.
+// Expects that the encoder keeps the order of the channels, according to ffmpeg.
 inline void ExpectSpeakersKept(ModuleFolder &folder, const wchar_t *encoder, const std::string &output)
 {
     const auto hear = [&](const std::string &input, size_t channels) {
@@ -103,7 +103,7 @@ inline void ExpectSpeakersKept(ModuleFolder &folder, const wchar_t *encoder, con
         const std::vector<int> tones = MakeTones(folder, channels, "in.wav");
         EXPECT_EQ(hear("in.wav", channels), InTheirOrder(tones)) << channels;
     }
-    // A file that names the speakers has them in the order of these.
+    // Files with a channel mask already have the order that ffmpeg uses.
     const std::vector<int> tones = MakeTones(folder, 7, "in.wav");
     folder.Run("ffmpeg -v error -i in.wav -af 'channelmap=0|1|2|3|4|5|6:6.1' named.wav");
     EXPECT_EQ(hear("named.wav", 7), tones);

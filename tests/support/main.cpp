@@ -22,7 +22,7 @@ int main(int argc, char **argv)
     for (int i = 1; i < argc; ++i)
         if (const auto entry = Entries().find(argv[i]); entry != Entries().end())
             return entry->second(argc, argv);
-    // No test may reach the desktop of whoever runs it, let alone switch the machine off.
+    // Tests must not reach the desktop of the user who runs them, because some of them request a shutdown.
     for (const char *bus : {"DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"})
         setenv(bus, "unix:path=/nonexistent", true);
     testing::InitGoogleMock(&argc, argv);

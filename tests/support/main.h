@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
-// A test program that is started with this argument calls the function instead of running its tests.
+// If a test program is started with this argument, it calls the function instead of running its tests.
 struct ProcessEntry {
     ProcessEntry(const char *argument, int (*function)(int argc, char **argv));
 };
 
-// Defines what a child process does that a test starts with "--child=Name". A failed assertion makes it exit
-// with 1.
+// Defines the code of a child process that a test starts with "--child=Name". The process exits with 1 if an
+// assertion fails.
 #define CHILD_PROCESS(Name)                                                                                  \
     static void Name##Process();                                                                             \
     static const ProcessEntry Name##Entry("--child=" #Name, [](int, char **) {                               \

@@ -6,8 +6,8 @@
 #include <csignal>
 #include <list>
 
-// A private bus that stands for both the session's and the system's, with logind and a notification daemon
-// mocked on it.
+// Starts a private D-Bus that replaces the session bus and the system bus, with mocks of logind and of a
+// notification daemon.
 class MockDesktop
 {
 public:
@@ -35,7 +35,7 @@ public:
             setenv(name, "unix:path=/nonexistent", true);
     }
 
-    // The methods that were called so far, a line each, with their arguments.
+    // Returns all method calls so far with their arguments, one per line.
     std::string Calls() const { return folder_.Run("cat logind notifications"); }
 
 private:

@@ -12,8 +12,8 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-// A temporary folder whose files the modules read, write and convert in this process, with settings of its
-// own. A program that uses it defines BuiltInModules.
+// A temporary folder with its own settings, in which the modules read, write and convert files within the
+// test process. Programs that use it must define BuiltInModules.
 class ModuleFolder : public ScratchFolder
 {
 public:
@@ -28,9 +28,10 @@ public:
         close(report_.hFileInfo);
     }
 
-    XStr Path(const std::string &name) const { return PathFromOS(*this / name); }   // a whole path stays
+    // Absolute paths stay unchanged.
+    XStr Path(const std::string &name) const { return PathFromOS(*this / name); }
 
-    // Sets a module option: "Tagging\\WaveLISTPos".
+    // Sets a module option, such as "Tagging\\WaveLISTPos".
     static void Choose(const wchar_t *settingsPath, uint32_t choice)
     {
         XStr key, name;
@@ -39,7 +40,7 @@ public:
             XRegistry::SetDWORD(choice, name, SettingsHive, BuildSettingsKeyPath(L"\\" + key).c_str()));
     }
 
-    // What the modules have reported since the last call.
+    // Return the messages of the modules since the last call.
     std::string TakeErrors() { return Take(report_.hFileError); }
     std::string TakeInformation() { return Take(report_.hFileInfo); }
 
@@ -52,7 +53,7 @@ public:
                decoder.Open(request);
     }
 
-    // Decodes a file into an encoder and tags the result, as a conversion does. Any error line fails it.
+    // Converts and tags a file in the same way as a conversion. Returns false if any error was reported.
     bool Convert(const std::string &from, const std::string &to, const wchar_t *encoderName,
                  const wchar_t *options = L"")
     {
@@ -83,7 +84,7 @@ public:
                lseek(report_.hFileError, 0, SEEK_CUR) == 0;
     }
 
-    // The samples of a range of frames, as the engine gets them. Not every decoder takes a range.
+    // Returns the samples of a range of frames as the engine gets them. Some decoders don't support ranges.
     XMem Decode(const std::string &name, int64_t first = 0, int64_t end = -1, int64_t seekTo = 0) const
     {
         clQxDecoder decoder;
@@ -104,7 +105,7 @@ public:
             }
             samples.insert(samples.end(), block.Data, block.Data + block.Length);
         }
-        decoder.Close();   // tells what was wrong
+        decoder.Close();   // reports errors of the file
         return samples;
     }
 
@@ -130,7 +131,8 @@ public:
         return LoadDecoderForFile(Path(name), decoder, report_) && decoder.DeleteATag(Path(name), names);
     }
 
-    // A checksum over every bit of the samples that ffmpeg finds. It complains about some files of its own.
+    // Returns a checksum of the samples that ffmpeg decodes. Its messages are ignored, since it also
+    // complains about valid files.
     std::string Hash(const std::string &name) const
     {
         return Run("ffmpeg -v quiet -i '" + name + "' -map 0:a -c:a pcm_f64le -f md5 -");

@@ -1,4 +1,4 @@
-// For tests that need no modules of their own: those that both applications have.
+// For tests that use the same modules as both applications.
 
 #include "apps/shared/modules.h"
 

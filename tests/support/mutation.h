@@ -3,7 +3,8 @@
 #include <random>
 #include <string>
 
-// The text with a few random changes, most of them to characters that mean something to a parser.
+// Returns the text with a few random changes. Most of them insert characters that have a special meaning for
+// parsers.
 inline std::string Mutate(std::string text, std::mt19937 &random)
 {
     constexpr std::string_view Special = "\r\n:/@[]?#%;=,\". 0f-";

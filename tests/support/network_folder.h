@@ -6,8 +6,8 @@
 
 #include <sys/mount.h>
 
-// A folder as the desktop's file manager opens it from the network: files there can't be written in place.
-// Only the administrator can mount one.
+// Mounts a folder that behaves like a network share in the desktop's file manager: existing files can't be
+// modified in place. This requires root.
 class NetworkFolder
 {
 public:

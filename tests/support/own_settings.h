@@ -6,7 +6,7 @@
 
 #include <cstdlib>
 
-// A folder for the files of a test, with settings and application data of its own in it.
+// A temporary folder for the files of a test, with its own settings and application data.
 class OwnSettings : public ScratchFolder
 {
 public:

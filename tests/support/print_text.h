@@ -4,7 +4,7 @@
 
 #include <ostream>
 
-// Lets a failed comparison show the texts.
+// Prints the text in the message of a failed comparison.
 inline void PrintTo(const XStr &text, std::ostream *out)
 {
     *out << '"' << text.ToUTF8() << '"';

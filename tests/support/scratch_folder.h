@@ -11,7 +11,7 @@
 #include <iterator>
 #include <string>
 
-// A temporary folder in which other programs make and judge the files of a test.
+// A temporary folder in which other programs create and check the files of a test.
 class ScratchFolder
 {
 public:
@@ -19,7 +19,7 @@ public:
     {
         std::string name = (parent / "vellumsong-test-XXXXXX").string();
         path_ = mkdtemp(name.data());
-        setenv("SOX_OPTS", "-R", true);   // the same noise in every run
+        setenv("SOX_OPTS", "-R", true);   // makes sox generate the same noise in every run
     }
     ~ScratchFolder() { std::filesystem::remove_all(path_); }
     ScratchFolder(const ScratchFolder &) = delete;
@@ -27,7 +27,7 @@ public:
 
     std::string operator/(const std::string &name) const { return (path_ / name).string(); }
 
-    // Runs a shell command in the folder and gives what it printed, errors included.
+    // Runs a shell command in the folder and returns its output, including error messages.
     std::string Run(const std::string &command) const
     {
         const std::string line = "cd '" + path_.string() + "' && { " + command + "\n} 2>&1 </dev/null";

@@ -5,7 +5,7 @@
 
 #include <sys/mount.h>
 
-// Another volume, with 256 KiB of space. Only the administrator can mount one.
+// Mounts a separate volume with 256 KiB of space. This requires root.
 class SmallDisk
 {
 public:

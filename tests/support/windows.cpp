@@ -52,7 +52,8 @@ bool hasScaledFont()
     return qEnvironmentVariableIsSet("VELLUMSONG_FONT_SCALE");
 }
 
-// Windows take their measures from the font when they are made, so another font needs another run.
+// Windows calculate their sizes from the font when they are created, so testing another font requires another
+// run.
 void repeatTestsWithLargeFont()
 {
     qputenv("VELLUMSONG_FONT_SCALE", "1.5");
@@ -65,7 +66,7 @@ class Application : public testing::Environment
 {
     void SetUp() override
     {
-        // The off-screen platform's own screen is smaller than our windows.
+        // By default, the screen of the off-screen platform is smaller than our windows.
         setenv("QT_QPA_PLATFORM", "offscreen:configfile=" SCREEN_FILE, true);
         unsetenv("QT_QPA_PLATFORMTHEME");
         application_.emplace(count_, arguments_);
@@ -135,7 +136,7 @@ void checkControls(const QWidget *window, const QString &name)
     SCOPED_TRACE(name.toStdString());
     for (QWidget *widget : shownWidgets(window)) {
         if (isControl(widget) && widget->accessibleName().isEmpty()) {
-            // What Qt gives for a combo box is its current item.
+            // For a combo box, Qt returns the current item, which is not a name.
             EXPECT_TRUE(!qobject_cast<QComboBox *>(widget) &&
                         !QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).isEmpty())
                 << describe(widget) << " has no accessible name";
@@ -167,8 +168,8 @@ void saveDarkPicture(QWidget *window, const QString &path)
 void saveSmallestPicture(QWidget *window, const QString &path)
 {
     const QSize usual = window->size();
-    // Twice, since the least height can depend on the width. Only sheets and hosts keep to that by
-    // themselves.
+    // This is done twice, since the minimum height can depend on the width. Only sheets and hosts enforce
+    // their minimum size.
     const bool isPlain = !qobject_cast<QDialog *>(window) && !qobject_cast<ZKTPanelHostBase *>(window);
     for (int turn = 0; turn < 2; ++turn) {
         window->resize(isPlain ? QLayout::closestAcceptableSize(window, {1, 1}) : QSize(1, 1));
@@ -187,7 +188,8 @@ bool showsFocus(QWidget *control)
     return control->grab().toImage() != without;
 }
 
-// Such a key only moves the focus among its owners; and the menus of a host are among them.
+// If several controls have the same mnemonic, it only moves the focus between them. The menus of a host count
+// too.
 QStringList repeatedMnemonics(const QWidget *window)
 {
     QStringList texts;
@@ -208,7 +210,7 @@ QStringList repeatedMnemonics(const QWidget *window)
     return repeated;
 }
 
-// Lists the controls in the order of the Tab key, and marks what would hinder someone without a mouse.
+// Lists the controls in tab order, and marks problems for users without a mouse.
 void saveTabOrder(QWidget *window, const QString &path)
 {
     std::ofstream list(path.toStdString());
@@ -311,7 +313,7 @@ void checkLooks(QWidget *window, const QString &name)
     window->show();
     processEvents();
     checkControls(window, name);
-    window->grab();   // painting is what finds missing icons
+    window->grab();   // missing icons are detected while painting
     if (pictureFolder().isEmpty())
         return;
     const QString path = pictureFolder() + '/' + name + (hasScaledFont() ? "-large" : "");

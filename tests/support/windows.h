@@ -10,21 +10,21 @@
 
 #include <functional>
 
-// For tests that link support-windows, which gives their program an off-screen QApplication in the theme of
-// the applications, and after each test closes the windows that it left. A missing icon fails the test.
+// Link support-windows to use these. It gives the test program an off-screen QApplication with the theme of
+// the applications, and closes all remaining windows after each test. A missing icon makes the test fail.
 
 inline void PrintTo(const QString &text, std::ostream *out)
 {
     *out << '"' << text.toStdString() << '"';
 }
 
-// Runs the event loop until the condition holds; false after a minute.
+// Runs the event loop until the condition is met. Returns false after a minute.
 [[nodiscard]] bool waitUntil(const std::function<bool()> &condition);
-void processEvents();   // what is pending, deferred deletions too
-// Closes all windows and waits for background work. For fixtures whose files must outlive them.
+void processEvents();   // all pending events, including deferred deletions
+// Closes all windows and waits for background work. Fixtures call it before they remove their files.
 void closeAllWindows();
 
-// The child with that objectName; throws when there is none.
+// Returns the child with this objectName, and throws if there is none.
 template <class Widget = QWidget>
 Widget *find(QObject *parent, const char *name)
 {
@@ -32,13 +32,13 @@ Widget *find(QObject *parent, const char *name)
         return child;
     throw std::runtime_error(std::string("There is no control named ") + name);
 }
-void click(QWidget *parent, const char *buttonName);       // fails when the button is hidden or disabled
-QDialog *waitForSheet();                                   // the topmost modal dialog; throws when none comes
-QString textsOf(QWidget *widget);                          // of its visible labels and buttons, a line each
-bool dropOn(QWidget *widget, const XStrList &locations);   // false when it does not take them
+void click(QWidget *parent, const char *buttonName);       // fails if the button is hidden or disabled
+QDialog *waitForSheet();                                   // the topmost modal dialog; throws if none opens
+QString textsOf(QWidget *widget);                          // the visible labels and buttons, one per line
+bool dropOn(QWidget *widget, const XStrList &locations);   // false if it does not accept them
 
-// Fails for every visible control that a screen reader could not name, and every text that is cut off. With
-// the environment variable VELLUMSONG_PICTURES naming a folder, it also saves NAME.png there, NAME-dark.png,
-// NAME-smallest.png and NAME-tab-order.txt; the program then runs again with VELLUMSONG_FONT_SCALE=1.5, which
-// enlarges its font, for NAME-large.png and NAME-large-smallest.png.
+// Fails for every visible control without an accessible name, and for every truncated text. If the
+// environment variable VELLUMSONG_PICTURES contains a folder, it also saves NAME.png, NAME-dark.png,
+// NAME-smallest.png and NAME-tab-order.txt there. The program then runs again with a larger font
+// (VELLUMSONG_FONT_SCALE=1.5) and saves NAME-large.png and NAME-large-smallest.png.
 void checkLooks(QWidget *window, const QString &name);

@@ -1,4 +1,4 @@
-// The tests start workers of their own program, as the windows do.
+// Tests start their own program as the worker, like the window programs do.
 
 #include "apps/shared/start_up.h"
 #include "support/main.h"

@@ -5,8 +5,8 @@
 
 #include <cstdlib>
 
-// A folder in which workers of the converter run as people start them, with settings, temporary files and the
-// folder of batch 7 in it.
+// A temporary folder in which tests run workers of the converter from the command line. It contains the
+// settings, the temporary files and the folder of batch 7.
 class WorkerFolder : public ScratchFolder
 {
 public:
@@ -18,21 +18,21 @@ public:
     }
     ~WorkerFolder() { unsetenv("TMPDIR"); }
 
-    // The command that converts a file; options are quoted for the shell. Tasks without an output take any
-    // name.
+    // Returns the command that converts a file. Options must be quoted for the shell. Tasks without an output
+    // accept any destination.
     static std::string Command(const std::string &source, const std::string &encoder,
                                const std::string &options = "", const std::string &destination = "out.IGNORE")
     {
         return PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -batchid=7 '-infile=" + source +
                "' '-outfile=" + destination + "' '-convert_to=" + encoder + "' " + options;
     }
-    // What the worker printed, and "failed" behind it when it did.
+    // Returns the output of the worker, followed by "failed" if the worker failed.
     std::string Convert(const std::string &source, const std::string &encoder,
                         const std::string &options = "", const std::string &destination = "out.IGNORE") const
     {
         return Run(Command(source, encoder, options, destination) + " || printf failed");
     }
-    // A checksum over every bit of the samples, whatever holds them.
+    // Returns a checksum of the decoded samples, which does not depend on the file format.
     std::string Hash(const std::string &files) const
     {
         return Run("for f in " + files + "; do ffmpeg -v error -i \"$f\" -f f64le -; done | md5sum");
