@@ -1,5 +1,5 @@
-// Resamples a minute of stereo from 44.1 to 96 kHz, from file to file, with our resampler and with sox at its
-// very high quality. Prints the time that each takes and how far each is from the sine that it should give.
+// Compares our resampler with sox at its "very high" quality. Both resample a file with one minute of stereo
+// audio from 44.1 to 96 kHz. Prints the time and the largest error of each.
 
 #include "audio/resampling/resampler.h"
 #include "core/files/file.h"
@@ -70,7 +70,8 @@ bool ResampleWithSox(const std::string &from, const std::string &to)
     return std::system(("sox" + type + "-r 44100 " + from + type + to + " rate -v 96000").c_str()) == 0;
 }
 
-// The largest difference to the true sine, away from the ends, where a filter sees silence.
+// Returns the largest difference from the exact sine wave. The start and the end are ignored, because there
+// the filter also includes silence.
 double Error(const XStr &path)
 {
     XMem bytes;

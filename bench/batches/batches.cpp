@@ -1,6 +1,6 @@
-// How long a batch of 64 files takes on all processors, against xargs with the programs that people know, and
-// what of that the process takes that only drives the workers. Both run in turn, so that a busy machine slows
-// both.
+// Compares the conversion of 64 files on all processors with xargs and the usual command line programs. It
+// also measures how much processor time the process needs that controls the workers. Both run in turn, so
+// that other programs slow down both.
 
 #include "apps/shared/start_up.h"
 #include "conversion/run.h"
@@ -22,10 +22,10 @@ namespace
 
 struct Batch {
     const char *Name;
-    const char *Sources;   // their extension
+    const char *Sources;   // the extension of the source files
     const wchar_t *Encoder;
     const wchar_t *Options;
-    const char *Theirs;   // for one file, without its extension
+    const char *Theirs;   // converts one file; $0 is its name without extension
 };
 constexpr Batch Batches[] = {
     {"FLAC to WAV, flac -d", ".flac", L"Wave", L"", "flac -s -f -d $0.flac -o theirs/$0.wav"},
@@ -97,7 +97,7 @@ void Compare(const Batch &batch, const XStr &folder)
            Median(ratios), Median(loads), Median(shares) * 100);
 }
 
-// Here the work for each file that is not converting shows: starting its worker, and syncing its output.
+// Measures the overhead for each file, such as starting the worker and syncing the output to the disk.
 void MeasureTinyFiles(const XStr &folder)
 {
     constexpr size_t count = 1000;

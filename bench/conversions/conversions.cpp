@@ -1,7 +1,6 @@
-// How long conversions take, from the start of the worker to its end, against the program that people know
-// for the same work. Both run in turn on the same files, so that a busy machine slows both.
-//
-//     bench-conversions [WORD]    only the lines that hold the word
+// Compares the time of conversions, including the start of the worker, with that of the usual program for the
+// same format. Both run in turn on the same files, so that other programs slow down both.
+// bench-conversions [WORD] runs only the comparisons whose names contain the word.
 
 #include "median.h"
 
@@ -22,9 +21,9 @@ namespace
 
 struct Comparison {
     const char *Name;
-    const char *Ours;   // behind "-coreconverter -silent"
+    const char *Ours;   // the arguments after "-coreconverter -silent"
     const char *Theirs;
-    double Allowed;   // times as long as theirs; 0: only told
+    double Allowed;   // maximum ratio of our time to theirs
     bool ByProcessorTime = false;
 };
 
@@ -115,7 +114,7 @@ void Compare(const Comparison &comparison, const std::string &worker)
     std::vector<double> ours, theirs, ratios;
     long peak = 0;
     for (int round = 0; round < Rounds; ++round) {
-        // Neither pays for what it would replace.
+        // Existing files are removed first, because replacing them takes time.
         if (system("rm -f out.* theirs.*") != 0)
             exit(1);
         const Measure our = Run(worker + comparison.Ours);

@@ -1,5 +1,6 @@
-// How quickly the converter's windows answer: the start against that of an empty Qt window, 10,000 dropped
-// files, and the batch converter on a tree of 100,000. Needs a display: xvfb-run -a bench-converter-windows
+// Measures the speed of the converter's windows: the start compared with an empty Qt window, 10,000 dropped
+// files, and the batch converter with 100,000 files. This needs a display: xvfb-run -a
+// bench-converter-windows
 
 #include "apps/converter/state/batch/gathering.h"
 #include "apps/converter/windows/app_delegate.h"
@@ -54,8 +55,8 @@ double processorMs(clockid_t whose)
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
 }
 
-// Does something, and runs the event loop until the condition holds. How long the loop was held is measured
-// in processor time, which other programs on a busy machine don't add to.
+// Calls start, and runs the event loop until isDone returns true. The time for which the event loop is
+// blocked is measured as processor time, which does not depend on other programs.
 void measure(const char *what, const std::function<void()> &start, const std::function<bool()> &isDone)
 {
     double longestTurn = 0;
@@ -109,7 +110,7 @@ XStrList copies(const std::string &file, const std::string &folder, int count)
     return paths;
 }
 
-// In turns, so that a busy machine slows all of them alike.
+// The programs run in turn, so that other programs slow down all of them.
 void measureStart()
 {
     const std::string emptyWindow = PathToOS(GetExecutableFolder()) + "bench-empty-window";

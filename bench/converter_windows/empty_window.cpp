@@ -1,5 +1,5 @@
-// The least that a Qt program with a window takes to start. An argument is shown in it, for which Qt has to
-// load the fonts.
+// Shows an empty window, to measure the minimum start time of a Qt program. If there is an argument, the
+// window shows it as text, for which Qt has to load the fonts.
 
 #include "first_paint.h"
 

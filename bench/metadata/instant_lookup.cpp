@@ -1,5 +1,5 @@
-// How long the instant lookup, which runs on the main thread, takes with a full cache of 200 MB; and how long
-// saving a disc takes then. An argument gives another number of discs in the cache.
+// Measures the instant lookup, which runs on the main thread, and saving a disc with a full cache of 200 MB.
+// The argument sets another number of discs in the cache.
 
 #include "core/application.h"
 #include "core/files/files.h"
@@ -39,8 +39,8 @@ static bool Save(uint32_t number, uint32_t trackCount)
     return SaveCachedMetadata(NumberedDisc(number, trackCount), metadata);
 }
 
-// Most of the time goes into the memory for each track's copy of the cover, so every lookup starts without
-// free memory in the process, as the first one does.
+// Most of the time is needed to allocate memory for each track's copy of the cover. The free memory of the
+// process is therefore released before every lookup, so that all lookups are as slow as the first one.
 static bool TimeLookups(uint32_t trackCount)
 {
     if (!Save(0, trackCount))

@@ -1,5 +1,5 @@
-// What a FLAC file costs when it lies on a web server on the loopback address: the time to decode it against
-// that of the local file, and the bytes that are sent to read its tags.
+// Measures reading a FLAC file from a web server on the loopback address: the time to decode it compared with
+// a local file, and the number of bytes that are sent to read its tags.
 
 #include "support/http_server.h"
 

@@ -1,5 +1,5 @@
-// How long a rip to FLAC takes on a simulated drive, against the time that the drive needs to read the disc
-// once, and on a damaged disc against cdparanoia.
+// Compares the time of a rip to FLAC on a simulated drive with the time that the drive needs to read the disc
+// once. For a damaged disc, it is compared with cdparanoia.
 
 #include "apps/shared/start_up.h"
 #include "cdrip/disc/track_list.h"

@@ -1,5 +1,5 @@
-// How long the tag editor takes to gather and show 1,000 tagged files that share a cover, the longest that it
-// holds the event loop meanwhile, and the memory that it needs.
+// Measures how long the tag editor needs to read and show 1,000 tagged files with the same cover, how long it
+// blocks the event loop, and how much memory it uses.
 
 #include "core/application.h"
 #include "core/files/folders.h"

@@ -122,7 +122,7 @@ const ModuleTables &BuiltInModules()
 int main(int argc, char **argv)
 {
     const std::string word = argc > 1 ? argv[1] : "";
-    KeepFreedMemory();   // as the list of files does
+    KeepFreedMemory();   // like the list of files
     char folder[] = "/tmp/vellumsong-bench-XXXXXX";
     if (!mkdtemp(folder) || chdir(folder) != 0 || system(MakeSongs) != 0)
         return 1;

@@ -8,7 +8,7 @@
 
 #include <gmock/gmock.h>
 
-// A user who starts the converter for the first time.
+// Gives each test an empty home folder, as if the user started the converter for the first time.
 class InEmptyHome : public testing::Test
 {
 protected:
@@ -21,7 +21,7 @@ protected:
     ~InEmptyHome() override { closeAllWindows(); }
 
     XStr at(const std::string &name) const { return PathFromOS(home / name); }
-    // A short FLAC file, with its folders. Tags are given as "TITLE=Song GENRE=Folk".
+    // Makes a short FLAC file, and the folders that contain it. Tags are given as "TITLE=Song GENRE=Folk".
     XStr song(const std::string &name, const std::string &tags = "") const
     {
         std::filesystem::create_directories(std::filesystem::path(home / name).parent_path());

@@ -24,7 +24,7 @@ TEST_P(Entry, WithoutADisplayTellsHowToConvertInTheTerminal)
     EXPECT_EQ(folder.Run(program + " -test-tags song.flac; echo $?"), "255\n");
 }
 
-// A build with sanitizers keeps every library that it was offered.
+// With sanitizers, programs also load the libraries that they don't use.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_P(Entry, LoadsNoLibraryThatWouldSlowEveryWorkersStart)
 {

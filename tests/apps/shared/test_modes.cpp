@@ -1,4 +1,4 @@
-// The test modes of both programs, run from the command line.
+// Tests the test modes of both programs on the command line.
 
 #include "engine/module_lookup.h"
 #include "support/folders.h"
@@ -25,7 +25,7 @@ protected:
     }
     ~TestModes() override { unsetenv("QX_TEST_VECTORS"); }
 
-    // What the program prints, and its status.
+    // Returns the output of the program, followed by its exit status.
     std::string Run(const std::string &arguments) const
     {
         return folder_.Run(std::string(PROGRAM_FOLDER "/") + GetParam() + " " + arguments +
@@ -35,7 +35,8 @@ protected:
     const WorkerFolder folder_;
 };
 
-// How other programs make a file with that extension, where the extension alone does not say it.
+// Returns the command that makes a file with this extension. The table has the formats that ffmpeg does not
+// choose by the extension.
 std::string MakingOf(const std::string &extension)
 {
     constexpr struct {

@@ -60,7 +60,8 @@ TEST_F(Conversion, ListEstimatesAndRenames)
     ASSERT_TRUE(waitUntil([&] {
         return setup.infoCache().countLoaded() == 3 && cell(1, RenameListModel::SourceType) != "N/A";
     }));
-    EXPECT_TRUE(waitUntil([&] { return list.estimatedTotalText().isEmpty(); }));   // one can't be read
+    // There is no total, since one file can't be read.
+    EXPECT_TRUE(waitUntil([&] { return list.estimatedTotalText().isEmpty(); }));
     list.checkWhere([](int row) { return row < 2; });
     EXPECT_EQ(list.countText(), "Converting 2 Files to AIFF");
     EXPECT_THAT(list.estimatedTotalText().toStdString(), StartsWith("Estimated Total: 17"));

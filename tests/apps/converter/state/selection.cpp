@@ -34,7 +34,8 @@ TEST(BatchSelection, ShowsWhatIsCheckedInEveryFolderAbove)
     EXPECT_TRUE(selection.isEmpty());
 }
 
-// Against a plain set of the files that are checked, in a tree of three levels.
+// Compares the selection after random changes with a simple list of all files, in a folder tree of three
+// levels.
 TEST(BatchSelection, NeverForgetsATickAlsoWhenStored)
 {
     std::vector<XStr> folders = {L"/m"};

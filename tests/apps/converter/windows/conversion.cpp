@@ -22,7 +22,7 @@ protected:
         ASSERT_TRUE(dropOn(host, files));
         waitForPanel<ZKTPreConvertDialog>();
     }
-    // In the list of files, which stays open.
+    // Enters a destination in the list of files, which stays open.
     QAbstractItemView *typeDestination(const char *name) const
     {
         press("listFiles");
@@ -43,7 +43,7 @@ protected:
                 return action->trigger();
         FAIL() << title.toStdString();
     }
-    // Starts converting to MP3 with an encoder that does not get on before "go" exists.
+    // Starts a conversion to MP3 with an encoder that waits until the file "go" exists.
     void startHeldConversion(int files)
     {
         home.Run(
@@ -133,7 +133,7 @@ TEST_F(Converting, ATypedNameIsForgottenWithItsLocation)
     typeDestination("sub/first");
     press("accept");
     waitForPanel<ZKTPreConvertDialog>();
-    pick(host, "encoder", "AIFF");   // which writes beside the sources
+    pick(host, "encoder", "AIFF");   // writes into the folder of the sources
     press("convert");
     ASSERT_TRUE(waitForText("Converted 1 file"));
     EXPECT_EQ(filesIn("in"), "1.aiff\n1.flac\n");

@@ -9,7 +9,7 @@
 #include <QAbstractItemView>
 #include <QComboBox>
 
-// The converter as it is after its start, with the launcher in its window.
+// Starts each test with a window that shows the launcher.
 class ConverterTest : public InEmptyHome
 {
 protected:
@@ -44,7 +44,7 @@ protected:
     {
         return *find<QAbstractItemView>(host->currentPanel().get(), view)->model();
     }
-    // Makes it the format that the converter starts with, writing into "out".
+    // Makes this the default format, with "out" as its output folder.
     void prefer(const wchar_t *encoder) const
     {
         ZKTConfig config;

@@ -3,7 +3,7 @@
 
 using InAnXServer = InEmptyHome;
 
-// From the entry program to the files, by keyboard alone.
+// Runs the program that users start in an X server, and controls it only with the keyboard.
 TEST_F(InAnXServer, FilesOnTheCommandLineAreConverted)
 {
     song("in/1.flac");

@@ -17,7 +17,7 @@ protected:
     QAbstractItemModelTester listTester{&list, QAbstractItemModelTester::FailureReportingMode::Fatal};
 };
 
-// Views ask for it when Copy is pressed without a current row.
+// Views request this text when the user copies without a current row.
 TEST_F(Editing, NoRowHasNoText)
 {
     EXPECT_FALSE(fields.data({}, Qt::DisplayRole).isValid());
@@ -79,7 +79,8 @@ TEST_F(Editing, ASortedListEditsTheTrackOfTheRowAndRatesTheCheckedOnes)
     list.setData(list.index(5, 0), Qt::Unchecked, Qt::CheckStateRole);
     EXPECT_EQ(list.index(list.summaryRow(), rating).data().toString(), "Rate All");
     list.setData(list.index(list.summaryRow(), rating), 7.0, Qt::EditRole);
-    EXPECT_FALSE(list.index(list.summaryRow(), rating).data().isValid());   // the stars show instead
+    // The cell shows stars instead of text.
+    EXPECT_FALSE(list.index(list.summaryRow(), rating).data().isValid());
     EXPECT_EQ(values(L"Title"), L"b|first|a|10|9|c");
     EXPECT_EQ(values(L"Rating"), L"7|7|7|7||7");
     EXPECT_EQ(list.index(list.summaryRow(), static_cast<int>(TrackColumn::Length)).data().toString(),

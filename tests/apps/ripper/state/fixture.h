@@ -10,7 +10,7 @@
 
 #include <gmock/gmock.h>
 
-// A disc that is in no drive, shown with the default profile of an empty home folder.
+// Shows a disc that is not in any drive, with the default profile.
 class ShownDiscTest : public testing::Test
 {
 protected:
@@ -28,7 +28,7 @@ protected:
                                                MakeDisc(addresses, dataTracks).TOCs);
     }
 
-    // Of all tracks, parted by "|".
+    // The values of all tracks, separated by "|".
     XStr values(const wchar_t *field) const
     {
         XStrList all;

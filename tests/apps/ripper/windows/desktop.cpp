@@ -3,7 +3,7 @@
 
 using Desktop = RipperTest;
 
-// The program that users start, in an X server, driven by the keyboard alone.
+// Runs the program that users start in an X server, and controls it only with the keyboard.
 TEST_F(Desktop, TheRipperRipsADiscAndQuits)
 {
     publish(disc, {});

@@ -17,7 +17,7 @@
 #include <QMenu>
 #include <QTableView>
 
-// An empty home folder, an empty drive, and lookup services that know nothing yet.
+// Gives each test an empty home folder, an empty drive, and lookup services without any releases.
 class RipperTest : public testing::Test
 {
 protected:
@@ -30,7 +30,7 @@ protected:
     }
     ~RipperTest() override
     {
-        drives.Attach(0);   // releases a reading that is held
+        drives.Attach(0);   // removes the option "hold", so that waiting reads can finish
         closeAllWindows();
         ZKTDriveListWatcher2::shutdown();
     }
@@ -52,7 +52,7 @@ protected:
         addresses.push_back(static_cast<uint32_t>(disc.End(disc.Tracks.size())));
         server.AddAlbum(MakeDisc(addresses), album);
     }
-    // Opens the window on the disc, which the lookup knows as "Salt Almanac".
+    // Inserts the disc, which the lookup finds as "Salt Almanac", and opens the window.
     void openWithDisc()
     {
         publish(disc, {.Cover = MakePicture(300, 300, 90)});

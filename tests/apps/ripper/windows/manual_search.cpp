@@ -55,7 +55,7 @@ TEST_F(ManualSearch, OffersReleasesWithTheTrackCountAndAppliesOne)
     EXPECT_EQ(tracks->index(1, 2).data(Qt::ToolTipRole).toString(), "On the disc this track lasts 3:20");
     checkLooks(host, "manual-search");
 
-    click(panel.get(), "apply");   // the cover may still be on its way
+    click(panel.get(), "apply");   // the cover may still be loading
     ASSERT_TRUE(waitUntil([&] { return !results.empty(); }));
     EXPECT_EQ(results, std::vector{1});
     EXPECT_EQ(host->currentPanel(), before);

@@ -26,7 +26,7 @@ protected:
         click(options, "metadataOptions");
         return dynamic_cast<OptionsWindow *>(waitForSheet());
     }
-    // As the user would, on whichever pages of the two windows have these fields.
+    // Changes the fields on the pages of both option windows, as the user does.
     void choose(const std::vector<std::pair<const wchar_t *, Value>> &values)
     {
         const auto changeIn = [&](OptionsWindow *options, int pages) {

@@ -11,7 +11,8 @@ using testing::HasSubstr;
 class Ripping : public RipperTest
 {
 protected:
-    // The drive option that makes its reading wait there. Not before the disc is shown: that reads too.
+    // Returns the drive option that makes reading wait within this track. Set it only after the disc is
+    // shown, because reading the disc's content would wait too.
     std::string holdInTrack(size_t track) const
     {
         const int frame = disc.Start(track) + 90;
@@ -88,7 +89,7 @@ TEST_F(Ripping, CancelLeavesNoTrackAndSkipOnlyOneOut)
                            "03 Lantern Ferries - Song 3.flac\n" + album + "Folder.jpg\n");
 }
 
-// Where the lookup finds nothing, the search for titles would open instead.
+// The lookup finds nothing here. The manual search would then open, but not if a rip is pending.
 TEST_F(Ripping, AClickDuringTheLookupRipsAfterIt)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
@@ -149,7 +150,7 @@ TEST_F(Ripping, AFailureOpensTheLogWhichEjects)
     EXPECT_EQ(window->currentPanel().get(), view);
 }
 
-// A shortcut's click comes a moment after the key, also when the button was disabled meanwhile.
+// A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
 TEST_F(Ripping, ClicksThatComeAfterTheDiscHasLeftDoNothing)
 {
     openWithDisc();
