@@ -1,4 +1,5 @@
-// A disk that fails in the middle of a file, or a share that is gone: that is no end of the audio.
+// If a disk fails in the middle of a file, or a share is disconnected, decoders must report an error. They
+// must not take it for the end of the audio.
 
 #include "support/folders.h"
 #include "support/module_folder.h"
@@ -10,10 +11,10 @@ namespace fs = std::filesystem;
 namespace
 {
 
-// Every open descriptor of the file answers with an I/O error from now on.
+// Makes all further reads from the open descriptors of the file fail with an I/O error.
 void FailReading(const std::string &path)
 {
-    const int failing = open("/proc/self/mem", O_RDONLY | O_CLOEXEC);   // has nothing at low addresses
+    const int failing = open("/proc/self/mem", O_RDONLY | O_CLOEXEC);   // reading it at low addresses fails
     std::vector<int> files;
     for (const auto &entry : fs::directory_iterator("/proc/self/fd")) {
         std::error_code error;
@@ -26,7 +27,7 @@ void FailReading(const std::string &path)
     close(failing);
 }
 
-// How many bytes of audio come before the file ends, or nothing when that fails.
+// Returns the size of the decoded audio in bytes, or nothing if decoding fails.
 std::optional<size_t> DecodeAll(ModuleFolder &folder, const std::string &name, bool failsInTheMiddle)
 {
     clQxDecoder decoder;
@@ -64,7 +65,7 @@ TEST(FailingDisk, IsNotTakenForTheEndOfTheFile)
                              "a.opus", "a.mpc", "a.m4a", "a.aac", "b.m4a", "a.dsf", "a.ape"}) {
         const std::optional<size_t> whole = DecodeAll(folder, name, false);
         ASSERT_TRUE(whole) << name;
-        // What was read ahead may be all that was missing.
+        // The rest of the file may already have been in a buffer. Then decoding succeeds.
         const std::optional<size_t> cut = DecodeAll(folder, name, true);
         EXPECT_TRUE(!cut || cut == whole) << name << ": " << *cut << " bytes instead of " << *whole;
     }

@@ -100,7 +100,7 @@ TEST(FileInfoCache, ReadsTheRestWhileSomebodyLooks)
     size_t told = 0;
     QXFileInfoCache cache(list);
     ASSERT_TRUE(Eventually([&] { return cache.countLoaded() >= 500; }));
-    usleep(50000);   // time for a loader that goes on to show it
+    usleep(50000);   // time in which a loader that does not stop would read more
     EXPECT_EQ(cache.countLoaded(), 500u);
     EXPECT_FALSE(cache.infoForIndex(500));
     const QXFileInfoCache::Observer observer(cache, [&](size_t count) {

@@ -57,7 +57,7 @@ TEST(FileNameCheck, FindsNamesThatAreTaken)
     EXPECT_EQ(CheckFileNames(sources, encoders).unnamed.Count(), 3u);
 }
 
-// On such a disk, the second output would replace the first.
+// On a disk that ignores case, the second output would replace the first one.
 TEST(FileNameCheck, NumbersNamesThatDifferOnlyInCase)
 {
     const OwnSettings files;
@@ -122,7 +122,7 @@ TEST(FileNameCheck, TakesAFileAndItsLinkForOneSource)
     EXPECT_TRUE(state.existingFiles.at(state.entries[0].destination).isSource);
 }
 
-// Of a pair that is copied as it is, both files arrive or none.
+// A WavPack file and its correction file are either both copied, or none of them.
 TEST(FileNameCheck, KnowsWhatIsWrittenBesides)
 {
     const OwnSettings files;

@@ -1,4 +1,4 @@
-// The modules of the converter, and some that do what a test needs.
+// The modules of the converter, and additional ones for the tests.
 
 #include "apps/shared/modules.h"
 #include "core/files/file.h"
@@ -15,7 +15,7 @@
 namespace
 {
 
-// Writes what it hears at the end of the batch into the file that its options name.
+// Writes the list of files that it gets at the end of a batch to the file that its options name.
 class ListBatch : public clDSP
 {
 public:
@@ -31,7 +31,7 @@ public:
     }
 };
 
-// Breaks finished outputs of that name.
+// Damages finished outputs with "spoilt" in their paths.
 class Spoil : public clDSP
 {
 public:

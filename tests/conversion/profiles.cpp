@@ -58,7 +58,7 @@ TEST_F(Profiles, KeepTheirNamesApart)
 {
     ZKTConfig config;
     ASSERT_TRUE(config.newUserProfile(L"Bob", L"FLAC"));
-    EXPECT_FALSE(config.newUserProfile(L"bob", L"FLAC"));   // the settings would hold one of them
+    EXPECT_FALSE(config.newUserProfile(L"bob", L"FLAC"));   // the settings ignore case
     EXPECT_TRUE(config.newUserProfile(L"bob", L"Wave"));
     EXPECT_TRUE(config.saveAll());
     ZKTProfile *const bob = config.profileNamed(L"Bob \"FLAC\"");
@@ -108,7 +108,7 @@ TEST_F(Profiles, OfSeveralEncodersSurviveTheirText)
     EXPECT_EQ(again.entries[1].fileNaming.fileNamingType, ZKTFileNaming::Parent);
     EXPECT_EQ(again.toString(), text);
 
-    // What is not offered now may be again.
+    // Entries of hidden or unknown encoders are kept, because these may become available again.
     QXEncoderDesc::setHiddenEncoderNames({L"Wave"});
     const ZKTMultiEncConfig withoutWave = ZKTMultiEncConfig::fromString(text + L" -enc3=\"Tomorrow's=-q\"");
     EXPECT_EQ(withoutWave.entries.size(), 1u);

@@ -1,5 +1,5 @@
-// Random conversions among files with tempting names. Whatever is chosen, no music is lost, and no file is
-// replaced that nobody agreed to.
+// Random conversions of files whose names can conflict. No music may be lost, and no file may be replaced
+// without the user's consent.
 
 #include "conversion/file_name_check.h"
 #include "conversion/run.h"
@@ -19,7 +19,7 @@ namespace
 {
 
 constexpr int SongCount = 5;
-// Song n holds nothing but samples of this value, by which it is known in whatever was made of it.
+// All samples of a song have this value, so that the song can be recognised in every output.
 constexpr int SampleOf(int song)
 {
     return 1000 * (song + 1);
@@ -58,9 +58,9 @@ protected:
     void Judge(const Files &before, const Files &after);
 
     const OwnSettings files_;
-    std::mt19937 random_{20};   // the same runs each time
+    std::mt19937 random_{20};   // a fixed seed, so that all test runs are equal
     std::vector<SourceToName> sources_;
-    std::set<std::string> agreed_;   // what the user lets be overwritten
+    std::set<std::string> agreed_;   // files that the user agreed to replace
     bool deletesSources_ = false;
 };
 
@@ -96,7 +96,7 @@ ZKTMultiEncEntry RandomRuns::PickOutput()
         output.fileNaming =
             ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files_ / "out")));
     const ChainEffect effects[] = {{L"Delete Source File", L""},
-                                   {L"Trim", L"-lengthms=2000"},   // leaves nothing
+                                   {L"Trim", L"-lengthms=2000"},   // removes all audio
                                    {L"Trim", L"-lengthms=300"},
                                    {L"Playlist Writer", L""},
                                    {L"Folder.jpg Preserve", L""},
@@ -109,7 +109,7 @@ ZKTMultiEncEntry RandomRuns::PickOutput()
     return output;
 }
 
-// -1 for what is no music.
+// Returns -1 if the file contains no music.
 int FindSong(const XStr &path)
 {
     clQxDecoder decoder;
@@ -171,7 +171,7 @@ void RandomRuns::Run(int number)
         if (entry.checked && names.alreadyExists.contains(entry.destination))
             agreed_.insert(fs::relative(PathToOS(entry.destination), files_ / ""));
     }
-    // Somebody saves a file there after the question.
+    // Another program creates a file there after the user was asked.
     if (!names.entries.empty() && Chance(20) && !FileExists(names.entries[0].destination))
         files_.Run("echo new > '" + PathToOS(names.entries[0].destination) + "'");
     const Files before = Look();

@@ -30,7 +30,7 @@ protected:
     }
 
     XStr At(const std::string &name) const { return PathFromOS(files / name); }
-    // Every file of "in" becomes one of "out".
+    // Converts each file in "in" to a file in "out".
     QXConversionSpec Everything(const wchar_t *encoder, const DSPChain &effects = {}) const
     {
         QXConversionSpec spec;
@@ -68,7 +68,7 @@ protected:
     }
 
     const OwnSettings files;
-    // Nobody else has left anything there.
+    // A separate folder, so that there are no files of other tests in it.
     const XTempFolderScope temporary{L"vellumsong-run-" + XStr::FromInt64(getpid()), true};
 };
 
@@ -150,7 +150,7 @@ TEST_F(Run, MeasuresLossyOutputsAndThenVerifiesThem)
                 HasSubstr("replaygain_track_gain="));
 }
 
-// The first to finish must not take the source away from the other.
+// The encoder that finishes first must not delete the source, because the other one still needs it.
 TEST_F(Run, DeletesASourceWhenItHasAllItsOutputs)
 {
     files.Run("rm in/*.aif in/*.wv in/*.flac; cp in/song.wav in/half.wav; mkdir -p out/blocked.flac");
@@ -238,7 +238,7 @@ TEST_F(Run, SurvivesCrashesOfCodecs)
     EXPECT_EQ(Outputs(), "song.flac\n");
     EXPECT_EQ(files.Run("cat $(find out -type f) | cmp - in/song.wav"), "");
 
-    // A split has its pieces in a folder of its own until all are complete.
+    // "[Length Split]" writes to a temporary folder until all files are complete.
     files.Run("rm -r out");
     spec = Everything(L"[Length Split]", {{L"Crash", L""}});
     spec.encoders[0].encoderArgsV2.strArgs = L"-encoder=FLAC";
@@ -252,7 +252,7 @@ TEST_F(Run, RestsAndEndsWhenToldTo)
     std::promise<ConversionRun *> made;
     const std::shared_future<ConversionRun *> running = made.get_future().share();
     std::atomic<int> changes = 0;
-    std::recursive_mutex oneAtATime;   // no encoder gets on between the third change and the pause
+    std::recursive_mutex oneAtATime;   // no encoder continues between the third change and the pause
     const auto onChange = [&] {
         const std::lock_guard lock(oneAtATime);
         ConversionRun &run = *running.get();
@@ -267,7 +267,7 @@ TEST_F(Run, RestsAndEndsWhenToldTo)
         const std::lock_guard lock(oneAtATime);
         return changes >= 3;
     }));
-    usleep(300000);   // time for a run that ignores the pause to show it
+    usleep(300000);   // time in which a run that ignores the pause would continue
     EXPECT_LT(run.GetProgress().FilesDone, 3u);
     run.SetEncoderCount(1);
     run.SetPause(false);
@@ -293,7 +293,6 @@ TEST_F(Run, CopiesAndTellsWhatFails)
     EXPECT_EQ(files.Run("ls in | wc -l; ls out | wc -l"), "4\n2\n");
 }
 
-// A worker that is told to makes a batch of its one file.
 TEST_F(Run, WritesNothingBelowAnUnmountedShare)
 {
     files.Run("mkdir out");
@@ -308,6 +307,7 @@ TEST_F(Run, WritesNothingBelowAnUnmountedShare)
     EXPECT_EQ(files.Run("ls out"), "");
 }
 
+// With "-batchid=auto", a worker treats its only file as a batch.
 TEST_F(Run, EndsABatchOfOneFile)
 {
     const std::string out = files / "out.flac", list = files / "list";
@@ -316,7 +316,7 @@ TEST_F(Run, EndsABatchOfOneFile)
     EXPECT_EQ(files.Run("cat list"), "file1_in: " + files / "in/song.wav" + "\r\nfile1_out: " + out);
 }
 
-// As the ripper does it.
+// The ripper runs the passes over its outputs in this way.
 TEST_F(Run, PutsFinishedOutputsThroughThePasses)
 {
     clsBatchConversion batch;

@@ -1,4 +1,4 @@
-// Workers and the window process are killed at random moments, on a disk that is now and then full.
+// Workers and the window process are killed at random times, sometimes on a disk that becomes full.
 
 #include "conversion/run.h"
 #include "core/files/files.h"
@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 namespace
 {
 
-// Every process that works for this one, however far below.
+// Returns the child processes that the threads of a process have started.
 std::vector<pid_t> ChildrenOf(pid_t process)
 {
     std::vector<pid_t> children;
@@ -28,7 +28,7 @@ std::vector<pid_t> ChildrenOf(pid_t process)
     return children;
 }
 
-// One that nobody has collected yet is no more.
+// Returns false for zombie processes, too.
 bool IsRunning(pid_t process)
 {
     std::ifstream arguments("/proc/" + std::to_string(process) + "/cmdline");
