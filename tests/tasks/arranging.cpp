@@ -17,7 +17,7 @@ protected:
             "flac -s --tag=title='What?' --tag=artist=AC/DC --tag=album=.Live --tag=tracknumber=3 in.wav "
             "-o in/album/song.flac; cp in/album/song.flac song");
     }
-    // Outside of a batch.
+    // Runs the task outside of a batch.
     std::string Arrange(const std::string &file, const std::string &options) const
     {
         return folder_.Run("cd in && " PROGRAM_FOLDER
@@ -41,7 +41,7 @@ TEST_F(Arranging, MovesFilesToWhereTheirTagsSay)
                        "sorted/AC-DC/AC-DC - .Live - 03 - What\uFF1F.jpg\nsorted/AC-DC/Cover.JPG\n");
     folder_.Run("cmp song sorted/AC-DC/*.flac; cp song in/album/again.flac; rm in/album/other.jpg");
 
-    // There is a file of that name, and the folder is empty after all.
+    // Without a mood, the file keeps its name. Its old folder contains only .DS_Store now, and is removed.
     EXPECT_EQ(Arrange("in/album/again.flac", "-naming=[album]/[mood] -rmvemptyfolders"), "");
     folder_.Run("cmp song sorted/Live/again.flac; ! test -e in");
 }
@@ -52,7 +52,7 @@ TEST_F(Arranging, LosesNoFile)
     EXPECT_THAT(Arrange("in/album/song.flac", "-naming=x/a"), "");
     EXPECT_EQ(folder_.Run("cat sorted/x/a.flac; cmp song in/album/song.flac"), "other\n");
 
-    // The target is the source by another path.
+    // The target is the source file under another path.
     folder_.Run("ln -s ../in/album sorted/y");
     EXPECT_EQ(Arrange("in/link/song.flac", "-naming=y/song -overwrite"), "");
     folder_.Run("cmp song in/album/song.flac");

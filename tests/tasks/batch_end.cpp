@@ -1,4 +1,4 @@
-// Effects that work when a batch has ended.
+// Effects that run at the end of a batch.
 
 #include "core/process/executable.h"
 #include "core/settings/settings.h"
@@ -52,8 +52,7 @@ TEST_F(BatchEnd, MakesOneImageOfACD)
     const std::string options = "-encoder=FLAC -enc_settings=\"-compression={cqt}0{cqt}\" -path=\"" +
                                 folder_ / "images" + "\" -filename=\"[artist]/[album]\"";
     ASSERT_TRUE(batch.Begin({}, L"[CUE Single File Image]", PathFromOS(options)));
-    // A title that the sheet's usual encoding does not know. Two songs, and one between them that was not
-    // ripped.
+    // The album title can't be written in the default encoding of the sheet. Track 2 was not ripped.
     for (const int track : {3, 1}) {
         NTag tags;
         tags.Add(L"album", L"Say \"\u306F\u3044\"");
@@ -96,13 +95,13 @@ TEST_F(BatchEnd, LosesNeitherTracksNorAnOlderImage)
     ASSERT_TRUE(batch.Begin({}, L"[CUE Single File Image]", PathFromOS(options)));
     folder_.Run("mkdir images; echo old | tee images/disc.wav > images/disc.cue");
     batch.Replaceable.Add(PathFromOS(folder_ / "images/disc.wav"));
-    // Two tracks with one number, and of different formats.
+    // Two tracks with the same number and different formats.
     for (const auto &[seconds, rate] : {std::pair(1, 44100), {2, 22050}, {3, 44100}}) {
         NTag tags;
         tags.Add(L"track", seconds == 3 ? L"2" : L"1");
         CollectTrack(batch, tags, rate, seconds);
     }
-    // A track that has failed is missing in the image.
+    // Another track has failed and is missing in the image.
     STPassDSPListFiles failed;
     failed.conversionhaderrors = true;
     batch.End({failed}, {});
@@ -125,13 +124,13 @@ TEST_F(BatchEnd, ArrangesFilesThatTradeTheirNames)
     for (const char *file : {"1", "2", "3", "4", "5", "6"})
         Convert(batch, std::string("-infile=x/") + file + ".flac");
     batch.End({}, {});
-    // The fourth wanted a name that a file of its batch has got.
+    // The new name of the fourth file has been taken by another file of the batch.
     EXPECT_EQ(folder_.Run("cd x; for f in *; do echo $f $(metaflac --show-tag=track $f); done"),
               "1.flac track=3\n2.flac track=1\n3.flac track=2\n4.flac track=4\nfree.flac track=6\n"
               "old.flac track=5\n");
 }
 
-// Its audio would be missing in the image, and nobody would know.
+// Otherwise its audio would be missing in the image without an error message.
 TEST_F(BatchEnd, RefusesATrackWithoutItsNumber)
 {
     NTag tags;
@@ -144,7 +143,7 @@ TEST_F(BatchEnd, RefusesATrackWithoutItsNumber)
                 testing::AllOf(HasSubstr("requires the number of the track"), testing::EndsWith("failed")));
 }
 
-// The user's text editor is one that reads the file only after the program has ended.
+// The simulated text editor reads the file only after the program has ended.
 TEST_F(BatchEnd, ShowsReports)
 {
     folder_.Run(
@@ -167,7 +166,7 @@ TEST_F(BatchEnd, ShowsReports)
     EXPECT_THAT(folder_.Run("iconv -f UTF-16 -t UTF-8 shown"), HasSubstr("caf\uFFFD.wav"));
 }
 
-// They come through pipes, and are done in any order.
+// The tracks come through pipes, and the workers finish in any order.
 TEST_F(BatchEnd, ListsTheTracksOfACDByName)
 {
     folder_.Run("mkdir bin; printf '#!/bin/sh\\nln -sf \"$1\" " + folder_ / "shown" +

@@ -1,5 +1,5 @@
-// Every field arrives under the name that others read, whichever format it comes from, and can be changed
-// there. Other programs make the files and read the results.
+// For each source format, a conversion must write all fields under the names that other programs read, and
+// fields must be editable in the source itself. Other programs create the sources and read the results.
 
 #include "support/folders.h"
 #include "support/worker_folder.h"
@@ -13,18 +13,18 @@ using testing::HasSubstr;
 namespace
 {
 
-// Vorbis comments and APE tags have a label beside the publisher, and ffmpeg turns a comment of the former
-// into a description.
+// Vorbis comments and APE tags have a label in addition to the publisher, and ffmpeg writes a comment to
+// Vorbis comments as a description.
 const std::string WithLabel = "-metadata publisher= -metadata label=Firm";
 const std::string InVorbisComments = WithLabel + " -metadata comment=";
 
 struct Source {
     std::string File;
-    std::string Options = "";    // for ffmpeg, which makes it
-    std::string Missing = "-";   // fields that ffmpeg does not write there
-    std::string Hidden = "-";    // and those that it does not read there
+    std::string Options = "";    // for ffmpeg, which creates the file
+    std::string Missing = "-";   // fields that ffmpeg does not write to this format
+    std::string Hidden = "-";    // fields that ffmpeg does not read from this format
     bool IsTaggable = true;
-    std::string Command = "";   // makes it where ffmpeg can't; the tags are in tags.wv and tags.mp3
+    std::string Command = "";   // creates the file if ffmpeg can't; the tags are in tags.wv and tags.mp3
 };
 
 void PrintTo(const Source &source, std::ostream *out)
@@ -55,7 +55,7 @@ protected:
             "-metadata copyright=Owner -metadata publisher=Firm " +
             options + " " + file);
     }
-    // Without the lines of missing fields.
+    // Removes the lines of missing fields.
     static std::string Without(const std::string &missing, const std::string &fields)
     {
         return std::regex_replace(fields, std::regex("\n(" + missing + ")=[^\n]*"), "");

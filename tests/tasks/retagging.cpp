@@ -1,4 +1,4 @@
-// Tasks that write tags into the source file itself.
+// Tasks that write tags to the source file itself.
 
 #include "support/folders.h"
 #include "support/worker_folder.h"
@@ -53,7 +53,7 @@ TEST_F(Retagging, TagsFollowTheRulesInEveryFormat)
     }
 }
 
-// What a rule does not name stays in its frame, also where no field shows it.
+// Frames that no rule names stay unchanged, even if they are never displayed as fields.
 TEST_F(Retagging, OnlyTheFieldsOfTheRulesChange)
 {
     const std::string tags = R"(/usr/bin/python3 - <<'END'
@@ -75,7 +75,7 @@ END
               "< TCON=Rock / Pop\n< TIT2=Song\n> TIT2=Tune\n");
 }
 
-// Whatever goes wrong, the file stays as it was to its last byte, and nothing is left beside it.
+// After a failure, the file is unchanged, and no temporary files are left.
 TEST_F(Retagging, FailuresLeaveTheFile)
 {
     folder_.Run("cp in.flac before");
@@ -91,7 +91,7 @@ TEST_F(Retagging, FailuresLeaveTheFile)
         EXPECT_EQ(folder_.Run("cmp in.flac before; ls in*"), "in.flac\nin.wav\n");
     }
     EXPECT_THAT(folder_.Convert("in.txt", "[ID Tag Update]"), EndsWith("failed"));
-    // The script's failure is no failure of the conversion.
+    // A script that fails does not make the conversion fail.
     EXPECT_EQ(folder_.Convert("in.flac", "[ID Tag Update]", "'-scripttags=echo >%idtagstxt%; exit 1'"), "");
     EXPECT_THAT(Tags("in.flac"), HasSubstr("=Song\n"));
 }
@@ -125,7 +125,7 @@ END)");
     EXPECT_EQ(folder_.Run("metaflac --list --block-type=PICTURE out.flac | grep -c METADATA"), "1\n");
 }
 
-// A crash while audio moves in its own file would ruin it. The second link shows the old file.
+// If audio were moved within its own file, a crash would damage the file. The second link shows the old file.
 TEST_F(Retagging, AudioMovesOnlyInANewFile)
 {
     const std::string title(200, 'x');
@@ -162,7 +162,7 @@ TEST_F(Retagging, PathsBecomeTags)
 TEST(FilenamePattern, FindsTheTagsOfAPath)
 {
     const struct {
-        const wchar_t *Pattern, *Path, *Tags;   // none: the path does not fit
+        const wchar_t *Pattern, *Path, *Tags;   // empty: the path does not match
     } cases[] = {
         {L"[artist] - [title]", L"/Music/Band - Song.mp3", L"artist: Band\r\ntitle: Song"},
         {L"[artist] - [title]", L"/Music/Song.mp3", L""},

@@ -1,4 +1,4 @@
-// What an edit or a conversion must leave of a file and its tags, also when a system call fails.
+// Edits and conversions must not damage a file or its other tags, even if a system call fails.
 
 #include "support/worker_folder.h"
 
@@ -25,8 +25,9 @@ protected:
         return folder_.Convert(file, "[ID Tag Update]", rules);
     }
     bool CanTrace() const { return folder_.Run("strace -o trace true 2>&1 || echo refused").empty(); }
-    // Runs the command with a fault at each of its calls on the file in turn. Names those after which the
-    // result is neither the new one with success, nor the old one with failure, nor either after a kill.
+    // Runs the command repeatedly, each time with a fault in the next system call on the file. Returns the
+    // calls after which the result is wrong. It must be the new file after a success, the old one after a
+    // failure, and one of the two after a kill.
     std::string FindUnsafeCalls(const std::string &file, const std::string &command,
                                 const std::string &result, const std::string &calls,
                                 const std::string &fault) const
@@ -64,7 +65,7 @@ TEST_F(SafeEdits, OtherFieldsKeepTheirValues)
 
 TEST_F(SafeEdits, OtherFieldsKeepTheirBytes)
 {
-    // Each file gets a field in a form that we would not write: the first text is replaced by the second.
+    // Each file gets a field in a form that this program would not write: Usual is replaced with Odd.
     const struct {
         std::string File, Options, Usual, Odd;
     } cases[] = {
@@ -81,7 +82,7 @@ TEST_F(SafeEdits, OtherFieldsKeepTheirBytes)
     };
     for (const auto &[file, options, usual, odd] : cases) {
         folder_.Run("ffmpeg -v error -i a.wav " + options + " " + file);
-        if (file == "b.w64")   // which that program writes without tags
+        if (file == "b.w64")   // ffmpeg writes no tags to this format
             folder_.Convert("a.wav", "Wave64", "", file);
         folder_.Run("perl -0777 -pi -e 's/" + usual + "/" + odd + "/s or die' " + file);
         EXPECT_EQ(Edit(file, "-add0=title=Tune -add1=description=Text -delsingle0=encoder"), "") << file;
@@ -99,7 +100,7 @@ TEST_F(SafeEdits, AFailedReadIsNotTakenForMissingTags)
     EXPECT_EQ(FindUnsafeCalls("a.wv", WorkerFolder::Command("a.wv", "FLAC", "", "out.flac"), "out.flac",
                               "pread64", "error=EIO"),
               "");
-    // Its library takes a file that can't seek for a stream, or gives up, and another decoder is tried.
+    // If seeking fails, the Opus library treats the file as a stream, or fails and another decoder is tried.
     folder_.Run("opusenc --quiet in.wav a.opus");
     EXPECT_EQ(FindUnsafeCalls("a.opus", WorkerFolder::Command("a.opus", "FLAC", "", "out.flac"), "out.flac",
                               "lseek", "error=EIO"),
@@ -124,7 +125,7 @@ TEST_F(SafeEdits, ASourceWithUnknownTagsIsNeitherReplacedNorEdited)
     }
 }
 
-// Players find the audio behind a tag that claims more or less than it has; so must what an edit leaves.
+// Players find the audio after a tag whose size field is wrong. They must still find it after an edit.
 TEST_F(SafeEdits, AWrongTagSizeCostsNoAudio)
 {
     folder_.Run("sox -n -r 44100 -b 16 noise.wav synth 2 pinknoise; for e in mp3 aac; do ffmpeg -v error "
@@ -136,10 +137,10 @@ TEST_F(SafeEdits, AWrongTagSizeCostsNoAudio)
         "int(size) and f.write(bytes(int(size) >> s & 127 for s in (21, 14, 7, 0)))\" ";
     for (const std::string file : {"a.mp3", "a.aac"}) {
         folder_.Run("cp noise" + file.substr(1) + " " + file + "; " + write + file + " 0");
-        // Its reader takes an APE tag behind MP3 frames for audio, too.
+        // ffmpeg also decodes an APE tag after MP3 frames as audio, so the end is left out.
         const std::string decode = "ffmpeg -v quiet -i " + file + " -t 1.9 -f md5 -";
         const std::string audio = folder_.Run(decode);
-        for (const char *size : {"60000", "9000", "100"}) {   // beyond the file, into the audio, too little
+        for (const char *size : {"60000", "9000", "100"}) {   // beyond the file, within the audio, too small
             folder_.Run("cp noise" + file.substr(1) + " " + file + "; " + write + file + " " + size);
             EXPECT_EQ(Edit(file, "-add0=lyrics=$(printf %60000s . | tr ' ' x)"), "") << file << size;
             EXPECT_EQ(Edit(file, "-add0=title=Tune"), "") << file << size;

@@ -1,4 +1,4 @@
-// Tasks that make several files of one.
+// Tasks that split one file into several.
 
 #include "core/files/paths.h"
 #include "core/files/placement.h"
@@ -72,7 +72,7 @@ TEST_F(Splits, ChannelsAreThoseOfTheSource)
     for (const auto &[source, codec, naming, files] : cases) {
         MakeSource(source, codec, 3);
         EXPECT_EQ(folder_.Convert(source, "[Channel Split]", std::string(naming) + " -encoder=Wave"), "");
-        // Interleaved again they are the source.
+        // Interleaved again, the channels must be equal to the source.
         std::string inputs;
         for (const char c : " " + std::string(files))
             inputs += c == ' ' ? std::string(" -i ") : std::string(1, c);
@@ -147,7 +147,7 @@ TEST_F(Splits, FailWhenAnEncoderFails)
     for (const char *task : {"[Length Split]", "[Channel Split]"}) {
         EXPECT_THAT(folder_.Convert("in.wav", task), HasSubstr("Error encoder not specified."));
         EXPECT_THAT(folder_.Convert("in.wav", task, "-encoder=Nothing"), testing::EndsWith("failed"));
-        // No file may grow beyond that.
+        // A limit on the file size makes the encoder fail.
         EXPECT_THAT(folder_.Run("bash -c 'trap \"\" XFSZ; ulimit -f 100; \"$@\"' - " +
                                 folder_.Command("in.wav", task, "-encoder=Wave -lengthms=2000") +
                                 " || printf failed"),

@@ -1,4 +1,4 @@
-// What the tasks that only look at files write about them.
+// The reports of tasks that only read files.
 
 #include "support/worker_folder.h"
 
@@ -23,8 +23,8 @@ protected:
         return folder_.Run("iconv -f " + encoding + " -t UTF-8 tmp/Qx7/" + name + " | tr -d '\\r'");
     }
 
-    // Lets eight workers at once describe forty files with the same audio. Behind the header the report must
-    // have the same to say of each. Gives that.
+    // Lets eight parallel workers describe forty files with the same audio. After the header, the report must
+    // contain the same text for each file. Returns that text.
     std::string DescribeMany(const char *task, const char *options, const std::function<std::string()> &read,
                              const std::string &header)
     {
@@ -86,7 +86,7 @@ TEST_F(Reports, ListTheTracksOfADisc)
                           "              Type: Audio Track 1  LBA Address: 0  Length: 00:00:52.613\n"
                           "              Type: Data Track 2  LBA Address: 3946  Length: 00:00:54.613\n"
                           "              Type: Lead Out  LBA Address: 8042\n"));
-    addTOC("damaged.mp3", "b'\\3\\x22\\0\\xff' + b'\\xee' * 800");   // more tracks than there is room for
+    addTOC("damaged.mp3", "b'\\3\\x22\\0\\xff' + b'\\xee' * 800");   // more tracks than a CD can have
     EXPECT_THAT(Text("AudioInfoShowResults.txt"), HasSubstr("FirstIndex: 0 last Index: 99\n"));
 }
 
@@ -106,7 +106,7 @@ TEST_F(Reports, MakeATable)
     EXPECT_THAT(titles, StartsWith("File Name\nLength\nChannels\n"));
     EXPECT_EQ(std::ranges::count(titles, '\n'), std::ranges::count(row, '\t') + 1);
 
-    // Another file may bring further columns; what it says in its tags does not pass for facts.
+    // Another file may add columns, but its tags must not replace the properties of the audio.
     folder_.Run("flac -s --tag=mood=\"$(printf 'two\\nlines')\" --tag=channels=99 take.wav");
     EXPECT_EQ(folder_.Convert("take.flac", "[Audio Info]", "-tab -extensive"), "");
     EXPECT_THAT(Text("AudioTabTitles.txt"),
@@ -123,7 +123,8 @@ TEST_F(Reports, HoldTheChecksumsOfEveryFile)
         "CRC32\t\tMD5\t\t\t\t\tFilename\n\n");
 }
 
-// The witnesses are md5sum and Python's zlib; the third sum is worked out by its definition.
+// The checksums are compared with those of md5sum and Python's zlib. The third one is calculated from its
+// definition.
 TEST_F(Reports, AgreeOnChecksums)
 {
     const struct {
