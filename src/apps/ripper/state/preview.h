@@ -23,7 +23,7 @@ public:
     bool isPlaying() const { return range_ != nullptr; }   // also true while paused
     bool isPaused() const { return paused_; }
     bool isSeeking() const;     // the reported position may still be the one before seeking
-    int32_t progress() const;   // packed as PCRipDone
+    int32_t progress() const;   // in the format of PCRipDone
     int64_t elapsedMS() const { return static_cast<uint32_t>(progress()) / 256; }
     int64_t lengthMS() const { return range_ ? FramesToMS(range_->Frames()) : 0; }
     int volume() const { return volume_; }

@@ -259,7 +259,7 @@ void ShownDisc::nameFiles(ZKTMultiEncEntry output, const std::vector<QXMediaFile
                         : output.encoder;
     if (!writesFiles)
         return;
-    // The folder may be on a disk that sleeps.
+    // This runs in the background, because the folder may be on a disk in standby.
     runInBackground(this, [this, output, names, generation = outputsGeneration_]() mutable {
         auto &destination = output.fileNaming.destination;
         std::erase_if(names, [&](const auto &named) {

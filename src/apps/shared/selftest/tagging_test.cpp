@@ -71,7 +71,7 @@ bool SucceedsInTime(const std::function<bool()> &change)
     return true;
 }
 
-// A decoder of the tested file's format that keeps what it reports.
+// A decoder for the format of the tested file. It records the messages of the decoder.
 class TestedDecoder
 {
 public:

@@ -16,7 +16,7 @@ namespace
 constexpr const wchar_t *ResamplerSetting = L"GlobalResampler";
 constexpr const wchar_t *TempFolder = L"QxTempFileLocation";
 constexpr const wchar_t *KaiserElement = L"--srcmethod=\"kaiser\"";
-// The number of qualities that the Kaiser resampler has, from the start of the list.
+// The Kaiser resampler supports only the first qualities of the list.
 constexpr size_t KaiserQualities = 5;
 
 Choices qualities(size_t count = SIZE_MAX)
