@@ -18,7 +18,7 @@ class MetadataBoxes : public QWidget
 public:
     MetadataBoxes(ShownDisc &disc, MetadataFields &fields);
 
-    void setLocked(bool locked);   // the text of locked boxes can still be selected and copied
+    void setLocked(bool locked);   // disables the boxes, but keeps their normal text colour
     void commitEdit();             // writes the text of the focused box
 
 private:
