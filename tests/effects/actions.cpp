@@ -22,7 +22,7 @@ protected:
     }
 
     XStr At(const std::string &name) const { return PathFromOS(folder / name); }
-    // Files of "in" become files of "out".
+    // Converts files in "in" to files in "out".
     QXConversionSpec MakeSpec(const std::vector<std::string> &sources, const wchar_t *encoder,
                               const DSPChain &effects) const
     {
@@ -124,7 +124,7 @@ TEST_F(Actions, KeepSourcesThatWereJoinedOrCut)
     EXPECT_EQ(folder.Run("ls a.* joined.* short.* 2>/dev/null; true"), flawed);
 }
 
-// A deleted output is no failure, but nothing stands for its source.
+// If an effect discards an output, that is no error, but the source must stay.
 TEST_F(Actions, KeepFlawedSourcesAtTheEndOfABatch)
 {
     folder.Run(
@@ -151,7 +151,7 @@ TEST_F(Actions, LeaveAnOlderFileWhenTheNewOneFails)
               "old\n.out/error/song (2).wav\n.out/error/song.wav\n.out/song.wav\n.out/x/song.wav\n");
 }
 
-// What somebody else made stays: new pictures and lists get other names.
+// Existing files are kept: new pictures and playlists get other names.
 TEST_F(Actions, ReplaceNoFilesOfOthers)
 {
     folder.Run(
@@ -236,7 +236,7 @@ TEST_F(Actions, EndACommandWithAllThatItStarted)
     folder.Run(isGone);
 }
 
-// The player waits until the worker has gone.
+// The player waits until the worker has ended.
 TEST_F(Actions, PlayASoundThatOutlivesTheWorker)
 {
     folder.Run(

@@ -1,4 +1,4 @@
-// What effects make of the audio, held against sox, ffmpeg and the mathematics.
+// The output of audio effects, compared with that of sox and ffmpeg, and with calculated values.
 
 #include "effect_folder.h"
 
@@ -40,7 +40,7 @@ TEST_P(EveryFormat, GivesWhatSoxGives)
     const struct {
         Chain Ours;
         const char *Sox;
-        double Allowed = 0;   // besides one step
+        double Allowed = 0;   // in addition to one quantization step
     } cases[] = {
         {{"Reverse="}, "reverse"},
         {{"Force Non-Live=", "CPU Throttle=-speed=11", "Maximum Length="}, ""},
@@ -85,7 +85,7 @@ TEST_P(EveryFormat, IsFilteredByTheTruncatedSinc)
     const double rate = std::stod(folder.Run("soxi -V1 -r in.wav"));
     const size_t channels = std::stoul(folder.Run("soxi -V1 -c in.wav"));
     const std::vector<double> input = folder.Samples("in.wav");
-    constexpr size_t reach = 255;   // beyond the ends the filter sees what it expects there
+    constexpr size_t reach = 255;   // so close to the ends, the output depends on predicted samples
     for (const auto &[effect, lower, upper] : {std::tuple("Lowpass=-freq=1000", 0.0, 1000.0),
                                                {"Highpass=-freq=1000", 1000.0, rate / 2 - 1},
                                                {"Bandpass Filter=-freq=500 -freq1=3000", 500.0, 3000.0}}) {
@@ -106,7 +106,7 @@ TEST_P(EveryFormat, IsFilteredByTheTruncatedSinc)
     }
 }
 
-// The tracks of an album without gaps go through the effects one by one.
+// Gapless tracks are processed separately, and must still fit together.
 TEST(Effects, KeepTracksJoined)
 {
     const EffectFolder folder;
@@ -218,7 +218,7 @@ TEST(Effects, ChangeTheFormat)
     }
 }
 
-// A level below half a step, which rounding and cutting would both lose.
+// The level is below half a quantization step, so rounding or truncation would lose it.
 TEST(BitDepth, DithersWithinAStep)
 {
     const EffectFolder folder;
@@ -259,7 +259,8 @@ TEST(Effects, LeaveOldFilesAloneWhenTheDiskIsFullOrTheRunEnds)
         EXPECT_THAT(folder.Run("ulimit -f 200; ! " + command(effect)), HasSubstr("disk full?"));
         EXPECT_EQ(folder.Run(leftOver), "old\nin.wav\nout.wav\n");
     }
-    // The limit keeps a worker that does not listen from filling the disk; it would then die of a signal.
+    // If the worker ignores the request to end, the limit on the file size keeps it from filling the disk. A
+    // signal would then end it, with another status.
     EXPECT_EQ(
         folder.Run(
             "ulimit -f 8000000; " + command("Loop=-fixed=9000000") +
@@ -359,7 +360,7 @@ TEST(InsertAudio, ConvertsTheOtherFile)
     EXPECT_EQ(folder.Run("soxi -s out.wav"), "54400\n");
 }
 
-// A quarter of the window of 50 ms must be loud, and the whole window stays.
+// A quarter of the 50 ms window must be loud; then the whole window is kept.
 TEST(TrimSilence, KeepsSoundThatBeginsJustBeforeASecond)
 {
     const EffectFolder folder;

@@ -44,7 +44,7 @@ public:
             energy += sample * sample;
         return 10 * std::log10(energy / static_cast<double>(samples.size()));
     }
-    // The number behind the last of these words in what a command prints.
+    // Returns the number after the last occurrence of these words in the output of a command.
     double Number(const std::string &command, const std::string &words) const
     {
         const std::string text = Run(command);
@@ -61,7 +61,7 @@ public:
     }
 };
 
-// Infinite when their lengths differ.
+// Returns infinity if the lengths differ.
 inline double LargestDifference(const std::vector<double> &a, const std::vector<double> &b)
 {
     double largest = a.size() == b.size() ? 0 : HUGE_VAL;

@@ -1,8 +1,8 @@
-// Loudness: measured, tagged, applied and evened out.
+// Effects that measure, tag and change the loudness.
 
 #include "effect_folder.h"
 
-// EBU Tech 3341, table 1, cases 1 to 6: a tone of 1 kHz as seconds and dBFS.
+// EBU Tech 3341, table 1, cases 1 to 6: tones of 1 kHz, each given by its seconds and its level in dBFS.
 TEST(ReplayGain, ReadsTheTonesOfTheEBU)
 {
     const struct {
@@ -44,7 +44,7 @@ TEST(ReplayGain, MeasuresLikeFFmpegAtTheEndOfTheChain)
     EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_peak"), folder.Number(theirs, "track_peak ="), 2e-6);
 }
 
-// At a quarter of the sample rate every sample may lie 3 dB below the peaks.
+// For a tone at a quarter of the sample rate, all samples can be 3 dB below the true peak.
 TEST(ReplayGain, KeepsTheTruePeakFromClipping)
 {
     const EffectFolder folder;
@@ -95,13 +95,13 @@ TEST(VolumeNormalize, FollowsTheMusic)
     EXPECT_NEAR(gain("trim 10 4"), 12.98, 0.05);
     EXPECT_NEAR(gain("trim 22"), 5.02, 0.05);
     EXPECT_EQ(folder.Decibels("out.wav", "remix 2"), -HUGE_VAL);
-    // The silent seconds count, or the second tone's gain would come early.
+    // The silent seconds must count, too. Otherwise the gain for the second tone would be applied too early.
     EXPECT_EQ(folder.Apply({"Volume Normalize=-mode=adaptebu -eburefdb=-18"}), "");
     EXPECT_NEAR(gain("trim 13 2"), -1, 0.15);
     EXPECT_NEAR(gain("trim 22"), -9, 0.15);
 }
 
-// 12 dB above the threshold become 3; the digital silence in between must not spoil what follows.
+// 12 dB above the threshold become 3 dB. Digital silence must not affect the audio after it.
 TEST(Compression, FollowsItsRatio)
 {
     const EffectFolder folder;

@@ -52,11 +52,11 @@ TEST_F(VST, GivesTheSameSamplesInBothVersions)
                    ".vst3 .vst3");
         const XStr title = XStr::FromUTF8(name);
         EXPECT_THAT(PathOf((title + L" [VST v3]").c_str()).ToUTF8(),
-                    EndsWith("/.vst3/" + name + ".vst3"));   // the user's own
+                    EndsWith("/.vst3/" + name + ".vst3"));   // the one in the home folder
         EXPECT_EQ(Apply((title + L"-vst [VST v2]").c_str(), "", "in.wav", "2.wav"), "");
         EXPECT_EQ(Apply((title + L" [VST v3]").c_str(), "", "in.wav", "3.wav"), "");
         EXPECT_EQ(folder.Hash("2.wav"), folder.Hash("3.wav"));
-        // The first is a limiter that looks ahead, and has nothing to do here.
+        // ZaMaximX2 is a limiter with look-ahead, and does not change this audio.
         EXPECT_EQ(folder.Hash("2.wav") == folder.Hash("in.wav"), name == "ZaMaximX2");
         EXPECT_GT(folder.Decibels("2.wav"), -30);
     }
@@ -101,7 +101,7 @@ TEST_F(VST, FailsTheFileWithAMessage)
         folder.Run("test ! -e out.wav");
     }
     EXPECT_THAT(folder.Apply({"{VST}:" PROGRAM_FOLDER "/test-plugin.so="}, "mono.wav"),
-                HasSubstr("Unable to load DSP Effect"));   // it is not installed there
+                HasSubstr("Unable to load DSP Effect"));   // the plug-in is not installed there
 
     EXPECT_EQ(RunVSTEditor(QXVSTTools::find(PathOf(Echo)).value(), {}, -1).Outcome,
               VSTEditorResult::NoEditor);

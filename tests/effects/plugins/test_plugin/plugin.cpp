@@ -1,6 +1,6 @@
-// A talkative effect, as VST 2 and as LV2, that makes stereo of mono: the left channel is the input, the
-// right one is its echo after 100 frames. It looks ahead, and works only on blocks of the size that the host
-// announced. Its state, or its only control, names a way to fail.
+// An effect for tests, as VST 2 and as LV2. It converts mono to stereo: the left channel is the input, and
+// the right one is its echo after 100 frames. It prints text, has a latency, and works only with blocks of
+// the size that the host announced. Its state, or its only control, selects a fault to simulate.
 
 #include <cmath>
 #include <csignal>
@@ -15,7 +15,7 @@
 static std::string fault;
 constexpr size_t latency = 5000, echoTime = 100;
 static std::deque<float> past(latency + echoTime);
-static int blockSize = 0;   // that of the first block unless the host names one
+static int blockSize = 0;   // set by the host, or else the size of the first block
 
 static void Process(AEffect *, float **inputs, float **outputs, int frames)
 {
@@ -23,7 +23,7 @@ static void Process(AEffect *, float **inputs, float **outputs, int frames)
     std::fflush(stdout);
     if (fault == "crash")
         std::raise(SIGKILL);
-    // The host's time limit is shortened to a second; without one, this is a crash.
+    // Shortens the host's time limit to one second. If the host has set no limit, the plug-in crashes.
     while (fault == "hang")
         alarm(1) ? pause() : std::raise(SIGKILL);
     if (!blockSize)
