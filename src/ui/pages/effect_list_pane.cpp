@@ -47,7 +47,7 @@ bool isPlugIn(const ChainEffect &effect)
     return effect.Path.StartsWith(L"{");
 }
 
-// For the time in which the disk is searched for plug-ins.
+// Describes a plug-in by its path, until the search for installed plug-ins has finished.
 EntryList::Entry describeByPath(const ChainEffect &effect)
 {
     const std::wstring_view path = effect.Path;
@@ -158,14 +158,14 @@ void ZKTDSPListPane::configure(int row, bool isNew)
         edit(row, chain_[static_cast<size_t>(row)].Options, isNew);
 }
 
-// The chain keeps its options until the user confirms those that the page started from.
+// Starts the page with `options`. The chain changes only when the user confirms.
 void ZKTDSPListPane::edit(int row, const XStr &options, bool isNew)
 try {
     const auto index = static_cast<size_t>(row);
     const ChainEffect before = chain_.at(index);
     editEffectSettings({before.Path, options}, context_, this, [=, this](std::optional<XStr> edited) {
         if (index >= chain_.size() || chain_[index] != before)
-            return;   // the owner has set another chain meanwhile
+            return;   // the owner has replaced the chain meanwhile
         DSPChain chain = chain_;
         if (edited)
             chain[index].Options = *edited;
@@ -249,7 +249,8 @@ void ZKTDSPListPane::insertFiles(const XStrList &paths, int row)
     });
 }
 
-// The list shows only names, and a file may come from anyone.
+// Asks before it imports effects that run programs: files may come from untrusted sources, and the list
+// doesn't show the commands.
 void ZKTDSPListPane::confirmImport(const DSPChain &effects, std::function<void()> accepted)
 {
     if (effects.empty())
@@ -283,7 +284,7 @@ XStrList ZKTDSPListPane::writeDragFiles(const QList<int> &rows)
     return paths;
 }
 
-// The options of a VST plug-in are the bytes of its preset, in base64.
+// The options of a VST plug-in are its preset file, encoded in base64.
 void ZKTDSPListPane::addPresetActions(QMenu *menu, int row)
 {
     const ChainEffect effect = chain_.at(static_cast<size_t>(row));

@@ -14,7 +14,7 @@ class XTempFolder;
 struct QXDSPDesc;
 struct QXEncoderDesc;
 
-// The editable chain of effects, with its heading "DSP Effects", its buttons and its card.
+// The list "DSP Effects", in which the user edits the chain of effects.
 class ZKTDSPListPane : public QWidget
 {
     Q_OBJECT
@@ -22,14 +22,15 @@ class ZKTDSPListPane : public QWidget
 public:
     explicit ZKTDSPListPane(PageContext context = {}, QWidget *parent = nullptr);
     ~ZKTDSPListPane() override;
-    // For a side pane: as high as its rows, where the other takes the height that it is given.
+    // Creates a list for a side pane: it is only as high as its rows, instead of using all the available
+    // height.
     static ZKTDSPListPane *newLite(PageContext context, QWidget *parent = nullptr);
 
     const DSPChain &dspEffects() const { return chain_; }
-    void setDspEffects(DSPChain chain);   // no signal
+    void setDspEffects(DSPChain chain);   // doesn't emit changed()
     XStr dspEffectsString() const { return WriteDSPChain(dspEffects()); }
     void setDspEffectsString(const XStr &text) { setDspEffects(ParseDSPChain(text)); }
-    // With the Multi Encoder the list shows only where its effects are set.
+    // With the Multi Encoder, the list only shows a message that says where to set effects.
     void onHostEncoder(const QXEncoderDesc *encoder);
 
     void addEffect(const QXDSPDesc &effect);   // and opens its settings

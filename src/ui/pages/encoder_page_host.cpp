@@ -13,7 +13,8 @@ EncoderPageHost::EncoderPageHost(PageContext context, QWidget *parent)
 
 void EncoderPageHost::setEncoder(const XStr &name, const XStr &options)
 {
-    // Windows set all their controls again after every change, also one that came from the page.
+    // Skips unchanged options, since windows update all their controls after every change, including those
+    // made on this page.
     if (page_ && name == encoder_ && options == options_)
         return;
     if (page_) {
@@ -37,14 +38,15 @@ void EncoderPageHost::setEncoder(const XStr &name, const XStr &options)
     content_ = framePage(std::move(page));
     layout()->addWidget(content_);
     content_->show();
-    // New widgets join the focus chain at its end. A window that is not shown yet will order it by itself.
+    // New widgets are added at the end of the Tab order. Windows that are not visible yet set the order when
+    // they are shown.
     if (window()->isVisible())
         orderTabsByLayout(window());
 }
 
 bool EncoderPageHost::validate()
 {
-    // A cell that is being edited hands over its value when it loses the focus.
+    // An open cell editor stores its value when it loses the focus.
     if (QWidget *const editor = focusWidget(); editor && editor->hasFocus())
         editor->clearFocus();
     return !page_ || page_->validate();

@@ -6,8 +6,8 @@
 
 class SettingsPage;
 
-// The settings page of the chosen encoder, on its card; for "[Multi Encoder]" that is the list of encoders.
-// Its height follows its width, down to 290 pixels.
+// Shows the settings page of the selected encoder on a card; for "[Multi Encoder]", the page is the list of
+// encoders. Its height depends on its width, which can be as small as 290 pixels.
 class EncoderPageHost : public QWidget
 {
     Q_OBJECT
@@ -15,12 +15,14 @@ class EncoderPageHost : public QWidget
 public:
     explicit EncoderPageHost(PageContext context = {}, QWidget *parent = nullptr);
 
-    void setContext(PageContext context) { context_ = std::move(context); }   // for the next page
-    // No signal. Take options() afterwards: where the given string is empty, it holds the page's defaults.
+    void setContext(PageContext context) { context_ = std::move(context); }   // used from the next page on
+    // Doesn't emit optionsChanged(). Use options() afterwards, which contains the page's defaults if the
+    // given string is empty.
     void setEncoder(const XStr &name, const XStr &options);
     const XStr &encoder() const { return encoder_; }
-    const XStr &options() const { return options_; }   // always what the controls show
-    // Ask before converting or accepting. A page that refuses tells the user why.
+    const XStr &options() const { return options_; }   // always matches the controls
+    // Call this before starting a conversion or accepting a dialog. If it returns false, the page has shown
+    // the reason.
     bool validate();
 
 Q_SIGNALS:

@@ -67,7 +67,7 @@ void QXEncoderPicker::setProminent()
     view()->setIconSize(QSize(scaled(20), scaled(20)));
 }
 
-// Qt gives the list the font of the box, however prominent that is.
+// Sets the normal font for the items, since Qt would use the large one of the closed list.
 void QXEncoderPicker::showPopup()
 {
     QFont usual;

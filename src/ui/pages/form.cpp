@@ -15,7 +15,7 @@
 struct Form::Row {
     const Field *field;
     FieldControl control;
-    QWidget *widget;   // with the label
+    QWidget *widget;   // including the label
 };
 
 namespace
@@ -29,7 +29,7 @@ QWidget *addRowsWidget(QLayout *parent)
     return widget;
 }
 
-// Of the rows that lie on no group's card.
+// Returns the width of the label column for rows outside groups.
 int labelColumnOf(const PageTable &table, const QFontMetrics &font)
 {
     int widest = 0;
@@ -42,7 +42,7 @@ int labelColumnOf(const PageTable &table, const QFontMetrics &font)
     return widest + scaled(Metrics::groupGap);
 }
 
-// The same values and rules, with controls for the advanced fields alone.
+// Returns the same table, with controls only for the advanced fields.
 PageTable advancedPart(PageTable table)
 {
     for (Field &field : table.fields)
@@ -60,7 +60,7 @@ Form::Form(PageTable table, PageContext context, QWidget *parent)
     setValues(table_.initialValues());
 }
 
-// The controls refer to the table's fields, and may signal while they lose the focus.
+// Ignores signals of the controls, which may lose the focus after the table that they use was destroyed.
 Form::~Form()
 {
     isRefreshing_ = true;
@@ -114,7 +114,7 @@ QWidget *Form::makeRow(const Field &field, bool isOnCard)
     return row;
 }
 
-// It shares its row with a note that ends the form.
+// If the last row is a note, the button is placed beside it.
 void Form::addAdvancedButton(QLayout *rows)
 {
     auto *const row = new QWidget;

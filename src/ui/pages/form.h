@@ -7,8 +7,8 @@
 
 class ColumnsLayout;
 
-// The controls of a page table. It has no margins; fields before the first Kind::Group have no card. Rows
-// reflow when the form gets narrow.
+// Shows the controls of a page table. It has no margins; fields before the first Kind::Group are not on a
+// card. Rows are rearranged when the form gets narrow.
 //
 //     auto *form = new Form(table);
 //     form->setValues(readSettings(table));
@@ -25,13 +25,13 @@ public:
     const PageTable &table() const { return table_; }
     const PageContext &context() const { return context_; }
     const Values &values() const { return values_; }
-    void setValues(Values values);                    // without a signal
-    void change(std::wstring_view id, Value value);   // as the user would
-    // Tells the user what the table's check refuses.
+    void setValues(Values values);                    // doesn't emit changed()
+    void change(std::wstring_view id, Value value);   // like a change by the user
+    // Runs the table's check, and shows its message if a value is not valid.
     bool validate();
 
-    void setCustomWidget(std::wstring_view id, QWidget *widget);   // for a Kind::Custom; takes it over
-    void setGroupColumns(int columns);                             // groups side by side; 1 at first
+    void setCustomWidget(std::wstring_view id, QWidget *widget);   // for a Kind::Custom; the form owns it
+    void setGroupColumns(int columns);                             // the most groups side by side; default 1
     QWidget *control(std::wstring_view id) const;                  // its objectName is the id
 
 Q_SIGNALS:

@@ -4,8 +4,8 @@
 
 #include <QIcon>
 
-// A tile with the short name of an encoder, decoder or file format; one letter at small sizes. Null for an
-// unknown name.
+// Returns a logo with the short name of an encoder, decoder or file format, or its first letter at small
+// sizes. The icon is null for an unknown name.
 QIcon codecLogo(std::wstring_view name);
-// A general one for plug-ins and unknown effects.
+// Returns the logo of an effect; plug-ins and unknown effects share a general one.
 QIcon effectLogo(std::wstring_view name);

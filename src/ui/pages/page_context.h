@@ -2,14 +2,14 @@
 
 #include "naming/file_naming.h"
 
-// What the window around a settings page knows about the conversion.
+// Information about the conversion that a window passes to its settings page.
 struct PageContext {
-    bool ownedByRipper = false;     // decides which effects are offered
+    bool ownedByRipper = false;     // determines which effects are available
     bool allowSameFolder = true;    // outputs may be written beside their source
-    uint32_t knownSampleRate = 0;   // 0: it depends on the source
+    uint32_t knownSampleRate = 0;   // 0 if it depends on the source
     uint32_t knownChannels = 0;
     std::optional<ZKTFileNaming> defaultFileNaming = {};   // for new entries of the Multi Encoder
-    // For the examples that the naming dialog shows.
+    // For the example in the naming dialog.
     XStr encoder = {};
     XFileName exampleSource = {};
 

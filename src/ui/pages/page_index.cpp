@@ -11,7 +11,7 @@
 namespace
 {
 
-// The pages that add widgets of their own to their table.
+// Pages that add special widgets to their table.
 constexpr std::pair<std::wstring_view, std::unique_ptr<SettingsPage> (*)(PageTable, PageContext)>
     SpecialPages[] = {
         {L"[CUE Single File Image]", makeCueImagePage}, {L"[ID Tag Update]", makeTagRulesPage},

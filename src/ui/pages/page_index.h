@@ -7,8 +7,8 @@
 
 struct QXDSPDesc;
 
-// Both give null where there is no page. Names are compared exactly. Give the page its options before it is
-// shown.
+// These functions return null if there is no page. Names must match exactly. Call setOptions before the page
+// is shown.
 
 struct ZKTEncoderPageIndex {
     static std::unique_ptr<SettingsPage> createFor(const XStr &encoder, const PageContext &context = {});

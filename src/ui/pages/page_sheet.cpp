@@ -45,7 +45,7 @@ public:
 
     void accept() override
     {
-        // A field or a cell that is being edited hands over its value when it loses the focus.
+        // A field or cell editor stores its value when it loses the focus.
         if (QWidget *const editor = focusWidget())
             editor->clearFocus();
         if (page_->validate())
@@ -87,7 +87,7 @@ void editEffectSettings(const ChainEffect &effect, const PageContext &context, Q
     SettingsPage *const page = ZKTDSPPageIndex::createForObj(description, context).release();
     if (!page)
         return;
-    page->setParent(parent);   // unseen, until a sheet takes it
+    page->setParent(parent);   // hidden until a sheet contains it
     page->hide();
     page->setOptions(effect.Options);
     const auto finish = [page, done](int result) {

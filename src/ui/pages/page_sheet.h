@@ -9,15 +9,15 @@
 class QWidget;
 class SettingsPage;
 
-// The page on a card, unless it has cards of its own.
+// Puts the page on a card, unless it has its own cards.
 QWidget *framePage(std::unique_ptr<SettingsPage> page);
 
-// Show one settings page as a sheet, which stays open while the page refuses its values.
+// These functions show a settings page as a sheet, which can't be confirmed while its values are not valid.
 
-// Calls back only when the user confirmed.
+// Calls `confirmed` only if the user confirmed the sheet.
 void editEncoderSettings(const XStr &encoder, const XStr &options, const PageContext &context,
                          QWidget *parent, std::function<void(const XStr &options)> confirmed);
-// Calls back with the new options, or with nothing when they were not confirmed. Does neither for an effect
-// without a page.
+// Calls `done` with the new options, or with nothing if the user cancelled. For an effect without a page, it
+// does nothing.
 void editEffectSettings(const ChainEffect &effect, const PageContext &context, QWidget *parent,
                         std::function<void(std::optional<XStr> options)> done);

@@ -15,19 +15,19 @@ public:
     using QWidget::QWidget;
 
     virtual void setOptions(const XStr &options) = 0;   // an empty string: the defaults
-    // What was set, until the user changes a control; the defaults are spelled out.
+    // Returns the string that was set until the user changes a control. Defaults are written out.
     virtual XStr options() const = 0;
-    // A page that refuses its values tells the user why.
+    // Returns whether the values are valid. If not, the page has shown the reason.
     virtual bool validate() { return true; }
 
-    virtual bool hasOwnCards() const { return false; }       // otherwise its host gives it one
-    virtual bool scrollsByItself() const { return false; }   // otherwise its host does that, where it is long
+    virtual bool hasOwnCards() const { return false; }       // if false, its host adds one
+    virtual bool scrollsByItself() const { return false; }   // if false, its host scrolls long pages
 
-    // For a page that must load something before it can be shown. It calls back once, on the main thread;
-    // when it is not ready, with the reason.
+    // For pages that must load data before they can be shown. `done` is called once, on the main thread; if
+    // `ready` is false, `error` is the reason.
     virtual void initialize(std::function<void(bool ready, const QString &error)> done) { done(true, {}); }
-    // A page that has a window of its own, such as a plug-in's editor, opens it and returns true. It calls
-    // back once: 1 confirmed, 0 cancelled.
+    // Pages that have a separate window, such as a plug-in's editor, open it and return true. `done` is
+    // called once, with 1 if the user confirmed, or 0 if cancelled.
     virtual bool beginModal(QWidget * /*parent*/, std::function<void(int)> /*done*/) { return false; }
 
 Q_SIGNALS:

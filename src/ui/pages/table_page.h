@@ -3,8 +3,8 @@
 #include "ui/pages/form.h"
 #include "ui/pages/settings_page.h"
 
-// The settings page that a table describes. Pages with widgets of their own derive from it, and keep what
-// those edit in the form's values.
+// A settings page that shows a table. Pages with special widgets derive from it, and store the values of
+// these widgets in the form.
 class TablePage : public SettingsPage
 {
 public:
@@ -16,7 +16,7 @@ public:
 
 protected:
     Form *form() const { return form_; }
-    virtual void refresh() {}   // after the values were set or changed
+    virtual void refresh() {}   // called after values were set or changed
 
 private:
     Form *form_;

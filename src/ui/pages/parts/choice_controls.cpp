@@ -20,14 +20,14 @@ namespace
 
 constexpr size_t MostTicks = 46;
 
-// Scrolling a long page must not change the values that pass under the pointer.
+// Scrolling a page with the wheel must not change the values of controls under the pointer.
 class Popup : public QComboBox
 {
 protected:
     void wheelEvent(QWheelEvent *event) override { event->ignore(); }
 };
 
-// A value that is not on offer gets an item as soon as it is shown, so that the user can return to it.
+// Adds an item for a value that is not among the choices, so that the user can select it again.
 void selectValue(QComboBox *popup, const Field &field, const Value &value)
 {
     const Choice *const choice = field.findChoice(value);
@@ -42,7 +42,7 @@ void selectValue(QComboBox *popup, const Field &field, const Value &value)
     popup->setCurrentIndex(popup->findData(data));
 }
 
-// The first position that reaches the value.
+// Returns the first position whose value is at least the given one, or at most if the choices descend.
 int positionOf(const Choices &choices, double value)
 {
     const bool ascends = choices.front().value.real() <= choices.back().value.real();
@@ -113,7 +113,8 @@ FieldControl makeChoiceSlider(const Field &field, Form *form)
     QObject::connect(slider, &QSlider::valueChanged, form,
                      [=, &field](int position) { form->change(field.id, valueAt(position)); });
     const auto show = [=, &field](const Value &value) {
-        // Neighbouring positions may have the same value, and the slider has to get past them.
+        // Keeps the position if its value is right already: adjacent positions can have the same value, and
+        // the slider would otherwise jump back to the first.
         if (valueAt(slider->value()) != value)
             slider->setValue(positionOf(field.choices, value.real()));
     };

@@ -39,8 +39,8 @@ void addByMaker(QMenu *menu, const Effects &effects, const AddItem &addItem)
     }
 }
 
-// A menu that grew while it is open could leave the screen. So the section is there from the start, and
-// goes when the search of the disk has found nothing for it.
+// Adds the submenu before the search for plug-ins has finished, and hides it if none were found: a menu that
+// grows while it is open could extend beyond the screen.
 void addPlugIns(QMenu *menu, const XStr &kind, const AddItem &addItem)
 {
     QMenu *const section = new LongMenu(menu);

@@ -181,7 +181,7 @@ void EntryList::enableDragging(std::function<XStrList(const QList<int> &)> write
     new QXDropTarget(table_->viewport(), accepts, [this](const QMimeData *data) {
         Q_EMIT filesDropped(locationsFromMimeData(data), dropRow_);
     });
-    table_->viewport()->installEventFilter(this);   // sees a drop before the drop target does
+    table_->viewport()->installEventFilter(this);   // gets a drop event before the drop target
 }
 
 bool EntryList::eventFilter(QObject *watched, QEvent *event)
@@ -204,7 +204,7 @@ bool EntryList::eventFilter(QObject *watched, QEvent *event)
     return Group::eventFilter(watched, event);
 }
 
-// Within the list the table moves the rows; the pointer's leaving it turns that into a drag of files.
+// Starts dragging files when the pointer leaves the list. Inside the list, the table moves the rows.
 void EntryList::dragOut()
 {
     isPressedOnRow_ = false;

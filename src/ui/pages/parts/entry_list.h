@@ -12,8 +12,9 @@ class QStandardItemModel;
 class QToolButton;
 class ZKTTableView;
 
-// A short list under a heading with buttons to add and remove. Each row has a logo, a name, a detail, and
-// buttons for its settings and its removal. The owner keeps the entries, and is told what the user asks for.
+// A short list under a heading, with buttons to add and remove entries. Each row has a logo, a name, a
+// detail, and buttons for its settings and its removal. The owner stores the entries, and changes them when
+// it receives a signal.
 class EntryList : public Group
 {
     Q_OBJECT
@@ -26,15 +27,17 @@ public:
         bool isMissing = false;
     };
 
-    // The noun is for the buttons: "Add Effect".
+    // The noun is used in the texts of the buttons, such as "Add Effect".
     EntryList(const char *name, const QString &heading, const QString &noun, const QString &emptyMessage);
 
     void setEntries(const std::vector<Entry> &entries);
-    // Shows the message in place of the entries, and takes no commands, until it is empty again.
+    // Shows the message instead of the entries, and disables all commands. An empty message enables the list
+    // again.
     void setDisabledMessage(const QString &message);
-    void setFitsRows(int fewestRows);   // as high as its rows, not as the room that it is given
+    void setFitsRows(int fewestRows);   // as high as its rows, instead of the available height
     void addMoreButton(std::function<void(QMenu *)> fill);
-    // Rows can be dragged to another place, and out of the list as files. Such files can be dropped.
+    // Lets the user move rows by dragging, drag them out of the list as files, and drop such files on the
+    // list.
     void enableDragging(std::function<XStrList(const QList<int> &rows)> writeFiles,
                         std::function<bool(const XStr &path)> acceptsFile);
     ZKTTableView *table() const { return table_; }

@@ -29,7 +29,7 @@ FieldControl makeNote(const Field &field, Form *form)
         label->setFont(monospacedFont());
         label->setTextInteractionFlags(Qt::TextSelectableByMouse);
         label->setAlignment(Qt::AlignTop);
-        label->setMinimumHeight(3 * label->fontMetrics().lineSpacing());   // it grows while the user types
+        label->setMinimumHeight(3 * label->fontMetrics().lineSpacing());   // constant while the user types
     }
     const auto show = [label, form, &field](const Value &) {
         if (field.describe)

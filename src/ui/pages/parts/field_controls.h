@@ -7,23 +7,23 @@
 class Form;
 class QWidget;
 
-// The widgets of one field. They tell the form what the user does.
+// The widgets of one field, which report changes to the form.
 struct FieldControl {
     QWidget *widget = nullptr;
-    QWidget *focus = nullptr;   // the part that the label names
+    QWidget *focus = nullptr;   // the part to which the label belongs
     std::function<void(const Value &)> show = {};
     bool wantsLabel = true;
 };
 
-// For every kind but the headings and Kind::Hidden. The field is one of the form's table.
+// Supports every kind except headings and Kind::Hidden. The field must belong to the form's table.
 FieldControl makeFieldControl(const Field &field, Form *form);
 
-// In choice_controls.cpp.
+// Defined in choice_controls.cpp.
 FieldControl makePopup(const Field &field, Form *form);
 FieldControl makeRadioButtons(const Field &field, Form *form);
 FieldControl makeChoiceSlider(const Field &field, Form *form);
 FieldControl makeEncoderChooser(const Field &field, Form *form);
-// In typed_controls.cpp.
+// Defined in typed_controls.cpp.
 FieldControl makeNumberBox(const Field &field, Form *form);
 FieldControl makeRangeSlider(const Field &field, Form *form);
 FieldControl makeTextField(const Field &field, Form *form);
@@ -31,7 +31,7 @@ FieldControl makeLinesField(const Field &field, Form *form);
 FieldControl makePathField(const Field &field, Form *form);
 FieldControl makePatternField(const Field &field, Form *form);
 
-// A row in which the first widget takes the width that the second leaves.
+// Makes a row in which the first widget gets the width that the second leaves free.
 QWidget *besideEachOther(QWidget *first, QWidget *second);
-// A check box or a radio button with a note under its text.
+// Adds a note under the text of a check box or radio button.
 QWidget *withNote(QWidget *button, const XStr &note);

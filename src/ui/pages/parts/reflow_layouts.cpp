@@ -44,8 +44,8 @@ int ReflowLayout::heightForWidth(int width) const
     return height;
 }
 
-// Windows don't ask for a height for their width when they decide how small they can get, so the minimum is
-// that of the present width.
+// Returns the minimum height for the current width, since windows don't use heightForWidth to determine their
+// minimum size.
 QSize ReflowLayout::minimumSize() const
 {
     int width = 0;

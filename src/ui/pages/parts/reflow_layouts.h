@@ -4,7 +4,8 @@
 
 #include <vector>
 
-// Layouts that put their items side by side where there is room, and below each other where there is not.
+// The base class of layouts that place items side by side if there is enough width, and otherwise below each
+// other.
 class ReflowLayout : public QLayout
 {
 public:
@@ -24,7 +25,7 @@ public:
 
 protected:
     using Items = QList<QLayoutItem *>;
-    // A rectangle for each of the visible items, of which there is at least one.
+    // Returns a rectangle for each of the visible items. There is at least one.
     virtual std::vector<QRect> arrange(const Items &items, int width) const = 0;
     static int heightOf(const QLayoutItem *item, int width);
 
@@ -34,12 +35,12 @@ private:
     Items items_;
 };
 
-// As many columns of equal width as fit.
+// Arranges items in as many columns of equal width as fit.
 class ColumnsLayout : public ReflowLayout
 {
 public:
     ColumnsLayout(QWidget *parent, int columnGap, int rowGap);   // before scaling
-    void setMostColumns(int columns, int narrowest = 0);         // without a width: what the items ask for
+    void setMostColumns(int columns, int narrowest = 0);         // narrowest 0: the items' preferred width
 
 protected:
     std::vector<QRect> arrange(const Items &items, int width) const override;
@@ -50,7 +51,7 @@ private:
     int narrowest_ = 0;
 };
 
-// One line at the items' own widths, or else columns.
+// Arranges items in one line with their preferred widths, or in columns if that is too wide.
 class LineLayout : public ColumnsLayout
 {
 public:
@@ -60,11 +61,11 @@ protected:
     std::vector<QRect> arrange(const Items &items, int width) const override;
 };
 
-// A label and its control, which begins at the label column.
+// Places a control beside its label, after the label column.
 class LabelledLayout : public ReflowLayout
 {
 public:
-    // The column is never wider than half the row.
+    // The label column takes at most half the width of the row.
     LabelledLayout(QWidget *parent, int labelColumn) : ReflowLayout(parent), labelColumn_(labelColumn) {}
 
 protected:
@@ -74,7 +75,7 @@ private:
     int labelColumn_;
 };
 
-// A button at the right, and before it a wrapping text, if any.
+// Places a button at the right, and a wrapped text, if there is one, to its left.
 class TrailingButtonLayout : public ReflowLayout
 {
 public:

@@ -22,7 +22,7 @@
 namespace
 {
 
-// For ranges like 0 to 1, which the usual steps would cross at once.
+// The step for small ranges such as 0 to 1, for which a step of 1 is too large.
 constexpr double fineStep = 0.01;
 
 bool isNarrow(const Range &range)
@@ -53,7 +53,7 @@ double sliderValue(const Range &range, int position)
                       range.highest);
 }
 
-// Shows no trailing zeros, and a stored value also where that lies outside the range.
+// Omits trailing zeros, and can show stored values outside the range.
 class NumberBox : public QDoubleSpinBox
 {
 public:
@@ -77,7 +77,8 @@ public:
     }
 
 protected:
-    // A sign that were passed over while somebody types would make the number ten times as large.
+    // Accepts decimal separators in whole numbers while the user types. If they were ignored, "1.5" would
+    // become 15.
     QValidator::State validate(QString &text, int &position) const override
     {
         text = withDecimalSign(text, decimalSign());
@@ -102,7 +103,7 @@ protected:
 
 private:
     QChar decimalSign() const { return locale().decimalPoint().front(); }
-    // Of a whole number, in which a sign before three digits only groups them.
+    // Removes the fraction of a whole number. A separator before three digits is a thousands separator.
     QString withoutFraction(QString text) const
     {
         static const QRegularExpression group("\\.(\\d{3})(?!\\d)"), fraction("\\.\\d*");
@@ -138,7 +139,7 @@ FieldControl connectedEdit(QLineEdit *edit, const Field &field, Form *form)
     return {edit, edit, [edit](const Value &value) { showText(edit, value); }};
 }
 
-// With a decimal sign, a rate is one in kHz: "44.1", and "44,100" too.
+// A sample rate with a decimal separator is in kHz: "44.1" and "44,100" both mean 44100 Hz.
 XStr rateFromText(const QString &text)
 {
     const QString number = withDecimalSign(text, '.');
@@ -235,7 +236,8 @@ FieldControl makeRangeSlider(const Field &field, Form *form)
     });
     NumberBox *const box = connectedNumberBox(field, field.typedRange.value_or(field.range), form, 116);
     return {besideEachOther(slider, box), box, [=, &field](const Value &value) {
-                // Neighbouring positions may have the same value, and the slider has to get past them.
+                // Keeps the position if its value is right already: adjacent positions can have the same
+                // value, and the slider would otherwise jump back to the first.
                 if (std::abs(sliderValue(field.range, slider->value()) - value.real()) > 1e-9)
                     slider->setValue(positionOf(value.real()));
                 box->showValue(value.real());

@@ -34,7 +34,7 @@ void setRow(QStandardItemModel *model, int row, const XStr &text, const XStr &de
     model->setItem(row, item);
 }
 
-// The output channels, and below them what the selected one is made of.
+// Shows the output channels, and below them the sources of the selected one.
 class ZKTDSPPageChannelMapper : public TablePage
 {
 public:
@@ -87,7 +87,7 @@ private:
             changeSources(list);
         });
         auto *const group = new Group("New Source");
-        // Its card begins level with that of the group beside it, which has a button in its heading.
+        // Aligns the card with that of the adjacent group, whose heading is higher because of its button.
         group->heading()->setMinimumHeight(remove_->sizeHint().height());
         group->layout()->setSpacing(makeUp_->layout()->spacing());
         group->body()->addWidget(source);

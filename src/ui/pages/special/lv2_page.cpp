@@ -42,7 +42,7 @@ Field fieldFor(const LV2Control &control)
     return field;
 }
 
-// Otherwise one card that needs no scrolling holds all controls.
+// Returns false if all controls fit on one card without scrolling.
 bool needsGroups(const LV2Description &description)
 {
     constexpr size_t mostOnOneCard = 12;
@@ -68,7 +68,7 @@ PageTable tableFor(const LV2Description &description)
     return table;
 }
 
-// The controls of an LV2 effect, made from its description.
+// Shows the controls of an LV2 effect, which are created from its description.
 class LV2Page : public SettingsPage
 {
 public:
@@ -115,7 +115,7 @@ void LV2Page::build()
     column->addWidget(hasOwnCards() ? static_cast<QWidget *>(scrollArea(form_)) : form_, 1);
     column->addWidget(more, 0, Qt::AlignRight);
     if (options_.IsEmpty())
-        options_ = LV2State{description_.URI, {}, {}}.ToText();   // the URI finds the plug-in faster
+        options_ = LV2State{description_.URI, {}, {}}.ToText();   // with the URI, the plug-in is found faster
     showState();
     connect(more, &QPushButton::clicked, this, [this, more] { showMoreMenu(more); });
     connect(form_, &Form::changed, this, [this](const XStr &symbol) {

@@ -18,7 +18,7 @@ public:
         Content content;
     };
     struct NewRule {
-        QString command;   // in the menu that the add button has when there are several
+        QString command;   // shown in the menu of the add button if there are several
         TagRule rule;
     };
 
@@ -26,7 +26,7 @@ public:
              Column second, std::vector<NewRule> newRules);
 
     const TagRuleList &rules() const { return rules_; }
-    void setRules(const TagRuleList &rules);   // no signal
+    void setRules(const TagRuleList &rules);   // doesn't emit changed()
     void commitEdit();
 
 Q_SIGNALS:

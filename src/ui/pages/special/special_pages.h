@@ -6,7 +6,7 @@
 
 #include <memory>
 
-// The pages with widgets of their own, a file for each.
+// Pages with special widgets. Each has its own file.
 std::unique_ptr<SettingsPage> makeChannelMapperPage(PageTable table, PageContext context);
 std::unique_ptr<SettingsPage> makeCueImagePage(PageTable table, PageContext context);
 std::unique_ptr<SettingsPage> makeEqualizerPage(PageTable table, PageContext context);

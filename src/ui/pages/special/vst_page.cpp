@@ -12,7 +12,7 @@
 namespace
 {
 
-// Has no controls: the plug-in's editor opens in the helper program, while a sheet offers to cancel.
+// Has no controls: the helper program opens the plug-in's editor, and a sheet lets the user cancel.
 class QXVSTConfig : public SettingsPage
 {
 public:
@@ -60,7 +60,7 @@ void QXVSTConfig::conclude(QWidget *parent, const std::function<void(int)> &done
     case VSTEditorResult::Saved:
         options_ = result_.Text;
         return done(1);
-    case VSTEditorResult::NoEditor:   // the effect is still of use
+    case VSTEditorResult::NoEditor:   // the effect can still be used
         return tell(parent, toQ(effect_.name) + " has no editor that can be shown.",
                     "Its settings stay as they are.", [done] { done(1); });
     case VSTEditorResult::Failed:

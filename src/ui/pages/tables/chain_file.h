@@ -6,9 +6,9 @@
 
 // Files named ".dspeffect" hold a chain string in UTF-16, little-endian, without a byte-order mark.
 bool isChainFileName(const XStr &path);
-// Nothing, with errno, when the file can't be read; an empty chain when it is of another kind.
+// Returns nothing and sets errno if the file can't be read, and an empty chain if it is not a chain file.
 std::optional<DSPChain> readChainFile(const XStr &path);
 [[nodiscard]] bool writeChainFile(const XStr &path, const DSPChain &chain);
 
-// The programs and commands that these effects would run, for the user to see.
+// Returns the programs and commands that these effects would run, so that the user can check them.
 XStrList commandsIn(const DSPChain &chain);

@@ -2,25 +2,25 @@
 
 #include "ui/pages/tables/field.h"
 
-// What several tables are made of.
+// Fields and functions that several tables use.
 
 XStr sampleRateTitle(int64_t hertz);    // "[as source]" for 0
 XStr channelsTitle(int64_t channels);   // likewise
 XStr bitRateTitle(int64_t kilobits);
 XStr plainNumberTitle(int64_t number);
 
-// A pop-up that starts at "[as source]", for which no element is written.
+// A pop-up whose default is "[as source]", for which no element is written.
 Field sampleRateField(XStr id, std::vector<int> rates);
 Field millisecondsField(XStr id, XStr label, int initial);
 // The page of an encoder or effect without options.
 PageTable messageTable(XStr name, XStr message);
 
-// For options whose modules take 0 and less as "not given".
+// Sets the default for numbers up to 0, which the modules treat as missing.
 void defaultUnlessPositive(Values &values, std::wstring_view id, int initial);
 
-// Keeps a field in decibels and the field "percent" in step after one of them has changed.
+// Updates a field in decibels or the field "percent" after the other one has changed.
 void linkLevels(Values &values, std::wstring_view changed, std::wstring_view decibels);
 
-// For encoders whose one element is the command line of a program.
+// For encoders whose only option is the command line of a program.
 XStr commandOf(const XListElementValue &options);
 bool lacksCommand(const XListElementValue &options);

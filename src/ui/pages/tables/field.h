@@ -6,9 +6,11 @@
 #include <optional>
 #include <vector>
 
-// A settings page as data. option_strings.h and stored_settings.h read and write it, Form shows it.
+// These types describe a settings page as data. option_strings.h and stored_settings.h read and write its
+// values, and Form shows it.
 
-// What a field holds. Numbers are kept as the text they came in, so that storing one again changes nothing.
+// The value of a field. Numbers are kept in their original text form, so that storing an unchanged number
+// doesn't alter it.
 class Value
 {
 public:
@@ -46,47 +48,47 @@ private:
 enum class Kind {
     Check,
     Popup,    // one of the choices
-    Radio,    // the same, all in view
+    Radio,    // the same, with all choices visible
     Number,   // within the range; the choices are suggestions
-    Slider,   // over the choices; without any, over the range and with a number box beside it
+    Slider,   // selects a choice; without choices, a number in the range, with a number box beside it
     Text,     // the choices are suggestions
     Lines,    // text of several lines
     File,
     AudioFile,
     Folder,
-    Pattern,   // a naming pattern, with a button for its editor, or for the choices that can be inserted
-    Encoder,   // an encoder's name, with the button for its options, which the field "enc_settings" holds
+    Pattern,   // a naming pattern, with a button that opens its editor or inserts one of the choices
+    Encoder,   // an encoder's name, with a button for its options, which are in the field "enc_settings"
     Note,      // secondary text: the label, or what `describe` returns
-    Button,    // Form::pressed tells the page's owner
-    Custom,    // a place for Form::setCustomWidget
-    Group,     // a heading; the fields that follow lie on its card
+    Button,    // emits Form::pressed
+    Custom,    // holds the widget of Form::setCustomWidget
+    Group,     // a heading with a card for the fields that follow
     Title,     // a heading over several groups
     Hidden,    // stored, but without a control
 };
 
 enum class Store {
     None,
-    Flag,      // in an option string present when on; in the settings 1 when on
-    NotFlag,   // the same when off
+    Flag,      // when on: present in an option string, 1 in the settings
+    NotFlag,   // the same, inverted
     Number,
     Text,
-    KeyFlag,   // the chosen value is the name of a flag in the option string; an empty one writes none
+    KeyFlag,   // the value is the name of a flag in the option string; no flag if it is empty
 };
 
 struct Choice {
     XStr title;
     Value value;
     XStr note = {};        // under a radio button
-    bool offered = true;   // otherwise it is listed only while it is the stored value
+    bool offered = true;   // if false, it is listed only if it is the stored value
 };
 using Choices = std::vector<Choice>;
 
 // Choices whose values are 0, 1, 2 …
 Choices indexedChoices(const XStrList &titles);
-// Choices whose titles are made from their values.
+// Choices whose titles are created from their values.
 Choices numberChoices(const std::vector<int> &numbers, XStr (*title)(int64_t));
 
-// Another field has one of these values. Without a field it always holds.
+// The condition that another field has one of these values. Without a field it is always true.
 struct When {
     XStr id = {};
     std::vector<Value> values = {};
@@ -98,7 +100,7 @@ struct Range {
     double lowest = 0;
     double highest = 2'000'000'000;
     int decimals = 0;
-    bool isLogarithmic = false;   // on a slider; lowest is above 0 then
+    bool isLogarithmic = false;   // on a slider; requires lowest > 0
 };
 
 struct Field {
@@ -111,11 +113,11 @@ struct Field {
     When enabled = {};
     When shown = {};
     Range range = {};
-    std::optional<Range> typedRange = {};   // where more can be typed than the slider reaches
+    std::optional<Range> typedRange = {};   // if the number box allows more than the slider
     XStr unit = {};
-    XStr hint = {};        // in an empty text field; under a check box
-    XStr quoteMark = {};   // stands for a double quote in the option string
-    XStr lineMark = {};    // and for a line feed
+    XStr hint = {};        // shown in an empty text field, or under a check box
+    XStr quoteMark = {};   // replaces a double quote in the option string
+    XStr lineMark = {};    // replaces a line feed
     XStr (*describe)(const Values &) = nullptr;
     XStr (*unlistedTitle)(int64_t) = nullptr;
     bool omitsInitial = false;
@@ -131,15 +133,16 @@ struct Field {
     Field shownWhen(XStr other, std::vector<Value> values = {1}) &&;
     Field quotedAs(XStr mark, XStr markOfLineFeed = {}) &&;
     Field describedBy(XStr (*text)(const Values &)) &&;
-    // A stored number that is none of the choices is shown under this title, not as the initial value.
+    // A stored number that is not among the choices is kept and shown with this title, instead of being
+    // replaced by the initial value.
     Field keepingUnlisted(XStr (*title)(int64_t)) &&;
     Field omitInitial() &&;    // no element for the initial value
     Field omitInactive() &&;   // no element while the field is disabled or hidden
-    Field advanced() &&;       // on the sheet behind the page's "Advanced..." button
+    Field advanced() &&;       // on the sheet that "Advanced..." opens
 
     bool isActive(const Values &page) const { return enabled.holds(page) && shown.holds(page); }
     const Choice *findChoice(const Value &value) const;
-    // What the field shows for a stored value.
+    // Returns the value that the field shows for a stored one.
     Value accept(const Value &stored) const;
 };
 
@@ -154,18 +157,19 @@ struct Refusal {
 
 struct PageTable {
     XStr name;
-    // In the order of showing and of writing. Fields that are never shown together may share an id.
+    // In the order in which they are shown and written. Fields that are never shown at the same time may
+    // share an id.
     std::vector<Field> fields;
     XStr (*summary)(const Values &) = nullptr;
     std::optional<Refusal> (*check)(const Values &) = nullptr;
-    // Keeps other fields in step with the one that the user changed.
+    // Updates other fields after the user has changed one.
     void (*changed)(Values &, std::wstring_view id) = nullptr;
-    // For elements that no Store describes. Both run after the fields were read or written.
+    // For elements that don't fit any Store. Called after the fields were read or written.
     void (*read)(const XListElementValue &, Values &) = nullptr;
     void (*write)(const Values &, XListElementValue &) = nullptr;
-    // Whether a stored option string lacks something that the module can't do without.
+    // Returns whether a stored option string lacks elements that the module requires.
     bool (*isIncomplete)(const XListElementValue &) = nullptr;
-    // Elements that go to the end of the string, in this order.
+    // Elements that must be at the end of the string, in this order.
     XStrList writtenLast = {};
 
     const Field *find(std::wstring_view id) const;

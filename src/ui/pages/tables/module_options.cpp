@@ -6,7 +6,7 @@
 namespace
 {
 
-// The numbers of a module's options need not be contiguous.
+// All numbers up to this limit are checked, since the numbers of a module's options may have gaps.
 constexpr uint32_t MostOptions = 1000;
 
 template <class Module>

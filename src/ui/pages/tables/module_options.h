@@ -8,6 +8,6 @@ struct CodecOptionGroups {
     bool showEncoders = true;
 };
 
-// Asks every decoder and encoder for its options. The ids are paths in the settings, so rows that modules
-// share have one value.
+// Creates a table with the options of all decoders and encoders. The ids are paths in the settings, so
+// modules that use the same path share one value.
 PageTable moduleOptionsTable(CodecOptionGroups groups);

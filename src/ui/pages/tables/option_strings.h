@@ -2,10 +2,11 @@
 
 #include "ui/pages/tables/field.h"
 
-// A page's values out of the option string of an encoder or effect, and back. Elements that the page does not
-// know are not written again.
+// Convert between the option string of an encoder or effect and a page's values. Elements that the page
+// doesn't know are dropped.
 Values readOptions(const PageTable &table, const XStr &options);
 XStr writeOptions(const PageTable &table, const Values &values);
 
-// The stored string as it is; the page's own when that is empty or lacks what the module needs.
+// Returns the stored string unchanged if it is complete. If it is empty or lacks required elements, returns
+// the string that the page would write for its values.
 XStr completeOptions(const PageTable &table, const XStr &stored);

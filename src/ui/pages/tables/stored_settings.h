@@ -2,10 +2,10 @@
 
 #include "ui/pages/tables/field.h"
 
-// A page's values out of XRegistry, and back. A field's id names a value in the key, which is the default one
-// when empty; an id with a backslash ("Tagging\FLACRating") is a path below the key of both applications. A
-// missing value reads as the field's initial one.
+// Read and write a page's values in XRegistry. A field's id is the name of a value in the key; an empty key
+// means the default one. An id with a backslash ("Tagging\FLACRating") is a path below the key that both
+// applications share. If a value is missing, the field gets its initial value.
 Values readSettings(const PageTable &table, const XStr &key = {});
-// Writes only what differs from what the page would show now, in one transaction (the thread's, if it has
-// one).
+// Writes only values that differ from the stored ones, in one transaction, or in the one that is open on this
+// thread.
 [[nodiscard]] bool writeSettings(const PageTable &table, const Values &values, const XStr &key = {});

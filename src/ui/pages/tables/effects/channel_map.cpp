@@ -54,7 +54,7 @@ int channelCount(const Values &values)
     return static_cast<int>(std::clamp<int64_t>(values[L"channels"].integer(), 0, MostChannels));
 }
 
-// Channels beyond the count are ready to be added: each copies the input channel of its number.
+// Prepares channels that the user may add later: each contains the input channel with the same number.
 static void resetChannelsAfter(Values &values, int count)
 {
     for (int number = count + 1; number <= MostChannels; ++number)

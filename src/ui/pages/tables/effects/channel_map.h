@@ -2,7 +2,7 @@
 
 #include "ui/pages/tables/field.h"
 
-// One input channel's share in an output channel of the Channel Mapper.
+// An input channel that the Channel Mapper mixes into an output channel.
 struct ChannelSource {
     uint32_t source = 1;   // counted from 1
     bool inverted = false;
@@ -16,7 +16,7 @@ struct ChannelSource {
     static XStr stringFromSources(const List &sources);   // for the user
 };
 
-// The page's values are "channels" and, for each output channel, the text of its sources.
+// The page's values are "channels" and, for each output channel, its list of sources as text.
 XStr channelId(int64_t number);
 int channelCount(const Values &values);
 
@@ -24,5 +24,5 @@ void readChannelMap(const XListElementValue &options, Values &values);
 void writeChannelMap(const Values &values, XListElementValue &options);
 void resizeChannelMap(Values &values, std::wstring_view id);
 
-// The controls for a source that is to be added: "source", "db", "percent", "invert".
+// The controls for a new source: "source", "db", "percent", "invert".
 PageTable channelSourceTable();

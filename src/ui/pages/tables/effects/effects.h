@@ -2,7 +2,7 @@
 
 #include "ui/pages/tables/field.h"
 
-// The tables of the effects, a file for each function.
+// The tables of the effects. Each function has its own file.
 std::vector<PageTable> formatEffectTables();
 std::vector<PageTable> levelEffectTables();
 std::vector<PageTable> filterEffectTables();
@@ -10,5 +10,6 @@ std::vector<PageTable> timeEffectTables();
 std::vector<PageTable> actionEffectTables();
 PageTable conditionalEncodingTable();
 
-// Its two forms: for the effect, and with more options for the encoder that tags files in place.
+// There are two versions: one for the effect, and one with more options for the encoder that tags existing
+// files.
 PageTable replayGainTable(bool asEncoder);

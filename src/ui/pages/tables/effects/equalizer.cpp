@@ -9,7 +9,7 @@
 namespace
 {
 
-// Little-endian, like every machine that the engine runs on.
+// The file format is little-endian, like all supported platforms.
 struct PresetFile {
     int32_t hasTenBands;
     int32_t reserved;

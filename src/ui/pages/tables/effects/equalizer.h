@@ -15,12 +15,12 @@ struct Equalizer {
     std::array<int, BandCount> gains = {};
 
     static double centerFrequency(int band);       // in Hz
-    static Equalizer fromText(const XStr &text);   // flat, unless the text has all bands
+    static Equalizer fromText(const XStr &text);   // all gains are 0 if the text doesn't have all bands
     XStr toText() const;
     static std::optional<Equalizer> fromPresetFile(const XMem &bytes);   // ".deq"
     XMem toPresetFile() const;
 
-    // Draws the two bands on each side towards the one that was moved.
+    // Smooths the two bands on each side of the one that was changed.
     void smoothAround(int band);
 
     bool operator==(const Equalizer &) const = default;

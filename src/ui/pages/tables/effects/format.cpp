@@ -8,7 +8,7 @@
 namespace
 {
 
-// These effects convert to one value, or to the nearest one within a range.
+// Switches between converting to one value, and converting to the nearest value within a range.
 Field rangeSwitch(const wchar_t *fixed)
 {
     return {L"range", Kind::Radio, Store::None, {}, 0, indexedChoices({fixed, L"Keep within a range"})};

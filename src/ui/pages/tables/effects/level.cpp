@@ -82,7 +82,7 @@ PageTable applyReplayGainTable()
                     values.set(L"mode", options.IntValue(L"mode") != 0);
                     values.set(L"limits", options.Contains(L"peaklimit"));
                 },
-            // Without it the module reports for every file that it no longer scans.
+            // Without this flag, the module reports for every file that it no longer supports scanning.
             .write = [](const Values &, XListElementValue &options) { options.Add(L"noclac"); },
             .isIncomplete = [](const XListElementValue &options) { return !options.Contains(L"noclac"); },
             .writtenLast = {L"activedb", L"nonactivedb", L"failconversion", L"peaklimit"}};

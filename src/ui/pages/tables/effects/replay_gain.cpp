@@ -21,7 +21,7 @@ constexpr TagChoice TagChoices[] = {
     {L"Album Gain & iTunes Album Normalization", true, false, L"1"},
 };
 
-// The effect's next page starts with the target that the user chose last.
+// The last target that the user chose, which is the default of the effect's next page.
 Value lastTarget = -18;
 
 void readTags(const XListElementValue &options, Values &values)
@@ -84,7 +84,7 @@ std::vector<Field> makeFields(bool asEncoder)
         field.isAdvanced = asEncoder;
     fields.insert(fields.begin(),
                   Field{L"tags", Kind::Popup, Store::None, L"&Write", 1, indexedChoices(titles)});
-    // An encoder's note shares the last row with the button for the advanced fields.
+    // The encoder's note must be last, so that it shares its row with the "Advanced..." button.
     fields.insert(asEncoder ? fields.end() : fields.begin(),
                   noteField(L"Measures the loudness and writes it into tags. The audio stays as it is."));
     return fields;

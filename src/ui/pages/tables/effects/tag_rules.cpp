@@ -7,7 +7,7 @@ namespace
 
 constexpr const wchar_t *QuoteMark = L"{qtD}";
 
-// The elements add0, add1 …, up to the first that is missing.
+// Reads the elements NAME0, NAME1 … until one is missing.
 XStrList readNumbered(const XListElementValue &options, const XStr &name)
 {
     XStrList texts;
@@ -40,7 +40,7 @@ void readRules(const XListElementValue &options, Values &values)
             values.set(id, L"Folder.jpg");
 }
 
-// The first "=" of an element parts the name from the rest.
+// Replaces "=", since the first "=" in an element separates the name from the value.
 XStr tagName(XStr name)
 {
     name.Replace(L"=", L"-");
@@ -64,7 +64,7 @@ void writeRules(const Values &values, XListElementValue &options)
             add(kind, name);
 }
 
-// A picture's name has no double quotes.
+// Replaces double quotes in the file names of pictures.
 void tidyArtworkName(Values &values, std::wstring_view id)
 {
     if (id != L"exportart" && id != L"importart")

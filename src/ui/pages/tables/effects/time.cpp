@@ -28,7 +28,7 @@ PageTable trimTable()
             }};
 }
 
-// What counts as silence: samples of zero, or all below a level.
+// Adds the fields for the definition of silence: only samples of zero, or all audio below a level.
 std::vector<Field> withSilenceFields(std::vector<Field> fields, int decimals, bool alwaysWritesLevel)
 {
     Field level = Field{L"dbsilence", Kind::Number, Store::Number, L"&Level", -54}
@@ -187,7 +187,7 @@ XStr speedOf(const Values &values)
 
 PageTable speedTable()
 {
-    Choices ratios;   // from a quarter to four times, in equal factors
+    Choices ratios;   // from 0.25 to 4, in logarithmic steps
     for (int step = -50; step <= 50; ++step)
         ratios.push_back({{}, XStr::FromDouble(std::pow(4, step / 50.0), 2)});
     return {.name = L"Speed",

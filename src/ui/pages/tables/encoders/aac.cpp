@@ -22,7 +22,7 @@ Field qualitySlider(int lowest, int highest, int initial)
     return slider;
 }
 
-// Our encoder makes AAC-LC only, so the pop-up appears only for stored options that ask for more.
+// The encoder supports only AAC-LC, so the pop-up appears only if stored options request another profile.
 Field profileField(const Value &lowComplexity, const Value &highEfficiency, const Value &version2)
 {
     const Choices profiles = {{L"AAC-LC", lowComplexity},
@@ -102,7 +102,7 @@ PageTable fdkTable()
             .isIncomplete = lacksCommand};
 }
 
-constexpr int ByQuality = 3;   // of the strategies
+constexpr int ByQuality = 3;   // value of "strategy"
 
 XStr describeApple(const Values &values)
 {

@@ -2,8 +2,8 @@
 
 #include "ui/pages/tables/field.h"
 
-// The tables of the encoders, a file for each function.
-// The windows around these pages have the mnemonics C, E, F, H, N, O, P, R and T.
+// The tables of the encoders. Each function has its own file. Don't use the mnemonics C, E, F, H, N, O, P, R
+// and T: the windows that contain these pages use them.
 
 std::vector<PageTable> losslessEncoderTables();
 PageTable mp3Table();

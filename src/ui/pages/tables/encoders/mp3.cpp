@@ -36,7 +36,7 @@ XStr describeTarget(const Values &values)
     return text;
 }
 
-// What the module passes to LAME for audio from a CD.
+// Returns the command line that the module would use for audio from a CD.
 XStr describeCommandLine(const Values &values)
 {
     const XListElementValue options(writeOptions(mp3Table(), values));
@@ -53,7 +53,7 @@ void readTarget(const XListElementValue &options, Values &values)
                       : options.Contains(L"freeformat") ? FreeFormat
                                                         : Constant;
     values.set(L"mode", +mode);
-    // The module takes a usual rate for any other, except in free format.
+    // Except in free format, the module replaces non-standard bit rates with standard ones.
     if (mode != FreeFormat)
         values.set(L"b", EstimateLameBitRate(options));
 }

@@ -10,7 +10,7 @@ namespace
 
 enum Mode { Variable, Average, Constant };
 enum Channels { AsSource, Mono, Stereo };
-// The one slider of the Vorbis page is one of these.
+// The scale of the slider on the Vorbis page, which depends on the other fields.
 enum Scale { CoarseQuality, FineQuality, StereoRates, MonoRates };
 
 constexpr int FineSteps = std::size(VorbisBitRates);

@@ -26,7 +26,7 @@ Field encoderOptionsField()
     return Field{L"enc_settings", Kind::Hidden, Store::Text}.quotedAs(L"{cqt}");
 }
 
-// Another encoder starts from its own defaults: it would not understand the options of the one before.
+// Sets the defaults of the new encoder, which doesn't understand the options of the previous one.
 void resetEncoderOptions(Values &values, std::wstring_view id)
 {
     if (id == L"encoder")
@@ -114,7 +114,7 @@ PageTable cueImageTable()
             }};
 }
 
-// A folder on a volume that comes and goes is found again by its bookmark.
+// Stores a bookmark for a folder on a removable volume, so that it is found again.
 void describeRoot(Values &values, std::wstring_view id)
 {
     if (id != L"root")
@@ -186,7 +186,7 @@ PageTable testConversionTable()
              {L"hi_quality", Kind::Check, Store::Flag, L"Decode at the highest &quality"}}};
 }
 
-// Its elements stand after two dashes.
+// The ids begin with "-", since the options of this encoder are written with two dashes.
 PageTable audioInfoTable()
 {
     return {.name = L"[Audio Info]",
