@@ -20,7 +20,7 @@ AACFile::AACFile(const AACOptions &options, uint32_t channels, uint32_t sampleRa
     : frame_(av_frame_alloc()), packet_(av_packet_alloc())
 {
     const bool isStream = options.Output.ends_with(".aac");
-    const std::string url = "file:" + options.Output;   // else a colon in the name would mean a protocol
+    const std::string url = "file:" + options.Output;   // otherwise a colon could mark a protocol
     AVFormatContext *file = nullptr;
     Check(avformat_alloc_output_context2(&file, nullptr, isStream ? "adts" : "ipod", url.c_str()),
           "No format");
@@ -45,7 +45,7 @@ void AACFile::OpenEncoder(const AACOptions &options, uint32_t channels, uint32_t
     encoder_->sample_fmt = AV_SAMPLE_FMT_FLTP;
     encoder_->sample_rate = static_cast<int>(sampleRate);
     encoder_->time_base = {1, encoder_->sample_rate};
-    // The library numbers the speakers as WAV files do.
+    // The library uses the same channel masks as WAV files.
     Check(av_channel_layout_from_mask(&encoder_->ch_layout, DefaultChannelMask(channels)),
           "No such channels");
     encoder_->bit_rate = options.BitRateFor(channels);
@@ -74,7 +74,7 @@ void AACFile::Add(const double *samples, size_t frames)
     Encode(frame_.get());
 }
 
-// Without a frame it brings out what the encoder still holds.
+// Without a frame, the encoder returns all remaining packets.
 void AACFile::Encode(const AVFrame *frame)
 {
     Check(avcodec_send_frame(encoder_.get(), frame), "The encoder refused the sound");

@@ -9,21 +9,21 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
-// Where the audio lies in an AAC stream, in frames: the encoder's delay comes before it, padding behind it.
+// The parts of an AAC stream, in frames: the encoder's delay, then the audio, then padding.
 struct AACExtent {
     uint64_t Delay = 0;
     uint64_t Audio = 0;
     uint64_t Padding = 0;
 };
 
-// Encodes into a file of packets. Everything throws std::runtime_error.
+// Encodes audio to an AAC file. All functions throw std::runtime_error on failure.
 class AACFile
 {
 public:
     AACFile(const AACOptions &options, uint32_t channels, uint32_t sampleRate);
 
     static constexpr size_t FramesPerPacket = 1024;
-    // So many interleaved frames at a time; only the last call may bring fewer.
+    // Adds FramesPerPacket interleaved frames; only the last call may add fewer.
     void Add(const double *samples, size_t frames);
     AACExtent Finish();
 

@@ -8,8 +8,8 @@
 
 using namespace lib4pm;
 
-// The muxer counts the movie's time in milliseconds, and with it the length of the edit. This gives them the
-// time scale of the audio.
+// The muxer writes the durations of the movie and of the edit in milliseconds. This class replaces them with
+// values in the time scale of the audio.
 class EditListCorrection
 {
 public:
@@ -51,7 +51,7 @@ private:
     uint32_t frames_;
 };
 
-// Hexadecimal fields: 0, frames of delay, of padding and of audio, and more that nobody has explained.
+// Hexadecimal fields: 0, the frames of delay, of padding and of audio, then fields with unknown meaning.
 static XStr GaplessText(const AACExtent &extent)
 {
     XStr text = L" 00000000 " + XStr::Hex32(extent.Delay) + L" " + XStr::Hex32(extent.Padding) + L" " +
@@ -67,7 +67,7 @@ void WriteGaplessInfo(std::wstring_view path, const AACExtent &extent, uint32_t 
     XFile file;
     if (!file.OpenUpdateMedia(path))
         throw exception("The output can't be opened again.");
-    if (extent.Audio <= UINT32_MAX)   // else milliseconds have to do
+    if (extent.Audio <= UINT32_MAX)   // otherwise the values in milliseconds stay
         EditListCorrection(file, sampleRate, extent.Audio);
     if (!file.Close())
         throw exception("The output can't be written.");

@@ -4,7 +4,8 @@
 
 #include "core/text/text.h"
 
-// Tells players where the audio of an M4A file begins and ends, to the frame: some go by the edit list, some
-// by a tag. A text for the player's volume control can go with it. Throws std::runtime_error.
+// Writes the exact start and end of the audio to an M4A file, for gapless playback: some players read the
+// edit list, others a tag. soundCheck is the text of a tag for volume adjustment, or empty. Throws
+// std::runtime_error on failure.
 void WriteGaplessInfo(std::wstring_view path, const AACExtent &extent, uint32_t sampleRate,
                       const XStr &soundCheck);

@@ -1,4 +1,4 @@
-// Makes AAC files of WAV files, for the encoders that run a program.
+// Converts WAV files to AAC, for encoders that run an external program.
 
 #include "aac_file.h"
 #include "gapless_info.h"
@@ -37,7 +37,7 @@ static void Convert(const AACOptions &options)
 
 int main(int count, char **arguments)
 {
-    signal(SIGXFSZ, SIG_IGN);   // a file that outgrows its limit is an error, as a full disk is
+    signal(SIGXFSZ, SIG_IGN);   // so that exceeding the file size limit is an ordinary write error
     av_log_set_level(AV_LOG_ERROR);
     try {
         Convert(ParseOptions(count, arguments));

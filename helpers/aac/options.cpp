@@ -49,7 +49,7 @@ AACOptions ParseOptions(int count, char **arguments)
         else if (word == "-q")
             options.IsThorough = NumberOf(next()) >= 31;
         else if (word == "-s")
-            NumberOf(next());   // how the bit rate may vary: this encoder knows one way
+            NumberOf(next());   // the bit rate mode, of which this encoder has only one
         else if (word == "-u" || word == "-ue") {
             Require(next() == "vbrq", "The only property that can be set is vbrq.");
             options.Quality = NumberOf(next());
@@ -61,7 +61,7 @@ AACOptions ParseOptions(int count, char **arguments)
             options.Output = next();
         else if (word == "-" || !word.starts_with("-"))
             files.push_back(word);
-        else if (word != "-S")   // silent it is anyway
+        else if (word != "-S")   // -S is the silent mode, which is the default
             throw std::runtime_error("Unknown option " + word);
     }
     if (options.Output.empty() && files.size() == 2) {

@@ -78,7 +78,8 @@ void LV2Instance::ConnectPorts(const LilvPlugin *plugin, const LV2State &state)
         latency_ = ports_[lilv_plugin_get_latency_port_index(plugin)].Buffer.data();
 }
 
-// Nothing runs in real time here, so what the plug-in leaves to a worker thread is done between its blocks.
+// Nothing runs in real time here, so the work that a plug-in schedules for a worker thread is done between
+// its blocks.
 void LV2Instance::DoWork()
 {
     const auto *const worker = static_cast<const LV2_Worker_Interface *>(
@@ -96,7 +97,7 @@ void LV2Instance::DoWork()
 
 void LV2Instance::Run()
 {
-    // An input of events is an empty sequence, an output a chunk that tells how much room there is.
+    // An event input gets an empty sequence, and an event output gets a chunk with the size of its buffer.
     for (auto &[kind, buffer] : ports_) {
         if (kind != LV2PortKind::EventsIn && kind != LV2PortKind::EventsOut)
             continue;

@@ -6,7 +6,7 @@
 #include <lv2/options/options.h>
 #include <lv2/worker/worker.h>
 
-// A running LV2 plug-in with a buffer on each of its ports.
+// A running LV2 plug-in with a buffer for each of its ports.
 class LV2Instance
 {
 public:
@@ -36,7 +36,7 @@ private:
     std::vector<LV2_Feature> features_;
     std::vector<const LV2_Feature *> featureList_;
     std::vector<Port> ports_;
-    const float *latency_ = nullptr;   // the port that tells it
+    const float *latency_ = nullptr;   // value of the port that reports it
     std::vector<XMem> requests_, responses_;
     LilvPointer<LilvInstance> instance_;
 };

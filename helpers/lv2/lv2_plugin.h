@@ -4,7 +4,7 @@
 
 #include <list>
 
-// An LV2 effect. One that is mono runs once for each channel.
+// An LV2 effect. A mono effect has one instance for each channel.
 class LV2Plugin : public Plugin
 {
 public:

@@ -1,12 +1,12 @@
-// Loads an LV2 plug-in, so that no other process has to.
+// Runs an LV2 plug-in in a separate process, so that a crash does not affect the application.
 //
 //   vellumsong-lv2 COMMAND [--uri URI] [--name NAME]
 //
 //   test                     status 0 when the plug-in can be instantiated
 //   process --protocol chunked --bits N [--formattag 3]     see effects/plugins/protocol.h
 //
-// The name is that which a chain keeps. Finding it means reading the descriptions of other plug-ins too, so
-// the URI comes first.
+// NAME is the name in an effect chain. Finding it requires the descriptions of all plug-ins, so the URI is
+// tried first.
 
 #include "lv2_plugin.h"
 #include "plugin_host/processing.h"
@@ -16,7 +16,7 @@
 
 int main(int argc, char **argv)
 {
-    signal(SIGXFSZ, SIG_IGN);   // a file that outgrows its limit is an error, as a full disk is
+    signal(SIGXFSZ, SIG_IGN);   // so that exceeding the file size limit is an ordinary write error
     const CommandLine commandLine(argc, argv);
     if (commandLine.Command != "test" && commandLine.Command != "process")
         Fail("Usage: vellumsong-lv2 test|process [--uri URI] [--name NAME]");

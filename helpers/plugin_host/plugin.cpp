@@ -6,7 +6,7 @@
 
 #include <unistd.h>
 
-// In builds with the address sanitizer: how plug-ins free their memory is not our concern.
+// For builds with the address sanitizer: ignores how plug-ins free their memory.
 extern "C" const char *__asan_default_options()
 {
     return "detect_leaks=0:alloc_dealloc_mismatch=0:new_delete_type_mismatch=0";

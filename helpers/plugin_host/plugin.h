@@ -3,12 +3,12 @@
 #include <cstdint>
 #include <string>
 
-// A loaded effect. It lives until the program ends.
+// A loaded effect. It is not unloaded before the program ends.
 class Plugin
 {
 public:
-    // In every call, for convolutions work only on full blocks. Some of VST 3 are made before the host can
-    // name a size, and then expect this usual one.
+    // The size of every block, because convolution effects need full blocks. Some VST 3 plug-ins are created
+    // before the host can report a block size, and expect this common one.
     static constexpr int BlockFrames = 1024;
 
     struct Channels {
@@ -20,20 +20,20 @@ public:
 
     virtual void SetState(const std::string &state) = 0;   // never empty
 
-    // Offers the plug-in so many channels, and answers those that it works with.
+    // Offers this number of channels to the plug-in, and returns the numbers that it uses.
     virtual Channels Start(uint32_t sampleRate, uint32_t channels) = 0;
-    // Room for BlockFrames samples, after Start.
+    // Return buffers for BlockFrames samples. Call them after Start.
     virtual float *Input(uint32_t channel) = 0;
     virtual const float *Output(uint32_t channel) = 0;
     virtual void Process() = 0;
-    // By how many frames the output is late. Some plug-ins know it only when they have processed a block.
+    // Returns the latency in frames. Some plug-ins report it only after they have processed a block.
     virtual double Latency() const = 0;
 };
 
-// Ends the program with the message on its standard error.
+// Writes the message to the standard error and ends the program.
 [[noreturn]] void Fail(const std::string &message);
 
-// Ends the program when it lives for a minute: the plug-in hangs.
+// Ends the program if this object exists for a minute, because the plug-in hangs.
 class Watchdog
 {
 public:

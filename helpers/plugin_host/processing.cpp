@@ -42,9 +42,9 @@ private:
     const uint16_t bits_;
     const bool isFloat_;
     XWaveFormat input_, output_;
-    std::vector<double> waiting_;   // for a full block
+    std::vector<double> waiting_;   // input samples that don't fill a block yet
     std::vector<float> rendered_;
-    std::optional<uint32_t> latency_;   // of the plug-in
+    std::optional<uint32_t> latency_;   // of the plug-in, after its first block
     XMem bytes_;
 };
 
@@ -91,19 +91,20 @@ void Session::Negotiate(const std::string &data)
     };
     const PlugInFormat reply = {offer.SampleRate, inputs, maskOf(inputs), outputs, maskOf(outputs)};
     Send(&reply, sizeof reply);
-    // With a block in advance every reply can be as long as the audio that it answers.
+    // The output starts with a block of silence, so that each reply can be as long as the audio in its
+    // command.
     rendered_.assign(size_t{Plugin::BlockFrames} * outputs, 0);
 }
 
-// It counts as it is after the first block: audio that is under way keeps its place.
+// The latency is read only after the first block: a later change would shift the audio that follows.
 uint32_t Session::AskLatency() const
 {
-    constexpr double MaxSeconds = 10;   // more is a mistake of the plug-in
+    constexpr double MaxSeconds = 10;   // a higher latency is an error of the plug-in
     const double frames = plugin_.Latency();
     return frames > 0 && frames <= MaxSeconds * output_->nSamplesPerSec ? static_cast<uint32_t>(frames) : 0;
 }
 
-// Appends to rendered_ what the plug-in makes of a block.
+// Processes a block and appends the output to rendered_.
 void Session::Render(const double *samples)
 {
     constexpr size_t frames = Plugin::BlockFrames;
@@ -154,14 +155,14 @@ void Session::Process(std::string &audio)
     SendNumber(Plugin::BlockFrames + latency_.value_or(0));
 }
 
-// Few plug-ins tell the length of their tail, so it is what they make of silence until they fall silent too.
-// One that never does, such as a source of noise, has no tail.
+// Few plug-ins report the length of their tail. So the plug-in processes silence until its output is silent,
+// too. If that never happens, as with a noise generator, there is no tail.
 void Session::SendTail()
 {
     constexpr float Silence = 1e-5F;      // -100 dB
-    constexpr size_t LongestPause = 10;   // in seconds, as between two echoes
+    constexpr size_t LongestPause = 10;   // in seconds, for the pause between two echoes
     const size_t channels = output_->nChannels, second = output_->nSamplesPerSec * channels;
-    // Whatever waits is silence already: the audio came out before.
+    // All audio has been processed, so the waiting samples are silence.
     waiting_.assign(size_t{Plugin::BlockFrames} * input_->nChannels, 0);
     size_t audible = 0, heard = 0;
     while (rendered_.size() < std::min(audible + LongestPause * second, LongestTailSeconds * second)) {

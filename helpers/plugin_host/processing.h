@@ -10,8 +10,10 @@ struct ProtocolStreams {
     FILE *Replies;
 };
 
-// Moves the protocol to descriptors of its own. What a plug-in prints then goes to the standard error.
+// Moves the protocol to separate descriptors. Text that a plug-in prints is then written to the standard
+// error.
 ProtocolStreams TakeStandardStreams();
 
-// The command "process --protocol chunked --bits N [--formattag 3]": answers commands until they end.
+// Implements the command "process --protocol chunked --bits N [--formattag 3]": processes the commands of the
+// protocol until the input ends.
 void ServeProtocol(Plugin &plugin, ProtocolStreams streams, const CommandLine &commandLine);

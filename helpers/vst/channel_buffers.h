@@ -4,7 +4,7 @@
 
 #include <vector>
 
-// A block of silence for each channel, as plug-ins take them.
+// A buffer for each channel, as plug-ins expect them. The buffers contain silence at first.
 class ChannelBuffers
 {
 public:

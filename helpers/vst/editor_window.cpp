@@ -19,13 +19,13 @@ EditorWindow::EditorWindow(const std::string &title)
     : display_(SharedDisplay()),
       window_(XCreateSimpleWindow(display_, DefaultRootWindow(display_), 0, 0, 640, 400, 0, 0, 0))
 {
-    // By default any refused request of an editor would end the program.
+    // By default, a failed request of an editor would end the program.
     XSetErrorHandler([](Display *, XErrorEvent *) { return 0; });
     XStoreName(display_, window_, title.c_str());
     XChangeProperty(display_, window_, XInternAtom(display_, "_NET_WM_NAME", False),
                     XInternAtom(display_, "UTF8_STRING", False), 8, PropModeReplace,
                     reinterpret_cast<const unsigned char *>(title.data()), static_cast<int>(title.size()));
-    // The editor has a connection of its own, to which the window must be known.
+    // The editor has its own connection to the X server, which must already know the window.
     XSync(display_, False);
 }
 

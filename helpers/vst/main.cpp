@@ -1,4 +1,4 @@
-// Loads a VST plug-in, so that no other process has to.
+// Runs a VST plug-in in a separate process, so that a crash does not affect the application.
 //
 //   VSTHost-x86 COMMAND --vst PATH --vst-version 2|3
 //
@@ -38,11 +38,11 @@ void Configure(VSTPlugin &plugin, const std::string &title, const std::string &d
     window.Run([&] { plugin.Idle(); });
 
     const Watchdog watchdog;
-    plugin.Idle();   // hands over the last edits
+    plugin.Idle();   // passes the last edits to the plug-in
     std::ofstream file(dataFile, std::ios::binary);
     if (!(file << plugin.GetState()).flush())
         Fail("Could not write " + dataFile);
-    // The window must outlive the editor in it, and with that the program.
+    // The window must not be destroyed before the editor in it, so the program ends here.
     _exit(0);
 }
 
@@ -50,7 +50,7 @@ void Configure(VSTPlugin &plugin, const std::string &title, const std::string &d
 
 int main(int argc, char **argv)
 {
-    signal(SIGXFSZ, SIG_IGN);   // a file that outgrows its limit is an error, as a full disk is
+    signal(SIGXFSZ, SIG_IGN);   // so that exceeding the file size limit is an ordinary write error
     const CommandLine commandLine(argc, argv);
     const std::string command = commandLine.Command;
     const std::string path = commandLine["--vst"], version = commandLine["--vst-version"];

@@ -12,11 +12,11 @@
 namespace
 {
 
-// The first byte of a state says what follows.
+// The first byte of a state specifies the format of the rest.
 constexpr char ChunkState = 'C';       // the plug-in's own data
 constexpr char ParameterState = 'P';   // a float for each parameter
 
-// Plug-ins call back before their instance exists, so the callback can't find these through it.
+// These variables are global, because plug-ins call the host before their instance exists.
 VstTimeInfo transport = [] {
     VstTimeInfo time = {};
     time.sampleRate = 44100;
@@ -117,7 +117,7 @@ Plugin::Channels VST2Plugin::Start(uint32_t sampleRate, uint32_t)
     Dispatch(effStartProcess);
     inputs_ = ChannelBuffers(effect_->numInputs);
     outputs_ = ChannelBuffers(effect_->numOutputs);
-    // Inputs beyond the outputs are side chains, which stay silent.
+    // Additional inputs are side chains, which stay silent.
     return {std::min(inputs_.Count(), outputs_.Count()), outputs_.Count()};
 }
 

@@ -15,7 +15,7 @@
 #include <pluginterfaces/vst/ivsthostapplication.h>
 #include <pluginterfaces/vst/ivstparameterchanges.h>
 
-// What a plug-in of version 3 is given by its host.
+// The objects that the host provides to a VST 3 plug-in.
 
 namespace vst3
 {
@@ -23,8 +23,8 @@ namespace vst3
 using namespace Steinberg;
 using namespace Steinberg::Vst;
 
-// Counts references and answers for its interfaces. The first reference is its creator's, so it may also be a
-// member or a local variable.
+// Implements the reference count and queryInterface. The first reference belongs to the creator, so an object
+// can also be a member or a local variable.
 template <class First, class... Others>
 class Object : public First, public Others...
 {
@@ -53,7 +53,7 @@ public:
     }
 
 protected:
-    virtual void Destroy() {}   // for those made with new
+    virtual void Destroy() {}   // for objects that were created with new
 
 private:
     template <class Interface>
@@ -82,7 +82,7 @@ private:
     size_t position_ = 0;
 };
 
-// Makes the messages that a plug-in's processor and controller send each other.
+// Creates the messages that a plug-in's processor and controller send each other.
 class HostApplication : public Object<IHostApplication>
 {
 public:
@@ -103,7 +103,7 @@ public:
     ParamValue Value = 0;
 };
 
-// The parameters that change in one block. It also collects what the user does in the editor.
+// The parameter changes for one block. It also collects the changes that the user makes in the editor.
 class ParameterChanges : public Object<IParameterChanges, IComponentHandler>
 {
 public:
@@ -122,7 +122,7 @@ private:
     std::map<ParamID, ParameterQueue> queues_;
 };
 
-// The window around an editor, and the event loop that serves the editor's descriptors and timers.
+// The window of an editor, and the event loop for the editor's descriptors and timers.
 class EditorFrame : public Object<IPlugFrame, Linux::IRunLoop>
 {
 public:

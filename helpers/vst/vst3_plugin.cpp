@@ -16,7 +16,8 @@ using namespace vst3;
 namespace
 {
 
-// The audio buses of one direction. The first is the main one; the others stay silent or unheard.
+// The audio buses of one direction. The first is the main bus. Other inputs get silence, and other outputs
+// are ignored.
 struct Buses {
     std::vector<ChannelBuffers> Buffers;
     std::vector<AudioBusBuffers> Records;
@@ -80,7 +81,7 @@ VST3Plugin::VST3Plugin(IPluginFactory &factory)
     CreateController(factory);
 }
 
-// The controller is the component itself, or an object of its own that is connected to it.
+// The controller is either the component itself, or a separate object that is connected to it.
 void VST3Plugin::CreateController(IPluginFactory &factory)
 {
     TUID classId;
@@ -99,7 +100,7 @@ void VST3Plugin::CreateController(IPluginFactory &factory)
         controller_->setComponentHandler(&edits_);
 }
 
-// A state is the length of the component's part, that part, and the controller's.
+// A state consists of the length of the component's state, that state, and the controller's state.
 std::string VST3Plugin::GetState()
 {
     MemoryStream component, controller;
@@ -130,7 +131,7 @@ void VST3Plugin::SetState(const std::string &state)
         controller_->setState(&controller);
 }
 
-// A plug-in that refuses keeps channels of its own choice.
+// If the plug-in refuses this number of channels, it uses its own.
 void VST3Plugin::OfferChannels(uint32_t channels)
 {
     std::vector<SpeakerArrangement> speakers[2];
@@ -225,7 +226,7 @@ void VST3Plugin::OpenEditor(EditorWindow &window)
 void VST3Plugin::Idle()
 {
     frame_->Dispatch();
-    // Edits reach the component, whose state is saved, only together with audio.
+    // The component, whose state is saved, gets edits only together with audio.
     if (edits_.getParameterCount() > 0)
         Process();
 }

@@ -14,7 +14,7 @@ public:
 
     virtual bool HasEditor() = 0;
     virtual void OpenEditor(EditorWindow &window) = 0;
-    virtual void Idle() = 0;   // many times a second while the editor is open
+    virtual void Idle() = 0;   // called many times a second while the editor is open
 };
 
 std::unique_ptr<VSTPlugin> LoadVST2(const std::string &path);

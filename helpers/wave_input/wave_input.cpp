@@ -59,7 +59,8 @@ size_t WaveInput::Read(double *samples, size_t frames)
     const size_t count = bytes / frameBytes;
     double *const end = samples + count * format_->nChannels;
     XSampleView(buffer_.data(), format_).GetSamples(0, end - samples, samples);
-    // Float samples can be no numbers, which no filter would ever forget.
+    // Float samples can be NaN or infinite. Such a value would stay in the state of a recursive filter
+    // forever.
     std::replace_if(
         samples, end, [](double sample) { return !std::isfinite(sample); }, 0);
     return count;

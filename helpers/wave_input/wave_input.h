@@ -4,19 +4,20 @@
 
 #include <cstdio>
 
-// Reads the audio of a WAV file from front to back, so that it can come through a pipe.
+// Reads the audio of a WAV file sequentially, so that the file can come through a pipe.
 class WaveInput
 {
 public:
-    // A program that writes into a pipe can't know the length when it writes the header: ToTheEnd takes
-    // everything that comes. Throws std::runtime_error when this is no audio that we can use.
+    // A program that writes to a pipe can't know the length when it writes the header. So ToTheEnd ignores
+    // the length in the header. Throws std::runtime_error if the file has no audio in a supported format.
     enum class Extent { AsTheHeaderSays, ToTheEnd };
     WaveInput(std::FILE *file, Extent extent);
 
     uint32_t Channels() const { return format_->nChannels; }
     uint32_t SampleRate() const { return format_->nSamplesPerSec; }
 
-    // Interleaved samples of full scale 1. Answers the number of frames, fewer than wanted only at the end.
+    // Reads interleaved samples in the range from -1 to 1. Returns the number of frames, which is smaller
+    // than requested only at the end.
     size_t Read(double *samples, size_t frames);
 
 private:
