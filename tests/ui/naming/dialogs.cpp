@@ -24,7 +24,7 @@ class NamingDialogs : public testing::Test
 protected:
     void TearDown() override { closeAllWindows(); }
 
-    // Two outputs that exist, one in the place of its source, and a free one; and a playlist.
+    // Three outputs exist, one of which is also its own source, and so does a playlist. One output is new.
     QDialog *askAboutExistingFiles()
     {
         files.Run("touch 'Low Water at Dawn.mp3' 'Nine Bells.mp3' Harbour.flac 'The Band - Tides.m3u'");
@@ -164,7 +164,7 @@ TEST_F(NamingDialogs, ReplacementsAreStoredAsPairs)
     click(dialog, "add");
     typeInto(table, 3, 0, "ab");
     table->commitEdit();
-    click(dialog, "add");   // stays empty
+    click(dialog, "add");   // this row stays empty
     table->commitEdit();
     table->selectRows({1});
     QTest::keyClick(table, Qt::Key_Delete);
@@ -212,7 +212,7 @@ TEST_F(NamingDialogs, ExistingFilesAreCountedAsTheyAreRenamed)
     EXPECT_FALSE(state->entries[2].checked) << "a source may go only when the user says so";
     checkLooks(dialog, "existing-files");
 
-    rename(NineBells, "Free.mp3");   // the name of an entry that is not listed
+    rename(NineBells, "Free.mp3");   // the name of another output, which is not listed
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     EXPECT_EQ(state->entries[1].destination, PathFromOS(files / "Free (2).mp3"));
     table->model()->setData(table->model()->index(Playlist, 0), Qt::Unchecked, Qt::CheckStateRole);
@@ -238,7 +238,7 @@ TEST_F(NamingDialogs, ANameThatWasJustTypedIsCheckedBeforeConverting)
     dialog->accept();
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (3)"));
     EXPECT_EQ(starts, std::nullopt);
-    dialog->accept();   // now that it was shown
+    dialog->accept();   // after the dialog has shown the new file
     EXPECT_TRUE(waitUntil([&] { return starts == true; }));
     EXPECT_TRUE(state->entries[1].existing.Contains(PathFromOS(files / "Precious.mp3")));
 }

@@ -32,7 +32,7 @@ class Pages : public testing::Test
 protected:
     ~Pages() override { closeAllWindows(); }
 
-    // In a window of its own, which the fixture keeps.
+    // Shows the widget in a new window, which the fixture owns.
     template <class Widget>
     Widget *show(Widget *widget, int width = 720, int height = 420)
     {

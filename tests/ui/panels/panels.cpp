@@ -119,7 +119,7 @@ TEST_F(Panels, StatusLogIsKeptForTheNextStartUntilItWasRead)
     ZKTStatusLogContext context;
     context.errors = {{QXConvertSource::withURL(L"/music/caf\xDCE9.flac"), {}, L"FLAC", {L"Disk full."}}};
     storeStatusLog(context);
-    storeStatusLog(context);   // of a second drive
+    storeStatusLog(context);   // for a second drive
     for (const char *button : {"copy", "ok"}) {
         showStoredStatusLog();
         ASSERT_EQ(ZKTPanelHostBase::allInstances().size(), 1);
@@ -316,7 +316,7 @@ TEST_F(Panels, WatcherHearsSubfoldersOnlyWhenRecursive)
         watcher->setLatency(0.01);
         watcher->setWatchedFolder(PathFromOS(files / "watched"));
     }
-    // Subfolders are added in the background, so the change is repeated until it is heard.
+    // Subfolders are added in the background, so the change is repeated until it is reported.
     EXPECT_TRUE(waitUntil([&] { return files.Write("watched/sub/x", {1}), deepChanges > 0; }));
     EXPECT_EQ(flatChanges, 0);
     files.Write("watched/x", {1});

@@ -7,7 +7,8 @@
 #include "support/print_text.h"
 #include "support/windows.h"
 
-// A folder of files that another program has tagged, and a third one reads. Nothing reaches the internet.
+// A folder of music files. Other programs write the first tags, and check those that the editor wrote.
+// Internet access is off.
 class MusicFolder : public testing::Test
 {
 protected:
@@ -21,7 +22,7 @@ protected:
 
     XStr path(const std::string &name) const { return PathFromOS(files / name); }
 
-    // Its title is its name.
+    // The title is the file name.
     void makeFlac(const std::string &name, const std::string &options = "--picture=old.png") const
     {
         files.Run("mkdir -p $(dirname " + name +
@@ -35,7 +36,7 @@ protected:
         return files.Run("metaflac --show-tag=" + field + " " + name + " | sed 's/^[A-Za-z]*=//'");
     }
 
-    // "type:width" of each.
+    // Returns "type:width" of each picture.
     std::string pictures(const std::string &name) const
     {
         return files.Run(

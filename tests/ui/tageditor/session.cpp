@@ -11,7 +11,7 @@ namespace
 
 using Phase = ZKTEditTagsCtx::Phase;
 
-// The standard delegate, which notes the files that it opens and can be told to refuse one.
+// The standard delegate, which also records the files that it opens, and can reject one.
 struct WatchedDelegate : ZKTEditTagsDelegateStd {
     std::unique_ptr<ZKTEditTagsSession> beginUpdate(const XStr &path) override
     {

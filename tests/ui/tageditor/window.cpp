@@ -73,7 +73,7 @@ protected:
     ZKTTableView *table = nullptr;
 };
 
-// While it lives, no file can grow beyond the size.
+// Simulates a full disk: while it exists, writing a file beyond the given size fails.
 struct FullDisk {
     explicit FullDisk(rlim_t size)
     {
@@ -140,7 +140,7 @@ TEST_F(Window, EditsByKeyboard)
 TEST_F(Window, ListsAFileThatDoesNotFitTheDisk)
 {
     makeFlac("music/1.flac");
-    makeFlac("music/2.flac", "--picture=old.png --no-padding");   // so that an edit takes a new file
+    makeFlac("music/2.flac", "--picture=old.png --no-padding");   // so that an edit must write a new file
     files.Run("truncate -s 300000 music/2.flac");
     makeFlac("music/3.flac");
     const XMem before = files.Read("music/2.flac");

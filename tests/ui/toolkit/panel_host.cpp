@@ -133,7 +133,7 @@ TEST_F(PanelHost, KeepsItsWholeFrameOnTheScreen)
     EXPECT_TRUE(waitUntil([&] { return small->geometry().contains(host->frameGeometry()); }));
     EXPECT_TRUE(host->rect().contains(host->centralWidget()->geometry()));
 
-    // The layout may ask for its size while the window has not followed the one before.
+    // The layout may request a new size before the window has its previous one.
     QWidget *const content = host->centralWidget();
     content->resize(content->width(), content->height() + 200);
     QEvent request(QEvent::LayoutRequest);

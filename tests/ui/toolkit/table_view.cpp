@@ -106,7 +106,8 @@ TEST_F(Table, AssistiveProgramsGetTheCellsInView)
     EXPECT_EQ(accessible->child(1)->text(QAccessible::Name), "new");
 }
 
-// Wayland's input method sends one whenever the focus moves, also to the editor.
+// Under Wayland, the input method sends such an event whenever the focus moves, also when it moves to the
+// editor.
 TEST_F(Table, AnInputEventWithoutTextMovesNoFocus)
 {
     table->setCurrentIndex(model.index(0, Title));

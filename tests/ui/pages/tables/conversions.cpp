@@ -12,19 +12,20 @@
 
 #include <unistd.h>
 
-// What the pages write is given to the real worker, and other programs measure what comes out.
+// These tests run conversions with the options that the pages write, and measure the outputs with other
+// programs.
 
 namespace
 {
 
-// Of the output. The source is two seconds of CD audio whose peak is -6 dB.
+// The expected properties of an output. The source is two seconds of CD audio with a peak of -6 dB.
 struct Promise {
     int rate = 44100;
     int channels = 2;
     double seconds = 2;
-    int bits = 0;      // 0: not looked at
+    int bits = 0;      // 0: not checked
     int kbps = 0;      // likewise
-    double peak = 1;   // in dB; 1: not looked at
+    double peak = 1;   // in dB; 1: not checked
 };
 
 struct Case {
@@ -118,14 +119,14 @@ protected:
         setenv("HOME", (files / "").c_str(), true);
         setenv("XDG_DATA_HOME", (files / "share").c_str(), true);
         setenv("XDG_CONFIG_HOME", (files / "config").c_str(), true);
-        // Reports are opened with a program that shows nothing.
+        // Replaces the program that opens reports, so that no window appears.
         files.Run("mkdir bin && ln -s /bin/true bin/xdg-open");
         setenv("PATH", (files / "bin:" + std::getenv("PATH")).c_str(), true);
     }
 
     XStr at(const std::string &name) const { return PathFromOS(files / name); }
 
-    // Lossy encoders reach their bit rates only with noise; levels are measured on a tone.
+    // Uses noise for lossy encoders, which need it to reach their bit rates, and a tone to measure levels.
     void makeSource(bool noise) const
     {
         files.Run(std::string("rm -rf in out && mkdir -p in/Band/Album out && sox -n -r 44100 -b 16 -c 2 "
@@ -213,7 +214,7 @@ TEST_P(EveryPage, KeepsItsPromise)
     const Case &given = Cases[GetParam()];
     const PageTable table = tableNamed(given.page);
     Values values = readOptions(table, {});
-    // These have nothing to do until a file or a command is entered.
+    // These two effects need a file or a command, and have no useful defaults.
     if (table.name != L"Insert Audio" && table.name != L"Run External")
         check(table, values, given.byDefault);
 

@@ -21,7 +21,7 @@ inline PageTable tableNamed(const XStr &name)
     throw std::runtime_error("No page for " + name.ToUTF8());
 }
 
-// What a user does to a page, written as an option string: -mode=2 -b=96
+// Changes fields as a user would. The edits are written as an option string: -mode=2 -b=96
 inline void applyEdits(const PageTable &table, Values &values, const XStr &edits)
 {
     for (const auto &[id, value] : XListElementValue(edits))
@@ -33,7 +33,7 @@ inline bool hasControl(const Field &field)
     return field.kind < Kind::Note;
 }
 
-// Another value that the field's control can give.
+// Returns a different value that the user can select in the field's control.
 inline Value otherValue(const Field &field, const Value &value)
 {
     if (field.kind == Kind::Check)

@@ -23,7 +23,7 @@ protected:
     const OwnSettings files;
 };
 
-// With ' for ", which keeps the cases readable.
+// Replaces ' with ", so that the cases can be written without escapes.
 XStr quoted(XStr text)
 {
     text.Replace(L"'", L"\"");
@@ -47,7 +47,7 @@ TEST_F(Tables, ReadBackWhatTheyWrite)
     for (const PageTable &table : allTables()) {
         Values values = readOptions(table, {});
         for (const Field &field : table.fields) {
-            // These two only choose how another field's value is entered.
+            // These two fields only determine how the value of another one is entered.
             if (!hasControl(field) || !field.isActive(values) || field.id == L"fine" ||
                 field.id == L"percent")
                 continue;
@@ -62,7 +62,7 @@ TEST_F(Tables, ReadBackWhatTheyWrite)
                 table.change(edited, field.id, value);
                 const XStr text = writeOptions(table, edited);
                 if (text.IsEmpty() && table.name == L"[Calculate Audio CRC]")
-                    continue;   // no checksum at all means the first
+                    continue;   // without any checksum, the default one is used
                 const Values again = readOptions(table, text);
                 SCOPED_TRACE((table.name + L": " + field.id + L" in " + text).ToUTF8());
                 EXPECT_EQ(again[field.id].text(), value.text());
