@@ -122,7 +122,7 @@ TEST(FileNameCheck, TakesAFileAndItsLinkForOneSource)
     EXPECT_TRUE(state.existingFiles.at(state.entries[0].destination).isSource);
 }
 
-// A WavPack file and its correction file are either both copied, or none of them.
+// Either both a WavPack file and its correction file are copied, or neither of them.
 TEST(FileNameCheck, KnowsWhatIsWrittenBesides)
 {
     const OwnSettings files;

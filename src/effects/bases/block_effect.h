@@ -13,7 +13,7 @@ public:
     bool PassAudioBlock(STQxAudioBlock &block) final;
 
 protected:
-    // input_ and output_ contain the format of the source. ChangeFormat changes output_.
+    // input_ and output_ contain the format of the incoming audio. ChangeFormat changes output_.
     virtual bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) = 0;
     // Only the last block can be empty.
     virtual bool Process(STQxAudioBlock &block) = 0;

@@ -10,8 +10,8 @@ struct CueTrack {
     NTag Tags;
 };
 
-// Returns the length of the gap before a disc's first track, or 0 for other tracks. The gap is not ripped, so
-// an image contains silence instead.
+// Returns the length of the gap before a disc's first track, or 0 for other tracks. If the gap was not
+// ripped, the image contains silence instead.
 int64_t CuePregapFrames(int64_t track, const NTag &tags);
 
 // Returns the text of a CUE sheet for one file that contains these tracks.
