@@ -9,7 +9,7 @@ enum ItemRole {
     IconToneRole,                    // an int; without it the icon has the tone of the text
     IconNameRole,                    // the name of an icon
     BoldRole,                        // true: totals and group headings
-    PlaceholderRole,                 // true: italic and secondary, as "<different>"
+    PlaceholderRole,                 // true: italic, in the secondary colour, such as "<different>"
     MonospacedRole,                  // true: checksums
     DetailRole,                      // secondary text after the main text
     MultiLineRole,                   // true: edited in several lines; Shift+Return starts a new one

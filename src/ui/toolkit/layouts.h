@@ -15,8 +15,7 @@ class QToolButton;
 
 QVBoxLayout *columnLayout(QWidget *parent = nullptr, int margin = 0, int gap = 8);
 QHBoxLayout *rowLayout(QWidget *parent = nullptr, int margin = 0, int gap = 8);
-QFormLayout *
-formLayout(QWidget *parent = nullptr);   // labels left, fields growing, rows wrapping when narrow
+QFormLayout *formLayout(QWidget *parent = nullptr);   // labels at the left; fields grow, and long rows wrap
 void addRow(QFormLayout *form, const QString &label, QWidget *control);   // with a buddy label
 
 QWidget *hairline(Qt::Orientation orientation = Qt::Horizontal);

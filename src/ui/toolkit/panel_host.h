@@ -27,7 +27,7 @@ public:
     static bool isAnyWorking();
     ~ZKTPanelHostBase() override;
 
-    // Null closes the window. The panel that is replaced lives until the next turn of the event loop.
+    // Null closes the window. The replaced panel is kept until the next turn of the event loop.
     void setCurrentPanel(PanelPtr panel);
     const PanelPtr &currentPanel() const { return current_; }
     const PanelPtr &rootPanel() const { return root_; }

@@ -15,7 +15,7 @@ Field millisecondsField(XStr id, XStr label, int initial);
 // The page of an encoder or effect without options.
 PageTable messageTable(XStr name, XStr message);
 
-// Sets the default for numbers up to 0, which the modules treat as missing.
+// Replaces 0 and negative numbers with the default, since the modules treat them as missing.
 void defaultUnlessPositive(Values &values, std::wstring_view id, int initial);
 
 // Updates a field in decibels or the field "percent" after the other one has changed.

@@ -174,5 +174,5 @@ struct PageTable {
 
     const Field *find(std::wstring_view id) const;
     Values initialValues() const;
-    void change(Values &values, std::wstring_view id, Value value) const;   // as the user would
+    void change(Values &values, std::wstring_view id, Value value) const;   // like a change by the user
 };

@@ -3,7 +3,7 @@
 #include "ui/pages/tables/field.h"
 
 // Convert between the option string of an encoder or effect and a page's values. Elements that the page
-// doesn't know are dropped.
+// doesn't know are discarded.
 Values readOptions(const PageTable &table, const XStr &options);
 XStr writeOptions(const PageTable &table, const Values &values);
 

@@ -32,7 +32,7 @@ public:
     void setPictureType(int row, const XStr &type);
     void clearPictures();
 
-    void tryRemoveRow(int row);   // a fixed field is emptied instead
+    void tryRemoveRow(int row);   // a fixed field is cleared instead
 
     int rowCount(const QModelIndex &parent = {}) const override;
     int columnCount(const QModelIndex & = {}) const override { return 2; }

@@ -11,7 +11,7 @@ struct ChannelSource {
     XStr label() const;
 
     using List = std::vector<ChannelSource>;
-    static List sourcesFromConfig(const XStr &text);   // "-2,-6.00,1,0.00"
+    static List sourcesFromConfig(const XStr &text);   // such as "-2,-6.00,1,0.00"
     static XStr configFromSources(const List &sources);
     static XStr stringFromSources(const List &sources);   // for the user
 };

@@ -2,8 +2,8 @@
 
 #include "ui/pages/tables/field.h"
 
-// The page of "ID Tag Processing" and of "[ID Tag Update]". Its fields are changes to all tags; its values
-// also contain the lists below.
+// The page of "ID Tag Processing" and of "[ID Tag Update]". Its fields are general changes to tags and
+// pictures; its values also contain the lists below.
 PageTable tagRulesTable(XStr name);
 
 // A rule has two texts: a name and its value, a name and its new name, a word and its replacement, or the
