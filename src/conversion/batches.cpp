@@ -24,7 +24,7 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
     for (const ZKTMultiEncEntry &encoder : spec.encoders) {
         clsBatchConversion &batch = *batches_.emplace_back(std::make_unique<clsBatchConversion>());
         batch.BatchLevel = true;
-        batch.KeepsSources = keepsSources;
+        batch.DeletesSourcesAtEnd = keepsSources;
         for (const QXConversionEntry &entry : spec.entries)
             if (&spec.encoders[entry.encoder] == &encoder)
                 batch.Replaceable.Add(entry.replaceable);

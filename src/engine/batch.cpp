@@ -105,7 +105,7 @@ XStr clsBatchConversion::PrepareDSPChain(const XStr &text, const XStr &convertTo
         measuring_ = TakeOutPass(chain, Property::MeasuringPass, convertTo);
     if (BatchLevel)
         verifying_ = TakeOutPass(chain, Property::VerifyingPass, convertTo);
-    if (verifying_ || KeepsSources)
+    if (verifying_ || DeletesSourcesAtEnd)
         deletingSources_ = TakeOut(chain, Property::DeletesSource);
 
     STModuleValue required;

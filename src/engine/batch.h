@@ -45,7 +45,8 @@ public:
     // measuring the loudness of lossy outputs, and verifying outputs. If outputs are verified, sources are
     // deleted only afterwards.
     bool BatchLevel = false;
-    bool KeepsSources = false;   // deletes sources only at the end, since several outputs are made from them
+    bool DeletesSourcesAtEnd =
+        false;   // deletes sources only at the end, since several outputs are made from them
     ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
 
     clsBatchConversion() = default;

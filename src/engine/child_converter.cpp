@@ -49,7 +49,7 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
 // whose last messages are still reported.
 bool clChildConverter::WriteAudio(const void *bytes, size_t count)
 {
-    const KL::noAbortScope abortIsForwarded;
+    const KL::noAbortScope childGetsQuitEvent;
     const bool written = !failed_ && program_.Write(bytes, count);
     PassOnLines();   // reports the child's own reason first
     return !failed_ && (written || Fail(L"Error writing audio data to the encoder"));
@@ -59,7 +59,7 @@ bool clChildConverter::Finish()
 {
     if (!running_)
         return false;
-    const KL::noAbortScope abortIsForwarded;
+    const KL::noAbortScope childGetsQuitEvent;
     running_ = false;
     const bool succeeded = program_.Finish();
     PassOnLines();
@@ -71,7 +71,7 @@ void clChildConverter::Stop()
     if (!running_)
         return;
     incomplete_.Set();
-    const KL::noAbortScope abortIsForwarded;
+    const KL::noAbortScope childGetsQuitEvent;
     running_ = false;
     program_.Finish();
 }

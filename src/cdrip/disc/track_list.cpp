@@ -152,7 +152,7 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
     Pointer copy = copyWithoutTracks();
     copy->ripAsOne_ = ripAsOne_;
     copy->trackNumberOffset = trackNumberOffset;
-    copy->intelMetas = intelMetas;
+    copy->providerResults = providerResults;
     for (const auto &track : tracks_) {
         const STCDTrack &from = track->theTrack;
         STCDTrack &to =

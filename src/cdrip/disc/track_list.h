@@ -77,7 +77,7 @@ public:
 
     int32_t trackNumberOffset = 0;   // added to the track numbers in the tags
     XStr metaSource;                 // as DiscMetadata::Source
-    STIntelMetas intelMetas;         // the results of each metadata provider
+    STIntelMetas providerResults;    // the results of each metadata provider
 
     DiscRecord discRecord() const;
     DiscMetadata metadata() const;

@@ -42,7 +42,7 @@ DiscRecord CDDATrackList::discRecord() const
 
 DiscMetadata CDDATrackList::metadata() const
 {
-    DiscMetadata metadata{{}, metaSource, trackNumberOffset, intelMetas};
+    DiscMetadata metadata{{}, metaSource, trackNumberOffset, providerResults};
     for (const auto &track : tracks_)
         metadata.Tracks.push_back(track->theTrack.MetaData.Get());
     return metadata;
@@ -50,7 +50,7 @@ DiscMetadata CDDATrackList::metadata() const
 
 DiscMetadata CDDATrackList::takeMetadata()
 {
-    DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::exchange(intelMetas, {})};
+    DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::exchange(providerResults, {})};
     for (const auto &track : tracks_)
         metadata.Tracks.push_back(
             track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
@@ -63,7 +63,7 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
         return;
     metaSource = std::move(metadata.Source);
     trackNumberOffset = metadata.TrackNumberOffset;
-    intelMetas = std::move(metadata.Candidates);
+    providerResults = std::move(metadata.Candidates);
     for (size_t i = 0; i < tracks_.size(); ++i) {
         NTag &next = metadata.Tracks[i];
         std::erase_if(next.Tags, IsMeasured);

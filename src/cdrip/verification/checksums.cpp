@@ -62,8 +62,8 @@ std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int t
 TrackChecksums::TrackChecksums(int32_t frames, bool isFirstTrack, bool isLastTrack,
                                const std::vector<int32_t> &pressingOffsets)
 {
-    const int64_t start = (isFirstTrack ? UncheckedFrames : 0) * CDBytesPerFrame;
-    const int64_t end = int64_t{frames - (isLastTrack ? UncheckedFrames : 0)} * CDBytesPerFrame;
+    const int64_t start = (isFirstTrack ? ExcludedEdgeFrames : 0) * CDBytesPerFrame;
+    const int64_t end = int64_t{frames - (isLastTrack ? ExcludedEdgeFrames : 0)} * CDBytesPerFrame;
     sums_ = {{0, int64_t{frames} * CDBytesPerFrame}, {start, end}};
     for (const int32_t offset : pressingOffsets)
         sums_.push_back({start + offset * CDBytesPerSample, end + offset * CDBytesPerSample});
@@ -79,7 +79,7 @@ void TrackChecksums::Add(int64_t position, std::span<const uint8_t> bytes)
         copy.insert(copy.end(), part.begin(), part.end());
     };
     constexpr int64_t frameStart = SearchedFrame * CDBytesPerFrame;
-    constexpr int64_t maxUncheckedBytes = (UncheckedFrames + PressingMarginFrames) * CDBytesPerFrame;
+    constexpr int64_t maxUncheckedBytes = (ExcludedEdgeFrames + PressingMarginFrames) * CDBytesPerFrame;
     keep(frame450_, frameStart, frameStart + CDBytesPerFrame);
     keep(start_, 0, maxUncheckedBytes);
     keep(end_, sums_[0].End - maxUncheckedBytes, sums_[0].End);

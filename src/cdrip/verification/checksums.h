@@ -6,7 +6,7 @@
 // Other pressings of a disc contain the same audio, shifted by up to this many frames.
 constexpr int32_t PressingMarginFrames = 5;
 // The checksums exclude this many frames at both ends of a disc, because not every drive can read them.
-constexpr int32_t UncheckedFrames = 10;
+constexpr int32_t ExcludedEdgeFrames = 10;
 
 // The database also stores the checksum of frame 450 of each track. This function searches the ten frames
 // around that frame for audio with such a checksum. Returns by how many samples other pressings are shifted

@@ -96,7 +96,7 @@ bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExi
 {
     XStr file;
     bool exists;
-    if (!FindTarget(target, file, exists))
+    if (!ResolveTarget(target, file, exists))
         return false;
     return failIfExists && exists ? Fail(EEXIST) : CopyInPlace(source, file, !failIfExists);
 }

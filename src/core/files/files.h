@@ -63,7 +63,7 @@ bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstr
 // If the second fails, the caller still has to delete the file: hold its path in an XTempFileNoCreate.
 // Encoders use PlaceFile (placement.h) for their output instead.
 XStr CreateFileBeside(std::wstring_view target, int newFileMode = 0666);
-[[nodiscard]] bool PutInPlace(std::wstring_view finished, std::wstring_view target);
+[[nodiscard]] bool OverwriteWithFile(std::wstring_view finished, std::wstring_view target);
 // Copies mode, owner and attributes of the target to the finished file that will replace it, and syncs that.
 [[nodiscard]] bool PrepareReplacement(std::wstring_view finished, std::wstring_view target);
 

@@ -47,7 +47,7 @@ XStr FollowLinks(std::wstring_view path)
     return {};
 }
 
-bool FindTarget(std::wstring_view path, XStr &target, bool &exists)
+bool ResolveTarget(std::wstring_view path, XStr &target, bool &exists)
 {
     target = FollowLinks(path);
     const std::string name = PathToOS(target);
@@ -352,7 +352,7 @@ bool PrepareReplacement(std::wstring_view finished, std::wstring_view target)
     XStr file;
     bool exists;
     XFile replacement;
-    return FindTarget(target, file, exists) &&
+    return ResolveTarget(target, file, exists) &&
            replacement.Open(finished, Access::Read, Disposition::OpenExisting, Locking::None) &&
            Prepare(replacement, file, exists) && replacement.Close();
 }
@@ -362,7 +362,7 @@ bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
 {
     XStr file;
     bool exists;
-    if (!FindTarget(target, file, exists))
+    if (!ResolveTarget(target, file, exists))
         return false;
     if (exists ? RenameOverReplaceable(finished, file, replaceable) : RenameAsNew(finished, file)) {
         SyncFolderOf(file);
@@ -389,7 +389,7 @@ bool PlaceCopy(std::wstring_view source, std::wstring_view target, const Replace
     XStr file;
     bool exists;
     XTempFileNoCreate copy;
-    if (!FindTarget(target, file, exists) || (exists && !replaceable.Contains(file) && !Fail(EEXIST)) ||
+    if (!ResolveTarget(target, file, exists) || (exists && !replaceable.Contains(file) && !Fail(EEXIST)) ||
         !CopyBeside(source, file, copy) || !PlaceFile(copy, target, replaceable))
         return false;
     copy.Clear();
@@ -430,7 +430,7 @@ XStr CreateFileBeside(std::wstring_view target, int newFileMode)
     XStr file;
     bool exists;
     // While a private file is rewritten, other users must not read the new contents either.
-    return FindTarget(target, file, exists) ? CreateRewritable(file, exists ? 0600 : newFileMode) : XStr();
+    return ResolveTarget(target, file, exists) ? CreateRewritable(file, exists ? 0600 : newFileMode) : XStr();
 }
 
 static bool RenameOver(const XStr &finished, const XStr &file)
@@ -441,11 +441,11 @@ static bool RenameOver(const XStr &finished, const XStr &file)
     return true;
 }
 
-bool PutInPlace(std::wstring_view finished, std::wstring_view target)
+bool OverwriteWithFile(std::wstring_view finished, std::wstring_view target)
 {
     XStr file;
     bool exists;
-    return PrepareReplacement(finished, target) && FindTarget(target, file, exists) &&
+    return PrepareReplacement(finished, target) && ResolveTarget(target, file, exists) &&
            RenameOver(finished, file);
 }
 
@@ -456,7 +456,7 @@ static bool WriteAndPlace(std::wstring_view target, const std::function<bool(XFi
 {
     XStr path;
     bool exists;
-    if (!FindTarget(target, path, exists))
+    if (!ResolveTarget(target, path, exists))
         return false;
     const int mode = exists ? 0600 : newFileMode;
     XTempFileNoCreate temporary;

@@ -9,7 +9,7 @@
 // Resolves symbolic links, also to a path that doesn't exist. Returns an empty text if the links form a loop.
 XStr FollowLinks(std::wstring_view path);
 // Finds the file that a path leads to through symbolic links. Fails for devices and write-protected files.
-bool FindTarget(std::wstring_view path, XStr &target, bool &exists);
+bool ResolveTarget(std::wstring_view path, XStr &target, bool &exists);
 // Creates an empty file in the target's folder, with a name derived from the target's. The result is not open
 // on failure.
 XFile CreateBeside(const XStr &target, int mode);

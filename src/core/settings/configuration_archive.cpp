@@ -144,7 +144,7 @@ std::optional<ConfigurationFailure> ExportConfiguration(const XStr &archive)
                     L"--directory", staging.c_str(), L"--", SupportFolderName().c_str()}) ||
         !tar.Finish())
         return ConfigurationFailure{NotExported, tar.GetFailureText()};
-    if (!PutInPlace(written, archive))
+    if (!OverwriteWithFile(written, archive))
         return ConfigurationFailure{NotExported, GetLastErrorText()};
     return std::nullopt;
 }

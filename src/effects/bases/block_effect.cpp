@@ -35,12 +35,12 @@ bool BlockEffect::PassAudioBlock(STQxAudioBlock &block)
 void BlockEffect::ChangeFormat(STQxEncoderFluid &fluid, const XWaveFormat &format)
 {
     output_ = format;
-    Announce(fluid, output_);
+    SetOutputFormat(fluid, output_);
 }
 
 void BlockEffect::ChangeLength(STQxEncoderFluid &fluid, int64_t milliseconds)
 {
-    Announce(fluid, output_);
+    SetOutputFormat(fluid, output_);
     info_.Lengthmsec = milliseconds;
 }
 

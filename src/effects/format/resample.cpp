@@ -46,7 +46,7 @@ bool clDSP_Resample::BeginConversion(STQxEncoderFluid &fluid, const XStr &option
         return true;
     }
     output_.SetSamplesPerSec(static_cast<uint32_t>(rate));
-    Announce(fluid, output_);
+    SetOutputFormat(fluid, output_);
     StdReportDebug(L"DSP Resample is Active:", report_);
     StdReportDebug(L"  Source Audio " + input_.ToText(), report_);
     StdReportDebug(L"  Destination Audio " + output_.ToText(), report_);

@@ -16,7 +16,7 @@
 namespace
 {
 
-bool AnswerText(std::span<const wchar_t *const> texts, STModuleValue &value)
+bool ReturnListItem(std::span<const wchar_t *const> texts, STModuleValue &value)
 {
     if (value.Index >= texts.size())
         return false;
@@ -64,7 +64,7 @@ bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
         return true;
     }
     if (name == Property::StreamingDecodes)
-        return AnswerText(about.StreamingDecodes, value);
+        return ReturnListItem(about.StreamingDecodes, value);
     if (name == Property::IDTagOptions)
         return DescribeOption(about.IDTagOptions, value);
     if (name == Property::Options)
@@ -137,7 +137,7 @@ bool clDecoder::OpenInput(STDecoderOpenRequest &request)
 {
     if (!ReadHeader() || !input_.TransferFailure().IsEmpty())
         return false;
-    if (IsHandedOver()) {
+    if (IsDelegated()) {
         request.FileName = input_.Source();   // a playlist names another address
         input_.Close();
         return other_.Open(request);
@@ -199,7 +199,7 @@ bool clDecoder::Close(STQxEncoderFluid *fluid)
 {
     const EntryTrace trace(report_, "Close");
     prepared_ = false;
-    if (IsHandedOver())
+    if (IsDelegated())
         return other_.Close(fluid);
     CloseStream();
     input_.Close();
@@ -208,7 +208,7 @@ bool clDecoder::Close(STQxEncoderFluid *fluid)
 
 bool clDecoder::DecodeBlock(STQxAudioBlock &block)
 {
-    if (IsHandedOver())
+    if (IsDelegated())
         return other_.DecodeBlock(block);
     const bool isDecoded = prepared_ && (packets_ ? DecodePacket(block) : DecodeInRange(block));
     if (!CheckTransfer("DecodeBlock") || !isDecoded)
@@ -245,7 +245,7 @@ bool clDecoder::DecodeInRange(STQxAudioBlock &block)
 bool clDecoder::SetPosition(int64_t frame)
 {
     const EntryTrace trace(report_, "SetPosition");
-    if (IsHandedOver())
+    if (IsDelegated())
         return other_.SetPosition(frame);
     if (!prepared_)
         return false;
@@ -285,7 +285,7 @@ void clDecoder::FillAudioInfo(STQxAudioInfo &info)
     info.FileSize = input_.GetSize();
 }
 
-bool clDecoder::HandOver(const XStr &fileName, bool isContentType)
+bool clDecoder::DelegateTo(const XStr &fileName, bool isContentType)
 {
     if (!other_.LoadForFile(fileName, report_, isContentType))
         return false;
@@ -409,13 +409,13 @@ XStr clDecoder::FormatCount(int64_t number) const
 
 int64_t clDecoder::FirstFrame() const
 {
-    const bool isExact = stream_.Frames >= 0 && !stream_.IsEstimate;
+    const bool isExact = stream_.Frames >= 0 && !stream_.AreFramesEstimated;
     return isExact ? std::min(rangeStart_, stream_.Frames) : rangeStart_;
 }
 
 int64_t clDecoder::EndFrame() const
 {
-    const int64_t last = stream_.IsEstimate ? -1 : stream_.Frames;
+    const int64_t last = stream_.AreFramesEstimated ? -1 : stream_.Frames;
     const int64_t end = rangeEnd_ < 0 || (last >= 0 && rangeEnd_ > last) ? last : rangeEnd_;
     return end < 0 ? end : std::max(end, FirstFrame());
 }

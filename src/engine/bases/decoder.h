@@ -71,8 +71,8 @@ protected:
 
     // For ReadHeader, if another module must decode the file. The module for files of that name, or for that
     // content type, then does all the work, with the settings of this one. Returns false if there is none.
-    bool HandOver(const XStr &fileName, bool isContentType = false);
-    bool IsHandedOver() const { return other_.IsCreated(); }
+    bool DelegateTo(const XStr &fileName, bool isContentType = false);
+    bool IsDelegated() const { return other_.IsCreated(); }
 
     // Merges a further kind of tag. Fields that exist already are kept.
     void AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const;
@@ -106,10 +106,10 @@ protected:
     int64_t RangeFrames() const;
 
     struct Stream {
-        XWaveFormat Format;        // of the decoded audio
-        int64_t Frames = -1;       // -1: unknown
-        bool IsEstimate = false;   // Frames is only for display; the audio may be shorter or longer
-        int32_t BitRate = 0;       // bits per second of the compressed audio
+        XWaveFormat Format;                // of the decoded audio
+        int64_t Frames = -1;               // -1: unknown
+        bool AreFramesEstimated = false;   // Frames is only for display; the audio may be shorter or longer
+        int32_t BitRate = 0;               // bits per second of the compressed audio
     };
 
     STNStdReport report_;

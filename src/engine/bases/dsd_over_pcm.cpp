@@ -17,7 +17,7 @@ bool DoPChoice::IsChosen(const wchar_t *settingsPath, bool ignoreSettings) const
     return !ignoreSettings && ChosenOption(settingsPath) == 1;
 }
 
-XStr DoPChoice::FindObstacle(uint32_t sampleRate) const
+XStr DoPChoice::GetRateWarning(uint32_t sampleRate) const
 {
     const uint32_t multiple = sampleRate / 44100;
     if (isChecksumming_ || multiple == 64 || multiple == 128 || multiple == 256)

@@ -29,7 +29,7 @@ public:
     // Without these properties, the user's setting decides.
     bool IsChosen(const wchar_t *settingsPath, bool ignoreSettings) const;
     // A warning if D/A converters don't support DoP at this rate. Empty otherwise, and when no DoP is output.
-    XStr FindObstacle(uint32_t sampleRate) const;
+    XStr GetRateWarning(uint32_t sampleRate) const;
 
 private:
     std::optional<bool> forced_;

@@ -22,7 +22,7 @@ bool clDSP::Fail(std::wstring_view message, const char *function) const
     return false;
 }
 
-void clDSP::Announce(STQxEncoderFluid &fluid, const XWaveFormat &format)
+void clDSP::SetOutputFormat(STQxEncoderFluid &fluid, const XWaveFormat &format)
 {
     info_ = *fluid.Info;
     format.CopyToExtensible(info_.WFXEx);

@@ -25,8 +25,8 @@ protected:
 
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
     // Sets the format for the following modules. The length stays.
-    void Announce(STQxEncoderFluid &fluid, const XWaveFormat &format);
+    void SetOutputFormat(STQxEncoderFluid &fluid, const XWaveFormat &format);
 
     STNStdReport report_;
-    STQxAudioInfo info_;   // for the following modules, after Announce
+    STQxAudioInfo info_;   // for the following modules, after SetOutputFormat
 };

@@ -199,7 +199,7 @@ bool clCoreConverterJob::Convert()
     EncodeBlocks();
     EndModules();
     FinishOutput();
-    NoteFlawedSource();
+    MarkIncompleteSource();
     AfterConversion();
     return !fluid_.Error;
 }
@@ -263,7 +263,7 @@ void clCoreConverterJob::EndModules()
 
 // Marks a source whose audio is not all in the output. Such a source is never deleted, neither here nor at
 // the end of a batch.
-void clCoreConverterJob::NoteFlawedSource()
+void clCoreConverterJob::MarkIncompleteSource()
 {
     if (encodedAudio_ && !channel_.DecoderWarned())
         return;

@@ -35,7 +35,7 @@ private:
     void ShowAction(const wchar_t *kind, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
-    void NoteFlawedSource();
+    void MarkIncompleteSource();
     void AfterConversion();
     XStrList OutputFiles();
 

@@ -127,7 +127,7 @@ bool clDecoder_DSD::PrepareToDecode()
                        layout_.IsDSF ? "DSD \x1C\0\0\0"sv : "FRM8\0\0\0"sv, report_);
     if (!isDoP_)
         return BeginPCM();
-    const XStr obstacle = dop_.FindObstacle(layout_.SampleRate);
+    const XStr obstacle = dop_.GetRateWarning(layout_.SampleRate);
     return obstacle.IsEmpty() || Fail(obstacle, "Open");
 }
 

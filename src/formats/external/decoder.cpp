@@ -120,7 +120,7 @@ bool clDecoder_FFmpeg::ReadHeader()
         return false;
     stream_.Format = process_->Format();
     stream_.Frames = (process_->Diagnostics().durationMs / 1000.0) * stream_.Format->nSamplesPerSec + 0.5;
-    stream_.IsEstimate = true;
+    stream_.AreFramesEstimated = true;
     stream_.BitRate = process_->Diagnostics().bitRate;
     return !wantsTags_ || TagKindOf(setup_.Source) != TagKind::Matroska ||
            MatroskaTags::Read(setup_.Source, matroskaTags_, report_);

@@ -88,7 +88,7 @@ bool clDecoder_FLAC::ReadHeader()
         links_[0].Frames = static_cast<int64_t>(flac_.Info.total_samples);
     stream_.Format = flac_.Format();
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
-    stream_.IsEstimate = isOgg_ && !input_.CanSeek();
+    stream_.AreFramesEstimated = isOgg_ && !input_.CanSeek();
     stream_.Frames = 0;
     for (const OggLink &link : links_)
         stream_.Frames = link.Frames < 0 || stream_.Frames < 0 ? -1 : stream_.Frames + link.Frames;

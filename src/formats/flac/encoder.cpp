@@ -29,7 +29,7 @@ struct Level {
     uint32_t LPCOrder;
     uint32_t MinPartitionOrder;
     uint32_t MaxPartitionOrder;
-    int64_t SizeOf474;   // typical size of 474 bytes of PCM after encoding, for estimates
+    int64_t TypicalSizePer474Bytes;   // typical size of 474 bytes of PCM after encoding, for estimates
 };
 constexpr Level Levels[] = {
     {L"compression-level-0", false, false, false, 0, 2, 2, 348},
@@ -111,7 +111,8 @@ XStr clEncoder_FLAC::ComponentVersion() const
 int64_t clEncoder_FLAC::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                                          int64_t milliseconds)
 {
-    return info.WFXEx.nAvgBytesPerSec * milliseconds / 1000 * ChooseLevel(options).SizeOf474 / 474;
+    return info.WFXEx.nAvgBytesPerSec * milliseconds / 1000 * ChooseLevel(options).TypicalSizePer474Bytes /
+           474;
 }
 
 bool clEncoder_FLAC::Begin(STQxEncoderFluid &fluid)

@@ -79,7 +79,7 @@ bool clDecoder_M4A::Open(STDecoderOpenRequest &request)
     wantsOnlyTags_ = request.Flags == STDecoderOpenRequest::IDTags;
     wantsAudio_ = request.Flags & STDecoderOpenRequest::PrepareDecode;
     const bool isOpen = clLossyDecoder::Open(request);
-    if (!IsHandedOver())
+    if (!IsDelegated())
         return isOpen;
     // The other module decodes the audio, but can't read the tags of MP4 files.
     if (request.Flags & STDecoderOpenRequest::IDTags)
@@ -129,7 +129,7 @@ bool clDecoder_M4A::OpenMP4()
 bool clDecoder_M4A::HandOverMP4()
 {
     tags_ = ::ReadTags(*reader_, TagOptions(), report_);
-    return HandOver(L"abc.mka") || Fail(L"Unable to decode m4a file (no supported audio track found).");
+    return DelegateTo(L"abc.mka") || Fail(L"Unable to decode m4a file (no supported audio track found).");
 }
 
 bool clDecoder_M4A::BeginPackets(std::unique_ptr<PacketSource> packets, FrameCodec codec,
@@ -239,7 +239,7 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     const auto [start, frames] = file_.EditedRange(track, format.SampleRate);
     start_ = std::min<int64_t>(start, total);
     stream_.Frames = std::min<int64_t>(frames, total - start_);
-    stream_.IsEstimate = start_ + stream_.Frames + 1 >= total;   // the stated times may be rounded
+    stream_.AreFramesEstimated = start_ + stream_.Frames + 1 >= total;   // the stated times may be rounded
     losslessTrack_ = &track;
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
     return start_ == 0 || Seek(0);

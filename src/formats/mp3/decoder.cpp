@@ -58,7 +58,7 @@ bool clDecoder_MP3::Open(STDecoderOpenRequest &request)
 {
     if (!clLossyDecoder::Open(request))
         return false;
-    if (!IsHandedOver() && (request.Flags & STDecoderOpenRequest::IDTags) && AddLameGains())
+    if (!IsDelegated() && (request.Flags & STDecoderOpenRequest::IDTags) && AddLameGains())
         request.TagData = tags_.ToRaw();
     return true;
 }
@@ -88,7 +88,7 @@ bool clDecoder_MP3::HandOverStream()
 {
     const XStr type = input_.ContentType();
     const auto isType = [&type](const wchar_t *other) { return type.Equals(other, true); };
-    return std::ranges::none_of(Describe().StreamingDecodes, isType) && HandOver(type, true);
+    return std::ranges::none_of(Describe().StreamingDecodes, isType) && DelegateTo(type, true);
 }
 
 void clDecoder_MP3::ReadStreamTag()
@@ -107,7 +107,8 @@ bool clDecoder_MP3::ReadHeader()
     case PlaylistOutcome::Failed:
         return false;
     case PlaylistOutcome::Segmented:
-        return HandOver(L"application/vnd.apple.mpegurl", true) || Fail(L"Unsupported file format.", "Open");
+        return DelegateTo(L"application/vnd.apple.mpegurl", true) ||
+               Fail(L"Unsupported file format.", "Open");
     case PlaylistOutcome::Followed:
         if (HandOverStream())
             return true;
@@ -126,7 +127,7 @@ bool clDecoder_MP3::ReadHeader()
     SetFormat(first.Channels(), first.SampleRate, ChooseSampleType(OutputSetting));
     stream_.BitRate = info_.BitRate;
     stream_.Frames = info_.Samples;
-    stream_.IsEstimate = true;
+    stream_.AreFramesEstimated = true;
     return true;
 }
 

@@ -32,7 +32,7 @@ NTag clOggDecoder::ReadFileTags(const XStr &path) const
 
 bool clOggDecoder::HandOverToFFmpeg()
 {
-    isHandedOver_ = HandOver(L"abc.mka");
+    isHandedOver_ = DelegateTo(L"abc.mka");
     return isHandedOver_;
 }
 
@@ -79,11 +79,11 @@ void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
         WarnMissingStart();
     if (ending == Ending::InsidePage)
         WarnTruncated();
-    stream_.IsEstimate = ending == Ending::Flagged;
+    stream_.AreFramesEstimated = ending == Ending::Flagged;
     reader_ = &reader;
     audioRate_ = rate;
     damageReported_ = false;
-    const int64_t frames = stream_.IsEstimate ? INT64_MAX : std::max<int64_t>(reader.Frames(), 0);
+    const int64_t frames = stream_.AreFramesEstimated ? INT64_MAX : std::max<int64_t>(reader.Frames(), 0);
     framesToStatedEnd_ = input_.IsRemote() ? frames : 0;
 }
 

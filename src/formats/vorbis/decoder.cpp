@@ -141,7 +141,7 @@ bool clDecoder_Vorbis::ReadHeader()
 {
     const auto handOver = [this](const wchar_t *name, const wchar_t *fileName) {
         StdReportDebug(XStr::Printf(L"Loading %s Sub-Decoder", name), report_, "LoadExternDecoder");
-        return (fileName ? HandOver(fileName) : HandOverToFFmpeg()) ||
+        return (fileName ? DelegateTo(fileName) : HandOverToFFmpeg()) ||
                Fail(XStr::Printf(L"Error loading %s Sub-Decoder", name), "LoadExternDecoder");
     };
     if (input_.CanSeek() && IsMultiplex(input_)) {

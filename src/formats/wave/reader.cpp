@@ -87,7 +87,7 @@ bool clWaveReader::ReadHeader()
     hasFactLength_ = factFrames != 0 && (!IsUncompressed() || TrustsFact());
     if (hasFactLength_)
         stream_.Frames = factFrames;
-    stream_.IsEstimate = hasFactLength_ || !IsUncompressed();
+    stream_.AreFramesEstimated = hasFactLength_ || !IsUncompressed();
     return true;
 }
 

@@ -149,7 +149,7 @@ void clDecoder_WavPack::FillProperties(NTag &properties)
 bool clDecoder_WavPack::PrepareToDecode()
 {
     if (isDoP_)
-        if (const XStr obstacle = dop_.FindObstacle(WavpackGetSampleRate(context_.get()) * 8);
+        if (const XStr obstacle = dop_.GetRateWarning(WavpackGetSampleRate(context_.get()) * 8);
             !obstacle.IsEmpty())
             return Fail(obstacle);
     const WavPackStart start = input_.CanSeek() ? CheckStart(input_) : WavPackStart::Intact;
