@@ -103,7 +103,7 @@ public:
         if (!run_.debugLog_.IsOpen())
             return;
         const std::lock_guard lock(run_.mutex_);
-        std::ignore = run_.debugLog_.WriteLine(XStr::Printf(L"entry %llu: %s", index_, line).ToUTF8(), false);
+        std::ignore = run_.debugLog_.WriteLine(XStr::Printf(L"entry %llu: %s", index_, line).ToUTF8(), true);
     }
     void onFlawedSource() override { entry_.sourceIsFlawed = true; }
     void onOutput(const XStr &path) override { entry_.outputs.Add(path); }
