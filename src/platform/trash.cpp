@@ -14,8 +14,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Implements the freedesktop.org trash specification: "files" contains the deleted files, "info" a text file
-// for each with its original path and the time.
+// Moves files to the trash that all Linux desktops share: "files" contains the deleted files, "info" a text
+// file for each with its original path and the time.
 
 namespace fs = std::filesystem;
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 // The format of a DSD file, and the offsets of its audio and tag. DSF files have an ID3v2 tag after the
-// audio. Some have it at the start of the file, against the specification.
+// audio. Some programs write it at the start of the file instead.
 struct DSDLayout {
     bool IsDSF = false;   // otherwise it is DSDIFF
     uint32_t SampleRate = 2822400;
