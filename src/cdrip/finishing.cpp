@@ -41,7 +41,8 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
     const XStr wanted = output.OutputName;
     STErrorInfo error{output.CodecName, track.Name(), wanted, {}}, information = error;
     if (output.IsComplete && !rip.Volumes.IsStillMounted(PathToOS(wanted))) {
-        DiscardOutput(output);
+        if (isTemporary)
+            DiscardOutput(output);
         error.Lines.Add(FormatUnmountedError(wanted));
         MarkFailed(track, output);
     } else if (isTemporary && !PlaceOutput(output)) {
