@@ -302,18 +302,15 @@ bool UnmountDevice(const std::string &device)
 MountedVolumes::MountedVolumes()
 {
     for (const Mount &mount : ReadMounts(true))
-        points_.push_back(mount.Point);
+        points_.insert(mount.Point);
 }
 
 bool MountedVolumes::IsStillMounted(const std::string &path) const
 {
     std::error_code error;
-    const std::string target =
-        std::filesystem::weakly_canonical(path, error).native();   // mounts on demand, too
-    const std::string *own = nullptr;
-    std::string rest;
-    for (const std::string &point : points_)
-        if (IsInFolder(point, target, rest) && (!own || point.size() > own->size()))
-            own = &point;
-    return !own || *own == "/" || std::ranges::count(ReadMounts(true), *own, &Mount::Point) > 0;
+    fs::path folder = fs::weakly_canonical(path, error);   // mounts on demand, too
+    for (; folder.has_relative_path(); folder = folder.parent_path())
+        if (points_.contains(folder))
+            return std::ranges::count(ReadMounts(true), folder.native(), &Mount::Point) > 0;
+    return true;
 }

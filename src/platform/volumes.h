@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,7 +34,7 @@ public:
     bool IsStillMounted(const std::string &path) const;   // the volume that contained the path at that time
 
 private:
-    std::vector<std::string> points_;
+    std::set<std::string> points_;
 };
 
 // A folder, identified independently of where its volume is mounted.
