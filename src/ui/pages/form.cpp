@@ -34,9 +34,9 @@ int labelColumnOf(const PageTable &table, const QFontMetrics &font)
 {
     int widest = 0;
     for (const Field &field : table.fields) {
-        const bool standsAlone =
-            field.kind == Kind::Check || field.kind == Kind::Note || field.kind == Kind::Button;
-        if (!standsAlone && field.kind != Kind::Hidden && !field.isAdvanced)
+        const bool standsAlone = field.kind == FieldKind::Check || field.kind == FieldKind::Note ||
+                                 field.kind == FieldKind::Button;
+        if (!standsAlone && field.kind != FieldKind::Hidden && !field.isAdvanced)
             widest = std::max(widest, font.size(Qt::TextShowMnemonic, toQ(field.label)).width());
     }
     return widest + scaled(Metrics::groupGap);
@@ -47,7 +47,7 @@ PageTable advancedPart(PageTable table)
 {
     for (Field &field : table.fields)
         if (!std::exchange(field.isAdvanced, false))
-            field.kind = Kind::Hidden;
+            field.kind = FieldKind::Hidden;
     return table;
 }
 
@@ -71,12 +71,12 @@ void Form::addRows()
     auto *const sections = new ColumnsLayout(this, 0, Metrics::groupGap);
     QLayout *rows = nullptr;
     for (const Field &field : table_.fields) {
-        if (field.kind == Kind::Hidden || field.isAdvanced)
+        if (field.kind == FieldKind::Hidden || field.isAdvanced)
             continue;
-        if (field.kind == Kind::Title) {
+        if (field.kind == FieldKind::Title) {
             sections->addWidget(titleLabel(toQ(field.label)));
             groups_ = nullptr;
-        } else if (field.kind == Kind::Group) {
+        } else if (field.kind == FieldKind::Group) {
             if (!groups_) {
                 groups_ = new ColumnsLayout(new QWidget, Metrics::groupGap, Metrics::groupGap);
                 sections->addWidget(groups_->parentWidget());
@@ -107,7 +107,7 @@ QWidget *Form::makeRow(const Field &field, bool isOnCard)
             new LabelledLayout(row, isOnCard ? QWIDGETSIZE_MAX : labelColumnOf(table_, fontMetrics()));
         layout->addWidget(buddyLabel(toQ(field.label), control.focus));
         layout->addWidget(control.widget);
-        if (isOnCard && field.kind == Kind::Popup)
+        if (isOnCard && field.kind == FieldKind::Popup)
             control.widget->setMaximumWidth(QWIDGETSIZE_MAX);
     }
     rows_.push_back({&field, control, row});
@@ -119,7 +119,7 @@ void Form::addAdvancedButton(QLayout *rows)
 {
     auto *const row = new QWidget;
     auto *const layout = new TrailingButtonLayout(row);
-    if (!rows_.empty() && rows_.back().field->kind == Kind::Note) {
+    if (!rows_.empty() && rows_.back().field->kind == FieldKind::Note) {
         rows->removeWidget(rows_.back().widget);
         layout->addWidget(rows_.back().widget);
     }
@@ -179,7 +179,7 @@ void Form::refresh()
 
 bool Form::validate()
 {
-    const std::optional<Refusal> refusal = table_.check ? table_.check(values_) : std::nullopt;
+    const std::optional<ValidationError> refusal = table_.check ? table_.check(values_) : std::nullopt;
     if (refusal)
         tell(this, toQ(refusal->message), {}, [culprit = control(refusal->id)] {
             if (culprit)

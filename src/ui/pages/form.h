@@ -7,8 +7,8 @@
 
 class ColumnsLayout;
 
-// Shows the controls of a page table. It has no margins; fields before the first Kind::Group are not on a
-// card. Rows are rearranged when the form gets narrow.
+// Shows the controls of a page table. It has no margins; fields before the first FieldKind::Group are not on
+// a card. Rows are rearranged when the form gets narrow.
 //
 //     auto *form = new Form(table);
 //     form->setValues(readSettings(table));
@@ -30,13 +30,14 @@ public:
     // Runs the table's check, and shows its message if a value is not valid.
     bool validate();
 
-    void setCustomWidget(std::wstring_view id, QWidget *widget);   // for a Kind::Custom; the form owns it
-    void setGroupColumns(int columns);                             // the most groups side by side; default 1
-    QWidget *control(std::wstring_view id) const;                  // its objectName is the id
+    void setCustomWidget(std::wstring_view id,
+                         QWidget *widget);          // for a FieldKind::Custom; the form owns it
+    void setGroupColumns(int columns);              // the most groups side by side; default 1
+    QWidget *control(std::wstring_view id) const;   // its objectName is the id
 
 Q_SIGNALS:
-    void changed(const XStr &id);   // by the user
-    void pressed(const XStr &id);   // a Kind::Button
+    void changed(const XStr &id);         // by the user
+    void buttonClicked(const XStr &id);   // a FieldKind::Button
 
 private:
     struct Row;

@@ -41,7 +41,8 @@ FieldControl makeNote(const Field &field, Form *form)
 FieldControl makeButton(const Field &field, Form *form)
 {
     QPushButton *const button = pushButton("", toQ(field.label));
-    QObject::connect(button, &QPushButton::clicked, form, [form, &field] { Q_EMIT form->pressed(field.id); });
+    QObject::connect(button, &QPushButton::clicked, form,
+                     [form, &field] { Q_EMIT form->buttonClicked(field.id); });
     return {besideEachOther(button, nullptr), button, {}, false};
 }
 
@@ -57,31 +58,31 @@ FieldControl makePlace()
 FieldControl makeFieldControl(const Field &field, Form *form)
 {
     switch (field.kind) {
-    case Kind::Check:
+    case FieldKind::Check:
         return makeCheckBox(field, form);
-    case Kind::Popup:
+    case FieldKind::Popup:
         return makePopup(field, form);
-    case Kind::Radio:
+    case FieldKind::Radio:
         return makeRadioButtons(field, form);
-    case Kind::Number:
+    case FieldKind::Number:
         return field.choices.empty() ? makeNumberBox(field, form) : makeTextField(field, form);
-    case Kind::Slider:
+    case FieldKind::Slider:
         return field.choices.empty() ? makeRangeSlider(field, form) : makeChoiceSlider(field, form);
-    case Kind::Text:
+    case FieldKind::Text:
         return makeTextField(field, form);
-    case Kind::Lines:
+    case FieldKind::Lines:
         return makeLinesField(field, form);
-    case Kind::File:
-    case Kind::AudioFile:
-    case Kind::Folder:
+    case FieldKind::File:
+    case FieldKind::AudioFile:
+    case FieldKind::Folder:
         return makePathField(field, form);
-    case Kind::Pattern:
+    case FieldKind::Pattern:
         return makePatternField(field, form);
-    case Kind::Encoder:
+    case FieldKind::Encoder:
         return makeEncoderChooser(field, form);
-    case Kind::Note:
+    case FieldKind::Note:
         return makeNote(field, form);
-    case Kind::Button:
+    case FieldKind::Button:
         return makeButton(field, form);
     default:
         return makePlace();

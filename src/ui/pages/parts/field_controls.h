@@ -15,7 +15,7 @@ struct FieldControl {
     bool wantsLabel = true;
 };
 
-// Supports every kind except headings and Kind::Hidden. The field must belong to the form's table.
+// Supports every kind except headings and FieldKind::Hidden. The field must belong to the form's table.
 FieldControl makeFieldControl(const Field &field, Form *form);
 
 // Defined in choice_controls.cpp.

@@ -27,7 +27,7 @@ constexpr double fineStep = 0.01;
 
 bool isNarrow(const Range &range)
 {
-    return range.decimals >= 2 && range.highest - range.lowest <= 10;
+    return range.decimals >= 2 && range.maximum - range.minimum <= 10;
 }
 
 constexpr double positionsPerOctave = 24;
@@ -39,7 +39,7 @@ double sliderStep(const Range &range)
 
 int sliderPosition(const Range &range, double number)
 {
-    number = std::clamp(number, range.lowest, range.highest);
+    number = std::clamp(number, range.minimum, range.maximum);
     return static_cast<int>(std::lround(range.isLogarithmic ? std::log2(number) * positionsPerOctave
                                                             : number / sliderStep(range)));
 }
@@ -49,8 +49,8 @@ double sliderValue(const Range &range, int position)
     if (!range.isLogarithmic)
         return position * sliderStep(range);
     const double scale = std::pow(10, range.decimals);
-    return std::clamp(std::round(std::exp2(position / positionsPerOctave) * scale) / scale, range.lowest,
-                      range.highest);
+    return std::clamp(std::round(std::exp2(position / positionsPerOctave) * scale) / scale, range.minimum,
+                      range.maximum);
 }
 
 // Omits trailing zeros, and can show stored values outside the range.
@@ -60,16 +60,16 @@ public:
     NumberBox(const Range &range, const XStr &unit) : range_(range)
     {
         setDecimals(range.decimals);
-        setRange(range.lowest, range.highest);
+        setRange(range.minimum, range.maximum);
         setSuffix(unit.IsEmpty() ? QString() : ' ' + toQ(unit));
-        setSingleStep(isNarrow(range) ? fineStep : unit == L"ms" && range.highest > 10'000 ? 100 : 1);
+        setSingleStep(isNarrow(range) ? fineStep : unit == L"ms" && range.maximum > 10'000 ? 100 : 1);
         setFocusPolicy(Qt::StrongFocus);
         setCorrectionMode(CorrectToNearestValue);
     }
 
     void showValue(double number)
     {
-        const double lowest = std::min(range_.lowest, number), highest = std::max(range_.highest, number);
+        const double lowest = std::min(range_.minimum, number), highest = std::max(range_.maximum, number);
         if (lowest < minimum() || highest > maximum())
             setRange(lowest, highest);
         if (std::abs(value() - number) > 1e-9)
@@ -185,12 +185,12 @@ void choosePath(const Field &field, Form *form)
 {
     const XStr &path = form->values()[field.id].text();
     const FileDialogOptions options = {toQ(field.label).remove(u'&'), path.StartsWith(L"/") ? path : XStr(),
-                                       field.kind == Kind::AudioFile ? audioFilters() : QStringList()};
-    (field.kind == Kind::Folder ? chooseFolder : chooseFile)(form, options,
-                                                             [form, &field](const XStr &chosen) {
-                                                                 if (!chosen.IsEmpty())
-                                                                     form->change(field.id, chosen);
-                                                             });
+                                       field.kind == FieldKind::AudioFile ? audioFilters() : QStringList()};
+    (field.kind == FieldKind::Folder ? chooseFolder : chooseFile)(form, options,
+                                                                  [form, &field](const XStr &chosen) {
+                                                                      if (!chosen.IsEmpty())
+                                                                          form->change(field.id, chosen);
+                                                                  });
 }
 
 void editPattern(const Field &field, Form *form)
@@ -227,7 +227,7 @@ FieldControl makeRangeSlider(const Field &field, Form *form)
 {
     const auto positionOf = [&field](double number) { return sliderPosition(field.range, number); };
     auto *const slider = new QSlider(Qt::Horizontal);
-    slider->setRange(positionOf(field.range.lowest), positionOf(field.range.highest));
+    slider->setRange(positionOf(field.range.minimum), positionOf(field.range.maximum));
     slider->setMinimumWidth(scaled(110));
     slider->setObjectName(toQ(field.id + L"Slider"));
     slider->setAccessibleName(toQ(field.label).remove(u'&'));
@@ -259,7 +259,7 @@ FieldControl makeTextField(const Field &field, Form *form)
     for (const Choice &choice : field.choices)
         box->addItem(toQ(choice.value.text()));
     box->setMinimumWidth(scaled(120));
-    const bool isRate = field.kind == Kind::Number;
+    const bool isRate = field.kind == FieldKind::Number;
     FieldControl control = (isRate ? connectedRateEdit : connectedEdit)(box->lineEdit(), field, form);
     control.widget = control.focus = box;
     if (isRate) {
@@ -285,7 +285,7 @@ FieldControl makeLinesField(const Field &field, Form *form)
 
 FieldControl makePathField(const Field &field, Form *form)
 {
-    return editWithButton(field, form, field.kind == Kind::Folder ? "Choose Folder" : "Choose File",
+    return editWithButton(field, form, field.kind == FieldKind::Folder ? "Choose Folder" : "Choose File",
                           "folder2-open",
                           [form, &field](QLineEdit *, QWidget *) { choosePath(field, form); });
 }

@@ -27,11 +27,11 @@ FileDialogOptions presetFiles(const QString &title)
 Field fieldFor(const LV2Control &control)
 {
     const XStr label = toX(withoutMnemonics(toQ(control.Name)));
-    Field field = {control.Symbol, Kind::Slider, Store::None, label, double{control.Default}};
+    Field field = {control.Symbol, FieldKind::Slider, StoredAs::None, label, double{control.Default}};
     for (const auto &[value, title] : control.ScalePoints)
         field.choices.push_back({title, double{value}});
     if (control.IsToggle || !field.choices.empty())
-        field.kind = control.IsToggle ? Kind::Check : Kind::Popup;
+        field.kind = control.IsToggle ? FieldKind::Check : FieldKind::Popup;
     const float span = control.Maximum - control.Minimum;
     field.range = {control.Minimum, control.Maximum,
                    control.IsInteger || span > 1000 ? 0
@@ -58,8 +58,10 @@ PageTable tableFor(const LV2Description &description)
     const XStr *group = nullptr;
     for (const LV2Control &control : description.Controls) {
         if (isGrouped && (!group || *group != control.Group))
-            table.fields.push_back(
-                {{}, Kind::Group, Store::None, control.Group.IsEmpty() ? L"Parameters" : control.Group});
+            table.fields.push_back({{},
+                                    FieldKind::Group,
+                                    StoredAs::None,
+                                    control.Group.IsEmpty() ? L"Parameters" : control.Group});
         group = &control.Group;
         table.fields.push_back(fieldFor(control));
     }

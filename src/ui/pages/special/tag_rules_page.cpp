@@ -50,7 +50,7 @@ public:
         tabs_->setDocumentMode(true);
         tabs_->setMinimumHeight(scaled(300));
         layout()->addWidget(tabs_);
-        connect(form(), &Form::pressed, this,
+        connect(form(), &Form::buttonClicked, this,
                 [this](const XStr &id) { id == L"words" ? editWords() : editRules(); });
     }
 

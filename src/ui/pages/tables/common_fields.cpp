@@ -26,15 +26,20 @@ XStr plainNumberTitle(int64_t number)
 Field sampleRateField(XStr id, std::vector<int> rates)
 {
     rates.insert(rates.begin(), 0);
-    return Field{std::move(id),   Kind::Popup, Store::Number,
-                 L"&Sample rate", 0,           numberChoices(rates, sampleRateTitle)}
+    return Field{std::move(id),
+                 FieldKind::Popup,
+                 StoredAs::Number,
+                 L"&Sample rate",
+                 0,
+                 numberChoices(rates, sampleRateTitle)}
         .keepingUnlisted(sampleRateTitle)
         .omitInitial();
 }
 
 Field millisecondsField(XStr id, XStr label, int initial)
 {
-    return Field{std::move(id), Kind::Number, Store::Number, std::move(label), initial}.in(L"ms");
+    return Field{std::move(id), FieldKind::Number, StoredAs::Number, std::move(label), initial}.withUnit(
+        L"ms");
 }
 
 PageTable messageTable(XStr name, XStr message)

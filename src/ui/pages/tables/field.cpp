@@ -25,24 +25,24 @@ Choices numberChoices(const std::vector<int> &numbers, XStr (*title)(int64_t))
     return choices;
 }
 
-bool When::holds(const Values &page) const
+bool FieldCondition::holds(const Values &page) const
 {
     return id.IsEmpty() || std::ranges::find(values, page[id]) != values.end();
 }
 
-Field Field::within(double lowest, double highest, int decimals) &&
+Field Field::withRange(double minimum, double maximum, int decimals) &&
 {
-    range = {lowest, highest, decimals};
+    range = {minimum, maximum, decimals};
     return std::move(*this);
 }
 
-Field Field::typedWithin(double lowest, double highest) &&
+Field Field::withTypedRange(double minimum, double maximum) &&
 {
-    typedRange = {lowest, highest, range.decimals};
+    typedRange = {minimum, maximum, range.decimals};
     return std::move(*this);
 }
 
-Field Field::in(XStr unitName) &&
+Field Field::withUnit(XStr unitName) &&
 {
     unit = std::move(unitName);
     return std::move(*this);
@@ -66,10 +66,10 @@ Field Field::shownWhen(XStr other, std::vector<Value> values) &&
     return std::move(*this);
 }
 
-Field Field::quotedAs(XStr mark, XStr markOfLineFeed) &&
+Field Field::quotedAs(XStr quote, XStr lineFeed) &&
 {
-    quoteMark = std::move(mark);
-    lineMark = std::move(markOfLineFeed);
+    quotePlaceholder = std::move(quote);
+    lineFeedPlaceholder = std::move(lineFeed);
     return std::move(*this);
 }
 
@@ -106,17 +106,17 @@ Field Field::advanced() &&
 const Choice *Field::findChoice(const Value &value) const
 {
     const auto found = std::ranges::find_if(choices, [&](const Choice &choice) {
-        return store == Store::Number ? choice.value.real() == value.real()
-                                      : choice.value.text().Equals(value.text(), true);
+        return storedAs == StoredAs::Number ? choice.value.real() == value.real()
+                                            : choice.value.text().Equals(value.text(), true);
     });
     return found == choices.end() ? nullptr : &*found;
 }
 
-Value Field::accept(const Value &stored) const
+Value Field::valueForStored(const Value &stored) const
 {
-    if (store == Store::Number && stored.text().IsEmpty())
+    if (storedAs == StoredAs::Number && stored.text().IsEmpty())
         return initial;
-    if (kind != Kind::Popup && kind != Kind::Radio)
+    if (kind != FieldKind::Popup && kind != FieldKind::Radio)
         return stored;
     if (const Choice *const choice = findChoice(stored))
         return choice->value;
@@ -125,12 +125,12 @@ Value Field::accept(const Value &stored) const
 
 Field noteField(XStr text)
 {
-    return {{}, Kind::Note, Store::None, std::move(text)};
+    return {{}, FieldKind::Note, StoredAs::None, std::move(text)};
 }
 
 Field noteField(XStr (*describe)(const Values &))
 {
-    return Field{{}, Kind::Note}.describedBy(describe);
+    return Field{{}, FieldKind::Note}.describedBy(describe);
 }
 
 const Field *PageTable::find(std::wstring_view id) const
@@ -144,7 +144,8 @@ Values PageTable::initialValues() const
     Values values;
     for (const Field &field : fields)
         if (!field.id.IsEmpty() && find(field.id) == &field)
-            values.set(field.id, field.kind == Kind::Check ? Value(field.initial.isOn()) : field.initial);
+            values.set(field.id,
+                       field.kind == FieldKind::Check ? Value(field.initial.isOn()) : field.initial);
     return values;
 }
 

@@ -45,7 +45,7 @@ private:
     std::map<XStr, Value> values_;
 };
 
-enum class Kind {
+enum class FieldKind {
     Check,
     Popup,    // one of the choices
     Radio,    // the same, with all choices visible
@@ -59,20 +59,20 @@ enum class Kind {
     Pattern,   // a naming pattern, with a button that opens its editor or inserts one of the choices
     Encoder,   // an encoder's name, with a button for its options, which are in the field "enc_settings"
     Note,      // secondary text: the label, or what `describe` returns
-    Button,    // emits Form::pressed
+    Button,    // emits Form::buttonClicked
     Custom,    // holds the widget of Form::setCustomWidget
     Group,     // a heading with a card for the fields that follow
     Title,     // a heading over several groups
     Hidden,    // stored, but without a control
 };
 
-enum class Store {
+enum class StoredAs {
     None,
-    Flag,      // when on: present in an option string, 1 in the settings
-    NotFlag,   // the same, inverted
+    Flag,           // when on: present in an option string, 1 in the settings
+    InvertedFlag,   // the same when off
     Number,
     Text,
-    KeyFlag,   // the value is the name of a flag in the option string; no flag if it is empty
+    FlagName,   // the value is the name of a flag in the option string; no flag if it is empty
 };
 
 struct Choice {
@@ -89,7 +89,7 @@ Choices indexedChoices(const XStrList &titles);
 Choices numberChoices(const std::vector<int> &numbers, XStr (*title)(int64_t));
 
 // The condition that another field has one of these values. Without a field it is always true.
-struct When {
+struct FieldCondition {
     XStr id = {};
     std::vector<Value> values = {};
 
@@ -97,41 +97,41 @@ struct When {
 };
 
 struct Range {
-    double lowest = 0;
-    double highest = 2'000'000'000;
+    double minimum = 0;
+    double maximum = 2'000'000'000;
     int decimals = 0;
-    bool isLogarithmic = false;   // on a slider; requires lowest > 0
+    bool isLogarithmic = false;   // on a slider; requires minimum > 0
 };
 
 struct Field {
     XStr id;   // the name of the option or of the setting
-    Kind kind;
-    Store store = Store::None;
+    FieldKind kind;
+    StoredAs storedAs = StoredAs::None;
     XStr label = {};
     Value initial = {};
     Choices choices = {};
-    When enabled = {};
-    When shown = {};
+    FieldCondition enabled = {};
+    FieldCondition shown = {};
     Range range = {};
     std::optional<Range> typedRange = {};   // if the number box allows more than the slider
     XStr unit = {};
-    XStr hint = {};        // shown in an empty text field, or under a check box
-    XStr quoteMark = {};   // replaces a double quote in the option string
-    XStr lineMark = {};    // replaces a line feed
+    XStr hint = {};                  // shown in an empty text field, or under a check box
+    XStr quotePlaceholder = {};      // replaces a double quote in the option string
+    XStr lineFeedPlaceholder = {};   // replaces a line feed
     XStr (*describe)(const Values &) = nullptr;
     XStr (*unlistedTitle)(int64_t) = nullptr;
     bool omitsInitial = false;
     bool omitsInactive = false;
     bool isAdvanced = false;
 
-    // For writing tables: Field{L"window", Kind::Number, …}.within(1, 9000).in(L"ms")
-    Field within(double lowest, double highest, int decimals = 0) &&;
-    Field typedWithin(double lowest, double highest) &&;
-    Field in(XStr unitName) &&;
+    // For writing tables: Field{L"window", FieldKind::Number, …}.withRange(1, 9000).withUnit(L"ms")
+    Field withRange(double minimum, double maximum, int decimals = 0) &&;
+    Field withTypedRange(double minimum, double maximum) &&;
+    Field withUnit(XStr unitName) &&;
     Field withHint(XStr text) &&;
     Field enabledWhen(XStr other, std::vector<Value> values = {1}) &&;
     Field shownWhen(XStr other, std::vector<Value> values = {1}) &&;
-    Field quotedAs(XStr mark, XStr markOfLineFeed = {}) &&;
+    Field quotedAs(XStr quote, XStr lineFeed = {}) &&;
     Field describedBy(XStr (*text)(const Values &)) &&;
     // A stored number that is not among the choices is kept and shown with this title, instead of being
     // replaced by the initial value.
@@ -143,14 +143,14 @@ struct Field {
     bool isActive(const Values &page) const { return enabled.holds(page) && shown.holds(page); }
     const Choice *findChoice(const Value &value) const;
     // Returns the value that the field shows for a stored one.
-    Value accept(const Value &stored) const;
+    Value valueForStored(const Value &stored) const;
 };
 
 Field noteField(XStr text);
 Field noteField(XStr (*describe)(const Values &));
 
 // Why a page can't be confirmed, and the field that gets the focus.
-struct Refusal {
+struct ValidationError {
     XStr message;
     XStr id = {};
 };
@@ -161,10 +161,10 @@ struct PageTable {
     // share an id.
     std::vector<Field> fields;
     XStr (*summary)(const Values &) = nullptr;
-    std::optional<Refusal> (*check)(const Values &) = nullptr;
+    std::optional<ValidationError> (*check)(const Values &) = nullptr;
     // Updates other fields after the user has changed one.
     void (*changed)(Values &, std::wstring_view id) = nullptr;
-    // For elements that don't fit any Store. Called after the fields were read or written.
+    // For elements that don't fit any StoredAs. Called after the fields were read or written.
     void (*read)(const XListElementValue &, Values &) = nullptr;
     void (*write)(const Values &, XListElementValue &) = nullptr;
     // Returns whether a stored option string lacks elements that the module requires.

@@ -12,7 +12,7 @@ constexpr uint32_t MostOptions = 1000;
 template <class Module>
 Field describeOption(Module &module, std::wstring_view property, uint32_t index)
 {
-    Field field = {{}, Kind::Popup, Store::Number, {}, 0};
+    Field field = {{}, FieldKind::Popup, StoredAs::Number, {}, 0};
     for (uint32_t number = 0; number < MostOptions; ++number) {
         STModuleValue answer;
         answer.Index = index;
@@ -36,7 +36,7 @@ void addGroup(std::vector<Field> &fields, Module &module, std::wstring_view prop
         if (option.choices.empty())
             continue;
         if (fields.size() == before)
-            fields.push_back({{}, Kind::Group, Store::None, heading});
+            fields.push_back({{}, FieldKind::Group, StoredAs::None, heading});
         fields.push_back(std::move(option));
     }
 }
@@ -77,7 +77,7 @@ void addSection(PageTable &table, const XStr &title, const std::vector<Field> &g
 {
     if (groups.empty())
         return;
-    table.fields.push_back({{}, Kind::Title, Store::None, title});
+    table.fields.push_back({{}, FieldKind::Title, StoredAs::None, title});
     table.fields.insert(table.fields.end(), groups.begin(), groups.end());
 }
 

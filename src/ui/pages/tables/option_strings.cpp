@@ -9,39 +9,39 @@ constexpr const wchar_t *SummaryElement = L"vellumsong_dsp_summary";
 
 XStr showMarks(const Field &field, XStr text)
 {
-    if (!field.lineMark.IsEmpty())
-        text.Replace(field.lineMark, L"\n");
-    return field.quoteMark.IsEmpty() ? text : ShowQuotes(std::move(text), field.quoteMark);
+    if (!field.lineFeedPlaceholder.IsEmpty())
+        text.Replace(field.lineFeedPlaceholder, L"\n");
+    return field.quotePlaceholder.IsEmpty() ? text : ShowQuotes(std::move(text), field.quotePlaceholder);
 }
 
 XStr hideMarks(const Field &field, XStr text)
 {
-    if (!field.lineMark.IsEmpty())
-        text.Replace(L"\n", field.lineMark);
-    return field.quoteMark.IsEmpty() ? text : HideQuotes(std::move(text), field.quoteMark);
+    if (!field.lineFeedPlaceholder.IsEmpty())
+        text.Replace(L"\n", field.lineFeedPlaceholder);
+    return field.quotePlaceholder.IsEmpty() ? text : HideQuotes(std::move(text), field.quotePlaceholder);
 }
 
 Value readField(const Field &field, const XListElementValue &options)
 {
-    if (field.store == Store::Flag || field.store == Store::NotFlag)
-        return options.Contains(field.id) == (field.store == Store::Flag);
-    if (field.store == Store::KeyFlag) {
+    if (field.storedAs == StoredAs::Flag || field.storedAs == StoredAs::InvertedFlag)
+        return options.Contains(field.id) == (field.storedAs == StoredAs::Flag);
+    if (field.storedAs == StoredAs::FlagName) {
         const auto chosen = std::ranges::find_if(field.choices, [&](const Choice &choice) {
             return !choice.value.text().IsEmpty() && options.Contains(choice.value.text());
         });
         return chosen == field.choices.end() ? field.initial : chosen->value;
     }
     XStr text;
-    return options.GetValue(field.id, text) ? field.accept(showMarks(field, text)) : field.initial;
+    return options.GetValue(field.id, text) ? field.valueForStored(showMarks(field, text)) : field.initial;
 }
 
 void writeField(const Field &field, const Value &value, XListElementValue &options)
 {
-    if (field.store == Store::Number || field.store == Store::Text)
+    if (field.storedAs == StoredAs::Number || field.storedAs == StoredAs::Text)
         options.Add(field.id, hideMarks(field, value.text()));
-    else if (field.store == Store::KeyFlag && !value.text().IsEmpty())
+    else if (field.storedAs == StoredAs::FlagName && !value.text().IsEmpty())
         options.Add(value.text());
-    else if (field.store == (value.isOn() ? Store::Flag : Store::NotFlag))
+    else if (field.storedAs == (value.isOn() ? StoredAs::Flag : StoredAs::InvertedFlag))
         options.Add(field.id);
 }
 
@@ -52,7 +52,7 @@ Values readOptions(const PageTable &table, const XStr &text)
     const XListElementValue options(text);
     Values values = table.initialValues();
     for (const Field &field : table.fields)
-        if (field.store != Store::None && (table.find(field.id) == &field || field.shown.holds(values)))
+        if (field.storedAs != StoredAs::None && (table.find(field.id) == &field || field.shown.holds(values)))
             values.set(field.id, readField(field, options));
     if (table.read)
         table.read(options, values);

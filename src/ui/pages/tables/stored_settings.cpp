@@ -23,22 +23,22 @@ public:
         const Value stored = isText() ? Value(XRegistry::GetString(name_, nullptr, key(), &missing))
                                       : Value(XRegistry::GetDWORD(name_, nullptr, key(), &missing));
         if (missing)
-            return field_.kind == Kind::Check ? Value(field_.initial.isOn()) : field_.initial;
-        if (field_.store == Store::Flag || field_.store == Store::NotFlag)
-            return stored.isOn() == (field_.store == Store::Flag);
-        return field_.accept(stored);
+            return field_.kind == FieldKind::Check ? Value(field_.initial.isOn()) : field_.initial;
+        if (field_.storedAs == StoredAs::Flag || field_.storedAs == StoredAs::InvertedFlag)
+            return stored.isOn() == (field_.storedAs == StoredAs::Flag);
+        return field_.valueForStored(stored);
     }
 
     bool write(const Value &value) const
     {
         if (isText())
             return XRegistry::SetString(value.text(), name_, nullptr, key());
-        const int64_t number = field_.store == Store::NotFlag ? !value.isOn() : value.integer();
+        const int64_t number = field_.storedAs == StoredAs::InvertedFlag ? !value.isOn() : value.integer();
         return XRegistry::SetDWORD(static_cast<uint32_t>(number), name_, nullptr, key());
     }
 
 private:
-    bool isText() const { return field_.store == Store::Text || field_.store == Store::KeyFlag; }
+    bool isText() const { return field_.storedAs == StoredAs::Text || field_.storedAs == StoredAs::FlagName; }
     const wchar_t *key() const { return key_.IsEmpty() ? nullptr : key_.c_str(); }
 
     const Field &field_;
@@ -53,7 +53,7 @@ Values readSettings(const PageTable &table, const XStr &key)
     const XRegistrySnapshot snapshot;
     Values values = table.initialValues();
     for (const Field &field : table.fields)
-        if (field.store != Store::None)
+        if (field.storedAs != StoredAs::None)
             values.set(field.id, Setting(field, key).read());
     return values;
 }
@@ -63,7 +63,7 @@ bool writeSettings(const PageTable &table, const Values &values, const XStr &key
     const Values stored = readSettings(table, key);
     XRegistryTransactionWeak transaction;
     for (const Field &field : table.fields)
-        if (field.store != Store::None && values[field.id] != stored[field.id] &&
+        if (field.storedAs != StoredAs::None && values[field.id] != stored[field.id] &&
             !Setting(field, key).write(values[field.id]))
             return false;
     return transaction.Commit();

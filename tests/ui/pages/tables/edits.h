@@ -30,23 +30,23 @@ inline void applyEdits(const PageTable &table, Values &values, const XStr &edits
 
 inline bool hasControl(const Field &field)
 {
-    return field.kind < Kind::Note;
+    return field.kind < FieldKind::Note;
 }
 
 // Returns a different value that the user can select in the field's control.
 inline Value otherValue(const Field &field, const Value &value)
 {
-    if (field.kind == Kind::Check)
+    if (field.kind == FieldKind::Check)
         return !value.isOn();
-    if (field.kind == Kind::Encoder)
+    if (field.kind == FieldKind::Encoder)
         return L"FLAC";
-    if (!field.choices.empty() && field.kind != Kind::Pattern) {
+    if (!field.choices.empty() && field.kind != FieldKind::Pattern) {
         const Choice *const chosen = field.findChoice(value);
         const Choice *const next =
             chosen && chosen != &field.choices.back() ? chosen + 1 : field.choices.data();
         return next->offered ? next->value : value;
     }
-    if (field.kind == Kind::Number || field.kind == Kind::Slider)
-        return value.real() + (value.real() + 1 < field.range.highest ? 1 : -1);
+    if (field.kind == FieldKind::Number || field.kind == FieldKind::Slider)
+        return value.real() + (value.real() + 1 < field.range.maximum ? 1 : -1);
     return value.text() + L"x";
 }

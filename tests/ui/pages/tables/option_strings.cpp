@@ -52,7 +52,8 @@ TEST_F(Tables, ReadBackWhatTheyWrite)
                 field.id == L"percent")
                 continue;
             std::vector<Value> tried = {otherValue(field, values[field.id])};
-            if (field.kind == Kind::Text || field.kind == Kind::File || field.kind == Kind::Pattern)
+            if (field.kind == FieldKind::Text || field.kind == FieldKind::File ||
+                field.kind == FieldKind::Pattern)
                 tried.push_back(L"{qt} {qtD} {_lameqt_} -x=1 ヲ\\");
             else
                 for (const Choice &choice : field.choices)
@@ -183,7 +184,7 @@ TEST_F(Tables, RefuseWhatCannotWork)
         const PageTable table = tableNamed(page);
         Values values = readOptions(table, {});
         applyEdits(table, values, wrong);
-        EXPECT_EQ(table.check(values).value_or(Refusal()).id, culprit);
+        EXPECT_EQ(table.check(values).value_or(ValidationError()).id, culprit);
         applyEdits(table, values, right);
         EXPECT_FALSE(table.check(values)) << XStr(page).ToUTF8();
     }
@@ -191,11 +192,12 @@ TEST_F(Tables, RefuseWhatCannotWork)
 
 TEST_F(Tables, StoreOnlyTheSettingsThatChanged)
 {
-    const PageTable table = {L"Options",
-                             {{L"NoBeep", Kind::Check, Store::NotFlag, L"Beep", 1},
-                              {L"Offset", Kind::Number, Store::Number, L"Offset", 6},
-                              {L"Mode", Kind::Popup, Store::Number, L"Mode", 0, indexedChoices({L"A", L"B"})},
-                              {L"Tagging\\Name", Kind::Text, Store::Text, L"Name"}}};
+    const PageTable table = {
+        L"Options",
+        {{L"NoBeep", FieldKind::Check, StoredAs::InvertedFlag, L"Beep", 1},
+         {L"Offset", FieldKind::Number, StoredAs::Number, L"Offset", 6},
+         {L"Mode", FieldKind::Popup, StoredAs::Number, L"Mode", 0, indexedChoices({L"A", L"B"})},
+         {L"Tagging\\Name", FieldKind::Text, StoredAs::Text, L"Name"}}};
     const XStr key = BuildSettingsKeyPath(L"\\Profile");
     XRegistry::SetDWORD(7, L"Mode", nullptr, key.c_str());
     Values values = readSettings(table, key);
@@ -214,7 +216,7 @@ TEST_F(Tables, ListTheOptionsOfModules)
     EXPECT_TRUE(moduleOptionsTable({false, false, false}).fields.empty());
     XStrList headings;
     for (const Field &field : moduleOptionsTable({}).fields)
-        if (field.kind != Kind::Popup)
+        if (field.kind != FieldKind::Popup)
             headings.Add(field.label);
     for (const wchar_t *heading : {L"ID Tagging", L"Ogg Vorbis ID Tagging", L"Decoder Options",
                                    L"Ogg Vorbis Decoder", L"FLAC Encoder"})

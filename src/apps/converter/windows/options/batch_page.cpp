@@ -15,13 +15,13 @@ static PageTable batchTable()
     for (const XStr &name : Profile::listProfileNames())
         profiles.push_back({name, name});
     std::vector<Field> fields = {
-        {{}, Kind::Group, Store::None, L"Folder Tree"},
-        {L"showHidden", Kind::Check, Store::None, L"Show hidden files and folders"},
-        {L"showPackages", Kind::Check, Store::None, L"Show the folders of applications and plug-ins"},
-        {{}, Kind::Group, Store::None, L"When It Opens"},
-        {L"defaultProfile", Kind::Popup, Store::None, L"Profile", Profile::LastUsed, profiles},
-        {L"startInFolder", Kind::Check, Store::None, L"Start in a fixed folder"},
-        Field{L"startupFolder", Kind::Folder, Store::None, L"Folder"}.enabledWhen(L"startInFolder"),
+        {{}, FieldKind::Group, StoredAs::None, L"Folder Tree"},
+        {L"showHidden", FieldKind::Check, StoredAs::None, L"Show hidden files and folders"},
+        {L"showPackages", FieldKind::Check, StoredAs::None, L"Show the folders of applications and plug-ins"},
+        {{}, FieldKind::Group, StoredAs::None, L"When It Opens"},
+        {L"defaultProfile", FieldKind::Popup, StoredAs::None, L"Profile", Profile::LastUsed, profiles},
+        {L"startInFolder", FieldKind::Check, StoredAs::None, L"Start in a fixed folder"},
+        Field{L"startupFolder", FieldKind::Folder, StoredAs::None, L"Folder"}.enabledWhen(L"startInFolder"),
     };
     return {L"Batch Converter", std::move(fields)};
 }
@@ -37,7 +37,8 @@ QXConfigPanelBatchConverter::QXConfigPanelBatchConverter()
     Values values;
     values.set(L"showHidden", options.showHidden);
     values.set(L"showPackages", options.showPackageFolders);
-    values.set(L"defaultProfile", form_->table().find(L"defaultProfile")->accept(Profile::defaultProfile()));
+    values.set(L"defaultProfile",
+               form_->table().find(L"defaultProfile")->valueForStored(Profile::defaultProfile()));
     values.set(L"startInFolder", !options.startupFolder.IsEmpty());
     values.set(L"startupFolder", options.startupFolder);
     form_->setValues(values);

@@ -55,40 +55,46 @@ void matchQualities(Values &values, std::wstring_view changed)
 
 Field heading(const wchar_t *title)
 {
-    return {{}, Kind::Group, Store::None, title};
+    return {{}, FieldKind::Group, StoredAs::None, title};
 }
 
 Field unit(const wchar_t *setting, const wchar_t *label, Choices choices)
 {
-    return {L"Ref\\" + XStr(setting), Kind::Popup, Store::Number, label, 0, std::move(choices)};
+    return {L"Ref\\" + XStr(setting), FieldKind::Popup, StoredAs::Number, label, 0, std::move(choices)};
 }
 
 PageTable converterTable()
 {
     std::vector<Field> fields = {
         heading(L"Converting"),
-        {L"zKTAllowProfiles", Kind::Check, Store::Flag, L"Enable converter profiles", 0},
-        {L"zKTNoPreCache", Kind::Check, Store::NotFlag, L"Read each source ahead", 1},
-        {L"DSPProcessTail", Kind::Check, Store::Flag, L"Let the tail of plug-in effects ring out", 0},
+        {L"zKTAllowProfiles", FieldKind::Check, StoredAs::Flag, L"Enable converter profiles", 0},
+        {L"zKTNoPreCache", FieldKind::Check, StoredAs::InvertedFlag, L"Read each source ahead", 1},
+        {L"DSPProcessTail", FieldKind::Check, StoredAs::Flag, L"Let the tail of plug-in effects ring out", 0},
         heading(L"Tags of Converted Files"),
-        {L"zKTNoDropRPGainTags", Kind::Check, Store::NotFlag, L"Drop the source's ReplayGain tags", 1},
-        {L"zKTNoTagDropSpaces", Kind::Check, Store::NotFlag, L"Drop spaces at the ends of tags", 1},
-        {L"zKTNoUpdateEncoderTags", Kind::Check, Store::NotFlag, L"Update source and encoder tags", 1},
+        {L"zKTNoDropRPGainTags", FieldKind::Check, StoredAs::InvertedFlag,
+         L"Drop the source's ReplayGain tags", 1},
+        {L"zKTNoTagDropSpaces", FieldKind::Check, StoredAs::InvertedFlag, L"Drop spaces at the ends of tags",
+         1},
+        {L"zKTNoUpdateEncoderTags", FieldKind::Check, StoredAs::InvertedFlag,
+         L"Update source and encoder tags", 1},
         heading(L"Units"),
         unit(L"UnitsTime", L"Time", indexedChoices({L"In words", L"3:42", L"00:03:42", L"00:03:42.000"})),
         unit(L"UnitsFileSize", L"File size", {{L"Automatic", 0}, {L"Kilobytes", 2}, {L"Bytes", 3}}),
         unit(L"UnitsChannels", L"Channels", indexedChoices({L"2  'stereo'", L"2", L"Stereo"})),
         unit(L"UnitsBitRate", L"Bit rate", indexedChoices({L"kbps, with hints", L"kbps", L"bps"})),
         unit(L"UnitsFreq", L"Sample rate", indexedChoices({L"kHz", L"Hz"})),
-        {L"Ref\\zKTNoCDDvdDatHelper", Kind::Check, Store::NotFlag, L"Append (CD), (DVD) and (DAT) hints", 1},
+        {L"Ref\\zKTNoCDDvdDatHelper", FieldKind::Check, StoredAs::InvertedFlag,
+         L"Append (CD), (DVD) and (DAT) hints", 1},
         heading(L"Resampling and Temporary Files"),
-        {L"resampler", Kind::Popup, Store::None, L"Resampler", 0, indexedChoices({L"DFT", L"Kaiser"})},
-        Field{L"quality", Kind::Popup, Store::None, L"Quality", L"", qualities()}.shownWhen(L"resampler",
-                                                                                            {0}),
-        Field{L"kaiserQuality", Kind::Popup, Store::None, L"Quality", L"", qualities(KaiserQualities)}
+        {L"resampler", FieldKind::Popup, StoredAs::None, L"Resampler", 0,
+         indexedChoices({L"DFT", L"Kaiser"})},
+        Field{L"quality", FieldKind::Popup, StoredAs::None, L"Quality", L"", qualities()}.shownWhen(
+            L"resampler", {0}),
+        Field{L"kaiserQuality", FieldKind::Popup, StoredAs::None, L"Quality", L"", qualities(KaiserQualities)}
             .shownWhen(L"resampler"),
-        Field{TempFolder, Kind::Folder, Store::Text, L"Temporary folder"}.withHint(L"(system default)"),
-        {L"revertTempFolder", Kind::Button, Store::None, L"Use the System Default"},
+        Field{TempFolder, FieldKind::Folder, StoredAs::Text, L"Temporary folder"}.withHint(
+            L"(system default)"),
+        {L"revertTempFolder", FieldKind::Button, StoredAs::None, L"Use the System Default"},
     };
     return {.name = L"Converter", .fields = std::move(fields), .changed = matchQualities};
 }
@@ -111,7 +117,7 @@ ZKTConfigPanelConverter::ZKTConfigPanelConverter() : form_(new Form(converterTab
     readResampler(values);
     form_->setGroupColumns(2);
     form_->setValues(values);
-    connect(form_, &Form::pressed, this, [this] { form_->change(TempFolder, L""); });
+    connect(form_, &Form::buttonClicked, this, [this] { form_->change(TempFolder, L""); });
 
     QHBoxLayout *const buttons = rowLayout();
     const auto add = [&](const char *name, const char *text, auto open) {

@@ -21,9 +21,9 @@ XStr keyOf(const Field &field, const OptionsTarget &target)
 Value load(const Field &field, const XStr &key)
 {
     Value value = key.IsEmpty() ? field.initial : readSettings({{}, {field}}, key)[field.id];
-    if (value.text().IsEmpty() || (field.store == Store::Number && value.real() < field.range.lowest))
+    if (value.text().IsEmpty() || (field.storedAs == StoredAs::Number && value.real() < field.range.minimum))
         value = field.initial;
-    return field.kind == Kind::Text && field.store == Store::Number
+    return field.kind == FieldKind::Text && field.storedAs == StoredAs::Number
                ? Value(field.unlistedTitle(value.integer()))
                : value;
 }
@@ -57,7 +57,7 @@ Values loadOptions(const PageTable &table, const OptionsTarget &target)
     Values values;
     values.set(HasDriveId, target.drive.has_value());
     for (const Field &field : table.fields)
-        if (field.store != Store::None)
+        if (field.storedAs != StoredAs::None)
             values.set(field.id, field.id == L"AlbumArtStr" ? loadArtFileName(target.profile)
                                                             : load(field, keyOf(field, target)));
     return values;
@@ -72,7 +72,7 @@ bool commitOptions(const PageTable &table, const OptionsTarget &target, Values v
     XRegistryTransactionWeak transaction;
     for (const Field &field : table.fields) {
         const XStr key = keyOf(field, target);
-        if (field.store == Store::None || key.IsEmpty() || values[field.id] == loaded[field.id])
+        if (field.storedAs == StoredAs::None || key.IsEmpty() || values[field.id] == loaded[field.id])
             continue;
         const bool stored = field.id == L"AlbumArtStr" ? storeArtFileName(values[field.id].text(), key)
                                                        : writeSettings({{}, {field}}, values, key);

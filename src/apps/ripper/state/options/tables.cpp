@@ -11,38 +11,38 @@ namespace
 
 Field group(const wchar_t *id, const wchar_t *heading)
 {
-    return {id, Kind::Group, Store::None, heading};
+    return {id, FieldKind::Group, StoredAs::None, heading};
 }
 
 Field button(const wchar_t *id, const wchar_t *text)
 {
-    return {id, Kind::Button, Store::None, text};
+    return {id, FieldKind::Button, StoredAs::None, text};
 }
 
 Field check(const wchar_t *id, const wchar_t *label)
 {
-    return {id, Kind::Check, Store::Flag, label, false};
+    return {id, FieldKind::Check, StoredAs::Flag, label, false};
 }
 
 // For settings that turn something off ("No..."): the box is checked while the value is 0.
 Field checkUnless(const wchar_t *id, const wchar_t *label)
 {
-    return {id, Kind::Check, Store::NotFlag, label, true};
+    return {id, FieldKind::Check, StoredAs::InvertedFlag, label, true};
 }
 
 Field popup(const wchar_t *id, const wchar_t *label, const XStrList &titles)
 {
-    return {id, Kind::Popup, Store::Number, label, 0, indexedChoices(titles)};
+    return {id, FieldKind::Popup, StoredAs::Number, label, 0, indexedChoices(titles)};
 }
 
 Field count(const wchar_t *id, const wchar_t *label, int initial, int highest)
 {
-    return Field{id, Kind::Number, Store::Number, label, initial}.within(1, highest);
+    return Field{id, FieldKind::Number, StoredAs::Number, label, initial}.withRange(1, highest);
 }
 
 Field text(const wchar_t *id, const wchar_t *label, const XStr &initial, const XStrList &suggestions = {})
 {
-    Field field = {id, Kind::Text, Store::Text, label, initial};
+    Field field = {id, FieldKind::Text, StoredAs::Text, label, initial};
     for (const XStr &suggestion : suggestions)
         field.choices.push_back({suggestion, suggestion});
     return field;
@@ -52,7 +52,7 @@ Field text(const wchar_t *id, const wchar_t *label, const XStr &initial, const X
 Field quantity(const wchar_t *id, const wchar_t *label, int initial, XStr (*title)(int64_t),
                const std::vector<int> &suggestions)
 {
-    Field field = {id, Kind::Text, Store::Number, label, initial};
+    Field field = {id, FieldKind::Text, StoredAs::Number, label, initial};
     for (const int number : suggestions)
         field.choices.push_back({title(number), title(number)});
     return std::move(field).keepingUnlisted(title);
@@ -60,7 +60,7 @@ Field quantity(const wchar_t *id, const wchar_t *label, int initial, XStr (*titl
 
 Field customText(const wchar_t *id, const XStr &initial = {})
 {
-    return {id, Kind::Hidden, Store::Text, {}, initial};
+    return {id, FieldKind::Hidden, StoredAs::Text, {}, initial};
 }
 
 XStr speedTitle(int64_t speed)
@@ -113,11 +113,11 @@ PageTable methodOptions()
         L"Ripping Method",
         {
             group(L"method", L"Method"),
-            {L"RippingMethod", Kind::Radio, Store::Number, {}, 0, methods},
+            {L"RippingMethod", FieldKind::Radio, StoredAs::Number, {}, 0, methods},
             button(L"methodSettings", L"Settings...").enabledWhen(L"RippingMethod", {1, 2}),
 
             group(L"drive", L"Drive"),
-            Field{L"RipSpeed", Kind::Popup, Store::Number, L"Ripping speed", 0, speeds}
+            Field{L"RipSpeed", FieldKind::Popup, StoredAs::Number, L"Ripping speed", 0, speeds}
                 .keepingUnlisted(speedTitle)
                 .enabledWhen(HasDriveId),
             popup(L"SpinUpTime", L"Spin-up time",
@@ -139,7 +139,7 @@ PageTable methodOptions()
             checkUnless(L"NoCVDiffPressing", L"Check against other pressings"),
             checkUnless(L"NoCVSubMeta", L"Submit disc metadata")
                 .withHint(L"No service accepts it at present"),
-            {L"offset", Kind::Custom},
+            {L"offset", FieldKind::Custom},
 
             group(L"whileRipping", L"While Ripping"),
             popup(L"WhenRipping", L"&Write files", {L"Beside destination", L"To temporary folder"}),
@@ -212,10 +212,10 @@ PageTable albumArtOptions()
                 group(L"size", L"Size"),
                 quantity(L"AlbumArtResize", L"Maximum &pixel size", 1000, squareTitle,
                          {300, 500, 600, 800, 1000, 1200, 1500, 2000, 3000})
-                    .within(1, 100'000),
+                    .withRange(1, 100'000),
                 quantity(L"AlbumArtResizeKB", L"Maximum &file size", 750, kilobytesTitle,
                          {100, 200, 300, 500, 750, 1000, 2000, 5000})
-                    .within(1, 1'000'000),
+                    .withRange(1, 1'000'000),
                 noteField(
                     L"A cover is shrunk when it is retrieved or added, and when its disc is inserted again."),
                 group(L"file", L"Beside the Ripped Files"),
@@ -279,7 +279,7 @@ PageTable cacheOptions()
             noteField(
                 L"Keeps the metadata of the discs that you have inserted, your edits included. When it is "
                 L"full, the oldest are forgotten."),
-            count(L"QxCacheMaxSize1", L"&Maximum size", 200, 1'000'000).in(L"MB"),
+            count(L"QxCacheMaxSize1", L"&Maximum size", 200, 1'000'000).withUnit(L"MB"),
         }};
 }
 

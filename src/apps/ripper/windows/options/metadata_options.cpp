@@ -59,7 +59,7 @@ OptionsPage *makeGlossorbPage(const OptionsTarget &target)
                 {"Replace List", "Replace", "With",
                  "Add [nocase] to find any letter case; replace with [remove] to delete."},
                 parseReplacements, joinReplacements);
-    QObject::connect(&page->form(), &Form::pressed, page, [page] { editSeparators(&page->form()); });
+    QObject::connect(&page->form(), &Form::buttonClicked, page, [page] { editSeparators(&page->form()); });
     return page;
 }
 

@@ -67,7 +67,7 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
     };
     enableMethodPages();
     connect(&form, &Form::changed, this, enableMethodPages);
-    connect(&form, &Form::pressed, this,
+    connect(&form, &Form::buttonClicked, this,
             [this, &form] { showPage(static_cast<int>(form.values()[L"RippingMethod"].integer())); });
     connect(&drives_, &WatchedDrives::changed, this, &CDRipperOptions::adoptDrive);
 }
@@ -97,7 +97,7 @@ OptionsPage *CDRipperOptions::makePageOfMethod(PageTable table, const wchar_t *c
     auto *const options = new OptionsPage(std::move(table), target_);
     Form *const form = &options->form();
     form->setGroupColumns(form->control(L"drive") ? 2 : 1);
-    connect(form, &Form::pressed, this, [this, form, c2Option](const XStr &button) {
+    connect(form, &Form::buttonClicked, this, [this, form, c2Option](const XStr &button) {
         if (button == L"detectC2")
             return runDetectC2(*target_.drive, this, [=] { form->change(c2Option, true); });
         runDetectCache(*target_.drive, this, [form](int32_t bytes) {

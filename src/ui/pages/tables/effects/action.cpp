@@ -7,23 +7,24 @@ namespace
 
 PageTable deleteSourceTable()
 {
-    return {L"Delete Source File",
-            {noteField(L"Removes each source file after it was converted without errors."),
-             {L"recycle",
-              Kind::Radio,
-              Store::Flag,
-              {},
-              0,
-              indexedChoices({L"Delete permanently", L"Move to the Trash"})},
-             {L"removeemptyfolders", Kind::Check, Store::Flag, L"&Remove folders that are left empty"}}};
+    return {
+        L"Delete Source File",
+        {noteField(L"Removes each source file after it was converted without errors."),
+         {L"recycle",
+          FieldKind::Radio,
+          StoredAs::Flag,
+          {},
+          0,
+          indexedChoices({L"Delete permanently", L"Move to the Trash"})},
+         {L"removeemptyfolders", FieldKind::Check, StoredAs::Flag, L"&Remove folders that are left empty"}}};
 }
 
 PageTable moveOnErrorTable()
 {
     return {L"Move Destination File on Error",
             {noteField(L"Keeps the output of a failed conversion in another place."),
-             {L"root", Kind::Folder, Store::Text, L"&Folder", L"[origpath]"},
-             {L"naming", Kind::Pattern, Store::Text, L"&Naming", L"error/[origfilename]"}},
+             {L"root", FieldKind::Folder, StoredAs::Text, L"&Folder", L"[origpath]"},
+             {L"naming", FieldKind::Pattern, StoredAs::Text, L"&Naming", L"error/[origfilename]"}},
             [](const Values &values) {
                 const XStr &root = values[L"root"].text(), &naming = values[L"naming"].text();
                 return root + (root.EndsWith(L"/") || naming.StartsWith(L"/") ? L"" : L"/") + naming;
@@ -36,22 +37,22 @@ PageTable playlistTable()
     const XStr music = ZKTLocationDescriptor::withDefaultFolder().url() + L"/";
     return {L"Playlist Writer",
             {noteField(L"Lists the converted files in a playlist when the batch has ended."),
-             {L"type", Kind::Popup, Store::Text, L"&Type", L"m3u", types},
-             {L"titles", Kind::Pattern, Store::Text, L"&Entry titles", L"[title]"},
-             {L"writeto", Kind::Radio, Store::Flag, L"&Place", 0,
+             {L"type", FieldKind::Popup, StoredAs::Text, L"&Type", L"m3u", types},
+             {L"titles", FieldKind::Pattern, StoredAs::Text, L"&Entry titles", L"[title]"},
+             {L"writeto", FieldKind::Radio, StoredAs::Flag, L"&Place", 0,
               indexedChoices({L"Beside the converted files", L"In another folder"})},
-             Field{L"writepath", Kind::Folder, Store::Text, L"&Folder", music}
+             Field{L"writepath", FieldKind::Folder, StoredAs::Text, L"&Folder", music}
                  .enabledWhen(L"writeto")
                  .omitInactive(),
-             {L"filename", Kind::Pattern, Store::Text, L"File &name", L"[artist] - [album]"}}};
+             {L"filename", FieldKind::Pattern, StoredAs::Text, L"File &name", L"[artist] - [album]"}}};
 }
 
 enum RunWhen { AfterConversion, AfterBatch, BeforeConversion };
 
-std::optional<Refusal> checkCommandLine(const Values &values)
+std::optional<ValidationError> checkCommandLine(const Values &values)
 {
     if (values[L"when"].integer() != AfterBatch && values[L"cli"].text().IsEmpty())
-        return Refusal{
+        return ValidationError{
             L"Command line must not be empty for \"before conversion\" and \"after conversion\" cases.",
             L"cli"};
     return {};
@@ -62,15 +63,17 @@ PageTable runExternalTable()
     const Choices times = {{L"Before conversion", +BeforeConversion},
                            {L"After conversion", +AfterConversion},
                            {L"After the batch", +AfterBatch}};
-    return {.name = L"Run External",
-            .fields = {noteField(L"Starts a program, and waits until it has ended."),
-                       Field{L"when", Kind::Radio, Store::Number, {}, +AfterConversion, times}.omitInitial(),
-                       {L"prog", Kind::File, Store::Text, L"&Program"},
-                       Field{L"cli", Kind::Text, Store::Text, L"Command &line"}.quotedAs(L"{qtD}").withHint(
-                           L"\"[outfile]\""),
-                       noteField(L"[infile] and [outfile] stand for the files; [artist], [title] and the "
-                                 L"like for their tags.")},
-            .check = checkCommandLine};
+    return {
+        .name = L"Run External",
+        .fields =
+            {noteField(L"Starts a program, and waits until it has ended."),
+             Field{L"when", FieldKind::Radio, StoredAs::Number, {}, +AfterConversion, times}.omitInitial(),
+             {L"prog", FieldKind::File, StoredAs::Text, L"&Program"},
+             Field{L"cli", FieldKind::Text, StoredAs::Text, L"Command &line"}.quotedAs(L"{qtD}").withHint(
+                 L"\"[outfile]\""),
+             noteField(L"[infile] and [outfile] stand for the files; [artist], [title] and the "
+                       L"like for their tags.")},
+        .check = checkCommandLine};
 }
 
 constexpr int ThrottleSpeeds[] = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
@@ -82,7 +85,7 @@ PageTable throttleTable()
         titles.Add(XStr::Printf(L"x%d", speed));
     return {L"CPU Throttle",
             {noteField(L"Slows the conversion down to a multiple of playing speed."),
-             {L"speed", Kind::Popup, Store::Number, L"&Limit to", 4, indexedChoices(titles)}},
+             {L"speed", FieldKind::Popup, StoredAs::Number, L"&Limit to", 4, indexedChoices(titles)}},
             [](const Values &values) {
                 return XStr::Printf(L"Limit to x%d", ThrottleSpeeds[values[L"speed"].integer()]);
             }};
@@ -92,9 +95,10 @@ PageTable folderImageTable()
 {
     return {.name = L"Folder.jpg Preserve",
             .fields = {noteField(L"Carries files that lie beside the source over to the output folder."),
-                       {L"nofolder", Kind::Check, Store::NotFlag, L"&Folder and cover images (JPEG, PNG)", 1},
-                       {L"move", Kind::Check, Store::Flag, L"&Move them instead of copying"},
-                       Field{L"ext", Kind::Text, Store::Text, L"Further &extensions"}.withHint(
+                       {L"nofolder", FieldKind::Check, StoredAs::InvertedFlag,
+                        L"&Folder and cover images (JPEG, PNG)", 1},
+                       {L"move", FieldKind::Check, StoredAs::Flag, L"&Move them instead of copying"},
+                       Field{L"ext", FieldKind::Text, StoredAs::Text, L"Further &extensions"}.withHint(
                            L".cue; .log; .pdf")}};
 }
 
@@ -108,8 +112,8 @@ std::vector<PageTable> actionEffectTables()
         playlistTable(),
         {L"Play Sound After Conversion",
          {noteField(L"Plays a sound file when the batch has ended."),
-          {L"play", Kind::AudioFile, Store::Text, L"After &success"},
-          {L"error", Kind::AudioFile, Store::Text, L"After &errors"}}},
+          {L"play", FieldKind::AudioFile, StoredAs::Text, L"After &success"},
+          {L"error", FieldKind::AudioFile, StoredAs::Text, L"After &errors"}}},
         runExternalTable(),
         throttleTable(),
         folderImageTable(),

@@ -86,14 +86,14 @@ PageTable channelSourceTable()
     const Choices inputs = numberChoices({1, 2, 3, 4, 5, 6, 7, 8},
                                          [](int64_t number) { return XStr::Printf(L"Channel %d", number); });
     return {.name = L"Source",
-            .fields = {{L"source", Kind::Popup, Store::None, L"&Input", 1, inputs},
-                       Field{L"db", Kind::Slider, Store::None, L"&Gain", 0}
-                           .within(-40, 20, 2)
-                           .typedWithin(QXUnitConvert::silenceDB, 40)
-                           .in(L"dB"),
-                       Field{L"percent", Kind::Number, Store::None, L"Gain in &percent", 100}
-                           .within(0, 10000, 2)
-                           .in(L"%"),
-                       {L"invert", Kind::Check, Store::None, L"In&vert polarity"}},
+            .fields = {{L"source", FieldKind::Popup, StoredAs::None, L"&Input", 1, inputs},
+                       Field{L"db", FieldKind::Slider, StoredAs::None, L"&Gain", 0}
+                           .withRange(-40, 20, 2)
+                           .withTypedRange(QXUnitConvert::silenceDB, 40)
+                           .withUnit(L"dB"),
+                       Field{L"percent", FieldKind::Number, StoredAs::None, L"Gain in &percent", 100}
+                           .withRange(0, 10000, 2)
+                           .withUnit(L"%"),
+                       {L"invert", FieldKind::Check, StoredAs::None, L"In&vert polarity"}},
             .changed = [](Values &values, std::wstring_view id) { linkLevels(values, id, L"db"); }};
 }

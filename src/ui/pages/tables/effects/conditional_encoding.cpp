@@ -56,7 +56,8 @@ std::vector<int> sampleRateLimits()
 
 Field limitField(XStr id, XStr label, const std::vector<int> &limits, XStr (*title)(int64_t))
 {
-    return Field{std::move(id), Kind::Popup, Store::Number, std::move(label), 0, numberChoices(limits, title)}
+    return Field{
+        std::move(id), FieldKind::Popup, StoredAs::Number, std::move(label), 0, numberChoices(limits, title)}
         .keepingUnlisted(title);
 }
 
@@ -72,13 +73,13 @@ PageTable conditionalEncodingTable()
                         L"Destination is Newer than Source"});
     return {L"Conditional Encoding",
             {noteField(L"Copies or skips the files that meet conditions, instead of converting them."),
-             {L"action", Kind::Popup, Store::Number, L"&Action", 0,
+             {L"action", FieldKind::Popup, StoredAs::Number, L"&Action", 0,
               indexedChoices({L"Copy 1:1 Source to Destination", L"Skip File"})},
-             {L"cond", Kind::Popup, Store::Number, L"&When", 0,
+             {L"cond", FieldKind::Popup, StoredAs::Number, L"&When", 0,
               indexedChoices({L"If Any Condition Matches", L"If All Conditions Match"})},
              limitField(L"bitrate", L"&Bit rate", bitRateLimits(), bitRateLimit),
              limitField(L"bitdepth", L"Bit &depth", depths, depthLimit),
              limitField(L"freq", L"Sample &rate", sampleRateLimits(), sampleRateLimit),
-             {L"gen", Kind::Popup, Store::Number, L"&Files", 0, fileTests},
-             Field{L"ext", Kind::Text, Store::Text, L"Source &extension"}.withHint(L".mp3; .m4a")}};
+             {L"gen", FieldKind::Popup, StoredAs::Number, L"&Files", 0, fileTests},
+             Field{L"ext", FieldKind::Text, StoredAs::Text, L"Source &extension"}.withHint(L".mp3; .m4a")}};
 }

@@ -9,9 +9,9 @@ constexpr int LowpassStart = 20000, HighpassStart = 20;
 
 Field frequencyField(XStr id, XStr label, int initial)
 {
-    return Field{std::move(id), Kind::Number, Store::Number, std::move(label), initial}
-        .within(1, 384'000)
-        .in(L"Hz");
+    return Field{std::move(id), FieldKind::Number, StoredAs::Number, std::move(label), initial}
+        .withRange(1, 384'000)
+        .withUnit(L"Hz");
 }
 
 template <int Initial>
@@ -24,10 +24,10 @@ PageTable cutoffTable(XStr name, XStr note)
                        Values &values) { defaultUnlessPositive(values, L"freq", Initial); }};
 }
 
-std::optional<Refusal> checkBand(const Values &values)
+std::optional<ValidationError> checkBand(const Values &values)
 {
     if (values[L"freq"].integer() >= values[L"freq1"].integer())
-        return Refusal{L"Invalid frequency range entered.", L"freq1"};
+        return ValidationError{L"Invalid frequency range entered.", L"freq1"};
     return {};
 }
 
@@ -53,7 +53,8 @@ PageTable karaokeTable()
     const Choices removed = {
         {L"Remove the voice", 0, L"Takes out what lies in the centre of the stereo image"},
         {L"Remove the instruments", 1, L"Keeps what lies in the centre"}};
-    return {L"Karaoke (Voice, Instrument Removal)", {{L"i", Kind::Radio, Store::Flag, {}, 0, removed}}};
+    return {L"Karaoke (Voice, Instrument Removal)",
+            {{L"i", FieldKind::Radio, StoredAs::Flag, {}, 0, removed}}};
 }
 
 }   // namespace
@@ -63,7 +64,7 @@ std::vector<PageTable> filterEffectTables()
     return {cutoffTable<LowpassStart>(L"Lowpass", L"Removes the frequencies above a limit."),
             cutoffTable<HighpassStart>(L"Highpass", L"Removes the frequencies below a limit."),
             bandpassTable(),
-            {L"Graphic Equalizer", {{L"EQ", Kind::Custom, Store::Text, {}, Equalizer().toText()}}},
+            {L"Graphic Equalizer", {{L"EQ", FieldKind::Custom, StoredAs::Text, {}, Equalizer().toText()}}},
             karaokeTable(),
             messageTable(L"Audio CD - De-emphasis",
                          L"Removes the treble boost from CD tracks that were mastered with pre-emphasis.")};

@@ -11,7 +11,8 @@ namespace
 // Switches between converting to one value, and converting to the nearest value within a range.
 Field rangeSwitch(const wchar_t *fixed)
 {
-    return {L"range", Kind::Radio, Store::None, {}, 0, indexedChoices({fixed, L"Keep within a range"})};
+    return {
+        L"range", FieldKind::Radio, StoredAs::None, {}, 0, indexedChoices({fixed, L"Keep within a range"})};
 }
 
 Field forFixed(Field field)
@@ -29,9 +30,9 @@ Field rateField(XStr id, XStr label, int initial)
     const Choices rates = numberChoices(
         {8000, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 88200, 96000, 176400, 192000, 384000},
         plainNumberTitle);
-    return Field{std::move(id), Kind::Number, Store::Number, std::move(label), initial, rates}
-        .within(1, 9'999'999)
-        .in(L"Hz");
+    return Field{std::move(id), FieldKind::Number, StoredAs::Number, std::move(label), initial, rates}
+        .withRange(1, 9'999'999)
+        .withUnit(L"Hz");
 }
 
 XStr globalResampler(const wchar_t *element, const wchar_t *otherwise)
@@ -67,7 +68,7 @@ Field qualityField(const wchar_t *method)
                          {{L"Maximum Bandwidth", L"max bandwidth"},
                           {L"Minimum Phase", L"min phase"},
                           {L"Maximum Bandwidth, Minimum Phase", L"max bandwidth, min phase"}});
-    return Field{L"srcquality", Kind::Popup, Store::Text, L"&Quality", L"", qualities}
+    return Field{L"srcquality", FieldKind::Popup, StoredAs::Text, L"&Quality", L"", qualities}
         .shownWhen(L"srcmethod", {method})
         .omitInactive()
         .advanced();
@@ -86,13 +87,13 @@ void readRates(const XListElementValue &options, Values &values)
     }
 }
 
-std::optional<Refusal> checkRates(const Values &values)
+std::optional<ValidationError> checkRates(const Values &values)
 {
     if (!values[L"range"].isOn() && values[L"frequency"].integer() < 1)
-        return Refusal{L"Enter a sample rate.", L"frequency"};
+        return ValidationError{L"Enter a sample rate.", L"frequency"};
     const int64_t lowest = values[L"fmin"].integer();
     if (values[L"range"].isOn() && (lowest < 1 || lowest > values[L"fmax"].integer()))
-        return Refusal{L"Invalid sample rate range specified.", L"fmin"};
+        return ValidationError{L"Invalid sample rate range specified.", L"fmin"};
     return {};
 }
 
@@ -111,7 +112,7 @@ PageTable resampleTable()
                        forFixed(rateField(L"frequency", L"Sample &rate", 22050)),
                        forRange(rateField(L"fmin", L"&Lowest rate", 8000)),
                        forRange(rateField(L"fmax", L"&Highest rate", 384000)), noteField(describeResampler),
-                       Field{L"srcmethod", Kind::Popup, Store::Text, L"&Resampler", L"", methods}
+                       Field{L"srcmethod", FieldKind::Popup, StoredAs::Text, L"&Resampler", L"", methods}
                            .omitInitial()
                            .advanced(),
                        qualityField(L"dft"), qualityField(L"kaiser"),
@@ -147,10 +148,10 @@ XStr summarizeDepths(const Values &values)
                : depthOf(values[L"depth"])->title;
 }
 
-std::optional<Refusal> checkDepths(const Values &values)
+std::optional<ValidationError> checkDepths(const Values &values)
 {
     if (values[L"range"].isOn() && depthOf(values[L"mindepth"]) > depthOf(values[L"maxdepth"]))
-        return Refusal{L"Invalid bit depth range specified.", L"mindepth"};
+        return ValidationError{L"Invalid bit depth range specified.", L"mindepth"};
     return {};
 }
 
@@ -158,25 +159,29 @@ PageTable bitDepthTable()
 {
     const Choices dithers = {
         {L"None", L""}, {L"Triangular (TPDF)", L"tpdf"}, {L"Rectangular (RPDF)", L"rpdf"}};
-    return {
-        .name = L"Bit Depth",
-        .fields = {noteField(L"Changes the size of the samples. Dither hides the distortion of fewer bits."),
-                   rangeSwitch(L"One bit depth"),
-                   forFixed({L"depth", Kind::Popup, Store::Text, L"&Bit depth", 16, Depths}),
-                   forRange({L"mindepth", Kind::Popup, Store::Text, L"At &least", 16, Depths}),
-                   forRange({L"maxdepth", Kind::Popup, Store::Text, L"At &most", 16, Depths}),
-                   Field{L"dither", Kind::Popup, Store::Text, L"&Dither", L"", dithers}.omitInitial()},
-        .summary = summarizeDepths,
-        .check = checkDepths,
-        .read = [](const XListElementValue &options,
-                   Values &values) { values.set(L"range", options.Contains(L"mindepth")); },
-        .writtenLast = {L"dither"}};
+    return {.name = L"Bit Depth",
+            .fields =
+                {noteField(L"Changes the size of the samples. Dither hides the distortion of fewer bits."),
+                 rangeSwitch(L"One bit depth"),
+                 forFixed({L"depth", FieldKind::Popup, StoredAs::Text, L"&Bit depth", 16, Depths}),
+                 forRange({L"mindepth", FieldKind::Popup, StoredAs::Text, L"At &least", 16, Depths}),
+                 forRange({L"maxdepth", FieldKind::Popup, StoredAs::Text, L"At &most", 16, Depths}),
+                 Field{L"dither", FieldKind::Popup, StoredAs::Text, L"&Dither", L"", dithers}.omitInitial()},
+            .summary = summarizeDepths,
+            .check = checkDepths,
+            .read = [](const XListElementValue &options,
+                       Values &values) { values.set(L"range", options.Contains(L"mindepth")); },
+            .writtenLast = {L"dither"}};
 }
 
 Field channelsField(XStr id, XStr label)
 {
-    return Field{std::move(id),    Kind::Popup, Store::Number,
-                 std::move(label), 2,           numberChoices({1, 2, 3, 4, 5, 6, 7, 8}, channelsTitle)}
+    return Field{std::move(id),
+                 FieldKind::Popup,
+                 StoredAs::Number,
+                 std::move(label),
+                 2,
+                 numberChoices({1, 2, 3, 4, 5, 6, 7, 8}, channelsTitle)}
         .keepingUnlisted(channelsTitle);
 }
 
@@ -187,10 +192,10 @@ XStr summarizeChannels(const Values &values)
                                    : XStr::Printf(L"%d channels", values[L"channels"].integer());
 }
 
-std::optional<Refusal> checkChannels(const Values &values)
+std::optional<ValidationError> checkChannels(const Values &values)
 {
     if (values[L"range"].isOn() && values[L"minchannels"].integer() > values[L"maxchannels"].integer())
-        return Refusal{L"Invalid channel count range specified.", L"minchannels"};
+        return ValidationError{L"Invalid channel count range specified.", L"minchannels"};
     return {};
 }
 
@@ -227,5 +232,5 @@ std::vector<PageTable> formatEffectTables()
             channelMapperTable(),
             {L"HDCD",
              {noteField(L"Decodes the audio of HDCD discs to 24 bits."),
-              {L"6DBAmp", Kind::Check, Store::Flag, L"&Amplify by 6 dB"}}}};
+              {L"6DBAmp", FieldKind::Check, StoredAs::Flag, L"&Amplify by 6 dB"}}}};
 }

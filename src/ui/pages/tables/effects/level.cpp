@@ -8,17 +8,17 @@ namespace
 
 Field volumeSlider(XStr id, XStr label, int initial)
 {
-    return Field{std::move(id), Kind::Slider, Store::Number, std::move(label), initial}
-        .within(-40, 10, 2)
-        .typedWithin(-99, 99);
+    return Field{std::move(id), FieldKind::Slider, StoredAs::Number, std::move(label), initial}
+        .withRange(-40, 10, 2)
+        .withTypedRange(-99, 99);
 }
 
 Field gainSlider(XStr id, XStr label)
 {
-    return Field{std::move(id), Kind::Slider, Store::Number, std::move(label), 0}
-        .within(-20, 20, 2)
-        .typedWithin(-99, 99)
-        .in(L"dB");
+    return Field{std::move(id), FieldKind::Slider, StoredAs::Number, std::move(label), 0}
+        .withRange(-20, 20, 2)
+        .withTypedRange(-99, 99)
+        .withUnit(L"dB");
 }
 
 const Choices NormalizeModes = {
@@ -39,20 +39,20 @@ XStr describeNormalizing(const Values &values)
 PageTable volumeNormalizeTable()
 {
     return {.name = L"Volume Normalize",
-            .fields = {{L"mode", Kind::Popup, Store::Text, L"&Method", L"peak", NormalizeModes},
+            .fields = {{L"mode", FieldKind::Popup, StoredAs::Text, L"&Method", L"peak", NormalizeModes},
                        noteField(describeNormalizing),
                        volumeSlider(L"desiredb", L"Desired &Volume", 0)
-                           .in(L"dB")
+                           .withUnit(L"dB")
                            .shownWhen(L"mode", {L"peak", L"rg", L"adapt", L"reduce"}),
                        volumeSlider(L"eburefdb", L"&LUFS Target", -18)
-                           .in(L"LUFS")
+                           .withUnit(L"LUFS")
                            .shownWhen(L"mode", {L"ebu", L"adaptebu"}),
-                       Field{L"maxamp", Kind::Number, Store::Number, L"Largest &amplification", 8}
-                           .within(0.01, 1000, 5)
-                           .in(L"×")
+                       Field{L"maxamp", FieldKind::Number, StoredAs::Number, L"Largest &amplification", 8}
+                           .withRange(0.01, 1000, 5)
+                           .withUnit(L"×")
                            .shownWhen(L"mode", {L"peak", L"rg", L"ebu", L"adaptebu", L"adapt", L"reduce"}),
                        millisecondsField(L"adapt_wnd", L"&Window", 6000)
-                           .within(3000, 600'000)
+                           .withRange(3000, 600'000)
                            .shownWhen(L"mode", {L"adapt", L"adaptebu"}),
                        gainSlider(L"fixed", L"&Amplification").shownWhen(L"mode", {L"fixed"})},
             .read = [](const XListElementValue &options, Values &values) {
@@ -65,16 +65,16 @@ PageTable applyReplayGainTable()
 {
     return {.name = L"ReplayGain (Apply)",
             .fields = {noteField(L"Changes the volume by the ReplayGain tags that the source has."),
-                       {L"mode", Kind::Popup, Store::Number, L"&Apply", 0,
+                       {L"mode", FieldKind::Popup, StoredAs::Number, L"&Apply", 0,
                         indexedChoices({L"Track Gain", L"Album Gain"})},
                        gainSlider(L"activedb", L"&Extra gain with tags"),
                        gainSlider(L"nonactivedb", L"Gain wi&thout tags"),
-                       {L"failconversion", Kind::Check, Store::Flag,
+                       {L"failconversion", FieldKind::Check, StoredAs::Flag,
                         L"&Fail the conversion when the tags are missing"},
-                       {L"limits", Kind::Check, Store::None, L"&Limit the peak"},
-                       Field{L"peaklimit", Kind::Number, Store::Number, L"Highest &peak", 0}
-                           .within(-60, 20, 3)
-                           .in(L"dB")
+                       {L"limits", FieldKind::Check, StoredAs::None, L"&Limit the peak"},
+                       Field{L"peaklimit", FieldKind::Number, StoredAs::Number, L"Highest &peak", 0}
+                           .withRange(-60, 20, 3)
+                           .withUnit(L"dB")
                            .enabledWhen(L"limits")
                            .omitInactive()},
             .read =
@@ -92,11 +92,14 @@ PageTable compressionTable()
 {
     return {L"Dynamic Range Compression",
             {noteField(L"Makes the loud passages quieter."),
-             {L"urt", Kind::Check, Store::Number, L"Threshold is relative to the average &level", 1},
-             Field{L"threshold", Kind::Number, Store::Number, L"&Threshold", -3}.within(-96, 24).in(L"dB"),
-             Field{L"ratio", Kind::Number, Store::Number, L"&Ratio", 2}.within(1, 100).in(L": 1"),
-             millisecondsField(L"attack", L"&Attack", 3).within(1, 10'000),
-             millisecondsField(L"release", L"R&elease", 500).within(1, 60'000)}};
+             {L"urt", FieldKind::Check, StoredAs::Number, L"Threshold is relative to the average &level", 1},
+             Field{L"threshold", FieldKind::Number, StoredAs::Number, L"&Threshold", -3}
+                 .withRange(-96, 24)
+                 .withUnit(L"dB"),
+             Field{L"ratio", FieldKind::Number, StoredAs::Number, L"&Ratio", 2}.withRange(1, 100).withUnit(
+                 L": 1"),
+             millisecondsField(L"attack", L"&Attack", 3).withRange(1, 10'000),
+             millisecondsField(L"release", L"R&elease", 500).withRange(1, 60'000)}};
 }
 
 }   // namespace

@@ -59,31 +59,33 @@ std::vector<Field> makeFields(bool asEncoder)
     }
     std::vector<Field> fields = {
         Field{
-            L"albummode", Kind::Popup, Store::Number, L"&Albums by", 0,
+            L"albummode", FieldKind::Popup, StoredAs::Number, L"&Albums by", 0,
             indexedChoices({L"Album ID Tag", L"All Files in Batch Same Album", L"All Files in Same Folder"})}
             .enabledWhen(L"tags", withAlbumGain)
             .omitInactive(),
-        {L"nor128", Kind::Popup, Store::Flag, L"&Gain calculation", 0,
+        {L"nor128", FieldKind::Popup, StoredAs::Flag, L"&Gain calculation", 0,
          indexedChoices({L"EBU R128", L"ReplayGain"})},
-        Field{L"r128lufs", Kind::Number, Store::Number, L"&Target loudness",
+        Field{L"r128lufs", FieldKind::Number, StoredAs::Number, L"&Target loudness",
               asEncoder ? Value(-18) : lastTarget}
-            .within(-70, 0)
-            .in(L"LUFS")
+            .withRange(-70, 0)
+            .withUnit(L"LUFS")
             .enabledWhen(L"nor128", {0})
             .omitInactive(),
-        Field{L"maxtgain", Kind::Number, Store::Number, L"&Largest gain", 25}.within(0, 99).in(L"dB"),
-        Field{L"truepeakratio", Kind::Popup, Store::Number, L"&Peak", 1,
+        Field{L"maxtgain", FieldKind::Number, StoredAs::Number, L"&Largest gain", 25}
+            .withRange(0, 99)
+            .withUnit(L"dB"),
+        Field{L"truepeakratio", FieldKind::Popup, StoredAs::Number, L"&Peak", 1,
               numberChoices({1, 2, 4, 8, 16}, oversamplingTitle)}
             .keepingUnlisted(oversamplingTitle),
-        {L"disableclipprev", Kind::Check, Store::Flag, L"&Disable clipping prevention"},
+        {L"disableclipprev", FieldKind::Check, StoredAs::Flag, L"&Disable clipping prevention"},
     };
     if (asEncoder)
-        fields.push_back(
-            {L"NoPreserveDateModified", Kind::Check, Store::NotFlag, L"&Keep the modification dates", 1});
+        fields.push_back({L"NoPreserveDateModified", FieldKind::Check, StoredAs::InvertedFlag,
+                          L"&Keep the modification dates", 1});
     for (Field &field : fields)
         field.isAdvanced = asEncoder;
     fields.insert(fields.begin(),
-                  Field{L"tags", Kind::Popup, Store::None, L"&Write", 1, indexedChoices(titles)});
+                  Field{L"tags", FieldKind::Popup, StoredAs::None, L"&Write", 1, indexedChoices(titles)});
     // The encoder's note must be last, so that it shares its row with the "Advanced..." button.
     fields.insert(asEncoder ? fields.end() : fields.begin(),
                   noteField(L"Measures the loudness and writes it into tags. The audio stays as it is."));
@@ -101,7 +103,7 @@ PageTable replayGainTable(bool asEncoder)
                        .writtenLast = {L"r128lufs", L"nor128", L"disableclipprev", L"NoPreserveDateModified",
                                        L"maxtgain", L"truepeakratio"}};
     if (!asEncoder)
-        table.check = [](const Values &values) -> std::optional<Refusal> {
+        table.check = [](const Values &values) -> std::optional<ValidationError> {
             lastTarget = values[L"r128lufs"];
             return {};
         };

@@ -5,14 +5,14 @@
 namespace
 {
 
-constexpr const wchar_t *QuoteMark = L"{qtD}";
+constexpr const wchar_t *QuotePlaceholder = L"{qtD}";
 
 // Reads the elements NAME0, NAME1 … until one is missing.
 XStrList readNumbered(const XListElementValue &options, const XStr &name)
 {
     XStrList texts;
     for (XStr text; options.GetValue(name + XStr::FromUInt64(texts.Count()), text);)
-        texts.Add(ShowQuotes(text, QuoteMark));
+        texts.Add(ShowQuotes(text, QuotePlaceholder));
     return texts;
 }
 
@@ -51,7 +51,7 @@ void writeRules(const Values &values, XListElementValue &options)
 {
     std::map<XStr, int> counts;
     const auto add = [&](const XStr &name, const XStr &text) {
-        options.Add(name + XStr::FromInt64(counts[name]++), HideQuotes(text, QuoteMark));
+        options.Add(name + XStr::FromInt64(counts[name]++), HideQuotes(text, QuotePlaceholder));
     };
     for (const auto &[name, value] : unpackRules(values[TagAdditions]))
         if (!name.IsEmpty() && value != TagValuePlaceholder)
@@ -76,15 +76,15 @@ void tidyArtworkName(Values &values, std::wstring_view id)
 
 Field suggestionField(XStr id, XStr label, const XStrList &suggestions)
 {
-    Field field = {std::move(id), Kind::Text, Store::Text, std::move(label), suggestions[0]};
+    Field field = {std::move(id), FieldKind::Text, StoredAs::Text, std::move(label), suggestions[0]};
     for (const XStr &text : suggestions)
         field.choices.push_back({text, text});
     return field;
 }
 
-Field linesField(XStr id, Kind kind, XStr label)
+Field linesField(XStr id, FieldKind kind, XStr label)
 {
-    return Field{std::move(id), kind, Store::Text, std::move(label)}
+    return Field{std::move(id), kind, StoredAs::Text, std::move(label)}
         .quotedAs(L"{_QUTE_}", L"{_RET_}")
         .omitInitial();
 }
@@ -95,32 +95,32 @@ std::vector<Field> manipulationFields()
     const Choices cases = indexedChoices(
         {L"Unchanged", L"lower case", L"UPPER CASE", L"Every Word Capitalized", L"Smart Capitalization"});
     return {
-        {{}, Kind::Group, Store::None, L"Album Art"},
+        {{}, FieldKind::Group, StoredAs::None, L"Album Art"},
         suggestionField(L"exportart", L"E&xport to", pictures),
         suggestionField(L"importart", L"&Import from", pictures),
         suggestionField(L"maxart", L"Largest size in &pixels",
                         {L"(any)", L"300", L"500", L"600", L"800", L"1000", L"1500"}),
         suggestionField(L"maxartkb", L"Largest size in &KB",
                         {L"(any)", L"50", L"100", L"200", L"300", L"500", L"1000"}),
-        {L"arttojpg", Kind::Check, Store::Flag, L"Convert to &JPEG"},
-        {{}, Kind::Group, Store::None, L"Text"},
-        Field{L"case", Kind::Popup, Store::Number, L"Capitali&zation", 0, cases}.omitInitial(),
-        linesField(L"scripttags", Kind::Text, L"External &script").withHint(L"program %idtagstxt%"),
-        {L"words", Kind::Button, Store::None, L"&Word Replacement..."},
-        {L"rules", Kind::Button, Store::None, L"&Rule-Based Mapping..."},
-        {{}, Kind::Group, Store::None, L"Multiple Artists"},
-        {L"nomultiart", Kind::Check, Store::Flag, L"Join to \"Artist 1; Artist 2\""},
-        {L"fromcolonart", Kind::Check, Store::Flag, L"Split \"Artist 1; Artist 2\""},
-        {L"mularttotitle", Kind::Check, Store::Flag, L"Move further artists to the title"},
-        {L"mulartfromtitle", Kind::Check, Store::Flag, L"Take further artists from the title"},
-        {{}, Kind::Group, Store::None, L"Numbers and Dates"},
-        {L"removemonthdayfromyear", Kind::Check, Store::Flag, L"Keep only the year of a date"},
-        {L"droptrackcount", Kind::Check, Store::Flag, L"Drop the track count"},
-        {L"dropdisccount", Kind::Check, Store::Flag, L"Drop the disc count"},
-        Field{L"preservefiletime", Kind::Check, Store::Flag, L"Keep the file's modification time"}.withHint(
-            L"When tags are updated in place"),
-        linesField(L"charreplacement", Kind::Hidden, {}),
-        linesField(L"rulemap", Kind::Hidden, {}),
+        {L"arttojpg", FieldKind::Check, StoredAs::Flag, L"Convert to &JPEG"},
+        {{}, FieldKind::Group, StoredAs::None, L"Text"},
+        Field{L"case", FieldKind::Popup, StoredAs::Number, L"Capitali&zation", 0, cases}.omitInitial(),
+        linesField(L"scripttags", FieldKind::Text, L"External &script").withHint(L"program %idtagstxt%"),
+        {L"words", FieldKind::Button, StoredAs::None, L"&Word Replacement..."},
+        {L"rules", FieldKind::Button, StoredAs::None, L"&Rule-Based Mapping..."},
+        {{}, FieldKind::Group, StoredAs::None, L"Multiple Artists"},
+        {L"nomultiart", FieldKind::Check, StoredAs::Flag, L"Join to \"Artist 1; Artist 2\""},
+        {L"fromcolonart", FieldKind::Check, StoredAs::Flag, L"Split \"Artist 1; Artist 2\""},
+        {L"mularttotitle", FieldKind::Check, StoredAs::Flag, L"Move further artists to the title"},
+        {L"mulartfromtitle", FieldKind::Check, StoredAs::Flag, L"Take further artists from the title"},
+        {{}, FieldKind::Group, StoredAs::None, L"Numbers and Dates"},
+        {L"removemonthdayfromyear", FieldKind::Check, StoredAs::Flag, L"Keep only the year of a date"},
+        {L"droptrackcount", FieldKind::Check, StoredAs::Flag, L"Drop the track count"},
+        {L"dropdisccount", FieldKind::Check, StoredAs::Flag, L"Drop the disc count"},
+        Field{L"preservefiletime", FieldKind::Check, StoredAs::Flag, L"Keep the file's modification time"}
+            .withHint(L"When tags are updated in place"),
+        linesField(L"charreplacement", FieldKind::Hidden, {}),
+        linesField(L"rulemap", FieldKind::Hidden, {}),
     };
 }
 

@@ -14,8 +14,12 @@ XStr lengthOf(const Values &values)
 
 Field sideField(XStr label)
 {
-    return {L"end",           Kind::Radio, Store::Flag,
-            std::move(label), 0,           indexedChoices({L"The beginning", L"The end"})};
+    return {L"end",
+            FieldKind::Radio,
+            StoredAs::Flag,
+            std::move(label),
+            0,
+            indexedChoices({L"The beginning", L"The end"})};
 }
 
 PageTable trimTable()
@@ -31,16 +35,16 @@ PageTable trimTable()
 // Adds the fields for the definition of silence: only samples of zero, or all audio below a level.
 std::vector<Field> withSilenceFields(std::vector<Field> fields, int decimals, bool alwaysWritesLevel)
 {
-    Field level = Field{L"dbsilence", Kind::Number, Store::Number, L"&Level", -54}
-                      .within(QXUnitConvert::silenceDB, 0, decimals)
-                      .in(L"dB");
+    Field level = Field{L"dbsilence", FieldKind::Number, StoredAs::Number, L"&Level", -54}
+                      .withRange(QXUnitConvert::silenceDB, 0, decimals)
+                      .withUnit(L"dB");
     level.omitsInactive = !alwaysWritesLevel;
     const Choices kinds = {{L"Audio below a level", 0}, {L"Digital silence only", 1}};
-    fields.insert(fields.end(), {{L"digsilence", Kind::Radio, Store::Flag, L"Silence &is", 0, kinds},
+    fields.insert(fields.end(), {{L"digsilence", FieldKind::Radio, StoredAs::Flag, L"Silence &is", 0, kinds},
                                  std::move(level).enabledWhen(L"digsilence", {0}),
-                                 Field{L"percent", Kind::Number, Store::None, L"Level in &percent"}
-                                     .within(0, 100, 4)
-                                     .in(L"%")
+                                 Field{L"percent", FieldKind::Number, StoredAs::None, L"Level in &percent"}
+                                     .withRange(0, 100, 4)
+                                     .withUnit(L"%")
                                      .enabledWhen(L"digsilence", {0})});
     return fields;
 }
@@ -55,11 +59,11 @@ void readSilenceLevel(const XListElementValue &, Values &values)
     linkSilenceLevels(values, L"dbsilence");
 }
 
-std::optional<Refusal> checkSilenceLevel(const Values &values)
+std::optional<ValidationError> checkSilenceLevel(const Values &values)
 {
     const double level = values[L"dbsilence"].real();
     if (!values[L"digsilence"].isOn() && (level < QXUnitConvert::silenceDB || level >= 0))
-        return Refusal{L"The level must be at least -96.3 dB, and below 0 dB.", L"dbsilence"};
+        return ValidationError{L"The level must be at least -96.3 dB, and below 0 dB.", L"dbsilence"};
     return {};
 }
 
@@ -67,10 +71,10 @@ PageTable trimSilenceTable()
 {
     std::vector<Field> fields =
         withSilenceFields({noteField(L"Removes the silence around the music."),
-                           {L"nobegin", Kind::Check, Store::NotFlag, L"Trim the &beginning", 1},
-                           {L"noend", Kind::Check, Store::NotFlag, L"Trim the &end", 1}},
+                           {L"nobegin", FieldKind::Check, StoredAs::InvertedFlag, L"Trim the &beginning", 1},
+                           {L"noend", FieldKind::Check, StoredAs::InvertedFlag, L"Trim the &end", 1}},
                           2, true);
-    fields.push_back(millisecondsField(L"threshold", L"Measuring &window", 50).within(5, 800));
+    fields.push_back(millisecondsField(L"threshold", L"Measuring &window", 50).withRange(5, 800));
     return {.name = L"Trim Silence",
             .fields = std::move(fields),
             .check = checkSilenceLevel,
@@ -88,11 +92,11 @@ PageTable hiddenTrackSilenceTable()
     return {.name = L"Audio CD - Hidden Track Silence Removal",
             .fields = withSilenceFields(
                 {noteField(L"Removes the long silence before a track that is hidden at the end of another."),
-                 millisecondsField(L"window", L"&Silence longer than", 4000).within(1, 2e9)},
+                 millisecondsField(L"window", L"&Silence longer than", 4000).withRange(1, 2e9)},
                 4, false),
-            .check = [](const Values &values) -> std::optional<Refusal> {
+            .check = [](const Values &values) -> std::optional<ValidationError> {
                 if (values[L"window"].integer() < 1)
-                    return Refusal{L"The silence must be at least 1 ms long.", L"window"};
+                    return ValidationError{L"The silence must be at least 1 ms long.", L"window"};
                 return checkSilenceLevel(values);
             },
             .changed = linkSilenceLevels,
@@ -115,7 +119,7 @@ PageTable writeSilenceTable()
     return {.name = L"Write Silence",
             .fields = {noteField(L"Adds silence to the audio, or writes it over a part of it."),
                        millisecondsField(L"lengthms", L"&Length", 10000),
-                       {L"place", Kind::Radio, Store::None, L"&Where", +Beginning,
+                       {L"place", FieldKind::Radio, StoredAs::None, L"&Where", +Beginning,
                         indexedChoices({L"At the beginning", L"At a position", L"At the end"})},
                        millisecondsField(L"positionms", L"&Position", 30000)
                            .enabledWhen(L"place", {+Position})
@@ -138,8 +142,9 @@ PageTable maximumLengthTable()
     return {L"Maximum Length",
             {noteField(L"Cuts the audio off at the shorter of two lengths."),
              millisecondsField(L"lengthms", L"&Length", 30000),
-             Field{L"lengthpc", Kind::Number, Store::Number, L"&Share of the source", 100}.within(1, 100).in(
-                 L"%")},
+             Field{L"lengthpc", FieldKind::Number, StoredAs::Number, L"&Share of the source", 100}
+                 .withRange(1, 100)
+                 .withUnit(L"%")},
             [](const Values &values) {
                 const int64_t percent = values[L"lengthpc"].integer();
                 return percent >= 100 ? lengthOf(values)
@@ -153,11 +158,11 @@ PageTable loopTable()
         .name = L"Loop",
         .fields =
             {noteField(L"Plays the audio again and again."),
-             {L"counted", Kind::Radio, Store::None, L"&Repeat", 0,
+             {L"counted", FieldKind::Radio, StoredAs::None, L"&Repeat", 0,
               indexedChoices({L"Up to a length", L"A number of times"})},
              millisecondsField(L"lengthms", L"&Length", 30000).enabledWhen(L"counted", {0}).omitInactive(),
-             Field{L"fixed", Kind::Number, Store::Number, L"&Times", 2}
-                 .within(1, 100'000)
+             Field{L"fixed", FieldKind::Number, StoredAs::Number, L"&Times", 2}
+                 .withRange(1, 100'000)
                  .enabledWhen(L"counted")
                  .omitInactive()},
         .summary =
@@ -173,9 +178,9 @@ PageTable fadeTable()
 {
     return {.name = L"Fade",
             .fields = {noteField(L"Raises the volume from silence at the start, and lowers it at the end."),
-                       {L"nofadein", Kind::Check, Store::NotFlag, L"Fade &in", 1},
+                       {L"nofadein", FieldKind::Check, StoredAs::InvertedFlag, L"Fade &in", 1},
                        millisecondsField(L"inlengthms", L"Over the &first", 6000).enabledWhen(L"nofadein"),
-                       {L"nofadeout", Kind::Check, Store::NotFlag, L"Fade ou&t", 1},
+                       {L"nofadeout", FieldKind::Check, StoredAs::InvertedFlag, L"Fade ou&t", 1},
                        millisecondsField(L"outlengthms", L"Over the &last", 6000).enabledWhen(L"nofadeout")},
             .writtenLast = {L"nofadein", L"nofadeout"}};
 }
@@ -192,7 +197,7 @@ PageTable speedTable()
         ratios.push_back({{}, XStr::FromDouble(std::pow(4, step / 50.0), 2)});
     return {.name = L"Speed",
             .fields = {noteField(L"Changes the tempo and keeps the pitch."),
-                       {L"ratio", Kind::Slider, Store::Number, L"Speed", 1, ratios},
+                       {L"ratio", FieldKind::Slider, StoredAs::Number, L"Speed", 1, ratios},
                        noteField([](const Values &values) { return L"Speed: " + speedOf(values); })},
             .summary = speedOf,
             .read = [](const XListElementValue &, Values &values) {
@@ -222,8 +227,8 @@ std::vector<PageTable> timeEffectTables()
           millisecondsField(L"position", L"&Position", 0), sideField(L"Counted &from")}},
         {L"Insert Audio",
          {noteField(L"Joins the audio of another file to every track."),
-          {L"insertfile", Kind::AudioFile, Store::Text, L"&File"},
-          {L"insertpos", Kind::Radio, Store::Number, L"&Place", 0,
+          {L"insertfile", FieldKind::AudioFile, StoredAs::Text, L"&File"},
+          {L"insertpos", FieldKind::Radio, StoredAs::Number, L"&Place", 0,
            indexedChoices({L"Before the audio", L"After the audio"})}}},
         speedTable(),
         messageTable(L"Reverse", L"Plays the audio backwards."),

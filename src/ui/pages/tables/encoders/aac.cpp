@@ -11,12 +11,12 @@ Field rateSlider(int highest = 512)
     std::vector<int> rates = {8,   12,  16,  24,  32,  48,  56,  64,  80,  96,
                               128, 144, 160, 192, 224, 256, 320, 400, 480, 512};
     std::erase_if(rates, [highest](int rate) { return rate > highest; });
-    return {L"kbps", Kind::Slider, Store::None, L"Bit rate", 128, numberChoices(rates, bitRateTitle)};
+    return {L"kbps", FieldKind::Slider, StoredAs::None, L"Bit rate", 128, numberChoices(rates, bitRateTitle)};
 }
 
 Field qualitySlider(int lowest, int highest, int initial)
 {
-    Field slider = {L"quality", Kind::Slider, Store::None, L"Quality", initial};
+    Field slider = {L"quality", FieldKind::Slider, StoredAs::None, L"Quality", initial};
     for (int quality = lowest; quality <= highest; ++quality)
         slider.choices.push_back({{}, quality});
     return slider;
@@ -28,8 +28,8 @@ Field profileField(const Value &lowComplexity, const Value &highEfficiency, cons
     const Choices profiles = {{L"AAC-LC", lowComplexity},
                               {L"HE-AAC (not available)", highEfficiency, {}, false},
                               {L"HE-AAC v2 (not available)", version2, {}, false}};
-    return Field{L"profile", Kind::Popup, Store::None, L"Profi&le", lowComplexity, profiles}.shownWhen(
-        L"profile", {highEfficiency, version2});
+    return Field{L"profile", FieldKind::Popup, StoredAs::None, L"Profi&le", lowComplexity, profiles}
+        .shownWhen(L"profile", {highEfficiency, version2});
 }
 
 void readRate(CommandWords &words, Values &values)
@@ -88,8 +88,8 @@ PageTable fdkTable()
 {
     return {.name = L"m4a FDK (AAC)",
             .fields = {{L"vbr",
-                        Kind::Radio,
-                        Store::None,
+                        FieldKind::Radio,
+                        StoredAs::None,
                         {},
                         0,
                         indexedChoices({L"Constant Bit Rate", L"Variable Bit Rate"})},
@@ -156,8 +156,8 @@ PageTable appleTable(uint32_t sampleRate, uint32_t channels)
     const Choices efforts = {{L"Best", 127}, {L"Medium", 63}, {L"Fastest", 0}};
     return {.name = L"Apple AAC",
             .fields = {{L"strategy",
-                        Kind::Radio,
-                        Store::None,
+                        FieldKind::Radio,
+                        StoredAs::None,
                         {},
                         0,
                         indexedChoices({L"Constant Bit Rate", L"Average Bit Rate", L"Constrained VBR",
@@ -166,8 +166,8 @@ PageTable appleTable(uint32_t sampleRate, uint32_t channels)
                        qualitySlider(0, 127, 64).shownWhen(L"strategy", {ByQuality}),
                        noteField(describeApple),
                        profileField(L"aac", L"aach", L"aacp"),
-                       {L"effort", Kind::Popup, Store::None, L"Enco&der effort", 127, efforts},
-                       {L"soundcheck", Kind::Check, Store::None, L"Write &Sound Check data"}},
+                       {L"effort", FieldKind::Popup, StoredAs::None, L"Enco&der effort", 127, efforts},
+                       {L"soundcheck", FieldKind::Check, StoredAs::None, L"Write &Sound Check data"}},
             .read = readApple,
             .write = writeApple,
             .isIncomplete = lacksCommand};

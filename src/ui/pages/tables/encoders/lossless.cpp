@@ -9,7 +9,7 @@ namespace
 
 Field verifyField(XStr id)
 {
-    return {std::move(id), Kind::Check, Store::Flag, L"&Verify the written audio"};
+    return {std::move(id), FieldKind::Check, StoredAs::Flag, L"&Verify the written audio"};
 }
 
 PageTable pcmTable(XStr name, bool isAIFF)
@@ -23,11 +23,11 @@ PageTable pcmTable(XStr name, bool isAIFF)
     else
         depths.insert(depths.end(), {{L"32 bit IEEE float", L"float"}, {L"64 bit IEEE float", L"64float"}});
     return {std::move(name),
-            {Field{L"bits", Kind::Popup, Store::Text, L"&Bit depth", L"", depths}
+            {Field{L"bits", FieldKind::Popup, StoredAs::Text, L"&Bit depth", L"", depths}
                  .keepingUnlisted([](int64_t bits) { return XStr::Printf(L"%d bit", bits); })
                  .omitInitial(),
              sampleRateField(L"freq", rates),
-             Field{L"channels", Kind::Popup, Store::Number, L"Channe&ls", 0,
+             Field{L"channels", FieldKind::Popup, StoredAs::Number, L"Channe&ls", 0,
                    numberChoices({0, 1, 2, 3, 4, 5, 6, 7, 8}, channelsTitle)}
                  .keepingUnlisted(channelsTitle)
                  .omitInitial()}};
@@ -48,7 +48,7 @@ Choices flacLevels()
 PageTable flacTable()
 {
     return {.name = L"FLAC",
-            .fields = {{L"level", Kind::Popup, Store::KeyFlag, L"Enco&ding", L"compression-level-5",
+            .fields = {{L"level", FieldKind::Popup, StoredAs::FlagName, L"Enco&ding", L"compression-level-5",
                         flacLevels()},
                        verifyField(L"verify")},
             .isIncomplete = [](const XListElementValue &options) {
@@ -62,7 +62,8 @@ PageTable monkeysAudioTable()
     const Choices levels = {
         {L"Fast", 1000}, {L"Normal", 2000}, {L"High", 3000}, {L"Extra High", 4000}, {L"Insane", 5000}};
     return {.name = L"Monkey's Audio",
-            .fields = {{L"c", Kind::Popup, Store::Number, L"Co&mpression", 2000, levels}, verifyField(L"v")},
+            .fields = {{L"c", FieldKind::Popup, StoredAs::Number, L"Co&mpression", 2000, levels},
+                       verifyField(L"v")},
             .read = [](const XListElementValue &options, Values &values) {
                 if (const int level = options.IntValue(L"c"); level >= 1000 && level <= 5000)
                     values.set(L"c", level / 1000 * 1000);
@@ -87,18 +88,18 @@ PageTable wavPackTable()
     const std::vector<Value> lossy = {+Lossy, +LossyWithCorrection};
     return {.name = L"WavPack",
             .fields = {{L"mode",
-                        Kind::Radio,
-                        Store::None,
+                        FieldKind::Radio,
+                        StoredAs::None,
                         {},
                         +Lossless,
                         indexedChoices({L"Lossless", L"Lossy", L"Lossy with Correction File"})},
-                       Field{L"b", Kind::Slider, Store::Number, L"Lossy bit rate", 800, rates}
+                       Field{L"b", FieldKind::Slider, StoredAs::Number, L"Lossy bit rate", 800, rates}
                            .enabledWhen(L"mode", lossy)
                            .omitInactive(),
                        noteField([](const Values &values) {
                            return L"Lossy Bit Rate:  " + bitRateTitle(values[L"b"].integer());
                        }).shownWhen(L"mode", lossy),
-                       {L"processing", Kind::Popup, Store::KeyFlag, L"Proce&ssing", L"", processing},
+                       {L"processing", FieldKind::Popup, StoredAs::FlagName, L"Proce&ssing", L"", processing},
                        verifyField(L"verify")},
             .read = readWavPackMode,
             .write =
@@ -123,16 +124,16 @@ void readDSDRate(const XListElementValue &options, Values &values)
 PageTable dsdTable()
 {
     const auto title = [](int64_t rate) { return XStr::Printf(L"DSD%d", rate / 44100); };
-    return {
-        .name = L"DSD",
-        .fields = {{L"rate", Kind::Popup, Store::None, L"R&ate", DSD64Rate, numberChoices(DSDRates, title)}},
-        .read = readDSDRate,
-        .write =
-            [](const Values &values, XListElementValue &options) {
-                options.AddCLIVal(XStr::Printf(L"-t wav - --no-glob \"[outfile]\" rate -v %d sdm",
-                                               values[L"rate"].integer()));
-            },
-        .isIncomplete = lacksCommand};
+    return {.name = L"DSD",
+            .fields = {{L"rate", FieldKind::Popup, StoredAs::None, L"R&ate", DSD64Rate,
+                        numberChoices(DSDRates, title)}},
+            .read = readDSDRate,
+            .write =
+                [](const Values &values, XListElementValue &options) {
+                    options.AddCLIVal(XStr::Printf(L"-t wav - --no-glob \"[outfile]\" rate -v %d sdm",
+                                                   values[L"rate"].integer()));
+                },
+            .isIncomplete = lacksCommand};
 }
 
 }   // namespace

@@ -86,18 +86,18 @@ std::vector<Field> targetFields()
         {8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160, 192, 224, 256, 320}, bitRateTitle);
     return {
         {L"mode",
-         Kind::Radio,
-         Store::None,
+         FieldKind::Radio,
+         StoredAs::None,
          {},
          +Variable,
          indexedChoices({L"Variable Bit Rate", L"Average Bit Rate", L"Constant Bit Rate", L"Free Format"})},
-        Field{L"V", Kind::Slider, Store::Number, L"Quality", 5, qualities}
+        Field{L"V", FieldKind::Slider, StoredAs::Number, L"Quality", 5, qualities}
             .shownWhen(L"mode", {+Variable})
             .omitInactive(),
-        Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 160, rates}
+        Field{L"b", FieldKind::Slider, StoredAs::Number, L"Bit rate", 160, rates}
             .shownWhen(L"mode", {+Average, +Constant})
             .omitInactive(),
-        Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 384, freeRates}
+        Field{L"b", FieldKind::Slider, StoredAs::Number, L"Bit rate", 384, freeRates}
             .shownWhen(L"mode", {+FreeFormat})
             .omitInactive(),
         noteField(describeTarget),
@@ -118,17 +118,17 @@ std::vector<Field> advancedFields()
     const Choices versions = {{L"Default", L""}, {L"Lame3100", L"Lame3100"}, {L"Lame3995", L"Lame3995"}};
     return {
         sampleRateField(L"freq", {8000, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000}),
-        {L"channels", Kind::Popup, Store::Text, L"Channe&ls", L"", channels},
-        Field{L"q", Kind::Popup, Store::Number, L"Algorithm &quality", 3, efforts}.keepingUnlisted(
+        {L"channels", FieldKind::Popup, StoredAs::Text, L"Channe&ls", L"", channels},
+        Field{L"q", FieldKind::Popup, StoredAs::Number, L"Algorithm &quality", 3, efforts}.keepingUnlisted(
             plainNumberTitle),
-        {L"lameversion", Kind::Popup, Store::Text, L"LAME &version", L"", versions},
-        {L"copyright_bit", Kind::Check, Store::Number, L"Mark as co&pyrighted", 0},
-        {L"original_bit", Kind::Check, Store::Number, L"Mark as ori&ginal", 1},
-        {L"crc", Kind::Check, Store::Number, L"&Write CRC checksums", 0},
-        {L"force_iso", Kind::Check, Store::Number, L"Enforce strict &ISO compliance", 0},
-        {L"lowpass", Kind::Check, Store::None, L"Encode all &frequencies (no lowpass filter)", 0},
-        Field{L"extracli", Kind::Text, Store::Text, L"&Additional arguments"}.quotedAs(L"{_lameqt_}"),
-        Field{L"preview", Kind::Note}.describedBy(describeCommandLine),
+        {L"lameversion", FieldKind::Popup, StoredAs::Text, L"LAME &version", L"", versions},
+        {L"copyright_bit", FieldKind::Check, StoredAs::Number, L"Mark as co&pyrighted", 0},
+        {L"original_bit", FieldKind::Check, StoredAs::Number, L"Mark as ori&ginal", 1},
+        {L"crc", FieldKind::Check, StoredAs::Number, L"&Write CRC checksums", 0},
+        {L"force_iso", FieldKind::Check, StoredAs::Number, L"Enforce strict &ISO compliance", 0},
+        {L"lowpass", FieldKind::Check, StoredAs::None, L"Encode all &frequencies (no lowpass filter)", 0},
+        Field{L"extracli", FieldKind::Text, StoredAs::Text, L"&Additional arguments"}.quotedAs(L"{_lameqt_}"),
+        Field{L"preview", FieldKind::Note}.describedBy(describeCommandLine),
     };
 }
 

@@ -69,14 +69,15 @@ void writeVorbis(const Values &values, XListElementValue &options)
 
 Field qualitySlider(Scale scale, int stride)
 {
-    return Field{L"q", Kind::Slider, Store::Number, L"Quality", L"0.500", qualityScale(stride)}
+    return Field{L"q", FieldKind::Slider, StoredAs::Number, L"Quality", L"0.500", qualityScale(stride)}
         .shownWhen(L"scale", {+scale})
         .omitInactive();
 }
 
 Field rateSlider(Scale scale, const std::vector<int> &rates)
 {
-    return Field{L"b", Kind::Slider, Store::Number, L"Bit rate", 128, numberChoices(rates, bitRateTitle)}
+    return Field{
+        L"b", FieldKind::Slider, StoredAs::Number, L"Bit rate", 128, numberChoices(rates, bitRateTitle)}
         .shownWhen(L"scale", {+scale})
         .omitInactive();
 }
@@ -85,8 +86,8 @@ PageTable vorbisTable()
 {
     return {.name = L"Ogg Vorbis",
             .fields = {{L"mode",
-                        Kind::Radio,
-                        Store::None,
+                        FieldKind::Radio,
+                        StoredAs::None,
                         {},
                         +Variable,
                         indexedChoices({L"Variable Bit Rate", L"Average Bit Rate", L"Constant Bit Rate"})},
@@ -95,9 +96,9 @@ PageTable vorbisTable()
                        rateSlider(StereoRates, {48, 64, 80, 96, 112, 128, 160, 192, 224, 256, 350, 500}),
                        rateSlider(MonoRates, {32, 48, 64, 80, 112, 140, 256}),
                        noteField(describeVorbisTarget),
-                       Field{L"fine", Kind::Check, Store::None, L"F&ine quality steps"}.enabledWhen(
+                       Field{L"fine", FieldKind::Check, StoredAs::None, L"F&ine quality steps"}.enabledWhen(
                            L"mode", {+Variable}),
-                       {L"channels", Kind::Popup, Store::None, L"Channe&ls", +AsSource,
+                       {L"channels", FieldKind::Popup, StoredAs::None, L"Channe&ls", +AsSource,
                         indexedChoices({L"[as source]", L"Mono", L"Stereo"})},
                        sampleRateField(L"resample", {8000, 11025, 12000, 16000, 22050, 32000, 44100, 48000})},
             .changed = chooseScale,
@@ -114,8 +115,8 @@ PageTable opusTable()
         {8, 12, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160, 192, 224, 256, 320, 384, 448, 512},
         bitRateTitle);
     return {.name = L"Opus",
-            .fields = {{L"mode", Kind::Radio, Store::KeyFlag, {}, L"", modes},
-                       {L"bitrate", Kind::Slider, Store::Number, L"Bit rate", 128, rates},
+            .fields = {{L"mode", FieldKind::Radio, StoredAs::FlagName, {}, L"", modes},
+                       {L"bitrate", FieldKind::Slider, StoredAs::Number, L"Bit rate", 128, rates},
                        noteField([](const Values &values) {
                            return L"Bit rate: " + bitRateTitle(values[L"bitrate"].integer());
                        })},

@@ -18,12 +18,12 @@ bool isOffered(const XStr &name)
 
 Field encoderField(const XStr &preferred)
 {
-    return {L"encoder", Kind::Encoder, Store::Text, L"Enco&der", preferred};
+    return {L"encoder", FieldKind::Encoder, StoredAs::Text, L"Enco&der", preferred};
 }
 
 Field encoderOptionsField()
 {
-    return Field{L"enc_settings", Kind::Hidden, Store::Text}.quotedAs(L"{cqt}");
+    return Field{L"enc_settings", FieldKind::Hidden, StoredAs::Text}.quotedAs(L"{cqt}");
 }
 
 // Sets the defaults of the new encoder, which doesn't understand the options of the previous one.
@@ -49,10 +49,10 @@ bool lacksEncoder(const XListElementValue &options)
     return !isOffered(options.Value(L"encoder"));
 }
 
-std::optional<Refusal> checkOverlap(const Values &values)
+std::optional<ValidationError> checkOverlap(const Values &values)
 {
     if (values[L"gobackms"].integer() >= values[L"lengthms"].integer())
-        return Refusal{L"The overlap must be shorter than the pieces.", L"gobackms"};
+        return ValidationError{L"The overlap must be shorter than the pieces.", L"gobackms"};
     return {};
 }
 
@@ -60,7 +60,7 @@ PageTable lengthSplitTable()
 {
     return {.name = L"[Length Split]",
             .fields = {noteField(L"Cuts each file into pieces of the same length."),
-                       millisecondsField(L"lengthms", L"&Split every", 60000).within(1, 2e9),
+                       millisecondsField(L"lengthms", L"&Split every", 60000).withRange(1, 2e9),
                        millisecondsField(L"gobackms", L"O&verlap", 0), encoderField(L"AIFF"),
                        encoderOptionsField()},
             .check = checkOverlap,
@@ -80,7 +80,7 @@ PageTable channelSplitTable()
 {
     return {.name = L"[Channel Split]",
             .fields = {noteField(L"Writes each channel into a file of its own."),
-                       {L"naming", Kind::Popup, Store::Number, L"Names end &with", 0,
+                       {L"naming", FieldKind::Popup, StoredAs::Number, L"Names end &with", 0,
                         indexedChoices({L"_CH1, _CH2, ...", L"_FL, _FR, ...", L"_Left, _Right"})},
                        encoderField(L"AIFF"),
                        encoderOptionsField()},
@@ -97,14 +97,17 @@ PageTable cueImageTable()
         L"[IFMULTI], Disc [disc][]";
     return {
         .name = L"[CUE Single File Image]",
-        .fields =
-            {noteField(L"Joins the tracks into one file, with a CUE sheet."),
-             encoderField(L"Wave"),
-             encoderOptionsField().omitInitial(),
-             {L"location", Kind::Custom, Store::None, L"&Image file"},
-             Field{L"path", Kind::Hidden, Store::Text, {}, ZKTLocationDescriptor::withDefaultFolder().url()}
-                 .quotedAs(L"{qtcue}"),
-             Field{L"filename", Kind::Hidden, Store::Text, {}, pattern}.quotedAs(L"{qtcue}")},
+        .fields = {noteField(L"Joins the tracks into one file, with a CUE sheet."),
+                   encoderField(L"Wave"),
+                   encoderOptionsField().omitInitial(),
+                   {L"location", FieldKind::Custom, StoredAs::None, L"&Image file"},
+                   Field{L"path",
+                         FieldKind::Hidden,
+                         StoredAs::Text,
+                         {},
+                         ZKTLocationDescriptor::withDefaultFolder().url()}
+                       .quotedAs(L"{qtcue}"),
+                   Field{L"filename", FieldKind::Hidden, StoredAs::Text, {}, pattern}.quotedAs(L"{qtcue}")},
         .changed = resetEncoderOptions,
         .read = [](const XListElementValue &options,
                    Values &values) { replaceMissingEncoder(options, values, L"Wave"); },
@@ -125,34 +128,35 @@ void describeRoot(Values &values, std::wstring_view id)
     values.set(L"rootfriendly", root.friendlyName());
 }
 
-std::optional<Refusal> checkRoot(const Values &values)
+std::optional<ValidationError> checkRoot(const Values &values)
 {
     if (!values[L"root"].text().StartsWith(L"/"))
-        return Refusal{L"Choose the folder in which the files are to be arranged.", L"root"};
+        return ValidationError{L"Choose the folder in which the files are to be arranged.", L"root"};
     return {};
 }
 
 PageTable arrangeAudioTable()
 {
-    return {.name = L"[Arrange Audio]",
-            .fields = {noteField(L"Moves the files to where their tags say, without converting them."),
-                       {L"root", Kind::Folder, Store::Text, L"Root fo&lder",
-                        ZKTLocationDescriptor::withDefaultFolder().url()},
-                       {L"naming", Kind::Pattern, Store::Text, L"&Arrangement",
-                        L"[artist]/[artist] - [album] - [track] - [title]"},
-                       {L"overwrite", Kind::Check, Store::Flag, L"Over&write existing files"},
-                       {L"extablumart", Kind::Check, Store::Flag, L"&Move album art files along"},
-                       {L"rmvemptyfolders", Kind::Check, Store::Flag, L"Remove emptied &source folders"},
-                       Field{L"rootbookmark", Kind::Hidden, Store::Text}.omitInitial(),
-                       {L"rootfriendly", Kind::Hidden, Store::Text}},
-            .check = checkRoot,
-            .changed = describeRoot,
-            .read =
-                [](const XListElementValue &options, Values &values) {
-                    if (!options.Contains(L"rootfriendly") && !options.Contains(L"rootbookmark"))
-                        describeRoot(values, L"root");
-                },
-            .writtenLast = {L"naming", L"root", L"rootbookmark", L"rootfriendly"}};
+    return {
+        .name = L"[Arrange Audio]",
+        .fields = {noteField(L"Moves the files to where their tags say, without converting them."),
+                   {L"root", FieldKind::Folder, StoredAs::Text, L"Root fo&lder",
+                    ZKTLocationDescriptor::withDefaultFolder().url()},
+                   {L"naming", FieldKind::Pattern, StoredAs::Text, L"&Arrangement",
+                    L"[artist]/[artist] - [album] - [track] - [title]"},
+                   {L"overwrite", FieldKind::Check, StoredAs::Flag, L"Over&write existing files"},
+                   {L"extablumart", FieldKind::Check, StoredAs::Flag, L"&Move album art files along"},
+                   {L"rmvemptyfolders", FieldKind::Check, StoredAs::Flag, L"Remove emptied &source folders"},
+                   Field{L"rootbookmark", FieldKind::Hidden, StoredAs::Text}.omitInitial(),
+                   {L"rootfriendly", FieldKind::Hidden, StoredAs::Text}},
+        .check = checkRoot,
+        .changed = describeRoot,
+        .read =
+            [](const XListElementValue &options, Values &values) {
+                if (!options.Contains(L"rootfriendly") && !options.Contains(L"rootbookmark"))
+                    describeRoot(values, L"root");
+            },
+        .writtenLast = {L"naming", L"root", L"rootbookmark", L"rootfriendly"}};
 }
 
 PageTable tagFromFilenameTable()
@@ -166,8 +170,8 @@ PageTable tagFromFilenameTable()
     return {
         .name = L"[Tag From Filename]",
         .fields = {noteField(L"Reads tags out of the folder and file names."),
-                   {L"naming", Kind::Pattern, Store::Text, L"P&attern", DefaultPattern, tags},
-                   {L"dropidtags", Kind::Check, Store::Flag, L"Remove the e&xisting tags first"}},
+                   {L"naming", FieldKind::Pattern, StoredAs::Text, L"P&attern", DefaultPattern, tags},
+                   {L"dropidtags", FieldKind::Check, StoredAs::Flag, L"Remove the e&xisting tags first"}},
         .read =
             [](const XListElementValue &, Values &values) {
                 if (values[L"naming"].text().IsEmpty())
@@ -182,8 +186,8 @@ PageTable testConversionTable()
         {L"As fast as possible", L"Real time", L"2 × real time", L"4 × real time", L"8 × real time"});
     return {L"Test Conversion",
             {noteField(L"Decodes the audio and reports errors. Nothing is written."),
-             {L"speed", Kind::Popup, Store::Number, L"&Speed", 0, speeds},
-             {L"hi_quality", Kind::Check, Store::Flag, L"Decode at the highest &quality"}}};
+             {L"speed", FieldKind::Popup, StoredAs::Number, L"&Speed", 0, speeds},
+             {L"hi_quality", FieldKind::Check, StoredAs::Flag, L"Decode at the highest &quality"}}};
 }
 
 // The ids begin with "-", since the options of this encoder are written with two dashes.
@@ -191,8 +195,8 @@ PageTable audioInfoTable()
 {
     return {.name = L"[Audio Info]",
             .fields = {noteField(L"Lists the properties and tags of the files."),
-                       {L"-extensive", Kind::Check, Store::Flag, L"E&xtensive report"},
-                       {L"-tab", Kind::Check, Store::Flag, L"Tab-&separated columns"}},
+                       {L"-extensive", FieldKind::Check, StoredAs::Flag, L"E&xtensive report"},
+                       {L"-tab", FieldKind::Check, StoredAs::Flag, L"Tab-&separated columns"}},
             .read = [](const XListElementValue &options, Values &values) {
                 values.set(L"-extensive", options.Contains(L"extensive"));
                 values.set(L"-tab", options.Contains(L"tab"));
@@ -203,9 +207,9 @@ PageTable checksumTable()
 {
     return {.name = L"[Calculate Audio CRC]",
             .fields = {noteField(L"Lists checksums of the audio, without its tags."),
-                       {L"crc", Kind::Check, Store::Flag, L"CRC&32"},
-                       {L"md5", Kind::Check, Store::Flag, L"&MD5"},
-                       {L"ar", Kind::Check, Store::Flag, L"Corri&vex track checksum"}},
+                       {L"crc", FieldKind::Check, StoredAs::Flag, L"CRC&32"},
+                       {L"md5", FieldKind::Check, StoredAs::Flag, L"&MD5"},
+                       {L"ar", FieldKind::Check, StoredAs::Flag, L"Corri&vex track checksum"}},
             .read = [](const XListElementValue &options, Values &values) {
                 if (options.Count() == 0)
                     values.set(L"crc", true);
