@@ -103,7 +103,7 @@ double percentToDB(double percent)
 
 double multiplyToDB(double factor)
 {
-    return factor > 0 ? 20 * std::log10(factor) : silenceDB;
+    return factor > 0 ? 20 * std::log10(factor) : SilenceDB;
 }
 
 }   // namespace QXUnitConvert

@@ -22,7 +22,7 @@ QString escapeCommandLineArg(const QString &argument);
 namespace QXUnitConvert
 {
 
-constexpr double silenceDB = -96.3;   // the level of 0 %
+constexpr double SilenceDB = -96.3;   // the level of 0 %
 
 struct TimeFields {
     int hours = 0, minutes = 0, seconds = 0, milliseconds = 0;

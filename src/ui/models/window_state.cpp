@@ -13,13 +13,13 @@ static std::unique_ptr<QSettings> openState()
     return std::make_unique<QSettings>(toQ(GetAppFolderPath(L"Windows.ini")), QSettings::IniFormat);
 }
 
-QVariant windowState(const QString &key, const QVariant &otherwise)
+QVariant loadWindowState(const QString &key, const QVariant &otherwise)
 {
     const auto state = openState();
     return state ? state->value(key, otherwise) : otherwise;
 }
 
-void setWindowState(const QString &key, const QVariant &value)
+void saveWindowState(const QString &key, const QVariant &value)
 {
     if (const auto state = openState())
         value.isValid() ? state->setValue(key, value) : state->remove(key);

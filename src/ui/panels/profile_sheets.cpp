@@ -58,7 +58,7 @@ void ZKTCreateProfile::accept()
 
 CDRipperCreateProfile::CDRipperCreateProfile(const XStr &nameCopyFrom, XStrList existingProfiles)
     : ProfileNameSheet(std::move(existingProfiles)),
-      copy_(checkBox("copyFrom", "&Copy settings from " + withoutMnemonics(toQ(nameCopyFrom))))
+      copy_(checkBox("copyFrom", "&Copy settings from " + escapeMnemonics(toQ(nameCopyFrom))))
 {
     copy_->setChecked(true);
     body()->addWidget(copy_);

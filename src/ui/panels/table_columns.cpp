@@ -36,7 +36,7 @@ ZKTTableColumns::ZKTTableColumns(QTableView *table, bool haveFolder, const QStri
     for (const FileColumn &column : columns_)
         header_->resizeSection(sectionOf(column.name), widthOf(column));
     buildMenu();
-    const QVariant stored = autosaveName_.isEmpty() ? QVariant() : windowState(visibleColumnsKey());
+    const QVariant stored = autosaveName_.isEmpty() ? QVariant() : loadWindowState(visibleColumnsKey());
     showColumns(stored.isValid() ? stored.toStringList() : defaults_);
 
     connect(header_, &QWidget::customContextMenuRequested, this,
@@ -48,7 +48,7 @@ ZKTTableColumns::ZKTTableColumns(QTableView *table, bool haveFolder, const QStri
     connect(header_, &QHeaderView::sectionResized, this, [this](int section, int, int width) {
         const auto column = static_cast<size_t>(section - firstColumn_);
         if (!isArranging_ && !autosaveName_.isEmpty() && column < columns_.size() && width > 0)
-            setWindowState(widthKey(columns_[column]), width);
+            saveWindowState(widthKey(columns_[column]), width);
     });
 }
 
@@ -120,7 +120,7 @@ void ZKTTableColumns::toggle(const QString &name)
 void ZKTTableColumns::saveVisibleColumns()
 {
     if (!autosaveName_.isEmpty())
-        setWindowState(visibleColumnsKey(), visibleColumns());
+        saveWindowState(visibleColumnsKey(), visibleColumns());
 }
 
 int ZKTTableColumns::sectionOf(const QString &name) const
@@ -132,7 +132,7 @@ int ZKTTableColumns::sectionOf(const QString &name) const
 
 int ZKTTableColumns::widthOf(const FileColumn &column) const
 {
-    const int stored = autosaveName_.isEmpty() ? 0 : windowState(widthKey(column)).toInt();
+    const int stored = autosaveName_.isEmpty() ? 0 : loadWindowState(widthKey(column)).toInt();
     if (stored > 0)
         return stored;
     const int text = std::max(QFontMetrics(QFont()).horizontalAdvance(sampleOf(column)),

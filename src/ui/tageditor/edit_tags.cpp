@@ -147,7 +147,7 @@ QWidget *ZKTEditTags::makeTables()
 {
     mainTable_ = makeTable("mainTable", "Tags", &context_.tags());
     mainTable_->setItemDelegate(new TagDelegate(context_.tags(), mainTable_));
-    mainTable_->setRowsGrow(true);
+    mainTable_->setAutoRowHeight(true);
     mainTable_->editEnterToNextRow = true;
     mainTable_->setEditTriggers(mainTable_->editTriggers() | QAbstractItemView::AnyKeyPressed);
     mainTable_->setEmptyMessage("images", "Drop a picture here to add it.");

@@ -37,7 +37,7 @@ class PressedByReturn : public Button
     }
 };
 
-QString withoutMnemonic(const QString &label)
+QString removeMnemonics(const QString &label)
 {
     QString text = label;
     for (qsizetype at = text.indexOf('&'); at >= 0; at = text.indexOf('&', at + 1))
@@ -136,7 +136,7 @@ Label *buddyLabel(const QString &text, QWidget *control)
     auto *const label = new Label(text);
     label->setBuddy(control);
     if (control->accessibleName().isEmpty())
-        control->setAccessibleName(withoutMnemonic(text));
+        control->setAccessibleName(removeMnemonics(text));
     return label;
 }
 
@@ -196,8 +196,8 @@ QToolButton *iconButton(const char *name, const QString &text, const QString &ic
     QToolButton *const button = toolButton(name, text, iconName);
     button->setToolButtonStyle(Qt::ToolButtonIconOnly);
     button->setAutoRaise(!framed);
-    button->setToolTip(withoutMnemonic(text));
-    button->setAccessibleName(withoutMnemonic(text));
+    button->setToolTip(removeMnemonics(text));
+    button->setAccessibleName(removeMnemonics(text));
     return button;
 }
 
@@ -262,7 +262,7 @@ void insertText(QLineEdit *field, const QString &text)
     field->insert(text);
 }
 
-QString withoutMnemonics(const QString &text)
+QString escapeMnemonics(const QString &text)
 {
     return QString(text).replace('&', "&&");
 }

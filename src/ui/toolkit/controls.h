@@ -73,4 +73,4 @@ void popUpMenu(QMenu *menu, QWidget *below);
 // Inserts the text after the selection, and gives the field the focus.
 void insertText(QLineEdit *field, const QString &text);
 // Doubles "&", for buttons and menus that show arbitrary text.
-QString withoutMnemonics(const QString &text);
+QString escapeMnemonics(const QString &text);

@@ -155,7 +155,7 @@ QWidget *hairline(Qt::Orientation orientation)
 
 QScrollArea *scrollArea(QWidget *content, ScrollAreaHeight height)
 {
-    const bool fits = height == ScrollAreaHeight::OfContent;
+    const bool fits = height == ScrollAreaHeight::FitContent;
     QScrollArea *const area = fits ? new FittingScrollArea : new VerticalScrollArea;
     if (fits)
         area->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Maximum);

@@ -21,7 +21,7 @@ void addRow(QFormLayout *form, const QString &label, QWidget *control);   // wit
 QWidget *hairline(Qt::Orientation orientation = Qt::Horizontal);
 // Makes a scroll area without a frame, which scrolls only vertically. It grows to any height, or only to that
 // of its content.
-enum class ScrollAreaHeight { Any, OfContent };
+enum class ScrollAreaHeight { Any, FitContent };
 QScrollArea *scrollArea(QWidget *content, ScrollAreaHeight height = ScrollAreaHeight::Any);
 
 // Makes the Tab order follow the layouts instead of the order in which the controls were created. Hosts and

@@ -33,8 +33,8 @@ public:
         painter->save();
         if (isSelected)
             paintRounded(*painter, option.rect, radius,
-                         mix(option.palette.color(QPalette::Active, QPalette::Highlight),
-                             option.palette.color(QPalette::Window), 0.2));
+                         blendColors(option.palette.color(QPalette::Active, QPalette::Highlight),
+                                     option.palette.color(QPalette::Window), 0.2));
         if (option.state & QStyle::State_HasFocus &&
             option.widget->window()->testAttribute(Qt::WA_KeyboardFocusChange))
             paintFocusRing(*painter, option.rect, option.palette, radius);

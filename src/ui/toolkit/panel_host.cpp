@@ -35,7 +35,7 @@ QString sizeKey(const QString &sizeClass)
 // Stored as "x y width height". The position is ignored, since the desktop places windows.
 QSize savedSize(const QString &sizeClass)
 {
-    const QStringList numbers = windowState(sizeKey(sizeClass)).toString().split(' ');
+    const QStringList numbers = loadWindowState(sizeKey(sizeClass)).toString().split(' ');
     return numbers.size() == 4 ? QSize(numbers[2].toInt(), numbers[3].toInt()) : QSize();
 }
 
@@ -179,7 +179,7 @@ void ZKTPanelHostBase::fitToPanel()
 void ZKTPanelHostBase::saveSize()
 {
     if (!sizeClass_.isEmpty() && !isMaximized())
-        ::setWindowState(sizeKey(sizeClass_), QString::asprintf("%i %i %i %i", x(), y(), width(), height()));
+        saveWindowState(sizeKey(sizeClass_), QString::asprintf("%i %i %i %i", x(), y(), width(), height()));
 }
 
 void ZKTPanelHostBase::panelBacktraceTo(PanelPtr panel)

@@ -52,7 +52,7 @@ void paintRatingStars(QPainter &painter, const QRect &area, double rating, const
             star.paint(&painter, {row.left() + i * step + 1, row.top(), step - 2, row.height()});
     };
     painter.save();
-    paintRow(icon("star", mix(toneColor(Tone::Disabled, palette), borderColor(palette), 0.5)));
+    paintRow(icon("star", blendColors(toneColor(Tone::Disabled, palette), borderColor(palette), 0.5)));
     painter.setClipRect(
         QRectF(row.left(), row.top(), row.width() * std::clamp(rating / highest, 0.0, 1.0), row.height()),
         Qt::IntersectClip);

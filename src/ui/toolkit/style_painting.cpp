@@ -37,7 +37,7 @@ QColor accentColor(const QStyleOption &option)
 {
     return is(option, QStyle::State_Enabled)
                ? colorOf(option, QPalette::Highlight)
-               : mix(colorOf(option, QPalette::Text), colorOf(option, QPalette::Window), 0.34);
+               : blendColors(colorOf(option, QPalette::Text), colorOf(option, QPalette::Window), 0.34);
 }
 
 QColor trackColor(const QStyleOption &option)
@@ -53,7 +53,7 @@ QColor shaded(const QStyleOption &option, const QColor &color)
     const double share = is(option, QStyle::State_Sunken)      ? 0.14
                          : is(option, QStyle::State_MouseOver) ? 0.07
                                                                : 0;
-    return mix(colorOf(option, QPalette::Text), color, share);
+    return blendColors(colorOf(option, QPalette::Text), color, share);
 }
 
 double radius()
@@ -266,7 +266,7 @@ void paintProgressBar(QPainter &painter, const QStyleOptionProgressBar &bar, boo
     part.setWidth(std::max(part.width() * done, height));
     if (done > 0)
         paintRounded(painter, part, height / 2,
-                     mix(accentColor(bar), colorOf(bar, QPalette::Base), quiet ? 0.72 : 1));
+                     blendColors(accentColor(bar), colorOf(bar, QPalette::Base), quiet ? 0.72 : 1));
 }
 
 // Paints the parts separately, since Fusion would place the sort indicator by its own metrics.

@@ -119,7 +119,7 @@ void ZKTTableView::setStretchColumn(int column)
     apply();
 }
 
-void ZKTTableView::setRowsGrow(bool grow)
+void ZKTTableView::setAutoRowHeight(bool grow)
 {
     verticalHeader()->setSectionResizeMode(grow ? QHeaderView::ResizeToContents : QHeaderView::Interactive);
 }
@@ -408,7 +408,7 @@ void ZKTTableView::paintEvent(QPaintEvent *event)
     for (int row = std::max(rowAt(0), 0); rowLines_ && row < rows && rowViewportPosition(row) < height();
          ++row)
         painter.fillRect(0, bottomOf(row), width(), 1,
-                         mix(hairlineColor(palette()), palette().color(QPalette::Base), 0.5));
+                         blendColors(hairlineColor(palette()), palette().color(QPalette::Base), 0.5));
     if (dropRow_ >= 0)
         painter.fillRect(0, dropRow_ ? bottomOf(dropRow_ - 1) : 0, width(), 2, palette().highlight());
 }

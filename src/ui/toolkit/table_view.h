@@ -25,7 +25,7 @@ public:
 
     void setEmptyMessage(const QString &iconName, const QString &message);
     void setStretchColumn(int column);   // gets the width that the others leave free
-    void setRowsGrow(bool grow);         // to show all lines of their text, also during editing
+    void setAutoRowHeight(bool grow);    // to show all lines of their text, also during editing
     void setRowLines(bool shown);        // hairlines between the rows
     // Lets the user move rows by dragging, or with Ctrl+Up and Ctrl+Down. The model needs no drag flags. The
     // owner moves the items when reorderRequested is emitted, for example with moveItems; the table then

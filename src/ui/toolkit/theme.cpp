@@ -58,7 +58,7 @@ bool isDark(const QPalette &palette)
     return active(palette, QPalette::Window).lightness() < active(palette, QPalette::Text).lightness();
 }
 
-QColor mix(const QColor &top, const QColor &bottom, double share)
+QColor blendColors(const QColor &top, const QColor &bottom, double share)
 {
     const auto blend = [&](int a, int b) { return qRound(a * share + b * (1 - share)); };
     return {blend(top.red(), bottom.red()), blend(top.green(), bottom.green()),
@@ -67,7 +67,7 @@ QColor mix(const QColor &top, const QColor &bottom, double share)
 
 static QColor textOverWindow(const QPalette &palette, double share)
 {
-    return mix(active(palette, QPalette::Text), active(palette, QPalette::Window), share);
+    return blendColors(active(palette, QPalette::Text), active(palette, QPalette::Window), share);
 }
 
 QColor toneColor(Tone tone, const QPalette &palette)
@@ -104,8 +104,8 @@ QColor hairlineColor(const QPalette &palette)
 
 static QColor highlightOverBase(const QPalette &palette, int strength)
 {
-    return mix(active(palette, QPalette::Highlight), active(palette, QPalette::Base),
-               strength * (isDark(palette) ? 0.24 : 0.14));
+    return blendColors(active(palette, QPalette::Highlight), active(palette, QPalette::Base),
+                       strength * (isDark(palette) ? 0.24 : 0.14));
 }
 
 QColor selectionColor(const QPalette &palette)

@@ -130,7 +130,7 @@ TEST_F(Table, WritesOnlyWhatWasChanged)
 
 TEST_F(Table, RowsGrowWithTheLinesThatAreTyped)
 {
-    table->setRowsGrow(true);
+    table->setAutoRowHeight(true);
     table->beginEdit(1, Comment);
     type("one");
     press(Qt::Key_Return, Qt::ShiftModifier);

@@ -73,7 +73,7 @@ void ProfileSettings::setProfileName(const XStr &name)
         return;
     profile_ = CDRipperProfile(name);
     const bool stored = CDRipperProfile::setCurrentProfileTo(name);
-    setWindowState("CDRipperCurProfile", toQ(name));
+    saveWindowState("CDRipperCurProfile", toQ(name));
     rememberNaming();
     reload();
     if (!stored)

@@ -33,7 +33,7 @@ void addByMaker(QMenu *menu, const Effects &effects, const AddItem &addItem)
         if (!menu->isEmpty())
             menu->addSeparator();
         const QString maker = key.IsEmpty() ? "Unknown Maker" : toQ(LV2MakerOf(own.front()->path));
-        menu->addAction(withoutMnemonics(maker))->setEnabled(false);
+        menu->addAction(escapeMnemonics(maker))->setEnabled(false);
         for (const QXDSPDesc *effect : own)
             addItem(menu, effect);
     }
@@ -73,7 +73,7 @@ QMenu *makeEffectMenu(QWidget *parent, const DSPChain &chain, bool forRipper,
 {
     const AddItem addItem = [parent, chain, add](QMenu *menu, const QXDSPDesc *effect) {
         const XStr &title = effect->shorterName.IsEmpty() ? effect->name : effect->shorterName;
-        menu->addAction(effectLogo(effect->name), withoutMnemonics(toQ(title)), parent,
+        menu->addAction(effectLogo(effect->name), escapeMnemonics(toQ(title)), parent,
                         [add, effect] { add(*effect); })
             ->setEnabled(QXDSPDesc::canAddDSP(*effect, chain));
     };

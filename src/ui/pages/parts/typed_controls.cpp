@@ -210,7 +210,7 @@ void offerInsertions(const Choices &choices, QLineEdit *edit, QWidget *button)
 {
     auto *const menu = new QMenu(button);
     for (const Choice &choice : choices)
-        menu->addAction(withoutMnemonics(toQ(choice.title)), edit,
+        menu->addAction(escapeMnemonics(toQ(choice.title)), edit,
                         [edit, text = toQ(choice.value.text())] { insertText(edit, text); });
     popUpMenu(menu, button);
 }

@@ -26,7 +26,7 @@ FileDialogOptions presetFiles(const QString &title)
 
 Field fieldFor(const LV2Control &control)
 {
-    const XStr label = toX(withoutMnemonics(toQ(control.Name)));
+    const XStr label = toX(escapeMnemonics(toQ(control.Name)));
     Field field = {control.Symbol, FieldKind::Slider, StoredAs::None, label, double{control.Default}};
     for (const auto &[value, title] : control.ScalePoints)
         field.choices.push_back({title, double{value}});
@@ -156,7 +156,7 @@ void LV2Page::showMoreMenu(QWidget *button)
         menu->addSeparator();
         QMenu *const presets = menu->addMenu("Factory Presets");
         for (const auto &[name, state] : description_.Presets)
-            presets->addAction(withoutMnemonics(toQ(name)), this, load(state));
+            presets->addAction(escapeMnemonics(toQ(name)), this, load(state));
     }
     menu->addSeparator();
     menu->addAction("Export Preset", this, [this] {

@@ -46,7 +46,7 @@ RuleList::RuleList(const char *name, const QString &heading, const QString &empt
     table_->setModel(model_);
     table_->setStretchColumn(1);
     table_->setColumnWidth(0, scaled(140));
-    table_->setRowsGrow(true);
+    table_->setAutoRowHeight(true);
     table_->setEmptyMessage({}, emptyMessage);
     table_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
     table_->setMinimumHeight(scaled(4 * Metrics::rowHeight));

@@ -107,7 +107,7 @@ void BatchSession::loadStartingProfile()
 {
     XStr name = ZKTBatchConverterProfile::defaultProfile();
     if (name == ZKTBatchConverterProfile::LastUsed)
-        name = toX(windowState(LastProfileKey).toString());
+        name = toX(loadWindowState(LastProfileKey).toString());
     if (name.IsEmpty() || name == ZKTBatchConverterProfile::NoneSelected)
         return;
     try {
@@ -170,5 +170,5 @@ void BatchSession::applyProfile(ZKTBatchConverterProfile profile)
 
 void BatchSession::rememberProfile() const
 {
-    setWindowState(LastProfileKey, profileName().IsEmpty() ? QVariant() : toQ(profileName()));
+    saveWindowState(LastProfileKey, profileName().IsEmpty() ? QVariant() : toQ(profileName()));
 }

@@ -29,7 +29,7 @@ FolderTreeView::FolderTreeView(FolderTreeModel &model) : ZKTOutlineView("folders
 void FolderTreeView::showRememberedFolder()
 {
     XStrList names;
-    for (const QVariant &name : ::windowState(LocationKey).toList())
+    for (const QVariant &name : loadWindowState(LocationKey).toList())
         names.Add(PathFromOS(name.toByteArray().toStdString()));
     model_.locate(names);
 }
@@ -40,7 +40,7 @@ void FolderTreeView::rememberFolder() const
     for (const XStr &name : model_.locationOf(chosenFolder()))
         names << QByteArray::fromStdString(PathToOS(name));
     if (!names.isEmpty())
-        ::setWindowState(LocationKey, names);
+        saveWindowState(LocationKey, names);
 }
 
 void FolderTreeView::reveal(const QModelIndex &folder)

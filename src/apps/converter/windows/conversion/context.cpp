@@ -25,7 +25,7 @@ static QString audioFilesFilter()
 
 void QXConvertContext::startOpenFileDialog(ZKTPanelHostBase *parent)
 {
-    const std::string lastFolder = windowState(SourceFolderKey).toByteArray().toStdString();
+    const std::string lastFolder = loadWindowState(SourceFolderKey).toByteArray().toStdString();
     const FileDialogOptions options = {
         .title = "Choose Files to Convert",
         .start = lastFolder.empty() ? GetKnownFolder(KnownFolder::Music) : PathFromOS(lastFolder),
@@ -34,7 +34,7 @@ void QXConvertContext::startOpenFileDialog(ZKTPanelHostBase *parent)
     chooseFiles(parent, options, [parent](const XStrList &files) {
         if (files.IsEmpty())
             return;
-        setWindowState(SourceFolderKey, QByteArray::fromStdString(PathToOS(GetParentFolder(files[0]))));
+        saveWindowState(SourceFolderKey, QByteArray::fromStdString(PathToOS(GetParentFolder(files[0]))));
         ZKTPanelHostBase *const host =
             parent->isCurrentPanelLauncher() ? parent : ZKTAppDelegate::newOrReusedWindow();
         preConvertFrom(sourcesFromLocations(files), host, host->currentPanel());

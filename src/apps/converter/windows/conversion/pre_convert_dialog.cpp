@@ -87,7 +87,7 @@ QWidget *ZKTPreConvertDialog::makeSettings()
     QVBoxLayout *const column = columnLayout(settings, 0, Metrics::groupGap);
     column->setContentsMargins(scaled(Metrics::pageMargin), 0, scaled(Metrics::pageMargin), 0);
     // Only the encoder's page scrolls, so that the effects are always visible.
-    column->addWidget(scrollArea(encoderPage_, ScrollAreaHeight::OfContent));
+    column->addWidget(scrollArea(encoderPage_, ScrollAreaHeight::FitContent));
     column->addWidget(effects_, 1);
     return settings;
 }

@@ -90,7 +90,7 @@ QWidget *ZKTStartupDialog::makeFooter()
 void ZKTStartupDialog::offerUpdate(const XStr &version)
 {
     updateToVersion_ = version;
-    updateLink_->setText("update to " + withoutMnemonics(toQ(version)));
+    updateLink_->setText("update to " + escapeMnemonics(toQ(version)));
     updateLink_->show();
 }
 

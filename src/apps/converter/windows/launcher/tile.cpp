@@ -50,7 +50,7 @@ void QXLauncherApp::paintEvent(QPaintEvent *)
     const QColor highlight = palette().color(QPalette::Active, QPalette::Highlight);
     const double tint = isDown() ? 0.16 : hasFocus() || underMouse() ? 0.06 : 0;
     const double line = hasFocus() ? 2 : 1;
-    painter.setBrush(mix(highlight, palette().color(QPalette::Base), tint));
+    painter.setBrush(blendColors(highlight, palette().color(QPalette::Base), tint));
     painter.setPen(QPen(hasFocus()     ? highlight
                         : underMouse() ? borderColor(palette())
                                        : hairlineColor(palette()),

@@ -20,7 +20,7 @@ FieldList::FieldList(const ShownDisc &disc, MetadataFields &fields)
     table_->setColumnWidth(MetadataFields::NameColumn, scaled(108));
     table_->setStretchColumn(MetadataFields::ValueColumn);
     table_->setEmptyMessage({}, "The tag fields of the selected tracks");
-    table_->setRowsGrow(true);
+    table_->setAutoRowHeight(true);
     table_->setMinimumHeight(2 * scaled(Metrics::rowHeight));
     body()->addWidget(table_);
 

@@ -48,7 +48,7 @@ CDRipperReviewMeta::CDRipperReviewMeta(DiscMetadata metadata, std::vector<size_t
       table_(new ZKTTableView("review", "Metadata by provider"))
 {
     model_->setParent(this);
-    model_->setShowSortValues(::windowState(ShowSortValuesKey).toBool());
+    model_->setShowSortValues(loadWindowState(ShowSortValuesKey).toBool());
     body()->addLayout(makeCommands());
     auto *const card = new Card(4);
     card->body()->addWidget(table_);
@@ -93,7 +93,7 @@ QLayout *CDRipperReviewMeta::makeCommands()
              [this](bool show) { model_->setShowTrackArtists(show); });
     addCheck("showSortValues", "Show s&ort values", model_->showSortValues(), [this](bool show) {
         model_->setShowSortValues(show);
-        ::setWindowState(ShowSortValuesKey, show);
+        saveWindowState(ShowSortValuesKey, show);
     });
     return row;
 }

@@ -102,7 +102,7 @@ private:
         auto *const grid = new QGridLayout;
         grid->setSpacing(scaled(4));
         for (size_t i = 0; i < items.Count(); ++i) {
-            auto *const box = new QCheckBox(withoutMnemonics(toQ(items[i])));
+            auto *const box = new QCheckBox(escapeMnemonics(toQ(items[i])));
             box->setObjectName(toQ(items[i]));
             box->setChecked(ticked.Find(items[i]));
             connect(box, &QCheckBox::toggled, this, &TagElementsPage::takeTicks);

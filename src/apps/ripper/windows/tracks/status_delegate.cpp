@@ -27,7 +27,7 @@ void paintBar(QPainter &painter, const QRect &area, const QPalette &palette, con
     QPainterPath outline;
     outline.addRoundedRect(area, scaled(5), scaled(5));
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.fillPath(outline, mix(cellBarColor(palette), palette.color(QPalette::Base), 0.3));
+    painter.fillPath(outline, blendColors(cellBarColor(palette), palette.color(QPalette::Base), 0.3));
     painter.save();
     painter.setClipRect(QRect(area.topLeft(), QSize(xAt(bar.percent), area.height())), Qt::IntersectClip);
     painter.fillPath(outline, cellBarColor(palette));

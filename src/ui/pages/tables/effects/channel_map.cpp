@@ -89,7 +89,7 @@ PageTable channelSourceTable()
             .fields = {{L"source", FieldKind::Popup, StoredAs::None, L"&Input", 1, inputs},
                        Field{L"db", FieldKind::Slider, StoredAs::None, L"&Gain", 0}
                            .withRange(-40, 20, 2)
-                           .withTypedRange(QXUnitConvert::silenceDB, 40)
+                           .withTypedRange(QXUnitConvert::SilenceDB, 40)
                            .withUnit(L"dB"),
                        Field{L"percent", FieldKind::Number, StoredAs::None, L"Gain in &percent", 100}
                            .withRange(0, 10000, 2)

@@ -36,7 +36,7 @@ PageTable trimTable()
 std::vector<Field> withSilenceFields(std::vector<Field> fields, int decimals, bool alwaysWritesLevel)
 {
     Field level = Field{L"dbsilence", FieldKind::Number, StoredAs::Number, L"&Level", -54}
-                      .withRange(QXUnitConvert::silenceDB, 0, decimals)
+                      .withRange(QXUnitConvert::SilenceDB, 0, decimals)
                       .withUnit(L"dB");
     level.omitsInactive = !alwaysWritesLevel;
     const Choices kinds = {{L"Audio below a level", 0}, {L"Digital silence only", 1}};
@@ -62,7 +62,7 @@ void readSilenceLevel(const XListElementValue &, Values &values)
 std::optional<ValidationError> checkSilenceLevel(const Values &values)
 {
     const double level = values[L"dbsilence"].real();
-    if (!values[L"digsilence"].isOn() && (level < QXUnitConvert::silenceDB || level >= 0))
+    if (!values[L"digsilence"].isOn() && (level < QXUnitConvert::SilenceDB || level >= 0))
         return ValidationError{L"The level must be at least -96.3 dB, and below 0 dB.", L"dbsilence"};
     return {};
 }
