@@ -26,12 +26,12 @@
 namespace
 {
 
-FileDialogOptions chainFiles(const QString &title)
+FileDialogOptions chainDialogOptions(const QString &title)
 {
     return {title, {}, {"DSP effects (*.dspeffect)"}, "dspeffect"};
 }
 
-FileDialogOptions presetFiles(const QString &title)
+FileDialogOptions presetDialogOptions(const QString &title)
 {
     return {title, {}, {"VST presets (*.vsteffect)"}, "vsteffect"};
 }
@@ -88,7 +88,7 @@ ZKTDSPListPane::ZKTDSPListPane(PageContext context, QWidget *parent)
             [this](const QList<int> &rows, int destination) {
                 DSPChain chain = chain_;
                 moveItems(chain, rows, destination);
-                change(std::move(chain));
+                changeChain(std::move(chain));
             });
 }
 
@@ -97,7 +97,7 @@ ZKTDSPListPane::~ZKTDSPListPane() = default;
 ZKTDSPListPane *ZKTDSPListPane::newLite(PageContext context, QWidget *parent)
 {
     auto *const pane = new ZKTDSPListPane(std::move(context), parent);
-    pane->list_->setFitsRows(2);
+    pane->list_->fitHeightToRows(2);
     return pane;
 }
 
@@ -123,7 +123,7 @@ void ZKTDSPListPane::showChain()
     list_->setEntries(entries);
 }
 
-void ZKTDSPListPane::change(DSPChain chain)
+void ZKTDSPListPane::changeChain(DSPChain chain)
 {
     if (chain == chain_)
         return;
@@ -147,7 +147,7 @@ void ZKTDSPListPane::addEffect(const QXDSPDesc &effect)
     DSPChain chain = chain_;
     chain.push_back({effect.path, {}});
     const int row = static_cast<int>(chain_.size());
-    change(std::move(chain));
+    changeChain(std::move(chain));
     list_->table()->scrollToBottom();
     configure(row, true);
 }
@@ -171,7 +171,7 @@ try {
             chain[index].Options = *edited;
         else if (isNew)
             chain.erase(chain.begin() + row);
-        change(std::move(chain));
+        changeChain(std::move(chain));
     });
 } catch (const std::exception &error) {
     tell(this, "Internal error while configuring DSP", error.what());
@@ -193,22 +193,24 @@ void ZKTDSPListPane::removeRows(const QList<int> &rows)
     for (int row = 0; row < std::ssize(chain_); ++row)
         if (!rows.contains(row))
             kept.push_back(chain_[static_cast<size_t>(row)]);
-    change(std::move(kept));
+    changeChain(std::move(kept));
 }
 
 void ZKTDSPListPane::addChainActions(QMenu *menu)
 {
     menu->addAction("&Load...", this, [this] {
-        chooseFile(this, chainFiles("Vellumsong: Load DSP Effect Selections"), [this](const XStr &path) {
-            if (!path.IsEmpty())
-                loadChain(path);
-        });
+        chooseFile(this, chainDialogOptions("Vellumsong: Load DSP Effect Selections"),
+                   [this](const XStr &path) {
+                       if (!path.IsEmpty())
+                           loadChain(path);
+                   });
     });
     QAction *const save = menu->addAction("&Save...", this, [this] {
-        chooseSaveFile(this, chainFiles("Vellumsong: Save DSP Effect Selections"), [this](const XStr &path) {
-            if (!path.IsEmpty())
-                saveChain(path);
-        });
+        chooseSaveFile(this, chainDialogOptions("Vellumsong: Save DSP Effect Selections"),
+                       [this](const XStr &path) {
+                           if (!path.IsEmpty())
+                               saveChain(path);
+                       });
     });
     menu->addSeparator();
     QAction *const clear = menu->addAction("&Clear All", this, [this] {
@@ -232,7 +234,7 @@ void ZKTDSPListPane::loadChain(const XStr &path)
     if (!chain)
         showFileError(this, "The effects could not be loaded.", path);
     else
-        confirmImport(*chain, [this, chain] { change(*chain); });
+        confirmImport(*chain, [this, chain] { changeChain(*chain); });
 }
 
 void ZKTDSPListPane::insertFiles(const XStrList &paths, int row)
@@ -245,7 +247,7 @@ void ZKTDSPListPane::insertFiles(const XStrList &paths, int row)
         DSPChain chain = chain_;
         chain.insert(chain.begin() + std::min<ptrdiff_t>(row, std::ssize(chain)), effects.begin(),
                      effects.end());
-        change(std::move(chain));
+        changeChain(std::move(chain));
     });
 }
 
@@ -305,7 +307,7 @@ void ZKTDSPListPane::addPresetActions(QMenu *menu, int row)
     };
     menu->addSeparator();
     menu->addAction("&Load Preset...", this,
-                    [this, load] { chooseFile(this, presetFiles("Load Preset"), load); });
+                    [this, load] { chooseFile(this, presetDialogOptions("Load Preset"), load); });
     menu->addAction("Save &Preset...", this,
-                    [this, save] { chooseSaveFile(this, presetFiles("Save Preset"), save); });
+                    [this, save] { chooseSaveFile(this, presetDialogOptions("Save Preset"), save); });
 }

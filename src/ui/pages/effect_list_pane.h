@@ -42,7 +42,7 @@ Q_SIGNALS:
 
 private:
     void showChain();
-    void change(DSPChain chain);
+    void changeChain(DSPChain chain);
     void configure(int row, bool isNew);
     void edit(int row, const XStr &options, bool isNew);
     void confirmRemoval(const QList<int> &rows, const QString &question);

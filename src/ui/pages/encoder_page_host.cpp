@@ -35,7 +35,7 @@ void EncoderPageHost::setEncoder(const XStr &name, const XStr &options)
         options_ = page_->options();
         Q_EMIT optionsChanged(XStr(options_));
     });
-    content_ = framePage(std::move(page));
+    content_ = wrapInCard(std::move(page));
     layout()->addWidget(content_);
     content_->show();
     // New widgets are added at the end of the Tab order. Windows that are not visible yet set the order when

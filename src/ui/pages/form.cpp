@@ -30,7 +30,7 @@ QWidget *addRowsWidget(QLayout *parent)
 }
 
 // Returns the width of the label column for rows outside groups.
-int labelColumnOf(const PageTable &table, const QFontMetrics &font)
+int labelColumnWidth(const PageTable &table, const QFontMetrics &font)
 {
     int widest = 0;
     for (const Field &field : table.fields) {
@@ -101,10 +101,10 @@ QWidget *Form::makeRow(const Field &field, bool isOnCard)
     const FieldControl control = makeFieldControl(field, this);
     control.focus->setObjectName(toQ(field.id));
     QWidget *row = control.widget;
-    if (control.wantsLabel && !field.label.IsEmpty()) {
+    if (control.needsLabel && !field.label.IsEmpty()) {
         row = new QWidget;
         auto *const layout =
-            new LabelledLayout(row, isOnCard ? QWIDGETSIZE_MAX : labelColumnOf(table_, fontMetrics()));
+            new LabelledLayout(row, isOnCard ? QWIDGETSIZE_MAX : labelColumnWidth(table_, fontMetrics()));
         layout->addWidget(buddyLabel(toQ(field.label), control.focus));
         layout->addWidget(control.widget);
         if (isOnCard && field.kind == FieldKind::Popup)
@@ -179,13 +179,13 @@ void Form::refresh()
 
 bool Form::validate()
 {
-    const std::optional<ValidationError> refusal = table_.check ? table_.check(values_) : std::nullopt;
-    if (refusal)
-        tell(this, toQ(refusal->message), {}, [culprit = control(refusal->id)] {
-            if (culprit)
-                culprit->setFocus();
+    const std::optional<ValidationError> error = table_.check ? table_.check(values_) : std::nullopt;
+    if (error)
+        tell(this, toQ(error->message), {}, [invalidField = control(error->id)] {
+            if (invalidField)
+                invalidField->setFocus();
         });
-    return !refusal;
+    return !error;
 }
 
 void Form::setCustomWidget(std::wstring_view id, QWidget *widget)
@@ -198,7 +198,7 @@ void Form::setCustomWidget(std::wstring_view id, QWidget *widget)
 void Form::setGroupColumns(int columns)
 {
     if (groups_)
-        groups_->setMostColumns(columns, 300);
+        groups_->setMaxColumns(columns, 300);
 }
 
 QWidget *Form::control(std::wstring_view id) const

@@ -5,7 +5,7 @@
 namespace
 {
 
-constexpr QRgb Lossless = 0x17756e, Lossy = 0xb4500f, Other = 0x667080;
+constexpr QRgb LosslessColor = 0x17756e, LossyColor = 0xb4500f, TaskColor = 0x667080;
 
 struct CodecTile {
     const char *shortName;
@@ -13,21 +13,21 @@ struct CodecTile {
     std::vector<std::wstring_view> names;   // of encoders, decoders and file formats
 };
 const CodecTile CodecTiles[] = {
-    {"AAC", Lossy, {L"Apple AAC"}},
-    {"AIFF", Lossless, {L"AIFF", L"AIFC"}},
-    {"ALAC", Lossless, {L"Apple Lossless", L"m4a [Apple Lossless]"}},
-    {"APE", Lossless, {L"Monkey's Audio", L"Monkeys Audio"}},
-    {"CAF", Lossless, {L"CAF"}},
-    {"DSD", Lossless, {L"DSD", L"DSD-sacd", L"dff", L"dsf"}},
-    {"FLAC", Lossless, {L"FLAC"}},
-    {"M4A", Lossy, {L"M4A", L"m4a", L"m4a FDK (AAC)", L"m4a [AAC Lossy]", L"m4b", L"mp4"}},
-    {"MP3", Lossy, {L"MP3", L"mp3", L"mp3 (Lame)", L"MP3-mpeg123"}},
-    {"MPC", Lossy, {L"Musepack"}},
-    {"OGG", Lossy, {L"Ogg", L"Ogg Vorbis", L"Vorbis"}},
-    {"OPUS", Lossy, {L"Opus"}},
-    {"SPX", Lossy, {L"Speex"}},
-    {"WAV", Lossless, {L"Wave", L"Wave64"}},
-    {"WV", Lossless, {L"WavPack", L"Wavpack"}},
+    {"AAC", LossyColor, {L"Apple AAC"}},
+    {"AIFF", LosslessColor, {L"AIFF", L"AIFC"}},
+    {"ALAC", LosslessColor, {L"Apple Lossless", L"m4a [Apple Lossless]"}},
+    {"APE", LosslessColor, {L"Monkey's Audio", L"Monkeys Audio"}},
+    {"CAF", LosslessColor, {L"CAF"}},
+    {"DSD", LosslessColor, {L"DSD", L"DSD-sacd", L"dff", L"dsf"}},
+    {"FLAC", LosslessColor, {L"FLAC"}},
+    {"M4A", LossyColor, {L"M4A", L"m4a", L"m4a FDK (AAC)", L"m4a [AAC Lossy]", L"m4b", L"mp4"}},
+    {"MP3", LossyColor, {L"MP3", L"mp3", L"mp3 (Lame)", L"MP3-mpeg123"}},
+    {"MPC", LossyColor, {L"Musepack"}},
+    {"OGG", LossyColor, {L"Ogg", L"Ogg Vorbis", L"Vorbis"}},
+    {"OPUS", LossyColor, {L"Opus"}},
+    {"SPX", LossyColor, {L"Speex"}},
+    {"WAV", LosslessColor, {L"Wave", L"Wave64"}},
+    {"WV", LosslessColor, {L"WavPack", L"Wavpack"}},
 };
 
 using Glyph = std::pair<std::wstring_view, const char *>;
@@ -95,7 +95,7 @@ QIcon codecLogo(std::wstring_view name)
             return textLogo(tile.shortName, QColor(tile.color));
     for (const auto &[task, glyph] : TaskGlyphs)
         if (task == name)
-            return glyphLogo(glyph, QColor(Other));
+            return glyphLogo(glyph, QColor(TaskColor));
     return {};
 }
 

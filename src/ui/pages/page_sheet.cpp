@@ -27,7 +27,7 @@ public:
         heading->addWidget(titleLabel(toQ(title)), 1);
         body()->addLayout(heading);
         const bool grows = page->hasOwnCards(), scrolls = grows && !page->scrollsByItself();
-        QWidget *const content = framePage(std::move(page));
+        QWidget *const content = wrapInCard(std::move(page));
         body()->addWidget(scrolls ? scrollArea(content) : content, grows);
         if (!grows)
             body()->addStretch();
@@ -58,7 +58,7 @@ private:
 
 }   // namespace
 
-QWidget *framePage(std::unique_ptr<SettingsPage> page)
+QWidget *wrapInCard(std::unique_ptr<SettingsPage> page)
 {
     if (page->hasOwnCards())
         return page.release();

@@ -10,7 +10,7 @@ class QWidget;
 class SettingsPage;
 
 // Puts the page on a card, unless it has its own cards.
-QWidget *framePage(std::unique_ptr<SettingsPage> page);
+QWidget *wrapInCard(std::unique_ptr<SettingsPage> page);
 
 // These functions show a settings page as a sheet, which can't be confirmed while its values are not valid.
 

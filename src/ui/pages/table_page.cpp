@@ -8,7 +8,7 @@ TablePage::TablePage(PageTable table, PageContext context)
 {
     columnLayout(this)->addWidget(form_);
     connect(form_, &Form::changed, this, [this] {
-        unchanged_.reset();
+        unchangedOptions_.reset();
         refresh();
         Q_EMIT changed();
     });
@@ -17,11 +17,11 @@ TablePage::TablePage(PageTable table, PageContext context)
 void TablePage::setOptions(const XStr &options)
 {
     form_->setValues(readOptions(form_->table(), options));
-    unchanged_ = completeOptions(form_->table(), options);
+    unchangedOptions_ = completeOptions(form_->table(), options);
     refresh();
 }
 
 XStr TablePage::options() const
 {
-    return unchanged_ ? *unchanged_ : writeOptions(form_->table(), form_->values());
+    return unchangedOptions_ ? *unchangedOptions_ : writeOptions(form_->table(), form_->values());
 }

@@ -20,5 +20,5 @@ protected:
 
 private:
     Form *form_;
-    std::optional<XStr> unchanged_;
+    std::optional<XStr> unchangedOptions_;
 };

@@ -34,7 +34,7 @@ TEST(LV2Page, ScrollsManyControlsAndHasLogarithmicSliders)
     closeAllWindows();
 }
 
-TEST(LV2Page, IsReachedFromTheMenuAndStoresWhatWasSet)
+TEST(LV2Page, OpensFromTheEffectMenuAndStoresItsValues)
 {
     const OwnSettings folder;
     folder.Run("mkdir lv2; ln -s /usr/lib/lv2/mda.lv2 lv2");

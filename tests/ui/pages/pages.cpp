@@ -27,10 +27,10 @@
 namespace
 {
 
-class Pages : public testing::Test
+class SettingsPages : public testing::Test
 {
 protected:
-    ~Pages() override { closeAllWindows(); }
+    ~SettingsPages() override { closeAllWindows(); }
 
     // Shows the widget in a new window, which the fixture owns.
     template <class Widget>
@@ -84,10 +84,15 @@ protected:
     const OwnSettings files;
     std::unique_ptr<QWidget> window;
 };
+using CodecOptions = SettingsPages;
+using EffectList = SettingsPages;
+using EncoderPicker = SettingsPages;
+using MultiEncoderPage = SettingsPages;
+using TagRulesPage = SettingsPages;
 
 }   // namespace
 
-TEST_F(Pages, OfEncodersFitWideAndNarrow)
+TEST_F(SettingsPages, OfEncodersFitIntoWideAndNarrowWindows)
 {
     for (const int width : {720, 290})
         for (const QXEncoderDesc *encoder : QXEncoderDesc::listEncoders()) {
@@ -102,7 +107,7 @@ TEST_F(Pages, OfEncodersFitWideAndNarrow)
         }
 }
 
-TEST_F(Pages, OfEffectsConfirmTheirDefaultsAndKeepWhatIsStored)
+TEST_F(SettingsPages, OfEffectsAcceptTheirDefaultsAndKeepStoredOptions)
 {
     show(new QWidget);
     for (const QXDSPDesc &effect : QXDSPDesc::listDSPs()) {
@@ -125,19 +130,20 @@ TEST_F(Pages, OfEffectsConfirmTheirDefaultsAndKeepWhatIsStored)
     }
 }
 
-TEST_F(Pages, TellTheirHostOfEveryChange)
+TEST_F(SettingsPages, ReportEveryChange)
 {
     auto *const host = show(new EncoderPageHost);
-    XStr told;
-    QObject::connect(host, &EncoderPageHost::optionsChanged, [&](const XStr &options) { told = options; });
+    XStr reported;
+    QObject::connect(host, &EncoderPageHost::optionsChanged,
+                     [&](const XStr &options) { reported = options; });
     host->setEncoder(L"mp3 (Lame)", L"-V=2.5 -q=12");
-    EXPECT_EQ(told, L"");
+    EXPECT_EQ(reported, L"");
     QTest::keyClick(find<QSlider>(host, "V"), Qt::Key_Right);
-    EXPECT_EQ(told, L"-V=\"2\" -q=\"12\"");
+    EXPECT_EQ(reported, L"-V=\"2\" -q=\"12\"");
     EXPECT_TRUE(textsOf(host).contains("-V 2  [estimated bit rate: 190kbps]  \"standard\""));
 
     for (const char *button : {"cancel", "accept"}) {
-        EXPECT_FALSE(told.Contains(L"extracli"));
+        EXPECT_FALSE(reported.Contains(L"extracli"));
         click(host, "advanced");
         type(find(waitForSheet(), "extracli"), "--tt \"a\"");
         EXPECT_TRUE(textsOf(waitForSheet()).contains("lame -V 2 --tt \"a\" -q 12"));
@@ -145,10 +151,10 @@ TEST_F(Pages, TellTheirHostOfEveryChange)
         finishSheet(button);
     }
     find<QAbstractButton>(host, "mode=1")->click();
-    EXPECT_EQ(told, L"-abr -b=\"160\" -extracli=\"--tt {_lameqt_}a{_lameqt_}\" -q=\"12\"");
+    EXPECT_EQ(reported, L"-abr -b=\"160\" -extracli=\"--tt {_lameqt_}a{_lameqt_}\" -q=\"12\"");
 }
 
-TEST_F(Pages, EditTheOptionsOfANestedEncoder)
+TEST_F(SettingsPages, EditTheOptionsOfANestedEncoder)
 {
     auto *const host = show(new EncoderPageHost);
     host->setEncoder(L"[Length Split]", {});
@@ -159,7 +165,7 @@ TEST_F(Pages, EditTheOptionsOfANestedEncoder)
     EXPECT_EQ(XListElementValue(host->options()).Value(L"enc_settings"), L"-compression-level-5 -verify");
 }
 
-TEST_F(Pages, CheckWhatWasTypedLast)
+TEST_F(SettingsPages, ValidateTextThatIsStillBeingEdited)
 {
     auto *const pane = show(new ZKTDSPListPane);
     pane->addEffect(*QXDSPDesc::findDSP(L"Resample"));
@@ -174,7 +180,7 @@ TEST_F(Pages, CheckWhatWasTypedLast)
     EXPECT_EQ(DSPSummary(pane->dspEffects().at(0)), L"8000 Hz - 48000 Hz");
 }
 
-TEST_F(Pages, TakeEitherDecimalSignInEveryLocale)
+TEST_F(SettingsPages, AcceptBothDecimalSeparatorsInEveryLocale)
 {
     const struct {
         QLocale::Language language;
@@ -203,7 +209,7 @@ TEST_F(Pages, TakeEitherDecimalSignInEveryLocale)
     }
 }
 
-TEST_F(Pages, ChainIsEditedByMenuAndKeyboard)
+TEST_F(EffectList, IsEditedByMenuAndKeyboard)
 {
     auto *const pane = show(new ZKTDSPListPane);
     auto *const table = find<ZKTTableView>(pane, "effects");
@@ -237,7 +243,7 @@ TEST_F(Pages, ChainIsEditedByMenuAndKeyboard)
     EXPECT_TRUE(pane->dspEffects().empty());
 }
 
-TEST_F(Pages, TheLongEffectMenuScrollsAndFindsWhatIsTyped)
+TEST_F(EffectList, HasAMenuThatScrollsAndCanBeSearched)
 {
     auto *const pane = show(new ZKTDSPListPane);
     click(pane, "add");
@@ -249,7 +255,7 @@ TEST_F(Pages, TheLongEffectMenuScrollsAndFindsWhatIsTyped)
     EXPECT_EQ(pane->dspEffects().at(0).Path, L"Resample");
 }
 
-TEST_F(Pages, ChainTakesOnlyFilesThatItCanTrust)
+TEST_F(EffectList, AsksBeforeLoadingEffectsThatRunPrograms)
 {
     auto *const pane = show(ZKTDSPListPane::newLite({}), 290);
     QWidget *const list = find<ZKTTableView>(pane, "effects")->viewport();
@@ -281,7 +287,7 @@ TEST_F(Pages, ChainTakesOnlyFilesThatItCanTrust)
     EXPECT_EQ(list->parentWidget()->accessibleDescription(), "[ID Tag Update] runs no effects");
 }
 
-TEST_F(Pages, MultiEncoderKeepsItsOutputs)
+TEST_F(MultiEncoderPage, AddsAndDuplicatesOutputs)
 {
     auto *const host = show(new EncoderPageHost({.allowSameFolder = false}));
     host->setEncoder(L"[Multi Encoder]", {});
@@ -308,7 +314,7 @@ TEST_F(Pages, MultiEncoderKeepsItsOutputs)
     EXPECT_TRUE(host->validate());
 }
 
-TEST_F(Pages, TagRulesTakeACellThatIsStillBeingEdited)
+TEST_F(TagRulesPage, StoresACellThatIsStillBeingEdited)
 {
     auto *const host = show(new EncoderPageHost);
     host->setEncoder(L"[ID Tag Update]", L"-delsingle0=Comment -delall0 -charreplacement=a{_RET_}b");
@@ -331,7 +337,7 @@ TEST_F(Pages, TagRulesTakeACellThatIsStillBeingEdited)
     EXPECT_TRUE(host->options().EndsWith(L"-charreplacement=\"a{_RET_}b\""));
 }
 
-TEST_F(Pages, ChannelMapperAndEqualizerWriteWhatTheyShow)
+TEST_F(SettingsPages, WriteTheChannelMapAndTheEqualizerBands)
 {
     show(new QWidget);
     XStr options;
@@ -354,7 +360,7 @@ TEST_F(Pages, ChannelMapperAndEqualizerWriteWhatTheyShow)
     EXPECT_TRUE(options.StartsWith(L"-EQ=\"90, 30, 10, 0, "));
 }
 
-TEST_F(Pages, CodecOptionsOnOnePathShareTheirValue)
+TEST_F(CodecOptions, WithTheSamePathShareTheirValue)
 {
     auto *const options = new ZKTCodecOptions;
     show(scrollArea(options), 640, 700)->setMinimumHeight(scaled(640));
@@ -369,7 +375,7 @@ TEST_F(Pages, CodecOptionsOnOnePathShareTheirValue)
         1);
 }
 
-TEST_F(Pages, PickerGroupsEncodersWithTheirLogos)
+TEST_F(EncoderPicker, GroupsEncodersAndShowsTheirLogos)
 {
     QXEncoderPicker picker;
     for (int i = 0; i < picker.count(); ++i)

@@ -6,7 +6,7 @@
 
 #include <QPointer>
 
-TEST(VSTPage, CanBeCancelledAndKeepsAnEffectWithoutAnEditor)
+TEST(VSTPage, CanBeCancelledAndAcceptsEffectsWithoutEditor)
 {
     const OwnSettings folder;
     folder.Run("mkdir .vst; cp " PROGRAM_FOLDER "/test-plugin.so .vst/Echo.so");

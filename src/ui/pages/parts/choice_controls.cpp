@@ -18,7 +18,7 @@
 namespace
 {
 
-constexpr size_t MostTicks = 46;
+constexpr size_t MaxTicks = 46;
 
 // Scrolling a page with the wheel must not change the values of controls under the pointer.
 class Popup : public QComboBox
@@ -105,7 +105,7 @@ FieldControl makeChoiceSlider(const Field &field, Form *form)
     slider->setRange(0, last);
     slider->setPageStep(std::max(last / 10, 1));
     slider->setTickPosition(QSlider::TicksBelow);
-    slider->setTickInterval(field.choices.size() <= MostTicks ? 1 : slider->pageStep());
+    slider->setTickInterval(field.choices.size() <= MaxTicks ? 1 : slider->pageStep());
     slider->setAccessibleName(toQ(field.label).remove(u'&'));
     const auto valueAt = [&field](int position) {
         return field.choices[static_cast<size_t>(position)].value;

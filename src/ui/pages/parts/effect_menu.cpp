@@ -15,7 +15,7 @@ namespace
 using Effects = std::vector<const QXDSPDesc *>;
 using AddItem = std::function<void(QMenu *, const QXDSPDesc *)>;
 
-Effects ofKind(const std::vector<QXDSPDesc> &plugIns, const XStr &kind)
+Effects effectsOfKind(const std::vector<QXDSPDesc> &plugIns, const XStr &kind)
 {
     Effects effects;
     for (const QXDSPDesc &effect : plugIns)
@@ -48,7 +48,7 @@ void addPlugIns(QMenu *menu, const XStr &kind, const AddItem &addItem)
     section->setIcon(effectLogo({}));
     menu->addMenu(section);
     const auto fill = [=] {
-        const Effects effects = ofKind(QXDSPDesc::listPlugIns(), kind);
+        const Effects effects = effectsOfKind(QXDSPDesc::listPlugIns(), kind);
         if (kind == L"LV2")
             addByMaker(section, effects, addItem);
         else

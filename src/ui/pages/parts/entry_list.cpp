@@ -116,9 +116,9 @@ void EntryList::setDisabledMessage(const QString &message)
     refresh();
 }
 
-void EntryList::setFitsRows(int fewestRows)
+void EntryList::fitHeightToRows(int minRows)
 {
-    fewestRows_ = fewestRows;
+    minRows_ = minRows;
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     refresh();
 }
@@ -138,8 +138,8 @@ void EntryList::refresh()
         if (widget)
             widget->setEnabled(isUsable);
     remove_->setEnabled(table_->selectionModel()->hasSelection());
-    if (fewestRows_)
-        table_->setFixedHeight(std::clamp(count, fewestRows_, 8) * scaled(EntryHeight) +
+    if (minRows_)
+        table_->setFixedHeight(std::clamp(count, minRows_, 8) * scaled(EntryHeight) +
                                2 * table_->frameWidth());
 }
 
@@ -197,7 +197,7 @@ bool EntryList::eventFilter(QObject *watched, QEvent *event)
         const int margin = scaled(EntryHeight);
         if (mouse->buttons() & Qt::LeftButton &&
             !table_->viewport()->rect().adjusted(-margin, -margin, margin, margin).contains(mouse->pos())) {
-            dragOut();
+            startFileDrag();
             return true;
         }
     }
@@ -205,7 +205,7 @@ bool EntryList::eventFilter(QObject *watched, QEvent *event)
 }
 
 // Starts dragging files when the pointer leaves the list. Inside the list, the table moves the rows.
-void EntryList::dragOut()
+void EntryList::startFileDrag()
 {
     isPressedOnRow_ = false;
     table_->cancelReorder();

@@ -34,7 +34,7 @@ public:
     // Shows the message instead of the entries, and disables all commands. An empty message enables the list
     // again.
     void setDisabledMessage(const QString &message);
-    void setFitsRows(int fewestRows);   // as high as its rows, instead of the available height
+    void fitHeightToRows(int minRows);   // as high as its rows, instead of the available height
     void addMoreButton(std::function<void(QMenu *)> fill);
     // Lets the user move rows by dragging, drag them out of the list as files, and drop such files on the
     // list.
@@ -56,7 +56,7 @@ protected:
 private:
     void connectTable();
     void showContextMenu(const QPoint &position);
-    void dragOut();
+    void startFileDrag();
     void refresh();
 
     ZKTTableView *table_;
@@ -64,7 +64,7 @@ private:
     QToolButton *add_, *remove_, *more_ = nullptr;
     QString noun_, emptyMessage_, disabledMessage_;
     std::vector<Entry> entries_;
-    int fewestRows_ = 0;
+    int minRows_ = 0;
     std::function<XStrList(const QList<int> &)> writeFiles_;
     bool isPressedOnRow_ = false;
     int dropRow_ = 0;

@@ -46,7 +46,7 @@ FieldControl makeButton(const Field &field, Form *form)
     return {besideEachOther(button, nullptr), button, {}, false};
 }
 
-FieldControl makePlace()
+FieldControl makeContainer()
 {
     auto *const place = new QWidget;
     columnLayout(place);
@@ -85,7 +85,7 @@ FieldControl makeFieldControl(const Field &field, Form *form)
     case FieldKind::Button:
         return makeButton(field, form);
     default:
-        return makePlace();
+        return makeContainer();
     }
 }
 

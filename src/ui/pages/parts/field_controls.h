@@ -12,7 +12,7 @@ struct FieldControl {
     QWidget *widget = nullptr;
     QWidget *focus = nullptr;   // the part to which the label belongs
     std::function<void(const Value &)> show = {};
-    bool wantsLabel = true;
+    bool needsLabel = true;
 };
 
 // Supports every kind except headings and FieldKind::Hidden. The field must belong to the form's table.

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-static constexpr int UsualWidth = 420;
+static constexpr int PreferredWidth = 420;
 
 ReflowLayout::ReflowLayout(QWidget *parent) : QLayout(parent)
 {
@@ -57,7 +57,7 @@ QSize ReflowLayout::minimumSize() const
 
 QSize ReflowLayout::sizeHint() const
 {
-    const int width = std::max(minimumSize().width(), scaled(UsualWidth));
+    const int width = std::max(minimumSize().width(), scaled(PreferredWidth));
     return {width, heightForWidth(width)};
 }
 
@@ -77,20 +77,21 @@ ColumnsLayout::ColumnsLayout(QWidget *parent, int columnGap, int rowGap)
 {
 }
 
-void ColumnsLayout::setMostColumns(int columns, int narrowest)
+void ColumnsLayout::setMaxColumns(int columns, int minColumnWidth)
 {
-    mostColumns_ = std::max(columns, 1);
-    narrowest_ = scaled(narrowest);
+    maxColumns_ = std::max(columns, 1);
+    minColumnWidth_ = scaled(minColumnWidth);
     invalidate();
 }
 
 std::vector<QRect> ColumnsLayout::arrange(const Items &items, int width) const
 {
-    int narrowest = std::max(narrowest_, 1);
+    int minColumnWidth = std::max(minColumnWidth_, 1);
     for (const QLayoutItem *item : items)
-        if (mostColumns_ > 1)
-            narrowest = std::max(narrowest, (narrowest_ ? item->minimumSize() : item->sizeHint()).width());
-    const int columns = std::clamp((width + columnGap_) / (narrowest + columnGap_), 1, mostColumns_);
+        if (maxColumns_ > 1)
+            minColumnWidth =
+                std::max(minColumnWidth, (minColumnWidth_ ? item->minimumSize() : item->sizeHint()).width());
+    const int columns = std::clamp((width + columnGap_) / (minColumnWidth + columnGap_), 1, maxColumns_);
     const int columnWidth = (width + columnGap_) / columns - columnGap_;
 
     std::vector<QRect> places;
@@ -108,7 +109,7 @@ std::vector<QRect> ColumnsLayout::arrange(const Items &items, int width) const
 
 LineLayout::LineLayout(QWidget *parent) : ColumnsLayout(parent, 4, 4)
 {
-    setMostColumns(2);
+    setMaxColumns(2);
 }
 
 std::vector<QRect> LineLayout::arrange(const Items &items, int width) const

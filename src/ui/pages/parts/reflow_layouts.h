@@ -40,15 +40,15 @@ class ColumnsLayout : public ReflowLayout
 {
 public:
     ColumnsLayout(QWidget *parent, int columnGap, int rowGap);   // before scaling
-    void setMostColumns(int columns, int narrowest = 0);         // narrowest 0: the items' preferred width
+    void setMaxColumns(int columns, int minColumnWidth = 0);   // minColumnWidth 0: the items' preferred width
 
 protected:
     std::vector<QRect> arrange(const Items &items, int width) const override;
 
 private:
     int columnGap_, rowGap_;
-    int mostColumns_ = 1;
-    int narrowest_ = 0;
+    int maxColumns_ = 1;
+    int minColumnWidth_ = 0;
 };
 
 // Arranges items in one line with their preferred widths, or in columns if that is too wide.

@@ -23,24 +23,24 @@ namespace
 {
 
 // The step for small ranges such as 0 to 1, for which a step of 1 is too large.
-constexpr double fineStep = 0.01;
+constexpr double FineStep = 0.01;
 
-bool isNarrow(const Range &range)
+bool needsFineSteps(const Range &range)
 {
     return range.decimals >= 2 && range.maximum - range.minimum <= 10;
 }
 
-constexpr double positionsPerOctave = 24;
+constexpr double PositionsPerOctave = 24;
 
 double sliderStep(const Range &range)
 {
-    return isNarrow(range) ? fineStep : range.decimals ? 0.5 : 1;
+    return needsFineSteps(range) ? FineStep : range.decimals ? 0.5 : 1;
 }
 
 int sliderPosition(const Range &range, double number)
 {
     number = std::clamp(number, range.minimum, range.maximum);
-    return static_cast<int>(std::lround(range.isLogarithmic ? std::log2(number) * positionsPerOctave
+    return static_cast<int>(std::lround(range.isLogarithmic ? std::log2(number) * PositionsPerOctave
                                                             : number / sliderStep(range)));
 }
 
@@ -49,7 +49,7 @@ double sliderValue(const Range &range, int position)
     if (!range.isLogarithmic)
         return position * sliderStep(range);
     const double scale = std::pow(10, range.decimals);
-    return std::clamp(std::round(std::exp2(position / positionsPerOctave) * scale) / scale, range.minimum,
+    return std::clamp(std::round(std::exp2(position / PositionsPerOctave) * scale) / scale, range.minimum,
                       range.maximum);
 }
 
@@ -62,7 +62,7 @@ public:
         setDecimals(range.decimals);
         setRange(range.minimum, range.maximum);
         setSuffix(unit.IsEmpty() ? QString() : ' ' + toQ(unit));
-        setSingleStep(isNarrow(range) ? fineStep : unit == L"ms" && range.maximum > 10'000 ? 100 : 1);
+        setSingleStep(needsFineSteps(range) ? FineStep : unit == L"ms" && range.maximum > 10'000 ? 100 : 1);
         setFocusPolicy(Qt::StrongFocus);
         setCorrectionMode(CorrectToNearestValue);
     }
@@ -206,7 +206,7 @@ void editPattern(const Field &field, Form *form)
     });
 }
 
-void offerInsertions(const Choices &choices, QLineEdit *edit, QWidget *button)
+void showInsertMenu(const Choices &choices, QLineEdit *edit, QWidget *button)
 {
     auto *const menu = new QMenu(button);
     for (const Choice &choice : choices)
@@ -296,6 +296,6 @@ FieldControl makePatternField(const Field &field, Form *form)
         return editWithButton(field, form, "Edit Naming", "pencil",
                               [form, &field](QLineEdit *, QWidget *) { editPattern(field, form); });
     return editWithButton(field, form, "Insert Tag", "plus-lg", [&field](QLineEdit *edit, QWidget *button) {
-        offerInsertions(field.choices, edit, button);
+        showInsertMenu(field.choices, edit, button);
     });
 }

@@ -70,9 +70,9 @@ private:
         connect(sourceList_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
                 [this] { remove_->setEnabled(!sourceList_->selectedRows().isEmpty()); });
         sourceList_->setEmptyMessage({}, "[cleared]");
-        makeUp_->addButton(remove_);
-        makeUp_->body()->addWidget(sourceList_);
-        return makeUp_;
+        sourcesGroup_->addButton(remove_);
+        sourcesGroup_->body()->addWidget(sourceList_);
+        return sourcesGroup_;
     }
 
     QWidget *makeAddGroup()
@@ -89,7 +89,7 @@ private:
         auto *const group = new Group("New Source");
         // Aligns the card with that of the adjacent group, whose heading is higher because of its button.
         group->heading()->setMinimumHeight(remove_->sizeHint().height());
-        group->layout()->setSpacing(makeUp_->layout()->spacing());
+        group->layout()->setSpacing(sourcesGroup_->layout()->spacing());
         group->body()->addWidget(source);
         group->body()->addWidget(add, 0, Qt::AlignRight);
         return group;
@@ -119,7 +119,7 @@ private:
 
     void showSources()
     {
-        makeUp_->heading()->setText(QString("Channel %1 Make-up:").arg(channel()));
+        sourcesGroup_->heading()->setText(QString("Channel %1 Make-up:").arg(channel()));
         sources_->setRowCount(0);
         for (const ChannelSource &source : sourcesOf(channel()))
             setRow(sources_, sources_->rowCount(), source.label());
@@ -130,7 +130,7 @@ private:
     QStandardItemModel *sources_ = new QStandardItemModel(0, 1, this);
     ZKTTableView *channelList_ = makeList("channelList", "Output channels", channels_);
     ZKTTableView *sourceList_ = makeList("sourceList", "Sources of the channel", sources_);
-    Group *makeUp_ = new Group({}, 4);
+    Group *sourcesGroup_ = new Group({}, 4);
     QToolButton *remove_ = iconButton("removeSource", "Remove Source", "dash-lg");
 };
 

@@ -22,7 +22,7 @@ QString frequencyText(double hertz)
                             : XStr::FromDouble(hertz / 1000, hertz < 9500) + L"k");
 }
 
-FileDialogOptions presetFiles(const QString &title)
+FileDialogOptions presetDialogOptions(const QString &title)
 {
     return {title, {}, {"Equalizer presets (*.deq)"}, "deq"};
 }
@@ -69,7 +69,7 @@ private:
         auto *const slider = new QSlider(Qt::Vertical);
         slider->setObjectName(QString("band%1").arg(band + 1));
         slider->setAccessibleName(frequency + "Hz");
-        slider->setRange(-Equalizer::Limit, Equalizer::Limit);
+        slider->setRange(-Equalizer::MaxGain, Equalizer::MaxGain);
         slider->setSingleStep(5);
         slider->setPageStep(30);
         slider->setMinimumHeight(scaled(180));
@@ -95,10 +95,11 @@ private:
         for (const EqualizerPreset &preset : equalizerPresets())
             presets->addAction(preset.name, this, [this, &preset] { change(preset.bands); });
         menu->addAction("&Load Preset...", this, [this] {
-            chooseFile(this, presetFiles("Load Preset"), [this](const XStr &path) { load(path); });
+            chooseFile(this, presetDialogOptions("Load Preset"), [this](const XStr &path) { load(path); });
         });
         menu->addAction("&Save Preset...", this, [this] {
-            chooseSaveFile(this, presetFiles("Save Preset"), [this](const XStr &path) { save(path); });
+            chooseSaveFile(this, presetDialogOptions("Save Preset"),
+                           [this](const XStr &path) { save(path); });
         });
         menu->addSeparator();
         QAction *const single =

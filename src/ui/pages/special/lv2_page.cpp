@@ -19,7 +19,7 @@
 namespace
 {
 
-FileDialogOptions presetFiles(const QString &title)
+FileDialogOptions presetDialogOptions(const QString &title)
 {
     return {title, {}, {"LV2 presets (*.lv2preset)"}, "lv2preset"};
 }
@@ -45,8 +45,8 @@ Field fieldFor(const LV2Control &control)
 // Returns false if all controls fit on one card without scrolling.
 bool needsGroups(const LV2Description &description)
 {
-    constexpr size_t mostOnOneCard = 12;
-    return description.Controls.size() > mostOnOneCard ||
+    constexpr size_t maxControlsOnOneCard = 12;
+    return description.Controls.size() > maxControlsOnOneCard ||
            std::ranges::any_of(description.Controls,
                                [](const LV2Control &control) { return !control.Group.IsEmpty(); });
 }
@@ -160,20 +160,22 @@ void LV2Page::showMoreMenu(QWidget *button)
     }
     menu->addSeparator();
     menu->addAction("Export Preset", this, [this] {
-        chooseSaveFile(this, presetFiles("Export Preset"), [this](const XStr &path) { exportPreset(path); });
+        chooseSaveFile(this, presetDialogOptions("Export Preset"),
+                       [this](const XStr &path) { exportPreset(path); });
     });
     menu->addAction("Import Preset", this, [this] {
-        chooseFile(this, presetFiles("Import Preset"), [this](const XStr &path) { importPreset(path); });
+        chooseFile(this, presetDialogOptions("Import Preset"),
+                   [this](const XStr &path) { importPreset(path); });
     });
     popUpMenu(menu, button);
 }
 
 void LV2Page::importPreset(const XStr &path)
 {
-    constexpr int64_t largest = 16 << 20;
+    constexpr int64_t maxFileSize = 16 << 20;
     if (path.IsEmpty())
         return;
-    const LV2State state = LV2State::FromJSON(XJSON::ReadFile(path, largest).value_or(XJSON::AnyType()));
+    const LV2State state = LV2State::FromJSON(XJSON::ReadFile(path, maxFileSize).value_or(XJSON::AnyType()));
     if (state.URI != description_.URI)
         return tell(this, "This file is no preset of this effect.", toQ(path));
     change(state);

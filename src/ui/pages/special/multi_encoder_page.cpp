@@ -110,25 +110,25 @@ public:
     explicit ZKTEncoderPageMultiEnc(PageContext context) : context_(std::move(context))
     {
         columnLayout(this)->addWidget(list_);
-        list_->setFitsRows(3);
+        list_->fitHeightToRows(3);
         list_->table()->setSelectionMode(QAbstractItemView::SingleSelection);
         connect(list_, &EntryList::addRequested, this, [this] { add(); });
         connect(list_, &EntryList::configureRequested, this, [this](int row) {
-            edit(at(row), [this, row](const ZKTMultiEncEntry &entry) {
-                at(row) = entry;
-                takeChange();
+            edit(entryAt(row), [this, row](const ZKTMultiEncEntry &entry) {
+                entryAt(row) = entry;
+                applyChange();
             });
         });
         connect(list_, &EntryList::removeRequested, this, [this](const QList<int> &rows) {
             config_.entries.erase(config_.entries.begin() + rows.first());
-            takeChange();
+            applyChange();
         });
         connect(list_, &EntryList::contextMenuOpening, this, [this](QMenu *menu, int row) {
-            menu->addAction("&Duplicate", this, [this, row] { append(at(row)); });
+            menu->addAction("&Duplicate", this, [this, row] { append(entryAt(row)); });
         });
         connect(list_->table(), &ZKTTableView::duplicateRequested, this, [this] {
             for (const int row : list_->table()->selectedRows())
-                append(at(row));
+                append(entryAt(row));
         });
     }
 
@@ -148,7 +148,7 @@ public:
     }
 
 private:
-    ZKTMultiEncEntry &at(int row) { return config_.entries.at(static_cast<size_t>(row)); }
+    ZKTMultiEncEntry &entryAt(int row) { return config_.entries.at(static_cast<size_t>(row)); }
 
     void add()
     {
@@ -177,12 +177,12 @@ private:
     void append(ZKTMultiEncEntry entry)
     {
         config_.entries.push_back(std::move(entry));
-        takeChange();
+        applyChange();
         list_->table()->selectRows({static_cast<int>(config_.entries.size()) - 1});
         list_->table()->scrollToBottom();
     }
 
-    void takeChange()
+    void applyChange()
     {
         options_ = config_.toString();
         refresh();

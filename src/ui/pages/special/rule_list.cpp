@@ -70,7 +70,7 @@ RuleList::RuleList(const char *name, const QString &heading, const QString &empt
     connect(table_, &ZKTTableView::deleteRequested, this, &RuleList::removeSelected);
     connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this, minus] { minus->setEnabled(!table_->selectedRows().isEmpty()); });
-    connect(model_, &QStandardItemModel::itemChanged, this, &RuleList::takeRows);
+    connect(model_, &QStandardItemModel::itemChanged, this, &RuleList::updateRules);
 }
 
 void RuleList::setRules(const TagRuleList &rules)
@@ -99,7 +99,7 @@ void RuleList::add(const TagRule &rule)
 {
     commitEdit();
     appendRow(rule);
-    takeRows();
+    updateRules();
     const int row = model_->rowCount() - 1, column = model_->item(row, 0)->isEditable() ? 0 : 1;
     if (model_->item(row, column)->isEditable())
         table_->beginEdit(row, column);
@@ -111,10 +111,10 @@ void RuleList::removeSelected()
     const QList<int> rows = table_->selectedRows();
     for (auto row = rows.rbegin(); row != rows.rend(); ++row)
         model_->removeRow(*row);
-    takeRows();
+    updateRules();
 }
 
-void RuleList::takeRows()
+void RuleList::updateRules()
 {
     const int firstRole = columns_[0].content == Content::DeletionKind ? KindRole : +Qt::DisplayRole;
     rules_.clear();

@@ -36,7 +36,7 @@ private:
     void appendRow(const TagRule &rule);
     void add(const TagRule &rule);
     void removeSelected();
-    void takeRows();
+    void updateRules();
 
     Column columns_[2];
     TagRuleList rules_;

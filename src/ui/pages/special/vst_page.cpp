@@ -24,7 +24,7 @@ public:
     bool beginModal(QWidget *parent, std::function<void(int)> done) override;
 
 private:
-    void conclude(QWidget *parent, const std::function<void(int)> &done);
+    void handleResult(QWidget *parent, const std::function<void(int)> &done);
 
     const QXVSTEffect effect_;
     XStr options_;
@@ -41,7 +41,7 @@ bool QXVSTConfig::beginModal(QWidget *parent, std::function<void(int)> done)
     sheet->setPreferredSize(420);
     runSheet(sheet, parent, [=, this](int) {
         cancel_.Set();
-        conclude(parent, done);
+        handleResult(parent, done);
     });
     runInBackground(this, [this, sheet, effect = effect_, options = options_, cancel = cancel_] {
         return [this, sheet, result = RunVSTEditor(effect, options, cancel.Descriptor())] {
@@ -54,7 +54,7 @@ bool QXVSTConfig::beginModal(QWidget *parent, std::function<void(int)> done)
     return true;
 }
 
-void QXVSTConfig::conclude(QWidget *parent, const std::function<void(int)> &done)
+void QXVSTConfig::handleResult(QWidget *parent, const std::function<void(int)> &done)
 {
     switch (result_.Outcome) {
     case VSTEditorResult::Saved:

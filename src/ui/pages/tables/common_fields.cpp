@@ -47,13 +47,13 @@ PageTable messageTable(XStr name, XStr message)
     return {std::move(name), {noteField(std::move(message))}};
 }
 
-void defaultUnlessPositive(Values &values, std::wstring_view id, int initial)
+void setDefaultUnlessPositive(Values &values, std::wstring_view id, int initial)
 {
     if (values[id].real() <= 0)
         values.set(id, initial);
 }
 
-void linkLevels(Values &values, std::wstring_view changed, std::wstring_view decibels)
+void updateLinkedLevel(Values &values, std::wstring_view changed, std::wstring_view decibels)
 {
     if (changed == decibels)
         values.set(L"percent", QXUnitConvert::dBToPercent(values[decibels].real()));

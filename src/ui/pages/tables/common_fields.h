@@ -16,10 +16,10 @@ Field millisecondsField(XStr id, XStr label, int initial);
 PageTable messageTable(XStr name, XStr message);
 
 // Replaces 0 and negative numbers with the default, since the modules treat them as missing.
-void defaultUnlessPositive(Values &values, std::wstring_view id, int initial);
+void setDefaultUnlessPositive(Values &values, std::wstring_view id, int initial);
 
 // Updates a field in decibels or the field "percent" after the other one has changed.
-void linkLevels(Values &values, std::wstring_view changed, std::wstring_view decibels);
+void updateLinkedLevel(Values &values, std::wstring_view changed, std::wstring_view decibels);
 
 // For encoders whose only option is the command line of a program.
 XStr commandOf(const XListElementValue &options);

@@ -7,22 +7,22 @@ namespace
 {
 
 // All numbers up to this limit are checked, since the numbers of a module's options may have gaps.
-constexpr uint32_t MostOptions = 1000;
+constexpr uint32_t MaxOptions = 1000;
 
 template <class Module>
 Field describeOption(Module &module, std::wstring_view property, uint32_t index)
 {
     Field field = {{}, FieldKind::Popup, StoredAs::Number, {}, 0};
-    for (uint32_t number = 0; number < MostOptions; ++number) {
-        STModuleValue answer;
-        answer.Index = index;
-        answer.Number = number;
-        if (!module.Get(property, answer) || answer.Text1.IsEmpty() || answer.Text2.IsEmpty() ||
-            answer.Text3.IsEmpty())
+    for (uint32_t number = 0; number < MaxOptions; ++number) {
+        STModuleValue option;
+        option.Index = index;
+        option.Number = number;
+        if (!module.Get(property, option) || option.Text1.IsEmpty() || option.Text2.IsEmpty() ||
+            option.Text3.IsEmpty())
             break;
-        field.label = answer.Text1;
-        field.id = answer.Text2;
-        field.choices.push_back({answer.Text3, number});
+        field.label = option.Text1;
+        field.id = option.Text2;
+        field.choices.push_back({option.Text3, number});
     }
     return field;
 }
@@ -31,7 +31,7 @@ template <class Module>
 void addGroup(std::vector<Field> &fields, Module &module, std::wstring_view property, const XStr &heading)
 {
     const size_t before = fields.size();
-    for (uint32_t index = 0; index < MostOptions; ++index) {
+    for (uint32_t index = 0; index < MaxOptions; ++index) {
         Field option = describeOption(module, property, index);
         if (option.choices.empty())
             continue;

@@ -7,14 +7,14 @@ namespace
 
 constexpr const wchar_t *SummaryElement = L"vellumsong_dsp_summary";
 
-XStr showMarks(const Field &field, XStr text)
+XStr decodePlaceholders(const Field &field, XStr text)
 {
     if (!field.lineFeedPlaceholder.IsEmpty())
         text.Replace(field.lineFeedPlaceholder, L"\n");
     return field.quotePlaceholder.IsEmpty() ? text : ShowQuotes(std::move(text), field.quotePlaceholder);
 }
 
-XStr hideMarks(const Field &field, XStr text)
+XStr encodePlaceholders(const Field &field, XStr text)
 {
     if (!field.lineFeedPlaceholder.IsEmpty())
         text.Replace(L"\n", field.lineFeedPlaceholder);
@@ -32,13 +32,14 @@ Value readField(const Field &field, const XListElementValue &options)
         return chosen == field.choices.end() ? field.initial : chosen->value;
     }
     XStr text;
-    return options.GetValue(field.id, text) ? field.valueForStored(showMarks(field, text)) : field.initial;
+    return options.GetValue(field.id, text) ? field.valueForStored(decodePlaceholders(field, text))
+                                            : field.initial;
 }
 
 void writeField(const Field &field, const Value &value, XListElementValue &options)
 {
     if (field.storedAs == StoredAs::Number || field.storedAs == StoredAs::Text)
-        options.Add(field.id, hideMarks(field, value.text()));
+        options.Add(field.id, encodePlaceholders(field, value.text()));
     else if (field.storedAs == StoredAs::FlagName && !value.text().IsEmpty())
         options.Add(value.text());
     else if (field.storedAs == (value.isOn() ? StoredAs::Flag : StoredAs::InvertedFlag))

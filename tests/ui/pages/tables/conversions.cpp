@@ -19,7 +19,7 @@ namespace
 {
 
 // The expected properties of an output. The source is two seconds of CD audio with a peak of -6 dB.
-struct Promise {
+struct ExpectedOutput {
     int rate = 44100;
     int channels = 2;
     double seconds = 2;
@@ -31,8 +31,8 @@ struct Promise {
 struct Case {
     const wchar_t *page;
     const wchar_t *edits = L"";   // after every control has been changed; @ is the test's folder
-    std::optional<Promise> byDefault = Promise();
-    std::optional<Promise> edited = Promise();
+    std::optional<ExpectedOutput> withDefaults = ExpectedOutput();
+    std::optional<ExpectedOutput> withEdits = ExpectedOutput();
 };
 constexpr std::nullopt_t NoOutput = std::nullopt;
 
@@ -40,33 +40,33 @@ const Case Cases[] = {
     {L"Wave", L"-bits=24 -freq=48000", {{.bits = 16}}, {{48000, 1, 2, 24}}},
     {L"Wave64", L"-bits=64float -channels=6", {{.bits = 16}}, {{8000, 6, 2, 64}}},
     {L"AIFF", L"", {{.bits = 16}}, {{8000, 1, 2, 8}}},
-    {L"FLAC", L"-level=uncompressed", Promise(), {{.kbps = 1411}}},
+    {L"FLAC", L"-level=uncompressed", ExpectedOutput(), {{.kbps = 1411}}},
     {L"Apple Lossless"},
     {L"Monkey's Audio"},
-    {L"WavPack", L"-b=320", Promise(), {{.kbps = 320}}},
+    {L"WavPack", L"-b=320", ExpectedOutput(), {{.kbps = 320}}},
     {L"DSD", L"", {{.rate = 352800}}, {{.rate = 705600}}},   // in bytes
     {L"mp3 (Lame)",
      L"-mode=2 -b=96 -freq=32000 -extracli=--noreplaygain -lameversion",
-     Promise(),
+     ExpectedOutput(),
      {{.rate = 32000, .channels = 1, .kbps = 96}}},
-    {L"Ogg Vorbis", L"-mode=2 -b=64 -resample=48000", Promise(), {{.rate = 48000, .channels = 1}}},
+    {L"Ogg Vorbis", L"-mode=2 -b=64 -resample=48000", ExpectedOutput(), {{.rate = 48000, .channels = 1}}},
     {L"Opus", L"-mode=hard-cbr -bitrate=64", {{.rate = 48000}}, {{.rate = 48000, .kbps = 64}}},
-    {L"m4a FDK (AAC)", L"-quality=5", {{.kbps = 128}}, Promise()},
+    {L"m4a FDK (AAC)", L"-quality=5", {{.kbps = 128}}, ExpectedOutput()},
     {L"Apple AAC", L"-kbps=192", {{.kbps = 128}}, {{.kbps = 192}}},
     {L"Test Conversion", L"-speed=4", NoOutput, NoOutput},
     {L"[Audio Info]", L"", NoOutput, NoOutput},
     {L"[Calculate Audio CRC]", L"", NoOutput, NoOutput},
-    {L"[Length Split]", L"-lengthms=1500 -gobackms=100", Promise(), {{.seconds = 1.5}}},
+    {L"[Length Split]", L"-lengthms=1500 -gobackms=100", ExpectedOutput(), {{.seconds = 1.5}}},
     {L"[Channel Split]", L"-encoder=\"m4a FDK (AAC)\"", {{.channels = 1}}, {{.channels = 1}}},
     {L"[CUE Single File Image]", L"-encoder=\"m4a FDK (AAC)\" -path=@out", NoOutput, {{.kbps = 128}}},
-    {L"[Arrange Audio]", L"-root=@out", NoOutput, Promise()},
+    {L"[Arrange Audio]", L"-root=@out", NoOutput, ExpectedOutput()},
     {L"[Tag From Filename]", L"-naming=[title]", NoOutput, NoOutput},
     {L"[ID Tag Update]", L"-scripttags=true", NoOutput, NoOutput},
     {L"[ReplayGain]", L"", NoOutput, NoOutput},
 
     {L"Resample", L"-fmin=48000 -fmax=96000", {{.rate = 22050}}, {{.rate = 48000}}},
     {L"Bit Depth", L"", {{.bits = 16}}, {{.bits = 24}}},
-    {L"Channel Count", L"", Promise(), {{.channels = 3}}},
+    {L"Channel Count", L"", ExpectedOutput(), {{.channels = 3}}},
     {L"Channel Mapper", L"-channels=1 -ch1=-2,-6.00", {{.peak = -6}}, {{.channels = 1, .peak = -12}}},
     {L"HDCD"},
     {L"Volume Normalize", L"-mode=peak -desiredb=-3", {{.peak = 0}}, {{.peak = -3}}},
@@ -82,16 +82,16 @@ const Case Cases[] = {
      {{.peak = -12}}},
     {L"Karaoke (Voice, Instrument Removal)"},
     {L"Audio CD - De-emphasis"},
-    {L"Speed", L"-ratio=2", Promise(), {{.seconds = 1}}},
+    {L"Speed", L"-ratio=2", ExpectedOutput(), {{.seconds = 1}}},
     {L"Reverse"},
     {L"Trim", L"-lengthms=500", {{.seconds = 1}}, {{.seconds = 1.5}}},
     {L"Trim Silence"},
-    {L"Write Silence", L"-lengthms=500 -positionms=1000", {{.seconds = 12}}, Promise()},
+    {L"Write Silence", L"-lengthms=500 -positionms=1000", {{.seconds = 12}}, ExpectedOutput()},
     {L"Minimum Length", L"-lengthms=3000", {{.seconds = 30}}, {{.seconds = 3}}},
-    {L"Maximum Length", L"-lengthms=1500 -lengthpc=50", Promise(), {{.seconds = 1}}},
+    {L"Maximum Length", L"-lengthms=1500 -lengthpc=50", ExpectedOutput(), {{.seconds = 1}}},
     {L"Loop", L"", {{.seconds = 30}}, {{.seconds = 6}}},
     {L"Fade"},
-    {L"Grabber", L"-lengthms=500 -position=1000", Promise(), {{.seconds = 0.5}}},
+    {L"Grabber", L"-lengthms=500 -position=1000", ExpectedOutput(), {{.seconds = 0.5}}},
     {L"Insert Audio", L"-insertfile=@whole.wav", NoOutput, {{.seconds = 4}}},
     {L"Audio CD - Hidden Track Silence Removal"},
     {L"Audio CD - Silence Track Deletion"},
@@ -111,10 +111,10 @@ const Case Cases[] = {
     {L"ID Tag Processing", L"-scripttags=true"},
 };
 
-class Conversions : public testing::Test
+class PageConversion : public testing::Test
 {
 protected:
-    Conversions()
+    PageConversion()
     {
         setenv("HOME", (files / "").c_str(), true);
         setenv("XDG_DATA_HOME", (files / "share").c_str(), true);
@@ -156,7 +156,7 @@ protected:
         return errors;
     }
 
-    void expectOutput(const Promise &promise) const
+    void expectOutput(const ExpectedOutput &expected) const
     {
         const std::string first = "f=$(find out -type f ! -name '*.cue' ! -name '*.m3u' | sort | head -1); ";
         const std::string facts =
@@ -166,18 +166,18 @@ protected:
         const auto probe = [&](const std::string &name) {
             return std::stod(facts.substr(facts.find("\n" + name + "=") + name.size() + 2));
         };
-        EXPECT_EQ(probe("sample_rate"), promise.rate);
-        EXPECT_EQ(probe("channels"), promise.channels);
-        EXPECT_NEAR(probe("duration"), promise.seconds, 0.1);
-        if (promise.bits) {
-            EXPECT_EQ(probe("bits_per_sample"), promise.bits);
+        EXPECT_EQ(probe("sample_rate"), expected.rate);
+        EXPECT_EQ(probe("channels"), expected.channels);
+        EXPECT_NEAR(probe("duration"), expected.seconds, 0.1);
+        if (expected.bits) {
+            EXPECT_EQ(probe("bits_per_sample"), expected.bits);
         }
-        if (promise.kbps) {
-            EXPECT_NEAR(probe("bit_rate") / 1000, promise.kbps, promise.kbps * 0.15);
+        if (expected.kbps) {
+            EXPECT_NEAR(probe("bit_rate") / 1000, expected.kbps, expected.kbps * 0.15);
         }
-        if (promise.peak <= 0) {
+        if (expected.peak <= 0) {
             EXPECT_NEAR(std::stod(files.Run(first + "sox \"$f\" -n stats 2>&1 | awk '/Pk lev/ {print $4}'")),
-                        promise.peak, 0.3);
+                        expected.peak, 0.3);
         }
     }
 
@@ -186,10 +186,11 @@ protected:
     const XTempFolderScope temporary{L"vellumsong-pages-" + XStr::FromInt64(getpid()), true};
 };
 
-class EveryPage : public Conversions, public testing::WithParamInterface<size_t>
+class PageOptions : public PageConversion, public testing::WithParamInterface<size_t>
 {
 protected:
-    void check(const PageTable &table, const Values &values, const std::optional<Promise> &promise) const
+    void check(const PageTable &table, const Values &values,
+               const std::optional<ExpectedOutput> &expected) const
     {
         const XStr options = writeOptions(table, values);
         SCOPED_TRACE(options.ToUTF8());
@@ -202,21 +203,21 @@ protected:
             output.dspEffects = {{table.name, options}};
         makeSource(isEncoder);
         ASSERT_EQ(convert(output), L"");
-        if (promise)
-            expectOutput(*promise);
+        if (expected)
+            expectOutput(*expected);
     }
 };
 
 }   // namespace
 
-TEST_P(EveryPage, KeepsItsPromise)
+TEST_P(PageOptions, GiveTheExpectedOutput)
 {
     const Case &given = Cases[GetParam()];
     const PageTable table = tableNamed(given.page);
     Values values = readOptions(table, {});
     // These two effects need a file or a command, and have no useful defaults.
     if (table.name != L"Insert Audio" && table.name != L"Run External")
-        check(table, values, given.byDefault);
+        check(table, values, given.withDefaults);
 
     for (const Field &field : table.fields)
         if (hasControl(field) && field.isActive(values))
@@ -224,21 +225,21 @@ TEST_P(EveryPage, KeepsItsPromise)
     XStr edits = given.edits;
     edits.Replace(L"@", at(""));
     applyEdits(table, values, edits);
-    check(table, values, given.edited);
+    check(table, values, given.withEdits);
 }
 
-INSTANTIATE_TEST_SUITE_P(, EveryPage, testing::Range<size_t>(0, std::size(Cases)), [](const auto &info) {
+INSTANTIATE_TEST_SUITE_P(, PageOptions, testing::Range<size_t>(0, std::size(Cases)), [](const auto &info) {
     std::string name = XStr(Cases[info.param].page).ToUTF8();
     std::erase_if(name, [](char c) { return !std::isalnum(c); });
     return Cases[info.param].page[0] == L'[' ? name + "Task" : name;
 });
 
-TEST_F(Conversions, CoverEveryPage)
+TEST_F(PageConversion, IsTestedForEveryPage)
 {
     EXPECT_EQ(std::size(Cases), allTables().size());
 }
 
-TEST_F(Conversions, CarryAnyTextToTheWorker)
+TEST_F(PageConversion, PassesAnyTextToTheWorker)
 {
     const XStr text = L"a\" -b=\"{qt} {qt_} {mqt} {qtD}\nヲ 🎵\\";
     const PageTable table = tableNamed(L"ID Tag Processing");
@@ -254,7 +255,7 @@ TEST_F(Conversions, CarryAnyTextToTheWorker)
               "MOOD=" + text.ToUTF8() + "\n");
 }
 
-TEST_F(Conversions, GiveLameWhatThePreviewShows)
+TEST_F(PageConversion, RunsLameAsThePreviewShows)
 {
     const PageTable table = tableNamed(L"mp3 (Lame)");
     makeSource(true);

@@ -17,11 +17,14 @@
 namespace
 {
 
-class Tables : public testing::Test
+class PageTables : public testing::Test
 {
 protected:
     const OwnSettings files;
 };
+using ChainFile = PageTables;
+using ChannelMap = PageTables;
+using EqualizerBands = PageTables;
 
 // Replaces ' with ", so that the cases can be written without escapes.
 XStr quoted(XStr text)
@@ -32,7 +35,7 @@ XStr quoted(XStr text)
 
 }   // namespace
 
-TEST_F(Tables, EveryModuleHasAPage)
+TEST_F(PageTables, ExistForEveryModule)
 {
     for (const QXEncoderDesc *encoder : QXEncoderDesc::listEncoders_includeHidden())
         if (!encoder->isMultiEncoder())
@@ -42,7 +45,7 @@ TEST_F(Tables, EveryModuleHasAPage)
             tableNamed(effect.name);
 }
 
-TEST_F(Tables, ReadBackWhatTheyWrite)
+TEST_F(PageTables, ReadBackTheOptionsThatTheyWrite)
 {
     for (const PageTable &table : allTables()) {
         Values values = readOptions(table, {});
@@ -74,7 +77,7 @@ TEST_F(Tables, ReadBackWhatTheyWrite)
     }
 }
 
-TEST_F(Tables, WriteTheStringsThatModulesKnow)
+TEST_F(PageTables, WriteTheOptionsThatModulesExpect)
 {
     const struct {
         const wchar_t *page, *stored, *edits, *written;
@@ -158,7 +161,7 @@ TEST_F(Tables, WriteTheStringsThatModulesKnow)
     }
 }
 
-TEST_F(Tables, CompleteOnlyWhatLacksSomething)
+TEST_F(PageTables, CompleteOnlyIncompleteOptions)
 {
     EXPECT_EQ(completeEncoderOptions(L"mp3 (Lame)"), quoted(L"-V='5'"));
     EXPECT_EQ(completeEncoderOptions(L"mp3 (Lame)", L"-b=100 -unknown"), L"-b=100 -unknown");
@@ -167,10 +170,10 @@ TEST_F(Tables, CompleteOnlyWhatLacksSomething)
     EXPECT_TRUE(completeOptions(tableNamed(L"ReplayGain (Apply)"), L"-mode=1").Contains(L"-noclac"));
 }
 
-TEST_F(Tables, RefuseWhatCannotWork)
+TEST_F(PageTables, RejectInvalidValues)
 {
     const struct {
-        const wchar_t *page, *wrong, *right, *culprit;
+        const wchar_t *page, *invalid, *valid, *invalidField;
     } cases[] = {
         {L"Resample", L"-range=1 -fmin=48001 -fmax=48000", L"-fmin=48000", L"fmin"},
         {L"Bit Depth", L"-range=1 -mindepth=\"32 float\" -maxdepth=32", L"-range=0", L"mindepth"},
@@ -180,17 +183,17 @@ TEST_F(Tables, RefuseWhatCannotWork)
         {L"Audio CD - Silence Track Deletion", L"-percent=100", L"-percent=0", L"dbsilence"},
         {L"Audio CD - Hidden Track Silence Removal", L"-window=0", L"-window=1", L"window"},
     };
-    for (const auto &[page, wrong, right, culprit] : cases) {
+    for (const auto &[page, invalid, valid, invalidField] : cases) {
         const PageTable table = tableNamed(page);
         Values values = readOptions(table, {});
-        applyEdits(table, values, wrong);
-        EXPECT_EQ(table.check(values).value_or(ValidationError()).id, culprit);
-        applyEdits(table, values, right);
+        applyEdits(table, values, invalid);
+        EXPECT_EQ(table.check(values).value_or(ValidationError()).id, invalidField);
+        applyEdits(table, values, valid);
         EXPECT_FALSE(table.check(values)) << XStr(page).ToUTF8();
     }
 }
 
-TEST_F(Tables, StoreOnlyTheSettingsThatChanged)
+TEST_F(PageTables, StoreOnlyChangedSettings)
 {
     const PageTable table = {
         L"Options",
@@ -211,7 +214,7 @@ TEST_F(Tables, StoreOnlyTheSettingsThatChanged)
     EXPECT_EQ(XRegistry::GetString(L"Name", nullptr, BuildSettingsKeyPath(L"\\Tagging").c_str()), L"x");
 }
 
-TEST_F(Tables, ListTheOptionsOfModules)
+TEST_F(PageTables, ListTheOptionsOfModules)
 {
     EXPECT_TRUE(moduleOptionsTable({false, false, false}).fields.empty());
     XStrList headings;
@@ -223,7 +226,7 @@ TEST_F(Tables, ListTheOptionsOfModules)
         EXPECT_TRUE(headings.Find(heading)) << headings.Join(L", ").ToUTF8();
 }
 
-TEST_F(Tables, DescribeTheSourcesOfAChannel)
+TEST_F(ChannelMap, DescribesTheSourcesOfAChannel)
 {
     const auto describe = [](const wchar_t *text) {
         return ChannelSource::stringFromSources(ChannelSource::sourcesFromConfig(text));
@@ -236,7 +239,7 @@ TEST_F(Tables, DescribeTheSourcesOfAChannel)
     EXPECT_EQ(values[L"db"].text(), L"3.52");
 }
 
-TEST_F(Tables, SmoothAndLoadTheEqualizer)
+TEST_F(EqualizerBands, AreSmoothedAndReadFromPresetFiles)
 {
     Equalizer bands = {{0, 90}};
     bands.smoothAround(1);
@@ -253,7 +256,7 @@ TEST_F(Tables, SmoothAndLoadTheEqualizer)
               L"0, 5, 10, 15, 20, 25, 30, 35, 40, 45, 50, 55, 60, 65, 70, 75, 80, 120");
 }
 
-TEST_F(Tables, KeepAChainInAFile)
+TEST_F(ChainFile, StoresEffectsAndListsTheirCommands)
 {
     const DSPChain chain = {{L"Gone", L"-a=\"\\\" {qt} 🎵 \xDCFF\""},
                             {L"Run External", L"-prog=rm -cli={qtD}x{qtD}"},

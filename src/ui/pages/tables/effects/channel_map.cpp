@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr int MostChannels = 64;
+static constexpr int MaxOutputChannels = 64;
 
 XStr ChannelSource::label() const
 {
@@ -51,13 +51,13 @@ XStr channelId(int64_t number)
 
 int channelCount(const Values &values)
 {
-    return static_cast<int>(std::clamp<int64_t>(values[L"channels"].integer(), 0, MostChannels));
+    return static_cast<int>(std::clamp<int64_t>(values[L"channels"].integer(), 0, MaxOutputChannels));
 }
 
 // Prepares channels that the user may add later: each contains the input channel with the same number.
 static void resetChannelsAfter(Values &values, int count)
 {
-    for (int number = count + 1; number <= MostChannels; ++number)
+    for (int number = count + 1; number <= MaxOutputChannels; ++number)
         values.set(channelId(number), ChannelSource::configFromSources({{static_cast<uint32_t>(number)}}));
 }
 
@@ -95,5 +95,5 @@ PageTable channelSourceTable()
                            .withRange(0, 10000, 2)
                            .withUnit(L"%"),
                        {L"invert", FieldKind::Check, StoredAs::None, L"In&vert polarity"}},
-            .changed = [](Values &values, std::wstring_view id) { linkLevels(values, id, L"db"); }};
+            .changed = [](Values &values, std::wstring_view id) { updateLinkedLevel(values, id, L"db"); }};
 }

@@ -14,7 +14,7 @@ struct PresetFile {
     int32_t hasTenBands;
     int32_t reserved;
     int32_t gains[Equalizer::BandCount];
-    int32_t reservedToo[2];
+    int32_t reservedAtEnd[2];
 };
 static_assert(sizeof(PresetFile) == 88);
 
@@ -69,7 +69,7 @@ std::optional<Equalizer> Equalizer::fromPresetFile(const XMem &bytes)
         int64_t gain = file.gains[file.hasTenBands ? band / 2 : band];
         if (file.hasTenBands && band % 2)
             gain += (file.gains[band / 2 + 1] - gain) / 2;
-        equalizer.gains[band] = static_cast<int>(std::clamp<int64_t>(gain, -Limit, Limit));
+        equalizer.gains[band] = static_cast<int>(std::clamp<int64_t>(gain, -MaxGain, MaxGain));
     }
     return equalizer;
 }

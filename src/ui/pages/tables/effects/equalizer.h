@@ -10,7 +10,7 @@
 // The bands of the Graphic Equalizer, in tenths of a decibel.
 struct Equalizer {
     static constexpr int BandCount = 18;
-    static constexpr int Limit = 120;
+    static constexpr int MaxGain = 120;
 
     std::array<int, BandCount> gains = {};
 

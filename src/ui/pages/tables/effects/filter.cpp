@@ -5,7 +5,7 @@
 namespace
 {
 
-constexpr int LowpassStart = 20000, HighpassStart = 20;
+constexpr int DefaultLowpassFrequency = 20000, DefaultHighpassFrequency = 20;
 
 Field frequencyField(XStr id, XStr label, int initial)
 {
@@ -21,7 +21,7 @@ PageTable cutoffTable(XStr name, XStr note)
             .fields = {noteField(std::move(note)), frequencyField(L"freq", L"Cutoff &frequency", Initial)},
             .summary = [](const Values &values) { return XStr::Printf(L"%d Hz", values[L"freq"].integer()); },
             .read = [](const XListElementValue &,
-                       Values &values) { defaultUnlessPositive(values, L"freq", Initial); }};
+                       Values &values) { setDefaultUnlessPositive(values, L"freq", Initial); }};
 }
 
 std::optional<ValidationError> checkBand(const Values &values)
@@ -43,8 +43,8 @@ PageTable bandpassTable()
             .check = checkBand,
             .read =
                 [](const XListElementValue &, Values &values) {
-                    defaultUnlessPositive(values, L"freq", 100);
-                    defaultUnlessPositive(values, L"freq1", 10000);
+                    setDefaultUnlessPositive(values, L"freq", 100);
+                    setDefaultUnlessPositive(values, L"freq1", 10000);
                 }};
 }
 
@@ -61,8 +61,8 @@ PageTable karaokeTable()
 
 std::vector<PageTable> filterEffectTables()
 {
-    return {cutoffTable<LowpassStart>(L"Lowpass", L"Removes the frequencies above a limit."),
-            cutoffTable<HighpassStart>(L"Highpass", L"Removes the frequencies below a limit."),
+    return {cutoffTable<DefaultLowpassFrequency>(L"Lowpass", L"Removes the frequencies above a limit."),
+            cutoffTable<DefaultHighpassFrequency>(L"Highpass", L"Removes the frequencies below a limit."),
             bandpassTable(),
             {L"Graphic Equalizer", {{L"EQ", FieldKind::Custom, StoredAs::Text, {}, Equalizer().toText()}}},
             karaokeTable(),

@@ -15,12 +15,12 @@ Field rangeSwitch(const wchar_t *fixed)
         L"range", FieldKind::Radio, StoredAs::None, {}, 0, indexedChoices({fixed, L"Keep within a range"})};
 }
 
-Field forFixed(Field field)
+Field shownForOneValue(Field field)
 {
     return std::move(field).shownWhen(L"range", {0}).omitInactive();
 }
 
-Field forRange(Field field)
+Field shownForRange(Field field)
 {
     return std::move(field).shownWhen(L"range").omitInactive();
 }
@@ -35,10 +35,10 @@ Field rateField(XStr id, XStr label, int initial)
         .withUnit(L"Hz");
 }
 
-XStr globalResampler(const wchar_t *element, const wchar_t *otherwise)
+XStr globalResampler(const wchar_t *element, const wchar_t *defaultValue)
 {
     const XStr value = XListElementValue(XRegistry::GetString(L"GlobalResampler")).Value(element);
-    return value.IsEmpty() ? otherwise : value;
+    return value.IsEmpty() ? defaultValue : value;
 }
 
 XStr describeResampler(const Values &values)
@@ -78,7 +78,7 @@ void readRates(const XListElementValue &options, Values &values)
 {
     const bool isRange = options.IntValue(L"fmin") && options.IntValue(L"fmax");
     values.set(L"range", isRange);
-    defaultUnlessPositive(values, L"frequency", 22050);
+    setDefaultUnlessPositive(values, L"frequency", 22050);
     if (isRange) {
         values.set(L"frequency", 44100);
     } else {
@@ -109,9 +109,10 @@ PageTable resampleTable()
     const Choices methods = {{L"Use app settings", L""}, {L"DFT", L"dft"}, {L"Kaiser", L"kaiser"}};
     return {.name = L"Resample",
             .fields = {rangeSwitch(L"One sample rate"),
-                       forFixed(rateField(L"frequency", L"Sample &rate", 22050)),
-                       forRange(rateField(L"fmin", L"&Lowest rate", 8000)),
-                       forRange(rateField(L"fmax", L"&Highest rate", 384000)), noteField(describeResampler),
+                       shownForOneValue(rateField(L"frequency", L"Sample &rate", 22050)),
+                       shownForRange(rateField(L"fmin", L"&Lowest rate", 8000)),
+                       shownForRange(rateField(L"fmax", L"&Highest rate", 384000)),
+                       noteField(describeResampler),
                        Field{L"srcmethod", FieldKind::Popup, StoredAs::Text, L"&Resampler", L"", methods}
                            .omitInitial()
                            .advanced(),
@@ -163,9 +164,9 @@ PageTable bitDepthTable()
             .fields =
                 {noteField(L"Changes the size of the samples. Dither hides the distortion of fewer bits."),
                  rangeSwitch(L"One bit depth"),
-                 forFixed({L"depth", FieldKind::Popup, StoredAs::Text, L"&Bit depth", 16, Depths}),
-                 forRange({L"mindepth", FieldKind::Popup, StoredAs::Text, L"At &least", 16, Depths}),
-                 forRange({L"maxdepth", FieldKind::Popup, StoredAs::Text, L"At &most", 16, Depths}),
+                 shownForOneValue({L"depth", FieldKind::Popup, StoredAs::Text, L"&Bit depth", 16, Depths}),
+                 shownForRange({L"mindepth", FieldKind::Popup, StoredAs::Text, L"At &least", 16, Depths}),
+                 shownForRange({L"maxdepth", FieldKind::Popup, StoredAs::Text, L"At &most", 16, Depths}),
                  Field{L"dither", FieldKind::Popup, StoredAs::Text, L"&Dither", L"", dithers}.omitInitial()},
             .summary = summarizeDepths,
             .check = checkDepths,
@@ -203,9 +204,10 @@ PageTable channelCountTable()
 {
     return {.name = L"Channel Count",
             .fields = {noteField(L"Mixes the audio up or down to another number of channels."),
-                       rangeSwitch(L"One channel count"), forFixed(channelsField(L"channels", L"C&hannels")),
-                       forRange(channelsField(L"minchannels", L"At &least")),
-                       forRange(channelsField(L"maxchannels", L"At &most"))},
+                       rangeSwitch(L"One channel count"),
+                       shownForOneValue(channelsField(L"channels", L"C&hannels")),
+                       shownForRange(channelsField(L"minchannels", L"At &least")),
+                       shownForRange(channelsField(L"maxchannels", L"At &most"))},
             .summary = summarizeChannels,
             .check = checkChannels,
             .read = [](const XListElementValue &options, Values &values) {

@@ -41,7 +41,7 @@ void readRules(const XListElementValue &options, Values &values)
 }
 
 // Replaces "=", since the first "=" in an element separates the name from the value.
-XStr tagName(XStr name)
+XStr withoutEqualsSigns(XStr name)
 {
     name.Replace(L"=", L"-");
     return name;
@@ -55,17 +55,17 @@ void writeRules(const Values &values, XListElementValue &options)
     };
     for (const auto &[name, value] : unpackRules(values[TagAdditions]))
         if (!name.IsEmpty() && value != TagValuePlaceholder)
-            add(L"add", tagName(name) + L"=" + value);
+            add(L"add", withoutEqualsSigns(name) + L"=" + value);
     for (const auto &[from, to] : unpackRules(values[TagMappings]))
         if (!from.IsEmpty() && !to.IsEmpty())
-            add(L"map", tagName(from) + L"=" + tagName(to));
+            add(L"map", withoutEqualsSigns(from) + L"=" + withoutEqualsSigns(to));
     for (const auto &[kind, name] : unpackRules(values[TagDeletions]))
         if (kind == DeleteAllTags || !name.IsEmpty())
             add(kind, name);
 }
 
 // Replaces double quotes in the file names of pictures.
-void tidyArtworkName(Values &values, std::wstring_view id)
+void replaceQuotesInArtworkName(Values &values, std::wstring_view id)
 {
     if (id != L"exportart" && id != L"importart")
         return;
@@ -130,7 +130,7 @@ PageTable tagRulesTable(XStr name)
 {
     return {.name = std::move(name),
             .fields = manipulationFields(),
-            .changed = tidyArtworkName,
+            .changed = replaceQuotesInArtworkName,
             .read = readRules,
             .write = writeRules,
             .writtenLast = {L"exportart", L"importart", L"maxart", L"maxartkb", L"arttojpg", L"scripttags",

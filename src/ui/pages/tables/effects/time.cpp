@@ -12,7 +12,7 @@ XStr lengthOf(const Values &values)
     return values[L"lengthms"].text();
 }
 
-Field sideField(XStr label)
+Field startOrEndField(XStr label)
 {
     return {L"end",
             FieldKind::Radio,
@@ -26,7 +26,7 @@ PageTable trimTable()
 {
     return {L"Trim",
             {noteField(L"Cuts the same length off every track."),
-             millisecondsField(L"lengthms", L"&Remove", 1000), sideField(L"&From")},
+             millisecondsField(L"lengthms", L"&Remove", 1000), startOrEndField(L"&From")},
             [](const Values &values) {
                 return lengthOf(values) + (values[L"end"].isOn() ? L" from end" : L" from beginning");
             }};
@@ -49,14 +49,14 @@ std::vector<Field> withSilenceFields(std::vector<Field> fields, int decimals, bo
     return fields;
 }
 
-void linkSilenceLevels(Values &values, std::wstring_view id)
+void updateLinkedSilenceLevel(Values &values, std::wstring_view id)
 {
-    linkLevels(values, id, L"dbsilence");
+    updateLinkedLevel(values, id, L"dbsilence");
 }
 
 void readSilenceLevel(const XListElementValue &, Values &values)
 {
-    linkSilenceLevels(values, L"dbsilence");
+    updateLinkedSilenceLevel(values, L"dbsilence");
 }
 
 std::optional<ValidationError> checkSilenceLevel(const Values &values)
@@ -78,11 +78,11 @@ PageTable trimSilenceTable()
     return {.name = L"Trim Silence",
             .fields = std::move(fields),
             .check = checkSilenceLevel,
-            .changed = linkSilenceLevels,
+            .changed = updateLinkedSilenceLevel,
             .read = [](const XListElementValue &options, Values &values) {
                 if (values[L"dbsilence"].real() == 0)
                     values.set(L"dbsilence", -54);
-                defaultUnlessPositive(values, L"threshold", 50);
+                setDefaultUnlessPositive(values, L"threshold", 50);
                 readSilenceLevel(options, values);
             }};
 }
@@ -99,7 +99,7 @@ PageTable hiddenTrackSilenceTable()
                     return ValidationError{L"The silence must be at least 1 ms long.", L"window"};
                 return checkSilenceLevel(values);
             },
-            .changed = linkSilenceLevels,
+            .changed = updateLinkedSilenceLevel,
             .read = readSilenceLevel};
 }
 
@@ -109,7 +109,7 @@ PageTable silentTrackTable()
             .fields = withSilenceFields({noteField(L"Deletes ripped tracks that hold nothing but silence.")},
                                         4, false),
             .check = checkSilenceLevel,
-            .changed = linkSilenceLevels,
+            .changed = updateLinkedSilenceLevel,
             .read = readSilenceLevel};
 }
 
@@ -201,7 +201,7 @@ PageTable speedTable()
                        noteField([](const Values &values) { return L"Speed: " + speedOf(values); })},
             .summary = speedOf,
             .read = [](const XListElementValue &, Values &values) {
-                defaultUnlessPositive(values, L"ratio", 1);
+                setDefaultUnlessPositive(values, L"ratio", 1);
             }};
 }
 
@@ -224,7 +224,7 @@ std::vector<PageTable> timeEffectTables()
         fadeTable(),
         {L"Grabber",
          {noteField(L"Keeps one section of the audio."), millisecondsField(L"lengthms", L"&Length", 10000),
-          millisecondsField(L"position", L"&Position", 0), sideField(L"Counted &from")}},
+          millisecondsField(L"position", L"&Position", 0), startOrEndField(L"Counted &from")}},
         {L"Insert Audio",
          {noteField(L"Joins the audio of another file to every track."),
           {L"insertfile", FieldKind::AudioFile, StoredAs::Text, L"&File"},

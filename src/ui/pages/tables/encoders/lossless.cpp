@@ -76,7 +76,7 @@ void readWavPackMode(const XListElementValue &options, Values &values)
 {
     if (options.IntValue(L"b") >= 1)
         values.set(L"mode", options.Contains(L"c") ? +LossyWithCorrection : +Lossy);
-    defaultUnlessPositive(values, L"b", 800);
+    setDefaultUnlessPositive(values, L"b", 800);
 }
 
 PageTable wavPackTable()

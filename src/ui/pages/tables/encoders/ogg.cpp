@@ -14,7 +14,7 @@ enum Channels { AsSource, Mono, Stereo };
 enum Scale { CoarseQuality, FineQuality, StereoRates, MonoRates };
 
 constexpr int FineSteps = std::size(VorbisBitRates);
-constexpr int FinePerCoarse = 4;
+constexpr int FineStepsPerCoarseStep = 4;
 
 double fineStepOf(const Value &quality)
 {
@@ -55,7 +55,7 @@ void readVorbis(const XListElementValue &options, Values &values)
         values.set(L"channels", options.IntValue(L"downmix") == 2 ? +Stereo : +Mono);
     if (options.Contains(L"b"))
         values.set(L"mode", options.Contains(L"managed") ? +Constant : +Average);
-    values.set(L"fine", std::fmod(fineStepOf(values[L"q"]), FinePerCoarse) != 0);
+    values.set(L"fine", std::fmod(fineStepOf(values[L"q"]), FineStepsPerCoarseStep) != 0);
     chooseScale(values);
 }
 
@@ -91,7 +91,7 @@ PageTable vorbisTable()
                         {},
                         +Variable,
                         indexedChoices({L"Variable Bit Rate", L"Average Bit Rate", L"Constant Bit Rate"})},
-                       qualitySlider(CoarseQuality, FinePerCoarse),
+                       qualitySlider(CoarseQuality, FineStepsPerCoarseStep),
                        qualitySlider(FineQuality, 1),
                        rateSlider(StereoRates, {48, 64, 80, 96, 112, 128, 160, 192, 224, 256, 350, 500}),
                        rateSlider(MonoRates, {32, 48, 64, 80, 112, 140, 256}),
@@ -121,7 +121,7 @@ PageTable opusTable()
                            return L"Bit rate: " + bitRateTitle(values[L"bitrate"].integer());
                        })},
             .read = [](const XListElementValue &,
-                       Values &values) { defaultUnlessPositive(values, L"bitrate", 128); },
+                       Values &values) { setDefaultUnlessPositive(values, L"bitrate", 128); },
             .isIncomplete = [](const XListElementValue &options) { return options.IntValue(L"bitrate") < 1; },
             .writtenLast = {L"cvbr", L"hard-cbr"}};
 }

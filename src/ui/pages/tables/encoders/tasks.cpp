@@ -67,7 +67,7 @@ PageTable lengthSplitTable()
             .changed = resetEncoderOptions,
             .read =
                 [](const XListElementValue &options, Values &values) {
-                    defaultUnlessPositive(values, L"lengthms", 60000);
+                    setDefaultUnlessPositive(values, L"lengthms", 60000);
                     replaceMissingEncoder(options, values, L"AIFF");
                 },
             .isIncomplete =
@@ -118,7 +118,7 @@ PageTable cueImageTable()
 }
 
 // Stores a bookmark for a folder on a removable volume, so that it is found again.
-void describeRoot(Values &values, std::wstring_view id)
+void storeRootBookmark(Values &values, std::wstring_view id)
 {
     if (id != L"root")
         return;
@@ -150,11 +150,11 @@ PageTable arrangeAudioTable()
                    Field{L"rootbookmark", FieldKind::Hidden, StoredAs::Text}.omitInitial(),
                    {L"rootfriendly", FieldKind::Hidden, StoredAs::Text}},
         .check = checkRoot,
-        .changed = describeRoot,
+        .changed = storeRootBookmark,
         .read =
             [](const XListElementValue &options, Values &values) {
                 if (!options.Contains(L"rootfriendly") && !options.Contains(L"rootbookmark"))
-                    describeRoot(values, L"root");
+                    storeRootBookmark(values, L"root");
             },
         .writtenLast = {L"naming", L"root", L"rootbookmark", L"rootfriendly"}};
 }
