@@ -4,8 +4,8 @@
 #include "cdrip/rip_thread.h"
 #include "core/files/folders.h"
 #include "support/eventually.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/simulated_drives.h"
 
 #include <gmock/gmock.h>
@@ -68,7 +68,7 @@ protected:
     std::string List() const { return folder.Run("mkdir -p out; ls -A out | xargs -d '\\n' -r echo -n"); }
     std::string ReadLog() const;
 
-    OwnSettings folder;
+    SettingsFolder folder;
     const std::string out = folder / "out/";
     SimulatedDrives drives;
     SimulatedDisc disc;

@@ -2,8 +2,8 @@
 
 #include "core/files/files.h"
 #include "engine/queries/report_recorder.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -37,7 +37,7 @@ protected:
         return written;
     }
 
-    const OwnSettings files;
+    const SettingsFolder files;
     XMem audio;
     ChildConversion conversion;
     StdReportRecorder errors;

@@ -3,8 +3,8 @@
 
 #include "engine/queries/tag_update.h"
 #include "support/eventually.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -12,7 +12,7 @@
 
 TEST(FileInfo, IsWhatTheFileSays)
 {
-    const OwnSettings files;
+    const SettingsFolder files;
     files.Run(
         "sox -n -r 44100 -b 16 -c 2 x.wav synth 2 pinknoise && "
         "flac -s x.wav -o Song.FLAC --tag=ARTIST=A --tag=ALBUM=X --tag=TRACKNUMBER=7 --tag=DISCNUMBER=1/2 "
@@ -66,7 +66,7 @@ TEST(FileInfo, OfACDTrack)
 
 TEST(FileInfo, ChangesWithTheTags)
 {
-    const OwnSettings files;
+    const SettingsFolder files;
     files.Run("sox -n -r 44100 -b 16 x.flac synth 1 pinknoise && echo x > bad.flac");
     QXTagUpdate update(PathFromOS(files / "x.flac"));
     EXPECT_TRUE(update.isOpen() && update.canWriteTags());
@@ -90,7 +90,7 @@ TEST(FileInfo, ChangesWithTheTags)
 
 TEST(FileInfoCache, ReadsTheRestWhileSomebodyLooks)
 {
-    const OwnSettings files;
+    const SettingsFolder files;
     files.Run("sox -n -r 8000 -b 16 -c 1 x.wav synth 0.01 pinknoise");
     XStrList list;
     for (int i = 0; i < 600; ++i)

@@ -3,10 +3,10 @@
 #include "conversion/run.h"
 #include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
-#include "support/caseless_disk.h"
+#include "support/case_insensitive_disk.h"
 #include "support/environment.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -26,7 +26,7 @@ ZKTMultiEncEntry Output(const wchar_t *encoder, const XStr &folder, const wchar_
 
 TEST(FileNameCheck, FindsNamesThatAreTaken)
 {
-    const OwnSettings files;
+    const SettingsFolder files;
     files.Run("sox -n -b 16 x.wav synth 0.1 sine && mkdir out && touch out/c.opus && "
               "for name in a b c; do flac -s x.wav -o $name.flac --tag=TITLE=Same; done");
     const XStr in = PathFromOS(files / ""), out = in + L"out/";
@@ -60,8 +60,8 @@ TEST(FileNameCheck, FindsNamesThatAreTaken)
 // On a disk that ignores case, the second output would replace the first one.
 TEST(FileNameCheck, NumbersNamesThatDifferOnlyInCase)
 {
-    const OwnSettings files;
-    const CaselessDisk disk;
+    const SettingsFolder files;
+    const CaseInsensitiveDisk disk;
     if (!disk.IsMounted())
         GTEST_SKIP() << "It can't be mounted.";
     files.Run("sox -n -b 16 x.wav synth 0.1 sine && for name in Intro INTRO; do "
@@ -78,7 +78,7 @@ TEST(FileNameCheck, NumbersNamesThatDifferOnlyInCase)
 
 TEST(FileNameCheck, PlacesTypedNamesWherePeopleMeanThem)
 {
-    const OwnSettings files;
+    const SettingsFolder files;
     files.Run("mkdir in && touch in/x.wav");
     const EnvironmentChange home("HOME", (files / "home").c_str());
     const XStr folder = PathFromOS(files / ""), source = folder + L"in/x.wav";
@@ -107,7 +107,7 @@ TEST(FileNameCheck, PlacesTypedNamesWherePeopleMeanThem)
 
 TEST(FileNameCheck, TakesAFileAndItsLinkForOneSource)
 {
-    const OwnSettings files;
+    const SettingsFolder files;
     files.Run(
         "mkdir best && touch song.flac other.flac && ln -s ../song.flac best/ && ln song.flac second.flac");
     std::vector<SourceToName> sources;
@@ -125,7 +125,7 @@ TEST(FileNameCheck, TakesAFileAndItsLinkForOneSource)
 // Either both a WavPack file and its correction file are copied, or neither of them.
 TEST(FileNameCheck, KnowsWhatIsWrittenBesides)
 {
-    const OwnSettings files;
+    const SettingsFolder files;
     files.Run(
         "sox -n -b 16 x.wav synth 0.2 sine && wavpack -q -b256 -c x.wav && mkdir out && touch out/x.wvc");
     ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]");
@@ -147,7 +147,7 @@ TEST(FileNameCheck, KnowsWhatIsWrittenBesides)
 
 TEST(FileNameCheck, ObeysConditionalEncoding)
 {
-    const OwnSettings files;
+    const SettingsFolder files;
     files.Run("sox -n -b 16 -r 44100 x.flac synth 0.1 sine && mkdir out && touch -d yesterday out/x.wav");
     const XStr in = PathFromOS(files / "");
     const struct {

@@ -1,7 +1,7 @@
 #include "conversion/config.h"
 
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -19,7 +19,7 @@ protected:
         return {bytes.begin(), bytes.end()};
     }
 
-    const OwnSettings settings;
+    const SettingsFolder settings;
 };
 
 constexpr const wchar_t *Names[] = {L"AC\\DC", L"My \"best\" CDs", L"a/b\\", L"ends with \\", L"é \x1F3B5"};

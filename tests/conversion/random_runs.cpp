@@ -5,8 +5,8 @@
 #include "conversion/run.h"
 #include "core/files/files.h"
 #include "engine/module_lookup.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -57,7 +57,7 @@ protected:
     void Run(int number);
     void Judge(const Files &before, const Files &after);
 
-    const OwnSettings files_;
+    const SettingsFolder files_;
     std::mt19937 random_{20};   // a fixed seed, so that all test runs are equal
     std::vector<SourceToName> sources_;
     std::set<std::string> agreed_;   // files that the user agreed to replace

@@ -3,8 +3,8 @@
 #include "core/files/files.h"
 #include "core/process/executable.h"
 #include "support/eventually.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -67,7 +67,7 @@ protected:
         return files.Run("mkdir -p out && find out -type f | sed 's,.*/,,' | sort");
     }
 
-    const OwnSettings files;
+    const SettingsFolder files;
     // A separate folder, so that there are no files of other tests in it.
     const XTempFolderScope temporary{L"vellumsong-run-" + XStr::FromInt64(getpid()), true};
 };

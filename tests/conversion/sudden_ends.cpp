@@ -3,8 +3,8 @@
 #include "conversion/run.h"
 #include "core/files/files.h"
 #include "core/process/child_process.h"
-#include "support/another_process.h"
-#include "support/own_settings.h"
+#include "support/child_command.h"
+#include "support/settings_folder.h"
 #include "support/small_disk.h"
 
 #include <csignal>
@@ -54,7 +54,7 @@ CHILD_PROCESS(WindowProcess)
 
 TEST(SuddenEnds, NeitherLoseASourceNorLeaveHalfAFile)
 {
-    const OwnSettings files;
+    const SettingsFolder files;
     const SmallDisk small;
     setenv("TMPDIR", (files / "").c_str(), true);
     files.Run("sox -n -r 44100 -b 16 -c 2 song.wav synth 1 pinknoise && flac -s song.wav && mkdir out");
@@ -68,7 +68,7 @@ TEST(SuddenEnds, NeitherLoseASourceNorLeaveHalfAFile)
         XWorkerProcess window;
         window.m_folder = PathFromOS(files / "");
         window.m_env["DESTINATION"] = destination;
-        ASSERT_TRUE(window.Start(InAnotherProcess(L"WindowProcess"), 0));
+        ASSERT_TRUE(window.Start(ChildProcessCommand(L"WindowProcess"), 0));
 
         std::vector<pid_t> workers;
         for (uint32_t kills = below(6); kills > 0; --kills) {

@@ -3,8 +3,8 @@
 #include "core/application.h"
 #include "metadata/lookup.h"
 #include "support/lookup_server.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -27,7 +27,7 @@ protected:
         XRegistry::SetDWORD(value, name, SettingsHive, profile.c_str());
     }
 
-    OwnSettings folder;
+    SettingsFolder folder;
     LookupServer server;
     const XStr profile = BuildSettingsKeyPath(L"\\Profile");
     DiscRecord disc = MakeDisc({0, 15000, 30000, 48000});

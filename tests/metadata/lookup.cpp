@@ -41,8 +41,8 @@ protected:
     AddFreedbEntry(const std::string &fields =
                        "DTITLE=Ferries / Almanac\nDGENRE=Rock\nTTITLE0=One\nTTITLE1=Two\nTTITLE2=Three\n")
     {
-        server.Answer(CDDB + "query", "200 rock 0a0b0c03 Ferries / Almanac\r\n");
-        server.Answer(CDDB + "read+rock+0a0b0c03&", Xmcd(fields));
+        server.SetReply(CDDB + "query", "200 rock 0a0b0c03 Ferries / Almanac\r\n");
+        server.SetReply(CDDB + "read+rock+0a0b0c03&", Xmcd(fields));
     }
 
     void AddCDText()
@@ -57,7 +57,7 @@ protected:
 TEST_F(Lookups, FindTitlesAndARedirectedCover)
 {
     server.AddAlbum(disc, {.Title = "..", .Artist = "AC/DC", .Cover = MakePicture(300, 200), .Id = "a/../b"});
-    server.Answer("/release/a/../b/front-1200", HttpReply(404));
+    server.SetReply("/release/a/../b/front-1200", HttpReply(404));
     SetInProfile(L"AlbumArtResize", 150);
     const MetaLookupResult result = Lookup();
     EXPECT_TRUE(result.Found);
@@ -98,7 +98,7 @@ TEST_F(Lookups, ChooseTheMediumByIdLengthsAndBarCode)
     for (auto [releases, album] : cases) {
         if (const size_t at = releases.find('@'); at != releases.npos)
             releases.replace(at, 1, ComputeMusicBrainzDiscId(disc.TOCs).ToUTF8());
-        server.Answer("/ws/2/discid/", Releases(releases));
+        server.SetReply("/ws/2/discid/", Releases(releases));
         metadata = {};
         Lookup();
         EXPECT_EQ(Field(0, L"Album"), album);
@@ -109,8 +109,8 @@ TEST_F(Lookups, ChooseTheMediumByIdLengthsAndBarCode)
 TEST_F(Lookups, SetCompilationArtistsAndHiddenTrackTitle)
 {
     disc = MakeDisc({3000, 18000, 33000, 59400, 70000}, {4}, true);
-    server.Answer("/ws/2/discid/",
-                  Releases(R"({"title":"Mix","artist-credit":[{"name":"Various Artists"}],"media":[{
+    server.SetReply("/ws/2/discid/",
+                    Releases(R"({"title":"Mix","artist-credit":[{"name":"Various Artists"}],"media":[{
         "pregap":{"title":"Secret"},"tracks":[
         {"length":200000,"title":"A\r\tb\udc80","artist-credit":[{"name":"X","joinphrase":" with "},{"name":"Y"}]},
         {"length":200000,"title":null,"recording":{"title":"B","artist-credit":[{"name":"Z"}]}},
@@ -126,11 +126,11 @@ TEST_F(Lookups, SetCompilationArtistsAndHiddenTrackTitle)
 
 TEST_F(Lookups, UseTheCDDBEntryWithMatchingOffsets)
 {
-    server.Answer(CDDB + "query+0c028003+3+150+15150+30150+642&",
-                  "211 close\r\njazz 1 A / B\r\na&b 2 C / D\r\n.\r\n");
-    server.Answer(CDDB + "read+jazz+1&", Xmcd("DTITLE=Wrong / Disc\n", 16000));
-    server.Answer(CDDB + "read+a&b+2&", Xmcd("DTITLE=Various / Caf\xE9\nDTITLE= Two\nDYEAR=1999\n"
-                                             "TTITLE0=A / B\\\\n\\nC\nTTITLE1=D / E / F\nTTITLE2=G / H\n"));
+    server.SetReply(CDDB + "query+0c028003+3+150+15150+30150+642&",
+                    "211 close\r\njazz 1 A / B\r\na&b 2 C / D\r\n.\r\n");
+    server.SetReply(CDDB + "read+jazz+1&", Xmcd("DTITLE=Wrong / Disc\n", 16000));
+    server.SetReply(CDDB + "read+a&b+2&", Xmcd("DTITLE=Various / Caf\xE9\nDTITLE= Two\nDYEAR=1999\n"
+                                               "TTITLE0=A / B\\\\n\\nC\nTTITLE1=D / E / F\nTTITLE2=G / H\n"));
     ASSERT_TRUE(Lookup().Found);
     EXPECT_EQ(Field(0, L"Album"), L"Café Two");
     EXPECT_EQ(Field(0, L"Title"), L"B\\n C");
@@ -139,7 +139,7 @@ TEST_F(Lookups, UseTheCDDBEntryWithMatchingOffsets)
     EXPECT_EQ(Field(2, L"Compilation"), L"1");
     EXPECT_THAT(server.Requests(CDDB).back().Target, HasSubstr("+a%26b+2&hello="));
 
-    server.Answer(CDDB + "query+0c028003+3+150+15150+30150+642&", "500 Unknown application\r\n");
+    server.SetReply(CDDB + "query+0c028003+3+150+15150+30150+642&", "500 Unknown application\r\n");
     EXPECT_EQ(Lookup().Failures.Join(L""), L"freedb (archived): 500 Unknown application");
 }
 
@@ -147,7 +147,7 @@ TEST_F(Lookups, MergeByPriorityOrByMajority)
 {
     server.AddAlbum(disc, {});
     AddFreedbEntry();
-    server.Answer("/releases/3", R"j({"title":"almanac ","styles":["Shanty","Drone"],"tracklist":[
+    server.SetReply("/releases/3", R"j({"title":"almanac ","styles":["Shanty","Drone"],"tracklist":[
         {"type_":"heading","title":"Side"},{"position":"1-1","title":"I"},{"position":"1-2","title":"II"},
         {"position":"1-3","title":"III"},{"position":"2-1","title":"Bonus"}]})j");
     ASSERT_TRUE(Lookup({.Forced = true}).Found);
@@ -174,12 +174,12 @@ TEST_F(Lookups, ReturnOtherResultsWhenAProviderFails)
         {HttpReply(404), ""},
         {HttpReply(200, R"({"releases":[{"id")"), "MusicBrainz: the answer cannot be read"},
         {HttpReply(200, Releases(LookupServer::ReleaseJSON(MakeDisc({0, 15000, 30000}), {}))), ""},
-        {{endless, HttpServerReply::Then::RepeatForEver, std::string(65536, ' ')},
+        {{endless, HttpServerReply::Action::RepeatForever, std::string(65536, ' ')},
          "MusicBrainz: the answer is too large"},
     };
     AddFreedbEntry();
     for (const auto &[reply, failure, requests] : cases) {
-        server.Answer("/ws/2/", reply);
+        server.SetReply("/ws/2/", reply);
         const size_t before = server.Requests("/ws/2/").size();
         XStr statusText;
         metadata = {};
@@ -193,7 +193,7 @@ TEST_F(Lookups, ReturnOtherResultsWhenAProviderFails)
 TEST_F(Lookups, TimeOutAndFailWithoutANetwork)
 {
     AddCDText();
-    server.Answer("/ws/2/", HttpSilence());
+    server.SetReply("/ws/2/", HttpNoReply());
     XRegistry::SetString(L"127.0.0.1:1", L"CD-CDDBServer2");
     serviceTiming.RequestLimit = 0.2;
     const MetaLookupResult result = Lookup();
@@ -205,7 +205,7 @@ TEST_F(Lookups, TimeOutAndFailWithoutANetwork)
 TEST_F(Lookups, KeepReceivedResultsWhenAborted)
 {
     AddFreedbEntry();
-    server.Answer("/ws/2/", HttpSilence());
+    server.SetReply("/ws/2/", HttpNoReply());
     XEvent abort;
     ASSERT_TRUE(abort.Open());
     const auto abortOnceAsked = [&] {
@@ -335,11 +335,11 @@ TEST_F(Lookups, ReturnOnlyValidCovers)
         return R"({"collectionName":")" + name + R"(","artworkUrl100":")" +
                server.URL("/" + name + "/100x100bb.jpg") + "\"}";
     };
-    server.Answer("/search?",
-                  R"({"results":[)" + album("large") + "," + album("small") + "," + album("broken") + "]}");
-    server.Answer("/large/1200x1200bb.jpg", Text(MakePicture(20, 20)));
-    server.Answer("/small/100x100bb.jpg", Text(MakePicture(30, 30)));
-    server.Answer("/broken/", Text(MakePicture(40, 40)).substr(0, 60));
+    server.SetReply("/search?",
+                    R"({"results":[)" + album("large") + "," + album("small") + "," + album("broken") + "]}");
+    server.SetReply("/large/1200x1200bb.jpg", Text(MakePicture(20, 20)));
+    server.SetReply("/small/100x100bb.jpg", Text(MakePicture(30, 30)));
+    server.SetReply("/broken/", Text(MakePicture(40, 40)).substr(0, 60));
     std::vector<uint32_t> widths;
     const XStrList failures = SearchCovers(L"a", L"b", [&](const FoundCover &cover) {
         widths.push_back(QXArtworkElem::queryImageSizeOfImage(cover.Bytes).width);
@@ -350,10 +350,10 @@ TEST_F(Lookups, ReturnOnlyValidCovers)
 
 TEST_F(Lookups, SuggestNamesUntilCancelled)
 {
-    server.Answer("/ws/2/artist?", R"({"artists":[{"name":"Beck"},{"name":"beck"},{},{"name":"Bee"}]})");
-    server.Answer(R"(/ws/2/release?fmt=json&limit=100&query=artist:"Beck")",
-                  Releases(R"({"title":"Guero"})"));
-    server.Answer("/ws/2/recording?", HttpSilence());
+    server.SetReply("/ws/2/artist?", R"({"artists":[{"name":"Beck"},{"name":"beck"},{},{"name":"Bee"}]})");
+    server.SetReply(R"(/ws/2/release?fmt=json&limit=100&query=artist:"Beck")",
+                    Releases(R"({"title":"Guero"})"));
+    server.SetReply("/ws/2/recording?", HttpNoReply());
     ZKTAutoComplete reader;
     EXPECT_EQ(reader.readSuggestions(L"composer", L"Be").value().Join(L"|"), L"Beck|Bee");
     EXPECT_EQ(reader.readSuggestions(L"album", L"Beck").value().Join(L"|"), L"Guero");

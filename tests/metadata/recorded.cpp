@@ -57,8 +57,8 @@ TEST_F(Recorded, EnhancedDisc)
 {
     Insert(L"twenty-two");
     Insert(L"enhanced-ep");
-    server.Answer("/ws/2/discid/BPnh1KU.hea1C.KMYWLGZkHJr0w-?toc=1+7+114574+150+",
-                  File("musicbrainz-discid-enhanced.json"));
+    server.SetReply("/ws/2/discid/BPnh1KU.hea1C.KMYWLGZkHJr0w-?toc=1+7+114574+150+",
+                    File("musicbrainz-discid-enhanced.json"));
     ASSERT_TRUE(Lookup().Found);
     EXPECT_EQ(Field(0, L"Title"), L"Miles");
     EXPECT_EQ(Field(0, L"ISRC"), L"CZA230700177");
@@ -69,9 +69,9 @@ TEST_F(Recorded, EnhancedDisc)
 
 TEST_F(Recorded, OneOfSeveralAlbums)
 {
-    server.Answer("/ws/2/discid/", File("musicbrainz-toc-several-albums.json"));
-    server.Answer("/~cddb/cddb.cgi?cmd=cddb+query+940aac0d+13+150+15239+", File("cddb-query.txt"));
-    server.Answer("/~cddb/cddb.cgi?cmd=cddb+read+data+940aac0d&", File("cddb-read.txt"));
+    server.SetReply("/ws/2/discid/", File("musicbrainz-toc-several-albums.json"));
+    server.SetReply("/~cddb/cddb.cgi?cmd=cddb+query+940aac0d+13+150+15239+", File("cddb-query.txt"));
+    server.SetReply("/~cddb/cddb.cgi?cmd=cddb+read+data+940aac0d&", File("cddb-read.txt"));
     for (const bool idIsKnown : {true, false}) {
         Insert(L"several-albums");
         if (!idIsKnown)
@@ -87,7 +87,7 @@ TEST_F(Recorded, OneOfSeveralAlbums)
 
 TEST_F(Recorded, SecondDiscOfASet)
 {
-    server.Answer("/ws/2/discid/", File("musicbrainz-toc-multi-disc.json"));
+    server.SetReply("/ws/2/discid/", File("musicbrainz-toc-multi-disc.json"));
     for (const auto &[barCode, position] : {std::pair(L"", L"2/2"), {L"0602537081189", L"2/3"}}) {
         Insert(L"second-disc");
         disc.UPC = barCode;
@@ -107,7 +107,7 @@ TEST_F(Recorded, HiddenTrack)
     // The recorded response does not contain the other tracks.
     std::string medium = File("musicbrainz-medium-hidden-track.json");
     medium.insert(medium.find('{') + 1, R"("tracks":[{"title":"First"},{},{},{},{},{},{},{}],)");
-    server.Answer("/ws/2/discid/", R"({"releases":[{"media":[)" + medium + "]}]}");
+    server.SetReply("/ws/2/discid/", R"({"releases":[{"media":[)" + medium + "]}]}");
     Insert(L"hidden-track");
     ASSERT_TRUE(Lookup().Found);
     EXPECT_EQ(Field(0, L"Title"), L"Sexy DVD");
@@ -121,7 +121,7 @@ TEST_F(Recorded, CompilationOfDiscogs)
         addresses.push_back(i * 20000);
     disc = MakeDisc(addresses);
     server.AddAlbum(disc, {});
-    server.Answer("/releases/3", File("discogs-release.json"));
+    server.SetReply("/releases/3", File("discogs-release.json"));
     ASSERT_TRUE(Lookup({.Provider = MetaProvider::Discogs}).Found);
     EXPECT_EQ(Field(0, L"Artist"), L"Heiko Laux & Johannes Heil");
     EXPECT_EQ(Field(1, L"Artist"), L"K.A.B.");
@@ -132,7 +132,7 @@ TEST_F(Recorded, CompilationOfDiscogs)
 
 TEST_F(Recorded, Search)
 {
-    server.Answer("/ws/2/release?", File("musicbrainz-search.json"));
+    server.SetReply("/ws/2/release?", File("musicbrainz-search.json"));
     const std::vector<ReleaseMatch> matches = SearchReleases(L"Fred Schneider", {});
     ASSERT_EQ(matches.size(), 1u);
     EXPECT_EQ(matches[0].Label, L"Warner Bros. Records");
@@ -148,12 +148,12 @@ TEST_F(Recorded, Covers)
     };
     const auto serve = [&](const std::string &path, uint32_t size) {
         const XMem picture = MakePicture(size, size);
-        server.Answer(path, std::string(picture.begin(), picture.end()));
+        server.SetReply(path, std::string(picture.begin(), picture.end()));
         return picture;
     };
     server.AddAlbum(disc, {});
-    server.Answer("/release/release-1", withLocalLinks("coverart-release.json"));
-    server.Answer("/search?", withLocalLinks("itunes-album.json"));
+    server.SetReply("/release/release-1", withLocalLinks("coverart-release.json"));
+    server.SetReply("/search?", withLocalLinks("itunes-album.json"));
     // This old entry of the archive has no thumbnail of 1200 pixels.
     const XMem original =
         serve("/coverartarchive.org/release/76df3287-6cda-33eb-8e9a-044b5e15ffdd/829521842.jpg", 10);

@@ -2,8 +2,8 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <filesystem>
 #include <random>
@@ -30,7 +30,7 @@ protected:
         return info;
     }
 
-    const OwnSettings settings;
+    const SettingsFolder settings;
 };
 
 }   // namespace

@@ -3,9 +3,9 @@
 #include "core/files/paths.h"
 #include "core/process/child_process.h"
 #include "naming/pattern.h"
-#include "support/another_process.h"
-#include "support/own_settings.h"
+#include "support/child_command.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <set>
 
@@ -90,10 +90,10 @@ CHILD_PROCESS(CountHere)
 
 TEST(Variables, ContinueCountersAcrossProcesses)
 {
-    const OwnSettings settings;
+    const SettingsFolder settings;
     XWorkerProcess processes[4];
     for (XWorkerProcess &process : processes)
-        ASSERT_TRUE(process.Start(InAnotherProcess(L"CountHere"), XWorkerProcess::OutputPipe));
+        ASSERT_TRUE(process.Start(ChildProcessCommand(L"CountHere"), XWorkerProcess::OutputPipe));
     std::set<int> numbers;
     for (XWorkerProcess &process : processes) {
         FILE *const output = fdopen(dup(process.m_StdOut), "r");

@@ -2,7 +2,7 @@
 
 #include "net/http/request.h"
 #include "support/http_server.h"
-#include "support/own_settings.h"
+#include "support/settings_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -45,5 +45,5 @@ inline void UseProxy(int port, const wchar_t *user = L"")
 class NetTest : public testing::Test
 {
 protected:
-    OwnSettings folder;
+    SettingsFolder folder;
 };

@@ -6,7 +6,7 @@
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
-using Then = HttpServerReply::Then;
+using Action = HttpServerReply::Action;
 
 using Request = NetTest;
 
@@ -16,24 +16,24 @@ TEST_F(Request, FindsTheEndOfTheBodyOrFails)
     const std::string chunked = ok + "Transfer-Encoding: Chunked\r\n\r\n";
     const std::string invalid = "!invalid server response";
     const std::pair<HttpServerReply, std::string> cases[] = {
-        {{ok + "content-LENGTH: 3\r\n\r\nabcdef", Then::KeepSilent}, "abc"},
+        {{ok + "content-LENGTH: 3\r\n\r\nabcdef", Action::SendNothing}, "abc"},
         {{ok + "Content-Length: 7\r\n\r\nabc"}, "!network error"},
         {{ok + "Content-Length: 1x\r\n\r\nabc"}, "abc"},
         {{"ICY 200\nicy-name:x\n\nradio"}, "radio"},
-        {{chunked + "2\r\nab\r\nA\r\n0123456789\r\n0\r\n\r\n", Then::KeepSilent}, "ab0123456789"},
+        {{chunked + "2\r\nab\r\nA\r\n0123456789\r\n0\r\n\r\n", Action::SendNothing}, "ab0123456789"},
         {{chunked + "5\r\nab"}, invalid},
         {{chunked + "2\r\nab\r\n"}, "!invalid input"},
         {{chunked + "2\r\nabc\r\n0\r\n\r\n"}, invalid},
         {{chunked + "10000000000000000\r\n"}, invalid},
         {{"HTTP/1.1 100 Continue\r\n\r\n" + ok + "\r\nlate"}, "late"},
-        {{"HTTP/1.1 204 No Content\r\n\r\n", Then::KeepSilent}, ""},
+        {{"HTTP/1.1 204 No Content\r\n\r\n", Action::SendNothing}, ""},
         {{ok + "Server: cut sho"}, "!network error"},
         {{""}, invalid},
         {{"HTTP/1.1 2000 OK\r\n\r\n"}, invalid},
-        {{ok, Then::RepeatForEver, "Endless: head\r\n"}, invalid},
-        {{"", Then::RepeatForEver, "HTTP/1.1 100 Continue\r\n\r\n"}, invalid},
-        {{ok, Then::RepeatForEver, "endless line"}, "!invalid input"},
-        {{ok, Then::RepeatForEver, "\r\r\r"}, "!invalid input"},
+        {{ok, Action::RepeatForever, "Endless: head\r\n"}, invalid},
+        {{"", Action::RepeatForever, "HTTP/1.1 100 Continue\r\n\r\n"}, invalid},
+        {{ok, Action::RepeatForever, "endless line"}, "!invalid input"},
+        {{ok, Action::RepeatForever, "\r\r\r"}, "!invalid input"},
         {HttpReply(404), "!file not found"},
         {HttpReply(500), "!Not OK (500)"},
         {HttpReply(403, "a notukerror", "Content-Type: text/plain\r\n"), "!ni"},
@@ -42,7 +42,7 @@ TEST_F(Request, FindsTheEndOfTheBodyOrFails)
     };
     for (const auto &one : cases) {
         const HttpServer server([&one](auto &) { return one.first; });
-        EXPECT_EQ(Fetch(server.URL()), one.second) << one.first.Bytes << one.first.Repeated;
+        EXPECT_EQ(Fetch(server.URL()), one.second) << one.first.Bytes << one.first.RepeatedBytes;
     }
 }
 
@@ -135,7 +135,7 @@ TEST_F(Request, ReusesAConnectionOnlyAfterACompleteBody)
 
 TEST_F(Request, TimesOutWithoutData)
 {
-    const HttpServer silent([](auto &) { return HttpSilence(); });
+    const HttpServer silent([](auto &) { return HttpNoReply(); });
     for (const std::string &proxy : {std::string(), silent.Host()})
         for (const char *scheme : {"http://", "https://"}) {
             KL::httpRequest request;
@@ -148,7 +148,7 @@ TEST_F(Request, TimesOutWithoutData)
 
 TEST_F(Request, EndsWhenAborted)
 {
-    const HttpServer silent([](auto &) { return HttpSilence(); });
+    const HttpServer silent([](auto &) { return HttpNoReply(); });
     std::string result;
     KL::thread thread("request", KL::thread::Abortable);
     thread.start([&] { result = Fetch(silent.URL()); });

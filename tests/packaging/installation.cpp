@@ -1,9 +1,9 @@
-#include "support/own_settings.h"
+#include "support/settings_folder.h"
 
 // One test, since two installations at once would share the build folder's manifest.
 TEST(Installation, WorksWhereverItIsMovedAndIsKnownToTheDesktop)
 {
-    const OwnSettings folder;
+    const SettingsFolder folder;
     folder.Run("cmake --install '" BUILD_FOLDER "' --prefix installed && mv installed 'some where'");
 
     // AAC is written by a helper program, which a resource describes, and read by a module.

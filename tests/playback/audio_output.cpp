@@ -10,7 +10,7 @@
 namespace
 {
 
-XMem Play(clAudioOutput &output, const SoundCard &card, const XMem &samples)
+XMem Play(clAudioOutput &output, const SimulatedSoundCard &card, const XMem &samples)
 {
     size_t written = 0;
     EXPECT_TRUE(Eventually([&] {
@@ -20,7 +20,7 @@ XMem Play(clAudioOutput &output, const SoundCard &card, const XMem &samples)
     output.Flush();
     EXPECT_TRUE(Eventually([&] { return output.GetBufferedSeconds() == 0; }));
     output.Close();
-    return card.Heard();
+    return card.PlayedSamples();
 }
 
 void Finish(clAudioPlayer &player)
@@ -42,7 +42,7 @@ XStr WaitForError(clAudioPlayer &player)
 
 TEST(AudioOutput, StartsWhenTheBufferIsHalfFull)
 {
-    const SoundCard card;
+    const SimulatedSoundCard card;
     clAudioOutput output;
     output.Open({1000, 16, 1, 0x4}, 1);
     const XMem samples(3000, 1);
@@ -75,7 +75,7 @@ TEST(AudioOutput, AppliesVolumeAndChannelOrder)
         {{8000, 32, 1, 0x4, true}, 50, {0, 0, 0x80, 0x3F}, {0, 0, 0, 0x3F}},
         {{8000, 8, 6, 0x3F}, 100, {1, 2, 3, 4, 5, 6}, {1, 2, 5, 6, 3, 4}},
     };
-    const SoundCard card;
+    const SimulatedSoundCard card;
     for (const auto &test : cases) {
         clAudioOutput output;
         output.SetVolumePercent(test.Percent);
@@ -86,7 +86,7 @@ TEST(AudioOutput, AppliesVolumeAndChannelOrder)
 
 TEST(AudioOutput, RejectsUnsupportedFormats)
 {
-    const SoundCard card;
+    const SimulatedSoundCard card;
     clAudioOutput output;
     for (const auto &[channels, rate, bits] :
          {std::array{2u, 999u, 16u}, {0, 44100, 16}, {9, 44100, 16}, {2, 44100, 12}}) {
@@ -104,7 +104,7 @@ TEST(AudioOutput, RejectsUnsupportedFormats)
 TEST(AudioPlayer, PlaysTheSamplesOfTheFile)
 {
     const ScratchFolder files;
-    const SoundCard card;
+    const SimulatedSoundCard card;
     for (const std::string encoding : {"-b 8", "-b 16", "-b 24", "-b 32 -e float"}) {
         files.Run("sox -n -r 44100 -c 2 " + encoding +
                   " x.wav synth 0.4 pinknoise && sox x.wav all.raw && sox x.wav rest.raw trim 0.3");
@@ -116,7 +116,7 @@ TEST(AudioPlayer, PlaysTheSamplesOfTheFile)
             EXPECT_NEAR(player.GetPosition(), 0.4, 1e-6);
             EXPECT_EQ(player.TakeError(), L"");
             Finish(player);
-            EXPECT_TRUE(card.Heard() == files.Read(expected)) << encoding << " " << expected;
+            EXPECT_TRUE(card.PlayedSamples() == files.Read(expected)) << encoding << " " << expected;
         }
     }
 }
@@ -125,7 +125,7 @@ TEST(AudioPlayer, ReportsWhyPlaybackFailed)
 {
     const ScratchFolder files;
     files.Run("sox -n x.wav synth 0.1 sine && echo text > bad.flac");
-    const SoundCard none(false);
+    const SimulatedSoundCard none(false);
     const XStr folder = PathFromOS(files / "");
     for (const auto &[name, message] :
          {std::pair(L"x.xyz", L"Codec not found for '" + folder + L"x.xyz'"),

@@ -2,7 +2,7 @@
 
 #include "cdrip/disc/track_list.h"
 #include "support/eventually.h"
-#include "support/own_settings.h"
+#include "support/settings_folder.h"
 #include "support/simulated_drives.h"
 #include "support/sound_card.h"
 
@@ -27,7 +27,7 @@ protected:
         return Eventually([this] { return Track().Status == TrackStatus::Idle; });
     }
 
-    const OwnSettings settings;
+    const SettingsFolder settings;
     const SimulatedDrives drives;
     const SimulatedDisc disc{.Tracks = {{}, {3000}, {}}};
     CDDATrackList::Pointer model;
@@ -35,17 +35,17 @@ protected:
 
 TEST_F(CDPreview, PlaysATrackToTheEnd)
 {
-    const SoundCard card;
+    const SimulatedSoundCard card;
     GetCDPreviewState().volumeExchange = -100;
     Start();
     ASSERT_TRUE(EndsByItself());
-    EXPECT_TRUE(card.Heard() == disc.TrackAudio(2));
+    EXPECT_TRUE(card.PlayedSamples() == disc.TrackAudio(2));
     EXPECT_EQ(Track().PCRipDone, 40000 * 256 + 100);
 }
 
 TEST_F(CDPreview, SeeksWhilePaused)
 {
-    const SoundCard card;
+    const SimulatedSoundCard card;
     drives.Attach(0, "hold=150-151");
     Start();
     SetCDPreviewPaused(true);
@@ -57,13 +57,13 @@ TEST_F(CDPreview, SeeksWhilePaused)
     EXPECT_EQ(Track().Status, TrackStatus::Playing);
     SetCDPreviewPaused(false);
     ASSERT_TRUE(EndsByItself());
-    EXPECT_TRUE(card.Heard() == disc.Audio(150 + 750, 3150));
+    EXPECT_TRUE(card.PlayedSamples() == disc.Audio(150 + 750, 3150));
 }
 
 TEST_F(CDPreview, ResetsTheStatusAfterEveryEnd)
 {
     {
-        const SoundCard card;
+        const SimulatedSoundCard card;
         Start();
         StopCDPreview();
         EXPECT_EQ(Track().Status, TrackStatus::Idle);
@@ -71,7 +71,7 @@ TEST_F(CDPreview, ResetsTheStatusAfterEveryEnd)
         Start();
         EXPECT_TRUE(EndsByItself());
     }
-    const SoundCard none(false);
+    const SimulatedSoundCard none(false);
     Start();
     EXPECT_TRUE(EndsByItself());
 }

@@ -27,7 +27,7 @@ inline void LimitFileSize(rlim_t size)
 }
 
 // Gives up root, for which file permissions have no effect, in the calling process.
-inline void BecomeOrdinaryUser()
+inline void DropRootPrivileges()
 {
     constexpr uid_t nobody = 65534;
     if (geteuid() == 0 && (setgid(nobody) != 0 || setuid(nobody) != 0))

@@ -8,7 +8,7 @@
 
 // Tests encoders that run an external program. If the program fails in any way, the conversion must fail with
 // a message, keep the existing output file, and leave no incomplete file.
-inline void ExpectFailuresAreSeen(const std::string &encoder, const std::string &program)
+inline void ExpectProgramFailuresAreReported(const std::string &encoder, const std::string &program)
 {
     const auto writePart = [](const std::string &then) {
         return "for output; do :; done; head -c 1000000 | head -c 50000 > \"$output\"; " + then;

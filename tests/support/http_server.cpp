@@ -24,7 +24,7 @@ HttpServerReply HttpReply(int status, const std::string &body, const std::string
 {
     return {"HTTP/1.1 " + std::to_string(status) + (status / 100 == 2 ? " OK" : " Not OK") +
                 "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n" + headers + "\r\n" + body,
-            HttpServerReply::Then::AwaitRequest};
+            HttpServerReply::Action::KeepAlive};
 }
 
 HttpServerReply HttpFileReply(const HttpServerRequest &request, const std::string &content,
@@ -153,17 +153,17 @@ private:
 
     void Serve(int socket)
     {
-        using enum HttpServerReply::Then;
+        using enum HttpServerReply::Action;
         for (HttpServerRequest request; ReceiveRequest(socket, request);) {
             const HttpServerReply reply = Answer(request);
             if (!Send(socket, reply.Bytes))
                 return;
             std::string ignored;
-            while (reply.Afterwards == KeepSilent && Receive(socket, ignored)) {
+            while (reply.Afterwards == SendNothing && Receive(socket, ignored)) {
             }
-            while (reply.Afterwards == RepeatForEver && Send(socket, reply.Repeated)) {
+            while (reply.Afterwards == RepeatForever && Send(socket, reply.RepeatedBytes)) {
             }
-            if (reply.Afterwards != AwaitRequest || request.Header("Connection") == "close")
+            if (reply.Afterwards != KeepAlive || request.Header("Connection") == "close")
                 return;
         }
     }

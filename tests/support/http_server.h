@@ -18,11 +18,11 @@ struct HttpServerRequest {
 
 // The bytes that the server sends, which need not be a valid response, and what it does afterwards.
 struct HttpServerReply {
-    enum class Then { Close, AwaitRequest, KeepSilent, RepeatForEver };
+    enum class Action { Close, KeepAlive, SendNothing, RepeatForever };
 
     std::string Bytes;
-    Then Afterwards = Then::Close;
-    std::string Repeated = {};
+    Action Afterwards = Action::Close;
+    std::string RepeatedBytes = {};
 };
 
 // Returns a valid response. Each header must end with CR LF.
@@ -30,10 +30,10 @@ HttpServerReply HttpReply(int status, const std::string &body = {}, const std::s
 // Returns the content, or the part that a Range header requests.
 HttpServerReply HttpFileReply(const HttpServerRequest &request, const std::string &content,
                               const std::string &headers = {});
-// Sends nothing until the client closes the connection or the server ends.
-inline HttpServerReply HttpSilence()
+// Returns a reply that sends nothing until the client closes the connection or the server ends.
+inline HttpServerReply HttpNoReply()
 {
-    return {"", HttpServerReply::Then::KeepSilent};
+    return {"", HttpServerReply::Action::SendNothing};
 }
 
 // A web server on a free port of the loopback address. Link support-http.

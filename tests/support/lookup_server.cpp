@@ -56,13 +56,13 @@ LookupServer::LookupServer() : server_([this](const HttpServerRequest &request) 
     if (!settings.Commit())
         throw std::runtime_error("The lookup services could not be redirected");
     serviceTiming = {.RequestLimit = 120, .MusicBrainzInterval = 0, .RetryDelay = 0};
-    Answer("/~cddb/", "202 No match found\r\n");
+    SetReply("/~cddb/", "202 No match found\r\n");
 }
 
-void LookupServer::Answer(const std::string &beginning, HttpServerReply reply)
+void LookupServer::SetReply(const std::string &beginning, HttpServerReply reply)
 {
     const std::lock_guard lock(mutex_);
-    answers_[beginning] = std::move(reply);
+    replies_[beginning] = std::move(reply);
 }
 
 std::string LookupServer::ReleaseJSON(const DiscRecord &disc, const Album &album)
@@ -86,15 +86,15 @@ std::string LookupServer::ReleaseJSON(const DiscRecord &disc, const Album &album
 void LookupServer::AddAlbum(const DiscRecord &disc, const Album &album)
 {
     const std::string release = ReleaseJSON(disc, album), list = R"({"releases":[)" + release + "]}";
-    Answer("/ws/2/discid/" + ComputeMusicBrainzDiscId(disc.TOCs).ToUTF8(), list);
-    Answer("/ws/2/release?", list);
-    Answer("/ws/2/release/" + album.Id, release);
+    SetReply("/ws/2/discid/" + ComputeMusicBrainzDiscId(disc.TOCs).ToUTF8(), list);
+    SetReply("/ws/2/release?", list);
+    SetReply("/ws/2/release/" + album.Id, release);
     if (album.Cover.empty())
         return;
     const std::string picture = "/pictures/" + album.Id;
-    Answer(picture, std::string(album.Cover.begin(), album.Cover.end()));
-    Answer("/release/" + album.Id, R"({"images":[{"front":true,"image":")" + URL(picture) + R"("}]})");
-    Answer("/release/" + album.Id + "/front", HttpReply(307, {}, "Location: " + URL(picture) + "\r\n"));
+    SetReply(picture, std::string(album.Cover.begin(), album.Cover.end()));
+    SetReply("/release/" + album.Id, R"({"images":[{"front":true,"image":")" + URL(picture) + R"("}]})");
+    SetReply("/release/" + album.Id + "/front", HttpReply(307, {}, "Location: " + URL(picture) + "\r\n"));
 }
 
 std::vector<HttpServerRequest> LookupServer::Requests(const std::string &beginning) const
@@ -110,7 +110,7 @@ HttpServerReply LookupServer::Reply(const HttpServerRequest &request)
 {
     const std::string target = KL::percentDecode(request.Target);
     const std::lock_guard lock(mutex_);
-    const auto longest = std::find_if(answers_.rbegin(), answers_.rend(),
+    const auto longest = std::find_if(replies_.rbegin(), replies_.rend(),
                                       [&](const auto &answer) { return target.starts_with(answer.first); });
-    return longest == answers_.rend() ? HttpReply(404) : longest->second;
+    return longest == replies_.rend() ? HttpReply(404) : longest->second;
 }

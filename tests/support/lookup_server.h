@@ -10,7 +10,7 @@ DiscRecord MakeDisc(const std::vector<uint32_t> &addresses, const std::vector<in
                     bool withHiddenTrack = false);
 XMem MakePicture(uint32_t width, uint32_t height, uint8_t shade = 0);   // a PNG
 
-// Simulates all lookup services on the loopback address. Create it after OwnSettings, because it sets its
+// Simulates all lookup services on the loopback address. Create it after SettingsFolder, because it sets its
 // address in the settings. It also shortens the pauses between requests. Link support-lookups.
 class LookupServer
 {
@@ -26,10 +26,10 @@ public:
 
     // Sets the reply to requests whose decoded target starts with this text. The longest match is used.
     // Without a match, the web services return 404, and CDDB returns that it found nothing.
-    void Answer(const std::string &beginning, HttpServerReply reply);
-    void Answer(const std::string &beginning, const std::string &body)
+    void SetReply(const std::string &beginning, HttpServerReply reply);
+    void SetReply(const std::string &beginning, const std::string &body)
     {
-        Answer(beginning, HttpReply(200, body));
+        SetReply(beginning, HttpReply(200, body));
     }
     // Adds the disc to MusicBrainz, where it is found by its id and by every search. Its tracks are "Song 1"
     // and so on, the year is 2019 and the genre "Folk".
@@ -42,7 +42,7 @@ public:
 private:
     HttpServerReply Reply(const HttpServerRequest &request);
 
-    std::mutex mutex_;   // protects answers_
-    std::map<std::string, HttpServerReply> answers_;
+    std::mutex mutex_;   // protects replies_
+    std::map<std::string, HttpServerReply> replies_;
     HttpServer server_;
 };

@@ -41,7 +41,7 @@ inline void ExpectExactSeeking(const ModuleFolder &folder, const std::string &na
 }
 
 // Returns the position of the loudest sample, in frames.
-inline int64_t FindClick(const XMem &bytes, int64_t channels)
+inline int64_t FindLoudestFrame(const XMem &bytes, int64_t channels)
 {
     const std::vector<int16_t> samples = ToSamples(bytes);
     const auto loudest =
@@ -68,7 +68,7 @@ inline std::vector<int> FindTones(const XMem &bytes, size_t channels, int rate)
 
 // In 6.1 audio, ffmpeg, opusenc and oggenc have the rear centre channel before the last two channels. The
 // engine has it after them.
-inline std::vector<int> InTheirOrder(std::vector<int> tones)
+inline std::vector<int> ToFFmpegChannelOrder(std::vector<int> tones)
 {
     if (tones.size() == 7)
         std::rotate(tones.begin() + 4, tones.begin() + 6, tones.end());
@@ -91,20 +91,20 @@ inline std::vector<int> MakeTones(const ModuleFolder &folder, size_t channels, c
     return tones;
 }
 
-// Expects that the encoder keeps the order of the channels, according to ffmpeg.
-inline void ExpectSpeakersKept(ModuleFolder &folder, const wchar_t *encoder, const std::string &output)
+// Expects that ffmpeg decodes the channels in their original order.
+inline void ExpectChannelOrderIsKept(ModuleFolder &folder, const wchar_t *encoder, const std::string &output)
 {
-    const auto hear = [&](const std::string &input, size_t channels) {
+    const auto tonesAfterEncoding = [&](const std::string &input, size_t channels) {
         EXPECT_TRUE(folder.Convert(input, output, encoder)) << folder.TakeErrors();
         folder.Run("ffmpeg -v error -y -i " + output + " -f s16le theirs");
         return FindTones(folder.Read("theirs"), channels, 48000);
     };
     for (size_t channels = 1; channels <= 8; ++channels) {
         const std::vector<int> tones = MakeTones(folder, channels, "in.wav");
-        EXPECT_EQ(hear("in.wav", channels), InTheirOrder(tones)) << channels;
+        EXPECT_EQ(tonesAfterEncoding("in.wav", channels), ToFFmpegChannelOrder(tones)) << channels;
     }
     // Files with a channel mask already have the order that ffmpeg uses.
     const std::vector<int> tones = MakeTones(folder, 7, "in.wav");
     folder.Run("ffmpeg -v error -i in.wav -af 'channelmap=0|1|2|3|4|5|6:6.1' named.wav");
-    EXPECT_EQ(hear("named.wav", 7), tones);
+    EXPECT_EQ(tonesAfterEncoding("named.wav", 7), tones);
 }

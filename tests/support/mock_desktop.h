@@ -17,13 +17,13 @@ public:
         for (const char *name : Variables)
             setenv(name, address.c_str(), true);
         Start("dbus-daemon --session --nosyslog --address=" + address);
-        folder_.Run(Until("test -S bus"));
+        folder_.Run(WaitCommand("test -S bus"));
         Start("/usr/bin/python3 -m dbusmock --template logind --logfile logind");
         Start("/usr/bin/python3 -m dbusmock --template notification_daemon --logfile notifications");
         for (const std::string name : {"org.freedesktop.login1", "org.freedesktop.Notifications"})
-            folder_.Run(Until("dbus-send --print-reply --dest=org.freedesktop.DBus / "
-                              "org.freedesktop.DBus.GetNameOwner string:" +
-                              name));
+            folder_.Run(WaitCommand("dbus-send --print-reply --dest=org.freedesktop.DBus / "
+                                    "org.freedesktop.DBus.GetNameOwner string:" +
+                                    name));
     }
     ~MockDesktop()
     {
@@ -41,7 +41,7 @@ public:
 private:
     static constexpr const char *Variables[] = {"DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"};
 
-    static std::string Until(const std::string &condition)
+    static std::string WaitCommand(const std::string &condition)
     {
         return "timeout 120 sh -c 'until " + condition + "; do sleep 0.05; done'";
     }

@@ -32,7 +32,7 @@ public:
     XStr Path(const std::string &name) const { return PathFromOS(*this / name); }
 
     // Sets a module option, such as "Tagging\\WaveLISTPos".
-    static void Choose(const wchar_t *settingsPath, uint32_t choice)
+    static void SetModuleOption(const wchar_t *settingsPath, uint32_t choice)
     {
         XStr key, name;
         XStr(settingsPath).SplitAt(L"\\", key, name);

@@ -10,7 +10,7 @@ import fusepy
 
 
 class NetworkFolder(fusepy.Operations):
-    """Only who creates a file can write to it, and only until it is read back."""
+    """A file can be written only through the handle that created it, and only until it is read."""
 
     def __init__(self):
         self.created = {}   # handles by path

@@ -14,10 +14,10 @@ namespace
 
 constexpr int FrameBytes = 2352;
 constexpr int SessionGap = 11400;
-constexpr int SilentEdge = 3;
+constexpr int SilentEdgeFrames = 3;
 
 // Replaces the file atomically, because programs read it at any time.
-void WriteAtOnce(const std::string &path, std::string_view bytes)
+void WriteAtomically(const std::string &path, std::string_view bytes)
 {
     std::ofstream(path + ".new", std::ios::binary) << bytes;
     fs::rename(path + ".new", path);
@@ -57,7 +57,7 @@ std::vector<uint8_t> SimulatedDisc::Audio(int startFrame, int endFrame) const
     size_t lastAudio = Tracks.size();
     while (lastAudio > 1 && Tracks[lastAudio - 1].IsData)
         --lastAudio;
-    const int edge = NoiseToTheEdges ? 0 : SilentEdge;
+    const int edge = NoiseToTheEdges ? 0 : SilentEdgeFrames;
     std::vector<uint8_t> audio(static_cast<size_t>(endFrame - startFrame) * FrameBytes);
     for (int frame = std::max(startFrame, edge); Seed && frame < std::min(endFrame, End(lastAudio) - edge);
          ++frame) {
@@ -89,7 +89,7 @@ std::string SimulatedDrives::PathOf(int drive, const char *extension) const
 
 void SimulatedDrives::Attach(int drive, const std::string &options) const
 {
-    WriteAtOnce(PathOf(drive, ".drive"), options);
+    WriteAtomically(PathOf(drive, ".drive"), options);
 }
 
 void SimulatedDrives::Detach(int drive) const
@@ -125,7 +125,7 @@ void SimulatedDrives::Insert(int drive, const SimulatedDisc &disc) const
     }
     file.close();
     fs::resize_file(folder_ + "/" + image, static_cast<uintmax_t>(frame) * FrameBytes);
-    WriteAtOnce(PathOf(drive, ".cue"), sheet);
+    WriteAtomically(PathOf(drive, ".cue"), sheet);
     if (!fs::exists(PathOf(drive, ".drive")))
         Attach(drive);
 }

@@ -6,10 +6,10 @@
 
 // Replaces ALSA's default device while the object exists, either by a file that accepts all
 // samples at once, or by nothing.
-class SoundCard
+class SimulatedSoundCard
 {
 public:
-    explicit SoundCard(bool present = true)
+    explicit SimulatedSoundCard(bool present = true)
     {
         const std::string text =
             present ? "pcm.default { type file; format raw; slave.pcm { type null }; file \"" +
@@ -19,10 +19,10 @@ public:
         setenv("ALSA_CONFIG_PATH", (folder_ / "alsa.conf").c_str(), true);
         snd_config_update_free_global();
     }
-    ~SoundCard() { snd_config_update_free_global(); }
+    ~SimulatedSoundCard() { snd_config_update_free_global(); }
 
     // The samples since the device was last opened. They are complete after it was closed.
-    XMem Heard() const { return folder_.Read("heard"); }
+    XMem PlayedSamples() const { return folder_.Read("heard"); }
 
 private:
     ScratchFolder folder_;

@@ -27,14 +27,14 @@
 namespace
 {
 
-QtMessageHandler usualHandler;
+QtMessageHandler defaultHandler;
 
 void failOnCritical(QtMsgType type, const QMessageLogContext &context, const QString &message)
 {
     if (type == QtCriticalMsg)
         ADD_FAILURE() << message.toStdString();
     else if (!message.startsWith("This plugin does not support"))
-        usualHandler(type, context, message);
+        defaultHandler(type, context, message);
 }
 
 class WindowCloser : public testing::EmptyTestEventListener
@@ -72,7 +72,7 @@ class Application : public testing::Environment
         application_.emplace(count_, arguments_);
         unsetenv("QT_QPA_PLATFORM");
         std::setlocale(LC_NUMERIC, "C");
-        usualHandler = qInstallMessageHandler(failOnCritical);
+        defaultHandler = qInstallMessageHandler(failOnCritical);
         QApplication::setQuitOnLastWindowClosed(false);
         applyTheme();
         installAccessibleViews();

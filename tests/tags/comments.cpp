@@ -1,5 +1,5 @@
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "tags/cd_toc.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/opus_gain.h"
@@ -33,7 +33,7 @@ protected:
     }
 
 private:
-    OwnSettings settings_;
+    SettingsFolder settings_;
 };
 
 TEST_F(Comments, UseTheNamesFromTheSettings)

@@ -2,8 +2,8 @@
 
 #include "core/files/paths.h"
 #include "support/folders.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 #include "tags/id3/id3v2.h"
@@ -12,7 +12,7 @@
 #include <functional>
 
 // Creates short songs in all formats with tags, and a cover. Other programs verify the results.
-class TagFiles : public OwnSettings
+class TagFiles : public SettingsFolder
 {
 public:
     explicit TagFiles(double seconds = 3)

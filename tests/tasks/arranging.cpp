@@ -1,4 +1,4 @@
-#include "support/caseless_disk.h"
+#include "support/case_insensitive_disk.h"
 #include "support/folders.h"
 #include "support/worker_folder.h"
 
@@ -80,7 +80,7 @@ TEST_F(Arranging, TakesACorrectionFileAlong)
 
 TEST_F(Arranging, ChangesTheCaseOfAName)
 {
-    const CaselessDisk disk;
+    const CaseInsensitiveDisk disk;
     if (!disk.IsMounted())
         GTEST_SKIP() << "It can't be mounted.";
     const std::string root = PathToOS(disk / "");

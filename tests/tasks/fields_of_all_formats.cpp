@@ -63,7 +63,7 @@ protected:
     std::string Witness(const std::string &file) const
     {
         return "\n" +
-               folder_.Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/tasks/field_witness.py' " + file +
+               folder_.Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/tasks/print_fields.py' " + file +
                            " | grep -vi '^encod\\|^TSSE\\|^TENC\\|^©enc\\|iTunes:encod\\|^TXXX:encod'");
     }
 
@@ -118,7 +118,7 @@ TEST(Tempo, StandsInTheFieldOfEachFormat)
         EXPECT_EQ(folder.Convert(source, encoder, "", target), "");
         EXPECT_EQ(folder.Convert(target, "[ID Tag Update]", "-add0=tempo=121"), "") << target;
         EXPECT_EQ(folder.Convert(target, "[ID Tag Update]", "-add0=tempo=120"), "") << target;
-        EXPECT_THAT(folder.Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/tasks/field_witness.py' " + target +
+        EXPECT_THAT(folder.Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/tasks/print_fields.py' " + target +
                                " | grep -i 'tempo\\|bpm'"),
                     "tempo=120\n")
             << target;

@@ -2,8 +2,8 @@
 
 #include "core/application.h"
 #include "support/environment.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 
 #include <gmock/gmock.h>
@@ -37,7 +37,7 @@ protected:
                         " && find . -type f | cut -c3- | LC_ALL=C sort");
     }
 
-    const OwnSettings home;
+    const SettingsFolder home;
 
 private:
     const EnvironmentChange home_{"HOME", (home / "").c_str()};

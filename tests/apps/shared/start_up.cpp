@@ -1,8 +1,8 @@
 #include "apps/shared/start_up.h"
 #include "core/settings/settings.h"
 #include "support/folders.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -12,7 +12,7 @@ class Entry : public testing::TestWithParam<std::string>
 {
 protected:
     const std::string program = PROGRAM_FOLDER "/vellumsong-" + GetParam();
-    const OwnSettings folder;
+    const SettingsFolder folder;
 };
 INSTANTIATE_TEST_SUITE_P(, Entry, testing::Values("converter", "ripper"));
 
@@ -36,7 +36,7 @@ TEST_P(Entry, LoadsNoLibraryThatWouldSlowEveryWorkersStart)
 
 TEST(WindowProcess, OfTheRipperStartsOnceFromTheConvertersSettings)
 {
-    const OwnSettings folder;
+    const SettingsFolder folder;
     PrepareWindowProcess(ConverterIdentity);
     ASSERT_TRUE(XRegistry::SetString(L"first", L"Choice"));
     folder.Run("touch data/Vellumsong/CDRipperCache.bin");

@@ -112,7 +112,7 @@ TEST(ReplaceFile, RespectsPermissions)
     chmod((folder / "").c_str(), 0777);
     for (const char *name : {"closed/open", "protected"}) {
         EXPECT_TRUE(RunInChild([&] {
-            BecomeOrdinaryUser();
+            DropRootPrivileges();
             return !XFile::WriteFileAtomic(PathFromOS(folder / name), "new", 3) && errno == EACCES;
         })) << name;
         EXPECT_EQ(folder.Read(name), Bytes(10, 'a'));

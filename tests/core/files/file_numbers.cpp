@@ -1,16 +1,16 @@
 #include "core/files/file_numbers.h"
 
-#include "support/caseless_disk.h"
+#include "support/case_insensitive_disk.h"
 #include "support/small_disk.h"
 
 // All paths to a file must have the same number, before and after the file is created.
 TEST(FileNumbers, AreTheSameForAllPathsOfAFile)
 {
     const ScratchFolder folder;
-    const CaselessDisk caselessDisk;
+    const CaseInsensitiveDisk caseInsensitiveDisk;
     folder.Run("touch Song Intro INTRO && ln -s Song link && ln Song second && ln -s Ahead ahead-link && "
                "mkdir real && ln -s real also-real");
-    const XStr usual = PathFromOS(folder / ""), caseless = caselessDisk / "";
+    const XStr usual = PathFromOS(folder / ""), caseInsensitive = caseInsensitiveDisk / "";
     const struct {
         XStr Folder;
         const wchar_t *First, *Second;
@@ -22,19 +22,20 @@ TEST(FileNumbers, AreTheSameForAllPathsOfAFile)
         {usual, L"real/new", L"also-real/new", true},
         {usual, L"real/new", L"real/NEW", false},
         {usual, L"Intro", L"INTRO", false},
-        {caseless, L"Song", L"SONG", true},
-        {caseless, L"Ärger", L"ÄRGER", true},
-        {caseless, L"folder/Song", L"Folder/song", true},
-        {caseless, L"Song", L"Sang", false},
+        {caseInsensitive, L"Song", L"SONG", true},
+        {caseInsensitive, L"Ärger", L"ÄRGER", true},
+        {caseInsensitive, L"folder/Song", L"Folder/song", true},
+        {caseInsensitive, L"Song", L"Sang", false},
     };
     for (const char *const step : {"none exists", "all exist"}) {
         SCOPED_TRACE(step);
         for (const auto &[place, first, second, areSame] : cases) {
-            if (place == caseless && !caselessDisk.IsMounted())
+            if (place == caseInsensitive && !caseInsensitiveDisk.IsMounted())
                 continue;
             EXPECT_EQ(IsSameFile(place + first, place + second), areSame) << PathToOS(place + first);
         }
         for (const wchar_t *name : {L"Song", L"Ärger", L"folder/Song"})
-            ASSERT_TRUE(CreateFolderPath(caseless + L"folder") && WriteBytes(caseless + name, {1}));
+            ASSERT_TRUE(CreateFolderPath(caseInsensitive + L"folder") &&
+                        WriteBytes(caseInsensitive + name, {1}));
     }
 }

@@ -4,7 +4,7 @@
 #include "core/text/text_lines.h"
 #include "core/threads/threads.h"
 
-#include "support/another_process.h"
+#include "support/child_command.h"
 #include "support/print_text.h"
 
 #include <gtest/gtest.h>
@@ -141,7 +141,7 @@ CHILD_PROCESS(Parent)
 TEST(ChildProcess, IsKilledWhenItsParentEnds)
 {
     XWorkerProcess parent;
-    ASSERT_TRUE(parent.Start(InAnotherProcess(L"Parent"), XWorkerProcess::OutputPipe));
+    ASSERT_TRUE(parent.Start(ChildProcessCommand(L"Parent"), XWorkerProcess::OutputPipe));
     std::string text;
     for (char c; text.find("ready") == text.npos && read(parent.m_StdOut, &c, 1) == 1;)
         text += c;

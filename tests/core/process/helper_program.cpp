@@ -5,7 +5,7 @@
 #include "core/threads/threads.h"
 #include "core/threads/waits.h"
 
-#include "support/another_process.h"
+#include "support/child_command.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 

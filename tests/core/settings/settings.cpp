@@ -4,7 +4,7 @@
 #include "core/settings/global_options.h"
 #include "core/threads/threads.h"
 
-#include "support/another_process.h"
+#include "support/child_command.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 
@@ -222,7 +222,7 @@ TEST_F(Settings, KeepTheChangesOfAllProcesses)
     std::vector<XWorkerProcess> writers(8);
     std::vector<XStr> names;
     for (XWorkerProcess &writer : writers) {
-        ASSERT_TRUE(writer.Start(InAnotherProcess(L"Writes"), 0));
+        ASSERT_TRUE(writer.Start(ChildProcessCommand(L"Writes"), 0));
         names.push_back(XStr::FromInt64(writer.m_Process));
     }
     std::vector<int32_t> counts(writers.size());
@@ -244,7 +244,7 @@ TEST_F(Settings, StayReadableWhenAWriterIsKilled)
 {
     for (useconds_t i = 0; i < 20; ++i) {
         XWorkerProcess writer;
-        ASSERT_TRUE(writer.Start(InAnotherProcess(L"Writes"), 0));
+        ASSERT_TRUE(writer.Start(ChildProcessCommand(L"Writes"), 0));
         const XStr name = XStr::FromInt64(writer.m_Process);
         while (GetCount(name) < 3 && !writer.HasExited())
             usleep(100);

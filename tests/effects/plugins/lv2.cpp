@@ -2,8 +2,8 @@
 #include "effects/plugins/lv2/adapter.h"
 #include "effects/plugins/lv2/description.h"
 #include "support/folders.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 namespace
 {
@@ -35,7 +35,7 @@ protected:
 
     static LV2State Echo(float fault) { return {L"urn:test:echo", {{L"fault", fault}}, {}}; }
 
-    OwnSettings settings;
+    SettingsFolder settings;
     EffectFolder folder;
 };
 

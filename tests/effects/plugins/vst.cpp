@@ -2,8 +2,8 @@
 #include "effects/plugins/vst/adapter.h"
 #include "effects/plugins/vst/editor.h"
 #include "support/folders.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 
 using testing::AllOf;
 using testing::EndsWith;
@@ -39,7 +39,7 @@ protected:
 
     static constexpr const wchar_t *Echo = L"$(Echo) [VST v2]";
     const std::string home = getenv("HOME") ? getenv("HOME") : "/";
-    OwnSettings settings;
+    SettingsFolder settings;
     EffectFolder folder;
 };
 

@@ -110,7 +110,7 @@ TEST(ApeConversions, StopAtDamageOrSkipIt)
     EXPECT_THAT(folder.TakeErrors(),
                 testing::AllOf(HasSubstr("Error: Invalid checksum"), HasSubstr("audio file corrupt?")));
 
-    folder.Choose(L"CodecOptions\\ApeIgnoreErrors", 1);
+    folder.SetModuleOption(L"CodecOptions\\ApeIgnoreErrors", 1);
     constexpr int frameBytes = 73728 * 4;
     const XMem all = folder.Decode("in.wav");
     XMem expected(all.begin(), all.begin() + frameBytes);

@@ -37,7 +37,7 @@ TEST(CAF, KeepsItsAudioWhenTagged)
     tags.Add(L"Title", L"A much longer title, für alle");
     tags.Add(L"Artist", L"Björk\r東京");
     for (const std::string name : {"open.caf", "tagged.caf", "front.caf"}) {
-        folder.Choose(L"Tagging\\CAFInfoPos", name == "front.caf");
+        folder.SetModuleOption(L"Tagging\\CAFInfoPos", name == "front.caf");
         ASSERT_TRUE(folder.WriteTags(name, tags)) << folder.TakeErrors();
         EXPECT_EQ(
             folder.Run("ffprobe -v error -show_entries format_tags=title,artist -of default=nw=1:nk=1 " +

@@ -125,7 +125,7 @@ TEST(ChunkFiles, AreUnchangedIfTheDiskIsFull)
     const XMem song = MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", noise}});
     folder.Write("song.wav", song);
     folder.Run("cp song.wav '" + disk.Path() + "'");
-    folder.Choose(L"Tagging\\WaveLISTPos", 1);
+    folder.SetModuleOption(L"Tagging\\WaveLISTPos", 1);
     NTag tags;
     tags.Add(L"Title", L"x");   // fits, but the padding that is added with it does not
     tags.AddAlbumArt(3, L"", MakeNoise(150000));

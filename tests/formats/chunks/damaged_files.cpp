@@ -152,7 +152,7 @@ TEST(DamagedFiles, NeverLoseTheirAudio)
     folder.Write("song.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 24, 6), {"data", noise}}));
     folder.Convert("song.wav", "song.w64", L"Wave64");
     folder.Convert("song.wav", "song.aiff", L"AIFF");
-    folder.Choose(L"Tagging\\WaveLISTPos", 1);
+    folder.SetModuleOption(L"Tagging\\WaveLISTPos", 1);
     const auto holdsAudio = [&](const XMem &file) {
         return std::search(file.begin(), file.end(), noise.begin() + 1000, noise.begin() + 2000) !=
                file.end();

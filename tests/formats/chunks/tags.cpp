@@ -129,11 +129,11 @@ TEST_F(Tags, OfAIFFUpdateTextChunks)
 // Most programs write only a LIST chunk to WAV files.
 TEST_F(Tags, AreWrittenToID3IfAListCannotHoldThem)
 {
-    folder.Choose(L"Tagging\\WaveTagDefault", 1);
+    folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);
     NTag plain;
     plain.Add(L"Title", L"Song");
     ASSERT_TRUE(folder.WriteTags("song.wav", plain));
-    folder.Choose(L"Tagging\\WaveTagDefault", 0);
+    folder.SetModuleOption(L"Tagging\\WaveTagDefault", 0);
     plain.Add(L"Artist", L"Björk");
     ASSERT_TRUE(folder.WriteTags("song.wav", plain));
     EXPECT_EQ(Chunks("song.wav").find("id3"), std::string::npos);
@@ -144,9 +144,9 @@ TEST_F(Tags, AreWrittenToID3IfAListCannotHoldThem)
 // The first edit adds padding before the audio, which the next ones use.
 TEST_F(Tags, BeforeTheAudioMoveItOnlyOnce)
 {
-    folder.Choose(L"Tagging\\WaveLISTPos", 1);
-    folder.Choose(L"Tagging\\WaveTagDefault", 1);
-    folder.Choose(L"Tagging\\Wave64LISTPos", 1);
+    folder.SetModuleOption(L"Tagging\\WaveLISTPos", 1);
+    folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);
+    folder.SetModuleOption(L"Tagging\\Wave64LISTPos", 1);
     const auto audioBegins = [&](const char *file) {
         const XMem bytes = folder.Read(file);
         return std::search(bytes.begin(), bytes.end(), noise.begin(), noise.end()) - bytes.begin();
@@ -213,7 +213,7 @@ TEST_F(Tags, AndOtherChunksSurviveConversions)
     folder.Write("in.wav", MakeRawFile("WAVE", chunks));
     ASSERT_TRUE(folder.Convert("in.wav", "out.w64", L"Wave64") &&
                 folder.Convert("out.w64", "out.wav", L"Wave"));
-    folder.Choose(L"Tagging\\WaveTagDefault", 1);
+    folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);
     ASSERT_TRUE(folder.Convert("out.w64", "out.wav", L"Wave"));
     std::vector<RawChunk> expected = chunks;
     expected.erase(expected.begin() + 3);   // the filler

@@ -17,7 +17,7 @@ constexpr wchar_t Processing[] = L"CodecOptions\\DSDProcessing", Rate[] = L"Code
 std::vector<double> DecodeDoubles(const ModuleFolder &folder, const std::string &name, int64_t first = 0,
                                   int64_t end = -1, int64_t seekTo = 0)
 {
-    folder.Choose(Type, 4);
+    folder.SetModuleOption(Type, 4);
     const XMem bytes = folder.Decode(name, first, end, seekTo);
     std::vector<double> samples(bytes.size() / 8);
     memcpy(samples.data(), bytes.data(), bytes.size());
@@ -43,7 +43,7 @@ TEST(DSDAudio, MatchesTheSource)
     for (const auto &[choice, rate, multiple, maxNoise] : cases) {
         SCOPED_TRACE(rate);
         MakeDSF(folder, "tone.dsf", "synth 2 sine 1000 gain -6", 2, multiple);
-        folder.Choose(Rate, choice);
+        folder.SetModuleOption(Rate, choice);
         const std::vector<double> samples = DecodeDoubles(folder, "tone.dsf");
         ASSERT_EQ(samples.size(), size_t(rate) * 2 * 2);
         double in = 0, out = 0, difference = 0;
@@ -72,7 +72,7 @@ TEST(DSDAudio, HasTheChosenFormat)
                  {2, "pcm_s32le", 0x1p-31},
                  {3, "pcm_f32le", 0x1p-24}};
     for (const auto &[choice, codec, step] : cases) {
-        folder.Choose(Type, choice);
+        folder.SetModuleOption(Type, choice);
         ASSERT_TRUE(folder.Convert("tone.dsf", "out.wav", L"Wave")) << folder.TakeErrors();
         EXPECT_EQ(
             folder.Run("ffprobe -v error -show_entries stream=codec_name,sample_rate -of csv=p=0 out.wav"),
@@ -88,7 +88,7 @@ TEST(DSDAudio, HasTheChosenFormat)
 TEST(DSDAudio, IsUnchangedInDoP)
 {
     ModuleFolder folder;
-    folder.Choose(Processing, 1);
+    folder.SetModuleOption(Processing, 1);
     for (const auto &[channels, multiple, rate] :
          {std::tuple(2, 64, "176400"), {1, 128, "352800"}, {6, 256, "705600"}}) {
         SCOPED_TRACE(rate);
@@ -134,7 +134,7 @@ TEST(DSDAudio, OfARangeIsExact)
         for (size_t i = 0; i < part.size(); ++i)
             ASSERT_NEAR(part[i], all[start + i], 1e-8) << start << " + " << i;
     }
-    folder.Choose(Processing, 1);
+    folder.SetModuleOption(Processing, 1);
     const XMem embedded = folder.Decode("in.dsf");
     EXPECT_TRUE(folder.Decode("in.dsf", 100, 60000, 50000) ==
                 XMem(embedded.begin() + 50100 * 3, embedded.begin() + 60000 * 3));

@@ -29,7 +29,7 @@ TEST(FlacEncoder, AddsPaddingForTags)
             "metaflac --list --block-type=PADDING,SEEKTABLE out.flac | grep -E 'length|seek p'");
     };
     EXPECT_EQ(blocks(), "  length: 324\n  seek points: 18\n  length: 4096\n");
-    folder.Choose(L"CodecOptions\\FLACPadding", 8);
+    folder.SetModuleOption(L"CodecOptions\\FLACPadding", 8);
     EXPECT_EQ(blocks(), "  length: 324\n  seek points: 18\n  length: 524288\n");
 }
 
@@ -44,7 +44,7 @@ TEST(FlacEncoder, RejectsUnsupportedFormats)
     EXPECT_THAT(convert("-r 48000 -c 9 -b 16"),
                 HasSubstr("Error input channel count more than FLAC can handle."));
     EXPECT_THAT(convert("-r 65537 -b 16"), HasSubstr("Toggle FLAC subset encoding option to encode anyway."));
-    folder.Choose(L"CodecOptions\\FLACSubset", 1);
+    folder.SetModuleOption(L"CodecOptions\\FLACSubset", 1);
     EXPECT_EQ(convert("-r 65537 -b 16"), "");
 }
 

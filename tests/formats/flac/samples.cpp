@@ -1,7 +1,7 @@
 // Encoding and decoding FLAC files must preserve all samples.
 
 #include "support/module_folder.h"
-#include "support/wide_wave.h"
+#include "support/padded_wave.h"
 
 #include <gmock/gmock.h>
 
@@ -35,7 +35,7 @@ TEST(FlacSamples, HaveOnlyValidBits)
     ModuleFolder folder;
     for (const auto &[stored, valid] : {std::pair(32, 24), {32, 20}, {24, 16}}) {
         SCOPED_TRACE(std::to_string(valid) + " in " + std::to_string(stored));
-        folder.Write("in.wav", MakeWideWave(stored, valid));
+        folder.Write("in.wav", MakePaddedWave(stored, valid));
         folder.Run("flac -s -f in.wav -o theirs.flac");
         ASSERT_TRUE(folder.Convert("in.wav", "out.flac", L"FLAC", L"-verify")) << folder.TakeErrors();
         for (const std::string fact : {"metaflac --show-bps ", "metaflac --show-md5sum "})
@@ -48,7 +48,7 @@ TEST(FlacSamples, HaveOnlyValidBits)
             EXPECT_LT(folder.Read(file).size(), folder.Read("in.wav").size()) << file;
         }
 
-        folder.Write("false.wav", MakeWideWave(stored, valid, true));
+        folder.Write("false.wav", MakePaddedWave(stored, valid, true));
         ASSERT_TRUE(folder.Convert("false.wav", "out.flac", L"FLAC")) << folder.TakeErrors();
         EXPECT_EQ(folder.Decode("out.flac"), folder.Decode("false.wav")) << "no bit is lost";
     }
@@ -204,10 +204,10 @@ TEST(FlacSamples, AreReportedIfMissingInOggFiles)
         XMem damaged = file;
         damaged[place] ^= 1;
         folder.Write("bad.oga", damaged);
-        folder.Choose(L"CodecOptions\\FLACIgnoreErrors", 0);
+        folder.SetModuleOption(L"CodecOptions\\FLACIgnoreErrors", 0);
         EXPECT_FALSE(folder.Convert("bad.oga", "out.wav", L"Wave")) << place;
         EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("missing or damaged Ogg page"));
-        folder.Choose(L"CodecOptions\\FLACIgnoreErrors", 1);
+        folder.SetModuleOption(L"CodecOptions\\FLACIgnoreErrors", 1);
         EXPECT_TRUE(folder.Convert("bad.oga", "out.wav", L"Wave")) << place;
         EXPECT_THAT(folder.TakeInformation(), testing::HasSubstr("missing or damaged Ogg page"));
     }
@@ -231,12 +231,12 @@ TEST(FlacSamples, AreCheckedAgainstTheMD5Sum)
     folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && flac -s in.wav");
     for (const auto &[damage, error] : cases) {
         folder.Run(damage);
-        folder.Choose(L"CodecOptions\\FLACIgnoreErrors", 0);
+        folder.SetModuleOption(L"CodecOptions\\FLACIgnoreErrors", 0);
         EXPECT_FALSE(folder.Convert("bad.flac", "out.wav", L"Wave")) << damage;
         EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr(error));
         if (std::string(damage).starts_with("echo"))
             continue;
-        folder.Choose(L"CodecOptions\\FLACIgnoreErrors", 1);
+        folder.SetModuleOption(L"CodecOptions\\FLACIgnoreErrors", 1);
         EXPECT_TRUE(folder.Convert("bad.flac", "out.wav", L"Wave")) << damage << folder.TakeErrors();
     }
 }

@@ -87,7 +87,7 @@ TEST(AACFiles, MayHaveADTSHeaders)
     tags.Add(L"Title", L"Åse");
     tags.Add(L"replaygain_track_gain", L"-3.00 dB");
     for (const uint32_t kind : {0, 1, 2}) {   // APE, ID3v1 with the gains in ID3v2, ID3v2
-        folder.Choose(L"Tagging\\aacTagDefault", kind);
+        folder.SetModuleOption(L"Tagging\\aacTagDefault", kind);
         folder.Write("tagged.m4a", packets);   // raw AAC is recognised despite this extension
         EXPECT_TRUE(folder.WriteTags("tagged.m4a", tags) && folder.WriteTags("tagged.m4a", tags));
         const NTag read = folder.ReadTags("tagged.m4a");
@@ -141,7 +141,7 @@ TEST(AACFiles, FollowTheDecoderOptions)
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -b:a 128k in.m4a");
     const std::vector<int16_t> samples = ToSamples(folder.Decode("in.m4a"));
     for (const uint32_t choice : {1, 2}) {
-        folder.Choose(L"CodecOptions\\M4aDecodeTo", choice);
+        folder.SetModuleOption(L"CodecOptions\\M4aDecodeTo", choice);
         const XMem wide = folder.Decode("in.m4a");
         const size_t width = 2 + choice;
         ASSERT_EQ(wide.size(), samples.size() * width);
@@ -179,12 +179,12 @@ TEST(AACFiles, KeepTheirLengthWhenDamaged)
         EXPECT_FALSE(folder.Convert(damaged, "out.wav", L"Wave"));
         EXPECT_EQ(folder.TakeErrors(), error + std::string("  [DecodeBlock]\r\n"));
 
-        folder.Choose(L"CodecOptions\\m4aIgnoreErrors", 1);
-        folder.Choose(L"CodecOptions\\aacIgnoreErrors", 1);
+        folder.SetModuleOption(L"CodecOptions\\m4aIgnoreErrors", 1);
+        folder.SetModuleOption(L"CodecOptions\\aacIgnoreErrors", 1);
         // In raw AAC the number of lost packets is unknown.
         EXPECT_NEAR(folder.Decode(damaged).size(), length, damaged.ends_with(".aac") ? 20000 : 0);
-        folder.Choose(L"CodecOptions\\m4aIgnoreErrors", 0);
-        folder.Choose(L"CodecOptions\\aacIgnoreErrors", 0);
+        folder.SetModuleOption(L"CodecOptions\\m4aIgnoreErrors", 0);
+        folder.SetModuleOption(L"CodecOptions\\aacIgnoreErrors", 0);
     }
 }
 

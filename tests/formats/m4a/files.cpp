@@ -90,8 +90,8 @@ TEST(M4AFiles, SurviveRandomDamage)
     for (const std::string name : {"a.m4a", "b.m4a", "c.aac"}) {
         XMem file = folder.Read(name);
         for (int round = 0; round < 100; ++round) {
-            folder.Choose(L"CodecOptions\\m4aIgnoreErrors", round % 2);
-            folder.Choose(L"CodecOptions\\aacIgnoreErrors", round % 2);
+            folder.SetModuleOption(L"CodecOptions\\m4aIgnoreErrors", round % 2);
+            folder.SetModuleOption(L"CodecOptions\\aacIgnoreErrors", round % 2);
             folder.Write("damaged-" + name, Damaged(file, random));
             clQxDecoder decoder;
             STDecoderOpenRequest request;

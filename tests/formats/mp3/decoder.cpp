@@ -93,7 +93,7 @@ TEST(MP3Decoder, ContinuesAfterDamage)
     EXPECT_GT(folder.Decode("bad.mp3").size(), 3u * 44100 * 4);
     constexpr char message[] = "Error decoding mp3 data stream, is corrupt?";
     EXPECT_THAT(folder.TakeInformation(), HasSubstr(message));
-    folder.Choose(L"CodecOptions\\Mp3DecodeErrors", 1);
+    folder.SetModuleOption(L"CodecOptions\\Mp3DecodeErrors", 1);
     EXPECT_FALSE(folder.Convert("bad.mp3", "out.wav", L"Wave"));
     EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
 }

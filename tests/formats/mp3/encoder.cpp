@@ -102,7 +102,7 @@ TEST(MP3Encoder, KeepsThePositionOfSamples)
         ASSERT_TRUE(folder.Convert("in.wav", "out.mp3", L"mp3 (Lame)", options));
         const XMem audio = folder.Decode("out.mp3");
         EXPECT_EQ(audio.size(), folder.Decode("in.wav").size());
-        EXPECT_NEAR(static_cast<double>(FindClick(audio, 2)), 3 * 44100, 1);
+        EXPECT_NEAR(static_cast<double>(FindLoudestFrame(audio, 2)), 3 * 44100, 1);
     }
 }
 
@@ -121,7 +121,7 @@ TEST(MP3Encoder, ConvertsAnySource)
 
 TEST(MP3Encoder, FailsWhenLameFails)
 {
-    ExpectFailuresAreSeen("mp3 (Lame)", "lame");
+    ExpectProgramFailuresAreReported("mp3 (Lame)", "lame");
 }
 
 // LAME itself does not notice when only the last bytes do not fit.

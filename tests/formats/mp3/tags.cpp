@@ -49,7 +49,7 @@ TEST(MP3Tags, AreWrittenToTheExistingKinds)
     for (const auto &[make, setting, field, value, kinds] : cases) {
         SCOPED_TRACE(std::string(make) + " " + std::to_string(setting));
         folder.Run(std::string("lame --quiet ") + make + " in.wav out.mp3; mpg123 -q -s out.mp3 > sound");
-        folder.Choose(L"Tagging\\Mp3TagDefault", setting);
+        folder.SetModuleOption(L"Tagging\\Mp3TagDefault", setting);
         ASSERT_TRUE(folder.WriteTags("out.mp3", MakeTag({{field, value}})));
         EXPECT_EQ(Kinds(folder, "out.mp3"), kinds);
         EXPECT_EQ(folder.ReadTags("out.mp3").GetValue(field).ToUTF8(), XStr(value).ToUTF8());
@@ -115,6 +115,6 @@ TEST(MP3Tags, FollowTheSettingsForFrames)
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=0.2 -metadata album_artist=Band a.mp3");
     EXPECT_EQ(folder.ReadTags("a.mp3").GetValue(L"Album Artist"), L"Band");
-    folder.Choose(L"Tagging\\Mp3ID3v2TPE2Orchestra", 1);
+    folder.SetModuleOption(L"Tagging\\Mp3ID3v2TPE2Orchestra", 1);
     EXPECT_EQ(folder.ReadTags("a.mp3").GetValue(L"Orchestra"), L"Band");
 }

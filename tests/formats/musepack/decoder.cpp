@@ -41,7 +41,7 @@ TEST(MusepackDecoder, ReturnsTheChosenFormat)
     folder.Run("sox -n -r 44100 -c 1 -b 16 in.wav synth 1 sine 440; mpcenc --silent in.wav in.mpc");
     for (const auto &[choice, bytes] :
          {std::pair(0u, 2u), {1u, 3u}, {2u, 4u}, {3u, 4u}, {4u, 2u}, {5u, 3u}}) {
-        folder.Choose(L"CodecOptions\\MPCDecodeTo", choice);
+        folder.SetModuleOption(L"CodecOptions\\MPCDecodeTo", choice);
         ASSERT_TRUE(folder.Convert("in.mpc", "out.wav", L"Wave"));
         EXPECT_EQ(folder.Decode("in.mpc").size(), 44100 * bytes);
         folder.Run("ffmpeg -v error -y -i out.wav -f s16le theirs");

@@ -32,9 +32,9 @@ TEST(OpusDecoder, RestoresTheOriginalSampleRate)
         const XMem audio = folder.Decode("in.opus");
         EXPECT_EQ(audio.size(), folder.Decode("in.wav").size()) << rate;
         EXPECT_EQ(FindTones(audio, 2, delivered)[0], 440);
-        folder.Choose(L"CodecOptions\\OpusDecode48K", 1);
+        folder.SetModuleOption(L"CodecOptions\\OpusDecode48K", 1);
         EXPECT_EQ(FindTones(folder.Decode("in.opus"), 2, 48000)[0], 440);
-        folder.Choose(L"CodecOptions\\OpusDecode48K", 0);
+        folder.SetModuleOption(L"CodecOptions\\OpusDecode48K", 0);
     }
 }
 
@@ -69,7 +69,7 @@ TEST(OpusDecoder, KeepsTheChannelOrder)
     for (size_t channels = 1; channels <= 8; ++channels) {
         const std::vector<int> tones = MakeTones(folder, channels, "in.wav");
         folder.Run("opusenc --quiet --bitrate 400 in.wav in.opus");
-        EXPECT_EQ(InTheirOrder(FindTones(folder.Decode("in.opus"), channels, 48000)), tones);
+        EXPECT_EQ(ToFFmpegChannelOrder(FindTones(folder.Decode("in.opus"), channels, 48000)), tones);
         STDecoderOpenRequest request;
         clQxDecoder decoder;
         ASSERT_TRUE(folder.Open(decoder, "in.opus", request));

@@ -8,7 +8,7 @@ using testing::HasSubstr;
 TEST(OpusEncoder, KeepsTheChannelOrder)
 {
     ModuleFolder folder;
-    ExpectSpeakersKept(folder, L"Opus", "out.opus");
+    ExpectChannelOrderIsKept(folder, L"Opus", "out.opus");
 }
 
 TEST(OpusEncoder, ConvertsAnySource)
@@ -38,12 +38,12 @@ TEST(OpusEncoder, KeepsThePositionOfSamples)
     ASSERT_TRUE(folder.Convert("in.wav", "out.opus", L"Opus", L"-bitrate=\"256\""));
     const XMem audio = folder.Decode("out.opus");
     EXPECT_EQ(audio.size(), folder.Decode("in.wav").size());
-    EXPECT_NEAR(static_cast<double>(FindClick(audio, 2)), 3 * 48000, 1);
+    EXPECT_NEAR(static_cast<double>(FindLoudestFrame(audio, 2)), 3 * 48000, 1);
 }
 
 TEST(OpusEncoder, FailsWhenOpusencFails)
 {
-    ExpectFailuresAreSeen("Opus", "opusenc");
+    ExpectProgramFailuresAreReported("Opus", "opusenc");
 }
 
 TEST(OpusEncoder, EncodesToMemory)

@@ -26,7 +26,7 @@ TEST(VorbisDecoder, ReturnsTheChosenFormat)
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 1 -b 16 in.wav synth 1 sine 440; oggenc -Q in.wav");
     EXPECT_EQ(folder.Decode("in.ogg").size(), 44100u * sizeof(int16_t));
-    folder.Choose(L"CodecOptions\\OggDecodeTo", 1);
+    folder.SetModuleOption(L"CodecOptions\\OggDecodeTo", 1);
     EXPECT_EQ(folder.Decode("in.ogg").size(), 44100u * sizeof(float));
 }
 
@@ -46,7 +46,7 @@ TEST(VorbisDecoder, KeepsTheChannelOrder)
     for (size_t channels = 1; channels <= 8; ++channels) {
         const std::vector<int> tones = MakeTones(folder, channels, "in.wav");
         folder.Run("oggenc -Q in.wav");
-        EXPECT_EQ(InTheirOrder(FindTones(folder.Decode("in.ogg"), channels, 48000)), tones);
+        EXPECT_EQ(ToFFmpegChannelOrder(FindTones(folder.Decode("in.ogg"), channels, 48000)), tones);
         STDecoderOpenRequest request;
         clQxDecoder decoder;
         ASSERT_TRUE(folder.Open(decoder, "in.ogg", request));
@@ -114,10 +114,10 @@ TEST(VorbisDecoder, ReportsDamageByTheSettings)
     constexpr char message[] = "Error ogg vorbis audio stream is corrupted.";
     ExpectSameAudio(folder.Decode("bad.ogg"), folder.Read("theirs"));
     EXPECT_EQ(folder.TakeInformation().find(message), 0u);
-    folder.Choose(L"CodecOptions\\OggReportErrors", 2);
+    folder.SetModuleOption(L"CodecOptions\\OggReportErrors", 2);
     EXPECT_TRUE(folder.Convert("bad.ogg", "out.wav", L"Wave"));
     EXPECT_EQ(folder.TakeInformation() + folder.TakeErrors(), "");
-    folder.Choose(L"CodecOptions\\OggReportErrors", 1);
+    folder.SetModuleOption(L"CodecOptions\\OggReportErrors", 1);
     EXPECT_FALSE(folder.Convert("bad.ogg", "out.wav", L"Wave"));
     EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
 }

@@ -7,7 +7,7 @@ using testing::HasSubstr;
 TEST(VorbisEncoder, KeepsTheChannelOrder)
 {
     ModuleFolder folder;
-    ExpectSpeakersKept(folder, L"Ogg Vorbis", "out.ogg");
+    ExpectChannelOrderIsKept(folder, L"Ogg Vorbis", "out.ogg");
 }
 
 TEST(VorbisEncoder, FollowsItsOptions)
@@ -73,7 +73,7 @@ TEST(VorbisEncoder, KeepsThePositionOfSamples)
     ASSERT_TRUE(folder.Convert("in.wav", "out.ogg", L"Ogg Vorbis"));
     const XMem audio = folder.Decode("out.ogg");
     EXPECT_EQ(audio.size(), folder.Decode("in.wav").size());
-    EXPECT_NEAR(static_cast<double>(FindClick(audio, 2)), 3 * 44100, 1);
+    EXPECT_NEAR(static_cast<double>(FindLoudestFrame(audio, 2)), 3 * 44100, 1);
 }
 
 // The encoder reserves space for the tags, so that writing them does not move the audio.

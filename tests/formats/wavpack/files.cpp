@@ -116,7 +116,7 @@ TEST(WavPackFiles, PreserveDSD)
     NTag properties;
     folder.ReadTags("in.wv", &properties);
     EXPECT_EQ(properties.GetValue(L"DSD Passthrough"), L"No");
-    folder.Choose(L"CodecOptions\\WavPackDSDProcessing", 1);
+    folder.SetModuleOption(L"CodecOptions\\WavPackDSDProcessing", 1);
     ASSERT_TRUE(folder.Convert("in.wv", "out.wv", L"WavPack", L"-verify")) << folder.TakeErrors();
     folder.Run("wvunpack -q out.wv -o out.dsf");
     EXPECT_TRUE(folder.Read("out.dsf") == source);

@@ -2,7 +2,7 @@
 
 #include "support/child.h"
 #include "support/module_folder.h"
-#include "support/wide_wave.h"
+#include "support/padded_wave.h"
 
 #include <gmock/gmock.h>
 
@@ -47,7 +47,7 @@ TEST(WavPackSamples, KeepTheirValidBits)
     ModuleFolder folder;
     for (const auto &[stored, valid] : {std::pair(32, 24), {32, 16}, {24, 20}, {24, 16}, {16, 8}}) {
         SCOPED_TRACE(std::to_string(valid) + " in " + std::to_string(stored));
-        folder.Write("in.wav", MakeWideWave(stored, valid));
+        folder.Write("in.wav", MakePaddedWave(stored, valid));
         folder.Run("wavpack -q -y -m in.wav -o theirs.wv");
         ASSERT_TRUE(folder.Convert("theirs.wv", "out.wav", L"Wave")) << folder.TakeErrors();
         EXPECT_THAT(folder.TakeInformation(), HasSubstr("WavPack MD5 OK: "));
@@ -139,10 +139,10 @@ TEST(WavPackSamples, FailTheConversionIfDamaged)
          {"head -c 100000 in.wv > bad.wv",
           "cp in.wv bad.wv; printf X | dd of=bad.wv bs=1 seek=100000 conv=notrunc status=none"}) {
         folder.Run(damage);
-        folder.Choose(L"CodecOptions\\WavPackIgnoreErrors", 0);
+        folder.SetModuleOption(L"CodecOptions\\WavPackIgnoreErrors", 0);
         EXPECT_FALSE(folder.Convert("bad.wv", "out.wav", L"Wave")) << damage;
         EXPECT_NE(folder.TakeErrors(), "");
-        folder.Choose(L"CodecOptions\\WavPackIgnoreErrors", 1);
+        folder.SetModuleOption(L"CodecOptions\\WavPackIgnoreErrors", 1);
         EXPECT_TRUE(folder.Convert("bad.wv", "out.wav", L"Wave")) << damage << folder.TakeErrors();
         EXPECT_NE(folder.TakeInformation(), "");
     }

@@ -41,7 +41,7 @@ void AddPack(XMem &packs, uint8_t type, int track, int position, std::string tex
 
 }   // namespace
 
-std::array<uint8_t, 3> ToTime(int frames)
+std::array<uint8_t, 3> ToMSF(int frames)
 {
     return {static_cast<uint8_t>(frames / 4500), static_cast<uint8_t>(frames / 75 % 60),
             static_cast<uint8_t>(frames % 75)};
@@ -121,8 +121,8 @@ std::array<uint8_t, 16> DiscImage::SubchannelQ(int frame, bool inBCD) const
     const auto index =
         static_cast<int>(std::ranges::upper_bound(track.Indexes, frame) - track.Indexes.begin());
     const auto relative =
-        ToTime(std::abs(frame - (isLeadOut ? LeadOuts[track.Session - 1] : track.Indexes[0])));
-    const auto absolute = ToTime(frame + 150);
+        ToMSF(std::abs(frame - (isLeadOut ? LeadOuts[track.Session - 1] : track.Indexes[0])));
+    const auto absolute = ToMSF(frame + 150);
     std::array<uint8_t, 16> q = {static_cast<uint8_t>(track.Control << 4 | 1),
                                  isLeadOut ? uint8_t{0xAA} : code(track.Number),
                                  code(isLeadOut ? 1 : index),

@@ -11,7 +11,7 @@ inline uint8_t ToBCD(int number)
 {
     return static_cast<uint8_t>(number / 10 * 16 + number % 10);
 }
-std::array<uint8_t, 3> ToTime(int frames);   // minutes, seconds, frames
+std::array<uint8_t, 3> ToMSF(int frames);   // minutes, seconds, frames
 
 // A disc that is read from a CUE sheet and its BIN file.
 class DiscImage

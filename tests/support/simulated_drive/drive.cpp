@@ -77,11 +77,11 @@ bool Drive::Refresh()
         disc_.reset();
         if (!sheet_.empty())
             disc_.emplace(folder_, sheet_);
-        mechanism_.ForgetDisc();
-        MediaChanged = hasUnitAttention_ = hasLooked_;
+        mechanism_.OnDiscChanged();
+        MediaChanged = hasUnitAttention_ = wasRefreshed_;
         IsDoorLocked = true;
     }
-    hasLooked_ = true;
+    wasRefreshed_ = true;
     return options.has_value();
 }
 
@@ -94,7 +94,7 @@ bool Drive::Eject()
 
 bool Drive::IsHeld(std::span<const uint8_t> command) const
 {
-    return command[0] == ReadCDCommand && options_.Lists("hold", ReadBigEndian<int32_t>(&command[2]));
+    return command[0] == ReadCDCommand && options_.ContainsFrame("hold", ReadBigEndian<int32_t>(&command[2]));
 }
 
 Response Drive::Execute(std::span<const uint8_t> command)
@@ -168,7 +168,7 @@ Response Drive::ReadTOC(std::span<const uint8_t> command) const
     XMem bytes;
     const auto addEntry = [&](const DiscImage::Track &track, int number, int frame) {
         AppendNumbers(bytes, {0, 0x10 | track.Control, number, 0});
-        const auto time = ToTime(frame + 150);
+        const auto time = ToMSF(frame + 150);
         AppendBigEndian(bytes, command[1] & 2 ? ReadBigEndian(time.data(), 3) : frame);
     };
     switch (command[2] & 0x0F ? command[2] & 0x0F : command[9] >> 6) {
@@ -210,9 +210,9 @@ XMem Drive::FullTOC() const
         };
         addEntry(tracks.front(), 0xA0, {static_cast<uint8_t>(tracks.front().Number), 0, 0});
         addEntry(tracks.back(), 0xA1, {static_cast<uint8_t>(tracks.back().Number), 0, 0});
-        addEntry(tracks.back(), 0xA2, ToTime(disc_->LeadOuts[session - 1] + 150));
+        addEntry(tracks.back(), 0xA2, ToMSF(disc_->LeadOuts[session - 1] + 150));
         for (const DiscImage::Track &track : tracks)
-            addEntry(track, track.Number, ToTime(track.Indexes[0] + 150));
+            addEntry(track, track.Number, ToMSF(track.Indexes[0] + 150));
     }
     return bytes;
 }

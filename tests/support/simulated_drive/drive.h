@@ -49,7 +49,7 @@ private:
     DriveOptions options_;
     std::string sheet_;
     std::optional<DiscImage> disc_;
-    bool hasLooked_ = false;
+    bool wasRefreshed_ = false;
     bool hasUnitAttention_ = false;
     Mechanism mechanism_;
     unsigned damagedResponses_ = 0;

@@ -170,13 +170,13 @@ int SendPacket(const Handle &handle, cdrom_generic_command &request)
 
 void SetAddress(cdrom_addr &address, int format, int frame)
 {
-    const auto time = ToTime(frame + 150);
+    const auto time = ToMSF(frame + 150);
     address.lba = frame;
     if (format == CDROM_MSF)
         address.msf = {time[0], time[1], time[2]};
 }
 
-int AskDisc(const DiscImage &disc, unsigned long request, void *argument)
+int HandleDiscRequest(const DiscImage &disc, unsigned long request, void *argument)
 {
     const std::vector<DiscImage::Track> &tracks = disc.Tracks;
     if (request == CDROMREADTOCHDR) {
@@ -233,7 +233,7 @@ int Control(const Handle &handle, unsigned long request, void *argument)
     case CDROMEJECT:
         return drive->Eject() ? 0 : Fail(EBUSY);
     }
-    return drive->Disc() ? AskDisc(*drive->Disc(), request, argument) : Fail(ENOMEDIUM);
+    return drive->Disc() ? HandleDiscRequest(*drive->Disc(), request, argument) : Fail(ENOMEDIUM);
 }
 
 }   // namespace

@@ -21,7 +21,7 @@ int DriveOptions::Number(const std::string &name, int defaultValue) const
     return values_.contains(name) ? std::stoi(Text(name)) : defaultValue;
 }
 
-bool DriveOptions::Lists(const std::string &name, int frame) const
+bool DriveOptions::ContainsFrame(const std::string &name, int frame) const
 {
     const auto value = values_.find(name);
     if (value == values_.end())
@@ -46,10 +46,10 @@ Mechanism::Outcome Mechanism::Read(const DiscImage &disc, const DriveOptions &op
             SeekMs += options.Number("seek_ms", 8);
         if (const int speed = options.Number("speed"))
             TransferMs += 1000.0 / 75 / speed;
-        if (options.Lists("unreadable", frame))
+        if (options.ContainsFrame("unreadable", frame))
             return Outcome::Unreadable;
-        const bool isWrong =
-            options.Lists("hopeless", frame) || (options.Lists("unstable", frame) && random_() % 5 < 2);
+        const bool isWrong = options.ContainsFrame("hopeless", frame) ||
+                             (options.ContainsFrame("unstable", frame) && random_() % 5 < 2);
         cache_.push_front({frame, isWrong ? static_cast<unsigned>(random_()) : 0});
         cached_[frame] = cache_.begin();
     }
@@ -66,7 +66,7 @@ Mechanism::Outcome Mechanism::Read(const DiscImage &disc, const DriveOptions &op
     return damage ? Outcome::Wrong : Outcome::Right;
 }
 
-void Mechanism::ForgetDisc()
+void Mechanism::OnDiscChanged()
 {
     cache_.clear();
     cached_.clear();

@@ -14,7 +14,7 @@ public:
 
     std::string Text(const std::string &name, const std::string &defaultValue = {}) const;
     int Number(const std::string &name, int defaultValue = 0) const;
-    bool Lists(const std::string &name, int frame) const;
+    bool ContainsFrame(const std::string &name, int frame) const;
 
 private:
     std::map<std::string, std::string> values_;
@@ -27,7 +27,7 @@ public:
     enum class Outcome { Right, Wrong, Unreadable };
 
     Outcome Read(const DiscImage &disc, const DriveOptions &options, int frame, uint8_t *audio);
-    void ForgetDisc();
+    void OnDiscChanged();
 
     // Accumulated times. The caller resets them.
     double SeekMs = 0;

@@ -1,7 +1,7 @@
 #include "artwork/tag_artwork.h"
 #include "support/lookup_server.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 #include "ui/artwork/album_art_handler.h"
 #include "ui/artwork/images.h"
@@ -100,7 +100,7 @@ protected:
         handler.findChild<QMenu *>()->close();
     }
 
-    OwnSettings folder;
+    SettingsFolder folder;
     LookupServer server;
     NTag tag;
     CDRipperAlbumArtHandler handler{[] { return BuildSettingsKeyPath(L"\\Profile"); }};
@@ -161,7 +161,7 @@ TEST_F(AlbumArt, IsSearchedOnline)
     tag.AddAlbumArt(3, {}, MakePicture(300, 200, 220));
     handler.cdRipperArtworkChanged(tag);
     server.AddAlbum(MakeDisc({0, 1000}), {.Cover = MakePicture(500, 500, 30)});
-    server.Answer("/search?", HttpReply(503));
+    server.SetReply("/search?", HttpReply(503));
     command("searchArt");
     QDialog *sheet = waitForSheet();
     ASSERT_TRUE(waitUntil([&] { return textsOf(sheet).contains("1 cover found; iTunes: "); }));

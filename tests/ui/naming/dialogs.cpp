@@ -1,7 +1,7 @@
 #include "core/application.h"
 #include "core/files/paths.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 #include "ui/models/text.h"
 #include "ui/naming/file_name_check.h"
@@ -39,7 +39,7 @@ protected:
         return waitForSheet();
     }
 
-    const OwnSettings files;
+    const SettingsFolder files;
     const CheckedFileNames state = std::make_shared<ZKTCheckFilenamesState>();
     std::optional<bool> starts;
 };

@@ -1,5 +1,5 @@
 #include "effects/plugins/lv2/description.h"
-#include "support/own_settings.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 #include "ui/pages/page_sheet.h"
 #include "ui/pages/parts/effect_menu.h"
@@ -13,7 +13,7 @@
 
 TEST(LV2Page, ScrollsManyControlsAndHasLogarithmicSliders)
 {
-    const OwnSettings folder;
+    const SettingsFolder folder;
     folder.Run("mkdir lv2; ln -s /usr/lib/lv2/ZamGEQ31.lv2 /usr/lib/lv2/ZamEQ2.lv2 lv2");
     setenv("LV2_PATH", (folder / "lv2").c_str(), true);
     const auto open = [](const wchar_t *name) {
@@ -36,7 +36,7 @@ TEST(LV2Page, ScrollsManyControlsAndHasLogarithmicSliders)
 
 TEST(LV2Page, OpensFromTheEffectMenuAndStoresItsValues)
 {
-    const OwnSettings folder;
+    const SettingsFolder folder;
     folder.Run("mkdir lv2; ln -s /usr/lib/lv2/mda.lv2 lv2");
     setenv("LV2_PATH", (folder / "lv2").c_str(), true);
     QWidget window;

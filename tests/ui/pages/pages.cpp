@@ -1,7 +1,7 @@
 #include "conversion/multi_encoder.h"
 #include "engine/queries/effect_descriptor.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 #include "ui/models/text.h"
 #include "ui/pages/codec_options.h"
@@ -81,7 +81,7 @@ protected:
 
     static QString fileName(const XStr &page) { return toQ(page).remove(QRegularExpression("[^A-Za-z0-9]")); }
 
-    const OwnSettings files;
+    const SettingsFolder files;
     std::unique_ptr<QWidget> window;
 };
 using CodecOptions = SettingsPages;

@@ -1,6 +1,6 @@
 #include "support/folders.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 #include "ui/pages/special/special_pages.h"
 
@@ -8,7 +8,7 @@
 
 TEST(VSTPage, CanBeCancelledAndAcceptsEffectsWithoutEditor)
 {
-    const OwnSettings folder;
+    const SettingsFolder folder;
     folder.Run("mkdir .vst; cp " PROGRAM_FOLDER "/test-plugin.so .vst/Echo.so");
     const QByteArray home = qgetenv("HOME");
     qputenv("HOME", (folder / "").c_str());

@@ -1,5 +1,5 @@
 #include "core/application.h"
-#include "support/own_settings.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 #include "ui/panels/download_update_dialog.h"
 #include "ui/toolkit/message_panels.h"
@@ -7,7 +7,7 @@
 
 TEST(DownloadUpdate, CancelLeadsBackAndAFailureIsTold)
 {
-    const OwnSettings settings;
+    const SettingsFolder settings;
     SetAppFolder(L"update-test", true);
     XRegistry::SetDWORD(1, L"NoInternetForDB");   // so every attempt fails
     const PanelPtr launcher = std::make_shared<FWMessageView>("Launcher");

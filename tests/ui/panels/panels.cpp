@@ -1,8 +1,8 @@
 #include "core/application.h"
 #include "core/files/paths.h"
 #include "support/environment.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 #include "tags/name_lists.h"
 #include "ui/models/file_change_notify.h"
@@ -47,7 +47,7 @@ protected:
         return window;
     }
 
-    const OwnSettings files;
+    const SettingsFolder files;
 };
 
 QString clipboard()

@@ -1,6 +1,6 @@
 #include "ui/player/player_view.h"
 
-#include "support/own_settings.h"
+#include "support/settings_folder.h"
 #include "support/sound_card.h"
 #include "support/windows.h"
 #include "ui/toolkit/panel_host.h"
@@ -30,8 +30,8 @@ protected:
         return FWPlaylistEntry::entryWithURL(PathFromOS(files / name)).value();
     }
 
-    const OwnSettings files;
-    std::optional<SoundCard> card;
+    const SettingsFolder files;
+    std::optional<SimulatedSoundCard> card;
 };
 
 }   // namespace

@@ -3,8 +3,8 @@
 #include "core/application.h"
 #include "core/files/paths.h"
 #include "support/lookup_server.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 
 // A folder of music files. Other programs write the first tags, and check those that the editor wrote.
@@ -45,6 +45,6 @@ protected:
             name + "').pictures], end='')\"");
     }
 
-    const OwnSettings files;
+    const SettingsFolder files;
     LookupServer server;
 };

@@ -219,7 +219,7 @@ TEST_F(Window, ExchangesAndResizesPictures)
 TEST_F(Window, FindsSuggestionsAndCoversOnline)
 {
     server.AddAlbum(MakeDisc({0, 1000}), {.Cover = MakePicture(500, 500, 30)});
-    server.Answer("/ws/2/artist?", R"({"artists":[{"name":"Lantern Ferries"}]})");
+    server.SetReply("/ws/2/artist?", R"({"artists":[{"name":"Lantern Ferries"}]})");
     makeFlac("music/1.flac", "");
     open();
     edit(L"Artist");

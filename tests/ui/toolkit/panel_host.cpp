@@ -1,7 +1,7 @@
 #include "ui/toolkit/panel_host.h"
 #include "core/application.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 #include "ui/toolkit/application.h"
 #include "ui/toolkit/controls.h"
@@ -50,7 +50,7 @@ protected:
     void returnToLauncher() override { log << "launcher"; }
     std::shared_ptr<Panel> panel(const char *name) { return std::make_shared<Panel>(log, name); }
 
-    OwnSettings settings;
+    SettingsFolder settings;
     QStringList log;
     ZKTPanelHostBase *host = ZKTPanelHostBase::newWindow();
 };
@@ -239,7 +239,7 @@ TEST(OptionsWindow, TheWheelScrollsPastControlsWithoutChangingThem)
 
 TEST(OptionsWindow, CommitsItsPagesOrStaysOpenAndSaysWhy)
 {
-    const OwnSettings settings;
+    const SettingsFolder settings;
     OptionsWindow window("Options");
     window.addPage("Ripping Method", "disc-fill", [] { return new Controls; });
     window.addPage("Secure", "shield-check", [] { return new Controls; });

@@ -72,7 +72,7 @@ TEST_F(Batch, NamesFoldersThatMayNotBeRead)
     selection.setFolderState(at("Music"), Recursive);
     const FolderReader reader;
     EXPECT_TRUE(RunInChild([&] {
-        BecomeOrdinaryUser();
+        DropRootPrivileges();
         const GatheredFiles found = gatherCheckedFiles({at("Music").c_str()}, selection, {}, reader);
         return found.files.Count() == 1 && found.unreadable == XStrList{at("Music/closed").c_str()};
     }));

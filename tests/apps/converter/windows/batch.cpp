@@ -151,7 +151,7 @@ TEST_F(BatchConverting, SeveralFoldersAreChosenAtOnce)
 TEST_F(BatchConverting, WarnsOnlyOfFoldersThatAreRefused)
 {
     const auto isNeeded = [] {
-        return RunInChild([] { return BecomeOrdinaryUser(), QXProbePermissionsView::probeIfNeeded(); });
+        return RunInChild([] { return DropRootPrivileges(), QXProbePermissionsView::probeIfNeeded(); });
     };
     finishBackgroundWork();   // no thread may hold a lock when the process forks
     home.Run("chmod 755 . && mkdir Documents");

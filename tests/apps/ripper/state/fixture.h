@@ -4,8 +4,8 @@
 #include "core/application.h"
 #include "support/environment.h"
 #include "support/lookup_server.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 
 #include <gmock/gmock.h>
@@ -44,7 +44,7 @@ protected:
         });
     }
 
-    OwnSettings folder;
+    SettingsFolder folder;
     EnvironmentChange home{"HOME", (folder / "home").c_str()};
     ProfileSettings settings;
     ShownDisc disc{settings};

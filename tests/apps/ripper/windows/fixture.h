@@ -4,8 +4,8 @@
 #include "core/application.h"
 #include "support/environment.h"
 #include "support/lookup_server.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/simulated_drives.h"
 #include "support/windows.h"
 #include "ui/toolkit/panel_host.h"
@@ -102,7 +102,7 @@ protected:
     static constexpr const wchar_t *RipperFolder = L"Qxripper";
     const std::string album = "Music/Lantern Ferries/Salt Almanac/";
 
-    OwnSettings folder;
+    SettingsFolder folder;
     EnvironmentChange home{"HOME", (folder / "home").c_str()};
     SimulatedDrives drives;
     LookupServer server;

@@ -1,7 +1,7 @@
 #include "apps/ripper/windows/metadata/manual_search.h"
 #include "support/lookup_server.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "support/windows.h"
 #include "ui/toolkit/panel_host.h"
 
@@ -30,7 +30,7 @@ protected:
     }
     int rowsOf(const char *list) const { return find<QTableView>(panel.get(), list)->model()->rowCount(); }
 
-    OwnSettings folder;
+    SettingsFolder folder;
     LookupServer server;
     const DiscRecord disc = MakeDisc({0, 15000, 30000, 48000});
     std::vector<int> results;
@@ -43,9 +43,9 @@ TEST_F(ManualSearch, OffersReleasesWithTheTrackCountAndAppliesOne)
 {
     const DiscRecord otherPressing = MakeDisc({0, 15000, 32000, 50000});
     server.AddAlbum(otherPressing, {.Cover = MakePicture(300, 300)});
-    server.Answer("/ws/2/release?", R"({"releases":[)" +
-                                        LookupServer::ReleaseJSON(MakeDisc({0, 900}), {.Id = "single"}) +
-                                        "," + LookupServer::ReleaseJSON(disc, {}) + "]}");
+    server.SetReply("/ws/2/release?", R"({"releases":[)" +
+                                          LookupServer::ReleaseJSON(MakeDisc({0, 900}), {.Id = "single"}) +
+                                          "," + LookupServer::ReleaseJSON(disc, {}) + "]}");
     checkLooks(host, "manual-search-empty");
     search();
     ASSERT_TRUE(waitUntil([&] { return rowsOf("tracks") == 3; }));
@@ -67,10 +67,10 @@ TEST_F(ManualSearch, OffersReleasesWithTheTrackCountAndAppliesOne)
 
 TEST_F(ManualSearch, TellsOfAFailureAndCanBeLeftDuringARequest)
 {
-    server.Answer("/ws/2/", HttpReply(503));
+    server.SetReply("/ws/2/", HttpReply(503));
     search();
     ASSERT_TRUE(waitUntil([&] { return textsOf(panel.get()).contains("the server is busy"); }));
-    server.Answer("/ws/2/", HttpSilence());
+    server.SetReply("/ws/2/", HttpNoReply());
     search();
     click(panel.get(), "cancel");
     EXPECT_EQ(results, std::vector{0});

@@ -253,7 +253,7 @@ TEST_F(Options, TheOffsetOfAKnownDriveIsLookedUpByItself)
     XRegistry::SetString(XStr::FromUTF8(server.URL("")), L"CorrivexServer");
     std::string list = "\x9B\x02SIMULATE - CD-ROM";
     list.resize(69);
-    server.Answer("/corrivex/DriveOffsets.bin", list);
+    server.SetReply("/corrivex/DriveOffsets.bin", list);
     drives.Attach(0, "offset=667");
     openWithDisc();
     ASSERT_TRUE(waitUntil([] { return textsOf(waitForSheet()).contains("+667"); }));

@@ -243,7 +243,7 @@ TEST_F(Ripping, TwoDrivesRipAtOnceAndTheMachineGoesOffAfterBoth)
 
 TEST_F(Ripping, ThePreviewPlaysTheSelectedTrackOrSaysWhyNot)
 {
-    const SoundCard card;
+    const SimulatedSoundCard card;
     openWithDisc();
     drives.Attach(0, holdInTrack(2));
     find<QTableView>(view, "tracks")->selectRow(1);
@@ -253,7 +253,7 @@ TEST_F(Ripping, ThePreviewPlaysTheSelectedTrackOrSaysWhyNot)
     ASSERT_TRUE(waitUntil([this] { return !session().preview.isPlaying(); }));
     EXPECT_EQ(status(1), "");
 
-    const SoundCard none(false);
+    const SimulatedSoundCard none(false);
     click(view, "next");
     waitForSheet();
     EXPECT_FALSE(session().preview.isPlaying());

@@ -3,8 +3,8 @@
 #include "conversion/run.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "tags/cd_toc.h"
 #include "ui/pages/tables/effects/tag_rules.h"
 
@@ -181,7 +181,7 @@ protected:
         }
     }
 
-    const OwnSettings files;
+    const SettingsFolder files;
     const std::string source = "in/Band/Album/1 Band - Song.wav";   // fits the default of [Tag From Filename]
     const XTempFolderScope temporary{L"vellumsong-pages-" + XStr::FromInt64(getpid()), true};
 };

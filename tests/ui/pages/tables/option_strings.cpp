@@ -3,8 +3,8 @@
 #include "core/files/files.h"
 #include "engine/queries/effect_descriptor.h"
 #include "engine/queries/encoder_descriptor.h"
-#include "support/own_settings.h"
 #include "support/print_text.h"
+#include "support/settings_folder.h"
 #include "ui/pages/tables/chain_file.h"
 #include "ui/pages/tables/effects/channel_map.h"
 #include "ui/pages/tables/effects/equalizer.h"
@@ -20,7 +20,7 @@ namespace
 class PageTables : public testing::Test
 {
 protected:
-    const OwnSettings files;
+    const SettingsFolder files;
 };
 using ChainFile = PageTables;
 using ChannelMap = PageTables;

@@ -1,6 +1,6 @@
-"""Prints the fields that an independent program finds in an MP3, M4A or FLAC file, one a line.
+"""Prints the fields that mutagen finds in an MP3, M4A or FLAC file, one per line.
 
-A field that stands under a name of its own in the file is shown with that name.
+Fields with a standard name in their format are printed with a common name, all others with their own.
 """
 
 import sys

@@ -1,6 +1,6 @@
-"""Serves a folder as a disk on which names that differ only in case are one file, until it is unmounted.
+"""Serves a folder as a case-insensitive disk until it is unmounted.
 
-    caseless_disk.py SERVED-FOLDER MOUNT-POINT
+    case_insensitive_disk.py SERVED-FOLDER MOUNT-POINT
 """
 import errno
 import os
@@ -9,13 +9,13 @@ import sys
 import fusepy
 
 
-class CaselessDisk(fusepy.Operations):
+class CaseInsensitiveDisk(fusepy.Operations):
     def __call__(self, name, path, *arguments):
         return getattr(self, name)(self.find(path), *arguments)
 
     @staticmethod
     def find(path):
-        """Where the file lies, in whatever case its name was written."""
+        """Returns the path of the file whose name differs at most in case."""
         found = sys.argv[1]
         for name in filter(None, path.split("/")):
             known = os.listdir(found) if os.path.isdir(found) else []
@@ -42,7 +42,7 @@ class CaselessDisk(fusepy.Operations):
         os.truncate(path, length)
 
     def rename(self, path, new):
-        """As most such disks do it, to another name of the same file it changes nothing."""
+        """Like most such disks, does nothing if the new name differs only in case."""
         if self.find(new) != path:
             os.replace(path, self.find(new))
 
@@ -56,4 +56,4 @@ class CaselessDisk(fusepy.Operations):
     utimens = staticmethod(lambda path, times=None: os.utime(path, times))
 
 
-fusepy.FUSE(CaselessDisk(), sys.argv[2], big_writes=True, entry_timeout=0, negative_timeout=0)
+fusepy.FUSE(CaseInsensitiveDisk(), sys.argv[2], big_writes=True, entry_timeout=0, negative_timeout=0)

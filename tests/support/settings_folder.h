@@ -7,10 +7,10 @@
 #include <cstdlib>
 
 // A temporary folder for the files of a test, with its own settings and application data.
-class OwnSettings : public ScratchFolder
+class SettingsFolder : public ScratchFolder
 {
 public:
-    OwnSettings()
+    SettingsFolder()
     {
         setenv("_APPDATA_OVERRIDE", (*this / "data").c_str(), true);
         XRegistry::SetFileLocation(PathFromOS(*this / "XRegistry"), true);

@@ -4,9 +4,10 @@
 
 #include <string_view>
 
-// A WAV file of noise whose samples fill only the high bits of the bytes that store them, as some recorders
-// and audio workstations write it. With a false width, the samples use all bits nevertheless.
-inline XMem MakeWideWave(uint32_t storedBits, uint32_t validBits, bool isFalse = false)
+// Returns a WAV file of noise whose samples use only the high bits of the bytes that store them, as some
+// recorders and audio workstations write it. If usesAllBits is true, the header states fewer valid bits than
+// the samples have.
+inline XMem MakePaddedWave(uint32_t storedBits, uint32_t validBits, bool usesAllBits = false)
 {
     constexpr uint32_t channels = 2, rate = 44100, samples = 20000;
     const uint32_t sampleBytes = storedBits / 8, audioBytes = samples * sampleBytes;
@@ -30,7 +31,7 @@ inline XMem MakeWideWave(uint32_t storedBits, uint32_t validBits, bool isFalse =
         random = random * 1664525 + 1013904223;
         const uint32_t sample = random >> (32 - storedBits);
         numbers(sampleBytes,
-                {isFalse ? sample : sample >> (storedBits - validBits) << (storedBits - validBits)});
+                {usesAllBits ? sample : sample >> (storedBits - validBits) << (storedBits - validBits)});
     }
     return file;
 }

@@ -7,15 +7,15 @@
 #include <sys/mount.h>
 
 // Mounts a case-insensitive file system, such as Windows has. This requires root.
-class CaselessDisk
+class CaseInsensitiveDisk
 {
 public:
-    CaselessDisk()
+    CaseInsensitiveDisk()
     {
         folder_.Run("mkdir store disk && /usr/bin/python3 '" SOURCE_FOLDER
-                    "/tests/support/caseless_disk.py' \"$PWD/store\" disk || true");
+                    "/tests/support/case_insensitive_disk.py' \"$PWD/store\" disk || true");
     }
-    ~CaselessDisk() { umount2((folder_ / "disk").c_str(), MNT_DETACH); }
+    ~CaseInsensitiveDisk() { umount2((folder_ / "disk").c_str(), MNT_DETACH); }
     bool IsMounted() const { return folder_.Run("mountpoint -q disk && printf yes || true") == "yes"; }
     XStr operator/(const char *name) const { return PathFromOS(folder_ / "disk/" + name); }
 
