@@ -21,7 +21,7 @@
 #include <QMenu>
 #include <QPainter>
 
-constexpr int coverSide = 144;
+constexpr int CoverSize = 144;
 
 CDRipperAlbumArtControl::CDRipperAlbumArtControl()
 {
@@ -29,7 +29,7 @@ CDRipperAlbumArtControl::CDRipperAlbumArtControl()
     setAccessibleName("Album art");
     setAttribute(Qt::WA_Hover);
     setFocusPolicy(Qt::TabFocus);
-    setFixedSize(scaled(coverSide), scaled(coverSide));
+    setFixedSize(scaled(CoverSize), scaled(CoverSize));
     setCover({});
 }
 
@@ -71,7 +71,7 @@ CDRipperAlbumArtHandler::CDRipperAlbumArtHandler(std::function<XStr()> profileKe
     connect(control_, &QAbstractButton::clicked, this, &CDRipperAlbumArtHandler::showMenu);
     connect(control_, &QWidget::customContextMenuRequested, this, &CDRipperAlbumArtHandler::showMenu);
     new QXDropTarget(
-        control_, [this](const QMimeData *data) { return albumArtCanDropNow() && offersPicture(data); },
+        control_, [this](const QMimeData *data) { return albumArtCanDropNow() && hasPictureOrLink(data); },
         [this](const QMimeData *data) { albumArtImageDropped(data); });
 }
 
@@ -125,7 +125,7 @@ void CDRipperAlbumArtHandler::showMenu()
         [this] { searchOnline(); });
     add("chooseArt", "Choose &File…", "folder2-open", canEdit,
         [this, folder] { choosePictureFile(this, folder, coverSetter()); });
-    add("pasteArt", "&Paste", "clipboard", canEdit && offersPicture(clipboard()),
+    add("pasteArt", "&Paste", "clipboard", canEdit && hasPictureOrLink(clipboard()),
         [this, clipboard] { albumArtImageDropped(clipboard()); });
     menu->addSeparator();
     add("viewArt", "&View", "eye", hasCover, [this, cover] { ZKTShowArtwork::show(cover, this); });

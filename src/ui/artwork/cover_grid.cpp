@@ -12,7 +12,7 @@
 namespace
 {
 
-constexpr int coverSide = 152, tilePadding = 8;
+constexpr int CoverSize = 152, TilePadding = 8;
 
 class TileDelegate : public QStyledItemDelegate
 {
@@ -21,7 +21,7 @@ public:
 
     QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &) const override
     {
-        const int side = scaled(coverSide + 2 * tilePadding);
+        const int side = scaled(CoverSize + 2 * TilePadding);
         return {side, side + scaled(Metrics::iconGap) + 2 * option.fontMetrics.height()};
     }
 
@@ -36,8 +36,8 @@ public:
         painter->drawRoundedRect(option.rect.adjusted(1, 1, -1, -1), scaled(Metrics::cardRadius),
                                  scaled(Metrics::cardRadius));
 
-        const QRect cover(option.rect.topLeft() + QPoint(1, 1) * scaled(tilePadding),
-                          QSize(1, 1) * scaled(coverSide));
+        const QRect cover(option.rect.topLeft() + QPoint(1, 1) * scaled(TilePadding),
+                          QSize(1, 1) * scaled(CoverSize));
         PicturePainter picture;
         picture.setImage(index.data(Qt::DecorationRole).value<QImage>());
         picture.paint(*painter, cover, option.palette);
@@ -72,13 +72,13 @@ CoverGrid::CoverGrid()
     setVerticalScrollMode(ScrollPerPixel);
     setSpacing(scaled(2));
     setItemDelegate(new TileDelegate(this));
-    const int tileSide = scaled(coverSide + 2 * tilePadding) + 2 * spacing();
+    const int tileSide = scaled(CoverSize + 2 * TilePadding) + 2 * spacing();
     setMinimumSize(3 * tileSide + scaled(Metrics::groupGap), tileSide + 3 * fontMetrics().height());
 }
 
 QSize CoverGrid::thumbnailSize()
 {
-    return QSize(1, 1) * scaled(coverSide) * qGuiApp->devicePixelRatio();
+    return QSize(1, 1) * scaled(CoverSize) * qGuiApp->devicePixelRatio();
 }
 
 void CoverGrid::addCover(const QImage &thumbnail, const QString &title, const QString &details,

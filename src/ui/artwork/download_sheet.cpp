@@ -53,12 +53,12 @@ void CDRipperArtFromURL::showFailure(const QString &reason)
     cancel_->setText("Close");
 }
 
-void downloadPicture(QWidget *parent, const XStr &link, std::function<void(XMem)> arrived)
+void downloadPicture(QWidget *parent, const XStr &link, std::function<void(XMem)> onDownloaded)
 {
     auto *sheet = new CDRipperArtFromURL;
     sheet->setUrlFrom(link);
-    runSheet(sheet, parent, [sheet, arrived = std::move(arrived)](int result) {
+    runSheet(sheet, parent, [sheet, onDownloaded = std::move(onDownloaded)](int result) {
         if (result == 1)
-            arrived(sheet->downloaded());
+            onDownloaded(sheet->downloaded());
     });
 }

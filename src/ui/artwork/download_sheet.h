@@ -31,4 +31,4 @@ private:
 };
 
 // Shows that sheet, and passes on the downloaded data.
-void downloadPicture(QWidget *parent, const XStr &link, std::function<void(XMem)> arrived);
+void downloadPicture(QWidget *parent, const XStr &link, std::function<void(XMem)> onDownloaded);

@@ -44,7 +44,7 @@ std::optional<XMem> readPictureFile(const XStr &path, XStr *reason)
 }
 
 // Returns the path of the first dropped file, if it has the signature of a picture format.
-static XStr pictureFileOf(const QMimeData *data)
+static XStr findPictureFile(const QMimeData *data)
 {
     const XStrList locations = locationsFromMimeData(data);
     XFile file;
@@ -60,14 +60,14 @@ static XStr pictureFileOf(const QMimeData *data)
 bool kl_albumArtAvailable(const QMimeData *data)
 {
     return data && (data->hasImage() || data->hasFormat("image/jpeg") || data->hasFormat("image/png") ||
-                    !pictureFileOf(data).IsEmpty());
+                    !findPictureFile(data).IsEmpty());
 }
 
 XMem kl_albumArtGetData(const QMimeData *data)
 {
     if (!data)
         return {};
-    if (const XStr path = pictureFileOf(data); !path.IsEmpty())
+    if (const XStr path = findPictureFile(data); !path.IsEmpty())
         return readPictureFile(path).value_or(XMem());
     for (const char *format : {"image/png", "image/jpeg"})
         if (const QByteArray bytes = data->data(format); !bytes.isEmpty())
@@ -86,7 +86,7 @@ XStr kl_albumArtGetWebLink(const QMimeData *data)
     return link.StartsWith(L"http://", true) || link.StartsWith(L"https://", true) ? link : XStr();
 }
 
-bool offersPicture(const QMimeData *data)
+bool hasPictureOrLink(const QMimeData *data)
 {
     return kl_albumArtAvailable(data) || !kl_albumArtGetWebLink(data).IsEmpty();
 }

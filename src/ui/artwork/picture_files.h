@@ -18,7 +18,7 @@ XMem kl_albumArtGetData(const QMimeData *data);
 // Returns a text or link that begins with "http://", "https://" or "www." (to which "https://" is added), or
 // an empty text.
 XStr kl_albumArtGetWebLink(const QMimeData *data);
-bool offersPicture(const QMimeData *data);   // as data, or as such a link
+bool hasPictureOrLink(const QMimeData *data);
 
 // Reads a regular file of a limited size. For others it returns nothing, and the reason.
 std::optional<XMem> readPictureFile(const XStr &path, XStr *reason = nullptr);

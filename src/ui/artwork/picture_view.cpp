@@ -14,7 +14,7 @@ static QRect centered(QSize size, const QRect &area)
 void PicturePainter::setImage(QImage image)
 {
     image_ = std::move(image);
-    fitted_ = {};
+    scaledPixmap_ = {};
 }
 
 QRect PicturePainter::paint(QPainter &painter, const QRect &area, const QPalette &palette)
@@ -31,13 +31,13 @@ QRect PicturePainter::paint(QPainter &painter, const QRect &area, const QPalette
 
     if (hasImage()) {
         const qreal ratio = painter.device()->devicePixelRatio();
-        if (const QSize pixels = target.size() * ratio; fitted_.size() != pixels) {
-            fitted_ =
+        if (const QSize pixels = target.size() * ratio; scaledPixmap_.size() != pixels) {
+            scaledPixmap_ =
                 QPixmap::fromImage(image_.scaled(pixels, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
-            fitted_.setDevicePixelRatio(ratio);
+            scaledPixmap_.setDevicePixelRatio(ratio);
         }
         painter.setBrushOrigin(target.topLeft());
-        painter.setBrush(fitted_);
+        painter.setBrush(scaledPixmap_);
         painter.drawRoundedRect(target, radius, radius);
     } else {
         const int side = std::min(scaled(48), area.height() / 2);

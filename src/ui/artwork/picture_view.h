@@ -15,7 +15,7 @@ public:
 
 private:
     QImage image_;
-    QPixmap fitted_;
+    QPixmap scaledPixmap_;
 };
 
 class PictureView : public QWidget

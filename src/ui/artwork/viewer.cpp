@@ -27,13 +27,13 @@ ZKTShowArtwork::ZKTShowArtwork(const QXArtworkElem &picture)
     footer()->addLeading(information, 1);
     addCancelButton("Close");
 
-    const QSize room = screen()->availableSize() * 0.75;
-    const QSize natural = image.size().boundedTo(room) == image.size()
+    const QSize maxSize = screen()->availableSize() * 0.75;
+    const QSize natural = image.size().boundedTo(maxSize) == image.size()
                               ? image.size()
-                              : image.size().scaled(room, Qt::KeepAspectRatio);
-    const QSize around(2 * scaled(Metrics::tableMargin),
-                       2 * scaled(Metrics::tableMargin) + footer()->sizeHint().height());
-    resize(natural.expandedTo(view->minimumSize()) + around);
+                              : image.size().scaled(maxSize, Qt::KeepAspectRatio);
+    const QSize margins(2 * scaled(Metrics::tableMargin),
+                        2 * scaled(Metrics::tableMargin) + footer()->sizeHint().height());
+    resize(natural.expandedTo(view->minimumSize()) + margins);
 }
 
 ZKTShowArtwork *ZKTShowArtwork::show(const QXArtworkElem &picture, QWidget *parent)

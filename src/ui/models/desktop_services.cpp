@@ -24,7 +24,7 @@ std::string desktopEntry()
     return QCoreApplication::instance()->property("desktopFileName").toString().toStdString();
 }
 
-void showOnIcon(std::optional<double> fraction)
+void showLauncherProgress(std::optional<double> fraction)
 {
     static std::optional<double> shown;
     static LauncherProgress launcher(desktopEntry());
@@ -32,7 +32,7 @@ void showOnIcon(std::optional<double> fraction)
         launcher.Show(fraction);
 }
 
-void answerLater(QObject *receiver, std::function<bool()> work, std::function<void(bool)> done)
+void runWithCallback(QObject *receiver, std::function<bool()> work, std::function<void(bool)> done)
 {
     if (!receiver || !done)
         return runInBackground([work] { work(); });
@@ -51,13 +51,13 @@ void postNotification(const QString &title, const QString &text)
 
 void requestPowerAction(PowerAction action, QObject *receiver, std::function<void(bool)> done)
 {
-    answerLater(
+    runWithCallback(
         receiver, [action] { return RequestPowerAction(action); }, std::move(done));
 }
 
 void openDocument(const XStr &location, QObject *receiver, std::function<void(bool)> done)
 {
-    answerLater(
+    runWithCallback(
         receiver, [location] { return OpenURL(location); }, std::move(done));
 }
 
@@ -89,13 +89,13 @@ void KLDockProgress::showProgress(double fraction, bool)
 {
     constexpr double steps = 50;
     if (progressOwner == this)
-        showOnIcon(std::round(std::clamp(fraction, 0.0, 1.0) * steps) / steps);
+        showLauncherProgress(std::round(std::clamp(fraction, 0.0, 1.0) * steps) / steps);
 }
 
 void KLDockProgress::hideProgress()
 {
     if (progressOwner == this)
-        showOnIcon(std::nullopt);
+        showLauncherProgress(std::nullopt);
 }
 
 void KLDockProgress::invalidate()

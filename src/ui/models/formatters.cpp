@@ -12,7 +12,7 @@ namespace
 // The number that the text starts with, or 0.
 double leadingNumber(const QString &text)
 {
-    const double number = ParseDouble(toX(withDecimalSign(text, '.').trimmed()));
+    const double number = ParseDouble(toX(replaceDecimalSeparators(text, '.').trimmed()));
     return std::isfinite(number) ? std::clamp(number, -1e9, 1e9) : 0;
 }
 
@@ -23,7 +23,7 @@ Number limit(Number value, const std::optional<Number> &lowest, const std::optio
     return std::min(value, highest.value_or(value));
 }
 
-QString withVisibleEdges(QString line)
+QString showOuterBlanksAsDots(QString line)
 {
     constexpr QChar middleDot(0xB7);
     const auto isBlank = [](QChar c) { return c == '\t' || c.category() == QChar::Separator_Space; };
@@ -36,11 +36,11 @@ QString withVisibleEdges(QString line)
 
 }   // namespace
 
-QString withDecimalSign(QString text, QChar sign)
+QString replaceDecimalSeparators(QString text, QChar separator)
 {
-    constexpr QChar arabicSign(0x66B);
-    for (const QChar other : {QChar('.'), QChar(','), arabicSign})
-        text.replace(other, sign);
+    constexpr QChar arabicSeparator(0x66B);
+    for (const QChar other : {QChar('.'), QChar(','), arabicSeparator})
+        text.replace(other, separator);
     return text;
 }
 
@@ -90,7 +90,7 @@ QString QXTrailingDotsFormatter::format(const QString &text) const
 {
     QStringList lines = text.split('\n');
     for (QString &line : lines)
-        line = withVisibleEdges(line.remove('\r'));
+        line = showOuterBlanksAsDots(line.remove('\r'));
     return allowMultipleLines || lines.size() == 1 ? lines.join('\n') : lines[0] + " (...)";
 }
 

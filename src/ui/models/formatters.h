@@ -7,7 +7,7 @@
 // Formatters convert values to the text of cells and fields, and typed text back to values.
 
 // Replaces every decimal separator that users may type (point, comma or Arabic separator) with the given one.
-QString withDecimalSign(QString text, QChar sign);
+QString replaceDecimalSeparators(QString text, QChar separator);
 
 struct ZKTFileSizeFormatter {
     bool blankIfNull = false;

@@ -11,13 +11,13 @@
 namespace
 {
 
-struct BackgroundWork {
+struct BackgroundThread {
     std::atomic<bool> isDone = false;
     KL::thread thread{"Background work", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };
 
 // Only the main thread accesses this list.
-std::list<BackgroundWork> backgroundWork;
+std::list<BackgroundThread> backgroundThreads;
 
 // Becomes a child of the receiver, so that the token expires when the receiver is destroyed.
 struct Lifetime : QObject {
@@ -41,13 +41,13 @@ MainThreadPoster::MainThreadPoster(QObject *receiver)
         lifetime = new Lifetime(receiver);
         lifetime->setObjectName(name);
     }
-    receiverLives_ = static_cast<Lifetime *>(lifetime)->token;
+    receiverLifetime_ = static_cast<Lifetime *>(lifetime)->token;
 }
 
 void MainThreadPoster::operator()(std::function<void()> function) const
 {
-    RunOnMainThreadAsync([lives = receiverLives_, function = std::move(function)] {
-        if (function && !lives.expired())
+    RunOnMainThreadAsync([lifetime = receiverLifetime_, function = std::move(function)] {
+        if (function && !lifetime.expired())
             function();
     });
 }
@@ -59,8 +59,8 @@ void runInBackground(QObject *receiver, std::function<std::function<void()>()> w
 
 void runInBackground(std::function<void()> work)
 {
-    backgroundWork.remove_if([](const BackgroundWork &other) { return other.isDone.load(); });
-    BackgroundWork &entry = backgroundWork.emplace_back();
+    backgroundThreads.remove_if([](const BackgroundThread &other) { return other.isDone.load(); });
+    BackgroundThread &entry = backgroundThreads.emplace_back();
     entry.thread.start([&entry, work = std::move(work)] {
         const auto markDone = qScopeGuard([&] { entry.isDone = true; });
         work();
@@ -72,10 +72,10 @@ void finishBackgroundWork()
     // A last notification or a shutdown request needs a moment to be sent.
     using namespace std::chrono_literals;
     const auto end = std::chrono::steady_clock::now() + 500ms;
-    for (BackgroundWork &entry : backgroundWork) {
+    for (BackgroundThread &entry : backgroundThreads) {
         while (!entry.isDone && std::chrono::steady_clock::now() < end)
             std::this_thread::sleep_for(2ms);
         entry.thread.abort();
     }
-    backgroundWork.clear();
+    backgroundThreads.clear();
 }

@@ -18,7 +18,7 @@ public:
     void operator()(std::function<void()> function) const;
 
 private:
-    std::weak_ptr<void> receiverLives_;
+    std::weak_ptr<void> receiverLifetime_;
 };
 
 // Runs a short task on a thread of its own, and then the function that it returned on the main thread, unless

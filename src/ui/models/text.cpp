@@ -40,7 +40,7 @@ QStringList toQ(const XStrList &texts)
 }
 
 // Removes the digits at the start; returns them without leading zeros.
-static QStringView takeNumber(QStringView &text)
+static QStringView removeLeadingNumber(QStringView &text)
 {
     while (text.size() > 1 && text[0] == '0' && text[1].isDigit())
         text = text.mid(1);
@@ -68,7 +68,7 @@ int compareNaturally(QStringView a, QStringView b)
     while (!left.isEmpty() && !right.isEmpty()) {
         int order;
         if (left[0].isDigit() && right[0].isDigit()) {
-            const QStringView x = takeNumber(left), y = takeNumber(right);
+            const QStringView x = removeLeadingNumber(left), y = removeLeadingNumber(right);
             order = x.size() != y.size() ? static_cast<int>(x.size() - y.size()) : x.compare(y);
         } else {
             order = sortKey(left[0]) - sortKey(right[0]);

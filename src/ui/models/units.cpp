@@ -9,7 +9,7 @@
 namespace QXStringTools
 {
 
-static constexpr const char *asSource = "[as source]";
+static constexpr const char *AsSourceText = "[as source]";
 
 QString formatDuration(uint64_t milliseconds)
 {
@@ -33,12 +33,12 @@ QString formatFileSize(uint64_t bytes)
 
 QString formatSampleRate(int hertz)
 {
-    return hertz ? toQ(FormatSampleRate(hertz)) : asSource;
+    return hertz ? toQ(FormatSampleRate(hertz)) : AsSourceText;
 }
 
 QString formatChannels(int count)
 {
-    return count ? toQ(FormatChannels(count)) : asSource;
+    return count ? toQ(FormatChannels(count)) : AsSourceText;
 }
 
 QStringList channelModeLabels()

@@ -6,21 +6,21 @@
 #include <QSettings>
 
 // Returns null when there is no support folder, as in tests of single controls. Then nothing is stored.
-static std::unique_ptr<QSettings> openState()
+static std::unique_ptr<QSettings> openStateFile()
 {
     if (GetAppFolder().IsEmpty())
         return nullptr;
     return std::make_unique<QSettings>(toQ(GetAppFolderPath(L"Windows.ini")), QSettings::IniFormat);
 }
 
-QVariant loadWindowState(const QString &key, const QVariant &otherwise)
+QVariant loadWindowState(const QString &key, const QVariant &defaultValue)
 {
-    const auto state = openState();
-    return state ? state->value(key, otherwise) : otherwise;
+    const auto state = openStateFile();
+    return state ? state->value(key, defaultValue) : defaultValue;
 }
 
 void saveWindowState(const QString &key, const QVariant &value)
 {
-    if (const auto state = openState())
+    if (const auto state = openStateFile())
         value.isValid() ? state->setValue(key, value) : state->remove(key);
 }

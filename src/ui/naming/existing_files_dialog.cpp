@@ -22,7 +22,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     table_->setStretchColumn(ExistingFilesModel::Destination);
     table_->resizeColumnToContents(ExistingFilesModel::Extension);
     table_->setColumnWidth(ExistingFilesModel::Source, scaled(150));
-    table_->setColumnHidden(ExistingFilesModel::Source, !model_->listsSources());
+    table_->setColumnHidden(ExistingFilesModel::Source, !model_->hasSourceFiles());
     table_->setColumnWidth(ExistingFilesModel::Status, scaled(124));
     table_->setMinimumSize(scaled(520), scaled(5 * Metrics::rowHeight));
 
@@ -31,7 +31,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     group->body()->addWidget(table_);
     body()->addWidget(group, 1);
     QString note = "Checked files are overwritten. Uncheck a file to skip it, or edit its name to keep both.";
-    if (model_->listsSources())
+    if (model_->hasSourceFiles())
         note += " Source files of this conversion are only overwritten when you check them.";
     body()->addWidget(noteLabel(note));
 
@@ -43,7 +43,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     acceptButton_ = addAcceptButton();
     setPreferredSize(760, 440);
 
-    connect(model_, &ExistingFilesModel::recounted, this, &ZKTFileAlreadyExistsDialog::refresh);
+    connect(model_, &ExistingFilesModel::entriesChanged, this, &ZKTFileAlreadyExistsDialog::refresh);
     refresh();
     table_->setFocus();
 }
@@ -57,7 +57,7 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
     menu->addAction("Append &Date to Names", this, [this] {
         table_->commitEdit();
         QString now = QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat);
-        model_->appendToAll(" - " + now.replace('/', '-'));
+        model_->appendToNames(" - " + now.replace('/', '-'));
     });
     return menuButton("more", "More", menu);
 }
@@ -85,7 +85,7 @@ void ZKTFileAlreadyExistsDialog::refresh()
     const size_t count = model_->overwriteCount();
     acceptButton_->setText(count == 0 ? "Convert" : QString("Overwrite (%1)").arg(count));
     acceptButton_->setEnabled(state_->numItemsChecked() > 0);
-    if (!confirmedCount_ || model_->isAskingDisk() || count > *std::exchange(confirmedCount_, {}))
+    if (!confirmedCount_ || model_->isCheckingFiles() || count > *std::exchange(confirmedCount_, {}))
         return;
     model_->permitReplacing();
     Sheet::accept();

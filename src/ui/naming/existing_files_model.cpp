@@ -8,15 +8,15 @@
 #include "ui/models/text.h"
 
 ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent)
-    : QAbstractTableModel(parent), state_(std::move(state)), onDisk_(state_->existingFiles)
+    : QAbstractTableModel(parent), state_(std::move(state)), existingFiles_(state_->existingFiles)
 {
     std::set<XStr> listed;   // the tracks of an album share one playlist
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
-        const auto list = [&](const XStr &path, bool takesOtherName) {
-            if (onDisk_.contains(path) && listed.insert(path).second)
-                rows_.push_back({&entry, path, takesOtherName});
+        const auto list = [&](const XStr &path, bool isRenamedIfUnchecked) {
+            if (existingFiles_.contains(path) && listed.insert(path).second)
+                rows_.push_back({&entry, path, isRenamedIfUnchecked});
         };
-        planned_.insert(entry.destination.Lower());
+        plannedPaths_.insert(entry.destination.Lower());
         list(entry.destination, false);
         for (const XStr &path : entry.companions)
             list(path, false);
@@ -50,8 +50,8 @@ Qt::ItemFlags ExistingFilesModel::flags(const QModelIndex &index) const
 
 const ZKTExistingFile *ExistingFilesModel::found(const Row &row) const
 {
-    const auto file = onDisk_.find(row.path);
-    return file == onDisk_.end() ? nullptr : &file->second;
+    const auto file = existingFiles_.find(row.path);
+    return file == existingFiles_.end() ? nullptr : &file->second;
 }
 
 QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
@@ -84,25 +84,26 @@ QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
 
 QVariant ExistingFilesModel::statusData(const Row &row, int role) const
 {
-    struct Look {
+    struct Appearance {
         const char *text, *iconName;
         Tone tone;
     };
     const ZKTExistingFile *const file = found(row);
     const bool isSource = file && file->isSource, isMade = row.entry->checked;
-    const Look look = isSource && isMade && isChecked(row) ? Look{"Source file", "x-octagon-fill", Tone::Bad}
-                      : isSource && !isMade ? Look{"Source file", "dash-circle", Tone::Secondary}
-                      : !isMade             ? Look{"Skipped", "dash-circle", Tone::Secondary}
-                      : !file               ? Look{"New", "check-circle-fill", Tone::Good}
-                      : !isChecked(row)     ? Look{"Both kept", "check-circle-fill", Tone::Good}
-                                            : Look{"Exists", "exclamation-triangle-fill", Tone::Warning};
+    const Appearance appearance =
+        isSource && isMade && isChecked(row) ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
+        : isSource && !isMade                ? Appearance{"Source file", "dash-circle", Tone::Secondary}
+        : !isMade                            ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
+        : !file                              ? Appearance{"New", "check-circle-fill", Tone::Good}
+        : !isChecked(row)                    ? Appearance{"Both kept", "check-circle-fill", Tone::Good}
+                          : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
     switch (role) {
     case Qt::DisplayRole:
-        return look.text;
+        return appearance.text;
     case IconNameRole:
-        return look.iconName;
+        return appearance.iconName;
     case IconToneRole:
-        return static_cast<int>(look.tone);
+        return static_cast<int>(appearance.tone);
     default:
         return {};
     }
@@ -115,27 +116,27 @@ bool ExistingFilesModel::setData(const QModelIndex &index, const QVariant &value
         setChecked(row, value.toInt() == Qt::Checked);
     } else if (role == Qt::EditRole && !value.toString().trimmed().isEmpty() && value != data(index, role)) {
         rename(row, RemoveTypedExtension(toX(value.toString()), GetFileExtension(row.path)));
-        askDisk(row.entry->destinations());
+        checkFilesOnDisk(row.entry->destinations());
     } else {
         return false;
     }
-    announceChange();
+    emitChanges();
     return true;
 }
 
 void ExistingFilesModel::setChecked(Row &row, bool checked)
 {
-    (row.takesOtherName ? row.isReplaced : row.entry->checked) = checked;
+    (row.isRenamedIfUnchecked ? row.isReplaced : row.entry->checked) = checked;
 }
 
 void ExistingFilesModel::toggleAll(bool checked)
 {
     for (Row &row : rows_)
         setChecked(row, checked);
-    announceChange();
+    emitChanges();
 }
 
-void ExistingFilesModel::appendToAll(const QString &suffix)
+void ExistingFilesModel::appendToNames(const QString &suffix)
 {
     XStrList paths;
     for (Row &row : rows_) {
@@ -144,8 +145,8 @@ void ExistingFilesModel::appendToAll(const QString &suffix)
         rename(row, friendlyName(row.path) + toX(suffix));
         paths.Append(row.entry->destinations());
     }
-    askDisk(paths);
-    announceChange();
+    checkFilesOnDisk(paths);
+    emitChanges();
 }
 
 size_t ExistingFilesModel::overwriteCount() const
@@ -154,7 +155,7 @@ size_t ExistingFilesModel::overwriteCount() const
         rows_, [this](const Row &row) { return row.entry->checked && isChecked(row) && found(row); }));
 }
 
-bool ExistingFilesModel::listsSources() const
+bool ExistingFilesModel::hasSourceFiles() const
 {
     return std::ranges::any_of(rows_,
                                [](const Row &row) { return !row.entry->source2.urlPerceived().IsEmpty(); });
@@ -163,10 +164,10 @@ bool ExistingFilesModel::listsSources() const
 // Adds a number if another output has the same name. Case is ignored, as some file systems do.
 void ExistingFilesModel::rename(Row &row, const XStr &name)
 {
-    planned_.erase(row.path.Lower());
+    plannedPaths_.erase(row.path.Lower());
     const XStr wanted = pathFromFriendlyName(name, row.path);
     row.path = wanted;
-    for (int number = 2; !planned_.insert(row.path.Lower()).second; ++number)
+    for (int number = 2; !plannedPaths_.insert(row.path.Lower()).second; ++number)
         row.path = MakeNumberedPath(wanted, number);
     row.entry->destination = row.path;
     for (XStr &companion : row.entry->companions) {
@@ -178,25 +179,25 @@ void ExistingFilesModel::rename(Row &row, const XStr &name)
     }
 }
 
-void ExistingFilesModel::askDisk(XStrList paths)
+void ExistingFilesModel::checkFilesOnDisk(XStrList paths)
 {
     if (paths.IsEmpty())
         return;
-    ++questionsOpen_;
+    ++pendingChecks_;
     runInBackground(this, [this, state = state_, paths = std::move(paths)] {
-        std::map<XFileName, std::optional<ZKTExistingFile>> answers;
+        std::map<XFileName, std::optional<ZKTExistingFile>> results;
         for (const XStr &path : paths) {
             KL::checkAbort();
-            answers[path] = state->findExistingFile(path);
+            results[path] = state->findExistingFile(path);
         }
-        return [this, answers] {
-            for (const auto &[path, file] : answers) {
-                onDisk_.erase(path);
+        return [this, results] {
+            for (const auto &[path, file] : results) {
+                existingFiles_.erase(path);
                 if (file)
-                    onDisk_[path] = *file;
+                    existingFiles_[path] = *file;
             }
-            --questionsOpen_;
-            announceChange();
+            --pendingChecks_;
+            emitChanges();
         };
     });
 }
@@ -213,13 +214,13 @@ void ExistingFilesModel::permitReplacing()
         entry.existing = {};
         for (const XStr &path : paths)
             if (replaced.contains(path))
-                entry.existing.Add(onDisk_[path].file);
+                entry.existing.Add(existingFiles_[path].file);
     }
 }
 
-void ExistingFilesModel::announceChange()
+void ExistingFilesModel::emitChanges()
 {
     if (!rows_.empty())
         Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, ColumnCount - 1));
-    Q_EMIT recounted();
+    Q_EMIT entriesChanged();
 }

@@ -25,33 +25,36 @@ public:
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
 
     void toggleAll(bool checked);
-    void appendToAll(const QString &suffix);
+    void appendToNames(const QString &suffix);
     size_t overwriteCount() const;
-    bool listsSources() const;   // false in the ripper, whose tracks are not files
-    bool isAskingDisk() const { return questionsOpen_ > 0; }
+    bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files
+    bool isCheckingFiles() const { return pendingChecks_ > 0; }
     void permitReplacing();   // of the checked files, if they are unchanged since they were found
 
 Q_SIGNALS:
-    void recounted();
+    void entriesChanged();
 
 private:
     struct Row {
         ZKTCheckFileNamesEntry *entry;
-        XFileName path;           // the destination, or another file that the entry writes
-        bool takesOtherName;      // when unchecked; the entry itself is still written
-        bool isReplaced = true;   // whether such a file is checked
+        XFileName path;              // the destination, or another file that the entry writes
+        bool isRenamedIfUnchecked;   // so that both files are kept; otherwise the entry is skipped
+        bool isReplaced = true;      // the check mark if isRenamedIfUnchecked
     };
     const ZKTExistingFile *found(const Row &row) const;
-    bool isChecked(const Row &row) const { return row.takesOtherName ? row.isReplaced : row.entry->checked; }
+    bool isChecked(const Row &row) const
+    {
+        return row.isRenamedIfUnchecked ? row.isReplaced : row.entry->checked;
+    }
     void setChecked(Row &row, bool checked);
     QVariant statusData(const Row &row, int role) const;
     void rename(Row &row, const XStr &name);
-    void askDisk(XStrList paths);
-    void announceChange();
+    void checkFilesOnDisk(XStrList paths);
+    void emitChanges();
 
     std::shared_ptr<ZKTCheckFilenamesState> state_;
     std::vector<Row> rows_;
-    std::set<XStr> planned_;   // the destinations of all entries, in lower case
-    std::map<XFileName, ZKTExistingFile> onDisk_;
-    int questionsOpen_ = 0;
+    std::set<XStr> plannedPaths_;   // the destinations of all entries, in lower case
+    std::map<XFileName, ZKTExistingFile> existingFiles_;
+    int pendingChecks_ = 0;
 };

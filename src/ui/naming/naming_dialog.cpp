@@ -18,12 +18,12 @@
 namespace
 {
 
-enum class Placement { BehindSelection, InsteadOfAll };
+enum class InsertMode { AfterSelection, ReplaceAll };
 
-void type(PatternEdit *field, const QString &text, Placement placement)
+void type(PatternEdit *field, const QString &text, InsertMode mode)
 {
     QTextCursor cursor = field->textCursor();
-    if (placement == Placement::InsteadOfAll)
+    if (mode == InsertMode::ReplaceAll)
         cursor.select(QTextCursor::Document);
     else
         cursor.setPosition(cursor.selectionEnd());
@@ -33,12 +33,12 @@ void type(PatternEdit *field, const QString &text, Placement placement)
 }
 
 QPushButton *snippetButton(const char *name, const QString &text, const QList<PatternSnippet> &snippets,
-                           PatternEdit *field, Placement placement = Placement::BehindSelection)
+                           PatternEdit *field, InsertMode mode = InsertMode::AfterSelection)
 {
     QPushButton *button = pushButton(name, text);
     auto *menu = new QMenu(button);
     for (const PatternSnippet &snippet : snippets)
-        menu->addAction(snippet.title, field, [=] { type(field, snippet.text, placement); });
+        menu->addAction(snippet.title, field, [=] { type(field, snippet.text, mode); });
     button->setMenu(menu);
     button->setAutoDefault(false);
     return button;
@@ -60,9 +60,9 @@ ZKTDynamicNamingDialogV2::ZKTDynamicNamingDialogV2(ZKTDynamicNamingDialogV2_Cont
     setPreferredSize(680);
 
     connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshExample);
-    connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::suitBaseToPattern);
+    connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::updateBaseLocation);
     pattern_->setFocus();
-    offerExampleSource();
+    enableExampleSource();
     if (!context_.exampleInfo && !context_.exampleURL.IsEmpty())
         loadExampleSource();
 }
@@ -111,7 +111,7 @@ QWidget *ZKTDynamicNamingDialogV2::makePatternGroup()
     row->addWidget(snippetButton("addFunction", "&Function", functionSnippets(hasPath), pattern_));
     row->addStretch();
     row->addWidget(
-        snippetButton("presets", "Pr&esets", presetPatterns(hasPath), pattern_, Placement::InsteadOfAll));
+        snippetButton("presets", "Pr&esets", presetPatterns(hasPath), pattern_, InsertMode::ReplaceAll));
     group->body()->addLayout(row);
     return group;
 }
@@ -145,13 +145,13 @@ void ZKTDynamicNamingDialogV2::loadExampleSource()
         return [this, info = QXMediaFileInfo::readLiteInfoFromFile(path)] {
             if (info.AudioInfo.WFXEx.nChannels > 0 || !info.IDTags.Tags.empty()) {
                 context_.exampleInfo = info;
-                offerExampleSource();
+                enableExampleSource();
             }
         };
     });
 }
 
-void ZKTDynamicNamingDialogV2::offerExampleSource()
+void ZKTDynamicNamingDialogV2::enableExampleSource()
 {
     useSource_->setEnabled(context_.exampleInfo.has_value());
     useSource_->setChecked(context_.exampleInfo.has_value());
@@ -194,7 +194,7 @@ void ZKTDynamicNamingDialogV2::setBaseLocation(const XStr &folder)
 
 // Changes the base folder with the pattern. "Existing Source Folder(s)" has the base folder "/", but users
 // who replace its pattern with "[artist]/[title]" don't want to write into the root of the file system.
-void ZKTDynamicNamingDialogV2::suitBaseToPattern()
+void ZKTDynamicNamingDialogV2::updateBaseLocation()
 {
     if (!isBaseImplied_)
         return;

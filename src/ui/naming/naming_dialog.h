@@ -40,9 +40,9 @@ private:
     QWidget *makePatternGroup();
     QWidget *makeExampleGroup();
     void loadExampleSource();
-    void offerExampleSource();
+    void enableExampleSource();
     void refreshExample();
-    void suitBaseToPattern();
+    void updateBaseLocation();
 
     ZKTDynamicNamingDialogV2_Context context_;
     QLineEdit *baseLocation_ = nullptr;

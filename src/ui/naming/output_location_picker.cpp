@@ -8,7 +8,7 @@
 #include <QKeyEvent>
 
 // Ignores the replacement of characters, which is a setting of the application and not of a location.
-static bool isSamePlace(const ZKTFileNaming &a, const ZKTFileNaming &b)
+static bool isSameLocation(const ZKTFileNaming &a, const ZKTFileNaming &b)
 {
     return a.fileNamingType == b.fileNamingType && a.destination == b.destination &&
            a.dynamicFormat == b.dynamicFormat;
@@ -55,7 +55,7 @@ bool ZKTOutputLocationPickerV2::saveToRecentList()
     if (naming_.isSameFolder())
         return true;
     recent_ = ZKTFileNaming::loadRecentList();   // another window may have changed it
-    std::erase_if(recent_, [this](const ZKTFileNaming &recent) { return isSamePlace(recent, naming_); });
+    std::erase_if(recent_, [this](const ZKTFileNaming &recent) { return isSameLocation(recent, naming_); });
     recent_.insert(recent_.begin(), naming_);
     return ZKTFileNaming::saveRecentList(recent_);
 }
@@ -88,7 +88,7 @@ void ZKTOutputLocationPickerV2::updateItems()
     std::vector<ZKTFileNaming> namings = recent_;
     const auto isListed = [&](const ZKTFileNaming &naming) {
         return std::ranges::any_of(namings,
-                                   [&](const ZKTFileNaming &other) { return isSamePlace(naming, other); });
+                                   [&](const ZKTFileNaming &other) { return isSameLocation(naming, other); });
     };
     if (const ZKTFileNaming usual = singleNaming(ZKTLocationDescriptor::withDefaultFolder());
         !isListed(usual))
@@ -110,7 +110,7 @@ void ZKTOutputLocationPickerV2::addCommand(const char *iconName, const QString &
 
 void ZKTOutputLocationPickerV2::addNaming(const ZKTFileNaming &naming)
 {
-    if (currentItem_ < 0 && isSamePlace(naming, naming_))
+    if (currentItem_ < 0 && isSameLocation(naming, naming_))
         currentItem_ = count();
     const QString pattern = toQ(naming.dynamicFormat);
     addPattern(pattern, toQ(naming.descriptionRaw()).chopped(pattern.size()));

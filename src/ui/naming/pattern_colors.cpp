@@ -7,7 +7,7 @@
 
 #include <QPainter>
 
-static Tone toneOf(const XStr &token)
+static Tone tokenTone(const XStr &token)
 {
     if (FindNamingVariable(token, 0))
         return Tone::Link;
@@ -19,7 +19,7 @@ QList<QTextLayout::FormatRange> patternFormats(const QString &text, int start, c
     QList<QTextLayout::FormatRange> formats;
     for (qsizetype open = text.indexOf('[', start); open >= 0; open = text.indexOf('[', open + 1)) {
         const qsizetype length = text.indexOf(']', open) + 1 - open;
-        const Tone tone = length > 0 ? toneOf(toX(QStringView(text).mid(open, length))) : Tone::Normal;
+        const Tone tone = length > 0 ? tokenTone(toX(QStringView(text).mid(open, length))) : Tone::Normal;
         if (tone == Tone::Normal)
             continue;
         QTextCharFormat format;

@@ -181,7 +181,7 @@ void ZKTDSPListPane::confirmRemoval(const QList<int> &rows, const QString &quest
 {
     if (rows.size() < 2)
         return removeRows(rows);
-    choose(this, question, {}, {"Yes", "No"}, [this, rows](int choice) {
+    askChoice(this, question, {}, {"Yes", "No"}, [this, rows](int choice) {
         if (choice == 0)
             removeRows(rows);
     });

@@ -19,7 +19,7 @@
 
 #include <cstdlib>
 
-static FileDialogOptions archiveDialog(const QString &title, const XStr &name = {})
+static FileDialogOptions archiveDialogOptions(const QString &title, const XStr &name = {})
 {
     return {title,
             PathFromOS(FindUserFolder(UserFolder::Documents)) + name,
@@ -63,7 +63,8 @@ QWidget *ZKTConfigPanelDiagnostics::makeConfigurationGroup()
 {
     QPushButton *save = pushButton("exportConfiguration", "&Export Configuration...");
     connect(save, &QPushButton::clicked, this, [this] {
-        chooseSaveFile(this, archiveDialog("Export Configuration", L"Vellumsong Configuration.vlmMacExport"),
+        chooseSaveFile(this,
+                       archiveDialogOptions("Export Configuration", L"Vellumsong Configuration.vlmMacExport"),
                        [this](const XStr &archive) {
                            if (!archive.IsEmpty())
                                exportConfiguration(archive);
@@ -71,7 +72,7 @@ QWidget *ZKTConfigPanelDiagnostics::makeConfigurationGroup()
     });
     QPushButton *load = pushButton("importConfiguration", "&Import Configuration...");
     connect(load, &QPushButton::clicked, this, [this] {
-        chooseFile(this, archiveDialog("Import Configuration"), [this](const XStr &archive) {
+        chooseFile(this, archiveDialogOptions("Import Configuration"), [this](const XStr &archive) {
             if (!archive.IsEmpty())
                 importConfiguration(archive);
         });

@@ -54,13 +54,13 @@ void QXDownloadUpdateDialog::panelCancel()
 
 void QXDownloadUpdateDialog::panelWillClose()
 {
-    isLeft_ = true;
+    isClosed_ = true;
     download_.abort();
 }
 
 void QXDownloadUpdateDialog::onFinished(const XStr &error)
 {
-    if (isLeft_)
+    if (isClosed_)
         return;
     if (error.IsEmpty())
         return quitApplication();

@@ -30,6 +30,6 @@ private:
     UpdateService service_;
     QProgressBar *progress_;
     std::atomic<unsigned> percent_ = 0;
-    bool isLeft_ = false;
+    bool isClosed_ = false;
     KL::thread download_{"GetUpdateWorker", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };

@@ -107,7 +107,7 @@ void QXFolderListPanel::addButtons()
     connect(remove_, &QToolButton::clicked, this, [this] { removeAt(selectedRow()); });
     auto *menu = new QMenu(this);
     forgetAll_ = menu->addAction("&Forget All Folders", this, [this] {
-        choose(this, "Forget all folders?", {}, {"Yes", "No"}, [this](int choice) {
+        askChoice(this, "Forget all folders?", {}, {"Yes", "No"}, [this](int choice) {
             if (choice == 0)
                 removeAllFolders();
         });

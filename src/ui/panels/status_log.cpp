@@ -290,7 +290,7 @@ QWidget *ZKTStatusLogDialog::panelInitialFirstResponder()
 
 void ZKTStatusLogDialog::panelCancel()
 {
-    forgetStoredStatusLog();
+    deleteStoredStatusLog();
     if (host())
         host()->conversionAllDone();
 }

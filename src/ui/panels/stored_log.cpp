@@ -47,8 +47,8 @@ Entries readEntries(const XJSON::AnyType &list)
 
 ZKTStatusLogContext readLog()
 {
-    constexpr int64_t largest = 64 << 20;
-    const XJSON::AnyType document = XJSON::ReadFile(logPath(), largest).value_or(XJSON::AnyType());
+    constexpr int64_t maxSize = 64 << 20;
+    const XJSON::AnyType document = XJSON::ReadFile(logPath(), maxSize).value_or(XJSON::AnyType());
     const XJSON::Object &members = document.AsObject();
     ZKTStatusLogContext log;
     log.titleActionOverride = toQ(members.Get(L"action").AsString());
@@ -83,7 +83,7 @@ void showStoredStatusLog()
         ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
 }
 
-void forgetStoredStatusLog()
+void deleteStoredStatusLog()
 {
     DeleteFile(logPath());
 }

@@ -6,4 +6,4 @@
 // in any log deletes the stored ones.
 void storeStatusLog(ZKTStatusLogContext log);
 void showStoredStatusLog();   // in a new window, if a log is stored
-void forgetStoredStatusLog();
+void deleteStoredStatusLog();

@@ -13,7 +13,7 @@
 #include <QTableView>
 
 // Returns a long sample value for a column whose texts depend on the user's locale or units.
-static QString sampleOf(const FileColumn &column)
+static QString sampleText(const FileColumn &column)
 {
     const std::string_view name = column.name;
     if (column.kind == FileColumn::Date)
@@ -72,7 +72,7 @@ void ZKTTableColumns::addMenuItems(QMenu *menu, FileColumn::Group group)
         std::sort(names.begin(), names.end(),
                   [](const QString &a, const QString &b) { return compareNaturally(a, b) < 0; });
     for (const QString &name : names) {
-        QAction *item = menu->addAction(name, this, [this, name] { toggle(name); });
+        QAction *item = menu->addAction(name, this, [this, name] { toggleColumn(name); });
         item->setCheckable(true);
         items_.append(item);
     }
@@ -108,7 +108,7 @@ void ZKTTableColumns::showColumns(QStringList names)
     Q_EMIT visibleColumnsChanged();
 }
 
-void ZKTTableColumns::toggle(const QString &name)
+void ZKTTableColumns::toggleColumn(const QString &name)
 {
     QStringList names = visibleColumns();
     if (!names.removeOne(name))
@@ -135,7 +135,7 @@ int ZKTTableColumns::widthOf(const FileColumn &column) const
     const int stored = autosaveName_.isEmpty() ? 0 : loadWindowState(widthKey(column)).toInt();
     if (stored > 0)
         return stored;
-    const int text = std::max(QFontMetrics(QFont()).horizontalAdvance(sampleOf(column)),
+    const int text = std::max(QFontMetrics(QFont()).horizontalAdvance(sampleText(column)),
                               header_->fontMetrics().horizontalAdvance(column.name));
     return std::max(scaled(column.defaultWidth), text + scaled(2 * Metrics::gap + 4));
 }

@@ -31,7 +31,7 @@ private:
     void buildMenu();
     void addMenuItems(QMenu *menu, FileColumn::Group group);
     void showColumns(QStringList names);
-    void toggle(const QString &name);
+    void toggleColumn(const QString &name);
     void saveVisibleColumns();
     int sectionOf(const QString &name) const;
     int widthOf(const FileColumn &column) const;

@@ -164,7 +164,7 @@ void FWPlayerView::openTrack(int row)
     cover_->setImage(current_->image);
     title_->setText(current_->title);
     subtitle_->setText(current_->artist + " - " + current_->album);
-    const QSignalBlocker quiet(slider_);
+    const QSignalBlocker blocker(slider_);
     slider_->setMaximum(static_cast<int>(std::min<double>(current_->duration * 1000, INT_MAX)));
     timer_.start(100);
     refresh();
@@ -180,7 +180,7 @@ void FWPlayerView::refresh()
         play_->setToolTip(action);
         play_->setAccessibleName(action);
     }
-    if (const QSignalBlocker quiet(slider_); !slider_->isSliderDown())
+    if (const QSignalBlocker blocker(slider_); !slider_->isSliderDown())
         slider_->setValue(
             static_cast<int>(std::min<double>(player_.GetPosition() * 1000, slider_->maximum())));
     time_->setText(CDTimeFormatter::format(static_cast<uint64_t>(slider_->sliderPosition() / 1000)));

@@ -16,9 +16,9 @@ std::optional<FWPlaylistEntry> FWPlaylistEntry::entryWithURL(const XStr &url)
         return std::nullopt;
     NTag tags;
     tags.FromRaw(request.TagData);
-    const auto text = [&](const wchar_t *name, const XStr &otherwise) {
+    const auto text = [&](const wchar_t *name, const XStr &defaultText) {
         const XStr value = tags.GetValue(name);
-        return toQ(value.IsEmpty() ? otherwise : value).replace('\r', "; ");
+        return toQ(value.IsEmpty() ? defaultText : value).replace('\r', "; ");
     };
 
     FWPlaylistEntry entry{url};

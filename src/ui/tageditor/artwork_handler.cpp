@@ -29,7 +29,7 @@ ZKTEditArtworkHandler::ZKTEditArtworkHandler(ZKTEditTagsCtx &context, ZKTTableVi
             [this](const QModelIndex &, int first, int last) { addCells(first, last); });
     new QXDropTarget(
         table->viewport(),
-        [](const QMimeData *data) { return !QApplication::activeModalWidget() && offersPicture(data); },
+        [](const QMimeData *data) { return !QApplication::activeModalWidget() && hasPictureOrLink(data); },
         [this](const QMimeData *data) { pasteArtworkFrom(data); });
 }
 
@@ -68,7 +68,7 @@ void ZKTEditArtworkHandler::addCommandsTo(QMenu *menu)
     const auto clipboard = [] { return QApplication::clipboard()->mimeData(); };
     const bool hasPictures = !context_.tags().pictures().empty();
     add("addArt", "&Add Artwork…", "image", true, [this] { addArtwork(); });
-    add("pasteArt", "&Paste Artwork", "clipboard", offersPicture(clipboard()),
+    add("pasteArt", "&Paste Artwork", "clipboard", hasPictureOrLink(clipboard()),
         [this, clipboard] { pasteArtworkFrom(clipboard()); });
     add("searchArt", "&Search Artwork Online…", "search", CDRipperChooseAlbumArt::dialogAvailable(),
         [this] { getFromInternet(); });

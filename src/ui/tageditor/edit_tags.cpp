@@ -381,7 +381,7 @@ bool ZKTEditTags::panelShouldClose()
     if (!context_.edited())
         return true;
     isAskingToSave_ = true;
-    choose(this, "Save changes?", {}, {"Yes", "No", "Cancel"}, [this](int choice) {
+    askChoice(this, "Save changes?", {}, {"Yes", "No", "Cancel"}, [this](int choice) {
         isAskingToSave_ = false;
         if (choice == 0)
             beginUpdate(true);

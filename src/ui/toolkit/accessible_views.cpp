@@ -102,7 +102,7 @@ class AccessibleTable : public QAccessibleWidget, public QAccessibleTableInterfa
 {
 public:
     explicit AccessibleTable(QTableView *view) : QAccessibleWidget(view, QAccessible::Table), view_(view) {}
-    ~AccessibleTable() override { forgetCells(); }
+    ~AccessibleTable() override { deleteCellInterfaces(); }
 
     QList<int> columns() const
     {
@@ -195,7 +195,7 @@ public:
     void modelChange(QAccessibleTableModelChangeEvent *event) override
     {
         if (event->modelChangeType() != QAccessibleTableModelChangeEvent::DataChanged)
-            forgetCells();
+            deleteCellInterfaces();
     }
 
 private:
@@ -214,7 +214,7 @@ private:
             view_->selectionModel()->select(index, how | QItemSelectionModel::Rows);
         return index.isValid();
     }
-    void forgetCells()
+    void deleteCellInterfaces()
     {
         for (const auto &[place, id] : std::exchange(cells_, {}))
             QAccessible::deleteAccessibleInterface(id);
@@ -267,7 +267,7 @@ private:
     QComboBox *const box_;
 };
 
-QAccessibleInterface *makeAccessible(const QString &className, QObject *object)
+QAccessibleInterface *createAccessibleInterface(const QString &className, QObject *object)
 {
     if (className == "ZKTTableView")
         return new AccessibleTable(static_cast<QTableView *>(object));
@@ -278,7 +278,7 @@ QAccessibleInterface *makeAccessible(const QString &className, QObject *object)
 
 void installAccessibleViews()
 {
-    QAccessible::installFactory(makeAccessible);
+    QAccessible::installFactory(createAccessibleInterface);
 }
 
 void announceCurrentCell(QTableView *table)

@@ -29,28 +29,28 @@ namespace
 ApplicationDelegate *currentDelegate;
 bool isQuitting = false;
 
-void usePalette(bool dark)
+void setPalettes(bool dark)
 {
     QApplication::setPalette(standardPalette(dark));
     QToolTip::setPalette(standardPalette(dark));
 }
 
 // Checks for a change of the colour scheme, since Qt asks the portal only once, at its start.
-void followColorScheme(Qt::ApplicationState state)
+void updateColorScheme(Qt::ApplicationState state)
 {
     if (state != Qt::ApplicationActive)
         return;
     runInBackground(qApp, []() -> std::function<void()> {
         return [dark = PrefersDarkColors()] {
             if (dark && *dark != isDark(QApplication::palette()))
-                usePalette(*dark);
+                setPalettes(*dark);
         };
     });
 }
 
 // A thread that waits for an unresponsive network share can't be stopped, and would keep the process running
 // for ever.
-void limitTimeToQuit()
+void forceExitAfterTimeout()
 {
     constexpr std::chrono::seconds limit(15);
     static std::once_flag once;
@@ -64,7 +64,7 @@ void limitTimeToQuit()
 
 void closeAllHosts()
 {
-    limitTimeToQuit();
+    forceExitAfterTimeout();
     isQuitting = true;
     for (ZKTPanelHostBase *host : QList(ZKTPanelHostBase::allInstances()))
         host->closeWithoutAsking();
@@ -84,7 +84,7 @@ bool hasWindows()
 }
 
 // Deletes released panels and windows while the application object still exists.
-void finishEvents()
+void processPendingEvents()
 {
     for (int turn = 0; turn < 3; ++turn) {
         QCoreApplication::sendPostedEvents();
@@ -111,11 +111,11 @@ int runEventLoop(const std::vector<std::string> &arguments,
     const std::unique_ptr<ApplicationDelegate> delegate = makeDelegate();
     // Quits after the last window that is not a host, such as a tag editor that was started on its own.
     QObject::connect(
-        qApp, &QGuiApplication::lastWindowClosed, qApp, [] { windowHasClosed(false); }, Qt::QueuedConnection);
+        qApp, &QGuiApplication::lastWindowClosed, qApp, [] { onWindowClosed(false); }, Qt::QueuedConnection);
     delegate->applicationDidFinishLaunching(arguments);
     const int status = QApplication::exec();
     closeAllHosts();
-    finishEvents();
+    processPendingEvents();
     finishBackgroundWork();
     delegate->applicationWillTerminate();
     return status;
@@ -153,8 +153,8 @@ void applyTheme()
     const QPalette given = QApplication::palette(), fusion = QApplication::style()->standardPalette();
     QApplication::setStyle(new FlatStyle);
     if (given.window() == fusion.window() && given.highlight() == fusion.highlight()) {
-        usePalette(isDark(given));
-        QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, followColorScheme);
+        setPalettes(isDark(given));
+        QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, updateColorScheme);
     }
     // Qt's default font, which is used when the desktop sets none, is smaller than that of any desktop.
     if (QFont font = QApplication::font(); font.family() == "Sans Serif" && font.pointSize() == 9) {
@@ -193,7 +193,7 @@ void quitApplication()
         });
 }
 
-void windowHasClosed(bool returnsToLauncher)
+void onWindowClosed(bool returnsToLauncher)
 {
     if (isQuitting || !currentDelegate)
         return;

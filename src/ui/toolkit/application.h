@@ -46,4 +46,4 @@ void applyTheme();
 void quitApplication();
 
 // Called by hosts: shows the launcher again, or quits the application after its last window has closed.
-void windowHasClosed(bool returnsToLauncher);
+void onWindowClosed(bool returnsToLauncher);

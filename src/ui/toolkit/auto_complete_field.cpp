@@ -22,7 +22,7 @@ QString fooAutoCompleteField::typedText() const
 
 void fooAutoCompleteField::complete()
 {
-    if (didEscape_ || window()->focusWidget() != this)
+    if (escapePressed_ || window()->focusWidget() != this)
         return;
     const QString typed = typedText();
     if (liveUpdateMatches)
@@ -74,7 +74,7 @@ void fooAutoCompleteField::showList(int selected)
         list_->setFocusPolicy(Qt::NoFocus);
         list_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         list_->setUniformItemSizes(true);
-        connect(list_, &QListWidget::itemClicked, this, &fooAutoCompleteField::takeSelectedMatch);
+        connect(list_, &QListWidget::itemClicked, this, &fooAutoCompleteField::acceptSelectedMatch);
     }
     list_->clear();
     list_->addItems(autoCompleteMatches);
@@ -90,7 +90,7 @@ void fooAutoCompleteField::showList(int selected)
     list_->show();
 }
 
-void fooAutoCompleteField::takeSelectedMatch()
+void fooAutoCompleteField::acceptSelectedMatch()
 {
     if (!isListShown())
         return;
@@ -112,7 +112,7 @@ bool fooAutoCompleteField::event(QEvent *event)
 void fooAutoCompleteField::keyPressEvent(QKeyEvent *event)
 {
     const int key = event->key();
-    didEscape_ = didEscape_ || key == Qt::Key_Escape;
+    escapePressed_ = escapePressed_ || key == Qt::Key_Escape;
     if (isListShown() && key == Qt::Key_Escape)
         return list_->hide();
     if (isListShown() && (key == Qt::Key_Up || key == Qt::Key_Down)) {
@@ -121,7 +121,7 @@ void fooAutoCompleteField::keyPressEvent(QKeyEvent *event)
                                                         : (std::max(row, 0) + count - 1) % count);
     }
     if (key == Qt::Key_Return || key == Qt::Key_Enter)
-        takeSelectedMatch();
+        acceptSelectedMatch();
     const QString before = text();
     QLineEdit::keyPressEvent(event);
     if (!event->text().isEmpty() && event->text().at(0).isPrint())
@@ -132,13 +132,13 @@ void fooAutoCompleteField::keyPressEvent(QKeyEvent *event)
 
 void fooAutoCompleteField::focusInEvent(QFocusEvent *event)
 {
-    didEscape_ = false;
+    escapePressed_ = false;
     QLineEdit::focusInEvent(event);
 }
 
 void fooAutoCompleteField::focusOutEvent(QFocusEvent *event)
 {
-    takeSelectedMatch();
+    acceptSelectedMatch();
     QLineEdit::focusOutEvent(event);
 }
 

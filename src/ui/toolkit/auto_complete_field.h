@@ -23,7 +23,7 @@ public:
 
     void complete();   // called on typing; call it also when suggestions arrive later
     bool isListShown() const;
-    void takeSelectedMatch();   // and closes the list
+    void acceptSelectedMatch();   // and closes the list
 
 protected:
     bool event(QEvent *event) override;
@@ -38,5 +38,5 @@ private:
     void showList(int selected);
 
     QListWidget *list_ = nullptr;
-    bool didEscape_ = false;
+    bool escapePressed_ = false;
 };

@@ -107,7 +107,7 @@ void Label::paintEvent(QPaintEvent *event)
                      fontMetrics().elidedText(text(), elideMode_, contentsRect().width()));
 }
 
-static Label *labelIn(const QFont &font, const QString &text, Tone tone = Tone::Normal)
+static Label *labelWithFont(const QFont &font, const QString &text, Tone tone = Tone::Normal)
 {
     auto *const label = new Label(text, tone);
     label->setFont(font);
@@ -116,17 +116,17 @@ static Label *labelIn(const QFont &font, const QString &text, Tone tone = Tone::
 
 Label *titleLabel(const QString &text)
 {
-    return labelIn(titleFont(), text);
+    return labelWithFont(titleFont(), text);
 }
 
 Label *headingLabel(const QString &text)
 {
-    return labelIn(boldFont(), text);
+    return labelWithFont(boldFont(), text);
 }
 
 Label *noteLabel(const QString &text)
 {
-    Label *const label = labelIn(noteFont(), text, Tone::Secondary);
+    Label *const label = labelWithFont(noteFont(), text, Tone::Secondary);
     label->setWordWrap(true);
     return label;
 }
@@ -174,7 +174,7 @@ QPushButton *primaryButton(const char *name, const QString &text, const QString 
     const bool isFilled = dynamic_cast<FlatStyle *>(QApplication::style());
     button->setIcon(isFilled ? icon(iconName, button->palette().color(QPalette::HighlightedText))
                              : icon(iconName));
-    button->setProperty(primaryProperty, true);
+    button->setProperty(PrimaryProperty, true);
     button->setFont(boldFont());
     return button;
 }
@@ -222,7 +222,7 @@ QPushButton *linkButton(const char *name, const QString &text)
     font.setUnderline(true);
     button->setFont(font);
     button->setFlat(true);
-    button->setProperty(linkProperty, true);
+    button->setProperty(LinkProperty, true);
     button->setCursor(Qt::PointingHandCursor);
     button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     return button;
@@ -241,7 +241,7 @@ QProgressBar *progressBar(const char *name, const QString &accessibleName, bool 
     bar->setObjectName(name);
     bar->setAccessibleName(accessibleName);
     bar->setTextVisible(false);
-    bar->setProperty(quietProperty, quiet);
+    bar->setProperty(QuietProperty, quiet);
     bar->setFixedHeight(scaled(quiet ? 4 : 8));
     return bar;
 }

@@ -44,14 +44,14 @@ static void runFileDialog(QFileDialog *dialog, QWidget *parent, std::function<vo
     });
 }
 
-static auto firstOnly(std::function<void(XStr)> done)
+static auto withFirstPath(std::function<void(XStr)> done)
 {
     return [done = std::move(done)](const XStrList &paths) { done(paths.IsEmpty() ? XStr() : paths[0]); };
 }
 
 void chooseFile(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done)
 {
-    runFileDialog(makeFileDialog(options, QFileDialog::ExistingFile), parent, firstOnly(std::move(done)));
+    runFileDialog(makeFileDialog(options, QFileDialog::ExistingFile), parent, withFirstPath(std::move(done)));
 }
 
 void chooseFiles(QWidget *parent, const FileDialogOptions &options, std::function<void(XStrList)> done)
@@ -61,7 +61,7 @@ void chooseFiles(QWidget *parent, const FileDialogOptions &options, std::functio
 
 void chooseFolder(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done)
 {
-    runFileDialog(makeFileDialog(options, QFileDialog::Directory), parent, firstOnly(std::move(done)));
+    runFileDialog(makeFileDialog(options, QFileDialog::Directory), parent, withFirstPath(std::move(done)));
 }
 
 void chooseFolders(QWidget *parent, const FileDialogOptions &options, std::function<void(XStrList)> done)
@@ -73,5 +73,5 @@ void chooseFolders(QWidget *parent, const FileDialogOptions &options, std::funct
 
 void chooseSaveFile(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done)
 {
-    runFileDialog(makeFileDialog(options, QFileDialog::AnyFile), parent, firstOnly(std::move(done)));
+    runFileDialog(makeFileDialog(options, QFileDialog::AnyFile), parent, withFirstPath(std::move(done)));
 }

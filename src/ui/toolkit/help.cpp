@@ -22,7 +22,7 @@ static XStr findUserGuide()
 
 // Writes a page that redirects to the section, since desktops remove the fragment from a file URL before they
 // open the browser.
-static XStr pageLeadingTo(const XStr &guide, const QString &section)
+static XStr writeRedirectPage(const XStr &guide, const QString &section)
 {
     const QByteArray page =
         "<!DOCTYPE html><meta http-equiv=\"refresh\" content=\"0; url=" + urlFromLocation(guide).toEncoded() +
@@ -36,7 +36,7 @@ void showUserGuide(QWidget *parent, const QString &section)
     const XStr guide = findUserGuide();
     if (guide.IsEmpty())
         return tell(parent, "The user guide is not installed.");
-    openDocument(section.isEmpty() ? guide : pageLeadingTo(guide, section),
+    openDocument(section.isEmpty() ? guide : writeRedirectPage(guide, section),
                  parent ? static_cast<QObject *>(parent) : qApp, [=](bool opened) {
                      if (!opened)
                          tell(parent, "No browser could be started for the user guide.", toQ(guide));

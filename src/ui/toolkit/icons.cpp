@@ -81,7 +81,7 @@ QIcon glyphIcon(const QString &name, std::function<QColor()> color)
     }));
 }
 
-QIcon tile(const QColor &background, std::function<void(QPainter &, const QRect &)> paintSymbol)
+QIcon tileIcon(const QColor &background, std::function<void(QPainter &, const QRect &)> paintSymbol)
 {
     return QIcon(new PaintedIcon([=](QPainter &painter, const QRect &area, QIcon::Mode mode) {
         if (mode == QIcon::Disabled)
@@ -110,7 +110,7 @@ QIcon icon(const QString &name, const QColor &color)
 
 QIcon glyphLogo(const QString &iconName, const QColor &background)
 {
-    return tile(background, [iconName](QPainter &painter, const QRect &area) {
+    return tileIcon(background, [iconName](QPainter &painter, const QRect &area) {
         const int inset = qRound(area.width() * 0.225);
         paintGlyph(painter, area.adjusted(inset, inset, -inset, -inset), iconName, Qt::white);
     });
@@ -120,7 +120,7 @@ QIcon textLogo(const QString &shortName, const QColor &background)
 {
     // Which text fits depends on the size before device scaling, which can't be read from a pixmap for a
     // high-resolution screen.
-    return tile(background, [shortName](QPainter &painter, const QRect &area) {
+    return tileIcon(background, [shortName](QPainter &painter, const QRect &area) {
         const bool isPixmap =
             painter.device()->devType() == QInternal::Pixmap && painter.device()->width() == area.width();
         const double side = area.width() / (isPixmap ? qApp->devicePixelRatio() : 1);

@@ -18,13 +18,13 @@
 namespace
 {
 
-constexpr const char *initialProperty = "initialValue";
-constexpr int mostLines = 12;   // shown in a row
+constexpr const char *InitialValueProperty = "initialValue";
+constexpr int MaxLinesPerRow = 12;
 
 int rowHeightFor(qsizetype lines, const QFontMetrics &metrics)
 {
     return scaled(Metrics::rowHeight) +
-           (static_cast<int>(std::min<qsizetype>(lines, mostLines)) - 1) * metrics.lineSpacing();
+           (static_cast<int>(std::min<qsizetype>(lines, MaxLinesPerRow)) - 1) * metrics.lineSpacing();
 }
 
 class MultiLineEditor : public QPlainTextEdit
@@ -58,7 +58,7 @@ private:
     }
 };
 
-QVariant valueOf(QWidget *editor)
+QVariant editorValue(QWidget *editor)
 {
     if (const auto *const lines = dynamic_cast<MultiLineEditor *>(editor))
         return lines->text();
@@ -68,10 +68,10 @@ QVariant valueOf(QWidget *editor)
     return editor->property(editor->metaObject()->userProperty().name());
 }
 
-Tone toneOf(const QModelIndex &index, ItemRole role, Tone otherwise)
+Tone toneForRole(const QModelIndex &index, ItemRole role, Tone defaultTone)
 {
     const QVariant tone = index.data(role);
-    return tone.isValid() ? static_cast<Tone>(tone.toInt()) : otherwise;
+    return tone.isValid() ? static_cast<Tone>(tone.toInt()) : defaultTone;
 }
 
 QStyle *styleOf(const QStyleOptionViewItem &option)
@@ -79,7 +79,7 @@ QStyle *styleOf(const QStyleOptionViewItem &option)
     return option.widget ? option.widget->style() : QApplication::style();
 }
 
-QRect textArea(const QStyleOptionViewItem &option)
+QRect textRect(const QStyleOptionViewItem &option)
 {
     const int padding =
         styleOf(option)->pixelMetric(QStyle::PM_FocusFrameHMargin, nullptr, option.widget) + 1;
@@ -93,12 +93,13 @@ QRect textArea(const QStyleOptionViewItem &option)
 
 void paintText(QPainter &painter, const QStyleOptionViewItem &option, const QString &detail)
 {
-    QRect area = textArea(option);
+    QRect area = textRect(option);
     const QFontMetrics metrics(option.font);
-    const int room = std::max((area.height() - scaled(Metrics::rowHeight)) / metrics.lineSpacing() + 1, 1);
+    const int maxLines =
+        std::max((area.height() - scaled(Metrics::rowHeight)) / metrics.lineSpacing() + 1, 1);
     QStringList lines = option.text.split(QChar::LineSeparator);
-    if (lines.size() > room) {
-        lines.resize(room);
+    if (lines.size() > maxLines) {
+        lines.resize(maxLines);
         lines.last() += " (...)";
     }
     for (QString &line : lines)
@@ -133,10 +134,10 @@ void ItemDelegate::initStyleOption(QStyleOptionViewItem *option, const QModelInd
     option->font.setBold(option->font.bold() || index.data(BoldRole).toBool());
     option->font.setItalic(option->font.italic() || isPlaceholder);
     option->fontMetrics = QFontMetrics(option->font);
-    const Tone tone = toneOf(index, ToneRole, isPlaceholder ? Tone::Secondary : Tone::Normal);
+    const Tone tone = toneForRole(index, ToneRole, isPlaceholder ? Tone::Secondary : Tone::Normal);
     if (const QString name = index.data(IconNameRole).toString(); !name.isEmpty()) {
         option->features |= QStyleOptionViewItem::HasDecoration;
-        option->icon = icon(name, toneOf(index, IconToneRole, tone));
+        option->icon = icon(name, toneForRole(index, IconToneRole, tone));
         option->decorationSize = QSize(1, 1) * scaled(Metrics::iconSize);
     }
     if (tone != Tone::Normal)
@@ -225,8 +226,8 @@ QWidget *ItemDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
 void ItemDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const
 {
     // The view also calls this whenever the model changes, which must not discard what the user has typed.
-    if (const QVariant initial = editor->property(initialProperty);
-        initial.isValid() && initial != valueOf(editor))
+    if (const QVariant initial = editor->property(InitialValueProperty);
+        initial.isValid() && initial != editorValue(editor))
         return;
     if (auto *const lines = dynamic_cast<MultiLineEditor *>(editor)) {
         lines->setPlainText(index.data(Qt::EditRole).toString());
@@ -236,19 +237,19 @@ void ItemDelegate::setEditorData(QWidget *editor, const QModelIndex &index) cons
     } else {
         QStyledItemDelegate::setEditorData(editor, index);
     }
-    editor->setProperty(initialProperty, valueOf(editor));
+    editor->setProperty(InitialValueProperty, editorValue(editor));
 }
 
 void ItemDelegate::setModelData(QWidget *editor, QAbstractItemModel *model, const QModelIndex &index) const
 {
-    const QVariant value = valueOf(editor);
+    const QVariant value = editorValue(editor);
     const auto *const field = qobject_cast<QLineEdit *>(editor);
     // The user can clear a cell that shows a placeholder by typing and deleting text, although the editor is
     // then as empty as before.
     const bool isCleared = field && field->isModified() && index.data(PlaceholderRole).toBool();
-    if (value == editor->property(initialProperty) && !isCleared)
+    if (value == editor->property(InitialValueProperty) && !isCleared)
         return;
-    editor->setProperty(initialProperty, value);
+    editor->setProperty(InitialValueProperty, value);
     model->setData(index, value, Qt::EditRole);
 }
 
@@ -258,7 +259,7 @@ void ItemDelegate::updateEditorGeometry(QWidget *editor, const QStyleOptionViewI
     QStyleOptionViewItem cell = option;
     initStyleOption(&cell, index);
     QRect area = option.rect;
-    area.setLeft(std::max(textArea(cell).left() - scaled(Metrics::gap), area.left()));
+    area.setLeft(std::max(textRect(cell).left() - scaled(Metrics::gap), area.left()));
     editor->setGeometry(area);
 }
 
@@ -281,7 +282,7 @@ bool ItemDelegate::eventFilter(QObject *object, QEvent *event)
     auto *const editor = qobject_cast<QWidget *>(object);
     auto *const field = qobject_cast<fooAutoCompleteField *>(object);
     if (field && event->type() == QEvent::FocusOut)
-        field->takeSelectedMatch();
+        field->acceptSelectedMatch();
     if (!editor || event->type() != QEvent::KeyPress)
         return QStyledItemDelegate::eventFilter(object, event);
 
@@ -294,7 +295,7 @@ bool ItemDelegate::eventFilter(QObject *object, QEvent *event)
         if (key == Qt::Key_Escape || isArrow)
             return false;
         if (isReturn || key == Qt::Key_Tab || key == Qt::Key_Backtab)
-            field->takeSelectedMatch();
+            field->acceptSelectedMatch();
     }
     auto *const lines = dynamic_cast<MultiLineEditor *>(editor);
     if (lines && isReturn &&

@@ -186,15 +186,15 @@ void Card::paintEvent(QPaintEvent *)
 
 Group::Group(const QString &heading, int padding, QWidget *parent)
     : QWidget(parent), heading_(headingLabel(heading)), detail_(new Label({}, Tone::Secondary)),
-      head_(rowLayout(nullptr, 0, 0)), card_(new Card(padding))
+      headingRow_(rowLayout(nullptr, 0, 0)), card_(new Card(padding))
 {
     setAccessibleName(heading);
     detail_->setElideMode(Qt::ElideRight);
-    head_->addWidget(heading_);
-    head_->addSpacing(scaled(Metrics::gap));
-    head_->addWidget(detail_, 1);
+    headingRow_->addWidget(heading_);
+    headingRow_->addSpacing(scaled(Metrics::gap));
+    headingRow_->addWidget(detail_, 1);
     QVBoxLayout *const column = columnLayout(this, 0, 6);
-    column->addLayout(head_);
+    column->addLayout(headingRow_);
     column->addWidget(card_, 1);
 }
 
@@ -205,7 +205,7 @@ void Group::setDetail(const QString &text)
 
 void Group::addButton(QWidget *button)
 {
-    head_->addWidget(button);
+    headingRow_->addWidget(button);
     layout()->setSpacing(scaled(2));
 }
 
@@ -238,9 +238,9 @@ QSize Toolbar::minimumSizeHint() const
 void Toolbar::resizeEvent(QResizeEvent *event)
 {
     QWidget::resizeEvent(event);
-    if (withoutTexts_.empty() && width() < QWidget::minimumSizeHint().width())
+    if (iconOnlyButtons_.empty() && width() < QWidget::minimumSizeHint().width())
         setTextsShown(false);
-    else if (!withoutTexts_.empty() && width() >= widthWithTexts_)
+    else if (!iconOnlyButtons_.empty() && width() >= widthWithTexts_)
         setTextsShown(true);
 }
 
@@ -250,16 +250,16 @@ void Toolbar::setTextsShown(bool areShown)
         widthWithTexts_ = QWidget::minimumSizeHint().width();
         for (QToolButton *const button : findChildren<QToolButton *>())
             if (button->toolButtonStyle() == Qt::ToolButtonTextBesideIcon)
-                withoutTexts_.push_back(button);
+                iconOnlyButtons_.push_back(button);
     }
-    for (QToolButton *const button : withoutTexts_) {
+    for (QToolButton *const button : iconOnlyButtons_) {
         const QString name = QString(button->text()).remove('&');
         button->setToolButtonStyle(areShown ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
         if (button->toolTip() == (areShown ? name : QString()))
             button->setToolTip(areShown ? QString() : name);
     }
     if (areShown)
-        withoutTexts_.clear();
+        iconOnlyButtons_.clear();
 }
 
 Footer::Footer(int margin, QWidget *parent)

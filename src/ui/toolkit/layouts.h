@@ -53,7 +53,7 @@ public:
 private:
     Label *heading_;
     Label *detail_;
-    QHBoxLayout *head_;
+    QHBoxLayout *headingRow_;
     Card *card_;
 };
 
@@ -75,7 +75,7 @@ private:
     void setTextsShown(bool areShown);
 
     QHBoxLayout *row_;
-    std::vector<QToolButton *> withoutTexts_;
+    std::vector<QToolButton *> iconOnlyButtons_;
     int widthWithTexts_ = 0;   // while the texts are hidden
 };
 

@@ -8,7 +8,7 @@
 
 LongMenu::LongMenu(QWidget *parent) : QMenu(parent)
 {
-    setProperty(longProperty, true);
+    setProperty(LongProperty, true);
     // Qt would enlarge the menu while it scrolls.
     setMaximumHeight(screen()->availableGeometry().height() * 2 / 3);
 }

@@ -9,11 +9,11 @@
 namespace
 {
 
-class MinimumSizeKeeper : public QObject
+class MinimumSizeUpdater : public QObject
 {
 public:
-    MinimumSizeKeeper(QWidget *content, std::function<QSize()> least)
-        : QObject(content), content_(content), least_(std::move(least))
+    MinimumSizeUpdater(QWidget *content, std::function<QSize()> minimum)
+        : QObject(content), content_(content), minimum_(std::move(minimum))
     {
         content->installEventFilter(this);
     }
@@ -25,14 +25,14 @@ private:
             update();
         // Updates later, since the resize in progress would overwrite the new size.
         else if (event->type() == QEvent::Resize)
-            QMetaObject::invokeMethod(this, &MinimumSizeKeeper::update, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(this, &MinimumSizeUpdater::update, Qt::QueuedConnection);
         return false;
     }
 
     void update()
     {
         const QLayout *const layout = content_->layout();
-        QSize size = layout->totalMinimumSize().expandedTo(least_ ? least_() : QSize());
+        QSize size = layout->totalMinimumSize().expandedTo(minimum_ ? minimum_() : QSize());
         if (content_->isVisible() && layout->hasHeightForWidth()) {
             const int wrapped = layout->totalMinimumHeightForWidth(std::max(content_->width(), size.width()));
             size.setHeight(std::max(size.height(), wrapped));
@@ -51,12 +51,12 @@ private:
     }
 
     QWidget *content_;
-    std::function<QSize()> least_;
+    std::function<QSize()> minimum_;
 };
 
 }   // namespace
 
-void keepMinimumSize(QWidget *content, std::function<QSize()> least)
+void enforceMinimumSize(QWidget *content, std::function<QSize()> minimum)
 {
-    new MinimumSizeKeeper(content, std::move(least));
+    new MinimumSizeUpdater(content, std::move(minimum));
 }

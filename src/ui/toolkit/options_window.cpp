@@ -54,16 +54,16 @@ public:
 }   // namespace
 
 OptionsWindow::OptionsWindow(const QString &title)
-    : Sheet(title), names_(new QListWidget), stack_(new QStackedWidget)
+    : Sheet(title), pageList_(new QListWidget), stack_(new QStackedWidget)
 {
-    names_->setObjectName("pages");
-    names_->setAccessibleName("Pages");
-    names_->setFrameShape(QFrame::NoFrame);
-    names_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    names_->viewport()->setAutoFillBackground(false);
-    names_->setItemDelegate(new PageNameDelegate(names_));
+    pageList_->setObjectName("pages");
+    pageList_->setAccessibleName("Pages");
+    pageList_->setFrameShape(QFrame::NoFrame);
+    pageList_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    pageList_->viewport()->setAutoFillBackground(false);
+    pageList_->setItemDelegate(new PageNameDelegate(pageList_));
     QVBoxLayout *const side = columnLayout(nullptr, Metrics::gap);
-    side->addWidget(names_);
+    side->addWidget(pageList_);
     QHBoxLayout *const row = rowLayout(nullptr, 0, 0);
     row->addLayout(side);
     row->addWidget(hairline(Qt::Vertical));
@@ -72,33 +72,33 @@ OptionsWindow::OptionsWindow(const QString &title)
     body()->addLayout(row);
     setPreferredSize(900, 600);
     stack_->setMinimumHeight(scaled(320));
-    connect(names_, &QListWidget::currentRowChanged, this, &OptionsWindow::openPage);
+    connect(pageList_, &QListWidget::currentRowChanged, this, &OptionsWindow::openPage);
 }
 
 int OptionsWindow::addPage(const QString &name, const QString &iconName,
                            std::function<QXPanelCommit *()> make)
 {
     pages_.push_back({std::move(make)});
-    names_->addItem(new QListWidgetItem(icon(iconName), name));
-    names_->setFixedWidth(std::max(names_->sizeHintForColumn(0), scaled(172)));
-    return names_->count() - 1;
+    pageList_->addItem(new QListWidgetItem(icon(iconName), name));
+    pageList_->setFixedWidth(std::max(pageList_->sizeHintForColumn(0), scaled(172)));
+    return pageList_->count() - 1;
 }
 
 void OptionsWindow::setVisible(bool visible)
 {
-    if (visible && names_->currentRow() < 0)
+    if (visible && pageList_->currentRow() < 0)
         showPage(0);
     Sheet::setVisible(visible);
 }
 
 void OptionsWindow::showPage(int index)
 {
-    names_->setCurrentRow(index);
+    pageList_->setCurrentRow(index);
 }
 
 int OptionsWindow::currentPage() const
 {
-    return names_->currentRow();
+    return pageList_->currentRow();
 }
 
 QXPanelCommit *OptionsWindow::page(int index) const
@@ -108,7 +108,7 @@ QXPanelCommit *OptionsWindow::page(int index) const
 
 void OptionsWindow::setPageEnabled(int index, bool enabled)
 {
-    QListWidgetItem *const item = names_->item(index);
+    QListWidgetItem *const item = pageList_->item(index);
     item->setFlags(item->flags().setFlag(Qt::ItemIsEnabled, enabled));
 }
 

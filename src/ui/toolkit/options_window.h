@@ -51,7 +51,7 @@ private:
     };
     void openPage(int index);
 
-    QListWidget *names_;
+    QListWidget *pageList_;
     QStackedWidget *stack_;
     std::vector<Page> pages_;
 };

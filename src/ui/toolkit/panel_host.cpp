@@ -51,8 +51,8 @@ ZKTPanelHostBase::ZKTPanelHostBase()
     hosts << this;
     setCentralWidget(new QWidget);
     columnLayout(centralWidget());
-    keepMinimumSize(centralWidget(),
-                    [this] { return current_ ? scaledSize(current_->panelMinSize()) : QSize(); });
+    enforceMinimumSize(centralWidget(),
+                       [this] { return current_ ? scaledSize(current_->panelMinSize()) : QSize(); });
     fillMenuBar(this);
     keepNewWindowOnScreen(this);
     dimWhileBlocked(this);
@@ -147,11 +147,12 @@ void ZKTPanelHostBase::fitToPanel()
     setMinimumSize(0, 0);
     setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
     current_->ensurePolished();
-    const QSize room = largestWindowSize(this);
+    const QSize maxSize = largestWindowSize(this);
     const QSize menu(0, menuBar()->isVisibleTo(this) ? menuBar()->sizeHint().height() : 0);
-    const QSize least =
-        scaledSize(current_->panelMinSize()).expandedTo(current_->minimumSizeHint()).boundedTo(room - menu);
-    centralWidget()->setMinimumSize(least);
+    const QSize minSize = scaledSize(current_->panelMinSize())
+                              .expandedTo(current_->minimumSizeHint())
+                              .boundedTo(maxSize - menu);
+    centralWidget()->setMinimumSize(minSize);
     centralWidget()->layout()->activate();
     layout()->activate();
     if (keepsSize || (isMaximized() && current_->panelResizable()))
@@ -159,7 +160,7 @@ void ZKTPanelHostBase::fitToPanel()
     setWindowState(windowState() & ~Qt::WindowMaximized);
 
     const QSize preferred = scaledSize(current_->panelPreferredSize());
-    QSize size = current_->sizeHint().expandedTo(least);
+    QSize size = current_->sizeHint().expandedTo(minSize);
     if (preferred.width() > 0)
         size.setWidth(std::max(preferred.width(), current_->minimumSizeHint().width()));
     if (preferred.height() > 0)
@@ -170,10 +171,10 @@ void ZKTPanelHostBase::fitToPanel()
         size = size.expandedTo(scaledSize({480, 240}));
     size += menu;
     if (!current_->panelResizable())
-        return setFixedSize(size.boundedTo(room));
+        return setFixedSize(size.boundedTo(maxSize));
     if (const QSize saved = savedSize(sizeClass); !sizeClass.isEmpty() && !saved.isEmpty())
         size = saved;
-    resize(size.boundedTo(room));
+    resize(size.boundedTo(maxSize));
 }
 
 void ZKTPanelHostBase::saveSize()
@@ -269,7 +270,6 @@ void ZKTPanelHostBase::finishClosing()
         if (sheet->isVisible())
             sheet->reject();
     releaseCurrentPanel();
-    RunOnMainThreadAsync(
-        [root = std::move(root_), returnsToLauncher] { windowHasClosed(returnsToLauncher); });
+    RunOnMainThreadAsync([root = std::move(root_), returnsToLauncher] { onWindowClosed(returnsToLauncher); });
     deleteLater();
 }

@@ -13,18 +13,18 @@
 namespace
 {
 
-constexpr int stars = 5;
-constexpr double highest = 10;
+constexpr int StarCount = 5;
+constexpr double MaxRating = 10;
 
-QRect starsIn(const QRect &area)
+QRect starsRect(const QRect &area)
 {
     return QStyle::alignedRect(Qt::LeftToRight, Qt::AlignCenter, ratingStarsSize(), area);
 }
 
 double ratingAt(int x, const QRect &area)
 {
-    const QRect row = starsIn(area);
-    return std::clamp(std::round((x - row.left()) * highest / row.width()), 0.0, highest);
+    const QRect row = starsRect(area);
+    return std::clamp(std::round((x - row.left()) * MaxRating / row.width()), 0.0, MaxRating);
 }
 
 std::optional<double> ratingForKey(int key, double rating)
@@ -32,7 +32,7 @@ std::optional<double> ratingForKey(int key, double rating)
     if (key >= Qt::Key_0 && key <= Qt::Key_5)
         return 2 * (key - Qt::Key_0);
     if (key == Qt::Key_Plus || key == Qt::Key_Minus)
-        return std::clamp(std::round(rating) + (key == Qt::Key_Plus ? 1 : -1), 0.0, highest);
+        return std::clamp(std::round(rating) + (key == Qt::Key_Plus ? 1 : -1), 0.0, MaxRating);
     return std::nullopt;
 }
 
@@ -40,21 +40,21 @@ std::optional<double> ratingForKey(int key, double rating)
 
 QSize ratingStarsSize()
 {
-    return {stars * scaled(15), scaled(Metrics::iconSize)};
+    return {StarCount * scaled(15), scaled(Metrics::iconSize)};
 }
 
 void paintRatingStars(QPainter &painter, const QRect &area, double rating, const QPalette &palette)
 {
-    const QRect row = starsIn(area);
-    const int step = row.width() / stars;
+    const QRect row = starsRect(area);
+    const int step = row.width() / StarCount;
     const auto paintRow = [&](const QIcon &star) {
-        for (int i = 0; i < stars; ++i)
+        for (int i = 0; i < StarCount; ++i)
             star.paint(&painter, {row.left() + i * step + 1, row.top(), step - 2, row.height()});
     };
     painter.save();
     paintRow(icon("star", blendColors(toneColor(Tone::Disabled, palette), borderColor(palette), 0.5)));
     painter.setClipRect(
-        QRectF(row.left(), row.top(), row.width() * std::clamp(rating / highest, 0.0, 1.0), row.height()),
+        QRectF(row.left(), row.top(), row.width() * std::clamp(rating / MaxRating, 0.0, 1.0), row.height()),
         Qt::IntersectClip);
     paintRow(icon("star-fill", Tone::Secondary));
     painter.restore();
@@ -119,7 +119,7 @@ void QXRatingStarsCtrl::keyPressEvent(QKeyEvent *event)
                                                    : event->key();
     std::optional<double> rating = ratingForKey(key, rating_);
     if (key == Qt::Key_Space)   // the next whole star, and no stars after the last one
-        rating = rating_ < highest ? std::floor(rating_ / 2) * 2 + 2 : 0;
+        rating = rating_ < MaxRating ? std::floor(rating_ / 2) * 2 + 2 : 0;
     if (rating && editable_)
         rate(*rating);
     else

@@ -12,21 +12,21 @@
 namespace
 {
 
-constexpr int usualTitleHeight = 40;
+constexpr int TypicalTitleBarHeight = 40;
 
-QMargins frameOf(const QWidget *window)
+QMargins windowFrameMargins(const QWidget *window)
 {
     const QWindow *const handle = window->windowHandle();
     const QMargins frame = handle ? handle->frameMargins() : QMargins();
     // The frame is unknown until the desktop has shown the window.
     const bool isShown = handle && handle->isExposed();
-    return frame.isNull() && !isShown ? QMargins(0, scaled(usualTitleHeight), 0, 0) : frame;
+    return frame.isNull() && !isShown ? QMargins(0, scaled(TypicalTitleBarHeight), 0, 0) : frame;
 }
 
-class NewWindowKeeper : public QObject
+class NewWindowMover : public QObject
 {
 public:
-    explicit NewWindowKeeper(QWidget *window) : QObject(window) { window->installEventFilter(this); }
+    explicit NewWindowMover(QWidget *window) : QObject(window) { window->installEventFilter(this); }
 
 private:
     bool eventFilter(QObject *watched, QEvent *event) override
@@ -52,24 +52,24 @@ private:
 
 QSize largestWindowSize(const QWidget *window)
 {
-    return window->screen()->availableGeometry().marginsRemoved(frameOf(window)).size();
+    return window->screen()->availableGeometry().marginsRemoved(windowFrameMargins(window)).size();
 }
 
 void moveOntoScreen(QWidget *window)
 {
     if (!window->isVisible() || window->windowState() & (Qt::WindowMaximized | Qt::WindowFullScreen))
         return;
-    const QRect room = window->screen()->availableGeometry().marginsRemoved(frameOf(window));
-    QRect area(window->geometry().topLeft(), window->size().boundedTo(room.size()));
-    area.moveRight(std::min(area.right(), room.right()));
-    area.moveBottom(std::min(area.bottom(), room.bottom()));
-    area.moveLeft(std::max(area.left(), room.left()));
-    area.moveTop(std::max(area.top(), room.top()));
+    const QRect available = window->screen()->availableGeometry().marginsRemoved(windowFrameMargins(window));
+    QRect area(window->geometry().topLeft(), window->size().boundedTo(available.size()));
+    area.moveRight(std::min(area.right(), available.right()));
+    area.moveBottom(std::min(area.bottom(), available.bottom()));
+    area.moveLeft(std::max(area.left(), available.left()));
+    area.moveTop(std::max(area.top(), available.top()));
     if (area != window->geometry())
         window->setGeometry(area);
 }
 
 void keepNewWindowOnScreen(QWidget *window)
 {
-    new NewWindowKeeper(window);
+    new NewWindowMover(window);
 }

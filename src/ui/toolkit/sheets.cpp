@@ -80,8 +80,8 @@ void ask(QWidget *parent, const QString &question, const QString &detail, const 
     runSheet(sheet, parent, [done = std::move(done)](int result) { done(result == QDialog::Accepted); });
 }
 
-void choose(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,
-            std::function<void(int)> done)
+void askChoice(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,
+               std::function<void(int)> done)
 {
     Sheet *const sheet = messageSheet(question, detail);
     const int last = static_cast<int>(choices.size()) - 1;
@@ -105,7 +105,7 @@ Sheet::Sheet(const QString &title, int margin)
     QVBoxLayout *const column = columnLayout(this, 0, 0);
     column->addLayout(body_, 1);
     column->addWidget(footer_);
-    keepMinimumSize(this);
+    enforceMinimumSize(this);
     keepNewWindowOnScreen(this);
     dimWhileBlocked(this);
     connect(footer_->buttons(), &QDialogButtonBox::accepted, this, &QDialog::accept);

@@ -22,8 +22,8 @@ void tell(QWidget *parent, const QString &message, const QString &detail = {},
 void ask(QWidget *parent, const QString &question, const QString &detail, const QString &acceptText,
          std::function<void(bool accepted)> done);
 // The first choice is the default. The callback gets the index of the choice; Escape selects the last one.
-void choose(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,
-            std::function<void(int choice)> done);
+void askChoice(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,
+               std::function<void(int choice)> done);
 
 // The base class of dialogs, with a body above a footer. Its buttons have the object names "accept" and
 // "cancel"; override accept() to check the input before closing.

@@ -4,10 +4,10 @@
 #include <QVariant>
 
 // Properties that select a variant of a widget's style.
-constexpr const char *primaryProperty = "primary";   // a push button
-constexpr const char *linkProperty = "link";         // a push button
-constexpr const char *quietProperty = "quiet";       // a progress bar
-constexpr const char *longProperty = "long";         // a menu
+constexpr const char *PrimaryProperty = "primary";   // a push button
+constexpr const char *LinkProperty = "link";         // a push button
+constexpr const char *QuietProperty = "quiet";       // a progress bar
+constexpr const char *LongProperty = "long";         // a menu
 
 // A flat variant of Qt's Fusion style. Sizes are in style_metrics.cpp, painting is in style_painting.cpp.
 class FlatStyle : public QProxyStyle

@@ -18,11 +18,11 @@
 namespace
 {
 
-constexpr int fieldPadding = 8;
-constexpr int arrowWidth = 26;   // of drop-down lists
-constexpr int stepperWidth = 20;
+constexpr int FieldPadding = 8;
+constexpr int ArrowWidth = 26;   // of drop-down lists
+constexpr int StepperWidth = 20;
 
-QSize atLeastControlHeight(int width, int contentHeight)
+QSize controlSize(int width, int contentHeight)
 {
     return {width, std::max(contentHeight + 4, scaled(Metrics::controlHeight))};
 }
@@ -33,10 +33,10 @@ bool isInsideField(const QWidget *widget)
     return qobject_cast<const QComboBox *>(parent) || qobject_cast<const QAbstractSpinBox *>(parent);
 }
 
-bool liesInScrollArea(const QWidget *widget)
+bool isInScrollArea(const QWidget *widget)
 {
     return qobject_cast<const QScrollArea *>(widget) ||
-           (!widget->isWindow() && liesInScrollArea(widget->parentWidget()));
+           (!widget->isWindow() && isInScrollArea(widget->parentWidget()));
 }
 
 // Scrolling a page with the wheel must not change the values of controls under the pointer.
@@ -47,7 +47,7 @@ public:
 
     bool eventFilter(QObject *control, QEvent *event) override
     {
-        if (event->type() != QEvent::Wheel || !liesInScrollArea(static_cast<QWidget *>(control)))
+        if (event->type() != QEvent::Wheel || !isInScrollArea(static_cast<QWidget *>(control)))
             return false;
         event->ignore();
         return true;
@@ -56,28 +56,26 @@ public:
 
 QSize pushButtonSize(const QStyleOptionButton &button, const QSize &contents, const QWidget *widget)
 {
-    if (hasVariant(widget, linkProperty))
+    if (hasVariant(widget, LinkProperty))
         return contents + QSize(4, 4);
     const int width = contents.width() + scaled(button.icon.isNull() ? 28 : 30);
     const bool isInFooter = widget && qobject_cast<const QDialogButtonBox *>(widget->parentWidget());
-    return atLeastControlHeight(
-        std::max(width, isInFooter || hasVariant(widget, primaryProperty) ? scaled(88) : 0),
-        contents.height());
+    return controlSize(std::max(width, isInFooter || hasVariant(widget, PrimaryProperty) ? scaled(88) : 0),
+                       contents.height());
 }
 
 QSize toolButtonSize(const QStyleOptionToolButton &button, const QSize &contents)
 {
     if (button.toolButtonStyle == Qt::ToolButtonIconOnly)
-        return atLeastControlHeight(std::max(contents.width() + 4, scaled(Metrics::controlHeight)),
-                                    contents.height());
+        return controlSize(std::max(contents.width() + 4, scaled(Metrics::controlHeight)), contents.height());
     const bool hasArrow = button.features & QStyleOptionToolButton::HasMenu;
-    return atLeastControlHeight(contents.width() + scaled(hasArrow ? 30 : 14), contents.height());
+    return controlSize(contents.width() + scaled(hasArrow ? 30 : 14), contents.height());
 }
 
 QRect spinBoxPart(const QStyleOptionSpinBox &box, QStyle::SubControl part)
 {
     const QRect all = box.rect;
-    const int steppers = box.buttonSymbols == QAbstractSpinBox::NoButtons ? 0 : scaled(stepperWidth);
+    const int steppers = box.buttonSymbols == QAbstractSpinBox::NoButtons ? 0 : scaled(StepperWidth);
     const QRect right(all.right() - steppers - 1, all.top() + 3, steppers, all.height() / 2 - 3);
     switch (part) {
     case QStyle::SC_SpinBoxUp:
@@ -85,7 +83,7 @@ QRect spinBoxPart(const QStyleOptionSpinBox &box, QStyle::SubControl part)
     case QStyle::SC_SpinBoxDown:
         return right.translated(0, right.height());
     case QStyle::SC_SpinBoxEditField:
-        return all.adjusted(scaled(fieldPadding) - 2, 2, -steppers - 3, -2);
+        return all.adjusted(scaled(FieldPadding) - 2, 2, -steppers - 3, -2);
     default:
         return all;
     }
@@ -155,7 +153,7 @@ int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const
         return scaled(4);
     // Qt leaves three times this value free when a menu is higher than the screen.
     case PM_MenuDesktopFrameWidth:
-        return hasVariant(widget, longProperty) ? widget->screen()->availableGeometry().height() / 9 : 0;
+        return hasVariant(widget, LongProperty) ? widget->screen()->availableGeometry().height() / 9 : 0;
     case PM_SplitterWidth:
         return 1;
     case PM_ButtonShiftHorizontal:
@@ -205,13 +203,12 @@ QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option,
     case CT_LineEdit:
         return isInsideField(widget)
                    ? contents
-                   : atLeastControlHeight(contents.width() + 2 * scaled(fieldPadding), contents.height());
+                   : controlSize(contents.width() + 2 * scaled(FieldPadding), contents.height());
     case CT_ComboBox:
-        return atLeastControlHeight(contents.width() + scaled(fieldPadding + arrowWidth + Metrics::gap),
-                                    contents.height() + 4);
+        return controlSize(contents.width() + scaled(FieldPadding + ArrowWidth + Metrics::gap),
+                           contents.height() + 4);
     case CT_SpinBox:
-        return atLeastControlHeight(contents.width() + scaled(fieldPadding + stepperWidth) + 4,
-                                    contents.height());
+        return controlSize(contents.width() + scaled(FieldPadding + StepperWidth) + 4, contents.height());
     case CT_CheckBox:
     case CT_RadioButton:
         return usual.expandedTo({0, scaled(22)});
@@ -238,7 +235,7 @@ QRect FlatStyle::subElementRect(SubElement element, const QStyleOption *option, 
     switch (element) {
     case SE_LineEditContents: {
         // A line edit adds two pixels of its own.
-        const int padding = isInsideField(widget) ? 0 : scaled(fieldPadding) - 2;
+        const int padding = isInsideField(widget) ? 0 : scaled(FieldPadding) - 2;
         return option->rect.adjusted(padding, 0, -padding, 0);
     }
     case SE_HeaderArrow: {
@@ -263,10 +260,10 @@ QRect FlatStyle::subControlRect(ComplexControl control, const QStyleOptionComple
                           spinBoxPart(*static_cast<const QStyleOptionSpinBox *>(option), part));
     if (control == CC_ComboBox && part == SC_ComboBoxArrow)
         return visualRect(option->direction, all,
-                          all.adjusted(all.width() - scaled(arrowWidth) - 2, 0, -2, 0));
+                          all.adjusted(all.width() - scaled(ArrowWidth) - 2, 0, -2, 0));
     if (control == CC_ComboBox && part == SC_ComboBoxEditField)
         return visualRect(option->direction, all,
-                          all.adjusted(scaled(fieldPadding) - 1, 2, -scaled(arrowWidth), -2));
+                          all.adjusted(scaled(FieldPadding) - 1, 2, -scaled(ArrowWidth), -2));
     if (control == CC_ScrollBar && (part == SC_ScrollBarAddLine || part == SC_ScrollBarSubLine))
         return {};
     if (control == CC_ScrollBar) {

@@ -125,11 +125,11 @@ void paintPushButton(QPainter &painter, const QStyle &style, const QStyleOptionB
                      const QWidget *widget)
 {
     QColor color = textColor(button);
-    if (hasVariant(widget, linkProperty)) {
+    if (hasVariant(widget, LinkProperty)) {
         color = textColor(button, Tone::Link);
         if (showsFocus(button))
             paintFocusRing(painter, button.rect, button.palette, radius());
-    } else if (hasVariant(widget, primaryProperty) && is(button, QStyle::State_Enabled)) {
+    } else if (hasVariant(widget, PrimaryProperty) && is(button, QStyle::State_Enabled)) {
         color = colorOf(button, QPalette::HighlightedText);
         paintRounded(painter, button.rect, radius(), shaded(button, accentColor(button)));
         if (showsFocus(button))
@@ -157,7 +157,7 @@ void paintToolButton(QPainter &painter, const QStyle &style, const QStyleOptionT
 }
 
 // Paints the current item of a drop-down list, shortened to fit.
-void paintChoice(QPainter &painter, const QStyleOptionComboBox &list, QRect area)
+void paintCurrentItem(QPainter &painter, const QStyleOptionComboBox &list, QRect area)
 {
     area.adjust(1, 0, 0, 0);
     if (!list.currentIcon.isNull()) {
@@ -283,7 +283,7 @@ void paintHeaderParts(QPainter &painter, const QStyle &style, const QStyleOption
         style.drawPrimitive(QStyle::PE_IndicatorHeaderArrow, &part, &painter, widget);
 }
 
-void paintHeader(QPainter &painter, const QStyleOption &option)
+void paintHeaderBackground(QPainter &painter, const QStyleOption &option)
 {
     painter.fillRect(option.rect, shaded(option, colorOf(option, QPalette::Base)));
     painter.fillRect(option.rect.adjusted(0, option.rect.height() - 1, 0, 0), hairlineColor(option.palette));
@@ -403,14 +403,14 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
     if (element == CE_PushButton) {
         paintPushButton(*painter, *this, *static_cast<const QStyleOptionButton *>(option), widget);
     } else if (element == CE_ProgressBar && bar && bar->maximum > bar->minimum) {
-        paintProgressBar(*painter, *bar, hasVariant(widget, quietProperty));
+        paintProgressBar(*painter, *bar, hasVariant(widget, QuietProperty));
     } else if (const auto *const list = qstyleoption_cast<const QStyleOptionComboBox *>(option);
                element == CE_ComboBoxLabel && list && !list->editable) {
-        paintChoice(*painter, *list, subControlRect(CC_ComboBox, list, SC_ComboBoxEditField, widget));
+        paintCurrentItem(*painter, *list, subControlRect(CC_ComboBox, list, SC_ComboBoxEditField, widget));
     } else if (element == CE_Header) {
         paintHeaderParts(*painter, *this, *static_cast<const QStyleOptionHeader *>(option), widget);
     } else if (element == CE_HeaderSection || element == CE_HeaderEmptyArea) {
-        paintHeader(*painter, *option);
+        paintHeaderBackground(*painter, *option);
     } else if (element == CE_HeaderLabel) {
         QStyleOptionHeader header = *static_cast<const QStyleOptionHeader *>(option);
         // Removes the vertical margin: only the sides need one.

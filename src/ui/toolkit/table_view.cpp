@@ -29,7 +29,7 @@ void setUpView(QAbstractItemView *view, const char *name, const QString &accessi
 }
 
 // Qt shows the focus only after Tab was pressed, but users of the arrow keys need to see it too.
-void showFocusAfterArrow(QAbstractItemView *view, const QKeyEvent *event)
+void showFocusOnArrowKey(QAbstractItemView *view, const QKeyEvent *event)
 {
     if (event->key() >= Qt::Key_Left && event->key() <= Qt::Key_Down)
         view->window()->setAttribute(Qt::WA_KeyboardFocusChange);
@@ -119,9 +119,10 @@ void ZKTTableView::setStretchColumn(int column)
     apply();
 }
 
-void ZKTTableView::setAutoRowHeight(bool grow)
+void ZKTTableView::setAutoRowHeight(bool enabled)
 {
-    verticalHeader()->setSectionResizeMode(grow ? QHeaderView::ResizeToContents : QHeaderView::Interactive);
+    verticalHeader()->setSectionResizeMode(enabled ? QHeaderView::ResizeToContents
+                                                   : QHeaderView::Interactive);
 }
 
 void ZKTTableView::setRowLines(bool shown)
@@ -268,24 +269,23 @@ bool ZKTTableView::toggleCheckboxes()
 }
 
 // Returns the signal for the key, or null when nothing is connected to it.
-ZKTTableView::Command ZKTTableView::commandFor(const QKeyEvent *event) const
+ZKTTableView::KeySignal ZKTTableView::signalForKey(const QKeyEvent *event) const
 {
-    Command command = nullptr;
+    KeySignal signal = nullptr;
     if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
-        command = &ZKTTableView::deleteRequested;
+        signal = &ZKTTableView::deleteRequested;
     else if (event->keyCombination() == (Qt::CTRL | Qt::Key_N))
-        command = &ZKTTableView::newRequested;
+        signal = &ZKTTableView::newRequested;
     else if (event->keyCombination() == (Qt::CTRL | Qt::Key_D))
-        command = &ZKTTableView::duplicateRequested;
-    return command && state() != EditingState && isSignalConnected(QMetaMethod::fromSignal(command))
-               ? command
-               : nullptr;
+        signal = &ZKTTableView::duplicateRequested;
+    return signal && state() != EditingState && isSignalConnected(QMetaMethod::fromSignal(signal)) ? signal
+                                                                                                   : nullptr;
 }
 
 bool ZKTTableView::handleKey(const QKeyEvent *event)
 {
-    if (const Command command = commandFor(event)) {
-        Q_EMIT(this->*command)();
+    if (const KeySignal signal = signalForKey(event)) {
+        Q_EMIT(this->*signal)();
         return true;
     }
     const QList<int> rows = selectedRows();
@@ -316,7 +316,7 @@ bool ZKTTableView::handleKey(const QKeyEvent *event)
 bool ZKTTableView::event(QEvent *event)
 {
     // The table's shortcuts take precedence over those of the menu.
-    if (event->type() == QEvent::ShortcutOverride && commandFor(static_cast<QKeyEvent *>(event))) {
+    if (event->type() == QEvent::ShortcutOverride && signalForKey(static_cast<QKeyEvent *>(event))) {
         event->accept();
         return true;
     }
@@ -334,7 +334,7 @@ bool ZKTTableView::event(QEvent *event)
 
 void ZKTTableView::keyPressEvent(QKeyEvent *event)
 {
-    showFocusAfterArrow(this, event);
+    showFocusOnArrowKey(this, event);
     if (model() && state() != EditingState && handleKey(event))
         event->accept();
     else if (state() == EditingState && indexWidget(currentIndex()))
@@ -445,7 +445,7 @@ void ZKTOutlineView::setEmptyMessage(const QString &iconName, const QString &mes
 
 void ZKTOutlineView::keyPressEvent(QKeyEvent *event)
 {
-    showFocusAfterArrow(this, event);
+    showFocusOnArrowKey(this, event);
     QModelIndexList items = event->key() == Qt::Key_Space && selectionModel()
                                 ? selectionModel()->selectedRows()
                                 : QModelIndexList();

@@ -24,9 +24,9 @@ public:
     bool editCycleColumnsByArrows = false;   // while the editor's whole text is selected
 
     void setEmptyMessage(const QString &iconName, const QString &message);
-    void setStretchColumn(int column);   // gets the width that the others leave free
-    void setAutoRowHeight(bool grow);    // to show all lines of their text, also during editing
-    void setRowLines(bool shown);        // hairlines between the rows
+    void setStretchColumn(int column);     // gets the width that the others leave free
+    void setAutoRowHeight(bool enabled);   // rows show all lines of their text, also during editing
+    void setRowLines(bool shown);          // hairlines between the rows
     // Lets the user move rows by dragging, or with Ctrl+Up and Ctrl+Down. The model needs no drag flags. The
     // owner moves the items when reorderRequested is emitted, for example with moveItems; the table then
     // selects the moved rows.
@@ -59,8 +59,8 @@ protected:
 
 private:
     friend class ItemDelegate;
-    using Command = void (ZKTTableView::*)();
-    Command commandFor(const QKeyEvent *event) const;
+    using KeySignal = void (ZKTTableView::*)();
+    KeySignal signalForKey(const QKeyEvent *event) const;
     bool toggleCheckboxes();
     bool handleKey(const QKeyEvent *event);
     bool moveEditor(int key, bool isAllSelected);

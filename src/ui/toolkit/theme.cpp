@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-static QFont resized(QFont font, double factor)
+static QFont scaledFont(QFont font, double factor)
 {
     if (font.pointSizeF() > 0)
         font.setPointSizeF(font.pointSizeF() * factor);
@@ -25,7 +25,7 @@ int scaled(int length)
 
 QFont titleFont()
 {
-    return resized(boldFont(), 1.4);
+    return scaledFont(boldFont(), 1.4);
 }
 
 QFont boldFont()
@@ -37,7 +37,7 @@ QFont boldFont()
 
 QFont noteFont()
 {
-    return resized(QGuiApplication::font(), 0.92);
+    return scaledFont(QGuiApplication::font(), 0.92);
 }
 
 QFont monospacedFont()
@@ -58,16 +58,16 @@ bool isDark(const QPalette &palette)
     return active(palette, QPalette::Window).lightness() < active(palette, QPalette::Text).lightness();
 }
 
-QColor blendColors(const QColor &top, const QColor &bottom, double share)
+QColor blendColors(const QColor &top, const QColor &bottom, double topOpacity)
 {
-    const auto blend = [&](int a, int b) { return qRound(a * share + b * (1 - share)); };
+    const auto blend = [&](int a, int b) { return qRound(a * topOpacity + b * (1 - topOpacity)); };
     return {blend(top.red(), bottom.red()), blend(top.green(), bottom.green()),
             blend(top.blue(), bottom.blue())};
 }
 
-static QColor textOverWindow(const QPalette &palette, double share)
+static QColor textOverWindow(const QPalette &palette, double opacity)
 {
-    return blendColors(active(palette, QPalette::Text), active(palette, QPalette::Window), share);
+    return blendColors(active(palette, QPalette::Text), active(palette, QPalette::Window), opacity);
 }
 
 QColor toneColor(Tone tone, const QPalette &palette)

@@ -32,7 +32,7 @@ QFont noteFont();
 QFont monospacedFont();
 
 bool isDark(const QPalette &palette);
-QColor blendColors(const QColor &top, const QColor &bottom, double share);   // `share`: the opacity of `top`
+QColor blendColors(const QColor &top, const QColor &bottom, double topOpacity);
 QColor toneColor(Tone tone, const QPalette &palette);
 QColor borderColor(const QPalette &palette);
 QColor hairlineColor(const QPalette &palette);

@@ -16,7 +16,7 @@
 #include <QMenu>
 #include <QMimeData>
 
-TEST(Images, AreScaledToFitAndRefusedWhenHuge)
+TEST(Images, AreScaledToFitAndRejectedIfTooLarge)
 {
     QSize stored;
     EXPECT_EQ(KLLoadImageFitting(MakePicture(600, 400), {300, 300}, &stored).size(), QSize(300, 200));
@@ -33,7 +33,7 @@ TEST(Images, AreScaledToFitAndRefusedWhenHuge)
               L"jpg");
 }
 
-TEST(PictureLinks, BeginLikeWebAddresses)
+TEST(PictureLinks, AreOnlyWebAddresses)
 {
     for (const auto &[text, link] : {std::pair("WWW.a.b/c", L"https://WWW.a.b/c"),
                                      {" http://a/b\nx", L"http://a/b"},
@@ -45,7 +45,7 @@ TEST(PictureLinks, BeginLikeWebAddresses)
     }
 }
 
-TEST(TypeChooser, OffersTheFreeTypes)
+TEST(TypeChooser, OffersOnlyUnusedTypes)
 {
     ArtworkList pictures{{FrontCoverType, {}, {1}}};
     XStr chosen;
@@ -62,7 +62,7 @@ TEST(TypeChooser, OffersTheFreeTypes)
     EXPECT_TRUE(textsOf(waitForSheet()).contains("Cannot add more album artwork"));
 }
 
-TEST(Viewer, TellsSizeAndFormat)
+TEST(ArtworkViewer, ShowsSizeAndFormat)
 {
     QWidget *viewer = ZKTShowArtwork::show({FrontCoverType, L"<b>Scan", MakePicture(500, 400)}, nullptr);
     checkLooks(viewer, "artwork-viewer");
@@ -106,7 +106,7 @@ protected:
     CDRipperAlbumArtHandler handler{[] { return BuildSettingsKeyPath(L"\\Profile"); }};
 };
 
-TEST_F(AlbumArt, TakesDroppedPicturesByTheirContentAndShrinksThem)
+TEST_F(AlbumArt, AcceptsDroppedPicturesByContentAndScalesThemDown)
 {
     folder.Write("cover\xFF.txt", MakePicture(1200, 600));
     folder.Write("text.jpg", {'h', 'i'});
@@ -125,7 +125,7 @@ TEST_F(AlbumArt, TakesDroppedPicturesByTheirContentAndShrinksThem)
     EXPECT_EQ(coverSize(), L"");
 }
 
-TEST_F(AlbumArt, DownloadsLinksForTheDiscThatWasShown)
+TEST_F(AlbumArt, DiscardsDownloadsAfterADiscChange)
 {
     server.AddAlbum(MakeDisc({0, 1000}), {.Cover = MakePicture(64, 64)});
     const auto paste = [&](const std::string &path) {
@@ -133,7 +133,7 @@ TEST_F(AlbumArt, DownloadsLinksForTheDiscThatWasShown)
         data.setText(QString::fromStdString(server.URL(path)));
         EXPECT_TRUE(handler.albumArtImageDropped(&data));
     };
-    const auto sheetIsGone = [&] {
+    const auto sheetIsDeleted = [&] {
         return waitUntil([&] {
             processEvents();
             return !handler.findChild<QDialog *>();
@@ -145,18 +145,18 @@ TEST_F(AlbumArt, DownloadsLinksForTheDiscThatWasShown)
     ASSERT_TRUE(waitUntil([&] { return textsOf(sheet).contains("Could not download"); }));
     checkLooks(sheet, "artwork-download");
     click(sheet, "cancel");
-    ASSERT_TRUE(sheetIsGone());
+    ASSERT_TRUE(sheetIsDeleted());
 
     paste("/pictures/release-1");
     handler.cdRipperTrackListChanged(&tag);
-    ASSERT_TRUE(sheetIsGone());
+    ASSERT_TRUE(sheetIsDeleted());
     EXPECT_EQ(coverSize(), L"");
 
     paste("/pictures/release-1");
     EXPECT_TRUE(waitUntil([&] { return coverSize() == L"64 x 64"; }));
 }
 
-TEST_F(AlbumArt, IsSearchedOnline)
+TEST_F(AlbumArt, IsFoundOnline)
 {
     tag.AddAlbumArt(3, {}, MakePicture(300, 200, 220));
     handler.cdRipperArtworkChanged(tag);

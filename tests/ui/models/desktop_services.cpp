@@ -17,7 +17,7 @@ static bool request(PowerAction action)
     return result.value_or(false);
 }
 
-TEST(DesktopServices, ReachTheDesktop)
+TEST(DesktopServices, SendRequestsToTheMessageBus)
 {
     const MockDesktop desktop;
     const auto hasCalled = [&](const char *text) {
@@ -32,21 +32,21 @@ TEST(DesktopServices, ReachTheDesktop)
     finishBackgroundWork();
 }
 
-TEST(DesktopServices, FailWithoutABus)
+TEST(DesktopServices, FailWithoutAMessageBus)
 {
     KLDockProgress().showProgress(0.5);
-    postNotification("Done", "Nobody hears it");
+    postNotification("Done", "There is no bus");
     EXPECT_FALSE(request(PowerAction::Sleep));
 }
 
-TEST(BackgroundWork, IsNotAnsweredAfterTheReceiverIsGone)
+TEST(RunInBackground, SkipsTheCallbackIfTheReceiverWasDestroyed)
 {
-    QObject staying;
-    auto leaving = std::make_unique<QObject>();
-    int answers = 0;
-    for (QObject *receiver : {leaving.get(), &staying})
-        runInBackground(receiver, [&]() -> std::function<void()> { return [&] { ++answers; }; });
-    leaving.reset();
+    QObject remaining;
+    auto destroyed = std::make_unique<QObject>();
+    int callbacks = 0;
+    for (QObject *receiver : {destroyed.get(), &remaining})
+        runInBackground(receiver, [&]() -> std::function<void()> { return [&] { ++callbacks; }; });
+    destroyed.reset();
     closeAllWindows();
-    EXPECT_EQ(answers, 1);
+    EXPECT_EQ(callbacks, 1);
 }

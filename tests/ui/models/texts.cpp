@@ -7,7 +7,7 @@
 #include "ui/models/units.h"
 #include "ui/models/urls.h"
 
-TEST(Text, PathsKeepTheirBytesThroughQtAndUrls)
+TEST(Text, PathsSurviveConversionToQtAndURLs)
 {
     for (const char *bytes :
          {"/m/caf\xE9 \xFF.flac", "/m/100% a#b?c \"d\".mp3", "/m/\xF0\x9F\x8E\xB5 %41.wav"}) {
@@ -21,7 +21,7 @@ TEST(Text, PathsKeepTheirBytesThroughQtAndUrls)
     EXPECT_EQ(locationFromArgument("http://host/a%20b.mp3"), L"http://host/a%20b.mp3");
 }
 
-TEST(Text, ALinkInAnArgumentKeepsItsName)
+TEST(Text, SymbolicLinksInArgumentsAreNotResolved)
 {
     const ScratchFolder folder;
     folder.Run("mkdir music best && touch music/x.flac && ln -s ../music/x.flac best/");
@@ -30,7 +30,7 @@ TEST(Text, ALinkInAnArgumentKeepsItsName)
     EXPECT_EQ(locationFromArgument((folder / "music/../best/x.flac").c_str()), link);
 }
 
-TEST(Text, SortsAsAFileManagerDoes)
+TEST(Text, SortsLikeAFileManager)
 {
     const QStringList sorted = {"02 b", "2 c", "10 a", "abba", "Ärzte", "Beck", "beck 9", "Beck 10"};
     QStringList names(sorted.rbegin(), sorted.rend());
@@ -38,7 +38,7 @@ TEST(Text, SortsAsAFileManagerDoes)
     EXPECT_EQ(names.join('|'), sorted.join('|'));
 }
 
-TEST(Formatters, ReadWhatTheyShow)
+TEST(Formatters, ParseWhatTheyFormat)
 {
     for (const uint64_t milliseconds : {0, 59'500, 3'723'004, 90'000'000})
         EXPECT_EQ(ZKTTimeFormatter::parse(ZKTTimeFormatter::format(milliseconds)), milliseconds);
@@ -61,7 +61,7 @@ TEST(Formatters, ReadWhatTheyShow)
     EXPECT_EQ(QXUnitConvert::dBToPercentInt(-6), 50);
 }
 
-TEST(Reorder, MovesRowsAsOneBlock)
+TEST(MoveItems, MovesRowsAsOneBlock)
 {
     const struct {
         QList<int> rows;

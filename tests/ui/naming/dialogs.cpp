@@ -25,7 +25,7 @@ protected:
     void TearDown() override { closeAllWindows(); }
 
     // Three outputs exist, one of which is also its own source, and so does a playlist. One output is new.
-    QDialog *askAboutExistingFiles()
+    QDialog *showExistingFiles()
     {
         files.Run("touch 'Low Water at Dawn.mp3' 'Nine Bells.mp3' Harbour.flac 'The Band - Tides.m3u'");
         for (const char *name : {"Low Water at Dawn.mp3", "Nine Bells.mp3", "Harbour.flac", "Free.mp3"}) {
@@ -76,7 +76,7 @@ bool waitForButton(QWidget *dialog, const QString &text)
 
 }   // namespace
 
-TEST_F(NamingDialogs, EditorShowsWhatThePatternMakes)
+TEST_F(NamingDialogs, EditorShowsAnExampleNameForThePattern)
 {
     auto *dialog = new ZKTDynamicNamingDialogV2({}, true);
     runSheet(dialog, nullptr);
@@ -105,7 +105,7 @@ TEST_F(NamingDialogs, EditorShowsWhatThePatternMakes)
     EXPECT_FALSE(menuTitles(&forDiscs, "addProperty").contains("Source Path"));
 }
 
-TEST_F(NamingDialogs, TheRootIsNoBaseForTagsUnlessChosen)
+TEST_F(NamingDialogs, PatternsOfTagsStartInTheMusicFolderUnlessRootWasChosen)
 {
     ZKTDynamicNamingDialogV2 dialog({}, true);
     dialog.setCurPattern(L"[origpath]/[origfilename]");
@@ -119,7 +119,7 @@ TEST_F(NamingDialogs, TheRootIsNoBaseForTagsUnlessChosen)
     EXPECT_EQ(dialog.baseLocation(), L"/");
 }
 
-TEST_F(NamingDialogs, PickerChangesTheNamingAndRemembersIt)
+TEST_F(NamingDialogs, PickerAppliesAndStoresTheNaming)
 {
     QWidget window;
     auto *picker = new ZKTOutputLocationPickerV2;
@@ -182,7 +182,7 @@ TEST_F(NamingDialogs, ReplacementsAreStoredAsPairs)
     EXPECT_FALSE(XRegistry::ValueExists(L"zKTFileNameChrReplace"));
 }
 
-TEST_F(NamingDialogs, DeletedNamingsAreStoredAlsoOnEscape)
+TEST_F(NamingDialogs, DeletionsAreStoredEvenOnEscape)
 {
     XRegistry::SetStringList({L"[artist]/[album]/[track] [title]", L"[UPPER][genre][]/[title]", L"[title]"},
                              L"CDRipper_Namings");
@@ -198,10 +198,10 @@ TEST_F(NamingDialogs, DeletedNamingsAreStoredAlsoOnEscape)
     EXPECT_EQ(left, XStrList{L"[title]"});
 }
 
-TEST_F(NamingDialogs, ExistingFilesAreCountedAsTheyAreRenamed)
+TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
 {
     enum { LowWater, Playlist, NineBells, Harbour };
-    QDialog *dialog = askAboutExistingFiles();
+    QDialog *dialog = showExistingFiles();
     auto *table = find<ZKTTableView>(dialog, "existingFiles");
     const auto rename = [&](int row, const char *name) {
         table->model()->setData(table->model()->index(row, 0), name);
@@ -209,7 +209,7 @@ TEST_F(NamingDialogs, ExistingFilesAreCountedAsTheyAreRenamed)
     const auto status = [&](int row) { return table->model()->index(row, 3).data().toString(); };
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (3)"));
     EXPECT_EQ(status(Harbour), "Source file");
-    EXPECT_FALSE(state->entries[2].checked) << "a source may go only when the user says so";
+    EXPECT_FALSE(state->entries[2].checked) << "a source is overwritten only if the user checks it";
     checkLooks(dialog, "existing-files");
 
     rename(NineBells, "Free.mp3");   // the name of another output, which is not listed
@@ -221,15 +221,15 @@ TEST_F(NamingDialogs, ExistingFilesAreCountedAsTheyAreRenamed)
 
     click(dialog, "accept");
     EXPECT_TRUE(waitUntil([&] { return starts == true; }));
-    const ReplaceableFiles agreed = state->entries[0].existing;
-    EXPECT_TRUE(agreed.Contains(PathFromOS(files / "Low Water at Dawn.mp3")));
-    EXPECT_FALSE(agreed.Contains(PathFromOS(files / "The Band - Tides.m3u")));
+    const ReplaceableFiles replaceable = state->entries[0].existing;
+    EXPECT_TRUE(replaceable.Contains(PathFromOS(files / "Low Water at Dawn.mp3")));
+    EXPECT_FALSE(replaceable.Contains(PathFromOS(files / "The Band - Tides.m3u")));
     EXPECT_TRUE(state->entries[1].existing.IsEmpty());
 }
 
-TEST_F(NamingDialogs, ANameThatWasJustTypedIsCheckedBeforeConverting)
+TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
 {
-    QDialog *dialog = askAboutExistingFiles();
+    QDialog *dialog = showExistingFiles();
     files.Run("touch Precious.mp3");
     auto *table = find<ZKTTableView>(dialog, "existingFiles");
     table->model()->setData(table->model()->index(2, 0), "Other");
@@ -245,7 +245,7 @@ TEST_F(NamingDialogs, ANameThatWasJustTypedIsCheckedBeforeConverting)
 
 TEST_F(NamingDialogs, NoToAllOverwritesNothing)
 {
-    click(askAboutExistingFiles(), "noToAll");
+    click(showExistingFiles(), "noToAll");
     EXPECT_TRUE(waitUntil([&] { return starts == true; }));
     EXPECT_EQ(state->numItemsChecked(), 1u);
     EXPECT_TRUE(state->entries[3].existing.IsEmpty());

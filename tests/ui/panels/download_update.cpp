@@ -5,7 +5,7 @@
 #include "ui/toolkit/message_panels.h"
 #include "ui/toolkit/panel_host.h"
 
-TEST(DownloadUpdate, CancelLeadsBackAndAFailureIsTold)
+TEST(DownloadUpdate, CancelReturnsToTheLastPanelAndFailuresAreReported)
 {
     const SettingsFolder settings;
     SetAppFolder(L"update-test", true);

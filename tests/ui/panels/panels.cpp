@@ -57,7 +57,7 @@ QString clipboard()
 
 }   // namespace
 
-TEST_F(Panels, StatusLogCopiesAndConvertsAgain)
+TEST_F(Panels, StatusLogCopiesMessagesAndReconvertsFailedFiles)
 {
     const QXConvertSource source = QXConvertSource::withURL(L"/music/Nine Bells.flac");
     size_t failed = 0;
@@ -96,7 +96,7 @@ TEST_F(Panels, StatusLogCopiesAndConvertsAgain)
     EXPECT_TRUE(ejected && waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
 }
 
-TEST_F(Panels, StatusLogShowsWholeMessages)
+TEST_F(Panels, StatusLogWrapsLongMessages)
 {
     ZKTStatusLogContext context;
     const XStr path = L"/music/" + std::wstring(300, 'x') + L".flac";
@@ -114,7 +114,7 @@ TEST_F(Panels, StatusLogShowsWholeMessages)
     checkLooks(host, "status-log-wrapped");
 }
 
-TEST_F(Panels, StatusLogIsKeptForTheNextStartUntilItWasRead)
+TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
 {
     ZKTStatusLogContext context;
     context.errors = {{QXConvertSource::withURL(L"/music/caf\xDCE9.flac"), {}, L"FLAC", {L"Disk full."}}};
@@ -132,7 +132,7 @@ TEST_F(Panels, StatusLogIsKeptForTheNextStartUntilItWasRead)
     EXPECT_TRUE(ZKTPanelHostBase::allInstances().isEmpty());
 }
 
-TEST_F(Panels, ProfileNamesMustBeNew)
+TEST_F(Panels, ProfileNamesMustBeValidAndUnique)
 {
     auto *ripper = new CDRipperCreateProfile(L"Archive", {L"Archive"});
     runSheet(ripper, nullptr);
@@ -164,7 +164,7 @@ TEST_F(Panels, ProfileNamesMustBeNew)
     EXPECT_TRUE(waitUntil([&] { return created == L"CAR 2"; }));
 }
 
-TEST_F(Panels, ProxyPasswordNeverReachesTheSettings)
+TEST_F(Panels, ProxyPasswordIsNotStoredInTheSettings)
 {
     const EnvironmentChange proxy("https_proxy", "http://gate.example:8080");
     OptionsWindow *window = openPage("Internet", "globe", [] { return new QXInternetSettings; });
@@ -186,7 +186,7 @@ TEST_F(Panels, ProxyPasswordNeverReachesTheSettings)
     EXPECT_EQ(XRegistry::GetDWORD(L"NoInternetForDB"), 1);
 }
 
-TEST_F(Panels, TaggingListsKeepAccents)
+TEST_F(Panels, TaggingListsKeepAccentedLetters)
 {
     OptionsWindow *window = openPage("Tagging", "tags", [] { return new ZKTConfigPanelTagging; });
     checkLooks(window, "options-tagging");
@@ -220,7 +220,7 @@ TEST_F(Panels, CodecsAreListed)
     }
 }
 
-TEST_F(Panels, ImportWaitsForRunningWork)
+TEST_F(Panels, ImportIsRefusedDuringWork)
 {
     struct Working : ZKTPanel {
         bool panelIsWorking() const override { return true; }
@@ -238,7 +238,7 @@ TEST_F(Panels, ImportWaitsForRunningWork)
         return text;
     };
     page->exportConfiguration(PathFromOS(files / "missing/x"));
-    EXPECT_EQ(XRegistry::GetDWORD(L"NoCheckUpdates"), 1) << "what is exported has the latest changes";
+    EXPECT_EQ(XRegistry::GetDWORD(L"NoCheckUpdates"), 1) << "the latest changes must be exported too";
     EXPECT_TRUE(nextMessage().contains("Could not export"));
     files.Run("mkdir Vellumsong && touch Vellumsong/imported && tar cf x.tar Vellumsong");
     page->importConfiguration(PathFromOS(files / "x.tar"));
@@ -246,7 +246,7 @@ TEST_F(Panels, ImportWaitsForRunningWork)
     EXPECT_EQ(files.Run("find data -name imported -path 'data/Vellumsong/*'"), "");
 }
 
-TEST(FolderList, DropsRepeatedAndNestedFolders)
+TEST(FolderList, RemovesDuplicateAndNestedFolders)
 {
     const XStr home = PathFromOS(getenv("HOME"));
     const std::pair<XStrList, XStrList> cases[] = {
@@ -284,7 +284,7 @@ TEST_F(Panels, FolderListSignalsEachChangeOnce)
     EXPECT_EQ(changes, 3);
 }
 
-TEST_F(Panels, ColumnsAreFoundAgain)
+TEST_F(Panels, TableColumnsAreRestored)
 {
     QStandardItemModel model(0, 1 + static_cast<int>(fileColumns(true).size()));
     QTableView first, second;
@@ -304,20 +304,20 @@ TEST_F(Panels, ColumnsAreFoundAgain)
     EXPECT_EQ(second.columnAt(0), 0);
 }
 
-TEST_F(Panels, WatcherHearsSubfoldersOnlyWhenRecursive)
+TEST_F(Panels, FolderWatcherReportsSubfoldersOnlyIfRecursive)
 {
     files.Run("mkdir -p watched/sub && ln -s .. watched/sub/loop");
-    ZKTFileChangeNotify flat, deep;
-    int flatChanges = 0, deepChanges = 0;
+    ZKTFileChangeNotify flat, recursive;
+    int flatChanges = 0, recursiveChanges = 0;
     QObject::connect(&flat, &ZKTFileChangeNotify::changed, [&] { ++flatChanges; });
-    QObject::connect(&deep, &ZKTFileChangeNotify::changed, [&] { ++deepChanges; });
-    deep.setRecursive(true);
-    for (ZKTFileChangeNotify *watcher : {&flat, &deep}) {
+    QObject::connect(&recursive, &ZKTFileChangeNotify::changed, [&] { ++recursiveChanges; });
+    recursive.setRecursive(true);
+    for (ZKTFileChangeNotify *watcher : {&flat, &recursive}) {
         watcher->setLatency(0.01);
         watcher->setWatchedFolder(PathFromOS(files / "watched"));
     }
     // Subfolders are added in the background, so the change is repeated until it is reported.
-    EXPECT_TRUE(waitUntil([&] { return files.Write("watched/sub/x", {1}), deepChanges > 0; }));
+    EXPECT_TRUE(waitUntil([&] { return files.Write("watched/sub/x", {1}), recursiveChanges > 0; }));
     EXPECT_EQ(flatChanges, 0);
     files.Write("watched/x", {1});
     EXPECT_TRUE(waitUntil([&] { return flatChanges > 0; }));

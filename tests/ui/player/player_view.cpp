@@ -36,7 +36,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Player, PlaysItsListToTheEndOfAFile)
+TEST_F(Player, ShowsTagsAndPlaysAFileToItsEnd)
 {
     card.emplace();
     const FWPlaylistEntry tagged = entry("x.flac"), bare = entry("x.wav");
@@ -53,7 +53,7 @@ TEST_F(Player, PlaysItsListToTheEndOfAFile)
     EXPECT_TRUE(waitUntil([&] { return find<QSlider>(view.get(), "position")->value() >= 299; }));
 }
 
-TEST_F(Player, TellsOfAMissingSoundCardAndCloses)
+TEST_F(Player, ReportsAMissingSoundCardAndCloses)
 {
     card.emplace(false);
     ZKTPanelHostBase::newWindow()->setCurrentPanel(FWPlayerView::newWithURL(PathFromOS(files / "x.wav")));

@@ -100,7 +100,7 @@ struct Controls : QXPanelCommit {
 
 }   // namespace
 
-TEST_F(PanelHost, ReturnsToItsRootWithItsSizeAndLetsGoOfOtherPanels)
+TEST_F(PanelHost, RestoresTheRootPanelAndItsSizeAndDestroysOtherPanels)
 {
     const auto root = panel("root");
     host->setCurrentPanel(root);
@@ -118,7 +118,7 @@ TEST_F(PanelHost, ReturnsToItsRootWithItsSizeAndLetsGoOfOtherPanels)
     EXPECT_EQ(root->dropped, L"/caf\xDCE9");
 }
 
-TEST_F(PanelHost, KeepsItsWholeFrameOnTheScreen)
+TEST_F(PanelHost, KeepsTheWindowFrameOnTheScreen)
 {
     struct LargePanel : Panel {
         using Panel::Panel;
@@ -141,7 +141,7 @@ TEST_F(PanelHost, KeepsItsWholeFrameOnTheScreen)
     EXPECT_LE(content->minimumHeight(), small->geometry().height());
 }
 
-TEST_F(PanelHost, AsksBeforeItClosesOverWorkAndThenBringsTheLauncherBack)
+TEST_F(PanelHost, AsksBeforeClosingDuringWorkAndReturnsToTheLauncher)
 {
     host->setCurrentPanel(panel("work"));
     host->close();
@@ -156,7 +156,7 @@ TEST_F(PanelHost, AsksBeforeItClosesOverWorkAndThenBringsTheLauncherBack)
     EXPECT_TRUE(ZKTPanelHostBase::allInstances().isEmpty());
 }
 
-TEST_F(PanelHost, PleaseWaitKeepsTheWindowsSize)
+TEST_F(PanelHost, PleaseWaitPanelKeepsTheWindowSize)
 {
     host->setCurrentPanel(panel("root"));
     const QSize before = host->size();
@@ -166,22 +166,22 @@ TEST_F(PanelHost, PleaseWaitKeepsTheWindowsSize)
     EXPECT_EQ(textsOf(host->currentPanel().get()), "One moment please...");
 }
 
-TEST(Sheets, WithoutAParentStillCallBackOnce)
+TEST(Sheets, CallBackOnceWithoutAParent)
 {
     QList<int> choices;
     for (const char *button : {"accept", "choice1", "cancel"}) {
-        choose(nullptr, "Which?", {}, {"First", "Second", "None"}, [&](int choice) { choices << choice; });
+        askChoice(nullptr, "Which?", {}, {"First", "Second", "None"}, [&](int choice) { choices << choice; });
         click(waitForSheet(), button);
         processEvents();
     }
     EXPECT_EQ(choices, (QList{0, 1, 2}));
 }
 
-TEST(Sheets, ReturnPressesTheButtonThatTabHasReached)
+TEST(Sheets, ReturnPressesTheFocusedButton)
 {
     QList<int> choices;
     for (const int tabs : {0, 1, 2}) {
-        choose(nullptr, "Which?", {}, {"First", "Second", "None"}, [&](int choice) { choices << choice; });
+        askChoice(nullptr, "Which?", {}, {"First", "Second", "None"}, [&](int choice) { choices << choice; });
         QDialog *const sheet = waitForSheet();
         ASSERT_TRUE(waitUntil([&] { return sheet->isActiveWindow(); }));
         for (int tab = 0; tab < tabs; ++tab)
@@ -192,7 +192,7 @@ TEST(Sheets, ReturnPressesTheButtonThatTabHasReached)
     EXPECT_EQ(choices, (QList{0, 1, 2}));
 }
 
-TEST_F(PanelHost, GrowsHigherRatherThanCutWrappedTextOff)
+TEST_F(PanelHost, GrowsToFitWrappedText)
 {
     host->setCurrentPanel(std::make_shared<FWMessageView>(QString("Some words to wrap. ").repeated(4)));
     const QLabel *const message = find<QLabel>(host, "message");
@@ -203,7 +203,7 @@ TEST_F(PanelHost, GrowsHigherRatherThanCutWrappedTextOff)
     }));
 }
 
-TEST(Toolbar, ShowsOnlyIconsWhereTextsDoNotFit)
+TEST(Toolbar, HidesButtonTextsIfTooNarrow)
 {
     QWidget window;
     Toolbar toolbar(&window);
@@ -226,7 +226,7 @@ TEST(Toolbar, ShowsOnlyIconsWhereTextsDoNotFit)
     EXPECT_EQ(first->toolTip(), "");
 }
 
-TEST(OptionsWindow, TheWheelScrollsPastControlsWithoutChangingThem)
+TEST(OptionsWindow, MouseWheelDoesNotChangeControls)
 {
     OptionsWindow window("Options");
     window.addPage("Secure", "shield-check", [] { return new Controls; });
@@ -237,7 +237,7 @@ TEST(OptionsWindow, TheWheelScrollsPastControlsWithoutChangingThem)
     EXPECT_EQ(slider->value(), 70);
 }
 
-TEST(OptionsWindow, CommitsItsPagesOrStaysOpenAndSaysWhy)
+TEST(OptionsWindow, CommitsItsPagesOrStaysOpenWithAnError)
 {
     const SettingsFolder settings;
     OptionsWindow window("Options");

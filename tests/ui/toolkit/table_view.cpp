@@ -16,10 +16,10 @@ namespace
 
 enum Column { Check, Title, Length, Rating, Comment };
 
-class Table : public testing::Test
+class TableView : public testing::Test
 {
 protected:
-    Table()
+    TableView()
     {
         for (int row = 0; row < 4; ++row) {
             for (int column = Check; column <= Comment; ++column)
@@ -64,7 +64,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Table, TabAndArrowsWalkThroughTheEditableCells)
+TEST_F(TableView, TabAndArrowKeysMoveBetweenEditableCells)
 {
     table->selectRows({2});
     press(Qt::Key_Return);
@@ -79,15 +79,15 @@ TEST_F(Table, TabAndArrowsWalkThroughTheEditableCells)
     type("z");
     press(Qt::Key_Return);
     EXPECT_EQ(titles(), "azxy");
-    EXPECT_TRUE(sheet.isVisible()) << "Return in an editor is not for the default button";
+    EXPECT_TRUE(sheet.isVisible()) << "Return in an editor must not press the default button";
 
     table->beginEdit(3, Comment);
     press(Qt::Key_Tab);
-    EXPECT_TRUE(table->hasFocus()) << "the walk ends at the last cell";
+    EXPECT_TRUE(table->hasFocus()) << "Tab after the last cell closes the editor";
 }
 
 // Some assistive programs ask for all children of a table at once.
-TEST_F(Table, AssistiveProgramsGetTheCellsInView)
+TEST_F(TableView, AccessibleChildrenAreTheVisibleCells)
 {
     model.setRowCount(100'000);
     table->hideColumn(Length);
@@ -108,7 +108,7 @@ TEST_F(Table, AssistiveProgramsGetTheCellsInView)
 
 // Under Wayland, the input method sends such an event whenever the focus moves, also when it moves to the
 // editor.
-TEST_F(Table, AnInputEventWithoutTextMovesNoFocus)
+TEST_F(TableView, EmptyInputMethodEventKeepsTheFocus)
 {
     table->setCurrentIndex(model.index(0, Title));
     table->openPersistentEditor(table->currentIndex());
@@ -118,7 +118,7 @@ TEST_F(Table, AnInputEventWithoutTextMovesNoFocus)
     EXPECT_TRUE(table->hasFocus());
 }
 
-TEST_F(Table, WritesOnlyWhatWasChanged)
+TEST_F(TableView, WritesOnlyChangedValues)
 {
     int changes = 0;
     QObject::connect(&model, &QAbstractItemModel::dataChanged, table, [&] { ++changes; });
@@ -128,7 +128,7 @@ TEST_F(Table, WritesOnlyWhatWasChanged)
     EXPECT_EQ(changes, 0);
 }
 
-TEST_F(Table, RowsGrowWithTheLinesThatAreTyped)
+TEST_F(TableView, RowHeightFollowsTheTypedLines)
 {
     table->setAutoRowHeight(true);
     table->beginEdit(1, Comment);
@@ -145,7 +145,7 @@ TEST_F(Table, RowsGrowWithTheLinesThatAreTyped)
     EXPECT_GT(table->rowHeight(1), table->rowHeight(0));
 }
 
-TEST_F(Table, SpaceFollowsTheFirstSelectedRowAndDigitsRate)
+TEST_F(TableView, SpaceTogglesSelectedRowsAndDigitsSetTheRating)
 {
     cell(0, Check).setCheckState(Qt::Checked);
     cell(2, Check).setCheckState(Qt::Checked);
@@ -158,7 +158,7 @@ TEST_F(Table, SpaceFollowsTheFirstSelectedRowAndDigitsRate)
     EXPECT_EQ(cell(0, Rating).data(Qt::EditRole).toDouble(), 8);
 }
 
-TEST_F(Table, ReordersByDragAndByKeyWithTheSelectionFollowing)
+TEST_F(TableView, ReordersSelectedRowsByMouseAndKeyboard)
 {
     table->setReorderable(true);
     QObject::connect(table, &ZKTTableView::reorderRequested, table,
@@ -181,7 +181,7 @@ TEST_F(Table, ReordersByDragAndByKeyWithTheSelectionFollowing)
     EXPECT_EQ(table->selectedRows(), (QList{2, 3}));
 }
 
-TEST_F(Table, CompletesWhatIsTypedUntilEscape)
+TEST_F(TableView, CompletesTypedTextUntilEscape)
 {
     table->beginEdit(0, Title);
     auto *const field = qobject_cast<fooAutoCompleteField *>(QApplication::focusWidget());

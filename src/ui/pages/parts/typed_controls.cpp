@@ -81,7 +81,7 @@ protected:
     // become 15.
     QValidator::State validate(QString &text, int &position) const override
     {
-        text = withDecimalSign(text, decimalSign());
+        text = replaceDecimalSeparators(text, decimalSign());
         if (decimals() > 0 || !text.contains(decimalSign()))
             return QDoubleSpinBox::validate(text, position);
         QString whole = withoutFraction(text);
@@ -107,7 +107,7 @@ private:
     QString withoutFraction(QString text) const
     {
         static const QRegularExpression group("\\.(\\d{3})(?!\\d)"), fraction("\\.\\d*");
-        return withDecimalSign(std::move(text), '.').replace(group, "\\1").remove(fraction);
+        return replaceDecimalSeparators(std::move(text), '.').replace(group, "\\1").remove(fraction);
     }
 
     Range range_;
@@ -142,7 +142,7 @@ FieldControl connectedEdit(QLineEdit *edit, const Field &field, Form *form)
 // A sample rate with a decimal separator is in kHz: "44.1" and "44,100" both mean 44100 Hz.
 XStr rateFromText(const QString &text)
 {
-    const QString number = withDecimalSign(text, '.');
+    const QString number = replaceDecimalSeparators(text, '.');
     return number.contains('.') ? XStr::FromInt64(std::llround(ParseDouble(toX(number)) * 1000)) : toX(text);
 }
 

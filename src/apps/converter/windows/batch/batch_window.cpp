@@ -186,7 +186,7 @@ void ZKTBatchConvertDialog::reset()
 {
     if (session_.selection().isEmpty())
         return;
-    choose(this, "Clear All Selections?", {}, {"Yes", "No"}, [this](int choice) {
+    askChoice(this, "Clear All Selections?", {}, {"Yes", "No"}, [this](int choice) {
         if (choice == 0)
             session_.changeSelection([](BatchSelection &selection) { selection = {}; });
     });

@@ -123,9 +123,9 @@ void BatchProfileBox::deleteProfile()
     refresh();
     if (session_.profileName().IsEmpty())
         return;
-    choose(this, "Delete profile '" + toQ(session_.profileName()) + "' ?", {}, {"Yes", "No"},
-           [this](int choice) {
-               if (choice == 0 && !session_.deleteProfile())
-                   tell(this, "The profile could not be deleted.", toQ(GetLastErrorText()));
-           });
+    askChoice(this, "Delete profile '" + toQ(session_.profileName()) + "' ?", {}, {"Yes", "No"},
+              [this](int choice) {
+                  if (choice == 0 && !session_.deleteProfile())
+                      tell(this, "The profile could not be deleted.", toQ(GetLastErrorText()));
+              });
 }

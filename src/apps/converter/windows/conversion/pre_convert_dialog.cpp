@@ -190,16 +190,16 @@ void ZKTPreConvertDialog::deleteProfile()
     ZKTConfig &config = setup_->config;
     if (!config.activeProfile()->isUserProfile())
         return;
-    choose(this, "Delete profile '" + toQ(config.activeProfileName()) + "' ?", {}, {"Yes", "No"},
-           [&](int choice) {
-               if (choice != 0)
-                   return;
-               if (!config.deleteProfile(*config.activeProfile()))
-                   return tell(this, "The profile could not be deleted.", toQ(GetLastErrorText()));
-               config.setActiveProfileName(ZKTProfile::defaultProfileName);
-               picker_->refresh();
-               showProfile();
-           });
+    askChoice(this, "Delete profile '" + toQ(config.activeProfileName()) + "' ?", {}, {"Yes", "No"},
+              [&](int choice) {
+                  if (choice != 0)
+                      return;
+                  if (!config.deleteProfile(*config.activeProfile()))
+                      return tell(this, "The profile could not be deleted.", toQ(GetLastErrorText()));
+                  config.setActiveProfileName(ZKTProfile::defaultProfileName);
+                  picker_->refresh();
+                  showProfile();
+              });
 }
 
 // The destination is checked in the background, because its volume may have to be mounted first.
