@@ -54,10 +54,10 @@ QString ZKTTimeFormatter::formatValueMS(uint64_t milliseconds, bool forceHours)
     const auto hours = static_cast<unsigned>(milliseconds / 3600000);
     const auto minutes = static_cast<unsigned>(milliseconds / 60000 % 60);
     const auto seconds = static_cast<unsigned>(milliseconds / 1000 % 60);
-    const auto rest = static_cast<unsigned>(milliseconds % 1000);
+    const auto remainder = static_cast<unsigned>(milliseconds % 1000);
     const QString text = hours || forceHours ? QString::asprintf("%u:%02u:%02u", hours, minutes, seconds)
                                              : QString::asprintf("%u:%02u", minutes, seconds);
-    return rest ? text + QString::asprintf(".%03u", rest) : text;
+    return remainder ? text + QString::asprintf(".%03u", remainder) : text;
 }
 
 std::optional<uint64_t> ZKTTimeFormatter::parse(const QString &text)

@@ -41,11 +41,12 @@ QVariant ExistingFilesModel::headerData(int column, Qt::Orientation orientation,
 
 Qt::ItemFlags ExistingFilesModel::flags(const QModelIndex &index) const
 {
-    const Qt::ItemFlags usual = QAbstractTableModel::flags(index);
+    const Qt::ItemFlags defaultFlags = QAbstractTableModel::flags(index);
     if (index.column() != Destination)
-        return usual;
+        return defaultFlags;
     const Row &row = rows_[static_cast<size_t>(index.row())];
-    return (usual | Qt::ItemIsUserCheckable).setFlag(Qt::ItemIsEditable, row.path == row.entry->destination);
+    return (defaultFlags | Qt::ItemIsUserCheckable)
+        .setFlag(Qt::ItemIsEditable, row.path == row.entry->destination);
 }
 
 const ZKTExistingFile *ExistingFilesModel::found(const Row &row) const
@@ -89,13 +90,13 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
         Tone tone;
     };
     const ZKTExistingFile *const file = found(row);
-    const bool isSource = file && file->isSource, isMade = row.entry->checked;
+    const bool isSource = file && file->isSource, isWritten = row.entry->checked;
     const Appearance appearance =
-        isSource && isMade && isChecked(row) ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
-        : isSource && !isMade                ? Appearance{"Source file", "dash-circle", Tone::Secondary}
-        : !isMade                            ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
-        : !file                              ? Appearance{"New", "check-circle-fill", Tone::Good}
-        : !isChecked(row)                    ? Appearance{"Both kept", "check-circle-fill", Tone::Good}
+        isSource && isWritten && isChecked(row) ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
+        : isSource && !isWritten                ? Appearance{"Source file", "dash-circle", Tone::Secondary}
+        : !isWritten                            ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
+        : !file                                 ? Appearance{"New", "check-circle-fill", Tone::Good}
+        : !isChecked(row)                       ? Appearance{"Both kept", "check-circle-fill", Tone::Good}
                           : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
     switch (role) {
     case Qt::DisplayRole:
@@ -165,10 +166,10 @@ bool ExistingFilesModel::hasSourceFiles() const
 void ExistingFilesModel::rename(Row &row, const XStr &name)
 {
     plannedPaths_.erase(row.path.Lower());
-    const XStr wanted = pathFromFriendlyName(name, row.path);
-    row.path = wanted;
+    const XStr requested = pathFromFriendlyName(name, row.path);
+    row.path = requested;
     for (int number = 2; !plannedPaths_.insert(row.path.Lower()).second; ++number)
-        row.path = MakeNumberedPath(wanted, number);
+        row.path = MakeNumberedPath(requested, number);
     row.entry->destination = row.path;
     for (XStr &companion : row.entry->companions) {
         const XStr old =

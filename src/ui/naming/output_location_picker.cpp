@@ -90,9 +90,9 @@ void ZKTOutputLocationPickerV2::updateItems()
         return std::ranges::any_of(namings,
                                    [&](const ZKTFileNaming &other) { return isSameLocation(naming, other); });
     };
-    if (const ZKTFileNaming usual = singleNaming(ZKTLocationDescriptor::withDefaultFolder());
-        !isListed(usual))
-        namings.push_back(usual);
+    if (const ZKTFileNaming defaultNaming = singleNaming(ZKTLocationDescriptor::withDefaultFolder());
+        !isListed(defaultNaming))
+        namings.push_back(defaultNaming);
     if (currentItem_ < 0 && !isListed(naming_))
         namings.insert(namings.begin(), naming_);
     for (const ZKTFileNaming &naming : namings)

@@ -147,9 +147,9 @@ void QXFolderListPanel::addFolders(const XStrList &added, size_t row)
     if (added.IsEmpty())
         return;
     XStrList folders = folders_;
-    auto place = static_cast<int64_t>(std::min(row, folders.Count()));
+    auto index = static_cast<int64_t>(std::min(row, folders.Count()));
     for (const XStr &folder : added)
-        folders.InsertAt(place++, folder);
+        folders.InsertAt(index++, folder);
     if (dropDuplicatePaths)
         DedupeFolderList(folders);
     table_->clearSelection();

@@ -81,8 +81,8 @@ void ZKTTableColumns::addMenuItems(QMenu *menu, FileColumn::Group group)
 QStringList ZKTTableColumns::visibleColumns() const
 {
     QStringList names;
-    for (int place = 0; place < header_->count(); ++place) {
-        const int section = header_->logicalIndex(place);
+    for (int position = 0; position < header_->count(); ++position) {
+        const int section = header_->logicalIndex(position);
         if (const auto column = static_cast<size_t>(section - firstColumn_);
             column < columns_.size() && !header_->isSectionHidden(section))
             names.append(columns_[column].name);
@@ -100,9 +100,9 @@ void ZKTTableColumns::showColumns(QStringList names)
         names.append(columns_.front().name);
     for (const FileColumn &column : columns_)
         header_->setSectionHidden(sectionOf(column.name), !names.contains(column.name));
-    int place = firstColumn_;
+    int position = firstColumn_;
     for (const QString &name : names)
-        header_->moveSection(header_->visualIndex(sectionOf(name)), place++);
+        header_->moveSection(header_->visualIndex(sectionOf(name)), position++);
     for (QAction *item : items_)
         item->setChecked(names.contains(item->text()));
     Q_EMIT visibleColumnsChanged();

@@ -36,8 +36,8 @@ public:
             return index_.data(Qt::AccessibleDescriptionRole).toString();
         if (kind != QAccessible::Name)
             return {};
-        const QString own = index_.data(Qt::AccessibleTextRole).toString();
-        return own.isEmpty() ? index_.data().toString() : own;
+        const QString accessibleText = index_.data(Qt::AccessibleTextRole).toString();
+        return accessibleText.isEmpty() ? index_.data().toString() : accessibleText;
     }
     void setText(QAccessible::Text, const QString &) override {}
     QRect rect() const override
@@ -108,19 +108,19 @@ public:
     {
         QList<int> shown;
         const QHeaderView *const header = view_->horizontalHeader();
-        for (int place = 0; place < header->count(); ++place)
-            if (!header->isSectionHidden(header->logicalIndex(place)))
-                shown << header->logicalIndex(place);
+        for (int position = 0; position < header->count(); ++position)
+            if (!header->isSectionHidden(header->logicalIndex(position)))
+                shown << header->logicalIndex(position);
         return shown;
     }
     QAccessibleInterface *cell(const QModelIndex &index) const
     {
         if (!index.isValid())
             return nullptr;
-        const auto [known, isNew] = cells_.try_emplace({index.row(), index.column()});
+        const auto [entry, isNew] = cells_.try_emplace({index.row(), index.column()});
         if (isNew)
-            known->second = QAccessible::registerAccessibleInterface(new AccessibleCell(view_, index));
-        return QAccessible::accessibleInterface(known->second);
+            entry->second = QAccessible::registerAccessibleInterface(new AccessibleCell(view_, index));
+        return QAccessible::accessibleInterface(entry->second);
     }
 
     int childCount() const override { return rowsInView().count * columnCount(); }
@@ -173,8 +173,8 @@ public:
         const auto text = [&](int role) {
             return view_->model()->headerData(columns().value(column, -1), Qt::Horizontal, role).toString();
         };
-        const QString own = text(Qt::AccessibleTextRole);
-        return own.isEmpty() ? text(Qt::DisplayRole) : own;
+        const QString accessibleText = text(Qt::AccessibleTextRole);
+        return accessibleText.isEmpty() ? text(Qt::DisplayRole) : accessibleText;
     }
     QString rowDescription(int) const override { return {}; }
     int selectedColumnCount() const override { return 0; }
@@ -216,7 +216,7 @@ private:
     }
     void deleteCellInterfaces()
     {
-        for (const auto &[place, id] : std::exchange(cells_, {}))
+        for (const auto &[position, id] : std::exchange(cells_, {}))
             QAccessible::deleteAccessibleInterface(id);
     }
 

@@ -150,10 +150,11 @@ void applyTheme()
     // If the desktop provides its own style or its own colours, these are kept.
     if (QApplication::style()->name() != "fusion")
         return;
-    const QPalette given = QApplication::palette(), fusion = QApplication::style()->standardPalette();
+    const QPalette desktopPalette = QApplication::palette(),
+                   fusion = QApplication::style()->standardPalette();
     QApplication::setStyle(new FlatStyle);
-    if (given.window() == fusion.window() && given.highlight() == fusion.highlight()) {
-        setPalettes(isDark(given));
+    if (desktopPalette.window() == fusion.window() && desktopPalette.highlight() == fusion.highlight()) {
+        setPalettes(isDark(desktopPalette));
         QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, updateColorScheme);
     }
     // Qt's default font, which is used when the desktop sets none, is smaller than that of any desktop.
@@ -169,9 +170,9 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
     // Qt doesn't get the user's arguments: it would interpret some as its own, and damage those that are not
     // UTF-8.
     char themeOption[] = "-platformtheme", portal[] = "xdgdesktopportal";
-    char *own[] = {argv[0], themeOption, portal, nullptr};
-    int ownCount = qEnvironmentVariableIsSet("QT_QPA_PLATFORMTHEME") ? 1 : 3;
-    QApplication application(ownCount, own);
+    char *qtArguments[] = {argv[0], themeOption, portal, nullptr};
+    int qtArgumentCount = qEnvironmentVariableIsSet("QT_QPA_PLATFORMTHEME") ? 1 : 3;
+    QApplication application(qtArgumentCount, qtArguments);
     std::setlocale(LC_NUMERIC, "C");
     QApplication::setApplicationName(toQ(GetAppName()));
     QApplication::setDesktopFileName(desktopFileName);

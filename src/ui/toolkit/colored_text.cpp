@@ -8,8 +8,8 @@ static QColor colorOfCode(QStringView code, const QPalette &palette)
 {
     constexpr std::pair<const char16_t *, Tone> tones[] = {
         {u"120-000-000", Tone::Bad}, {u"000-000-120", Tone::Link}, {u"000-120-000", Tone::Good}};
-    for (const auto &[known, tone] : tones)
-        if (code == QStringView(known))
+    for (const auto &[knownCode, tone] : tones)
+        if (code == QStringView(knownCode))
             return toneColor(tone, palette);
     const auto component = [&](int at) { return std::clamp(code.mid(at, 3).toInt(), 0, 255); };
     return code == u"000-000-000" ? QColor() : QColor(component(0), component(4), component(8));

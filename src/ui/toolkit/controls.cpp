@@ -66,10 +66,10 @@ void Label::applyTone()
     const QColor color = toneColor(tone_, QApplication::palette());
     if (palette().color(QPalette::Active, foregroundRole()) == color)
         return;
-    QPalette own;
+    QPalette newPalette;
     for (const QPalette::ColorGroup group : {QPalette::Active, QPalette::Inactive})
-        own.setColor(group, QPalette::WindowText, color);
-    setPalette(own);
+        newPalette.setColor(group, QPalette::WindowText, color);
+    setPalette(newPalette);
 }
 
 void Label::setElideMode(Qt::TextElideMode mode)

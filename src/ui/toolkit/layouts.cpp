@@ -47,14 +47,14 @@ class FittingScrollArea : public VerticalScrollArea
 {
     QSize sizeHint() const override
     {
-        const QSize usual = widget()->sizeHint();
-        return {usual.width(),
-                widget()->hasHeightForWidth() ? widget()->heightForWidth(width()) : usual.height()};
+        const QSize defaultSize = widget()->sizeHint();
+        return {defaultSize.width(),
+                widget()->hasHeightForWidth() ? widget()->heightForWidth(width()) : defaultSize.height()};
     }
     QSize minimumSizeHint() const override
     {
-        const QSize usual = VerticalScrollArea::minimumSizeHint();
-        return {usual.width(), std::min(usual.height(), sizeHint().height())};
+        const QSize defaultSize = VerticalScrollArea::minimumSizeHint();
+        return {defaultSize.width(), std::min(defaultSize.height(), sizeHint().height())};
     }
     void resizeEvent(QResizeEvent *event) override
     {

@@ -1,6 +1,6 @@
 #include "ui/toolkit/minimum_size.h"
 
-#include "ui/toolkit/screen_room.h"
+#include "ui/toolkit/window_placement.h"
 
 #include <QEvent>
 #include <QLayout>

@@ -10,9 +10,9 @@
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/menus.h"
 #include "ui/toolkit/minimum_size.h"
-#include "ui/toolkit/screen_room.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/theme.h"
+#include "ui/toolkit/window_placement.h"
 
 #include <QCloseEvent>
 #include <QMenuBar>

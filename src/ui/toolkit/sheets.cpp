@@ -6,8 +6,8 @@
 #include "ui/toolkit/dimming.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/minimum_size.h"
-#include "ui/toolkit/screen_room.h"
 #include "ui/toolkit/theme.h"
+#include "ui/toolkit/window_placement.h"
 
 #include <QDialogButtonBox>
 
@@ -134,12 +134,13 @@ void Sheet::setPreferredSize(int width, int height)
 
 QSize Sheet::sizeHint() const
 {
-    const QSize usual = QDialog::sizeHint();
-    const int width =
-        std::max(preferred_.width() > 0 ? preferred_.width() : usual.width(), minimumSizeHint().width());
+    const QSize defaultSize = QDialog::sizeHint();
+    const int width = std::max(preferred_.width() > 0 ? preferred_.width() : defaultSize.width(),
+                               minimumSizeHint().width());
     if (preferred_.height() > 0)
         return {width, std::max(preferred_.height(), minimumSizeHint().height())};
-    return {width, layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width) : usual.height()};
+    return {width,
+            layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width) : defaultSize.height()};
 }
 
 void Sheet::setVisible(bool visible)

@@ -194,7 +194,7 @@ int FlatStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWidg
 QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option, const QSize &contents,
                                   const QWidget *widget) const
 {
-    const QSize usual = QProxyStyle::sizeFromContents(type, option, contents, widget);
+    const QSize defaultSize = QProxyStyle::sizeFromContents(type, option, contents, widget);
     switch (type) {
     case CT_PushButton:
         return pushButtonSize(*static_cast<const QStyleOptionButton *>(option), contents, widget);
@@ -211,22 +211,22 @@ QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option,
         return controlSize(contents.width() + scaled(FieldPadding + StepperWidth) + 4, contents.height());
     case CT_CheckBox:
     case CT_RadioButton:
-        return usual.expandedTo({0, scaled(22)});
+        return defaultSize.expandedTo({0, scaled(22)});
     case CT_HeaderSection:
-        return {usual.width(), std::max(option->fontMetrics.height(), scaled(Metrics::controlHeight))};
+        return {defaultSize.width(), std::max(option->fontMetrics.height(), scaled(Metrics::controlHeight))};
     case CT_MenuBarItem:
-        return contents.isEmpty() ? usual : contents + QSize(scaled(16), scaled(7));
+        return contents.isEmpty() ? defaultSize : contents + QSize(scaled(16), scaled(7));
     case CT_TabBarTab:
-        return usual.expandedTo({0, scaled(Metrics::controlHeight)});
+        return defaultSize.expandedTo({0, scaled(Metrics::controlHeight)});
     case CT_ItemViewItem:
-        return usual.expandedTo({0, scaled(Metrics::rowHeight)});
+        return defaultSize.expandedTo({0, scaled(Metrics::rowHeight)});
     case CT_MenuItem:
         return static_cast<const QStyleOptionMenuItem *>(option)->menuItemType ==
                        QStyleOptionMenuItem::Separator
-                   ? usual
-                   : usual.expandedTo({0, scaled(26)});
+                   ? defaultSize
+                   : defaultSize.expandedTo({0, scaled(26)});
     default:
-        return usual;
+        return defaultSize;
     }
 }
 

@@ -12,9 +12,9 @@
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/panel_host.h"
-#include "ui/toolkit/screen_room.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/theme.h"
+#include "ui/toolkit/window_placement.h"
 
 #include <QActionGroup>
 #include <QDialogButtonBox>

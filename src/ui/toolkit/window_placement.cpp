@@ -1,4 +1,4 @@
-#include "ui/toolkit/screen_room.h"
+#include "ui/toolkit/window_placement.h"
 
 #include "ui/toolkit/theme.h"
 
