@@ -10,11 +10,15 @@
 ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent)
     : QAbstractTableModel(parent), state_(std::move(state)), existingFiles_(state_->existingFiles)
 {
-    std::set<XStr> listed;   // the tracks of an album share one playlist
+    std::map<XStr, size_t> listed;   // the tracks of an album share one playlist
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
         const auto list = [&](const XStr &path, bool isRenamedIfUnchecked) {
-            if (existingFiles_.contains(path) && listed.insert(path).second)
+            if (!existingFiles_.contains(path))
+                return;
+            if (const auto [row, isNew] = listed.emplace(path, rows_.size()); isNew)
                 rows_.push_back({&entry, path, isRenamedIfUnchecked});
+            else
+                rows_[row->second].sharedWith.push_back(&entry);
         };
         plannedPaths_.insert(entry.destination.Lower());
         list(entry.destination, false);
@@ -90,13 +94,13 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
         Tone tone;
     };
     const ZKTExistingFile *const file = found(row);
-    const bool isSource = file && file->isSource, isWritten = row.entry->checked;
+    const bool isSource = file && file->isSource, writes = isWritten(row);
     const Appearance appearance =
-        isSource && isWritten && isChecked(row) ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
-        : isSource && !isWritten                ? Appearance{"Source file", "dash-circle", Tone::Secondary}
-        : !isWritten                            ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
-        : !file                                 ? Appearance{"New", "check-circle-fill", Tone::Good}
-        : !isChecked(row)                       ? Appearance{"Both kept", "check-circle-fill", Tone::Good}
+        isSource && writes && isChecked(row) ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
+        : isSource && !writes                ? Appearance{"Source file", "dash-circle", Tone::Secondary}
+        : !writes                            ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
+        : !file                              ? Appearance{"New", "check-circle-fill", Tone::Good}
+        : !isChecked(row)                    ? Appearance{"Both kept", "check-circle-fill", Tone::Good}
                           : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
     switch (role) {
     case Qt::DisplayRole:
@@ -123,6 +127,11 @@ bool ExistingFilesModel::setData(const QModelIndex &index, const QVariant &value
     }
     emitChanges();
     return true;
+}
+
+bool ExistingFilesModel::isWritten(const Row &row) const
+{
+    return row.entry->checked || std::ranges::any_of(row.sharedWith, &ZKTCheckFileNamesEntry::checked);
 }
 
 void ExistingFilesModel::setChecked(Row &row, bool checked)
@@ -153,7 +162,7 @@ void ExistingFilesModel::appendToNames(const QString &suffix)
 size_t ExistingFilesModel::overwriteCount() const
 {
     return static_cast<size_t>(std::ranges::count_if(
-        rows_, [this](const Row &row) { return row.entry->checked && isChecked(row) && found(row); }));
+        rows_, [this](const Row &row) { return isWritten(row) && isChecked(row) && found(row); }));
 }
 
 bool ExistingFilesModel::hasSourceFiles() const

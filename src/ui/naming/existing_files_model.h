@@ -40,12 +40,14 @@ private:
         XFileName path;              // the destination, or another file that the entry writes
         bool isRenamedIfUnchecked;   // so that both files are kept; otherwise the entry is skipped
         bool isReplaced = true;      // the check mark if isRenamedIfUnchecked
+        std::vector<const ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
     };
     const ZKTExistingFile *found(const Row &row) const;
     bool isChecked(const Row &row) const
     {
         return row.isRenamedIfUnchecked ? row.isReplaced : row.entry->checked;
     }
+    bool isWritten(const Row &row) const;
     void setChecked(Row &row, bool checked);
     QVariant statusData(const Row &row, int role) const;
     void rename(Row &row, const XStr &name);

@@ -212,10 +212,19 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     EXPECT_FALSE(state->entries[2].checked) << "a source is overwritten only if the user checks it";
     checkLooks(dialog, "existing-files");
 
+    const auto check = [&](int row, Qt::CheckState mark) {
+        table->model()->setData(table->model()->index(row, 0), mark, Qt::CheckStateRole);
+    };
+    check(LowWater, Qt::Unchecked);
+    EXPECT_EQ(status(LowWater), "Skipped");
+    EXPECT_EQ(status(Playlist), "Exists") << "the other tracks write it, too";
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    check(LowWater, Qt::Checked);
+
     rename(NineBells, "Free.mp3");   // the name of another output, which is not listed
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     EXPECT_EQ(state->entries[1].destination, PathFromOS(files / "Free (2).mp3"));
-    table->model()->setData(table->model()->index(Playlist, 0), Qt::Unchecked, Qt::CheckStateRole);
+    check(Playlist, Qt::Unchecked);
     EXPECT_EQ(status(Playlist), "Both kept");
     EXPECT_EQ(state->numItemsChecked(), 3u);
 
