@@ -71,7 +71,7 @@ void ZKTEditArtworkHandler::addCommandsTo(QMenu *menu)
     add("pasteArt", "&Paste Artwork", "clipboard", hasPictureOrLink(clipboard()),
         [this, clipboard] { pasteArtworkFrom(clipboard()); });
     add("searchArt", "&Search Artwork Online…", "search", CDRipperChooseAlbumArt::dialogAvailable(),
-        [this] { getFromInternet(); });
+        [this] { searchArtworkOnline(); });
     menu->addSeparator();
     add("importFolderArt", "&Import Folder.jpg", "box-arrow-in-down", true, [this] { importFolderJPG(); });
     add("exportFolderArt", "&Export Folder.jpg", "box-arrow-up", hasPictures, [this] { exportFolderJPG(); });
@@ -143,7 +143,7 @@ void ZKTEditArtworkHandler::pasteArtworkFrom(const QMimeData *data)
         });
 }
 
-void ZKTEditArtworkHandler::getFromInternet()
+void ZKTEditArtworkHandler::searchArtworkOnline()
 {
     std::vector<CDRipperChooseAlbumArtData> existing;
     for (const QXArtworkElem &picture : context_.tags().pictures())

@@ -27,7 +27,7 @@ private:
     XStr startFolder() const;
     void addWithChosenType(XMem bytes);
     void addArtFromData(XMem bytes, const XStr &type);
-    void getFromInternet();
+    void searchArtworkOnline();
     void importFolderJPG();
     void exportFolderJPG();
     void resizeArtToFitInPixels(int pixels, int kilobytes);

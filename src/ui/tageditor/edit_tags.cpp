@@ -43,7 +43,7 @@ private:
     ZKTEditTagsCtx &context_;
 };
 
-QString countFiles(size_t count)
+QString fileCountText(size_t count)
 {
     return formatCount(static_cast<int64_t>(count), "file");
 }
@@ -122,13 +122,13 @@ QWidget *ZKTEditTags::makeToolbar()
     multiItemPicker_->setMinimumWidth(scaled(220));
     multiItemPicker_->setMaxVisibleItems(20);
     connect(multiItemPicker_, &QComboBox::activated, this,
-            [this](int item) { showFiles([&] { context_.setSingleEdit(item - 1); }); });
+            [this](int item) { switchFiles([&] { context_.setSingleEdit(item - 1); }); });
     const auto stepButton = [this](const char *name, const QString &text, const char *iconName,
                                    int direction) {
         QToolButton *const button = iconButton(name, text, iconName);
         button->setShortcut(Qt::CTRL | (direction < 0 ? Qt::Key_PageUp : Qt::Key_PageDown));
         connect(button, &QToolButton::clicked, this,
-                [this, direction] { showFiles([&] { context_.step(direction); }); });
+                [this, direction] { switchFiles([&] { context_.cycleFiles(direction); }); });
         return button;
     };
     filePicker_ = new QWidget;
@@ -227,7 +227,7 @@ QString ZKTEditTags::panelName() const
 
 void ZKTEditTags::onInfoLoaded()
 {
-    QStringList items{countFiles(context_.files().size())};
+    QStringList items{fileCountText(context_.files().size())};
     for (const ZKTEditTagsIntermediate &file : context_.files())
         items << toQ(GetFileName(file.url));
     multiItemPicker_->addItems(items);
@@ -272,7 +272,7 @@ void ZKTEditTags::selectTab(bool info)
 }
 
 // Shows other files, and selects the same field as before.
-void ZKTEditTags::showFiles(const std::function<void()> &choose)
+void ZKTEditTags::switchFiles(const std::function<void()> &choose)
 {
     mainTable_->commitEdit();
     const TagTableModel &rows = context_.tags();
@@ -340,7 +340,7 @@ void ZKTEditTags::fillActionsMenu(QMenu *menu)
 
 void ZKTEditTags::askToClearMeta()
 {
-    ask(this, QString("Clear the metadata of %1?").arg(countFiles(context_.files().size())),
+    ask(this, QString("Clear the metadata of %1?").arg(fileCountText(context_.files().size())),
         "Every text field is removed when you apply the changes. Artwork stays.", "Clear",
         [this](bool accepted) {
             if (accepted)
@@ -350,7 +350,7 @@ void ZKTEditTags::askToClearMeta()
 
 void ZKTEditTags::askToDeleteAll()
 {
-    ask(this, QString("Remove all tags of %1?").arg(countFiles(context_.shownCount())),
+    ask(this, QString("Remove all tags of %1?").arg(fileCountText(context_.shownCount())),
         "Text, artwork and what other programs have stored there is removed when you apply the changes.",
         "Remove", [this](bool accepted) {
             if (accepted)

@@ -44,7 +44,7 @@ private:
     void refresh();
 
     void selectTab(bool info);
-    void showFiles(const std::function<void()> &choose);
+    void switchFiles(const std::function<void()> &choose);
     int selectedRow() const;
     void addField();
     void removeRow(int row);

@@ -16,7 +16,7 @@
 namespace
 {
 
-constexpr int rowHeight = 150, verticalMargin = 12;
+constexpr int RowHeight = 150, VerticalMargin = 12;
 
 // Scrolling the table with the pointer over this list must not change the type.
 class TypeList : public QComboBox
@@ -27,8 +27,8 @@ class TypeList : public QComboBox
 QVBoxLayout *cellLayout(QWidget *cell)
 {
     QVBoxLayout *const column = columnLayout(cell);
-    column->setContentsMargins(scaled(Metrics::gap), scaled(verticalMargin), scaled(Metrics::gap),
-                               scaled(verticalMargin));
+    column->setContentsMargins(scaled(Metrics::gap), scaled(VerticalMargin), scaled(Metrics::gap),
+                               scaled(VerticalMargin));
     return column;
 }
 
@@ -36,13 +36,13 @@ QVBoxLayout *cellLayout(QWidget *cell)
 
 int pictureRowHeight()
 {
-    return scaled(rowHeight);
+    return scaled(RowHeight);
 }
 
 PictureThumbnail::PictureThumbnail(const QXArtworkElem &picture)
 {
     auto *const view = new PictureView("Artwork");
-    const QSize size = QSize(1, 1) * scaled(rowHeight - 2 * verticalMargin);
+    const QSize size = QSize(1, 1) * scaled(RowHeight - 2 * VerticalMargin);
     view->setFixedSize(size);
     cellLayout(this)->addWidget(view, 0, Qt::AlignLeft);
     if (picture.content().empty())

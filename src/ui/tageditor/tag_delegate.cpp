@@ -91,7 +91,7 @@ void TagDelegate::setUpCompletion(fooAutoCompleteField *field, const QModelIndex
     field->liveUpdateMatches = [this, field, cell = QPersistentModelIndex(index)](const QString &typed) {
         return suggestions_->matches(table_, cell.row(), typed).value_or(field->autoCompleteMatches);
     };
-    connect(suggestions_, &OnlineSuggestions::arrived, field, [field] {
+    connect(suggestions_, &OnlineSuggestions::suggestionsReady, field, [field] {
         if (field->isModified())   // late suggestions for another field must not change this one
             field->complete();
     });

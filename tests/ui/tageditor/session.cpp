@@ -12,21 +12,21 @@ namespace
 using Phase = ZKTEditTagsCtx::Phase;
 
 // The standard delegate, which also records the files that it opens, and can reject one.
-struct WatchedDelegate : ZKTEditTagsDelegateStd {
+struct RecordingDelegate : ZKTEditTagsDelegateStd {
     std::unique_ptr<ZKTEditTagsSession> beginUpdate(const XStr &path) override
     {
         opened.Add(GetFileName(path));
         if (onOpen)
             onOpen();
-        return GetFileName(path) == refused ? nullptr : ZKTEditTagsDelegateStd::beginUpdate(path);
+        return GetFileName(path) == rejectedFile ? nullptr : ZKTEditTagsDelegateStd::beginUpdate(path);
     }
 
     XStrList opened;
-    XStr refused;
+    XStr rejectedFile;
     std::function<void()> onOpen;
 };
 
-class Session : public MusicFolder
+class TagEditorSession : public MusicFolder
 {
 protected:
     void open(const std::string &name = "music")
@@ -53,13 +53,13 @@ protected:
         return result.value();
     }
 
-    const std::shared_ptr<WatchedDelegate> delegate = std::make_shared<WatchedDelegate>();
+    const std::shared_ptr<RecordingDelegate> delegate = std::make_shared<RecordingDelegate>();
     std::optional<ZKTEditTagsCtx> context;
 };
 
 }   // namespace
 
-TEST_F(Session, GathersRegularFilesInNaturalOrder)
+TEST_F(TagEditorSession, ListsRegularFilesInNaturalOrder)
 {
     makeFlac("music/10.flac");
     files.Run("cd music && mkdir 3 x.app && for n in 2 1 3/a .hidden x.app/b; do cp 10.flac $n.flac; done && "
@@ -75,13 +75,13 @@ TEST_F(Session, GathersRegularFilesInNaturalOrder)
 
     std::vector<int> visited;
     for (const int direction : {-1, 1, 1, 1, -1, -1}) {
-        context->step(direction);
+        context->cycleFiles(direction);
         visited.push_back(context->singleEdit());
     }
     EXPECT_EQ(visited, (std::vector{4, -1, 0, 1, 0, -1}));
 }
 
-TEST_F(Session, WritesOnlyWhatWasChanged)
+TEST_F(TagEditorSession, WritesOnlyChangedFields)
 {
     makeFlac("music/1.flac", "-T COMPILATION=0 -T MOOD=calm -T GENRE=Folk");
     makeFlac("music/2.flac", "-T COMPILATION=1 -T MOOD=wild -T GENRE=Folk");
@@ -115,13 +115,13 @@ TEST_F(Session, WritesOnlyWhatWasChanged)
     EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one; two\n\nthree");
 }
 
-TEST_F(Session, KeepsTheEditsOfFilesThatWereNotWritten)
+TEST_F(TagEditorSession, KeepsTheEditsOfFilesThatWereNotWritten)
 {
     for (const char *name : {"music/1.flac", "music/2.flac", "music/3.flac"})
         makeFlac(name);
     open();
     type(L"Album", "New");
-    delegate->refused = L"2.flac";
+    delegate->rejectedFile = L"2.flac";
     delegate->onOpen = [&] {
         if (delegate->opened.Count() == 2)
             context->cancelUpdate();
@@ -133,13 +133,13 @@ TEST_F(Session, KeepsTheEditsOfFilesThatWereNotWritten)
     EXPECT_TRUE(context->edited());
     EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nOld\nOld\n");
 
-    delegate->refused.Clear();
+    delegate->rejectedFile.Clear();
     EXPECT_TRUE(apply().isComplete());
     EXPECT_EQ(delegate->opened.Join(L" "), L"1.flac 2.flac 2.flac 3.flac");
     EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nNew\nNew\n");
 }
 
-TEST_F(Session, LeavesDifferentPicturesUntilTheirRowGoes)
+TEST_F(TagEditorSession, KeepsDifferentPicturesUntilTheirRowIsRemoved)
 {
     makeFlac("music/1.flac");
     makeFlac("music/2.flac", "--picture=new.png '--picture=4||||old.png'");
@@ -162,7 +162,7 @@ TEST_F(Session, LeavesDifferentPicturesUntilTheirRowGoes)
     EXPECT_EQ(pictures("music/1.flac") + pictures("music/2.flac"), "");
 }
 
-TEST_F(Session, RemovesAllTagsButWhatIsTypedAfterwards)
+TEST_F(TagEditorSession, RemovesAllTagsExceptThoseAddedAfterwards)
 {
     makeFlac("music/1.flac");
     open();
@@ -173,7 +173,7 @@ TEST_F(Session, RemovesAllTagsButWhatIsTypedAfterwards)
     EXPECT_EQ(pictures("music/1.flac"), "");
 }
 
-TEST_F(Session, TellsOfWhatTheFormatCannotHold)
+TEST_F(TagEditorSession, ReportsFieldsThatTheFormatCannotStore)
 {
     files.Run("mkdir music && ffmpeg -v error -f lavfi -i sine=d=0.2 music/a.w64 music/a.m4a");
     open();
@@ -193,7 +193,7 @@ TEST_F(Session, TellsOfWhatTheFormatCannotHold)
     EXPECT_EQ(rows().findValue(L"Track"), L"");
 }
 
-TEST_F(Session, ChangesAlbumAndCoverInEveryKindOfTag)
+TEST_F(TagEditorSession, ChangesAlbumAndCoverInEveryTagFormat)
 {
     files.Write("witness.py", [] {
         const std::string_view script = R"(

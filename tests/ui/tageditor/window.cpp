@@ -23,7 +23,7 @@ namespace
 
 using Phase = ZKTEditTagsCtx::Phase;
 
-class Window : public MusicFolder
+class TagEditorWindow : public MusicFolder
 {
 protected:
     void open(std::shared_ptr<ZKTEditTagsDelegate> delegate = {})
@@ -42,7 +42,7 @@ protected:
     }
     void write(const QString &text) { QTest::keyClicks(focused(), text); }
     void edit(const wchar_t *field) { table->beginEdit(rows().findEntry(field), 1); }
-    void settle()
+    void waitUntilEditable()
     {
         ASSERT_TRUE(waitUntil([&] { return editor->context().phase() == Phase::Editing; }));
     }
@@ -50,15 +50,15 @@ protected:
     void apply()
     {
         click(editor, "apply");
-        settle();
+        waitUntilEditable();
     }
 
-    void command(const char *name)
+    void runCommand(const char *name)
     {
         auto *const menu = find<QMenu>(editor, "actionsMenu");
         Q_EMIT menu->aboutToShow();
         find<QAction>(menu, name)->trigger();
-        settle();
+        waitUntilEditable();
     }
 
     void answer(const QString &text)
@@ -93,7 +93,7 @@ struct FullDisk {
 
 }   // namespace
 
-TEST_F(Window, EditsByKeyboard)
+TEST_F(TagEditorWindow, CanBeUsedWithTheKeyboard)
 {
     for (const char *name : {"music/1.flac", "music/2.flac"})
         makeFlac(name, "--picture=old.png -T 'COMMENT=In the net loft,\nwinter 2018' -T RATING=3");
@@ -137,7 +137,7 @@ TEST_F(Window, EditsByKeyboard)
     EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one\ntwo");
 }
 
-TEST_F(Window, ListsAFileThatDoesNotFitTheDisk)
+TEST_F(TagEditorWindow, ListsFilesThatDoNotFitOnTheDisk)
 {
     makeFlac("music/1.flac");
     makeFlac("music/2.flac", "--picture=old.png --no-padding");   // so that an edit must write a new file
@@ -151,7 +151,7 @@ TEST_F(Window, ListsAFileThatDoesNotFitTheDisk)
     {
         const FullDisk disk(200'000);
         click(editor, "ok");
-        settle();
+        waitUntilEditable();
     }
     QDialog *const sheet = waitForSheet();
     checkLooks(sheet, "tag-editor-failures");
@@ -166,14 +166,14 @@ TEST_F(Window, ListsAFileThatDoesNotFitTheDisk)
     EXPECT_EQ(comments("music/2.flac", "ALBUM") + comments("music/2.flac", "ARTIST"), "New\n");
 }
 
-TEST_F(Window, AsksBeforeClearingAndBeforeClosing)
+TEST_F(TagEditorWindow, AsksBeforeClearingAndBeforeClosing)
 {
     makeFlac("music/1.flac");
     makeFlac("music/2.flac", "");
     open();
     checkLooks(editor->window(), "tag-editor-different");
     click(editor, "next");
-    command("clearMeta");
+    runCommand("clearMeta");
     EXPECT_TRUE(textsOf(waitForSheet()).contains("of 2 files?"));
     answer("Clear");
     ASSERT_TRUE(waitUntil([&] { return rows().findValue(L"Album").IsEmpty(); }));
@@ -183,27 +183,27 @@ TEST_F(Window, AsksBeforeClearingAndBeforeClosing)
     EXPECT_EQ(comments("music/1.flac", "ALBUM"), "Old\n");
 }
 
-TEST_F(Window, TellsWhenThereAreNoFiles)
+TEST_F(TagEditorWindow, ShowsAMessageIfThereAreNoFiles)
 {
     open();
     EXPECT_TRUE(textsOf(editor).contains("No supported audio files selected to edit tags."));
 }
 
-TEST_F(Window, ExchangesAndResizesPictures)
+TEST_F(TagEditorWindow, ImportsExportsAndResizesPictures)
 {
     makeFlac("music/1.flac", "'--picture=4||||new.png' --picture=old.png");
     open();
-    command("importFolderArt");
+    runCommand("importFolderArt");
     answer("OK");
-    command("1000 KB");
-    command("exportFolderArt");
+    runCommand("1000 KB");
+    runCommand("exportFolderArt");
     EXPECT_FALSE(editor->context().edited());
     EXPECT_EQ(files.Run("identify -format '%m %w' music/Folder.jpg"), "JPEG 600");
 
-    command("300 x 300");
+    runCommand("300 x 300");
     EXPECT_TRUE(textsOf(editor).contains("300 x 300"));
     files.Run("cp new.png music/Folder.jpg");
-    command("importFolderArt");
+    runCommand("importFolderArt");
     ASSERT_TRUE(dropOn(table->viewport(), {path("old.png").c_str()}));
     answer("OK");
     ASSERT_TRUE(waitUntil([&] { return rows().pictures().size() == 3; }));
@@ -212,11 +212,11 @@ TEST_F(Window, ExchangesAndResizesPictures)
               "3:64 4:64 5:600\n");
 
     files.Run("rm music/Folder.jpg && mkdir -p music/Folder.jpg/taken");
-    command("exportFolderArt");
+    runCommand("exportFolderArt");
     EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be saved"));
 }
 
-TEST_F(Window, FindsSuggestionsAndCoversOnline)
+TEST_F(TagEditorWindow, FindsSuggestionsAndCoversOnline)
 {
     server.AddAlbum(MakeDisc({0, 1000}), {.Cover = MakePicture(500, 500, 30)});
     server.SetReply("/ws/2/artist?", R"({"artists":[{"name":"Lantern Ferries"}]})");
@@ -231,7 +231,7 @@ TEST_F(Window, FindsSuggestionsAndCoversOnline)
     EXPECT_EQ(field->text(), "Lantern Ferries");
     EXPECT_EQ(server.Requests("/ws/2/artist?").size(), 1u);
 
-    command("searchArt");
+    runCommand("searchArt");
     QDialog *const search = waitForSheet();
     auto *const covers = find<QListWidget>(search, "covers");
     ASSERT_TRUE(waitUntil([&] { return covers->count() > 0; }));
@@ -245,7 +245,7 @@ TEST_F(Window, FindsSuggestionsAndCoversOnline)
     EXPECT_EQ(comments("music/1.flac", "ARTIST"), "Lantern Ferries\n");
 }
 
-TEST_F(Window, ShowsOnlyPicturesWhenTheDelegateSaysSo)
+TEST_F(TagEditorWindow, ShowsOnlyPicturesIfTheDelegateRequestsIt)
 {
     struct PicturesOnly : ZKTEditTagsDelegateStd {
         bool albumArtOnly() const override { return true; }

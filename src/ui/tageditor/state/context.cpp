@@ -1,7 +1,7 @@
 #include "ui/tageditor/state/context.h"
 
 #include "ui/models/main_thread.h"
-#include "ui/tageditor/state/gathering.h"
+#include "ui/tageditor/state/file_loading.h"
 
 #include <algorithm>
 
@@ -16,12 +16,12 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
         Q_EMIT changed();
     });
     reader_.start([this, post = MainThreadPoster(this), paths = std::move(filesOrFolders)] {
-        post([this, gathered = std::make_shared<States>(gatherFiles(paths, *delegate_))] {
+        post([this, gathered = std::make_shared<States>(loadFiles(paths, *delegate_))] {
             files_ = std::move(*gathered);
             if (files_.empty())
                 return setPhase(Phase::NoFiles);
             Q_EMIT filesLoaded();
-            showSubset();
+            refreshTables();
         });
     });
 }
@@ -36,7 +36,7 @@ bool ZKTEditTagsCtx::IDTagsReadOnly() const
     return std::ranges::all_of(files_, &ZKTEditTagsIntermediate::isReadOnly);
 }
 
-EditStates ZKTEditTagsCtx::subset()
+EditStates ZKTEditTagsCtx::shownFiles()
 {
     return singleEdit_ == allFiles ? EditStates(files_) : EditStates(files_).subspan(singleEdit_, 1);
 }
@@ -47,10 +47,10 @@ void ZKTEditTagsCtx::setPhase(Phase phase)
     Q_EMIT changed();
 }
 
-void ZKTEditTagsCtx::showSubset()
+void ZKTEditTagsCtx::refreshTables()
 {
-    tags_.importState(subset());
-    info_.importState(subset());
+    tags_.importState(shownFiles());
+    info_.importState(shownFiles());
     setPhase(Phase::Editing);
 }
 
@@ -58,20 +58,20 @@ void ZKTEditTagsCtx::setSingleEdit(int file)
 {
     if (phase_ != Phase::Editing || file == singleEdit_ || file < allFiles || file >= std::ssize(files_))
         return;
-    tags_.mergeState(subset());
+    tags_.mergeState(shownFiles());
     singleEdit_ = file;
-    showSubset();
+    refreshTables();
 }
 
-void ZKTEditTagsCtx::step(int direction)
+void ZKTEditTagsCtx::cycleFiles(int direction)
 {
-    const int stops = static_cast<int>(files_.size()) + 1;
-    setSingleEdit((singleEdit_ + 1 + direction + stops) % stops - 1);
+    const int positions = static_cast<int>(files_.size()) + 1;
+    setSingleEdit((singleEdit_ + 1 + direction + positions) % positions - 1);
 }
 
 ZKTEditTagsIntermediate ZKTEditTagsCtx::firstShownFile()
 {
-    ZKTEditTagsIntermediate file = files_.empty() ? ZKTEditTagsIntermediate() : subset().front();
+    ZKTEditTagsIntermediate file = files_.empty() ? ZKTEditTagsIntermediate() : shownFiles().front();
     tags_.mergeState({&file, 1});
     return file;
 }
@@ -80,26 +80,26 @@ void ZKTEditTagsCtx::clearMeta()
 {
     if (phase_ != Phase::Editing)
         return;
-    tags_.mergeState(subset());
+    tags_.mergeState(shownFiles());
     for (ZKTEditTagsIntermediate &file : files_)
         file.clearMeta();
     edited_ = true;
-    showSubset();
+    refreshTables();
 }
 
 void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool)> done)
 {
     if (phase_ != Phase::Editing)
         return;
-    const auto copy = std::make_shared<States>(subset().begin(), subset().end());
+    const auto copy = std::make_shared<States>(shownFiles().begin(), shownFiles().end());
     tags_.mergeState(*copy);
     setPhase(Phase::Working);
     runInBackground(this, [this, copy, work = std::move(work), done = std::move(done)] {
         return [this, copy, done, isChanged = work(*copy)] {
             if (isChanged) {
-                std::ranges::move(*copy, subset().begin());
+                std::ranges::move(*copy, shownFiles().begin());
                 edited_ = true;
-                showSubset();
+                refreshTables();
             } else {
                 setPhase(Phase::Editing);
             }
@@ -113,14 +113,14 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
 {
     if (phase_ != Phase::Editing)
         return;
-    tags_.mergeState(subset());
+    tags_.mergeState(shownFiles());
     cancelled_ = false;
     setPhase(Phase::Writing);
     const auto write = [this, copy = std::make_shared<States>(files_), done = std::move(done)] {
         return [this, copy, done, result = writeEditedFiles(*copy, *delegate_, cancelled_)] {
             files_ = std::move(*copy);
             edited_ = std::ranges::any_of(files_, &ZKTEditTagsIntermediate::isEdited);
-            showSubset();
+            refreshTables();
             done(result);
         };
     };

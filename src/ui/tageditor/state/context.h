@@ -32,8 +32,8 @@ public:
 
     int singleEdit() const { return singleEdit_; }   // the file shown, or allFiles
     void setSingleEdit(int file);
-    void step(int direction);   // -1 or 1: cycles through the files and "all files"
-    size_t shownCount() { return subset().size(); }
+    void cycleFiles(int direction);   // -1 or 1: cycles through the files and "all files"
+    size_t shownCount() { return shownFiles().size(); }
     ZKTEditTagsIntermediate firstShownFile();   // with the edits in the rows
 
     void clearMeta();   // of all files, whichever is shown; pictures are kept
@@ -48,9 +48,9 @@ Q_SIGNALS:
     void changed();   // the phase, the file shown or `edited`
 
 private:
-    EditStates subset();
+    EditStates shownFiles();
     void setPhase(Phase phase);
-    void showSubset();
+    void refreshTables();
 
     const std::shared_ptr<ZKTEditTagsDelegate> delegate_;
     std::vector<ZKTEditTagsIntermediate> files_;

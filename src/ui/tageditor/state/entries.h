@@ -11,8 +11,8 @@ struct ZKTEditTagsEntry {
     bool isFixedField = false;
     bool isEdited = false;
 
-    bool isDifferent() const { return value == QXTag::strDifferent; }
-    bool shouldWrite() const { return isEdited && !name.IsEmpty() && !isDifferent(); }
+    bool hasDifferentValues() const { return value == QXTag::strDifferent; }
+    bool shouldWrite() const { return isEdited && !name.IsEmpty() && !hasDifferentValues(); }
 
     // Returns the value with "; " between multiple values, and line feeds between lines.
     XStr displayValue() const;

@@ -25,5 +25,5 @@ QVariant InfoTableModel::data(const QModelIndex &index, int role) const
         return toQ(isName ? entry.name : QXTag::multiValToDisplay(entry.value));
     if (role == ToneRole && isName)
         return static_cast<int>(Tone::Secondary);
-    return role == PlaceholderRole ? !isName && entry.isDifferent() : QVariant();
+    return role == PlaceholderRole ? !isName && entry.hasDifferentValues() : QVariant();
 }

@@ -60,7 +60,7 @@ void OnlineSuggestions::fetch(const QString &key, const QString &field, const QS
                 return;
             reader_.reset();
             cache_[key] = toQ(*found);
-            Q_EMIT arrived();
+            Q_EMIT suggestionsReady();
         };
     });
 }

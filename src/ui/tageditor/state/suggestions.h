@@ -25,7 +25,7 @@ public:
     std::optional<QStringList> matches(const TagTableModel &table, int row, const QString &typed);
 
 Q_SIGNALS:
-    void arrived();   // call matches() again
+    void suggestionsReady();   // call matches() again
 
 private:
     void fetch(const QString &key, const QString &field, const QString &match);

@@ -12,7 +12,7 @@
 namespace
 {
 
-constexpr const wchar_t *unnamedText = L"<edit>";
+constexpr const wchar_t *UnnamedText = L"<edit>";
 
 bool isCompilation(const ZKTEditTagsEntry &entry)
 {
@@ -24,16 +24,16 @@ bool meansYes(const XStr &value)
     return XStrList{L"1", L"true", L"yes"}.Find(value, true);
 }
 
-bool takesLines(const ZKTEditTagsEntry &entry)
+bool isMultiLine(const ZKTEditTagsEntry &entry)
 {
     return entry.name.Contains(L"lyrics", true) || entry.name.Contains(L"comment", true) ||
            entry.displayValue().Contains(L"\n");
 }
 
 // Rejects names that begin with "_", which the engine uses internally.
-bool rename(ZKTEditTagsEntry &entry, const XStr &name)
+bool nameNewEntry(ZKTEditTagsEntry &entry, const XStr &name)
 {
-    if (!entry.name.IsEmpty() || name.IsEmpty() || name == unnamedText || name.StartsWith(L"_"))
+    if (!entry.name.IsEmpty() || name.IsEmpty() || name == UnnamedText || name.StartsWith(L"_"))
         return false;
     const XStr typed = entry.displayValue();
     entry = {name, {}};
@@ -147,7 +147,7 @@ void TagTableModel::setPictureType(int row, const XStr &type)
     if (!pictureAt(row) || pictureAt(row)->artDescription == type)
         return;
     pictures_[row - rowArtworkBase()].artDescription = type;
-    rowEdited(row);
+    emitRowEdited(row);
 }
 
 void TagTableModel::clearPictures()
@@ -161,7 +161,7 @@ void TagTableModel::tryRemoveRow(int row)
     const ZKTEditTagsEntry *const entry = entryAt(row);
     if (entry && entry->isFixedField) {
         if (entries_[row].setDisplayValue({}))
-            rowEdited(row);
+            emitRowEdited(row);
         return;
     }
     if (!entry && !pictureAt(row))
@@ -179,7 +179,7 @@ void TagTableModel::tryRemoveRow(int row)
     Q_EMIT edited();
 }
 
-void TagTableModel::rowEdited(int row)
+void TagTableModel::emitRowEdited(int row)
 {
     Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
     Q_EMIT edited();
@@ -209,7 +209,7 @@ QVariant TagTableModel::nameData(const ZKTEditTagsEntry &entry, int role) const
 {
     switch (role) {
     case Qt::DisplayRole:
-        return toQ(entry.name.IsEmpty() ? unnamedText : entry.name);
+        return toQ(entry.name.IsEmpty() ? UnnamedText : entry.name);
     case Qt::EditRole:
         return toQ(entry.name);
     case Qt::TextAlignmentRole:   // level with the first line of its value
@@ -234,21 +234,21 @@ QVariant TagTableModel::valueData(int row, int role) const
     const ZKTEditTagsEntry &entry = entries_[row];
     switch (role) {
     case Qt::DisplayRole:
-        if (isCompilation(entry) && !entry.isDifferent())
+        if (isCompilation(entry) && !entry.hasDifferentValues())
             return meansYes(entry.value) ? "Yes" : "No";
         return toQ(entry.displayValue());
     case Qt::EditRole:
         if (isCompilation(entry))
-            return entry.isDifferent() ? -1 : int{meansYes(entry.value)};
+            return entry.hasDifferentValues() ? -1 : int{meansYes(entry.value)};
         if (isRating(row))
             return toQ(entry.value).toDouble();
-        return entry.isDifferent() ? QString() : toQ(entry.displayValue());
+        return entry.hasDifferentValues() ? QString() : toQ(entry.displayValue());
     case Qt::AccessibleTextRole:
         return isRating(row) ? describeRating(toQ(entry.value).toDouble()) : QVariant();
     case PlaceholderRole:
-        return entry.isDifferent();
+        return entry.hasDifferentValues();
     case MultiLineRole:
-        return takesLines(entry);
+        return isMultiLine(entry);
     case ChoicesRole:
         return isCompilation(entry) ? QStringList{"No", "Yes"} : QVariant();
     case SuggestionsRole: {
@@ -282,8 +282,8 @@ bool TagTableModel::setData(const QModelIndex &index, const QVariant &value, int
         return false;
     const bool isChanged = index.column() == ValueColumn
                                ? setValue(row, value)
-                               : rename(entries_[row], toX(value.toString().trimmed()));
+                               : nameNewEntry(entries_[row], toX(value.toString().trimmed()));
     if (isChanged)
-        rowEdited(row);
+        emitRowEdited(row);
     return isChanged;
 }

@@ -48,7 +48,7 @@ private:
     QVariant nameData(const ZKTEditTagsEntry &entry, int role) const;
     QVariant valueData(int row, int role) const;
     bool setValue(int row, const QVariant &value);
-    void rowEdited(int row);
+    void emitRowEdited(int row);
 
     const bool albumArtOnly_;
     XStrList fixedFields_;

@@ -9,5 +9,4 @@ class ZKTEditTagsDelegate;
 // Reads the regular files that the delegate accepts: the named files in their order, and the files in folders
 // and their subfolders in the order of a file manager. In folders, hidden entries, packages and links to
 // folders are skipped. Throws user_abort when the thread is aborted.
-std::vector<ZKTEditTagsIntermediate> gatherFiles(const XStrList &filesOrFolders,
-                                                 ZKTEditTagsDelegate &delegate);
+std::vector<ZKTEditTagsIntermediate> loadFiles(const XStrList &filesOrFolders, ZKTEditTagsDelegate &delegate);

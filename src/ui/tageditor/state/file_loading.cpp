@@ -1,4 +1,4 @@
-#include "ui/tageditor/state/gathering.h"
+#include "ui/tageditor/state/file_loading.h"
 
 #include "core/files/folders.h"
 #include "core/files/packages.h"
@@ -28,9 +28,9 @@ static void walkFolder(const XStr &folder, XStrList &files)
     std::vector<Item> items;
     for (XFindFile entry(L"*.*", folder); entry.FindNext();) {
         KL::checkAbort();
-        const bool isTaken =
+        const bool isIncluded =
             entry.IsDirectory() ? !isPackage(entry) && !isLink(entry) : S_ISREG(entry.Status().st_mode);
-        if (isTaken && !IsHiddenFile(entry))
+        if (isIncluded && !IsHiddenFile(entry))
             items.push_back({toQ(GetFileName(entry)), entry.IsDirectory()});
     }
     std::ranges::sort(items,
@@ -75,8 +75,7 @@ static QXTag propertiesOf(const QXMediaFileInfo &info)
     return info.MediaProps.tagCombinedWith(audio);
 }
 
-std::vector<ZKTEditTagsIntermediate> gatherFiles(const XStrList &filesOrFolders,
-                                                 ZKTEditTagsDelegate &delegate)
+std::vector<ZKTEditTagsIntermediate> loadFiles(const XStrList &filesOrFolders, ZKTEditTagsDelegate &delegate)
 {
     KeepFreedMemory();   // each cover is read and then released
     std::vector<ZKTEditTagsIntermediate> states;
