@@ -9,16 +9,16 @@
 #include <gmock/gmock.h>
 
 // Gives each test an empty home folder, as if the user started the converter for the first time.
-class InEmptyHome : public testing::Test
+class EmptyHomeTest : public testing::Test
 {
 protected:
-    InEmptyHome()
+    EmptyHomeTest()
     {
         SetAppName(L"Vellumsong Music Converter");
         SetAppFolder(L"Vellumsong", true);
         home.Run("mkdir Music tmp");
     }
-    ~InEmptyHome() override { closeAllWindows(); }
+    ~EmptyHomeTest() override { closeAllWindows(); }
 
     XStr at(const std::string &name) const { return PathFromOS(home / name); }
     // Makes a short FLAC file, and the folders that contain it. Tags are given as "TITLE=Song GENRE=Folk".

@@ -1,6 +1,6 @@
 #include "apps/converter/state/check_list_model.h"
 
-void CheckListModel::checkWhere(const std::function<bool(int)> &newState)
+void CheckListModel::setCheckStates(const std::function<bool(int)> &newState)
 {
     QList<int> rows;
     for (int row = 0; row < rowCount(); ++row)
@@ -9,10 +9,10 @@ void CheckListModel::checkWhere(const std::function<bool(int)> &newState)
     if (rows.isEmpty())
         return;
     toggle(rows);
-    checksChanged();
+    emitChecksChanged();
 }
 
-void CheckListModel::checksChanged()
+void CheckListModel::emitChecksChanged()
 {
     if (rowCount() > 0)
         Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, 0), {Qt::CheckStateRole});

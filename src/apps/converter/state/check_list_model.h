@@ -17,7 +17,7 @@ public:
 
     virtual bool isChecked(int row) const = 0;
     // Sets every row to the state that the function returns for it, and reports one change for all.
-    void checkWhere(const std::function<bool(int row)> &newState);
+    void setCheckStates(const std::function<bool(int row)> &newState);
 
     Qt::ItemFlags flags(const QModelIndex &index) const override;
     QVariant data(const QModelIndex &index, int role) const override;
@@ -26,7 +26,7 @@ public:
 protected:
     virtual QVariant cell(int row, int column, int role) const = 0;
     virtual void toggle(const QList<int> &rows) = 0;
-    void checksChanged();
+    void emitChecksChanged();
 };
 
 // A list of named values with check boxes.

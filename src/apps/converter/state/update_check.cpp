@@ -22,20 +22,20 @@ void checkForUpdate(QObject *receiver, std::function<void(const XStr &)> availab
 {
     if (XRegistry::GetDWORD(L"NoCheckUpdates") || !QXGlobalOptions::allowInternetAccess())
         return;
-    const auto tell = [available = std::move(available)] {
+    const auto report = [available = std::move(available)] {
         if (!newestVersion.IsEmpty() &&
             NormaliseVersionString(newestVersion) != NormaliseVersionString(GetAppVersion()))
             available(newestVersion);
     };
     if (GetTimeMs64() - receivedAtMs < DayMs)
-        return tell();
-    runInBackground([tell, toReceiver = MainThreadPoster(receiver)] {
+        return report();
+    runInBackground([report, toReceiver = MainThreadPoster(receiver)] {
         if (const std::optional<XStr> version = FetchLatestVersion()) {
             RunOnMainThreadAsync([version] {
                 newestVersion = *version;
                 receivedAtMs = GetTimeMs64();
             });
-            toReceiver(tell);
+            toReceiver(report);
         }
     });
 }

@@ -23,7 +23,7 @@
 namespace
 {
 
-bool hasFolder(const XStrList &locations)
+bool containsFolder(const XStrList &locations)
 {
     return std::ranges::any_of(locations, [](const XStr &location) { return IsFolder(location); });
 }
@@ -44,13 +44,14 @@ private:
     void onCancel() override { host()->panelBacktraceTo(invoker); }
 };
 
-void showLocations(const XStrList &locations, bool holdFolder, ZKTPanelHostBase *host,
+void showLocations(const XStrList &locations, bool hasFolders, ZKTPanelHostBase *host,
                    const PanelPtr &invoker)
 {
-    if (holdFolder)
+    if (hasFolders)
         ZKTBatchConvertDialog::startIn(host, locations);
     else
-        QXConvertContext::preConvertFrom(sourcesFromLocations(withoutCompanions(locations)), host, invoker);
+        QXConvertContext::preConvertFrom(sourcesFromLocations(withoutAccompanyingFiles(locations)), host,
+                                         invoker);
 }
 
 void batchConvertChosenFolders(QWidget *parent)
@@ -136,25 +137,25 @@ ZKTPanelHostBase *ZKTAppDelegate::newOrReusedWindow()
 
 void openLocations(const XStrList &locations, ZKTPanelHostBase *host)
 {
-    constexpr int patienceMs = 400;
+    constexpr int waitPanelDelayMs = 400;
     const ZKTPanel *const before = host->currentPanel().get();
-    auto *const patience = new QTimer(host);
-    QObject::connect(patience, &QTimer::timeout, host, [=] {
-        patience->stop();
+    auto *const waitPanelTimer = new QTimer(host);
+    QObject::connect(waitPanelTimer, &QTimer::timeout, host, [=] {
+        waitPanelTimer->stop();
         if (host->currentPanel().get() == before)
             host->setCurrentPanel(std::make_shared<WaitingForFiles>(host->currentPanel()));
     });
-    patience->start(patienceMs);
+    waitPanelTimer->start(waitPanelDelayMs);
     runInBackground(host, [=]() -> std::function<void()> {
-        return [=, holdFolder = hasFolder(locations)] {
-            delete patience;
+        return [=, hasFolders = containsFolder(locations)] {
+            delete waitPanelTimer;
             const PanelPtr current = host->currentPanel();
             const auto waiting = std::dynamic_pointer_cast<WaitingForFiles>(current);
             if (!waiting && current.get() != before)
                 return;   // the user has opened another panel in the meantime
             if (!before)
-                host->suppressReturnToLauncher = holdFolder;
-            showLocations(locations, holdFolder, host, waiting ? waiting->invoker : current);
+                host->suppressReturnToLauncher = hasFolders;
+            showLocations(locations, hasFolders, host, waiting ? waiting->invoker : current);
         };
     });
 }

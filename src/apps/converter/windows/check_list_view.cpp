@@ -24,7 +24,7 @@ CheckListView::CheckListView(const char *name, const QString &accessibleName, Ch
 void CheckListView::checkRows(const std::function<bool(bool, bool)> &newState)
 {
     const QList<int> selected = selectedRows();
-    model_.checkWhere(
+    model_.setCheckStates(
         [&](int row) { return newState(std::ranges::binary_search(selected, row), model_.isChecked(row)); });
 }
 
@@ -54,12 +54,14 @@ void CheckListView::addCheckCommands(QMenu *menu)
     };
     if (commands_ == SelectionCommands::CheckAndUncheck) {
         add("check2-square", "Check Selected", selected > 0,
-            [](bool is, bool checked) { return is || checked; });
-        add("square", "Uncheck Selected", selected > 0, [](bool is, bool checked) { return !is && checked; });
+            [](bool isSelected, bool checked) { return isSelected || checked; });
+        add("square", "Uncheck Selected", selected > 0,
+            [](bool isSelected, bool checked) { return !isSelected && checked; });
     } else {
         addCommand(menu, "arrow-left-right", selected == 1 ? "Toggle Selected Item" : "Toggle Selected Items",
                    selected > 0, this, [this] { toggleSelectedRows(); });
-        add("check2-square", "Check Only Selected", selected > 0, [](bool is, bool) { return is; });
+        add("check2-square", "Check Only Selected", selected > 0,
+            [](bool isSelected, bool) { return isSelected; });
     }
     menu->addSeparator();
     add("check2-square", "Check All", hasRows, [](bool, bool) { return true; });

@@ -30,10 +30,10 @@ QAction *addCommand(QMenu *menu, const QString &iconName, const QString &text, b
 void addRevealCommand(QMenu *menu, const QString &text, const XStrList &files)
 {
     addCommand(menu, "folder2-open", text, !files.IsEmpty(), menu, [files] {
-        constexpr size_t mostWindows = 10;
+        constexpr size_t maxWindows = 10;
         std::set<XStr> folders;
         for (const XStr &file : files)
-            if (folders.size() < mostWindows && folders.insert(GetParentFolder(file)).second)
+            if (folders.size() < maxWindows && folders.insert(GetParentFolder(file)).second)
                 showInFileManager(file);
     });
 }

@@ -15,7 +15,7 @@ using enum FolderState;
 namespace
 {
 
-class Batch : public InEmptyHome
+class BatchConverter : public EmptyHomeTest
 {
 protected:
     std::string gathered(const BatchSession &session) const
@@ -43,10 +43,12 @@ protected:
     }
     static constexpr auto Fatal = QAbstractItemModelTester::FailureReportingMode::Fatal;
 };
+using BatchFileList = BatchConverter;
+using BatchFolderTree = BatchConverter;
 
 }   // namespace
 
-TEST_F(Batch, GathersEachFileOnceInOrderWhateverLiesInTheWay)
+TEST_F(BatchConverter, ListsEachFileOnceInNaturalOrder)
 {
     home.Run("cd Music && mkdir -p 'CD 10' 'cd 9/deep' .hidden Plug.lv2 && mkfifo pipe.flac && ln -s gone "
              "dead.flac &&"
@@ -64,7 +66,7 @@ TEST_F(Batch, GathersEachFileOnceInOrderWhateverLiesInTheWay)
         ".secret.flac 9.MP3 10.flac link.flac .hidden/c.wav cd 9/deep/b.wav CD 10/a.wav Plug.lv2/d.wav ");
 }
 
-TEST_F(Batch, NamesFoldersThatMayNotBeRead)
+TEST_F(BatchConverter, ReportsUnreadableFolders)
 {
     home.Run(
         "chmod 755 . && mkdir Music/closed Music/open && touch Music/open/a.wav && chmod 0 Music/closed");
@@ -79,7 +81,7 @@ TEST_F(Batch, NamesFoldersThatMayNotBeRead)
     home.Run("chmod 700 Music/closed");
 }
 
-TEST_F(Batch, FiltersByTypeDateAndTags)
+TEST_F(BatchConverter, FiltersByTypeDateAndTags)
 {
     song("Music/both.flac", "GENRE=Folk GENRE=Jazz");
     song("Music/folk.flac", "GENRE=Folk");
@@ -108,11 +110,11 @@ TEST_F(Batch, FiltersByTypeDateAndTags)
               (std::set<XStr>{L"Folk", L"Jazz", L"[no Genre]"}));
 }
 
-TEST_F(Batch, KeepsProfilesApart)
+TEST_F(BatchConverter, StoresSelectionAndFiltersInProfiles)
 {
     const XStr odd = at("Music/\xff");
     const ScratchFolder elsewhere("/tmp");
-    const XStr outside = normalFolderPath(PathFromOS(elsewhere / ""));
+    const XStr outside = normalizeFolderPath(PathFromOS(elsewhere / ""));
     ZKTFileFilter filter;
     filter.setFilterMeta(L"Genre", {L"Jazz"});
     {
@@ -144,11 +146,11 @@ TEST_F(Batch, KeepsProfilesApart)
     EXPECT_TRUE(session.profileName().IsEmpty());
 }
 
-TEST_F(Batch, KeepsAProfileThatItCannotRead)
+TEST_F(BatchConverter, DoesNotOverwriteAnUnreadableProfile)
 {
-    XStr told;
+    XStr reported;
     const auto restore =
-        qScopeGuard([before = std::exchange(AlertUser, [&](std::wstring_view text) { told = text; })] {
+        qScopeGuard([before = std::exchange(AlertUser, [&](std::wstring_view text) { reported = text; })] {
             AlertUser = before;
         });
     BatchSession session;
@@ -162,12 +164,12 @@ TEST_F(Batch, KeepsAProfileThatItCannotRead)
     home.Run("echo '{\"filters\": {' > " + file);
     session.chooseProfile({});
     session.chooseProfile(L"Car");
-    EXPECT_TRUE(told.Contains(L"Car"));
+    EXPECT_TRUE(reported.Contains(L"Car"));
     EXPECT_TRUE(session.saveProfile());
     EXPECT_EQ(home.Run("cat " + file), "{\"filters\": {\n");
 }
 
-TEST_F(Batch, TreeFollowsTheDisk)
+TEST_F(BatchFolderTree, ShowsChangesOnTheDisk)
 {
     home.Run("cd Music && mkdir -p b/2/deep b/10 d && ln -s .. b/up");
     BatchSession session;
@@ -197,7 +199,7 @@ TEST_F(Batch, TreeFollowsTheDisk)
     EXPECT_TRUE(waitUntil([&] { return column(tree, 0, music) == "a c e"; }));
 }
 
-TEST_F(Batch, FileListFillsInSortsAndFollowsTheDisk)
+TEST_F(BatchFileList, ReadsTagsSortsAndShowsChangesOnTheDisk)
 {
     song("Music/9.flac", "ARTIST=Zoe");
     song("Music/10.flac", "ARTIST=Ada");

@@ -6,10 +6,11 @@
 
 #include <QAbstractItemModelTester>
 
-using Conversion = InEmptyHome;
+using RenameList = EmptyHomeTest;
+using RipperProgram = EmptyHomeTest;
 using testing::StartsWith;
 
-TEST(ProgressTexts, TellTimeAndSpeed)
+TEST(ProgressTexts, ShowTimeAndSpeed)
 {
     for (const auto &[seconds, text] : std::map<int, QString>{{0, "0 seconds"},
                                                               {61, "1 minute 1 second"},
@@ -35,20 +36,20 @@ TEST(ProgressTexts, TellTimeAndSpeed)
     EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
 }
 
-TEST(Versions, AreEqualInEveryWayOfWritingThem)
+TEST(NormaliseVersionString, UnifiesDifferentSpellings)
 {
     EXPECT_EQ(NormaliseVersionString(L"Release 2025.1.09"), NormaliseVersionString(L"R2025-01-9"));
     EXPECT_NE(NormaliseVersionString(L"1.10"), NormaliseVersionString(L"1.1"));
 }
 
-TEST(DroppedFiles, AreAudioWhenAnyIs)
+TEST(DroppedFiles, AreReducedToAudioFilesIfThereAreAny)
 {
     const XStrList album = {L"/a/1.flac", L"/a/Folder.JPG", L"/a/rip.log", L"/a/a.m3u", L"/a/unknown.xyz"};
-    EXPECT_EQ(withoutCompanions(album), (XStrList{L"/a/1.flac", L"/a/unknown.xyz"}));
-    EXPECT_EQ(withoutCompanions({L"/a/Folder.jpg"}), XStrList{L"/a/Folder.jpg"});
+    EXPECT_EQ(withoutAccompanyingFiles(album), (XStrList{L"/a/1.flac", L"/a/unknown.xyz"}));
+    EXPECT_EQ(withoutAccompanyingFiles({L"/a/Folder.jpg"}), XStrList{L"/a/Folder.jpg"});
 }
 
-TEST_F(Conversion, ListEstimatesAndRenames)
+TEST_F(RenameList, EstimatesSizesAndRenamesFiles)
 {
     const XStrList files = {song("a/x.flac").c_str(), song("b/x.flac").c_str(), at("c/x.flac").c_str()};
     ConversionSetup setup(sourcesFromLocations(files));
@@ -62,7 +63,7 @@ TEST_F(Conversion, ListEstimatesAndRenames)
     }));
     // There is no total, since one file can't be read.
     EXPECT_TRUE(waitUntil([&] { return list.estimatedTotalText().isEmpty(); }));
-    list.checkWhere([](int row) { return row < 2; });
+    list.setCheckStates([](int row) { return row < 2; });
     EXPECT_EQ(list.countText(), "Converting 2 Files to AIFF");
     EXPECT_THAT(list.estimatedTotalText().toStdString(), StartsWith("Estimated Total: 17"));
 
@@ -75,7 +76,7 @@ TEST_F(Conversion, ListEstimatesAndRenames)
     EXPECT_EQ(setup.checkedSources()[1].destinationUser.value(), L"x - 1-2-03 (1)");
 }
 
-TEST_F(Conversion, StartsOnlyARipperOfItsOwnVersion)
+TEST_F(RipperProgram, StartsOnlyIfItsVersionMatches)
 {
     const auto start = [&](const std::string &version) {
         home.Run("printf '#!/bin/sh\\n[ $1 = --print-version ] && echo " + version +

@@ -13,7 +13,7 @@ static BatchSelection parse(const wchar_t *json)
     return BatchSelection::fromJSON(XJSON::Parse(json)->AsObject());
 }
 
-TEST(BatchSelection, ShowsWhatIsCheckedInEveryFolderAbove)
+TEST(BatchSelection, UpdatesTheStatesOfParentFolders)
 {
     BatchSelection selection;
     selection.setFolderState(L"/m/a/b", Recursive);
@@ -36,7 +36,7 @@ TEST(BatchSelection, ShowsWhatIsCheckedInEveryFolderAbove)
 
 // Compares the selection after random changes with a simple list of all files, in a folder tree of three
 // levels.
-TEST(BatchSelection, NeverForgetsATickAlsoWhenStored)
+TEST(BatchSelection, KeepsEveryCheckMarkAlsoWhenStored)
 {
     std::vector<XStr> folders = {L"/m"};
     for (size_t i = 0; folders.size() < 13; ++i)
@@ -68,7 +68,7 @@ TEST(BatchSelection, NeverForgetsATickAlsoWhenStored)
     }
 }
 
-TEST(BatchSelection, KeepsTheLayoutOfProfiles)
+TEST(BatchSelection, KeepsTheFormatOfStoredProfiles)
 {
     const wchar_t *const stored =
         LR"({"revision":2,"roots":{"/m":{"/m":"SubSelected","/m/a":"IndivSelected","/m/a/b":"Recursive",)"

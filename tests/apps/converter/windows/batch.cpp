@@ -17,7 +17,7 @@ using testing::HasSubstr;
 namespace
 {
 
-class BatchConverting : public ConverterTest
+class BatchConverterWindow : public ConverterTest
 {
 protected:
     static QModelIndex waitForItem(const QAbstractItemModel &model, const QString &text, int column,
@@ -57,7 +57,7 @@ protected:
 
 }   // namespace
 
-TEST_F(BatchConverting, AProfileFindsTheSameFilesAndThoseAddedSince)
+TEST_F(BatchConverterWindow, ConvertsFilesAddedToTheFoldersOfAProfile)
 {
     for (const char *name : {"A/One/CD1/a", "A/One/CD1/unticked", "A/One/CD2/other", "B/b", "B/Sub/other"})
         song(std::string("Music/") + name + ".flac", "GENRE=Folk ARTIST=Ada");
@@ -102,7 +102,7 @@ TEST_F(BatchConverting, AProfileFindsTheSameFilesAndThoseAddedSince)
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("No audio files selected for conversion!"));
 }
 
-TEST_F(BatchConverting, ListsAndJoinsADroppedFolder)
+TEST_F(BatchConverterWindow, ListsAndJoinsADroppedFolder)
 {
     home.Run("mkdir Music/Album && cd Music/Album && for i in 1 2 3; do sox -n -r 44100 -b 16 -c 2 $i.wav "
              "synth 0.$i sine ${i}00; done");
@@ -129,7 +129,7 @@ TEST_F(BatchConverting, ListsAndJoinsADroppedFolder)
              "joined.raw expected.raw");
 }
 
-TEST_F(BatchConverting, SeveralFoldersAreChosenAtOnce)
+TEST_F(BatchConverterWindow, ConvertsSeveralChosenFolders)
 {
     for (const char *name : {"A/a", "B/b", "C/c"})
         song(std::string("Music/") + name + ".flac");
@@ -148,7 +148,7 @@ TEST_F(BatchConverting, SeveralFoldersAreChosenAtOnce)
     EXPECT_EQ(filesIn("out"), "a.wav\nc.wav\n");
 }
 
-TEST_F(BatchConverting, WarnsOnlyOfFoldersThatAreRefused)
+TEST_F(BatchConverterWindow, WarnsOnlyIfFoldersCannotBeRead)
 {
     const auto isNeeded = [] {
         return RunInChild([] { return DropRootPrivileges(), QXProbePermissionsView::probeIfNeeded(); });

@@ -14,7 +14,7 @@ using testing::HasSubstr;
 namespace
 {
 
-class Converting : public ConverterTest
+class ConverterWindow : public ConverterTest
 {
 protected:
     void drop(const XStrList &files) const
@@ -44,7 +44,7 @@ protected:
         FAIL() << title.toStdString();
     }
     // Starts a conversion to MP3 with an encoder that waits until the file "go" exists.
-    void startHeldConversion(int files)
+    void startBlockedConversion(int files)
     {
         home.Run(
             "mkdir bin && printf '#!/bin/sh\\n[ $# -lt 3 ] || { echo $$ >> ~/encoders; "
@@ -67,7 +67,7 @@ private:
 
 }   // namespace
 
-TEST_F(Converting, AnAlbumWithADamagedFile)
+TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
 {
     checkLooks(host, "converter-launcher");
     const XStrList album = {song("in/1.flac", "TITLE=One").c_str(), song("in/2 \xff\xfe.flac").c_str(),
@@ -111,7 +111,7 @@ TEST_F(Converting, AnAlbumWithADamagedFile)
     waitForPanel<ZKTPreConvertDialog>();
 }
 
-TEST_F(Converting, FilesAreLeftOutAndRenamedInTheList)
+TEST_F(ConverterWindow, SkipsUncheckedFilesAndUsesTypedNames)
 {
     prefer(L"Wave");
     drop({song("in/1.flac").c_str(), song("in/2.flac").c_str(), song("in/3.flac").c_str()});
@@ -126,7 +126,7 @@ TEST_F(Converting, FilesAreLeftOutAndRenamedInTheList)
     EXPECT_EQ(filesIn("out"), "3.wav\nsub/first.wav\n");
 }
 
-TEST_F(Converting, ATypedNameIsForgottenWithItsLocation)
+TEST_F(ConverterWindow, DiscardsTypedNamesWhenTheOutputLocationChanges)
 {
     prefer(L"Wave");
     drop({song("in/1.flac").c_str()});
@@ -139,7 +139,7 @@ TEST_F(Converting, ATypedNameIsForgottenWithItsLocation)
     EXPECT_EQ(filesIn("in"), "1.aiff\n1.flac\n");
 }
 
-TEST_F(Converting, TheMultiEncoderMakesEachOutput)
+TEST_F(ConverterWindow, WritesEachOutputOfTheMultiEncoder)
 {
     ZKTMultiEncConfig outputs;
     for (const wchar_t *encoder : {L"Wave", L"WavPack"}) {
@@ -157,7 +157,7 @@ TEST_F(Converting, TheMultiEncoderMakesEachOutput)
     EXPECT_EQ(filesIn("out"), "1.wav\n1.wv\n");
 }
 
-TEST_F(Converting, ProfilesAreCreatedAndDeleted)
+TEST_F(ConverterWindow, CreatesAndDeletesProfiles)
 {
     XRegistry::SetDWORD(1, L"zKTAllowProfiles");
     drop({song("in/1.flac").c_str()});
@@ -179,9 +179,9 @@ TEST_F(Converting, ProfilesAreCreatedAndDeleted)
     EXPECT_TRUE(ZKTConfig().userProfiles().empty());
 }
 
-TEST_F(Converting, CancelWhilePausedLeavesNothingBehind)
+TEST_F(ConverterWindow, RemovesAllOutputsWhenCancelledWhilePaused)
 {
-    startHeldConversion(12);
+    startBlockedConversion(12);
     checkLooks(host, "converter-progress");
     host->close();
     answer("Cancel");
@@ -199,12 +199,12 @@ TEST_F(Converting, CancelWhilePausedLeavesNothingBehind)
     }));
 }
 
-TEST_F(Converting, NothingIsSwitchedOffWhileAnotherWindowWorks)
+TEST_F(ConverterWindow, DoesNotShutDownWhileAnotherWindowIsWorking)
 {
     struct Working : ZKTPanel {
         bool panelIsWorking() const override { return true; }
     };
-    startHeldConversion(2);
+    startBlockedConversion(2);
     ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<Working>());
     chooseOption("Shut Down");
     home.Run("touch go");

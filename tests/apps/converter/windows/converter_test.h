@@ -10,7 +10,7 @@
 #include <QComboBox>
 
 // Starts each test with a window that shows the launcher.
-class ConverterTest : public InEmptyHome
+class ConverterTest : public EmptyHomeTest
 {
 protected:
     template <class Panel>

@@ -6,9 +6,9 @@
 #include <QAction>
 #include <QCheckBox>
 
-using Configuring = ConverterTest;
+using ConverterSettings = ConverterTest;
 
-TEST_F(Configuring, EveryCloseStoresThePagesThatWereOpened)
+TEST_F(ConverterSettings, AreSavedWhenTheirWindowCloses)
 {
     XRegistry::SetString(LR"(--srcquality="max bandwidth, min phase")", L"GlobalResampler");
     press("configure");
@@ -39,7 +39,7 @@ TEST_F(Configuring, EveryCloseStoresThePagesThatWereOpened)
     EXPECT_TRUE(BatchConverterOptions::load().showHidden);
 }
 
-TEST_F(Configuring, HiddenEncodersAreNotOffered)
+TEST_F(ConverterSettings, HideEncodersFromTheList)
 {
     ASSERT_TRUE(QXEncoderDesc::setHiddenEncoderNames({L"Wave"}));
     press("configure");
@@ -64,7 +64,7 @@ TEST_F(Configuring, HiddenEncodersAreNotOffered)
     EXPECT_GE(find<QComboBox>(host, "encoder")->findText("Wave"), 0);
 }
 
-TEST_F(Configuring, TheBatchConverterStartsInAFolderThatNoRootShows)
+TEST_F(ConverterSettings, SetTheStartupFolderOfTheBatchConverter)
 {
     song(".apart/1.flac");
     ASSERT_TRUE((BatchConverterOptions{.favouriteFolders = {}, .startupFolder = at(".apart")}.save()));
@@ -72,7 +72,7 @@ TEST_F(Configuring, TheBatchConverterStartsInAFolderThatNoRootShows)
     EXPECT_TRUE(waitForText("1 Audio Files Shown"));
 }
 
-TEST_F(Configuring, ThePanelBelowObeysAtOnce)
+TEST_F(ConverterSettings, ApplyToOpenWindowsImmediately)
 {
     const auto configure = [&](int page, const char *checkBox) {
         host->findChild<QAction *>("preferences")->trigger();

@@ -1,10 +1,10 @@
 #include "../home_folder.h"
 #include "support/folders.h"
 
-using InAnXServer = InEmptyHome;
+using ConverterProgram = EmptyHomeTest;
 
 // Runs the program that users start in an X server, and controls it only with the keyboard.
-TEST_F(InAnXServer, FilesOnTheCommandLineAreConverted)
+TEST_F(ConverterProgram, ConvertsFilesFromTheCommandLine)
 {
     song("in/1.flac");
     song("in/2 \xff.flac");

@@ -30,21 +30,22 @@ QVariant alignmentOf(const FileColumn &column)
 FileListModel::FileListModel(BatchSession &session, bool haveFolder)
     : session_(session), columns_(fileColumns(haveFolder))
 {
-    connect(&session, &BatchSession::selectionChanged, this, [this] { checksChanged(); });
+    connect(&session, &BatchSession::selectionChanged, this, [this] { emitChecksChanged(); });
 }
 
 void FileListModel::setFiles(FileEntries files)
 {
-    std::unordered_map<std::wstring_view, size_t> unplaced;
+    std::unordered_map<std::wstring_view, size_t> indexByPath;
     for (size_t i = 0; i < files.size() && !rows_.empty(); ++i)
-        unplaced.emplace(files[i]->path, i);
-    removeRowsExcept([&](const clFileListEntry &entry) { return unplaced.contains(entry.path); });
+        indexByPath.emplace(files[i]->path, i);
+    removeRowsExcept([&](const clFileListEntry &entry) { return indexByPath.contains(entry.path); });
     for (std::shared_ptr<clFileListEntry> &row : rows_) {
-        const std::shared_ptr<clFileListEntry> fresh = std::move(files[unplaced.extract(row->path).mapped()]);
-        if (fresh->size != row->size || fresh->modified != row->modified)
-            row = fresh;
+        const std::shared_ptr<clFileListEntry> updated =
+            std::move(files[indexByPath.extract(row->path).mapped()]);
+        if (updated->size != row->size || updated->modified != row->modified)
+            row = updated;
     }
-    columnsChanged();
+    emitColumnsChanged();
     std::erase(files, nullptr);
     if (!files.empty()) {
         beginInsertRows({}, rowCount(), rowCount() + static_cast<int>(files.size()) - 1);
@@ -55,11 +56,11 @@ void FileListModel::setFiles(FileEntries files)
     readTags();
 }
 
-void FileListModel::removeRowsExcept(const std::function<bool(const clFileListEntry &)> &stays)
+void FileListModel::removeRowsExcept(const std::function<bool(const clFileListEntry &)> &isKept)
 {
     for (int end = rowCount(); end > 0; --end) {
         int first = end;
-        while (first > 0 && !stays(*rows_[first - 1]))
+        while (first > 0 && !isKept(*rows_[first - 1]))
             --first;
         if (first == end)
             continue;
@@ -79,7 +80,7 @@ void FileListModel::readTags()
     if (!isReadingTags_)
         return tagReader_.cancel();
     tagReader_.start([this, unread = std::move(unread)](const BackgroundTask::Post &post) {
-        ReadTags batch;
+        TagBatch batch;
         QElapsedTimer sinceDelivery;
         sinceDelivery.start();
         for (const std::shared_ptr<clFileListEntry> &entry : unread) {
@@ -87,24 +88,24 @@ void FileListModel::readTags()
             batch.emplace_back(entry, QXMediaFileInfo::readLiteInfoFromFile(entry->path));
             const bool isLast = entry == unread.back();
             if (isLast || sinceDelivery.hasExpired(DeliveryIntervalMs)) {
-                post([this, batch = std::exchange(batch, {}), isLast] { takeTags(batch, isLast); });
+                post([this, batch = std::exchange(batch, {}), isLast] { storeTags(batch, isLast); });
                 sinceDelivery.restart();
             }
         }
     });
 }
 
-void FileListModel::takeTags(const ReadTags &batch, bool isLast)
+void FileListModel::storeTags(const TagBatch &batch, bool isLast)
 {
     for (const auto &[entry, columns] : batch)
         entry->columns = columns;
     isReadingTags_ = !isLast;
-    columnsChanged();
+    emitColumnsChanged();
     if (isLast && sortColumn_ > NameColumn)
         sortRows();
 }
 
-void FileListModel::columnsChanged()
+void FileListModel::emitColumnsChanged()
 {
     if (!rows_.empty())
         Q_EMIT dataChanged(index(0, NameColumn + 1), index(rowCount() - 1, columnCount() - 1));

@@ -44,14 +44,14 @@ protected:
     BatchSession &session_;
 
 private:
-    using ReadTags = std::vector<std::pair<std::shared_ptr<clFileListEntry>, QXFileInfoColumns>>;
+    using TagBatch = std::vector<std::pair<std::shared_ptr<clFileListEntry>, QXFileInfoColumns>>;
 
-    void removeRowsExcept(const std::function<bool(const clFileListEntry &)> &stays);
+    void removeRowsExcept(const std::function<bool(const clFileListEntry &)> &isKept);
     std::vector<int> sortedOrder() const;
     void sortRows();
     void readTags();
-    void takeTags(const ReadTags &batch, bool isLast);
-    void columnsChanged();
+    void storeTags(const TagBatch &batch, bool isLast);
+    void emitColumnsChanged();
 
     const std::span<const FileColumn> columns_;
     FileEntries rows_;

@@ -48,7 +48,7 @@ FolderTreeModel::FolderTreeModel(BatchSession &session) : session_(session), top
     top_->isListed = true;
     addNewRoots();
     connect(&session, &BatchSession::rootAdded, this, &FolderTreeModel::addNewRoots);
-    connect(&session, &BatchSession::selectionChanged, this, [this] { statesChanged(*top_); });
+    connect(&session, &BatchSession::selectionChanged, this, [this] { emitStatesChanged(*top_); });
 }
 
 void FolderTreeModel::addNewRoots()
@@ -120,14 +120,14 @@ void FolderTreeModel::cycleState(const QModelIndex &index)
                                                       : FolderState::Unchecked);
 }
 
-void FolderTreeModel::statesChanged(const Node &parent)
+void FolderTreeModel::emitStatesChanged(const Node &parent)
 {
     if (parent.children.empty())
         return;
     Q_EMIT dataChanged(indexOf(*parent.children.front()), indexOf(*parent.children.back()),
                        {Qt::CheckStateRole, FolderStateRole, Qt::AccessibleTextRole});
     for (const NodePtr &child : parent.children)
-        statesChanged(*child);
+        emitStatesChanged(*child);
 }
 
 void FolderTreeModel::refresh(const QModelIndex &index)
@@ -150,7 +150,7 @@ void FolderTreeModel::read(Node &node)
                      weak = node.weak_from_this()] {
         FolderListing listing = path.IsEmpty() ? FolderListing{0, members, {}} : reader->list(path);
         listing.audioFiles.Clear();
-        deliver([this, listing](Node &folder) { takeListing(folder, listing); });
+        deliver([this, listing](Node &folder) { applyListing(folder, listing); });
         std::set<XStr> leaves;
         for (const XStr &subfolder : listing.folders) {
             if (weak.expired())
@@ -158,13 +158,13 @@ void FolderTreeModel::read(Node &node)
             if (!reader->hasSubfolders(subfolder))
                 leaves.insert(subfolder);
         }
-        deliver([this, leaves](Node &folder) { takeLeaves(folder, leaves); });
+        deliver([this, leaves](Node &folder) { applyLeaves(folder, leaves); });
     });
 }
 
 // If the folder can't be read, its known subfolders stay in the tree. If it no longer exists, its parent is
 // read again.
-void FolderTreeModel::takeListing(Node &node, const FolderListing &listing)
+void FolderTreeModel::applyListing(Node &node, const FolderListing &listing)
 {
     node.error = listing.error;
     if (!listing.error || listing.error == ENOENT)
@@ -206,7 +206,7 @@ void FolderTreeModel::setChildren(Node &node, const XStrList &paths)
     }
 }
 
-void FolderTreeModel::takeLeaves(Node &node, const std::set<XStr> &leaves)
+void FolderTreeModel::applyLeaves(Node &node, const std::set<XStr> &leaves)
 {
     for (const NodePtr &child : node.children) {
         child->isLeaf = leaves.contains(child->path);
@@ -228,19 +228,19 @@ XStrList FolderTreeModel::locationOf(const QModelIndex &index) const
 void FolderTreeModel::locate(const XStrList &names)
 {
     reached_ = top_;
-    namesAhead_ = names;
+    remainingNames_ = names;
     continueLocating();
 }
 
 void FolderTreeModel::locate(const BatchSession::Location &location)
 {
     const FolderRoot &root = session_.roots()[location.root];
-    namesAhead_.Clear();
+    remainingNames_.Clear();
     std::wstring_view folder = location.path;
     for (; !root.folders.Find(folder); folder = parentOf(folder))
-        namesAhead_.InsertAt(0, GetFileName(folder));
+        remainingNames_.InsertAt(0, GetFileName(folder));
     if (root.isGroup())
-        namesAhead_.InsertAt(0, GetFileName(folder));
+        remainingNames_.InsertAt(0, GetFileName(folder));
     reached_ = top_->children[location.root];
     continueLocating();
 }
@@ -250,12 +250,12 @@ void FolderTreeModel::continueLocating()
     NodePtr node = reached_.lock();
     if (!node)
         return;
-    for (; !namesAhead_.IsEmpty(); namesAhead_.RemoveAt(0)) {
+    for (; !remainingNames_.IsEmpty(); remainingNames_.RemoveAt(0)) {
         if (!node->isListed) {
             reached_ = node;
             return fetchMore(indexOf(*node));
         }
-        const auto child = std::ranges::find(node->children, namesAhead_[0], &Node::name);
+        const auto child = std::ranges::find(node->children, remainingNames_[0], &Node::name);
         if (child == node->children.end())
             break;
         node = *child;

@@ -53,14 +53,14 @@ private:
     XStrList foldersOf(const Node &node) const;
     void addNewRoots();
     void read(Node &node);
-    void takeListing(Node &node, const FolderListing &listing);
+    void applyListing(Node &node, const FolderListing &listing);
     void setChildren(Node &node, const XStrList &paths);
-    void takeLeaves(Node &node, const std::set<XStr> &leaves);
-    void statesChanged(const Node &parent);
+    void applyLeaves(Node &node, const std::set<XStr> &leaves);
+    void emitStatesChanged(const Node &parent);
     void continueLocating();
 
     BatchSession &session_;
     const NodePtr top_;
     std::weak_ptr<Node> reached_;   // the last folder that locate has found so far
-    XStrList namesAhead_;
+    XStrList remainingNames_;
 };

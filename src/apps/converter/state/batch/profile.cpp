@@ -10,7 +10,7 @@ namespace
 {
 
 constexpr const wchar_t *DefaultProfileSetting = L"BatchConverterDefaultProfile";
-constexpr int64_t LargestFile = 512 << 20;
+constexpr int64_t MaxFileSize = 512 << 20;
 
 XStr profilesFolder()
 {
@@ -19,7 +19,7 @@ XStr profilesFolder()
     return folder;
 }
 
-XStr fileOf(const XStr &name)
+XStr profilePath(const XStr &name)
 {
     return AppendPathComponent(profilesFolder(), ZKTBatchConverterProfile::storedName(name) + L".txt");
 }
@@ -48,14 +48,14 @@ XStr ZKTBatchConverterProfile::storedName(const XStr &name)
 
 std::optional<ZKTBatchConverterProfile> ZKTBatchConverterProfile::profileByName(const XStr &name)
 {
-    const XStr path = fileOf(name);
+    const XStr path = profilePath(name);
     XFile file;
     if (!file.OpenRead(path)) {
         if (errno == ENOENT)
             return std::nullopt;
         throw KL::file_access_error(GetLastErrorText().ToUTF8());
     }
-    const std::optional<XJSON::AnyType> document = XJSON::ReadOpenFile(file, LargestFile);
+    const std::optional<XJSON::AnyType> document = XJSON::ReadOpenFile(file, MaxFileSize);
     if (!document || document->GetType() != XJSON::Type::Object)
         throw KL::file_access_error("The file is damaged.");
     const XJSON::Object &members = document->AsObject();
@@ -101,10 +101,10 @@ bool ZKTBatchConverterProfile::save(const XStrList &roots) const
     members.Add(L"saveSelection", saveSelection);
     if (std::optional<XJSON::Object> marks = saveSelection ? selection.toJSON(roots) : std::nullopt)
         members.Add(L"selection", std::move(*marks));
-    return XJSON::WriteFile(fileOf(name), std::move(members));
+    return XJSON::WriteFile(profilePath(name), std::move(members));
 }
 
 bool ZKTBatchConverterProfile::deleteProfile() const
 {
-    return name.IsEmpty() || DeleteFile(fileOf(name)) || errno == ENOENT;
+    return name.IsEmpty() || DeleteFile(profilePath(name)) || errno == ENOENT;
 }

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <filesystem>
 
-XStr normalFolderPath(const XStr &path)
+XStr normalizeFolderPath(const XStr &path)
 {
     std::string bytes = std::filesystem::path(PathToOS(MakeAbsolutePath(path))).lexically_normal();
     if (bytes.size() > 1 && bytes.ends_with('/'))
@@ -17,7 +17,7 @@ XStr normalFolderPath(const XStr &path)
 
 FolderRoot FolderRoot::forFolder(Kind kind, const XStr &path)
 {
-    const XStr folder = normalFolderPath(path);
+    const XStr folder = normalizeFolderPath(path);
     return {kind, folder == L"/" ? folder : GetFileName(folder), {folder.c_str()}};
 }
 

@@ -19,4 +19,4 @@ struct FolderRoot {
 // The favourites, the music folder, the home folder, the volumes and, if there are any, the network shares.
 std::vector<FolderRoot> standardRoots(const XStrList &favourites);
 // Returns an absolute path without ".", ".." and a trailing "/".
-XStr normalFolderPath(const XStr &path);
+XStr normalizeFolderPath(const XStr &path);

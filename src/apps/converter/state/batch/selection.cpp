@@ -74,7 +74,7 @@ bool BatchSelection::isFileChecked(std::wstring_view file) const
     return folderMark(parentOf(file)) != Mark::UncheckedFolder;
 }
 
-void BatchSelection::put(const std::wstring &path, Mark mark)
+void BatchSelection::setMark(const std::wstring &path, Mark mark)
 {
     marks_.erase(path);
     const bool isInherited = mark >= Mark::CheckedFile ? isFileChecked(path) == (mark == Mark::CheckedFile)
@@ -87,14 +87,14 @@ void BatchSelection::setFolderState(const XStr &folder, FolderState state)
 {
     const auto [first, end] = marksBelow(folder);
     marks_.erase(first, end);
-    put(folder.Text(), state == FolderState::Recursive      ? Mark::Recursive
-                       : state == FolderState::NonRecursive ? Mark::NonRecursive
-                                                            : Mark::UncheckedFolder);
+    setMark(folder.Text(), state == FolderState::Recursive      ? Mark::Recursive
+                           : state == FolderState::NonRecursive ? Mark::NonRecursive
+                                                                : Mark::UncheckedFolder);
 }
 
 void BatchSelection::setFileChecked(const XStr &file, bool checked)
 {
-    put(file.Text(), checked ? Mark::CheckedFile : Mark::UncheckedFile);
+    setMark(file.Text(), checked ? Mark::CheckedFile : Mark::UncheckedFile);
 }
 
 XStrList BatchSelection::checkedFolders() const
@@ -197,6 +197,6 @@ BatchSelection BatchSelection::fromJSON(const XJSON::Object &selection)
     BatchSelection result;
     for (const auto &[path, mark] : stored)   // the map's order has each folder before its content
         if (path.starts_with(L'/'))
-            result.put(path, mark);
+            result.setMark(path, mark);
     return result;
 }

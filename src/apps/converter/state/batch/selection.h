@@ -46,7 +46,7 @@ private:
     Mark inheritedMark(std::wstring_view folder) const;
     Mark folderMark(std::wstring_view folder) const;
     std::pair<Marks::const_iterator, Marks::const_iterator> marksBelow(std::wstring_view folder) const;
-    void put(const std::wstring &path, Mark mark);
+    void setMark(const std::wstring &path, Mark mark);
     XJSON::Object rootToJSON(const XStr &root) const;
 
     Marks marks_;

@@ -56,11 +56,11 @@ void BatchSession::refreshOptionsAndMounts()
             Q_EMIT rootAdded();
         }
     }
-    addRootsForHiddenMarks();
+    addRootsForCheckedFolders();
 }
 
 // Every checked folder must be visible in the tree, and only folders below a root are searched for files.
-void BatchSession::addRootsForHiddenMarks()
+void BatchSession::addRootsForCheckedFolders()
 {
     for (const XStr &folder : selection().checkedFolders())
         addRootUnlessShown(folder);
@@ -82,17 +82,17 @@ void BatchSession::changeSelection(const std::function<void(BatchSelection &)> &
 
 XStr BatchSession::selectFolders(const XStrList &folders)
 {
-    const XStr first = normalFolderPath(folders[0]);
+    const XStr first = normalizeFolderPath(folders[0]);
     std::wstring_view common = first;
     BatchSelection selection;
     for (const XStr &given : folders) {
-        const XStr folder = normalFolderPath(given);
+        const XStr folder = normalizeFolderPath(given);
         selection.setFolderState(folder, FolderState::Recursive);
         while (!isAtOrBelow(folder, common))
             common = parentOf(common);
     }
     profile_.selection = std::move(selection);
-    addRootsForHiddenMarks();
+    addRootsForCheckedFolders();
     Q_EMIT selectionChanged();
     return locate(common) ? XStr(common) : first;
 }
@@ -161,7 +161,7 @@ void BatchSession::applyProfile(ZKTBatchConverterProfile profile)
     profile_.saveSelection = profile.saveSelection;
     if (profile.saveSelection) {
         profile_.selection = std::move(profile.selection);
-        addRootsForHiddenMarks();
+        addRootsForCheckedFolders();
         Q_EMIT selectionChanged();
     }
     setFilter(std::move(profile.filter));

@@ -53,7 +53,7 @@ Q_SIGNALS:
     void profileChanged();
 
 private:
-    void addRootsForHiddenMarks();
+    void addRootsForCheckedFolders();
     void applyProfile(ZKTBatchConverterProfile profile);
     void rememberProfile() const;
 

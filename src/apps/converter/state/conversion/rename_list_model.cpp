@@ -26,15 +26,15 @@ RenameListModel::RenameListModel(ConversionSetup &setup)
     : setup_(setup), output_(setup.output()),
       outputsFiles_(output_.encoderDesc() && output_.encoderDesc()->outputsFiles), encoder_(output_.encoder),
       observer_(setup.infoCache(),
-                [this, post = MainThreadPoster(this)](size_t) { post([this] { takeInfos(); }); })
+                [this, post = MainThreadPoster(this)](size_t) { post([this] { updateEstimates(); }); })
 {
     for (const ZKTPreConvertEntry &entry : setup.entries)
         rows_.push_back({entry.checked, entry.destinationUser});
-    takeInfos();
+    updateEstimates();
 }
 
 // Works for at most 20 ms at a time, so that the window stays responsive.
-void RenameListModel::takeInfos()
+void RenameListModel::updateEstimates()
 {
     const XRegistrySnapshot settings;
     const QDeadlineTimer slice(20);
@@ -44,7 +44,7 @@ void RenameListModel::takeInfos()
             outputsFiles_ ? encoder_.estimateOutputSizeFor(*info, output_.encoderArgsV2.strArgs) : 0;
         estimates_.push_back(static_cast<uint64_t>(size));
         if (slice.hasExpired()) {
-            QMetaObject::invokeMethod(this, &RenameListModel::takeInfos, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(this, &RenameListModel::updateEstimates, Qt::QueuedConnection);
             break;
         }
     }
@@ -57,9 +57,10 @@ XStr RenameListModel::destinationAt(int row) const
     const Row &own = rows_[row];
     if (!outputsFiles_)
         return L"< " + output_.encoder + L" >";
-    if (!own.typed && !own.named)
-        own.named = output_.fileNaming.subPathForSource(sourceAt(row), setup_.infoCache().infoForIndex(row));
-    return own.typed ? *own.typed : own.named.value_or(XStr());
+    if (!own.typedDestination && !own.patternDestination)
+        own.patternDestination =
+            output_.fileNaming.subPathForSource(sourceAt(row), setup_.infoCache().infoForIndex(row));
+    return own.typedDestination ? *own.typedDestination : own.patternDestination.value_or(XStr());
 }
 
 bool RenameListModel::canRenameAll() const
@@ -77,7 +78,7 @@ void RenameListModel::appendToDestinations(const QString &stamp)
         XStr name = base;
         while (!produced.insert(name).second)
             name = XStr::Printf(L"%s (%i)", base, ++counters[base]);
-        rows_[row].typed = name;
+        rows_[row].typedDestination = name;
     }
     if (rowCount() > 0)
         Q_EMIT dataChanged(index(0, Destination), index(rowCount() - 1, Destination));
@@ -105,7 +106,7 @@ void RenameListModel::apply()
 {
     for (size_t row = 0; row < rows_.size(); ++row) {
         setup_.entries[row].checked = rows_[row].checked;
-        setup_.entries[row].destinationUser = rows_[row].typed;
+        setup_.entries[row].destinationUser = rows_[row].typedDestination;
     }
 }
 
@@ -141,7 +142,8 @@ bool RenameListModel::setData(const QModelIndex &index, const QVariant &value, i
     if (role != Qt::EditRole || !flags(index).testFlag(Qt::ItemIsEditable))
         return CheckListModel::setData(index, value, role);
     const QString typed = value.toString();
-    rows_[index.row()].typed = typed.trimmed().isEmpty() ? std::nullopt : std::optional(toX(typed));
+    rows_[index.row()].typedDestination =
+        typed.trimmed().isEmpty() ? std::nullopt : std::optional(toX(typed));
     Q_EMIT dataChanged(index, index);
     return true;
 }

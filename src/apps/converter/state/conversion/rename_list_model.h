@@ -40,13 +40,13 @@ protected:
 private:
     struct Row {
         bool checked;
-        std::optional<XStr> typed;
-        mutable std::optional<XStr> named = {};   // from the naming pattern, once it has been applied
+        std::optional<XStr> typedDestination;
+        mutable std::optional<XStr> patternDestination = {};   // once the pattern has been applied
     };
 
     QString text(int row, int column) const;
     XStr destinationAt(int row) const;
-    void takeInfos();
+    void updateEstimates();
 
     ConversionSetup &setup_;
     const ZKTMultiEncEntry output_;

@@ -32,7 +32,7 @@ size_t ConversionSetup::checkedCount() const
     return std::ranges::count_if(entries, &ZKTPreConvertEntry::checked);
 }
 
-void ConversionSetup::forgetTypedDestinations()
+void ConversionSetup::clearTypedDestinations()
 {
     for (ZKTPreConvertEntry &entry : entries)
         entry.destinationUser.reset();
@@ -53,7 +53,7 @@ std::vector<SourceToName> ConversionSetup::checkedSources() const
     return sources;
 }
 
-XStrList withoutCompanions(const XStrList &locations)
+XStrList withoutAccompanyingFiles(const XStrList &locations)
 {
     // Pictures, texts, checksums, logs and playlists.
     constexpr std::wstring_view extensions[] = {
@@ -64,13 +64,13 @@ XStrList withoutCompanions(const XStrList &locations)
     const auto isAudio = [&](const XStr &location) { return formats.isMediaFile(location); };
     if (std::ranges::none_of(locations, isAudio))
         return locations;
-    XStrList rest;
+    XStrList kept;
     for (const XStr &location : locations)
         if (isAudio(location) || std::ranges::none_of(extensions, [&](std::wstring_view extension) {
                 return GetFileExtension(location).Equals(extension, true);
             }))
-            rest.Add(location);
-    return rest;
+            kept.Add(location);
+    return kept;
 }
 
 std::vector<QXConvertSource> sourcesFromLocations(const XStrList &locations)

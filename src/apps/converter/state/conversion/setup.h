@@ -27,7 +27,7 @@ public:
     XStrList inputExtensions() const;   // without duplicates and without the dot
     size_t checkedCount() const;
     void reloadConfig() { config = ZKTConfig(batchProfile_); }
-    void forgetTypedDestinations();
+    void clearTypedDestinations();
     std::vector<SourceToName> checkedSources() const;
 
 private:
@@ -37,5 +37,5 @@ private:
 
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there
 // are no audio files, all locations are kept.
-XStrList withoutCompanions(const XStrList &locations);
+XStrList withoutAccompanyingFiles(const XStrList &locations);
 std::vector<QXConvertSource> sourcesFromLocations(const XStrList &locations);

@@ -61,7 +61,7 @@ ZKTBatchConvertDialog::ZKTBatchConvertDialog(const XStrList &folders) : folders_
     connect(&files_, &FolderFilesModel::workingChanged, this, &ZKTBatchConvertDialog::refreshStatus);
     connect(&files_, &FolderFilesModel::changedOnDisk, this,
             [this] { folders_.refresh(tree_->chosenFolder()); });
-    connect(&folders_, &FolderTreeModel::accessDenied, denied_, &QWidget::show);
+    connect(&folders_, &FolderTreeModel::accessDenied, permissionsButton_, &QWidget::show);
 
     for (int root = 0; root < folders_.rowCount(); ++root)
         tree_->expand(folders_.index(root, 0));
@@ -100,10 +100,10 @@ QWidget *ZKTBatchConvertDialog::makeToolbar()
     label->setTone(Tone::Secondary);
     toolbar->row()->addWidget(label);
     toolbar->row()->addWidget(profiles_);
-    denied_ = add(iconButton("denied", "Some folders may not be read: what to do", "shield-lock"),
-                  [this] { showUserGuide(this, "permissions"); });
-    denied_->setIcon(icon("shield-lock", Tone::Warning));
-    denied_->hide();
+    permissionsButton_ = add(iconButton("denied", "Some folders may not be read: what to do", "shield-lock"),
+                             [this] { showUserGuide(this, "permissions"); });
+    permissionsButton_->setIcon(icon("shield-lock", Tone::Warning));
+    permissionsButton_->hide();
     toolbar->row()->addWidget(helpButton(panelHelpURL()));
     return toolbar;
 }
@@ -130,8 +130,8 @@ void ZKTBatchConvertDialog::showStartingFolder()
 {
     const XStr fixed = BatchConverterOptions::load().startupFolder;
     if (IsFolder(fixed))
-        session_.addRootUnlessShown(normalFolderPath(fixed));
-    if (fixed.IsEmpty() || !showFolder(normalFolderPath(fixed)))
+        session_.addRootUnlessShown(normalizeFolderPath(fixed));
+    if (fixed.IsEmpty() || !showFolder(normalizeFolderPath(fixed)))
         tree_->showRememberedFolder();
 }
 
@@ -231,11 +231,11 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         QXNoFilesSelectedMsg::runWithWindow(this, "More than one file required for joining.");
     }
     if (!found.unreadable.IsEmpty()) {
-        constexpr int mostShown = 10;
-        denied_->show();
+        constexpr int maxShown = 10;
+        permissionsButton_->show();
         tell(host(), "Some checked folders could not be read, and are left out.",
-             toQ(found.unreadable).mid(0, mostShown).join('\n') +
-                 (found.unreadable.Count() > mostShown ? "\n..." : ""));
+             toQ(found.unreadable).mid(0, maxShown).join('\n') +
+                 (found.unreadable.Count() > maxShown ? "\n..." : ""));
     }
 }
 

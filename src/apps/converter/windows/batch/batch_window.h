@@ -65,7 +65,7 @@ private:
     FolderFilesModel files_;
     BatchProfileBox *profiles_ = nullptr;
     QToolButton *filters_ = nullptr;
-    QToolButton *denied_ = nullptr;
+    QToolButton *permissionsButton_ = nullptr;
     FolderTreeView *tree_ = nullptr;
     FileTable *table_ = nullptr;
     Label *status_ = nullptr;

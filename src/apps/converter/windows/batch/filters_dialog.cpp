@@ -75,7 +75,7 @@ QWidget *ZKTBatchConverterFiltersDialog::makeListPane(const XStr &field)
         QToolButton *const button = include ? toolButton("includeAll", "Include All", "check2-square")
                                             : toolButton("excludeAll", "Exclude All", "square");
         connect(button, &QToolButton::clicked, values,
-                [=] { values->checkWhere([=](int) { return include; }); });
+                [=] { values->setCheckStates([=](int) { return include; }); });
         group->addButton(button);
     }
     return group;

@@ -38,7 +38,7 @@ ZKTPreConvertDialog::ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup,
     all->addLayout(destination);
     connect(location_, &ZKTOutputLocationPickerV2::changed, this, [this] {
         setup_->output().fileNaming = location_->fileNaming();
-        outputChanged(true);
+        onOutputChanged(true);
     });
 
     all->addWidget(makeFooter());
@@ -76,12 +76,12 @@ QWidget *ZKTPreConvertDialog::makeSettings()
     encoderPage_ = new EncoderPageHost;
     connect(encoderPage_, &EncoderPageHost::optionsChanged, this, [this](const XStr &options) {
         setup_->output().encoderArgsV2.strArgs = options;
-        outputChanged(setup_->output().fileNaming.usesEncoderInfo());
+        onOutputChanged(setup_->output().fileNaming.usesEncoderInfo());
     });
     effects_ = new ZKTDSPListPane;
     connect(effects_, &ZKTDSPListPane::changed, this, [this] {
         setup_->output().dspEffects = effects_->dspEffects();
-        outputChanged(true);
+        onOutputChanged(true);
     });
     auto *const settings = new QWidget;
     QVBoxLayout *const column = columnLayout(settings, 0, Metrics::groupGap);
@@ -116,10 +116,10 @@ void ZKTPreConvertDialog::showProfile()
     output.encoderArgsV2.strArgs = encoderPage_->options();
     effects_->setDspEffects(output.dspEffects);
     effects_->onHostEncoder(output.encoderDesc());
-    outputChanged(false);
+    onOutputChanged(false);
 }
 
-void ZKTPreConvertDialog::outputChanged(bool changesNames)
+void ZKTPreConvertDialog::onOutputChanged(bool changesNames)
 {
     ZKTMultiEncEntry &output = setup_->output();
     output.updateNamingVariables();
@@ -133,7 +133,7 @@ void ZKTPreConvertDialog::outputChanged(bool changesNames)
     const bool isOtherLocation = naming_ && !(*naming_ == output.fileNaming);
     naming_ = output.fileNaming;
     if (changesNames || isOtherLocation)
-        setup_->forgetTypedDestinations();
+        setup_->clearTypedDestinations();
 }
 
 void ZKTPreConvertDialog::refreshFileCount()

@@ -41,7 +41,7 @@ private:
     void chooseProfile(const XStr &name);
     void createProfile();
     void deleteProfile();
-    void outputChanged(bool changesNames);
+    void onOutputChanged(bool changesNames);
     void refreshFileCount();
     void convert();
 

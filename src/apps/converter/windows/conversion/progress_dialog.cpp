@@ -57,13 +57,13 @@ int heightForEncoders(size_t count)
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec)
     : numFiles_(spec.entries.size()), encoderNames_(spec.encoderNames()),
       run_(std::make_unique<ConversionRun>(std::move(spec))),
-      encoderSlots_(run_->GetProgress().Encoders.size()), encoderCount_(encoderSlots_)
+      maxEncoders_(run_->GetProgress().Encoders.size()), encoderCount_(maxEncoders_)
 {
     clock_.start();
     QVBoxLayout *const page = columnLayout(nullptr, Metrics::pageMargin, Metrics::groupGap);
     page->setContentsMargins(page->contentsMargins() - QMargins(0, scaled(Metrics::gap), 0, 0));
     page->addLayout(makeSummary());
-    page->addWidget(encoders_ = new EncoderList(encoderSlots_), 1);
+    page->addWidget(encoders_ = new EncoderList(maxEncoders_), 1);
     QVBoxLayout *const all = columnLayout(this, 0, 0);
     all->addLayout(page, 1);
     all->addWidget(makeFooter());
@@ -129,7 +129,7 @@ void ZKTProgressDialog::fillOptionsMenu(QMenu *menu)
     qDeleteAll(menu->findChildren<QMenu *>(Qt::FindDirectChildrenOnly));
     menu->clear();
     QMenu *const encoding = menu->addMenu("&Encoding");
-    for (size_t count = 1; count <= encoderSlots_; ++count)
+    for (size_t count = 1; count <= maxEncoders_; ++count)
         addChoice(encoding, count == 1 ? "Using 1 Encoder" : QString("Using %1 Encoders").arg(count),
                   count == encoderCount_, this, [this, count] { setEncoderCount(count); });
     QMenu *const after = menu->addMenu("&After Conversion");
@@ -163,9 +163,9 @@ void ZKTProgressDialog::setEncoderCount(size_t count)
 {
     if (!run_)
         return;
-    const int missing = scaled(heightForEncoders(count)) - height();
-    if (count > encoderCount_ && missing > 0) {
-        window()->resize(window()->size() + QSize(0, missing));
+    const int missingHeight = scaled(heightForEncoders(count)) - height();
+    if (count > encoderCount_ && missingHeight > 0) {
+        window()->resize(window()->size() + QSize(0, missingHeight));
         moveOntoScreen(window());
     }
     encoderCount_ = count;
@@ -237,16 +237,16 @@ void ZKTProgressDialog::onAllDone()
 void ZKTProgressDialog::runAfterConversion()
 {
     const PowerAction action = *afterConversion_;
-    const QString notDone =
+    const QString failureText =
         QString("\"%1\" was not carried out.")
             .arg(std::ranges::find(PowerChoices, afterConversion_, &PowerChoice::action)->plainTitle());
     if (ZKTPanelHostBase::isAnyWorking())
-        return tell(this, notDone, "Another window is still working.", [this] { showResult(); });
+        return tell(this, failureText, "Another window is still working.", [this] { showResult(); });
     if (!log_.errors.empty())
         storeStatusLog(log_);
-    requestPowerAction(action, this, [this, action, notDone](bool done) {
+    requestPowerAction(action, this, [this, action, failureText](bool done) {
         if (!done)
-            tell(this, notDone, "The system refused, or could not be reached.", [this] { showResult(); });
+            tell(this, failureText, "The system refused, or could not be reached.", [this] { showResult(); });
         else if (action == PowerAction::Sleep)
             showResult();
     });

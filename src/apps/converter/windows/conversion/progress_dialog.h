@@ -52,7 +52,7 @@ private:
     const size_t numFiles_;
     const XStrList encoderNames_;
     std::unique_ptr<ConversionRun> run_;   // null after the conversion has ended or was cancelled
-    const size_t encoderSlots_;
+    const size_t maxEncoders_;
     size_t encoderCount_;
     bool isPaused_ = false;
     bool isDone_ = false;

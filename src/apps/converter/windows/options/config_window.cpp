@@ -53,8 +53,8 @@ ZKTConfigPanel::ZKTConfigPanel() : OptionsWindow("Advanced Settings")
 void ZKTConfigPanel::reject()
 {
     // When the application quits, the window must close, and it can no longer report an error.
-    const bool isTakenAway = parentWidget() && !parentWidget()->window()->isVisible();
-    if (std::exchange(mayDiscard_, true) || isTakenAway)
+    const bool isParentClosed = parentWidget() && !parentWidget()->window()->isVisible();
+    if (std::exchange(mayDiscard_, true) || isParentClosed)
         OptionsWindow::reject();
     else
         accept();
