@@ -22,7 +22,7 @@ protected:
 
     XStr at(const std::string &name) const { return PathFromOS(home / name); }
     // Makes a short FLAC file, and the folders that contain it. Tags are given as "TITLE=Song GENRE=Folk".
-    XStr song(const std::string &name, const std::string &tags = "") const
+    XStr makeSong(const std::string &name, const std::string &tags = "") const
     {
         std::filesystem::create_directories(std::filesystem::path(home / name).parent_path());
         home.Run(

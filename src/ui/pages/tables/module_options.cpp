@@ -10,7 +10,7 @@ namespace
 constexpr uint32_t MaxOptions = 1000;
 
 template <class Module>
-Field describeOption(Module &module, std::wstring_view property, uint32_t index)
+Field makeOptionField(Module &module, std::wstring_view property, uint32_t index)
 {
     Field field = {{}, FieldKind::Popup, StoredAs::Number, {}, 0};
     for (uint32_t number = 0; number < MaxOptions; ++number) {
@@ -32,7 +32,7 @@ void addGroup(std::vector<Field> &fields, Module &module, std::wstring_view prop
 {
     const size_t before = fields.size();
     for (uint32_t index = 0; index < MaxOptions; ++index) {
-        Field option = describeOption(module, property, index);
+        Field option = makeOptionField(module, property, index);
         if (option.choices.empty())
             continue;
         if (fields.size() == before)

@@ -18,7 +18,7 @@ namespace
 class BatchConverter : public EmptyHomeTest
 {
 protected:
-    std::string gathered(const BatchSession &session) const
+    std::string checkedFileNames(const BatchSession &session) const
     {
         std::string names;
         for (const XStr &file : gatherCheckedFiles(session.rootFolders(), session.selection(),
@@ -57,12 +57,12 @@ TEST_F(BatchConverter, ListsEachFileOnceInNaturalOrder)
              "ln -s .. 'cd 9/up' && ln -s / top && ln -s 10.flac link.flac");
     BatchSession session;
     session.selectFolders({at("Music").c_str()});
-    EXPECT_EQ(gathered(session), "9.MP3 10.flac link.flac cd 9/deep/b.wav CD 10/a.wav ");
+    EXPECT_EQ(checkedFileNames(session), "9.MP3 10.flac link.flac cd 9/deep/b.wav CD 10/a.wav ");
 
     ASSERT_TRUE((BatchConverterOptions{{}, true, true, {}}.save()));
     session.refreshOptionsAndMounts();
     EXPECT_EQ(
-        gathered(session),
+        checkedFileNames(session),
         ".secret.flac 9.MP3 10.flac link.flac .hidden/c.wav cd 9/deep/b.wav CD 10/a.wav Plug.lv2/d.wav ");
 }
 
@@ -83,14 +83,14 @@ TEST_F(BatchConverter, ReportsUnreadableFolders)
 
 TEST_F(BatchConverter, FiltersByTypeDateAndTags)
 {
-    song("Music/both.flac", "GENRE=Folk GENRE=Jazz");
-    song("Music/folk.flac", "GENRE=Folk");
-    song("Music/old.flac");
+    makeSong("Music/both.flac", "GENRE=Folk GENRE=Jazz");
+    makeSong("Music/folk.flac", "GENRE=Folk");
+    makeSong("Music/old.flac");
     home.Run("touch -d '8 days ago' Music/old.flac && touch -d '6 days ago' Music/folk.flac && cp "
              "tmp/song.wav Music/x.Wav");
     const struct {
         const wchar_t *field, *excluded;
-        const char *left;
+        const char *remaining;
     } cases[] = {
         {L"File Types", L".WAV", "both.flac folk.flac old.flac "},
         {L"Date", L"7 Days (1 week)", "both.flac folk.flac x.Wav "},
@@ -100,11 +100,11 @@ TEST_F(BatchConverter, FiltersByTypeDateAndTags)
     };
     BatchSession session;
     session.selectFolders({at("Music").c_str()});
-    for (const auto &[field, excluded, left] : cases) {
+    for (const auto &[field, excluded, remaining] : cases) {
         ZKTFileFilter filter;
         filter.setFilterMeta(field, {excluded});
         session.setFilter(filter);
-        EXPECT_EQ(gathered(session), left);
+        EXPECT_EQ(checkedFileNames(session), remaining);
     }
     EXPECT_EQ(session.metaFieldCache()->fieldsForFolders({at("").c_str()})[L"Genre"],
               (std::set<XStr>{L"Folk", L"Jazz", L"[no Genre]"}));
@@ -201,8 +201,8 @@ TEST_F(BatchFolderTree, ShowsChangesOnTheDisk)
 
 TEST_F(BatchFileList, ReadsTagsSortsAndShowsChangesOnTheDisk)
 {
-    song("Music/9.flac", "ARTIST=Zoe");
-    song("Music/10.flac", "ARTIST=Ada");
+    makeSong("Music/9.flac", "ARTIST=Zoe");
+    makeSong("Music/10.flac", "ARTIST=Ada");
     BatchSession session;
     FolderFilesModel files(session);
     const QAbstractItemModelTester tester(&files, Fatal);
@@ -220,8 +220,8 @@ TEST_F(BatchFileList, ReadsTagsSortsAndShowsChangesOnTheDisk)
     files.sort(artist, Qt::AscendingOrder);
     EXPECT_EQ(nine.row(), 1);
 
-    song("Music/11.flac", "ARTIST=Max");
-    song("Music/10.flac", "ARTIST=Zygmunt");
+    makeSong("Music/11.flac", "ARTIST=Max");
+    makeSong("Music/10.flac", "ARTIST=Zygmunt");
     home.Run("touch -d yesterday Music/10.flac");
     EXPECT_TRUE(waitUntil([&] { return column(files, artist) == "Max Zoe Zygmunt"; }));
     EXPECT_EQ(files.pathAt(nine.row()), at("Music/9.flac"));

@@ -51,7 +51,8 @@ TEST(DroppedFiles, AreReducedToAudioFilesIfThereAreAny)
 
 TEST_F(RenameList, EstimatesSizesAndRenamesFiles)
 {
-    const XStrList files = {song("a/x.flac").c_str(), song("b/x.flac").c_str(), at("c/x.flac").c_str()};
+    const XStrList files = {makeSong("a/x.flac").c_str(), makeSong("b/x.flac").c_str(),
+                            at("c/x.flac").c_str()};
     ConversionSetup setup(sourcesFromLocations(files));
     setup.output().fileNaming =
         ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("out")));

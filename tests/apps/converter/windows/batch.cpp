@@ -60,13 +60,13 @@ protected:
 TEST_F(BatchConverterWindow, ConvertsFilesAddedToTheFoldersOfAProfile)
 {
     for (const char *name : {"A/One/CD1/a", "A/One/CD1/unticked", "A/One/CD2/other", "B/b", "B/Sub/other"})
-        song(std::string("Music/") + name + ".flac", "GENRE=Folk ARTIST=Ada");
-    song("Music/A/One/CD1/jazz.flac", "GENRE=Jazz");
-    prefer(L"Wave");
+        makeSong(std::string("Music/") + name + ".flac", "GENRE=Folk ARTIST=Ada");
+    makeSong("Music/A/One/CD1/jazz.flac", "GENRE=Jazz");
+    setDefaultFormat(L"Wave");
     press("batchConverter");
     checkLooks(waitForPanel<ZKTBatchConvertDialog>()->window(), "converter-batch-empty");
     EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Nothing selected."));
-    pick(host, "profile", "Create Profile");
+    chooseItem(host, "profile", "Create Profile");
     QTest::keyClicks(find(waitForSheet(), "name"), "For the car");
     click(waitForSheet(), "copyCurrent");
     checkLooks(waitForSheet(), "converter-batch-profile");
@@ -88,7 +88,7 @@ TEST_F(BatchConverterWindow, ConvertsFilesAddedToTheFoldersOfAProfile)
     host->close();
     home.Run("rm -r out");
     for (const char *name : {"A/One/CD1/new", "A/One/CD1/Bonus/newer", "B/Sub/no"})
-        song(std::string("Music/") + name + ".flac");
+        makeSong(std::string("Music/") + name + ".flac");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     host = ZKTPanelHostBase::findLauncher();
     press("batchConverter");
@@ -106,7 +106,7 @@ TEST_F(BatchConverterWindow, ListsAndJoinsADroppedFolder)
 {
     home.Run("mkdir Music/Album && cd Music/Album && for i in 1 2 3; do sox -n -r 44100 -b 16 -c 2 $i.wav "
              "synth 0.$i sine ${i}00; done");
-    prefer(L"FLAC");
+    setDefaultFormat(L"FLAC");
     ASSERT_TRUE(dropOn(host, {at("Music/Album/").c_str()}));
     waitForPanel<ZKTBatchConvertDialog>();
     press("list");
@@ -132,8 +132,8 @@ TEST_F(BatchConverterWindow, ListsAndJoinsADroppedFolder)
 TEST_F(BatchConverterWindow, ConvertsSeveralChosenFolders)
 {
     for (const char *name : {"A/a", "B/b", "C/c"})
-        song(std::string("Music/") + name + ".flac");
-    prefer(L"Wave");
+        makeSong(std::string("Music/") + name + ".flac");
+    setDefaultFormat(L"Wave");
     for (QAction *action : host->findChildren<QAction *>())
         if (action->text().contains("Folders..."))
             action->trigger();

@@ -53,8 +53,8 @@ protected:
         path_.emplace("PATH", (home / "bin:" + getenv("PATH")).c_str());
         XStrList sources;
         while (files-- > 0)
-            sources.Add(song("in/" + std::to_string(files) + ".flac"));
-        prefer(L"mp3 (Lame)");
+            sources.Add(makeSong("in/" + std::to_string(files) + ".flac"));
+        setDefaultFormat(L"mp3 (Lame)");
         drop(sources);
         press("convert");
         waitForPanel<ZKTProgressDialog>();
@@ -70,10 +70,10 @@ private:
 TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
 {
     checkLooks(host, "converter-launcher");
-    const XStrList album = {song("in/1.flac", "TITLE=One").c_str(), song("in/2 \xff\xfe.flac").c_str(),
-                            at("in/3.flac").c_str()};
+    const XStrList album = {makeSong("in/1.flac", "TITLE=One").c_str(),
+                            makeSong("in/2 \xff\xfe.flac").c_str(), at("in/3.flac").c_str()};
     home.Run("echo noise > in/3.flac");
-    prefer(L"mp3 (Lame)");
+    setDefaultFormat(L"mp3 (Lame)");
     ZKTConfig config;
     config.activeProfile()->output.dspEffects = {{L"ReplayGain", {}}};
     ASSERT_TRUE(config.saveAll());
@@ -93,7 +93,7 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     ASSERT_EQ(modelOf("errors").rowCount(), 1);
     EXPECT_THAT(modelOf("errors").index(0, 0).data().toString().toStdString(), HasSubstr("3.flac"));
 
-    song("in/3.flac");
+    makeSong("in/3.flac");
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     press("convert");
@@ -113,8 +113,8 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
 
 TEST_F(ConverterWindow, SkipsUncheckedFilesAndUsesTypedNames)
 {
-    prefer(L"Wave");
-    drop({song("in/1.flac").c_str(), song("in/2.flac").c_str(), song("in/3.flac").c_str()});
+    setDefaultFormat(L"Wave");
+    drop({makeSong("in/1.flac").c_str(), makeSong("in/2.flac").c_str(), makeSong("in/3.flac").c_str()});
     QAbstractItemView *const table = typeDestination("sub/first");
     checkLooks(host, "converter-rename");
     table->setCurrentIndex(table->model()->index(1, RenameListModel::Source));
@@ -128,12 +128,12 @@ TEST_F(ConverterWindow, SkipsUncheckedFilesAndUsesTypedNames)
 
 TEST_F(ConverterWindow, DiscardsTypedNamesWhenTheOutputLocationChanges)
 {
-    prefer(L"Wave");
-    drop({song("in/1.flac").c_str()});
+    setDefaultFormat(L"Wave");
+    drop({makeSong("in/1.flac").c_str()});
     typeDestination("sub/first");
     press("accept");
     waitForPanel<ZKTPreConvertDialog>();
-    pick(host, "encoder", "AIFF");   // writes into the folder of the sources
+    chooseItem(host, "encoder", "AIFF");   // writes into the folder of the sources
     press("convert");
     ASSERT_TRUE(waitForText("Converted 1 file"));
     EXPECT_EQ(filesIn("in"), "1.aiff\n1.flac\n");
@@ -150,8 +150,8 @@ TEST_F(ConverterWindow, WritesEachOutputOfTheMultiEncoder)
     ZKTConfig config;
     config.profileNamed(QXEncoderDesc::strMultiEncoder)->output.encoderArgsV2.strArgs = outputs.toString();
     ASSERT_TRUE(config.saveAll());
-    drop({song("in/1.flac").c_str()});
-    pick(host, "encoder", "[Multi Encoder]");
+    drop({makeSong("in/1.flac").c_str()});
+    chooseItem(host, "encoder", "[Multi Encoder]");
     press("convert");
     ASSERT_TRUE(waitForText("Converted 2 files to Wave, WavPack"));
     EXPECT_EQ(filesIn("out"), "1.wav\n1.wv\n");
@@ -160,19 +160,19 @@ TEST_F(ConverterWindow, WritesEachOutputOfTheMultiEncoder)
 TEST_F(ConverterWindow, CreatesAndDeletesProfiles)
 {
     XRegistry::SetDWORD(1, L"zKTAllowProfiles");
-    drop({song("in/1.flac").c_str()});
-    pick(host, "encoder", "Opus");
-    pick(host, "encoder", "[Create New Profile]");
+    drop({makeSong("in/1.flac").c_str()});
+    chooseItem(host, "encoder", "Opus");
+    chooseItem(host, "encoder", "[Create New Profile]");
     QTest::keyClicks(find(waitForSheet(), "profileName"), "Phone");
     answer("Create");
     const QComboBox *const picker = find<QComboBox>(host, "encoder");
     ASSERT_TRUE(waitUntil([&] { return picker->currentText() == "Phone \"Opus\""; }));
     EXPECT_EQ(ZKTConfig().activeProfileName(), L"Phone \"Opus\"");
 
-    pick(host, "encoder", "[Delete Selected Profile]");
+    chooseItem(host, "encoder", "[Delete Selected Profile]");
     answer("No");
     EXPECT_EQ(picker->currentText(), "Phone \"Opus\"");
-    pick(host, "encoder", "[Delete Selected Profile]");
+    chooseItem(host, "encoder", "[Delete Selected Profile]");
     answer("Yes");
     EXPECT_TRUE(waitUntil([&] { return picker->currentText() == "AIFF"; }));
     press("cancel");

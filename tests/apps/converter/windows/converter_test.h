@@ -26,7 +26,7 @@ protected:
     {
         return waitUntil([&] { return textsOf(host).contains(text); });
     }
-    static void pick(QWidget *parent, const char *list, const QString &title)
+    static void chooseItem(QWidget *parent, const char *list, const QString &title)
     {
         auto *const box = find<QComboBox>(parent, list);
         ASSERT_GE(box->findText(title), 0) << title.toStdString();
@@ -45,7 +45,7 @@ protected:
         return *find<QAbstractItemView>(host->currentPanel().get(), view)->model();
     }
     // Makes this the default format, with "out" as its output folder.
-    void prefer(const wchar_t *encoder) const
+    void setDefaultFormat(const wchar_t *encoder) const
     {
         ZKTConfig config;
         config.setActiveProfileName(encoder);

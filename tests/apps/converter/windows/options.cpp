@@ -19,10 +19,10 @@ TEST_F(ConverterSettings, AreSavedWhenTheirWindowCloses)
     }
     EXPECT_EQ(find<QComboBox>(window, "quality")->currentText(), "Maximum Bandwidth, Minimum Phase");
     window->showPage(3);
-    pick(window, "resampler", "Kaiser");
+    chooseItem(window, "resampler", "Kaiser");
     EXPECT_EQ(find<QComboBox>(window, "kaiserQuality")->currentText(), "Default");
-    pick(window, "kaiserQuality", "High");
-    pick(window, "Ref\\UnitsFileSize", "Bytes");
+    chooseItem(window, "kaiserQuality", "High");
+    chooseItem(window, "Ref\\UnitsFileSize", "Bytes");
     for (QCheckBox *box : window->page(3)->findChildren<QCheckBox *>())
         box->click();
     window->showPage(5);
@@ -58,7 +58,7 @@ TEST_F(ConverterSettings, HideEncodersFromTheList)
     answer("OK");
     answer("Close");
 
-    ASSERT_TRUE(dropOn(host, {song("in/1.flac").c_str()}));
+    ASSERT_TRUE(dropOn(host, {makeSong("in/1.flac").c_str()}));
     ASSERT_TRUE(waitForText("1 file"));
     EXPECT_LT(find<QComboBox>(host, "encoder")->findText("Opus"), 0);
     EXPECT_GE(find<QComboBox>(host, "encoder")->findText("Wave"), 0);
@@ -66,7 +66,7 @@ TEST_F(ConverterSettings, HideEncodersFromTheList)
 
 TEST_F(ConverterSettings, SetTheStartupFolderOfTheBatchConverter)
 {
-    song(".apart/1.flac");
+    makeSong(".apart/1.flac");
     ASSERT_TRUE((BatchConverterOptions{.favouriteFolders = {}, .startupFolder = at(".apart")}.save()));
     press("batchConverter");
     EXPECT_TRUE(waitForText("1 Audio Files Shown"));
@@ -80,15 +80,15 @@ TEST_F(ConverterSettings, ApplyToOpenWindowsImmediately)
         click(waitForSheet(), checkBox);
         answer("Close");
     };
-    ASSERT_TRUE(dropOn(host, {song("in/1.flac").c_str()}));
+    ASSERT_TRUE(dropOn(host, {makeSong("in/1.flac").c_str()}));
     ASSERT_TRUE(waitForText("1 file"));
-    pick(host, "encoder", "Opus");
+    chooseItem(host, "encoder", "Opus");
     configure(3, "zKTAllowProfiles");
     EXPECT_GE(find<QComboBox>(host, "encoder")->findText("[Create New Profile]"), 0);
     EXPECT_EQ(find<QComboBox>(host, "encoder")->currentText(), "Opus");
 
     press("cancel");
-    song("in/.2.flac");
+    makeSong("in/.2.flac");
     ASSERT_TRUE(dropOn(host, {at("in").c_str()}));
     ASSERT_TRUE(waitForText("1 Audio Files Shown"));
     configure(5, "showHidden");

@@ -6,8 +6,8 @@ using ConverterProgram = EmptyHomeTest;
 // Runs the program that users start in an X server, and controls it only with the keyboard.
 TEST_F(ConverterProgram, ConvertsFilesFromTheCommandLine)
 {
-    song("in/1.flac");
-    song("in/2 \xff.flac");
+    makeSong("in/1.flac");
+    makeSong("in/2 \xff.flac");
     const std::string script = R"sh(
         shows() { xdotool search --onlyvisible --name "$1" > /dev/null 2>&1; }
         press() { xdotool key $1; sleep 0.3; }

@@ -19,7 +19,7 @@ public:
     FolderState stateOf(const QModelIndex &index) const;
     void setState(const QModelIndex &index, FolderState state);
     void cycleState(const QModelIndex &index);   // like a click on the check box
-    bool hasChecks() const { return !session_.selection().isEmpty(); }
+    bool hasCheckedItems() const { return !session_.selection().isEmpty(); }
 
     void refresh(const QModelIndex &index);
     // Returns the names of all folders from the root to this one.

@@ -93,7 +93,7 @@ void FolderTreeView::contextMenuEvent(QContextMenuEvent *event)
     addState("check2-all", "Check with Subfolders", FolderState::Recursive);
     addState("check2", "Check This Folder Only", FolderState::NonRecursive);
     addState("square", "Uncheck", FolderState::Unchecked);
-    addCommand(menu, "x-square", "Uncheck All Folders", model_.hasChecks(), this,
+    addCommand(menu, "x-square", "Uncheck All Folders", model_.hasCheckedItems(), this,
                [this] { Q_EMIT uncheckAllRequested(); });
     menu->addSeparator();
     addCommand(menu, "folder2-open", "Show in File Manager", !path.IsEmpty(), this,
