@@ -3,7 +3,7 @@
 WatchedDrives::WatchedDrives() : watcher_(ZKTDriveListWatcher2::sharedInstance())
 {
     watcher_->addClient(this);
-    announce();
+    postChanged();
 }
 
 WatchedDrives::~WatchedDrives()
@@ -11,7 +11,7 @@ WatchedDrives::~WatchedDrives()
     watcher_->removeClient(this);
 }
 
-void WatchedDrives::announce()
+void WatchedDrives::postChanged()
 {
     QMetaObject::invokeMethod(this, &WatchedDrives::changed, Qt::QueuedConnection);
 }

@@ -26,10 +26,10 @@ Q_SIGNALS:
     void changed();
 
 private:
-    void setIsCheckingNewDisc(bool) override { announce(); }
-    void setDriveList(const DriveList &) override { announce(); }
+    void setIsCheckingNewDisc(bool) override { postChanged(); }
+    void setDriveList(const DriveList &) override { postChanged(); }
     bool isDriveBusy(const XStr &driveName) override;
-    void announce();
+    void postChanged();
 
     ZKTDriveListWatcher2 *watcher_;
     std::mutex mutex_;   // protects busyDrive_

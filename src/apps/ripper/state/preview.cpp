@@ -8,7 +8,7 @@
 
 // Commands to the player run in the background, because stopping waits until the drive has finished its
 // current command. The queue keeps them in order.
-static void command(std::function<void()> function)
+static void queueCommand(std::function<void()> function)
 {
     static std::mutex queueMutex, playerMutex;
     static std::deque<std::function<void()>> queue;
@@ -17,10 +17,10 @@ static void command(std::function<void()> function)
     runInBackground([] {
         const std::lock_guard playerLock(playerMutex);
         std::unique_lock lock(queueMutex);
-        const std::function<void()> oldest = std::move(queue.front());
+        const std::function<void()> next = std::move(queue.front());
         queue.pop_front();
         lock.unlock();
-        oldest();
+        next();
     });
 }
 
@@ -32,30 +32,30 @@ RangePreview::RangePreview()
 
 RangePreview::~RangePreview()
 {
-    release();
+    stopPlayer();
 }
 
 void RangePreview::play(const CDDATrackList &disc, uint32_t startLBA, uint32_t endLBA)
 {
-    release();
+    stopPlayer();
     range_ = std::make_shared<STCDTrack>();
     range_->StartLBAAddress = startLBA;
     range_->EndLBAAddress = endLBA;
     range_->Status = TrackStatus::Queued;
     setVolume(volume_);
-    command([range = range_, drive = disc.driveName(), tocs = disc.metaCDTOCs()] {
+    queueCommand([range = range_, drive = disc.driveName(), tocs = disc.metaCDTOCs()] {
         StartCDPreview(drive, range->StartLBAAddress, range->EndLBAAddress, tocs, *range);
     });
     timer_.start();
     Q_EMIT changed();
 }
 
-void RangePreview::release()
+void RangePreview::stopPlayer()
 {
     timer_.stop();
     paused_ = false;
     if (range_)
-        command([range = std::exchange(range_, nullptr)] {
+        queueCommand([range = std::exchange(range_, nullptr)] {
             // If this range is no longer playing, the player may have been started by another window.
             if (range->Status == TrackStatus::Playing)
                 StopCDPreview();
@@ -66,14 +66,14 @@ void RangePreview::stop()
 {
     if (!isPlaying())
         return;
-    release();
+    stopPlayer();
     Q_EMIT changed();
 }
 
 void RangePreview::setPaused(bool paused)
 {
     if (isPlaying())
-        command([paused = paused_ = paused] { SetCDPreviewPaused(paused); });
+        queueCommand([paused = paused_ = paused] { SetCDPreviewPaused(paused); });
     Q_EMIT changed();
 }
 
@@ -103,7 +103,7 @@ void RangePreview::poll()
 {
     const bool hasEnded = range_->Status == TrackStatus::Idle;
     if (hasEnded)
-        release();
+        stopPlayer();
     Q_EMIT changed();
     if (const XStr error = hasEnded ? TakeCDPreviewError() : XStr(); !error.IsEmpty())
         Q_EMIT failed(toQ(error));

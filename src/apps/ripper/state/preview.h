@@ -33,7 +33,7 @@ Q_SIGNALS:
     void failed(const QString &reason);
 
 private:
-    void release();
+    void stopPlayer();
     void poll();
 
     std::shared_ptr<STCDTrack> range_;

@@ -60,7 +60,7 @@ ProfileSettings::ProfileSettings() : profile_(CDRipperProfile::currentProfile())
     });
 }
 
-void ProfileSettings::announce(bool stored)
+void ProfileSettings::emitChanged(bool stored)
 {
     Q_EMIT changed();
     if (!stored)
@@ -92,7 +92,7 @@ void ProfileSettings::createProfile(const XStr &name, bool copyCurrent)
     if (CDRipperProfile::create(name, copyCurrent ? std::optional(profile_.profileName()) : std::nullopt))
         setProfileName(name);
     else
-        announce(false);
+        emitChanged(false);
 }
 
 void ProfileSettings::deleteProfile()
@@ -104,24 +104,24 @@ void ProfileSettings::deleteProfile()
     if (profile_.deleteProfile())
         setProfileName(others[0]);
     else
-        announce(false);
+        emitChanged(false);
 }
 
 void ProfileSettings::setEncoderName(const XStr &name)
 {
     const bool stored = profile_.setEncoderName(name);
     Q_EMIT encoderChanged();
-    announce(stored);
+    emitChanged(stored);
 }
 
 void ProfileSettings::setEncoderArgs(const QXEncoderArgs &args)
 {
-    announce(profile_.setEncoderArgsV2(args));
+    emitChanged(profile_.setEncoderArgsV2(args));
 }
 
 void ProfileSettings::setDspArgs(const XStr &chain)
 {
-    announce(profile_.setDspArgs(chain));
+    emitChanged(profile_.setDspArgs(chain));
 }
 
 bool ProfileSettings::canChooseNaming() const
@@ -150,7 +150,7 @@ void ProfileSettings::setNaming(const XStr &pattern)
     const bool stored = profile_.setFileNaming(
         pattern == shortDefaultNaming ? XStr(CDRipperProfile::defaultNaming) : pattern);
     rememberNaming();
-    announce(stored);
+    emitChanged(stored);
 }
 
 void ProfileSettings::rememberNaming()
@@ -162,10 +162,10 @@ void ProfileSettings::rememberNaming()
     XRegistry::SetStringList(patterns, NamingsValue);
 }
 
-void ProfileSettings::dropForgottenNaming()
+void ProfileSettings::resetRemovedNaming()
 {
-    announce(rememberedNamings().Find(profile_.fileNaming()) ||
-             profile_.setFileNaming(CDRipperProfile::defaultNaming));
+    emitChanged(rememberedNamings().Find(profile_.fileNaming()) ||
+                profile_.setFileNaming(CDRipperProfile::defaultNaming));
 }
 
 XStr ProfileSettings::targetPathString() const
@@ -196,7 +196,7 @@ void ProfileSettings::setTargetPathString(const XStr &typed)
 
 void ProfileSettings::setTargetPath(const XStr &folder)
 {
-    announce(profile_.setTargetLocation(ZKTLocationDescriptor::withURL(folder)));
+    emitChanged(profile_.setTargetLocation(ZKTLocationDescriptor::withURL(folder)));
 }
 
 void ProfileSettings::rememberTargetPath()
@@ -209,5 +209,5 @@ void ProfileSettings::rememberTargetPath()
     recent.InsertAt(0, shown);
     while (recent.Count() > MaxRecentFolders)
         recent.RemoveAt(recent.Count() - 1);
-    announce(XRegistry::SetStringList(recent, RecentFoldersValue));
+    emitChanged(XRegistry::SetStringList(recent, RecentFoldersValue));
 }

@@ -32,7 +32,7 @@ public:
     void setNaming(const XStr &pattern);
     // Call this after the user has edited the list of patterns. If the current pattern was removed, the
     // default one is used.
-    void dropForgottenNaming();
+    void resetRemovedNaming();
 
     // Paths in the home folder are shown and entered relative to it.
     XStr targetPathString() const;
@@ -51,7 +51,7 @@ Q_SIGNALS:
 
 private:
     void rememberNaming();
-    void announce(bool stored);
+    void emitChanged(bool stored);
 
     CDRipperProfile profile_;
     XStrList volumes_;

@@ -4,20 +4,20 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     : lookup(disc, settings, prompts), worker(disc, prompts), prompts_(prompts),
       fixedDrive_(std::move(fixedDrive))
 {
-    connect(&drives_, &WatchedDrives::changed, this, &RipperSession::followDrives);
+    connect(&drives_, &WatchedDrives::changed, this, &RipperSession::refreshDiscs);
     connect(&disc, &ShownDisc::trackListChanged, this, &RipperSession::changed);
     connect(&lookup, &MetadataLookup::runningChanged, this, [this] {
-        const bool ripsNow = !lookup.isRunning() && isRipWanted();
+        const bool startsRip = !lookup.isRunning() && isRipPending();
         if (!lookup.isRunning())
             discToRip_.reset();
         Q_EMIT changed();
-        if (ripsNow)
+        if (startsRip)
             beginRip();
     });
     connect(&worker, &CDRipperWorker::rippingChanged, this, [this] {
         drives_.setBusyDrive(isRipping() ? drive()->name() : XStr());
         Q_EMIT changed();
-        QMetaObject::invokeMethod(this, &RipperSession::followDrives, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, &RipperSession::refreshDiscs, Qt::QueuedConnection);
     });
     connect(&settings, &ProfileSettings::storingFailed, this,
             [this] { prompts_.showMessage("The settings could not be stored.", 0); });
@@ -38,7 +38,7 @@ std::optional<CDDADrive> RipperSession::drive() const
     return wholeDisc_ ? std::optional(wholeDisc_->drive()) : std::nullopt;
 }
 
-QString RipperSession::whyNoDisc() const
+QString RipperSession::noDiscMessage() const
 {
     if (isLookingForDisc())
         return "Reading the disc...";
@@ -50,10 +50,10 @@ QString RipperSession::whyNoDisc() const
 void RipperSession::setInSubDialog(bool open)
 {
     inSubDialog_ = open;
-    followDrives();
+    refreshDiscs();
 }
 
-void RipperSession::followDrives()
+void RipperSession::refreshDiscs()
 {
     if (isRipping() || inSubDialog_ || isClosed_)
         return;

@@ -28,7 +28,7 @@ public:
     std::optional<CDDADrive> drive() const;
     void selectDrive(const XStr &name);
     bool isLookingForDisc() const { return drives_.isCheckingNewDisc(); }
-    QString whyNoDisc() const;
+    QString noDiscMessage() const;
     void eject(const XStr &driveName);
     // While a rip is running or a dialog uses the drive, changes of the disc are not processed.
     void setInSubDialog(bool open);
@@ -39,7 +39,7 @@ public:
     bool canRip() const { return disc.trackList() && canShowOptions(); }
     void beginRip();   // if a lookup is running, the rip starts after it
     // Whether the rip will start after the lookup.
-    bool isRipWanted() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
+    bool isRipPending() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
     void cancelLookup();   // also cancels a rip that waits for the lookup
     // Shows the range as a single track until the disc is removed or showTracks is called.
     void showRange(uint32_t startLBA, uint32_t endLBA);
@@ -52,7 +52,7 @@ Q_SIGNALS:
     void newDiscShown();
 
 private:
-    void followDrives();
+    void refreshDiscs();
     void show(const CDDATrackList *found);
 
     RipperPrompts &prompts_;

@@ -106,7 +106,7 @@ void ShownDisc::setTrackNumberOffset(int offset)
 {
     if (!trackList_ || std::exchange(trackList_->trackNumberOffset, offset) == offset)
         return;
-    isUnsaved_ = true;
+    hasUnsavedMetadata_ = true;
     updateFixedMetaValues();
 }
 
@@ -120,12 +120,12 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
     edit(edited);
     // Only the changes are copied, since a rip may have added its results after the snapshot was read.
     for (size_t index = 0; STCDTrack * record : trackList_->trackRecords()) {
-        record->MetaData.Edit([&](NTag &tag) { carryOverChanges(tracks_[index].tags, edited[index], tag); });
+        record->MetaData.Edit([&](NTag &tag) { applyTagChanges(tracks_[index].tags, edited[index], tag); });
         ++index;
     }
     trackList_->onMetaUserEdited();
-    isUnsaved_ = true;
-    announceMeta();
+    hasUnsavedMetadata_ = true;
+    reloadTags();
 }
 
 NTag ShownDisc::firstTrackTags() const
@@ -140,23 +140,23 @@ void ShownDisc::setPictures(const ArtworkList &pictures)
         return;
     for (STCDTrack *record : trackList_->trackRecords())
         record->MetaData.Edit([&](NTag &tag) { setArtworks(tag, pictures); });
-    isUnsaved_ = true;
+    hasUnsavedMetadata_ = true;
     Q_EMIT metaChanged();
 }
 
 void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
 {
     trackList_->setMetadata(std::move(metadata));
-    isUnsaved_ |= needsSaving;
+    hasUnsavedMetadata_ |= needsSaving;
     updateFixedMetaValues();
     Q_EMIT metaReplaced();
 }
 
-void ShownDisc::importEdited(DiscMetadata metadata)
+void ShownDisc::setEditedMetadata(DiscMetadata metadata)
 {
     trackList_->setMetadata(std::move(metadata));
     trackList_->onMetaUserEdited();
-    isUnsaved_ = true;
+    hasUnsavedMetadata_ = true;
     stampCustomTags();
     Q_EMIT metaReplaced();
 }
@@ -166,7 +166,7 @@ void ShownDisc::clearMeta()
     if (!trackList_)
         return;
     trackList_->clearMeta();
-    isUnsaved_ = true;
+    hasUnsavedMetadata_ = true;
     updateFixedMetaValues();
     Q_EMIT metaReplaced();
 }
@@ -183,10 +183,10 @@ void ShownDisc::updateFixedMetaValues()
 {
     if (trackList_)
         trackList_->updateMetaReadyForRipProfile(settings_.profile().profileName());
-    announceMeta();
+    reloadTags();
 }
 
-void ShownDisc::announceMeta()
+void ShownDisc::reloadTags()
 {
     for (TrackInfo &track : tracks_)
         track.readTags();
@@ -198,7 +198,7 @@ void ShownDisc::announceMeta()
 // take effect.
 void ShownDisc::saveMeta()
 {
-    if (!trackList_ || !std::exchange(isUnsaved_, false))
+    if (!trackList_ || !std::exchange(hasUnsavedMetadata_, false))
         return;
     auto superseded = std::make_shared<std::atomic<bool>>(false);
     if (lastSaved_.lock() == trackList_)
@@ -206,8 +206,8 @@ void ShownDisc::saveMeta()
     lastSaved_ = trackList_;
     lastSaveSuperseded_ = superseded;
     runInBackground([copy = trackList_->copyForMetaOps(), superseded] {
-        static std::mutex oneAtATime;
-        const std::lock_guard lock(oneAtATime);
+        static std::mutex writeMutex;
+        const std::lock_guard lock(writeMutex);
         if (!*superseded)
             copy->saveMeta();
     });
@@ -244,12 +244,12 @@ void ShownDisc::refreshOutputs()
             tracks_[index].estimatedSize +=
                 encoder.estimateOutputSizeFor(infos[index], output.encoderArgsV2.strArgs);
         if (&output == &outputs.front())
-            nameFiles(output, infos);
+            updateFileNames(output, infos);
     }
     Q_EMIT outputsChanged();
 }
 
-void ShownDisc::nameFiles(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos)
+void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos)
 {
     const bool writesFiles = output.encoderDesc()->outputsFiles;
     std::map<size_t, XStr> names;

@@ -51,7 +51,7 @@ public:
     // Call these two functions only if there is a disc.
     void replaceMetadata(DiscMetadata metadata, bool needsSaving);   // uses the result of a lookup
     // Uses the result of a review or a manual search.
-    void importEdited(DiscMetadata metadata);
+    void setEditedMetadata(DiscMetadata metadata);
 
     // The tags and the length that the file names of a track are made from.
     QXMediaFileInfo infoForNaming(size_t index) const;
@@ -78,8 +78,8 @@ Q_SIGNALS:
 
 private:
     std::vector<size_t> tracksWhere(bool (*test)(const TrackInfo &)) const;
-    void announceMeta();
-    void nameFiles(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos);
+    void reloadTags();
+    void updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos);
 
     const ProfileSettings &settings_;
     CDDATrackList::Pointer trackList_;
@@ -87,7 +87,7 @@ private:
     std::vector<size_t> selected_;
     uint64_t discUnique_ = 0;
     XStr stampedTags_;   // the custom tags that were written last
-    bool isUnsaved_ = false;
+    bool hasUnsavedMetadata_ = false;
     std::weak_ptr<CDDATrackList> lastSaved_;
     std::shared_ptr<std::atomic<bool>> lastSaveSuperseded_;
     unsigned outputsGeneration_ = 0;   // number of the latest check for existing files

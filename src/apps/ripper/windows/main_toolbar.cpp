@@ -13,22 +13,22 @@ namespace
 
 enum ProfileCommand { ChooseProfile, CreateProfile, DeleteProfile };
 
-QComboBox *newPicker(const char *name, const QString &accessibleName, int width)
+QComboBox *newComboBox(const char *name, const QString &accessibleName, int width)
 {
-    auto *const picker = new QComboBox;
-    picker->setObjectName(name);
-    picker->setAccessibleName(accessibleName);
-    picker->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    picker->setMinimumWidth(scaled(width) / 2);
-    picker->setMaximumWidth(scaled(width));
-    return picker;
+    auto *const box = new QComboBox;
+    box->setObjectName(name);
+    box->setAccessibleName(accessibleName);
+    box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    box->setMinimumWidth(scaled(width) / 2);
+    box->setMaximumWidth(scaled(width));
+    return box;
 }
 
 }   // namespace
 
 MainToolbar::MainToolbar(RipperSession &session)
     : session_(session), rip_(primaryButton("rip", "&Rip", "disc")),
-      drives_(newPicker("drive", "Drive", 250)), profiles_(newPicker("profile", "Profile", 172)),
+      drives_(newComboBox("drive", "Drive", 250)), profiles_(newComboBox("profile", "Profile", 172)),
       eject_(iconButton("eject", "Eject", "eject-fill")),
       refresh_(toolButton("refresh", "Refresh Metadata", "arrow-clockwise")),
       options_(toolButton("options", "&Options", "gear"))
@@ -61,7 +61,7 @@ MainToolbar::MainToolbar(RipperSession &session)
     connect(profiles_, &QComboBox::activated, this, &MainToolbar::onProfileSelected);
     connect(&session, &RipperSession::changed, this, &MainToolbar::refresh);
     connect(&session.settings, &ProfileSettings::profileChanged, this, &MainToolbar::refreshProfiles);
-    connect(&lookupBlink_, &QTimer::timeout, this, [this, other = false]() mutable {
+    connect(&blinkTimer_, &QTimer::timeout, this, [this, other = false]() mutable {
         refresh_->setIcon(icon((other = !other) ? "arrow-repeat" : "arrow-clockwise"));
     });
     refreshProfiles();
@@ -128,13 +128,13 @@ void MainToolbar::refresh()
     }
     drives_->setEnabled(drive && !session_.isRipping());
     eject_->setEnabled(drive && !session_.isRipping());
-    rip_->setEnabled(session_.disc.trackList() && !session_.isRipping() && !session_.isRipWanted());
+    rip_->setEnabled(session_.disc.trackList() && !session_.isRipping() && !session_.isRipPending());
     refresh_->setEnabled(session_.canRip());
     refresh_->setIcon(icon("arrow-clockwise"));
     if (session_.lookup.isRunning())
-        lookupBlink_.start(300);
+        blinkTimer_.start(300);
     else
-        lookupBlink_.stop();
+        blinkTimer_.stop();
     options_->setEnabled(session_.canShowOptions());
     // The profile must not change during a rip, which reads its settings and writes its name into the tags.
     profiles_->setEnabled(!session_.isRipping());

@@ -35,5 +35,5 @@ private:
     QPushButton *rip_;
     QComboBox *drives_, *profiles_;
     QToolButton *eject_, *refresh_, *options_;
-    QTimer lookupBlink_;   // makes the Refresh icon blink during a lookup
+    QTimer blinkTimer_;   // makes the Refresh icon blink during a lookup
 };

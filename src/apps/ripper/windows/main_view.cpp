@@ -121,8 +121,8 @@ void CDRipperMainView::connectCommands()
     connect(&session_.disc, &ShownDisc::trackListChanged, this, &CDRipperMainView::onTrackListChanged);
     connect(&session_.disc, &ShownDisc::metaChanged, this,
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
-    connect(&session_.lookup, &MetadataLookup::reviewWanted, this, &CDRipperMainView::onReviewMetadata);
-    connect(&session_.lookup, &MetadataLookup::manualSearchWanted, this, [this] {
+    connect(&session_.lookup, &MetadataLookup::reviewRequested, this, &CDRipperMainView::onReviewMetadata);
+    connect(&session_.lookup, &MetadataLookup::manualSearchRequested, this, [this] {
         if (isInFront())
             onManualSearch();
     });
@@ -220,7 +220,7 @@ void CDRipperMainView::onReviewMetadata()
     runSheet(sheet, this, [this, sheet, disc](int result) {
         review_.clear();
         if (result == QDialog::Accepted && disc == session_.disc.trackList())
-            session_.disc.importEdited(sheet->finalMeta());
+            session_.disc.setEditedMetadata(sheet->finalMeta());
     });
 }
 
@@ -235,7 +235,7 @@ void CDRipperMainView::onManualSearch()
     discPanel_ = search.get();
     search->beginIn(host(), [this, disc, search = search.get()](int result) {
         if (result == 1 && disc == session_.disc.trackList())
-            session_.disc.importEdited(search->metadata());
+            session_.disc.setEditedMetadata(search->metadata());
     });
 }
 
@@ -326,5 +326,5 @@ void RefreshNamingInAllMainViews()
 {
     for (const ZKTPanelHostBase *host : ZKTPanelHostBase::allInstances())
         if (auto *const view = dynamic_cast<CDRipperMainView *>(host->rootPanel().get()))
-            view->session().settings.dropForgottenNaming();
+            view->session().settings.resetRemovedNaming();
 }

@@ -170,19 +170,19 @@ void SettingsPane::showEncoder()
 
 void SettingsPane::refresh()
 {
-    const bool takesFolder = settings_.canChooseNaming();
+    const bool usesFolder = settings_.canChooseNaming();
     if (!isFolderEdited_) {
         folder_->clear();
         folder_->addItems(toQ(settings_.targetPathOptions()));
         folder_->setCurrentIndex(folder_->findText(toQ(settings_.targetPathString())));
         folder_->setEditText(
-            toQ(takesFolder ? settings_.targetPathString() : settings_.namingSelectedOption()));
+            toQ(usesFolder ? settings_.targetPathString() : settings_.namingSelectedOption()));
     }
     naming_->clear();
     for (const XStr &pattern : settings_.namingOptions())
         naming_->addPattern(toQ(pattern));
     naming_->setCurrentText(toQ(settings_.namingSelectedOption()));
     for (QWidget *control : std::initializer_list<QWidget *>{folder_, naming_, editNaming_})
-        control->setEnabled(takesFolder);
-    chooseFolder_->setEnabled(takesFolder && !session_.isRipping());
+        control->setEnabled(usesFolder);
+    chooseFolder_->setEnabled(usesFolder && !session_.isRipping());
 }

@@ -18,13 +18,13 @@ protected:
 };
 
 // Views request this text when the user copies without a current row.
-TEST_F(Editing, NoRowHasNoText)
+TEST_F(Editing, ReturnsNoTextWithoutARow)
 {
     EXPECT_FALSE(fields.data({}, Qt::DisplayRole).isValid());
     EXPECT_FALSE(list.data({}, Qt::DisplayRole).isValid());
 }
 
-TEST_F(Editing, BoxesWriteTheSelectedTracksButTheAlbumGoesToAll)
+TEST_F(Editing, WritesAlbumFieldsToAllTracksAndOthersToTheSelectedOnes)
 {
     disc.setSelectedTracks({5, 1, 2, 3});
     EXPECT_EQ(fields.heading(), "Meta Data for Tracks 2 to 4, 6");
@@ -43,7 +43,7 @@ TEST_F(Editing, BoxesWriteTheSelectedTracksButTheAlbumGoesToAll)
     EXPECT_FALSE(fields.metaEdit(L"Artist", L"<Various Artists>"));
 }
 
-TEST_F(Editing, ADataTrackDoesNotHideTheAlbum)
+TEST_F(Editing, IgnoresTheEmptyTagsOfDataTracks)
 {
     disc.setTrackList(makeDisc({0, 15000, 50000, 60000}, {3}));
     setValues(L"Album", L"X|X");
@@ -52,7 +52,7 @@ TEST_F(Editing, ADataTrackDoesNotHideTheAlbum)
     EXPECT_EQ(fields.shownValue(L"Artist"), L"A");
 }
 
-TEST_F(Editing, ANewFieldIsWrittenOnceItHasAName)
+TEST_F(Editing, WritesANewFieldOnlyAfterItGetsAName)
 {
     const int row = fields.addRow();
     EXPECT_FALSE(fields.setData(fields.index(row, 1), "lost", Qt::EditRole));
@@ -63,14 +63,14 @@ TEST_F(Editing, ANewFieldIsWrittenOnceItHasAName)
     EXPECT_EQ(values(L"Mood"), L"|Calm|Calm|Calm|Calm|Calm");
 }
 
-TEST_F(Editing, KeepsWhatARipWroteMeanwhile)
+TEST_F(Editing, KeepsResultsThatARipHasWrittenMeanwhile)
 {
     disc.trackList()->trackRecords()[0]->MetaData.SetValue(L"_CRC", L"1A2B");
     fields.metaEdit(L"Genre", L"Folk");
     EXPECT_EQ(values(L"_CRC"), L"1A2B|||||");
 }
 
-TEST_F(Editing, ASortedListEditsTheTrackOfTheRowAndRatesTheCheckedOnes)
+TEST_F(Editing, ChangesTheRightTracksOfASortedList)
 {
     const int title = static_cast<int>(TrackColumn::Title), rating = static_cast<int>(TrackColumn::Rating);
     setValues(L"Title", L"b|f|a|10|9|c");
@@ -87,7 +87,7 @@ TEST_F(Editing, ASortedListEditsTheTrackOfTheRowAndRatesTheCheckedOnes)
               "16:40");
 }
 
-TEST_F(Editing, CopiedTextPastesOntoAnotherDisc)
+TEST_F(Editing, PastesCopiedMetadataOntoAnotherDisc)
 {
     fields.metaEdit(L"Album", L"X");
     fields.metaEdit(L"Comment", L"one\n\ntwo");
@@ -110,7 +110,7 @@ TEST_F(Editing, CopiedTextPastesOntoAnotherDisc)
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Comment"), L"one\n\ntwo");
 }
 
-TEST_F(Editing, PastesALineForEachCheckedTrack)
+TEST_F(Editing, PastesOneLineForEachCheckedTrack)
 {
     disc.setChecks([](size_t index, const TrackInfo &) { return index != 1; });
     pasteMetadata(disc, L"A - x - y\r\nonly\r\n\r\nB - ");
@@ -118,7 +118,7 @@ TEST_F(Editing, PastesALineForEachCheckedTrack)
     EXPECT_EQ(values(L"Artist"), L"A|||||");
 }
 
-TEST_F(Editing, FindsArtistsInTitlesAndSwapsThem)
+TEST_F(Editing, DetectsArtistsInTitlesAndSwapsThem)
 {
     disc.setTrackList(makeDisc({0, 15000, 50000, 60000}, {3}));
     setValues(L"Title", L"A / x|B / y|data");
@@ -129,7 +129,7 @@ TEST_F(Editing, FindsArtistsInTitlesAndSwapsThem)
     EXPECT_EQ(values(L"Artist"), L"A|B|");
 }
 
-TEST(TextTools, ChangeTheCaseOfWhatPeopleRead)
+TEST(TextTools, CapitalizeOnlyHumanReadableFields)
 {
     constexpr struct {
         const wchar_t *field, *text, *plain, *smart;
@@ -154,7 +154,7 @@ TEST(TextTools, ChangeTheCaseOfWhatPeopleRead)
     }
 }
 
-TEST(Review, AdoptsValuesAndWholeProviders)
+TEST(ReviewModel, AdoptsSingleValuesAndWholeProviders)
 {
     const auto tagsOf = [](const wchar_t *album, const XStrList &titles) {
         std::vector<NTag> tags;

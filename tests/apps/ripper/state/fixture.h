@@ -36,10 +36,10 @@ protected:
             all.Add(track->MetaData.GetValue(field));
         return all.Join(L"|");
     }
-    void setValues(const wchar_t *field, const wchar_t *parted)
+    void setValues(const wchar_t *field, const wchar_t *joined)
     {
         disc.editTags([&](TrackTags &tags) {
-            for (size_t index = 0; const XStr &value : XStrList(parted, L"|"))
+            for (size_t index = 0; const XStr &value : XStrList(joined, L"|"))
                 tags[index++].SetValue(field, value);
         });
     }

@@ -21,7 +21,7 @@ protected:
     QStringList messages;
 };
 
-TEST_F(Lookups, KeepWhatWasTypedMeanwhileAndComeFromTheCacheNextTime)
+TEST_F(Lookups, KeepEditsMadeMeanwhileAndCacheTheResult)
 {
     server.AddAlbum(disc.trackList()->discRecord(), {});
     const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
@@ -41,7 +41,7 @@ TEST_F(Lookups, KeepWhatWasTypedMeanwhileAndComeFromTheCacheNextTime)
     EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
 }
 
-TEST_F(Lookups, ARefreshThatFindsNothingChangesNothing)
+TEST_F(Lookups, ChangeNothingIfNoMetadataIsFound)
 {
     setValues(L"Title", L"a|b|c|d|e|f");
     lookup.getMetaRefresh();
@@ -50,7 +50,7 @@ TEST_F(Lookups, ARefreshThatFindsNothingChangesNothing)
     EXPECT_TRUE(messages.value(0).startsWith("No metadata was found."));
 }
 
-TEST_F(Lookups, AResultNeverReachesAnotherDisc)
+TEST_F(Lookups, DiscardTheirResultIfTheDiscHasChanged)
 {
     server.AddAlbum(disc.trackList()->discRecord(), {});
     lookup.getMeta();
@@ -61,7 +61,7 @@ TEST_F(Lookups, AResultNeverReachesAnotherDisc)
     EXPECT_EQ(values(L"Album"), L"|||||");
 }
 
-TEST_F(Lookups, OnlineProvidersNeedTheInternet)
+TEST_F(Lookups, SendNoRequestsIfInternetAccessIsDisabled)
 {
     XRegistry::SetDWORD(1, L"NoInternetForDB");
     lookup.getMeta();

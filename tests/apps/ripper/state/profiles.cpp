@@ -5,7 +5,7 @@
 
 using Profiles = ShownDiscTest;
 
-TEST_F(Profiles, StartWithFLACIntoTheMusicFolder)
+TEST_F(Profiles, UseFLACAndTheMusicFolderByDefault)
 {
     EXPECT_EQ(CDRipperProfile::profiles(), XStrList{L"(default)"});
     EXPECT_EQ(settings.profile().encoderName(), L"FLAC");
@@ -13,7 +13,7 @@ TEST_F(Profiles, StartWithFLACIntoTheMusicFolder)
     EXPECT_EQ(settings.namingSelectedOption(), ProfileSettings::shortDefaultNaming);
 }
 
-TEST_F(Profiles, NoNameOverwritesAnother)
+TEST_F(Profiles, RejectInvalidAndDuplicateNames)
 {
     settings.setEncoderName(L"Wave");
     settings.createProfile(L"Jazz", true);
@@ -30,7 +30,7 @@ TEST_F(Profiles, NoNameOverwritesAnother)
     EXPECT_EQ(settings.profile().encoderName(), L"Wave");
 }
 
-TEST_F(Profiles, EffectsMoveIntoTheMultiEncoderOnce)
+TEST_F(Profiles, MoveTheirEffectsIntoTheMultiEncoderOnlyOnce)
 {
     ZKTMultiEncConfig config;
     config.entries = {{L"FLAC", {}, ZKTFileNaming::namingSameFolder(), {{L"Reverse", {}}}}};
@@ -45,7 +45,7 @@ TEST_F(Profiles, EffectsMoveIntoTheMultiEncoderOnce)
     EXPECT_EQ(settings.profile().dspArgs(), L"");
 }
 
-TEST_F(Profiles, FoldersAreRelativeToHomeAndTheLastTenAreOffered)
+TEST_F(Profiles, ShowFoldersRelativeToHomeAndOfferTheLastTen)
 {
     for (const auto &[typed, shown] :
          {std::pair{L"Music/CD", L"Music/CD"}, {L"~", L"~"}, {L"~/a", L"a"}, {L"/srv/b/", L"/srv/b"}}) {
@@ -59,21 +59,21 @@ TEST_F(Profiles, FoldersAreRelativeToHomeAndTheLastTenAreOffered)
     EXPECT_TRUE(settings.targetPathOptions().Join(L" ").EndsWith(L" 5 11 10 9 8 7 6 4 3 2"));
 }
 
-TEST_F(Profiles, AForgottenPatternGivesWayToTheDefault)
+TEST_F(Profiles, UseTheDefaultNamingIfTheirPatternWasRemoved)
 {
     settings.setNaming(L"[unique]-[year]");
     XRegistry::SetDWORD(11, L"LastDiscUniqueID");
     disc.bumpDiscUnique();
     setValues(L"Year", L"||2004");
     EXPECT_EQ(disc.tracks()[2].fileName, L"12003-2004");
-    settings.dropForgottenNaming();
+    settings.resetRemovedNaming();
     EXPECT_EQ(settings.profile().fileNaming(), L"[unique]-[year]");
     XRegistry::SetStringList({}, L"CDRipper_Namings");
-    settings.dropForgottenNaming();
+    settings.resetRemovedNaming();
     EXPECT_EQ(settings.profile().fileNaming(), CDRipperProfile::defaultNaming);
 }
 
-TEST_F(Profiles, TheRipReadsWhatTheOptionsWrite)
+TEST_F(Profiles, StoreOptionsAsTheRipReadsThem)
 {
     const OptionsTarget target = {settings.profile(), disc.trackList()->drive()};
     const auto change = [&](const PageTable &table, std::map<XStr, Value> changes) {
@@ -109,7 +109,7 @@ TEST_F(Profiles, TheRipReadsWhatTheOptionsWrite)
     EXPECT_EQ(loadOptions(albumArtOptions(), target)[L"AlbumArtResize"].text(), L"1000 x 1000");
 }
 
-TEST_F(Profiles, CustomTagsReachTheDiscThatIsShown)
+TEST_F(Profiles, AddCustomTagsToTheShownDisc)
 {
     const XStr stored = joinCustomTags({{L"My=Tag", L"a=b"}, {NewCustomTagName, L"x"}, {L"", L"y"}});
     EXPECT_EQ(parseCustomTags(stored + L"\rnonsense"), (TextPairs{{L"My_Tag", L"a=b"}}));

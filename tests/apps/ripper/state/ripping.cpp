@@ -41,7 +41,7 @@ QString textOf(const RipStatus &status)
 
 }   // namespace
 
-TEST_F(Ripping, EveryOutputGetsANameOfItsOwn)
+TEST_F(Ripping, GivesEveryOutputAUniqueName)
 {
     settings.setNaming(L"[title]");
     folder.Run("mkdir -p home/Music && touch home/Music/Old.flac");
@@ -58,7 +58,7 @@ TEST_F(Ripping, EveryOutputGetsANameOfItsOwn)
     EXPECT_EQ(plan(), L"The chosen destination folder is inaccessible:\nMusic/Old.flac/below");
 }
 
-TEST_F(Ripping, AnExistingImageIsAskedAbout)
+TEST_F(Ripping, DetectsAnExistingDiscImage)
 {
     setValues(L"Artist", L"A|A|A|A|A|A");
     setValues(L"Album", L"B|B|B|B|B|B");
@@ -70,7 +70,7 @@ TEST_F(Ripping, AnExistingImageIsAskedAbout)
     EXPECT_EQ(names.alreadyExists, std::set{XFileName(PathFromOS(folder / "x/A B.flac"))});
 }
 
-TEST_F(Ripping, QueuedTracksLoseTheirOldResults)
+TEST_F(Ripping, RemovesOldResultsFromQueuedTracks)
 {
     setValues(L"_CRC", L"1A2B|FF");
     setValues(L"Rating", L"0|4");
@@ -90,7 +90,7 @@ TEST_F(Ripping, QueuedTracksLoseTheirOldResults)
     EXPECT_EQ(track(2).lstTrackEncoders.at(0).DSPEffects, WriteDSPChain({{L"Fade", {}}}));
 }
 
-TEST_F(Ripping, ResultsDecideTheMarkAndTheEjecting)
+TEST_F(Ripping, ShowsTheResultAndEjectsAccordingToIt)
 {
     using enum SecureStatus;
     constexpr int unknown = RipResult::NotInDatabase;
@@ -119,7 +119,7 @@ TEST_F(Ripping, ResultsDecideTheMarkAndTheEjecting)
     }
 }
 
-TEST_F(Ripping, ProgressIsUnpacked)
+TEST_F(Ripping, ShowsTheProgressOfEachPhase)
 {
     const std::tuple<TrackStatus, int32_t, const char *> cases[] = {
         {TrackStatus::FirstPass, 5, "Pass 1 Ripping  5%"},
@@ -134,7 +134,7 @@ TEST_F(Ripping, ProgressIsUnpacked)
     }
 }
 
-TEST_F(Ripping, TheTotalsCountWhileReadingAndTallyAfterwards)
+TEST_F(Ripping, CountsTheRippedTracksAndThenTheirResults)
 {
     const auto totals = [this] { return textOf(describeDiscStatus(disc.tracks(), CVStatus::Unknown)); };
     finishTrack(0, TrackStatus::Complete, {3});

@@ -1,12 +1,12 @@
 #include "fixture.h"
 #include "support/folders.h"
 
-using Desktop = RipperTest;
+using RipperProgram = RipperTest;
 
 // Runs the program that users start in an X server, and controls it only with the keyboard.
-TEST_F(Desktop, TheRipperRipsADiscAndQuits)
+TEST_F(RipperProgram, RipsADiscAndQuits)
 {
-    publish(disc, {});
+    addToLookupServer(disc, {});
     drives.Insert(0, disc);
     folder.Run("mkdir -p home data/Qxripper && cp XRegistry data/Qxripper/");
     const std::string script = R"sh(

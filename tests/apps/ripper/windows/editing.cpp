@@ -7,7 +7,7 @@
 
 using Editing = RipperTest;
 
-TEST_F(Editing, TabbingThroughEverythingChangesNothing)
+TEST_F(Editing, ChangesNothingWhenTheFocusMovesThroughAllControls)
 {
     openWithDisc();
     session().disc.editTags([](TrackTags &tags) {
@@ -36,7 +36,7 @@ TEST_F(Editing, TabbingThroughEverythingChangesNothing)
     checkLooks(window, "ripper-classical");
 }
 
-TEST_F(Editing, ABoxEditsTheTrackThatIsSelectedInASortedList)
+TEST_F(Editing, ChangesTheSelectedTrackOfASortedList)
 {
     openWithDisc();
     auto *const tracks = find<QTableView>(view, "tracks");
@@ -52,7 +52,7 @@ TEST_F(Editing, ABoxEditsTheTrackThatIsSelectedInASortedList)
     EXPECT_EQ(session().disc.tracks()[0].rating(), 9);
 }
 
-TEST_F(Editing, AReviewEndsWithItsDisc)
+TEST_F(Editing, ClosesTheReviewWhenTheDiscChanges)
 {
     openWithDisc();
     view->onReviewMetadata();
@@ -74,7 +74,7 @@ TEST_F(Editing, AReviewEndsWithItsDisc)
     EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "The First Song"; }));
 }
 
-TEST_F(Editing, AnUnknownDiscOpensTheSearchUntilItLeaves)
+TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
     drives.Insert(0, disc);
@@ -84,14 +84,14 @@ TEST_F(Editing, AnUnknownDiscOpensTheSearchUntilItLeaves)
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
 }
 
-TEST_F(Editing, AUserWithoutAccessIsToldTheGroup)
+TEST_F(Editing, NamesTheGroupThatMayAccessTheDrive)
 {
     drives.Attach(0, "denied=1");
     openWindow();
-    EXPECT_TRUE(waitUntil([this] { return session().whyNoDisc().contains("\"cdrom\""); }));
+    EXPECT_TRUE(waitUntil([this] { return session().noDiscMessage().contains("\"cdrom\""); }));
 }
 
-TEST_F(Editing, ColumnsAreTheSameInTheNextWindow)
+TEST_F(Editing, StoresTheOrderAndWidthOfColumns)
 {
     XRegistry::SetString(L"checkstate\rnonsense\rfileName\rtitle", L"CDRipperColumns1");
     openWithDisc();

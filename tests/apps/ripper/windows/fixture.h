@@ -44,7 +44,7 @@ protected:
         window->activateWindow();
         ASSERT_TRUE(QTest::qWaitForWindowActive(window, 60'000));
     }
-    void publish(const SimulatedDisc &disc, const LookupServer::Album &album)
+    void addToLookupServer(const SimulatedDisc &disc, const LookupServer::Album &album)
     {
         std::vector<uint32_t> addresses;
         for (size_t track = 1; track <= disc.Tracks.size(); ++track)
@@ -55,7 +55,7 @@ protected:
     // Inserts the disc, which the lookup finds as "Salt Almanac", and opens the window.
     void openWithDisc()
     {
-        publish(disc, {.Cover = MakePicture(300, 300, 90)});
+        addToLookupServer(disc, {.Cover = MakePicture(300, 300, 90)});
         drives.Insert(0, disc);
         openWindow();
         ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));

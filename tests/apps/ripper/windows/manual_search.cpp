@@ -39,7 +39,7 @@ protected:
     std::shared_ptr<CDRipperMetaManualSearch> panel;
 };
 
-TEST_F(ManualSearch, OffersReleasesWithTheTrackCountAndAppliesOne)
+TEST_F(ManualSearch, ListsReleasesWithTheSameTrackCountAndAppliesOne)
 {
     const DiscRecord otherPressing = MakeDisc({0, 15000, 32000, 50000});
     server.AddAlbum(otherPressing, {.Cover = MakePicture(300, 300)});
@@ -65,7 +65,7 @@ TEST_F(ManualSearch, OffersReleasesWithTheTrackCountAndAppliesOne)
     EXPECT_TRUE(first.FindAlbumArt(1));
 }
 
-TEST_F(ManualSearch, TellsOfAFailureAndCanBeLeftDuringARequest)
+TEST_F(ManualSearch, ReportsFailuresAndCanBeCancelledDuringARequest)
 {
     server.SetReply("/ws/2/", HttpReply(503));
     search();
@@ -77,7 +77,7 @@ TEST_F(ManualSearch, TellsOfAFailureAndCanBeLeftDuringARequest)
     EXPECT_EQ(host->currentPanel(), before);
 }
 
-TEST_F(ManualSearch, EndsWithItsWindow)
+TEST_F(ManualSearch, CallsTheHandlerWhenTheWindowCloses)
 {
     host->close();
     ASSERT_TRUE(waitUntil([&] { return !results.empty(); }));

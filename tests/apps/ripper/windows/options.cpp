@@ -44,13 +44,13 @@ protected:
         changeIn(openMetadataOptions(options), 5);
         changeIn(options, 3);
     }
-    void ripAfresh()
+    void ripAgain()
     {
         folder.Run("rm -rf home/Music");
         view->onBeginRip();
         ASSERT_TRUE(waitForRip());
     }
-    void insertAgain()
+    void reinsertDisc()
     {
         drives.Remove(0);
         ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
@@ -74,7 +74,7 @@ protected:
     }
 };
 
-TEST_F(Options, LookingAtEveryPageChangesNoValue)
+TEST_F(Options, KeepTheirValuesWhenEveryPageIsOpened)
 {
     openWithDisc();
     for (const auto &[name, value] : {std::pair{L"RippingMethod", 1},
@@ -103,7 +103,7 @@ TEST_F(Options, LookingAtEveryPageChangesNoValue)
     EXPECT_EQ(stored(), before);
 }
 
-TEST_F(Options, EscapeSavesAndTheNextRipObeys)
+TEST_F(Options, AreSavedByEscapeAndApplyToTheNextRip)
 {
     drives.Attach(0, "offset=667");
     openWithDisc();
@@ -136,7 +136,7 @@ TEST_F(Options, EscapeSavesAndTheNextRipObeys)
                 testing::EndsWith(album + "Salt Almanac.jpg\n" + album + "Secure Ripping Log.txt\n"));
 }
 
-TEST_F(Options, ADiscThatArrivesMeanwhileWaitsButItsDriveIsTaken)
+TEST_F(Options, ApplyToADriveWhoseDiscIsInsertedMeanwhile)
 {
     openWindow();
     OptionsWindow *const options = openOptions();
@@ -152,7 +152,7 @@ TEST_F(Options, ADiscThatArrivesMeanwhileWaitsButItsDriveIsTaken)
     EXPECT_EQ(XRegistry::GetDWORD(L"OverRead", SettingsHive, session().drive()->registryPath().c_str()), 1);
 }
 
-TEST_F(Options, DetectedC2PointersAreUsed)
+TEST_F(Options, EnableDetectedC2Pointers)
 {
     drives.Attach(0, "c2=reports hopeless=200-205");
     openWithDisc();
@@ -164,7 +164,7 @@ TEST_F(Options, DetectedC2PointersAreUsed)
     EXPECT_TRUE(waitUntil([&] { return find<QCheckBox>(options, "UseC2")->isChecked(); }));
 }
 
-TEST_F(Options, TheSecurePageDecidesPassesAndLog)
+TEST_F(Options, SetThePassesAndTheLogOfSecureRips)
 {
     disc.Tracks = {{}};
     openWithDisc();
@@ -177,7 +177,7 @@ TEST_F(Options, TheSecurePageDecidesPassesAndLog)
             {L"UltraMinPasses", 4},
             {L"LogWriteToFile", true},
             {L"LogFileName", L"[rippedtopath]/rip.log"}});
-    ripAfresh();
+    ripAgain();
     EXPECT_THAT(log(), testing::AllOf(HasSubstr("Passes: 4"), HasSubstr("Unrecoverable after 6 reads")));
     EXPECT_FALSE(session().disc.trackList()->statusInfos.empty());
 
@@ -185,16 +185,16 @@ TEST_F(Options, TheSecurePageDecidesPassesAndLog)
             {L"UltraFinishAfterCleanPasses", 3},
             {L"LogContents", 1},
             {L"NoLogAddToInfo", false}});
-    ripAfresh();
+    ripAgain();
     EXPECT_THAT(log(), testing::AllOf(HasSubstr("Passes: 5"), Not(HasSubstr("Frame 50"))));
     EXPECT_TRUE(session().disc.trackList()->statusInfos.empty());
 
     choose({{L"UltraMaxPasses", 3}});
-    ripAfresh();
+    ripAgain();
     EXPECT_THAT(log(), HasSubstr("Passes: 3"));
 }
 
-TEST_F(Options, TheTagPagesDecideWhatIsWritten)
+TEST_F(Options, SelectTheTagsToWrite)
 {
     disc.Tracks = {{}};
     openWithDisc();
@@ -208,7 +208,7 @@ TEST_F(Options, TheTagPagesDecideWhatIsWritten)
         tags[0].SetValue(L"Year", L"2004 03 23");
     });
     choose({{L"WriteTagElements", everything.Join(L"\r")}, {L"CustomTags", L"Shelf=7"}});
-    ripAfresh();
+    ripAgain();
     const std::string all = tagsOfFirstTrack();
     for (const char *line :
          {"=01\n", "=2004\n", "=One\n", "Shelf=7\n", "MBID=", "Profile=", "CDTOC=", "CRC=", "Length=2000"})
@@ -216,39 +216,39 @@ TEST_F(Options, TheTagPagesDecideWhatIsWritten)
     EXPECT_THAT(all, Not(HasSubstr("Two")));
 
     choose({{L"WriteTagElements", L"\r"}});
-    ripAfresh();
+    ripAgain();
     EXPECT_THAT(tagsOfFirstTrack(), testing::AllOf(HasSubstr("=2004 03 23\n"),
                                                    Not(testing::ContainsRegex("Folk|MBID|Encode|CRC"))));
 
     choose({{L"DisableTagWriting", false}, {L"AlbumArtStr", L"(none)"}});
-    ripAfresh();
+    ripAgain();
     EXPECT_EQ(tagsOfFirstTrack(), "");
     EXPECT_EQ(files(), firstTrack() + "\n");
 }
 
-TEST_F(Options, WhatIsReadFromADiscIsDecidedWhenItIsInserted)
+TEST_F(Options, ForReadingTheDiscApplyWhenItIsInserted)
 {
     disc.Tracks = {{.Gap = 300, .Preemphasis = true}, {.Gap = 80, .Indexes = {76}}};
     openWithDisc();
     EXPECT_EQ(cell(0, TrackColumn::Check), "0");
     EXPECT_EQ(cell(2, TrackColumn::Gap), "0/01/05");
     EXPECT_EQ(cell(2, TrackColumn::Indexes), "1: 0/00/00, 2: 0/01/01");
-    ripAfresh();
+    ripAgain();
     EXPECT_FALSE(audioOf(firstTrack()) == disc.TrackAudio(1));
 
     choose({{L"PreventHTOA", true},
             {L"NoTrackTechnical", false},
             {L"NoDeemphasis", false},
             {L"AlbumArtResize", L"120"}});
-    insertAgain();
+    reinsertDisc();
     EXPECT_EQ(cell(0, TrackColumn::Check), "1");
     EXPECT_EQ(cell(1, TrackColumn::Gap), "");
-    ripAfresh();
+    ripAgain();
     EXPECT_TRUE(audioOf(firstTrack()) == disc.TrackAudio(1));
     EXPECT_THAT(folder.Run("ffprobe 'home/" + album + "Folder.jpg'"), HasSubstr("120x120"));
 }
 
-TEST_F(Options, TheOffsetOfAKnownDriveIsLookedUpByItself)
+TEST_F(Options, LookUpTheOffsetOfAKnownDriveAutomatically)
 {
     XRegistry::SetString(XStr::FromUTF8(server.URL("")), L"CorrivexServer");
     std::string list = "\x9B\x02SIMULATE - CD-ROM";
@@ -260,11 +260,11 @@ TEST_F(Options, TheOffsetOfAKnownDriveIsLookedUpByItself)
     checkLooks(waitForSheet(), "offset-configured");
     waitForSheet()->accept();
     processEvents();
-    ripAfresh();
+    ripAgain();
     EXPECT_TRUE(audioOf(firstTrack()) == disc.TrackAudio(1));
     EXPECT_EQ(status(0), "Not in Corrivex.");
 
     choose({{L"NoCorrivex", false}});
-    ripAfresh();
+    ripAgain();
     EXPECT_EQ(status(0), "Complete");
 }

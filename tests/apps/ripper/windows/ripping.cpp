@@ -13,19 +13,19 @@ class Ripping : public RipperTest
 protected:
     // Returns the drive option that makes reading wait within this track. Set it only after the disc is
     // shown, because reading the disc's content would wait too.
-    std::string holdInTrack(size_t track) const
+    std::string holdOption(size_t track) const
     {
         const int frame = disc.Start(track) + 90;
         return "hold=" + std::to_string(frame) + "-" + std::to_string(frame + 30);
     }
 };
 
-TEST_F(Ripping, ADiscAppearsIsCorrectedAndRipped)
+TEST_F(Ripping, WritesTracksWithEditedMetadata)
 {
     openWindow();
     EXPECT_FALSE(find(view, "rip")->isEnabled());
     checkLooks(window, "ripper-empty");
-    publish(disc, {.Cover = MakePicture(300, 300, 90)});
+    addToLookupServer(disc, {.Cover = MakePicture(300, 300, 90)});
     drives.Insert(0, disc);
     ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
     EXPECT_EQ(cell(1, TrackColumn::Title), "Song 2");
@@ -48,10 +48,10 @@ TEST_F(Ripping, ADiscAppearsIsCorrectedAndRipped)
     EXPECT_FALSE(drives.HasDisc(0));
 }
 
-TEST_F(Ripping, ScratchesShowInTheMarksAndKeepTheDiscIn)
+TEST_F(Ripping, ReportsInsecureTracksAndDoesNotEjectTheirDisc)
 {
     openWithDisc();
-    drives.Attach(0, "unstable=200-212 hopeless=350-351 seek_ms=7 " + holdInTrack(3));
+    drives.Attach(0, "unstable=200-212 hopeless=350-351 seek_ms=7 " + holdOption(3));
     setInProfile(L"RippingMethod", 1);
     setInProfile(L"EjectAfterRip", 2);
     XRegistry::SetDWORD(0, L"DriveCacheKB", SettingsHive, session().drive()->registryPath().c_str());
@@ -71,11 +71,11 @@ TEST_F(Ripping, ScratchesShowInTheMarksAndKeepTheDiscIn)
     checkLooks(window, "ripper-ripped");
 }
 
-TEST_F(Ripping, CancelLeavesNoTrackAndSkipOnlyOneOut)
+TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
 {
     openWithDisc();
     const auto interrupt = [this](const char *button) {
-        drives.Attach(0, holdInTrack(1));
+        drives.Attach(0, holdOption(1));
         click(view, "rip");
         ASSERT_TRUE(waitForStatus(0, "Ripping"));
         click(view, button);
@@ -90,7 +90,7 @@ TEST_F(Ripping, CancelLeavesNoTrackAndSkipOnlyOneOut)
 }
 
 // The lookup finds nothing here. The manual search would then open, but not if a rip is pending.
-TEST_F(Ripping, AClickDuringTheLookupRipsAfterIt)
+TEST_F(Ripping, StartsAfterTheLookupIfRequestedDuringIt)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
     openWindow();
@@ -106,10 +106,10 @@ TEST_F(Ripping, AClickDuringTheLookupRipsAfterIt)
     EXPECT_EQ(folder.Run("find home/Music -name '*.flac' | wc -l"), "3\n");
 }
 
-TEST_F(Ripping, TheWindowClosesWhileTheDriveIsStuck)
+TEST_F(Ripping, LetsTheWindowCloseWhileTheDriveHangs)
 {
     openWithDisc();
-    drives.Attach(0, holdInTrack(1));
+    drives.Attach(0, holdOption(1));
     click(view, "rip");
     ASSERT_TRUE(waitForStatus(0, "Ripping"));
     const QPointer<QWidget> panel = view;
@@ -120,7 +120,7 @@ TEST_F(Ripping, TheWindowClosesWhileTheDriveIsStuck)
     EXPECT_THAT(files(), testing::Not(HasSubstr("flac")));
 }
 
-TEST_F(Ripping, ADiscExchangedBehindTheOverwriteQuestionIsNotRipped)
+TEST_F(Ripping, RejectsADiscThatWasInsertedDuringTheOverwriteQuestion)
 {
     openWithDisc();
     const std::string old = album + "01 Lantern Ferries - Song 1.flac";
@@ -135,7 +135,7 @@ TEST_F(Ripping, ADiscExchangedBehindTheOverwriteQuestionIsNotRipped)
     EXPECT_EQ(folder.Read("home/" + old).size(), 4u);
 }
 
-TEST_F(Ripping, AFailureOpensTheLogWhichEjects)
+TEST_F(Ripping, ShowsTheLogAfterAFailure)
 {
     drives.Attach(0, "unreadable=200-210");
     openWithDisc();
@@ -151,7 +151,7 @@ TEST_F(Ripping, AFailureOpensTheLogWhichEjects)
 }
 
 // A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
-TEST_F(Ripping, ClicksThatComeAfterTheDiscHasLeftDoNothing)
+TEST_F(Ripping, IgnoresClicksAfterTheDiscWasRemoved)
 {
     openWithDisc();
     click(view, "eject");
@@ -161,7 +161,7 @@ TEST_F(Ripping, ClicksThatComeAfterTheDiscHasLeftDoNothing)
     EXPECT_FALSE(session().lookup.isRunning());
 }
 
-TEST_F(Ripping, TheMultiEncoderMakesEveryOutput)
+TEST_F(Ripping, WritesEveryOutputOfTheMultiEncoder)
 {
     openWithDisc();
     ZKTMultiEncConfig config;
@@ -184,7 +184,7 @@ TEST_F(Ripping, TheMultiEncoderMakesEveryOutput)
                 HasSubstr("replaygain_track_gain"));
 }
 
-TEST_F(Ripping, ARangeBecomesOneTrack)
+TEST_F(Ripping, WritesARangeAsOneTrack)
 {
     openWithDisc();
     view->onRipAsOne();
@@ -206,12 +206,12 @@ TEST_F(Ripping, ARangeBecomesOneTrack)
     EXPECT_EQ(cell(2, TrackColumn::Title), "Song 3");
 }
 
-TEST_F(Ripping, TwoDrivesRipAtOnceAndTheMachineGoesOffAfterBoth)
+TEST_F(Ripping, ShutsDownAfterAllDrivesHaveFinished)
 {
     const MockDesktop desktop;
     const SimulatedDisc other = {.Tracks = {{200}, {150}}, .Seed = 2};
-    publish(disc, {});
-    publish(other, {"Other", "Band", {}, "release-2"});
+    addToLookupServer(disc, {});
+    addToLookupServer(other, {"Other", "Band", {}, "release-2"});
     drives.Insert(0, disc);
     drives.Insert(1, other);
     window = ZKTPanelHostBase::newWindow();
@@ -219,7 +219,7 @@ TEST_F(Ripping, TwoDrivesRipAtOnceAndTheMachineGoesOffAfterBoth)
     ASSERT_TRUE(waitUntil([this] { return find(window, "go")->isEnabled(); }));
     checkLooks(window, "multi-rip");
     click(window, "go");
-    drives.Attach(0, holdInTrack(1));
+    drives.Attach(0, holdOption(1));
 
     std::vector<CDRipperMainView *> views;
     for (ZKTPanelHostBase *host : ZKTPanelHostBase::allInstances()) {
@@ -241,11 +241,11 @@ TEST_F(Ripping, TwoDrivesRipAtOnceAndTheMachineGoesOffAfterBoth)
     closeAllWindows();
 }
 
-TEST_F(Ripping, ThePreviewPlaysTheSelectedTrackOrSaysWhyNot)
+TEST_F(Ripping, PlaysThePreviewOfTheSelectedTrackOrReportsWhyNot)
 {
     const SimulatedSoundCard card;
     openWithDisc();
-    drives.Attach(0, holdInTrack(2));
+    drives.Attach(0, holdOption(2));
     find<QTableView>(view, "tracks")->selectRow(1);
     click(view, "play");
     EXPECT_TRUE(waitForStatus(1, "Playing"));

@@ -39,7 +39,7 @@ XStr copiedValue(const TrackInfo &track, TrackColumn column, int numberOffset)
     }
 }
 
-// One or two empty lines separate paragraphs. The third one ends the text.
+// One or two empty lines separate paragraphs. A third empty line ends the text.
 std::vector<XStrList> splitParagraphs(const XStrList &lines)
 {
     std::vector<XStrList> paragraphs;

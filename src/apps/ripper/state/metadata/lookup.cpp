@@ -8,7 +8,7 @@
 
 struct MetadataLookup::Run {
     MetaLookupSpec spec;
-    DiscMetadata atStart;
+    DiscMetadata initialMetadata;
     XEvent abort;
     std::atomic<bool> haveAnyMeta = false;
 
@@ -21,13 +21,13 @@ struct MetadataLookup::Run {
 MetadataLookup::MetadataLookup(ShownDisc &disc, const ProfileSettings &settings, RipperPrompts &prompts)
     : disc_(disc), settings_(settings), prompts_(prompts)
 {
-    connect(&disc, &ShownDisc::trackListChanged, this, &MetadataLookup::drop);
+    connect(&disc, &ShownDisc::trackListChanged, this, &MetadataLookup::endLookup);
 }
 
 MetadataLookup::~MetadataLookup()
 {
-    if (running_)
-        running_->abort.Set();
+    if (currentRun_)
+        currentRun_->abort.Set();
 }
 
 bool MetadataLookup::requireInternet()
@@ -59,12 +59,12 @@ void MetadataLookup::retrieveFrom(const XStr &provider, bool preferExisting)
 
 void MetadataLookup::start(MetaLookupSpec spec)
 {
-    if (!disc_.trackList() || running_)
+    if (!disc_.trackList() || currentRun_)
         return;
-    const auto run = running_ = std::make_shared<Run>();
+    const auto run = currentRun_ = std::make_shared<Run>();
     run->spec = std::move(spec);
     run->spec.ProfileKey = settings_.profile().registryKey();
-    run->atStart = disc_.trackList()->metadata();
+    run->initialMetadata = disc_.trackList()->metadata();
     run->abort.Open();
     progressText_.clear();
     progressPercent_ = 0;
@@ -88,7 +88,7 @@ void MetadataLookup::start(MetaLookupSpec spec)
         run->needsProviders = run->spec.Instant && !run->result.WasFromCache && copy->shouldAutoGetMeta();
         run->found = copy->takeMetadata();
         return [this, run] {
-            if (run == running_)
+            if (run == currentRun_)
                 finish(*run);
         };
     });
@@ -99,11 +99,11 @@ void MetadataLookup::merge(Run &run)
 {
     for (size_t index = 0; const STCDTrack *track : disc_.trackList()->trackRecords()) {
         track->MetaData.Read([&](const NTag &now) {
-            carryOverChanges(run.atStart.Tracks[index], now, run.found.Tracks[index]);
+            applyTagChanges(run.initialMetadata.Tracks[index], now, run.found.Tracks[index]);
         });
         ++index;
     }
-    if (disc_.trackNumberOffset() != run.atStart.TrackNumberOffset)
+    if (disc_.trackNumberOffset() != run.initialMetadata.TrackNumberOffset)
         run.found.TrackNumberOffset = disc_.trackNumberOffset();
     disc_.replaceMetadata(std::move(run.found), !run.spec.Instant);
 }
@@ -113,10 +113,10 @@ void MetadataLookup::finish(Run &run)
     if (run.result.Found)
         merge(run);
     if (run.needsProviders && !run.abort.IsSet() && QXGlobalOptions::allowInternetAccess()) {
-        running_.reset();
+        currentRun_.reset();
         return start({});
     }
-    drop();
+    endLookup();
     if (!run.spec.Instant)
         followUp(run);
 }
@@ -127,29 +127,29 @@ void MetadataLookup::followUp(const Run &run)
     const bool isRefresh = run.spec.Forced && run.spec.Provider.IsEmpty();
     if (!run.spec.Forced) {
         if (isBlank && QXGlobalOptions::allowInternetAccess() && !XRegistry::GetDWORD(noManualSearchSetting))
-            Q_EMIT manualSearchWanted();
+            Q_EMIT manualSearchRequested();
     } else if (!run.result.Found) {
         QStringList lines = {"No metadata was found. The disc keeps what it had."};
         if (!run.result.Failures.IsEmpty())
             lines << toQ(run.result.Failures.Join(L"\n"));
         prompts_.showMessage(lines.join("\n\n"), 0);
     } else if (isRefresh && !isBlank && XRegistry::GetDWORD(alwaysReviewSetting)) {
-        Q_EMIT reviewWanted();
+        Q_EMIT reviewRequested();
     }
 }
 
 void MetadataLookup::cancel()
 {
-    if (running_ && running_->haveAnyMeta)
-        running_->abort.Set();
+    if (currentRun_ && currentRun_->haveAnyMeta)
+        currentRun_->abort.Set();
     else
-        drop();
+        endLookup();
 }
 
-void MetadataLookup::drop()
+void MetadataLookup::endLookup()
 {
-    if (!running_)
+    if (!currentRun_)
         return;
-    std::exchange(running_, nullptr)->abort.Set();
+    std::exchange(currentRun_, nullptr)->abort.Set();
     Q_EMIT runningChanged();
 }

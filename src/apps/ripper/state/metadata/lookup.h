@@ -25,15 +25,15 @@ public:
     // Returns whether internet access is allowed. If not, the user gets a message.
     bool requireInternet();
 
-    bool isRunning() const { return running_ != nullptr; }
+    bool isRunning() const { return currentRun_ != nullptr; }
     const QString &progressText() const { return progressText_; }
     int progressPercent() const { return progressPercent_; }
 
 Q_SIGNALS:
     void runningChanged();
     void progressChanged();
-    void manualSearchWanted();
-    void reviewWanted();
+    void manualSearchRequested();
+    void reviewRequested();
 
 private:
     struct Run;
@@ -42,12 +42,12 @@ private:
     void finish(Run &run);
     void merge(Run &run);
     void followUp(const Run &run);   // opens a search or a review, or shows a message
-    void drop();
+    void endLookup();
 
     ShownDisc &disc_;
     const ProfileSettings &settings_;
     RipperPrompts &prompts_;
-    std::shared_ptr<Run> running_;
+    std::shared_ptr<Run> currentRun_;
     QString progressText_;
     int progressPercent_ = 0;
 };

@@ -44,18 +44,18 @@ static bool isCompilationField(std::wstring_view name)
 }
 
 ReviewModel::ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks)
-    : original_(std::move(metadata)), indexes_(std::move(tracks))
+    : original_(std::move(metadata)), trackIndexes_(std::move(tracks))
 {
-    const auto reviewed = [this](const TrackTags &all) {
+    const auto reviewedTags = [this](const TrackTags &all) {
         TrackTags tags;
-        for (const size_t index : indexes_)
+        for (const size_t index : trackIndexes_)
             if (index < all.size())
                 tags.push_back(all[index]);
         return tags;
     };
-    tracks_ = reviewed(original_.Tracks);
+    tracks_ = reviewedTags(original_.Tracks);
     for (const auto &[provider, list] : Providers)
-        if (TrackTags tags = reviewed(original_.Candidates.*list); !tags.empty())
+        if (TrackTags tags = reviewedTags(original_.Candidates.*list); !tags.empty())
             candidates_.push_back({provider, std::move(tags)});
     for (const Field &field : albumFields)
         allRows_.push_back({&field, 0});
@@ -72,8 +72,8 @@ ReviewModel::ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks)
 DiscMetadata ReviewModel::finalMeta() const
 {
     DiscMetadata metadata = original_;
-    for (size_t i = 0; i < indexes_.size(); ++i)
-        metadata.Tracks[indexes_[i]] = tracks_[i];
+    for (size_t i = 0; i < trackIndexes_.size(); ++i)
+        metadata.Tracks[trackIndexes_[i]] = tracks_[i];
     return metadata;
 }
 
@@ -117,10 +117,10 @@ void ReviewModel::write(const Row &row, const XStr &text)
     for (size_t track = 1; track <= tracks_.size(); ++track)
         if (row.track == 0 || row.track == track)
             tracks_[track - 1].SetValue(row.field->name, value);
-    announceAll();
+    emitAllChanged();
 }
 
-void ReviewModel::announceAll()
+void ReviewModel::emitAllChanged()
 {
     Q_EMIT dataChanged(index(0, MainColumn), index(rowCount() - 1, columnCount() - 1));
 }
@@ -144,7 +144,7 @@ void ReviewModel::adoptProvider(int column)
         });
         tracks_[i].MergeFrom(tags[i], false, true);
     }
-    announceAll();
+    emitAllChanged();
 }
 
 void ReviewModel::pressButton(int rowNumber)
@@ -158,7 +158,7 @@ void ReviewModel::changeEveryTag(const std::function<void(NTag &)> &change)
 {
     for (NTag &tag : tracks_)
         change(tag);
-    announceAll();
+    emitAllChanged();
 }
 
 int ReviewModel::rowCount(const QModelIndex &parent) const

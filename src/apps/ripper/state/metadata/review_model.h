@@ -63,10 +63,10 @@ private:
     const Row &rowAt(int row) const { return rows_[static_cast<size_t>(row)]; }
     XStr valueAt(const Row &row, int column) const;
     void write(const Row &row, const XStr &text);
-    void announceAll();
+    void emitAllChanged();
 
     DiscMetadata original_;
-    std::vector<size_t> indexes_;
+    std::vector<size_t> trackIndexes_;
     TrackTags tracks_;
     std::vector<ProviderCandidate> candidates_;
     std::vector<Row> allRows_;

@@ -11,7 +11,7 @@ static std::vector<const STInternalTag *> elementsNamed(const NTag &tag, const X
     return elements;
 }
 
-void carryOverChanges(const NTag &before, const NTag &after, NTag &target)
+void applyTagChanges(const NTag &before, const NTag &after, NTag &target)
 {
     XStrList names;
     for (const NTag *version : {&before, &after})
@@ -24,9 +24,9 @@ void carryOverChanges(const NTag &before, const NTag &after, NTag &target)
                                [](auto *a, auto *b) { return *a == *b; }))
             continue;
         const auto isNamed = [&](const STInternalTag &element) { return element.Name.Equals(name, true); };
-        auto place = std::ranges::find_if(target.Tags, isNamed) - target.Tags.begin();
+        auto position = std::ranges::find_if(target.Tags, isNamed) - target.Tags.begin();
         target.RemoveByName(name);
         for (const STInternalTag *element : elements)
-            target.Tags.insert(target.Tags.begin() + place++, *element);
+            target.Tags.insert(target.Tags.begin() + position++, *element);
     }
 }

@@ -4,4 +4,4 @@
 
 // Applies the differences between two versions of a tag to the target. All other fields of the target stay
 // unchanged.
-void carryOverChanges(const NTag &before, const NTag &after, NTag &target);
+void applyTagChanges(const NTag &before, const NTag &after, NTag &target);

@@ -5,12 +5,12 @@
 namespace
 {
 
-bool isForPeople(const STInternalTag &element)
+bool isHumanReadable(const STInternalTag &element)
 {
-    static const XStrList machineRead = {
+    static const XStrList machineReadable = {
         L"CorrivexResult", L"CorrivexDiscID", L"CDDB Disc ID", L"CDTOC", L"MBID", L"CRC", L"Profile"};
     return !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
-           !machineRead.Find(element.Name, true);
+           !machineReadable.Find(element.Name, true);
 }
 
 bool isWordCharacter(wchar_t c)
@@ -25,15 +25,16 @@ wchar_t withCase(wchar_t c, bool upper)
     return upper ? text.Upper()[0] : text.Lower()[0];
 }
 
-bool isSmartUpper(const std::wstring &text, size_t at)
+bool needsCapital(const std::wstring &text, size_t index)
 {
     const auto inWord = [&](size_t i) { return i < text.size() && isWordCharacter(text[i]); };
     const auto is = [&](size_t i, wchar_t letter) { return withCase(text[i], false) == letter; };
-    if (at == 0)
+    if (index == 0)
         return true;
-    if (inWord(at - 1))   // "CD2"
-        return is(at - 1, L'c') && is(at, L'd') && text[at + 1] >= L'0' && text[at + 1] <= L'9';
-    return (inWord(at) && inWord(at + 1) && inWord(at + 2)) || (is(at, L'i') && !inWord(at + 1));
+    if (inWord(index - 1))   // "CD2"
+        return is(index - 1, L'c') && is(index, L'd') && text[index + 1] >= L'0' && text[index + 1] <= L'9';
+    return (inWord(index) && inWord(index + 1) && inWord(index + 2)) ||
+           (is(index, L'i') && !inWord(index + 1));
 }
 
 }   // namespace
@@ -41,7 +42,7 @@ bool isSmartUpper(const std::wstring &text, size_t at)
 void capitalize(NTag &tag)
 {
     for (STInternalTag &element : tag.Tags) {
-        if (!isForPeople(element))
+        if (!isHumanReadable(element))
             continue;
         XStr &text = element.Value;
         for (size_t i = 0; i < text.Text().size(); ++i)
@@ -54,7 +55,7 @@ void smartCapitalize(NTag &tag)
 {
     static const XStrList excluded = {L"tempo", L"isrc", L"Catalog #", L"upc", L"lyrics"};
     for (STInternalTag &element : tag.Tags) {
-        if (!isForPeople(element) || excluded.Find(element.Name, true))
+        if (!isHumanReadable(element) || excluded.Find(element.Name, true))
             continue;
         // A new word starts after the separator between two values, but not after a line break within a
         // value.
@@ -62,13 +63,13 @@ void smartCapitalize(NTag &tag)
         if (!IsSingleValueTagField(element.Name))
             std::ranges::replace(words, L'\r', L' ');
         for (size_t i = 0; i < words.size(); ++i)
-            element.Value[i] = withCase(element.Value[i], isSmartUpper(words, i));
+            element.Value[i] = withCase(element.Value[i], needsCapital(words, i));
     }
 }
 
 void batchReplace(NTag &tag, const XStr &find, const XStr &replacement)
 {
     for (STInternalTag &element : tag.Tags)
-        if (isForPeople(element))
+        if (isHumanReadable(element))
             element.Value.Replace(find, replacement, true);
 }

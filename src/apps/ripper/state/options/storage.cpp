@@ -11,11 +11,11 @@ constexpr const wchar_t *NoArtFile = L"(none)";
 // Returns an empty text for an option of the drive if there is no drive.
 XStr keyOf(const Field &field, const OptionsTarget &target)
 {
-    static const XStrList ofApplication = {L"NoTrackTechnical", L"PreventHTOA", L"NoDeemphasis",
-                                           L"QxCacheMaxSize1", L"CD-CDDBServer2"};
+    static const XStrList applicationOptions = {L"NoTrackTechnical", L"PreventHTOA", L"NoDeemphasis",
+                                                L"QxCacheMaxSize1", L"CD-CDDBServer2"};
     if (isDriveOption(field.id))
         return target.drive ? target.drive->registryPath() : XStr();
-    return ofApplication.Find(field.id) ? BuildSettingsKeyPath() : target.profile.registryKey();
+    return applicationOptions.Find(field.id) ? BuildSettingsKeyPath() : target.profile.registryKey();
 }
 
 Value load(const Field &field, const XStr &key)
@@ -46,9 +46,9 @@ bool storeArtFileName(const XStr &name, const XStr &key)
 
 bool isDriveOption(const XStr &id)
 {
-    static const XStrList ofDrive = {L"RipSpeed",     L"SpinUpTime", L"SpinDownAfter", L"OverRead",
-                                     L"DriveCacheKB", L"UseC2",      L"UseC2Safe",     HasDriveId};
-    return ofDrive.Find(id);
+    static const XStrList driveOptions = {L"RipSpeed",     L"SpinUpTime", L"SpinDownAfter", L"OverRead",
+                                          L"DriveCacheKB", L"UseC2",      L"UseC2Safe",     HasDriveId};
+    return driveOptions.Find(id);
 }
 
 Values loadOptions(const PageTable &table, const OptionsTarget &target)

@@ -25,7 +25,7 @@ Field check(const wchar_t *id, const wchar_t *label)
 }
 
 // For settings that turn something off ("No..."): the box is checked while the value is 0.
-Field checkUnless(const wchar_t *id, const wchar_t *label)
+Field invertedCheck(const wchar_t *id, const wchar_t *label)
 {
     return {id, FieldKind::Check, StoredAs::InvertedFlag, label, true};
 }
@@ -49,8 +49,8 @@ Field text(const wchar_t *id, const wchar_t *label, const XStr &initial, const X
 }
 
 // A number with a unit. The user can choose a suggestion or type a value.
-Field quantity(const wchar_t *id, const wchar_t *label, int initial, XStr (*title)(int64_t),
-               const std::vector<int> &suggestions)
+Field numberWithUnit(const wchar_t *id, const wchar_t *label, int initial, XStr (*title)(int64_t),
+                     const std::vector<int> &suggestions)
 {
     Field field = {id, FieldKind::Text, StoredAs::Number, label, initial};
     for (const int number : suggestions)
@@ -58,7 +58,7 @@ Field quantity(const wchar_t *id, const wchar_t *label, int initial, XStr (*titl
     return std::move(field).keepingUnlisted(title);
 }
 
-Field customText(const wchar_t *id, const XStr &initial = {})
+Field hiddenText(const wchar_t *id, const XStr &initial = {})
 {
     return {id, FieldKind::Hidden, StoredAs::Text, {}, initial};
 }
@@ -135,9 +135,9 @@ PageTable methodOptions()
 
             group(L"corrivex", L"Corrivex")
                 .withHint(GetCorrivexServer().IsEmpty() ? L"has no server set: nothing is verified" : L""),
-            checkUnless(L"NoCorrivex", L"&Verify rips with Corrivex"),
-            checkUnless(L"NoCVDiffPressing", L"Check against other pressings"),
-            checkUnless(L"NoCVSubMeta", L"Submit disc metadata")
+            invertedCheck(L"NoCorrivex", L"&Verify rips with Corrivex"),
+            invertedCheck(L"NoCVDiffPressing", L"Check against other pressings"),
+            invertedCheck(L"NoCVSubMeta", L"Submit disc metadata")
                 .withHint(L"No service accepts it at present"),
             {L"offset", FieldKind::Custom},
 
@@ -145,8 +145,8 @@ PageTable methodOptions()
             popup(L"WhenRipping", L"&Write files", {L"Beside destination", L"To temporary folder"}),
             popup(L"EjectAfterRip", L"&Eject afterwards",
                   {L"Never", L"Always", L"When all secure", L"When all accurate"}),
-            checkUnless(L"NoDeemphasis", L"De-emphasise pre-emphasised tracks"),
-            checkUnless(L"NoTrackTechnical", L"Detect track technical details"),
+            invertedCheck(L"NoDeemphasis", L"De-emphasise pre-emphasised tracks"),
+            invertedCheck(L"NoTrackTechnical", L"Detect track technical details"),
             check(L"PreventHTOA", L"Ignore hidden track before track 1")
                 .withHint(L"These two apply when a disc is inserted"),
         }};
@@ -165,17 +165,17 @@ PageTable secureOptions()
                     .enabledWhen(L"UltraEnabled"),
 
                 group(L"drive", L"Drive").enabledWhen(HasDriveId),
-                quantity(L"DriveCacheKB", L"&Read cache", 1024, kilobytesTitle,
-                         {0, 256, 512, 1024, 2048, 4096, 8192}),
+                numberWithUnit(L"DriveCacheKB", L"&Read cache", 1024, kilobytesTitle,
+                               {0, 256, 512, 1024, 2048, 4096, 8192}),
                 button(L"detectCache", L"Detect Cache..."),
                 check(L"UseC2", L"Use C&2 error pointers"),
                 check(L"UseC2Safe", L"Read in 8 KB transfers"),
                 button(L"detectC2", L"Detect C2 Support..."),
 
                 group(L"givingUp", L"Giving Up a Track"),
-                quantity(L"AbortAfterUnRecFrames", L"Unrecoverable", 0, framesTitle, limitsFrom(1)),
-                quantity(L"AbortAfterReRipFrames", L"To be re-ripped", 0, framesTitle, limitsFrom(1)),
-                quantity(L"AbortAfterTime", L"After ripping for", 0, minutesTitle, limitsFrom(3)),
+                numberWithUnit(L"AbortAfterUnRecFrames", L"Unrecoverable", 0, framesTitle, limitsFrom(1)),
+                numberWithUnit(L"AbortAfterReRipFrames", L"To be re-ripped", 0, framesTitle, limitsFrom(1)),
+                numberWithUnit(L"AbortAfterTime", L"After ripping for", 0, minutesTitle, limitsFrom(3)),
                 popup(L"SecureMarkErrorIfInsecure", L"Mark as error",
                       {L"Never", L"When insecure", L"When not verified"}),
                 check(L"SecureInterpolate", L"&Interpolate unrecoverable frames"),
@@ -183,7 +183,7 @@ PageTable secureOptions()
 
                 group(L"log", L"Secure Ripping Log"),
                 popup(L"LogContents", L"Contents", {L"Every bad frame", L"Summary only"}),
-                checkUnless(L"NoLogAddToInfo", L"Add to the information log"),
+                invertedCheck(L"NoLogAddToInfo", L"Add to the information log"),
                 check(L"LogWriteToFile", L"&Write to a file"),
                 text(L"LogFileName", L"File name", L"[rippedtopath]/Secure Ripping Log.txt")
                     .enabledWhen(L"LogWriteToFile"),
@@ -197,7 +197,7 @@ PageTable playerEmulationOptions()
                 group(L"emulation", L"Standard CD Player Emulation"),
                 noteField(L"For discs that are defective by design: each track is read once, and what can't "
                           L"be read is bridged."),
-                checkUnless(L"DbDNoForceFirstSession", L"&Force the first session")
+                invertedCheck(L"DbDNoForceFirstSession", L"&Force the first session")
                     .withHint(L"Makes no difference to a rip"),
                 check(L"DbDInterpolate", L"&Interpolate the frames that the drive flags")
                     .withHint(L"Needs a drive that reports C2 error pointers"),
@@ -210,11 +210,11 @@ PageTable albumArtOptions()
     return {L"Album Art",
             {
                 group(L"size", L"Size"),
-                quantity(L"AlbumArtResize", L"Maximum &pixel size", 1000, squareTitle,
-                         {300, 500, 600, 800, 1000, 1200, 1500, 2000, 3000})
+                numberWithUnit(L"AlbumArtResize", L"Maximum &pixel size", 1000, squareTitle,
+                               {300, 500, 600, 800, 1000, 1200, 1500, 2000, 3000})
                     .withRange(1, 100'000),
-                quantity(L"AlbumArtResizeKB", L"Maximum &file size", 750, kilobytesTitle,
-                         {100, 200, 300, 500, 750, 1000, 2000, 5000})
+                numberWithUnit(L"AlbumArtResizeKB", L"Maximum &file size", 750, kilobytesTitle,
+                               {100, 200, 300, 500, 750, 1000, 2000, 5000})
                     .withRange(1, 1'000'000),
                 noteField(
                     L"A cover is shrunk when it is retrieved or added, and when its disc is inserted again."),
@@ -243,31 +243,31 @@ PageTable glossorbOptions()
             group(L"rules", L"Rules for Retrieved Metadata"),
             text(L"GlossorbDiscNumToAlbum1", L"Add the &disc number to the album", albumPatterns[0],
                  albumPatterns),
-            checkUnless(L"GlossorbNoAllGenresSame", L"Give every track the genre of the first"),
-            checkUnless(L"GlossorbNoLeadArtistToFirst", L"Name an artist of 70% of the tracks first"),
-            checkUnless(L"GlossorbNoArtistsTo70PC", L"Give an artist of 70% of the tracks to all of them"),
-            checkUnless(L"GlossorbNoReplaceTheInArtists", L"Write \"The Artist\" as \"Artist, The\""),
-            checkUnless(L"GlossorbNoGD3RemoveArtistTitle", L"Remove the artist from the titles of GD3"),
-            checkUnless(L"GlossorbNoAMGRemoveBracket", L"Remove remarks in brackets")
+            invertedCheck(L"GlossorbNoAllGenresSame", L"Give every track the genre of the first"),
+            invertedCheck(L"GlossorbNoLeadArtistToFirst", L"Name an artist of 70% of the tracks first"),
+            invertedCheck(L"GlossorbNoArtistsTo70PC", L"Give an artist of 70% of the tracks to all of them"),
+            invertedCheck(L"GlossorbNoReplaceTheInArtists", L"Write \"The Artist\" as \"Artist, The\""),
+            invertedCheck(L"GlossorbNoGD3RemoveArtistTitle", L"Remove the artist from the titles of GD3"),
+            invertedCheck(L"GlossorbNoAMGRemoveBracket", L"Remove remarks in brackets")
                 .withHint(L"Applies to none of the present providers"),
-            checkUnless(L"GlossorbNoReplaceCommaInArtists", L"Split artists at commas"),
-            checkUnless(L"GlossorbNoDetectMultiArtists", L"Split artists at separators such as \"feat.\""),
+            invertedCheck(L"GlossorbNoReplaceCommaInArtists", L"Split artists at commas"),
+            invertedCheck(L"GlossorbNoDetectMultiArtists", L"Split artists at separators such as \"feat.\""),
             button(L"separators", L"&Separators..."),
-            customText(L"GlossorbMultiArtists", DefaultMultiArtistSeparators),
-            customText(L"GlossorbChrReplacement"),
+            hiddenText(L"GlossorbMultiArtists", DefaultMultiArtistSeparators),
+            hiddenText(L"GlossorbChrReplacement"),
         }};
 }
 
 PageTable tagElementOptions()
 {
     return {L"ID Tags",
-            {checkUnless(L"DisableTagWriting", L"&Write tags into ripped files"),
-             customText(L"WriteTagElements", ChosenTagElements({}).Join(L"\r"))}};
+            {invertedCheck(L"DisableTagWriting", L"&Write tags into ripped files"),
+             hiddenText(L"WriteTagElements", ChosenTagElements({}).Join(L"\r"))}};
 }
 
 PageTable customTagOptions()
 {
-    return {L"Custom Tags", {customText(L"CustomTags")}};
+    return {L"Custom Tags", {hiddenText(L"CustomTags")}};
 }
 
 PageTable cacheOptions()
@@ -328,7 +328,7 @@ XStr joinReplacements(const TextPairs &replacements)
     return items.Join(L"\r\n");
 }
 
-XStr joinTagElements(const XStrList &ticked)
+XStr joinTagElements(const XStrList &checked)
 {
-    return ticked.IsEmpty() ? XStr(L"\r") : ticked.Join(L"\r");
+    return checked.IsEmpty() ? XStr(L"\r") : checked.Join(L"\r");
 }

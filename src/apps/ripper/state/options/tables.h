@@ -24,4 +24,4 @@ XStr joinCustomTags(const TextPairs &tags);   // leaves out tags that have no na
 TextPairs parseReplacements(const XStr &stored);
 XStr joinReplacements(const TextPairs &replacements);
 // Never returns an empty text, which would mean the default list.
-XStr joinTagElements(const XStrList &ticked);
+XStr joinTagElements(const XStrList &checked);

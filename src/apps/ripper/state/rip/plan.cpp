@@ -25,10 +25,10 @@ XStr prepareFolder(ZKTMultiEncEntry &output)
 
 // Makes a duplicate name unique: "Song.flac" of track 3 becomes "3 Song.flac", then "3 1 Song.flac" and so
 // on.
-XStr fixDuplicateName(const XStr &path, std::set<XStr> &taken, int trackNumber)
+XStr fixDuplicateName(const XStr &path, std::set<XStr> &usedPaths, int trackNumber)
 {
     XStr candidate = path;
-    for (int attempt = 0; !taken.insert(candidate).second; ++attempt) {
+    for (int attempt = 0; !usedPaths.insert(candidate).second; ++attempt) {
         const XStr prefix =
             attempt == 0 ? XStr::Printf(L"%d ", trackNumber) : XStr::Printf(L"%d %d ", trackNumber, attempt);
         candidate = GetParentFolder(path) + prefix + GetFileName(path);
@@ -37,7 +37,7 @@ XStr fixDuplicateName(const XStr &path, std::set<XStr> &taken, int trackNumber)
 }
 
 // Removes the results of the previous rip, and empty fields.
-void tidyTags(STCDTrack &track)
+void removeOldResults(STCDTrack &track)
 {
     track.MetaData.Edit([&](NTag &tag) {
         track.LastRipCRC = static_cast<uint32_t>(tag.TakeValue(L"_CRC").HexToUInt64());
@@ -51,7 +51,7 @@ void tidyTags(STCDTrack &track)
     });
 }
 
-void queue(STCDTrack &track)
+void queueTrack(STCDTrack &track)
 {
     track.Status = TrackStatus::Queued;
     track.PCRipDone = 0;
@@ -59,7 +59,7 @@ void queue(STCDTrack &track)
     track.RippingOrRipped = true;
     track.ThisTrackUserCancelled = false;
     track.lstTrackEncoders.clear();
-    tidyTags(track);
+    removeOldResults(track);
 }
 
 }   // namespace
@@ -70,7 +70,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &t
         if (XStr problem = prepareFolder(output); !problem.IsEmpty())
             return problem;
     std::vector<PlannedOutputs> furtherFiles(state.encoders.begin(), state.encoders.end());
-    std::set<XStr> taken;
+    std::set<XStr> usedPaths;
     for (const TrackToRip &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
             ZKTMultiEncEntry &output = state.encoders[encoder];
@@ -82,7 +82,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &t
                     output.fileNaming.fullPathForSource({}, &track.info, output.outputExtension());
                 if (!path)
                     return state.noNamesMessage;
-                entry.destination = fixDuplicateName(*path, taken, track.number);
+                entry.destination = fixDuplicateName(*path, usedPaths, track.number);
             }
             furtherFiles[encoder].AddTo(entry, [&] { return &track.info; });
         }
@@ -103,7 +103,7 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
             continue;
         STCDTrack &track = *tracks[entry.userData];
         if (track.Status == TrackStatus::Idle)
-            queue(track);
+            queueTrack(track);
         const ZKTMultiEncEntry &output = state.encoders[entry.encoder];
         DSPChain effects = output.dspEffects;
         if (deemphasize && track.Preemphasis)

@@ -12,11 +12,11 @@
 namespace
 {
 
-constexpr int RefusalSeconds = 2;
+constexpr int ProblemMessageSeconds = 2;
 
 // These are shared by all windows.
-int runningJobs = 0;
-std::optional<PowerAction> pendingAction;
+int runningJobCount = 0;
+std::optional<PowerAction> pendingPowerAction;
 
 QString passName(TrackStatus status)
 {
@@ -40,7 +40,7 @@ struct CDRipperWorker::Job {
     CDRipperProfile profile;
     CDDATrackList::Pointer disc;
     std::shared_ptr<ZKTCheckFilenamesState> names = std::make_shared<ZKTCheckFilenamesState>();
-    bool isHandedOver = false;
+    bool isThreadStarted = false;
     frmMain status;
     clTrdRip thread;   // must be the last member, since the thread uses the others until it ends
 };
@@ -64,24 +64,24 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
         tracks.push_back({index, disc_.tracks()[index].number, disc_.infoForNaming(index)});
     std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
     if (tracks.empty())
-        return prompts_.showMessage("No tracks selected for ripping.", RefusalSeconds);
+        return prompts_.showMessage("No tracks selected for ripping.", ProblemMessageSeconds);
     if (!profile.encoder())
         return prompts_.showMessage("Encoder not found: " + toQ(profile.encoderName()), 0);
     if (outputs.empty())
-        return prompts_.showMessage("Multi Encoder not configured.", RefusalSeconds);
+        return prompts_.showMessage("Multi Encoder not configured.", ProblemMessageSeconds);
 
     job_ = std::make_shared<Job>(profile);
     job_->disc = disc_.trackList();
     job_->names->encoders = std::move(outputs);
-    ++runningJobs;
+    ++runningJobCount;
     poll();
     Q_EMIT rippingChanged();
-    check([names = job_->names, tracks] { return planOutputs(*names, tracks); },
-          &CDRipperWorker::askAboutExistingFiles);
+    runCheck([names = job_->names, tracks] { return planOutputs(*names, tracks); },
+             &CDRipperWorker::askAboutExistingFiles);
 }
 
 // Runs the check in the background, and then the next step unless the job has been cancelled.
-void CDRipperWorker::check(std::function<XStr()> findProblem, Step next)
+void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next)
 {
     runInBackground(this, [this, findProblem, next, job = std::weak_ptr(job_)] {
         return [this, next, job, problem = findProblem()] {
@@ -90,7 +90,8 @@ void CDRipperWorker::check(std::function<XStr()> findProblem, Step next)
             if (problem.IsEmpty())
                 return (this->*next)();
             endJob();
-            prompts_.showMessage(toQ(problem), next == &CDRipperWorker::handOver ? 0 : RefusalSeconds);
+            prompts_.showMessage(toQ(problem),
+                                 next == &CDRipperWorker::startThread ? 0 : ProblemMessageSeconds);
         };
     });
 }
@@ -113,15 +114,15 @@ void CDRipperWorker::askAboutExistingFiles()
 // The user may have changed the disc while a question was open.
 void CDRipperWorker::checkDisc()
 {
-    check(
+    runCheck(
         [disc = job_->disc] {
             return disc->isStillPresent() ? XStr()
                                           : L"The disc has been removed or exchanged. Nothing was ripped.";
         },
-        &CDRipperWorker::handOver);
+        &CDRipperWorker::startThread);
 }
 
-void CDRipperWorker::handOver()
+void CDRipperWorker::startThread()
 {
     Job &job = *job_;
     queueTracks(*job.names, *job.disc);
@@ -134,7 +135,7 @@ void CDRipperWorker::handOver()
                 complete(aborted);
         });
     };
-    job.isHandedOver = true;
+    job.isThreadStarted = true;
     job.thread.Rip(job.disc->driveName(), job.disc->trackRecords(), job.disc->metaCDTOCs(), job.status);
     preventSleep_ = std::make_unique<ZKTPreventSleep>();
     job.disc->CVDiscStatus = CVStatus::Unknown;   // the row of totals then shows the results instead
@@ -145,10 +146,11 @@ void CDRipperWorker::handOver()
 void CDRipperWorker::poll()
 {
     disc_.refreshRipState();
-    const auto reading = std::ranges::find_if(disc_.tracks(), IsBeingRead, &TrackInfo::status);
-    if (reading != disc_.tracks().end()) {
-        progressText_ = QString("Ripping track %1").arg(reading->number) + passName(reading->status);
-        progressPercent_ = reading->ripDone & RipProgress::PercentMask;
+    const auto currentTrack = std::ranges::find_if(disc_.tracks(), IsBeingRead, &TrackInfo::status);
+    if (currentTrack != disc_.tracks().end()) {
+        progressText_ =
+            QString("Ripping track %1").arg(currentTrack->number) + passName(currentTrack->status);
+        progressPercent_ = currentTrack->ripDone & RipProgress::PercentMask;
     } else {
         const XStr message = job_->status.GetStatusMessage();
         progressText_ = message.IsEmpty() ? "Working..." : toQ(message);
@@ -162,8 +164,8 @@ void CDRipperWorker::cancelRip()
     if (!job_)
         return;
     // The user is present and does not expect the computer to shut down.
-    pendingAction.reset();
-    if (!job_->isHandedOver)
+    pendingPowerAction.reset();
+    if (!job_->isThreadStarted)
         return endJob();
     job_->thread.Cancel();
     poll();
@@ -171,7 +173,7 @@ void CDRipperWorker::cancelRip()
 
 void CDRipperWorker::skipToNextTrack()
 {
-    if (job_ && job_->isHandedOver)
+    if (job_ && job_->isThreadStarted)
         job_->thread.SkipTrack();
 }
 
@@ -179,8 +181,8 @@ void CDRipperWorker::onClose()
 {
     if (!job_)
         return;
-    pendingAction.reset();
-    if (job_->isHandedOver) {
+    pendingPowerAction.reset();
+    if (job_->isThreadStarted) {
         job_->thread.Cancel();
         runInBackground([job = job_] { job->thread.Join(); });
     }
@@ -192,9 +194,9 @@ void CDRipperWorker::endJob()
     timer_.stop();
     job_.reset();
     preventSleep_.reset();
-    --runningJobs;
+    --runningJobCount;
     Q_EMIT rippingChanged();
-    if (runningJobs == 0)
+    if (runningJobCount == 0)
         runAfterRipAction();
 }
 
@@ -212,7 +214,7 @@ void CDRipperWorker::complete(bool aborted)
             ZKTDriveListWatcher2::sharedInstance()->eject(disc->driveName());
         }
         if (optAfterRipping)
-            pendingAction = optAfterRipping;
+            pendingPowerAction = optAfterRipping;
         postNotification(toQ(GetAppName()), disc->statusErrors.empty() ? "Ripping completed successfully."
                                                                        : "Ripping completed with errors.");
     }
@@ -222,7 +224,7 @@ void CDRipperWorker::complete(bool aborted)
 
 void CDRipperWorker::runAfterRipAction()
 {
-    if (const auto action = std::exchange(pendingAction, std::nullopt))
+    if (const auto action = std::exchange(pendingPowerAction, std::nullopt))
         requestPowerAction(*action, this, [this](bool done) {
             if (!done)
                 prompts_.showMessage("The system refused the action that was to follow the rip.", 0);

@@ -43,10 +43,10 @@ private:
     struct Job;
     using Step = void (CDRipperWorker::*)();
 
-    void check(std::function<XStr()> findProblem, Step next);
+    void runCheck(std::function<XStr()> findProblem, Step next);
     void askAboutExistingFiles();
     void checkDisc();
-    void handOver();
+    void startThread();
     void poll();
     void complete(bool aborted);
     void endJob();

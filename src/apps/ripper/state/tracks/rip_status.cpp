@@ -9,44 +9,44 @@ namespace
 
 using Icon = RipStatus::Icon;
 
-RipStatus oneMark(Icon icon, const QString &text, Tone tone = Tone::Normal)
+RipStatus singleMark(Icon icon, const QString &text, Tone tone = Tone::Normal)
 {
-    return {.marks = {{icon, text, tone}}, .words = text};
+    return {.marks = {{icon, text, tone}}, .description = text};
 }
 
 RipStatus describeVerification(const RipResult &result)
 {
     // If the cell also shows whether the rip is secure, there is only room for the abbreviation.
-    const bool isAlone = result.Secure == SecureStatus::None;
+    const bool isOnlyMark = result.Secure == SecureStatus::None;
     if (result.Confidence < 0) {
-        const bool isSecure = !isAlone && result.Secure != SecureStatus::Insecure;
-        const QString text = QString(isAlone ? "Inaccurate (%1)" : "CV (%1)").arg(-result.Confidence);
+        const bool isSecure = !isOnlyMark && result.Secure != SecureStatus::Insecure;
+        const QString text = QString(isOnlyMark ? "Inaccurate (%1)" : "CV (%1)").arg(-result.Confidence);
         return {.marks = {{Icon::Error, text, isSecure ? Tone::Warning : Tone::Bad}},
-                .words = QString("Inaccurate: differs from the rips in Corrivex (confidence %1).")
-                             .arg(-result.Confidence)};
+                .description = QString("Inaccurate: differs from the rips in Corrivex (confidence %1).")
+                                   .arg(-result.Confidence)};
     }
-    return {.marks = {{Icon::Unknown, isAlone ? "Not in Corrivex" : "CV", Tone::Secondary}},
-            .words = result.Confidence == 0 ? "Not compared with Corrivex." : "Not in Corrivex."};
+    return {.marks = {{Icon::Unknown, isOnlyMark ? "Not in Corrivex" : "CV", Tone::Secondary}},
+            .description = result.Confidence == 0 ? "Not compared with Corrivex." : "Not in Corrivex."};
 }
 
 RipStatus describeResult(const RipResult &result)
 {
     if (result.IsAccurate()) {
-        RipStatus status = oneMark(Icon::Accurate, QString("Accurate (%1)").arg(result.Confidence));
-        status.words =
+        RipStatus status = singleMark(Icon::Accurate, QString("Accurate (%1)").arg(result.Confidence));
+        status.description =
             QString("Accurate: the same as the rips in Corrivex (confidence %1).").arg(result.Confidence);
         return status;
     }
     if (result.InterpolatedFrames > 0) {
-        RipStatus status = oneMark(Icon::Warning, QString("Bridged (%1)").arg(result.InterpolatedFrames));
-        status.words =
+        RipStatus status = singleMark(Icon::Warning, QString("Bridged (%1)").arg(result.InterpolatedFrames));
+        status.description =
             QString("Frames that could not be read, and were bridged: %1.").arg(result.InterpolatedFrames);
         return status;
     }
     RipStatus status = describeVerification(result);
-    const auto add = [&](const RipStatus::Mark &mark, const char *words) {
+    const auto add = [&](const RipStatus::Mark &mark, const char *description) {
         status.marks.push_back(mark);
-        status.words += words;
+        status.description += description;
     };
     if (result.Secure == SecureStatus::Secure)
         add({Icon::Secure, "Secure"}, " Secure: every reading agreed.");
@@ -65,7 +65,7 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
     const auto withPercent = [&](const QString &text) {
         return RipStatus::Bar{QString("%1 %2%").arg(text).arg(percent, 2), percent};
     };
-    const auto frameIf = [&](int32_t flag, Tone tone) {
+    const auto borderIf = [&](int32_t flag, Tone tone) {
         return done & flag ? std::optional(tone) : std::nullopt;
     };
     switch (track.status) {
@@ -75,12 +75,12 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
         return withPercent("Pass 2 Ripping");
     case TrackStatus::UltraPasses: {
         RipStatus::Bar bar = withPercent(QString("Ultra Secure (%1)").arg(done >> UltraPassShift & 0xFF));
-        bar.frame = frameIf(UltraFoundBadFrames, Tone::Link);
+        bar.border = borderIf(UltraFoundBadFrames, Tone::Link);
         return bar;
     }
     case TrackStatus::ReReading:
         return {QString("Re-Rip [%1 frames]").arg(done >> OpenFramesShift & OpenFramesMask), 0, percent,
-                frameIf(GaveUp, Tone::Bad)};
+                borderIf(GaveUp, Tone::Bad)};
     case TrackStatus::Encoding:
         return withPercent(track.encodingOnCPU > 0 ? QString("CPU%1 Encoding").arg(track.encodingOnCPU)
                                                    : "Encoding");
@@ -92,7 +92,7 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
 }
 
 // Returns None if there is no result for the track.
-Icon tallyGroup(const RipResult &result)
+Icon resultIcon(const RipResult &result)
 {
     if (result.IsAccurate())
         return Icon::Accurate;
@@ -109,7 +109,7 @@ Icon tallyGroup(const RipResult &result)
     }
 }
 
-RipStatus describeTally(const std::vector<Icon> &completed)
+RipStatus describeTotals(const std::vector<Icon> &completed)
 {
     constexpr struct {
         Icon icon;
@@ -120,7 +120,7 @@ RipStatus describeTally(const std::vector<Icon> &completed)
                   {Icon::Warning, "Secure", " (Warning)"},
                   {Icon::Error, "Inaccurate", ""}};
     RipStatus status;
-    QStringList words;
+    QStringList descriptions;
     for (const auto &[icon, word, remark] : groups) {
         const auto count = std::ranges::count(completed, icon);
         if (count == 0)
@@ -128,9 +128,9 @@ RipStatus describeTally(const std::vector<Icon> &completed)
         const QString text = QString("%1 %2").arg(count).arg(word);
         const bool isAll = count == std::ssize(completed);
         status.marks.push_back({icon, isAll ? text : QString::number(count), Tone::Normal, !isAll});
-        words << text + remark;
+        descriptions << text + remark;
     }
-    status.words = words.join(", ");
+    status.description = descriptions.join(", ");
     return status;
 }
 
@@ -142,16 +142,17 @@ RipStatus describeTrackStatus(const TrackInfo &track)
     case TrackStatus::Idle:
         return track.result == RipResult() ? RipStatus() : describeResult(track.result);
     case TrackStatus::Complete:
-        return track.result == RipResult() ? oneMark(Icon::Secure, "Complete") : describeResult(track.result);
+        return track.result == RipResult() ? singleMark(Icon::Secure, "Complete")
+                                           : describeResult(track.result);
     case TrackStatus::Queued:
-        return oneMark(Icon::Queued, "Queued", Tone::Secondary);
+        return singleMark(Icon::Queued, "Queued", Tone::Secondary);
     case TrackStatus::Cancelling:
-        return oneMark(Icon::None, "Cancelling");
+        return singleMark(Icon::None, "Cancelling");
     case TrackStatus::Error:
-        return oneMark(Icon::Error, "Error", Tone::Bad);
+        return singleMark(Icon::Error, "Error", Tone::Bad);
     default: {
         const RipStatus::Bar bar = describeProgress(track);
-        return {.bar = bar, .words = bar.text};
+        return {.bar = bar, .description = bar.text};
     }
     }
 }
@@ -161,14 +162,14 @@ RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDa
     std::vector<Icon> completed;
     for (const TrackInfo &track : tracks)
         if (track.status == TrackStatus::Complete)
-            completed.push_back(tallyGroup(track.result));
+            completed.push_back(resultIcon(track.result));
     if (std::ranges::any_of(tracks, IsBeingRead, &TrackInfo::status))
-        return oneMark(
+        return singleMark(
             Icon::None,
             QString(completed.size() == 1 ? "Ripped %1 Track" : "Ripped %1 Tracks").arg(completed.size()));
     if (inDatabase == CVStatus::InDatabase)
-        return oneMark(Icon::Accurate, "CD in Corrivex");
+        return singleMark(Icon::Accurate, "CD in Corrivex");
     if (inDatabase == CVStatus::NotInDatabase)
-        return oneMark(Icon::Unknown, "Not in Corrivex");
-    return describeTally(completed);
+        return singleMark(Icon::Unknown, "Not in Corrivex");
+    return describeTotals(completed);
 }

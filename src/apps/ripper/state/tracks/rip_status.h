@@ -18,13 +18,13 @@ struct RipStatus {
     struct Bar {
         QString text;
         int percent = 0;
-        std::optional<int> marker = {};   // position at which bad frames are being read again, in percent
-        std::optional<Tone> frame = {};   // colour of a border that indicates read problems
+        std::optional<int> marker = {};    // position at which bad frames are being read again, in percent
+        std::optional<Tone> border = {};   // colour of a border that indicates read problems
     };
 
     std::vector<Mark> marks = {};
     std::optional<Bar> bar = {};
-    QString words = {};   // the same in words, for the tooltip and for screen readers
+    QString description = {};   // the same as a sentence, for the tooltip and for screen readers
 };
 Q_DECLARE_METATYPE(RipStatus)
 

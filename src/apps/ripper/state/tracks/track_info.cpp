@@ -37,7 +37,7 @@ static int sortRank(TrackStatus status)
                                            : 0;
 }
 
-std::optional<int64_t> TrackInfo::quantity(TrackColumn column) const
+std::optional<int64_t> TrackInfo::numericValue(TrackColumn column) const
 {
     using enum TrackColumn;
     switch (column) {
@@ -95,7 +95,7 @@ XStr TrackInfo::text(TrackColumn column) const
         return toEditingForm(field, tags.GetValue(field));
     if (column == FileName)
         return fileName;
-    const int64_t value = quantity(column).value_or(0);
+    const int64_t value = numericValue(column).value_or(0);
     if (column == Length)
         return FormatDuration(FramesToMS(value), 1);
     if (column == EstimatedSize || column == RawSize)

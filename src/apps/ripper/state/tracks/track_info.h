@@ -12,7 +12,7 @@ struct TrackInfo {
     int rating() const { return static_cast<int>(tags.GetValue(L"Rating").ToInt64()); }
     XStr text(TrackColumn column) const;
     // The number by which the column is sorted and summed up; nothing for text columns.
-    std::optional<int64_t> quantity(TrackColumn column) const;
+    std::optional<int64_t> numericValue(TrackColumn column) const;
 
     const CDDATrack *record;
     int number;

@@ -12,23 +12,24 @@ namespace
 
 using enum TrackColumn;
 
-bool has(TrackColumn column, CDRipperColumn::Trait trait)
+bool hasTrait(TrackColumn column, CDRipperColumn::Trait trait)
 {
     return CDRipperColumns::describe(column).traits & trait;
 }
 
 QVariant alignmentOf(TrackColumn column)
 {
-    const Qt::Alignment across = has(column, CDRipperColumn::RightAligned) || column == Check ? Qt::AlignRight
-                                 : has(column, CDRipperColumn::Centred) ? Qt::AlignHCenter
-                                                                        : Qt::AlignLeft;
-    return static_cast<int>(across | Qt::AlignVCenter);
+    const Qt::Alignment horizontal = hasTrait(column, CDRipperColumn::RightAligned) || column == Check
+                                         ? Qt::AlignRight
+                                     : hasTrait(column, CDRipperColumn::Centred) ? Qt::AlignHCenter
+                                                                                 : Qt::AlignLeft;
+    return static_cast<int>(horizontal | Qt::AlignVCenter);
 }
 
 QVariant statusData(const RipStatus &status, int role)
 {
     if (role == Qt::AccessibleTextRole || role == Qt::ToolTipRole)
-        return status.words;
+        return status.description;
     return role == TrackListModel::RipStatusRole ? QVariant::fromValue(status) : QVariant();
 }
 
@@ -50,31 +51,31 @@ TrackListModel::TrackListModel(ShownDisc &disc) : disc_(disc)
         endResetModel();
     });
     for (const auto signal : {&ShownDisc::metaChanged, &ShownDisc::checksChanged, &ShownDisc::outputsChanged})
-        connect(&disc, signal, this, &TrackListModel::announceAll);
+        connect(&disc, signal, this, &TrackListModel::emitAllChanged);
     connect(&disc, &ShownDisc::ripStateChanged, this, [this](size_t track) {
         // Each cell is reported separately, because views repaint everything if a range changes.
         for (const int row : {rowOf(track), summaryRow()})
             for (const TrackColumn column : {RipState, CRC})
-                announce(row, row, column, column);
+                emitChanged(row, row, column, column);
     });
     sortTracks();
 }
 
-void TrackListModel::announce(int firstRow, int lastRow, TrackColumn first, TrackColumn last)
+void TrackListModel::emitChanged(int firstRow, int lastRow, TrackColumn first, TrackColumn last)
 {
     if (!order_.empty())
         Q_EMIT dataChanged(index(firstRow, static_cast<int>(first)), index(lastRow, static_cast<int>(last)));
 }
 
-void TrackListModel::announceAll()
+void TrackListModel::emitAllChanged()
 {
-    announce(0, summaryRow(), Check, Indexes);
+    emitChanged(0, summaryRow(), Check, Indexes);
 }
 
 void TrackListModel::setEditable(bool editable)
 {
     if (std::exchange(editable_, editable) != editable)
-        announceAll();
+        emitAllChanged();
 }
 
 int TrackListModel::rowOf(size_t track) const
@@ -139,7 +140,7 @@ QVariant TrackListModel::summaryData(TrackColumn column, int role) const
     const std::vector<size_t> checked = disc_.checkedTracks();
     int64_t sum = 0;
     for (const size_t index : checked)
-        sum += disc_.tracks()[index].quantity(column).value_or(0);
+        sum += disc_.tracks()[index].numericValue(column).value_or(0);
     if (role == BoldRole)
         return true;
     if (column == RipState)
@@ -194,7 +195,7 @@ Qt::ItemFlags TrackListModel::flags(const QModelIndex &index) const
     flags.setFlag(Qt::ItemIsSelectable, isTrack);
     flags.setFlag(Qt::ItemIsUserCheckable, editable_ && isTrack && column == Check);
     flags.setFlag(Qt::ItemIsEditable,
-                  editable_ && has(column, CDRipperColumn::Editable) && (isTrack || column == Rating));
+                  editable_ && hasTrait(column, CDRipperColumn::Editable) && (isTrack || column == Rating));
     return flags;
 }
 
@@ -217,15 +218,15 @@ void TrackListModel::sortTracks()
         if (sortOrder_ == Qt::DescendingOrder)
             std::swap(left, right);
         const TrackInfo &a = disc_.tracks()[left], &b = disc_.tracks()[right];
-        if (a.quantity(sortColumn_))
-            return a.quantity(sortColumn_) < b.quantity(sortColumn_);
+        if (a.numericValue(sortColumn_))
+            return a.numericValue(sortColumn_) < b.numericValue(sortColumn_);
         return compareNaturally(toQ(a.text(sortColumn_)), toQ(b.text(sortColumn_))) < 0;
     });
 }
 
 void TrackListModel::sort(int column, Qt::SortOrder order)
 {
-    if (column < 0 || has(static_cast<TrackColumn>(column), CDRipperColumn::Unsorted))
+    if (column < 0 || hasTrait(static_cast<TrackColumn>(column), CDRipperColumn::Unsorted))
         return;
     Q_EMIT layoutAboutToBeChanged({}, VerticalSortHint);
     const std::vector<size_t> before = order_;

@@ -34,8 +34,8 @@ private:
     QVariant summaryData(TrackColumn column, int role) const;
     int rowOf(size_t track) const;
     void sortTracks();
-    void announce(int firstRow, int lastRow, TrackColumn first, TrackColumn last);
-    void announceAll();
+    void emitChanged(int firstRow, int lastRow, TrackColumn first, TrackColumn last);
+    void emitAllChanged();
 
     ShownDisc &disc_;
     std::vector<size_t> order_;

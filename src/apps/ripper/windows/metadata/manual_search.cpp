@@ -64,10 +64,10 @@ CDRipperMetaManualSearch::CDRipperMetaManualSearch(DiscRecord disc, DiscMetadata
 
 QWidget *CDRipperMetaManualSearch::makeResultList()
 {
-    results_ = new QStandardItemModel(this);
-    results_->setHorizontalHeaderLabels({"Release", "Year", "Country", "Label", "Medium"});
+    resultModel_ = new QStandardItemModel(this);
+    resultModel_->setHorizontalHeaderLabels({"Release", "Year", "Country", "Label", "Medium"});
     resultList_ = new ZKTTableView("releases", "Releases");
-    resultList_->setModel(results_);
+    resultList_->setModel(resultModel_);
     resultList_->setSelectionMode(QAbstractItemView::SingleSelection);
     int column = 0;
     for (const int width : {54, 76, 124, 84})
@@ -158,7 +158,7 @@ void CDRipperMetaManualSearch::search()
 {
     summary_.clear();
     resultList_->clearSelection();
-    results_->setRowCount(0);
+    resultModel_->setRowCount(0);
     matches_.clear();
     resultList_->setEmptyMessage("search", "Searching…");
     startRequest(
@@ -177,7 +177,7 @@ void CDRipperMetaManualSearch::showMatches(const std::vector<ReleaseMatch> &matc
     for (const ReleaseMatch &match : matches) {
         if (HasTrackCountOf(disc_, match.TrackCount)) {
             matches_.push_back(match);
-            results_->appendRow(resultRow(match));
+            resultModel_->appendRow(resultRow(match));
         }
     }
     const QString tracks = countText(disc_.AudioTracks().size(), "track");
@@ -196,7 +196,7 @@ void CDRipperMetaManualSearch::loadSelectedRelease()
     endRequest();
     release_.reset();
     cover_.clear();
-    isLoadingCover_ = appliesAfterCover_ = false;
+    isLoadingCover_ = applyAfterCover_ = false;
     preview_->clear();
     apply_->setEnabled(false);
     const QList<int> rows = resultList_->selectedRows();
@@ -229,7 +229,7 @@ void CDRipperMetaManualSearch::showRelease(const std::optional<Release> &release
             isLoadingCover_ = false;
             cover_ = cover.value_or(XMem());
             preview_->showCover(cover_);
-            if (appliesAfterCover_)
+            if (applyAfterCover_)
                 apply();
         });
 }
@@ -239,7 +239,7 @@ void CDRipperMetaManualSearch::apply()
     if (!release_)
         return;
     if (isLoadingCover_) {
-        appliesAfterCover_ = true;
+        applyAfterCover_ = true;
         apply_->setEnabled(false);
         return;
     }

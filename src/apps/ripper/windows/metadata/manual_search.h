@@ -61,11 +61,11 @@ private:
     std::optional<Release> release_;      // the release of the selected match
     XMem cover_;
     bool isLoadingCover_ = false;
-    bool appliesAfterCover_ = false;
+    bool applyAfterCover_ = false;
     QString summary_;
 
     AlbumSearchBar *bar_;
-    QStandardItemModel *results_;
+    QStandardItemModel *resultModel_;
     ZKTTableView *resultList_;
     ReleasePreview *preview_;
     QProgressBar *progress_;

@@ -16,15 +16,15 @@ static QString lengthText(int64_t milliseconds)
     return toQ(FormatDuration(milliseconds, 1));
 }
 
-static QList<QStandardItem *> trackRow(const DiscRecord &disc, const Release &release, size_t place)
+static QList<QStandardItem *> trackRow(const DiscRecord &disc, const Release &release, size_t index)
 {
-    const NTag &tag = release.Tracks[place];
-    auto *number = new QStandardItem(QString::number(disc.Tracks[place].Number));
+    const NTag &tag = release.Tracks[index];
+    auto *number = new QStandardItem(QString::number(disc.Tracks[index].Number));
     auto *title = new QStandardItem(toQ(tag.GetValue(L"Title")));
     if (tag.GetValue(L"Artist") != tag.GetValue(L"Album Artist"))
         title->setData(toQ(tag.GetValue(L"Artist")), DetailRole);
 
-    const int64_t listed = release.LengthsMs[place], onDisc = disc.MillisecondsOf(place);
+    const int64_t listed = release.LengthsMs[index], onDisc = disc.MillisecondsOf(index);
     auto *length = new QStandardItem(listed > 0 ? lengthText(listed) : QString());
     for (QStandardItem *item : {number, length}) {
         item->setTextAlignment(Qt::AlignRight | Qt::AlignVCenter);
@@ -90,9 +90,9 @@ void ReleasePreview::showRelease(const DiscRecord &disc, const Release &release)
     artist_->setText(toQ(album.GetValue(L"Album Artist")));
     details_->setText(toQ(details.Join(L"  ·  ")));
     head_->show();
-    for (size_t place = 0; place < disc.Tracks.size(); ++place)
-        if (!disc.Tracks[place].IsData && release.Tracks[place].Contains(L"Title"))
-            tracks_->appendRow(trackRow(disc, release, place));
+    for (size_t index = 0; index < disc.Tracks.size(); ++index)
+        if (!disc.Tracks[index].IsData && release.Tracks[index].Contains(L"Title"))
+            tracks_->appendRow(trackRow(disc, release, index));
 }
 
 void ReleasePreview::showCover(const XMem &bytes)

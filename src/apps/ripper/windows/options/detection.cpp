@@ -44,9 +44,9 @@ private:
     std::shared_ptr<KL::aborter> aborter_ = std::make_shared<KL::aborter>();
 };
 
-// takeResult stores the result and returns the message for the user.
+// storeResult stores the result and returns the message for the user.
 void runTest(const QString &title, const QString &explanation, const CDDADrive &drive, Test test,
-             QWidget *parent, std::function<QString(const DriveDetection &)> takeResult)
+             QWidget *parent, std::function<QString(const DriveDetection &)> storeResult)
 {
     ask(parent, title, explanation, "Detect", [=](bool accepted) {
         if (!accepted)
@@ -55,7 +55,7 @@ void runTest(const QString &title, const QString &explanation, const CDDADrive &
         runSheet(sheet, parent, [=](int result) {
             const XStr &error = sheet->detection.ErrorMessage;
             if (result == QDialog::Accepted)
-                tell(parent, error.IsEmpty() ? takeResult(sheet->detection) : toQ(error));
+                tell(parent, error.IsEmpty() ? storeResult(sheet->detection) : toQ(error));
         });
     });
 }

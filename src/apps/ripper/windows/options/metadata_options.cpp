@@ -97,15 +97,15 @@ public:
 private:
     void addGroup(const QString &heading, const XStrList &items, size_t columns)
     {
-        const XStrList ticked(form().values()[L"WriteTagElements"].text(), L"\r");
+        const XStrList checked(form().values()[L"WriteTagElements"].text(), L"\r");
         const size_t rows = (items.Count() + columns - 1) / columns;
         auto *const grid = new QGridLayout;
         grid->setSpacing(scaled(4));
         for (size_t i = 0; i < items.Count(); ++i) {
             auto *const box = new QCheckBox(escapeMnemonics(toQ(items[i])));
             box->setObjectName(toQ(items[i]));
-            box->setChecked(ticked.Find(items[i]));
-            connect(box, &QCheckBox::toggled, this, &TagElementsPage::takeTicks);
+            box->setChecked(checked.Find(items[i]));
+            connect(box, &QCheckBox::toggled, this, &TagElementsPage::storeCheckedItems);
             grid->addWidget(box, static_cast<int>(i % rows), static_cast<int>(i / rows));
             boxes_.push_back(box);
         }
@@ -116,13 +116,13 @@ private:
         addWidget(group);
     }
 
-    void takeTicks()
+    void storeCheckedItems()
     {
-        XStrList ticked;
+        XStrList checked;
         for (const QCheckBox *box : boxes_)
             if (box->isChecked())
-                ticked.Add(toX(box->objectName()));
-        form().change(L"WriteTagElements", joinTagElements(ticked));
+                checked.Add(toX(box->objectName()));
+        form().change(L"WriteTagElements", joinTagElements(checked));
     }
 
     std::vector<QCheckBox *> boxes_;

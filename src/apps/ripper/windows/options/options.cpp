@@ -33,10 +33,10 @@ private:
     enum Page { Method, Secure, PlayerEmulation, Internet };
 
     OptionsPage *makeMethodPage();
-    OptionsPage *makePageOfMethod(PageTable table, const wchar_t *c2Option);
+    OptionsPage *makeMethodSettingsPage(PageTable table, const wchar_t *c2Option);
     QWidget *makeSheetButtons();
     void onMetaOptions();
-    void adoptDrive();
+    void selectInsertedDrive();
 
     OptionsTarget target_;
     WatchedDrives drives_;
@@ -46,11 +46,11 @@ private:
 CDRipperOptions::CDRipperOptions(OptionsTarget target)
     : OptionsWindow("Options: " + toQ(target.profile.profileName())), target_(std::move(target))
 {
-    adoptDrive();
+    selectInsertedDrive();
     addPage("Ripping Method", "disc", [this] { return makeMethodPage(); });
-    addPage("Secure", "shield-check", [this] { return makePageOfMethod(secureOptions(), L"UseC2"); });
+    addPage("Secure", "shield-check", [this] { return makeMethodSettingsPage(secureOptions(), L"UseC2"); });
     addPage("DbD", "bandaid",
-            [this] { return makePageOfMethod(playerEmulationOptions(), L"DbDInterpolate"); });
+            [this] { return makeMethodSettingsPage(playerEmulationOptions(), L"DbDInterpolate"); });
     addPage("Internet", "globe2", [] { return new QXInternetSettings; });
     addPage("Codecs", "file-earmark-music",
             [] { return new ZKTConfigPanelCodecs({.showDecodingOptions = false}); });
@@ -69,7 +69,7 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
     connect(&form, &Form::changed, this, enableMethodPages);
     connect(&form, &Form::buttonClicked, this,
             [this, &form] { showPage(static_cast<int>(form.values()[L"RippingMethod"].integer())); });
-    connect(&drives_, &WatchedDrives::changed, this, &CDRipperOptions::adoptDrive);
+    connect(&drives_, &WatchedDrives::changed, this, &CDRipperOptions::selectInsertedDrive);
 }
 
 // The options are saved no matter how the window is closed. If that fails, the window closes anyway, so that
@@ -92,7 +92,7 @@ OptionsPage *CDRipperOptions::makeMethodPage()
     return method;
 }
 
-OptionsPage *CDRipperOptions::makePageOfMethod(PageTable table, const wchar_t *c2Option)
+OptionsPage *CDRipperOptions::makeMethodSettingsPage(PageTable table, const wchar_t *c2Option)
 {
     auto *const options = new OptionsPage(std::move(table), target_);
     Form *const form = &options->form();
@@ -138,7 +138,7 @@ void CDRipperOptions::onMetaOptions()
     });
 }
 
-void CDRipperOptions::adoptDrive()
+void CDRipperOptions::selectInsertedDrive()
 {
     const DriveList discs = drives_.discs();
     if (target_.drive || discs.empty())

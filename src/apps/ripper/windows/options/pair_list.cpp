@@ -18,7 +18,7 @@ PairList::PairList(const Texts &texts, const TextPairs &pairs)
     table_->setModel(model_);
     table_->setSelectionMode(QAbstractItemView::SingleSelection);
     table_->horizontalHeader()->setSectionResizeMode(QHeaderView::Stretch);
-    table_->setEmptyMessage({}, texts.whileEmpty);
+    table_->setEmptyMessage({}, texts.emptyMessage);
     table_->setMinimumHeight(4 * scaled(Metrics::rowHeight));
     table_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
     body()->addWidget(table_);

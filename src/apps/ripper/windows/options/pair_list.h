@@ -14,7 +14,7 @@ class PairList : public Group
 
 public:
     struct Texts {
-        QString heading, firstColumn, secondColumn, whileEmpty;
+        QString heading, firstColumn, secondColumn, emptyMessage;
         QString newRow = {};   // initial text of a new row
     };
 

@@ -101,12 +101,12 @@ QWidget *CDRipperRipAsOne::makeTrackTable()
         item->setTextAlignment((column == Title ? Qt::AlignLeft : Qt::AlignRight) | Qt::AlignVCenter);
         return item;
     };
-    for (int place = 0; const TrackColumn column : {Check, Title, Length, StartLBA, EndLBA}) {
+    for (int position = 0; const TrackColumn column : {Check, Title, Length, StartLBA, EndLBA}) {
         model->setHorizontalHeaderItem(
-            place, newItem(column, column == Check ? L"Track" : CDRipperColumns::describe(column).title));
+            position, newItem(column, column == Check ? L"Track" : CDRipperColumns::describe(column).title));
         for (int row = 0; const auto &track : disc_->tracks())
-            model->setItem(row++, place, newItem(column, TrackInfo(*track).text(column)));
-        ++place;
+            model->setItem(row++, position, newItem(column, TrackInfo(*track).text(column)));
+        ++position;
     }
     table->setModel(model);
     table->setColumnWidth(0, scaled(64));

@@ -38,14 +38,14 @@ uint32_t CDRipperRipAsOneBar::sectorAt(double x) const
 void CDRipperRipAsOneBar::mousePressEvent(QMouseEvent *event)
 {
     const double x = event->position().x();
-    dragsStart_ = std::abs(x - xOf(range_.start)) <= std::abs(x - xOf(range_.end));
+    isDraggingStart_ = std::abs(x - xOf(range_.start)) <= std::abs(x - xOf(range_.end));
     mouseMoveEvent(event);
 }
 
 void CDRipperRipAsOneBar::mouseMoveEvent(QMouseEvent *event)
 {
     const uint32_t sector = sectorAt(event->position().x());
-    if (dragsStart_)
+    if (isDraggingStart_)
         range_.setStart(sector);
     else
         range_.setEnd(sector);

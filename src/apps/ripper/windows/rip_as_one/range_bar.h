@@ -32,5 +32,5 @@ private:
 
     SectorRange &range_;
     std::vector<TrackMark> marks_;
-    bool dragsStart_ = true;
+    bool isDraggingStart_ = true;
 };

@@ -35,8 +35,8 @@ void paintBar(QPainter &painter, const QRect &area, const QPalette &palette, con
     if (bar.marker)
         painter.fillRect(area.left() + xAt(*bar.marker), area.top() + 1, 2, area.height() - 2,
                          toneColor(Tone::Bad, palette));
-    if (bar.frame)
-        painter.strokePath(outline, toneColor(*bar.frame, palette));
+    if (bar.border)
+        painter.strokePath(outline, toneColor(*bar.border, palette));
 
     QFont font = noteFont();
     font.setBold(true);

@@ -79,7 +79,7 @@ TrackListView::TrackListView(RipperSession &session)
 void TrackListView::refresh()
 {
     model_->setEditable(!session_.isRipping());
-    setEmptyMessage("disc", session_.whyNoDisc());
+    setEmptyMessage("disc", session_.noDiscMessage());
     for (int row = 0; row < model_->rowCount(); ++row)
         setRowHeight(row, scaled(row == model_->separatorRow() ? 7 : Metrics::rowHeight));
 }
@@ -104,16 +104,16 @@ void TrackListView::setUpHeader()
     showColumns(CDRipperColumns::cfgColumns());
 
     connect(header, &QHeaderView::sectionMoved, this, [this] {
-        if (!isArranging_)
+        if (!isUpdatingHeader_)
             CDRipperColumns::setCfgColumns(shownColumns());
     });
     connect(header, &QHeaderView::sectionResized, this, [this](int section, int, int size) {
-        if (isArranging_)
+        if (isUpdatingHeader_)
             return;
         const auto column = static_cast<TrackColumn>(section);
         CDRipperColumns::setWidth(column, qRound(size * 1000.0 / scaled(1000)));
-        if (const int least = scaled(CDRipperColumns::describe(column).minWidth); size < least)
-            setColumnWidth(section, least);
+        if (const int minWidth = scaled(CDRipperColumns::describe(column).minWidth); size < minWidth)
+            setColumnWidth(section, minWidth);
     });
     header->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(header, &QWidget::customContextMenuRequested, this, [this, header](const QPoint &position) {
@@ -126,20 +126,20 @@ void TrackListView::setUpHeader()
 std::vector<TrackColumn> TrackListView::shownColumns() const
 {
     std::vector<TrackColumn> columns;
-    for (int place = 0; place < horizontalHeader()->count(); ++place)
-        if (const int section = horizontalHeader()->logicalIndex(place); !isColumnHidden(section))
+    for (int position = 0; position < horizontalHeader()->count(); ++position)
+        if (const int section = horizontalHeader()->logicalIndex(position); !isColumnHidden(section))
             columns.push_back(static_cast<TrackColumn>(section));
     return columns;
 }
 
 void TrackListView::showColumns(const std::vector<TrackColumn> &columns)
 {
-    const QScopedValueRollback arranging(isArranging_, true);
+    const QScopedValueRollback updating(isUpdatingHeader_, true);
     QHeaderView *const header = horizontalHeader();
     for (int section = 0; section < header->count(); ++section)
         setColumnHidden(section, std::ranges::count(columns, static_cast<TrackColumn>(section)) == 0);
-    for (int place = 0; const TrackColumn column : columns)
-        header->moveSection(header->visualIndex(sectionOf(column)), place++);
+    for (int position = 0; const TrackColumn column : columns)
+        header->moveSection(header->visualIndex(sectionOf(column)), position++);
     fitTitleColumn();
 }
 
@@ -155,7 +155,7 @@ void TrackListView::toggleColumn(TrackColumn column)
 // The title column uses the remaining width, but at least half of its own.
 void TrackListView::fitTitleColumn()
 {
-    const QScopedValueRollback arranging(isArranging_, true);
+    const QScopedValueRollback updating(isUpdatingHeader_, true);
     const int title = sectionOf(TrackColumn::Title);
     const int left = viewport()->width() - (horizontalHeader()->length() - columnWidth(title));
     if (!isColumnHidden(title))

@@ -44,5 +44,5 @@ private:
 
     RipperSession &session_;
     TrackListModel *model_;
-    bool isArranging_ = false;   // set while the program changes the header, as opposed to the user
+    bool isUpdatingHeader_ = false;   // set while the program changes the header, as opposed to the user
 };
