@@ -69,7 +69,7 @@ std::span<const wchar_t *const> artworkTypes()
     return Types;
 }
 
-XStrList freeArtworkTypes(const ArtworkList &pictures)
+XStrList unusedArtworkTypes(const ArtworkList &pictures)
 {
     XStrList types;
     for (const wchar_t *type : artworkTypes())

@@ -16,4 +16,4 @@ const QXArtworkElem *findCover(const ArtworkList &pictures);
 void setFrontCover(ArtworkList &pictures, XMem bytes);   // replaces the front cover, or appends one
 
 std::span<const wchar_t *const> artworkTypes();   // the types that the user can choose, in the order shown
-XStrList freeArtworkTypes(const ArtworkList &pictures);   // the types that no picture has
+XStrList unusedArtworkTypes(const ArtworkList &pictures);   // the types that no picture has

@@ -20,10 +20,10 @@ TEST(Artwork, IsReadFromTagsAndWrittenUnchanged)
     setFrontCover(pictures, {5});
     ASSERT_EQ(pictures.size(), 3u);
     EXPECT_EQ(findCover(pictures)->content(), XMem{5});
-    EXPECT_EQ(freeArtworkTypes(pictures).Count(), 17u);
+    EXPECT_EQ(unusedArtworkTypes(pictures).Count(), 17u);
 }
 
-TEST(Artwork, IsSharedOrReplacedByAMarkerIfDifferent)
+TEST(Artwork, IsSharedByFilesOrReplacedByAMarkerIfDifferent)
 {
     const auto file = [](uint8_t last) { return ArtworkList{{FrontCoverType, {}, {1, 2, last}}}; };
     const std::vector<ArtworkList> same{file(3), file(3)};

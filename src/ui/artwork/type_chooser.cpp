@@ -37,7 +37,7 @@ XStr ZKTChooseArtworkType::selectedEntry() const
 void pickAlbumArtType(QWidget *parent, const ArtworkList &existing,
                       std::function<void(const XStr &type)> chosen)
 {
-    const XStrList types = freeArtworkTypes(existing);
+    const XStrList types = unusedArtworkTypes(existing);
     if (types.IsEmpty())
         return tell(parent, "Cannot add more album artwork, please remove something first.");
     auto *chooser = new ZKTChooseArtworkType;

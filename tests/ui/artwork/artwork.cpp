@@ -56,7 +56,7 @@ TEST(TypeChooser, OffersOnlyUnusedTypes)
     click(sheet, "accept");
     ASSERT_TRUE(waitUntil([&] { return chosen == L"Back Album Cover"; }));
 
-    for (const XStr &type : freeArtworkTypes(pictures))
+    for (const XStr &type : unusedArtworkTypes(pictures))
         pictures.emplace_back(type, XStr(), XMem{1});
     pickAlbumArtType(nullptr, pictures, [](const XStr &) { FAIL(); });
     EXPECT_TRUE(textsOf(waitForSheet()).contains("Cannot add more album artwork"));
