@@ -68,8 +68,8 @@ void clAudioOutput::Open(const STAudioOutputFormat &format, double bufferSeconds
     const auto frames = static_cast<size_t>(std::max(std::lround(format.SampleRate * bufferSeconds), 32L));
 
     const std::lock_guard lock(mutex_);
-    ring_.resize(frames * format.FrameBytes());
-    feeder_ = std::thread([this, device = std::move(device)]() mutable {
+    ringBuffer_.resize(frames * format.FrameBytes());
+    deviceThread_ = std::thread([this, device = std::move(device)]() mutable {
         SetCurrentThreadName("audio output");
         try {
             FeedDevice(device);
@@ -77,7 +77,7 @@ void clAudioOutput::Open(const STAudioOutputFormat &format, double bufferSeconds
             // Make room in the ring buffer, so that the producer calls Write again, which throws this error.
             const std::lock_guard failed(mutex_);
             error_ = failure.what();
-            bytesTaken_ = bytesWritten_;
+            bytesRead_ = bytesWritten_;
             framesInDevice_ = 0;
         }
     });
@@ -116,72 +116,73 @@ XStr clAudioOutput::GetErrorText() const
 
 void clAudioOutput::Restart()
 {
-    if (feeder_.joinable())
+    if (deviceThread_.joinable())
         Open(format_, bufferSeconds_);
 }
 
 void clAudioOutput::Close()
 {
     std::unique_lock lock(mutex_);
-    if (feeder_.joinable()) {
+    if (deviceThread_.joinable()) {
         closing_ = true;
-        changed_.notify_all();
+        stateChanged_.notify_all();
         lock.unlock();
-        feeder_.join();
+        deviceThread_.join();
         lock.lock();
     }
-    ring_.clear();
-    bytesWritten_ = bytesTaken_ = framesInDevice_ = 0;
+    ringBuffer_.clear();
+    bytesWritten_ = bytesRead_ = framesInDevice_ = 0;
     started_ = closing_ = false;
     error_.clear();
 }
 
-void clAudioOutput::CheckDevice() const
+void clAudioOutput::ThrowIfFailed() const
 {
     const std::lock_guard lock(mutex_);
-    if (!ring_.empty() && !error_.empty())
+    if (!ringBuffer_.empty() && !error_.empty())
         throw std::runtime_error(error_);
 }
 
 uint64_t clAudioOutput::Write(const void *bytes, uint64_t count)
 {
-    CheckDevice();
+    ThrowIfFailed();
     const std::lock_guard lock(mutex_);
-    count = std::min(count, ring_.size() - (bytesWritten_ - bytesTaken_));
+    count = std::min(count, ringBuffer_.size() - (bytesWritten_ - bytesRead_));
     if (count == 0)
         return 0;
-    const uint64_t at = bytesWritten_ % ring_.size(), first = std::min(count, ring_.size() - at);
-    std::memcpy(ring_.data() + at, bytes, first);
-    std::memcpy(ring_.data(), static_cast<const uint8_t *>(bytes) + first, count - first);
+    const uint64_t offset = bytesWritten_ % ringBuffer_.size(),
+                   first = std::min(count, ringBuffer_.size() - offset);
+    std::memcpy(ringBuffer_.data() + offset, bytes, first);
+    std::memcpy(ringBuffer_.data(), static_cast<const uint8_t *>(bytes) + first, count - first);
     bytesWritten_ += count;
-    started_ |= bytesWritten_ >= ring_.size() / 2;
-    changed_.notify_all();
+    started_ |= bytesWritten_ >= ringBuffer_.size() / 2;
+    stateChanged_.notify_all();
     return count;
 }
 
 void clAudioOutput::Flush()
 {
-    CheckDevice();
+    ThrowIfFailed();
     const std::lock_guard lock(mutex_);
     started_ = true;
-    changed_.notify_all();
+    stateChanged_.notify_all();
 }
 
 uint64_t clAudioOutput::GetFreeBytes() const
 {
     const std::lock_guard lock(mutex_);
-    return ring_.size() - (bytesWritten_ - bytesTaken_);
+    return ringBuffer_.size() - (bytesWritten_ - bytesRead_);
 }
 
 double clAudioOutput::GetBufferedSeconds() const
 {
     const std::lock_guard lock(mutex_);
-    if (ring_.empty())
+    if (ringBuffer_.empty())
         return 0;
     // The device still plays the samples that it has received after a pause begins, so they
     // do not count as buffered.
     const uint64_t frames =
-        (bytesWritten_ - bytesTaken_) / format_.FrameBytes() + (paused_ ? 0 : framesInDevice_);
+        (bytesWritten_ - bytesRead_) / format_.FrameBytes() + (paused_ ? 0 : framesInDevice_);
     return static_cast<double>(frames) / format_.SampleRate;
 }
 
@@ -190,7 +191,7 @@ void clAudioOutput::SetPaused(bool paused)
     const std::lock_guard lock(mutex_);
     started_ |= paused_ && !paused && bytesWritten_ > 0;
     paused_ = paused;
-    changed_.notify_all();
+    stateChanged_.notify_all();
 }
 
 void clAudioOutput::SetVolumePercent(int percent)
@@ -200,7 +201,7 @@ void clAudioOutput::SetVolumePercent(int percent)
 
 bool clAudioOutput::CanPlay() const
 {
-    return started_ && !paused_ && bytesWritten_ - bytesTaken_ >= format_.FrameBytes();
+    return started_ && !paused_ && bytesWritten_ - bytesRead_ >= format_.FrameBytes();
 }
 
 // During a pause, the device plays the samples that it has received and then nothing. This works with every
@@ -211,28 +212,28 @@ void clAudioOutput::FeedDevice(SoundDevice &device)
     XMem chunk(format_.SampleRate / ChunksPerSecond * frameBytes);
     std::unique_lock lock(mutex_);
     while (!closing_) {
-        const uint64_t at = bytesTaken_ % ring_.size();
-        const uint64_t ready =
-            std::min({bytesWritten_ - bytesTaken_, ring_.size() - at, uint64_t{chunk.size()}});
-        const size_t frames = CanPlay() ? ready / frameBytes : 0;
-        lock.unlock();   // the producer does not overwrite samples that have not been taken yet
+        const uint64_t offset = bytesRead_ % ringBuffer_.size();
+        const uint64_t available =
+            std::min({bytesWritten_ - bytesRead_, ringBuffer_.size() - offset, uint64_t{chunk.size()}});
+        const size_t frames = CanPlay() ? available / frameBytes : 0;
+        lock.unlock();   // the producer does not overwrite samples that have not been read yet
 
-        size_t taken = 0;
+        size_t framesWritten = 0;
         if (frames > 0) {
-            PrepareFrames(ring_.data() + at, frames, format_, device.ChannelOrder(), volumePercent_,
+            PrepareFrames(ringBuffer_.data() + offset, frames, format_, device.ChannelOrder(), volumePercent_,
                           chunk.data());
-            taken = device.Write(chunk.data(), frames);
+            framesWritten = device.Write(chunk.data(), frames);
         } else {
             device.PlayRemaining();
         }
         const size_t pending = device.PendingFrames();
 
         lock.lock();
-        bytesTaken_ += taken * frameBytes;
+        bytesRead_ += framesWritten * frameBytes;
         framesInDevice_ = pending;
         if (frames == 0 && pending == 0)
-            changed_.wait(lock, [this] { return closing_ || CanPlay(); });
-        else if (taken == 0)
-            changed_.wait_for(lock, PollInterval);
+            stateChanged_.wait(lock, [this] { return closing_ || CanPlay(); });
+        else if (framesWritten == 0)
+            stateChanged_.wait_for(lock, PollInterval);
     }
 }

@@ -19,7 +19,7 @@ public:
 
     ~clAudioOutput() { Close(); }
 
-    // Open, Restart, Write, Flush and CheckDevice throw std::runtime_error with a message for the user.
+    // Open, Restart, Write, Flush and ThrowIfFailed throw std::runtime_error with a message for the user.
     void Open(const STAudioOutputFormat &format, double bufferSeconds);
     bool OpenPCM(uint32_t channels, uint32_t sampleRate, uint32_t bitsPerSample);
     bool OpenForStream(const STQxAudioInfo &info);
@@ -30,7 +30,7 @@ public:
 
     uint64_t Write(const void *bytes, uint64_t count);   // returns how many bytes there was room for
     void Flush();   // marks the end of the audio, so that all of it is played
-    void CheckDevice() const;
+    void ThrowIfFailed() const;
     uint64_t GetFreeBytes() const;
     double GetBufferedSeconds() const;   // written, but not played yet
 
@@ -48,15 +48,15 @@ private:
     std::atomic<int> volumePercent_ = 100;
 
     mutable std::mutex mutex_;   // guards the members below
-    std::condition_variable changed_;
-    XMem ring_;                   // whole frames; empty while closed
-    uint64_t bytesWritten_ = 0;   // since Open; minus bytesTaken_, it is the content of the buffer
-    uint64_t bytesTaken_ = 0;
+    std::condition_variable stateChanged_;
+    XMem ringBuffer_;             // whole frames; empty while closed
+    uint64_t bytesWritten_ = 0;   // since Open; minus bytesRead_, it is the content of the buffer
+    uint64_t bytesRead_ = 0;
     size_t framesInDevice_ = 0;
     bool started_ = false;
     bool paused_ = false;
     bool closing_ = false;
     std::string error_;
 
-    std::thread feeder_;
+    std::thread deviceThread_;
 };

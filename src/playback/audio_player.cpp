@@ -24,11 +24,11 @@ struct audioPlayerInstance {
     double basePosition = 0;
     uint32_t baseTick = 0;
     bool outputRunning = false;
-    double limitPosition = 0;   // the computed position never exceeds this
+    double maxPosition = 0;   // the computed position never exceeds this
     bool failed = false;
     XStr errorText;
 
-    double SecondsOf(audioSeek_t target) const
+    double ToSeconds(audioSeek_t target) const
     {
         const double length = static_cast<double>(lengthMs) / 1000;
         return std::max(0.0, target.mode == audioSeek_t::Fraction ? target.value * length : target.value);
@@ -53,7 +53,7 @@ public:
 
 private:
     void Open();
-    std::optional<double> Synchronise();
+    std::optional<double> UpdateSharedState();
     void SeekTo(double seconds);
     void DecodeBlock();
     void FillOutput();
@@ -72,7 +72,7 @@ void PlaybackThread::Run()
     Open();
     for (;;) {
         shared_.wake.reset();
-        if (const std::optional<double> target = Synchronise();
+        if (const std::optional<double> target = UpdateSharedState();
             target && (*target > 0 || decodedPosition_ > 0))
             SeekTo(*target);
         FillOutput();
@@ -100,19 +100,19 @@ void PlaybackThread::Open()
 }
 
 // Updates the shared position and applies the commands. Returns the target of a seek, if one was requested.
-std::optional<double> PlaybackThread::Synchronise()
+std::optional<double> PlaybackThread::UpdateSharedState()
 {
-    output_.CheckDevice();
+    output_.ThrowIfFailed();
     const std::lock_guard lock(shared_.lock);
     std::optional<double> target;
     if (shared_.seekRequest)
-        target = shared_.SecondsOf(*std::exchange(shared_.seekRequest, std::nullopt));
+        target = shared_.ToSeconds(*std::exchange(shared_.seekRequest, std::nullopt));
     shared_.outputRunning = shared_.playRequested && !target;
     output_.SetPaused(!shared_.outputRunning);
     shared_.basePosition = target.value_or(decodedPosition_ - output_.GetBufferedSeconds());
     shared_.baseTick = GetTickCountMs();
     // The position only reaches the end when the output has played everything.
-    shared_.limitPosition = std::max(shared_.basePosition, target.value_or(decodedPosition_ - 0.001));
+    shared_.maxPosition = std::max(shared_.basePosition, target.value_or(decodedPosition_ - 0.001));
     if (target)
         shared_.wake.set();
     return target;
@@ -207,7 +207,7 @@ void clAudioPlayer::Seek(audioSeek_t target)
     m_instance->wake.set();
 }
 
-void clAudioPlayer::RequestPlaying(bool play)
+void clAudioPlayer::SetPlaying(bool play)
 {
     if (!m_instance)
         return;
@@ -231,9 +231,9 @@ double clAudioPlayer::GetPosition() const
     const audioPlayerInstance &shared = *m_instance;
     const std::lock_guard lock(m_instance->lock);
     if (shared.seekRequest)
-        return shared.SecondsOf(*shared.seekRequest);
+        return shared.ToSeconds(*shared.seekRequest);
     const double elapsed = shared.outputRunning ? (GetTickCountMs() - shared.baseTick) / 1000.0 : 0;
-    return std::max(0.0, std::min(shared.basePosition + elapsed, shared.limitPosition));
+    return std::max(0.0, std::min(shared.basePosition + elapsed, shared.maxPosition));
 }
 
 XStr clAudioPlayer::TakeError()

@@ -24,15 +24,15 @@ public:
     void Open(const XStr &path, audioSeek_t start = {});   // starts paused
     void Close();
     void Seek(audioSeek_t target);
-    void Play() { RequestPlaying(true); }
-    void Pause() { RequestPlaying(false); }
+    void Play() { SetPlaying(true); }
+    void Pause() { SetPlaying(false); }
 
     bool IsPlaying() const;       // Play was called, and there was no error
     double GetPosition() const;   // seconds
-    XStr TakeError();             // why playback has ended; empty without an error
+    XStr TakeError();             // why playback has ended, or an empty text; clears the error
 
 private:
-    void RequestPlaying(bool play);
+    void SetPlaying(bool play);
 
     std::shared_ptr<struct audioPlayerInstance> m_instance;
 };

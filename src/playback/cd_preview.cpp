@@ -107,7 +107,7 @@ void Preview::PlayFrom(int32_t frame)
 // Throws Interrupted when a seek is requested or the playback has ended.
 void Preview::OnPoll()
 {
-    const bool isOver = job_->IsFinished();
+    const bool isFinished = job_->IsFinished();
     const int64_t bytes = job_->PlayedBytes();
     const int64_t milliseconds = bytes * 1000 / (CDFramesPerSecond * CDBytesPerFrame);
     const int64_t percent = bytes * 100 / (int64_t{range_.Count()} * CDBytesPerFrame);
@@ -115,7 +115,7 @@ void Preview::OnPoll()
     track_.Update(track_.PCRipDone, progress);
     track_.Update(track_.PCEncodeDone, progress);
     ExchangeVolume();
-    if (isOver || requests_.seekPercent != CDPreviewState::NoSeek)
+    if (isFinished || requests_.seekPercent != CDPreviewState::NoSeek)
         throw Interrupted();
 }
 

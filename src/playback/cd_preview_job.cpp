@@ -16,7 +16,7 @@ void clPreviewJob::PreviewThread(const XEvent &stop)
     bool isPaused = paused_, isFlushed = false;
     output_.SetPaused(isPaused);
     do {
-        output_.CheckDevice();
+        output_.ThrowIfFailed();
         if (isPaused != paused_)
             output_.SetPaused(isPaused = !isPaused);
         for (RipBlockPointer block;

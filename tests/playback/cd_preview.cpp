@@ -22,7 +22,7 @@ protected:
         StartCDPreview(model->driveName(), Track().StartLBAAddress, Track().EndLBAAddress,
                        model->metaCDTOCs(), Track());
     }
-    bool EndsByItself() const
+    bool WaitForEnd() const
     {
         return Eventually([this] { return Track().Status == TrackStatus::Idle; });
     }
@@ -38,7 +38,7 @@ TEST_F(CDPreview, PlaysATrackToTheEnd)
     const SimulatedSoundCard card;
     GetCDPreviewState().volumeExchange = -100;
     Start();
-    ASSERT_TRUE(EndsByItself());
+    ASSERT_TRUE(WaitForEnd());
     EXPECT_TRUE(card.PlayedSamples() == disc.TrackAudio(2));
     EXPECT_EQ(Track().PCRipDone, 40000 * 256 + 100);
 }
@@ -56,7 +56,7 @@ TEST_F(CDPreview, SeeksWhilePaused)
     EXPECT_TRUE(Eventually([] { return GetCDPreviewState().volumeExchange == 100; }));
     EXPECT_EQ(Track().Status, TrackStatus::Playing);
     SetCDPreviewPaused(false);
-    ASSERT_TRUE(EndsByItself());
+    ASSERT_TRUE(WaitForEnd());
     EXPECT_TRUE(card.PlayedSamples() == disc.Audio(150 + 750, 3150));
 }
 
@@ -69,9 +69,9 @@ TEST_F(CDPreview, ResetsTheStatusAfterEveryEnd)
         EXPECT_EQ(Track().Status, TrackStatus::Idle);
         drives.Remove(0);
         Start();
-        EXPECT_TRUE(EndsByItself());
+        EXPECT_TRUE(WaitForEnd());
     }
     const SimulatedSoundCard none(false);
     Start();
-    EXPECT_TRUE(EndsByItself());
+    EXPECT_TRUE(WaitForEnd());
 }
