@@ -29,7 +29,7 @@ void RememberOwnPath()
     (void)GetExecutablePath();
 }
 
-void UseSettings(bool replaceInherited)
+void OpenSettings(bool replaceInherited)
 {
     XRegistry::SetFileLocation(GetAppFolderPath(L"XRegistry"), replaceInherited);
     XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
@@ -83,7 +83,7 @@ std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIden
     // folder does not exist.
     SetAppFolder(identity.Folder, !identity.SeedFolder);
     // A worker uses the settings file of the window process that started it.
-    UseSettings(false);
+    OpenSettings(false);
 
     for (int i = 1; i < argc; ++i) {
         const std::string_view role = argv[i];
@@ -141,6 +141,6 @@ void PrepareWindowProcess(const ApplicationIdentity &identity)
     if (access(PathToOS(GetAppFolder()).c_str(), W_OK) != 0)
         RunShellCommand({L"chmod", L"-R", L"u+rwx", L"--", GetAppFolder().c_str()});
     // The ripper must use its own settings file, even if the converter started it.
-    UseSettings(true);
+    OpenSettings(true);
     InstallFirstRunDefaults();
 }

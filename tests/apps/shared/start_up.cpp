@@ -16,7 +16,7 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(, Entry, testing::Values("converter", "ripper"));
 
-TEST_P(Entry, WithoutADisplayTellsHowToConvertInTheTerminal)
+TEST_P(Entry, ExplainsTerminalUseWithoutADisplay)
 {
     const std::string output =
         folder.Run("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM " + program + "; echo $?");
@@ -26,7 +26,7 @@ TEST_P(Entry, WithoutADisplayTellsHowToConvertInTheTerminal)
 
 // With sanitizers, programs also load the libraries that they don't use.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-TEST_P(Entry, LoadsNoLibraryThatWouldSlowEveryWorkersStart)
+TEST_P(Entry, LoadsNoLargeLibraries)
 {
     const std::string libraries = folder.Run("ldd " + program);
     for (const char *heavy : {"libQt", "libglib", "libsystemd", "libssl", "libcrypto", "libavcodec"})
@@ -34,7 +34,7 @@ TEST_P(Entry, LoadsNoLibraryThatWouldSlowEveryWorkersStart)
 }
 #endif
 
-TEST(WindowProcess, OfTheRipperStartsOnceFromTheConvertersSettings)
+TEST(WindowProcess, CopiesTheConvertersSettingsIntoANewRipperFolder)
 {
     const SettingsFolder folder;
     PrepareWindowProcess(ConverterIdentity);

@@ -37,7 +37,7 @@ protected:
 
 // Returns the command that makes a file with this extension. The table has the formats that ffmpeg does not
 // choose by the extension.
-std::string MakingOf(const std::string &extension)
+std::string CommandToMake(const std::string &extension)
 {
     constexpr struct {
         std::string_view Extensions, Command;
@@ -61,20 +61,21 @@ std::string MakingOf(const std::string &extension)
 
 }   // namespace
 
-TEST_P(TestModes, TagsOfEveryFormatKeepTheAudio)
+TEST_P(TestModes, TestTaggingInEveryFormat)
 {
     XStrList extensions = ListDecodableTypes(false).Extensions;
-    constexpr wchar_t takeNoTags[] =
+    constexpr wchar_t withoutTags[] =
         L".dff .shn .ac3 .eac3 .vqf .mlp .ts .ra .rm .voc .au .snd .amr .awb .wma";
-    constexpr wchar_t likeTTAAndMKA[] = L" .tak .dts .dtshd .weba";
-    for (const XStr &extension : XStrList(XStr(takeNoTags) + likeTTAAndMKA, L" "))
+    // Their tags are written by the same code as those of .tta and .mka.
+    constexpr wchar_t redundant[] = L" .tak .dts .dtshd .weba";
+    for (const XStr &extension : XStrList(XStr(withoutTags) + redundant, L" "))
         extensions.RemoveAll(extension);
     for (const XStr &extension : extensions)
-        folder_.Run(MakingOf(extension.ToUTF8()) + " songs/song" + extension.ToUTF8());
+        folder_.Run(CommandToMake(extension.ToUTF8()) + " songs/song" + extension.ToUTF8());
     EXPECT_THAT(Run("-test-tagging songs"), EndsWith("\nAll OK\nstatus 0"));
 }
 
-TEST_P(TestModes, ATextHoldsTheTagsOfAFile)
+TEST_P(TestModes, WriteTheTagsOfAFileAsTextAndCompareThem)
 {
     folder_.Run("flac -s --tag='Artist=A' --tag='Artist=B' --tag='a=b=c' --picture=images/PNG.png in.wav");
     EXPECT_EQ(Run("-read-tags in.flac text"), "status 0");

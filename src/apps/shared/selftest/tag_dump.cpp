@@ -74,7 +74,7 @@ XStr KeyOf(const XStr &line)
     return line.Left(line.FindChar(L'='));
 }
 
-bool HasAll(const XStrList &expected, const XStrList &actual)
+bool CheckExpectedLines(const XStrList &expected, const XStrList &actual)
 {
     XStrList matched;
     for (const XStr &line : expected)
@@ -126,10 +126,10 @@ int TestTagsCommand(const XStr &audioPath, const XStr &textPath)
         PrintLine(L"Couldn't open text file for reading");
         return -1;
     }
-    const bool understood = ReadExpected(file, expected);
-    bool matches = understood;
-    for (size_t i = 0; understood && i < actual.size(); ++i)
-        matches = HasAll(expected[i], actual[i]) && matches;
+    const bool isValid = ReadExpected(file, expected);
+    bool matches = isValid;
+    for (size_t i = 0; isValid && i < actual.size(); ++i)
+        matches = CheckExpectedLines(expected[i], actual[i]) && matches;
     if (matches)
         return 0;
     PrintLine(L"=== INFO ===\n" + actual[2].Join(L"\n"));

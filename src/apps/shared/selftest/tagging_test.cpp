@@ -31,7 +31,7 @@ Pictures PicturesOf(const XStr &path)
                                                                           : Pictures::Typed;
 }
 
-bool TakesAnyExtension(const XStr &path)
+bool AllowsAnyExtension(const XStr &path)
 {
     constexpr std::wstring_view formats[] = {L".m4a", L".ogg",  L".opus", L".mp3", L".flac",
                                              L".wav", L".aiff", L".ape",  L".wv"};
@@ -60,11 +60,11 @@ void Require(bool condition, const XStr &message)
 }
 
 // Tries several times, since another program, such as a file indexer, may have the file open.
-bool SucceedsInTime(const std::function<bool()> &change)
+bool RetryUntilSuccess(const std::function<bool()> &change)
 {
-    constexpr int mostAttempts = 5;
+    constexpr int maxAttempts = 5;
     for (int attempt = 1; !change(); ++attempt) {
-        if (attempt == mostAttempts)
+        if (attempt == maxAttempts)
             return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
@@ -131,7 +131,7 @@ public:
     void Run();
 
 private:
-    using Prepare = std::function<void(TestedDecoder &decoder, const XStr &path)>;
+    using PrepareDecoder = std::function<void(TestedDecoder &decoder, const XStr &path)>;
 
     void MakeReference();
     void TestRewinding();
@@ -144,9 +144,9 @@ private:
 
     int64_t ReadLength(const XStr &path) const;
     NTag ReadTags(const XStr &path) const;
-    void WriteTags(const XStr &path, const NTag &tags, const Prepare &prepare = {}) const;
+    void WriteTags(const XStr &path, const NTag &tags, const PrepareDecoder &prepare = {}) const;
     void RemoveTags(const XStr &path, const XStrList &names) const;
-    void RequireSameAudio(const XStr &path, const wchar_t *undecodable, const wchar_t *changed) const;
+    void RequireSameAudio(const XStr &path, const wchar_t *decodeProblem, const wchar_t *changed) const;
     void Copy(const XStr &copy, const wchar_t *problem) const
     {
         Require(CopyFile(path_, copy, false), problem);
@@ -157,8 +157,9 @@ private:
     DecodedAudio audio_;
 };
 
-constexpr uint32_t Decodes = STDecoderOpenRequest::PrepareDecode, HasInfo = STDecoderOpenRequest::AudioInfo,
-                   HasTags = STDecoderOpenRequest::IDTags, HasProperties = STDecoderOpenRequest::AudioProps;
+constexpr uint32_t DecodeFlag = STDecoderOpenRequest::PrepareDecode,
+                   InfoFlag = STDecoderOpenRequest::AudioInfo, TagsFlag = STDecoderOpenRequest::IDTags,
+                   PropertiesFlag = STDecoderOpenRequest::AudioProps;
 
 void TaggingTest::Run()
 {
@@ -181,7 +182,7 @@ void TaggingTest::MakeReference()
 {
     TestedDecoder decoder(path_);
     Require(ReadLength(path_) >= 0, L"Could not determine media length.");
-    Require(decoder.Open(path_, Decodes | HasInfo | HasTags | HasProperties, reference_),
+    Require(decoder.Open(path_, DecodeFlag | InfoFlag | TagsFlag | PropertiesFlag, reference_),
             L"Could not generate reference data.");
     audio_ = decoder.Decode();
     const int64_t length = reference_.Info.Lengthmsec;
@@ -199,7 +200,7 @@ void TaggingTest::TestRewinding()
 try {
     TestedDecoder decoder(path_);
     STDecoderOpenRequest request;
-    Require(decoder.Open(path_, Decodes, request), L"Decoder open failed");
+    Require(decoder.Open(path_, DecodeFlag, request), L"Decoder open failed");
     for (int attempt = 1; attempt <= 2; ++attempt) {
         Require(decoder->SetPosition(0), XStr::Printf(L"SetPosition(0) try %d failed", attempt));
         const int64_t bytes = decoder.Decode().Bytes;
@@ -230,13 +231,13 @@ void TaggingTest::TestFlags()
             TestedDecoder decoder(path_);
             STDecoderOpenRequest request;
             Require(decoder.Open(path_, flags, request), L"Decoder open failed");
-            if (flags & HasTags)
+            if (flags & TagsFlag)
                 compare(reference_.TagData, request.TagData, L"ID tags mismatch");
-            if (flags & HasInfo)
+            if (flags & InfoFlag)
                 Require(request.Info == reference_.Info, L"Audio info mismatch");
-            if (flags & HasProperties)
+            if (flags & PropertiesFlag)
                 compare(reference_.PropsData, request.PropsData, L"Audio props mismatch");
-            if (flags & Decodes)
+            if (flags & DecodeFlag)
                 Require(decoder.Decode() == audio_, L"Audio MD5 mismatch");
         } catch (const std::runtime_error &error) {
             Fail(XStr::Printf(L"%s\nTest vs reference failed with flags: 0x%x", XStr::FromUTF8(error.what()),
@@ -282,7 +283,7 @@ void TaggingTest::TestComments()
     const int64_t length = ReadLength(path_);
     NTag comment;
     comment.Add(L"Comment", L"None of them knew they were robots.");
-    const auto write = [&](const wchar_t *problem, const Prepare &prepare) {
+    const auto write = [&](const wchar_t *problem, const PrepareDecoder &prepare) {
         try {
             WriteTags(path_, comment, prepare);
         } catch (const std::runtime_error &error) {
@@ -299,7 +300,7 @@ void TaggingTest::TestComments()
     write(L"Failed writing tags after reading tags on the same instance.",
           [](TestedDecoder &decoder, const XStr &path) {
               STDecoderOpenRequest request;
-              decoder.Open(path, HasTags, request);
+              decoder.Open(path, TagsFlag, request);
           });
     Require(ReadLength(path_) == length, L"Tagging altered reported length.");
     RequireSameAudio(path_, L"Cannot decode after tagging.", L"Audio MD5 changed after tagging.");
@@ -313,7 +314,7 @@ void TaggingTest::TestManyTags()
 try {
     const std::vector<NTag> tags = MakeTags();
     TestRoundTrips(tags, PathToOS(GetFileExtension(path_)).c_str());
-    if (!TakesAnyExtension(path_))
+    if (!AllowsAnyExtension(path_))
         return;
     try {
         TestRoundTrips(tags, "._");
@@ -379,39 +380,40 @@ void TaggingTest::TestRoundTrips(const std::vector<NTag> &tags, const char *exte
 int64_t TaggingTest::ReadLength(const XStr &path) const
 {
     STDecoderOpenRequest request;
-    return TestedDecoder(path_).Open(path, HasInfo, request) ? request.Info.Lengthmsec : -1;
+    return TestedDecoder(path_).Open(path, InfoFlag, request) ? request.Info.Lengthmsec : -1;
 }
 
 NTag TaggingTest::ReadTags(const XStr &path) const
 {
     STDecoderOpenRequest request;
-    Require(TestedDecoder(path_).Open(path, HasTags, request), L"QxDecoder.Open failed");
+    Require(TestedDecoder(path_).Open(path, TagsFlag, request), L"QxDecoder.Open failed");
     NTag tags;
     tags.FromRaw(request.TagData);
     return tags;
 }
 
-void TaggingTest::WriteTags(const XStr &path, const NTag &tags, const Prepare &prepare) const
+void TaggingTest::WriteTags(const XStr &path, const NTag &tags, const PrepareDecoder &prepare) const
 {
     TestedDecoder decoder(path_);
     if (prepare)
         prepare(decoder, path);
-    if (!SucceedsInTime([&] { return decoder->WriteTags(path, tags); }))
+    if (!RetryUntilSuccess([&] { return decoder->WriteTags(path, tags); }))
         Fail(L"Could not write tags to '" + path + L"'\n" + decoder.Log());
 }
 
 void TaggingTest::RemoveTags(const XStr &path, const XStrList &names) const
 {
     TestedDecoder decoder(path_);
-    if (!SucceedsInTime([&] { return decoder->DeleteATag(path, names); }))
+    if (!RetryUntilSuccess([&] { return decoder->DeleteATag(path, names); }))
         Fail(L"Could not remove tags from '" + path + L"'\n" + decoder.Log());
 }
 
-void TaggingTest::RequireSameAudio(const XStr &path, const wchar_t *undecodable, const wchar_t *changed) const
+void TaggingTest::RequireSameAudio(const XStr &path, const wchar_t *decodeProblem,
+                                   const wchar_t *changed) const
 {
     TestedDecoder decoder(path_);
     STDecoderOpenRequest request;
-    Require(decoder.Open(path, Decodes, request), undecodable);
+    Require(decoder.Open(path, DecodeFlag, request), decodeProblem);
     Require(decoder.Decode() == audio_, changed);
 }
 
