@@ -89,7 +89,7 @@ void AACFile::Encode(const AVFrame *frame)
         Check(result, "The encoder failed");
 }
 
-AACExtent AACFile::Finish()
+GaplessInfo AACFile::Finish()
 {
     if (frames_ == 0)
         throw std::runtime_error("The input has no sound.");

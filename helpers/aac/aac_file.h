@@ -10,7 +10,7 @@ extern "C" {
 }
 
 // The parts of an AAC stream, in frames: the encoder's delay, then the audio, then padding.
-struct AACExtent {
+struct GaplessInfo {
     uint64_t Delay = 0;
     uint64_t Audio = 0;
     uint64_t Padding = 0;
@@ -25,7 +25,7 @@ public:
     static constexpr size_t FramesPerPacket = 1024;
     // Adds FramesPerPacket interleaved frames; only the last call may add fewer.
     void Add(const double *samples, size_t frames);
-    AACExtent Finish();
+    GaplessInfo Finish();
 
 private:
     void OpenEncoder(const AACOptions &options, uint32_t channels, uint32_t sampleRate);

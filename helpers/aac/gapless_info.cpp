@@ -16,16 +16,16 @@ public:
     EditListCorrection(XFile &file, uint32_t sampleRate, uint32_t frames)
         : file_(file), reader_(file), sampleRate_(sampleRate), frames_(frames)
     {
-        Walk(0, reader_.size());
+        CorrectBoxes(0, reader_.size());
     }
 
 private:
-    void Walk(uint64_t start, uint64_t end)
+    void CorrectBoxes(uint64_t start, uint64_t end)
     {
         parse_with(reader_, start, end, [&](const Box &box) {
             const uint64_t fields = box.PayloadStart() + 4;
             if (box.Type == "moov"_box || box.Type == "trak"_box || box.Type == "edts"_box) {
-                Walk(box.PayloadStart(), box.End());
+                CorrectBoxes(box.PayloadStart(), box.End());
             } else if (box.Type == "mvhd"_box) {
                 Write(fields + 8, sampleRate_);
                 Write(fields + 12, frames_);
@@ -37,11 +37,11 @@ private:
         });
     }
 
-    void Write(uint64_t at, uint32_t value)
+    void Write(uint64_t offset, uint32_t value)
     {
         membuffer field;
         field.WriteU32BE(value);
-        if (!file_.WriteAt(at, field.Bytes.data(), field.Bytes.size()))
+        if (!file_.WriteAt(offset, field.Bytes.data(), field.Bytes.size()))
             throw exception("The output can't be written.");
     }
 
@@ -52,31 +52,31 @@ private:
 };
 
 // Hexadecimal fields: 0, the frames of delay, of padding and of audio, then fields with unknown meaning.
-static XStr GaplessText(const AACExtent &extent)
+static XStr GaplessText(const GaplessInfo &gapless)
 {
-    XStr text = L" 00000000 " + XStr::Hex32(extent.Delay) + L" " + XStr::Hex32(extent.Padding) + L" " +
-                XStr::Hex(extent.Audio, 16);
+    XStr text = L" 00000000 " + XStr::Hex32(gapless.Delay) + L" " + XStr::Hex32(gapless.Padding) + L" " +
+                XStr::Hex(gapless.Audio, 16);
     for (int i = 0; i < 8; ++i)
         text += L" 00000000";
     return text;
 }
 
-void WriteGaplessInfo(std::wstring_view path, const AACExtent &extent, uint32_t sampleRate,
+void WriteGaplessInfo(std::wstring_view path, const GaplessInfo &gapless, uint32_t sampleRate,
                       const XStr &soundCheck)
 {
     XFile file;
     if (!file.OpenUpdateMedia(path))
         throw exception("The output can't be opened again.");
-    if (extent.Audio <= UINT32_MAX)   // otherwise the values in milliseconds stay
-        EditListCorrection(file, sampleRate, extent.Audio);
+    if (gapless.Audio <= UINT32_MAX)   // otherwise the values in milliseconds stay
+        EditListCorrection(file, sampleRate, gapless.Audio);
     if (!file.Close())
         throw exception("The output can't be written.");
 
     NTag tags;
-    tags.Add(L"iTunSMPB", GaplessText(extent));
+    tags.Add(L"iTunSMPB", GaplessText(gapless));
     if (!soundCheck.IsEmpty())
         tags.Add(L"iTunNORM", soundCheck);
-    constexpr MP4TagOptions BehindTheAudio = {.FileOrder = 1, .Padding = 1};
-    if (!MergeFileTags(path, tags, BehindTheAudio, {.hFileError = STDERR_FILENO}))
+    constexpr MP4TagOptions AfterTheAudio = {.FileOrder = 1, .Padding = 1};
+    if (!MergeFileTags(path, tags, AfterTheAudio, {.hFileError = STDERR_FILENO}))
         throw exception("The output can't be tagged.");
 }

@@ -7,5 +7,5 @@
 // Writes the exact start and end of the audio to an M4A file, for gapless playback: some players read the
 // edit list, others a tag. soundCheck is the text of a tag for volume adjustment, or empty. Throws
 // std::runtime_error on failure.
-void WriteGaplessInfo(std::wstring_view path, const AACExtent &extent, uint32_t sampleRate,
+void WriteGaplessInfo(std::wstring_view path, const GaplessInfo &gapless, uint32_t sampleRate,
                       const XStr &soundCheck);

@@ -15,24 +15,24 @@ static void Convert(const AACOptions &options)
     std::FILE *const input = options.Input == "-" ? stdin : fopen(options.Input.c_str(), "rbe");
     if (!input)
         throw std::runtime_error("Unable to open " + options.Input);
-    WaveInput wave(input,
-                   options.IgnoresLength ? WaveInput::Extent::ToTheEnd : WaveInput::Extent::AsTheHeaderSays);
+    WaveInput wave(input, options.IgnoresLength ? WaveInput::Length::UntilEndOfInput
+                                                : WaveInput::Length::FromHeader);
 
     AACFile file(options, wave.Channels(), wave.SampleRate());
     clEBUR128 loudness(wave.Channels(), wave.SampleRate());
     std::vector<double> samples(AACFile::FramesPerPacket * wave.Channels());
     while (const size_t frames = wave.Read(samples.data(), AACFile::FramesPerPacket)) {
         file.Add(samples.data(), frames);
-        if (options.MakesSoundCheck)
+        if (options.WritesSoundCheck)
             loudness.AddFrames(samples.data(), frames);
     }
-    const AACExtent extent = file.Finish();
+    const GaplessInfo gapless = file.Finish();
     if (options.Output.ends_with(".aac"))
         return;
     constexpr double TargetLoudness = -18;
     const double gain = clEBUR128::GainFromBlocks(loudness.Blocks(), TargetLoudness);
-    WriteGaplessInfo(PathFromOS(options.Output), extent, wave.SampleRate(),
-                     options.MakesSoundCheck ? clEBUR128::ITunNormText(gain) : XStr());
+    WriteGaplessInfo(PathFromOS(options.Output), gapless, wave.SampleRate(),
+                     options.WritesSoundCheck ? clEBUR128::ITunNormText(gain) : XStr());
 }
 
 int main(int count, char **arguments)

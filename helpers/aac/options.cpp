@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <vector>
 
-static int64_t NumberOf(const std::string &text)
+static int64_t ParseNumber(const std::string &text)
 {
     int64_t number = 0;
     const char *const end = text.data() + text.size();
@@ -15,10 +15,10 @@ static int64_t NumberOf(const std::string &text)
     return number;
 }
 
-static void Require(bool isPossible, const char *otherwise)
+static void Require(bool isPossible, const char *problem)
 {
     if (!isPossible)
-        throw std::runtime_error(otherwise);
+        throw std::runtime_error(problem);
 }
 
 AACOptions ParseOptions(int count, char **arguments)
@@ -27,36 +27,36 @@ AACOptions ParseOptions(int count, char **arguments)
         "This encoder makes AAC-LC only. For HE-AAC there is none: choose the profile AAC-LC.";
     AACOptions options;
     std::vector<std::string> files;
-    int at = 1;
+    int index = 1;
     const auto next = [&]() -> std::string {
-        Require(at < count, "The command line ends in the middle of an option.");
-        return arguments[at++];
+        Require(index < count, "The command line ends in the middle of an option.");
+        return arguments[index++];
     };
-    while (at < count) {
+    while (index < count) {
         const std::string word = next();
         if (word == "-b")
-            options.BitRate = NumberOf(next());
+            options.BitRate = ParseNumber(next());
         else if (word == "-m")
-            options.Mode = NumberOf(next());
+            options.Mode = ParseNumber(next());
         else if (word == "-w")
-            options.Bandwidth = NumberOf(next());
+            options.Bandwidth = ParseNumber(next());
         else if (word == "-p")
-            Require(NumberOf(next()) == 2, OnlyLC);
+            Require(ParseNumber(next()) == 2, OnlyLC);
         else if (word == "-d")
             Require(next() == "aac", OnlyLC);
         else if (word == "-f")
             Require(next() == "m4af", "This encoder makes M4A files only.");
         else if (word == "-q")
-            options.IsThorough = NumberOf(next()) >= 31;
+            options.IsThorough = ParseNumber(next()) >= 31;
         else if (word == "-s")
-            NumberOf(next());   // the bit rate mode, of which this encoder has only one
+            ParseNumber(next());   // the bit rate mode, of which this encoder has only one
         else if (word == "-u" || word == "-ue") {
             Require(next() == "vbrq", "The only property that can be set is vbrq.");
-            options.Quality = NumberOf(next());
+            options.Quality = ParseNumber(next());
         } else if (word == "--ignorelength")
             options.IgnoresLength = true;
         else if (word == "--soundcheck-generate")
-            options.MakesSoundCheck = true;
+            options.WritesSoundCheck = true;
         else if (word == "-o")
             options.Output = next();
         else if (word == "-" || !word.starts_with("-"))

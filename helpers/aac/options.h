@@ -12,7 +12,7 @@ struct AACOptions {
     int64_t Bandwidth = 0;   // in Hz; 0: chosen by the encoder
     bool IsThorough = true;
     bool IgnoresLength = false;
-    bool MakesSoundCheck = false;
+    bool WritesSoundCheck = false;
 
     // Returns bits per second. For a quality, this is the bit rate that the settings display for it.
     int64_t BitRateFor(uint32_t channels) const;

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-Source::Source() : wave_(stdin, WaveInput::Extent::ToTheEnd)
+Source::Source() : wave_(stdin, WaveInput::Length::UntilEndOfInput)
 {
     while (sampleRate_ < wave_.SampleRate())
         sampleRate_ *= 2;

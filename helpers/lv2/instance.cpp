@@ -50,7 +50,7 @@ LV2Instance::LV2Instance(LV2World &world, const LilvPlugin *plugin, uint32_t sam
     if (own)
         lilv_state_restore(own.get(), instance_.get(), nullptr, nullptr, 0, featureList_.data());
     lilv_instance_activate(instance_.get());
-    DoWork();
+    RunScheduledWork();
 }
 
 void LV2Instance::ConnectPorts(const LilvPlugin *plugin, const LV2State &state)
@@ -80,7 +80,7 @@ void LV2Instance::ConnectPorts(const LilvPlugin *plugin, const LV2State &state)
 
 // Nothing runs in real time here, so the work that a plug-in schedules for a worker thread is done between
 // its blocks.
-void LV2Instance::DoWork()
+void LV2Instance::RunScheduledWork()
 {
     const auto *const worker = static_cast<const LV2_Worker_Interface *>(
         lilv_instance_get_extension_data(instance_.get(), LV2_WORKER__interface));
@@ -109,5 +109,5 @@ void LV2Instance::Run()
         std::memcpy(buffer.data(), &header, sizeof header);
     }
     lilv_instance_run(instance_.get(), Plugin::BlockFrames);
-    DoWork();
+    RunScheduledWork();
 }

@@ -25,7 +25,7 @@ private:
     };
 
     void ConnectPorts(const LilvPlugin *plugin, const LV2State &state);
-    void DoWork();
+    void RunScheduledWork();
 
     LV2World &world_;
     // The plug-in keeps pointers to all of these.

@@ -21,7 +21,7 @@ int main(int argc, char **argv)
     if (commandLine.Command != "test" && commandLine.Command != "process")
         Fail("Usage: vellumsong-lv2 test|process [--uri URI] [--name NAME]");
 
-    const ProtocolStreams streams = TakeStandardStreams();
+    const ProtocolStreams streams = SeparateProtocolStreams();
     LV2World world;
     const LilvPlugin *found = world.FindByURI(commandLine["--uri"]);
     if (!found)

@@ -24,13 +24,13 @@ public:
     {
     }
 
-    void Answer(PlugInCommand command, std::string &data);
+    void HandleCommand(PlugInCommand command, std::string &data);
 
 private:
-    void Negotiate(const std::string &data);
+    void NegotiateFormat(const std::string &data);
     void Process(std::string &audio);
     void SendTail();
-    uint32_t AskLatency() const;
+    uint32_t ReadLatency() const;
     void Render(const double *samples);
     void SendRendered(size_t samples);
     void Send(const void *bytes, size_t count) { std::fwrite(bytes, 1, count, replies_); }
@@ -42,20 +42,20 @@ private:
     const uint16_t bits_;
     const bool isFloat_;
     XWaveFormat input_, output_;
-    std::vector<double> waiting_;   // input samples that don't fill a block yet
+    std::vector<double> pendingInput_;   // input samples that don't fill a block yet
     std::vector<float> rendered_;
     std::optional<uint32_t> latency_;   // of the plug-in, after its first block
     XMem bytes_;
 };
 
-void Session::Answer(PlugInCommand command, std::string &data)
+void Session::HandleCommand(PlugInCommand command, std::string &data)
 {
     if (command == PlugInCommand::State) {
         const Watchdog watchdog;
         if (!data.empty())
             plugin_.SetState(data);
     } else if (command == PlugInCommand::Format && data.size() == sizeof(PlugInFormat)) {
-        Negotiate(data);
+        NegotiateFormat(data);
     } else if (command == PlugInCommand::Process && input_->nChannels) {
         Process(data);
     } else if (command == PlugInCommand::Tail && input_->nChannels) {
@@ -75,7 +75,7 @@ XWaveFormat Session::FormatOf(uint32_t channels, uint32_t sampleRate) const
     return format;
 }
 
-void Session::Negotiate(const std::string &data)
+void Session::NegotiateFormat(const std::string &data)
 {
     const Watchdog watchdog;
     PlugInFormat offer;
@@ -97,7 +97,7 @@ void Session::Negotiate(const std::string &data)
 }
 
 // The latency is read only after the first block: a later change would shift the audio that follows.
-uint32_t Session::AskLatency() const
+uint32_t Session::ReadLatency() const
 {
     constexpr double MaxSeconds = 10;   // a higher latency is an error of the plug-in
     const double frames = plugin_.Latency();
@@ -118,7 +118,7 @@ void Session::Render(const double *samples)
         const Watchdog watchdog;
         plugin_.Process();
         if (!latency_)
-            latency_ = AskLatency();
+            latency_ = ReadLatency();
     }
     const size_t start = rendered_.size();
     rendered_.resize(start + frames * outputs);
@@ -143,14 +143,15 @@ void Session::SendRendered(size_t samples)
 
 void Session::Process(std::string &audio)
 {
-    const size_t frames = audio.size() / input_->nBlockAlign, held = waiting_.size();
-    waiting_.resize(held + frames * input_->nChannels);
-    XSampleView(audio.data(), input_).GetSamples(0, waiting_.size() - held, waiting_.data() + held);
+    const size_t frames = audio.size() / input_->nBlockAlign, pending = pendingInput_.size();
+    pendingInput_.resize(pending + frames * input_->nChannels);
+    XSampleView(audio.data(), input_)
+        .GetSamples(0, pendingInput_.size() - pending, pendingInput_.data() + pending);
     const size_t block = size_t{Plugin::BlockFrames} * input_->nChannels;
     size_t done = 0;
-    for (; waiting_.size() - done >= block; done += block)
-        Render(&waiting_[done]);
-    waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<std::ptrdiff_t>(done));
+    for (; pendingInput_.size() - done >= block; done += block)
+        Render(&pendingInput_[done]);
+    pendingInput_.erase(pendingInput_.begin(), pendingInput_.begin() + static_cast<std::ptrdiff_t>(done));
     SendRendered(frames * output_->nChannels);
     SendNumber(Plugin::BlockFrames + latency_.value_or(0));
 }
@@ -159,17 +160,17 @@ void Session::Process(std::string &audio)
 // too. If that never happens, as with a noise generator, there is no tail.
 void Session::SendTail()
 {
-    constexpr float Silence = 1e-5F;      // -100 dB
-    constexpr size_t LongestPause = 10;   // in seconds, for the pause between two echoes
+    constexpr float Silence = 1e-5F;         // -100 dB
+    constexpr size_t MaxPauseSeconds = 10;   // between two echoes
     const size_t channels = output_->nChannels, second = output_->nSamplesPerSec * channels;
     // All audio has been processed, so the waiting samples are silence.
-    waiting_.assign(size_t{Plugin::BlockFrames} * input_->nChannels, 0);
-    size_t audible = 0, heard = 0;
-    while (rendered_.size() < std::min(audible + LongestPause * second, LongestTailSeconds * second)) {
-        Render(waiting_.data());
-        for (; heard < rendered_.size(); ++heard)
-            if (std::abs(rendered_[heard]) > Silence)
-                audible = (heard / channels + 1) * channels;
+    pendingInput_.assign(size_t{Plugin::BlockFrames} * input_->nChannels, 0);
+    size_t audible = 0, checked = 0;
+    while (rendered_.size() < std::min(audible + MaxPauseSeconds * second, LongestTailSeconds * second)) {
+        Render(pendingInput_.data());
+        for (; checked < rendered_.size(); ++checked)
+            if (std::abs(rendered_[checked]) > Silence)
+                audible = (checked / channels + 1) * channels;
     }
     if (audible >= (LongestTailSeconds - 1) * second)
         audible = 0;
@@ -179,7 +180,7 @@ void Session::SendTail()
 
 }   // namespace
 
-ProtocolStreams TakeStandardStreams()
+ProtocolStreams SeparateProtocolStreams()
 {
     const ProtocolStreams streams = {fdopen(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3), "r"),
                                      fdopen(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3), "w")};
@@ -203,6 +204,6 @@ void ServeProtocol(Plugin &plugin, ProtocolStreams streams, const CommandLine &c
         data.resize(header.Length);
         if (std::fread(data.data(), 1, data.size(), streams.Commands) != data.size())
             Fail("Incomplete command");
-        session.Answer(header.Command, data);
+        session.HandleCommand(header.Command, data);
     }
 }

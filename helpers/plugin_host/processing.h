@@ -12,7 +12,7 @@ struct ProtocolStreams {
 
 // Moves the protocol to separate descriptors. Text that a plug-in prints is then written to the standard
 // error.
-ProtocolStreams TakeStandardStreams();
+ProtocolStreams SeparateProtocolStreams();
 
 // Implements the command "process --protocol chunked --bits N [--formattag 3]": processes the commands of the
 // protocol until the input ends.

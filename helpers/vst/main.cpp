@@ -57,7 +57,7 @@ int main(int argc, char **argv)
     if (path.empty() || (version != "2" && version != "3"))
         Fail("Usage: VSTHost-x86 test|has-editor|configure|process --vst PATH --vst-version 2|3");
 
-    const ProtocolStreams streams = TakeStandardStreams();
+    const ProtocolStreams streams = SeparateProtocolStreams();
     std::unique_ptr<VSTPlugin> plugin;
     {
         const Watchdog watchdog;

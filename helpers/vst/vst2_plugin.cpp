@@ -27,7 +27,7 @@ VstTimeInfo transport = [] {
 }();
 EditorWindow *editorWindow = nullptr;
 
-VstIntPtr AnswerPlugin(AEffect *, int opcode, int index, VstIntPtr value, void *data, float)
+VstIntPtr HostCallback(AEffect *, int opcode, int index, VstIntPtr value, void *data, float)
 {
     switch (opcode) {
     case audioMasterVersion:
@@ -149,7 +149,7 @@ std::unique_ptr<VSTPlugin> LoadVST2(const std::string &path)
     if (!entry)
         entry = dlsym(library, "main");
     AEffect *const effect =
-        entry ? reinterpret_cast<AEffect *(*)(audioMasterCallback)>(entry)(AnswerPlugin) : nullptr;
+        entry ? reinterpret_cast<AEffect *(*)(audioMasterCallback)>(entry)(HostCallback) : nullptr;
     if (!effect || effect->magic != kEffectMagic || !effect->dispatcher || !effect->processReplacing)
         Fail("This is no VST 2 plug-in: " + path);
     return std::make_unique<VST2Plugin>(effect);

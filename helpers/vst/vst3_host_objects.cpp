@@ -61,12 +61,12 @@ private:
         return kResultOk;
     }
     template <class Type>
-    tresult Get(AttrID id, auto take) const
+    tresult Get(AttrID id, auto copyValue) const
     {
         const auto found = values_.find(id);
         if (found == values_.end() || !std::holds_alternative<Type>(found->second))
             return kResultFalse;
-        take(std::get<Type>(found->second));
+        copyValue(std::get<Type>(found->second));
         return kResultOk;
     }
 

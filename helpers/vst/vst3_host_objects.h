@@ -36,8 +36,8 @@ public:
         *result = nullptr;
         if (FUnknownPrivate::iidEqual(id, FUnknown::iid))
             *result = static_cast<First *>(this);
-        Offer<First>(id, result);
-        (Offer<Others>(id, result), ...);
+        MatchInterface<First>(id, result);
+        (MatchInterface<Others>(id, result), ...);
         if (!*result)
             return kNoInterface;
         addRef();
@@ -46,10 +46,10 @@ public:
     uint32 addRef() override { return ++references_; }
     uint32 release() override
     {
-        const uint32 left = --references_;
-        if (!left)
+        const uint32 remaining = --references_;
+        if (!remaining)
             Destroy();
-        return left;
+        return remaining;
     }
 
 protected:
@@ -57,7 +57,7 @@ protected:
 
 private:
     template <class Interface>
-    void Offer(const TUID id, void **result)
+    void MatchInterface(const TUID id, void **result)
     {
         if (FUnknownPrivate::iidEqual(id, Interface::iid))
             *result = static_cast<Interface *>(this);

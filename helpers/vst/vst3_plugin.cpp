@@ -20,7 +20,7 @@ namespace
 // are ignored.
 struct Buses {
     std::vector<ChannelBuffers> Buffers;
-    std::vector<AudioBusBuffers> Records;
+    std::vector<AudioBusBuffers> BusBuffers;
 
     uint32_t MainChannels() const { return Buffers.empty() ? 0 : Buffers[0].Count(); }
 };
@@ -43,11 +43,11 @@ public:
 
 private:
     void CreateController(IPluginFactory &factory);
-    void OfferChannels(uint32_t channels);
+    void RequestChannels(uint32_t channels);
     Buses ActivateBuses(BusDirection direction);
 
     HostApplication host_;
-    ParameterChanges edits_, reported_;
+    ParameterChanges edits_, outputChanges_;
     IComponent *component_ = nullptr;
     FUnknownPtr<IAudioProcessor> processor_;
     IEditController *controller_ = nullptr;
@@ -132,7 +132,7 @@ void VST3Plugin::SetState(const std::string &state)
 }
 
 // If the plug-in refuses this number of channels, it uses its own.
-void VST3Plugin::OfferChannels(uint32_t channels)
+void VST3Plugin::RequestChannels(uint32_t channels)
 {
     std::vector<SpeakerArrangement> speakers[2];
     for (const BusDirection direction : {kInput, kOutput}) {
@@ -156,9 +156,9 @@ Buses VST3Plugin::ActivateBuses(BusDirection direction)
         BusInfo info = {};
         component_->getBusInfo(kAudio, direction, bus, info);
         component_->activateBus(kAudio, direction, bus, bus == 0);
-        AudioBusBuffers &record = buses.Records.emplace_back();
-        record.numChannels = info.channelCount;
-        record.channelBuffers32 = buses.Buffers.emplace_back(info.channelCount).Channels();
+        AudioBusBuffers &busBuffers = buses.BusBuffers.emplace_back();
+        busBuffers.numChannels = info.channelCount;
+        busBuffers.channelBuffers32 = buses.Buffers.emplace_back(info.channelCount).Channels();
     }
     return buses;
 }
@@ -171,7 +171,7 @@ Plugin::Channels VST3Plugin::Start(uint32_t sampleRate, uint32_t channels)
     transport_.tempo = 120;
     transport_.timeSigNumerator = transport_.timeSigDenominator = 4;
 
-    OfferChannels(channels);
+    RequestChannels(channels);
     ProcessSetup setup = {kOffline, kSample32, BlockFrames, transport_.sampleRate};
     if (processor_->setupProcessing(setup) != kResultOk)
         Fail("The plug-in refuses the sample rate or format");
@@ -189,17 +189,17 @@ void VST3Plugin::Process()
     data.processMode = kOffline;
     data.symbolicSampleSize = kSample32;
     data.numSamples = BlockFrames;
-    data.numInputs = static_cast<int32>(inputs_.Records.size());
-    data.numOutputs = static_cast<int32>(outputs_.Records.size());
-    data.inputs = inputs_.Records.data();
-    data.outputs = outputs_.Records.data();
+    data.numInputs = static_cast<int32>(inputs_.BusBuffers.size());
+    data.numOutputs = static_cast<int32>(outputs_.BusBuffers.size());
+    data.inputs = inputs_.BusBuffers.data();
+    data.outputs = outputs_.BusBuffers.data();
     data.inputParameterChanges = &edits_;
-    data.outputParameterChanges = &reported_;
+    data.outputParameterChanges = &outputChanges_;
     data.processContext = &transport_;
     if (processor_->process(data) != kResultOk)
         Fail("The plug-in could not process the audio");
     edits_.Clear();
-    reported_.Clear();
+    outputChanges_.Clear();
     transport_.projectTimeSamples += BlockFrames;
     transport_.projectTimeMusic =
         static_cast<double>(transport_.projectTimeSamples) / transport_.sampleRate * transport_.tempo / 60;

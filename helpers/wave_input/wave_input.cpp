@@ -18,7 +18,7 @@ struct ChunkHeader {
     bool Is(std::string_view id) const { return std::string_view(Id, 4) == id; }
 };
 
-WaveInput::WaveInput(std::FILE *file, Extent extent) : file_(file)
+WaveInput::WaveInput(std::FILE *file, Length length) : file_(file)
 {
     ChunkHeader chunk;
     char form[4];
@@ -44,7 +44,7 @@ WaveInput::WaveInput(std::FILE *file, Extent extent) : file_(file)
     if (const XStr problem = FindImplausibleFormat(format_); !problem.IsEmpty())
         throw std::runtime_error(problem.ToUTF8());
     const bool isKnown = chunk.Size != std::numeric_limits<uint32_t>::max();
-    bytesLeft_ = extent == Extent::ToTheEnd ? Unknown : isKnown ? chunk.Size : longSize;
+    bytesLeft_ = length == Length::UntilEndOfInput ? Unknown : isKnown ? chunk.Size : longSize;
 }
 
 size_t WaveInput::Read(double *samples, size_t frames)

@@ -8,10 +8,11 @@
 class WaveInput
 {
 public:
-    // A program that writes to a pipe can't know the length when it writes the header. So ToTheEnd ignores
-    // the length in the header. Throws std::runtime_error if the file has no audio in a supported format.
-    enum class Extent { AsTheHeaderSays, ToTheEnd };
-    WaveInput(std::FILE *file, Extent extent);
+    // A program that writes to a pipe can't know the length when it writes the header. UntilEndOfInput
+    // therefore ignores the length in the header. Throws std::runtime_error if the file has no audio in a
+    // supported format.
+    enum class Length { FromHeader, UntilEndOfInput };
+    WaveInput(std::FILE *file, Length length);
 
     uint32_t Channels() const { return format_->nChannels; }
     uint32_t SampleRate() const { return format_->nSamplesPerSec; }

@@ -33,7 +33,7 @@ double Difference(const std::vector<int16_t> &source, const std::vector<int16_t>
 
 }   // namespace
 
-TEST(AACProgram, StoredSettingsMakeFilesOfTheirBitRateThatBeginAndEndWithTheAudio)
+TEST(AACProgram, WritesGaplessFilesOfTheRequestedBitRate)
 {
     const struct {
         std::string Arguments;
@@ -71,7 +71,7 @@ TEST(AACProgram, StoredSettingsMakeFilesOfTheirBitRateThatBeginAndEndWithTheAudi
     EXPECT_NE(folder.Run("ffprobe -v error 'my song.m4a' -show_entries format_tags=iTunNORM"), "");
 }
 
-TEST(AACProgram, ReadsThePipeToItsEndWhateverTheHeaderSays)
+TEST(AACProgram, IgnoresAWrongLengthInTheHeader)
 {
     const ScratchFolder folder;
     folder.Run("sox -V1 -R -n -r 48000 -c 1 -b 24 source.wav synth 1 sine 440");
@@ -86,7 +86,7 @@ TEST(AACProgram, ReadsThePipeToItsEndWhateverTheHeaderSays)
     }
 }
 
-TEST(AACProgram, SaysWhatItCannotDo)
+TEST(AACProgram, ReportsUnsupportedOptions)
 {
     const ScratchFolder folder;
     folder.Run("sox -V1 -R -n -r 44100 -c 2 a.wav synth 0.1 sine 440");
