@@ -17,14 +17,14 @@
 namespace
 {
 
-constexpr uint32_t From = 44100;
-constexpr uint32_t To = 96000;
+constexpr uint32_t InputRate = 44100;
+constexpr uint32_t OutputRate = 96000;
 constexpr size_t Seconds = 60;
 constexpr size_t Channels = 2;
 
 XWaveFormat Format()
 {
-    XWaveFormat format(Channels, From, 64);
+    XWaveFormat format(Channels, InputRate, 64);
     format.SetFormatTag(FormatTag::Float);
     return format;
 }
@@ -38,9 +38,9 @@ double Sine(size_t frame, size_t channel, uint32_t rate)
 
 bool WriteInput(const XStr &path)
 {
-    std::vector<double> samples(Seconds * From * Channels);
+    std::vector<double> samples(Seconds * InputRate * Channels);
     for (size_t i = 0; i < samples.size(); ++i)
-        samples[i] = Sine(i / Channels, i % Channels, From);
+        samples[i] = Sine(i / Channels, i % Channels, InputRate);
     XFile file;
     return file.Create(path) && file.Write(samples.data(), samples.size() * sizeof(double));
 }
@@ -50,7 +50,7 @@ bool Resample(const XStr &from, const XStr &to)
     XFile input;
     XFile output;
     XAudioFreqConv resampler;
-    if (!input.OpenRead(from) || !output.Create(to) || !resampler.Begin(Format(), To))
+    if (!input.OpenRead(from) || !output.Create(to) || !resampler.Begin(Format(), OutputRate))
         return false;
     XMem bytes(1 << 18);
     for (bool last = false; !last;) {
@@ -72,16 +72,17 @@ bool ResampleWithSox(const std::string &from, const std::string &to)
 
 // Returns the largest difference from the exact sine wave. The start and the end are ignored, because there
 // the filter also includes silence.
-double Error(const XStr &path)
+double MaxError(const XStr &path)
 {
     XMem bytes;
     if (!XFile::LoadFile(path, bytes))
         return INFINITY;
     const auto *samples = reinterpret_cast<const double *>(bytes.data());
     double error = 0;
-    for (size_t frame = To; frame < (Seconds - 1) * To; ++frame) {
+    for (size_t frame = OutputRate; frame < (Seconds - 1) * OutputRate; ++frame) {
         for (size_t channel = 0; channel < Channels; ++channel)
-            error = std::max(error, std::abs(samples[frame * Channels + channel] - Sine(frame, channel, To)));
+            error = std::max(
+                error, std::abs(samples[frame * Channels + channel] - Sine(frame, channel, OutputRate)));
     }
     return error;
 }
@@ -100,7 +101,7 @@ void Measure(const char *name, const std::string &output, Convert convert)
             std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
     }
     std::printf("%-12s %.3f s, %.0f times real time, error %.1e\n", name, best, Seconds / best,
-                Error(XStr::FromUTF8(output)));
+                MaxError(XStr::FromUTF8(output)));
 }
 
 }   // namespace

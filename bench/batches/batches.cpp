@@ -22,7 +22,7 @@ namespace
 
 struct Batch {
     const char *Name;
-    const char *Sources;   // the extension of the source files
+    const char *SourceExtension;   // the extension of the source files
     const wchar_t *Encoder;
     const wchar_t *Options;
     const char *Theirs;   // converts one file; $0 is its name without extension
@@ -33,9 +33,9 @@ constexpr Batch Batches[] = {
     {"WAV to FLAC, flac -5", ".wav", L"FLAC", L"-compression-level-5",
      "flac -s -f -5 $0.wav -o theirs/$0.flac"},
 };
-constexpr int Files = 64;
+constexpr int FileCount = 64;
 
-constexpr char MakeInput[] =
+constexpr char MakeInputScript[] =
     "mkdir ours theirs && ffmpeg -v error -f lavfi -i 'anoisesrc=c=pink:r=44100:d=60:a=0.4:s=3,tremolo=f=3' "
     "-f lavfi -i 'sine=330:r=44100:d=60,vibrato' -filter_complex '[0][1]join=inputs=2:channel_layout=stereo,"
     "volume=0.7' -c:a pcm_s16le -bitexact 1.wav && flac -s 1.wav && "
@@ -68,9 +68,9 @@ bool Convert(const Batch &batch, const XStr &folder)
     output.encoderArgsV2.strArgs = batch.Options;
     output.fileNaming =
         ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(folder + L"/ours"));
-    for (int i = 1; i <= Files; ++i) {
+    for (int i = 1; i <= FileCount; ++i) {
         QXConversionEntry &entry = spec.entries.emplace_back();
-        const XStr source = folder + L"/" + XStr::FromInt64(i) + PathFromOS(batch.Sources);
+        const XStr source = folder + L"/" + XStr::FromInt64(i) + PathFromOS(batch.SourceExtension);
         entry.convertFrom = QXConvertSource::withURL(source);
         entry.urlTo = output.fileNaming.fullPathForSource(source, nullptr, output.outputExtension()).value();
     }
@@ -79,7 +79,7 @@ bool Convert(const Batch &batch, const XStr &folder)
 
 void Compare(const Batch &batch, const XStr &folder)
 {
-    const std::string theirs = "seq " + std::to_string(Files) + " | xargs -P " +
+    const std::string theirs = "seq " + std::to_string(FileCount) + " | xargs -P " +
                                std::to_string(QXGlobalOptions::numThreads()) + " -n 1 sh -c '" +
                                batch.Theirs + "'";
     std::vector<double> ourTimes, theirTimes, ratios, loads, shares;
@@ -132,7 +132,7 @@ int main(int argc, char **argv)
     char folder[] = "/tmp/vellumsong-bench-XXXXXX";
     if (argc > 1 && !strcmp(argv[1], "-coreconverter"))
         return *RunWithoutWindow(argc, argv, ConverterIdentity);
-    if (!mkdtemp(folder) || chdir(folder) != 0 || system(MakeInput) != 0)
+    if (!mkdtemp(folder) || chdir(folder) != 0 || system(MakeInputScript) != 0)
         return 1;
     setenv("_APPDATA_OVERRIDE", folder, 1);
     XRegistry::SetFileLocation(PathFromOS(folder) + L"/XRegistry", true);

@@ -23,7 +23,7 @@ struct Comparison {
     const char *Name;
     const char *Ours;   // the arguments after "-coreconverter -silent"
     const char *Theirs;
-    double Allowed;   // maximum ratio of our time to theirs
+    double MaxRatio;   // maximum ratio of our time to theirs
     bool ByProcessorTime = false;
 };
 
@@ -70,7 +70,7 @@ constexpr Comparison Comparisons[] = {
      "sox -D in.wav theirs.wav sinc -n 511 -5000", 1.5, true},
 };
 
-constexpr char MakeInput[] =
+constexpr char MakeInputScript[] =
     "ffmpeg -v error -y -f lavfi -i 'anoisesrc=c=pink:r=44100:d=240:a=0.4:s=3,tremolo=f=3' "
     "-f lavfi -i 'sine=330:r=44100:d=240,vibrato' -filter_complex "
     "'[0][1]join=inputs=2:channel_layout=stereo,volume=0.7' "
@@ -127,7 +127,7 @@ void Compare(const Comparison &comparison, const std::string &worker)
     }
     const double ratio = Median(ratios);
     printf("%-34s %8.3f s %8.3f s %7.2f  (%.2f)%s  %ld MB\n", comparison.Name, Median(ours), Median(theirs),
-           ratio, comparison.Allowed, ratio > comparison.Allowed ? " SLOW" : "", peak / 1024);
+           ratio, comparison.MaxRatio, ratio > comparison.MaxRatio ? " SLOW" : "", peak / 1024);
 }
 
 }   // namespace
@@ -136,7 +136,7 @@ int main(int argc, char **argv)
 {
     const char *word = argc > 1 ? argv[1] : "";
     char folder[] = "/tmp/vellumsong-bench-XXXXXX";
-    if (!mkdtemp(folder) || chdir(folder) != 0 || system(MakeInput) != 0)
+    if (!mkdtemp(folder) || chdir(folder) != 0 || system(MakeInputScript) != 0)
         return 1;
     setenv("_APPDATA_OVERRIDE", folder, 1);
     const std::string worker = PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent ";

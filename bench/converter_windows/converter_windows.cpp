@@ -88,7 +88,7 @@ void measureLoad(const char *what)
 }
 
 template <class Panel>
-std::function<bool()> shows(ZKTPanelHostBase *host)
+std::function<bool()> isShown(ZKTPanelHostBase *host)
 {
     return [host] { return dynamic_cast<Panel *>(host->currentPanel().get()) != nullptr; };
 }
@@ -98,7 +98,7 @@ std::function<void()> click(ZKTPanelHostBase *host, const char *button)
     return [=] { host->currentPanel()->findChild<QAbstractButton *>(button)->click(); };
 }
 
-XStrList copies(const std::string &file, const std::string &folder, int count)
+XStrList makeCopies(const std::string &file, const std::string &folder, int count)
 {
     fs::create_directories(folder);
     XStrList paths;
@@ -134,7 +134,7 @@ void measureConverter(const XStrList &files)
     ZKTConfig().setActiveProfileName(L"Wave");
     measure(
         "10,000 files dropped", [&] { host->currentPanel()->panelDrop(files); },
-        shows<ZKTPreConvertDialog>(host));
+        isShown<ZKTPreConvertDialog>(host));
     measure("their list opened and filled", click(host, "listFiles"), [host] {
         return host->findChild<QTableView *>("files")
                    ->model()
@@ -142,14 +142,14 @@ void measureConverter(const XStrList &files)
                    .data() != "N/A";
     });
     click(host, "cancel")();
-    measure("their conversion started", click(host, "convert"), shows<ZKTProgressDialog>(host));
+    measure("their conversion started", click(host, "convert"), isShown<ZKTProgressDialog>(host));
     measure(
         "and done", [] {}, [host] { return !host->isCurrentPanelWorking(); });
     run("rm tree/large/*.wav");
 
     ZKTConfig().setActiveProfileName(L"mp3 (Lame)");
-    openLocations(copies("long.flac", "long", 64), host);
-    measure("64 songs to MP3 started", click(host, "convert"), shows<ZKTProgressDialog>(host));
+    openLocations(makeCopies("long.flac", "long", 64), host);
+    measure("64 songs to MP3 started", click(host, "convert"), isShown<ZKTProgressDialog>(host));
     measureLoad("while all processors work");
     measure("cancelled, until the workers are gone", click(host, "cancel"),
             [] { return finishBackgroundWork(), true; });
@@ -179,12 +179,12 @@ void measureBatchConverter()
     measure(
         "and columns", [] {}, hasTags);
     host->currentPanel()->panelDrop({tree.c_str()});
-    measure("100,000 listed", click(host, "list"), shows<ZKTBatchFileListDialog>(host));
+    measure("100,000 listed", click(host, "list"), isShown<ZKTBatchFileListDialog>(host));
     measure(
         "and their columns", [] {}, hasTags);
-    measure("back", click(host, "back"), shows<ZKTBatchConvertDialog>(host));
-    measure("100,000 to the pre-convert dialog", click(host, "convert"), shows<ZKTPreConvertDialog>(host));
-    measure("their conversion started", click(host, "convert"), shows<ZKTProgressDialog>(host));
+    measure("back", click(host, "back"), isShown<ZKTBatchConvertDialog>(host));
+    measure("100,000 to the pre-convert dialog", click(host, "convert"), isShown<ZKTPreConvertDialog>(host));
+    measure("their conversion started", click(host, "convert"), isShown<ZKTProgressDialog>(host));
     measure("cancelled", click(host, "cancel"), [] { return finishBackgroundWork(), true; });
     host->closeWithoutAsking();
 }
@@ -219,10 +219,10 @@ int main(int argc, char **argv)
         "0.01 && "
         "flac -s --no-padding -T 'ARTIST=Some Artist' -T 'TITLE=Some Title' -T ALBUM=Album -T GENRE=Folk "
         "short.wav");
-    const XStrList large = copies("short.flac", "tree/large", 10000);
+    const XStrList large = makeCopies("short.flac", "tree/large", 10000);
     for (int album = 0; album < 6000; ++album)
-        copies("short.flac", "tree/Artist " + std::to_string(album / 6) + "/Album " + std::to_string(album),
-               15);
+        makeCopies("short.flac",
+                   "tree/Artist " + std::to_string(album / 6) + "/Album " + std::to_string(album), 15);
     {
         const ZKTGlobals globals;
         const QApplication application(argc, argv);

@@ -25,7 +25,7 @@ static DiscRecord NumberedDisc(uint32_t number, uint32_t trackCount)
     return MakeDisc(addresses);
 }
 
-static bool Save(uint32_t number, uint32_t trackCount)
+static bool SaveDisc(uint32_t number, uint32_t trackCount)
 {
     NTag tag;
     for (const wchar_t *name : {L"Title", L"Artist", L"Album", L"Album Artist", L"Genre", L"Label", L"MBID"})
@@ -43,7 +43,7 @@ static bool Save(uint32_t number, uint32_t trackCount)
 // process is therefore released before every lookup, so that all lookups are as slow as the first one.
 static bool TimeLookups(uint32_t trackCount)
 {
-    if (!Save(0, trackCount))
+    if (!SaveDisc(0, trackCount))
         return false;
     const DiscRecord disc = NumberedDisc(0, trackCount);
     std::vector<double> elapsed, processor;
@@ -77,7 +77,7 @@ int main(int argc, char **argv)
     KL::stopwatch watch;
     for (int number = 1; number <= discCount; ++number) {
         watch.start();
-        if (!Save(static_cast<uint32_t>(number), 15))
+        if (!SaveDisc(static_cast<uint32_t>(number), 15))
             return 1;
     }
     std::printf("cache of %.0f MB: saving %.0f ms\n",

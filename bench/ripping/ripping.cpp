@@ -18,8 +18,8 @@
 namespace
 {
 
-constexpr int Tracks = 2;
-constexpr int TrackFrames = 3 * 60 * CDFramesPerSecond;
+constexpr int TrackCount = 2;
+constexpr int FramesPerTrack = 3 * 60 * CDFramesPerSecond;
 constexpr char DriveOptions[] = "speed=48 seek_ms=80 cache_kb=1024";
 
 double TimeReading()
@@ -27,7 +27,7 @@ double TimeReading()
     const KL::stopwatch watch;
     clCDDA drive("sr0");
     XMem audio(100 * CDBytesPerFrame);
-    for (int frame = 0; frame < Tracks * TrackFrames; frame += 100)
+    for (int frame = 0; frame < TrackCount * FramesPerTrack; frame += 100)
         drive.ReadFrames({frame, frame + 100}, audio.data());
     return watch.elapsed();
 }
@@ -52,7 +52,7 @@ double TimeRip(uint32_t method, const XStr &folder)
     return watch.elapsed();
 }
 
-void Print(const char *name, double ours, double reference)
+void PrintRow(const char *name, double ours, double reference)
 {
     rusage usage = {};
     getrusage(RUSAGE_SELF, &usage);
@@ -74,18 +74,18 @@ int main(int argc, char **argv)
     XRegistry::SetFileLocation(PathFromOS(folder) + L"/XRegistry", true);
     const SimulatedDrives drives;
     drives.Attach(0, DriveOptions);
-    drives.Insert(0, {.Tracks = std::vector<SimulatedDisc::Track>(Tracks, {TrackFrames})});
+    drives.Insert(0, {.Tracks = std::vector<SimulatedDisc::Track>(TrackCount, {FramesPerTrack})});
 
     printf("%-40s %8s %8s %6s %9s\n", "", "ours", "against", "ratio", "peak");
     const double reading = TimeReading();
-    Print("Burst, reading once (1.05 allowed)", TimeRip(0, PathFromOS(folder)), reading);
-    Print("Secure, reading once (2.3 allowed)", TimeRip(1, PathFromOS(folder)), reading);
+    PrintRow("Burst, reading once (1.05 allowed)", TimeRip(0, PathFromOS(folder)), reading);
+    PrintRow("Secure, reading once (2.3 allowed)", TimeRip(1, PathFromOS(folder)), reading);
 
     drives.Attach(0, DriveOptions + std::string(" unstable=5000-5025,20000-20025"));
     const double repairing = TimeRip(1, PathFromOS(folder));
     const KL::stopwatch watch;
     if (system((drives.ShellPrefix() + "cdparanoia -q -d /dev/sr0 -r 1- theirs.raw").c_str()) != 0)
         return 1;
-    Print("Secure with 50 bad frames, cdparanoia", repairing, watch.elapsed());
+    PrintRow("Secure with 50 bad frames, cdparanoia", repairing, watch.elapsed());
     return system((std::string("rm -rf ") + folder).c_str());
 }

@@ -23,9 +23,9 @@
 namespace
 {
 
-constexpr int Files = 200, Passes = 10;
+constexpr int FileCount = 200, PassCount = 10;
 
-constexpr char MakeSongs[] = R"(
+constexpr char MakeSongsScript[] = R"(
 sox -n -r 44100 -c 2 -b 16 -R short.wav synth 0.2 pinknoise vol 0.5
 sox -n -r 44100 -c 2 -b 16 -R long.wav synth 120 pinknoise vol 0.5
 convert -seed 1 -size 400x400 plasma: -quality 90 cover.jpg
@@ -62,7 +62,7 @@ for song in *.mp3 *.ogg *.opus; do
 done
 )";
 
-constexpr char ReadWithMutagen[] = R"(/usr/bin/python3 - %s %d %d <<'EOF'
+constexpr char MutagenScript[] = R"(/usr/bin/python3 - %s %d %d <<'EOF'
 import mutagen, sys, time
 song, files, passes = sys.argv[1], int(sys.argv[2]), int(sys.argv[3])
 start = time.process_time()
@@ -93,8 +93,8 @@ NTag ReadTags(const std::string &name)
 double TimeOurs(const std::string &song)
 {
     const double start = ProcessorSeconds();
-    for (int pass = 0; pass < Passes; pass++)
-        for (int number = 1; number <= Files; number++)
+    for (int pass = 0; pass < PassCount; pass++)
+        for (int number = 1; number <= FileCount; number++)
             if (ReadTags(std::to_string(number) + "-" + song).GetValue(L"Year") != L"1999")
                 exit(1);
     return ProcessorSeconds() - start;
@@ -103,7 +103,7 @@ double TimeOurs(const std::string &song)
 double TimeTheirs(const std::string &song)
 {
     char command[2000];
-    snprintf(command, sizeof command, ReadWithMutagen, song.c_str(), Files, Passes);
+    snprintf(command, sizeof command, MutagenScript, song.c_str(), FileCount, PassCount);
     FILE *const pipe = popen(command, "r");
     double seconds = 0;
     if (fscanf(pipe, "%lf", &seconds) != 1 || pclose(pipe) != 0)
@@ -124,7 +124,7 @@ int main(int argc, char **argv)
     const std::string word = argc > 1 ? argv[1] : "";
     KeepFreedMemory();   // like the list of files
     char folder[] = "/tmp/vellumsong-bench-XXXXXX";
-    if (!mkdtemp(folder) || chdir(folder) != 0 || system(MakeSongs) != 0)
+    if (!mkdtemp(folder) || chdir(folder) != 0 || system(MakeSongsScript) != 0)
         return 1;
     XRegistry::SetFileLocation(PathFromOS(folder + std::string("/settings.json")), true);
     XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
@@ -140,7 +140,7 @@ int main(int argc, char **argv)
                 theirs.push_back(TimeTheirs(song));
                 ratios.push_back(theirs.back() / ours.back());
             }
-            constexpr double perFile = 1e6 / (Files * Passes);
+            constexpr double perFile = 1e6 / (FileCount * PassCount);
             printf("%-12s %5.0f us %8.0f us %7.1f\n", song.c_str(), Median(ours) * perFile,
                    Median(theirs) * perFile, Median(ratios));
             fflush(stdout);

@@ -1,7 +1,7 @@
 #include "support/settings_folder.h"
 
 // One test, since two installations at once would share the build folder's manifest.
-TEST(Installation, WorksWhereverItIsMovedAndIsKnownToTheDesktop)
+TEST(Installation, WorksAfterMovingAndHasValidDesktopEntries)
 {
     const SettingsFolder folder;
     folder.Run("cmake --install '" BUILD_FOLDER "' --prefix installed && mv installed 'some where'");

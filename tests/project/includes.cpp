@@ -53,7 +53,7 @@ void AddReachable(const std::string &library, const Links &links, std::set<std::
 
 }   // namespace
 
-TEST(Includes, NameOnlyWhatTheLibraryLinks)
+TEST(Includes, ReferOnlyToLinkedLibraries)
 {
     const fs::path source = fs::path(SOURCE_FOLDER) / "src";
     const Links links = ReadLinks();

@@ -1,7 +1,7 @@
 #include "support/folders.h"
 #include "support/scratch_folder.h"
 
-TEST(Prepare, InstallsWhatIsMissingAndForUsersNothingOfTheTests)
+TEST(Prepare, InstallsMissingPackagesAndThoseOfTheTestsOnlyForAll)
 {
     const ScratchFolder folder;
     folder.Run("mkdir scripts tests bin && cp " SOURCE_FOLDER "/scripts/prepare scripts && "
