@@ -10,7 +10,8 @@ namespace lib4pm
 {
 
 // Returns the type of a box as a number, with the first character in the highest byte. Write © as \251.
-consteval uint32_t operator""_box(const char *text, size_t length)
+// Not consteval: clang 14 fails to link such functions if a template calls them.
+constexpr uint32_t operator""_box(const char *text, size_t length)
 {
     uint32_t type = 0;
     for (size_t index = 0; index < length; ++index)

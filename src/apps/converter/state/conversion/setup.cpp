@@ -45,7 +45,7 @@ std::vector<SourceToName> ConversionSetup::checkedSources() const
     for (size_t i = 0; i < entries.size(); ++i) {
         if (!entries[i].checked)
             continue;
-        SourceToName &source = sources.emplace_back(entries[i].source2);
+        SourceToName &source = sources.emplace_back(SourceToName{entries[i].source2});
         source.destinationUser = entries[i].destinationUser;
         if (const QXMediaFileInfo *const info = infoCache_->infoForIndex(i))
             source.info = {infoCache_, info};
