@@ -8,15 +8,15 @@
 
 using testing::HasSubstr;
 
-class Entry : public testing::TestWithParam<std::string>
+class ProgramStart : public testing::TestWithParam<std::string>
 {
 protected:
     const std::string program = PROGRAM_FOLDER "/vellumsong-" + GetParam();
     const SettingsFolder folder;
 };
-INSTANTIATE_TEST_SUITE_P(, Entry, testing::Values("converter", "ripper"));
+INSTANTIATE_TEST_SUITE_P(, ProgramStart, testing::Values("converter", "ripper"));
 
-TEST_P(Entry, ExplainsTerminalUseWithoutADisplay)
+TEST_P(ProgramStart, ExplainsTerminalUseWithoutADisplay)
 {
     const std::string output =
         folder.Run("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM " + program + "; echo $?");
@@ -26,7 +26,7 @@ TEST_P(Entry, ExplainsTerminalUseWithoutADisplay)
 
 // With sanitizers, programs also load the libraries that they don't use.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-TEST_P(Entry, LoadsNoLargeLibraries)
+TEST_P(ProgramStart, LoadsNoLargeLibraries)
 {
     const std::string libraries = folder.Run("ldd " + program);
     for (const char *heavy : {"libQt", "libglib", "libsystemd", "libssl", "libcrypto", "libavcodec"})

@@ -146,7 +146,7 @@ private:
     NTag ReadTags(const XStr &path) const;
     void WriteTags(const XStr &path, const NTag &tags, const PrepareDecoder &prepare = {}) const;
     void RemoveTags(const XStr &path, const XStrList &names) const;
-    void RequireSameAudio(const XStr &path, const wchar_t *decodeProblem, const wchar_t *changed) const;
+    void RequireSameAudio(const XStr &path, const wchar_t *decodeProblem, const wchar_t *changeProblem) const;
     void Copy(const XStr &copy, const wchar_t *problem) const
     {
         Require(CopyFile(path_, copy, false), problem);
@@ -409,12 +409,12 @@ void TaggingTest::RemoveTags(const XStr &path, const XStrList &names) const
 }
 
 void TaggingTest::RequireSameAudio(const XStr &path, const wchar_t *decodeProblem,
-                                   const wchar_t *changed) const
+                                   const wchar_t *changeProblem) const
 {
     TestedDecoder decoder(path_);
     STDecoderOpenRequest request;
     Require(decoder.Open(path, DecodeFlag, request), decodeProblem);
-    Require(decoder.Decode() == audio_, changed);
+    Require(decoder.Decode() == audio_, changeProblem);
 }
 
 bool TestFile(const XStr &path)
