@@ -8,7 +8,7 @@
 #include <set>
 
 // Returns whether an output may replace a source or another output.
-static bool MayReplace(const QXConversionSpec &spec)
+static bool MayReplaceFiles(const QXConversionSpec &spec)
 {
     FileNumbers numbers;
     std::set<size_t> outputs;
@@ -20,7 +20,7 @@ static bool MayReplace(const QXConversionSpec &spec)
 
 ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 {
-    const bool keepsSources = spec.encoders.size() > 1 || MayReplace(spec);
+    const bool keepsSources = spec.encoders.size() > 1 || MayReplaceFiles(spec);
     for (const ZKTMultiEncEntry &encoder : spec.encoders) {
         clsBatchConversion &batch = *batches_.emplace_back(std::make_unique<clsBatchConversion>());
         batch.BatchLevel = true;
@@ -35,28 +35,29 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vector<size_t> &origins) const
 {
     QXConversionSpec pass;
-    std::map<size_t, size_t> places;   // maps the encoders of the request to those of the pass
+    std::map<size_t, size_t> passEncoders;   // maps the encoders of the request to those of the pass
     for (size_t i = 0; i < batches_.size(); ++i) {
-        if (const auto wanted = batches_[i]->GetPass(kind)) {
-            places[i] = pass.encoders.size();
+        if (const auto batchPass = batches_[i]->GetPass(kind)) {
+            passEncoders[i] = pass.encoders.size();
             ZKTMultiEncEntry &encoder = pass.encoders.emplace_back();
-            encoder.encoder = wanted->ConvertTo;
-            encoder.encoderArgsV2.strArgs = wanted->EncoderArgs;
+            encoder.encoder = batchPass->ConvertTo;
+            encoder.encoderArgsV2.strArgs = batchPass->EncoderArgs;
         }
     }
     origins.clear();
     FileNumbers numbers;
-    std::set<size_t> taken;   // so that no two workers tag the same file if outputs have replaced one another
+    // Outputs may have replaced one another. No two workers may tag the same file.
+    std::set<size_t> taggedFiles;
     for (size_t i = 0; i < spec_.entries.size(); ++i) {
         const QXConversionEntry &entry = spec_.entries[i];
-        if (!places.contains(entry.encoder) || entry.hadErrors || entry.justCopy)
+        if (!passEncoders.contains(entry.encoder) || entry.hadErrors || entry.justCopy)
             continue;
         for (const XStr &file : entry.outputs) {
-            if (!taken.insert(numbers.Of(file)).second)
+            if (!taggedFiles.insert(numbers.Of(file)).second)
                 continue;
             QXConversionEntry &output = pass.entries.emplace_back();
             output.convertFrom = QXConvertSource::withURL(file);
-            output.encoder = places[entry.encoder];
+            output.encoder = passEncoders[entry.encoder];
             output.sourceSizeBytes = static_cast<uint64_t>(GetFileSize(file));
             origins.push_back(i);
         }
@@ -66,14 +67,14 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vec
 
 // Returns the sources that must not be deleted: those that were replaced by an output or have changed since
 // the conversion started, and those with an output that is missing or was replaced by another one.
-static std::set<size_t> FindStayingSources(const QXConversionSpec &spec, FileNumbers &numbers)
+static std::set<size_t> FindSourcesToKeep(const QXConversionSpec &spec, FileNumbers &numbers)
 {
     std::multiset<size_t> outputs;
     for (const QXConversionEntry &entry : spec.entries)
         for (const XStr &path : entry.isDone ? entry.outputs : XStrList{entry.urlTo.c_str()})
             outputs.insert(numbers.Of(path));   // a failed conversion may have written its file
 
-    std::set<size_t> staying;
+    std::set<size_t> sourcesToKeep;
     for (const QXConversionEntry &entry : spec.entries) {
         const bool isDone = entry.isDone && !entry.sourceIsFlawed &&
                             std::ranges::all_of(entry.outputs, [&](const XStr &path) {
@@ -82,9 +83,9 @@ static std::set<size_t> FindStayingSources(const QXConversionSpec &spec, FileNum
         for (const XStr &path : entry.convertFrom.files())
             if (const size_t source = numbers.Of(path);
                 !isDone || outputs.contains(source) || !entry.sources.Contains(path))
-                staying.insert(source);
+                sourcesToKeep.insert(source);
     }
-    return staying;
+    return sourcesToKeep;
 }
 
 // Some encoders write several files. If an effect has removed the output, an older file may still have its
@@ -100,7 +101,7 @@ static XStrList ListOutputs(const QXConversionEntry &entry)
 std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
 {
     FileNumbers numbers;
-    const std::set<size_t> staying = FindStayingSources(spec_, numbers);
+    const std::set<size_t> sourcesToKeep = FindSourcesToKeep(spec_, numbers);
     std::vector<STPassDSPListFiles> files;
     for (const QXConversionEntry &entry : spec_.entries) {
         if (entry.encoder != encoder)
@@ -112,7 +113,7 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
         file.conversionhaderrors = entry.hadErrors;
         // The list contains only the first of several joined files, so they are never deleted.
         file.sourceIsDone =
-            entry.convertFrom.concatURLs().IsEmpty() && !staying.contains(numbers.Of(file.in));
+            entry.convertFrom.concatURLs().IsEmpty() && !sourcesToKeep.contains(numbers.Of(file.in));
         for (const XStr &output : ListOutputs(entry)) {
             file.out = output;
             files.push_back(file);

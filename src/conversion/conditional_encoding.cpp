@@ -73,25 +73,25 @@ bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileI
 {
     const bool isKnown = info && info->AudioInfo.WFXEx.nSamplesPerSec != 0;
     bool all = true, any = false;
-    const auto count = [&](bool holds) {
-        all &= holds;
-        any |= holds;
+    const auto addResult = [&](bool passes) {
+        all &= passes;
+        any |= passes;
     };
     if (!Extensions.IsEmpty())
-        count(Extensions.Find(GetFileExtension(source), true));
+        addResult(Extensions.Find(GetFileExtension(source), true));
     if (BitRate)
-        count(isKnown && PassesBitRate(*info, BitRate));
+        addResult(isKnown && PassesBitRate(*info, BitRate));
     if (SampleRate)
-        count(isKnown && PassesLimit(info->AudioInfo.WFXEx.nSamplesPerSec, SampleRate));
+        addResult(isKnown && PassesLimit(info->AudioInfo.WFXEx.nSamplesPerSec, SampleRate));
     if (BitsPerSample)
-        count(isKnown && PassesLimit(info->AudioInfo.WFXEx.wBitsPerSample, BitsPerSample));
+        addResult(isKnown && PassesLimit(info->AudioInfo.WFXEx.wBitsPerSample, BitsPerSample));
     if (FileTest)
-        count(PassesFileTest(source, destination, FileTest));
+        addResult(PassesFileTest(source, destination, FileTest));
     return (Combine == 1 && all) || (Combine == 0 && any);
 }
 
-QXConditionalEncoding::Action QXConditionalEncoding::decide(const XStr &source, const QXMediaFileInfo *info,
-                                                            XStr &destination) const
+QXConditionalEncoding::Action
+QXConditionalEncoding::chooseAction(const XStr &source, const QXMediaFileInfo *info, XStr &destination) const
 {
     Action action = Action::Convert;
     for (const Rule &rule : rules_) {

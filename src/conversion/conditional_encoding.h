@@ -15,7 +15,7 @@ public:
     bool needMetaFromFiles() const;
     // A copy keeps the extension of its source, which changes the destination. A file is also skipped if it
     // would be copied onto itself, or if there is no destination.
-    Action decide(const XStr &source, const QXMediaFileInfo *info, XStr &destination) const;
+    Action chooseAction(const XStr &source, const QXMediaFileInfo *info, XStr &destination) const;
 
 private:
     struct Rule {

@@ -21,7 +21,7 @@ ZKTConfig::ZKTConfig(XStr batchConverterProfile) : batchProfile_(std::move(batch
         fetch(encoderProfiles_, name);
     moveSettingsIntoMultiEncoders();
 
-    activeProfile_ = XRegistry::GetString(lastCodecName(), SettingsHive, root.c_str());
+    activeProfile_ = XRegistry::GetString(activeProfileSetting(), SettingsHive, root.c_str());
     if (!activeProfile())
         activeProfile_ = ZKTProfile::defaultProfileName;
 }
@@ -38,7 +38,7 @@ ZKTProfile *ZKTConfig::profileNamed(std::wstring_view name) const
 bool ZKTConfig::setActiveProfileName(const XStr &name)
 {
     activeProfile_ = name;
-    return XRegistry::SetString(name, lastCodecName(), SettingsHive, BuildSettingsKeyPath().c_str());
+    return XRegistry::SetString(name, activeProfileSetting(), SettingsHive, BuildSettingsKeyPath().c_str());
 }
 
 ZKTProfile *ZKTConfig::newUserProfile(const XStr &userName, const XStr &encoder)
@@ -68,7 +68,8 @@ bool ZKTConfig::saveAll() const
     for (const Profiles *profiles : {&encoderProfiles_, &userProfiles_})
         for (const auto &profile : *profiles)
             profile->saveToRegistry(transaction);
-    transaction.SetString(activeProfile_, lastCodecName(), SettingsHive, BuildSettingsKeyPath().c_str());
+    transaction.SetString(activeProfile_, activeProfileSetting(), SettingsHive,
+                          BuildSettingsKeyPath().c_str());
     return transaction.Commit();
 }
 

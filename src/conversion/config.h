@@ -28,7 +28,7 @@ public:
     static bool cloneBatchConverterData(const XStr &from, const XStr &to);
 
 private:
-    XStr lastCodecName() const { return L"zKTLastCodec" + batchProfile_; }
+    XStr activeProfileSetting() const { return L"zKTLastCodec" + batchProfile_; }
     void moveSettingsIntoMultiEncoders();
 
     XStr batchProfile_;

@@ -36,33 +36,33 @@ QXFileInfoCache::~QXFileInfoCache()
 size_t QXFileInfoCache::countLoaded() const
 {
     const std::lock_guard lock(mutex_);
-    return content_.size();
+    return infos_.size();
 }
 
 const QXMediaFileInfo *QXFileInfoCache::infoForIndex(size_t index) const
 {
     const std::lock_guard lock(mutex_);
-    return index < content_.size() ? content_[index].get() : nullptr;
+    return index < infos_.size() ? infos_[index].get() : nullptr;
 }
 
 void QXFileInfoCache::load()
 {
     using clock = std::chrono::steady_clock;
-    constexpr size_t readAtOnce = 500;
-    constexpr auto pause = std::chrono::milliseconds(250);
+    constexpr size_t alwaysLoaded = 500;
+    constexpr auto reportInterval = std::chrono::milliseconds(250);
     clock::time_point lastReport = clock::now();
     KeepFreedMemory();   // the memory of pictures is used again
     for (size_t index = 0; index < files_.Count(); ++index) {
         std::unique_lock lock(mutex_);
-        changed_.wait(lock, [&] { return quit_ || !observers_.empty() || index < readAtOnce; });
+        changed_.wait(lock, [&] { return quit_ || !observers_.empty() || index < alwaysLoaded; });
         if (quit_)
             return;
         lock.unlock();
         auto info = std::make_unique<QXMediaFileInfo>(QXMediaFileInfo::infoForFile(files_[index]));
         info->IDTags.RemoveDataElements();
         lock.lock();
-        content_.push_back(std::move(info));
-        if (clock::now() - lastReport >= pause || index + 1 == files_.Count()) {
+        infos_.push_back(std::move(info));
+        if (clock::now() - lastReport >= reportInterval || index + 1 == files_.Count()) {
             lastReport = clock::now();
             for (const Observer *observer : observers_)
                 observer->onInfosLoaded_(index + 1);

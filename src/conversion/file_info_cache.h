@@ -44,7 +44,7 @@ private:
     const XStrList files_;
     mutable std::mutex mutex_;   // guards the members below
     std::condition_variable changed_;
-    std::vector<std::unique_ptr<const QXMediaFileInfo>> content_;
+    std::vector<std::unique_ptr<const QXMediaFileInfo>> infos_;
     std::list<const Observer *> observers_;
     bool quit_ = false;
     KL::thread loader_{"file information", KL::thread::Abortable};

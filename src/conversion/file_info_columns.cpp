@@ -3,13 +3,13 @@
 #include "core/text/number_format.h"
 #include "engine/queries/audio_properties.h"
 
-static XStr JoinKnown(std::initializer_list<XStr> parts)
+static XStr JoinNonEmpty(std::initializer_list<XStr> parts)
 {
-    XStrList known;
+    XStrList values;
     for (const XStr &part : parts)
         if (!part.IsEmpty())
-            known.Add(QXTag::multiValToDisplay(part));
-    return known.Join(L" - ");
+            values.Add(QXTag::multiValToDisplay(part));
+    return values.Join(L" - ");
 }
 
 static NTag MakeColumns(const QXMediaFileInfo &info)
@@ -41,8 +41,8 @@ static NTag MakeColumns(const QXMediaFileInfo &info)
     const XStr disc = discs >= 2 ? FormatNumberAndTotal(values, L"Disc") : XStr();
     set(L"Track", track);
     set(L"Compilation", values.IsCompilation() ? L"Yes" : L"No");
-    set(L"Album Artist - Album - Disc - Track", JoinKnown({artist, album, disc, track}));
-    set(L"Album - Disc - Track", JoinKnown({album, disc, track}));
+    set(L"Album Artist - Album - Disc - Track", JoinNonEmpty({artist, album, disc, track}));
+    set(L"Album - Disc - Track", JoinNonEmpty({album, disc, track}));
     return values;
 }
 

@@ -18,7 +18,7 @@ XStrList ZKTCheckFileNamesEntry::destinations() const
     return paths;
 }
 
-void ZKTCheckFilenamesState::findExisting()
+void ZKTCheckFilenamesState::updateExistingFiles()
 {
     sources_ = {};
     for (const ZKTCheckFileNamesEntry &entry : entries)
@@ -57,14 +57,14 @@ size_t ZKTCheckFilenamesState::numItemsChecked() const
     return static_cast<size_t>(std::ranges::count(entries, true, &ZKTCheckFileNamesEntry::checked));
 }
 
-XStr ZKTCheckFilenamesState::listUnnamed() const
+XStr ZKTCheckFilenamesState::listUnnamedSources() const
 {
-    constexpr size_t mostListed = 10;
+    constexpr size_t maxListed = 10;
     XStrList lines;
-    for (size_t i = 0; i < std::min(unnamed.Count(), mostListed); ++i)
-        lines.Add(unnamed[i]);
-    if (unnamed.Count() > mostListed)
-        lines.Add(XStr::Printf(L"... and %u more", unnamed.Count() - mostListed));
+    for (size_t i = 0; i < std::min(unnamedSources.Count(), maxListed); ++i)
+        lines.Add(unnamedSources[i]);
+    if (unnamedSources.Count() > maxListed)
+        lines.Add(XStr::Printf(L"... and %u more", unnamedSources.Count() - maxListed));
     return lines.Join(L"\n");
 }
 
@@ -98,8 +98,8 @@ bool WritesIntoFolder(const ZKTMultiEncEntry &output)
 // Returns the destination for a name that the user typed instead of the generated one. If the generated name
 // is an absolute path, a relative name refers to its folder. Absolute paths and those that start with "~/"
 // are always used as they are.
-std::optional<XFileName> PlaceTypedName(ZKTFileNaming &naming, const XStr &typed, const XStr &source,
-                                        const QXMediaFileInfo *info, const XStr &extension)
+std::optional<XFileName> ResolveTypedName(ZKTFileNaming &naming, const XStr &typed, const XStr &source,
+                                          const QXMediaFileInfo *info, const XStr &extension)
 {
     const XStr name = RemoveTypedExtension(typed, extension);
     const std::optional<XStr> subPath = naming.subPathForSource(source, info);
@@ -110,14 +110,14 @@ std::optional<XFileName> PlaceTypedName(ZKTFileNaming &naming, const XStr &typed
 }
 
 // Returns an empty path for an encoder that writes no file, and nothing if no name can be generated.
-std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToName &source,
+std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToConvert &source,
                                          const XStr &path, const QXMediaFileInfo *info)
 {
     if (!WritesIntoFolder(output))
         return XFileName();
     if (source.destinationUser)
-        return PlaceTypedName(output.fileNaming, *source.destinationUser, path, info,
-                              output.outputExtension());
+        return ResolveTypedName(output.fileNaming, *source.destinationUser, path, info,
+                                output.outputExtension());
     return output.fileNaming.fullPathForSource(path, info, output.outputExtension());
 }
 
@@ -130,7 +130,7 @@ public:
 
     size_t *Find(const XStr &path)
     {
-        for (auto &[other, value] : places_[numbers_.Of(path)])
+        for (auto &[other, value] : paths_[numbers_.Of(path)])
             if (MakeAbsolutePath(other).Equals(MakeAbsolutePath(path), true))
                 return &value;
         return nullptr;
@@ -140,18 +140,18 @@ public:
     {
         if (Find(path))
             return false;
-        places_[numbers_.Of(path)].emplace_back(path, value);
+        paths_[numbers_.Of(path)].emplace_back(path, value);
         return true;
     }
 
 private:
     FileNumbers &numbers_;
-    std::map<size_t, std::vector<std::pair<XStr, size_t>>> places_;
+    std::map<size_t, std::vector<std::pair<XStr, size_t>>> paths_;
 };
 
 // A file that was chosen twice, directly and through a link, would be converted twice; if converted in place,
 // the effects would be applied twice. The path without links is kept, and names the output.
-std::vector<bool> FindRepeatedSources(const std::vector<SourceToName> &sources, FileNumbers &numbers)
+std::vector<bool> FindRepeatedSources(const std::vector<SourceToConvert> &sources, FileNumbers &numbers)
 {
     PathTable chosen(numbers);
     std::vector<bool> areRepeated(sources.size());
@@ -167,7 +167,7 @@ std::vector<bool> FindRepeatedSources(const std::vector<SourceToName> &sources, 
 }
 
 void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
-                const SourceToName &source, size_t index, bool needsInfo)
+                const SourceToConvert &source, size_t index, bool needsInfo)
 {
     using Action = QXConditionalEncoding::Action;
     const XStr &path = source.namingURL.IsEmpty() ? source.source2.urlPerceived() : source.namingURL;
@@ -180,11 +180,11 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
         std::optional<XFileName> destination =
             FindDestination(state.encoders[encoder], source, path, info.get());
         if (!destination) {
-            state.unnamed.Add(source.source2.perceivedFilename());
+            state.unnamedSources.Add(source.source2.perceivedFilename());
             return;
         }
         const Action action =
-            rules[encoder].decide(source.source2.urlForConversion(), info.get(), *destination);
+            rules[encoder].chooseAction(source.source2.urlForConversion(), info.get(), *destination);
         if (action != Action::Skip)
             state.entries.push_back(
                 {true, action == Action::Copy, source.source2, *destination, {}, size, encoder, index});
@@ -192,18 +192,18 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
 }
 
 // Adds numbers to equal names, so that no output replaces another one.
-void NumberEqualNames(std::vector<ZKTCheckFileNamesEntry> &entries, FileNumbers &numbers)
+void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries, FileNumbers &numbers)
 {
     PathTable taken(numbers);
-    std::vector<ZKTCheckFileNamesEntry *> later;
+    std::vector<ZKTCheckFileNamesEntry *> duplicates;
     for (const bool isInPlace : {true, false})   // outputs that replace their own source keep their names
         for (ZKTCheckFileNamesEntry &entry : entries)
             if (!entry.destination.IsEmpty() &&
                 (numbers.Of(entry.destination) == numbers.Of(entry.source2.urlForConversion())) ==
                     isInPlace &&
                 !taken.Add(entry.destination, 1))
-                later.push_back(&entry);
-    for (ZKTCheckFileNamesEntry *const entry : later) {
+                duplicates.push_back(&entry);
+    for (ZKTCheckFileNamesEntry *const entry : duplicates) {
         size_t number = *taken.Find(entry->destination);
         XStr path;
         do
@@ -214,13 +214,13 @@ void NumberEqualNames(std::vector<ZKTCheckFileNamesEntry> &entries, FileNumbers 
     }
 }
 
-void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToName> &sources)
+void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     for (ZKTCheckFileNamesEntry &entry : state.entries) {
         KL::checkAbort();
         std::shared_ptr<const QXMediaFileInfo> info = sources[entry.userData].info;
-        planned[entry.encoder].AddTo(entry, [&] {
+        planned[entry.encoder].AddFilesTo(entry, [&] {
             if (!info)
                 info = std::make_shared<QXMediaFileInfo>(
                     QXMediaFileInfo::readLiteInfoFromFile(entry.source2.urlForConversion()));
@@ -231,7 +231,7 @@ void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToNa
 
 }   // namespace
 
-ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
+ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &sources,
                                       std::vector<ZKTMultiEncEntry> encoders)
 {
     ZKTCheckFilenamesState state;
@@ -251,8 +251,8 @@ ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
         if (!areRepeated[i])
             AddOutputs(state, rules, sources[i], i, needsInfo);
     }
-    NumberEqualNames(state.entries, numbers);
+    MakeNamesUnique(state.entries, numbers);
     AddFurtherFiles(state, sources);
-    state.findExisting();
+    state.updateExistingFiles();
     return state;
 }

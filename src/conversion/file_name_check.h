@@ -38,20 +38,20 @@ struct ZKTCheckFilenamesState {
     std::vector<ZKTCheckFileNamesEntry> entries;          // sorted by source, then by encoder
     std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
-    XStrList unnamed;   // sources without a destination; if there are any, don't convert
+    XStrList unnamedSources;   // sources without a destination; if there are any, don't convert
 
-    void findExisting();   // fills alreadyExists and existingFiles; accesses the disk
+    void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk
     std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // accesses the disk
     size_t numItemsChecked() const;
-    XStr listUnnamed() const;      // the first few, to be shown below noNamesMessage
-    QXConversionSpec takeSpec();   // from the checked entries; removes all entries here
+    XStr listUnnamedSources() const;   // the first few, to be shown below noNamesMessage
+    QXConversionSpec takeSpec();       // from the checked entries; removes all entries here
 
 private:
     ReplaceableFiles sources_;   // as they are before the conversion
 };
 
 // A file that the user wants converted.
-struct SourceToName {
+struct SourceToConvert {
     QXConvertSource source2;
     XFileName namingURL = {};   // the outputs are named after this file; default: urlPerceived
     std::optional<XStr> destinationUser = {};           // typed by the user instead of the generated name
@@ -61,5 +61,5 @@ struct SourceToName {
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling
 // thread is aborted. All outputs get different names. A file that was chosen twice, directly and through a
 // link, gets one entry.
-ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToName> &sources,
+ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &sources,
                                       std::vector<ZKTMultiEncEntry> encoders);

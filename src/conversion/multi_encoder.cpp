@@ -9,12 +9,12 @@ namespace
 constexpr std::wstring_view QuoteMark = L"{mqt}";
 constexpr std::wstring_view FrontendPrefix = L"encoder-private-";
 
-XStr Wrap(XStr text)
+XStr EscapeQuotes(XStr text)
 {
     return HideQuotes(std::move(text), QuoteMark);
 }
 
-XStr Unwrap(XStr text)
+XStr UnescapeQuotes(XStr text)
 {
     return ShowQuotes(std::move(text), QuoteMark);
 }
@@ -78,34 +78,35 @@ void ZKTMultiEncEntry::updateNamingVariables()
 ZKTMultiEncConfig ZKTMultiEncConfig::fromString(const XStr &text)
 {
     const XListElementValue options(text);
-    const QXEncoderDesc::List offered = QXEncoderDesc::listEncoders_dropSpecial();
+    const QXEncoderDesc::List available = QXEncoderDesc::listEncoders_dropSpecial();
     ZKTMultiEncConfig config;
     StoredEntry stored;
     for (int number = 1; options.GetValue(XStr::Printf(L"enc%d", number), stored.Encoder); ++number) {
         stored.Options = options.Value(XStr::Printf(L"encMopt%d", number));
         stored.Effects = options.Value(XStr::Printf(L"encDSP%d", number));
-        const XStr name = Unwrap(stored.Encoder.Left(stored.Encoder.FindChar(L'=') - 1));
-        if (std::ranges::any_of(offered, [&](const QXEncoderDesc *encoder) { return encoder->name == name; }))
+        const XStr name = UnescapeQuotes(stored.Encoder.Left(stored.Encoder.FindChar(L'=') - 1));
+        if (std::ranges::any_of(available,
+                                [&](const QXEncoderDesc *encoder) { return encoder->name == name; }))
             config.entries.push_back(Restore(name, stored));
         else
-            config.notOffered_.push_back(stored);
+            config.unavailable_.push_back(stored);
     }
     return config;
 }
 
 ZKTMultiEncEntry ZKTMultiEncConfig::Restore(const XStr &encoder, const StoredEntry &stored)
 {
-    const XListElementValue options(Unwrap(stored.Options));
+    const XListElementValue options(UnescapeQuotes(stored.Options));
     ZKTMultiEncEntry entry;
     entry.encoder = encoder;
-    entry.encoderArgsV2.strArgs = Unwrap(stored.Encoder.Mid(stored.Encoder.FindChar(L'=') + 1));
+    entry.encoderArgsV2.strArgs = UnescapeQuotes(stored.Encoder.Mid(stored.Encoder.FindChar(L'=') + 1));
     entry.encoderArgsV2.customFormatExt = options.Value(L"customFormatExt");
     for (const auto &[name, value] : options)
         if (name.StartsWith(FrontendPrefix))
             entry.encoderArgsV2.frontendData[name.Mid(static_cast<int64_t>(FrontendPrefix.size()) + 1)] =
                 value;
     entry.fileNaming = RestoreNaming(options);
-    entry.dspEffects = ParseDSPChain(Unwrap(stored.Effects));
+    entry.dspEffects = ParseDSPChain(UnescapeQuotes(stored.Effects));
     entry.updateNamingVariables();
     return entry;
 }
@@ -118,8 +119,8 @@ ZKTMultiEncConfig::StoredEntry ZKTMultiEncConfig::Store(const ZKTMultiEncEntry &
     for (const auto &[key, value] : entry.encoderArgsV2.frontendData)
         options.Add(XStr(FrontendPrefix) + key, value);
     StoreNaming(entry.fileNaming, options);
-    return {Wrap(entry.encoder + L"=" + entry.encoderArgsV2.strArgs), Wrap(options.ToCommandLine()),
-            Wrap(WriteDSPChain(entry.dspEffects))};
+    return {EscapeQuotes(entry.encoder + L"=" + entry.encoderArgsV2.strArgs),
+            EscapeQuotes(options.ToCommandLine()), EscapeQuotes(WriteDSPChain(entry.dspEffects))};
 }
 
 XStr ZKTMultiEncConfig::toString() const
@@ -135,7 +136,7 @@ XStr ZKTMultiEncConfig::toString() const
     };
     for (const ZKTMultiEncEntry &entry : entries)
         add(Store(entry));
-    for (const StoredEntry &entry : notOffered_)
+    for (const StoredEntry &entry : unavailable_)
         add(entry);
     return options.ToCommandLine();
 }

@@ -35,5 +35,5 @@ private:
     static StoredEntry Store(const ZKTMultiEncEntry &entry);
     static ZKTMultiEncEntry Restore(const XStr &encoder, const StoredEntry &stored);
 
-    std::vector<StoredEntry> notOffered_;   // entries of hidden or unknown encoders; toString keeps them
+    std::vector<StoredEntry> unavailable_;   // entries of hidden or unknown encoders; toString keeps them
 };

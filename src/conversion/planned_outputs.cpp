@@ -12,21 +12,21 @@ PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output) : encoderOptions_
             effects_.emplace_back(std::move(module), effect.Options);
 }
 
-void PlannedOutputs::AddTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
+void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
 {
     if (entry.justCopy) {   // no encoder or effect runs
         entry.companions = ListCopiedCompanions(entry.source2.urlForConversion(), entry.destination);
         return;
     }
     (WritesFile(entry.destination) ? entry.companions : entry.furtherFiles) =
-        Ask(encoder_, encoderOptions_, entry, getInfo);
+        QueryFiles(encoder_, encoderOptions_, entry, getInfo);
     for (auto &[effect, options] : effects_)
-        entry.furtherFiles.Append(Ask(effect, options, entry, getInfo));
+        entry.furtherFiles.Append(QueryFiles(effect, options, entry, getInfo));
 }
 
 template <class Handle>
-XStrList PlannedOutputs::Ask(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                             const QXMediaFileInfo *info)
+XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
+                                    const QXMediaFileInfo *info)
 {
     STQxAudioInfo audio;
     STPlannedOutputs planned;
@@ -50,9 +50,9 @@ XStrList PlannedOutputs::Ask(Handle &module, const XStr &options, const ZKTCheck
 // Asks without the file's information first, because reading it takes time and most modules never write
 // additional files.
 template <class Handle>
-XStrList PlannedOutputs::Ask(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                             const GetInfo &getInfo)
+XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
+                                    const GetInfo &getInfo)
 {
-    const XStrList files = Ask(module, options, entry, nullptr);
-    return files.IsEmpty() ? files : Ask(module, options, entry, getInfo());
+    const XStrList files = QueryFiles(module, options, entry, nullptr);
+    return files.IsEmpty() ? files : QueryFiles(module, options, entry, getInfo());
 }

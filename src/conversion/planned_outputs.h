@@ -13,15 +13,15 @@ public:
 
     // getInfo is called only if a module writes additional files.
     using GetInfo = std::function<const QXMediaFileInfo *()>;
-    void AddTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo);
+    void AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo);
 
 private:
     template <class Handle>
-    static XStrList Ask(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                        const QXMediaFileInfo *info);
+    static XStrList QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
+                               const QXMediaFileInfo *info);
     template <class Handle>
-    static XStrList Ask(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                        const GetInfo &getInfo);
+    static XStrList QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
+                               const GetInfo &getInfo);
 
     clQxEncoder encoder_;
     XStr encoderOptions_;

@@ -29,7 +29,7 @@ public:
     int Descriptor() const { return descriptor_; }
     bool IsOpen() const { return descriptor_ >= 0; }
     template <class Function>
-    void Read(Function takeLine)
+    void Read(Function onLine)
     {
         char piece[65536];
         const ssize_t count = read(descriptor_, piece, sizeof piece);
@@ -39,7 +39,7 @@ public:
         if (count <= 0)
             descriptor_ = -1;
         for (const XStr &line : TakePipeLines(text_, !IsOpen()))
-            takeLine(line);
+            onLine(line);
     }
 
 private:
@@ -57,9 +57,9 @@ public:
 private:
     bool WriteSourceList();
     XStr MakeCommand() const;
-    void ReadLines();
-    void TakeLine(const XStr &line);
-    void RemoveLeftovers();
+    void ReadOutput();
+    void HandleStatusLine(const XStr &line);
+    void RemoveTemporaryFiles();
     bool CheckResult();
     bool Fail(const XStr &line);
 
@@ -69,10 +69,10 @@ private:
     std::optional<XTempFile> sourceList_;
     XWorkerProcess process_;
     pid_t workerId_ = 0;
-    XStrList unfinished_;    // temporary files of the worker
-    XStrList outputs_;       // reported by encoders that write several files
-    XStrList takenAway_;     // outputs that an effect has moved or deleted
-    bool stopped_ = false;   // by the user
+    XStrList temporaryFiles_;   // of the worker
+    XStrList outputs_;          // reported by encoders that write several files
+    XStrList removedOutputs_;   // outputs that an effect has moved or deleted
+    bool cancelled_ = false;    // by the user
     bool failed_ = false;
 };
 
@@ -90,7 +90,7 @@ bool Conversion::Run()
         return Fail(XStr::Printf(L"Could not start worker process: %i", errno));
     workerId_ = process_.m_Process;
     callback_.onDebug(L"worker started: " + command);
-    ReadLines();
+    ReadOutput();
     callback_.onDebug(XStr::Printf(L"worker ended, status %i", process_.WaitStatus()));
     return CheckResult();
 }
@@ -121,44 +121,45 @@ XStr Conversion::MakeCommand() const
 
 // Reads until the worker has ended and its last line has arrived. If the run is cancelled, the worker gets
 // some time to clean up.
-void Conversion::ReadLines()
+void Conversion::ReadOutput()
 {
     constexpr uint32_t graceMs = 2000;
-    constexpr uint32_t restMs = 100;   // fast workers report their progress a thousand times a second
+    constexpr uint32_t outputPauseMs = 100;   // fast workers report their progress a thousand times a second
     LineReader output(process_.m_StdOut), errors(process_.m_StdErr);
     int workerEnd = OpenPidFd(process_.m_Process);
     std::optional<Deadline> grace;
-    bool resting = false;
+    bool isOutputPaused = false;
     bool ended = false;
     while ((!ended && workerEnd >= 0) || output.IsOpen() || errors.IsOpen()) {
-        pollfd entries[] = {{resting ? -1 : output.Descriptor(), POLLIN, 0},
+        pollfd entries[] = {{isOutputPaused ? -1 : output.Descriptor(), POLLIN, 0},
                             {errors.Descriptor(), POLLIN, 0},
                             {ended ? -1 : workerEnd, POLLIN, 0},
                             {arg_.events && !grace ? arg_.events->quitDescriptor() : -1, POLLIN, 0},
                             {grace ? -1 : KL::abortFd(), POLLIN, 0}};
-        const uint32_t longest = ended ? 0 : grace ? grace->Left() : WaitForever;
-        const int ready = PollFor(entries, std::size(entries), resting ? std::min(longest, restMs) : longest);
+        const uint32_t timeoutMs = ended ? 0 : grace ? grace->Left() : WaitForever;
+        const int ready = PollFor(entries, std::size(entries),
+                                  isOutputPaused ? std::min(timeoutMs, outputPauseMs) : timeoutMs);
         if (ready < 0)
             Fail(XStr::Printf(L"Internal error processing encoder events (%s)", GetLastErrorText()));
-        if (ready < 0 || (ready == 0 && !resting))
+        if (ready < 0 || (ready == 0 && !isOutputPaused))
             break;
         if (entries[0].revents)
-            output.Read([this](const XStr &line) { TakeLine(line); });
+            output.Read([this](const XStr &line) { HandleStatusLine(line); });
         if (entries[1].revents)
             errors.Read([this](const XStr &line) { Fail(line); });
         ended = ended || entries[2].revents;
-        resting = !ended && entries[0].revents;
+        isOutputPaused = !ended && entries[0].revents;
         if (entries[3].revents || entries[4].revents) {
             kill(process_.m_Process, SIGTERM);
             grace.emplace(graceMs);
         }
     }
-    stopped_ = grace.has_value();
+    cancelled_ = grace.has_value();
     CloseDescriptor(workerEnd);
     process_.Close(grace ? grace->Left() : graceMs);
 }
 
-void Conversion::TakeLine(const XStr &line)
+void Conversion::HandleStatusLine(const XStr &line)
 {
     XStr status = line;
     if (!status.ReplacePrefix(L"MSGTO: zKT: ", L""))
@@ -173,19 +174,19 @@ void Conversion::TakeLine(const XStr &line)
     else if (is(L"ActionOutput: "))
         callback_.onAction(status);
     else if (is(L"Writing: "))
-        unfinished_.Add(status);
+        temporaryFiles_.Add(status);
     else if (is(L"FileName: "))
         outputs_.Add(status);
     else if (is(L"TakenAway: "))
-        takenAway_.Add(status);
+        removedOutputs_.Add(status);
     else if (is(L"FlawedSource"))
         callback_.onFlawedSource();
 }
 
 // Removes the temporary files and folders of a worker that was killed. Their names contain its process id.
-void Conversion::RemoveLeftovers()
+void Conversion::RemoveTemporaryFiles()
 {
-    XStrList leftovers = unfinished_;
+    XStrList leftovers = temporaryFiles_;
     for (const XStr &path : {arg_.urlTo, arg_.srcFrom.urlForConversion()})
         for (XFindFile entry(XStr::Printf(L"*.p%d.*rewrite.tmp", workerId_), GetParentFolder(path));
              entry.FindNext();)
@@ -199,20 +200,20 @@ bool Conversion::CheckResult()
 {
     const int status = process_.WaitStatus();
     if (WIFSIGNALED(status))
-        RemoveLeftovers();
-    if (stopped_ || failed_)
+        RemoveTemporaryFiles();
+    if (cancelled_ || failed_)
         return false;
     if (WIFSIGNALED(status))
         return Fail(XStr::Printf(L"The conversion crashed (signal %i).", WTERMSIG(status)));
     if (process_.ExitCode() != 0)
         return Fail(XStr::Printf(L"The conversion failed with status %i.", process_.ExitCode()));
-    if (outputs_.IsEmpty() && takenAway_.IsEmpty() && WritesFile(arg_.urlTo)) {
+    if (outputs_.IsEmpty() && removedOutputs_.IsEmpty() && WritesFile(arg_.urlTo)) {
         if (GetFileSize(arg_.urlTo) == 0)
             return Fail(L"The encoder did not write '" + arg_.urlTo + L"'.");
         outputs_.Add(arg_.urlTo);
     }
     for (const XStr &file : outputs_)
-        if (!takenAway_.Find(file))
+        if (!removedOutputs_.Find(file))
             callback_.onOutput(file);
     return true;
 }

@@ -30,7 +30,7 @@ struct ConversionRun::Pass {
                 files.Sources.insert(numbers.Of(path));
             for (const size_t source : files.Sources)
                 if (source == files.Output)
-                    OwnOutputs.insert(source);
+                    ConvertedInPlace.insert(source);
                 else
                     Unconverted.insert(source);
         }
@@ -41,9 +41,10 @@ struct ConversionRun::Pass {
     bool ReplacesSource(size_t index) const
     {
         const auto &[sources, output] = Files[index];
-        return Unconverted.contains(output) || (!sources.contains(output) && OwnOutputs.contains(output));
+        return Unconverted.contains(output) ||
+               (!sources.contains(output) && ConvertedInPlace.contains(output));
     }
-    void ForgetSources(size_t index)
+    void MarkSourcesConverted(size_t index)
     {
         for (const size_t source : Files[index].Sources)
             if (source != Files[index].Output)
@@ -51,10 +52,10 @@ struct ConversionRun::Pass {
     }
     // Finds the next entry that may start. Entries with the same destination are converted one after another,
     // and a source is converted before another output replaces it.
-    std::set<size_t>::iterator FindFree() const
+    std::set<size_t>::iterator FindStartable() const
     {
         return std::ranges::find_if(Waiting, [this](size_t index) {
-            return !Destinations.contains(Files[index].Output) && !ReplacesSource(index);
+            return !BusyDestinations.contains(Files[index].Output) && !ReplacesSource(index);
         });
     }
 
@@ -67,9 +68,9 @@ struct ConversionRun::Pass {
     ZKTBatch Batch;
     std::vector<EntryFiles> Files;   // by the index of the entry
     std::set<size_t> Waiting;
-    std::set<size_t> Destinations;       // that are being written
+    std::set<size_t> BusyDestinations;   // that are being written
     std::multiset<size_t> Unconverted;   // sources that are still needed, except those converted in place
-    std::set<size_t> OwnOutputs;         // sources that are converted in place
+    std::set<size_t> ConvertedInPlace;   // sources whose output replaces them
     size_t FirstLog = 0;
 };
 
@@ -84,19 +85,20 @@ public:
 
     void onLengthMS(int64_t length) override
     {
-        run_.Change([&] { run_.progress_.Encoders[encoder_].LengthMs = length; });
+        run_.UpdateState([&] { run_.progress_.Encoders[encoder_].LengthMs = length; });
     }
     void onPercentDone(int percent) override
     {
-        run_.Change([&] { run_.progress_.Encoders[encoder_].PercentDone = std::clamp(percent, 0, 100); });
+        run_.UpdateState(
+            [&] { run_.progress_.Encoders[encoder_].PercentDone = std::clamp(percent, 0, 100); });
     }
     void onInfoLine(const XStr &line) override
     {
-        run_.Change([&] { OwnLog().Infos.Add(line); });
+        run_.UpdateState([&] { EntryLog().Infos.Add(line); });
     }
     void onErrorLine(const XStr &line) override
     {
-        run_.Change([&] { OwnLog().Errors.Add(line); });
+        run_.UpdateState([&] { EntryLog().Errors.Add(line); });
     }
     void onDebug(const XStr &line) override
     {
@@ -109,7 +111,7 @@ public:
     void onOutput(const XStr &path) override { entry_.outputs.Add(path); }
 
 private:
-    Log &OwnLog()
+    Log &EntryLog()
     {
         const XStr &encoderName = pass_.Spec.encoders[entry_.encoder].encoder;
         const Log empty = {entry_.convertFrom, entry_.urlTo, encoderName, {}, {}};
@@ -143,7 +145,7 @@ ConversionRun::~ConversionRun()
 }
 
 template <class Function>
-void ConversionRun::Change(Function change)
+void ConversionRun::UpdateState(Function change)
 {
     {
         const std::lock_guard lock(mutex_);
@@ -159,9 +161,9 @@ void ConversionRun::RunScheduler()
     try {
         RunAllPasses();
     } catch (const std::exception &error) {
-        Change([&] { logs_[nextLog_++].Errors.Add(XStr::FromUTF8(error.what())); });
+        UpdateState([&] { logs_[nextLog_++].Errors.Add(XStr::FromUTF8(error.what())); });
     }
-    Change([this] { progress_.At = cancelled_ ? Stage::Cancelled : Stage::Done; });
+    UpdateState([this] { progress_.CurrentStage = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
 }
 
@@ -198,7 +200,7 @@ void ConversionRun::SyncOutputs()
                 continue;
             const XStr error = L"Error writing to file '" + path + L"' : " + GetLastErrorText();
             Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder, {error.c_str()}, {}};
-            Change([&] {
+            UpdateState([&] {
                 entry.isDone = false;
                 entry.hadErrors = true;
                 logs_[nextLog_++] = std::move(log);
@@ -212,19 +214,19 @@ void ConversionRun::FinishBatches(ZKTBatch &batch)
 {
     if (IsCancelled())
         return;
-    Change([this] { progress_.At = Stage::Finishing; });
+    UpdateState([this] { progress_.CurrentStage = Stage::Finishing; });
     Log log;
     log.Errors = batch.finish(events_.quitName(), log.Infos);
     if (!log.Errors.IsEmpty() || !log.Infos.IsEmpty())
-        Change([&] { logs_[nextLog_++] = std::move(log); });
+        UpdateState([&] { logs_[nextLog_++] = std::move(log); });
 }
 
 void ConversionRun::RunPass(Pass &pass)
 {
-    Change([&] {
+    UpdateState([&] {
         pass.FirstLog = std::exchange(nextLog_, nextLog_ + pass.Spec.entries.size());
         progress_.Pass += &pass.Spec != &spec_;
-        progress_.At = Stage::Converting;
+        progress_.CurrentStage = Stage::Converting;
         progress_.EncoderNames = pass.Spec.encoderNames();
         progress_.Files = pass.Spec.entries.size();
         progress_.FilesDone = 0;
@@ -238,34 +240,34 @@ void ConversionRun::RunPass(Pass &pass)
 
 void ConversionRun::RunEncoder(Pass &pass, size_t encoder)
 {
-    while (const std::optional<size_t> entry = TakeEntry(pass, encoder))
+    while (const std::optional<size_t> entry = StartNextEntry(pass, encoder))
         FinishEntry(pass, encoder, *entry, Convert(pass, encoder, *entry));
 }
 
-std::optional<size_t> ConversionRun::TakeEntry(Pass &pass, size_t encoder)
+std::optional<size_t> ConversionRun::StartNextEntry(Pass &pass, size_t encoder)
 {
     auto next = pass.Waiting.end();
-    const auto mayBegin = [&] {
+    const auto findStartable = [&] {
         const auto busy = std::ranges::count_if(
             progress_.Encoders, [](const Encoder &other) { return other.Entry != Encoder::Idle; });
         const auto firstIdle = std::ranges::find(progress_.Encoders, Encoder::Idle, &Encoder::Entry);
         if (paused_ || static_cast<size_t>(busy) >= encoderCount_ ||
             &*firstIdle != &progress_.Encoders[encoder])
             return false;
-        next = pass.FindFree();
+        next = pass.FindStartable();
         if (busy == 0 && next == pass.Waiting.end())
             next = pass.Waiting.begin();   // nothing will free it, so Convert reports the conflict
         return next != pass.Waiting.end();
     };
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return cancelled_ || pass.Waiting.empty() || mayBegin(); });
+    changed_.wait(lock, [&] { return cancelled_ || pass.Waiting.empty() || findStartable(); });
     if (cancelled_ || pass.Waiting.empty())
         return std::nullopt;
     const size_t index = *next;
     const QXConversionEntry &entry = pass.Spec.entries[index];
     pass.Waiting.erase(next);
     if (!entry.urlTo.IsEmpty())
-        pass.Destinations.insert(pass.Files[index].Output);
+        pass.BusyDestinations.insert(pass.Files[index].Output);
 
     const XStr name = GetFileTitle(WritesFile(entry.urlTo) ? entry.urlTo : entry.convertFrom.urlPerceived());
     progress_.Encoders[encoder] = {index, 0, 0,
@@ -316,13 +318,13 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
 
 void ConversionRun::FinishEntry(Pass &pass, size_t encoder, size_t index, bool converted)
 {
-    Change([&] {
+    UpdateState([&] {
         QXConversionEntry &entry = pass.Spec.entries[index];
         entry.isDone = converted;
         entry.hadErrors = !converted;
-        pass.Destinations.erase(pass.Files[index].Output);
+        pass.BusyDestinations.erase(pass.Files[index].Output);
         if (converted)
-            pass.ForgetSources(index);
+            pass.MarkSourcesConverted(index);
         weightDone_ += progress_.Pass == 0 ? WeightOf(entry) : 0;
         ++progress_.FilesDone;
         progress_.LengthDoneMs += progress_.Encoders[encoder].LengthMs;
@@ -355,13 +357,13 @@ std::vector<ConversionRun::Log> ConversionRun::GetLogs() const
 
 void ConversionRun::SetPause(bool pause)
 {
-    Change([&] { paused_ = pause; });
+    UpdateState([&] { paused_ = pause; });
     events_.setBPause(pause);
 }
 
 void ConversionRun::SetEncoderCount(size_t count)
 {
-    Change([&] {
+    UpdateState([&] {
         encoderCount_ = std::clamp<size_t>(count, 1, std::max<size_t>(progress_.Encoders.size(), 1));
     });
 }
@@ -373,7 +375,7 @@ void ConversionRun::Cancel()
     events_.setBPause(false);
     {
         const std::lock_guard lock(mutex_);
-        cancelled_ = cancelled_ || progress_.At != Stage::Done;
+        cancelled_ = cancelled_ || progress_.CurrentStage != Stage::Done;
     }
     changed_.notify_all();
 }
@@ -396,12 +398,12 @@ bool ConversionRun::Wait()
 // all files.
 static void AddError(std::vector<STPassDSPListFiles> &files, const XStr &source, const XStr &error)
 {
-    const auto isMeant = [&](const STPassDSPListFiles &file) {
+    const auto isAffected = [&](const STPassDSPListFiles &file) {
         return source.IsEmpty() ? error.Contains(file.in) : file.in == source;
     };
-    const bool concernsAll = std::ranges::none_of(files, isMeant);
+    const bool concernsAll = std::ranges::none_of(files, isAffected);
     for (STPassDSPListFiles &file : files) {
-        if (concernsAll || isMeant(file)) {
+        if (concernsAll || isAffected(file)) {
             file.conversionhaderrors = true;
             file.errors.Add(error);
         }

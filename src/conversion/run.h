@@ -27,7 +27,7 @@ public:
     };
     enum class Stage { Converting, Finishing, Done, Cancelled };
     struct Progress {
-        Stage At = Stage::Converting;
+        Stage CurrentStage = Stage::Converting;
         size_t Pass = 0;         // 0: converts the sources; later passes measure or verify the outputs
         XStrList EncoderNames;   // of this pass
         size_t Files = 0;        // of this pass
@@ -67,13 +67,13 @@ private:
     void RunAllPasses();
     void RunPass(Pass &pass);
     void RunEncoder(Pass &pass, size_t encoder);
-    std::optional<size_t> TakeEntry(Pass &pass, size_t encoder);
+    std::optional<size_t> StartNextEntry(Pass &pass, size_t encoder);
     bool Convert(Pass &pass, size_t encoder, size_t index);
     void FinishEntry(Pass &pass, size_t encoder, size_t index, bool converted);
     void SyncOutputs();
     void FinishBatches(ZKTBatch &batch);
     template <class Function>
-    void Change(Function change);
+    void UpdateState(Function change);
     bool IsCancelled() const;
 
     QXConversionSpec spec_;

@@ -22,7 +22,8 @@ XStrList ListCopiedCompanions(const XStr &source, const XStr &destination)
 
 // Copies the correction file under a temporary name first, so that a full disk is noticed before any file is
 // replaced.
-static bool CopyPair(const XStr &source, const XStr &destination, const ReplaceableFiles &replaceable)
+static bool CopyWithCorrectionFile(const XStr &source, const XStr &destination,
+                                   const ReplaceableFiles &replaceable)
 {
     const XStr correction = GetCorrectionPath(destination);
     XTempFileNoCreate copy;
@@ -58,5 +59,5 @@ bool CopyUnchanged(const XStr &source, const XStr &destination, const Replaceabl
     }
     ReplaceableFiles both = replaceable;
     both.Add(companions[0]);
-    return CopyPair(source, destination, both);
+    return CopyWithCorrectionFile(source, destination, both);
 }

@@ -28,7 +28,7 @@ protected:
 
     std::string Outputs() const { return files.Run("ls | grep -v -e ^x.wav -e ^raw -e XReg -e data; true"); }
     template <class Converter>
-    bool Feed(Converter &converter) const
+    bool WriteInPieces(Converter &converter) const
     {
         constexpr size_t piece = 100000;
         bool written = true;
@@ -45,11 +45,11 @@ protected:
 
 }   // namespace
 
-TEST_F(ChildConverter, EncodesWhatItsParentDecoded)
+TEST_F(ChildConverter, EncodesAudioFromTheParentProcess)
 {
     clChildConverter plain;
     ASSERT_TRUE(plain.Start(conversion, errors.Report()));
-    EXPECT_TRUE(Feed(plain));
+    EXPECT_TRUE(WriteInPieces(plain));
     EXPECT_TRUE(plain.Finish());
     files.Run("mv a*.wav plain.wav");
 
@@ -59,7 +59,7 @@ TEST_F(ChildConverter, EncodesWhatItsParentDecoded)
         ASSERT_TRUE(converter.Start(conversion, errors.Report()));
     }
     for (clChildConverterQueued &converter : queued)
-        EXPECT_TRUE(Feed(converter));
+        EXPECT_TRUE(WriteInPieces(converter));
     for (clChildConverterQueued &converter : queued)
         EXPECT_TRUE(converter.Finish());
     EXPECT_EQ(
@@ -70,21 +70,21 @@ TEST_F(ChildConverter, EncodesWhatItsParentDecoded)
     EXPECT_TRUE(errors.GetErrors().IsEmpty());
 }
 
-TEST_F(ChildConverter, LeavesNothingOfAudioThatIsNotComplete)
+TEST_F(ChildConverter, RemovesIncompleteOutputs)
 {
     {
-        clChildConverter given;
-        ASSERT_TRUE(given.Start(conversion, errors.Report()));
-        EXPECT_TRUE(Feed(given));
-        clChildConverterQueued up;
+        clChildConverter unfinished;
+        ASSERT_TRUE(unfinished.Start(conversion, errors.Report()));
+        EXPECT_TRUE(WriteInPieces(unfinished));
+        clChildConverterQueued unfinishedQueued;
         conversion.Output += L"2";
-        ASSERT_TRUE(up.Start(conversion, errors.Report()));
-        EXPECT_TRUE(Feed(up));
+        ASSERT_TRUE(unfinishedQueued.Start(conversion, errors.Report()));
+        EXPECT_TRUE(WriteInPieces(unfinishedQueued));
     }
     EXPECT_EQ(Outputs(), "");
 }
 
-TEST_F(ChildConverter, TellsWhatItsChildTells)
+TEST_F(ChildConverter, ReportsErrorsOfTheChildProcess)
 {
     conversion.Codec = L"Nothing";
     clChildConverter converter;

@@ -10,7 +10,7 @@
 
 #include <condition_variable>
 
-TEST(FileInfo, IsWhatTheFileSays)
+TEST(FileInfo, ContainsTagsAndAudioProperties)
 {
     const SettingsFolder files;
     files.Run(
@@ -37,7 +37,7 @@ TEST(FileInfo, IsWhatTheFileSays)
     EXPECT_GT(unknown.lastModified, 0u);
 }
 
-TEST(FileInfo, SortsFilesIntoGroups)
+TEST(FileInfo, ListsFilterValuesOfAField)
 {
     const auto groups = [](std::initializer_list<std::pair<const wchar_t *, const wchar_t *>> tags,
                            const wchar_t *field) {
@@ -55,7 +55,7 @@ TEST(FileInfo, SortsFilesIntoGroups)
     EXPECT_EQ(groups({{L"artist", L"A"}}, L"album artist"), Groups{L"A"});
 }
 
-TEST(FileInfo, OfACDTrack)
+TEST(FileInfo, DescribesCDTracks)
 {
     const QXMediaFileInfo track = QXMediaFileInfo::cddaInfoWithLengthFrames(13);
     EXPECT_EQ(track.lengthMS(), 173);
@@ -64,7 +64,7 @@ TEST(FileInfo, OfACDTrack)
     EXPECT_EQ(track.AudioInfo.WFXEx.dwChannelMask, 3u);
 }
 
-TEST(FileInfo, ChangesWithTheTags)
+TEST(TagUpdate, WritesAndDeletesTags)
 {
     const SettingsFolder files;
     files.Run("sox -n -r 44100 -b 16 x.flac synth 1 pinknoise && echo x > bad.flac");
@@ -88,7 +88,7 @@ TEST(FileInfo, ChangesWithTheTags)
     EXPECT_FALSE(QXTagUpdate(L"/x.xyz").isOpen());
 }
 
-TEST(FileInfoCache, ReadsTheRestWhileSomebodyLooks)
+TEST(FileInfoCache, LoadsAllFilesOnlyForObservers)
 {
     const SettingsFolder files;
     files.Run("sox -n -r 8000 -b 16 -c 1 x.wav synth 0.01 pinknoise");
@@ -97,7 +97,7 @@ TEST(FileInfoCache, ReadsTheRestWhileSomebodyLooks)
         list.Add(PathFromOS(files / "x.wav"));
     std::mutex mutex;
     std::condition_variable changed;
-    size_t told = 0;
+    size_t reported = 0;
     QXFileInfoCache cache(list);
     ASSERT_TRUE(Eventually([&] { return cache.countLoaded() >= 500; }));
     usleep(50000);   // time in which a loader that does not stop would read more
@@ -105,11 +105,11 @@ TEST(FileInfoCache, ReadsTheRestWhileSomebodyLooks)
     EXPECT_FALSE(cache.infoForIndex(500));
     const QXFileInfoCache::Observer observer(cache, [&](size_t count) {
         const std::lock_guard lock(mutex);
-        told = count;
+        reported = count;
         changed.notify_all();
     });
     std::unique_lock lock(mutex);
-    EXPECT_TRUE(changed.wait_for(lock, std::chrono::minutes(5), [&] { return told == 600; }));
+    EXPECT_TRUE(changed.wait_for(lock, std::chrono::minutes(5), [&] { return reported == 600; }));
     lock.unlock();
     EXPECT_EQ(cache.infoForIndex(599)->AudioInfo.WFXEx.nChannels, 1);
 }

@@ -24,13 +24,13 @@ ZKTMultiEncEntry Output(const wchar_t *encoder, const XStr &folder, const wchar_
 
 }   // namespace
 
-TEST(FileNameCheck, FindsNamesThatAreTaken)
+TEST(FileNameCheck, FindsExistingFilesAndEqualNames)
 {
     const SettingsFolder files;
     files.Run("sox -n -b 16 x.wav synth 0.1 sine && mkdir out && touch out/c.opus && "
               "for name in a b c; do flac -s x.wav -o $name.flac --tag=TITLE=Same; done");
     const XStr in = PathFromOS(files / ""), out = in + L"out/";
-    std::vector<SourceToName> sources;
+    std::vector<SourceToConvert> sources;
     for (const wchar_t *name : {L"a.flac", L"b.flac", L"c.flac"})
         sources.push_back({QXConvertSource::withURL(in + name)});
     sources[2].destinationUser = L"c";
@@ -54,7 +54,7 @@ TEST(FileNameCheck, FindsNamesThatAreTaken)
     EXPECT_EQ(spec.entries[1].urlTo, L"");
 
     encoders[0].fileNaming.destination.reset();
-    EXPECT_EQ(CheckFileNames(sources, encoders).unnamed.Count(), 3u);
+    EXPECT_EQ(CheckFileNames(sources, encoders).unnamedSources.Count(), 3u);
 }
 
 // On a disk that ignores case, the second output would replace the first one.
@@ -76,7 +76,7 @@ TEST(FileNameCheck, NumbersNamesThatDifferOnlyInCase)
     }
 }
 
-TEST(FileNameCheck, PlacesTypedNamesWherePeopleMeanThem)
+TEST(FileNameCheck, ResolvesTypedNames)
 {
     const SettingsFolder files;
     files.Run("mkdir in && touch in/x.wav");
@@ -98,19 +98,19 @@ TEST(FileNameCheck, PlacesTypedNamesWherePeopleMeanThem)
         ZKTMultiEncEntry output;
         output.encoder = L"FLAC";
         output.fileNaming = naming;
-        SourceToName named = {QXConvertSource::withURL(source)};
+        SourceToConvert named = {QXConvertSource::withURL(source)};
         named.destinationUser = typed;
         EXPECT_EQ(CheckFileNames({named}, {output}).entries.at(0).destination, folder + expected)
             << typed.ToUTF8();
     }
 }
 
-TEST(FileNameCheck, TakesAFileAndItsLinkForOneSource)
+TEST(FileNameCheck, ListsAFileAndItsLinkOnce)
 {
     const SettingsFolder files;
     files.Run(
         "mkdir best && touch song.flac other.flac && ln -s ../song.flac best/ && ln song.flac second.flac");
-    std::vector<SourceToName> sources;
+    std::vector<SourceToConvert> sources;
     for (const char *name : {"best/song.flac", "song.flac", "other.flac", "second.flac"})
         sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
     ZKTMultiEncEntry output;
@@ -123,7 +123,7 @@ TEST(FileNameCheck, TakesAFileAndItsLinkForOneSource)
 }
 
 // Either both a WavPack file and its correction file are copied, or neither of them.
-TEST(FileNameCheck, KnowsWhatIsWrittenBesides)
+TEST(FileNameCheck, ProtectsExistingCorrectionFiles)
 {
     const SettingsFolder files;
     files.Run(
@@ -145,7 +145,7 @@ TEST(FileNameCheck, KnowsWhatIsWrittenBesides)
     EXPECT_EQ(files.Run("ls out; cmp x.wv out/x.wv; cmp x.wvc out/x.wvc"), "x.wv\nx.wvc\n");
 }
 
-TEST(FileNameCheck, ObeysConditionalEncoding)
+TEST(FileNameCheck, AppliesConditionalEncoding)
 {
     const SettingsFolder files;
     files.Run("sox -n -b 16 -r 44100 x.flac synth 0.1 sine && mkdir out && touch -d yesterday out/x.wav");
@@ -180,7 +180,7 @@ TEST(FileNameCheck, ObeysConditionalEncoding)
     }
 }
 
-TEST(FormatFilter, KnowsTheEnabledFormats)
+TEST(FormatFilter, AcceptsOnlyEnabledFormats)
 {
     QXMediaFormatFilter filter;
     EXPECT_TRUE(filter.isMediaFile(L"/a/b.FLAC"));

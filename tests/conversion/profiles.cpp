@@ -26,7 +26,7 @@ constexpr const wchar_t *Names[] = {L"AC\\DC", L"My \"best\" CDs", L"a/b\\", L"e
 
 }   // namespace
 
-TEST_F(Profiles, AreTheSameTextWhenWrittenAgain)
+TEST_F(Profiles, AreUnchangedWhenSavedAgain)
 {
     {
         ZKTConfig config;
@@ -54,7 +54,7 @@ TEST_F(Profiles, AreTheSameTextWhenWrittenAgain)
     EXPECT_EQ(Stored(), first);
 }
 
-TEST_F(Profiles, KeepTheirNamesApart)
+TEST_F(Profiles, HaveUniqueNames)
 {
     ZKTConfig config;
     ASSERT_TRUE(config.newUserProfile(L"Bob", L"FLAC"));
@@ -72,7 +72,7 @@ TEST_F(Profiles, KeepTheirNamesApart)
     EXPECT_FALSE(plain.newUserProfile(L"x", L"FLAC"));
 }
 
-TEST_F(Profiles, HaveACopyForEachBatchProfile)
+TEST_F(Profiles, AreStoredSeparatelyForEachBatchProfile)
 {
     ZKTConfig night(L"Night\\1");
     EXPECT_EQ(night.activeProfileName(), L"AIFF");
@@ -85,7 +85,7 @@ TEST_F(Profiles, HaveACopyForEachBatchProfile)
     EXPECT_EQ(ZKTConfig().activeProfileName(), L"AIFF");
 }
 
-TEST_F(Profiles, OfSeveralEncodersSurviveTheirText)
+TEST_F(Profiles, RestoreMultiEncodersFromText)
 {
     ZKTMultiEncConfig config;
     ZKTMultiEncEntry entry;
@@ -117,7 +117,7 @@ TEST_F(Profiles, OfSeveralEncodersSurviveTheirText)
     EXPECT_TRUE(withoutWave.toString().Contains(L"Tomorrow's=-q"));
 }
 
-TEST_F(Profiles, GiveTheirEffectsToTheirEncoders)
+TEST_F(Profiles, MoveSharedEffectsIntoMultiEncoders)
 {
     ZKTConfig config;
     ZKTMultiEncEntry &multi = config.profileNamed(QXEncoderDesc::strMultiEncoder)->output;
@@ -137,7 +137,7 @@ TEST_F(Profiles, GiveTheirEffectsToTheirEncoders)
     EXPECT_EQ(Stored(), once);
 }
 
-TEST_F(Profiles, OfferTheEncodersThatThereAre)
+TEST_F(Profiles, ListAvailableEncoders)
 {
     EXPECT_TRUE(QXEncoderDesc::findEncoder(L"FLAC")->outputsFiles);
     EXPECT_EQ(QXEncoderDesc::findEncoder(L"FLAC")->formatExtension, L".flac");

@@ -6,7 +6,7 @@
 
 #include <utility>
 
-ZKTCheckingFilenamesProgress::ZKTCheckingFilenamesProgress(std::vector<SourceToName> sources,
+ZKTCheckingFilenamesProgress::ZKTCheckingFilenamesProgress(std::vector<SourceToConvert> sources,
                                                            std::vector<ZKTMultiEncEntry> encoders,
                                                            std::function<void(CheckedFileNames)> done)
     : sources_(std::move(sources)), encoders_(std::move(encoders)), done_(std::move(done))
@@ -32,8 +32,8 @@ void ZKTCheckingFilenamesProgress::panelWillClose()
 
 void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done)
 {
-    if (!state->unnamed.IsEmpty())
-        tell(parent, toQ(state->noNamesMessage), toQ(state->listUnnamed()), [done] { done(false); });
+    if (!state->unnamedSources.IsEmpty())
+        tell(parent, toQ(state->noNamesMessage), toQ(state->listUnnamedSources()), [done] { done(false); });
     else if (state->alreadyExists.empty())
         done(true);
     else

@@ -10,14 +10,14 @@ using CheckedFileNames = std::shared_ptr<ZKTCheckFilenamesState>;
 class ZKTCheckingFilenamesProgress : public QXPleaseWaitDialog
 {
 public:
-    ZKTCheckingFilenamesProgress(std::vector<SourceToName> sources, std::vector<ZKTMultiEncEntry> encoders,
+    ZKTCheckingFilenamesProgress(std::vector<SourceToConvert> sources, std::vector<ZKTMultiEncEntry> encoders,
                                  std::function<void(CheckedFileNames)> done);
 
     void panelDidBecomeVisible() override;
     void panelWillClose() override;
 
 private:
-    const std::vector<SourceToName> sources_;
+    const std::vector<SourceToConvert> sources_;
     const std::vector<ZKTMultiEncEntry> encoders_;
     std::function<void(CheckedFileNames)> done_;
     KL::thread worker_{"file names", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};

@@ -34,7 +34,7 @@ protected:
             entry.source2 = QXConvertSource::withURL(RemoveFileExtension(entry.destination) + L".flac");
             entry.furtherFiles = {PathFromOS(files / "The Band - Tides.m3u").c_str()};
         }
-        state->findExisting();
+        state->updateExistingFiles();
         confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
         return waitForSheet();
     }
@@ -266,7 +266,7 @@ TEST_F(NamingDialogs, SourcesWithoutANameStopTheConversion)
     output.fileNaming.fileNamingType = ZKTFileNaming::Parent;
     ZKTPanelHostBase *host = ZKTPanelHostBase::newWindow();
     host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(
-        std::vector<SourceToName>{{QXConvertSource::withURL(L"/music/a.flac")}}, std::vector{output},
+        std::vector<SourceToConvert>{{QXConvertSource::withURL(L"/music/a.flac")}}, std::vector{output},
         [&](const CheckedFileNames &result) {
             confirmFileNames(result, host, [&](bool start) { starts = start; });
         }));

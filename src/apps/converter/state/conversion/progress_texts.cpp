@@ -6,9 +6,9 @@
 static QString mainText(const ConversionRun::Progress &progress)
 {
     const auto files = static_cast<int64_t>(progress.Files);
-    if (progress.At == ConversionRun::Stage::Finishing)
+    if (progress.CurrentStage == ConversionRun::Stage::Finishing)
         return "Finalizing conversion...";
-    if (progress.At == ConversionRun::Stage::Done)
+    if (progress.CurrentStage == ConversionRun::Stage::Done)
         return "Converted " + formatCount(files, "file");
     if (files == 1)
         return "Converting 1 file";
@@ -24,7 +24,7 @@ ProgressTexts::ProgressTexts(const ConversionRun::Progress &progress, int64_t el
         main += " to " + toQ(progress.EncoderNames.Join(L", "));
     const QString time = formatTimeSeconds(elapsedMs / 1000);
     const auto milliseconds = static_cast<double>(elapsedMs - pausedMs);
-    elapsed = progress.At == ConversionRun::Stage::Done ? "Finished in " + time : time + " elapsed";
+    elapsed = progress.CurrentStage == ConversionRun::Stage::Done ? "Finished in " + time : time + " elapsed";
     if (const double leftMs = progress.Ratio > 0 ? milliseconds / progress.Ratio - milliseconds : 0;
         leftMs >= 1000)
         left = formatTimeSeconds(static_cast<int64_t>(leftMs / 1000)) + " left";

@@ -38,14 +38,14 @@ void ConversionSetup::clearTypedDestinations()
         entry.destinationUser.reset();
 }
 
-std::vector<SourceToName> ConversionSetup::checkedSources() const
+std::vector<SourceToConvert> ConversionSetup::checkedSources() const
 {
-    std::vector<SourceToName> sources;
+    std::vector<SourceToConvert> sources;
     sources.reserve(checkedCount());
     for (size_t i = 0; i < entries.size(); ++i) {
         if (!entries[i].checked)
             continue;
-        SourceToName &source = sources.emplace_back(SourceToName{entries[i].source2});
+        SourceToConvert &source = sources.emplace_back(SourceToConvert{entries[i].source2});
         source.destinationUser = entries[i].destinationUser;
         if (const QXMediaFileInfo *const info = infoCache_->infoForIndex(i))
             source.info = {infoCache_, info};

@@ -28,7 +28,7 @@ public:
     size_t checkedCount() const;
     void reloadConfig() { config = ZKTConfig(batchProfile_); }
     void clearTypedDestinations();
-    std::vector<SourceToName> checkedSources() const;
+    std::vector<SourceToConvert> checkedSources() const;
 
 private:
     const XStr batchProfile_;

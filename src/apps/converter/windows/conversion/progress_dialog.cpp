@@ -185,13 +185,13 @@ void ZKTProgressDialog::togglePause()
 void ZKTProgressDialog::refresh()
 {
     ConversionRun::Progress progress = run_->GetProgress();
-    isDone_ = progress.At == ConversionRun::Stage::Done;
+    isDone_ = progress.CurrentStage == ConversionRun::Stage::Done;
     if (isDone_) {
         progress.Files = numFiles_;
         progress.EncoderNames = encoderNames_;
         progress.Ratio = 1;
     }
-    if (progress.At == ConversionRun::Stage::Finishing)
+    if (progress.CurrentStage == ConversionRun::Stage::Finishing)
         progress.EncoderNames.Clear();
     const int64_t before = std::exchange(elapsedMs_, clock_.elapsed());
     pausedMs_ += isPaused_ ? elapsedMs_ - before : 0;

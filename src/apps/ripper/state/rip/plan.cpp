@@ -84,10 +84,10 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &t
                     return state.noNamesMessage;
                 entry.destination = fixDuplicateName(*path, usedPaths, track.number);
             }
-            furtherFiles[encoder].AddTo(entry, [&] { return &track.info; });
+            furtherFiles[encoder].AddFilesTo(entry, [&] { return &track.info; });
         }
     }
-    state.findExisting();
+    state.updateExistingFiles();
     return {};
 }
 

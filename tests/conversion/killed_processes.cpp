@@ -52,7 +52,7 @@ CHILD_PROCESS(WindowProcess)
     ConversionRun(std::move(spec)).Wait();
 }
 
-TEST(SuddenEnds, NeitherLoseASourceNorLeaveHalfAFile)
+TEST(KilledProcesses, LoseNoSourceAndLeaveNoIncompleteFile)
 {
     const SettingsFolder files;
     const SmallDisk small;
@@ -60,7 +60,7 @@ TEST(SuddenEnds, NeitherLoseASourceNorLeaveHalfAFile)
     files.Run("sox -n -r 44100 -b 16 -c 2 song.wav synth 1 pinknoise && flac -s song.wav && mkdir out");
     const std::string song = files.Run("metaflac --show-md5sum song.flac");
     std::mt19937 random;
-    const auto below = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
+    const auto randomBelow = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
     for (int round = 0; round < 12; ++round) {
         const std::string destination = round % 3 == 2 && small.IsMounted() ? small.Path() : files / "out";
         files.Run("rm -rf in '" + destination +
@@ -71,14 +71,14 @@ TEST(SuddenEnds, NeitherLoseASourceNorLeaveHalfAFile)
         ASSERT_TRUE(window.Start(ChildProcessCommand(L"WindowProcess"), 0));
 
         std::vector<pid_t> workers;
-        for (uint32_t kills = below(6); kills > 0; --kills) {
-            usleep(20000 + below(60000));
+        for (uint32_t kills = randomBelow(6); kills > 0; --kills) {
+            usleep(20000 + randomBelow(60000));
             workers = ChildrenOf(window.m_Process);
             if (!workers.empty())
-                kill(workers[below(static_cast<uint32_t>(workers.size()))], SIGKILL);
+                kill(workers[randomBelow(static_cast<uint32_t>(workers.size()))], SIGKILL);
         }
         if (round % 4 != 3) {
-            usleep(below(300000));
+            usleep(randomBelow(300000));
             workers = ChildrenOf(window.m_Process);
             kill(window.m_Process, SIGKILL);
         }

@@ -31,10 +31,10 @@ struct File {
 };
 using Files = std::map<std::string, File>;
 
-class RandomRuns : public testing::Test
+class RandomConversions : public testing::Test
 {
 protected:
-    RandomRuns()
+    RandomConversions()
     {
         files_.Run("mkdir songs");
         for (int song = 0; song < SongCount; ++song)
@@ -51,20 +51,20 @@ protected:
     }
     bool Chance(int percent) { return static_cast<int>(random_() % 100) < percent; }
 
-    void LayOut();
+    void CreateFiles();
     ZKTMultiEncEntry PickOutput();
-    Files Look() const;
+    Files ReadFiles() const;
     void Run(int number);
-    void Judge(const Files &before, const Files &after);
+    void CheckFiles(const Files &before, const Files &after);
 
     const SettingsFolder files_;
     std::mt19937 random_{20};   // a fixed seed, so that all test runs are equal
-    std::vector<SourceToName> sources_;
-    std::set<std::string> agreed_;   // files that the user agreed to replace
+    std::vector<SourceToConvert> sources_;
+    std::set<std::string> replaceable_;   // files that the user agreed to replace
     bool deletesSources_ = false;
 };
 
-void RandomRuns::LayOut()
+void RandomConversions::CreateFiles()
 {
     files_.Run("rm -rf in out && mkdir in out");
     sources_.clear();
@@ -85,7 +85,7 @@ void RandomRuns::LayOut()
             files_.Run("echo old > '" + std::string(name) + "'");
 }
 
-ZKTMultiEncEntry RandomRuns::PickOutput()
+ZKTMultiEncEntry RandomConversions::PickOutput()
 {
     ZKTMultiEncEntry output;
     output.encoder = Pick({L"Wave", L"FLAC", L"AIFF", L"[Length Split]", L"[Channel Split]"});
@@ -124,7 +124,7 @@ int FindSong(const XStr &path)
     return sample / 1000 - 1;
 }
 
-Files RandomRuns::Look() const
+Files RandomConversions::ReadFiles() const
 {
     Files found;
     for (const fs::directory_entry &file : fs::recursive_directory_iterator(files_ / "")) {
@@ -137,44 +137,44 @@ Files RandomRuns::Look() const
     return found;
 }
 
-void RandomRuns::Judge(const Files &before, const Files &after)
+void RandomConversions::CheckFiles(const Files &before, const Files &after)
 {
-    std::set<int> music;
+    std::set<int> songsLeft;
     for (const auto &[name, file] : after) {
-        music.insert(file.Song);
+        songsLeft.insert(file.Song);
         EXPECT_EQ(name.find(".tmp"), std::string::npos) << name;
     }
     for (const auto &[name, file] : before) {
-        const bool isSource = std::ranges::any_of(sources_, [&](const SourceToName &source) {
+        const bool isSource = std::ranges::any_of(sources_, [&](const SourceToConvert &source) {
             return PathToOS(source.source2.urlPerceived()) == files_ / name;
         });
         const auto now = after.find(name);
-        EXPECT_TRUE(!isSource || music.contains(file.Song)) << "the music of " << name << " is gone";
-        const bool mayGo = isSource && deletesSources_;
-        const bool stays = now != after.end() && now->second.Bytes == file.Bytes;
-        const bool isReplaced = now != after.end() && agreed_.contains(name);
-        EXPECT_TRUE(stays || isReplaced || mayGo) << name << " has changed or is gone";
+        EXPECT_TRUE(!isSource || songsLeft.contains(file.Song)) << "the music of " << name << " is gone";
+        const bool mayBeDeleted = isSource && deletesSources_;
+        const bool isUnchanged = now != after.end() && now->second.Bytes == file.Bytes;
+        const bool isReplaced = now != after.end() && replaceable_.contains(name);
+        EXPECT_TRUE(isUnchanged || isReplaced || mayBeDeleted) << name << " has changed or is gone";
     }
 }
 
-void RandomRuns::Run(int number)
+void RandomConversions::Run(int number)
 {
-    LayOut();
+    CreateFiles();
     const ZKTMultiEncEntry output = PickOutput();
     SCOPED_TRACE(
         XStr::Printf(L"run %d: %s, %s", number, output.encoder, WriteDSPChain(output.dspEffects)).ToUTF8());
     ZKTCheckFilenamesState names = CheckFileNames(sources_, {output});
     const bool overwrites = Chance(60);
-    agreed_.clear();
+    replaceable_.clear();
     for (ZKTCheckFileNamesEntry &entry : names.entries) {
         entry.checked = overwrites || !names.alreadyExists.contains(entry.destination);
         if (entry.checked && names.alreadyExists.contains(entry.destination))
-            agreed_.insert(fs::relative(PathToOS(entry.destination), files_ / ""));
+            replaceable_.insert(fs::relative(PathToOS(entry.destination), files_ / ""));
     }
     // Another program creates a file there after the user was asked.
     if (!names.entries.empty() && Chance(20) && !FileExists(names.entries[0].destination))
         files_.Run("echo new > '" + PathToOS(names.entries[0].destination) + "'");
-    const Files before = Look();
+    const Files before = ReadFiles();
     ConversionRun run(names.takeSpec(), 2);
     if (Chance(15))
         run.Cancel();
@@ -183,12 +183,12 @@ void RandomRuns::Run(int number)
     for (const ConversionRun::Log &log : run.GetLogs())
         errors.Append(log.Errors);
     SCOPED_TRACE("errors: " + errors.Join(L"; ").ToUTF8());
-    Judge(before, Look());
+    CheckFiles(before, ReadFiles());
 }
 
 }   // namespace
 
-TEST_F(RandomRuns, LoseNothing)
+TEST_F(RandomConversions, LoseNoFiles)
 {
     for (int number = 0; number < 40 && !HasFailure(); ++number)
         Run(number);

@@ -12,7 +12,7 @@ namespace
 {
 
 // Makes all further reads from the open descriptors of the file fail with an I/O error.
-void FailReading(const std::string &path)
+void FailFurtherReads(const std::string &path)
 {
     const int failing = open("/proc/self/mem", O_RDONLY | O_CLOEXEC);   // reading it at low addresses fails
     std::vector<int> files;
@@ -39,7 +39,7 @@ std::optional<size_t> DecodeAll(ModuleFolder &folder, const std::string &name, b
         block = {};
         isDecoded = decoder.DecodeBlock(block);
         if (bytes == 0 && failsInTheMiddle)
-            FailReading(folder / name);
+            FailFurtherReads(folder / name);
         bytes += block.Length;
     }
     isDecoded = decoder.Close() && isDecoded;
@@ -51,7 +51,7 @@ std::optional<size_t> DecodeAll(ModuleFolder &folder, const std::string &name, b
 
 }   // namespace
 
-TEST(FailingDisk, IsNotTakenForTheEndOfTheFile)
+TEST(Decoders, ReportReadErrorsInsteadOfTheEndOfTheFile)
 {
     ModuleFolder folder;
     folder.Run("sox -R -n -r 44100 -c 2 -b 16 a.wav synth 60 pinknoise && sox a.wav a.w64 && "
@@ -66,7 +66,8 @@ TEST(FailingDisk, IsNotTakenForTheEndOfTheFile)
         const std::optional<size_t> whole = DecodeAll(folder, name, false);
         ASSERT_TRUE(whole) << name;
         // The rest of the file may already have been in a buffer. Then decoding succeeds.
-        const std::optional<size_t> cut = DecodeAll(folder, name, true);
-        EXPECT_TRUE(!cut || cut == whole) << name << ": " << *cut << " bytes instead of " << *whole;
+        const std::optional<size_t> interrupted = DecodeAll(folder, name, true);
+        EXPECT_TRUE(!interrupted || interrupted == whole)
+            << name << ": " << *interrupted << " bytes instead of " << *whole;
     }
 }

@@ -19,31 +19,31 @@ namespace fs = std::filesystem;
 namespace
 {
 
-class Run : public testing::Test
+class Conversion : public testing::Test
 {
 protected:
-    Run()
+    Conversion()
     {
         files.Run("mkdir in && cd in && sox -n -r 44100 -b 16 -c 2 song.wav synth 0.4 pinknoise && "
                   "flac -s --tag=TITLE=Song song.wav && ffmpeg -v error -i song.wav song.aif && wavpack -q "
                   "song.wav");
     }
 
-    XStr At(const std::string &name) const { return PathFromOS(files / name); }
+    XStr PathOf(const std::string &name) const { return PathFromOS(files / name); }
     // Converts each file in "in" to a file in "out".
-    QXConversionSpec Everything(const wchar_t *encoder, const DSPChain &effects = {}) const
+    QXConversionSpec SpecForAllFiles(const wchar_t *encoder, const DSPChain &effects = {}) const
     {
         QXConversionSpec spec;
         ZKTMultiEncEntry &output = spec.encoders.emplace_back();
         output.encoder = encoder;
         output.dspEffects = effects;
-        output.fileNaming = ZKTFileNaming::namingPreservePath(At("out"));
+        output.fileNaming = ZKTFileNaming::namingPreservePath(PathOf("out"));
         for (const fs::directory_entry &file : fs::recursive_directory_iterator(files / "in"))
             if (!file.is_directory() || file.path().extension() == ".flac")
-                Add(spec, 0, PathFromOS(file.path().native()));
+                AddEntry(spec, 0, PathFromOS(file.path().native()));
         return spec;
     }
-    static void Add(QXConversionSpec &spec, size_t encoder, const XStr &source)
+    static void AddEntry(QXConversionSpec &spec, size_t encoder, const XStr &source)
     {
         ZKTMultiEncEntry &output = spec.encoders[encoder];
         QXConversionEntry &entry = spec.entries.emplace_back();
@@ -74,7 +74,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Run, ConvertsAFolderOfAllSorts)
+TEST_F(Conversion, ConvertsUnusualNamesAndReportsDamagedFiles)
 {
     const char *const names[] = {
         "plain",     " blank ",        "a\"quoted\"", "ends with \\", "-dash",      "{qt}",
@@ -103,7 +103,7 @@ TEST_F(Run, ConvertsAFolderOfAllSorts)
         " mkdir bad/folder$i.flac; done; ln -s nowhere bad/gone.wav; rmdir folder.flac");
     const std::string before = files.Run("cd in && find . -type f -exec md5sum {} + | sort");
 
-    ConversionRun run(Everything(L"FLAC"), 8);
+    ConversionRun run(SpecForAllFiles(L"FLAC"), 8);
     EXPECT_FALSE(run.Wait());
     std::map<std::string, std::string> reasons;
     for (const ConversionRun::Log &log : run.GetLogs())
@@ -120,30 +120,30 @@ TEST_F(Run, ConvertsAFolderOfAllSorts)
     EXPECT_EQ(files.Run("ls '" + PathToOS(GetTempFolder()) + "' | grep -v event-"), "XTempFolderLock\n");
 }
 
-TEST_F(Run, VerifiesOutputsBeforeSourcesGo)
+TEST_F(Conversion, VerifiesOutputsBeforeDeletingSources)
 {
     files.Run("cd in && rm *.wav *.aif *.wv && cp song.flac spoilt.flac && echo old > text.flac");
-    const DSPChain effects = {{L"List Batch", L"-to=\"" + At("list") + L"\""},
+    const DSPChain effects = {{L"List Batch", L"-to=\"" + PathOf("list") + L"\""},
                               {L"Spoil", L""},
                               {L"Verify Output Integrity", L""},
                               {L"Delete Source File", L""}};
-    ConversionRun run(Everything(L"FLAC", effects), 3);
+    ConversionRun run(SpecForAllFiles(L"FLAC", effects), 3);
     EXPECT_FALSE(run.Wait());
     EXPECT_EQ(files.Run("ls in"), "spoilt.flac\ntext.flac\n");
     EXPECT_EQ(Outputs(), "song.flac\nspoilt.flac\n");
     const std::string list = files.Run("cat list");
     EXPECT_THAT(list, HasSubstr("song.flac\r\nfile"));
     EXPECT_THAT(files.Run("grep -c conversionhaderrors list"), "2\n");
-    EXPECT_EQ(run.GetProgress().At, ConversionRun::Stage::Done);
+    EXPECT_EQ(run.GetProgress().CurrentStage, ConversionRun::Stage::Done);
     EXPECT_EQ(run.GetProgress().Ratio, 1);
 }
 
-TEST_F(Run, MeasuresLossyOutputsAndThenVerifiesThem)
+TEST_F(Conversion, MeasuresLossyOutputsAndThenVerifiesThem)
 {
     files.Run("rm in/*.aif in/*.wv in/*.flac");
     const DSPChain effects = {
         {L"ReplayGain", L""}, {L"Verify Output Integrity", L""}, {L"ReplayGain", L"-x"}};
-    ConversionRun run(Everything(L"Lossy Wave", effects));
+    ConversionRun run(SpecForAllFiles(L"Lossy Wave", effects));
     EXPECT_TRUE(run.Wait());
     EXPECT_EQ(Outputs(), "song.wav\n");
     EXPECT_THAT(files.Run("find out -type f -exec ffprobe -v error -show_format {} +"),
@@ -151,15 +151,15 @@ TEST_F(Run, MeasuresLossyOutputsAndThenVerifiesThem)
 }
 
 // The encoder that finishes first must not delete the source, because the other one still needs it.
-TEST_F(Run, DeletesASourceWhenItHasAllItsOutputs)
+TEST_F(Conversion, DeletesSourcesOnlyAfterAllTheirOutputs)
 {
     files.Run("rm in/*.aif in/*.wv in/*.flac; cp in/song.wav in/half.wav; mkdir -p out/blocked.flac");
-    QXConversionSpec spec = Everything(L"Wave", {{L"Delete Source File", L""}});
+    QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Delete Source File", L""}});
     spec.encoders.push_back(spec.encoders[0]);
     spec.encoders[1].encoder = L"FLAC";
-    Add(spec, 1, At("in/song.wav"));
-    Add(spec, 1, At("in/half.wav"));
-    spec.entries.back().urlTo = At("out/blocked.flac");
+    AddEntry(spec, 1, PathOf("in/song.wav"));
+    AddEntry(spec, 1, PathOf("in/half.wav"));
+    spec.entries.back().urlTo = PathOf("out/blocked.flac");
     ConversionRun run(std::move(spec), 1);
     EXPECT_FALSE(run.Wait());
     EXPECT_TRUE(run.GetLogs().back().Infos.Join(L"").Contains(L"half.wav' was not deleted: "));
@@ -167,70 +167,70 @@ TEST_F(Run, DeletesASourceWhenItHasAllItsOutputs)
     EXPECT_EQ(Outputs(), "half.wav\nsong.flac\nsong.wav\n");
 }
 
-TEST_F(Run, ConvertsASourceBeforeItIsReplaced)
+TEST_F(Conversion, ConvertsASourceBeforeItIsReplaced)
 {
     files.Run(
         "ln -s in link; cd in && rm * && for i in 1 2 3; do sox -n -r 44100 -b 16 $i.wav synth 0.$i sine "
         "$i; done");
     const auto songs = [&] { return files.Run("cd in && for i in *; do echo $i $(soxi -D $i); done"); };
-    QXConversionSpec spec = Everything(L"Wave", {{L"Delete Source File", L""}});
+    QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Delete Source File", L""}});
     for (QXConversionEntry &entry : spec.entries) {
         const int64_t number = GetFileTitle(entry.convertFrom.urlPerceived()).ToInt64();
-        SetDestination(entry, At("link/" + std::to_string(number % 3 + 1) + ".wav"));
+        SetDestination(entry, PathOf("link/" + std::to_string(number % 3 + 1) + ".wav"));
     }
-    ConversionRun circle(spec);
-    EXPECT_FALSE(circle.Wait());
-    EXPECT_EQ(circle.GetLogs().size(), 3u);
+    ConversionRun cyclicRun(spec);
+    EXPECT_FALSE(cyclicRun.Wait());
+    EXPECT_EQ(cyclicRun.GetLogs().size(), 3u);
     EXPECT_EQ(songs(), "1.wav 0.100000\n2.wav 0.200000\n3.wav 0.300000\n");
 
     for (QXConversionEntry &entry : spec.entries)
         if (entry.urlTo.EndsWith(L"/1.wav"))
-            SetDestination(entry, At("link/4.wav"));
+            SetDestination(entry, PathOf("link/4.wav"));
     EXPECT_TRUE(ConversionRun(spec).Wait());
     EXPECT_EQ(songs(), "2.wav 0.100000\n3.wav 0.200000\n4.wav 0.300000\n");
 }
 
-TEST_F(Run, DoesNotWarnOfASourceThatItsOutputReplaced)
+TEST_F(Conversion, DoesNotWarnAboutSourcesConvertedInPlace)
 {
     files.Run("ln -s in link; cd in && rm *.aif *.wv *.flac");
-    QXConversionSpec spec = Everything(L"Wave", {{L"Delete Source File", L""}});
-    SetDestination(spec.entries.at(0), At("link/song.wav"));
+    QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Delete Source File", L""}});
+    SetDestination(spec.entries.at(0), PathOf("link/song.wav"));
     ConversionRun run(std::move(spec));
     EXPECT_TRUE(run.Wait());
     EXPECT_TRUE(run.GetLogs().empty()) << run.GetLogs().back().Infos.Join(L" ").ToUTF8();
     EXPECT_EQ(files.Run("ls in"), "song.wav\n");
 }
 
-TEST_F(Run, KeepsSourcesWhoseOutputsWantedOneName)
+TEST_F(Conversion, KeepsSourcesWhoseOutputsHaveTheSamePath)
 {
     files.Run("cd in && rm *.aif *.wv *.flac && cp song.wav again.wav");
-    QXConversionSpec spec = Everything(L"FLAC", {{L"Delete Source File", L""}});
+    QXConversionSpec spec = SpecForAllFiles(L"FLAC", {{L"Delete Source File", L""}});
     for (QXConversionEntry &entry : spec.entries)
-        entry.urlTo = At("out/_.flac");
+        entry.urlTo = PathOf("out/_.flac");
     EXPECT_FALSE(ConversionRun(std::move(spec)).Wait());
     EXPECT_EQ(files.Run("ls in"), "again.wav\nsong.wav\n");
     EXPECT_EQ(Outputs(), "_.flac\n");
 }
 
-TEST_F(Run, VerifiesAllFilesOfAnEncoder)
+TEST_F(Conversion, VerifiesAllFilesOfAnEncoder)
 {
     files.Run("cd in && rm *.aif *.wv *.flac && mv song.wav spoilt.wav");
     const DSPChain effects = {{L"Spoil", L""}, {L"Verify Output Integrity", L""}};
-    QXConversionSpec spec = Everything(L"[Channel Split]", effects);
+    QXConversionSpec spec = SpecForAllFiles(L"[Channel Split]", effects);
     spec.encoders[0].encoderArgsV2.strArgs = L"-encoder=FLAC";
     ConversionRun split(std::move(spec));
     EXPECT_FALSE(split.Wait());
     EXPECT_EQ(split.GetLogs().size(), 2u);
     EXPECT_EQ(Outputs(), "spoilt_Ch1.flac\nspoilt_Ch2.flac\n");
-    EXPECT_TRUE(ConversionRun(Everything(L"[Audio Info]", effects)).Wait());
+    EXPECT_TRUE(ConversionRun(SpecForAllFiles(L"[Audio Info]", effects)).Wait());
 }
 
-TEST_F(Run, SurvivesCrashesOfCodecs)
+TEST_F(Conversion, KeepsExistingFilesWhenAWorkerCrashes)
 {
     files.Run("rm in/*.aif in/*.wv in/*.flac");
-    QXConversionSpec spec = Everything(L"FLAC", {{L"Crash", L""}});
+    QXConversionSpec spec = SpecForAllFiles(L"FLAC", {{L"Crash", L""}});
     files.Run("mkdir -p \"$(dirname '" + PathToOS(spec.entries[0].urlTo) + "')\"");
-    ASSERT_TRUE(CopyFile(At("in/song.wav"), spec.entries[0].urlTo, true));
+    ASSERT_TRUE(CopyFile(PathOf("in/song.wav"), spec.entries[0].urlTo, true));
     ConversionRun run(std::move(spec));
     EXPECT_FALSE(run.Wait());
     ASSERT_EQ(run.GetLogs().size(), 1u);
@@ -240,31 +240,31 @@ TEST_F(Run, SurvivesCrashesOfCodecs)
 
     // "[Length Split]" writes to a temporary folder until all files are complete.
     files.Run("rm -r out");
-    spec = Everything(L"[Length Split]", {{L"Crash", L""}});
+    spec = SpecForAllFiles(L"[Length Split]", {{L"Crash", L""}});
     spec.encoders[0].encoderArgsV2.strArgs = L"-encoder=FLAC";
     EXPECT_FALSE(ConversionRun(std::move(spec)).Wait());
     EXPECT_EQ(files.Run("find out ! -type d -o -name '*.tmp'"), "");
 }
 
-TEST_F(Run, RestsAndEndsWhenToldTo)
+TEST_F(Conversion, PausesAndCancelsOnRequest)
 {
     files.Run("cd in && rm *.aif *.wv *.flac && for i in 1 2 3 4 5 6 7 8; do cp song.wav $i.wav; done");
-    std::promise<ConversionRun *> made;
-    const std::shared_future<ConversionRun *> running = made.get_future().share();
+    std::promise<ConversionRun *> created;
+    const std::shared_future<ConversionRun *> running = created.get_future().share();
     std::atomic<int> changes = 0;
-    std::recursive_mutex oneAtATime;   // no encoder continues between the third change and the pause
+    std::recursive_mutex callbackMutex;   // no encoder continues between the third change and the pause
     const auto onChange = [&] {
-        const std::lock_guard lock(oneAtATime);
+        const std::lock_guard lock(callbackMutex);
         ConversionRun &run = *running.get();
         if (++changes == 3)
             run.SetPause(true);
         if (run.GetProgress().FilesDone >= 3)
             run.Cancel();
     };
-    ConversionRun run(Everything(L"FLAC"), 2, onChange);
-    made.set_value(&run);
+    ConversionRun run(SpecForAllFiles(L"FLAC"), 2, onChange);
+    created.set_value(&run);
     ASSERT_TRUE(Eventually([&] {
-        const std::lock_guard lock(oneAtATime);
+        const std::lock_guard lock(callbackMutex);
         return changes >= 3;
     }));
     usleep(300000);   // time in which a run that ignores the pause would continue
@@ -272,17 +272,17 @@ TEST_F(Run, RestsAndEndsWhenToldTo)
     run.SetEncoderCount(1);
     run.SetPause(false);
     EXPECT_FALSE(run.Wait());
-    EXPECT_EQ(run.GetProgress().At, ConversionRun::Stage::Cancelled);
+    EXPECT_EQ(run.GetProgress().CurrentStage, ConversionRun::Stage::Cancelled);
     EXPECT_LT(run.GetProgress().FilesDone, 5u);
     EXPECT_EQ(files.Run("find out -name '*.flac' -print0 | xargs -0 flac -st; find out -name '*.tmp*'"), "");
 }
 
-TEST_F(Run, CopiesAndTellsWhatFails)
+TEST_F(Conversion, CopiesFilesAndReportsFailures)
 {
-    QXConversionSpec spec = Everything(L"FLAC");
+    QXConversionSpec spec = SpecForAllFiles(L"FLAC");
     for (QXConversionEntry &entry : spec.entries) {
         entry.justCopy = true;
-        entry.urlTo = At("out/") + GetFileName(entry.convertFrom.urlForConversion());
+        entry.urlTo = PathOf("out/") + GetFileName(entry.convertFrom.urlForConversion());
     }
     spec.entries[0].urlTo = spec.entries[0].convertFrom.urlForConversion();   // nothing to do
     spec.entries[1].urlTo = L"/proc/no/such.wav";
@@ -293,12 +293,12 @@ TEST_F(Run, CopiesAndTellsWhatFails)
     EXPECT_EQ(files.Run("ls in | wc -l; ls out | wc -l"), "4\n2\n");
 }
 
-TEST_F(Run, WritesNothingBelowAnUnmountedShare)
+TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
 {
     files.Run("mkdir out");
     if (mount("none", (files / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
         GTEST_SKIP() << "Only the administrator can mount a disk.";
-    ConversionRun run(Everything(L"Wave"), 1);
+    ConversionRun run(SpecForAllFiles(L"Wave"), 1);
     run.SetPause(true);
     umount2((files / "out").c_str(), MNT_DETACH);
     run.SetPause(false);
@@ -308,7 +308,7 @@ TEST_F(Run, WritesNothingBelowAnUnmountedShare)
 }
 
 // With "-batchid=auto", a worker treats its only file as a batch.
-TEST_F(Run, EndsABatchOfOneFile)
+TEST_F(Conversion, RunsBatchEffectsForASingleFile)
 {
     const std::string out = files / "out.flac", list = files / "list";
     files.Run(PathToOS(GetExecutablePath()) + " -coreconverter -silent -infile=in/song.wav -outfile=" + out +
@@ -317,7 +317,7 @@ TEST_F(Run, EndsABatchOfOneFile)
 }
 
 // The ripper runs the passes over its outputs in this way.
-TEST_F(Run, PutsFinishedOutputsThroughThePasses)
+TEST_F(Conversion, RunsFurtherPassesOverFinishedOutputs)
 {
     clsBatchConversion batch;
     batch.BatchLevel = true;
@@ -325,9 +325,9 @@ TEST_F(Run, PutsFinishedOutputsThroughThePasses)
     EXPECT_EQ(batch.DSPEffects, L"");
     files.Run("cd in && head -c 9000 song.flac > cut.flac");
     std::vector<STPassDSPListFiles> outputs(3);
-    outputs[0].out = At("in/song.flac");
-    outputs[1].out = At("in/cut.flac");
-    outputs[2].out = At("in/gone.flac");
+    outputs[0].out = PathOf("in/song.flac");
+    outputs[1].out = PathOf("in/cut.flac");
+    outputs[2].out = PathOf("in/gone.flac");
     outputs[2].conversionhaderrors = true;
     const std::vector<STPassDSPListFiles> results = RunSecondPass(batch, outputs, 2);
     ASSERT_EQ(results.size(), 2u);
@@ -337,27 +337,27 @@ TEST_F(Run, PutsFinishedOutputsThroughThePasses)
     EXPECT_FALSE(results[1].errors.IsEmpty());
 }
 
-TEST_F(Run, NamesOutputsAfterTheTagsThatTheyWillHave)
+TEST_F(Conversion, NamesOutputsAfterTheirNewTags)
 {
     ZKTFileNaming naming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(L"/srv"));
     naming.dynamicFormat = L"[artist]/[title]";
     naming.dspEffectsString =
         WriteDSPChain({{L"ID Tag Processing", L"-map0=\"title=artist\" -delall0 -scripttags=\"touch x\""}});
-    const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(At("in/song.flac"));
-    EXPECT_EQ(naming.fullPathForSource(At("in/song.flac"), &info, L".mp3"), L"/srv/Song/Song.mp3");
+    const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(PathOf("in/song.flac"));
+    EXPECT_EQ(naming.fullPathForSource(PathOf("in/song.flac"), &info, L".mp3"), L"/srv/Song/Song.mp3");
 }
 
-TEST_F(Run, OfNothingIsDoneAtOnce)
+TEST_F(Conversion, FinishesAtOnceWithoutEntries)
 {
     EXPECT_TRUE(ConversionRun({}).Wait());
 }
 
-TEST_F(Run, NeverReplacesASourceThatIsItsOwnOutput)
+TEST_F(Conversion, NeverReplacesASourceConvertedInPlace)
 {
     files.Run("cd in && rm *.aif *.wv && sox -n -r 44100 -b 16 song.wav synth 0.1 sine 440");
-    QXConversionSpec spec = Everything(L"FLAC");
+    QXConversionSpec spec = SpecForAllFiles(L"FLAC");
     for (QXConversionEntry &entry : spec.entries)
-        SetDestination(entry, At("in/song.flac"));
+        SetDestination(entry, PathOf("in/song.flac"));
     ConversionRun run(std::move(spec));
     EXPECT_FALSE(run.Wait());
     EXPECT_EQ(run.GetLogs().size(), 1u);
