@@ -32,7 +32,7 @@ XStr FindRoot(const XListElementValue &options)
     return location.resolve() ? location.url() : root;
 }
 
-XStr MakeTarget(const XListElementValue &options, const XStr &root, const STQxEncoderFluid &fluid)
+XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const STQxEncoderFluid &fluid)
 {
     const XStr title = GetFileTitle(fluid.Source), extension = GetFileExtension(fluid.Source);
     NTag tags, properties;
@@ -48,7 +48,7 @@ XStr MakeTarget(const XListElementValue &options, const XStr &root, const STQxEn
     return AppendSafePath(root, name, FileNameReplacement()) + extension;
 }
 
-XStrList ListReplaced(const XListElementValue &options, const XStr &target)
+XStrList ListReplaceableTargets(const XListElementValue &options, const XStr &target)
 {
     if (!options.Contains(L"overwrite"))
         return {};
@@ -56,8 +56,8 @@ XStrList ListReplaced(const XListElementValue &options, const XStr &target)
                                          : XStrList{target.c_str()};
 }
 
-void ReportTaken(const XStr &source, const XStr &target, const XListElementValue &options,
-                 const STNStdReport &report)
+void ReportExistingTarget(const XStr &source, const XStr &target, const XListElementValue &options,
+                          const STNStdReport &report)
 {
     StdReportInfo(options.Contains(L"overwrite")
                       ? L"'" + source + L"' stays where it is: '" + target + L"' is another file."
@@ -66,7 +66,7 @@ void ReportTaken(const XStr &source, const XStr &target, const XListElementValue
 }
 
 // Renames a file to a free name in its folder. Returns an empty path with errno on failure.
-XStr StepAside(const XStr &source, const XListElementValue &options)
+XStr RenameToFreeName(const XStr &source, const XListElementValue &options)
 {
     constexpr int maxNumber = 10000;
     for (int number = 2; number <= maxNumber; ++number) {
@@ -81,12 +81,12 @@ XStr StepAside(const XStr &source, const XListElementValue &options)
 
 // On a file system that ignores case, both names refer to the same file, and a direct rename may do nothing.
 // So the file is renamed twice.
-bool ChangeCase(const XStr &source, const XStr &target, const XListElementValue &options)
+bool ChangeCaseOfName(const XStr &source, const XStr &target, const XListElementValue &options)
 {
-    const XStr aside = StepAside(source, options);
+    const XStr temporaryPath = RenameToFreeName(source, options);
     // The new name is taken if both names are links to one file.
-    return !aside.IsEmpty() &&
-           (MoveAudioFile(aside, target, options, {}) || MoveAudioFile(aside, source, options, {}));
+    return !temporaryPath.IsEmpty() && (MoveAudioFile(temporaryPath, target, options, {}) ||
+                                        MoveAudioFile(temporaryPath, source, options, {}));
 }
 
 // Returns false with errno on failure; it is EEXIST if the new name is taken.
@@ -96,25 +96,25 @@ bool MoveToTarget(const XStr &source, const XStr &target, const XListElementValu
     if (!IsSameFile(source, target))
         return MoveAudioFile(source, target, options, replaceable);
     const XStr oldName = GetFileName(source), newName = GetFileName(target);
-    return oldName == newName || !oldName.Equals(newName, true) || ChangeCase(source, target, options);
+    return oldName == newName || !oldName.Equals(newName, true) || ChangeCaseOfName(source, target, options);
 }
 
-struct WaitingMove {
+struct PendingMove {
     XStr Source;
     XStr Target;
 };
 
 // The files of a batch whose new names were taken.
-class WaitingMoves
+class PendingMoves
 {
 public:
-    WaitingMoves(const FinishedBatch &batch, const XListElementValue &options, const STNStdReport &report)
+    PendingMoves(const FinishedBatch &batch, const XListElementValue &options, const STNStdReport &report)
         : options_(options), report_(report)
     {
         BatchRecords records(batch.Id, MoveRecords);
         records.Load();
         for (const auto &[file, tags] : records.All()) {
-            NoteOwnFile(file);
+            AddBatchFile(file);
             if (const XStr target = tags.GetValue(TargetElement); !target.IsEmpty())
                 moves_.push_back({file, target});
         }
@@ -122,27 +122,27 @@ public:
 
     bool Run(const ReplaceableFiles &replaceable)
     {
-        while (MoveFree() || LeaveCircle()) {
+        while (MoveToFreeNames() || BreakCycle()) {
         }
         // The new names of the remaining files belong to files that stay. If those are files of this batch,
         // they are not replaced.
-        for (const WaitingMove &move : moves_) {
+        for (const PendingMove &move : moves_) {
             const auto old = GetFileIdentity(move.Target);
-            if (!MoveTo(move, old && ownFiles_.contains(*old) ? ReplaceableFiles() : replaceable))
-                ReportTaken(move.Source, move.Target, options_, report_);
+            if (!TryMove(move, old && batchFiles_.contains(*old) ? ReplaceableFiles() : replaceable))
+                ReportExistingTarget(move.Source, move.Target, options_, report_);
         }
         return !hasFailed_;
     }
 
 private:
-    void NoteOwnFile(const XStr &path)
+    void AddBatchFile(const XStr &path)
     {
         if (const auto identity = GetFileIdentity(path))
-            ownFiles_.insert(*identity);
+            batchFiles_.insert(*identity);
     }
 
     // Returns false if the name is taken.
-    bool MoveTo(const WaitingMove &move, const ReplaceableFiles &replaceable)
+    bool TryMove(const PendingMove &move, const ReplaceableFiles &replaceable)
     {
         if (!MoveAudioFile(move.Source, move.Target, options_, replaceable)) {
             if (errno == EEXIST)
@@ -153,38 +153,38 @@ private:
             hasFailed_ = true;
             return true;
         }
-        NoteOwnFile(move.Target);
+        AddBatchFile(move.Target);
         return true;
     }
 
-    bool MoveFree()
+    bool MoveToFreeNames()
     {
-        return std::erase_if(moves_, [this](const WaitingMove &move) { return MoveTo(move, {}); }) > 0;
+        return std::erase_if(moves_, [this](const PendingMove &move) { return TryMove(move, {}); }) > 0;
     }
 
     // If files wait for each other's names in a circle, renames one of them to a free name.
-    bool LeaveCircle()
+    bool BreakCycle()
     {
-        for (WaitingMove &first : moves_) {
-            const WaitingMove *move = &first;
+        for (PendingMove &first : moves_) {
+            const PendingMove *move = &first;
             for (size_t steps = 0; move && steps < moves_.size(); ++steps) {
                 move = FindMoveFrom(move->Target);
                 if (move == &first)
-                    return MoveAside(first);
+                    return RenameSourceToFreeName(first);
             }
         }
         return false;
     }
 
-    const WaitingMove *FindMoveFrom(const XStr &path) const
+    const PendingMove *FindMoveFrom(const XStr &path) const
     {
-        const auto found = std::ranges::find(moves_, path, &WaitingMove::Source);
+        const auto found = std::ranges::find(moves_, path, &PendingMove::Source);
         return found == moves_.end() ? nullptr : &*found;
     }
 
-    bool MoveAside(WaitingMove &move)
+    bool RenameSourceToFreeName(PendingMove &move)
     {
-        const XStr path = StepAside(move.Source, options_);
+        const XStr path = RenameToFreeName(move.Source, options_);
         if (path.IsEmpty())
             return false;
         move.Source = path;
@@ -193,8 +193,8 @@ private:
 
     const XListElementValue &options_;
     const STNStdReport &report_;
-    std::vector<WaitingMove> moves_;
-    std::set<FileIdentity> ownFiles_;   // files that the batch has moved or will move
+    std::vector<PendingMove> moves_;
+    std::set<FileIdentity> batchFiles_;   // files that the batch has moved or will move
     bool hasFailed_ = false;
 };
 
@@ -210,7 +210,8 @@ const EncoderDescription &clEncoder_ArrangeAudio::Describe() const
 void clEncoder_ArrangeAudio::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
 {
     if (const XStr root = FindRoot(options); !root.IsEmpty())
-        planned.Files.Append(ListReplaced(options, MakeTarget(options, root, planned.Conversion)));
+        planned.Files.Append(
+            ListReplaceableTargets(options, MakeTargetPath(options, root, planned.Conversion)));
 }
 
 bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &fluid)
@@ -221,26 +222,26 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &fluid)
     const XStr root = FindRoot(options_);
     if (root.IsEmpty())
         return Fail(XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
-    const XStr target = MakeTarget(options_, root, fluid);
+    const XStr target = MakeTargetPath(options_, root, fluid);
 
     // A batch replaces files only at its end, after all other files have been moved.
     ReplaceableFiles replaceable;
     if (!batchId_)
-        for (const XStr &file : ListReplaced(options_, target))
+        for (const XStr &file : ListReplaceableTargets(options_, target))
             replaceable.Add(file);
-    const bool isThere = MoveToTarget(source, target, options_, replaceable);
-    if (!isThere && (errno != EEXIST || !FileExists(target))) {
+    const bool isMoved = MoveToTarget(source, target, options_, replaceable);
+    if (!isMoved && (errno != EEXIST || !FileExists(target))) {
         const XStr reason = GetLastErrorText();
         return Fail(L"Error Moving File '" + source + L"' to '" + target + L"' " + reason);
     }
-    if (!isThere && !batchId_)
-        ReportTaken(source, target, options_, report_);
+    if (!isMoved && !batchId_)
+        ReportExistingTarget(source, target, options_, report_);
     if (!batchId_)
         return true;
     NTag record;
-    if (!isThere)
+    if (!isMoved)
         record.Add(TargetElement, target);
-    return BatchRecords(batchId_, MoveRecords).Append(isThere ? target : source, std::move(record)) ||
+    return BatchRecords(batchId_, MoveRecords).Append(isMoved ? target : source, std::move(record)) ||
            Fail(L"Error noting the new place of '" + source + L"' : " + GetLastErrorText());
 }
 
@@ -250,5 +251,5 @@ bool clDSP_ArrangeAudio::Set(std::wstring_view name, STModuleValue &value)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     const XListElementValue options(value.Text2);
-    return WaitingMoves(batch, options, report_).Run(batch.Replaceable);
+    return PendingMoves(batch, options, report_).Run(batch.Replaceable);
 }

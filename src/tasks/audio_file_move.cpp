@@ -33,8 +33,8 @@ void MoveImages(const XStr &source, const XStr &target)
 // don't count.
 void RemoveEmptyFolders(XStr folder)
 {
-    constexpr int64_t shortest = 4;
-    for (; folder.Length() >= shortest; folder = GetParentFolder(folder)) {
+    constexpr int64_t minLength = 4;
+    for (; folder.Length() >= minLength; folder = GetParentFolder(folder)) {
         folder = RemoveTrailingSlashes(folder);
         std::vector<XStr> leftovers;
         for (XFindFile entry(L"*.*", folder); entry.FindNext();) {
@@ -47,7 +47,7 @@ void RemoveEmptyFolders(XStr folder)
     }
 }
 
-bool Place(const XStr &file, const XStr &target, const ReplaceableFiles &replaceable)
+bool CreateFolderAndPlace(const XStr &file, const XStr &target, const ReplaceableFiles &replaceable)
 {
     const auto place = [&] {
         return CreateFolderPath(GetParentFolder(target)) && PlaceFile(file, target, replaceable);
@@ -65,10 +65,10 @@ bool MoveWavPack(const XStr &source, const XStr &target, const ReplaceableFiles 
         errno = EEXIST;
         return false;
     }
-    if (!Place(source, target, replaceable))
+    if (!CreateFolderAndPlace(source, target, replaceable))
         return false;
     const KL::noAbortScope pairStaysTogether;
-    if (FileExists(correction) ? Place(correction, newCorrection, replaceable)
+    if (FileExists(correction) ? CreateFolderAndPlace(correction, newCorrection, replaceable)
                                : !isTaken || DeleteFile(newCorrection))
         return true;
     const int error = errno;
@@ -82,7 +82,7 @@ bool MoveWavPack(const XStr &source, const XStr &target, const ReplaceableFiles 
 bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementValue &options,
                    const ReplaceableFiles &replaceable)
 {
-    if (!(source.EndsWith(L".wv", true) ? MoveWavPack : Place)(source, target, replaceable))
+    if (!(source.EndsWith(L".wv", true) ? MoveWavPack : CreateFolderAndPlace)(source, target, replaceable))
         return false;
     if (options.Contains(L"extablumart"))
         MoveImages(source, target);

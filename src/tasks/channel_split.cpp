@@ -42,9 +42,9 @@ void clEncoder_ChannelSplit::PlanOutputs(const XListElementValue &options, STPla
     const STQxAudioInfo *const info = planned.Conversion.Info;
     const XWaveFormat format = info ? XWaveFormat(*info) : XWaveFormat(2, 44100, 16);
     for (int i = 0; i < format->nChannels; ++i)
-        encoder.PlanFile(encoder.MakePath(planned.Conversion.FinalDestination,
-                                          ChannelSuffix(options.IntValue(L"naming"), format, i)),
-                         planned);
+        encoder.AddPlannedFiles(encoder.MakePath(planned.Conversion.FinalDestination,
+                                                 ChannelSuffix(options.IntValue(L"naming"), format, i)),
+                                planned);
 }
 
 bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &fluid)

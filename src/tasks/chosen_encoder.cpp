@@ -36,7 +36,7 @@ XStr ChosenEncoder::MakePath(const XStr &destination, const XStr &suffix) const
     return RemoveFileExtension(destination) + suffix + GetEncoderExtension(Name);
 }
 
-void ChosenEncoder::PlanFile(const XStr &path, STPlannedOutputs &planned) const
+void ChosenEncoder::AddPlannedFiles(const XStr &path, STPlannedOutputs &planned) const
 {
     STPlannedOutputs own;
     own.Conversion.Source = planned.Conversion.Source;

@@ -18,7 +18,7 @@ struct ChosenEncoder {
     // "Song-001.flac" for the destination "Song.IGNORE" and the suffix "-001".
     XStr MakePath(const XStr &destination, const XStr &suffix) const;
     // Adds the file and all files that the encoder writes in addition.
-    void PlanFile(const XStr &path, STPlannedOutputs &planned) const;
+    void AddPlannedFiles(const XStr &path, STPlannedOutputs &planned) const;
 };
 
 // The base class of tasks that use such an encoder.

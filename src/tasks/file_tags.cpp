@@ -12,25 +12,25 @@
 
 // Returns the changes that turn the file into its edited copy, or nothing if they are large. Small changes
 // mean that the audio has not moved, so the tags can be changed in place.
-static std::optional<std::vector<ByteReplacement>> FindSmallChange(XFile &file, const XStr &copyPath)
+static std::optional<std::vector<ByteReplacement>> FindInPlaceChanges(XFile &file, const XStr &copyPath)
 {
     constexpr int64_t pieceSize = 65536;
-    constexpr size_t mostPieces = 4;
+    constexpr size_t maxChangedPieces = 4;
     const int64_t size = file.GetSize();
     XFile copy;
     if (!copy.OpenReadMedia(copyPath) || copy.GetSize() != size)
         return {};
-    std::vector<ByteReplacement> change;
+    std::vector<ByteReplacement> changes;
     for (int64_t at = 0; at < size; at += pieceSize) {
         XMem old(std::min(pieceSize, size - at)), edited(old.size());
         if (!file.ReadAt(at, old.data(), old.size()) || !copy.ReadAt(at, edited.data(), edited.size()))
             return {};
         if (old != edited)
-            change.push_back({at, std::ssize(old), std::move(edited)});
-        if (change.size() > mostPieces)
+            changes.push_back({at, std::ssize(old), std::move(edited)});
+        if (changes.size() > maxChangedPieces)
             return {};
     }
-    return change;
+    return changes;
 }
 
 bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report)
@@ -51,10 +51,10 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
     format.Set(Property::TemporaryFile, path);
     if (!format.DeleteATag(copy, {}) || !format.WriteTags(copy, tags))
         return false;
-    const auto change = FindSmallChange(file, copy);
-    if (!(change ? ReplaceBytes(file, *change) && file.Close() : PlaceFile(copy, path, old)))
+    const auto changes = FindInPlaceChanges(file, copy);
+    if (!(changes ? ReplaceBytes(file, *changes) && file.Close() : PlaceFile(copy, path, old)))
         return fail(L"Error overwriting file '" + path + L"' : " + GetLastErrorText());
-    if (!change)
+    if (!changes)
         copy.Clear();
     return true;
 }
@@ -154,7 +154,7 @@ void ReportLostFields(const XStr &path, const NTag &written, const STNStdReport 
                       report);
 }
 
-bool CanTakeTags(const XStr &path, const STNStdReport &report)
+bool CheckTagsAreWritable(const XStr &path, const STNStdReport &report)
 {
     clQxDecoder format;
     STModuleValue value;

@@ -19,4 +19,4 @@ bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdRep
 // Warns about fields that the file does not contain as they were written.
 void ReportLostFields(const XStr &path, const NTag &written, const STNStdReport &report);
 // Returns false after an error message if tags can't be written to this file format.
-bool CanTakeTags(const XStr &path, const STNStdReport &report);
+bool CheckTagsAreWritable(const XStr &path, const STNStdReport &report);

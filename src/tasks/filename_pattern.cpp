@@ -24,18 +24,18 @@ std::vector<PatternPiece> SplitPattern(std::wstring_view pattern)
             pieces.push_back({std::move(literal), false});
         literal.Clear();
     };
-    for (size_t place = 0; place < pattern.size(); ++place) {
-        const size_t end = pattern.find(L']', place);
-        if (pattern[place] != L'[') {
-            literal += pattern[place];
-        } else if (pattern.substr(place + 1).starts_with(L'[')) {
-            literal += pattern[++place];
+    for (size_t position = 0; position < pattern.size(); ++position) {
+        const size_t end = pattern.find(L']', position);
+        if (pattern[position] != L'[') {
+            literal += pattern[position];
+        } else if (pattern.substr(position + 1).starts_with(L'[')) {
+            literal += pattern[++position];
         } else if (end == pattern.npos) {
             break;
         } else {
             endLiteral();
-            pieces.push_back({pattern.substr(place + 1, end - place - 1), true});
-            place = end;
+            pieces.push_back({pattern.substr(position + 1, end - position - 1), true});
+            position = end;
         }
     }
     endLiteral();
@@ -98,12 +98,12 @@ size_t FindLiteral(std::wstring_view text, XStr &literal, bool isAtStart, bool i
             return text.ends_with(literal) && end > 0 ? end : text.npos;
         return text.find(literal, 1);   // the field before it must not be empty
     };
-    size_t place = find();
-    if (place == text.npos) {
+    size_t position = find();
+    if (position == text.npos) {
         literal.Trim();
-        place = find();
+        position = find();
     }
-    return place;
+    return position;
 }
 
 bool IsBlank(std::wstring_view text)
@@ -120,13 +120,13 @@ bool MatchName(std::wstring_view name, std::vector<PatternPiece> pieces, NTag &t
             field = piece.Text;
             continue;
         }
-        const size_t place = FindLiteral(name, piece.Text, field.IsEmpty(), &piece == &pieces.back());
-        if (place == name.npos || (!field.IsEmpty() && IsBlank(name.substr(0, place))))
+        const size_t position = FindLiteral(name, piece.Text, field.IsEmpty(), &piece == &pieces.back());
+        if (position == name.npos || (!field.IsEmpty() && IsBlank(name.substr(0, position))))
             return false;
         if (!field.IsEmpty())
-            SetParsedTagValue(tags, field, name.substr(0, place));
+            SetParsedTagValue(tags, field, name.substr(0, position));
         field.Clear();
-        name.remove_prefix(place + piece.Text.Text().size());
+        name.remove_prefix(position + piece.Text.Text().size());
     }
     if (!field.IsEmpty())
         SetParsedTagValue(tags, field, name);
@@ -204,7 +204,7 @@ std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern)
     return tags;
 }
 
-void KeepNumbersAndTotals(NTag &tags, const NTag &old)
+void AddMissingNumbersAndTotals(NTag &tags, const NTag &old)
 {
     for (STInternalTag &element : tags.Tags)
         if (element.Name.Equals(L"track", true) || element.Name.Equals(L"disc", true))

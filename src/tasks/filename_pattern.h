@@ -14,4 +14,4 @@ std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern);
 
 // If the path contains only the number or only the total of a track or disc, takes the other one from the old
 // tags.
-void KeepNumbersAndTotals(NTag &tags, const NTag &old);
+void AddMissingNumbersAndTotals(NTag &tags, const NTag &old);

@@ -21,7 +21,7 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
     request.Flags = STDecoderOpenRequest::IDTags;
     if (!LoadDecoderForFile(fluid.Source, format, report_))
         return Fail(L"ID Tag Update: Error cannot find tag reader for file, codec installed?");
-    if (!CanTakeTags(fluid.Source, report_))
+    if (!CheckTagsAreWritable(fluid.Source, report_))
         return false;
     // For a file without tags, TagData contains an empty list. If TagData has no bytes at all, the tags can't
     // be read.

@@ -47,7 +47,7 @@ void clEncoder_LengthSplit::PlanOutputs(const XListElementValue &options, STPlan
         const XStr path = encoder.MakePath(planned.Conversion.FinalDestination, PieceSuffix(number));
         if (number > 1 && (lengthMs ? (number - 1) * pieceMs >= lengthMs : !FileExists(path)))
             return;
-        encoder.PlanFile(path, planned);
+        encoder.AddPlannedFiles(path, planned);
     }
 }
 

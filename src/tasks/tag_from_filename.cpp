@@ -11,13 +11,13 @@ bool clEncoder_TagFromFilename::Begin(STQxEncoderFluid &fluid)
     if (!tags)
         return Fail(L"The name of the file does not fit the pattern '" + pattern +
                     L"'. Its tags were left as they are.");
-    if (!CanTakeTags(fluid.Source, report_))
+    if (!CheckTagsAreWritable(fluid.Source, report_))
         return false;
     const bool replacesAll = options_.Contains(L"dropidtags");
     NTag before;
     if (!replacesAll)
         before.FromRaw(fluid.TagData);
-    KeepNumbersAndTotals(*tags, before);
+    AddMissingNumbersAndTotals(*tags, before);
     clQxDecoder format;
     const bool written = replacesAll ? ReplaceFileTags(fluid.Source, *tags, report_)
                                      : LoadDecoderForFile(fluid.Source, format, report_) &&

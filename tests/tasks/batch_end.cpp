@@ -46,7 +46,7 @@ protected:
 
 }   // namespace
 
-TEST_F(BatchEnd, MakesOneImageOfACD)
+TEST_F(BatchEnd, CreatesACDImageWithItsCueSheet)
 {
     clsBatchConversion batch;
     const std::string options = "-encoder=FLAC -enc_settings=\"-compression={cqt}0{cqt}\" -path=\"" +
@@ -88,7 +88,7 @@ FILE "Say 'はい'.flac" FLAC
     EXPECT_EQ(folder_.Run("ls tmp | grep -v event"), "Qx7\n");
 }
 
-TEST_F(BatchEnd, LosesNeitherTracksNorAnOlderImage)
+TEST_F(BatchEnd, KeepsAllTracksAndAnExistingImage)
 {
     clsBatchConversion batch;
     const std::string options = "-encoder=Wave -path=\"" + folder_ / "images" + "\" -filename=disc";
@@ -111,7 +111,7 @@ TEST_F(BatchEnd, LosesNeitherTracksNorAnOlderImage)
               "  TRACK 03 AUDIO\n");
 }
 
-TEST_F(BatchEnd, ArrangesFilesThatTradeTheirNames)
+TEST_F(BatchEnd, ArrangesFilesThatSwapTheirNames)
 {
     folder_.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 0.1 pinknoise; mkdir x; echo old > x/old.flac;"
                 "set -- 2 3 1 1 old free; for i in 1 2 3 4 5 6; do "
@@ -131,7 +131,7 @@ TEST_F(BatchEnd, ArrangesFilesThatTradeTheirNames)
 }
 
 // Otherwise its audio would be missing in the image without an error message.
-TEST_F(BatchEnd, RefusesATrackWithoutItsNumber)
+TEST_F(BatchEnd, RejectsTracksWithoutANumber)
 {
     NTag tags;
     tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(L"1+96+1000")));
@@ -144,7 +144,7 @@ TEST_F(BatchEnd, RefusesATrackWithoutItsNumber)
 }
 
 // The simulated text editor reads the file only after the program has ended.
-TEST_F(BatchEnd, ShowsReports)
+TEST_F(BatchEnd, OpensReports)
 {
     folder_.Run(
         "mkdir bin; printf '#!/bin/sh\\nln -sf \"$1\" shown\\n' > bin/xdg-open; chmod +x bin/xdg-open;"
@@ -167,7 +167,7 @@ TEST_F(BatchEnd, ShowsReports)
 }
 
 // The tracks come through pipes, and the workers finish in any order.
-TEST_F(BatchEnd, ListsTheTracksOfACDByName)
+TEST_F(BatchEnd, SortsTheTracksOfACDByName)
 {
     folder_.Run("mkdir bin; printf '#!/bin/sh\\nln -sf \"$1\" " + folder_ / "shown" +
                 "\\n' > bin/xdg-open; chmod +x bin/xdg-open;"

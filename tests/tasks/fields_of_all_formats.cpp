@@ -20,9 +20,9 @@ const std::string InVorbisComments = WithLabel + " -metadata comment=";
 
 struct Source {
     std::string File;
-    std::string Options = "";    // for ffmpeg, which creates the file
-    std::string Missing = "-";   // fields that ffmpeg does not write to this format
-    std::string Hidden = "-";    // fields that ffmpeg does not read from this format
+    std::string Options = "";       // for ffmpeg, which creates the file
+    std::string NotWritten = "-";   // fields that ffmpeg does not write to this format
+    std::string NotRead = "-";      // fields that ffmpeg does not read from this format
     bool IsTaggable = true;
     std::string Command = "";   // creates the file if ffmpeg can't; the tags are in tags.wv and tags.mp3
 };
@@ -32,10 +32,10 @@ void PrintTo(const Source &source, std::ostream *out)
     *out << source.File;
 }
 
-class FieldsOf : public testing::TestWithParam<Source>
+class TagFields : public testing::TestWithParam<Source>
 {
 protected:
-    FieldsOf()
+    TagFields()
     {
         folder_.Run("sox -n -r 48000 -b 16 -c 1 in.wav synth 0.3 sine 440");
         if (GetParam().Command.empty()) {
@@ -56,11 +56,11 @@ protected:
             options + " " + file);
     }
     // Removes the lines of missing fields.
-    static std::string Without(const std::string &missing, const std::string &fields)
+    static std::string RemoveFields(const std::string &names, const std::string &fields)
     {
-        return std::regex_replace(fields, std::regex("\n(" + missing + ")=[^\n]*"), "");
+        return std::regex_replace(fields, std::regex("\n(" + names + ")=[^\n]*"), "");
     }
-    std::string Witness(const std::string &file) const
+    std::string PrintFields(const std::string &file) const
     {
         return "\n" +
                folder_.Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/tasks/print_fields.py' " + file +
@@ -72,7 +72,7 @@ protected:
 
 }   // namespace
 
-TEST_P(FieldsOf, ArriveInOthersAndComeBack)
+TEST_P(TagFields, AreConvertedAndEdited)
 {
     const std::string file = GetParam().File;
     const std::string fields =
@@ -83,7 +83,7 @@ TEST_P(FieldsOf, ArriveInOthersAndComeBack)
                                           {"out.m4a", "Apple Lossless"},
                                           {"out.flac", "FLAC"}}) {
         EXPECT_EQ(folder_.Convert(file, encoder, "", target), "");
-        EXPECT_EQ(Witness(target), Without(GetParam().Missing, fields)) << target;
+        EXPECT_EQ(PrintFields(target), RemoveFields(GetParam().NotWritten, fields)) << target;
     }
     if (!GetParam().IsTaggable)
         return;
@@ -94,17 +94,18 @@ TEST_P(FieldsOf, ArriveInOthersAndComeBack)
                         "artist=Group' -add4=track=4/13 -add5=disc=2/3 -add6=year=2001 -add7=genre=Jazz "
                         "-add8=composer=Poet -add9=comment=Note"),
         "");
-    EXPECT_EQ(
-        "\n" + folder_.Run("ffprobe -v error -show_entries format_tags:stream_tags -of default=nw=1 " + file +
-                           " | sed 's/^TAG://; s/^[^=]*=/\\L&/; s,/.*,,' | LC_ALL=C sort | grep "
-                           "'^\\(album\\(\\|_artist\\)\\|artist\\|comment\\|composer\\|date\\|disc"
-                           "\\|genre\\|title\\|track\\)='"),
-        Without(GetParam().Hidden,
-                "\nalbum=Record\nalbum_artist=Group\nartist=Choir\ncomment=Note\ncomposer=Poet\ndate=2001\n"
-                "disc=2\ngenre=Jazz\ntitle=Tune\ntrack=4\n"));
+    EXPECT_EQ("\n" + folder_.Run("ffprobe -v error -show_entries format_tags:stream_tags -of default=nw=1 " +
+                                 file +
+                                 " | sed 's/^TAG://; s/^[^=]*=/\\L&/; s,/.*,,' | LC_ALL=C sort | grep "
+                                 "'^\\(album\\(\\|_artist\\)\\|artist\\|comment\\|composer\\|date\\|disc"
+                                 "\\|genre\\|title\\|track\\)='"),
+              RemoveFields(
+                  GetParam().NotRead,
+                  "\nalbum=Record\nalbum_artist=Group\nartist=Choir\ncomment=Note\ncomposer=Poet\ndate=2001\n"
+                  "disc=2\ngenre=Jazz\ntitle=Tune\ntrack=4\n"));
 }
 
-TEST(Tempo, StandsInTheFieldOfEachFormat)
+TEST(Tempo, IsWrittenToTheFieldOfEachFormat)
 {
     const WorkerFolder folder;
     folder.Run("sox -n in.wav synth 0.3 sine 440");
@@ -126,16 +127,16 @@ TEST(Tempo, StandsInTheFieldOfEachFormat)
     }
 }
 
-static std::string TagWith(const std::string &script)
+static std::string RunMutagen(const std::string &script)
 {
     return "; /usr/bin/python3 -c 'from mutagen import File; " + script + "'";
 }
-static std::string TagLikeWavPack(const std::string &file)
+static std::string CopyTagsFromWavPack(const std::string &file)
 {
-    return TagWith("File(\"tags.wv\").tags.save(\"" + file + "\")");
+    return RunMutagen("File(\"tags.wv\").tags.save(\"" + file + "\")");
 }
 INSTANTIATE_TEST_SUITE_P(
-    EachFormat, FieldsOf,
+    EachFormat, TagFields,
     testing::Values(
         Source{"a.wma", "", "-", "-", false}, Source{"a.mka"}, Source{"a.weba", "-c:a libopus -f webm"},
         Source{"a.caf"}, Source{"a.spx", "-ar 8000 " + InVorbisComments, "comment"},
@@ -144,13 +145,14 @@ INSTANTIATE_TEST_SUITE_P(
         Source{"a.flac", InVorbisComments, "comment"}, Source{"a.ogg", InVorbisComments, "comment"},
         Source{"a.opus", InVorbisComments, "comment"},
         Source{"a.oga", "-c:a flac " + InVorbisComments, "comment", "-", false},
-        Source{"a.mpc", "", "-", "-", true, "mpcenc --silent in.wav a.mpc" + TagLikeWavPack("a.mpc")},
+        Source{"a.mpc", "", "-", "-", true, "mpcenc --silent in.wav a.mpc" + CopyTagsFromWavPack("a.mpc")},
         Source{"a.ape", "", "-", "-", true,
-               WorkerFolder::Command("in.wav", "Monkey'\\''s Audio", "", "a.ape") + TagLikeWavPack("a.ape")},
+               WorkerFolder::Command("in.wav", "Monkey'\\''s Audio", "", "a.ape") +
+                   CopyTagsFromWavPack("a.ape")},
         Source{"a.dsf", "", "-", "-", true,
                WorkerFolder::Command("in.wav", "DSD", "", "a.dsf") +
-                   TagWith("file = File(\"a.dsf\"); file.tags or file.add_tags();"
-                           "file.tags.update(File(\"tags.mp3\").tags); file.save()")},
+                   RunMutagen("file = File(\"a.dsf\"); file.tags or file.add_tags();"
+                              "file.tags.update(File(\"tags.mp3\").tags); file.save()")},
         Source{"a.wav", "", "album.artist|disc|composer|label", "album.artist|disc|composer"},
         Source{"a.au", "", "album.artist|disc|composer|label|comment|copyright|year", "-", false}),
     [](const auto &info) { return info.param.File.substr(2); });

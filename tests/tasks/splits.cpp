@@ -29,7 +29,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Splits, PiecesJoinToTheSource)
+TEST_F(Splits, PiecesContainAllAudioOfTheSource)
 {
     const struct {
         const char *Source, *Codec, *Encoder, *Pieces;
@@ -60,7 +60,7 @@ TEST_F(Splits, PiecesMayOverlap)
     EXPECT_EQ(folder_.Hash("out-002.wav"), folder_.Hash("expected.wav"));
 }
 
-TEST_F(Splits, ChannelsAreThoseOfTheSource)
+TEST_F(Splits, ChannelsHaveTheSamplesOfTheSource)
 {
     const struct {
         const char *Source, *Codec, *Naming, *Files;
@@ -100,7 +100,7 @@ TEST_F(Splits, ChannelsAreNamedAfterTheirSpeakers)
     }
 }
 
-TEST_F(Splits, TellTheirFilesAndTagThem)
+TEST_F(Splits, ReportAndTagTheirFiles)
 {
     MakeSource("in.flac", "flac", 2);
     const std::string options = "-infile=\"in.flac\" -outfile=\"out.IGNORE\" -convert_to=\"[Length Split]\" "
@@ -113,7 +113,7 @@ TEST_F(Splits, TellTheirFilesAndTagThem)
               "title=Song\nEncoder Settings=-compression=\"5\"\n");
 }
 
-TEST_F(Splits, ReplaceOnlyWhatTheUserAgreedTo)
+TEST_F(Splits, ReplaceOnlyFilesThatTheUserAgreedToReplace)
 {
     MakeSource("in.wav", "pcm_s16le", 2);
     const struct {

@@ -28,10 +28,10 @@ bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
     // If a track has failed, the image is incomplete and must not replace an older one.
     const bool isComplete = std::ranges::none_of(batch.Files, &STPassDSPListFiles::conversionhaderrors);
     const std::vector<CollectedTrack> tracks = LoadCollectedTracks(batch.Id);
-    const bool made = MakeImages(XListElementValue(value.Text2), tracks,
-                                 isComplete ? batch.Replaceable : ReplaceableFiles());
+    const bool created = MakeImages(XListElementValue(value.Text2), tracks,
+                                    isComplete ? batch.Replaceable : ReplaceableFiles());
     DeleteCollectedSamples(batch.Id);
-    return made;
+    return created;
 }
 
 bool clDSP_CUEEncoder::MakeImages(const XListElementValue &options, Tracks tracks,
@@ -39,22 +39,22 @@ bool clDSP_CUEEncoder::MakeImages(const XListElementValue &options, Tracks track
 {
     if (std::ranges::none_of(tracks, [](const CollectedTrack &track) { return track.Number > 0; }))
         return Fail(L"No track was collected for the CUE image.");
-    bool made = true;
+    bool isComplete = true;
     while (!tracks.empty()) {
         const auto next = std::ranges::find_if_not(
             tracks, [&](const CollectedTrack &track) { return AreOnOneDisc(track, tracks.front()); });
         const auto count = static_cast<size_t>(next - tracks.begin());
-        made = MakeImage(options, tracks.first(count), replaceable) && made;
+        isComplete = MakeImage(options, tracks.first(count), replaceable) && isComplete;
         tracks = tracks.subspan(count);
     }
-    return made;
+    return isComplete;
 }
 
 bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks,
                                  const ReplaceableFiles &replaceable) const
 {
-    const auto hasTitle = [](const CollectedTrack &track) { return track.Number > 0; };
-    const auto first = std::ranges::find_if(tracks, hasTitle);
+    const auto isNumbered = [](const CollectedTrack &track) { return track.Number > 0; };
+    const auto first = std::ranges::find_if(tracks, isNumbered);
     const NTag album = MakeCueImageTags((first == tracks.end() ? tracks.front() : *first).Tags);
     STQxAudioInfo info;
     tracks.front().Format.CopyToExtensible(info.WFXEx);
@@ -73,15 +73,15 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
     conversion.Replaceable = replaceable;
     conversion.TakesFreeName = true;
     clChildConverter child;
-    std::vector<CueTrack> listed;
-    return child.Start(conversion, report_) && EncodeTracks(tracks, child, listed) && child.Finish() &&
-           WriteCueSheet(child.GetOutput(), album, listed, replaceable);
+    std::vector<CueTrack> cueTracks;
+    return child.Start(conversion, report_) && EncodeTracks(tracks, child, cueTracks) && child.Finish() &&
+           WriteCueSheet(child.GetOutput(), album, cueTracks, replaceable);
 }
 
 // A hidden track (number 0) is the audio in the gap before track 1, and replaces the silence at the start of
 // track 1. If two tracks have the same number, the later tracks get higher numbers.
 bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, clChildConverter &encoder,
-                                    std::vector<CueTrack> &listed) const
+                                    std::vector<CueTrack> &cueTracks) const
 {
     const XWaveFormat &format = tracks.front().Format;
     int64_t bytes = 0, number = 0;
@@ -90,12 +90,12 @@ bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, clChildConverter &encoder,
         const int64_t gap = CuePregapFrames(track.Number, track.Tags);
         if (track.Number > 0) {
             number = std::max(number + 1, track.Number);
-            listed.push_back({static_cast<int>(number), frame + (bytes ? 0 : gap), track.Tags});
+            cueTracks.push_back({static_cast<int>(number), frame + (bytes ? 0 : gap), track.Tags});
         }
         if (!EncodeTrack(track, bytes ? GapBytes(track) : 0, format, encoder, bytes))
             return false;
     }
-    return number <= MostCueTracks || Fail(L"A CUE image holds 99 tracks at most.");
+    return number <= MaxCueTracks || Fail(L"A CUE image holds 99 tracks at most.");
 }
 
 bool clDSP_CUEEncoder::EncodeTrack(const CollectedTrack &track, int64_t skipped, const XWaveFormat &format,

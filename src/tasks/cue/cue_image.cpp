@@ -25,7 +25,7 @@ void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlanned
     tags.FromRaw(planned.Conversion.TagData);
     const STQxAudioInfo *const info = planned.Conversion.Info;
     const XStr image = GetCueImagePath(options, tags, info ? *info : STQxAudioInfo());
-    ChosenEncoder(options).PlanFile(image, planned);
+    ChosenEncoder(options).AddPlannedFiles(image, planned);
     planned.Files.Add(RemoveFileExtension(image) + L".cue");
 }
 
@@ -40,7 +40,7 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
                     L"Options >> Enable 'Raw CD TOC').");
     const int64_t track = tags.GetValue(L"track").ToInt64();
     const bool isHiddenTrack = track == 0 && tags.GetValue(L"track").StartsWith(L"0");
-    if ((track < 1 && !isHiddenTrack) || track > MostCueTracks)
+    if ((track < 1 && !isHiddenTrack) || track > MaxCueTracks)
         return Fail(L"CUE Image requires the number of the track.");
     track_ = {track, fluid.Source, std::move(tags), source_, MakeSamplesPath()};
     if (!CreateFolderPath(GetParentFolder(track_.Samples)) || !file_.Create(track_.Samples))

@@ -5,7 +5,7 @@
 #include "tasks/chosen_encoder.h"
 #include "tasks/cue/collected_track.h"
 
-constexpr int64_t MostCueTracks = 99;
+constexpr int64_t MaxCueTracks = 99;
 // Set if the audio of the first track includes the gap before it. Otherwise silence is written for the gap.
 constexpr const wchar_t *CueGapIncluded = L"cuegapincluded";
 

@@ -23,12 +23,13 @@ XStr MakeIndexLine(int64_t number, int64_t frame)
                         frame % CueFramesPerSecond);
 }
 
-XStr FirstOf(const NTag &tags, std::initializer_list<const wchar_t *> names, const XStr &otherwise)
+XStr FirstNonEmptyField(const NTag &tags, std::initializer_list<const wchar_t *> names,
+                        const XStr &defaultValue)
 {
     for (const wchar_t *name : names)
         if (XStr value = tags.GetValue(name); !value.IsEmpty())
             return value;
-    return otherwise;
+    return defaultValue;
 }
 
 // The gap before a track (index 0) is at the end of the previous track, so the image contains it only
@@ -37,8 +38,8 @@ XStr MakeTrack(const CueTrack &track, bool hasGap)
 {
     const XStr digits = XStr::Printf(L"%02d", track.Number);
     XStr text = L"  TRACK " + digits + L" AUDIO\r\n";
-    text += MakeLine(L"    TITLE", FirstOf(track.Tags, {L"title"}, L"Track" + digits));
-    text += MakeLine(L"    PERFORMER", FirstOf(track.Tags, {L"artist"}, L"Unknown Artist"));
+    text += MakeLine(L"    TITLE", FirstNonEmptyField(track.Tags, {L"title"}, L"Track" + digits));
+    text += MakeLine(L"    PERFORMER", FirstNonEmptyField(track.Tags, {L"artist"}, L"Unknown Artist"));
     const std::vector<CDIndex> indexes = ParseCDIndexes(track.Tags.GetValue(L"_cdindex"));
     const auto start = std::ranges::find(indexes, 1, &CDIndex::Number);
     if (start == indexes.end())
@@ -65,7 +66,8 @@ XStr MakeCueSheet(const XStr &audioFile, const NTag &album, const std::vector<Cu
     if (format == L"WAV")
         format = L"WAVE";
     XStr sheet = MakeLine(L"REM COMMENT", L"Vellumsong");
-    sheet += MakeLine(L"PERFORMER", FirstOf(album, {L"Album artist", L"Artist"}, L"Unknown Artist"));
+    sheet +=
+        MakeLine(L"PERFORMER", FirstNonEmptyField(album, {L"Album artist", L"Artist"}, L"Unknown Artist"));
     sheet += MakeLine(L"TITLE", album.GetValue(L"Album"));
     sheet += MakeLine(L"FILE", GetFileName(audioFile), L" " + format);
 

@@ -63,28 +63,28 @@ XStr DescribeElements(const wchar_t *heading, const NTag &tags)
 }
 
 // Removes the name of the medium that typically has this sample rate.
-XStr PlainSampleRate(uint32_t hertz)
+XStr FormatSampleRateOnly(uint32_t hertz)
 {
     XStr rate, medium;
     FormatSampleRate(hertz).SplitAt(L"  (", rate, medium);
     return rate;
 }
 
-// A row of a table whose columns are shared by all workers. Put does not replace an existing value.
+// A row of a table whose columns are shared by all workers.
 class TableRow
 {
 public:
     explicit TableRow(const XStrList &titles) : titles_(titles) {}
 
-    void Put(const XStr &title, const XStr &value)
+    void SetIfEmpty(const XStr &title, const XStr &value)
     {
         size_t column = titles_.Count();
-        if (!titles_.Find(AsReportCell(title), true, &column))
-            titles_.Add(AsReportCell(title));
+        if (!titles_.Find(ReplaceCellSeparators(title), true, &column))
+            titles_.Add(ReplaceCellSeparators(title));
         while (cells_.Count() <= column)
             cells_.Add({});
         if (cells_[column].IsEmpty())
-            cells_[column] = AsReportCell(value);
+            cells_[column] = ReplaceCellSeparators(value);
     }
     const XStrList &Titles() const { return titles_; }
     XStr Text() const { return cells_.Join(L"\t"); }
@@ -94,7 +94,7 @@ private:
     XStrList cells_;
 };
 
-void PutAudioFacts(TableRow &row, const STQxEncoderFluid &fluid, const XStr &dsdType)
+void AddAudioProperties(TableRow &row, const STQxEncoderFluid &fluid, const XStr &dsdType)
 {
     const XWaveFormat format(*fluid.Info);
     const int64_t length = fluid.Info->Lengthmsec;
@@ -103,19 +103,22 @@ void PutAudioFacts(TableRow &row, const STQxEncoderFluid &fluid, const XStr &dsd
     const bool isDSD = !dsdType.IsEmpty();
     const int64_t bitRate = isDSD ? DSDBitRate(dsdType) * format->nChannels : fluid.Info->bps;
 
-    row.Put(L"File Name", fluid.Source == L"-" ? NameInReport(fluid) : GetFileTitle(fluid.Source));
-    row.Put(L"Length", FormatDuration(length, 2));
-    row.Put(L"Channels", XStr::FromInt64(format->nChannels));
-    row.Put(L"Sample Rate", isDSD ? dsdType : XStr::FromInt64(format->nSamplesPerSec) + L"Hz");
-    row.Put(L"Sample Size", isDSD ? L"1 bit" : FormatBitDepth(format));
-    row.Put(L"Bit Rate (kbps)", XStr::FromInt64(bitRate / 1000));
-    row.Put(L"Size (Bytes)", FormatInteger(size, 0));
-    row.Put(L"Uncompressed Size (Bytes)", FormatInteger(plainSize, 0));
+    row.SetIfEmpty(L"File Name",
+                   fluid.Source == L"-" ? GetSourceNameForReport(fluid) : GetFileTitle(fluid.Source));
+    row.SetIfEmpty(L"Length", FormatDuration(length, 2));
+    row.SetIfEmpty(L"Channels", XStr::FromInt64(format->nChannels));
+    row.SetIfEmpty(L"Sample Rate", isDSD ? dsdType : XStr::FromInt64(format->nSamplesPerSec) + L"Hz");
+    row.SetIfEmpty(L"Sample Size", isDSD ? L"1 bit" : FormatBitDepth(format));
+    row.SetIfEmpty(L"Bit Rate (kbps)", XStr::FromInt64(bitRate / 1000));
+    row.SetIfEmpty(L"Size (Bytes)", FormatInteger(size, 0));
+    row.SetIfEmpty(L"Uncompressed Size (Bytes)", FormatInteger(plainSize, 0));
     if (size && plainSize)
-        row.Put(L"Compression (% of Original)",
-                FormatDecimal(static_cast<double>(size) * 100 / static_cast<double>(plainSize), 1, true, 0));
-    row.Put(L"Type", GetFileTypeDescription(fluid.Source) + L"    [" + GetFileExtension(fluid.Source) + L"]");
-    row.Put(L"Path", GetParentFolder(fluid.Source));
+        row.SetIfEmpty(
+            L"Compression (% of Original)",
+            FormatDecimal(static_cast<double>(size) * 100 / static_cast<double>(plainSize), 1, true, 0));
+    row.SetIfEmpty(L"Type",
+                   GetFileTypeDescription(fluid.Source) + L"    [" + GetFileExtension(fluid.Source) + L"]");
+    row.SetIfEmpty(L"Path", GetParentFolder(fluid.Source));
 }
 
 bool AppendText(XFile &file, const XStr &text)
@@ -158,10 +161,11 @@ bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &fl
 {
     const XWaveFormat format(*fluid.Info);
     XStr text = report.GetSize() == 0 ? L"\uFEFF" : L"";
-    text += L"\r\n\r\n========================================\r\nAudio Details for: " + NameInReport(fluid);
+    text += L"\r\n\r\n========================================\r\nAudio Details for: " +
+            GetSourceNameForReport(fluid);
     text += L"\r\n\r\nLength: " + FormatDuration(fluid.Info->Lengthmsec, 0);
     text += L"\r\nChannels: " + FormatChannels(format->nChannels);
-    text += L"\r\nSample Rate: " + PlainSampleRate(format->nSamplesPerSec);
+    text += L"\r\nSample Rate: " + FormatSampleRateOnly(format->nSamplesPerSec);
     text += L"\r\nSample Size: " + FormatBitDepth(format);
     text += L"\r\nBit Rate: " + FormatBitRate(fluid.Info->bps, format->nChannels, format->nSamplesPerSec);
     if (options_.Contains(L"extensive"))
@@ -181,12 +185,12 @@ bool clEncoder_AudioInfo::WriteRow(XFile &report, const STQxEncoderFluid &fluid)
         titles.Add(title);
 
     TableRow row(titles);
-    PutAudioFacts(row, fluid, properties_.GetValue(L"DSD Type"));
+    AddAudioProperties(row, fluid, properties_.GetValue(L"DSD Type"));
     if (options_.Contains(L"extensive"))
         for (const NTag *elements : {&properties_, &tags_})
             for (const STInternalTag &element : elements->Tags)
                 if (element.Data.empty())
-                    row.Put(element.Name, element.Value);
+                    row.SetIfEmpty(element.Name, element.Value);
 
     XStr added;
     for (size_t i = titles.Count(); i < row.Titles().Count(); ++i)

@@ -10,7 +10,7 @@ bool OpenBatchReport(XFile &file, uint32_t batchId, const wchar_t *name)
            file.OpenUpdateMedia(path);
 }
 
-XStr NameInReport(const STQxEncoderFluid &fluid)
+XStr GetSourceNameForReport(const STQxEncoderFluid &fluid)
 {
     if (fluid.Source != L"-")
         return fluid.Source;
@@ -22,11 +22,11 @@ XStr NameInReport(const STQxEncoderFluid &fluid)
     if (track > 0)
         name.Add(XStr::Printf(L"%02lld", track));
     if (const XStr title = tags.GetValue(L"title"); !title.IsEmpty())
-        name.Add(AsReportCell(title));
+        name.Add(ReplaceCellSeparators(title));
     return name.IsEmpty() ? fluid.Source : name.Join(L" ");
 }
 
-XStr AsReportCell(XStr text)
+XStr ReplaceCellSeparators(XStr text)
 {
     for (const wchar_t *separator : {L"\r", L"\n", L"\t"})
         text.Replace(separator, L" ");

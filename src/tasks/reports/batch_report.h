@@ -8,8 +8,8 @@
 bool OpenBatchReport(XFile &file, uint32_t batchId, const wchar_t *name);
 // Returns the name of the source in the report: its path or, for audio from a pipe such as that of a CD, the
 // number and title of the track.
-XStr NameInReport(const STQxEncoderFluid &fluid);
+XStr GetSourceNameForReport(const STQxEncoderFluid &fluid);
 // Replaces tabs and line breaks, which separate the cells and rows of a table.
-XStr AsReportCell(XStr text);
+XStr ReplaceCellSeparators(XStr text);
 // Appends all bytes or none.
 bool AppendBytes(XFile &file, const void *bytes, size_t count);

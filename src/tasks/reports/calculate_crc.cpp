@@ -34,7 +34,7 @@ bool clEncoder_CalcAudioCRC::Begin(STQxEncoderFluid &fluid)
 // Returns false if the audio can't be a CD track: only CD tracks have this checksum.
 bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const STQxEncoderFluid &fluid)
 {
-    constexpr int64_t edge = 2940, sector = 588, sectorsPerSecond = 75;
+    constexpr int64_t skippedFrames = 2940, sector = 588, sectorsPerSecond = 75;
     NTag tags, properties;
     tags.FromRaw(fluid.TagData);
     properties.FromRaw(fluid.PropsData);
@@ -49,8 +49,8 @@ bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const ST
                                : digits.ToInt64();
     int64_t track, total;
     ParseNumberAndTotal(tags.GetValue(L"track"), track, total);
-    First = track == 1 ? edge : 0;
-    Last = track && track == total ? frames - edge : frames;
+    First = track == 1 ? skippedFrames : 0;
+    Last = track && track == total ? frames - skippedFrames : frames;
     return frames > 0 && format.GetFormatTag() == FormatTag::PCM && format->nChannels == 2 &&
            format->wBitsPerSample == 16 && format->nSamplesPerSec == 44100;
 }
@@ -98,7 +98,7 @@ XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &fluid)
         line += XStr::Hex32(corrivex_.Sum) + L"\t\t";
     if (fluid.Error)
         line += DecodeErrorMark;
-    return line + NameInReport(fluid) + L"\r\n";
+    return line + GetSourceNameForReport(fluid) + L"\r\n";
 }
 
 bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &fluid)

@@ -18,15 +18,15 @@ namespace
 class Reports : public testing::Test
 {
 protected:
-    std::string Text(const std::string &name, const std::string &encoding = "UTF-16LE") const
+    std::string ReadReport(const std::string &name, const std::string &encoding = "UTF-16LE") const
     {
         return folder_.Run("iconv -f " + encoding + " -t UTF-8 tmp/Qx7/" + name + " | tr -d '\\r'");
     }
 
     // Lets eight parallel workers describe forty files with the same audio. After the header, the report must
     // contain the same text for each file. Returns that text.
-    std::string DescribeMany(const char *task, const char *options, const std::function<std::string()> &read,
-                             const std::string &header)
+    std::string ReportFromParallelWorkers(const char *task, const char *options,
+                                          const std::function<std::string()> &read, const std::string &header)
     {
         folder_.Run("sox -n -r 44100 -b 16 -c 2 take.wav synth 1 pinknoise;"
                     "for i in $(seq 10 49); do cp take.wav take$i.wav; done");
@@ -55,11 +55,11 @@ protected:
 
 }   // namespace
 
-TEST_F(Reports, DescribeTheAudio)
+TEST_F(Reports, DescribeAudioAndTags)
 {
     folder_.Run("sox -n -r 44100 -b 24 -c 2 in.wav synth 61 sine 440; flac -s --tag=title=Song in.wav");
     EXPECT_EQ(folder_.Convert("in.flac", "[Audio Info]", "-extensive"), "");
-    const std::string report = Text("AudioInfoShowResults.txt");
+    const std::string report = ReadReport("AudioInfoShowResults.txt");
     EXPECT_THAT(report,
                 StartsWith("\uFEFF\n\n========================================\nAudio Details for: /"));
     EXPECT_THAT(report, HasSubstr("/in.flac\n\nLength: 1 minute 1 second\nChannels: 2  'stereo'  (CD)\n"
@@ -81,51 +81,51 @@ TEST_F(Reports, ListTheTracksOfADisc)
     addTOC("cd.mp3",
            "b'\\0\\x1a\\1\\2' + b'\\0\\x10\\1\\0\\0\\0\\0\\0' + b'\\0\\x14\\2\\0\\0\\0\\x0f\\x6a' + "
            "b'\\0\\x10\\xaa\\0\\0\\0\\x1f\\x6a'");
-    EXPECT_THAT(Text("AudioInfoShowResults.txt"),
+    EXPECT_THAT(ReadReport("AudioInfoShowResults.txt"),
                 HasSubstr("CD Table of Contents: LBA FirstIndex: 1 last Index: 2\n"
                           "              Type: Audio Track 1  LBA Address: 0  Length: 00:00:52.613\n"
                           "              Type: Data Track 2  LBA Address: 3946  Length: 00:00:54.613\n"
                           "              Type: Lead Out  LBA Address: 8042\n"));
     addTOC("damaged.mp3", "b'\\3\\x22\\0\\xff' + b'\\xee' * 800");   // more tracks than a CD can have
-    EXPECT_THAT(Text("AudioInfoShowResults.txt"), HasSubstr("FirstIndex: 0 last Index: 99\n"));
+    EXPECT_THAT(ReadReport("AudioInfoShowResults.txt"), HasSubstr("FirstIndex: 0 last Index: 99\n"));
 }
 
-TEST_F(Reports, HoldEveryFileOfEightWorkersAtOnce)
+TEST_F(Reports, ContainTheFilesOfAllParallelWorkers)
 {
-    EXPECT_THAT(DescribeMany(
-                    "[Audio Info]", "", [&] { return Text("AudioInfoShowResults.txt"); }, "\uFEFF"),
+    EXPECT_THAT(ReportFromParallelWorkers(
+                    "[Audio Info]", "", [&] { return ReadReport("AudioInfoShowResults.txt"); }, "\uFEFF"),
                 testing::EndsWith("\nSample Size: 16 bit\nBit Rate: 1,411 kbps  (CD)\n"));
 }
 
-TEST_F(Reports, MakeATable)
+TEST_F(Reports, ContainATableOnRequest)
 {
-    const auto table = [&] { return Text("AudioInfoShowResults.txt") + "\n"; };
-    const std::string row = DescribeMany("[Audio Info]", "-tab -extensive", table, "");
+    const auto table = [&] { return ReadReport("AudioInfoShowResults.txt") + "\n"; };
+    const std::string row = ReportFromParallelWorkers("[Audio Info]", "-tab -extensive", table, "");
     EXPECT_THAT(row, StartsWith("take\t00:00:01\t2\t44100Hz\t16 bit\t1411\t176,444\t176,444\t100.0\t"));
-    const std::string titles = Text("AudioTabTitles.txt");
+    const std::string titles = ReadReport("AudioTabTitles.txt");
     EXPECT_THAT(titles, StartsWith("File Name\nLength\nChannels\n"));
     EXPECT_EQ(std::ranges::count(titles, '\n'), std::ranges::count(row, '\t') + 1);
 
     // Another file may add columns, but its tags must not replace the properties of the audio.
     folder_.Run("flac -s --tag=mood=\"$(printf 'two\\nlines')\" --tag=channels=99 take.wav");
     EXPECT_EQ(folder_.Convert("take.flac", "[Audio Info]", "-tab -extensive"), "");
-    EXPECT_THAT(Text("AudioTabTitles.txt"),
+    EXPECT_THAT(ReadReport("AudioTabTitles.txt"),
                 testing::AllOf(StartsWith(titles), testing::EndsWith("\nmood\n")));
     const std::string rows = table();
     EXPECT_THAT(rows.substr(rows.rfind("take\t")),
                 testing::AllOf(HasSubstr("\t2\t44100Hz"), HasSubstr("\ttwo lines\n")));
 }
 
-TEST_F(Reports, HoldTheChecksumsOfEveryFile)
+TEST_F(Reports, ContainTheChecksumsOfAllFiles)
 {
-    DescribeMany(
-        "[Calculate Audio CRC]", "-crc -md5", [&] { return Text("CalculateAudioCRC.txt", "UTF-8"); },
+    ReportFromParallelWorkers(
+        "[Calculate Audio CRC]", "-crc -md5", [&] { return ReadReport("CalculateAudioCRC.txt", "UTF-8"); },
         "CRC32\t\tMD5\t\t\t\t\tFilename\n\n");
 }
 
 // The checksums are compared with those of md5sum and Python's zlib. The third one is calculated from its
 // definition.
-TEST_F(Reports, AgreeOnChecksums)
+TEST_F(Reports, ContainTheSameChecksumsAsOtherPrograms)
 {
     const struct {
         std::string Samples, Source, Options;
@@ -151,18 +151,18 @@ if sys.argv[2] == 's16le':
 )";
         folder_.Write("sums.py", XMem(script.begin(), script.end()));
         EXPECT_THAT(
-            Text("CalculateAudioCRC.txt", "UTF-8"),
+            ReadReport("CalculateAudioCRC.txt", "UTF-8"),
             HasSubstr("\n" + folder_.Run("python3 sums.py $(md5sum <raw | cut -c1-32) " + samples) + "/"));
     }
 }
 
-TEST_F(Reports, WaitForTheirTurn)
+TEST_F(Reports, AreWrittenOneAtATime)
 {
     folder_.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 1 sine 440");
     EXPECT_EQ(folder_.Run("flock tmp/Qx7/AudioInfoShowResults.txt sleep 1 & sleep 0.3;" +
                           folder_.Command("in.wav", "[Audio Info]")),
               "");
-    EXPECT_THAT(Text("AudioInfoShowResults.txt"), HasSubstr("in.wav"));
+    EXPECT_THAT(ReadReport("AudioInfoShowResults.txt"), HasSubstr("in.wav"));
     EXPECT_THAT(
         folder_.Run("rm -r tmp/Qx7; " + folder_.Command("in.wav", "[Audio Info]") + " || echo failed"),
         testing::AllOf(HasSubstr("Error writing to file '"), HasSubstr("failed")));

@@ -7,10 +7,10 @@
 namespace
 {
 
-class Arranging : public testing::Test
+class ArrangeAudio : public testing::Test
 {
 protected:
-    Arranging()
+    ArrangeAudio()
     {
         folder_.Run(
             "mkdir -p in/album sorted; sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise;"
@@ -32,7 +32,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Arranging, MovesFilesToWhereTheirTagsSay)
+TEST_F(ArrangeAudio, MovesFilesToPathsFromTheirTags)
 {
     folder_.Run("cd in/album; touch Cover.JPG song.jpg other.jpg .DS_Store");
     EXPECT_EQ(Arrange("in/album/song.flac", "-extablumart -rmvemptyfolders"), "");
@@ -46,7 +46,7 @@ TEST_F(Arranging, MovesFilesToWhereTheirTagsSay)
     folder_.Run("cmp song sorted/Live/again.flac; ! test -e in");
 }
 
-TEST_F(Arranging, LosesNoFile)
+TEST_F(ArrangeAudio, NeverLosesFiles)
 {
     folder_.Run("mkdir sorted/x; echo other > sorted/x/a.flac; ln -s album in/link");
     EXPECT_THAT(Arrange("in/album/song.flac", "-naming=x/a"), "");
@@ -71,14 +71,14 @@ TEST_F(Arranging, LosesNoFile)
     folder_.Run("cmp song sorted/x/a.flac; ! test -e in/album/song.flac");
 }
 
-TEST_F(Arranging, TakesACorrectionFileAlong)
+TEST_F(ArrangeAudio, MovesCorrectionFiles)
 {
     folder_.Run("wavpack -q -b300 -c in.wav -o in/pair.wv");
     EXPECT_EQ(Arrange("in/pair.wv", "-naming=moved"), "");
     EXPECT_EQ(folder_.Run("ls sorted"), "moved.wv\nmoved.wvc\n");
 }
 
-TEST_F(Arranging, ChangesTheCaseOfAName)
+TEST_F(ArrangeAudio, ChangesTheCaseOfFileNames)
 {
     const CaseInsensitiveDisk disk;
     if (!disk.IsMounted())

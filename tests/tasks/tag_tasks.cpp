@@ -12,10 +12,10 @@ using testing::HasSubstr;
 namespace
 {
 
-class Retagging : public testing::Test
+class TagTasks : public testing::Test
 {
 protected:
-    Retagging()
+    TagTasks()
     {
         folder_.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise;"
                     "flac -s --tag=title=Song --tag=artist=A --tag=comment=old in.wav");
@@ -31,7 +31,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Retagging, TagsFollowTheRulesInEveryFormat)
+TEST_F(TagTasks, ApplyRulesInEveryFormat)
 {
     for (const std::string file : {"a.flac", "a.mp3", "a.m4a", "a.wv", "a.wav"}) {
         folder_.Run("ffmpeg -v error -i in.flac -write_id3v2 1 " + file + " || ffmpeg -v error -i in.flac " +
@@ -54,7 +54,7 @@ TEST_F(Retagging, TagsFollowTheRulesInEveryFormat)
 }
 
 // Frames that no rule names stay unchanged, even if they are never displayed as fields.
-TEST_F(Retagging, OnlyTheFieldsOfTheRulesChange)
+TEST_F(TagTasks, ChangeOnlyTheFieldsInTheRules)
 {
     const std::string tags = R"(/usr/bin/python3 - <<'END'
 from mutagen.id3 import ID3, Frames as F
@@ -76,7 +76,7 @@ END
 }
 
 // After a failure, the file is unchanged, and no temporary files are left.
-TEST_F(Retagging, FailuresLeaveTheFile)
+TEST_F(TagTasks, LeaveTheFileUnchangedOnFailure)
 {
     folder_.Run("cp in.flac before");
     const std::string full = "bash -c 'trap \"\" XFSZ; ulimit -f 20; \"$@\"' - ";
@@ -96,7 +96,7 @@ TEST_F(Retagging, FailuresLeaveTheFile)
     EXPECT_THAT(Tags("in.flac"), HasSubstr("=Song\n"));
 }
 
-TEST_F(Retagging, TellsWhatAFileCannotTake)
+TEST_F(TagTasks, WarnAboutUnsupportedFields)
 {
     folder_.Run("ffmpeg -v error -i in.wav a.m4a; ffmpeg -v error -i in.wav -c:a flac a.ogg");
     EXPECT_THAT(folder_.Run(PROGRAM_FOLDER
@@ -107,7 +107,7 @@ TEST_F(Retagging, TellsWhatAFileCannotTake)
               "Tag writing is not supported for this file format\r\nfailed");
 }
 
-TEST_F(Retagging, LinkedPicturesStayLinks)
+TEST_F(TagTasks, KeepLinksToPictures)
 {
     folder_.Run(R"(lame --quiet in.wav a.mp3; convert -size 200x200 plasma: cover.jpg
 /usr/bin/python3 - <<'END'
@@ -126,7 +126,7 @@ END)");
 }
 
 // If audio were moved within its own file, a crash would damage the file. The second link shows the old file.
-TEST_F(Retagging, AudioMovesOnlyInANewFile)
+TEST_F(TagTasks, WriteANewFileIfTheAudioMoves)
 {
     const std::string title(200, 'x');
     folder_.Run("sox in.wav long.wav repeat 9; lame --quiet --id3v2-only --tt a long.wav " + title +
@@ -141,7 +141,7 @@ TEST_F(Retagging, AudioMovesOnlyInANewFile)
     }
 }
 
-TEST_F(Retagging, PathsBecomeTags)
+TEST_F(TagTasks, ReadTagsFromPaths)
 {
     folder_.Run("mkdir -p 'Band/Record'; cp in.flac 'Band/Record/07a Tune.flac'");
     const std::string file = "Band/Record/07a Tune.flac", tags = "metaflac --export-tags-to=- '" + file + "'";
@@ -159,7 +159,7 @@ TEST_F(Retagging, PathsBecomeTags)
                 testing::AllOf(HasSubstr("does not fit the pattern"), EndsWith("failed")));
 }
 
-TEST(FilenamePattern, FindsTheTagsOfAPath)
+TEST(FilenamePattern, ReadsTagsFromPaths)
 {
     const struct {
         const wchar_t *Pattern, *Path, *Tags;   // empty: the path does not match

@@ -10,10 +10,10 @@ using testing::HasSubstr;
 namespace
 {
 
-class SafeEdits : public testing::Test
+class TagEditing : public testing::Test
 {
 protected:
-    SafeEdits()
+    TagEditing()
     {
         folder_.Run(
             "sox -n -r 8000 -b 16 -c 1 in.wav synth 0.2 sine 440; ffmpeg -v error -i in.wav -metadata "
@@ -49,7 +49,7 @@ protected:
 
 }   // namespace
 
-TEST_F(SafeEdits, OtherFieldsKeepTheirValues)
+TEST_F(TagEditing, KeepsTheValuesOfOtherFields)
 {
     EXPECT_EQ(Edit("a.wav", "-add0=title=Tune"), "");
     EXPECT_EQ(folder_.Convert("a.wav", "FLAC", "", "out.flac"), "");
@@ -63,11 +63,12 @@ TEST_F(SafeEdits, OtherFieldsKeepTheirValues)
     EXPECT_EQ(folder_.Run(open + "print(f['tmpo'])\""), "[70000]\n");
 }
 
-TEST_F(SafeEdits, OtherFieldsKeepTheirBytes)
+TEST_F(TagEditing, KeepsTheBytesOfOtherFields)
 {
-    // Each file gets a field in a form that this program would not write: Usual is replaced with Odd.
+    // Each file gets a field in a form that this program would not write: Original is replaced
+    // with Replacement.
     const struct {
-        std::string File, Options, Usual, Odd;
+        std::string File, Options, Original, Replacement;
     } cases[] = {
         {"v1.mp3", "-write_id3v1 1", R"(\xff\z)", R"(\x8c)"},
         {"v23.mp3", "-id3v2_version 3", "TYER", "TDRC"},
@@ -80,20 +81,20 @@ TEST_F(SafeEdits, OtherFieldsKeepTheirBytes)
         {"b.wv", "", "artist", "ArTiSt"},
         {"b.flac", "", "artist=..", R"(ArTiSt=\xe4\xf6)"},
     };
-    for (const auto &[file, options, usual, odd] : cases) {
+    for (const auto &[file, options, original, replacement] : cases) {
         folder_.Run("ffmpeg -v error -i a.wav " + options + " " + file);
         if (file == "b.w64")   // ffmpeg writes no tags to this format
             folder_.Convert("a.wav", "Wave64", "", file);
-        folder_.Run("perl -0777 -pi -e 's/" + usual + "/" + odd + "/s or die' " + file);
+        folder_.Run("perl -0777 -pi -e 's/" + original + "/" + replacement + "/s or die' " + file);
         EXPECT_EQ(Edit(file, "-add0=title=Tune -add1=description=Text -delsingle0=encoder"), "") << file;
-        EXPECT_EQ(folder_.Run("perl -0777 -ne 'print /" + odd + (file == "v1.mp3" ? "\\z" : "") +
+        EXPECT_EQ(folder_.Run("perl -0777 -ne 'print /" + replacement + (file == "v1.mp3" ? "\\z" : "") +
                               "/ && /T\\0?u\\0?n\\0?e/' " + file),
                   "1")
             << file;
     }
 }
 
-TEST_F(SafeEdits, AFailedReadIsNotTakenForMissingTags)
+TEST_F(TagEditing, DistinguishesReadErrorsFromMissingTags)
 {
     if (!CanTrace())
         GTEST_SKIP() << "This system lets no process trace another.";
@@ -110,7 +111,7 @@ TEST_F(SafeEdits, AFailedReadIsNotTakenForMissingTags)
               "");
 }
 
-TEST_F(SafeEdits, ASourceWithUnknownTagsIsNeitherReplacedNorEdited)
+TEST_F(TagEditing, RejectsFilesWithUnknownTagVersions)
 {
     folder_.Run("ffmpeg -v error -i a.wav -write_id3v2 1 a.aiff");
     EXPECT_EQ(Edit("a.wav", "-add0=mood=Calm"), "");
@@ -126,7 +127,7 @@ TEST_F(SafeEdits, ASourceWithUnknownTagsIsNeitherReplacedNorEdited)
 }
 
 // Players find the audio after a tag whose size field is wrong. They must still find it after an edit.
-TEST_F(SafeEdits, AWrongTagSizeCostsNoAudio)
+TEST_F(TagEditing, KeepsAudioAfterATagOfWrongSize)
 {
     folder_.Run("sox -n -r 44100 -b 16 noise.wav synth 2 pinknoise; for e in mp3 aac; do ffmpeg -v error "
                 "-i noise.wav -id3v2_version 0 noise.$e; done");
@@ -152,7 +153,7 @@ TEST_F(SafeEdits, AWrongTagSizeCostsNoAudio)
     }
 }
 
-TEST_F(SafeEdits, AKillLeavesTheOldOrTheNewFile)
+TEST_F(TagEditing, LeavesTheOldOrTheNewFileWhenKilled)
 {
     if (!CanTrace())
         GTEST_SKIP() << "This system lets no process trace another.";
@@ -165,7 +166,7 @@ TEST_F(SafeEdits, AKillLeavesTheOldOrTheNewFile)
             << file;
 }
 
-TEST_F(SafeEdits, WhatFitsIsChangedInPlace)
+TEST_F(TagEditing, ChangesFilesInPlaceIfPossible)
 {
     folder_.Run(
         "sox -n -r 44100 -b 16 long.wav synth 5 sine 440; for e in flac mp3 wav wv; do ffmpeg -v error "
@@ -184,7 +185,7 @@ TEST_F(SafeEdits, WhatFitsIsChangedInPlace)
     EXPECT_THAT(folder_.Run("metaflac --show-tag=title link"), EndsWith("=Air\n"));
 }
 
-TEST_F(SafeEdits, AllTagsAreReplacedAlsoWhereTheExtensionTellsTheirKind)
+TEST_F(TagEditing, ReplacesAllTagsOfTTAAndMatroska)
 {
     for (const std::string file : {"a.tta", "a.mka"}) {
         folder_.Run("ffmpeg -v error -i a.wav " + file);
@@ -193,14 +194,14 @@ TEST_F(SafeEdits, AllTagsAreReplacedAlsoWhereTheExtensionTellsTheirKind)
     }
 }
 
-TEST_F(SafeEdits, AWavPackFileStaysWhenItsCorrectionFileCantBeReplaced)
+TEST_F(TagEditing, KeepsAWavPackFileIfItsCorrectionFileCannotBeReplaced)
 {
     folder_.Run("cp a.wv before; mkdir a.wvc");
     EXPECT_THAT(folder_.Convert("in.wav", "WavPack", "", "a.wv"), EndsWith("failed"));
     EXPECT_EQ(folder_.Run("cmp a.wv before; ls -A | grep tmp$"), "tmp\n");
 }
 
-TEST_F(SafeEdits, FailureMeansUnchanged)
+TEST_F(TagEditing, LeavesFilesUnchangedOnFailure)
 {
     folder_.Run("sox -n -r 44100 -b 16 long.wav synth 3 sine 440; wavpack -q long.wav; printf damage | "
                 "dd of=long.wv bs=1 seek=400 conv=notrunc status=none; cp long.wv before");
