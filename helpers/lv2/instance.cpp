@@ -45,8 +45,9 @@ LV2Instance::LV2Instance(LV2World &world, const LilvPlugin *plugin, uint32_t sam
         Fail(std::string("Loading LV2 plug-in failed: ") + lilv_node_as_uri(lilv_plugin_get_uri(plugin)));
     ConnectPorts(plugin, state);
     const LilvPointer<LilvState> own(
-        state.Own.empty() ? lilv_state_new_from_world(world.Handle(), &world.Map, lilv_plugin_get_uri(plugin))
-                          : lilv_state_new_from_string(world.Handle(), &world.Map, state.Own.c_str()));
+        state.PlugInState.empty()
+            ? lilv_state_new_from_world(world.Handle(), &world.Map, lilv_plugin_get_uri(plugin))
+            : lilv_state_new_from_string(world.Handle(), &world.Map, state.PlugInState.c_str()));
     if (own)
         lilv_state_restore(own.get(), instance_.get(), nullptr, nullptr, 0, featureList_.data());
     lilv_instance_activate(instance_.get());

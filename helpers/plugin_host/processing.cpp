@@ -166,13 +166,13 @@ void Session::SendTail()
     // All audio has been processed, so the waiting samples are silence.
     pendingInput_.assign(size_t{Plugin::BlockFrames} * input_->nChannels, 0);
     size_t audible = 0, checked = 0;
-    while (rendered_.size() < std::min(audible + MaxPauseSeconds * second, LongestTailSeconds * second)) {
+    while (rendered_.size() < std::min(audible + MaxPauseSeconds * second, MaxTailSeconds * second)) {
         Render(pendingInput_.data());
         for (; checked < rendered_.size(); ++checked)
             if (std::abs(rendered_[checked]) > Silence)
                 audible = (checked / channels + 1) * channels;
     }
-    if (audible >= (LongestTailSeconds - 1) * second)
+    if (audible >= (MaxTailSeconds - 1) * second)
         audible = 0;
     SendNumber(static_cast<uint32_t>(output_.SamplesToBytes(audible)));
     SendRendered(audible);

@@ -15,13 +15,13 @@ class Actions : public testing::Test
 protected:
     Actions()
     {
-        XRegistry::SetFileLocation(At("registry"), true);
+        XRegistry::SetFileLocation(PathOf("registry"), true);
         folder.Run(
             "mkdir -p in/a/b; sox -r 44100 -n -b 16 -c 2 in.wav synth 2 pinknoise vol 0.5; flac -s in.wav;"
             "head -c 99000 in.flac > cut.flac");
     }
 
-    XStr At(const std::string &name) const { return PathFromOS(folder / name); }
+    XStr PathOf(const std::string &name) const { return PathFromOS(folder / name); }
     // Converts files in "in" to files in "out".
     QXConversionSpec MakeSpec(const std::vector<std::string> &sources, const wchar_t *encoder,
                               const DSPChain &effects) const
@@ -31,8 +31,8 @@ protected:
         spec.encoders[0].dspEffects = effects;
         for (const std::string &source : sources) {
             QXConversionEntry &entry = spec.entries.emplace_back();
-            entry.convertFrom = QXConvertSource::withURL(At("in/" + source));
-            entry.urlTo = RemoveFileExtension(At("out/" + source)) + spec.encoders[0].outputExtension();
+            entry.convertFrom = QXConvertSource::withURL(PathOf("in/" + source));
+            entry.urlTo = RemoveFileExtension(PathOf("out/" + source)) + spec.encoders[0].outputExtension();
             entry.replaceable.Add(entry.urlTo);
         }
         return spec;
@@ -48,7 +48,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Actions, FinishAnAlbumOfWhichOneFileFails)
+TEST_F(Actions, FinishAnAlbumWithAFailedFile)
 {
     folder.Run(
         "for i in 1 2 3 4 5 6 7 8 9; do sox in.wav in/$i.wav vol 0.$i;"
@@ -80,7 +80,7 @@ TEST_F(Actions, FinishAnAlbumOfWhichOneFileFails)
     }
 }
 
-TEST_F(Actions, KeepAlbumsApart)
+TEST_F(Actions, MeasureEachAlbumSeparately)
 {
     folder.Run("cp in.wav in/a/1.wav; sox in.wav in/a/b/2.wav vol -10dB");
     EXPECT_TRUE(
@@ -91,7 +91,7 @@ TEST_F(Actions, KeepAlbumsApart)
     }
 }
 
-TEST_F(Actions, DeleteOnlySourcesThatAnOutputStandsFor)
+TEST_F(Actions, DeleteOnlySourcesWithACompleteOutput)
 {
     const Chain deleting = {"Delete Source File=-removeemptyfolders", "Preserve Source Attributes="};
     folder.Run("ln -s . link; head -c 99000 in.wav > short.wav; cp in.wav in/a/b/song.wav; touch in/.hidden;"
@@ -107,7 +107,7 @@ TEST_F(Actions, DeleteOnlySourcesThatAnOutputStandsFor)
               "cut.flac\nin.wav\nshort.wav\n.hidden\n2001-02-03\n");
 }
 
-TEST_F(Actions, KeepSourcesThatWereJoinedOrCut)
+TEST_F(Actions, KeepJoinedAndTruncatedSources)
 {
     folder.Run("sox in.wav -b 16 -r 44100 a.wav trim 0 1; wavpack -q -m a.wav; mpcenc --silent --title T "
                "a.wav a.mpc;"
@@ -137,7 +137,7 @@ TEST_F(Actions, KeepFlawedSourcesAtTheEndOfABatch)
               "in/short.wav\nin/silent.wav\nout/good.flac\nout/short.flac\n");
 }
 
-TEST_F(Actions, LeaveAnOlderFileWhenTheNewOneFails)
+TEST_F(Actions, KeepExistingFilesWhenTheConversionFails)
 {
     folder.Run("mkdir .out; echo old > .out/song.wav");
     for (const char *effect :
@@ -152,7 +152,7 @@ TEST_F(Actions, LeaveAnOlderFileWhenTheNewOneFails)
 }
 
 // Existing files are kept: new pictures and playlists get other names.
-TEST_F(Actions, ReplaceNoFilesOfOthers)
+TEST_F(Actions, KeepExistingPicturesAndPlaylists)
 {
     folder.Run(
         "echo new > in/cover.jpg; ffmpeg -v error -f lavfi -i testsrc=s=8x8 -frames:v 1 art.png;"
@@ -188,7 +188,7 @@ TEST_F(Actions, NeverCopyAPictureOntoItself)
     EXPECT_EQ(folder.Run("cat in/cover.png; ls *.wav *.png 2>/dev/null; true"), "picture\nin.wav\n");
 }
 
-TEST_F(Actions, RunCommandsWithValuesAsText)
+TEST_F(Actions, QuoteTagValuesInCommands)
 {
     const std::string title = "a'; touch x $(touch x) `touch x` \\ *\n~";
     folder.Write("title", XMem(title.begin(), title.end()));
@@ -198,7 +198,7 @@ TEST_F(Actions, RunCommandsWithValuesAsText)
     const auto run = [&](const wchar_t *when, const wchar_t *line) {
         XListElementValue options;
         options.Add(L"when", when);
-        options.Add(L"prog", At("my $prog"));
+        options.Add(L"prog", PathOf("my $prog"));
         options.Add(L"cli", line);
         EXPECT_TRUE(RunBatch({"$(touch x).flac"}, L"Wave", {{L"Run External", options.ToCommandLine()}}));
         return folder.Run("cat said; rm said");
@@ -212,7 +212,7 @@ TEST_F(Actions, RunCommandsWithValuesAsText)
     EXPECT_EQ(run(L"1", L"{qtD}[title] $((1+2)){qtD}"), "<[title] 3>");
 }
 
-TEST_F(Actions, EndACommandWithAllThatItStarted)
+TEST_F(Actions, TerminateCommandsWithTheirChildProcesses)
 {
     const std::string child = folder / "child", started = "until test -s child; do sleep 0.01; done";
     const std::string command = "sleep 1000 & echo $! > " + child + "; wait";
@@ -237,7 +237,7 @@ TEST_F(Actions, EndACommandWithAllThatItStarted)
 }
 
 // The player waits until the worker has ended.
-TEST_F(Actions, PlayASoundThatOutlivesTheWorker)
+TEST_F(Actions, PlaySoundsAfterTheWorkerHasEnded)
 {
     folder.Run(
         "mkdir bin; printf '#!/bin/sh\\nfor i in $(seq 600); do test -e gone && break; sleep 0.1; done;"

@@ -35,12 +35,12 @@ class EveryFormat : public testing::TestWithParam<Format>
 };
 INSTANTIATE_TEST_SUITE_P(Effects, EveryFormat, testing::ValuesIn(Formats));
 
-TEST_P(EveryFormat, GivesWhatSoxGives)
+TEST_P(EveryFormat, MatchesSox)
 {
     const struct {
-        Chain Ours;
+        Chain Effects;
         const char *Sox;
-        double Allowed = 0;   // in addition to one quantization step
+        double Tolerance = 0;   // in addition to one quantization step
     } cases[] = {
         {{"Reverse="}, "reverse"},
         {{"Force Non-Live=", "CPU Throttle=-speed=11", "Maximum Length="}, ""},
@@ -70,44 +70,44 @@ TEST_P(EveryFormat, GivesWhatSoxGives)
     };
     const EffectFolder folder;
     MakeNoise(folder, GetParam().Sox);
-    for (const auto &[chain, sox, allowed] : cases) {
+    for (const auto &[chain, sox, tolerance] : cases) {
         SCOPED_TRACE(chain[0]);
         EXPECT_EQ(folder.Apply(chain), "");
         EXPECT_LE(LargestDifference(folder.Samples("out.wav"), folder.Samples("in.wav", sox)),
-                  GetParam().Step + allowed);
+                  GetParam().Step + tolerance);
     }
 }
 
-TEST_P(EveryFormat, IsFilteredByTheTruncatedSinc)
+TEST_P(EveryFormat, IsFilteredWithATruncatedSinc)
 {
     const EffectFolder folder;
     MakeNoise(folder, GetParam().Sox, "0.3");
     const double rate = std::stod(folder.Run("soxi -V1 -r in.wav"));
     const size_t channels = std::stoul(folder.Run("soxi -V1 -c in.wav"));
     const std::vector<double> input = folder.Samples("in.wav");
-    constexpr size_t reach = 255;   // so close to the ends, the output depends on predicted samples
+    constexpr size_t halfTaps = 255;   // so close to the ends, the output depends on predicted samples
     for (const auto &[effect, lower, upper] : {std::tuple("Lowpass=-freq=1000", 0.0, 1000.0),
                                                {"Highpass=-freq=1000", 1000.0, rate / 2 - 1},
                                                {"Bandpass Filter=-freq=500 -freq1=3000", 500.0, 3000.0}}) {
         EXPECT_EQ(folder.Apply({effect}), "");
         std::vector<double> expected = folder.Samples("out.wav");
         ASSERT_EQ(expected.size(), input.size());
-        std::fill(expected.begin() + reach * channels, expected.end() - reach * channels, 0.0);
-        for (size_t tap = 0; tap <= 2 * reach; ++tap) {
-            const double angle = (static_cast<double>(tap) - reach) * std::numbers::pi;
+        std::fill(expected.begin() + halfTaps * channels, expected.end() - halfTaps * channels, 0.0);
+        for (size_t tap = 0; tap <= 2 * halfTaps; ++tap) {
+            const double angle = (static_cast<double>(tap) - halfTaps) * std::numbers::pi;
             const double gain =
-                tap == reach
+                tap == halfTaps
                     ? 2 * (upper - lower) / rate
                     : (std::sin(angle * 2 * upper / rate) - std::sin(angle * 2 * lower / rate)) / angle;
-            for (size_t i = reach * channels; i < input.size() - reach * channels; ++i)
-                expected[i] += gain * input[i + tap * channels - reach * channels];
+            for (size_t i = halfTaps * channels; i < input.size() - halfTaps * channels; ++i)
+                expected[i] += gain * input[i + tap * channels - halfTaps * channels];
         }
         EXPECT_LE(LargestDifference(folder.Samples("out.wav"), expected), GetParam().Step) << effect;
     }
 }
 
 // Gapless tracks are processed separately, and must still fit together.
-TEST(Effects, KeepTracksJoined)
+TEST(Effects, KeepGaplessTracksContinuous)
 {
     const EffectFolder folder;
     folder.Run("sox -D -n -r 44100 -b 24 -c 2 in.wav synth 1 sine 440 sine 1000 vol 0.5;"
@@ -123,7 +123,7 @@ TEST(Effects, KeepTracksJoined)
     }
 }
 
-TEST(Effects, DoNotDependOnTheSizeOfBlocks)
+TEST(Effects, DoNotDependOnTheBlockSize)
 {
     XMem audio(6 * 4000);
     for (size_t i = 0; i < audio.size(); ++i)
@@ -160,7 +160,7 @@ TEST(Effects, DoNotDependOnTheSizeOfBlocks)
         EXPECT_TRUE(run(name, options, 37) == run(name, options, 4000)) << XStr(name).ToUTF8();
 }
 
-TEST(Effects, TakeAStreamOfUnknownLength)
+TEST(Effects, AcceptStreamsOfUnknownLength)
 {
     const EffectFolder folder;
     MakeNoise(folder, "-r 8000 -b 16 -c 2");
@@ -178,7 +178,7 @@ TEST(Effects, TakeAStreamOfUnknownLength)
     EXPECT_EQ(convert("cat /dev/zero", {"Maximum Length=-lengthms=1500"}).size(), 24000u);
 }
 
-TEST(Effects, EndADecoderEarlyWithoutItsComplaint)
+TEST(Effects, StopDecodingEarlyWithoutErrors)
 {
     const EffectFolder folder;
     MakeNoise(folder, "-r 44100 -b 16 -c 2", "5");
@@ -219,7 +219,7 @@ TEST(Effects, ChangeTheFormat)
 }
 
 // The level is below half a quantization step, so rounding or truncation would lose it.
-TEST(BitDepth, DithersWithinAStep)
+TEST(BitDepth, DithersWithinOneQuantizationStep)
 {
     const EffectFolder folder;
     folder.Run("sox -D -n -r 44100 -b 24 -c 1 in.wav synth 2 sine 0 dcshift 0.00001");
@@ -228,7 +228,7 @@ TEST(BitDepth, DithersWithinAStep)
     EXPECT_NEAR(folder.Number("sox out.wav -n vol 1000 stats", "DC offset"), 0.01, 0.001);
 }
 
-TEST(Effects, RefuseWhatTheyCannotDo)
+TEST(Effects, ReportInvalidOptionsAndUnsupportedFormats)
 {
     const EffectFolder folder;
     MakeNoise(folder, "-r 8000 -b 16 -c 3", "0.1");
@@ -244,7 +244,7 @@ TEST(Effects, RefuseWhatTheyCannotDo)
     EXPECT_EQ(folder.Run("ls | grep -c out; true"), "0\n");
 }
 
-TEST(Effects, LeaveOldFilesAloneWhenTheDiskIsFullOrTheRunEnds)
+TEST(Effects, KeepExistingFilesWhenTheDiskIsFullOrTheRunIsCancelled)
 {
     const EffectFolder folder;
     MakeNoise(folder, "-r 8000 -b 16 -c 2");
@@ -269,7 +269,7 @@ TEST(Effects, LeaveOldFilesAloneWhenTheDiskIsFullOrTheRunEnds)
     EXPECT_EQ(folder.Run(leftOver), "old\nin.wav\nout.wav\n");
 }
 
-TEST(Effects, WorkOnStereo)
+TEST(Effects, ProcessStereo)
 {
     const EffectFolder folder;
     MakeNoise(folder, "-r 44100 -b 16 -c 2", "1");
@@ -296,7 +296,7 @@ TEST(Speed, KeepsThePitch)
     }
 }
 
-TEST(Filters, GiveTonesTheirGain)
+TEST(Filters, HaveTheExpectedFrequencyResponse)
 {
     const EffectFolder folder;
     const auto gain = [&](const char *effect, int rate, int hertz) {
@@ -322,7 +322,7 @@ TEST(Filters, GiveTonesTheirGain)
             decibels, 0.05);
 }
 
-TEST(HDCD, DecodesWhatFFmpegDecodes)
+TEST(HDCD, MatchesFFmpeg)
 {
     const EffectFolder folder;
     std::vector<int> lowest(44100);
@@ -347,7 +347,7 @@ TEST(HDCD, DecodesWhatFFmpegDecodes)
                 HasSubstr("Error running HDCD"));
 }
 
-TEST(InsertAudio, ConvertsTheOtherFile)
+TEST(InsertAudio, ConvertsTheInsertedAudio)
 {
     const EffectFolder folder;
     MakeNoise(folder, "-r 8000 -b 24 -c 2");
@@ -369,7 +369,7 @@ TEST(TrimSilence, KeepsSoundThatBeginsJustBeforeASecond)
     EXPECT_TRUE(folder.Samples("out.wav") == folder.Samples("in.wav", "trim 7660s 8600s"));
 }
 
-TEST(AudioCD, RemovesTheGapBehindAnotherFormat)
+TEST(AudioCD, RemovesGapsAfterAFormatChange)
 {
     const EffectFolder folder;
     MakeNoise(folder, "-r 44100 -b 16 -c 2");
@@ -385,7 +385,7 @@ TEST(AudioCD, RemovesTheGapBehindAnotherFormat)
     }
 }
 
-TEST(AudioCD, TakesNegativeSamplesForSound)
+TEST(AudioCD, DetectsSoundWithADCOffset)
 {
     const EffectFolder folder;
     folder.Run("sox -D -r 44100 -n -b 16 -c 2 low.wav synth 11 sine 100 vol 0.1 dcshift -0.2; sox -D low.wav "

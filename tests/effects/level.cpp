@@ -3,10 +3,10 @@
 #include "effect_folder.h"
 
 // EBU Tech 3341, table 1, cases 1 to 6: tones of 1 kHz, each given by its seconds and its level in dBFS.
-TEST(ReplayGain, ReadsTheTonesOfTheEBU)
+TEST(ReplayGain, MeasuresTheTestSignalsOfTheEBU)
 {
     const struct {
-        const char *Pieces;
+        const char *Tones;
         double Loudness;
         const char *Speakers = "1 1";
     } cases[] = {{"20:-23", -23},
@@ -16,17 +16,17 @@ TEST(ReplayGain, ReadsTheTonesOfTheEBU)
                  {"20:-26 20.1:-20 20:-26", -23},
                  {"20:0", -23, "1p-28 1p-28 1p-24 1p-30 1p-30"}};
     const EffectFolder folder;
-    for (const auto &[pieces, loudness, speakers] : cases) {
-        folder.Run(std::string("for p in ") + pieces +
+    for (const auto &[tones, loudness, speakers] : cases) {
+        folder.Run(std::string("for p in ") + tones +
                    "; do sox -V1 -r 48000 -n -t s32 - synth ${p%:*} sine 1000 vol ${p#*:}dB; done |"
                    "sox -V1 -r 48000 -t s32 - -b 24 in.wav remix " +
                    speakers);
         EXPECT_EQ(folder.Apply({"ReplayGain="}, "in.wav", "out.flac"), "");
-        EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_gain"), -18 - loudness, 0.1) << pieces;
+        EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_gain"), -18 - loudness, 0.1) << tones;
     }
 }
 
-TEST(ReplayGain, MeasuresLikeFFmpegAtTheEndOfTheChain)
+TEST(ReplayGain, MatchesFFmpegAtTheEndOfTheChain)
 {
     const EffectFolder folder;
     const Chain chain = {"ReplayGain=-r128lufs=-30", "Volume Normalize=-mode=fixed -fixed=-4"};
@@ -45,7 +45,7 @@ TEST(ReplayGain, MeasuresLikeFFmpegAtTheEndOfTheChain)
 }
 
 // For a tone at a quarter of the sample rate, all samples can be 3 dB below the true peak.
-TEST(ReplayGain, KeepsTheTruePeakFromClipping)
+TEST(ReplayGain, PreventsClippingOfTheTruePeak)
 {
     const EffectFolder folder;
     folder.Run("sox -D -r 48000 -n -b 24 -c 2 in.wav synth 2 sine 12000 0 12.5 vol 0.5 fade 0.1 -0");
@@ -73,7 +73,7 @@ TEST(ReplayGain, IsAppliedFromTheTags)
     }
 }
 
-TEST(VolumeNormalize, ReachesALoudness)
+TEST(VolumeNormalize, ReachesTheRequestedLoudness)
 {
     const EffectFolder folder;
     folder.Run("sox -r 44100 -n -b 16 -c 2 in.wav synth 5 pinknoise vol 0.1");
@@ -83,7 +83,7 @@ TEST(VolumeNormalize, ReachesALoudness)
     EXPECT_NEAR(folder.Number("ffmpeg -i out.wav -af replaygain -f null -", "track_gain ="), 0, 0.05);
 }
 
-TEST(VolumeNormalize, FollowsTheMusic)
+TEST(VolumeNormalize, AdaptsTheGainToTheAudio)
 {
     const EffectFolder folder;
     folder.Run("tone() { sox -D -r 11025 -n -t s16 - synth $1 sine 1000 vol $2; };"
@@ -102,7 +102,7 @@ TEST(VolumeNormalize, FollowsTheMusic)
 }
 
 // 12 dB above the threshold become 3 dB. Digital silence must not affect the audio after it.
-TEST(Compression, FollowsItsRatio)
+TEST(Compression, AppliesItsRatio)
 {
     const EffectFolder folder;
     folder.Run("sox -D -r 22050 -n -b 24 -c 2 loud.wav synth 4.1 sine 1000 vol -4.99dB pad 0 1; sox -D "
@@ -115,7 +115,7 @@ TEST(Compression, FollowsItsRatio)
     EXPECT_NEAR(folder.Decibels("out.wav", "trim -0.5"), -17, 0.05);
 }
 
-TEST(ReplayGain, DoesNotLetATrackClipThatIsTooShortToBeMeasured)
+TEST(ReplayGain, PreventsClippingOfTracksThatAreTooShortToMeasure)
 {
     const EffectFolder folder;
     folder.Run("sox -D -n -r 44100 -c 2 -b 16 in.wav synth 0.2 sine 1000 vol -7dB");

@@ -29,7 +29,7 @@ XStrList ListOutputs(const STQxEncoderFluid &fluid, const NTag &properties)
     return outputs;
 }
 
-bool IsProtected(const XStr &folder)
+bool IsProtectedFolder(const XStr &folder)
 {
     for (XStr known : {L"~", L"~/Music", L"~/Pictures", L"~/Movies", L"~/Desktop", L"/var", L"/etc", L"/tmp",
                        L"/var/tmp"}) {
@@ -45,7 +45,7 @@ bool IsProtected(const XStr &folder)
 
 void RemoveEmptyFolders(XStr folder)
 {
-    while (!IsProtected(folder) && RemoveFolder(RemoveTrailingSlashes(folder)))
+    while (!IsProtectedFolder(folder) && RemoveFolder(RemoveTrailingSlashes(folder)))
         folder = GetParentFolder(RemoveTrailingSlashes(folder));
 }
 
@@ -75,25 +75,26 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &fluid)
     NTag properties;
     properties.FromRaw(fluid.PropsData);
     const XStrList outputs = ListOutputs(fluid, properties);
-    const auto standsForSource = [&](const XStr &output) {
+    const auto isSeparateCopy = [&](const XStr &output) {
         return IsRealOutput(output) && GetFileSize(output) > 0 && !IsSameFile(output, source);
     };
-    if (!std::ranges::all_of(outputs, standsForSource))
+    if (!std::ranges::all_of(outputs, isSeparateCopy))
         return true;
     if (properties.Contains(FlawedSourceElement))
-        return Keep(source, L"the output does not hold all of it");
+        return ReportKeptSource(source, L"the output does not hold all of it");
     if (!source_.Contains(source))
-        return Keep(source, L"it was changed during the conversion");
+        return ReportKeptSource(source, L"it was changed during the conversion");
     if (!std::ranges::all_of(outputs, SyncWithFolder))
         return Fail(L"Error writing '" + fluid.Destination + L"' to its disk: " + GetLastErrorText());
     if (!(recycles_ ? MoveFilesToTrash({source.c_str()}) : DeleteFile(source)))
-        return Keep(source, recycles_ ? XStr(L"it could not be moved to the trash") : GetLastErrorText());
+        return ReportKeptSource(source,
+                                recycles_ ? XStr(L"it could not be moved to the trash") : GetLastErrorText());
     if (removesEmptyFolders_)
         RemoveEmptyFolders(GetParentFolder(source));
     return true;
 }
 
-bool clDSP_DeleteSourceFile::Keep(const XStr &source, const XStr &why) const
+bool clDSP_DeleteSourceFile::ReportKeptSource(const XStr &source, const XStr &why) const
 {
     StdReportInfo(L"The source '" + source + L"' was not deleted: " + why, report_);
     return true;

@@ -13,7 +13,7 @@ public:
     bool AfterConversion(STQxEncoderFluid &fluid) override;
 
 private:
-    bool Keep(const XStr &source, const XStr &why) const;
+    bool ReportKeptSource(const XStr &source, const XStr &why) const;
 
     ReplaceableFiles source_;   // in its state when the conversion started
     bool recycles_ = false;

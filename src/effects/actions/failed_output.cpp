@@ -14,7 +14,7 @@ static bool HasFailedOutput(const STQxEncoderFluid &fluid)
 
 // Removes the folder at the start of a pattern and returns it: the output's own folder, or one that the user
 // chose. That name is used unchanged, even for a hidden folder. Only generated names are made safe.
-static XStr TakeFixedFolder(XStr &pattern, const XStr &output)
+static XStr ExtractFixedFolder(XStr &pattern, const XStr &output)
 {
     if (pattern.ReplacePrefix(L"[origpath]/", L""))
         return GetParentFolder(output);
@@ -41,7 +41,7 @@ bool clDSP_MoveDestOnError::AfterConversion(STQxEncoderFluid &fluid)
 {
     if (!HasFailedOutput(fluid))
         return true;
-    const XStr name = GetLastingOutputName(fluid), &output = IsRealOutput(name) ? name : fluid.Destination;
+    const XStr name = GetFinalOutputPath(fluid), &output = IsRealOutput(name) ? name : fluid.Destination;
     const XStr target = BuildErrorDestinationPath(fluid, output);
     if (IsSameFile(target, output) || IsSameFile(target, fluid.Source))
         return true;
@@ -57,7 +57,7 @@ XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &fl
     properties.FromRaw(fluid.PropsData);
     const NTag variables = NamingVariablesToMoveFile(output, fluid.Source, tags, properties, *fluid.Info);
     XStr root = EnsureTrailingSlash(root_);
-    const XStr folder = TakeFixedFolder(root, output);
+    const XStr folder = ExtractFixedFolder(root, output);
     const XStr name = ExpandNamingPattern(root + naming_, variables, {}, true);
     return AppendSafePath(folder, name) + GetFileExtension(output);
 }

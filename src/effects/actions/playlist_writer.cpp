@@ -15,10 +15,10 @@ namespace
 
 constexpr wchar_t TagRecords[] = L"IDTags-BigBin.tmp";
 
-XStr TextOption(const XListElementValue &options, const wchar_t *name, const XStr &otherwise)
+XStr TextOption(const XListElementValue &options, const wchar_t *name, const XStr &defaultValue)
 {
     const XStr text = options.Value(name);
-    return text.IsEmpty() ? otherwise : text;
+    return text.IsEmpty() ? defaultValue : text;
 }
 
 // The playlist is named after the first file.

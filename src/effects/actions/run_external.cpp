@@ -55,8 +55,8 @@ bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *fluid) const
     const XStr program = options_.Value(L"prog"), line = ShowQuotes(options_.Value(L"cli"), L"{qtD}");
     if (options_.IntValue(L"when") != now || (program.IsEmpty() && line.IsEmpty()))
         return true;
-    constexpr const wchar_t *Times[] = {L"After Conversion", L"After Batch", L"Before Conversion"};
-    StdReportDebug(XStr::Printf(L"Run %s DSP Effect, running: %s", Times[now], program), report_);
+    constexpr const wchar_t *TimeNames[] = {L"After Conversion", L"After Batch", L"Before Conversion"};
+    StdReportDebug(XStr::Printf(L"Run %s DSP Effect, running: %s", TimeNames[now], program), report_);
     if (GetFileExtension(program).Equals(L".app", true)) {
         OpenURL(program);
         return true;
@@ -79,9 +79,9 @@ bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *fluid) const
 // If the run is cancelled, the command is terminated with all processes that it started.
 void clDSP_RunExternal::WaitFor(XWorkerProcess &command) const
 {
-    constexpr uint32_t LookMs = 100;
+    constexpr uint32_t PollIntervalMs = 100;
     constexpr uint32_t GraceMs = 1000;   // shorter than the grace period of this process
-    while (!command.Wait(LookMs))
+    while (!command.Wait(PollIntervalMs))
         if (IsReadableNow(quit_.Descriptor()) || IsReadableNow(KL::abortFd()))
             return command.Terminate(GraceMs);
 }

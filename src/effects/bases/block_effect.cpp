@@ -60,13 +60,13 @@ std::vector<double> &BlockEffect::ReadSamples(const STQxAudioBlock &block)
 
 void BlockEffect::WriteSamples(STQxAudioBlock &block, std::span<const double> samples)
 {
-    written_.resize(output_.SamplesToBytes(samples.size()));
-    XSampleView(written_.data(), output_).SetSamples(0, samples.size(), samples.data());
-    block.Data = written_.data();
-    block.Length = static_cast<uint32_t>(written_.size());
+    outputBytes_.resize(output_.SamplesToBytes(samples.size()));
+    XSampleView(outputBytes_.data(), output_).SetSamples(0, samples.size(), samples.data());
+    block.Data = outputBytes_.data();
+    block.Length = static_cast<uint32_t>(outputBytes_.size());
 }
 
-void BlockEffect::Deliver(STQxAudioBlock &block, XAudioBlock &audio)
+void BlockEffect::ReplaceAudio(STQxAudioBlock &block, XAudioBlock &audio)
 {
     block.Data = audio.Data();
     block.Length = audio.Used;

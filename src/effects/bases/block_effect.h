@@ -31,7 +31,7 @@ protected:
     std::vector<double> &ReadSamples(const STQxAudioBlock &block);
     // Replace the audio of the block, in the output format.
     void WriteSamples(STQxAudioBlock &block, std::span<const double> samples);
-    static void Deliver(STQxAudioBlock &block, XAudioBlock &audio);
+    static void ReplaceAudio(STQxAudioBlock &block, XAudioBlock &audio);
 
     XStr optionText_;   // for plug-ins, whose options have their own format
     XWaveFormat input_;
@@ -41,7 +41,7 @@ protected:
 
 private:
     std::vector<double> samples_;
-    XMem written_;
+    XMem outputBytes_;
 };
 
 // The value of each byte in silent audio.

@@ -7,29 +7,31 @@
 
 // Read numbers from the options of effects. An empty option counts as missing.
 
-inline int64_t IntegerOption(const XListElementValue &options, std::wstring_view name, int64_t otherwise = 0)
+inline int64_t IntegerOption(const XListElementValue &options, std::wstring_view name,
+                             int64_t defaultValue = 0)
 {
-    constexpr int64_t Largest = int64_t{1} << 34;   // its product with a byte rate must fit into 64 bits
+    constexpr int64_t MaxValue = int64_t{1} << 34;   // its product with a byte rate must fit into 64 bits
     const XStr text = options.Value(name);
-    return text.IsEmpty() ? otherwise : std::clamp(text.ToInt64(), -Largest, Largest);
+    return text.IsEmpty() ? defaultValue : std::clamp(text.ToInt64(), -MaxValue, MaxValue);
 }
 
-inline int64_t LengthOption(const XListElementValue &options, std::wstring_view name, int64_t otherwise = 0)
+inline int64_t LengthOption(const XListElementValue &options, std::wstring_view name,
+                            int64_t defaultValue = 0)
 {
-    return std::max<int64_t>(IntegerOption(options, name, otherwise), 0);
+    return std::max<int64_t>(IntegerOption(options, name, defaultValue), 0);
 }
 
-inline double DecimalOption(const XListElementValue &options, std::wstring_view name, double otherwise = 0)
+inline double DecimalOption(const XListElementValue &options, std::wstring_view name, double defaultValue = 0)
 {
     const XStr text = options.Value(name);
-    return text.IsEmpty() ? otherwise : ParseDouble(text);
+    return text.IsEmpty() ? defaultValue : ParseDouble(text);
 }
 
 // For options whose value 0 also means the default.
-inline double NonZeroOption(const XListElementValue &options, std::wstring_view name, double otherwise)
+inline double NonZeroOption(const XListElementValue &options, std::wstring_view name, double defaultValue)
 {
     const double value = options.DoubleValue(name);
-    return value == 0 ? otherwise : value;
+    return value == 0 ? defaultValue : value;
 }
 
 inline double DecibelsToFactor(double decibels)

@@ -13,7 +13,7 @@ inline bool IsRealOutput(const XStr &path)
 
 // Returns the final path of the output. A ripper has the worker write to a temporary file, and moves it
 // later.
-inline XStr GetLastingOutputName(const STQxEncoderFluid &fluid)
+inline XStr GetFinalOutputPath(const STQxEncoderFluid &fluid)
 {
     NTag properties;
     properties.FromRaw(fluid.PropsData);

@@ -33,7 +33,7 @@ void RenderedAudio::Throw(const wchar_t *message) const
     throw std::runtime_error((message + path_).ToUTF8());
 }
 
-void RenderedAudio::CheckQuit() const
+void RenderedAudio::CheckCancelled() const
 {
     KL::checkAbort();
     if (quit_.IsSet())
@@ -47,7 +47,7 @@ int64_t RenderedAudio::PieceFrames() const
 
 XAudioBlock &RenderedAudio::Read(int64_t first, int64_t count)
 {
-    CheckQuit();
+    CheckCancelled();
     const auto frames = static_cast<uint64_t>(std::max<int64_t>(std::min(count, frames_ - first), 0));
     if (!block_.SetFormatAndAllocateFrames(frames, format_))
         throw std::runtime_error("Error allocating buffer");
@@ -66,7 +66,7 @@ std::vector<double> &RenderedAudio::ReadSamples(int64_t first, int64_t count)
 
 void RenderedAudio::Write(int64_t first, const XAudioBlock &audio)
 {
-    CheckQuit();
+    CheckCancelled();
     if (!audio.Used)
         return;
     if (!file_.WriteAt(first * FrameBytes(), audio.Data(), audio.Used))

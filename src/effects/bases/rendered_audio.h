@@ -47,7 +47,7 @@ public:
 
 private:
     void Open();
-    void CheckQuit() const;
+    void CheckCancelled() const;
     int64_t FrameBytes() const { return format_->nBlockAlign; }
     [[noreturn]] void Throw(const wchar_t *message) const;
 

@@ -1,7 +1,7 @@
 #include "effects/filter/deemphasis.h"
 
 #include "audio/fft.h"
-#include "effects/filter/aligned_filter.h"
+#include "effects/filter/delay_compensated_filter.h"
 
 #include <bit>
 #include <numbers>
@@ -30,7 +30,7 @@ static std::vector<double> DesignTaps(uint32_t rate)
 bool clDSP_Deemphasis::Process(RenderedAudio &audio, const XListElementValue &)
 {
     StdReportInfo(L"Applying De-emphasis.", report_);
-    AlignedFilter filter;
+    DelayCompensatedFilter filter;
     filter.Init(audio.Channels(), DesignTaps(audio.Format()->nSamplesPerSec));
     int64_t written = 0;
     audio.ForEachPiece(audio.Frames(), [&](int64_t first, int64_t count) {

@@ -9,7 +9,7 @@ namespace
 {
 
 using BandGains = std::array<double, 18>;
-constexpr int HalfLength = 127;   // taps on either side of the middle one
+constexpr int HalfTaps = 127;   // taps on either side of the middle one
 
 double UpperEdge(size_t band)
 {
@@ -19,7 +19,7 @@ double UpperEdge(size_t band)
 double KaiserWindow(int tap)
 {
     constexpr double Beta = 0.1102 * (96 - 8.7);   // for 96 dB in the stop band
-    const double place = static_cast<double>(tap) / HalfLength;
+    const double place = static_cast<double>(tap) / HalfTaps;
     return std::cyl_bessel_i(0, Beta * std::sqrt(1 - place * place)) / std::cyl_bessel_i(0, Beta);
 }
 
@@ -50,7 +50,7 @@ bool clDSP_GraphicEqualizer::Begin(STQxEncoderFluid &, const XListElementValue &
             band < values.Count() ? DecibelsToFactor(static_cast<double>(values[band].ToInt64()) / 10) : 1;
     bypass_ = std::ranges::all_of(gains, [](double gain) { return gain == 1; });
     std::vector<double> taps;
-    for (int tap = -HalfLength; tap <= HalfLength; ++tap)
+    for (int tap = -HalfTaps; tap <= HalfTaps; ++tap)
         taps.push_back(BandResponse(tap, gains, input_->nSamplesPerSec) * KaiserWindow(tap));
     filter_.Init(input_->nChannels, taps);
     return true;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "effects/bases/block_effect.h"
-#include "effects/filter/aligned_filter.h"
+#include "effects/filter/delay_compensated_filter.h"
 
 // "Graphic Equalizer": 18 bands of half an octave. "EQ" lists their gains in tenths of a decibel.
 class clDSP_GraphicEqualizer : public BlockEffect
@@ -11,5 +11,5 @@ protected:
     bool Process(STQxAudioBlock &block) override;
 
 private:
-    AlignedFilter filter_;
+    DelayCompensatedFilter filter_;
 };

@@ -1,38 +1,39 @@
 #include "effects/filter/pass_filters.h"
 
-static double Hertz(const XListElementValue &options, const wchar_t *name, double otherwise)
+static double FrequencyOption(const XListElementValue &options, const wchar_t *name, double defaultValue)
 {
     const int64_t hertz = options.Value(name).ToInt64();
-    return hertz ? static_cast<double>(hertz) : otherwise;
+    return hertz ? static_cast<double>(hertz) : defaultValue;
 }
 
 bool clDSP_Lowpass::Begin(STQxEncoderFluid &, const XListElementValue &options)
 {
     XFIRFilter filter;
-    return Accept(
-        filter.InitLowpass(input_->nChannels, Taps, input_->nSamplesPerSec, Hertz(options, L"freq", 20000)),
-        filter);
+    return SetFilter(filter.InitLowpass(input_->nChannels, Taps, input_->nSamplesPerSec,
+                                        FrequencyOption(options, L"freq", 20000)),
+                     filter);
 }
 
 bool clDSP_Highpass::Begin(STQxEncoderFluid &, const XListElementValue &options)
 {
     XFIRFilter filter;
     const uint32_t rate = input_->nSamplesPerSec;
-    const XFIRFilter::Error error =
-        filter.InitBandpass(input_->nChannels, Taps, rate, Hertz(options, L"freq", 20), rate / 2 - 1.0);
+    const XFIRFilter::Error error = filter.InitBandpass(
+        input_->nChannels, Taps, rate, FrequencyOption(options, L"freq", 20), rate / 2 - 1.0);
     return error == XFIRFilter::Error::EdgesSwapped ? Fail(L"Unknown FIR filter error")
-                                                    : Accept(error, filter);
+                                                    : SetFilter(error, filter);
 }
 
 bool clDSP_Bandpass::Begin(STQxEncoderFluid &, const XListElementValue &options)
 {
     XFIRFilter filter;
-    return Accept(filter.InitBandpass(input_->nChannels, Taps, input_->nSamplesPerSec,
-                                      Hertz(options, L"freq", 1000), Hertz(options, L"freq1", 10000)),
-                  filter);
+    return SetFilter(filter.InitBandpass(input_->nChannels, Taps, input_->nSamplesPerSec,
+                                         FrequencyOption(options, L"freq", 1000),
+                                         FrequencyOption(options, L"freq1", 10000)),
+                     filter);
 }
 
-bool clDSP_FIRFilter::Accept(XFIRFilter::Error error, XFIRFilter &filter)
+bool clDSP_FIRFilter::SetFilter(XFIRFilter::Error error, XFIRFilter &filter)
 {
     switch (error) {
     case XFIRFilter::Error::SampleRate:

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "effects/bases/block_effect.h"
-#include "effects/filter/aligned_filter.h"
+#include "effects/filter/delay_compensated_filter.h"
 
 // "Lowpass", "Highpass" and "Bandpass Filter": FIR filters with 511 taps.
 class clDSP_FIRFilter : public BlockEffect
@@ -10,10 +10,10 @@ protected:
     static constexpr size_t Taps = 511;
 
     bool Process(STQxAudioBlock &block) override;
-    bool Accept(XFIRFilter::Error error, XFIRFilter &filter);
+    bool SetFilter(XFIRFilter::Error error, XFIRFilter &filter);
 
 private:
-    AlignedFilter filter_;
+    DelayCompensatedFilter filter_;
 };
 
 class clDSP_Lowpass : public clDSP_FIRFilter

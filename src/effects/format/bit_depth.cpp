@@ -14,10 +14,10 @@ struct SampleType {
     bool IsFloat;
 };
 
-SampleType ReadBound(const XListElementValue &options, const wchar_t *name, int64_t otherwise)
+SampleType ReadLimit(const XListElementValue &options, const wchar_t *name, int64_t defaultValue)
 {
     const XStr both = options.Value(L"depth"), own = options.Value(name);
-    const int64_t bits = !own.IsEmpty() ? own.ToInt64() : !both.IsEmpty() ? both.ToInt64() : otherwise;
+    const int64_t bits = !own.IsEmpty() ? own.ToInt64() : !both.IsEmpty() ? both.ToInt64() : defaultValue;
     return {bits < 8 || bits > 64 ? 16 : bits,
             both.Contains(L"float") || both.Contains(L"double") || own.Contains(L"float")};
 }
@@ -37,8 +37,8 @@ SampleType ChooseType(SampleType input, SampleType min, SampleType max)
 bool clDSP_BitDepth::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
 {
     const auto [bits, isFloat] =
-        ChooseType({input_->wBitsPerSample, input_.IsFloat()}, ReadBound(options, L"mindepth", 8),
-                   ReadBound(options, L"maxdepth", 64));
+        ChooseType({input_->wBitsPerSample, input_.IsFloat()}, ReadLimit(options, L"mindepth", 8),
+                   ReadLimit(options, L"maxdepth", 64));
     bypass_ = bits == input_->wBitsPerSample && isFloat == input_.IsFloat();
     if (bypass_)
         return true;
@@ -51,7 +51,7 @@ bool clDSP_BitDepth::Begin(STQxEncoderFluid &fluid, const XListElementValue &opt
     dither_ = dither.Contains(L"rpdf")   ? Dither::Rectangular
               : dither.Contains(L"tpdf") ? Dither::Triangular
                                          : Dither::None;
-    previousDraw_ = 0;
+    previousRandom_ = 0;
     LogFormats(L"DSP Set Bits is Active:");
     if (dither_ != Dither::None)
         StdReportDebug(dither_ == Dither::Triangular ? L"  Dithering using: Triangular (TPDF)"
@@ -63,11 +63,11 @@ bool clDSP_BitDepth::Begin(STQxEncoderFluid &fluid, const XListElementValue &opt
 double clDSP_BitDepth::NextNoise()
 {
     constexpr uint32_t Range = 1 << 24;
-    const double draw = XRandom::Next(Range) / double{Range - 1};
+    const double random = XRandom::Next(Range) / double{Range - 1};
     if (dither_ == Dither::Rectangular)
-        return -draw;
-    const double centred = 2 * draw - 1;
-    return (centred - std::exchange(previousDraw_, centred)) / 2;
+        return -random;
+    const double centred = 2 * random - 1;
+    return (centred - std::exchange(previousRandom_, centred)) / 2;
 }
 
 bool clDSP_BitDepth::Process(STQxAudioBlock &block)
@@ -75,7 +75,7 @@ bool clDSP_BitDepth::Process(STQxAudioBlock &block)
     if (dither_ == Dither::None) {
         if (!converted_.ConvertSampleType(AudioOf(block), output_->wBitsPerSample, output_.IsFloat()))
             return Fail(L"Error converting audio data.");
-        Deliver(block, converted_);
+        ReplaceAudio(block, converted_);
         return true;
     }
     const double step = 1 / (std::ldexp(1, output_->wBitsPerSample - 1) - 0.5);

@@ -14,6 +14,6 @@ private:
     double NextNoise();   // in quantization steps of the output
 
     enum class Dither { None, Triangular, Rectangular } dither_ = Dither::None;
-    double previousDraw_ = 0;
+    double previousRandom_ = 0;
     XAudioBlock converted_;
 };

@@ -4,11 +4,11 @@
 
 bool clDSP_ChannelCount::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
 {
-    const auto bound = [&](const wchar_t *name, int64_t otherwise) {
-        const int64_t count = IntegerOption(options, name, IntegerOption(options, L"channels", otherwise));
+    const auto limit = [&](const wchar_t *name, int64_t defaultValue) {
+        const int64_t count = IntegerOption(options, name, IntegerOption(options, L"channels", defaultValue));
         return static_cast<uint16_t>(count < 1 || count > XAudioChannelMixer::MaxChannels ? 1 : count);
     };
-    const uint16_t min = bound(L"minchannels", 1), max = bound(L"maxchannels", 3);
+    const uint16_t min = limit(L"minchannels", 1), max = limit(L"maxchannels", 3);
     bypass_ = input_->nChannels >= min && input_->nChannels <= max;
     if (bypass_)
         return true;
@@ -23,6 +23,6 @@ bool clDSP_ChannelCount::Process(STQxAudioBlock &block)
 {
     if (!mixer_.Mix(AudioOf(block), output_->nChannels))
         return Fail(L"Error converting channels");
-    Deliver(block, mixer_.OutputBlock());
+    ReplaceAudio(block, mixer_.OutputBlock());
     return true;
 }

@@ -20,8 +20,8 @@ namespace
 // Writes all complete samples that the decoder has returned so far.
 void WriteDecoded(HelperProgram &decoder, XMem &pending, PcmFile &output)
 {
-    const XMem fresh = decoder.TakeOutput();
-    pending.insert(pending.end(), fresh.begin(), fresh.end());
+    const XMem received = decoder.TakeOutput();
+    pending.insert(pending.end(), received.begin(), received.end());
     std::vector<int32_t> samples(pending.size() / sizeof(int32_t));
     UnpackSamples(pending.data(), samples.size(), 32, samples.data());
     pending.erase(pending.begin(), pending.end() - std::ssize(pending) % 4);
@@ -41,18 +41,18 @@ bool DecodeHDCDFile(const XStr &inputPath, const XStr &outputPath, int quitDescr
                              L"-af hdcd -f s32le pipe:1",
                              L" ");
     HelperProgram ffmpeg;
-    bool isWorking =
+    bool isRunning =
         ffmpeg.Start(arguments, {.FeedInput = true, .CatchOutput = true, .QuitDescriptor = quitDescriptor});
     std::vector<int32_t> samples(1 << 16);
     XMem pending;
-    for (std::optional<size_t> count; isWorking && (count = input->Read(samples)) != 0;) {
+    for (std::optional<size_t> count; isRunning && (count = input->Read(samples)) != 0;) {
         if (!count)
             Throw(GetLastErrorText());
-        isWorking = ffmpeg.Write(samples.data(), *count * sizeof(int32_t));
+        isRunning = ffmpeg.Write(samples.data(), *count * sizeof(int32_t));
         WriteDecoded(ffmpeg, pending, *output);
     }
     // ffmpeg prints its HDCD report even when it has failed, so its exit status decides.
-    if (!ffmpeg.Finish() || !isWorking) {
+    if (!ffmpeg.Finish() || !isRunning) {
         if (ffmpeg.WasStopped())
             throw KL::user_abort();
         Throw(ffmpeg.GetFailureText());

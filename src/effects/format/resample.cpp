@@ -10,21 +10,21 @@ namespace
 // Returns 0 or less if the options contain no valid rate.
 int32_t TargetRate(const XListElementValue &options, int32_t inputRate)
 {
-    const int32_t lowest = options.IntValue(L"fmin");
-    return lowest ? std::min(std::max(inputRate, lowest), options.IntValue(L"fmax"))
-                  : options.IntValue(L"frequency");
+    const int32_t minRate = options.IntValue(L"fmin");
+    return minRate ? std::min(std::max(inputRate, minRate), options.IntValue(L"fmax"))
+                   : options.IntValue(L"frequency");
 }
 
 // Returns the options for the resampler that was chosen for this effect, if any.
-XStr OwnResampler(const XListElementValue &options)
+XStr ResamplerOptions(const XListElementValue &options)
 {
-    XListElementValue own;
+    XListElementValue resampler;
     const XStr method = options.Value(L"srcmethod"), quality = options.Value(L"srcquality");
     if (!method.IsEmpty())
-        own.Add(L"srcmethod", method);
+        resampler.Add(L"srcmethod", method);
     if (!method.IsEmpty() && !quality.IsEmpty())
-        own.Add(L"srcquality", quality);
-    return own.ToCommandLine();
+        resampler.Add(L"srcquality", quality);
+    return resampler.ToCommandLine();
 }
 
 }   // namespace
@@ -39,7 +39,7 @@ bool clDSP_Resample::BeginConversion(STQxEncoderFluid &fluid, const XStr &option
     if (rate == static_cast<int32_t>(input_->nSamplesPerSec))
         return true;
 
-    const XStr settings = ConverterOptions(OwnResampler(options));
+    const XStr settings = ConverterOptions(ResamplerOptions(options));
     active_ = rate > 0 && resampler_.Begin(input_, static_cast<uint32_t>(rate), settings);
     if (!active_) {
         ReportUnsupported(input_, output_);

@@ -24,7 +24,7 @@ public:
     double Peak()
     {
         constexpr uint64_t RescanInterval = 4000;
-        if (asked_++ % RescanInterval == 0 && std::exchange(mayHaveFallen_, false))
+        if (peakQueries_++ % RescanInterval == 0 && std::exchange(mayBeLower_, false))
             peak_ = PeakOf(samples_);
         return peak_;
     }
@@ -32,18 +32,18 @@ public:
     double Push(double sample)
     {
         Peak();
-        const double leaving = std::exchange(samples_[next_], sample);
+        const double oldest = std::exchange(samples_[next_], sample);
         next_ = next_ + 1 == samples_.size() ? 0 : next_ + 1;
-        mayHaveFallen_ = std::abs(sample) < peak_ && (mayHaveFallen_ || std::abs(leaving) >= peak_);
+        mayBeLower_ = std::abs(sample) < peak_ && (mayBeLower_ || std::abs(oldest) >= peak_);
         return peak_ = std::max(peak_, std::abs(sample));
     }
 
 private:
     std::vector<double> samples_;
     size_t next_;
-    uint64_t asked_ = 0;
+    uint64_t peakQueries_ = 0;
     double peak_ = 0;
-    bool mayHaveFallen_ = true;
+    bool mayBeLower_ = true;
 };
 
 // Returns a factor for each second, up to the one whose window reaches the end. Silent windows keep the
@@ -64,19 +64,19 @@ std::vector<double> MeasureWindows(RenderedAudio &audio, const NormalizeSettings
 
 }   // namespace
 
-void FollowPeaks(RenderedAudio &audio, const NormalizeSettings &settings)
+void AdaptGainToPeaks(RenderedAudio &audio, const NormalizeSettings &settings)
 {
-    const int64_t frames = audio.FramesIn(settings.WindowMs), ahead = frames / 2;
+    const int64_t frames = audio.FramesIn(settings.WindowMs), lookAhead = frames / 2;
     if (audio.Frames() <= frames)
         return;
     const double step = ScaleStep(0.2 / 65535, audio);
-    PeakWindow window(audio.ReadSamples(0, frames), static_cast<size_t>(ahead) * audio.Channels());
+    PeakWindow window(audio.ReadSamples(0, frames), static_cast<size_t>(lookAhead) * audio.Channels());
     double level = -1;
     audio.ForEachPiece(audio.Frames(), [&](int64_t first, int64_t count) {
-        const std::vector<double> coming = audio.ReadSamples(first + ahead, count);
+        const std::vector<double> upcoming = audio.ReadSamples(first + lookAhead, count);
         std::vector<double> &samples = audio.ReadSamples(first, count);
         for (size_t i = 0; i < samples.size(); ++i) {
-            const double peak = i < coming.size() ? window.Push(coming[i]) : window.Peak();
+            const double peak = i < upcoming.size() ? window.Push(upcoming[i]) : window.Peak();
             level = level < 0 ? peak : std::clamp(peak, level - step, level + step);
             samples[i] *= std::min(settings.MaxFactor, level == 0 ? 1 : 1 / level) * settings.Offset;
         }
@@ -84,16 +84,16 @@ void FollowPeaks(RenderedAudio &audio, const NormalizeSettings &settings)
     });
 }
 
-void FollowLoudness(RenderedAudio &audio, const NormalizeSettings &settings)
+void AdaptGainToLoudness(RenderedAudio &audio, const NormalizeSettings &settings)
 {
     const std::vector<double> factors = MeasureWindows(audio, settings);
-    const double attack = ScaleStep(1e-6, audio), release = ScaleStep(1e-5, audio);
+    const double maxRise = ScaleStep(1e-6, audio), maxFall = ScaleStep(1e-5, audio);
     double level = std::min(factors[0], settings.MaxFactor);
     audio.Transform([&](std::span<double> samples, int64_t first) {
         const size_t second = std::min(static_cast<size_t>(first / audio.PieceFrames()), factors.size() - 1);
-        const double wanted = std::min(factors[second], settings.MaxFactor);
+        const double targetFactor = std::min(factors[second], settings.MaxFactor);
         for (double &sample : samples) {
-            level = std::clamp(wanted, level - release, level + attack);
+            level = std::clamp(targetFactor, level - maxFall, level + maxRise);
             sample *= settings.Offset * level;
         }
     });

@@ -13,6 +13,6 @@ struct NormalizeSettings {
 
 // Adjusts the gain so that the peak in a window around each sample reaches full scale. Audio that is not
 // longer than the window stays unchanged.
-void FollowPeaks(RenderedAudio &audio, const NormalizeSettings &settings);
+void AdaptGainToPeaks(RenderedAudio &audio, const NormalizeSettings &settings);
 // Adjusts the gain so that the window that starts at each second has the reference loudness.
-void FollowLoudness(RenderedAudio &audio, const NormalizeSettings &settings);
+void AdaptGainToLoudness(RenderedAudio &audio, const NormalizeSettings &settings);

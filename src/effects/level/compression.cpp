@@ -14,19 +14,19 @@ public:
     EnergyWindow(const std::vector<double> &samples, size_t channels, size_t first, size_t frames)
         : samples_(samples), channels_(channels), first_(first), end_(first + frames)
     {
-        for (size_t frame = first_; frame < end_ && Has(frame); ++frame)
+        for (size_t frame = first_; frame < end_ && IsInside(frame); ++frame)
             energy_ += EnergyOf(frame);
     }
 
     double Energy() const { return std::max(energy_, 0.0); }   // rounding errors can make it negative
     void Advance()
     {
-        if (Has(end_))
+        if (IsInside(end_))
             energy_ += EnergyOf(end_++) - EnergyOf(first_++);
     }
 
 private:
-    bool Has(size_t frame) const { return frame * channels_ < samples_.size(); }
+    bool IsInside(size_t frame) const { return frame * channels_ < samples_.size(); }
     double EnergyOf(size_t frame) const
     {
         const double *const samples = &samples_[frame * channels_];

@@ -64,10 +64,11 @@ bool ReplayGainPeakMeter::Add(const XAudioBlock &block, bool last)
         Measure(block);
         return true;
     }
-    const uint32_t most = 8192 * block.FrameBytes();
+    const uint32_t maxPieceBytes = 8192 * block.FrameBytes();
     uint32_t done = 0;
     do {
-        const XAudioBlock piece(block.Data() + done, std::min(most, block.Used - done), block.Format, true);
+        const XAudioBlock piece(block.Data() + done, std::min(maxPieceBytes, block.Used - done), block.Format,
+                                true);
         done += piece.Used;
         if (!converter_.Convert(piece, oversampled_, last && done == block.Used))
             return false;

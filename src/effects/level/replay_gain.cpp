@@ -15,14 +15,14 @@ namespace
 
 constexpr wchar_t AlbumRecords[] = L"RPGainFNAlbumMatch.tmp";   // which album each file belongs to
 
-void PutGain(NTag &tags, const XStr &scope, double gain, double peak)
+void SetGainTags(NTag &tags, const XStr &scope, double gain, double peak)
 {
-    const auto put = [&](const XStr &name, const XStr &value) {
+    const auto set = [&](const XStr &name, const XStr &value) {
         tags.RemoveByName(name);
         tags.Add(name, value);
     };
-    put(L"replaygain_" + scope + L"_gain", clEBUR128::GainText(gain));
-    put(L"replaygain_" + scope + L"_peak", clEBUR128::PeakText(peak));
+    set(L"replaygain_" + scope + L"_gain", clEBUR128::GainText(gain));
+    set(L"replaygain_" + scope + L"_peak", clEBUR128::PeakText(peak));
 }
 
 const wchar_t *YesOrNo(bool yes)
@@ -125,7 +125,7 @@ void clDSP_ReplayGain::AddTrackTags(NTag &tags) const
     StdReportDebug(
         L"Track ReplayGain: " + clEBUR128::GainText(gain) + L"  Peak: " + clEBUR128::PeakText(peak), report_);
     if (settings_.WritesTrackGain)
-        PutGain(tags, L"track", gain, peak);
+        SetGainTags(tags, L"track", gain, peak);
     if (settings_.Norm == Settings::ITunNorm::FromTrack)
         tags.SetValue(L"iTunNORM", clEBUR128::ITunNormText(gain));
 }
@@ -195,7 +195,7 @@ bool clDSP_ReplayGain::WriteAlbumGains(const FinishedBatch &batch)
             continue;
         const double gain = std::min(albums[key]->Gain, settings_.MaxGain);
         NTag tags;
-        PutGain(tags, L"album", gain, albums[key]->Peak);
+        SetGainTags(tags, L"album", gain, albums[key]->Peak);
         if (settings_.Norm == Settings::ITunNorm::FromAlbum)
             tags.Add(L"iTunNORM", clEBUR128::ITunNormText(gain));
         written = WriteTags(path, tags) && written;

@@ -52,9 +52,9 @@ void clDSP_ReplayGainApply::ChooseFactor(const XStr &gain, const XStr &peak, con
         return;
     if (peak.IsEmpty() && isRequired)
         Fail(L"Required ReplayGain peak information is missing.");
-    const double highest = DecibelsToFactor(options.DoubleValue(L"peaklimit"));
-    if (const double level = ParseDouble(peak); level > 0 && factor_ > highest / level) {
-        factor_ = highest / level;
+    const double maxPeak = DecibelsToFactor(options.DoubleValue(L"peaklimit"));
+    if (const double level = ParseDouble(peak); level > 0 && factor_ > maxPeak / level) {
+        factor_ = maxPeak / level;
         StdReportInfo(XStr::Printf(L"Applying peak limit, gain reduced to %f dB", FactorToDecibels(factor_)),
                       report_);
     }

@@ -16,9 +16,9 @@ bool clDSP_VolumeNormalize::Process(RenderedAudio &audio, const XListElementValu
 
     double factor = 1;
     if (mode == L"adapt") {
-        FollowPeaks(audio, settings);
+        AdaptGainToPeaks(audio, settings);
     } else if (mode == L"adaptebu") {
-        FollowLoudness(audio, settings);
+        AdaptGainToLoudness(audio, settings);
     } else if (mode == L"fixed") {
         factor = DecibelsToFactor(options.DoubleValue(L"fixed"));
     } else {

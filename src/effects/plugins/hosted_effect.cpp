@@ -41,11 +41,11 @@ std::optional<PlugInFormat> HostedEffect::Negotiate(const XStrList &arguments, c
     return std::nullopt;
 }
 
-bool HostedEffect::AcceptOutput(STQxEncoderFluid &fluid, const PlugInFormat &format)
+bool HostedEffect::SetOutputChannels(STQxEncoderFluid &fluid, const PlugInFormat &format)
 {
-    constexpr uint32_t MostChannels = 256;
+    constexpr uint32_t MaxChannels = 256;
     if (format.SampleRate != input_->nSamplesPerSec || format.OutputChannels == 0 ||
-        format.OutputChannels > MostChannels)
+        format.OutputChannels > MaxChannels)
         return Fail(kind_ + L" refused audio format", "BeginConversion");
     if (format.OutputChannels != input_->nChannels) {
         XWaveFormat output = input_;
@@ -60,7 +60,7 @@ bool HostedEffect::AcceptOutput(STQxEncoderFluid &fluid, const PlugInFormat &for
 bool HostedEffect::Render(const XAudioBlock &audio, STQxAudioBlock &block)
 {
     audio_.clear();
-    if (!Exchange(audio) || (block.Last && !Flush(audio.Format)))
+    if (!ProcessAudio(audio) || (block.Last && !Flush(audio.Format)))
         return HandleError();
     if (block.Last && XRegistry::GetDWORD(L"DSPProcessTail") && !ReceiveTail())
         return HandleError();
@@ -70,16 +70,18 @@ bool HostedEffect::Render(const XAudioBlock &audio, STQxAudioBlock &block)
 }
 
 // Appends the output to audio_, without the frames that the latency adds before the stream.
-bool HostedEffect::Exchange(const XAudioBlock &audio)
+bool HostedEffect::ProcessAudio(const XAudioBlock &audio)
 {
     const size_t start = audio_.size();
     if (!Send(PlugInCommand::Process, audio.Data(), audio.Used) ||
-        !ReceiveAudio(size_t{audio.Frames()} * output_->nBlockAlign) || !Receive(&late_, sizeof late_))
+        !ReceiveAudio(size_t{audio.Frames()} * output_->nBlockAlign) ||
+        !Receive(&latencyFrames_, sizeof latencyFrames_))
         return false;
-    const uint32_t early = std::min(late_ - std::min(late_, dropped_), audio.Frames());
+    const uint32_t discarded =
+        std::min(latencyFrames_ - std::min(latencyFrames_, droppedFrames_), audio.Frames());
     const auto first = audio_.begin() + static_cast<std::ptrdiff_t>(start);
-    audio_.erase(first, first + static_cast<std::ptrdiff_t>(size_t{early} * output_->nBlockAlign));
-    dropped_ += early;
+    audio_.erase(first, first + static_cast<std::ptrdiff_t>(size_t{discarded} * output_->nBlockAlign));
+    droppedFrames_ += discarded;
     return true;
 }
 
@@ -87,14 +89,14 @@ bool HostedEffect::Exchange(const XAudioBlock &audio)
 // while it processes this.
 bool HostedEffect::Flush(const XWaveFormat &format)
 {
-    for (uint32_t sent = 0; sent < late_;) {
+    for (uint32_t sent = 0; sent < latencyFrames_;) {
         XAudioBlock silence;
-        if (!silence.SetFormatAndAllocateFrames(late_ - sent, format))
+        if (!silence.SetFormatAndAllocateFrames(latencyFrames_ - sent, format))
             return false;
         silence.FillSilence();
         silence.Used = silence.Capacity();
-        sent = late_;
-        if (!Exchange(silence))
+        sent = latencyFrames_;
+        if (!ProcessAudio(silence))
             return false;
     }
     return true;
@@ -116,7 +118,7 @@ bool HostedEffect::ReceiveAudio(size_t count)
 bool HostedEffect::ReceiveTail()
 {
     uint32_t length;
-    const int64_t limit = output_.MSToBytes(int64_t{LongestTailSeconds} * 1000);
+    const int64_t limit = output_.MSToBytes(int64_t{MaxTailSeconds} * 1000);
     return Send(PlugInCommand::Tail) && Receive(&length, sizeof length) &&
            ReceiveAudio(static_cast<size_t>(output_.AlignBytes(std::min<int64_t>(length, limit))));
 }
@@ -125,7 +127,7 @@ bool HostedEffect::ReceiveTail()
 bool HostedEffect::HandleError()
 {
     constexpr uint32_t EndTimeMs = 2000;
-    constexpr size_t MostLines = 20;
+    constexpr size_t MaxLines = 20;
     if (helper_->WasStopped())
         return false;
     Fail(XStr::Printf(L"The %s plug-in '%s' has failed.", kind_, plugInName_));
@@ -135,7 +137,7 @@ bool HostedEffect::HandleError()
         lines.Add(L"Worker process terminated prematurely.");
     if (lines.IsEmpty())
         lines.Add(kind_ + L" processing failure.");
-    for (size_t i = lines.Count() - std::min(lines.Count(), MostLines); i < lines.Count(); ++i)
+    for (size_t i = lines.Count() - std::min(lines.Count(), MaxLines); i < lines.Count(); ++i)
         Fail(lines[i], "HandleError");
     return false;
 }

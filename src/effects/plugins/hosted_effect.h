@@ -22,7 +22,7 @@ protected:
     XStrList ProcessCommand() const;   // the arguments that every helper takes
     // Starts the helper and returns the format in which the plug-in works.
     std::optional<PlugInFormat> Negotiate(const XStrList &arguments, const std::string &state);
-    bool AcceptOutput(STQxEncoderFluid &fluid, const PlugInFormat &format);
+    bool SetOutputChannels(STQxEncoderFluid &fluid, const PlugInFormat &format);
     // Replaces the audio of the block by the plug-in's output. The input must have the plug-in's number of
     // channels. The first blocks can get shorter, and the last one gets the rest.
     bool Render(const XAudioBlock &audio, STQxAudioBlock &block);
@@ -30,7 +30,7 @@ protected:
 private:
     bool Send(PlugInCommand command, const void *bytes = nullptr, size_t count = 0);
     bool Receive(void *bytes, size_t count) { return !count || helper_->Read(bytes, count) == count; }
-    bool Exchange(const XAudioBlock &audio);
+    bool ProcessAudio(const XAudioBlock &audio);
     bool Flush(const XWaveFormat &format);
     bool ReceiveAudio(size_t count);
     bool ReceiveTail();
@@ -40,6 +40,6 @@ private:
     XEvent quit_;
     std::optional<HelperProgram> helper_;
     XMem audio_;
-    uint32_t late_ = 0;      // latency of the plug-in, in frames
-    uint32_t dropped_ = 0;   // frames that were already discarded because of it
+    uint32_t latencyFrames_ = 0;   // of the plug-in
+    uint32_t droppedFrames_ = 0;   // that were already discarded because of the latency
 };

@@ -27,7 +27,7 @@ struct PlugInFormat {
     uint32_t OutputMask;
 };
 
-constexpr uint32_t LongestTailSeconds = 60;
+constexpr uint32_t MaxTailSeconds = 60;
 
 // The exit status of the VST helper's command "has-editor" if the plug-in has no editor. 0 means that it has
 // one; any other status is a failure.

@@ -27,7 +27,7 @@ bool clDSP_IDTagProcessing::BeginConversion(STQxEncoderFluid &fluid, const XStr 
 
     NTag tags;
     tags.FromRaw(fluid.TagData);
-    ApplyTagRules(tags, rules, fluid.Source, GetLastingOutputName(fluid), report_, fluid.Replaceable);
+    ApplyTagRules(tags, rules, fluid.Source, GetFinalOutputPath(fluid), report_, fluid.Replaceable);
     fluid.TagData = tags.Tags.empty() ? XMem() : tags.ToRaw();
     return true;
 }

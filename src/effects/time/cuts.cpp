@@ -4,7 +4,7 @@
 #include "effects/bases/option_values.h"
 #include "tags/tag.h"
 
-void CuttingEffect::Keep(STQxEncoderFluid &fluid, int64_t start, int64_t end)
+void CuttingEffect::KeepSection(STQxEncoderFluid &fluid, int64_t start, int64_t end)
 {
     start_ = start;
     end_ = end;
@@ -31,9 +31,10 @@ bool clDSP_Trim::Begin(STQxEncoderFluid &fluid, const XListElementValue &options
 {
     const int64_t cut = LengthOption(options, L"lengthms", 1000), length = fluid.Info->Lengthmsec;
     if (!options.Contains(L"end"))
-        Keep(fluid, input_.MSToBytes(cut), NoEnd);
+        KeepSection(fluid, input_.MSToBytes(cut), NoEnd);
     else
-        Keep(fluid, 0, length > 0 && cut > 0 ? input_.MSToBytes(std::max<int64_t>(length - cut, 0)) : NoEnd);
+        KeepSection(fluid, 0,
+                    length > 0 && cut > 0 ? input_.MSToBytes(std::max<int64_t>(length - cut, 0)) : NoEnd);
     return true;
 }
 
@@ -42,7 +43,7 @@ bool clDSP_Grabber::Begin(STQxEncoderFluid &fluid, const XListElementValue &opti
     const int64_t position = LengthOption(options, L"position");
     const int64_t start = input_.MSToBytes(
         options.Contains(L"end") ? std::max<int64_t>(fluid.Info->Lengthmsec - position, 0) : position);
-    Keep(fluid, start, start + input_.MSToBytes(LengthOption(options, L"lengthms", 10000)));
+    KeepSection(fluid, start, start + input_.MSToBytes(LengthOption(options, L"lengthms", 10000)));
     return true;
 }
 
@@ -53,7 +54,7 @@ bool clDSP_MaximumLength::Begin(STQxEncoderFluid &fluid, const XListElementValue
     // The length is rounded to milliseconds, so 100 % of it must not become a limit.
     if (const auto length = static_cast<double>(fluid.Info->Lengthmsec); length > 0 && percent < 100)
         limit = std::min(limit, static_cast<int64_t>(length * percent / 100));
-    Keep(fluid, 0, input_.MSToBytes(limit));
+    KeepSection(fluid, 0, input_.MSToBytes(limit));
     return true;
 }
 
@@ -78,7 +79,7 @@ bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
     constexpr int64_t SectorsPerSecond = 75;
     const int64_t removedMs = (address(2) - address(1)) * 1000 / SectorsPerSecond;
     StdReportInfo(L"GAP Removal DSP: Removing " + FormatDuration(removedMs, 3), report_);
-    Keep(fluid, 0,
-         (address(1) - address(0)) * input_->nSamplesPerSec / SectorsPerSecond * input_->nBlockAlign);
+    KeepSection(fluid, 0,
+                (address(1) - address(0)) * input_->nSamplesPerSec / SectorsPerSecond * input_->nBlockAlign);
     return true;
 }

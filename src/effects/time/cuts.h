@@ -9,7 +9,7 @@ protected:
     static constexpr int64_t NoEnd = INT64_MAX;
 
     // The positions are in bytes. An unknown length (0 ms) stays unknown if there is no end.
-    void Keep(STQxEncoderFluid &fluid, int64_t start, int64_t end);
+    void KeepSection(STQxEncoderFluid &fluid, int64_t start, int64_t end);
     bool Process(STQxAudioBlock &block) override;
 
 private:

@@ -12,12 +12,12 @@ bool clDSP_HiddenTrackSilence::Begin(STQxEncoderFluid &fluid, const XListElement
     window_ = input_.MSToBytes(window < 1 ? 4000 : window);
     searchStart_ = input_.MSToBytes(MarginMs);
     searchEnd_ = input_.MSToBytes(std::max<int64_t>(fluid.Info->Lengthmsec - MarginMs, 0));
-    silent_ = 0;
+    silentBytes_ = 0;
     deletingSince_.Clear();
     return true;
 }
 
-size_t clDSP_HiddenTrackSilence::SilentAtEnd(const std::vector<double> &samples) const
+size_t clDSP_HiddenTrackSilence::CountSilentSamplesAtEnd(const std::vector<double> &samples) const
 {
     const auto sound = std::find_if_not(samples.rbegin(), samples.rend(), [&](double sample) {
         return digital_ ? sample == samples.back() : std::abs(sample) <= level_;
@@ -30,8 +30,8 @@ bool clDSP_HiddenTrackSilence::Process(STQxAudioBlock &block)
     const bool isDeleting = !deletingSince_.IsEmpty();
     if (!block.Length || (!isDeleting && (position_ < searchStart_ || position_ > searchEnd_)))
         return true;
-    const int64_t silent =
-        input_.AlignBytes(static_cast<int64_t>(input_.SamplesToBytes(SilentAtEnd(ReadSamples(block)))));
+    const int64_t silent = input_.AlignBytes(
+        static_cast<int64_t>(input_.SamplesToBytes(CountSilentSamplesAtEnd(ReadSamples(block)))));
     const bool isAllSilent = silent == block.Length;
     if (isDeleting) {
         if (isAllSilent)
@@ -40,10 +40,10 @@ bool clDSP_HiddenTrackSilence::Process(STQxAudioBlock &block)
             ReportDeleted(L"");
         return true;
     }
-    silent_ = isAllSilent ? silent_ + silent : silent;
-    if (silent_ >= window_) {
+    silentBytes_ = isAllSilent ? silentBytes_ + silent : silent;
+    if (silentBytes_ >= window_) {
         deletingSince_ = PositionText();
-        silent_ = 0;
+        silentBytes_ = 0;
         block.Length -= static_cast<uint32_t>(std::min<int64_t>(window_, block.Length));
     }
     return true;

@@ -14,7 +14,7 @@ protected:
     bool Process(STQxAudioBlock &block) override;
 
 private:
-    size_t SilentAtEnd(const std::vector<double> &samples) const;
+    size_t CountSilentSamplesAtEnd(const std::vector<double> &samples) const;
     XStr PositionText() const;
     void ReportDeleted(const wchar_t *suffix);
 
@@ -23,6 +23,6 @@ private:
     int64_t window_ = 0;   // in bytes, like the next three
     int64_t searchStart_ = 0;
     int64_t searchEnd_ = 0;
-    int64_t silent_ = 0;
+    int64_t silentBytes_ = 0;
     XStr deletingSince_;   // empty while searching
 };

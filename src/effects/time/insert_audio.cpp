@@ -25,19 +25,19 @@ static bool AppendDecoded(RenderedAudio &audio, clQxDecoder &decoder, const XWav
 
 bool clDSP_InsertAudio::Process(RenderedAudio &audio, const XListElementValue &options)
 {
-    enum Place { Before, Behind };
+    enum Place { Before, After };
     const XStr path = options.Value(L"insertfile");
-    const int64_t place = IntegerOption(options, L"insertpos"), own = audio.Frames();
+    const int64_t place = IntegerOption(options, L"insertpos"), streamFrames = audio.Frames();
     clQxDecoder decoder;
     XWaveFormat format;
     if (!OpenInsert(path, decoder, format))
         return false;
-    if (place != Before && place != Behind)
+    if (place != Before && place != After)
         return true;
     if (!AppendDecoded(audio, decoder, format))
         return Fail(L"Error reading insert file '" + path + L"'");
     if (place == Before) {   // the length of the inserted audio was unknown until now
-        const int64_t total = audio.Frames(), inserted = total - own;
+        const int64_t total = audio.Frames(), inserted = total - streamFrames;
         audio.Copy(0, inserted, total);
         audio.Copy(total, 0, inserted);
         audio.Truncate(total);

@@ -11,9 +11,9 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &fluid, const XListElementValue &option
 {
     if (input_->nChannels > 2)
         return Fail(L"Only mono and stereo supported.");
-    const double asked = options.DoubleValue(L"ratio");
-    const double ratio = asked > 0 ? std::clamp(asked, 0.25, 4.0) : 1;
-    constexpr uint32_t HighestRate = 192000;   // the library's limit
+    const double requested = options.DoubleValue(L"ratio");
+    const double ratio = requested > 0 ? std::clamp(requested, 0.25, 4.0) : 1;
+    constexpr uint32_t MaxRate = 192000;   // the library's limit
     if (options.IntValue(L"minfreq", 55) < 1 || options.IntValue(L"maxfreq", 1000) < 2)
         return Fail(L"Initialization error.");
 
@@ -22,7 +22,7 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &fluid, const XListElementValue &option
         stretcher_ = std::make_unique<soundtouch::SoundTouch>();
         stretcher_->setChannels(input_->nChannels);
         stretcher_->setSampleRate(
-            std::min(input_->nSamplesPerSec, HighestRate));   // it only determines the size of the segments
+            std::min(input_->nSamplesPerSec, MaxRate));   // it only determines the size of the segments
         stretcher_->setSetting(SETTING_USE_AA_FILTER, 0);
         stretcher_->setTempo(ratio);
     }
@@ -37,9 +37,9 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &fluid, const XListElementValue &option
 bool clDSP_Speed::Process(STQxAudioBlock &block)
 {
     if (!stretcher_) {
-        if (!narrowed_.ConvertSampleType(AudioOf(block), 16, false))
+        if (!converted_.ConvertSampleType(AudioOf(block), 16, false))
             return Fail(L"Memory allocation error");
-        Deliver(block, narrowed_);
+        ReplaceAudio(block, converted_);
         return true;
     }
     const uint32_t channels = input_->nChannels;

@@ -20,6 +20,6 @@ protected:
 
 private:
     std::unique_ptr<soundtouch::SoundTouch> stretcher_;   // null for the ratio 1
-    XAudioBlock narrowed_;
+    XAudioBlock converted_;
     std::vector<float> samples_;
 };

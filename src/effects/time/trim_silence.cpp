@@ -18,9 +18,9 @@ SoundTest ChooseTest(const RenderedAudio &audio, const XListElementValue &option
 {
     if (options.Contains(L"digsilence"))
         return {0, 1, 1};
-    const int64_t asked = IntegerOption(options, L"threshold");
+    const int64_t windowMs = IntegerOption(options, L"threshold");
     const int64_t frames =
-        std::max<int64_t>(audio.FramesIn(asked <= 4 ? 50 : std::min<int64_t>(asked, 800)), 1);
+        std::max<int64_t>(audio.FramesIn(windowMs <= 4 ? 50 : std::min<int64_t>(windowMs, 800)), 1);
     return {SilenceLevel(options), frames,
             std::max<size_t>(static_cast<size_t>(frames) * audio.Channels() / 4, 1)};
 }

@@ -41,7 +41,7 @@ protected:
 
 }   // namespace
 
-TEST_F(LV2, GivesLv2applysSamples)
+TEST_F(LV2, MatchesLv2apply)
 {
     const XStr path = PathOf(L"MDA Overdrive [LV2]");
     const std::optional<LV2Description> description = DescribeLV2PlugIn(path);
@@ -56,7 +56,7 @@ TEST_F(LV2, GivesLv2applysSamples)
     EXPECT_EQ(folder.Run("soxi -V1 -c out.wav; soxi -V1 -s out.wav"), "2\n30870\n");
 }
 
-TEST_F(LV2, ListsOnlyEffectsAndFailsAFileWhosePlugInIsGoneOrBroken)
+TEST_F(LV2, ListsOnlyEffectsAndReportsMissingOrBrokenPlugIns)
 {
     EXPECT_EQ(PathOf(L"MDA Piano [LV2]"), L"");
     EXPECT_THAT(Convert(L"{AU}:Nobody:Effect:Nothing", {}), HasSubstr("is not installed"));
@@ -67,7 +67,7 @@ TEST_F(LV2, ListsOnlyEffectsAndFailsAFileWhosePlugInIsGoneOrBroken)
     folder.Run("test ! -e out.wav");
 }
 
-TEST_F(LV2, SelfTestNamesThePlugInThatDoesNotLoad)
+TEST_F(LV2, SelfTestReportsAPlugInThatDoesNotLoad)
 {
     folder.Run("rm lv2/mda.lv2");
     EXPECT_EQ(LV2Host().SelfTest(), L"");
@@ -75,7 +75,7 @@ TEST_F(LV2, SelfTestNamesThePlugInThatDoesNotLoad)
     EXPECT_EQ(LV2Host().SelfTest(), L"Loading LV2 plug-in failed\nUnit name: Echo");
 }
 
-TEST_F(LV2, FailsTheFileWithAMessageWhenThePlugInCrashesHangsOrGivesRubbish)
+TEST_F(LV2, ReportsPlugInsThatCrashHangOrReturnInvalidSamples)
 {
     float fault = 0;
     for (const char *message : {"terminated prematurely", "does not answer", "samples that are no numbers"}) {

@@ -45,7 +45,7 @@ protected:
 
 }   // namespace
 
-TEST_F(VST, GivesTheSameSamplesInBothVersions)
+TEST_F(VST, GivesTheSameSamplesAsVST2AndVST3)
 {
     for (const std::string name : {"ZaMaximX2", "ZamHeadX2"}) {
         folder.Run("ln -s /usr/lib/vst/" + name + "-vst.so .vst; ln -s /usr/lib/vst3/" + name +
@@ -82,7 +82,7 @@ TEST_F(VST, ChangesTheChannelsAndAddsTheTailOnRequest)
     EXPECT_EQ(folder.Samples("tail.wav", "remix 2"), folder.Samples("mono.wav", "pad 100s"));
 }
 
-TEST_F(VST, FailsTheFileWithAMessage)
+TEST_F(VST, ReportsPlugInFailures)
 {
     folder.Run("echo rubbish > .vst/Broken.so");
     const struct {

@@ -45,7 +45,7 @@ bool clDSP_AudioUnitAdapter::Begin(STQxEncoderFluid &fluid, const XListElementVa
     if (!format)
         return false;
     channels_ = static_cast<uint16_t>(format->InputChannels);
-    return AcceptOutput(fluid, *format);
+    return SetOutputChannels(fluid, *format);
 }
 
 bool clDSP_AudioUnitAdapter::Process(STQxAudioBlock &block)

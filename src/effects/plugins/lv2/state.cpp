@@ -17,8 +17,8 @@ XJSON::AnyType LV2State::ToJSON() const
     XJSON::Object &controls = document.AddObject(L"controls");
     for (const auto &[symbol, value] : Controls)
         controls.Add(symbol, value);
-    if (!Own.empty())
-        document.Add(L"state", XStr(DataMarker) + ToBase64(Own));
+    if (!PlugInState.empty())
+        document.Add(L"state", XStr(DataMarker) + ToBase64(PlugInState));
     return document;
 }
 
@@ -29,9 +29,9 @@ LV2State LV2State::FromJSON(const XJSON::AnyType &json)
     state.URI = document.Get(L"uri").AsString();
     for (const auto &[symbol, value] : document.Get(L"controls").AsObject())
         state.Controls[symbol] = static_cast<float>(std::clamp<double>(value.AsNumber(), -FLT_MAX, FLT_MAX));
-    if (XStr own = document.Get(L"state").AsString();
-        own.ReplacePrefix(DataMarker, L"") && !Base64Decode(own.ToUTF8(), state.Own))
-        state.Own.clear();
+    if (XStr plugInState = document.Get(L"state").AsString();
+        plugInState.ReplacePrefix(DataMarker, L"") && !Base64Decode(plugInState.ToUTF8(), state.PlugInState))
+        state.PlugInState.clear();
     return state;
 }
 

@@ -8,7 +8,7 @@
 struct LV2State {
     XStr URI;
     std::map<XStr, float> Controls;   // by symbol; missing ones have their defaults
-    std::string Own;                  // additional state of the plug-in, in Turtle format
+    std::string PlugInState;          // additional state of the plug-in, in Turtle format
 
     XJSON::AnyType ToJSON() const;
     static LV2State FromJSON(const XJSON::AnyType &document);

@@ -46,11 +46,11 @@ XStr TakeText(LilvNode *node)
     return TextOf(LilvPointer<LilvNode>(node).get());
 }
 
-float TakeNumber(LilvNode *node, float otherwise)
+float TakeNumber(LilvNode *node, float defaultValue)
 {
     const LilvPointer<LilvNode> owner(node);
-    const float value = node ? lilv_node_as_float(node) : otherwise;
-    return std::isfinite(value) ? value : otherwise;
+    const float value = node ? lilv_node_as_float(node) : defaultValue;
+    return std::isfinite(value) ? value : defaultValue;
 }
 
 }   // namespace
@@ -71,7 +71,7 @@ LV2World::LV2World() : world_(lilv_world_new())
 std::vector<LV2World::Effect> LV2World::ListEffects()
 {
     std::vector<Effect> effects;
-    std::map<XStr, int> namesakes;
+    std::map<XStr, int> nameCounts;
     const LilvPlugins *const plugins = lilv_world_get_all_plugins(Handle());
     LILV_FOREACH(plugins, i, plugins)
     {
@@ -81,7 +81,7 @@ std::vector<LV2World::Effect> LV2World::ListEffects()
         XStr name = TakeText(lilv_plugin_get_name(plugin));
         const XStr maker = XStr(LV2Prefix) + TakeText(lilv_plugin_get_author_name(plugin)) + TypeName;
         // Plug-ins are sorted by URI, so those with the same name keep their numbers.
-        if (const int number = ++namesakes[maker + name]; number > 1)
+        if (const int number = ++nameCounts[maker + name]; number > 1)
             name += XStr::Printf(L" (%d)", number);
         XStr path = maker + name;
         path.Replace(L"=", L"-");   // in a chain, "=" separates the path and the options
@@ -228,7 +228,7 @@ std::map<XStr, LV2State> LV2World::ReadPresets(const LilvPlugin *plugin)
             continue;
         if (char *const turtle =
                 lilv_state_to_string(Handle(), &Map, &Unmap, preset.get(), lilv_node_as_uri(uri), nullptr)) {
-            target.State.Own = turtle;
+            target.State.PlugInState = turtle;
             lilv_free(turtle);
         }
     }

@@ -40,7 +40,7 @@ bool clDSP_VSTAdapter::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
     if (!format)
         return false;
     if (format->InputChannels == input_->nChannels)
-        return AcceptOutput(fluid, *format);
+        return SetOutputChannels(fluid, *format);
     Fail(L"VST refused audio format", "BeginConversion");
     return Fail(format->InputChannels == 1 ? XStr(L"VST expects 1 channel (mono)")
                 : format->InputChannels == 2

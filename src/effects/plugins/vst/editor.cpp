@@ -18,10 +18,10 @@ static VSTEditorResult FailureOf(const HelperProgram &helper)
 VSTEditorResult RunVSTEditor(const QXVSTEffect &effect, const XStr &options, int cancelDescriptor)
 {
     const HelperSetup setup = {.QuitDescriptor = cancelDescriptor};
-    HelperProgram question;
-    if (!question.Start(effect.helperArguments({L"has-editor"}), setup) || !question.Finish())
-        return question.ExitCode() == VSTNoEditorStatus ? VSTEditorResult{VSTEditorResult::NoEditor}
-                                                        : FailureOf(question);
+    HelperProgram query;
+    if (!query.Start(effect.helperArguments({L"has-editor"}), setup) || !query.Finish())
+        return query.ExitCode() == VSTNoEditorStatus ? VSTEditorResult{VSTEditorResult::NoEditor}
+                                                     : FailureOf(query);
 
     std::string state;
     if (!Base64Decode(options.ToUTF8(), state))

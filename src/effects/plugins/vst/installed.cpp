@@ -21,14 +21,15 @@ constexpr PlugInFolder Folders[] = {
     {L"~/.vst3", 3},
 };
 
-void Collect(const XStr &folder, uint32_t revision, bool descend, std::map<XStr, QXVSTEffect> &found)
+void CollectPlugIns(const XStr &folder, uint32_t revision, bool isRecursive,
+                    std::map<XStr, QXVSTEffect> &found)
 {
     for (XFindFile entry(L"*.*", folder); entry.FindNext();) {
         if (entry.EndsWith(revision == 2 ? L".so" : L".vst3")) {
             const QXVSTEffect effect = {GetFileTitle(entry), entry, revision};
             found[effect.shownName()] = effect;
-        } else if (descend && entry.IsDirectory()) {
-            Collect(entry, revision, false, found);
+        } else if (isRecursive && entry.IsDirectory()) {
+            CollectPlugIns(entry, revision, false, found);
         }
     }
 }
@@ -55,7 +56,7 @@ std::vector<QXVSTEffect> QXVSTTools::listVST()
     for (const auto &[path, revision] : Folders) {
         XStr folder = path;
         ExpandTildePath(folder);
-        Collect(folder, revision, true, found);
+        CollectPlugIns(folder, revision, true, found);
     }
     std::vector<QXVSTEffect> effects;
     for (const auto &[name, effect] : found)

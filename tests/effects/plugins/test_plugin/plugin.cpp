@@ -13,8 +13,8 @@
 #include <unistd.h>
 
 static std::string fault;
-constexpr size_t latency = 5000, echoTime = 100;
-static std::deque<float> past(latency + echoTime);
+constexpr size_t latency = 5000, echoDelay = 100;
+static std::deque<float> history(latency + echoDelay);
 static int blockSize = 0;   // set by the host, or else the size of the first block
 
 static void Process(AEffect *, float **inputs, float **outputs, int frames)
@@ -29,10 +29,10 @@ static void Process(AEffect *, float **inputs, float **outputs, int frames)
     if (!blockSize)
         blockSize = frames;
     for (int i = 0; i < frames; ++i) {
-        past.push_back(frames == blockSize ? inputs[0][i] : 0);
-        outputs[0][i] = fault == "rubbish" ? NAN : fault == "hum" ? 0.1F : past[echoTime];
-        outputs[1][i] = past.front();
-        past.pop_front();
+        history.push_back(frames == blockSize ? inputs[0][i] : 0);
+        outputs[0][i] = fault == "rubbish" ? NAN : fault == "hum" ? 0.1F : history[echoDelay];
+        outputs[1][i] = history.front();
+        history.pop_front();
     }
 }
 

@@ -5,7 +5,7 @@
 // An FIR filter with an odd number of taps, whose delay is compensated: the output is not shifted, and has
 // the length of the input. The stream is extended at both ends by linear prediction, so that gapless tracks
 // still fit together after each of them was filtered separately.
-class AlignedFilter
+class DelayCompensatedFilter
 {
 public:
     void Init(XFIRFilter filter);
@@ -21,9 +21,9 @@ public:
 
 private:
     XFIRFilter filter_;
-    size_t reach_ = 0;             // frames on either side of the middle tap
-    size_t early_ = 0;             // samples before the start of the stream that are still to be discarded
-    size_t known_ = 0;             // frames that are used for the prediction
-    std::vector<double> latest_;   // the latest of these frames
+    size_t halfTaps_ = 0;                 // frames on either side of the middle tap
+    size_t samplesToDiscard_ = 0;         // output before the start of the stream
+    size_t maxPredictionFrames_ = 0;      // the prediction uses at most this many
+    std::vector<double> latestSamples_;   // input for the prediction
     bool started_ = false;
 };
