@@ -59,8 +59,7 @@ XStr friendlyNameExt(std::wstring_view path)
 
 XStr friendlyName(std::wstring_view path)
 {
-    const XStr name = friendlyNameExt(path);
-    return GetFileName(name).Contains(L".") ? RemoveFileExtension(name) : name;
+    return RemoveFileExtension(friendlyNameExt(path));
 }
 
 XStr pathFromFriendlyName(std::wstring_view name, std::wstring_view oldPath)

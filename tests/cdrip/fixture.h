@@ -74,5 +74,5 @@ protected:
     SimulatedDisc disc;
 
 private:
-    XTempFolderScope temporaryFolder_{L"rip-test", true};
+    XTempFolderScope temporaryFolder_{L"rip.test", true};   // the dot must not be taken for an extension's
 };

@@ -43,7 +43,8 @@ XStr GetFileTitle(std::wstring_view path)
 
 XStr RemoveFileExtension(std::wstring_view path)
 {
-    return path.substr(0, path.rfind(L'.'));
+    const std::wstring_view folder = FolderBefore(path, L'/'), name = NameAfter(path, L'/');
+    return path.substr(0, folder.size() + std::min(name.rfind(L'.'), name.size()));
 }
 
 XStr GetParentFolder(std::wstring_view path)

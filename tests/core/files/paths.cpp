@@ -1,4 +1,6 @@
 #include "core/files/paths.h"
+
+#include "core/files/placement.h"
 #include "support/environment.h"
 #include "support/print_text.h"
 
@@ -41,6 +43,9 @@ TEST(Paths, AreSplit)
         EXPECT_EQ(GetFileExtension(path), extension);
         EXPECT_EQ(GetParentFolder(path), folder);
     }
+    EXPECT_EQ(RemoveFileExtension(L"/Vol. 1/song.tar.gz"), L"/Vol. 1/song.tar");
+    EXPECT_EQ(RemoveFileExtension(L"/Vol. 1/song"), L"/Vol. 1/song");
+    EXPECT_EQ(MakeNumberedPath(L"/Vol. 1/song", 2), L"/Vol. 1/song (2)");
     EXPECT_EQ(GetParentFolderBackslash(L"C:\\a\\b"), L"C:\\a\\");
     EXPECT_TRUE(IsHiddenFile(L"/a/.b"));
     EXPECT_FALSE(IsHiddenFile(L"/.a/b"));
