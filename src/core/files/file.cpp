@@ -327,27 +327,45 @@ bool XFile::Sync()
 
 // Copies bytes within the file. Source and target may overlap, so that copying starts at the end where
 // nothing is overwritten too early. Returns how many bytes were copied; the others stay unchanged.
-int64_t XFile::CopyInside(int64_t from, int64_t to, int64_t count)
+static int64_t CopyInside(XFile &file, int64_t from, int64_t to, int64_t count)
 {
     XMem buffer(std::min<int64_t>(count, 65536));
     for (int64_t done = 0; done < count;) {
         const int64_t blockSize = std::min<int64_t>(count - done, buffer.size());
         const int64_t at = to > from ? count - done - blockSize : done;
-        if (!ReadAt(from + at, buffer.data(), blockSize))
+        if (!file.ReadAt(from + at, buffer.data(), blockSize))
             return done;
-        if (!WriteAt(to + at, buffer.data(), blockSize)) {
+        if (!file.WriteAt(to + at, buffer.data(), blockSize)) {
             const int error = errno;
             // The failed write may have damaged the part where source and target overlap. Only that part is
             // restored: it has disk space for certain.
-            const int64_t overlap = std::max<int64_t>(to - from, 0);
-            if (blockSize > std::abs(to - from))
-                (void)WriteAt(from + at + overlap, buffer.data() + overlap, blockSize - std::abs(to - from));
+            const int64_t overlapSize = blockSize - std::abs(to - from);
+            const int64_t overlapStart = std::max<int64_t>(to - from, 0);
+            if (overlapSize > 0)
+                (void)file.WriteAt(from + at + overlapStart, buffer.data() + overlapStart, overlapSize);
             errno = error;
             return done;
         }
         done += blockSize;
     }
     return count;
+}
+
+// Moves the bytes back that CopyInside has copied by delta. Towards the end of the file, it copies the last
+// ones first.
+static bool CopyBack(XFile &file, int64_t offset, int64_t delta, int64_t count, int64_t copied)
+{
+    const int64_t first = delta > 0 ? offset + count - copied : offset;
+    return CopyInside(file, first + delta, first, copied) == copied;
+}
+
+static bool WriteZeros(XFile &file, int64_t offset, int64_t count)
+{
+    const XMem zeros(std::clamp<int64_t>(count, 0, 65536));
+    for (int64_t done = 0; done < count; done += std::ssize(zeros))
+        if (!file.WriteAt(offset + done, zeros.data(), std::min(std::ssize(zeros), count - done)))
+            return false;
+    return true;
 }
 
 bool XFile::ShiftData(int64_t offset, int64_t delta, bool zeroFill)
@@ -371,24 +389,17 @@ bool XFile::ShiftData(int64_t offset, int64_t delta, bool zeroFill)
     const int64_t lastPosition = offset + delta + count - 1;
     if (!removed.empty() && !(ReadAt(lastPosition, &last, 1) && WriteAt(lastPosition, &last, 1)))
         return false;
-    const int64_t copied = CopyInside(offset, offset + delta, count);
-    if (copied < count) {
-        const int error = errno;
-        const int64_t first = delta > 0 ? offset + count - copied : offset;
-        if (CopyInside(first + delta, first, copied) == copied) {
-            (void)WriteAt(offset + delta, removed.data(), removed.size());
-            (void)SetSize(length);
-        }
-        errno = error;
-        return false;
+    const int64_t copied = CopyInside(*this, offset, offset + delta, count);
+    if (copied == count && SetSize(std::max<int64_t>(length + delta, 0)) &&
+        (!zeroFill || WriteZeros(*this, offset, delta)))
+        return true;
+    const int error = errno;
+    if (CopyBack(*this, offset, delta, count, copied)) {
+        (void)WriteAt(offset + delta, removed.data(), removed.size());
+        (void)SetSize(length);
     }
-    if (!SetSize(std::max<int64_t>(length + delta, 0)))
-        return false;
-    const XMem zeros(zeroFill && delta > 0 ? std::min<int64_t>(delta, 65536) : 0);
-    for (int64_t done = 0; !zeros.empty() && done < delta; done += zeros.size())
-        if (!WriteAt(offset + done, zeros.data(), std::min<int64_t>(zeros.size(), delta - done)))
-            return false;
-    return true;
+    errno = error;
+    return false;
 }
 
 bool XFile::WriteLine(std::string_view text, bool crlf)

@@ -4,14 +4,14 @@
 #include "core/text/text.h"
 
 // An open file. It is opened under an advisory lock, which other processes respect, and is closed on exec.
-// The object is also the path of the file.
+// The object is also the text of its path. Where only the path is meant, Path() says so.
 class XFile : public XFileName
 {
 public:
     enum class Access { Read, ReadWrite };
     enum class Disposition { CreateNew = 1, CreateAlways, OpenExisting, OpenAlways, TruncateExisting };
     // What Open does if another process has locked the file. Try: fails with EWOULDBLOCK; Wait: waits;
-    // Optional: opens it without a lock. None never locks.
+    // Optional: opens it all the same, without a lock. None: never locks.
     enum class Locking { Try, Wait, Optional, None };
     enum class Where { Start, End, Current };
 
@@ -23,6 +23,8 @@ public:
     XFile(XFile &&other) noexcept;
     XFile &operator=(XFile &&other) noexcept;
 
+    // Writers use a shared lock, too. It only keeps them out while another process holds an exclusive one, as
+    // OpenUpdateMedia does.
     bool Open(std::wstring_view path, Access access, Disposition disposition, Locking locking = Locking::Try,
               bool sharedLock = true, int mode = 0666);
     bool OpenRead(std::wstring_view path);
@@ -34,6 +36,7 @@ public:
     // Opens read-only if the file system allows no changes within files; ReplaceFile can still change them.
     bool OpenUpdateMedia(std::wstring_view path);
 
+    const XFileName &Path() const { return *this; }
     bool HasPath() const { return !XFileName::IsEmpty(); }
     bool IsEmpty() const = delete;   // deleted because callers would expect it to check the contents
     bool IsOpen() const { return descriptor_ >= 0; }
@@ -58,7 +61,7 @@ public:
     [[nodiscard]] bool WriteAt(int64_t offset, const void *buffer, size_t length);   // keeps the position
     bool Seek(int64_t offset, Where origin = Where::Start);
     int64_t Tell() const;
-    int64_t GetSize(bool *error = nullptr) const;
+    int64_t GetSize(bool *error = nullptr) const;   // -1 on failure
     uint64_t GetModifiedTime(bool *error = nullptr) const;
     [[nodiscard]] bool SetSize(int64_t size);
     // Allocates disk space up to size, so that a full disk is noticed before data is moved or written. Keeps
@@ -68,25 +71,25 @@ public:
     bool IsTemporary = false;   // may be lost in a crash, so that nothing has to be synced
 
     // Moves the data from offset to the end by delta bytes, in place: opens a gap at the offset, or removes
-    // the bytes before it if delta is negative. After a failure the data is moved back. Keeps the position.
+    // the bytes before it if delta is negative. After a failure the data is moved back. Keeps the position. A
+    // negative offset changes nothing.
     [[nodiscard]] bool ShiftData(int64_t offset, int64_t delta, bool zeroFill);
 
-    // The text is written without a line end unless crlf is set.
+    // Despite their names, these write no line end unless crlf is set.
     [[nodiscard]] bool WriteLine(std::string_view text, bool crlf);
     [[nodiscard]] bool WriteLineUTF16(std::wstring_view text, bool crlf);
     [[nodiscard]] bool WriteUTF16BOM();
-    bool HasUTF16BOM();   // keeps the position
-    bool ReadLine(XStr &line, bool utf16, bool utf8);
+    bool HasUTF16BOM();                                 // keeps the position
+    bool ReadLine(XStr &line, bool utf16, bool utf8);   // without either flag, the text is Windows-1252
 
     // A missing file is read as an empty one.
     [[nodiscard]] static bool LoadFile(std::wstring_view path, XMem &out);
-    // Replaces the whole file, or leaves it unchanged on failure.
+    // Replaces the whole file, or leaves it unchanged on failure. Unlike ReplaceFile, it also replaces what
+    // another program has saved there in the meantime.
     [[nodiscard]] static bool WriteFileAtomic(std::wstring_view path, const void *buffer, size_t length,
                                               int newFileMode = 0666);
 
 private:
-    int64_t CopyInside(int64_t from, int64_t to, int64_t count);
-
     int descriptor_ = -1;
     bool owned_ = false;
 };

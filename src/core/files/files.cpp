@@ -124,11 +124,12 @@ bool CreateFolderPath(std::wstring_view path, int mode)
     for (const std::filesystem::path &component : std::filesystem::path(PathToOS(path))) {
         if (component.empty())   // after a trailing "/"
             break;
-        const bool isVolume = IsMountParent(level.native());
+        // Folders directly below /media/… are mount points: they must exist already.
+        const bool isMountPoint = IsMountParent(level.native());
         level /= component;
         if (IsMountParent(level.native()))
             continue;
-        if (isVolume ? access(level.c_str(), R_OK) != 0 : !MakeFolder(level, mode))
+        if (isMountPoint ? access(level.c_str(), R_OK) != 0 : !MakeFolder(level, mode))
             return false;
     }
     return true;
@@ -151,8 +152,12 @@ static constexpr std::wstring_view Everything = L"*.*";
 static bool DeleteContents(int folder, std::wstring_view pattern, bool recurse)
 {
     DIR *const entries = fdopendir(folder);
-    if (!entries)
+    if (!entries) {
+        const int error = errno;
+        close(folder);
+        errno = error;
         return false;
+    }
     std::vector<std::string> names;   // deleting entries while the folder is read could skip some
     while (const dirent *entry = readdir(entries))
         if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0)

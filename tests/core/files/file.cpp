@@ -10,6 +10,9 @@
 #include <random>
 #include <thread>
 
+#include <fcntl.h>
+#include <sys/mman.h>
+
 using Access = XFile::Access;
 using Disposition = XFile::Disposition;
 using Locking = XFile::Locking;
@@ -96,6 +99,20 @@ TEST(File, RestoresTheDataWhenAShiftFails)
     }
 }
 
+// Such a file can be written to, but not shortened.
+TEST(File, RestoresTheDataWhenItCannotBeShortened)
+{
+    const int descriptor = memfd_create("sealed", MFD_ALLOW_SEALING);
+    XFile file(descriptor);
+    ASSERT_TRUE(file.Write("0123456789", 10));
+    ASSERT_EQ(fcntl(descriptor, F_ADD_SEALS, F_SEAL_SHRINK), 0);
+    EXPECT_FALSE(file.ShiftData(5, -2, false));
+    char text[11] = "";
+    EXPECT_TRUE(file.ReadAt(0, text, 10));
+    EXPECT_STREQ(text, "0123456789");
+    close(descriptor);
+}
+
 TEST(File, SetsItsSize)
 {
     const ScratchFolder folder;
@@ -176,7 +193,7 @@ TEST(File, LoadsMissingFilesAsEmpty)
     EXPECT_FALSE(XFile::LoadFile(PathFromOS(folder / ""), bytes));
 }
 
-TEST(File, ReportsWhyItDidNotOpen)
+TEST(File, ReportsWhyItCouldNotBeOpened)
 {
     EXPECT_FALSE(XFile().OpenRead(L"/no/'such'/file"));
     EXPECT_EQ(FormatOpenFileError(L"/no/'such'/file"),
