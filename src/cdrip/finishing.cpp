@@ -39,7 +39,7 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
         return DiscardOutput(output);
     rip.Status.SetStatusMessage(L"Moving ripped files...");
     const XStr wanted = output.OutputName;
-    STErrorInfo error{output.CodecName, track.Name(), wanted, {}}, information = error;
+    STErrorInfo error{output.Encoder, track.Name(), wanted, {}}, information = error;
     if (output.IsComplete && !rip.Volumes.IsStillMounted(PathToOS(wanted))) {
         if (isTemporary)
             DiscardOutput(output);
@@ -80,9 +80,7 @@ void RunPasses(const RipContext &rip, size_t encoderIndex, const clsBatchConvers
         if (const std::optional<STBatchPass> pass = batch.GetPass(kind))
             names.Add(pass->ConvertTo);
     std::vector<STPassDSPListFiles> files = ListFiles(rip, encoderIndex);
-    std::erase_if(files, [](const STPassDSPListFiles &file) {
-        return GetFileExtension(file.out).Equals(L".ignore", true);
-    });
+    std::erase_if(files, [](const STPassDSPListFiles &file) { return StandsForNoFile(file.out); });
     if (names.IsEmpty() || files.empty())
         return;
     rip.Status.SetStatusMessage(names.Join(L", "));

@@ -53,7 +53,7 @@ void AddEncoders(XStrList &lines, const std::vector<STTrackEncoder> &outputs)
     int number = 0;
     for (const STTrackEncoder &output : outputs) {
         const XStr label = outputs.size() == 1 ? L"Encoder: " : XStr::Printf(L"Encoder (%d): ", ++number);
-        lines.Add(label + output.CodecName + L" " + output.EncoderArgs);
+        lines.Add(label + output.Encoder + L" " + output.EncoderArgs);
         XStrList effects;
         for (const auto &[name, value] : XListElementValue(output.DSPEffects))
             if (name.StartsWith(L"dspeffect", true))

@@ -8,6 +8,7 @@
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
 #include "engine/join_list.h"
+#include "engine/no_file.h"
 #include "engine/worker_command.h"
 #include "platform/process.h"
 
@@ -229,7 +230,7 @@ bool Conversion::Fail(const XStr &line)
 
 bool WritesFile(const XStr &destination)
 {
-    return !destination.IsEmpty() && !GetFileExtension(destination).Equals(L".ignore", true);
+    return !destination.IsEmpty() && !StandsForNoFile(destination);
 }
 
 bool ZKTProcess::convertWithArg(const ZKTProcessArg &arg, ZKTStatusCallback &callback)

@@ -26,8 +26,8 @@ DSPChain TakeOut(DSPChain &chain, Property::Name property)
     return effects;
 }
 
-// Removes an effect that is to run as a further pass, and returns that pass, unless this batch is the pass
-// itself.
+// Takes the effect with this property out of the chain and returns the further pass that replaces it. Returns
+// nothing if this batch already is that pass.
 std::optional<STBatchPass> TakeOutPass(DSPChain &chain, Property::Name property, const XStr &convertTo)
 {
     for (const ChainEffect &effect : chain)
@@ -75,7 +75,7 @@ bool clsBatchConversion::CreateFolder()
 {
     RemoveFolder();
     for (uint32_t id = GetTickCountMs();; ++id) {
-        const uint32_t candidate = std::max(id & 0x7fffffff, 1u);
+        const uint32_t candidate = std::max(id & INT32_MAX, 1u);   // 0 means that there is no batch
         const XStr folder = GetBatchFolder(candidate);
         if (mkdir(PathToOS(folder).c_str(), 0700) == 0) {
             BatchID = candidate;
@@ -180,7 +180,7 @@ void clsBatchConversion::DeleteSources(const std::vector<STPassDSPListFiles> &fi
             conversion.FinalDestination = file.out;
             conversion.Info = &info;
             if (module.BeginConversion(conversion, effect.Options))
-                module.AfterConversion(conversion);
+                module.AfterConversion(conversion);   // deletes the source
         }
     }
 }

@@ -6,7 +6,8 @@
 
 #include <optional>
 
-// A file of a batch, for effects that process whole batches. "-" means that there is no file.
+// A source of a batch and its output, for effects that process whole batches. "-" means that there is no
+// file.
 struct STPassDSPListFiles {
     XStr in = L"-";
     XStr outtmp;   // where the worker wrote the output, if it was moved to out afterwards
@@ -41,12 +42,12 @@ public:
     XStr DSPEffects;
     uint32_t BatchID = 0;   // 0 while there is no folder
 
-    // If set, effects that have to decode the outputs are taken out of the chain and run as further passes:
-    // measuring the loudness of lossy outputs, and verifying outputs. If outputs are verified, sources are
-    // deleted only afterwards.
+    // Runs further passes over the outputs. Effects that have to decode them are then taken out of the chain
+    // and become a pass: measuring the loudness of lossy outputs, and verifying outputs. If outputs are
+    // verified, sources are deleted only afterwards.
     bool BatchLevel = false;
-    bool DeletesSourcesAtEnd =
-        false;   // deletes sources only at the end, since several outputs are made from them
+    // Deletes sources only at the end, since several outputs are made from them.
+    bool DeletesSourcesAtEnd = false;
     ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
 
     clsBatchConversion() = default;
@@ -57,7 +58,8 @@ public:
     // Returns false with errno if the folder can't be created. Modules that don't need it still work.
     bool Begin(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     // Returns the chain for the workers: without the effects that the batch runs itself, and with the effect
-    // that the encoder requires.
+    // that the encoder requires. The removed effects are stored for GetPass and End. Begin does all this for
+    // DSPEffects; call it only if the files of a batch have chains of their own.
     XStr PrepareDSPChain(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     XStr CommandLine() const;   // the part of the workers' command that all share
     // The given pass, if it is needed. It runs as a batch of its own.

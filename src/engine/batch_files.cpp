@@ -9,12 +9,11 @@ namespace
 {
 
 struct RecordHeader {
-    static constexpr uint32_t Valid = 1393973;
-
     uint32_t Length;   // of the tag blob that follows
     uint32_t Magic;
 };
-constexpr wchar_t FileNameElement[] = L"FileNameInBigBin";
+constexpr uint32_t RecordMagic = 1393973;
+constexpr wchar_t FileNameElement[] = L"FileNameInBigBin";   // "big bin" is an old name of these files
 
 }   // namespace
 
@@ -53,7 +52,7 @@ bool BatchRecords::Append(const XStr &file, NTag tags) const
 {
     tags.SetValue(FileNameElement, file);
     const XMem blob = tags.ToRaw();
-    const RecordHeader header = {static_cast<uint32_t>(blob.size()), RecordHeader::Valid};
+    const RecordHeader header = {static_cast<uint32_t>(blob.size()), RecordMagic};
     XProcessMutex mutex(L"QxAccessBigBin");
     const XProcessMutex::Guard guard(mutex);
     XFile records;
@@ -74,7 +73,7 @@ void BatchRecords::Load()
     if (!file.OpenRead(path_))
         return;
     for (RecordHeader header; file.ReadExactly(&header, sizeof header);) {
-        if (header.Magic != RecordHeader::Valid || header.Length > file.GetSize() - file.Tell())
+        if (header.Magic != RecordMagic || header.Length > file.GetSize() - file.Tell())
             return;
         XMem blob(header.Length);
         if (!file.ReadExactly(blob.data(), blob.size()))

@@ -28,7 +28,9 @@ public:
     BatchRecords(uint32_t batchId, std::wstring_view name) : path_(GetBatchFolder(batchId) + name) {}
 
     [[nodiscard]] bool Append(const XStr &file, NTag tags) const;
-    void Load();   // damaged records are skipped
+    // Loads the records up to a damaged one. The start of the next record can't be found safely, since a tag
+    // can contain any bytes.
+    void Load();
     // The last record of the file, or null.
     const NTag *Find(const XStr &file) const;
     const NTag *FindOutput(const STPassDSPListFiles &file) const;

@@ -8,7 +8,7 @@
 
 bool clChildConverter::Start(const ChildConversion &conversion, const STNStdReport &report)
 {
-    codec_ = conversion.Codec;
+    encoder_ = conversion.Encoder;
     outputPath_ = conversion.Output;
     report_ = report;
     const XMem tags = conversion.Tags.ToRaw();
@@ -30,9 +30,9 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
     command.Destination = conversion.Output;
     command.HasLiteralPaths = true;
     command.Replaceable = conversion.Replaceable;
-    command.TakesFreeName = conversion.TakesFreeName;
-    command.Encoder = conversion.Codec;
-    command.FailEvent = incomplete_.Name();
+    command.UsesFreeName = conversion.UsesFreeName;
+    command.Encoder = conversion.Encoder;
+    command.FailEvent = failEvent_.Name();
     command.QuitEvent = conversion.QuitEvent;
     command.TemporaryFolder = XRegistry::GetString(L"QxTempFileLocation");
     if (conversion.BatchId)
@@ -45,13 +45,13 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
     return options.ToCommandLine();
 }
 
-// The functions below don't stop waiting when this thread is aborted: the quit event also ends the child,
-// whose last messages are still reported.
+// The functions below must not be aborted: the quit event also ends the child, whose last messages are still
+// reported.
 bool clChildConverter::WriteAudio(const void *bytes, size_t count)
 {
-    const KL::noAbortScope childGetsQuitEvent;
+    const KL::noAbortScope noAbort;
     const bool written = !failed_ && program_.Write(bytes, count);
-    PassOnLines();   // reports the child's own reason first
+    ForwardLines();   // reports the child's own reason first
     return !failed_ && (written || Fail(L"Error writing audio data to the encoder"));
 }
 
@@ -59,10 +59,10 @@ bool clChildConverter::Finish()
 {
     if (!running_)
         return false;
-    const KL::noAbortScope childGetsQuitEvent;
+    const KL::noAbortScope noAbort;
     running_ = false;
     const bool succeeded = program_.Finish();
-    PassOnLines();
+    ForwardLines();
     return !failed_ && (succeeded || Fail(program_.GetFailureText()));
 }
 
@@ -70,14 +70,14 @@ void clChildConverter::Stop()
 {
     if (!running_)
         return;
-    incomplete_.Set();
-    const KL::noAbortScope childGetsQuitEvent;
+    failEvent_.Set();
+    const KL::noAbortScope noAbort;
     running_ = false;
     program_.Finish();
 }
 
-// Reports the child's errors and information. Its status lines are not needed here.
-void clChildConverter::PassOnLines()
+// Reports the child's errors and information. Of its status lines, only the name of the output is used.
+void clChildConverter::ForwardLines()
 {
     for (const XStr &line : program_.TakeErrorLines())
         Fail(line);
@@ -87,13 +87,13 @@ void clChildConverter::PassOnLines()
         if (line.ReplacePrefix(L"MSGTO: zKT: FileName: ", L""))
             outputPath_ = line;
         else if (!line.Contains(L"MSGTO: "))
-            StdReportInfo(codec_ + L": " + line, report_);
+            StdReportInfo(encoder_ + L": " + line, report_);
     }
 }
 
 bool clChildConverter::Fail(const XStr &message)
 {
-    StdReportError(codec_ + L": " + message, report_);
+    StdReportError(encoder_ + L": " + message, report_);
     failed_ = true;
     return false;
 }
@@ -134,12 +134,12 @@ void clChildConverterQueued::Feed()
     }
 }
 
-void clChildConverterQueued::EndFeeding(bool dropRest)
+void clChildConverterQueued::EndFeeding(bool discardQueue)
 {
     {
         const std::lock_guard lock(mutex_);
         ended_ = true;
-        if (dropRest)
+        if (discardQueue)
             queue_.clear();
         changed_.notify_all();
     }

@@ -14,7 +14,7 @@
 #include <thread>
 
 struct ChildConversion {
-    XStr Codec;
+    XStr Encoder;
     XStr Options;
     XStr Output;
     NTag Tags;
@@ -23,11 +23,11 @@ struct ChildConversion {
     uint32_t BatchId = 0;
     XStr QuitEvent;   // the name that the module got as Property::EventQuit
     ReplaceableFiles Replaceable;
-    bool TakesFreeName = false;   // if the output exists, the next free name is used
+    bool UsesFreeName = false;   // if the output exists, it gets the next free name
 };
 
 // Runs a second worker process, which encodes audio that this one has decoded. Its messages are reported with
-// the name of its codec. The output appears only if the whole conversion succeeds.
+// the name of its encoder. The output appears only if the whole conversion succeeds.
 class clChildConverter
 {
 public:
@@ -41,15 +41,15 @@ public:
 
 private:
     XStr MakeCommand(const ChildConversion &conversion);
-    void PassOnLines();
+    void ForwardLines();
     bool Fail(const XStr &message);
 
-    XStr codec_;
+    XStr encoder_;
     XStr outputPath_;
     STNStdReport report_;
     XTempFile commandFile_;
     XTempFile tagFile_;
-    NamedEvent incomplete_;   // set when the child did not get all audio
+    NamedEvent failEvent_;   // set if the child did not get all audio
     HelperProgram program_;
     std::string output_;   // an incomplete line
     bool running_ = false;
@@ -70,7 +70,7 @@ public:
 
 private:
     void Feed();
-    void EndFeeding(bool dropRest);
+    void EndFeeding(bool discardQueue);
 
     clChildConverter child_;
     std::thread feeder_;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-// Splits "path=options". The path of a plug-in may contain a "=" before its last ".", but the base64 text of
-// its options contains none.
+// Splits "path=options". The path of a plug-in may contain "=", but only before its last ".". Its options are
+// base64 text, which contains no ".", so the first "=" after the last "." ends the path.
 static ChainEffect ParseEffect(const XStr &value)
 {
     const int64_t start = value.StartsWith(L"{") ? std::max<int64_t>(value.ReverseFindChar(L'.'), 1) : 1;

@@ -4,7 +4,8 @@
 
 #include <vector>
 
-// One effect of a chain. The path is the name of the effect, or "{AU}:…" and "{VST}:…" for plug-ins.
+// One effect of a chain. The path is the name of the effect, or that of a plug-in after a prefix: "{AU}:" for
+// LV2, "{VST}:" for VST.
 struct ChainEffect {
     XStr Path;
     XStr Options;

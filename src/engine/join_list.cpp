@@ -27,7 +27,7 @@ static XStr ParseLine(std::string_view line)
             escape != line.npos) {
             path += Escaped[escape];
             ++i;
-        } else if (line[i] != '\0') {
+        } else if (line[i] != '\0') {   // which no path can contain
             path += line[i];
         }
     }

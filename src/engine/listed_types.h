@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/module_lookup.h"
+#include "engine/no_file.h"
 
 #include <vector>
 
@@ -19,7 +20,7 @@ inline std::vector<ListedType> ListTypes(clQxDecoder &decoder)
         value.Index = index;
         if (!decoder.Get(Property::Decodes, value) || value.Text1.IsEmpty())
             return types;
-        if (!value.Text1.Contains(L".IGNORE", true))
+        if (!StandsForNoFile(value.Text1))
             types.push_back({value.Text1, value.Text2});
     }
 }

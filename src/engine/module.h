@@ -26,8 +26,8 @@ struct STModuleValue {
 };
 
 // The flags say what Open is for. PrepareDecode: to decode the file. ExternalPackets: to decode packets that
-// the caller passes in the blocks, without a file. AudioInfo, IDTags, AudioProps: to fill the members of
-// that kind.
+// the caller passes in the blocks, without a file. AudioInfo, IDTags, AudioProps: to fill Info, TagData and
+// PropsData.
 struct STDecoderOpenRequest {
     enum { PrepareDecode = 1, ExternalPackets = 2, AudioInfo = 4, IDTags = 8, AudioProps = 16 };
 
@@ -41,7 +41,7 @@ struct STDecoderOpenRequest {
 // One block of interleaved samples, passed from the decoder through the effects to the encoder. Data is owned
 // by the module that filled the block last, and stays valid until the next call of that module.
 struct STQxAudioBlock {
-    uint8_t *Data = nullptr;   // null while a live source has no data yet
+    uint8_t *Data = nullptr;   // null while no data has arrived yet, as with internet radio
     uint32_t Length = 0;       // bytes; whole frames, except perhaps in the last block
     STQxAudioInfo Info{};
     int64_t PositionMs = 0;
@@ -80,8 +80,8 @@ struct STPlannedOutputs {
     XStrList Files;                // the module adds its files here
 };
 
-// The properties that every module has. Names are case-sensitive; Get and Set return false for an unknown
-// one.
+// The properties that every module has. Names are case-sensitive. Get returns false for an unknown property;
+// Set may also return false for one that it has applied.
 class Module
 {
 public:
@@ -118,8 +118,8 @@ public:
     virtual bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) = 0;
     virtual bool PassAudioBlock(STQxAudioBlock &block) = 0;
     virtual bool EndConversion(STQxEncoderFluid &fluid) = 0;
-    // Called once for each output file, also after a failed conversion (Error is then set), but not after a
-    // cancelled one.
+    // Called once for each output file after the block loop, with Error set if the conversion failed. It is
+    // not called if the conversion failed before that loop or was cancelled, or if the output was discarded.
     virtual bool AfterConversion(STQxEncoderFluid &fluid) = 0;
     // The file holds raw samples, which the effect changes in place.
     virtual bool PassNonLive(const XStr &renderedFile, STQxAudioInfo &info, const XStr &options,

@@ -2,6 +2,7 @@
 
 #include "core/files/paths.h"
 #include "engine/listed_types.h"
+#include "engine/trace.h"
 #include "net/media_file.h"
 #include "net/media_types.h"
 
@@ -26,7 +27,7 @@ XStrList SortedNames(const Tables &...tables)
 const STEncoderModule *FindEncoder(std::wstring_view name, bool withoutApostrophes)
 {
     const ModuleTables &tables = BuiltInModules();
-    for (const auto *records : {&tables.Encoders, &tables.PseudoEncoders}) {
+    for (const auto *records : {&tables.Encoders, &tables.Tasks}) {
         for (const STEncoderModule &record : *records) {
             XStr known = record.Name;
             if (withoutApostrophes)
@@ -71,38 +72,38 @@ bool clQxDecoder::LoadByName(std::wstring_view name, const XStr &extension)
     return false;
 }
 
-bool clQxDecoder::LoadForFile(const XStr &path, const STNStdReport &report, bool stream)
+bool clQxDecoder::CreateForFile(const XStr &path, const STNStdReport &report, bool isContentType)
 {
     if (XMediaFile::IsURL(path))
-        return LoadForAddress(path, report);
-    return LoadForType(stream ? path : GetFileExtension(path), report, stream);
+        return CreateForAddress(path, report);
+    return CreateForType(isContentType ? path : GetFileExtension(path), report, isContentType);
 }
 
-bool clQxDecoder::LoadForAddress(const XStr &url, const STNStdReport &report)
+bool clQxDecoder::CreateForAddress(const XStr &url, const STNStdReport &report)
 {
     // The MPEG audio decoder also reads playlists of streams.
-    const auto loadForPlaylist = [&](const XStr &contentType) {
+    const auto createForPlaylist = [&](const XStr &contentType) {
         return GetPlaylistKind(url, contentType) != PlaylistKind::None &&
-               LoadForType(L"audio/mpeg", report, true);
+               CreateForType(L"audio/mpeg", report, true);
     };
-    if (loadForPlaylist({}) || LoadForType(GetURLExtension(url), report, false))
+    if (createForPlaylist({}) || CreateForType(GetURLExtension(url), report, false))
         return true;
     XMediaFile file;
     if (!file.Open(url)) {
         StdReportError(file.DescribeOpenFailure(), report, "LoadDecoderForFile");
         return false;
     }
-    return loadForPlaylist(file.ContentType()) || LoadForType(file.ContentType(), report, true);
+    return createForPlaylist(file.ContentType()) || CreateForType(file.ContentType(), report, true);
 }
 
-bool clQxDecoder::LoadForType(const XStr &type, const STNStdReport &report, bool stream)
+bool clQxDecoder::CreateForType(const XStr &type, const STNStdReport &report, bool isContentType)
 {
     Destroy();
     if (!type.IsEmpty() && type.Equals(extension_, true))
         return Create(report);
     for (const STDecoderModule &record : BuiltInModules().Decoders) {
         Choose(&record);
-        if (Create(report) && Lists(type, stream)) {
+        if (Create(report) && Lists(type, isContentType)) {
             extension_ = type;
             return true;
         }
@@ -112,12 +113,13 @@ bool clQxDecoder::LoadForType(const XStr &type, const STNStdReport &report, bool
     return false;
 }
 
-bool clQxDecoder::Lists(const XStr &type, bool stream)
+bool clQxDecoder::Lists(const XStr &type, bool isContentType)
 {
     for (uint32_t index = 0;; ++index) {
         STModuleValue value;
         value.Index = index;
-        if (!Get(stream ? Property::StreamingDecodes : Property::Decodes, value) || value.Text1.IsEmpty())
+        if (!Get(isContentType ? Property::StreamingDecodes : Property::Decodes, value) ||
+            value.Text1.IsEmpty())
             return false;
         if (value.Text1.Equals(type, true))
             return true;
@@ -167,25 +169,22 @@ bool clQxDSP::Create(const STNStdReport &report)
     return IsCreated();
 }
 
-bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdReport &report, bool stream)
+bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdReport &report,
+                        bool isContentType)
 {
-    return decoder.LoadForFile(path, report, stream);
+    return decoder.CreateForFile(path, report, isContentType);
 }
 
 bool LoadEncoder(std::wstring_view name, clQxEncoder &encoder, const STNStdReport &report)
 {
-    StdReportDebug(L"->->", report, "LoadEncoder");
-    const bool loaded = encoder.Load(name) && encoder.Create(report);
-    StdReportDebug(L"<-<-", report, "LoadEncoder");
-    return loaded;
+    const EntryTrace trace(report, "LoadEncoder");
+    return encoder.Load(name) && encoder.Create(report);
 }
 
 bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report)
 {
-    StdReportDebug(L"->->", report, "LoadDSP");
-    const bool loaded = effect.LoadByName(name) && effect.Create(report);
-    StdReportDebug(L"<-<-", report, "LoadDSP");
-    return loaded;
+    const EntryTrace trace(report, "LoadDSP");
+    return effect.LoadByName(name) && effect.Create(report);
 }
 
 std::optional<XStr> GetEffectProperty(const ChainEffect &effect, std::wstring_view property)
@@ -218,7 +217,7 @@ XStrList ListDecoderNames()
 }
 XStrList ListEncoderNames()
 {
-    return SortedNames(BuiltInModules().Encoders, BuiltInModules().PseudoEncoders);
+    return SortedNames(BuiltInModules().Encoders, BuiltInModules().Tasks);
 }
 XStrList ListDSPNames()
 {

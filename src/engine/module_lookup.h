@@ -6,15 +6,19 @@
 
 #include <optional>
 
+// LoadByName and Load only select a module, which Create then creates. The functions LoadDecoderForFile,
+// LoadEncoder and LoadDSP do both.
+
 class clQxDecoder : public ModuleHandle<DecoderModule>
 {
 public:
+    // The extension is only stored for GetMatchedExtension.
     bool LoadByName(std::wstring_view name, const XStr &extension = {});
-    // Creates the first decoder that lists the file's extension. With stream, the path is a content type
-    // instead, such as "audio/flac". If the handle already has a decoder for this type, that one is created
-    // again without a search. For a URL whose extension no decoder lists, the server is asked for the content
-    // type.
-    bool LoadForFile(const XStr &path, const STNStdReport &report, bool stream = false);
+    // Creates the first decoder that lists the file's extension. With isContentType, the path is a content
+    // type instead, such as "audio/flac". If the handle already has a decoder for this type, that one is
+    // created again without a search. For a URL whose extension no decoder lists, the server is asked for the
+    // content type.
+    bool CreateForFile(const XStr &path, const STNStdReport &report, bool isContentType = false);
     const XStr &GetMatchedExtension() const { return extension_; }
 
     bool Open(STDecoderOpenRequest &request) { return Call("Open", &DecoderModule::Open, request); }
@@ -33,9 +37,9 @@ public:
     bool WriteTags(const XStr &path, XMem blob);
 
 private:
-    bool LoadForAddress(const XStr &url, const STNStdReport &report);
-    bool LoadForType(const XStr &type, const STNStdReport &report, bool stream);
-    bool Lists(const XStr &type, bool stream);
+    bool CreateForAddress(const XStr &url, const STNStdReport &report);
+    bool CreateForType(const XStr &type, const STNStdReport &report, bool isContentType);
+    bool Lists(const XStr &type, bool isContentType);
 
     XStr extension_;
 };
@@ -92,7 +96,7 @@ private:
 };
 
 bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdReport &report,
-                        bool stream = false);
+                        bool isContentType = false);
 bool LoadEncoder(std::wstring_view name, clQxEncoder &encoder, const STNStdReport &report);
 bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report);
 // Gets a property of an effect with its options, and returns Text2 of the result. No value if the effect is

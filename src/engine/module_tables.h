@@ -24,8 +24,7 @@ struct PlugInHost {
 struct ModuleTables {
     std::vector<STDecoderModule> Decoders;
     std::vector<STEncoderModule> Encoders;
-    std::vector<STEncoderModule>
-        PseudoEncoders;   // tasks that analyse, split or re-tag files instead of encoding
+    std::vector<STEncoderModule> Tasks;   // analyse, split or re-tag files instead of encoding
     std::vector<STDSPModule> Effects;
     std::vector<PlugInHost> PlugInHosts = {};
 };

@@ -10,7 +10,7 @@ namespace Property
 using Name = std::wstring_view;
 
 // Encoders and effects: the files that a conversion will write besides its destination, or instead of a
-// destination that ends with ".IGNORE". Text1 is the option string, Data points to an STPlannedOutputs.
+// destination that stands for no file. Text1 is the option string, Data points to an STPlannedOutputs.
 constexpr Name PlannedOutputs = L"PlannedOutputs";
 
 // All modules
@@ -48,7 +48,7 @@ constexpr Name ScanningReplayGain = L"ScanningReplayGain";
 constexpr Name Checksumming = L"Checksumming";   // set: return the same samples whatever the settings are
 
 // Encoders; Text1 is the option string where the result depends on it
-constexpr Name Extension = L"Extension";   // Text1; ".IGNORE": the encoder names its files, or has none
+constexpr Name Extension = L"Extension";   // Text1; may be NoFileExtension
 constexpr Name ComponentVersion = L"Component Version";
 // Data points to the STQxAudioInfo of the source, InValue is its length in ms. OutValue returns the bytes.
 constexpr Name GetEstimatedFileSize = L"GetEstimatedFileSize";
@@ -68,8 +68,8 @@ constexpr Name Priority = L"Priority";
 constexpr Name PlugIn = L"PlugIn";       // set: Text1 is its path; returns false if it is not installed
 constexpr Name IsLive = L"IsLive";       // flag: processes the audio block by block
 constexpr Name RunsLast = L"RunsLast";   // flag: is moved to the end of the chain
-// Flag: the effect is live, but if the audio is rendered, it gets both PassNonLive and the blocks for the
-// encoder.
+// Flag of live effects. If the audio is rendered for another effect, this one gets PassNonLive, and later
+// also the blocks on their way to the encoder.
 constexpr Name StaysInBlockLoop = L"StaysInBlockLoop";
 // Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.
 constexpr Name MeasuringPass = L"MeasuringPass";

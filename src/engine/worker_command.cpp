@@ -13,7 +13,7 @@ void ForEachOption(Command &command, Function function)
     function(L"outfile", command.Destination);
     function(L"literalpaths", command.HasLiteralPaths);
     function(L"mayreplace", command.Replaceable);
-    function(L"freename", command.TakesFreeName);
+    function(L"freename", command.UsesFreeName);
     function(L"evtpause", command.PauseEvent);
     function(L"evtquit", command.QuitEvent);
     function(L"evtafterconvseterror", command.FailEvent);
@@ -29,7 +29,7 @@ void ForEachOption(Command &command, Function function)
     function(L"sourceisfloat", command.InputIsFloat);
     function(L"sourcelength", command.InputLengthMs);
     function(L"idtags", command.InputTags);
-    function(L"fntousefortagloaddec", command.TagLoadName);
+    function(L"fntousefortagloaddec", command.TagFormatFileName);
     function(L"application", command.Application);
     function(L"priority", command.Priority);
     function(L"errorfile", command.ErrorFile);
@@ -118,7 +118,7 @@ WorkerCommand WorkerCommand::FromOptions(const XListElementValue &options)
     WorkerCommand command;
     ForEachOption(command, OptionReader{options});
     if (!command.HasLiteralPaths)
-        for (XStr *path : {&command.Source, &command.Destination, &command.TagLoadName})
+        for (XStr *path : {&command.Source, &command.Destination, &command.TagFormatFileName})
             *path = ShowQuotes(*path);
     return command;
 }

@@ -9,11 +9,12 @@
 struct WorkerCommand {
     XStr Source;   // "-" for standard input
     XStr Destination;
-    XStr TagLoadName;   // its extension chooses the decoder that writes the tags; empty: the destination's
-    // Older commands write double quotes in paths as {qt}, which a file name can contain, too.
+    // Its extension selects the decoder that writes the tags. If empty, that of the destination does.
+    XStr TagFormatFileName;
+    // Paths are taken literally. Otherwise {qt} stands for a double quote, as older commands write it.
     bool HasLiteralPaths = false;
     ReplaceableFiles Replaceable;   // existing files that the outputs may replace
-    bool TakesFreeName = false;     // if the destination exists, the output gets the next free name
+    bool UsesFreeName = false;      // if the destination exists, the output gets the next free name
     XStr TemporaryFolder;
     XStr Encoder;
     XStr Batch;   // its id, or "auto" for a file that is a batch of its own
@@ -30,7 +31,7 @@ struct WorkerCommand {
     // Named events. Quit and pause can also be given as descriptors.
     XStr QuitEvent;
     XStr PauseEvent;
-    XStr FailEvent;   // set when the conversion must count as failed although all audio arrives
+    XStr FailEvent;   // set if the audio on standard input is incomplete or wrong, so that the worker fails
     XStr QuitDescriptor;
     XStr PauseDescriptor;
 

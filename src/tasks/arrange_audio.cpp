@@ -203,7 +203,7 @@ private:
 const EncoderDescription &clEncoder_ArrangeAudio::Describe() const
 {
     static constexpr EncoderDescription about = {
-        .Extension = L".IGNORE", .Flags = TagOnlyFlags, .BatchEffect = L"_ArrangeAudio="};
+        .Extension = NoFileExtension, .Flags = TagOnlyFlags, .RequiredEffect = L"_ArrangeAudio="};
     return about;
 }
 

@@ -32,7 +32,7 @@ XStr ChannelSuffix(int naming, const XWaveFormat &format, int channel)
 const EncoderDescription &clEncoder_ChannelSplit::Describe() const
 {
     static constexpr std::wstring_view flags[] = {Property::NoMultiCPU};
-    static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Flags = flags};
+    static constexpr EncoderDescription about = {.Extension = NoFileExtension, .Flags = flags};
     return about;
 }
 
@@ -53,7 +53,7 @@ bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &fluid)
     if (encoder.Name.IsEmpty())
         return Fail(L"Error encoder not specified.");
     ChildConversion conversion;
-    conversion.Codec = encoder.Name;
+    conversion.Encoder = encoder.Name;
     conversion.Options = encoder.Settings;
     conversion.Tags = encoder.MakeTags(fluid);
     conversion.Format = source_;

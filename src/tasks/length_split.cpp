@@ -33,7 +33,7 @@ XStr PieceSuffix(int64_t number)
 const EncoderDescription &clEncoder_LengthSplit::Describe() const
 {
     static constexpr std::wstring_view flags[] = {Property::NoMultiCPU};
-    static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Flags = flags};
+    static constexpr EncoderDescription about = {.Extension = NoFileExtension, .Flags = flags};
     return about;
 }
 
@@ -57,7 +57,7 @@ bool clEncoder_LengthSplit::Begin(STQxEncoderFluid &fluid)
     if (encoder_.Name.IsEmpty())
         return Fail(L"Error encoder not specified.");
     destination_ = fluid.FinalDestination;
-    conversion_.Codec = encoder_.Name;
+    conversion_.Encoder = encoder_.Name;
     conversion_.Options = encoder_.Settings;
     conversion_.Tags = encoder_.MakeTags(fluid);
     conversion_.Format = source_;

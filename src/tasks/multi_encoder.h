@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/module.h"
+#include "engine/no_file.h"
 
 // "[Multi Encoder]" can only be chosen and queried. Before a worker starts, the applications replace it with
 // one conversion for each of its encoders.
@@ -12,7 +13,7 @@ public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
         if (name == Property::Extension)
-            value.Text1 = L".IGNORE";
+            value.Text1 = NoFileExtension;
         return name == Property::Extension || name == Property::DisableSameFolder ||
                name == Property::DisableConvertToFolder;
     }

@@ -12,7 +12,7 @@ protected:
 
     const EncoderDescription &Describe() const override
     {
-        static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Flags = TagOnlyFlags};
+        static constexpr EncoderDescription about = {.Extension = NoFileExtension, .Flags = TagOnlyFlags};
         return about;
     }
     bool Encode(XAudioBlock &, STQxAudioBlock &) override { return true; }

@@ -6,7 +6,7 @@ const EncoderDescription &clEncoder_TestConversion::Describe() const
 {
     static constexpr std::wstring_view flags[] = {Property::DisableSameFolder,
                                                   Property::DisableConvertToFolder};
-    static constexpr EncoderDescription About = {.Extension = L".IGNORE", .Flags = flags};
+    static constexpr EncoderDescription About = {.Extension = NoFileExtension, .Flags = flags};
     return About;
 }
 

@@ -117,7 +117,7 @@ ModuleTables SharedModules()
         Encoder<clEncoder_Wave64>(L"Wave64"),
     };
 
-    tables.PseudoEncoders = {
+    tables.Tasks = {
         Encoder<clEncoder_ArrangeAudio>(L"[Arrange Audio]"),
         Encoder<clEncoder_AudioInfo>(L"[Audio Info]"),
         Encoder<clEncoder_CalcAudioCRC>(L"[Calculate Audio CRC]"),

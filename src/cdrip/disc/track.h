@@ -3,6 +3,7 @@
 #include "cdrip/rip_results.h"
 #include "core/files/files.h"
 #include "core/files/placement.h"
+#include "engine/no_file.h"
 #include "tags/tag.h"
 
 #include <atomic>
@@ -50,9 +51,9 @@ private:
 
 // One output of a track. The window sets the first six members before a rip; the rip sets the others.
 struct STTrackEncoder {
-    // Ends in ".ignore" for an encoder that writes no file. After the rip, this is where the file is.
+    // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
     XFileName OutputName;
-    XStr CodecName;
+    XStr Encoder;
     XStr EncoderArgs = {};
     XStr DSPEffects = {};
     ReplaceableFiles Replaceable = {};   // existing files that the user agreed to replace
@@ -62,8 +63,8 @@ struct STTrackEncoder {
     bool HasGapAudio = false;       // the audio starts with the gap before the track
     bool IsComplete = false;
 
-    bool WritesFile() const { return !GetFileExtension(OutputName).Equals(L".ignore", true); }
-    bool IsCueImage() const { return CodecName.Equals(L"[CUE Single File Image]", true); }
+    bool WritesFile() const { return !StandsForNoFile(OutputName); }
+    bool IsCueImage() const { return Encoder.Equals(L"[CUE Single File Image]", true); }
 };
 
 enum class TrackStatus : int32_t {

@@ -28,7 +28,7 @@ clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t enco
       track_(*rip.Queue[queueIndex]), output_(rip.Queue[queueIndex]->lstTrackEncoders[encoderIndex])
 {
     // Without the events, the worker would treat an input that ends early as a complete track.
-    if (!failAfterwards_.IsOpen() || events_.quitName().IsEmpty() || !queue_.Event().IsOpen())
+    if (!failEvent_.IsOpen() || events_.quitName().IsEmpty() || !queue_.Event().IsOpen())
         Fail(L"Error creating the events of the encoder: " + GetLastErrorText());
     else if (!rip.Volumes.IsStillMounted(PathToOS(output_.OutputName)))
         Fail(FormatUnmountedError(output_.OutputName));
@@ -47,8 +47,8 @@ clCPUEncoder::~clCPUEncoder()
     Stop();
     thread_.Shutdown();
     rip_.Status.AddErrorInfo(
-        {output_.CodecName, track_.Name(), output_.OutputName, std::move(errors_)},
-        {output_.CodecName, track_.Name(), output_.OutputName, std::move(information_), informationKind_},
+        {output_.Encoder, track_.Name(), output_.OutputName, std::move(errors_)},
+        {output_.Encoder, track_.Name(), output_.OutputName, std::move(information_), informationKind_},
         queueIndex_, encoderIndex_);
 }
 
@@ -73,14 +73,14 @@ void clCPUEncoder::EncodeThread()
 XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
 {
     WorkerCommand command;
-    command.Encoder = output_.CodecName;
-    command.FailEvent = failAfterwards_.Name();
+    command.Encoder = output_.Encoder;
+    command.FailEvent = failEvent_.Name();
     if (batchId_)
         command.Batch = XStr::FromInt64(batchId_);
     command.SetInputFormat(XWaveFormat(2, CDSamplesPerFrame * CDFramesPerSecond, 16));
     command.InputLengthMs = FramesToMS(track_.Frames());
     command.InputTags = tagFile;
-    command.TagLoadName = output_.OutputName;
+    command.TagFormatFileName = output_.OutputName;
     XListElementValue options = command.ToOptions();
     if (output_.HasGapAudio)
         options.Add(CueGapIncluded);
@@ -181,7 +181,7 @@ void clCPUEncoder::onPercentDone(int percent)
 // A worker that was stopped or made to fail reports errors that only follow from that.
 void clCPUEncoder::onErrorLine(const XStr &line)
 {
-    if (!failAfterwards_.IsSet() && !events_.bEvtQuit())
+    if (!failEvent_.IsSet() && !events_.bEvtQuit())
         AddError(line);
 }
 

@@ -18,7 +18,7 @@ public:
     // Called when the whole track has been pushed and its results are in its metadata.
     void EndInput() { queue_.End(); }
     // Makes the worker report a failure after it has encoded all audio, so that the file is discarded.
-    void SetErrorAfterConversion() { failAfterwards_.Set(); }
+    void SetErrorAfterConversion() { failEvent_.Set(); }
     void Stop() { events_.setBEvtQuit(true); }
 
     // These add to the status log only: an error line does not make the job fail.
@@ -55,7 +55,7 @@ private:
 
     EncodeBlockQueue queue_;
     ZKTProcessEvents events_;
-    NamedEvent failAfterwards_ = NamedEvent(L"qxevt-afterconvseterror-");
+    NamedEvent failEvent_ = NamedEvent(L"qxevt-afterconvseterror-");
     std::atomic<int> percentDone_ = 0;
     std::atomic<bool> succeeded_ = false;
 

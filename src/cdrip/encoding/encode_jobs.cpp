@@ -23,10 +23,10 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
             STTrackEncoder &output = track->lstTrackEncoders[i];
             if (i == batches_.size()) {
                 batches_.emplace_back().BatchLevel = true;
-                batches_[i].Begin(output.DSPEffects, output.CodecName, output.EncoderArgs);
+                batches_[i].Begin(output.DSPEffects, output.Encoder, output.EncoderArgs);
             }
             output.DSPEffects =
-                batches_[i].PrepareDSPChain(output.DSPEffects, output.CodecName, output.EncoderArgs);
+                batches_[i].PrepareDSPChain(output.DSPEffects, output.Encoder, output.EncoderArgs);
             output.TemporaryName.Clear();
             output.HasGapAudio = false;
             output.IsComplete = false;

@@ -85,7 +85,7 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     };
     add(L"Source (ie CD (Lossless))", L"CD (Lossless)", L"Source");
     add(L"Encoded By", L"Vellumsong " + GetAppVersion());
-    add(L"Encoder", output.CodecName);   // the worker replaces it by its version
+    add(L"Encoder", output.Encoder);   // the worker may replace the name by the codec's version
     add(L"Encoder Settings", DescribeSettings(output.EncoderArgs));
     add(L"Length", XStr::FromInt64(FramesToMS(frames)));
     if (hasPreEmphasis)   // players may apply de-emphasis if they find "Yes"

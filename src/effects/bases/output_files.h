@@ -1,14 +1,13 @@
 #pragma once
 
-#include "core/files/paths.h"
 #include "engine/module.h"
+#include "engine/no_file.h"
 #include "tags/tag.h"
 
 // Returns false for the placeholders that are used if a conversion writes no file.
 inline bool IsRealOutput(const XStr &path)
 {
-    return path.Length() >= 4 && !path.Equals(L"[memory]", true) &&
-           !GetFileExtension(path).Equals(L".IGNORE", true);
+    return path.Length() >= 4 && !path.Equals(L"[memory]", true) && !StandsForNoFile(path);
 }
 
 // Returns the final path of the output. A ripper has the worker write to a temporary file, and moves it

@@ -4,7 +4,7 @@ const EncoderDescription &clEncoder_ReplayGainBatch::Describe() const
 {
     static constexpr std::wstring_view flags[] = {
         Property::DisableSameFolder, Property::DisableConvertToFolder, Property::ScanningReplayGain};
-    static constexpr EncoderDescription about = {.Extension = L".IGNORE", .Flags = flags};
+    static constexpr EncoderDescription about = {.Extension = NoFileExtension, .Flags = flags};
     return about;
 }
 

@@ -13,6 +13,8 @@ bool clApeTaggedDecoder::ChangeTags(const XStr &path, NTag &tags, const XStrList
 {
     return UpdateTags(path, tags, removed, NTag::KeepAlbumArt, [&](XFile &file) {
         PendingEdit edit(file);
+        // A wrong size in an ID3v2 header may be noticed only because it exceeds the size of the file, and
+        // the APE tag can make the file longer.
         edit.Commit(TagID3v2(edit).CorrectSize() && TagAPEv2(edit).Change(tags, removed));
         return true;
     });

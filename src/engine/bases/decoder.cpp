@@ -24,7 +24,7 @@ bool ReturnListItem(std::span<const wchar_t *const> texts, STModuleValue &value)
     return true;
 }
 
-int64_t FramesToMS(int64_t frames, const XWaveFormat &format)
+int64_t DurationMs(int64_t frames, const XWaveFormat &format)
 {
     return frames * 1000 / std::max<int64_t>(format->nSamplesPerSec, 1);
 }
@@ -94,8 +94,8 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
         TagChanges changes = *static_cast<const TagChanges *>(value.Data);
         return changes.IsEmpty() || ChangeTags(value.Text1, changes.Written, changes.Removed);
     }
-    settings_.emplace_back(name, value);
-    if (name == Property::SetDecodeRange && TakesRange()) {
+    settingsForDelegate_.emplace_back(name, value);
+    if (name == Property::SetDecodeRange && SupportsRange()) {
         rangeStart_ = std::max<int64_t>(value.InValue, 0);
         rangeEnd_ = value.OutValue;
         return true;
@@ -113,14 +113,14 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
 {
     const EntryTrace trace(report_, "Open");
     const XRegistrySnapshot settings;   // opening a file reads many settings
-    other_.Destroy();
-    packets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;
+    delegate_.Destroy();
+    getsPackets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;
     position_ = 0;
     finished_ = prepared_ = false;
     stream_ = {};
-    if (packets_ && !TakesPackets())
+    if (getsPackets_ && !DecodesPackets())
         return Fail(L"Error cannot decode external-packet data.", "Open");
-    if (packets_)
+    if (getsPackets_)
         return prepared_ = PrepareToDecode();
 
     StdReportDebug(L"Opening file '" + request.FileName + L"' for read access: ", report_, nullptr, false);
@@ -140,10 +140,10 @@ bool clDecoder::OpenInput(STDecoderOpenRequest &request)
     if (IsDelegated()) {
         request.FileName = input_.Source();   // a playlist names another address
         input_.Close();
-        return other_.Open(request);
+        return delegate_.Open(request);
     }
     if (request.Flags & (STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps))
-        TakeTags(request);
+        ReadTagsAndProperties(request);
     if (request.Flags & (STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo)) {
         FillAudioInfo(request.Info);
         TraceAudioInfo(request.Info, report_);
@@ -174,7 +174,7 @@ bool clDecoder::CheckTransfer(const char *function) const
 }
 
 // A file whose tags can't be read is still opened.
-bool clDecoder::TakeTags(STDecoderOpenRequest &request)
+void clDecoder::ReadTagsAndProperties(STDecoderOpenRequest &request)
 try {
     tags_ = {};
     tagKinds_.Clear();
@@ -189,10 +189,8 @@ try {
             StdReportDebug(L"\t" + property.Name + L": " + property.Value, report_);
         request.PropsData = properties.ToRaw();
     }
-    return true;
 } catch (const std::exception &error) {
     StdReportInfo(XStr::FromUTF8(error.what()), report_, "ReadIDTags");
-    return false;
 }
 
 bool clDecoder::Close(STQxEncoderFluid *fluid)
@@ -200,7 +198,7 @@ bool clDecoder::Close(STQxEncoderFluid *fluid)
     const EntryTrace trace(report_, "Close");
     prepared_ = false;
     if (IsDelegated())
-        return other_.Close(fluid);
+        return delegate_.Close(fluid);
     CloseStream();
     input_.Close();
     return true;
@@ -209,15 +207,15 @@ bool clDecoder::Close(STQxEncoderFluid *fluid)
 bool clDecoder::DecodeBlock(STQxAudioBlock &block)
 {
     if (IsDelegated())
-        return other_.DecodeBlock(block);
-    const bool isDecoded = prepared_ && (packets_ ? DecodePacket(block) : DecodeInRange(block));
+        return delegate_.DecodeBlock(block);
+    const bool isDecoded = prepared_ && (getsPackets_ ? DecodePacket(block) : DecodeInRange(block));
     if (!CheckTransfer("DecodeBlock") || !isDecoded)
         return false;
     const int64_t frames = block.Length / std::max<uint32_t>(stream_.Format->nBlockAlign, 1);
     stream_.Format.CopyToExtensible(block.Info.WFXEx);
     block.Info.bps = stream_.BitRate;
-    block.Info.Lengthmsec = FramesToMS(frames, stream_.Format);
-    block.PositionMs = FramesToMS(position_ - FirstFrame(), stream_.Format);
+    block.Info.Lengthmsec = DurationMs(frames, stream_.Format);
+    block.PositionMs = DurationMs(position_ - FirstFrame(), stream_.Format);
     position_ += frames;
     return true;
 }
@@ -246,7 +244,7 @@ bool clDecoder::SetPosition(int64_t frame)
 {
     const EntryTrace trace(report_, "SetPosition");
     if (IsDelegated())
-        return other_.SetPosition(frame);
+        return delegate_.SetPosition(frame);
     if (!prepared_)
         return false;
     int64_t target = FirstFrame() + std::max<int64_t>(frame, 0);
@@ -281,16 +279,16 @@ void clDecoder::FillAudioInfo(STQxAudioInfo &info)
 {
     stream_.Format.CopyToExtensible(info.WFXEx);
     info.bps = stream_.BitRate;
-    info.Lengthmsec = FramesToMS(RangeFrames(), stream_.Format);
+    info.Lengthmsec = DurationMs(RangeFrames(), stream_.Format);
     info.FileSize = input_.GetSize();
 }
 
 bool clDecoder::DelegateTo(const XStr &fileName, bool isContentType)
 {
-    if (!other_.LoadForFile(fileName, report_, isContentType))
+    if (!delegate_.CreateForFile(fileName, report_, isContentType))
         return false;
-    for (auto &[name, value] : settings_)
-        other_.Set(name, value);
+    for (auto &[name, value] : settingsForDelegate_)
+        delegate_.Set(name, value);
     return true;
 }
 
@@ -351,7 +349,7 @@ bool clDecoder::Fail(std::wstring_view message, const char *function) const
     return false;
 }
 
-bool clDecoder::CheckValidBits()
+bool clDecoder::CorrectValidBits()
 {
     XWaveFormat &format = stream_.Format;
     const uint16_t bits = format->wBitsPerSample;
@@ -404,7 +402,8 @@ void clDecoder::AddCommonProperties(NTag &properties, bool gapless, const XStrLi
 
 XStr clDecoder::FormatCount(int64_t number) const
 {
-    return FormatInteger(number, ignoreSettings_ ? 1 : 0);
+    constexpr int localeStyle = 0, fixedStyle = 1;
+    return FormatInteger(number, ignoreSettings_ ? fixedStyle : localeStyle);
 }
 
 int64_t clDecoder::FirstFrame() const

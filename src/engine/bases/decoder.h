@@ -64,15 +64,15 @@ protected:
 
     // For decoders of compressed packets without a file. The block contains a packet on entry, and on return
     // the samples decoded from it, if any.
-    virtual bool TakesPackets() const { return false; }
-    bool IsFedPackets() const { return packets_; }
+    virtual bool DecodesPackets() const { return false; }
+    bool GetsPackets() const { return getsPackets_; }
     virtual bool DecodePacket(STQxAudioBlock &) { return false; }
-    virtual bool TakesRange() const { return true; }
+    virtual bool SupportsRange() const { return true; }
 
     // For ReadHeader, if another module must decode the file. The module for files of that name, or for that
     // content type, then does all the work, with the settings of this one. Returns false if there is none.
     bool DelegateTo(const XStr &fileName, bool isContentType = false);
-    bool IsDelegated() const { return other_.IsCreated(); }
+    bool IsDelegated() const { return delegate_.IsCreated(); }
 
     // Merges a further kind of tag. Fields that exist already are kept.
     void AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const;
@@ -92,8 +92,8 @@ protected:
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
     // For PrepareToDecode of uncompressed formats. Encoders drop the bits that the format declares as
     // invalid, but some programs declare too few as valid. This reads the samples to be decoded and corrects
-    // the format. Where reading them twice would be too slow, all bits count as valid.
-    bool CheckValidBits();
+    // the format. Where reading them twice would be too slow, all bits count as valid. Seek afterwards.
+    bool CorrectValidBits();
     // For a truncated file, whose remaining audio is decoded.
     void WarnTruncated() const;
     void WarnMissingStart() const;
@@ -124,16 +124,16 @@ private:
     bool OpenInput(STDecoderOpenRequest &request);
     bool CheckTransfer(const char *function) const;
     bool CheckFormat() const;
-    bool TakeTags(STDecoderOpenRequest &request);
+    void ReadTagsAndProperties(STDecoderOpenRequest &request);
     bool DecodeInRange(STQxAudioBlock &block);
 
-    clQxDecoder other_;
-    std::vector<std::pair<XStr, STModuleValue>> settings_;
+    clQxDecoder delegate_;   // set by DelegateTo
+    std::vector<std::pair<XStr, STModuleValue>> settingsForDelegate_;
     int64_t rangeStart_ = 0;
     int64_t rangeEnd_ = -1;
     int64_t position_ = 0;   // frames from the start of the stream
     bool finished_ = false;
-    bool packets_ = false;
+    bool getsPackets_ = false;
     bool prepared_ = false;      // to decode
     bool isTemporary_ = false;   // the file whose tags are edited is temporary
 };

@@ -32,8 +32,8 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
                                           *static_cast<STQxAudioInfo *>(value.Data), value.InValue);
         return value.OutValue != 0;
     }
-    if (name == Property::RequiresDSP && about.BatchEffect) {
-        value.Text2 = about.BatchEffect;
+    if (name == Property::RequiresDSP && about.RequiredEffect) {
+        value.Text2 = about.RequiredEffect;
         return true;
     }
     return std::ranges::find(about.Flags, name) != about.Flags.end();
@@ -55,7 +55,8 @@ bool clEncoder::BeginConversion(STQxEncoderFluid &fluid)
 {
     const EntryTrace trace(report_, "BeginConversion");
     begun_ = false;
-    if (fluid.Destination.IsEmpty() || !fluid.Info || (fluid.Destination == L"[memory]" && !TakesMemory()))
+    if (fluid.Destination.IsEmpty() || !fluid.Info ||
+        (fluid.Destination == L"[memory]" && !CanEncodeToMemory()))
         return Fail(L"Error unable to encode.", "BeginConversion");
     StdReportDebug(L"Converting to '" + fluid.Destination + L"' encoder settings '" + fluid.Args + L"'",
                    report_);
@@ -85,11 +86,11 @@ bool clEncoder::EncodeBlock(STQxAudioBlock &block)
 bool clEncoder::EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
 {
     const EntryTrace trace(report_, "EndConversion");
-    writeTags = !WStrEqualNoCase(Describe().Extension, L".IGNORE");
+    writeTags = !StandsForNoFile(Describe().Extension);
     return End(fluid) && begun_;
 }
 
-bool clEncoder::ConvertTo(const XWaveFormat &output)
+bool clEncoder::SetOutputFormat(const XWaveFormat &output)
 {
     output_ = output;
     return converter_.Setup(source_, output_, converterOptions_);

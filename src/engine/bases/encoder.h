@@ -4,15 +4,17 @@
 #include "core/text/options.h"
 #include "engine/bases/module_option.h"
 #include "engine/module.h"
+#include "engine/no_file.h"
 
 // The constant properties of an encoder.
 struct EncoderDescription {
-    const wchar_t *Extension;   // ".IGNORE": writes no audio file
+    const wchar_t *Extension;   // or NoFileExtension
     bool IsLossless = false;
     std::span<const ModuleOption> Options = {};
     std::span<const std::wstring_view> Flags = {};   // further properties that are true
-    // An effect that a batch adds to each conversion and runs at its end, as "effect=options".
-    const wchar_t *BatchEffect = nullptr;
+    // An effect as "effect=options". A batch adds it to each conversion, and runs it again after the last
+    // one.
+    const wchar_t *RequiredEffect = nullptr;
 };
 
 // The base class of all encoders. It implements the properties, parses the option string, converts the sample
@@ -31,8 +33,8 @@ public:
 protected:
     virtual const EncoderDescription &Describe() const = 0;
 
-    // Opens the output. options_ and source_ are set. Call ConvertTo here if Encode needs another sample
-    // format than the source has.
+    // Opens the output. options_ and source_ are set. Call SetOutputFormat here if Encode needs another
+    // sample format than the source has.
     virtual bool Begin(STQxEncoderFluid &fluid) = 0;
     // The audio has the format output_. The block is the one that it came from: Encode can set its
     // ActionText, and returns the encoded data in it if no file is written. Only the last block may be empty.
@@ -48,15 +50,16 @@ protected:
     virtual XStr ComponentVersion() const { return {}; }
     virtual bool NeedsHighQuality(const XListElementValue &) const { return false; }
     // For the destination "[memory]" no file is written, and each block returns the encoded data.
-    virtual bool TakesMemory() const { return false; }
+    virtual bool CanEncodeToMemory() const { return false; }
 
-    bool ConvertTo(const XWaveFormat &output);
+    // Sets output_, the format to which the audio is converted for Encode.
+    bool SetOutputFormat(const XWaveFormat &output);
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
 
     STNStdReport report_;
     XListElementValue options_;
     XWaveFormat source_;
-    XWaveFormat output_;     // the format that Encode gets
+    XWaveFormat output_;
     uint32_t batchId_ = 0;   // 0: no batch
     XStr quitEvent_;   // the name of the event that cancels the run, for programs that the encoder starts
 

@@ -28,9 +28,10 @@ protected:
     // needed.
     void Deliver(float *samples, size_t count, STQxAudioBlock &block);
 
-    // Reports damaged audio, once per file. Returns false if the user's settings make it an error.
+    // Reports damaged audio, once per file. Returns false if decoding must stop, since the user has chosen to
+    // treat damage as an error.
     enum Damage : uint32_t { IsInformation, IsError, IsIgnored };
-    bool AcceptDamage(const wchar_t *message, const char *function, uint32_t choice = IsInformation);
+    bool ReportDamage(const wchar_t *message, const char *function, uint32_t choice = IsInformation);
 
     bool isScanningGain_ = false;
     bool damageReported_ = false;   // since decoding began

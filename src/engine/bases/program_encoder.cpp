@@ -53,7 +53,9 @@ bool clProgramEncoder::Finish(uint32_t timeoutMs)
         return true;
     if (program_.WasTooSlow())
         Fail(L"Decoder unresponsive, terminating.", "EndConversion");
-    return !program_.WasStopped() && Fail(program_.GetFailureText(), "EndConversion");
+    if (!program_.WasStopped())
+        Fail(program_.GetFailureText(), "EndConversion");
+    return false;
 }
 
 bool clProgramEncoder::End(STQxEncoderFluid &fluid)

@@ -5,7 +5,7 @@
 
 // The base class of encoders that run a program. The program reads the audio from its standard input and
 // writes the file. For the destination "[memory]" it writes to its standard output, and each block returns
-// the data so far.
+// the data written since the last one.
 class clProgramEncoder : public clEncoder
 {
 protected:
@@ -27,7 +27,7 @@ protected:
 
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
     bool End(STQxEncoderFluid &fluid) override;
-    bool TakesMemory() const override { return true; }
+    bool CanEncodeToMemory() const override { return true; }
 
     HelperProgram program_;
 

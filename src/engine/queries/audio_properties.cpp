@@ -6,9 +6,7 @@
 
 XStr FormatBitDepth(const XWaveFormat &format)
 {
-    const int valid = format.IsExtensible() ? format->wValidBitsPerSample : 0;
-    const int bits = valid > 0 && valid < format->wBitsPerSample ? valid : format->wBitsPerSample;
-    return XStr::FromInt64(bits) + (format.IsFloat() ? L" bit floating point" : L" bit");
+    return XStr::FromInt64(format.ValidBits()) + (format.IsFloat() ? L" bit floating point" : L" bit");
 }
 
 int64_t DSDBitRate(const XStr &type)

@@ -2,6 +2,7 @@
 
 #include "core/files/paths.h"
 #include "core/settings/settings.h"
+#include "engine/no_file.h"
 
 #include <algorithm>
 
@@ -16,7 +17,7 @@ std::optional<QXEncoderDesc> Describe(const XStr &name)
     QXEncoderDesc about;
     about.name = name;
     about.formatExtension = encoder.GetText(Property::Extension);
-    about.outputsFiles = !about.formatExtension.IsEmpty() && !about.formatExtension.Equals(L".iGnore", true);
+    about.outputsFiles = !about.formatExtension.IsEmpty() && !StandsForNoFile(about.formatExtension);
     about.isSpecialPurpose = name.StartsWith(L"[") && name.EndsWith(L"]");
     about.disableConvertToFolder = encoder.Has(Property::DisableConvertToFolder);
     about.disableSameFolder = encoder.Has(Property::DisableSameFolder);
@@ -35,7 +36,7 @@ std::vector<QXEncoderDesc> DescribeAll()
 
 }   // namespace
 
-bool QXEncoderDesc::takesInputExtensions(const XStrList &extensions) const
+bool QXEncoderDesc::acceptsInputExtensions(const XStrList &extensions) const
 {
     return restrictInputExtensions.IsEmpty() ||
            std::ranges::all_of(extensions, [this](const XStr &extension) {

@@ -20,7 +20,7 @@ struct QXEncoderDesc {
 
     static constexpr std::wstring_view strMultiEncoder = L"[Multi Encoder]";
     bool isMultiEncoder() const { return name == strMultiEncoder; }
-    bool takesInputExtensions(const XStrList &extensions) const;   // all of them, ignoring case
+    bool acceptsInputExtensions(const XStrList &extensions) const;   // all of them, ignoring case
 
     using List = std::vector<const QXEncoderDesc *>;
     static const List &listEncoders_includeHidden();   // sorted by code point
@@ -44,7 +44,7 @@ struct QXEncoderArgs {
     bool operator==(const QXEncoderArgs &) const = default;
 };
 
-// An encoder that predicts its output.
+// Estimates the size and bit rate of an encoder's output.
 class QXEncoderInstance
 {
 public:

@@ -9,7 +9,7 @@
 
 #include <unistd.h>
 
-static constexpr size_t InputPiece = 64 * 1024;
+static constexpr size_t MaxInputBytes = 64 * 1024;   // per block
 
 bool BlockSource::LoadDecoder()
 {
@@ -67,61 +67,53 @@ bool BlockSource::NextBlock(STQxAudioBlock &block)
 bool BlockSource::NextFromStandardInput(STQxAudioBlock &block)
 {
     buffer_.assign(incompleteFrame_.begin(), incompleteFrame_.end());
-    const size_t carried = buffer_.size();
-    buffer_.resize(carried + InputPiece);
+    const size_t oldBytes = buffer_.size();
+    buffer_.resize(oldBytes + MaxInputBytes);
     ssize_t count;
     do
-        count = read(STDIN_FILENO, buffer_.data() + carried, InputPiece);
+        count = read(STDIN_FILENO, buffer_.data() + oldBytes, MaxInputBytes);
     while (count < 0 && errno == EINTR);
     if (count < 0) {
         StdReportError(L"Error reading from StdInput: " + GetLastErrorText(), report_, "DecodeAudioBlock");
         return false;
     }
-    buffer_.resize(carried + static_cast<size_t>(count));
+    buffer_.resize(oldBytes + static_cast<size_t>(count));
     block.Last = count == 0;
     const size_t rest = block.Last ? 0 : buffer_.size() % std::max<size_t>(format_->nBlockAlign, 1);
     incompleteFrame_.assign(buffer_.end() - static_cast<std::ptrdiff_t>(rest), buffer_.end());
     buffer_.resize(buffer_.size() - rest);
-    Describe(block);
+    block.Data = buffer_.data();
+    block.Length = static_cast<uint32_t>(buffer_.size());
+    block.PositionMs = format_.BytesToMS(bytesRead_);
+    bytesRead_ += block.Length;
+    DescribeAudio(block);
     return true;
 }
 
-bool BlockSource::ReadRendered(const XStr &path, const XWaveFormat &format)
+bool BlockSource::OpenRendered(const XStr &path, const XWaveFormat &format)
 {
     format_ = format;
-    bytesRead_ = 0;
-    buffer_.resize(static_cast<size_t>(std::max<int64_t>(format.MSToBytes(500), format->nBlockAlign)));
-    if (!rendered_.OpenRead(path)) {
-        StdReportError(FormatOpenFileError(path), report_, "DecodeAudioBlock");
-        return false;
-    }
-    renderedBytes_ = rendered_.GetSize();
-    return true;
+    if (rendered_.Open(path, format))
+        return true;
+    StdReportError(FormatOpenFileError(path), report_, "DecodeAudioBlock");
+    return false;
 }
 
 bool BlockSource::NextRendered(STQxAudioBlock &block)
 {
-    const int64_t piece =
-        std::min<int64_t>(static_cast<int64_t>(buffer_.size()), renderedBytes_ - bytesRead_);
-    buffer_.resize(static_cast<size_t>(std::max<int64_t>(piece, 0)));
-    if (!rendered_.ReadExactly(buffer_.data(), buffer_.size())) {
+    if (!rendered_.ReadBlock(block)) {
         StdReportError(L"Error reading back from temporary DSP file.", report_, "DecodeAudioBlock");
         return false;
     }
-    block.Last = bytesRead_ + piece >= renderedBytes_;
-    Describe(block);
+    DescribeAudio(block);
     return true;
 }
 
-void BlockSource::Describe(STQxAudioBlock &block)
+void BlockSource::DescribeAudio(STQxAudioBlock &block) const
 {
-    block.Data = buffer_.data();
-    block.Length = static_cast<uint32_t>(buffer_.size());
     format_.CopyToExtensible(block.Info.WFXEx);
     block.Info.bps = static_cast<int32_t>(format_->nAvgBytesPerSec * 8);
     block.Info.Lengthmsec = format_.BytesToMS(block.Length);
-    block.PositionMs = format_.BytesToMS(bytesRead_);
-    bytesRead_ += block.Length;
 }
 
 bool BlockSource::Close(STQxEncoderFluid *fluid)

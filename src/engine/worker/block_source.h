@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/files/file.h"
 #include "engine/module_lookup.h"
+#include "engine/worker/rendered_file.h"
 #include "engine/worker/worker_options.h"
 
 // Reads the worker's audio in blocks: from the decoder, as raw samples from standard input, or from the file
@@ -15,10 +15,10 @@ public:
 
     bool LoadDecoder();
     bool Open(STDecoderOpenRequest &request);
-    // Returns a block without data if a live source has none yet.
+    // Returns a block without data if none has arrived yet, as with internet radio.
     bool NextBlock(STQxAudioBlock &block);
-    // Switches to a file of raw samples. It stays open, so that its name can be removed.
-    bool ReadRendered(const XStr &path, const XWaveFormat &format);
+    // From now on, NextBlock reads this file.
+    bool OpenRendered(const XStr &path, const XWaveFormat &format);
     bool Close(STQxEncoderFluid *fluid);
 
     clQxDecoder Decoder;
@@ -27,7 +27,7 @@ private:
     bool OpenStandardInput(STDecoderOpenRequest &request);
     bool NextFromStandardInput(STQxAudioBlock &block);
     bool NextRendered(STQxAudioBlock &block);
-    void Describe(STQxAudioBlock &block);
+    void DescribeAudio(STQxAudioBlock &block) const;
 
     const WorkerOptions &options_;
     const STNStdReport &report_;
@@ -35,6 +35,5 @@ private:
     XMem buffer_;
     XMem incompleteFrame_;
     int64_t bytesRead_ = 0;
-    XFile rendered_;
-    int64_t renderedBytes_ = 0;
+    RenderedFile rendered_;
 };

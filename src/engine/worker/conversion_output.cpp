@@ -119,9 +119,10 @@ bool ConversionOutput::Create()
     const auto createElsewhere = [this] {
         return options_.CreateTemporaryFile(L"wtf", ExtensionOf(options_.Destination), 0666);
     };
-    // Another program removes every file from such a folder as soon as it appears there.
+    // From such a folder, a music library imports each new file at once, even an unfinished one.
     written_ = IsInITunesAutoAddFolder(options_.Destination) ? createElsewhere()
                                                              : CreateBeside(options_.Destination);
+    // Some network folders refuse to open a new file again.
     if (!written_.IsEmpty() && !CanBeRewritten(written_) && DeleteFile(written_))
         written_ = createElsewhere();
     if (written_.IsEmpty())
@@ -154,6 +155,7 @@ XStr ConversionOutput::CreateBeside(const XStr &destination) const
 // The parent process removes the file if this one is killed.
 void ConversionOutput::AnnounceUnfinished(const XStr &path) const
 {
+    // A status line can't contain a line break, so the parent would remove another file.
     if (!path.Contains(L"\r") && !path.Contains(L"\n"))
         channel_.SendStatus(L"Writing: " + path);
 }
@@ -190,8 +192,8 @@ bool ConversionOutput::WriteTags() const
 {
     channel_.SendStatus(L"Action: Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
     channel_.Print(L"Writing ID Tags: ", false);
-    if (!WriteIDTags(written_, fluid_.TagData, options_.TagLoadName, channel_.Report()) ||
-        channel_.HadErrors())
+    if (!WriteIDTags(written_, fluid_.TagData, options_.TagFormatFileName, channel_.Report()) ||
+        channel_.ForwardAndCheckErrors())
         return false;
     channel_.Print(L"Done");
     return true;
@@ -219,7 +221,7 @@ bool ConversionOutput::MoveIntoPlace()
             if (number > 1)
                 UseNumberedName(number);
             return true;
-        } else if (errno != EEXIST || !options_.TakesFreeName) {
+        } else if (errno != EEXIST || !options_.UsesFreeName) {
             return Fail(FormatPlacingError(failed->Final));
         }
     }

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/effect_context.h"
+#include "engine/worker/rendered_file.h"
 
 #include <algorithm>
 #include <utility>
@@ -24,17 +25,17 @@ bool EffectRendering::Fail(std::wstring_view message) const
     return false;
 }
 
-bool EffectRendering::Render(const BlockReader &readBlock, const EffectSlots &effects, const XStr &path)
+bool EffectRendering::Render(const BlockReader &readBlock, const RunningEffects &effects, const XStr &path)
 {
     channel_.SendStatus(L"Action: Rendering For DSPs...");
     bool rendered = RenderSource(readBlock, path);
-    for (const auto &slot : effects) {
+    for (const auto &effect : effects) {
         if (!rendered || control_.ShouldQuit())
             break;
-        channel_.SendStatus(L"Action: Running DSP Effect " + slot->Effect.Path);
-        rendered = slot->Live && !slot->Module.Has(Property::StaysInBlockLoop, slot->Effect.Options)
-                       ? PassBlocks(*slot, path)
-                       : PassWhole(*slot, path);
+        channel_.SendStatus(L"Action: Running DSP Effect " + effect->Path);
+        rendered = effect->IsLive && !effect->Module.Has(Property::StaysInBlockLoop, effect->Options)
+                       ? PassBlocks(*effect, path)
+                       : PassWhole(*effect, path);
         UpdateLength(path);
     }
     return rendered;
@@ -55,32 +56,22 @@ bool EffectRendering::RenderSource(const BlockReader &readBlock, const XStr &pat
 }
 
 // A live effect processes the rendered file block by block, and then no longer takes part in the block loop.
-bool EffectRendering::PassBlocks(EffectSlot &slot, const XStr &path)
+bool EffectRendering::PassBlocks(RunningEffect &effect, const XStr &path)
 {
-    const STQxAudioInfo before = *fluid_.Info;
-    const XWaveFormat format(before);
-    slot.InLoop = false;
-    if (!slot.Module.BeginConversion(fluid_, slot.Effect.Options))
+    const STQxAudioInfo source = *fluid_.Info;
+    effect.GetsBlocks = false;
+    if (!effect.Module.BeginConversion(fluid_, effect.Options))
         return false;
-    XFile input, output;
+    RenderedFile input;
+    XFile output;
     const XTempFileNoCreate result(options_.CreateTemporaryFile(L"DSP"));
-    if (!input.OpenRead(path) || !output.Create(result))
+    if (!input.Open(path, XWaveFormat(source)) || !output.Create(result))
         return Fail(L"Error: Reading Temporary Rendered DSP file.");
-
-    XMem piece(static_cast<size_t>(std::max<int64_t>(format.MSToBytes(500), format->nBlockAlign)));
-    const int64_t size = input.GetSize();
-    int64_t position = 0;
     for (STQxAudioBlock block; !block.Last;) {
-        block.Data = piece.data();
-        block.Length =
-            static_cast<uint32_t>(std::min<int64_t>(static_cast<int64_t>(piece.size()), size - position));
-        block.Info = before;
-        block.PositionMs = format.BytesToMS(position);
-        if (!input.ReadExactly(piece.data(), block.Length))
+        block.Info = source;
+        if (!input.ReadBlock(block))
             return Fail(L"Error: Reading Temporary Rendered DSP file.");
-        position += block.Length;
-        block.Last = position >= size;
-        if (!control_.MayContinue() || !slot.Module.PassAudioBlock(block))
+        if (!control_.MayContinue() || !effect.Module.PassAudioBlock(block))
             return false;
         if (!WriteBlock(output, block))
             return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.");
@@ -93,19 +84,18 @@ bool EffectRendering::PassBlocks(EffectSlot &slot, const XStr &path)
     return true;
 }
 
-bool EffectRendering::PassWhole(EffectSlot &slot, const XStr &path)
+bool EffectRendering::PassWhole(RunningEffect &effect, const XStr &path)
 {
     ProgressCallback showProgress = [&, shown = 0](int percent) mutable {
         if (std::exchange(shown, percent) != percent)
-            channel_.SendStatus(
-                XStr::Printf(L"Action: Running DSP Effect %s (%d %%)", slot.Effect.Path, percent));
+            channel_.SendStatus(XStr::Printf(L"Action: Running DSP Effect %s (%d %%)", effect.Path, percent));
         if (!control_.MayContinue())
             throw KL::user_abort();
     };
     STModuleValue value;
     value.Data = &showProgress;
-    slot.Module.Set(ProgressProperty, value);
-    return slot.Module.PassNonLive(path, *fluid_.Info, slot.Effect.Options, options_.QuitEvent);
+    effect.Module.Set(ProgressProperty, value);
+    return effect.Module.PassNonLive(path, *fluid_.Info, effect.Options, options_.QuitEvent);
 }
 
 void EffectRendering::UpdateLength(const XStr &path)

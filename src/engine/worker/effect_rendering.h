@@ -10,13 +10,14 @@
 #include <vector>
 
 // An effect of the running conversion.
-struct EffectSlot {
-    ChainEffect Effect;
+struct RunningEffect : ChainEffect {
+    explicit RunningEffect(const ChainEffect &effect) : ChainEffect(effect) {}
+
     clQxDSP Module;
-    bool Live = false;
-    bool InLoop = true;   // false once it has processed the rendered file
+    bool IsLive = false;
+    bool GetsBlocks = true;   // false once it has processed the rendered file
 };
-using EffectSlots = std::vector<std::unique_ptr<EffectSlot>>;
+using RunningEffects = std::vector<std::unique_ptr<RunningEffect>>;
 
 // Runs effects that need the whole audio at once: the source is decoded into a file of bare samples, and each
 // effect of the chain in turn processes this file, the live ones too.
@@ -31,14 +32,14 @@ public:
     {
     }
 
-    // Writes the result to the file, and its format to the fluid's Info. False after an error, or when the
-    // run was ended.
-    bool Render(const BlockReader &readBlock, const EffectSlots &effects, const XStr &path);
+    // Writes the result to the file, and its format to the fluid's Info. Returns false after an error. If the
+    // user cancels, it may return true with an incomplete file.
+    bool Render(const BlockReader &readBlock, const RunningEffects &effects, const XStr &path);
 
 private:
     bool RenderSource(const BlockReader &readBlock, const XStr &path);
-    bool PassBlocks(EffectSlot &slot, const XStr &path);
-    bool PassWhole(EffectSlot &slot, const XStr &path);
+    bool PassBlocks(RunningEffect &effect, const XStr &path);
+    bool PassWhole(RunningEffect &effect, const XStr &path);
     void UpdateLength(const XStr &path);
     bool Fail(std::wstring_view message) const;
 

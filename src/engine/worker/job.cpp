@@ -5,6 +5,7 @@
 #include "core/settings/global_options.h"
 #include "core/text/number_format.h"
 #include "engine/effect_context.h"
+#include "engine/no_file.h"
 #include "engine/worker/read_ahead.h"
 #include "engine/worker/tag_assembly.h"
 #include "platform/process.h"
@@ -68,9 +69,10 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
     if (!ReadArguments(argc, argv, options_, channel_.Report()))
         return false;
     if (options_.FromCommandFile) {
-        channel_.ServeParent();
+        channel_.ConnectToParent();
         RequestSigtermOnParentExit();   // after SIGKILL, an unfinished file would remain
     }
+    // The error file is opened before ParseCommandLine, so that errors in the command also go to it.
     if (const XStr path = WorkerCommand::FromOptions(options_.Arguments).ErrorFile;
         !path.IsEmpty() && !channel_.SendErrorsTo(path))
         return Fail(FormatOpenFileError(path), "ParseCommandLine");
@@ -110,8 +112,7 @@ bool clCoreConverterJob::LoadModules()
         return false;
     if (!LoadEncoder(options_.Encoder, encoder_, channel_.Report()))
         return Fail(L"Error: Unable to load encoder '" + options_.Encoder + L"'.");
-    // An encoder with this extension names its files itself.
-    if (encoder_.GetText(Property::Extension).Equals(NoFileExtension, true) && !WritesNoFile())
+    if (StandsForNoFile(encoder_.GetText(Property::Extension)) && !HasNoDestinationFile())
         options_.Destination = RemoveFileExtension(options_.Destination) + NoFileExtension;
     if (!options_.QuitEvent.IsEmpty())
         encoder_.Set(Property::EventQuit, options_.QuitEvent);
@@ -128,19 +129,18 @@ bool clCoreConverterJob::LoadModules()
 
 bool clCoreConverterJob::LoadEffects()
 {
-    for (const ChainEffect &effect : options_.Effects) {
-        auto slot = std::make_unique<EffectSlot>();
-        slot->Effect = effect;
-        if (!LoadDSP(effect.Path, slot->Module, channel_.Report()))
-            return Fail(L"Error: Unable to load DSP Effect '" + effect.Path + L"'.", "LoadDSPEffects");
-        slot->Live = slot->Module.Has(Property::IsLive, effect.Options);
+    for (const ChainEffect &listed : options_.Effects) {
+        auto effect = std::make_unique<RunningEffect>(listed);
+        if (!LoadDSP(effect->Path, effect->Module, channel_.Report()))
+            return Fail(L"Error: Unable to load DSP Effect '" + effect->Path + L"'.", "LoadDSPEffects");
+        effect->IsLive = effect->Module.Has(Property::IsLive, effect->Options);
         keepReplayGain_ =
-            keepReplayGain_ || slot->Module.Has(Property::SendOverReplayGainTags, effect.Options);
+            keepReplayGain_ || effect->Module.Has(Property::SendOverReplayGainTags, effect->Options);
         if (options_.BatchId)
-            SetBatch(slot->Module);
+            SetBatch(effect->Module);
         if (!options_.QuitEvent.IsEmpty())
-            slot->Module.Set(Property::EventQuit, options_.QuitEvent);
-        effects_.push_back(std::move(slot));
+            effect->Module.Set(Property::EventQuit, options_.QuitEvent);
+        effects_.push_back(std::move(effect));
     }
     return true;
 }
@@ -191,7 +191,7 @@ bool clCoreConverterJob::Convert()
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
     DescribeConversion(request);
     fluid_.Destination = options_.Destination;
-    if ((!WritesNoFile() && !output_.Create()) || !RenderForEffects() || UpdateError())
+    if ((!HasNoDestinationFile() && !output_.Create()) || !RenderForEffects() || UpdateError())
         return Fail();
     channel_.SendStatus(L"Action: Encoding '" + GetFileTitle(options_.Destination) + L"'");
     if (!BeginModules())
@@ -211,8 +211,8 @@ void clCoreConverterJob::DescribeConversion(STDecoderOpenRequest &request)
     NTag properties;
     properties.FromRaw(request.PropsData);
     properties.Add(L"_encoder", options_.Encoder);
-    if (options_.TagLoadName != options_.Destination)
-        properties.Add(L"_outputname", options_.TagLoadName);
+    if (options_.TagFormatFileName != options_.Destination)
+        properties.Add(L"_outputname", options_.TagFormatFileName);
     sourceInfo_ = request.Info;
     currentInfo_ = request.Info;
     fluid_.Source = request.FileName;
@@ -228,9 +228,9 @@ void clCoreConverterJob::DescribeConversion(STDecoderOpenRequest &request)
 bool clCoreConverterJob::BeginModules()
 {
     bool begun = true;
-    for (const auto &slot : effects_)
-        if (slot->Live && slot->InLoop)
-            begun = slot->Module.BeginConversion(fluid_, slot->Effect.Options) && begun;
+    for (const auto &effect : effects_)
+        if (effect->IsLive && effect->GetsBlocks)
+            begun = effect->Module.BeginConversion(fluid_, effect->Options) && begun;
     if (!begun || !encoder_.BeginConversion(fluid_))
         return false;
     output_.AnnounceCompanions();
@@ -245,17 +245,17 @@ void clCoreConverterJob::LogSettings() const
     log(L"Encoder Cmd Line: " + encoderOptions_);
     if (!effects_.empty())
         log(L"DSP Effects:");
-    for (const auto &slot : effects_)
-        log(L"    " + slot->Effect.Path + (slot->Live ? L": " : L" (non-live): ") + slot->Effect.Options);
+    for (const auto &effect : effects_)
+        log(L"    " + effect->Path + (effect->IsLive ? L": " : L" (non-live): ") + effect->Options);
     log(L"");
 }
 
 void clCoreConverterJob::EndModules()
 {
-    if (!source_.Close(&fluid_) || control_.ShouldQuit() || control_.FailsAfterwards())
+    if (!source_.Close(&fluid_) || control_.ShouldQuit() || control_.MustFail())
         Fail();
-    for (const auto &slot : effects_)
-        if (slot->Live && !slot->Module.EndConversion(fluid_))
+    for (const auto &effect : effects_)
+        if (effect->IsLive && !effect->Module.EndConversion(fluid_))
             Fail();
     if (!encoder_.EndConversion(fluid_, writeTags_))
         Fail();
@@ -276,7 +276,7 @@ void clCoreConverterJob::MarkIncompleteSource()
 
 void clCoreConverterJob::FinishOutput()
 {
-    if (UpdateError() || WritesNoFile())
+    if (UpdateError() || HasNoDestinationFile())
         return;
     if (!hadAudio_)   // for example a file that was truncated after its header
         Fail(L"No audio received from '" + options_.Source + L"'");
@@ -286,14 +286,14 @@ void clCoreConverterJob::FinishOutput()
         Fail();
 }
 
-bool clCoreConverterJob::WritesNoFile() const
+bool clCoreConverterJob::HasNoDestinationFile() const
 {
-    return GetFileExtension(options_.Destination).Equals(NoFileExtension, true);
+    return StandsForNoFile(options_.Destination);
 }
 
 bool clCoreConverterJob::RenderForEffects()
 {
-    if (std::ranges::all_of(effects_, [](const auto &slot) { return slot->Live; }))
+    if (std::ranges::all_of(effects_, [](const auto &effect) { return effect->IsLive; }))
         return true;
     const XTempFileNoCreate path(options_.CreateTemporaryFile(L"DSP"));
     if (path.IsEmpty())
@@ -306,7 +306,7 @@ bool clCoreConverterJob::RenderForEffects()
     };
     const bool rendered =
         EffectRendering(options_, control_, channel_, fluid_).Render(readBlock, effects_, path) &&
-        source_.ReadRendered(path, *fluid_.Info);
+        source_.OpenRendered(path, *fluid_.Info);
     channel_.SendStatus(L"Action: ");
     return rendered;
 }
@@ -316,14 +316,14 @@ void clCoreConverterJob::AfterConversion()
     UpdateError();
     if (fluid_.Error && control_.ShouldQuit())
         return;   // the user has cancelled
-    if (fluid_.DropsOutput && !fluid_.Error && !WritesNoFile())
+    if (fluid_.DropsOutput && !fluid_.Error && !HasNoDestinationFile())
         return channel_.SendStatus(L"TakenAway: " + options_.Destination);
     const XStrList files = OutputFiles();
-    for (const auto &slot : effects_) {
+    for (const auto &effect : effects_) {
         for (const XStr &file : files) {
             STQxEncoderFluid finished = fluid_;
             finished.Destination = file;
-            if (!slot->Module.AfterConversion(finished))
+            if (!effect->Module.AfterConversion(finished))
                 Fail();
         }
     }
@@ -364,7 +364,7 @@ bool clCoreConverterJob::Fail(std::wstring_view message, const char *function)
 
 bool clCoreConverterJob::UpdateError()
 {
-    if (channel_.HadErrors())
+    if (channel_.ForwardAndCheckErrors())
         fluid_.Error = true;
     return fluid_.Error;
 }

@@ -14,8 +14,6 @@ public:
     int Run(int argc, const char *const *argv);   // the exit status
 
 private:
-    static constexpr std::wstring_view NoFileExtension = L".IGNORE";
-
     bool ReadOptions(int argc, const char *const *argv);
     void PrintHeader();
     bool LoadModules();
@@ -48,9 +46,10 @@ private:
     }
     bool Fail(std::wstring_view message, const char *function = "QxCoreConverter");
     bool FailToOpen();
-    // Modules may report an error and still return success. Returns whether there was any error.
+    // Also counts the errors that modules have reported, since they may still return success. Returns whether
+    // there was any error.
     bool UpdateError();
-    bool WritesNoFile() const;
+    bool HasNoDestinationFile() const;
     template <class Handle>
     void SetBatch(Handle &module)
     {
@@ -65,7 +64,7 @@ private:
     XStr encoderOptions_;
     BlockSource source_;
     clQxEncoder encoder_;
-    EffectSlots effects_;
+    RunningEffects effects_;
     STQxAudioInfo sourceInfo_;
     STQxAudioInfo currentInfo_;   // after the effects
     bool keepReplayGain_ = false;
@@ -75,8 +74,8 @@ private:
     bool hadAudio_ = false;
     bool encodedAudio_ = false;   // false if the effects removed all
     int64_t percent_ = 0;
-    XStr lastInput_;
-    XStr lastOutput_;
+    XStr lastInputText_;
+    XStr lastOutputText_;
 };
 
 int CoreConverterMain(int argc, char **argv);

@@ -11,7 +11,7 @@
 void clCoreConverterJob::EncodeBlocks()
 {
     StdReportDebug(L"============= CONVERSION BEGIN =============", channel_.Report());
-    for (bool last = false; !last && !fluid_.Error && !channel_.SawErrors();) {
+    for (bool last = false; !last && !fluid_.Error && !channel_.HasSeenErrors();) {
         STQxAudioBlock block;
         if (!NextBlock(block)) {
             Fail();
@@ -19,9 +19,8 @@ void clCoreConverterJob::EncodeBlocks()
         }
         const bool sourceEnded = block.Last;
         hadAudio_ = hadAudio_ || block.Length;
-        ShowAction(L"ActionInput: ", block.ActionText, lastInput_);
+        ShowAction(L"ActionInput: ", block.ActionText, lastInputText_);
         ShowProgress(block.PositionMs);
-        block.ActionText.Clear();
         if (!EncodeBlock(block))
             Fail();
         last = sourceEnded || block.Last;   // an effect may end the stream
@@ -37,7 +36,7 @@ void clCoreConverterJob::EncodeBlocks()
     channel_.Print(L"\r\n");
 }
 
-// Waits while the worker is paused, and while a live source has no data yet.
+// Waits while the worker is paused, and while no data has arrived yet.
 bool clCoreConverterJob::NextBlock(STQxAudioBlock &block)
 {
     for (int pause = 0;; pause = std::min(pause + 25, 50)) {
@@ -64,9 +63,9 @@ bool clCoreConverterJob::SkipRestOfInput()
 bool clCoreConverterJob::EncodeBlock(STQxAudioBlock &block)
 {
     bool passed = true;
-    for (const auto &slot : effects_)
-        if (slot->Live && slot->InLoop)
-            passed = slot->Module.PassAudioBlock(block) && passed;
+    for (const auto &effect : effects_)
+        if (effect->IsLive && effect->GetsBlocks)
+            passed = effect->Module.PassAudioBlock(block) && passed;
     if (!passed) {
         StdReportDebug(L"Aborting due to DSP error", channel_.Report());
         return false;
@@ -77,7 +76,7 @@ bool clCoreConverterJob::EncodeBlock(STQxAudioBlock &block)
         StdReportDebug(L"Aborting due to encode error", channel_.Report());
         return false;
     }
-    ShowAction(L"ActionOutput: ", block.ActionText, lastOutput_);
+    ShowAction(L"ActionOutput: ", block.ActionText, lastOutputText_);
     return true;
 }
 
@@ -96,13 +95,13 @@ bool clCoreConverterJob::CutToFrames(STQxAudioBlock &block)
 
 void clCoreConverterJob::ShowProgress(int64_t positionMs)
 {
-    constexpr int64_t Stars = 60;   // the width of the ruler above them
+    constexpr int64_t maxStars = 60;   // the width of the ruler above them
     const int64_t percent =
         std::min<int64_t>(positionMs * 100 / std::max<int64_t>(sourceInfo_.Lengthmsec, 1), 100);
     if (percent <= percent_)
         return;
     channel_.SendStatus(XStr::Printf(L"PCDone: %lld %%", percent));
-    for (int64_t star = percent_ * Stars / 100; star < percent * Stars / 100; ++star)
+    for (int64_t star = percent_ * maxStars / 100; star < percent * maxStars / 100; ++star)
         channel_.Print(L"*", false);
     percent_ = percent;
 }

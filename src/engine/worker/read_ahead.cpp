@@ -26,7 +26,7 @@ bool IsCached(const XFile &file, int64_t size)
 
 void ReadAhead(const XStr &path)
 {
-    constexpr int64_t Piece = 16 << 20;
+    constexpr int64_t maxMapped = 16 << 20;   // bytes at once
     XFile file;
     if (XRegistry::GetDWORD(L"zKTNoPreCache") || !file.OpenReadMedia(path))
         return;
@@ -34,13 +34,13 @@ void ReadAhead(const XStr &path)
     if (IsCached(file, size))
         return;
     XProcessMutex oneAtATime(L"mutzKTPrecacheread");
-    // The lock is held until this function returns. If another worker stalls with it, the decoder reads the
-    // file without read-ahead.
+    // The lock is held until this function returns. If another worker holds it for more than 3 s, the decoder
+    // reads the file without read-ahead.
     if (!oneAtATime.LockWithin(3))
         return;
-    for (int64_t at = 0; at < size; at += Piece) {
-        const size_t length = static_cast<size_t>(std::min(Piece, size - at));
-        void *view = mmap(nullptr, length, PROT_READ, MAP_SHARED, file.Descriptor(), at);
+    for (int64_t offset = 0; offset < size; offset += maxMapped) {
+        const size_t length = static_cast<size_t>(std::min(maxMapped, size - offset));
+        void *view = mmap(nullptr, length, PROT_READ, MAP_SHARED, file.Descriptor(), offset);
         if (view == MAP_FAILED)
             return;
         madvise(view, length, MADV_POPULATE_READ);   // reads without copying; older kernels don't support it

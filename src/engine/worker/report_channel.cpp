@@ -25,9 +25,9 @@ std::string ReadPipe(int descriptor)
 // Only the worker writes status lines. In a module's message the same words come from a file name or a tag.
 void HideStatusWords(std::string &text)
 {
-    constexpr std::string_view Words = "MSGTO:";
-    for (size_t at = 0; (at = text.find(Words, at)) != text.npos; at += Words.size())
-        text[at + Words.size() - 1] = ';';
+    constexpr std::string_view words = "MSGTO:";
+    for (size_t at = 0; (at = text.find(words, at)) != text.npos; at += words.size())
+        text[at + words.size() - 1] = ';';
 }
 
 // All information lines of decoders are warnings, except for the one about a correct checksum.
@@ -69,21 +69,21 @@ ReportChannel::ReportChannel()
     }
     decoderReport_ = report_;
     decoderReport_.hFileInfo = decoderInformation_.Ends[1];
-    thread_ = std::thread(&ReportChannel::PassOnUntilStopped, this);
+    thread_ = std::thread(&ReportChannel::ForwardLinesUntilStopped, this);
 }
 
 ReportChannel::~ReportChannel()
 {
     CloseDescriptor(stop_[1]);
     thread_.join();
-    PassOn();
+    ForwardLines();
     for (int *descriptor :
          {&errors_[0], &errors_[1], &information_.Ends[0], &information_.Ends[1],
           &decoderInformation_.Ends[0], &decoderInformation_.Ends[1], &stop_[0], &debugLog_})
         CloseDescriptor(*descriptor);
 }
 
-void ReportChannel::ServeParent()
+void ReportChannel::ConnectToParent()
 {
     const std::lock_guard lock(mutex_);
     TakeStream(output_);
@@ -121,19 +121,19 @@ void ReportChannel::Print(std::wstring_view text, bool lineEnd)
     Write(output_, PathToOS(text) + (lineEnd ? "\r\n" : ""));
 }
 
-bool ReportChannel::HadErrors()
+bool ReportChannel::ForwardAndCheckErrors()
 {
-    PassOn();
+    ForwardLines();
     return hadErrors_;
 }
 
 bool ReportChannel::DecoderWarned()
 {
-    PassOn();
+    ForwardLines();
     return decoderWarned_;
 }
 
-void ReportChannel::PassOnUntilStopped()
+void ReportChannel::ForwardLinesUntilStopped()
 {
     SetCurrentThreadName("worker reports");
     pollfd sources[] = {{stop_[0], POLLIN, 0},
@@ -141,10 +141,10 @@ void ReportChannel::PassOnUntilStopped()
                         {information_.Ends[0], POLLIN, 0},
                         {decoderInformation_.Ends[0], POLLIN, 0}};
     while (PollFor(sources, std::size(sources), WaitForever) >= 0 && !sources[0].revents)
-        PassOn();
+        ForwardLines();
 }
 
-std::string ReportChannel::PassOnInformation(InformationPipe &pipe)
+std::string ReportChannel::ForwardInformation(InformationPipe &pipe)
 {
     pipe.UnfinishedLine += ReadPipe(pipe.Ends[0]);
     const size_t end = pipe.UnfinishedLine.rfind('\n') + 1;
@@ -158,12 +158,12 @@ std::string ReportChannel::PassOnInformation(InformationPipe &pipe)
     return lines;
 }
 
-void ReportChannel::PassOn()
+void ReportChannel::ForwardLines()
 {
     const std::lock_guard lock(mutex_);
-    if (HasWarning(PassOnInformation(decoderInformation_)))
+    if (HasWarning(ForwardInformation(decoderInformation_)))
         decoderWarned_ = true;
-    PassOnInformation(information_);
+    ForwardInformation(information_);
     if (const std::string errors = ReadPipe(errors_[0]); !errors.empty()) {
         hadErrors_ = true;
         Write(errorOutput_, errors);

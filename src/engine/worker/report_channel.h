@@ -22,8 +22,9 @@ public:
     const STNStdReport &Report() const { return report_; }   // for the modules and the worker itself
     const STNStdReport &DecoderReport() const { return decoderReport_; }
 
-    // A parent process reads the status lines, so that nothing else may be written to the standard streams.
-    void ServeParent();
+    // Call this if a parent process reads the status lines. Nothing else is then written to the standard
+    // streams.
+    void ConnectToParent();
     void SetSilent() { silent_ = true; }
     bool SendErrorsTo(const XStr &path);
 
@@ -33,10 +34,10 @@ public:
     void Print(std::wstring_view text, bool lineEnd = true);
 
     // Forwards all lines that modules have reported until now. Returns whether there was any error line.
-    bool HadErrors();
+    bool ForwardAndCheckErrors();
     // The same without forwarding, so that it may miss the latest error line. For the block loop.
-    bool SawErrors() const { return hadErrors_; }
-    // Whether the decoder has warned about its file.
+    bool HasSeenErrors() const { return hadErrors_; }
+    // Also forwards all lines. Returns whether the decoder has warned about its file.
     bool DecoderWarned();
     // The pipe to the parent process; -1 if there is none.
     int ParentDescriptor() const { return toParent_ ? output_ : -1; }
@@ -47,9 +48,9 @@ private:
         std::string UnfinishedLine;
     };
 
-    void PassOnUntilStopped();
-    void PassOn();
-    std::string PassOnInformation(InformationPipe &pipe);   // returns the lines
+    void ForwardLinesUntilStopped();
+    void ForwardLines();
+    std::string ForwardInformation(InformationPipe &pipe);   // returns the lines
     void Write(int descriptor, std::string_view bytes);
 
     std::mutex mutex_;   // guards the read ends and the two outputs

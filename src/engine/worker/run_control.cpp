@@ -53,7 +53,7 @@ void RunControl::OpenEvents(const WorkerCommand &command)
     };
     open(quit_, command.QuitEvent, command.QuitDescriptor);
     open(pause_, command.PauseEvent, command.PauseDescriptor);
-    open(failAfterwards_, command.FailEvent, {});
+    open(failEvent_, command.FailEvent, {});
     aborter_ = SetByEither(Interrupted, quit_);
     abortScope_.emplace(*aborter_);
 }

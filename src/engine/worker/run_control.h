@@ -17,7 +17,7 @@ public:
     void OpenEvents(const WorkerCommand &command);
 
     bool ShouldQuit() const { return !WaitFor(-1, 0); }
-    bool FailsAfterwards() const { return failAfterwards_.IsSet(); }
+    bool MustFail() const { return failEvent_.IsSet(); }
     // Waits while the worker is paused. Returns false if it was cancelled.
     bool MayContinue() const { return WaitFor(pause_.Descriptor()); }
     // Waits until the descriptor is readable. Returns false if the worker was cancelled.
@@ -27,7 +27,7 @@ private:
     const ReportChannel &channel_;
     XEvent pause_;   // set while the worker may run
     XEvent quit_;
-    XEvent failAfterwards_;
+    XEvent failEvent_;
     std::optional<KL::aborter> aborter_;
     std::optional<KL::abortScope> abortScope_;
 };

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/settings/settings.h"
 #include "engine/module_lookup.h"
+#include "engine/no_file.h"
 #include "engine/trace.h"
 #include "tags/tag_text.h"
 
@@ -11,14 +12,14 @@ namespace
 {
 
 // Replaces the value of an existing field. The field is moved to the end.
-void Refresh(NTag &tags, const wchar_t *name, const XStr &value)
+void Update(NTag &tags, const wchar_t *name, const XStr &value)
 {
     if (tags.RemoveByName(name))
         tags.Add(name, value);
 }
 
 // Appends the source's format to the history of the audio, as in "CD >> Lossless [flac]".
-void RefreshSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
+void UpdateSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
 {
     const XStr current = tags.GetValue(L"Source");
     const XStr quality = properties.GetValue(L"Audio Quality");
@@ -26,18 +27,20 @@ void RefreshSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
         return;
     XStr value = current + L" >> " + quality;
     const XStr extension = GetFileExtension(sourcePath);
-    if (!extension.Equals(L".iGnore", true))
+    if (!StandsForNoFile(extension))
         value += L" [" + extension.Mid(2) + L"]";
-    Refresh(tags, L"Source", value);
+    Update(tags, L"Source", value);
 }
 
-// The codec's version without its name: "libvorbis 1.3.7" becomes "1.3.7". If nothing remains, the encoder's
-// name is used.
+// The codec's version without its name: "libvorbis 1.3.7" becomes "1.3.7". That works only for long names,
+// since only a blank after the eighth character counts. For others, such as "FLAC 1.4.2", the result is the
+// name of the encoder.
 XStr EncoderVersion(const XStr &encoder)
 {
     XStr version = GetComponentVersion(encoder);
     if (!version.StartsWith(L"Release", true)) {
-        const int64_t blank = version.FindChar(L' ', 9);
+        constexpr int64_t searchStart = 9;
+        const int64_t blank = version.FindChar(L' ', searchStart);
         version = blank ? version.Mid(blank + 1) : XStr();
         version.Trim();
         if (version.StartsWith(L"[") || version.StartsWith(L"("))
@@ -48,7 +51,7 @@ XStr EncoderVersion(const XStr &encoder)
     return version.IsEmpty() ? encoder : version;
 }
 
-void RefreshEncoderSettings(NTag &tags, XStr encoderOptions)
+void UpdateEncoderSettings(NTag &tags, XStr encoderOptions)
 {
     encoderOptions.Trim();
     XStr command;
@@ -56,23 +59,23 @@ void RefreshEncoderSettings(NTag &tags, XStr encoderOptions)
         !command.IsEmpty())
         encoderOptions = command;
     if (!encoderOptions.IsEmpty())
-        Refresh(tags, L"Encoder Settings", encoderOptions);
+        Update(tags, L"Encoder Settings", encoderOptions);
 }
 
 void DescribeConversion(NTag &tags, const WorkerOptions &options, const NTag &properties,
                         const XStr &encoderOptions)
 {
     tags.RemoveByName(L"Encoding Tool");
-    RefreshSource(tags, properties, options.Source);
-    Refresh(tags, L"Encoded By", GetAppDisplayName() + L", " + GetAppVersion());
+    UpdateSource(tags, properties, options.Source);
+    Update(tags, L"Encoded By", GetAppDisplayName() + L", " + GetAppVersion());
     if (options.Encoder == L"[Multi Encoder]") {
         tags.RemoveByName(L"Encoder");
         tags.RemoveByName(L"Encoder Settings");
         return;
     }
     if (tags.Contains(L"Encoder"))   // getting the version may start a program
-        Refresh(tags, L"Encoder", EncoderVersion(options.Encoder));
-    RefreshEncoderSettings(tags, encoderOptions);
+        Update(tags, L"Encoder", EncoderVersion(options.Encoder));
+    UpdateEncoderSettings(tags, encoderOptions);
 }
 
 bool HasSetting(const wchar_t *name)
@@ -112,7 +115,7 @@ NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XM
     return tags;
 }
 
-bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagLoadName, const STNStdReport &report)
+bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagFormatFileName, const STNStdReport &report)
 {
     const EntryTrace trace(report, "IDTagWriter");
     const auto nothingToDo = [&](const wchar_t *why) {
@@ -121,10 +124,10 @@ bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagLoadName, const STN
     };
     if (tags.empty())
         return nothingToDo(L"Tags NOT written, empty data passed");
-    if (GetFileExtension(tagLoadName).Equals(L".iGnore", true))
+    if (StandsForNoFile(tagFormatFileName))
         return nothingToDo(L"Tags NOT written, file format is .ignore");
     clQxDecoder decoder;
-    if (!LoadDecoderForFile(tagLoadName, decoder, report))
+    if (!LoadDecoderForFile(tagFormatFileName, decoder, report))
         return nothingToDo(L"Tags NOT written, no matching codec found");
 
     decoder.Set(Property::TemporaryFile);

@@ -8,6 +8,6 @@
 NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XMem &sourceProperties,
                   bool keepReplayGain, const XStr &encoderOptions);
 
-// Writes a tag blob to a finished file. The extension of tagLoadName selects the decoder that does it.
-// Without a decoder the format has no tags, which is no failure.
-bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagLoadName, const STNStdReport &report);
+// Writes a tag blob to a finished file. The extension of tagFormatFileName selects the decoder that does it.
+// If there is no such decoder, the format has no tags, which is no failure.
+bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagFormatFileName, const STNStdReport &report);

@@ -13,18 +13,19 @@
 namespace
 {
 
-bool IsForWorker(const XStr &name, size_t effects)
+// Effects are numbered without gaps. An option with a higher number is no effect and belongs to the encoder.
+bool IsForWorker(const XStr &name, size_t effectCount)
 {
     if (name.StartsWith(L"dspeffect", true)) {
         const XStr number = name.Mid(10);
         const int64_t value = number.ToInt64();
-        if (XStr::FromInt64(value) == number && value >= 1 && value <= static_cast<int64_t>(effects))
+        if (XStr::FromInt64(value) == number && value >= 1 && value <= static_cast<int64_t>(effectCount))
             return true;
     }
     return WorkerCommand::IsOwnOption(name);
 }
 
-// Reads the effect chain of a preset file, which is its first line.
+// Reads the effect chain of a preset file, which is its first line. A missing file is no error.
 bool ReadPreset(const XStr &path, DSPChain &chain)
 {
     XMem text;
@@ -36,7 +37,7 @@ bool ReadPreset(const XStr &path, DSPChain &chain)
 }
 
 // The effects of the preset come first, then those of the arguments. If this file is a batch of its own, the
-// batch takes out those that run at its end.
+// batch adds the effect that the encoder requires.
 bool ReadEffects(WorkerOptions &options)
 {
     if (!ReadPreset(options.EffectPreset, options.Effects))
@@ -140,8 +141,8 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
     // first, and list the files in the command.
     if (!options.FromCommandFile)
         options.Replaceable.Add(options.Destination);
-    if (options.TagLoadName.IsEmpty())
-        options.TagLoadName = options.Destination;
+    if (options.TagFormatFileName.IsEmpty())
+        options.TagFormatFileName = options.Destination;
 
     showUsage = options.WantsHelp ||
                 (options.Encoder.IsEmpty() && options.Source.IsEmpty() && options.Destination.IsEmpty());

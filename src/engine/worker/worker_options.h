@@ -7,7 +7,7 @@
 // The command of this worker: its arguments, or the command file that replaces them.
 struct WorkerOptions : WorkerCommand {
     XListElementValue Arguments;
-    bool FromCommandFile = false;   // a parent listens on standard output
+    bool FromCommandFile = false;   // a parent process then reads the standard output
 
     bool FromStandardInput = false;
     DSPChain Effects;
@@ -16,12 +16,13 @@ struct WorkerOptions : WorkerCommand {
 
     // Every option that is not the worker's own.
     XStr EncoderOptions() const;
-    // Creates a file for decoded audio and returns its path: in the folder that the options name, else on a
-    // disk. Empty after an error.
+    // Creates a file for decoded audio and returns its path: in the folder that the options name, else in a
+    // temporary folder that is not in memory. Empty after an error.
     XStr CreateTemporaryFile(const wchar_t *prefix, const XStr &extension = {}, int mode = 0600) const;
 };
 
-// Takes the arguments, or the command file that they name. Reports to the debug log only.
+// Reads the arguments, or the command file that they name. If that file can't be read, only the debug log has
+// the reason; the parent process reports the exit status.
 bool ReadArguments(int argc, const char *const *argv, WorkerOptions &options, const STNStdReport &report);
 // Reads a command file: UTF-32 in the machine's byte order, or UTF-8.
 bool ReadQxCommandFile(const XStr &path, bool utf8, XListElementValue &arguments, const STNStdReport &report);

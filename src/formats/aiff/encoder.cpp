@@ -37,7 +37,7 @@ bool clEncoder_AIFF::Begin(STQxEncoderFluid &fluid)
     XFile file;
     if (!file.Create(fluid.Destination))
         return Fail(L"Error failed to create output file.", "BeginConversion");
-    if (!ConvertTo(ChooseOutput(options_, source_)))
+    if (!SetOutputFormat(ChooseOutput(options_, source_)))
         return Fail(L"Error failed to initialize sample rate converter.", "BeginConversion");
     const CommonChunk common(output_, 0);
     chunks_.FormType = common.IsAIFC() ? "AIFC" : "AIFF";

@@ -1,6 +1,6 @@
 #include "formats/ape/decoder.h"
 
-#include "engine/bases/joined_files.h"
+#include "engine/bases/trailing_audio.h"
 
 #include <algorithm>
 

@@ -51,7 +51,7 @@ bool clEncoder_APE::Begin(STQxEncoderFluid &fluid)
 {
     if (!CanWrite(source_.WithoutEmptyBytes()))
         return false;
-    if (!ConvertTo(source_.WithoutEmptyBytes()))
+    if (!SetOutputFormat(source_.WithoutEmptyBytes()))
         return Fail(L"Error converting audio data.", "BeginConversion");
     if (!file_.Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",

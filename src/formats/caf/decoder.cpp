@@ -111,7 +111,7 @@ bool clDecoder_CAF::PrepareToDecode()
         return Fail(L"Invalid bit depth value.", "PrepareToDecodeAudio");
     if (handler_->IsTruncated)
         WarnTruncated();
-    return CheckValidBits() && Seek(0);
+    return CorrectValidBits() && Seek(0);
 }
 
 bool clDecoder_CAF::Decode(STQxAudioBlock &block)

@@ -66,7 +66,7 @@ bool clChunkDecoder::PrepareToDecode()
         return Fail(L"Invalid channel count.", "PrepareToDecodeAudio");
     if (!stored_.IsSupportedSampleFormat())
         return Fail(L"Invalid bit depth value.", "PrepareToDecodeAudio");
-    if (!CheckValidBits())
+    if (!CorrectValidBits())
         return false;
     const int64_t offset = FirstFrame() * FrameBytes();
     // If the input can't seek, the audio before the range is read and discarded.

@@ -61,7 +61,7 @@ bool clEncoder_CLI::Begin(STQxEncoderFluid &fluid)
     description_.Limit(format);
     if (!description_.Has(L"[allowextensible]"))
         format.MakePlain();
-    if (!ConvertTo(format))
+    if (!SetOutputFormat(format))
         return Fail(L"Invalid input stream format.");
 
     hasWaveHeader_ = !options_.Contains(L"nowavehdr") && !description_.Has(L"[nowavehdr]");
@@ -211,7 +211,7 @@ bool clEncoder_CLI::FinishProgram()
 bool clEncoder_CLI::TakeOutput(const STQxEncoderFluid &fluid)
 {
     const XStr &path = written_.IsEmpty() ? fluid.Destination : written_;
-    const bool isThere = GetFileSize(path) > 0 || GetFileExtension(path).Equals(L".IGNORE", true);
+    const bool isThere = GetFileSize(path) > 0 || StandsForNoFile(path);
     for (const XStr &line : program_.TakeErrorLines())
         (isThere ? StdReportInfo : StdReportError)(L"[encoder] " + line, report_, nullptr);
     if (!isThere)

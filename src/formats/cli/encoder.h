@@ -30,7 +30,7 @@ protected:
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
     bool NeedsHighQuality(const XListElementValue &options) const override;
-    bool TakesMemory() const override { return false; }
+    bool CanEncodeToMemory() const override { return false; }
 
 private:
     bool ChooseCommand();

@@ -1,7 +1,7 @@
 #include "formats/dsd/decoder.h"
 
 #include "core/text/number_format.h"
-#include "engine/bases/joined_files.h"
+#include "engine/bases/trailing_audio.h"
 #include "formats/dsd/tags.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 
 #include "core/exceptions.h"
 #include "core/files/paths.h"
-#include "engine/bases/joined_files.h"
 #include "engine/bases/tags_around.h"
+#include "engine/bases/trailing_audio.h"
 #include "formats/external/asf_tags.h"
 #include "formats/external/sample_codec.h"
 #include "formats/external/stated_end.h"

@@ -29,12 +29,13 @@ const DecoderDescription &clDecoder_FLAC::Describe() const
         {L"Corrupt FLAC File",
          L"CodecOptions\\FLACIgnoreErrors",
          {L"Stop Decoding on Error", L"Continue Decoding (show error as information)"}},
-        {L"Associate with .fla Files", L"CodecOptions\\FlacDoFLA", {L"No", L"Yes"}},
+        {L"Associate with .fla Files", L"CodecOptions\\FlacDoFLA", {L"No", L"Yes"}},   // only stored
     };
     static constexpr DecoderDescription description = {
         .Description = L"FLAC Decoder",
         .Decodes = decodes,
         .StreamingDecodes = streams,
+        // FLAC files don't contain the settings of their encoder, so that property stays empty.
         .PropertyElements =
             L"Audio Quality\rEncoder\rEncoder Settings\rSample Count\rGapless\rID Tag\rContains",
         .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
@@ -109,6 +110,7 @@ void clDecoder_FLAC::FillProperties(NTag &properties)
     properties.Add(L"Audio Quality", L"Perfect (Lossless)");
     if (!flac_.Comments.Vendor.empty())
         properties.Add(L"Encoder", L"FLAC " + XStr::FromUTF8(flac_.Comments.Vendor));
+    // The property "Contains" lists checksums of all kinds as "CRC".
     AddCommonProperties(properties, true, flac_.HasMD5() ? XStrList{L"CRC"} : XStrList());
 }
 
@@ -123,7 +125,7 @@ bool clDecoder_FLAC::Decode(STQxAudioBlock &block)
 {
     constexpr size_t minPendingBytes = 1 << 16;
     const auto isAtEnd = [this] {
-        return flac_.IsAtEnd() && link_ + 1 == links_.size() && !flac_.HasNextLiveLink();
+        return flac_.IsAtEnd() && link_ + 1 == links_.size() && !flac_.SkipToNextLink();
     };
     while (flac_.PendingBytes() < minPendingBytes && !isAtEnd())
         if (!(flac_.IsAtEnd() ? OpenNextLink() : flac_.DecodeBlock()))
@@ -139,8 +141,7 @@ bool clDecoder_FLAC::OpenNextLink()
 {
     if (!flac_.Close())
         return false;
-    link_ += input_.CanSeek();   // a live stream has a single entry for all its links
-    if (!flac_.Open(links_[link_], isOgg_, false))
+    if (!(input_.CanSeek() ? flac_.Open(links_[++link_], isOgg_, false) : flac_.OpenNextLink()))
         return Fail(L"Failed to read next FLAC link, file may be corrupted.");
     return SameWaveFormat(flac_.Format(), stream_.Format) || Fail(L"Audio format changed in mid-file.");
 }

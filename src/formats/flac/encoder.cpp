@@ -17,9 +17,8 @@ extern "C" FLAC__bool FLAC__stream_encoder_disable_fixed_subframes(FLAC__StreamE
 namespace
 {
 
-constexpr uint32_t BlockSize = 4608;
+constexpr uint32_t BlockSize = 4608;   // the largest that the FLAC subset allows up to 48 kHz
 constexpr uint32_t SeekPointSeconds = 10;
-constexpr wchar_t Uncompressed[] = L"uncompressed";
 
 struct Level {
     const wchar_t *Option;
@@ -29,8 +28,10 @@ struct Level {
     uint32_t LPCOrder;
     uint32_t MinPartitionOrder;
     uint32_t MaxPartitionOrder;
-    int64_t TypicalSizePer474Bytes;   // typical size of 474 bytes of PCM after encoding, for estimates
+    int64_t TypicalSize;   // for estimates: the encoded size of audio that has TypicalPCMSize before
+    bool IsUncompressed = false;
 };
+constexpr int64_t TypicalPCMSize = 474;
 constexpr Level Levels[] = {
     {L"compression-level-0", false, false, false, 0, 2, 2, 348},
     {L"compression-level-1", true, true, false, 0, 2, 2, 331},
@@ -40,7 +41,7 @@ constexpr Level Levels[] = {
     {L"compression-level-6", true, false, false, 8, 0, 4, 310},
     {L"compression-level-7", true, false, true, 8, 0, 6, 309},
     {L"compression-level-8", true, false, true, 12, 0, 6, 309},
-    {Uncompressed, false, false, false, 0, 0, 0, 474},
+    {L"uncompressed", false, false, false, 0, 0, 0, TypicalPCMSize, true},
     {L"compression-level-5", true, false, false, 8, 3, 3, 311},   // the default: see ChooseLevel
 };
 
@@ -58,6 +59,14 @@ const Level &ChooseLevel(const XListElementValue &options)
     const auto chosen =
         std::ranges::find_if(Levels, [&](const Level &level) { return options.Contains(level.Option); });
     return chosen == std::end(Levels) ? *std::prev(chosen) : *chosen;
+}
+
+// Returns the length of the audio that will arrive. If it is unknown, 20 minutes are assumed.
+uint64_t ExpectedFrames(const STQxAudioInfo &info)
+{
+    const uint64_t rate = info.WFXEx.nSamplesPerSec;
+    const uint64_t frames = static_cast<uint64_t>(std::max<int64_t>(info.Lengthmsec, 0)) * rate / 1000;
+    return frames < 1000 ? rate * 60 * 20 : frames;
 }
 
 uint64_t EstimateTagSize(const XMem &tagData)
@@ -111,8 +120,8 @@ XStr clEncoder_FLAC::ComponentVersion() const
 int64_t clEncoder_FLAC::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                                          int64_t milliseconds)
 {
-    return info.WFXEx.nAvgBytesPerSec * milliseconds / 1000 * ChooseLevel(options).TypicalSizePer474Bytes /
-           474;
+    return info.WFXEx.nAvgBytesPerSec * milliseconds / 1000 * ChooseLevel(options).TypicalSize /
+           TypicalPCMSize;
 }
 
 bool clEncoder_FLAC::Begin(STQxEncoderFluid &fluid)
@@ -130,13 +139,14 @@ bool clEncoder_FLAC::Begin(STQxEncoderFluid &fluid)
     if (!file_.Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
     encodedBits_ = ChooseBitsPerSample(source_);
-    SetCompressionLevel();
+    expectedFrames_ = ExpectedFrames(*fluid.Info);
+    ConfigureEncoder();
     AddMetadata(fluid);
     const FLAC__StreamEncoderInitStatus status = init();
     return status == FLAC__STREAM_ENCODER_INIT_STATUS_OK || FailInit(status);
 }
 
-void clEncoder_FLAC::SetCompressionLevel()
+void clEncoder_FLAC::ConfigureEncoder()
 {
     const Level &level = ChooseLevel(options_);
     const bool isStereo = source_->nChannels == 2;
@@ -151,30 +161,26 @@ void clEncoder_FLAC::SetCompressionLevel()
     set_max_lpc_order(level.LPCOrder);
     set_min_residual_partition_order(level.MinPartitionOrder);
     set_max_residual_partition_order(level.MaxPartitionOrder);
-    const bool uncompressed = level.Option == Uncompressed;
-    FLAC__stream_encoder_disable_constant_subframes(encoder_, uncompressed);
-    FLAC__stream_encoder_disable_fixed_subframes(encoder_, uncompressed);
+    FLAC__stream_encoder_disable_constant_subframes(encoder_, level.IsUncompressed);
+    FLAC__stream_encoder_disable_fixed_subframes(encoder_, level.IsUncompressed);
 }
 
-// Adds a seek table, whose points the library fills in while encoding, and padding for the tags.
+// Adds a seek table, whose points the library fills in while encoding, the channel mask, the cue sheet of a
+// source that the output replaces, and padding for the tags.
 void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &fluid)
 {
-    constexpr uint64_t maxPaddingBlock = 0xFFFFF8;
+    constexpr uint64_t maxPaddingBlock = 0xFFFFF8;   // the largest size of a block that is a multiple of 8
     // In KB, in the order of the setting's choices.
     static constexpr uint64_t minPadding[] = {4, 1, 8, 16, 32, 64, 128, 256, 512};
-    const uint64_t rate = source_->nSamplesPerSec;
-    expectedFrames_ = static_cast<uint64_t>(std::max<int64_t>(fluid.Info->Lengthmsec, 0)) * rate / 1000;
-    if (expectedFrames_ < 1000)   // the length is unknown: assume 20 minutes
-        expectedFrames_ = rate * 60 * 20;
     auto seekTable = std::make_unique<FLAC::Metadata::SeekTable>();
-    seekTable->template_append_spaced_points_by_samples(SeekPointSeconds * rate, expectedFrames_);
+    seekTable->template_append_spaced_points_by_samples(SeekPointSeconds * source_->nSamplesPerSec,
+                                                        expectedFrames_);
     metadata_.push_back(std::move(seekTable));
     if (const std::string channelMask = ChannelMaskComment(source_); !channelMask.empty()) {
         auto comments = std::make_unique<FLAC::Metadata::VorbisComment>();
         comments->append_comment({ChannelMaskName, channelMask.c_str()});
         metadata_.push_back(std::move(comments));
     }
-
     if (auto sheet = ReadCueSheetToKeep(fluid))
         metadata_.push_back(std::move(sheet));
 
@@ -239,7 +245,7 @@ bool clEncoder_FLAC::End(STQxEncoderFluid &fluid)
         return true;
     if (!isFinished || !writeError_.IsEmpty())
         return FailWriting();
-    // The seek table was made for the expected length.
+    // The seek table was made for the expected length, and is replaced if the audio is over 10 % longer.
     if (encodedFrames_ * 10 > expectedFrames_ * 11)
         ReplaceSeekTable();
     if (!options_.Contains(L"verify"))

@@ -21,7 +21,7 @@ protected:
     XStr ComponentVersion() const override;
 
 private:
-    void SetCompressionLevel();
+    void ConfigureEncoder();
     void AddMetadata(const STQxEncoderFluid &fluid);
     bool FailInit(FLAC__StreamEncoderInitStatus status);
     bool FailWriting();

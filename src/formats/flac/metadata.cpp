@@ -103,6 +103,7 @@ void FlacMetadata::Write()
     };
     const int64_t oldSize = audioStart_ - start_;
     const int64_t newPaddingSize = oldSize - std::ssize(ToBytes(0));
+    // A file without padding is rewritten once, so that later edits find some.
     if (padding_ > 0 && (newPaddingSize == 0 || newPaddingSize >= HeaderSize)) {
         if (!ReplaceBytes(file_, start_, oldSize, ToBytes(newPaddingSize)))
             failToWrite();

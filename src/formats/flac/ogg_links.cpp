@@ -116,7 +116,7 @@ size_t OggLinkReader::Read(uint8_t *buffer, size_t length)
     return count;
 }
 
-bool OggLinkReader::HasNext()
+bool OggLinkReader::SkipToNext()
 {
     while (!isAtNext_ && ReadPage()) {
     }

@@ -31,8 +31,8 @@ public:
 
     size_t Read(uint8_t *buffer, size_t length);   // 0 at the end of the link
     bool Failed() const { return reader_.Failed(); }
-    bool HasNext();   // skips the rest of the current link
-    void BeginNext();
+    bool SkipToNext();   // skips the rest of the current link; false if there is no other
+    void BeginNext();    // lets Read continue with the next link
 
     // The frame with which the first missing or damaged page began. INT64_MAX: no page is missing so far.
     int64_t FirstLostFrame() const { return firstLostFrame_; }

@@ -1,7 +1,7 @@
 #include "formats/flac/stream.h"
 
 #include "audio/sample_types.h"
-#include "engine/bases/joined_files.h"
+#include "engine/bases/trailing_audio.h"
 #include "formats/flac/channel_mask.h"
 #include "formats/ogg/input.h"
 #include "tags/tag_text.h"
@@ -16,31 +16,39 @@ static constexpr wchar_t LostPage[] = L"missing or damaged Ogg page";
 bool FlacStream::Open(const OggLink &link, bool isOgg, bool withTags)
 {
     link_ = link;
-    offset_ = link.Start;
-    readFailed_ = damaged_ = false;
-    decodesFromStart_ = true;
-    decoded_ = 0;
-    expectedFrame_.reset();
-    isStartMissing_ = false;
-    Info = {};
-    const bool isLive = isOgg && !input_.CanSeek();
-    if (!isLive && offset_ != input_.Tell() && !input_.Seek(offset_))
+    const bool mustSeek = link.Start != input_.Tell() && (input_.CanSeek() || !isOgg);
+    if (mustSeek && !input_.Seek(link.Start))
         return Fail(L"Error reading metadata");
-    if (!isOgg)
-        pages_.reset();
-    else if (isLive && !withTags)
-        pages_->BeginNext();
-    else
+    pages_.reset();
+    if (isOgg)
         pages_.emplace(input_);
-    set_md5_checking(true);
     if (withTags) {
         Comments = {};
         Pictures.clear();
         set_metadata_respond(FLAC__METADATA_TYPE_VORBIS_COMMENT);
         set_metadata_respond(FLAC__METADATA_TYPE_PICTURE);
     }
-    if ((isOgg ? init_ogg() : init()) != FLAC__STREAM_DECODER_INIT_STATUS_OK)
-        return Fail(isOgg ? L"Error initializing Ogg-FLAC" : L"Error initializing FLAC");
+    return ReadMetadata();
+}
+
+bool FlacStream::OpenNextLink()
+{
+    pages_->BeginNext();
+    return ReadMetadata();
+}
+
+bool FlacStream::ReadMetadata()
+{
+    offset_ = link_.Start;
+    readFailed_ = damaged_ = false;
+    decodesFromStart_ = true;
+    decoded_ = 0;
+    expectedFrame_.reset();
+    isStartMissing_ = false;
+    Info = {};
+    set_md5_checking(true);
+    if ((pages_ ? init_ogg() : init()) != FLAC__STREAM_DECODER_INIT_STATUS_OK)
+        return Fail(pages_ ? L"Error initializing Ogg-FLAC" : L"Error initializing FLAC");
     if (!process_until_end_of_metadata() || readFailed_)
         return Fail(L"Error reading metadata");
     return (Info.channels && Info.sample_rate && Info.bits_per_sample) ||
@@ -85,7 +93,8 @@ bool FlacStream::IsFollowedByAudio()
     if (!input_.CanSeek())
         return false;
     FLAC__uint64 position;
-    if (!get_decode_position(&position))   // the library does not know the position in Ogg files
+    // The library does not know the position in Ogg files. In local ones, FindOggLinks has found all audio.
+    if (!get_decode_position(&position))
         return input_.IsRemote() && HasOggPage(input_, offset_, link_.End);
     char next[4];
     if (!input_.ReadAt(link_.Start + static_cast<int64_t>(position), next, sizeof next))

@@ -13,8 +13,7 @@
 #include <span>
 
 // Decodes one FLAC stream, native or in an Ogg file, and reports damage. A "frame" is one sample of each
-// channel, as in the rest of the program; only the types of the FLAC library call a whole block of them a
-// frame.
+// channel, as everywhere in engine/; only the types of the FLAC library call a whole block of them a frame.
 class FlacStream : private FLAC::Decoder::Stream
 {
 public:
@@ -22,12 +21,13 @@ public:
 
     // Reads the metadata. Comments and Pictures are filled only with withTags.
     bool Open(const OggLink &link, bool isOgg, bool withTags);
+    // For an Ogg stream that can't seek, such as internet radio: skips the rest of the current link. Returns
+    // whether another one follows, which OpenNextLink then opens.
+    bool SkipToNextLink() { return pages_ && !input_.CanSeek() && pages_->SkipToNext(); }
+    bool OpenNextLink();
     bool DecodeBlock();
     bool Seek(uint64_t frame);
     bool IsAtEnd() const;
-    // Whether another link follows in an Ogg stream that can't seek. Open without tags continues with that
-    // link.
-    bool HasNextLiveLink() { return pages_ && !input_.CanSeek() && pages_->HasNext(); }
     // Returns false when the MD5 sum or the number of samples shows that the decoded audio is damaged.
     bool Close();
 
@@ -44,6 +44,7 @@ public:
     std::vector<PictureBlock> Pictures;
 
 private:
+    bool ReadMetadata();
     // Whether the end of the stream is followed by more FLAC blocks or by another FLAC file.
     bool IsFollowedByAudio();
     bool Fail(std::wstring_view message) const;

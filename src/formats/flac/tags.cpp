@@ -132,7 +132,8 @@ void ChangeFlacTags(XFile &file, const NTag &tag, const XStrList &removed)
         else if (element.Value.IsEmpty() && element.Data.empty())
             emptied.Add(element.Name);
     }
-    pictures.MergeFrom(stored.Pictures, false, true);
+    constexpr bool replacesExisting = false, ignoresDescriptions = true;
+    pictures.MergeFrom(stored.Pictures, replacesExisting, ignoresDescriptions);
     stored.Pictures = std::move(pictures);
     if (!emptied.IsEmpty())
         RemoveVorbisComments(stored.Comments, FlacComments, emptied);

@@ -26,7 +26,7 @@ protected:
     void CloseStream() override;
     bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
     bool RemoveTags(const XStr &path) override;
-    bool TakesRange() const override { return false; }
+    bool SupportsRange() const override { return false; }
 
 private:
     uint32_t Option(const wchar_t *settingsPath) const;

@@ -36,7 +36,7 @@ bool clEncoder_ALAC::Begin(STQxEncoderFluid &fluid)
     if (source_.GetFormatTag() != FormatTag::PCM)
         return Fail(L"Error Apple Lossless accepts only PCM audio source.");
 
-    if (!ConvertTo(format))
+    if (!SetOutputFormat(format))
         return Fail(L"Error converting audio data.");
     const uint32_t rate = format->nSamplesPerSec;
     codec_ = OpenFrameEncoder({static_cast<int>(rate), channels, bits});
@@ -116,7 +116,7 @@ bool clEncoder_ALAC::Verify()
     STDecoderOpenRequest request;
     request.FileName = file_;
     request.Flags = STDecoderOpenRequest::PrepareDecode;
-    if (!decoder.LoadForFile(L"a.m4a", report_) || !decoder.Open(request))
+    if (!decoder.CreateForFile(L"a.m4a", report_) || !decoder.Open(request))
         return false;
     for (STQxAudioBlock block; !block.Last;) {
         block = {};

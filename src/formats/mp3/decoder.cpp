@@ -157,17 +157,17 @@ void clDecoder_MP3::FillAudioInfo(STQxAudioInfo &info)
 bool clDecoder_MP3::PrepareToDecode()
 {
     damageReported_ = false;
-    if (IsFedPackets())
+    if (GetsPackets())
         SetFormat(2, 44100, ChooseSampleType(OutputSetting));   // until the first frame is decoded
     else
         audio_->Seek(0);
-    return mpeg_.Open(IsFedPackets() ? nullptr : &*audio_) || Fail(L"Error Initializing mpg123.", "Init");
+    return mpeg_.Open(GetsPackets() ? nullptr : &*audio_) || Fail(L"Error Initializing mpg123.", "Init");
 }
 
 bool clDecoder_MP3::AcceptAudio(bool isDamaged)
 {
     return !isDamaged || damageReported_ ||
-           AcceptDamage(L"Error decoding mp3 data stream, is corrupt?", "FillMp3Buffer",
+           ReportDamage(L"Error decoding mp3 data stream, is corrupt?", "FillMp3Buffer",
                         ChosenOption(L"CodecOptions\\Mp3DecodeErrors"));
 }
 

@@ -21,7 +21,7 @@ protected:
     bool Seek(int64_t frame) override;
     void CloseStream() override;
 
-    bool TakesPackets() const override { return true; }
+    bool DecodesPackets() const override { return true; }
     bool DecodePacket(STQxAudioBlock &block) override;
 
     bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;

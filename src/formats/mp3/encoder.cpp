@@ -28,7 +28,7 @@ bool clEncoder_LAME::Begin(STQxEncoderFluid &fluid)
     StdReportDebug(L"Lame encoder settings: " + settings, report_);
     arguments.ParseCommandLine(settings);
     arguments.Add(L"-");
-    if (!ConvertTo(input))
+    if (!SetOutputFormat(input))
         return Fail(L"Lame Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
                         L"'",
                     "BeginConversion");

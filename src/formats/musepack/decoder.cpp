@@ -1,7 +1,7 @@
 #include "formats/musepack/decoder.h"
 
 #include "audio/audio_texts.h"
-#include "engine/bases/joined_files.h"
+#include "engine/bases/trailing_audio.h"
 #include "formats/musepack/stream_gains.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"

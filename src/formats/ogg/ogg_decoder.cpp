@@ -1,6 +1,6 @@
 #include "formats/ogg/ogg_decoder.h"
 
-#include "engine/bases/joined_files.h"
+#include "engine/bases/trailing_audio.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/ogg_pages.h"
 #include "tags/vorbis/ogg_tags.h"

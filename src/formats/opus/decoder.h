@@ -19,7 +19,7 @@ protected:
     bool AcceptError(int64_t error) override;
     bool Seek(int64_t frame) override;
     void CloseStream() override;
-    bool TakesRange() const override { return false; }
+    bool SupportsRange() const override { return false; }
 
 private:
     SampleType ChooseSampleType() const;

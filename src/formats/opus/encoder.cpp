@@ -42,7 +42,7 @@ static XMem MakeWaveHeader(const XWaveFormat &format)
 
 bool clEncoder_Opus::Begin(STQxEncoderFluid &fluid)
 {
-    if (const XWaveFormat input = ChooseInput(source_); !ConvertTo(input))
+    if (const XWaveFormat input = ChooseInput(source_); !SetOutputFormat(input))
         return Fail(L"Opus Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
                         L"'",
                     "BeginConversion");

@@ -43,7 +43,7 @@ bool clEncoder_Vorbis::Begin(STQxEncoderFluid &fluid)
     if (!file_.Create(fluid.Destination))
         return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
                     "BeginConversion");
-    if (!ConvertTo(input))
+    if (!SetOutputFormat(input))
         return Fail(L"Ogg Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
                         L"'",
                     "BeginConversion");

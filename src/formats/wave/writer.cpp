@@ -88,7 +88,7 @@ bool clWaveWriter::ChooseRecord(const STQxEncoderFluid &fluid)
         return Fail(L"Error ACM command settings not specified.", "BeginConversion");
     if (record_->nChannels != source_->nChannels)
         record_.MakePlain();   // the channel mask of the source does not fit
-    return (IsUncompressed(record_) && ConvertTo(record_)) ||
+    return (IsUncompressed(record_) && SetOutputFormat(record_)) ||
            Fail(XStr::Printf(L"Wave Encoder: Error Converting from '%s' to '%s'", source_.ToText(),
                              record_.ToText()),
                 "BeginConversion");

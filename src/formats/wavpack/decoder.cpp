@@ -3,7 +3,7 @@
 #include "audio/audio_texts.h"
 #include "audio/integer_samples.h"
 #include "core/files/files.h"
-#include "engine/bases/joined_files.h"
+#include "engine/bases/trailing_audio.h"
 
 #include <algorithm>
 #include <bit>

@@ -62,7 +62,7 @@ bool clEncoder_WavPack::Begin(STQxEncoderFluid &fluid)
     if (source_.IsFloat()) {
         XWaveFormat narrow = source_;
         narrow.SetBitsPerSample(32);
-        ConvertTo(narrow);
+        SetOutputFormat(narrow);
     }
     return OpenFiles(fluid) && Configure(fluid);
 }

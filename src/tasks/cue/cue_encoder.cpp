@@ -64,14 +64,14 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
 
     const ChosenEncoder encoder(options);
     ChildConversion conversion;
-    conversion.Codec = encoder.Name;
+    conversion.Encoder = encoder.Name;
     conversion.Options = encoder.Settings;
     conversion.Output = GetCueImagePath(options, album, info);
     conversion.Tags = album;
     conversion.Format = info;
     conversion.LengthMs = info.Lengthmsec;
     conversion.Replaceable = replaceable;
-    conversion.TakesFreeName = true;
+    conversion.UsesFreeName = true;
     clChildConverter child;
     std::vector<CueTrack> cueTracks;
     return child.Start(conversion, report_) && EncodeTracks(tracks, child, cueTracks) && child.Finish() &&

@@ -13,7 +13,7 @@ const EncoderDescription &clEncoder_CUEImage::Describe() const
     static constexpr ModuleOption options[] = {
         {L"Write Cue Sheet Format", L"CodecOptions\\CUESheetUTF8", {L"ANSI", L"UTF-8"}}};
     static constexpr EncoderDescription about = {
-        .Extension = L".IGNORE", .Options = options, .Flags = flags, .BatchEffect = L"_CUEEncoder="};
+        .Extension = NoFileExtension, .Options = options, .Flags = flags, .RequiredEffect = L"_CUEEncoder="};
     return about;
 }
 

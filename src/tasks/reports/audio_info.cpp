@@ -140,7 +140,7 @@ const EncoderDescription &clEncoder_AudioInfo::Describe() const
         Property::SendRawUnCompressed, Property::SendOverReplayGainTags, Property::DisableSameFolder,
         Property::DisableConvertToFolder, L"NoMultiCPU"};
     static constexpr EncoderDescription about = {
-        .Extension = L".IGNORE", .Flags = flags, .BatchEffect = L"_AudioInfoShowResults="};
+        .Extension = NoFileExtension, .Flags = flags, .RequiredEffect = L"_AudioInfoShowResults="};
     return about;
 }
 

@@ -13,7 +13,7 @@ const EncoderDescription &clEncoder_CalcAudioCRC::Describe() const
     static constexpr std::wstring_view flags[] = {Property::DisableSameFolder,
                                                   Property::DisableConvertToFolder};
     static constexpr EncoderDescription about = {
-        .Extension = L".IGNORE", .Flags = flags, .BatchEffect = L"_CalcAudioCRCShowResults="};
+        .Extension = NoFileExtension, .Flags = flags, .RequiredEffect = L"_CalcAudioCRCShowResults="};
     return about;
 }
 

@@ -24,7 +24,7 @@ QXEncoderPicker::QXEncoderPicker(QWidget *parent) : QComboBox(parent)
 void QXEncoderPicker::setEncoders(QXEncoderDesc::List encoders, const XStrList &inputExtensions)
 {
     std::erase_if(encoders, [&](const QXEncoderDesc *encoder) {
-        return encoder->isSpecialPurpose && !encoder->takesInputExtensions(inputExtensions);
+        return encoder->isSpecialPurpose && !encoder->acceptsInputExtensions(inputExtensions);
     });
     const QSignalBlocker blocker(this);
     const QXEncoderDesc *const before = chosen_;

@@ -14,7 +14,7 @@ std::vector<InstalledCodec> listInstalledEncoders()
             continue;
         const XStr extension = encoder.GetText(Property::Extension), version = GetComponentVersion(name);
         codecs.push_back({name, name, version.IsEmpty() ? GetAppVersion() : version,
-                          extension.Equals(L".ignore", true) ? XStr() : extension});
+                          StandsForNoFile(extension) ? XStr() : extension});
     }
     return codecs;
 }

@@ -1,6 +1,7 @@
 #include "ui/panels/status_log.h"
 
 #include "core/files/paths.h"
+#include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 #include "ui/models/text.h"
 #include "ui/panels/stored_log.h"
@@ -29,7 +30,7 @@ namespace
 
 bool hasOutput(const ZKTStatusLogEntry &entry)
 {
-    return !entry.fnTo.IsEmpty() && !entry.fnTo.EndsWith(L".ignore", true);
+    return !entry.fnTo.IsEmpty() && !StandsForNoFile(entry.fnTo);
 }
 
 // Contains only the file name, so that it is never truncated; the folder is in the detail text.

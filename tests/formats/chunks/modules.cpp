@@ -22,7 +22,7 @@ protected:
         static constexpr EncoderDescription about = {L".mp3"};
         return about;
     }
-    bool TakesMemory() const override { return true; }
+    bool CanEncodeToMemory() const override { return true; }
     bool Begin(STQxEncoderFluid &) override { return true; }
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override
     {
@@ -52,7 +52,7 @@ protected:
     bool ReadHeader() override { return false; }
     bool Decode(STQxAudioBlock &) override { return false; }
     bool Seek(int64_t) override { return false; }
-    bool TakesPackets() const override { return true; }
+    bool DecodesPackets() const override { return true; }
     bool DecodePacket(STQxAudioBlock &block) override
     {
         Scramble(block.Data, block.Length, samples_);

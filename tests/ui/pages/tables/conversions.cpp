@@ -138,7 +138,7 @@ protected:
         tags.Add(L"Track", L"1");
         tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(L"1+96+12C")));   // for the CUE image
         clQxDecoder file;
-        ASSERT_TRUE(file.LoadForFile(at(source), {}) && file.WriteTags(at(source), tags));
+        ASSERT_TRUE(file.CreateForFile(at(source), {}) && file.WriteTags(at(source), tags));
     }
 
     // Returns the errors.

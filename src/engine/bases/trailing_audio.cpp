@@ -1,4 +1,4 @@
-#include "engine/bases/joined_files.h"
+#include "engine/bases/trailing_audio.h"
 
 #include "tags/ape/apev2.h"
 
@@ -12,14 +12,14 @@ void WarnAudioAfterEnd(const STNStdReport &report)
 bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signature,
                         const STNStdReport &report)
 {
-    constexpr int64_t Step = 65536;
+    constexpr int64_t step = 65536;
     if (!file.CanSeek())
         return false;
     const int64_t position = file.Tell();
     const int64_t end = file.GetSize() - TagAPEv2(file).TrailingTagSize();
     file.Seek(position);
-    for (std::string bytes; offset < end; offset += Step) {
-        bytes.resize(static_cast<size_t>(std::min(Step + std::ssize(signature), end - offset)));
+    for (std::string bytes; offset < end; offset += step) {
+        bytes.resize(static_cast<size_t>(std::min(step + std::ssize(signature), end - offset)));
         if (!file.ReadAt(offset, bytes.data(), bytes.size()))
             return false;
         if (bytes.find(signature) != bytes.npos) {
