@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(EffectChain, ReadsWhatItWrites)
+TEST(EffectChain, IsUnchangedAfterWritingAndParsing)
 {
     const DSPChain chain = {{L"Fade", L"-fadein=\"1\""},
                             {L"Run External", L"-cmd=\"a=b \\ \\\"c\\\" $(d)\\\""},
@@ -13,18 +13,18 @@ TEST(EffectChain, ReadsWhatItWrites)
     EXPECT_EQ(WriteDSPChain({{L"Fade", L"-fadein=\"1\""}}), L" -dspeffect1=\"Fade=-fadein={qt}1{qt}\"");
 }
 
-TEST(EffectChain, FollowsTheNumbersNotTheOrder)
+TEST(EffectChain, IsOrderedByTheNumbersOfTheOptions)
 {
     const struct {
         const wchar_t *Text;
         DSPChain Chain;
-    } Cases[] = {
+    } cases[] = {
         {L"-dspeffect2=\"B=\" -dspeffect1=\"A=x\"", {{L"A", L"x"}, {L"B", L""}}},
         {L"-dspeffect1=\"A=\" -dspeffect3=\"C=\"", {{L"A", L""}}},
         {L"-dspeffect2=\"B=\"", {}},
         {L"-dspeffect1=\"no options\" -dspeffect2=\"B=-a=b\"", {{L"no options", L""}, {L"B", L"-a=b"}}},
     };
-    for (const auto &test : Cases)
+    for (const auto &test : cases)
         EXPECT_EQ(ParseDSPChain(test.Text), test.Chain);
     EXPECT_EQ(CombineDSPStrings(L" -dspeffect1=\"A=\"", L" -dspeffect1=\"B=\""),
               L" -dspeffect1=\"A=\" -dspeffect2=\"B=\"");

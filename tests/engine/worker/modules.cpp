@@ -1,4 +1,4 @@
-// The modules that ship, and simple effects.
+// The modules of the applications, and simple effects for tests.
 
 #include "apps/shared/modules.h"
 #include "engine/bases/effect.h"
@@ -27,7 +27,7 @@ class Mute : public clDSP
     uint32_t left_ = 0;
 };
 
-// Wants no output.
+// Discards the output.
 class Drop : public clDSP
 {
     bool EndConversion(STQxEncoderFluid &fluid) override

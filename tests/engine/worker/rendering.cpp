@@ -1,4 +1,4 @@
-// Effects that need the whole audio, and those that stand beside them in a chain.
+// Effects that need the whole audio, alone and in chains with live effects.
 
 #include "core/files/files.h"
 #include "core/process/executable.h"
@@ -16,7 +16,7 @@ class Rendering : public testing::Test
 protected:
     Rendering() { folder_.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 3.3 pinknoise"); }
 
-    // What the worker printed, and its status.
+    // Returns what the worker printed, and its status.
     std::string Convert(const std::string &arguments, const std::string &before = "") const
     {
         return folder_.Run(before + "'" + PathToOS(GetExecutablePath()) +
@@ -44,10 +44,10 @@ TEST_F(Rendering, KeepsTheOrderOfTheChain)
         folder_.Run("sox -D in.wav expected.wav " + std::string(expected));
         EXPECT_EQ(folder_.Hash("out.wav"), folder_.Hash("expected.wav")) << effects;
     }
-    EXPECT_EQ(folder_.Run("ls tmp"), "Qx7\n") << "nothing may stay behind";
+    EXPECT_EQ(folder_.Run("ls tmp"), "Qx7\n") << "temporary files remain";
 }
 
-TEST_F(Rendering, GoesOnWithWhatAnEffectMakesOfTheFormat)
+TEST_F(Rendering, PassesChangedFormatsToLaterEffects)
 {
     EXPECT_EQ(Convert("-infile=in.wav -dspeffect1=Resample=-frequency=48000 -dspeffect2=Reverse= "
                       "-dspeffect3=Resample=-frequency=22050"),
@@ -65,9 +65,9 @@ TEST_F(Rendering, KeepsTheOldFileAndTheSourceWhenAnEffectDropsTheOutput)
     EXPECT_EQ(folder_.Run("ls; cat out.wav"), "in.wav\nout.wav\nsettings\nsource.wav\ntmp\nold\n");
 }
 
-TEST_F(Rendering, TakesRawAudio)
+TEST_F(Rendering, AcceptsRawAudio)
 {
-    // Half a frame at its end is no audio.
+    // Half a frame at the end must be discarded.
     folder_.Run("sox in.wav -t raw whole && (cat whole; printf xy) > raw");
     EXPECT_THAT(Convert("-infile=- -sourcefreq=44100 -sourcechannels=2 -sourcebits=16 -dspeffect1=Reverse=",
                         "cat raw | "),
@@ -76,7 +76,7 @@ TEST_F(Rendering, TakesRawAudio)
     EXPECT_EQ(folder_.Hash("out.wav"), folder_.Hash("expected.wav"));
 }
 
-TEST_F(Rendering, SaysThatTheDiskIsFull)
+TEST_F(Rendering, ReportsAFullDisk)
 {
     EXPECT_THAT(Convert("-infile=in.wav -dspeffect1=Reverse=", "trap '' XFSZ; ulimit -f 100; "),
                 testing::AllOf(HasSubstr("disk full?"), HasSubstr("status 1")));

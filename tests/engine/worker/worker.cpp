@@ -1,5 +1,4 @@
-// The worker as its parents see it: a program that is told what to do and answers with lines, files and a
-// status.
+// Runs the worker as a process, and checks its output, files and exit status.
 
 #include "core/files/files.h"
 #include "core/files/folders.h"
@@ -88,7 +87,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Worker, ConvertsAndTellsItsParent)
+TEST_F(Worker, ReportsProgressToItsParent)
 {
     const ZKTProcessEvents events;
     XWorkerProcess process;
@@ -108,8 +107,8 @@ TEST_F(Worker, ConvertsAndTellsItsParent)
                 testing::AllOf(HasSubstr("title=Song"), HasSubstr("artist=A \"quoted\" one\\")));
 }
 
-// Buffers, filters and helpers would grow with what a header claims.
-TEST_F(Worker, RefusesAudioThatNobodyHas)
+// Headers with implausible formats must be rejected before memory is allocated.
+TEST_F(Worker, RejectsImplausibleFormats)
 {
     constexpr std::pair<int, const char *> claims[] = {
         {22, "\\377\\177"}, {24, "\\007\\000"}, {24, "\\000\\000\\000\\360"}};   // channels, rates
@@ -122,9 +121,9 @@ TEST_F(Worker, RefusesAudioThatNobodyHas)
     }
 }
 
-TEST_F(Worker, TakesNoNameForItsStatus)
+TEST_F(Worker, FileNamesCannotForgeStatusLines)
 {
-    // Of a worker that crashes, the parent deletes the file that the last status of this kind names.
+    // If a worker crashes, its parent deletes the file named in the last "Writing:" line.
     const char forged[] = "x\r\nMSGTO: zKT: Writing: ";
     const auto convert = [&](const std::string &destination, const wchar_t *encoder,
                              const XListElementValue &options) {
@@ -146,7 +145,7 @@ TEST_F(Worker, TakesNoNameForItsStatus)
     EXPECT_TRUE(convert("out.IGNORE", L"[Arrange Audio]", arrange).Contains(L"File Exists"));
 }
 
-TEST_F(Worker, RestsWhilePausedAndStopsWhenToldTo)
+TEST_F(Worker, CanBePausedAndCancelled)
 {
     ZKTProcessEvents events;
     events.setBPause(true);
@@ -154,16 +153,16 @@ TEST_F(Worker, RestsWhilePausedAndStopsWhenToldTo)
     XListElementValue options;
     options.Add(L"dspeffect1", L"Move Destination File on Error=");
     Start(process, "in.wav", "old.wav", events, L"Wave", options);
-    EXPECT_FALSE(process.Wait(700)) << "a paused worker went on";
+    EXPECT_FALSE(process.Wait(700)) << "a paused worker continued";
     events.setBEvtQuit(true);
     int status = -1;
-    ASSERT_TRUE(process.Wait(60000, &status)) << "a paused worker does not hear that it shall stop";
+    ASSERT_TRUE(process.Wait(60000, &status)) << "a paused worker ignores the quit event";
     EXPECT_EQ(status, 1);
     EXPECT_EQ(folder_.Run("cat old.wav"), "old\n");
     EXPECT_THAT(Files(), testing::Not(testing::AnyOf(HasSubstr(".tmp"), HasSubstr("error"))));
 }
 
-TEST_F(Worker, EndsWithItsParentAndCleansUp)
+TEST_F(Worker, StopsAndCleansUpIfItsParentEnds)
 {
     ZKTProcessEvents events;
     events.setBPause(true);
@@ -171,7 +170,7 @@ TEST_F(Worker, EndsWithItsParentAndCleansUp)
     Start(process, "in.wav", "old.wav", events);
     while (Files().find("old.wav.tmp") == std::string::npos)
         usleep(1000);
-    CloseDescriptor(process.m_StdOut);   // as when the parent has gone
+    CloseDescriptor(process.m_StdOut);   // as if the parent had ended
     int status = -1;
     ASSERT_TRUE(process.Wait(60000, &status));
     EXPECT_EQ(status, 1);
@@ -179,7 +178,7 @@ TEST_F(Worker, EndsWithItsParentAndCleansUp)
     EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
 }
 
-TEST_F(Worker, LeavesTheOldFileWhenTheDiskIsFull)
+TEST_F(Worker, KeepsTheOldFileIfTheDiskIsFull)
 {
     const std::string limited =
         "bash -c 'trap \"\" XFSZ; ulimit -f 1000; exec " + std::string(Converter) +
@@ -189,7 +188,7 @@ TEST_F(Worker, LeavesTheOldFileWhenTheDiskIsFull)
     EXPECT_THAT(Files(), testing::Not(HasSubstr(".tmp")));
 }
 
-TEST_F(Worker, CallsAFullDiskThatForEveryEncoder)
+TEST_F(Worker, ReportsAFullDiskForEveryEncoder)
 {
     const SmallDisk disk;
     if (!disk.IsMounted())
@@ -205,9 +204,9 @@ TEST_F(Worker, CallsAFullDiskThatForEveryEncoder)
     }
 }
 
-TEST_F(Worker, TakesRawAudioAndEffects)
+TEST_F(Worker, ConvertsRawAudioAndAppliesEffects)
 {
-    // 1003 samples and half a frame: what is no whole frame can't be kept.
+    // 1003 frames and half of one, which must be discarded.
     folder_.Run("ffmpeg -v error -i in.wav -f s16le - | head -c 4014 > raw; head -c 4012 raw > whole; "
                 "ffmpeg -v error -f s16le -ar 44100 -ac 2 -i whole expected.wav");
     folder_.Run("cat raw | " + std::string(Converter) +
@@ -221,12 +220,12 @@ TEST_F(Worker, TakesRawAudioAndEffects)
               "48000,48000\n");
 }
 
-TEST_F(Worker, SaysWhatIsWrong)
+TEST_F(Worker, ReportsErrors)
 {
     const struct {
         const char *Arguments;
         const char *Message;
-    } Cases[] = {
+    } cases[] = {
         {"-convert_to=Wave", "Error no input file specified"},
         {"-convert_to=Wave -infile=in.wav", "Error no ouput file specified"},
         {"-infile=in.wav -outfile=x.wav", "Error no encoder specified."},
@@ -250,7 +249,7 @@ TEST_F(Worker, SaysWhatIsWrong)
     folder_.Run("mkfifo pipe.wav; ffmpeg -v error -i short.wav -map_metadata -1 -fflags +bitexact whole.wav; "
                 "head -c 44 "
                 "whole.wav > cut.wav");
-    for (const auto &test : Cases) {
+    for (const auto &test : cases) {
         std::string output;
         EXPECT_EQ(Convert(test.Arguments, &output), 1) << test.Arguments;
         EXPECT_THAT(output, HasSubstr(test.Message));
@@ -259,7 +258,7 @@ TEST_F(Worker, SaysWhatIsWrong)
     EXPECT_EQ(folder_.Run("soxi -D short.wav"), "1.000000\n");
 }
 
-TEST_F(Worker, LetsTasksNameTheirFilesWhateverIsTyped)
+TEST_F(Worker, TasksIgnoreTheNameOfTheDestination)
 {
     EXPECT_EQ(Convert("-infile=short.wav -outfile=x.wav '-convert_to=[Length Split]' -encoder=FLAC"), 0);
     EXPECT_EQ(Convert("-infile=short.wav -outfile=x.wav '-convert_to=Test Conversion'"), 0);

@@ -53,7 +53,7 @@ XMem TestSignal(int bits, int channels)
 
 }   // namespace
 
-TEST(ApeCheckValues, OfSmallFilesMatch)
+TEST(ApeCheckValues, MatchForSmallFiles)
 {
     const struct {
         ApeFormat Format;
@@ -87,7 +87,7 @@ TEST(ApeCheckValues, OfSmallFilesMatch)
     }
 }
 
-TEST(ApeCheckValues, OfAllFormatsMatch)
+TEST(ApeCheckValues, MatchForAllFormats)
 {
     const struct {
         int Bits, Channels, Level;

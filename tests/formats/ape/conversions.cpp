@@ -84,7 +84,7 @@ TEST(ApeConversions, FailIfVerificationFails)
     close(report.hFileError);
 }
 
-TEST(ApeConversions, OfRangesAreExact)
+TEST(ApeConversions, DecodeRangesExactly)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 5 pinknoise");

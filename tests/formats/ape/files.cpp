@@ -102,7 +102,7 @@ TEST(ApeFiles, UseALowerLevelIfOtherDecodersWouldFail)
     EXPECT_TRUE(folder.Read("loud.raw") == samples);
 }
 
-TEST(ApeFiles, MayHaveLoudAudioAtTheHighestLevel)
+TEST(ApeFiles, PreserveLoudAudioAtTheHighestLevel)
 {
     const ScratchFolder folder;
     const XMem samples = Audio(folder, "synth 10 whitenoise lowpass 5000 gain -n", 24, 2);

@@ -9,7 +9,7 @@ using testing::HasSubstr;
 
 static const std::string Noise = "ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.3:seed=1 -ac 2 ";
 
-TEST(CAF, MatchesFFmpegInAllSampleFormats)
+TEST(CAFDecoder, MatchesFFmpegInAllSampleFormats)
 {
     ModuleFolder folder;
     for (const std::string codec :
@@ -26,7 +26,7 @@ TEST(CAF, MatchesFFmpegInAllSampleFormats)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Only uncompressed CAF files are supported."));
 }
 
-TEST(CAF, KeepsItsAudioWhenTagged)
+TEST(CAFDecoder, KeepsItsAudioWhenTagged)
 {
     ModuleFolder folder;
     // In a file that was written to a pipe, the audio chunk states no size.
@@ -55,7 +55,7 @@ TEST(CAF, KeepsItsAudioWhenTagged)
     folder.Run("cmp cut.caf before");
 }
 
-TEST(CAF, DecodesTruncatedFiles)
+TEST(CAFDecoder, DecodesTruncatedFiles)
 {
     ModuleFolder folder;
     folder.Run(Noise + "in.caf; head -c 30001 in.caf > cut.caf");
@@ -68,7 +68,7 @@ TEST(CAF, DecodesTruncatedFiles)
     EXPECT_TRUE(std::ranges::equal(left, std::span(all).first(left.size())));
 }
 
-TEST(CAF, SurvivesAnyDamage)
+TEST(CAFDecoder, SurvivesAnyDamage)
 {
     ModuleFolder folder;
     folder.Run(Noise + "-t 0.01 -metadata title=Song in.caf");

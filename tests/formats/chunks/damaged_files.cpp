@@ -26,7 +26,7 @@ NTag MakeTitle()
 
 }   // namespace
 
-TEST(DamagedFiles, AreReadAsFarAsPossible)
+TEST(DamagedWaveAndAIFFFiles, AreReadAsFarAsPossible)
 {
     ModuleFolder folder;
     const XMem noise = MakeNoise(200000);
@@ -70,7 +70,7 @@ TEST(DamagedFiles, AreReadAsFarAsPossible)
 
 // For audio of more than 4 GiB, most programs write the lowest 32 bits of each size or, to a pipe, a fixed
 // number.
-TEST(DamagedFiles, OfFourGigabytesAreReadCompletely)
+TEST(DamagedWaveAndAIFFFiles, AreReadCompletelyAboveFourGigabytes)
 {
     constexpr int64_t hole = 4'800'000'000;   // before the audio
     constexpr struct {
@@ -108,7 +108,7 @@ TEST(DamagedFiles, OfFourGigabytesAreReadCompletely)
 
 // Recorders start a new file at 2 GiB. Its length may be one of those that other programs write for audio
 // from a pipe.
-TEST(DamagedFiles, AreDistinguishedFromThoseOfTwoGigabytes)
+TEST(DamagedWaveAndAIFFFiles, AreNotConfusedWithIntactFilesOfTwoGigabytes)
 {
     constexpr int64_t header = 44, length = 0x7FFFF000;
     ModuleFolder folder;
@@ -130,7 +130,7 @@ TEST(DamagedFiles, AreDistinguishedFromThoseOfTwoGigabytes)
 }
 
 // Some programs write a few bytes after the last chunk.
-TEST(DamagedFiles, KeepTheirTrailingBytes)
+TEST(DamagedWaveAndAIFFFiles, KeepTheirTrailingBytes)
 {
     ModuleFolder folder;
     const XMem noise = MakeNoise(2000), trailing = MakeNoise(130, 2);
@@ -145,7 +145,7 @@ TEST(DamagedFiles, KeepTheirTrailingBytes)
     EXPECT_EQ(folder.Read("song.wav"), file);
 }
 
-TEST(DamagedFiles, NeverLoseTheirAudio)
+TEST(DamagedWaveAndAIFFFiles, NeverLoseTheirAudio)
 {
     ModuleFolder folder;
     const XMem noise = MakeNoise(3000);

@@ -17,7 +17,7 @@ constexpr Target Targets[] = {{"out.wav", L"Wave"}, {"out.w64", L"Wave64"}, {"ou
 
 }   // namespace
 
-TEST(Samples, ArePreserved)
+TEST(WaveAndAIFFSamples, ArePreserved)
 {
     struct Source {
         const char *Codec;
@@ -43,7 +43,7 @@ TEST(Samples, ArePreserved)
 }
 
 // All representations of samples that other programs write.
-TEST(Samples, AreReadFromFilesOfOtherPrograms)
+TEST(WaveAndAIFFSamples, AreReadFromFilesOfOtherPrograms)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 32 in.wav synth 0.3 pinknoise");
@@ -68,7 +68,7 @@ TEST(Samples, AreReadFromFilesOfOtherPrograms)
 }
 
 // The compression type determines the size of the samples, even if the chunk states another one.
-TEST(Samples, MayHaveQuickTimeCompressionTypes)
+TEST(WaveAndAIFFSamples, AreReadWithQuickTimeCompressionTypes)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=0.1:seed=1 -c:a pcm_f64le in.wav");
@@ -92,7 +92,7 @@ TEST(Samples, MayHaveQuickTimeCompressionTypes)
 }
 
 // Samples of 12 or 20 bits are stored in the high bits of 16 or 24.
-TEST(Samples, KeepTheirValidBits)
+TEST(WaveAndAIFFSamples, KeepTheirValidBits)
 {
     ModuleFolder folder;
     XMem noise = MakeNoise(6000);
@@ -116,7 +116,7 @@ TEST(Samples, KeepTheirValidBits)
     EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("12.aiff"));
 }
 
-TEST(Samples, InARangeAreExact)
+TEST(WaveAndAIFFSamples, AreExactInARange)
 {
     ModuleFolder folder;
     const XMem noise = MakeNoise(600001);   // the last frame is incomplete
@@ -134,7 +134,7 @@ TEST(Samples, InARangeAreExact)
     }
 }
 
-TEST(Samples, AreConvertedByTheOptions)
+TEST(WaveAndAIFFSamples, AreConvertedAsTheOptionsSay)
 {
     struct Case {
         const wchar_t *Encoder, *Options;
@@ -162,7 +162,7 @@ TEST(Samples, AreConvertedByTheOptions)
 }
 
 // The MP3 modules are replaced by fakes (modules.cpp).
-TEST(Samples, CanBeMP3)
+TEST(WaveAndAIFFSamples, AreDecodedFromMP3InWave)
 {
     ModuleFolder folder;
     const XMem noise = MakeNoise(400000);

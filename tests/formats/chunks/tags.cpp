@@ -33,10 +33,10 @@ std::string Missing(const NTag &wanted, const NTag &found)
     return missing.Join(L", ").ToUTF8();
 }
 
-class Tags : public testing::Test
+class WaveAndAIFFTags : public testing::Test
 {
 protected:
-    Tags()
+    WaveAndAIFFTags()
     {
         folder.Write("song.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4), {"data", noise}}));
         EXPECT_TRUE(folder.Convert("song.wav", "song.w64", L"Wave64"));
@@ -56,7 +56,7 @@ protected:
 
 }   // namespace
 
-TEST_F(Tags, PartSeveralValuesByText)
+TEST_F(WaveAndAIFFTags, SeparateSeveralValuesBySemicolons)
 {
     folder.Run(
         "sox -n -r 44100 -b 16 -c 2 in.wav synth 0.2 sine 440; flac -s -T ARTIST=Abba -T ARTIST=Them in.wav");
@@ -70,7 +70,7 @@ TEST_F(Tags, PartSeveralValuesByText)
     }
 }
 
-TEST_F(Tags, AreWrittenChangedAndRemoved)
+TEST_F(WaveAndAIFFTags, AreWrittenChangedAndRemoved)
 {
     folder.Run("convert rose: cover.png");
     for (const char *file : {"song.wav", "song.w64", "song.aiff"}) {
@@ -101,7 +101,7 @@ TEST_F(Tags, AreWrittenChangedAndRemoved)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
-TEST_F(Tags, AreReadByOtherPrograms)
+TEST_F(WaveAndAIFFTags, AreReadByOtherPrograms)
 {
     ASSERT_TRUE(folder.WriteTags("song.wav", MakeTags()) && folder.WriteTags("song.aiff", MakeTags()));
     for (const char *reader : {"wave.WAVE(\"song.wav\")", "aiff.AIFF(\"song.aiff\")"})
@@ -113,7 +113,7 @@ TEST_F(Tags, AreReadByOtherPrograms)
               "Album,3/12,2004\n");
 }
 
-TEST_F(Tags, OfAIFFUpdateTextChunks)
+TEST_F(WaveAndAIFFTags, UpdateTheTextChunksOfAIFF)
 {
     folder.Run("ffmpeg -v error -i song.wav -metadata title=Old -metadata author=Them text.aiff");
     EXPECT_EQ(folder.ReadTags("text.aiff").GetValue(L"Title"), L"Old");
@@ -127,7 +127,7 @@ TEST_F(Tags, OfAIFFUpdateTextChunks)
 }
 
 // Most programs write only a LIST chunk to WAV files.
-TEST_F(Tags, AreWrittenToID3IfAListCannotHoldThem)
+TEST_F(WaveAndAIFFTags, AreWrittenToID3IfAListCannotHoldThem)
 {
     folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);
     NTag plain;
@@ -142,7 +142,7 @@ TEST_F(Tags, AreWrittenToID3IfAListCannotHoldThem)
 }
 
 // The first edit adds padding before the audio, which the next ones use.
-TEST_F(Tags, BeforeTheAudioMoveItOnlyOnce)
+TEST_F(WaveAndAIFFTags, MoveTheAudioOnlyOnce)
 {
     folder.SetModuleOption(L"Tagging\\WaveLISTPos", 1);
     folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);
@@ -168,7 +168,7 @@ TEST_F(Tags, BeforeTheAudioMoveItOnlyOnce)
     EXPECT_EQ(Chunks("song.wav"), "'fmt ' 16 bytes,  'JUNK' 3 KB,  'data' 40 KB");
 }
 
-TEST_F(Tags, OfBroadcastWaveKeepOtherDataOfTheChunk)
+TEST_F(WaveAndAIFFTags, KeepOtherDataOfTheBroadcastChunk)
 {
     XMem bext = MakeNoise(620);
     std::ranges::fill(bext.begin(), bext.begin() + 346, 0);
@@ -199,7 +199,7 @@ TEST_F(Tags, OfBroadcastWaveKeepOtherDataOfTheChunk)
 }
 
 // Conversions keep cue points, their labels and the chunks of other programs.
-TEST_F(Tags, AndOtherChunksSurviveConversions)
+TEST_F(WaveAndAIFFTags, AreKeptWithOtherChunksInConversions)
 {
     const std::vector<RawChunk> chunks = {
         {"abcd", MakeNoise(33)},

@@ -15,10 +15,10 @@ using testing::HasSubstr;
 namespace
 {
 
-class CLIPrograms : public testing::Test
+class CLIEncoders : public testing::Test
 {
 protected:
-    CLIPrograms() { DescribedEncoder::Folder = &folder_; }
+    CLIEncoders() { DescribedEncoder::Folder = &folder_; }
 
     void Describe(const std::string &script, const std::string &commandLine,
                   const std::string &directives = "", const std::string &extension = ".out")
@@ -47,7 +47,7 @@ protected:
 
 }   // namespace
 
-TEST_F(CLIPrograms, GetTheirArgumentsWithAnyTags)
+TEST_F(CLIEncoders, GetTheirArgumentsWithAnyTags)
 {
     const std::string title = "a 'b' $(touch x) `touch x` \\ [artist], \\";
     const std::string output = "o \"[title],  $(touch x)\\\r.out";
@@ -66,7 +66,7 @@ TEST_F(CLIPrograms, GetTheirArgumentsWithAnyTags)
     EXPECT_EQ(folder_.Read(output).size(), 44 + 2 * 44100u);
 }
 
-TEST_F(CLIPrograms, MayRequireAFileAndAnotherExtension)
+TEST_F(CLIEncoders, CanRequireAFileAndAnotherExtension)
 {
     Describe("cp \"$1\" \"$2\"; echo \"$1 $2\" >" + (folder_ / "files") + "; echo done >&2",
              "[infile] [outfile]", "[forceextension]\n");
@@ -81,7 +81,7 @@ TEST_F(CLIPrograms, MayRequireAFileAndAnotherExtension)
     EXPECT_EQ(folder_.TakeInformation(), "[encoder] done\r\n");
 }
 
-TEST_F(CLIPrograms, FailTheConversionIfTheyFail)
+TEST_F(CLIEncoders, FailTheConversionIfTheyFail)
 {
     MakeSource();
     const struct {
@@ -105,7 +105,7 @@ TEST_F(CLIPrograms, FailTheConversionIfTheyFail)
 }
 
 // When the user cancels, the encoder must not wait for its program, and must end it.
-TEST_F(CLIPrograms, AreEndedWhenTheUserCancels)
+TEST_F(CLIEncoders, AreStoppedIfTheUserCancels)
 {
     MakeSource();
     for (const char *commandLine : {"[outfile]", "[outfile] [infile]"}) {
@@ -120,7 +120,7 @@ TEST_F(CLIPrograms, AreEndedWhenTheUserCancels)
     }
 }
 
-TEST_F(CLIPrograms, FailWhenTheDiskIsFull)
+TEST_F(CLIEncoders, FailWhenTheDiskIsFull)
 {
     const SmallDisk disk;
     if (!disk.IsMounted())
@@ -130,7 +130,7 @@ TEST_F(CLIPrograms, FailWhenTheDiskIsFull)
         EXPECT_FALSE(folder_.Convert("in.wav", disk.Path() + "song.m4a", encoder));
 }
 
-TEST_F(CLIPrograms, MakeAACFilesFromStoredSettings)
+TEST_F(CLIEncoders, MakeAACFilesFromStoredSettings)
 {
     folder_.Run("sox -R -n -r 48000 -c 2 -b 24 in.wav synth 3.00001 pinknoise");
     const struct {

@@ -9,7 +9,7 @@ using testing::HasSubstr;
 namespace
 {
 
-class Join : public testing::Test
+class JoinedFiles : public testing::Test
 {
 protected:
     std::string Convert(std::initializer_list<std::string> names) const
@@ -35,7 +35,7 @@ TEST(JoinList, AcceptsAnyPathAndLineEnd)
     EXPECT_EQ(ParseJoinList("\xEF\xBB\xBF/a\r/b\n\r\n/c\\d"), (XStrList{L"/a", L"/b", L"", L"/c\\d"}));
 }
 
-TEST_F(Join, PreservesSamplesOfEqualFormats)
+TEST_F(JoinedFiles, KeepTheirSamplesIfTheFormatsAreEqual)
 {
     folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 0.31 pinknoise && flac -s --tag=TITLE=First a.wav && "
                "sox -n -r 44100 -b 16 -c 2 b.aiff synth 0.2 sine 500 && cp b.aiff 'new\nline.aiff'");
@@ -44,7 +44,7 @@ TEST_F(Join, PreservesSamplesOfEqualFormats)
     EXPECT_THAT(folder.Run("metaflac --show-tag=TITLE out.flac"), HasSubstr("First"));
 }
 
-TEST_F(Join, ConvertsToTheFirstFormat)
+TEST_F(JoinedFiles, AreConvertedToTheFirstFormat)
 {
     folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 1 sine 500 && "
                "sox -n -r 48000 -b 24 -c 1 b.wav synth 2 sine 500");
@@ -54,7 +54,7 @@ TEST_F(Join, ConvertsToTheFirstFormat)
         "44100\n16\n2\n176400\n");
 }
 
-TEST_F(Join, ReportsTheFileThatFails)
+TEST_F(JoinedFiles, NameTheSourceThatFails)
 {
     folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 0.1 sine 500");
     for (const std::string middle : {"missing.wav", "notes.txt", "list.vellumsong-concat"}) {

@@ -117,7 +117,7 @@ TEST(DSDAudio, IsUnchangedInDoP)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("DSD69 not supported for DoP embed"));
 }
 
-TEST(DSDAudio, OfARangeIsExact)
+TEST(DSDAudio, IsExactInARange)
 {
     ModuleFolder folder;
     MakeDSF(folder, "in.dsf", "synth 3 pinknoise gain -6", 1);

@@ -54,7 +54,7 @@ TEST(AACFiles, AreGapless)
 
 // These are packets of plain AAC in a file that declares them as the core of an HE-AAC stream. Such a stream
 // has twice the sample rate and a longer delay. The file states its padding in samples of the core.
-TEST(AACFiles, WithSBRAreGapless)
+TEST(AACFiles, AreGaplessWithSBR)
 {
     ModuleFolder folder;
     folder.Run("sox -R -n -r 44100 -c 1 -b 16 in.wav synth 2 pinknoise lowpass 2000 && sox in.wav -r 22050 "
@@ -75,7 +75,7 @@ file.save()")--");
 }
 
 // Raw AAC: each packet has a header, and there are tags before and after the packets.
-TEST(AACFiles, MayHaveADTSHeaders)
+TEST(AACFiles, AreDecodedWithADTSHeaders)
 {
     ModuleFolder folder;
     folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 sine 300 sine 400 && ffmpeg -v error -i in.wav "
@@ -109,7 +109,7 @@ TEST(AACFiles, MayHaveADTSHeaders)
 }
 
 // The test makes the ADIF header itself, since no program here writes such files.
-TEST(AACFiles, MayHaveAnADIFHeader)
+TEST(AACFiles, AreDecodedWithAnADIFHeader)
 {
     ModuleFolder folder;
     folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 2 sine 300 sine 400 && ffmpeg -v error -i in.wav "
@@ -189,7 +189,7 @@ TEST(AACFiles, KeepTheirLengthWhenDamaged)
 }
 
 // FAAC writes its name to a fill element of the first packet, which must not be discarded for that.
-TEST(AACFiles, OfFAACKeepTheirFirstPacket)
+TEST(AACFiles, KeepTheFirstPacketOfFAAC)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -metadata title=Song -c:a aac whole.m4a");

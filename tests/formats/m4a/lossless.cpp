@@ -47,7 +47,7 @@ TEST(AppleLosslessFiles, KeepTheOrderOfSevenChannels)
     EXPECT_EQ(std::memcmp(samples.data(), expected.data(), 14), 0);
 }
 
-TEST(AppleLosslessFiles, OfOtherEncodersCanSeek)
+TEST(AppleLosslessFiles, CanSeekIfMadeByOtherEncoders)
 {
     ModuleFolder folder;
     folder.Run(
@@ -88,7 +88,7 @@ TEST(AppleLosslessFiles, ReportErrors)
     EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("disk full?"));
 }
 
-TEST(AppleLosslessFiles, MayHavePacketsOfDifferentLengths)
+TEST(AppleLosslessFiles, AreDecodedWithPacketsOfDifferentLengths)
 {
     ModuleFolder folder;
     folder.Run(

@@ -39,7 +39,7 @@ TEST(MP3Decoder, MatchesMpg123)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }
 
-TEST(MP3Decoder, SeeksToTheSample)
+TEST(MP3Decoder, SeeksExactly)
 {
     ModuleFolder folder;
     folder.Run(std::string(Noise) +

@@ -58,7 +58,7 @@ TEST(MP3Tags, AreWrittenToTheExistingKinds)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
-TEST(MP3Tags, OfSeveralKindsAreMerged)
+TEST(MP3Tags, AreMergedFromAllKinds)
 {
     ModuleFolder folder;
     folder.Run(

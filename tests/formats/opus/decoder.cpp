@@ -54,7 +54,7 @@ TEST(OpusDecoder, IgnoresInvalidSampleRates)
     }
 }
 
-TEST(OpusDecoder, SeeksToTheSample)
+TEST(OpusDecoder, SeeksExactly)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 40 pinknoise; opusenc --quiet in.wav in.opus;"
@@ -125,7 +125,7 @@ TEST(OpusDecoder, ReadsGainsAndDescribesTheStream)
     EXPECT_EQ(properties.GetValue(L"ID Tag"), L"Vorbis Comment");
 }
 
-TEST(OpusDecoder, DoesNotRelyOnExactGranulePositions)
+TEST(OpusDecoder, AcceptsInexactGranulePositions)
 {
     ModuleFolder folder;
     folder.Run(

@@ -8,7 +8,7 @@ static void Encode(const ModuleFolder &folder, const std::string &format, const 
                ".013 pinknoise vol 0.3; speexenc --quiet " + options + " in.wav in.spx");
 }
 
-TEST(Speex, MatchesSpeexdec)
+TEST(SpeexFiles, AreDecodedAsBySpeexdec)
 {
     ModuleFolder folder;
     const std::pair<const char *, const char *> cases[] = {
@@ -27,7 +27,7 @@ TEST(Speex, MatchesSpeexdec)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }
 
-TEST(Speex, KeepsItsAudioWhenTagged)
+TEST(SpeexFiles, KeepTheirAudioWhenTagged)
 {
     ModuleFolder folder;
     Encode(folder, "-r 8000 -c 1", "--title Old --author Them", 2);
@@ -43,7 +43,7 @@ TEST(Speex, KeepsItsAudioWhenTagged)
     EXPECT_TRUE(folder.Decode("in.spx") == audio);
 }
 
-TEST(Speex, SurvivesDamageAndReportsChainedStreams)
+TEST(SpeexFiles, SurviveDamageAndReportChainedStreams)
 {
     ModuleFolder folder;
     Encode(folder, "-r 8000 -c 2", "", 3);

@@ -30,7 +30,7 @@ TEST(VorbisDecoder, ReturnsTheChosenFormat)
     EXPECT_EQ(folder.Decode("in.ogg").size(), 44100u * sizeof(float));
 }
 
-TEST(VorbisDecoder, SeeksToTheSample)
+TEST(VorbisDecoder, SeeksExactly)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 40 pinknoise; oggenc -Q in.wav");
@@ -74,7 +74,7 @@ TEST(VorbisDecoder, DecodesConcatenatedFilesAsOne)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Audio format changed in mid-file."));
 }
 
-TEST(VorbisDecoder, PassesOtherCodecsOn)
+TEST(VorbisDecoder, DelegatesOtherCodecs)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 48000 -c 2 -b 16 in.wav synth 1 pinknoise; flac -s --ogg in.wav -o flac.ogg;"
@@ -104,7 +104,7 @@ TEST(VorbisDecoder, PassesOtherCodecsOn)
     }
 }
 
-TEST(VorbisDecoder, ReportsDamageByTheSettings)
+TEST(VorbisDecoder, ReportsDamageAsTheSettingsSay)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 40 pinknoise; oggenc -Q in.wav -o bad.ogg;"
@@ -198,7 +198,7 @@ TEST(VorbisDecoder, DescribesTheStream)
 
 // Audio that was remuxed from a container with times in milliseconds has granule positions that are wrong by
 // some samples.
-TEST(VorbisDecoder, DoesNotRelyOnExactGranulePositions)
+TEST(VorbisDecoder, AcceptsInexactGranulePositions)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 0.003 noise pad 0 0.11 repeat 350; oggenc -Q in.wav;"

@@ -39,7 +39,7 @@ TEST(VorbisEncoder, FollowsItsOptions)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error initializing Ogg Vorbis ABR"));
 }
 
-TEST(VorbisEncoder, KeepsToAConstantBitRate)
+TEST(VorbisEncoder, SupportsConstantBitRates)
 {
     ModuleFolder folder;
     folder.Run(

@@ -58,7 +58,7 @@ TEST(WavPackSamples, KeepTheirValidBits)
 }
 
 // The header states the number of unused low bits. It may exceed the size of a sample in a damaged file.
-TEST(WavPackSamples, WithInvalidBitsAreRejected)
+TEST(WavPackSamples, AreRejectedIfTheirBitsAreInvalid)
 {
     ModuleFolder folder;
     folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=0.1 -sample_fmt s16p in.wv");   // without checksums
@@ -87,7 +87,7 @@ TEST(WavPackSamples, KeepTheirChannelMask)
     }
 }
 
-TEST(WavPackSamples, InARangeAreExact)
+TEST(WavPackSamples, AreExactInARange)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 48000 -c 2 -b 24 in.wav synth 5 pinknoise && wavpack -q in.wav");
@@ -115,7 +115,7 @@ TEST(WavPackSamples, AreCheckedAgainstTheMD5Sum)
     }
 }
 
-TEST(WavPackSamples, MissingAtTheStartAreReported)
+TEST(WavPackSamples, AreReportedIfMissingAtTheStart)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 2 pinknoise && wavpack -q in.wav");

@@ -1,4 +1,4 @@
-// What a conversion or an edit must not do to the user's files.
+// Conversions and edits must not lose data of the user's files.
 
 #include "support/worker_folder.h"
 
@@ -6,14 +6,14 @@
 
 using testing::EndsWith;
 
-class KeptFiles : public testing::Test
+class ConversionSafety : public testing::Test
 {
 protected:
-    KeptFiles() { folder.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 2 pinknoise"); }
+    ConversionSafety() { folder.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 2 pinknoise"); }
     WorkerFolder folder;
 };
 
-TEST_F(KeptFiles, FLACKeepsItsCueSheetWhenConvertedOntoItself)
+TEST_F(ConversionSafety, KeepsTheCueSheetIfFLACReplacesItsSource)
 {
     folder.Run("printf 'FILE \"a\" WAVE\\nTRACK 01 AUDIO\\nINDEX 01 00:00:00\\nTRACK 02 AUDIO\\nINDEX 01 "
                "00:01:00\\n' > a.cue; flac -s --cuesheet=a.cue in.wav");
@@ -22,7 +22,7 @@ TEST_F(KeptFiles, FLACKeepsItsCueSheetWhenConvertedOntoItself)
     EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- in.flac"), sheet);
 }
 
-TEST_F(KeptFiles, OnlyASourceThatIsCompleteIsReplaced)
+TEST_F(ConversionSafety, ReplacesOnlyCompleteSources)
 {
     folder.Run("sox in.wav -t wav - | cat > sox.wav; ffmpeg -v error -i in.wav -f wav - | cat > ffmpeg.wav; "
                "head -c 100000 in.wav > cut.wav");
@@ -34,14 +34,14 @@ TEST_F(KeptFiles, OnlyASourceThatIsCompleteIsReplaced)
     EXPECT_THAT(folder.Convert("cut.wav", "Wave", "", "cut.wav"), testing::HasSubstr("is not replaced"));
 }
 
-TEST_F(KeptFiles, AnUpdateOfTagsThatChangesNothingTouchesNothing)
+TEST_F(ConversionSafety, LeavesFilesAloneIfNoTagChanges)
 {
     folder.Run("flac -s --tag=TITLE=Song in.wav; ln in.flac link.flac");
     EXPECT_EQ(folder.Convert("in.flac", "[ID Tag Update]", "-delsingle0=comment"), "");
     EXPECT_EQ(folder.Run("stat -c %h in.flac"), "2\n");
 }
 
-TEST_F(KeptFiles, AnMP3WhoseInfoFrameWasNotWrittenIsAFailure)
+TEST_F(ConversionSafety, FailsIfTheInfoFrameOfAnMP3IsMissing)
 {
     folder.Run("mkdir bin; printf '#!/bin/sh\\nfor out; do :; done; /usr/bin/lame \"$@\" && "
                "dd if=/dev/zero of=\"$out\" bs=1 seek=4 count=300 conv=notrunc status=none' > bin/lame; "
@@ -53,7 +53,7 @@ TEST_F(KeptFiles, AnMP3WhoseInfoFrameWasNotWrittenIsAFailure)
 
 // A build with sanitizers can't be traced.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-TEST_F(KeptFiles, AFailedReadOfTheSourceNeverGivesAnOutputWithoutItsTags)
+TEST_F(ConversionSafety, FailsIfTagsCannotBeRead)
 {
     for (const std::string name : {"t.wav", "t.mp3", "t.m4a", "t.wv"}) {
         folder.Run("ffmpeg -v error -i in.wav -t 0.2 -metadata title=Song " + name);
