@@ -49,8 +49,11 @@ bool BlockSource::OpenStandardInput(STDecoderOpenRequest &request)
     request.Info.FileSize = format_.MSToBytes(request.Info.Lengthmsec);
     request.Info.bps = static_cast<int32_t>(format_->nAvgBytesPerSec * 8);
     format_.CopyToExtensible(request.Info.WFXEx);
-    if (const XStr &tags = options_.InputTags; !tags.IsEmpty() && !XFile::LoadFile(tags, request.TagData))
-        StdReportInfo(FormatOpenFileError(tags), report_, "OpenDecoder");
+    const XStr &tags = options_.InputTags;
+    if (!tags.IsEmpty() && (!FileExists(tags) || !XFile::LoadFile(tags, request.TagData))) {
+        StdReportError(FormatOpenFileError(tags), report_, "OpenDecoder");
+        return false;
+    }
     StdReportDebug(L"Using StdInput WFX:" + format_.ToText(), report_);
     return true;
 }

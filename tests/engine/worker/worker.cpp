@@ -234,6 +234,9 @@ TEST_F(Worker, ReportsErrors)
         {"-infile=no.wav -outfile=x.wav -convert_to=Wave", "Error opening file '"},
         {"-infile=in.wav -outfile=x.wav -convert_to=Wave -dspeffect1=Nothing=",
          "Error: Unable to load DSP Effect 'Nothing'."},
+        {"-infile=- -outfile=x.wav -convert_to=Wave -sourcefreq=44100 -sourcechannels=2 -sourcebits=16 "
+         "-idtags=missing < in.wav",
+         "Error opening file 'missing'."},
         {"-infile=in.wav -outfile=/proc/x/x.wav -convert_to=Wave",
          "Error: Unable to create output folder '/proc/x/'"},
         {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "Error: File too small for RIFF."},
