@@ -8,6 +8,9 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
+#include <list>
+#include <span>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -15,50 +18,58 @@
 namespace
 {
 
+bool MayReplace(const XStr &path, const ReplaceableFiles &replaceable)
+{
+    if (replaceable.Contains(path))
+        return true;
+    errno = EEXIST;
+    return false;
+}
+
 // A complete file that is to be moved into place.
 struct OutputFile : STQxEncoderFluid::Companion {
-    bool Prepare()
+    bool Prepare(const ReplaceableFiles &replaceable)
     {
         Replaces = FileExists(Final);
-        return !Replaces || Written.IsEmpty() || PrepareReplacement(Written, Final);
+        return !Replaces ||
+               (MayReplace(Final, replaceable) && (Written.IsEmpty() || PrepareReplacement(Written, Final)));
     }
     bool Place(const ReplaceableFiles &replaceable) const
     {
         if (!Written.IsEmpty())
             return PlacePreparedFile(Written, Final, replaceable);
-        if (Replaces && !replaceable.Contains(Final)) {
-            errno = EEXIST;
-            return false;
-        }
-        return !Replaces || DeleteFile(Final);
+        return !Replaces || (MayReplace(Final, replaceable) && DeleteFile(Final));
     }
 
     bool Replaces = false;
 };
 
-// Keeps the file that an output is about to replace under a second name, so that it can be restored.
+// Gives the file that an output is about to replace a second name, so that it can be restored.
 class ReplacedFile
 {
 public:
-    explicit ReplacedFile(const OutputFile &output) : output_(output)
+    explicit ReplacedFile(const OutputFile &output) : output_(output) {}
+
+    bool BackUp()
     {
-        if (!output.Replaces)
-            return;
-        const XStr name = CreateFileBeside(output.Final);
+        if (!output_.Replaces)
+            return true;
+        secondName_.Assign(CreateFileBeside(output_.Final));
         // A hard link costs nothing, but not every file system supports them.
-        if (DeleteFile(name) && (linkat(AT_FDCWD, PathToOS(output.Final).c_str(), AT_FDCWD,
-                                        PathToOS(name).c_str(), AT_SYMLINK_FOLLOW) == 0 ||
-                                 CopyFile(output.Final, name, true)))
-            secondName_.Assign(name);
+        return !secondName_.IsEmpty() && DeleteFile(secondName_) &&
+               (linkat(AT_FDCWD, PathToOS(output_.Final).c_str(), AT_FDCWD, PathToOS(secondName_).c_str(),
+                       AT_SYMLINK_FOLLOW) == 0 ||
+                CopyFile(output_.Final, secondName_, true));
     }
-    void Restore() const
+    void Restore()
     {
         ReplaceableFiles ownOutput;
         ownOutput.Add(output_.Final);
-        if (!output_.Replaces)
-            DeleteFile(output_.Final);
-        else if (!secondName_.IsEmpty())
+        if (output_.Replaces)
             (void)PlacePreparedFile(secondName_, output_.Final, ownOutput);
+        else if (!output_.Written.IsEmpty())
+            DeleteFile(output_.Final);
+        secondName_.Clear();   // a file that can't be restored keeps its second name
     }
 
 private:
@@ -66,26 +77,30 @@ private:
     XTempFileNoCreate secondName_;
 };
 
-// Moves files that belong together into place, all or none. Everything that can fail for one of them is done
-// before the first is moved, and if another can't follow, the first is moved back. Returns the file that
-// failed, with errno.
+// Moves files that belong together into place, all or none. Returns the file that failed, with errno.
 const OutputFile *PlaceTogether(std::vector<OutputFile> &files, const ReplaceableFiles &replaceable)
 {
-    const auto place = [&](const OutputFile &file) { return file.Place(replaceable); };
-    auto failed = std::ranges::find_if_not(files, &OutputFile::Prepare);
-    if (failed != files.end())
-        return &*failed;
-    if (files.size() == 1)
-        return place(files[0]) ? nullptr : &files[0];
-    const ReplacedFile first(files[0]);
-    failed = std::ranges::find_if_not(files, place);
-    if (failed == files.end())
-        return nullptr;
-    const int error = errno;
-    if (failed != files.begin())
-        first.Restore();
-    errno = error;
-    return &*failed;
+    // Nearly everything that can fail is done before the first file is moved.
+    for (OutputFile &file : files)
+        if (!file.Prepare(replaceable))
+            return &file;
+    std::list<ReplacedFile> replaced;
+    for (const OutputFile &file : std::span(files).first(files.size() - 1))   // the last one is never undone
+        if (!replaced.emplace_back(file).BackUp())
+            return &file;
+
+    auto oldFile = replaced.begin();
+    for (const OutputFile &file : files) {
+        if (!file.Place(replaceable)) {
+            const int error = errno;
+            std::for_each(replaced.begin(), oldFile, std::mem_fn(&ReplacedFile::Restore));
+            errno = error;
+            return &file;
+        }
+        if (oldFile != replaced.end())
+            ++oldFile;
+    }
+    return nullptr;
 }
 
 XStr ExtensionOf(const XStr &path)
@@ -116,15 +131,15 @@ bool ConversionOutput::Create()
     if (!CreateFolderPath(folder))
         return Fail(L"Error: Unable to create output folder '" + folder + L"' : " +
                     GetCreationErrorText(folder));
-    const auto createElsewhere = [this] {
+    const auto createInTemporaryFolder = [this] {
         return options_.CreateTemporaryFile(L"wtf", ExtensionOf(options_.Destination), 0666);
     };
     // From such a folder, a music library imports each new file at once, even an unfinished one.
-    written_ = IsInITunesAutoAddFolder(options_.Destination) ? createElsewhere()
-                                                             : CreateBeside(options_.Destination);
+    written_ = IsInITunesAutoAddFolder(options_.Destination) ? createInTemporaryFolder()
+                                                             : CreateUnfinishedFile(options_.Destination);
     // Some network folders refuse to open a new file again.
     if (!written_.IsEmpty() && !CanBeRewritten(written_) && DeleteFile(written_))
-        written_ = createElsewhere();
+        written_ = createInTemporaryFolder();
     if (written_.IsEmpty())
         return Fail(L"Error: Unable to create a file in '" + folder + L"' : " +
                     GetCreationErrorText(options_.Destination));
@@ -134,7 +149,7 @@ bool ConversionOutput::Create()
 }
 
 // "song.mp3" is written as "song.mp3.tmp.mp3", since programs recognise the format by the extension.
-XStr ConversionOutput::CreateBeside(const XStr &destination) const
+XStr ConversionOutput::CreateUnfinishedFile(const XStr &destination) const
 {
     constexpr int maxAttempts = 1000;
     const XStr extension = ExtensionOf(destination);
@@ -213,7 +228,7 @@ bool ConversionOutput::MoveIntoPlace()
         for (const auto &file : fluid_.Companions)
             fluid_.Replaceable.Add(file.Final);
     constexpr int maxNumber = 10000;
-    for (int number = 1; number <= maxNumber; ++number) {
+    for (int number = 1;; ++number) {
         std::vector<OutputFile> files = {{{written_, MakeNumberedPath(options_.Destination, number)}}};
         for (const auto &file : fluid_.Companions)
             files.push_back({{file.Written, MakeNumberedPath(file.Final, number)}});
@@ -221,11 +236,10 @@ bool ConversionOutput::MoveIntoPlace()
             if (number > 1)
                 UseNumberedName(number);
             return true;
-        } else if (errno != EEXIST || !options_.UsesFreeName) {
+        } else if (errno != EEXIST || !options_.UsesFreeName || number == maxNumber) {
             return Fail(FormatPlacingError(failed->Final));
         }
     }
-    return false;
 }
 
 void ConversionOutput::UseNumberedName(int number)

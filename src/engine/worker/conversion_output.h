@@ -27,7 +27,7 @@ public:
 
 private:
     bool Fail(std::wstring_view message) const;
-    XStr CreateBeside(const XStr &destination) const;
+    XStr CreateUnfinishedFile(const XStr &destination) const;
     void AnnounceUnfinished(const XStr &path) const;
     bool WriteTags() const;
     bool MoveIntoPlace();

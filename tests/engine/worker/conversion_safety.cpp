@@ -22,6 +22,16 @@ TEST_F(ConversionSafety, KeepsTheCueSheetIfFLACReplacesItsSource)
     EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- in.flac"), sheet);
 }
 
+TEST_F(ConversionSafety, ReportsIfNoNameIsFree)
+{
+    folder.Run("seq 10000 | sed 's/.*/\"out (&).wav\"/' | xargs touch out.wav; printf '%s' '-infile=in.wav "
+               "-outfile=out.wav -convert_to=Wave -freename' > command");
+    EXPECT_THAT(
+        folder.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -qxcmd8=command 2>&1 || true"),
+        testing::HasSubstr("out (10000).wav' was not replaced"));
+    EXPECT_EQ(folder.Run("find . -name '*.wav' -size +0"), "./in.wav\n");
+}
+
 TEST_F(ConversionSafety, ReplacesOnlyCompleteSources)
 {
     folder.Run("sox in.wav -t wav - | cat > sox.wav; ffmpeg -v error -i in.wav -f wav - | cat > ffmpeg.wav; "

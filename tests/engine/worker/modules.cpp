@@ -1,6 +1,7 @@
 // The modules of the applications, and simple effects for tests.
 
 #include "apps/shared/modules.h"
+#include "core/files/files.h"
 #include "engine/bases/effect.h"
 
 #include <algorithm>
@@ -37,6 +38,18 @@ class Drop : public clDSP
     }
 };
 
+// Adds two outputs. The folder of the second does not exist, so it can't be moved into place.
+class FurtherOutputs : public clDSP
+{
+    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &) override
+    {
+        const XStr folder = GetParentFolder(fluid.FinalDestination);
+        for (const wchar_t *name : {L"second", L"missing/third"})
+            fluid.Companions.push_back({CreateFileBeside(folder + L"new"), folder + name});
+        return true;
+    }
+};
+
 }   // namespace
 
 const ModuleTables &BuiltInModules()
@@ -45,6 +58,7 @@ const ModuleTables &BuiltInModules()
         ModuleTables modules = SharedModules();
         modules.Effects.push_back(Effect<Mute>(L"Mute"));
         modules.Effects.push_back(Effect<Drop>(L"Drop"));
+        modules.Effects.push_back(Effect<FurtherOutputs>(L"Further Outputs"));
         return modules;
     }();
     return tables;

@@ -65,6 +65,13 @@ TEST_F(Rendering, KeepsTheOldFileAndTheSourceWhenAnEffectDropsTheOutput)
     EXPECT_EQ(folder_.Run("ls; cat out.wav"), "in.wav\nout.wav\nsettings\nsource.wav\ntmp\nold\n");
 }
 
+TEST_F(Rendering, RestoresAllOldFilesIfOneOutputCannotBePlaced)
+{
+    folder_.Run("echo old > out.wav; echo old > second");
+    EXPECT_THAT(Convert("-infile=in.wav \"-dspeffect1=Further Outputs=\""), HasSubstr("status 1"));
+    EXPECT_EQ(folder_.Run("ls; cat out.wav second"), "in.wav\nout.wav\nsecond\nsettings\ntmp\nold\nold\n");
+}
+
 TEST_F(Rendering, AcceptsRawAudio)
 {
     // Half a frame at the end must be discarded.
