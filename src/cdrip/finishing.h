@@ -8,7 +8,7 @@
 // Moves complete files to their final names, and deletes incomplete ones. Also used after a rip was stopped.
 void MoveRippedFiles(const RipContext &rip);
 
-// Runs the processing passes over the files of one encoder, then the effects that work on a whole batch.
+// Runs the further passes over the files of one encoder, then the effects that work on a whole batch.
 void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion &batch, size_t workers);
 // Used after a rip was stopped. Tracks that were collected for a CUE image have no file, so they become idle.
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch);

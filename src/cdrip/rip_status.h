@@ -10,7 +10,7 @@
 struct STErrorInfo {
     enum Kinds : uint32_t { Plain = 0, Accurate = 2, Inaccurate = 3, Secure = 5, SecureWithWarning = 6 };
 
-    XStr Title;              // the name of the codec or of a processing pass
+    XStr Title;              // the name of the encoder or of a further pass
     XFileName Source;        // "Track 3", or the path of a file
     XFileName Destination;   // the final name of the output
     XStrList Lines;

@@ -66,11 +66,11 @@ bool clProgramEncoder::End(STQxEncoderFluid &fluid)
         return true;
     if (!Finish())
         return false;
-    return inMemory_ || IsWhole(fluid.Destination) ||
+    return inMemory_ || IsComplete(fluid.Destination) ||
            Fail(L"Error writing to file '" + fluid.Destination + L"', disk full?", "EndConversion");
 }
 
-XStr AskForVersion(const XStrList &arguments)
+XStr GetProgramVersion(const XStrList &arguments)
 {
     HelperProgram program;
     if (!program.Start(arguments, {.CatchOutput = true}) || !program.Finish(5000))

@@ -23,7 +23,7 @@ protected:
     bool Finish(uint32_t timeoutMs = 90000);
 
     // Checks that the file is complete, since some programs don't notice a full disk.
-    virtual bool IsWhole(const XStr &) const { return true; }
+    virtual bool IsComplete(const XStr &) const { return true; }
 
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
     bool End(STQxEncoderFluid &fluid) override;
@@ -38,5 +38,5 @@ private:
     XMem encoded_;
 };
 
-// Runs a program with the option that prints its version, and returns its output.
-XStr AskForVersion(const XStrList &arguments);
+// Runs a program with the option that prints its version, and returns that text.
+XStr GetProgramVersion(const XStrList &arguments);

@@ -35,7 +35,7 @@ bool EffectRendering::Render(const BlockReader &readBlock, const RunningEffects 
         channel_.SendStatus(L"Action: Running DSP Effect " + effect->Path);
         rendered = effect->IsLive && !effect->Module.Has(Property::StaysInBlockLoop, effect->Options)
                        ? PassBlocks(*effect, path)
-                       : PassWhole(*effect, path);
+                       : PassAll(*effect, path);
         UpdateLength(path);
     }
     return rendered;
@@ -84,7 +84,7 @@ bool EffectRendering::PassBlocks(RunningEffect &effect, const XStr &path)
     return true;
 }
 
-bool EffectRendering::PassWhole(RunningEffect &effect, const XStr &path)
+bool EffectRendering::PassAll(RunningEffect &effect, const XStr &path)
 {
     ProgressCallback showProgress = [&, shown = 0](int percent) mutable {
         if (std::exchange(shown, percent) != percent)

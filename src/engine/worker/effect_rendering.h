@@ -39,7 +39,7 @@ public:
 private:
     bool RenderSource(const BlockReader &readBlock, const XStr &path);
     bool PassBlocks(RunningEffect &effect, const XStr &path);
-    bool PassWhole(RunningEffect &effect, const XStr &path);
+    bool PassAll(RunningEffect &effect, const XStr &path);
     void UpdateLength(const XStr &path);
     bool Fail(std::wstring_view message) const;
 

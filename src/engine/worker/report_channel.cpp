@@ -39,7 +39,7 @@ bool HasWarning(std::string lines)
 
 // Duplicates the stream's descriptor, and redirects the stream itself to /dev/null for libraries that write
 // to it.
-void TakeStream(int &stream)
+void RedirectStream(int &stream)
 {
     const int own = DuplicateDescriptor(stream);
     const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC);
@@ -86,8 +86,8 @@ ReportChannel::~ReportChannel()
 void ReportChannel::ConnectToParent()
 {
     const std::lock_guard lock(mutex_);
-    TakeStream(output_);
-    TakeStream(errorOutput_);
+    RedirectStream(output_);
+    RedirectStream(errorOutput_);
     toParent_ = true;
     silent_ = true;
 }

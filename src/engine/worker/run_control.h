@@ -17,7 +17,7 @@ public:
     void OpenEvents(const WorkerCommand &command);
 
     bool ShouldQuit() const { return !WaitFor(-1, 0); }
-    bool MustFail() const { return failEvent_.IsSet(); }
+    bool MustFail() const { return failEvent_.IsSet(); }   // WorkerCommand::FailEvent
     // Waits while the worker is paused. Returns false if it was cancelled.
     bool MayContinue() const { return WaitFor(pause_.Descriptor()); }
     // Waits until the descriptor is readable. Returns false if the worker was cancelled.

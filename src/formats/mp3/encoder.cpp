@@ -43,7 +43,7 @@ bool clEncoder_LAME::Begin(STQxEncoderFluid &fluid)
 }
 
 // LAME does not notice when the disk becomes full while it writes the end of the file.
-bool clEncoder_LAME::IsWhole(const XStr &path) const
+bool clEncoder_LAME::IsComplete(const XStr &path) const
 {
     XMediaFile file;
     MPEGFrameHeader frame;
@@ -80,7 +80,7 @@ int64_t clEncoder_LAME::EstimateFileSize(const XListElementValue &options, const
 // "LAME 64bits version 3.100 (http://lame.sf.net)"
 XStr clEncoder_LAME::ComponentVersion() const
 {
-    const XStr text = AskForVersion({L"lame", L"--version"});
+    const XStr text = GetProgramVersion({L"lame", L"--version"});
     const XStr version = text.Mid(text.Find(L"version ") + 8);
     return text.Contains(L"version ") ? L"Lame " + version.Left(version.FindChar(L' ') - 1) : XStr();
 }

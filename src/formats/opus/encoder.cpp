@@ -77,7 +77,7 @@ int64_t clEncoder_Opus::EstimateFileSize(const XListElementValue &options, const
 // "opusenc opus-tools 0.2 (using libopus 1.3.1)"
 XStr clEncoder_Opus::ComponentVersion() const
 {
-    XStr text = AskForVersion({L"opusenc", L"--version"});
+    XStr text = GetProgramVersion({L"opusenc", L"--version"});
     const int64_t library = text.Find(L"libopus ");
     if (!library)
         return {};
