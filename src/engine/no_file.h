@@ -5,7 +5,7 @@
 // The extension of encoders that name their output files themselves, or write none.
 constexpr wchar_t NoFileExtension[] = L".IGNORE";
 
-// Whether a destination with this extension stands for no file. Also accepts a whole path.
+// Returns whether a path stands for no file. Accepts the whole path or only its extension.
 inline bool StandsForNoFile(const XStr &extension)
 {
     return extension.EndsWith(NoFileExtension, true);

@@ -18,7 +18,7 @@ protected:
         files.Run("sox -n -r 44100 -b 32 -e float -c 2 x.wav synth 3 pinknoise gain -6 && "
                   "ffmpeg -v error -i x.wav -f f32le raw");
         audio = files.Read("raw");
-        conversion.Codec = L"Wave";
+        conversion.Encoder = L"Wave";
         conversion.Output = PathFromOS(files / "a \"b\" {qt}\\.wav");
         conversion.Tags.Add(L"title", L"T");
         conversion.Format = XWaveFormat(2, 44100, 32);
@@ -86,7 +86,7 @@ TEST_F(ChildConverter, RemovesIncompleteOutputs)
 
 TEST_F(ChildConverter, ReportsErrorsOfTheChildProcess)
 {
-    conversion.Codec = L"Nothing";
+    conversion.Encoder = L"Nothing";
     clChildConverter converter;
     converter.Start(conversion, errors.Report());
     while (converter.WriteAudio(audio.data(), audio.size())) {
