@@ -61,9 +61,7 @@ bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destinati
         return true;
     XMem picture = art->Data;
     const auto wanted = GetFileExtension(pattern).Equals(L".png", true) ? XImageInfo::PNG : XImageInfo::JPEG;
-    const auto type = XImageInfo(picture).Type;
-    if ((type != XImageInfo::JPEG && type != XImageInfo::PNG) ||
-        (type != wanted && !ConvertImageBytes(picture, wanted)))
+    if (XImageInfo(picture).Type != wanted && !ConvertImageBytes(picture, wanted))
         return false;
     const XStr path = GetExportedArtPath(tags, pattern, destination);
     return CreateFolderPath(GetParentFolder(path)) &&

@@ -176,9 +176,11 @@ TEST_F(TagPictures, AreExportedToTheDestinationFolder)
     tags_ = Tags(L"album=a/b?|artist=|origpath=/tmp/");
     Apply(L"-importart=cover.png -exportart=\"[album] [filename].png\"");
     EXPECT_EQ(folder_.Read("out/a-b\uFF1F copy.png"), folder_.Read("in/cover.png"));
-    Apply(L"-exportart=../[origpath]art/folder.jpg");
+    folder_.Run("convert in/cover.png in/cover.gif");
+    Apply(L"-importart=cover.gif -exportart=../[origpath]art/folder.jpg");
+    EXPECT_EQ(tags_.FindAlbumArt(1)->Data, folder_.Read("in/cover.gif"));
     EXPECT_EQ(folder_.Run("find . -type f | LC_ALL=C sort"),
-              "./in/cover.png\n./out/_/art/folder.jpg\n./out/a-b\uFF1F copy.png\n");
+              "./in/cover.gif\n./in/cover.png\n./out/_/art/folder.jpg\n./out/a-b\uFF1F copy.png\n");
     EXPECT_EQ(XImageInfo(folder_.Read("out/_/art/folder.jpg")).Type, XImageInfo::JPEG);
 }
 

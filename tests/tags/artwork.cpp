@@ -18,6 +18,14 @@ TEST(ShrinkTagArtwork, ShrinksEveryPicture)
     EXPECT_EQ(XImageInfo(tag.FindAlbumArt(2)->Data).Width, 60u);
     EXPECT_EQ(XImageInfo(tag.FindAlbumArt(3)->Data).Height, 30u);
 
+    // Pictures within the limits are never encoded again.
+    folder.Run("convert -size 9x9 xc:none gif:small.gif; convert -size 9x9 xc:none webp:small.webp");
+    for (const char *name : {"small.gif", "small.webp"}) {
+        tag.FindAlbumArt(1)->Data = folder.Read(name);
+        EXPECT_TRUE(ShrinkTagArtwork(tag, 60, 60));
+        EXPECT_EQ(tag.FindAlbumArt(1)->Data, folder.Read(name));
+    }
+
     XMem damaged = folder.Read("large.png");
     damaged.resize(damaged.size() / 2);
     tag.AddData(L"_albumart_4_Other", damaged);
