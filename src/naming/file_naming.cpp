@@ -15,6 +15,12 @@ namespace
 // The start of patterns that keep the folder structure of the sources. These folder names are not changed.
 constexpr std::wstring_view SourcePrefixes[] = {L"[origpath]/[origfilename]", L"[origpath]"};
 
+// Returns whether the pattern names files after their last folder.
+bool EndsWithFolder(const XStr &pattern)
+{
+    return pattern.EndsWith(L"/") || pattern.EndsWith(L"\\") || pattern.EndsWith(L"[origpath]", true);
+}
+
 // Resolves "..", which could lead out of the destination.
 XStr DirectPath(const XStr &path)
 {
@@ -115,7 +121,12 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
         // The remaining text continues a name. Leading blanks and dots are therefore not at the start of a
         // name, and must be kept.
         const XStr begun = path.IsEmpty() || path.EndsWith(L"/") ? L"" : L"x";
-        path += makeSafe(begun + ExpandNamingPattern(rest, variables, {}, true)).Mid(begun.Length() + 1);
+        XStr text = begun + ExpandNamingPattern(rest, variables, {}, true);
+        if (!EndsWithFolder(rest) && makeSafe(GetFileName(text)) == L"_")
+            text = text.Left(text.ReverseFindChar(L'/')) + L"_";   // or the last folder would become the name
+        path += makeSafe(text).Mid(begun.Length() + 1);
+    } else if (path.EndsWith(L"/") && dynamicFormat.EndsWith(L"[origfilename]", true)) {
+        path += L"_";   // the source is named ".wav", for example
     }
     path.Replace(L"//", L"/");
     return RemoveTrailingSlashes(path);

@@ -151,6 +151,17 @@ TEST_F(Actions, KeepExistingFilesWhenTheConversionFails)
               "old\n.out/error/song (2).wav\n.out/error/song.wav\n.out/song.wav\n.out/x/song.wav\n");
 }
 
+// Otherwise the files would be named after the folder, and be written next to it.
+TEST_F(Actions, NameFilesEvenIfThePatternGivesNoName)
+{
+    folder.Run("mkdir out; cp in.wav in/");
+    EXPECT_THAT(folder.Apply({"Move Destination File on Error=-root=[origpath]/x/y/ -naming=[album]"},
+                             "cut.flac", "out/song.wav"),
+                testing::EndsWith("failed"));
+    EXPECT_TRUE(RunBatch({"in.wav"}, L"Wave", {{L"Playlist Writer", L"-filename=\"x/z/[album]\""}}));
+    EXPECT_EQ(folder.Run("find out -type f | sort"), "out/in.wav\nout/x/y/song.wav\nout/x/z/Playlist.m3u\n");
+}
+
 // Existing files are kept: new pictures and playlists get other names.
 TEST_F(Actions, KeepExistingPicturesAndPlaylists)
 {

@@ -90,6 +90,25 @@ TEST_F(FileNaming, BuildsNamesFromTags)
     EXPECT_EQ(name(Below(L"/srv", L"[UNIQUE]")), L"2");
 }
 
+// Otherwise the file would be named after its folder, and be written next to it.
+TEST_F(FileNaming, ReplacesAnEmptyName)
+{
+    const QXMediaFileInfo untitled = Song({{L"artist", L"Art"}, {L"album", L"Alb"}});
+    const auto path = [&](const wchar_t *pattern) {
+        ZKTFileNaming naming = Below(L"/srv", pattern);
+        naming.characterReplacement = L"?*";   // deletes question marks
+        return naming.fullPathForSource(L"/m/x.flac", &untitled, L".mp3");
+    };
+    EXPECT_EQ(path(L"[artist]/[album]/[title]"), L"/srv/Art/Alb/_.mp3");
+    EXPECT_EQ(path(L"[artist]/[genre]/[title]"), L"/srv/Art/_.mp3");
+    EXPECT_EQ(path(L"[genre]/[title]"), L"/srv/_.mp3");
+    EXPECT_EQ(path(L"[artist]/???"), L"/srv/Art/_.mp3");
+    EXPECT_EQ(path(L"[origpath]/[origfilename]/[title]"), L"/srv/m/x/_.mp3");
+    EXPECT_EQ(path(L"[artist]/[album]/"), L"/srv/Art/Alb.mp3");
+    for (ZKTFileNaming naming : {ZKTFileNaming(), ZKTFileNaming::namingSameFolder()})
+        EXPECT_EQ(naming.fullPathForSource(L"/m/a/.wav", nullptr, L".mp3"), L"/m/a/_.mp3");
+}
+
 TEST_F(FileNaming, KnowsTheEncodersOutputFormat)
 {
     QXMediaFileInfo song = Song({});

@@ -58,7 +58,9 @@ XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &fl
     const NTag variables = NamingVariablesToMoveFile(output, fluid.Source, tags, properties, *fluid.Info);
     XStr root = EnsureTrailingSlash(root_);
     const XStr folder = ExtractFixedFolder(root, output);
-    const XStr name = ExpandNamingPattern(root + naming_, variables, {}, true);
+    XStr name = ExpandNamingPattern(root + naming_, variables, {}, true);
+    if (name.IsEmpty() || name.EndsWith(L"/"))   // the pattern gives no file name
+        name += GetFileTitle(output);
     return AppendSafePath(folder, name) + GetFileExtension(output);
 }
 

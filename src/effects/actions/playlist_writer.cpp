@@ -27,11 +27,11 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, cons
     const XStr folder = options.Contains(L"writeto")
                             ? TextOption(options, L"writepath", GetKnownFolder(KnownFolder::Music))
                             : GetParentFolder(output);
-    const XStr name =
-        ExpandNamingPattern(TextOption(options, L"filename", L"[artist] - [album]"), tags, {}, true);
+    XStr name = ExpandNamingPattern(TextOption(options, L"filename", L"[artist] - [album]"), tags, {}, true);
+    if (name.IsEmpty() || name.EndsWith(L"/"))
+        name += L"Playlist";
     const XStr type = options.Value(L"type");
-    return AppendSafePath(folder, name.IsEmpty() ? XStr(L"Playlist") : name) + L"." +
-           (type == L"m3u8" || type == L"pls" ? type : XStr(L"m3u"));
+    return AppendSafePath(folder, name) + L"." + (type == L"m3u8" || type == L"pls" ? type : XStr(L"m3u"));
 }
 
 NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag &tags)
