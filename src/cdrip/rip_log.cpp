@@ -46,7 +46,7 @@ XStr RipLog::GetLogFileName(const XStr &folder) const
     const bool isInFolder = pattern.ReplacePrefix(FolderVariable, L"");
     const XStr name = ExpandNamingPattern(pattern, variables, {FolderVariable}, true);
     return isInFolder ? AppendSafePath(folder, name, FileNameReplacement())
-                      : MakeSafeFilePath(name, true, FileNameReplacement(), true, true);
+                      : MakeSafePath(name, FileNameReplacement());
 }
 
 void RipLog::Begin(bool verificationActive, const XStr &text)
@@ -92,7 +92,7 @@ void RipLog::End(const XStr &firstRippedFile)
                        !log.Write(text.data(), text.size()) || !log.Sync()) {
             AddError(XStr::Printf(L"Could not write the log to '%s' (%s). It was kept as '%s'.", path,
                                   GetLastErrorText(), XStr(file_)));
-            temporaryFolder_->Clear();
+            temporaryFolder_->Keep();
         }
     }
     file_.Close();
@@ -102,7 +102,7 @@ void RipLog::Abandon()
 {
     WriteText(L"User Stopped Ripping");
     if (temporaryFolder_)
-        temporaryFolder_->Clear();
+        temporaryFolder_->Keep();
     file_.Close();
 }
 

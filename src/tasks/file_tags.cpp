@@ -55,7 +55,7 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
     if (!(changes ? ReplaceBytes(file, *changes) && file.Close() : PlaceFile(copy, path, old)))
         return fail(L"Error overwriting file '" + path + L"' : " + GetLastErrorText());
     if (!changes)
-        copy.Clear();
+        copy.Keep();
     return true;
 }
 

@@ -112,7 +112,7 @@ TEST(DebugLog, IsWrittenOnlyWhileEnabled)
     EXPECT_EQ(folder.Run("ls Documents"), start + "+1.txt\n" + start + ".txt\n");
 }
 
-TEST(SelfTest, ReportsWhatRan)
+TEST(SelfTest, ListsTheTestsAndTheirResults)
 {
     const ScratchFolder folder;
     folder.Run(

@@ -19,7 +19,7 @@ TEST(Clock, ConvertsFileTimesToLocalTime)
     EXPECT_EQ(FileTimeFromUnix(-11644473600), 0u);
 }
 
-TEST(Random, StaysBelowItsRange)
+TEST(Random, StaysBelowItsLimit)
 {
     std::set<uint32_t> numbers;
     for (int i = 0; i < 1000; ++i)

@@ -8,7 +8,7 @@
 
 using testing::HasSubstr;
 
-TEST(Trash, KeepsDeletedFiles)
+TEST(Trash, ContainsDeletedFiles)
 {
     const ScratchFolder folder;
     const EnvironmentChange data("XDG_DATA_HOME", (folder / "data").c_str());

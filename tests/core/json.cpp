@@ -27,7 +27,7 @@ std::wstring Nested(size_t depth)
 
 }   // namespace
 
-TEST(Json, Reads)
+TEST(Json, ParsesText)
 {
     const std::pair<const wchar_t *, const wchar_t *> cases[] = {
         {L" {\"a\" : 1 ,\n\"a\":[ ], \"b\":{\"c\":null}} ", LR"({"a":1,"a":[],"b":{"c":null}})"},
@@ -70,7 +70,7 @@ TEST(Json, WritesNumbers)
         EXPECT_EQ(AnyType(number).ToString(), text);
 }
 
-TEST(Json, Indents)
+TEST(Json, IndentsNestedValues)
 {
     EXPECT_EQ(Rewritten(LR"({"a":1,"b":[1,2],"c":{"d":"x"},"e":{},"f":[{"g":0}]})", XJSON::Indented), LR"({
     "a":1,
@@ -94,7 +94,7 @@ TEST(Json, Indents)
     EXPECT_TRUE(AnyType(shortList).ToString(XJSON::Indented).StartsWith(L"[\n    1,\n    1"));
 }
 
-TEST(Json, WritesAsciiThatReadsBack)
+TEST(Json, EscapesNonAsciiCharacters)
 {
     const XStr text = L"é \x1F3B5 \xDC80 /\x7F\x80";
     const XStr written = AnyType(text).ToString(XJSON::AsciiOnly);
@@ -102,7 +102,7 @@ TEST(Json, WritesAsciiThatReadsBack)
     EXPECT_EQ(Parse(written)->AsString(), text);
 }
 
-TEST(Json, LooksUpAndChanges)
+TEST(Json, FindsAndChangesValues)
 {
     AnyType root;
     XJSON::Object &object = root.MakeObject();

@@ -21,7 +21,7 @@ std::string CDDADrive::node() const
 XStr CDDADrive::registryPath() const
 {
     return BuildSettingsKeyPath(L"\\CDRipper\\_DriveSettings\\" +
-                                RemoveTrailingSlashes(MakeSafeFilePath(name_, false, {}, false, false)));
+                                RemoveTrailingSlashes(MakeSafeName(name_)));
 }
 
 namespace CDDA

@@ -2,9 +2,9 @@
 
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/placement_steps.h"
 
 #include <algorithm>
-#include <cerrno>
 
 XStrList FindCompanions(const XStr &file)
 {
@@ -17,10 +17,9 @@ XStrList FindCompanions(const XStr &file)
 
 XStr PlaceWithCompanions(const XStr &file, const XStr &target, const ReplaceableFiles &replaceable)
 {
-    constexpr int maxNumber = 10000;
     const XStrList companions = FindCompanions(file);
-    for (int number = 1; number <= maxNumber; ++number) {
-        const XStr path = MakeNumberedPath(target, number);
+    bool areAllPlaced = true;
+    const XStr placed = TryNumberedPaths(target, [&](const XStr &path) {
         const auto targetOf = [&](const XStr &companion) {
             return RemoveFileExtension(path) + GetFileExtension(companion);
         };
@@ -31,11 +30,11 @@ XStr PlaceWithCompanions(const XStr &file, const XStr &target, const Replaceable
             return PlaceFile(companion, targetOf(companion), replaceable);
         };
         if (std::ranges::any_of(companions, isTaken))
-            continue;
-        if (PlaceFile(file, path, replaceable))
-            return std::ranges::all_of(companions, place) ? path : XStr();
-        if (errno != EEXIST)
-            break;
-    }
-    return {};
+            return Fail(EEXIST);
+        if (!PlaceFile(file, path, replaceable))
+            return false;
+        areAllPlaced = std::ranges::all_of(companions, place);
+        return true;
+    });
+    return areAllPlaced ? placed : XStr();
 }

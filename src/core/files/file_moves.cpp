@@ -23,12 +23,6 @@
 
 namespace fs = std::filesystem;
 
-static bool Fail(int error)
-{
-    errno = error;
-    return false;
-}
-
 bool CopyBytes(XFile &from, XFile &to)
 {
     // Some file systems let two files share their data. What this can't copy is left to the loop below.
@@ -53,20 +47,20 @@ static bool Rename(std::wstring_view source, std::wstring_view target, bool repl
                    : RenameAsNew(source, target);
 }
 
-// Copies a file completely and onto the disk before it takes the target's place.
-static bool CopyInPlace(std::wstring_view source, const XStr &target, bool replace)
+// The copy is complete and synced before it takes the target's place.
+static bool CopyIntoPlace(std::wstring_view source, const XStr &target, bool replace)
 {
     XTempFileNoCreate copy;
     if (!CopyBeside(source, target, copy) || !Rename(copy, target, replace))
         return false;
-    copy.Clear();
+    copy.Keep();
     SyncFolderOf(target);
     return true;
 }
 
-static bool CopyLinkInPlace(std::wstring_view source, const XStr &target, bool replace)
+static bool CopyLinkIntoPlace(std::wstring_view source, const XStr &target, bool replace)
 {
-    XTempFileNoCreate copy(CreateBeside(target, 0600));
+    XTempFileNoCreate copy(OpenNewFileBeside(target, 0600).Path());
     std::error_code error;
     if (copy.IsEmpty() || !DeleteFile(copy))
         return false;
@@ -75,7 +69,7 @@ static bool CopyLinkInPlace(std::wstring_view source, const XStr &target, bool r
         return Fail(error.value());
     if (!Rename(copy, target, replace))
         return false;
-    copy.Clear();
+    copy.Keep();
     return true;
 }
 
@@ -88,7 +82,7 @@ static bool Move(std::wstring_view source, std::wstring_view target, bool replac
     std::error_code error;
     if (!replace && fs::exists(fs::symlink_status(PathToOS(target), error)))
         return Fail(EEXIST);
-    const auto copy = fs::is_symlink(PathToOS(source), error) ? CopyLinkInPlace : CopyInPlace;
+    const auto copy = fs::is_symlink(PathToOS(source), error) ? CopyLinkIntoPlace : CopyIntoPlace;
     return copy(source, target, replace) && DeleteFile(source);
 }
 
@@ -98,7 +92,7 @@ bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExi
     bool exists;
     if (!ResolveTarget(target, file, exists))
         return false;
-    return failIfExists && exists ? Fail(EEXIST) : CopyInPlace(source, file, !failIfExists);
+    return failIfExists && exists ? Fail(EEXIST) : CopyIntoPlace(source, file, !failIfExists);
 }
 
 bool MoveFile(std::wstring_view source, std::wstring_view target)

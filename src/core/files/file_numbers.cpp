@@ -127,7 +127,7 @@ size_t FileNumbers::OfFolderEntry(const fs::path &path, size_t newNumber)
     const size_t folder = OfAbsolute(path.parent_path());
     std::map<std::string, size_t> &names = byFolderEntry_[{folder, UpperCase(path.filename())}];
     if (!names.empty() && !names.contains(path.filename())) {
-        const auto [ignores, isNew] = ignoringFolders_.emplace(folder, false);
+        const auto [ignores, isNew] = ignoresCase_.emplace(folder, false);
         if (isNew)
             ignores->second = IgnoresCase(path.parent_path());
         if (ignores->second)

@@ -21,5 +21,5 @@ private:
     std::map<std::string, size_t> byPath_;
     std::map<FileIdentity, size_t> byIdentity_;
     std::map<FolderEntry, std::map<std::string, size_t>> byFolderEntry_;   // then by exact name
-    std::map<size_t, bool> ignoringFolders_;   // whether a folder ignores case, as far as it is known
+    std::map<size_t, bool> ignoresCase_;                                   // by folder, as far as it is known
 };

@@ -18,7 +18,7 @@ struct FileTimes {
     timespec Modified;
 };
 
-int64_t GetFileSize(std::wstring_view path, bool *error = nullptr);
+int64_t GetFileSize(std::wstring_view path, bool *error = nullptr);            // 0 on failure
 uint64_t GetFileCreationTime(std::wstring_view path, bool *error = nullptr);   // in FILETIME ticks
 uint64_t GetFileModificationTime(std::wstring_view path, bool *error = nullptr);
 bool IsFolder(std::wstring_view path, bool *error = nullptr);
@@ -37,10 +37,9 @@ bool CreateFolderPath(std::wstring_view path, int mode = 0777);
 // the thread is aborted.
 [[nodiscard]] bool CopyBytes(XFile &from, XFile &to);
 [[nodiscard]] bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExists);
-[[nodiscard]] bool MoveFile(std::wstring_view source,
-                            std::wstring_view target);   // fails if the target exists
-[[nodiscard]] bool RenameFile(std::wstring_view source,
-                              std::wstring_view target);   // replaces an existing target, also across volumes
+// Both also move files to other volumes. MoveFile fails if the target exists, RenameFile replaces it.
+[[nodiscard]] bool MoveFile(std::wstring_view source, std::wstring_view target);
+[[nodiscard]] bool RenameFile(std::wstring_view source, std::wstring_view target);
 // Tries again while the target exists or access is denied. errno is ETIMEDOUT after the timeout, and
 // ECANCELED if the event was set.
 [[nodiscard]] bool MoveFileWithRetry(std::wstring_view source, std::wstring_view target, bool replace,
@@ -52,16 +51,16 @@ bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstr
                           bool recurse = true);
 [[nodiscard]] bool MoveFolder(std::wstring_view source, std::wstring_view target);
 
-// The only way to change a user's file as a whole. Writes a new file next to the target, copies the target's
+// Use this to change a user's file as a whole. Writes a new file next to the target, copies the target's
 // mode, owner and extended attributes, syncs the file and renames it to the target. A symbolic link stays,
 // but its file is replaced. After a failure, or if another program has changed the old file meanwhile
 // (EEXIST), the old file stays and the new one is deleted. The mode is used if there is no target yet.
 [[nodiscard]] bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &write,
                                int newFileMode = 0666);
 // The two steps of ReplaceFile, for writers that need a path. The first creates an empty file next to the
-// target (empty text on failure), the second renames the finished file to the target, whatever exists there.
-// If the second fails, the caller still has to delete the file: hold its path in an XTempFileNoCreate.
-// Encoders use PlaceFile (placement.h) for their output instead.
+// target (empty text on failure), the second renames the finished file to the target, even if that has
+// changed. If the second fails, the caller still has to delete the file: hold its path in an
+// XTempFileNoCreate. Encoders use PlaceFile (placement.h) for their output instead.
 XStr CreateFileBeside(std::wstring_view target, int newFileMode = 0666);
 [[nodiscard]] bool OverwriteWithFile(std::wstring_view finished, std::wstring_view target);
 // Copies mode, owner and attributes of the target to the finished file that will replace it, and syncs that.

@@ -153,7 +153,7 @@ bool XTempFile::Create(const char *prefix, const char *extension)
     if (file.Open(*this, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None, true,
                   0600))
         return true;
-    Clear();
+    Keep();
     return false;
 }
 
@@ -170,7 +170,7 @@ bool XTempFolder::Create(const char *prefix)
     XFileName::operator=(MakeTemporaryName(prefix, nullptr) + L"/");
     if (CreateFolderPath(*this, 0700))
         return true;
-    Clear();
+    Keep();
     return false;
 }
 

@@ -28,14 +28,15 @@ private:
     struct stat status_ = {};
 };
 
-// Returns the folder for all temporary files of the application and its workers, with a trailing "/".
+// Returns the folder for all temporary files of the application and its workers, with a trailing "/". It lies
+// in the TemporaryFolder() of platform/folders.h, which all applications of the user share.
 XStr GetTempFolder();
 // Returns a folder for large temporary files. It is always on a disk, even if the folder above is in memory.
 XStr GetLargeTempFolder();
 // Returns a text that is unique among all calls in all processes.
 XStr MakeUniqueTag();
 
-// The path of a file that is deleted together with the object. Clear keeps the file.
+// The path of a file that is deleted together with the object.
 class XTempFileNoCreate : public XFileName
 {
 public:
@@ -45,7 +46,9 @@ public:
     XTempFileNoCreate(const XTempFileNoCreate &) = delete;
     XTempFileNoCreate &operator=(const XTempFileNoCreate &) = delete;
 
-    void Assign(XStr path);   // deletes the previous file
+    void Assign(XStr path);               // deletes the previous file
+    void Keep() { XFileName::Clear(); }   // leaves the file on the disk; the object becomes empty
+    void Clear() = delete;                // callers could expect it to delete the file
 };
 
 // Creates an empty file in the temporary folder. The path is empty on failure.
@@ -69,6 +72,8 @@ public:
     XTempFolder &operator=(const XTempFolder &) = delete;
 
     bool Create(const char *prefix = nullptr);
+    void Keep() { XFileName::Clear(); }   // as in XTempFileNoCreate
+    void Clear() = delete;
 };
 
 // The temporary folder of a running application, which GetTempFolder returns: a new one, or the one that the

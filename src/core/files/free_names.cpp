@@ -3,6 +3,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/placement_steps.h"
 
 #include <cerrno>
 
@@ -28,22 +29,17 @@ template <class Place>
 static XStr PlaceUnlessPresent(const XStr &contents, const XStr &target, const ReplaceableFiles &replaceable,
                                Place place)
 {
-    constexpr int maxNumber = 10000;
-    for (int number = 1; number <= maxNumber; ++number) {
-        const XStr path = MakeNumberedPath(target, number);
+    return TryNumberedPaths(target, [&](const XStr &path) {
         const auto isPresent = [&] { return FileExists(path) && HaveSameContents(contents, path); };
         if (isPresent())
-            return path;
+            return true;
         if (FileExists(path) && !replaceable.Contains(path))
-            continue;
+            return Fail(EEXIST);
         if (place(path))
-            return path;
-        if (errno != EEXIST)
-            break;
-        if (isPresent())   // another worker has just created it
-            return path;
-    }
-    return {};
+            return true;
+        // Another worker may just have created the same file.
+        return errno == EEXIST && (isPresent() || Fail(EEXIST));
+    });
 }
 
 XStr WriteUnderFreeName(const void *bytes, size_t size, const XStr &target,

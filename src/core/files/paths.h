@@ -8,14 +8,15 @@ XStr GetFileExtension(std::wstring_view path);   // with the dot; "." if there i
 XStr GetFileName(std::wstring_view path);
 XStr GetFileTitle(std::wstring_view path);   // the file name without its extension
 XStr RemoveFileExtension(std::wstring_view path);
-XStr GetParentFolder(std::wstring_view path);   // with the trailing "/"; without any "/", the path itself
+XStr GetParentFolder(std::wstring_view path);   // with the trailing "/"; a path without any stays unchanged
 // The same for the paths of settings, whose names are separated by backslashes.
 XStr GetFileNameBackslash(std::wstring_view path);
 XStr GetParentFolderBackslash(std::wstring_view path);
 XStr EnsureTrailingSlash(std::wstring_view path);
 XStr RemoveTrailingSlashes(std::wstring_view path);
 XStr AppendPathComponent(std::wstring_view path, std::wstring_view component);
-// Returns the last name of the path, and with cut removes it from the path. Empty if no folder precedes it.
+// Returns the last name of the path; empty if no folder precedes it. With cut, the name is removed from the
+// path. In any case, superfluous trailing slashes are removed.
 XStr PopLastPathComponent(XStr &path, bool cut);
 XStr RemoveLeadingDots(std::wstring_view path);
 bool IsHiddenFile(std::wstring_view path);
@@ -27,10 +28,18 @@ bool ExpandTildePath(XStr &path);
 bool AbbreviateHomePath(XStr &path);
 XStr HomeRelativeDisplayPath(std::wstring_view path);
 
-// Makes a file name, or a whole path with isPath, valid for the file system. In pairs, each character is
-// followed by its replacement ("*" deletes it); an empty text replaces "/" with "-". Names lose their leading
-// dots, so that no folder is hidden. Folders that the user chose must not be changed: use AppendSafePath.
+// These make a file name or a whole path valid for the file system. `pairs` lists characters, each followed
+// by its replacement ("*" deletes it). If it is empty, "/" is replaced by "-" in names. Leading dots are
+// removed, so that no folder is hidden. Folders that the user chose must not be changed: use AppendSafePath.
 XStr MakeSafeFilePath(std::wstring_view path, bool limitLength, std::wstring_view pairs, bool keepSlashes,
                       bool isPath);
+inline XStr MakeSafeName(std::wstring_view name, std::wstring_view pairs = {})
+{
+    return MakeSafeFilePath(name, false, pairs, false, false);
+}
+inline XStr MakeSafePath(std::wstring_view path, std::wstring_view pairs = {})
+{
+    return MakeSafeFilePath(path, true, pairs, true, true);
+}
 // Appends a generated path to a folder. Only the generated part is made valid; it can't leave the folder.
 XStr AppendSafePath(std::wstring_view folder, std::wstring_view generated, std::wstring_view pairs = {});

@@ -27,12 +27,6 @@ using Access = XFile::Access;
 using Disposition = XFile::Disposition;
 using Locking = XFile::Locking;
 
-static bool Fail(int error)
-{
-    errno = error;
-    return false;
-}
-
 XStr FollowLinks(std::wstring_view path)
 {
     fs::path current = PathToOS(path);
@@ -60,13 +54,13 @@ bool ResolveTarget(std::wstring_view path, XStr &target, bool &exists)
     return access(name.c_str(), W_OK) == 0;
 }
 
-static std::string TruncateName(const std::string &name, size_t size)
+std::string TruncateName(const std::string &name, size_t bytes)
 {
-    if (name.size() <= size)
+    if (name.size() <= bytes)
         return name;
-    while (size > 0 && (name[size] & 0xC0) == 0x80)   // don't split a UTF-8 character
-        --size;
-    return name.substr(0, size);
+    while (bytes > 0 && (name[bytes] & 0xC0) == 0x80)   // don't split a character
+        --bytes;
+    return name.substr(0, bytes);
 }
 
 // Creates a file next to the target under the first free name. Returns its path; empty on failure.
@@ -97,7 +91,7 @@ static XFile CreateNew(const XStr &path, int mode)
                : XFile();
 }
 
-XFile CreateBeside(const XStr &target, int mode)
+XFile OpenNewFileBeside(const XStr &target, int mode)
 {
     XFile file;
     CreateUniqueFileBeside(target, [&](const std::string &path) {
@@ -131,11 +125,11 @@ bool CanBeRewritten(const XStr &newFile)
 // target's folder refuses that. Returns its path; empty on failure.
 static XStr CreateRewritable(const XStr &target, int mode)
 {
-    const XStr beside = CreateBeside(target, mode);
+    const XStr beside = OpenNewFileBeside(target, mode).Path();
     if (beside.IsEmpty() || CanBeRewritten(beside))
         return beside;
     DeleteFile(beside);
-    return CreateNew(GetLargeTempFolder() + MakeUniqueTag() + L".tmp", mode);
+    return CreateNew(GetLargeTempFolder() + MakeUniqueTag() + L".tmp", mode).Path();
 }
 
 // Opens an unnamed file on the target's volume, which gets its name when it is complete. If the process is
@@ -266,8 +260,8 @@ static bool CopyBeside(XFile &from, const XStr &target, XTempFileNoCreate &copy)
     if (fstat(from.Descriptor(), &status) != 0 || !from.Seek(0))
         return false;
     const timespec times[2] = {status.st_atim, status.st_mtim};
-    XFile to = CreateBeside(target, 0600);
-    copy.Assign(to);
+    XFile to = OpenNewFileBeside(target, 0600);
+    copy.Assign(to.Path());
     return to.IsOpen() && CopyBytes(from, to) && CopyAttributes(from, to) &&
            (futimens(to.Descriptor(), times) == 0 || IsAttributeRefused()) && to.Sync() && to.Close();
 }
@@ -333,9 +327,11 @@ static bool RenameOverReplaceable(std::wstring_view finished, const XStr &file,
         return IsUnsupported() && rename(from.c_str(), to.c_str()) == 0;
     if (replaceable.Contains(finished))
         return DeleteFile(finished);
-    // Another program has saved a new file in the meantime. Swap back, even if the file that took its place
-    // was deleted.
-    return (exchange() || RenameAsNew(finished, file)) && Fail(EEXIST);
+    // Another program has saved a new file in the meantime. Swap back. If our file has been deleted there
+    // since, the swap fails, and a plain rename restores theirs.
+    if (exchange() || RenameAsNew(finished, file))
+        errno = EEXIST;
+    return false;
 }
 
 // Copies the attributes of the file that will be replaced, then syncs the new one.
@@ -371,7 +367,7 @@ bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
     XTempFileNoCreate copy;
     if (errno != EXDEV || !CopyBeside(finished, file, copy) || !PlacePreparedFile(copy, target, replaceable))
         return false;
-    copy.Clear();
+    copy.Keep();
     return DeleteFile(finished);
 }
 
@@ -379,7 +375,8 @@ bool PlaceFile(std::wstring_view finished, std::wstring_view target, const Repla
 {
     if (FileExists(target) && !replaceable.Contains(target))
         return Fail(EEXIST);
-    // Without an existing file, a power failure can't destroy anything, so that syncing would only cost time.
+    // If no file is replaced, a power failure can only lose the new one, whose source still exists. So its
+    // contents are not synced, which could take seconds.
     return (!FileExists(target) || PrepareReplacement(finished, target)) &&
            PlacePreparedFile(finished, target, replaceable);
 }
@@ -388,11 +385,14 @@ bool PlaceCopy(std::wstring_view source, std::wstring_view target, const Replace
 {
     XStr file;
     bool exists;
-    XTempFileNoCreate copy;
-    if (!ResolveTarget(target, file, exists) || (exists && !replaceable.Contains(file) && !Fail(EEXIST)) ||
-        !CopyBeside(source, file, copy) || !PlaceFile(copy, target, replaceable))
+    if (!ResolveTarget(target, file, exists))
         return false;
-    copy.Clear();
+    if (exists && !replaceable.Contains(file))
+        return Fail(EEXIST);
+    XTempFileNoCreate copy;
+    if (!CopyBeside(source, file, copy) || !PlaceFile(copy, target, replaceable))
+        return false;
+    copy.Keep();
     return true;
 }
 
@@ -411,18 +411,23 @@ XStr MakeNumberedPath(const XStr &path, int number)
     return number == 1 ? path : XStr::Printf(L"%s (%d)%s", base, number, path.Mid(base.Length() + 1));
 }
 
-XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,
-                            const ReplaceableFiles &replaceable)
+XStr TryNumberedPaths(const XStr &target, const std::function<bool(const XStr &path)> &place)
 {
     constexpr int maxNumber = 10000;
     for (int number = 1; number <= maxNumber; ++number) {
         const XStr path = MakeNumberedPath(target, number);
-        if (PlaceFile(finished, path, replaceable))
+        if (place(path))
             return path;
         if (errno != EEXIST)
             break;
     }
     return {};
+}
+
+XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,
+                            const ReplaceableFiles &replaceable)
+{
+    return TryNumberedPaths(target, [&](const XStr &path) { return PlaceFile(finished, path, replaceable); });
 }
 
 XStr CreateFileBeside(std::wstring_view target, int newFileMode)
@@ -475,7 +480,7 @@ static bool WriteAndPlace(std::wstring_view target, const std::function<bool(XFi
     if ((temporary.IsEmpty() && !CopyBeside(file, path, temporary)) || !file.Close() ||
         !place(temporary, path))
         return false;
-    temporary.Clear();
+    temporary.Keep();
     return true;
 }
 

@@ -2,11 +2,26 @@
 
 #include "core/text/text.h"
 
+#include <functional>
 #include <set>
 #include <tuple>
 
 // Functions that give a finished file its final name. An existing file is replaced only if the user agreed to
-// lose exactly that file, and only if it has not changed since.
+// lose exactly that file, and only if it has not changed since. Functions for other purposes are elsewhere:
+//
+// to …                                              | call …
+// --------------------------------------------------|-----------------------------------------------------
+// place an encoder's output, or a copy of a file    | PlaceFile, PlaceCopy
+// place it under another name if the first is taken | PlaceFileUnderFreeName
+// place several files together                      | PrepareReplacement for all, then PlacePreparedFile
+// place a file and others with the same title       | PlaceWithCompanions (companions.h)
+// write or copy a picture or playlist               | WriteUnderFreeName, CopyUnderFreeName (free_names.h)
+// edit a user's file, unless it changes meanwhile   | ReplaceFile (files.h)
+// replace a file by one that a library wrote        | CreateFileBeside, then OverwriteWithFile (files.h)
+// save a file of our own, such as the settings      | XFile::WriteFileAtomic (file.h)
+// move a file, but never replace another            | MoveFile (files.h)
+// move a file, and replace the target               | RenameFile (files.h)
+// copy a file                                       | CopyFile (files.h)
 
 // The files that the user agreed to lose: those that a dialog listed or a command named.
 class ReplaceableFiles
@@ -46,6 +61,9 @@ XStr FormatPlacingError(std::wstring_view target);
 
 // Returns "Song (2).flac" for "Song.flac" and 2, and the unchanged path for 1.
 XStr MakeNumberedPath(const XStr &path, int number);
+// Calls place with "Song.flac", "Song (2).flac" … while it fails with EEXIST. Returns the path for which it
+// succeeded; empty with errno on failure.
+XStr TryNumberedPaths(const XStr &target, const std::function<bool(const XStr &path)> &place);
 // For files whose names the program chooses: uses the first free name of "Song.flac", "Song (2).flac" … and
 // returns its path; empty with errno on failure.
 XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,

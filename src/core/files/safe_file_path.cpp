@@ -1,5 +1,7 @@
 #include "core/files/paths.h"
 
+#include "core/files/placement_steps.h"
+
 #include <algorithm>
 #include <unistd.h>
 
@@ -26,15 +28,9 @@ size_t GetNameLengthLimit(XStr path)
     return std::clamp<size_t>(static_cast<size_t>(longestName) - 5, 50, NameLengthLimit);
 }
 
-// Removes characters from the end until the title has at most this number of bytes.
-XStr ShortenNameToFit(XStr title, size_t bytes)
+XStr TruncateComponent(const XStr &component, size_t bytes)
 {
-    size_t size = ByteLength(title);
-    while (size > bytes && title.Length() > 1) {
-        size -= ByteLength(title.Right(1));
-        title.RemoveRight(1);
-    }
-    return title;
+    return PathFromOS(TruncateName(PathToOS(component), bytes));
 }
 
 XStr FitComponentName(const XStr &component, bool isLast, size_t limit)
@@ -42,13 +38,13 @@ XStr FitComponentName(const XStr &component, bool isLast, size_t limit)
     if (ByteLength(component) < limit)
         return component;
     if (!isLast)
-        return ShortenNameToFit(component, limit - 1);
+        return TruncateComponent(component, limit - 1);
     XStr extension = GetFileExtension(component);
     // A dot in the middle of a long title doesn't start an extension.
     if (ByteLength(extension) > limit / 2)
         extension = L".";
     const XStr title = extension == L"." ? component : RemoveFileExtension(component);
-    const XStr shortened = ShortenNameToFit(title, limit - ByteLength(extension) - 1);
+    const XStr shortened = TruncateComponent(title, limit - ByteLength(extension) - 1);
     return extension == L"." ? shortened : shortened + extension;
 }
 
@@ -82,7 +78,7 @@ std::wstring ReplaceCharacters(std::wstring_view path, size_t start, std::wstrin
             }
             text[i] = pairs[pair + 1];
         }
-        if (text[i] < 31)
+        if (text[i] < 31)   // 31 is harmless and has always been allowed
             text[i] = L'_';
     }
     return text;
@@ -104,8 +100,8 @@ void LimitLength(XStr &path, int64_t startLength)
         if (slash && end - slash > 61) {
             path.DeleteChar(end - 1);
         } else if (slash > startLength + 1) {
-            const bool isLastOfFolder = path.ReverseFindChar(L'/', slash - 1) == slash - 2;
-            path.DeleteRange(slash - 1, isLastOfFolder ? slash : slash - 1);
+            const bool hasOneCharacterLeft = path.ReverseFindChar(L'/', slash - 1) == slash - 2;
+            path.DeleteRange(slash - 1, hasOneCharacterLeft ? slash : slash - 1);
         } else {
             return;
         }
@@ -133,22 +129,23 @@ XStr JoinSafely(XStr path, const XStrList &names, size_t nameLengthLimit, bool l
 XStr MakeSafeFilePath(std::wstring_view path, bool limitLength, std::wstring_view pairs, bool keepSlashes,
                       bool isPath)
 {
-    const std::wstring text =
-        ReplaceCharacters(path, isPath ? CountLeadingSlashes(path) + 1 : 0, pairs, keepSlashes);
+    // The first character of a path is never replaced: a relative one may start with "." or "~".
+    const size_t start = isPath ? CountLeadingSlashes(path) + 1 : 0;
+    const std::wstring text = ReplaceCharacters(path, start, pairs, keepSlashes);
     const size_t slashes = CountLeadingSlashes(text);
-    XStr start = text.substr(0, slashes);
+    XStr root = text.substr(0, slashes);
     XStrList names(text.substr(slashes), L"/");
     names.RemoveAll(L"");
     if (!isPath) {
         if (names.IsEmpty())
             names.Add(L"");
-        return JoinSafely(start, names, NameLengthLimit, limitLength);
+        return JoinSafely(root, names, NameLengthLimit, limitLength);
     }
     if (slashes == 0 && !names.IsEmpty()) {   // a relative path may start with "." or ".."
-        start = names[0];
+        root = names[0];
         names.RemoveAt(0);
     }
-    return JoinSafely(start, names, GetNameLengthLimit(path), limitLength);
+    return JoinSafely(root, names, GetNameLengthLimit(path), limitLength);
 }
 
 XStr AppendSafePath(std::wstring_view folder, std::wstring_view generated, std::wstring_view pairs)

@@ -16,11 +16,10 @@ static bool Sync(const XStr &path)
            file.Sync();
 }
 
-// Syncs the folder of a file. Some file systems can't do that, which is no error.
 bool SyncFolderOf(std::wstring_view path)
 {
     const std::filesystem::path folder = std::filesystem::path(PathToOS(path)).parent_path();
-    return Sync(folder.empty() ? XStr(L".") : PathFromOS(folder.native())) || errno == EINVAL;
+    return Sync(folder.empty() ? XStr(L".") : PathFromOS(folder.native()));
 }
 
 bool SyncWithFolder(const XStr &path)

@@ -69,7 +69,7 @@ public:
             (void)PlacePreparedFile(secondName_, output_.Final, ownOutput);
         else if (!output_.Written.IsEmpty())
             DeleteFile(output_.Final);
-        secondName_.Clear();   // a file that can't be restored keeps its second name
+        secondName_.Keep();   // a file that can't be restored keeps its second name
     }
 
 private:

@@ -120,7 +120,7 @@ bool clEncoder_CLI::OpenAudioFile(const STQxEncoderFluid &fluid)
 {
     XTempFile file("cli", ".wav");
     audioPath_.Assign(file);
-    file.Clear();
+    file.Keep();
     audioBytes_ = 0;
     // The limit is below 4 GiB, since the audio may become a little longer than stated.
     hasLargeHeader_ = fluid.Info->Lengthmsec * output_->nAvgBytesPerSec / 1000 > 4'000'000'000;

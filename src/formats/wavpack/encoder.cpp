@@ -234,7 +234,7 @@ bool clEncoder_WavPack::End(STQxEncoderFluid &fluid)
     }
     // Without a new correction file, this removes an old one, which does not fit the new audio.
     fluid.Companions.push_back({correctionFile_, CorrectionPath(fluid.FinalDestination)});
-    correctionFile_.Clear();
+    correctionFile_.Keep();
     return true;
 }
 

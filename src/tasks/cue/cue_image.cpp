@@ -78,6 +78,6 @@ bool clEncoder_CUEImage::End(STQxEncoderFluid &fluid)
         return true;
     if (!isWritten || !track_.Save(batchId_))
         return FailToWrite();
-    samples_.Clear();
+    samples_.Keep();
     return true;
 }

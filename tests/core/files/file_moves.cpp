@@ -72,7 +72,7 @@ TEST(ReplaceFile, PreservesModeOwnerAndAttributes)
     EXPECT_THAT(Names(folder / ""), ElementsAre("link", "song"));
 }
 
-TEST(ReplaceFile, NewFilesGetTheirOwnMode)
+TEST(ReplaceFile, CreatesMissingFilesWithTheGivenMode)
 {
     const ScratchFolder folder;
     std::filesystem::create_symlink("later", folder / "link");
@@ -186,7 +186,7 @@ TEST(FullDisk, LosesNoFile)
     EXPECT_EQ(ReadBytes(big), Bytes(150000, 'c'));
 }
 
-TEST(Move, CopiesEverythingToOtherVolumes)
+TEST(Move, PreservesAttributesOnOtherVolumes)
 {
     const SmallDisk disk;
     if (!disk.IsMounted())

@@ -52,7 +52,7 @@ TEST(FindFile, ListsWhatMatches)
     EXPECT_FALSE(missing.FindNext());
 }
 
-TEST(TempFolder, HoldsFilesUntilTheirObjectsAreDestroyed)
+TEST(TempFolder, ContainsFilesUntilTheirObjectsAreDestroyed)
 {
     const ScratchFolder folder;
     const EnvironmentChange place("XTempFolderScope_Location", (folder / "").c_str());
@@ -67,7 +67,7 @@ TEST(TempFolder, HoldsFilesUntilTheirObjectsAreDestroyed)
         XTempFileNoCreate other(XTempFile().Text());
         XFile().Create(other);
         kept = other;
-        other.Clear();
+        other.Keep();
     }
     EXPECT_THAT(Find(L"*.*", GetTempFolder()), ElementsAre(PathToOS(GetFileName(kept))));
     const EnvironmentChange nowhere("XTempFolderScope_Location", (folder / "missing").c_str());

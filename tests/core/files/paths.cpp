@@ -9,16 +9,6 @@
 namespace
 {
 
-XStr SafeName(std::wstring_view name, std::wstring_view pairs = L"")
-{
-    return MakeSafeFilePath(name, false, pairs, false, false);
-}
-
-XStr SafePath(std::wstring_view path, std::wstring_view pairs = L"")
-{
-    return MakeSafeFilePath(path, true, pairs, true, true);
-}
-
 std::wstring Repeated(size_t count, wchar_t c)
 {
     return std::wstring(count, c);
@@ -26,7 +16,7 @@ std::wstring Repeated(size_t count, wchar_t c)
 
 }   // namespace
 
-TEST(Paths, AreSplit)
+TEST(Paths, AreSplitIntoFolderNameAndExtension)
 {
     const struct {
         const wchar_t *Path, *Name, *Title, *Extension, *Folder;
@@ -52,7 +42,7 @@ TEST(Paths, AreSplit)
     EXPECT_EQ(RemoveLeadingDots(L"..a/.../.b.c"), L"a//b.c");
 }
 
-TEST(Paths, AreJoined)
+TEST(Paths, AreJoinedWithOneSlash)
 {
     EXPECT_EQ(RemoveTrailingSlashes(L"///"), L"");
     EXPECT_EQ(EnsureTrailingSlash(L""), L"/");
@@ -61,7 +51,7 @@ TEST(Paths, AreJoined)
     EXPECT_EQ(AppendPathComponent(L"/", L"b"), L"/b");
 }
 
-TEST(Paths, LoseTheirLastComponent)
+TEST(Paths, AreShortenedByTheirLastComponent)
 {
     const struct {
         const wchar_t *Path;
@@ -132,14 +122,14 @@ TEST(SafeFilePath, ReplacesCharactersInNames)
         {L"../../etc/passwd", L"?*", L"_/_/etc/passwd"},
     };
     for (const auto &[name, pairs, safe] : cases)
-        EXPECT_EQ(SafeName(name, pairs), safe) << XStr(name).ToUTF8();
+        EXPECT_EQ(MakeSafeName(name, pairs), safe) << XStr(name).ToUTF8();
 }
 
 TEST(SafeFilePath, ReplacesCharactersInPaths)
 {
-    EXPECT_EQ(SafePath(L"/Music//Artist/Album/01 Song.mp3"), L"/Music/Artist/Album/01 Song.mp3");
-    EXPECT_EQ(SafePath(L"/Music/../.x/ a/"), L"/Music/_/x/a");
-    EXPECT_EQ(SafePath(L"/"), L"/");
+    EXPECT_EQ(MakeSafePath(L"/Music//Artist/Album/01 Song.mp3"), L"/Music/Artist/Album/01 Song.mp3");
+    EXPECT_EQ(MakeSafePath(L"/Music/../.x/ a/"), L"/Music/_/x/a");
+    EXPECT_EQ(MakeSafePath(L"/"), L"/");
 }
 
 TEST(SafeFilePath, KeepsTheChosenFolder)
@@ -154,13 +144,14 @@ TEST(SafeFilePath, KeepsTheChosenFolder)
 TEST(SafeFilePath, KeepsNamesWithinTheLimit)
 {
     const XStr folder = L"/tmp/";
-    EXPECT_EQ(SafePath(folder + Repeated(300, L'x') + L".flac"), folder + Repeated(244, L'x') + L".flac");
-    EXPECT_EQ(SafePath(folder + Repeated(300, L'x') + L"/y"), folder + Repeated(249, L'x') + L"/y");
+    EXPECT_EQ(MakeSafePath(folder + Repeated(300, L'x') + L".flac"), folder + Repeated(244, L'x') + L".flac");
+    EXPECT_EQ(MakeSafePath(folder + Repeated(300, L'x') + L"/y"), folder + Repeated(249, L'x') + L"/y");
     // Each character has three bytes and must not be split.
-    EXPECT_EQ(SafePath(folder + Repeated(100, L'音') + L".flac"), folder + Repeated(81, L'音') + L".flac");
-    EXPECT_EQ(SafeName(Repeated(100, L'音')), Repeated(82, L'音'));
+    EXPECT_EQ(MakeSafePath(folder + Repeated(100, L'音') + L".flac"),
+              folder + Repeated(81, L'音') + L".flac");
+    EXPECT_EQ(MakeSafeName(Repeated(100, L'音')), Repeated(82, L'音'));
     // This dot doesn't start an extension.
-    EXPECT_EQ(SafeName(L"No. " + Repeated(300, L'x')), L"No. " + Repeated(244, L'x'));
+    EXPECT_EQ(MakeSafeName(L"No. " + Repeated(300, L'x')), L"No. " + Repeated(244, L'x'));
 }
 
 TEST(SafeFilePath, ShortensLongPathsFromTheirEnd)
@@ -168,7 +159,7 @@ TEST(SafeFilePath, ShortensLongPathsFromTheirEnd)
     XStr folder = L"/";
     for (int i = 0; i < 9; ++i)
         folder += Repeated(110, L'f') + L"/";
-    const XStr path = SafePath(folder + Repeated(100, L't') + L".flac");
+    const XStr path = MakeSafePath(folder + Repeated(100, L't') + L".flac");
     EXPECT_EQ(path.Length(), 1023);
     EXPECT_EQ(GetFileName(path), Repeated(60, L't') + L".flac");
     EXPECT_TRUE(GetParentFolder(path).StartsWith(folder.Left(folder.Length() - 50)));

@@ -26,7 +26,7 @@ TEST(NumberFormat, GroupsDigits)
         EXPECT_EQ(ApplyNumberFormat(plain, 1), grouped);
 }
 
-TEST(NumberFormat, FileSizes)
+TEST(NumberFormat, FormatsFileSizes)
 {
     const std::pair<int64_t, const wchar_t *> cases[] = {
         {0, L"0 bytes"},      {1, L"1 byte"},     {1023, L"1023 bytes"},
@@ -40,7 +40,7 @@ TEST(NumberFormat, FileSizes)
     EXPECT_EQ(FormatFileSize(3 << 20, true, 1), L"3,072 KB");
 }
 
-TEST(NumberFormat, Durations)
+TEST(NumberFormat, FormatsDurations)
 {
     const EnvironmentChange locale("LC_ALL", "C");
     const struct {

@@ -52,7 +52,7 @@ std::vector<XStr> NastyTexts()
 
 }   // namespace
 
-TEST(Options, Reads)
+TEST(Options, ParsesCommandLines)
 {
     const std::pair<const wchar_t *, Pairs> cases[] = {
         {L"", {}},
@@ -72,7 +72,7 @@ TEST(Options, Reads)
     EXPECT_EQ(PairsOf(XListElementValue(L"-a=1 -b=2", 6)), (Pairs{{L"b", L"2"}}));
 }
 
-TEST(Options, ReadsBackEveryValue)
+TEST(Options, PreservesEveryValueWhenReadBack)
 {
     XListElementValue all;
     XStrList arguments;
@@ -101,7 +101,7 @@ TEST(Options, ReadsBackEveryValue)
     EXPECT_EQ(read, arguments);
 }
 
-TEST(Options, Writes)
+TEST(Options, WritesCommandLines)
 {
     XListElementValue options;
     options.AddInt(L"bitrate", 128);
@@ -116,7 +116,7 @@ TEST(Options, Writes)
     EXPECT_EQ(options.ToCommandLineAlternate(), L"-a \"b c\" -d  -e f");
 }
 
-TEST(Options, ReadsProcessArguments)
+TEST(Options, ParsesProcessArguments)
 {
     const char *const arguments[] = {"program", "-infile=/a b\"\\\xE9", "-silent", "-n", "2"};
     XListElementValue options;
@@ -126,7 +126,7 @@ TEST(Options, ReadsProcessArguments)
     EXPECT_EQ(options.IntValue(L"n"), 2);
 }
 
-TEST(Options, FindsValues)
+TEST(Options, ConvertsValues)
 {
     XListElementValue options(L"-rate=12abc -Rate=5 -text=abc -gain=-1.5dB -time=2.0005 -empty");
     EXPECT_EQ(options.IntValue(L"RATE", 7), 12);
@@ -152,7 +152,7 @@ TEST(Options, FindsValues)
     EXPECT_EQ(read, bytes);
 }
 
-TEST(Options, ContainsACommand)
+TEST(Options, PreservesQuotesInACommand)
 {
     XListElementValue options;
     options.AddCLIVal(LR"(-t wav "[outfile]")");
@@ -162,7 +162,7 @@ TEST(Options, ContainsACommand)
     EXPECT_EQ(command, LR"(-t wav "[outfile]")");
 }
 
-TEST(Options, FindsTheBestMatch)
+TEST(Options, FindsTheMostSimilarOptions)
 {
     const XListElementValue options(L"-a=1 -b=2 -c=3");
     EXPECT_EQ(options.BestMatch({L"", L"-a=1", L"-a=1 -b=3 -c=3", L"-c=3 -B=2", L"-a=1 -b=2"}), 3);

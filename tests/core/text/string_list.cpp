@@ -39,7 +39,7 @@ TEST(StringList, AppendsWithoutDuplicates)
     EXPECT_EQ(exact, XStrList({L"b", L"b"}));
 }
 
-TEST(StringList, SortsByLetter)
+TEST(StringList, SortsWithAndWithoutCase)
 {
     XStrList list = {L"b", L"_", L"B", L"a"};
     list.Sort(true);
@@ -48,7 +48,7 @@ TEST(StringList, SortsByLetter)
     EXPECT_EQ(list, XStrList({L"B", L"_", L"a", L"b"}));
 }
 
-TEST(StringList, ReadsCommandLines)
+TEST(StringList, ParsesCommandLines)
 {
     const std::pair<const wchar_t *, XStrList> cases[] = {
         {LR"(-a "b c" d\"e "")", {L"-a", L"b c", LR"(d"e)", L""}},
@@ -67,7 +67,7 @@ TEST(StringList, ReadsCommandLines)
     EXPECT_EQ(XStrList({L"a b", L"", L"x/y_1.0"}).ToCommandLine(), LR"("a b" "" x/y_1.0)");
 }
 
-TEST(StringList, ReadsZeroTerminatedBlocks)
+TEST(StringList, ParsesZeroTerminatedBlocks)
 {
     const XStrList list = {L"a", L"", L"b€"};
     for (const auto unit : {XStrList::Unit::Wide, XStrList::Unit::Ansi}) {

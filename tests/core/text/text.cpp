@@ -6,7 +6,7 @@
 #include <cmath>
 #include <limits>
 
-TEST(Text, ReadsUTF8UpToTheFirstInvalidSequence)
+TEST(Text, DecodesUTF8UpToTheFirstInvalidSequence)
 {
     const std::pair<std::string_view, XStr> cases[] = {
         {"", L""},
@@ -57,7 +57,7 @@ TEST(Text, PreservesFileNamesThatAreNotUTF8)
     EXPECT_EQ(PathFromOS("caf\xC3\xA9"), L"café");
 }
 
-TEST(Text, Windows1252)
+TEST(Text, ConvertsWindows1252)
 {
     std::string all;
     for (int byte = 1; byte < 256; ++byte)
@@ -71,14 +71,14 @@ TEST(Text, Windows1252)
     EXPECT_EQ(XStr(L"\x80Ā\x1F600").ToAnsi(), "___");
 }
 
-TEST(Text, UTF16)
+TEST(Text, ConvertsUTF16)
 {
     EXPECT_EQ(XStr(L"a\x1F600").ToUTF16(), u"a\xD83D\xDE00");
     EXPECT_EQ(XStr(L"\x110000").ToUTF16(), u"?");
     EXPECT_EQ(XStr::FromUTF16(u"\xD83D\xDE00\xDE00\xD83D"), L"\x1F600\xDE00\xD83D");
 }
 
-TEST(Text, Compares)
+TEST(Text, ComparesWithAndWithoutCase)
 {
     EXPECT_EQ(XStr::Compare(L"abc", L"", -1), 1);
     EXPECT_EQ(XStr::Compare(L"ab", L"abc", 2), 0);
@@ -92,7 +92,7 @@ TEST(Text, Compares)
     EXPECT_FALSE(XStr(L"a").StartsWith(L"AB", true));
 }
 
-TEST(Text, FindsAndExtracts)
+TEST(Text, FindsAndExtractsParts)
 {
     const XStr text = L"abcdABCD";
     EXPECT_EQ(text.Find(L"", 3), 3);
@@ -116,7 +116,7 @@ TEST(Text, FindsAndExtracts)
     EXPECT_EQ(right, L"a=b");
 }
 
-TEST(Text, Edits)
+TEST(Text, InsertsAndDeletesCharacters)
 {
     const auto after = [](XStr text, auto edit) {
         edit(text);
@@ -147,7 +147,7 @@ TEST(Text, Edits)
     EXPECT_EQ(source, L"");
 }
 
-TEST(Text, WritesNumbers)
+TEST(Text, ConvertsFromNumbers)
 {
     EXPECT_EQ(XStr::FromInt64(std::numeric_limits<int64_t>::min()), L"-9223372036854775808");
     EXPECT_EQ(XStr::FromInt64(0), L"0");
@@ -184,7 +184,7 @@ TEST(Text, WritesNumbers)
     EXPECT_EQ(XStr::FromDouble(12, 2, true), L"12.00");
 }
 
-TEST(Text, ReadsNumbers)
+TEST(Text, ConvertsToNumbers)
 {
     EXPECT_EQ(XStr(L"  -12abc").ToInt64(), -12);
     EXPECT_EQ(XStr(L"+-3").ToInt64(), 0);
@@ -203,7 +203,7 @@ TEST(Text, ReadsNumbers)
     EXPECT_EQ(ParseDoubleWithExponent(L"2E-2"), 0.02);
 }
 
-TEST(Text, Formats)
+TEST(Text, FormatsLikePrintf)
 {
     EXPECT_EQ(XStr::Printf(L"%05d|%5d|%+d|%+5d", -42, -42, 0, 7), L"-0042|  -42|+0|   +7");
     EXPECT_EQ(XStr::Printf(L"%04X %x %u", 255, 255, -1), L"00FF ff 4294967295");
@@ -222,7 +222,7 @@ TEST(Text, FoldsToAscii)
     EXPECT_EQ(FoldToAscii(L"e\x301 Łódź ß 音"), L"e Lodz _ _");
 }
 
-TEST(Text, Base64)
+TEST(Text, ConvertsBase64)
 {
     const std::pair<std::string, std::string> cases[] = {
         {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"\xFB\xFF\xFE!", "+//+IQ=="}};

@@ -42,7 +42,7 @@ XStr ZKTBatchConverterProfile::storedName(const XStr &name)
     trimmed.Trim();
     if (trimmed.IsEmpty() || trimmed.Contains(L"/"))
         return {};
-    const XStr file = MakeSafeFilePath(trimmed + L".txt", true, {}, true, true);
+    const XStr file = MakeSafePath(trimmed + L".txt");
     return file.EndsWith(L".txt") ? GetFileTitle(file) : XStr();
 }
 
