@@ -67,12 +67,12 @@ void DiscRip::Prepare()
     rip_.Status.SetStatusMessage({});
     jobs_.emplace(rip_);
     if (rip_.Settings.MayVerify) {
-        record_ = LoadDiscRecord(rip_.TOCs.CDTocCDExtraLBA);
+        corrivexRecord_ = LoadDiscRecord(rip_.TOCs.CDTocCDExtraLBA);
         // Without a server, it is unknown whether the disc is in the database, so nothing is verified.
-        if (GetCorrivexServer().IsEmpty() && record_->Result != VerificationRecord::Status::Found)
-            record_.reset();
+        if (GetCorrivexServer().IsEmpty() && corrivexRecord_->Result != VerificationRecord::Status::Found)
+            corrivexRecord_.reset();
     }
-    log_.Begin(record_.has_value(), logText_);
+    log_.Begin(corrivexRecord_.has_value(), logText_);
 }
 
 void DiscRip::RipTrack(size_t queueIndex)
@@ -86,21 +86,21 @@ void DiscRip::RipTrack(size_t queueIndex)
                 job.PushBlock(block);
     rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
     track.AdvanceStatus(TrackStatus::Ripping);
-    const std::optional<ReadStatistics> statistics = ReadTrack();
-    if (statistics) {
-        current_->WasAccepted = Accept(statistics->Result);
-        StoreResult(*statistics, current_->WasAccepted);
+    const std::optional<TrackReadResult> readResult = ReadTrack();
+    if (readResult) {
+        current_->WasAccepted = Accept(readResult->Result);
+        StoreResult(*readResult, current_->WasAccepted);
     } else {
         results_.push_back(std::nullopt);
     }
     KL::checkAbort();
-    const bool wasSkipped = !statistics && track.ThisTrackUserCancelled;
+    const bool wasSkipped = !readResult && track.ThisTrackUserCancelled;
     track.AdvanceStatus(current_->WasAccepted ? TrackStatus::Encoding
                         : wasSkipped          ? TrackStatus::Idle
                                               : TrackStatus::Error);
     track.Update(track.PCRipDone, 100);
     for (clCPUEncoder &job : current_->Jobs) {
-        if (!statistics)
+        if (!readResult)
             job.Stop();
         else if (!current_->WasAccepted)
             job.SetErrorAfterConversion();
@@ -131,15 +131,15 @@ std::vector<RipBlockPointer> DiscRip::ReadGapForImage(STCDTrack &track)
 }
 
 // Returns nothing when the track failed or was skipped.
-std::optional<ReadStatistics> DiscRip::ReadTrack()
+std::optional<TrackReadResult> DiscRip::ReadTrack()
 try {
     const STCDTrack &track = current_->Record;
     rip_.Debug(XStr(L"Ripping Method: ") + MethodNames[static_cast<int>(rip_.Settings.Method)]);
     const FrameRange range{static_cast<int32_t>(track.StartLBAAddress),
                            static_cast<int32_t>(track.EndLBAAddress)};
-    const bool isVerified = record_ && track.TrackNumber != 0;
+    const bool isVerified = corrivexRecord_ && track.TrackNumber != 0;
     return MakeMethod({rip_.Drive, rip_.TOCs, rip_.Settings, pool_, *this, range, track.Name(),
-                       isVerified ? &*record_ : nullptr})
+                       isVerified ? &*corrivexRecord_ : nullptr})
         ->Rip();
 } catch (const RipError &error) {
     AddError(XStr::FromUTF8(error.what()));
@@ -148,7 +148,8 @@ try {
     return std::nullopt;
 }
 
-// Applies the profile's rules for tracks that are insecure or not verified.
+// Applies the profile's rules for tracks that are insecure or not verified. If one of them cancels the rip,
+// this throws user_abort.
 bool DiscRip::Accept(const RipResult &result)
 {
     const RipSettings &settings = rip_.Settings;
@@ -169,14 +170,14 @@ bool DiscRip::Accept(const RipResult &result)
     return false;
 }
 
-void DiscRip::StoreResult(const ReadStatistics &statistics, bool accepted)
+void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
 {
     STCDTrack &track = current_->Record;
-    const bool isVerified = record_ && track.TrackNumber != 0;
-    if (statistics.VerifiedTrack != 0)
-        checksums_[statistics.VerifiedTrack - 1] = statistics.Checksums;
-    const XStr text = MakeRipResultText(statistics.Result, isVerified, statistics.MatchedChecksum);
-    results_.push_back(statistics.Result);
+    const bool isVerified = corrivexRecord_ && track.TrackNumber != 0;
+    if (readResult.VerifiedTrack != 0)
+        checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
+    const XStr text = MakeRipResultText(readResult.Result, isVerified, readResult.MatchedChecksum);
+    results_.push_back(readResult.Result);
     track.MetaData.Edit([&](NTag &tags) {
         if (isVerified)
             tags.SetValue(L"CorrivexDiscID",
@@ -184,8 +185,8 @@ void DiscRip::StoreResult(const ReadStatistics &statistics, bool accepted)
                                        track.TrackNumber));
         tags.SetValue(L"CorrivexResult", text);
         tags.RemoveByName(L"_CRC");
-        if (accepted && statistics.CRC != 0)
-            tags.Add(L"_CRC", XStr::Hex32(statistics.CRC));
+        if (accepted && readResult.CRC != 0)
+            tags.Add(L"_CRC", XStr::Hex32(readResult.CRC));
     });
 }
 
@@ -198,7 +199,7 @@ void DiscRip::Finish()
         FinishBatch(rip_, i, jobs_->Batches()[i], jobs_->SlotCount());
     }
     KL::checkAbort();
-    if (record_)
+    if (corrivexRecord_)
         RecordVerificationResults(rip_.TOCs.CDTocCDExtraLBA, checksums_, rip_.Drive.name());
     log_.Write({L"", L"--------------", L"", MakeRipSummary(results_).c_str()});
     log_.End(rip_.Settings.LogWriteToFile ? FindFirstRippedFile(rip_) : XStr());

@@ -21,9 +21,9 @@ private:
     void Prepare();
     void RipTrack(size_t queueIndex);
     std::vector<RipBlockPointer> ReadGapForImage(STCDTrack &track);
-    std::optional<ReadStatistics> ReadTrack();
+    std::optional<TrackReadResult> ReadTrack();
     bool Accept(const RipResult &result);
-    void StoreResult(const ReadStatistics &statistics, bool accepted);
+    void StoreResult(const TrackReadResult &readResult, bool accepted);
     void Finish();
     void Abandon();
     void AddError(const XStr &line);
@@ -41,7 +41,7 @@ private:
     RipLog log_{rip_};
     clRipBlockPool pool_;
     std::optional<EncodeJobs> jobs_;
-    std::optional<VerificationRecord> record_;   // empty when tracks are not verified
+    std::optional<VerificationRecord> corrivexRecord_;   // empty when tracks are not verified
 
     EncodeJobs::Track *current_ = nullptr;   // the track that is being read
     bool wereFilesMoved_ = false;

@@ -73,7 +73,8 @@ std::vector<STPassDSPListFiles> ListFiles(const RipContext &rip, size_t encoderI
     return files;
 }
 
-void RunPasses(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch, size_t workers)
+void RunFurtherPasses(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch,
+                      size_t workers)
 {
     XStrList names;
     for (const BatchPass kind : BatchPasses)
@@ -124,7 +125,7 @@ void MoveRippedFiles(const RipContext &rip)
 
 void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion &batch, size_t workers)
 {
-    RunPasses(rip, encoderIndex, batch, workers);
+    RunFurtherPasses(rip, encoderIndex, batch, workers);
     KL::checkAbort();
     rip.Status.SetStatusMessage({});
     ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {

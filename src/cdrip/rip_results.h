@@ -14,7 +14,7 @@ enum class SecureStatus : int32_t {
 
 // How well a track was ripped.
 struct RipResult {
-    static constexpr int32_t NotInDatabase = 1234567;   // a value of Confidence
+    static constexpr int32_t NotInDatabase = 1234567;   // a value of Confidence that no database entry has
 
     // Compared with the Corrivex database. Positive: this many other rips agree. Negative: this many differ.
     // 0: the track was not looked up.

@@ -19,7 +19,8 @@ struct STErrorInfo {
 
 XStr GetRipperProfileKey(std::wstring_view profileName);   // under SettingsHive
 
-// What a window shares with its rip: the status text, and the entries of the status log.
+// The state of a rip, shared between its threads and the window: the status text, and the entries of the
+// status log. The names are historical: a form (frm) once held all this.
 class frmMain
 {
 public:

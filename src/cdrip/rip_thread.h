@@ -18,7 +18,7 @@ public:
     std::function<void(bool aborted)> OnFinished;
 
     std::atomic<double> RippingSpeed = 0;       // as a multiple of real time
-    std::atomic<uint32_t> RipElapsedTime = 0;   // GetTickCountMs at the start of the rip
+    std::atomic<uint32_t> RipElapsedTime = 0;   // despite its name, GetTickCountMs at the start
 
     // Cancels a rip that is still running, then rips the tracks whose status is Queued. The text is written
     // to the log after the table of contents.

@@ -11,7 +11,7 @@ class DamagedDisc : public RipTest
 protected:
     DamagedDisc()
     {
-        SetProfile(L"RippingMethod", Secure);
+        SetMethod(Secure);
         SetProfile(L"LogWriteToFile", 1);
     }
 
@@ -35,7 +35,7 @@ protected:
 
 }   // namespace
 
-TEST(FrameVotes, SettleWithFiveVotesMoreThanAnyOther)
+TEST(FrameVotes, AreSettledByALeadOfFive)
 {
     FrameVotes votes;
     XMem leading(CDBytesPerFrame);
@@ -110,7 +110,7 @@ TEST_F(DamagedDisc, IsReadWithC2PointersIfSupported)
 TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
 {
     Insert("unreadable=100-110");   // across the boundary of two blocks
-    SetProfile(L"RippingMethod", Burst);
+    SetMethod(Burst);
     Ripper burst(0, out);
     EXPECT_TRUE(burst.Run());
     EXPECT_THAT(burst.Statuses(), ElementsAre(Error, Complete, Complete));
@@ -120,14 +120,14 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
         "help.\n");
     EXPECT_EQ(List(), "2.flac 3.flac");
 
-    SetProfile(L"RippingMethod", Secure);
+    SetMethod(Secure);
     SetProfile(L"SecureInterpolate", 1);
     SetProfile(L"MaxReReads", 2);
     Ripper(0, out).Run();
     ExpectInterpolated(100, 110);
 
     drives.Attach(0, "unreadable=100-104 hopeless=104-106 c2=reports");
-    SetProfile(L"RippingMethod", PlayerEmulation);
+    SetMethod(PlayerEmulation);
     SetProfile(L"DbDInterpolate", 1);
     Ripper emulation(0, out);
     emulation.Run();

@@ -192,7 +192,7 @@ TEST_F(Disc, DetectsCacheAndC2OfTheDrive)
     EXPECT_EQ(DetectC2(name, ignore).ErrorMessage, L"Unable to read CD drive, audio cd in drive?");
 }
 
-TEST_F(Disc, IsWatchedWhenInsertedAndRemoved)
+TEST_F(Disc, IsReportedWhenInsertedAndRemoved)
 {
     const XStr name = SimulatedDrives::Name(0);
     drives.Attach(0, "denied=1");
@@ -200,7 +200,7 @@ TEST_F(Disc, IsWatchedWhenInsertedAndRemoved)
     ZKTDriveListWatcher2 watcher;
     watcher.addClient(&client);
     const auto holdsTracks = [&](size_t count) {
-        const DriveList list = watcher.currentState();
+        const DiscsByDrive list = watcher.currentState();
         return (list.contains(name) ? list.at(name)->tracks().size() : 0) == count;
     };
     ASSERT_TRUE(Eventually([&] { return watcher.isAccessDenied(); }));

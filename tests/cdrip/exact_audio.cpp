@@ -64,15 +64,15 @@ void ExactAudio::ExpectTracksAndImage()
 
 }   // namespace
 
-TEST_P(ExactAudio, InTracksAndImagesWithAllMethods)
+TEST_P(ExactAudio, IsWrittenToTracksAndImagesByAllMethods)
 {
     const int offset = std::get<1>(GetParam());
     disc = layout.Disc;
     Insert("offset=" + std::to_string(offset));
     StoreDriveOffset(SimulatedDrives::Name(0), offset);
-    for (const Method method : {Burst, Secure, PlayerEmulation}) {
-        SCOPED_TRACE(method);
-        SetProfile(L"RippingMethod", method);
+    for (const RippingMethod method : {Burst, Secure, PlayerEmulation}) {
+        SCOPED_TRACE(static_cast<int>(method));
+        SetMethod(method);
         ExpectTracksAndImage();
     }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cdrip/disc/track_list.h"
+#include "cdrip/rip_settings.h"
 #include "cdrip/rip_thread.h"
 #include "core/files/folders.h"
 #include "support/eventually.h"
@@ -13,8 +14,7 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 using enum TrackStatus;
-
-enum Method { Burst, Secure, PlayerEmulation };
+using enum RippingMethod;
 
 // Starts and follows a rip in the way a window does.
 class Ripper
@@ -55,6 +55,10 @@ protected:
 
     static void SetProfile(const wchar_t *name, uint32_t value);
     static void SetProfile(const wchar_t *name, const XStr &value);
+    static void SetMethod(RippingMethod method)
+    {
+        SetProfile(L"RippingMethod", static_cast<uint32_t>(method));
+    }
     static void SetDrive(const wchar_t *name, uint32_t value);
     static CDDATrackList::Pointer ReadDisc();   // reads the disc in drive 0
 

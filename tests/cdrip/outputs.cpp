@@ -69,7 +69,7 @@ TEST_F(Outputs, ContainTagsAndCover)
 }
 
 // Workers start, and the tags of other tracks are written, while the file of one is opened again.
-TEST_F(Outputs, AllGetTheirChecksums)
+TEST_F(Outputs, ContainTheirChecksums)
 {
     disc.Tracks = std::vector<SimulatedDisc::Track>(60, {.Frames = 20});
     Insert();
@@ -135,7 +135,7 @@ TEST_F(Outputs, DoNotAppendTheLogToOtherTextFiles)
     disc.Tracks = {{}};
     Insert();
     folder.Run("mkdir out; echo mine > 'out/Secure Ripping Log.txt'");
-    SetProfile(L"RippingMethod", Secure);
+    SetMethod(Secure);
     SetProfile(L"LogWriteToFile", 1);
     Ripper(0, out).Run();
     EXPECT_EQ(folder.Run("cd out; ls; cat 'Secure Ripping Log.txt'"),
@@ -148,7 +148,7 @@ TEST_F(Outputs, IncludeALogNextToAnImage)
     disc.LastTrackIsSecondSession = true;
     disc.Seed = 0;
     Insert();
-    SetProfile(L"RippingMethod", Secure);
+    SetMethod(Secure);
     SetProfile(L"LogWriteToFile", 1);
     SetDrive(L"RipSpeed", 8);
     Ripper ripper(0, out);

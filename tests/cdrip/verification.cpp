@@ -58,7 +58,7 @@ TEST_F(DiscInCorrivex, IsVerifiedWithOtherPressings)
     for (const auto &[method, offset] : {std::pair(Burst, 667), std::pair(Secure, -1164)}) {
         Insert("offset=" + std::to_string(offset));
         StoreDriveOffset(SimulatedDrives::Name(0), offset);
-        SetProfile(L"RippingMethod", method);
+        SetMethod(method);
         Ripper ripper(0, out);
         EXPECT_EQ(ripper.Disc->CVDiscStatus, CVStatus::InDatabase);
         ripper.Run();
@@ -83,7 +83,7 @@ TEST_F(DiscInCorrivex, IsVerifiedWithOtherPressings)
 
 TEST_F(DiscInCorrivex, IsRepairedOutsideTheChecksums)
 {
-    SetProfile(L"RippingMethod", Secure);
+    SetMethod(Secure);
     SetDrive(L"UseC2", 1);
     for (const std::string c2 : {"reports", "silent"}) {
         Insert("unstable=0-10,1990-2000 c2=" + c2);
@@ -101,7 +101,7 @@ TEST_F(DiscInCorrivex, IsRepairedOutsideTheChecksums)
     EXPECT_THAT(hopeless.Result(3), HasSubstr("Corrivex: Inaccurate (confidence 5)   Secure: No"));
     // The Burst method reads once, so it can't find out which read was right.
     Insert("hopeless=3-4 cache_kb=512");
-    SetProfile(L"RippingMethod", Burst);
+    SetMethod(Burst);
     Ripper ripper(0, out);
     ripper.Run();
     EXPECT_THAT(ripper.Result(0), HasSubstr("Corrivex: Inaccurate (confidence 7)"));

@@ -75,7 +75,7 @@ void ZKTDriveListWatcher2::removeClient(ZKTDriveListClient2 *client)
     std::erase(clients_, client);
 }
 
-DriveList ZKTDriveListWatcher2::currentState() const
+DiscsByDrive ZKTDriveListWatcher2::currentState() const
 {
     const XMutexLock lock(mutex_);
     return discs_;
@@ -115,7 +115,7 @@ void ZKTDriveListWatcher2::watch()
         }
         if (mustNotify)
             publish(nullptr);
-        KL::waitFor(wake_, PollSeconds);
+        KL::waitFor(wake_, PollSeconds);   // throws user_abort when the watcher is deleted
     }
 }
 

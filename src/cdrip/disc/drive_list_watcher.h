@@ -7,7 +7,7 @@
 
 // The inserted discs by the names of their drives. The models belong to the watcher, so windows work on
 // copies (CDDATrackList::copyForMetaOps).
-using DriveList = std::map<XStr, std::shared_ptr<const CDDATrackList>>;
+using DiscsByDrive = std::map<XStr, std::shared_ptr<const CDDATrackList>>;
 
 // Receives changes of the drives. All functions are called on the watcher's thread while its lock is held, so
 // they must not wait for another thread. A window posts the change to its own thread.
@@ -17,7 +17,7 @@ public:
     virtual ~ZKTDriveListClient2() = default;
     virtual void setIsCheckingNewDisc(bool) {}
     virtual void driveAppeared(const CDDADrive &) {}   // before setDriveList
-    virtual void setDriveList(const DriveList &) {}
+    virtual void setDriveList(const DiscsByDrive &) {}
     // The watcher sends no commands to a busy drive, and keeps its model until the drive is free again.
     virtual bool isDriveBusy(const XStr &) { return false; }
 };
@@ -35,7 +35,7 @@ public:
     void addClient(ZKTDriveListClient2 *client);
     void removeClient(ZKTDriveListClient2 *client);   // after this returns, the client is not called any more
 
-    DriveList currentState() const;
+    DiscsByDrive currentState() const;
     bool isDriveBusy(const XStr &driveName) const;
     bool isCheckingNewDisc() const { return checking_; }
     // True when the user may not open one of the drives, and has to join the group "cdrom". The watcher calls
@@ -59,7 +59,7 @@ private:
     KL::waitable wake_;
 
     mutable XMutex mutex_;   // guards the members below
-    DriveList discs_;
+    DiscsByDrive discs_;
     std::vector<ZKTDriveListClient2 *> clients_;
     std::list<XThread> ejecting_;
 

@@ -10,45 +10,57 @@ constexpr int32_t MaxSkew = 10;   // frames between the requested position and t
 // Where to read relative to a frame. The next shift is tried when the response does not contain its Q data.
 constexpr int32_t WindowShifts[] = {0, -WindowFrames, WindowFrames};
 
+// Bits of the control field, which is in the first byte of the Q data.
+constexpr uint8_t PreemphasisFlag = 0x10;
+constexpr uint8_t DataTrackFlag = 0x40;
+
+int ToNumber(uint8_t byte, bool isBinary)
+{
+    return isBinary ? byte : (byte >> 4) * 10 + (byte & 0x0F);
+}
+
 }   // namespace
 
 SubchannelScanner::SubchannelScanner(clCDDA &drive, FrameRange audio, double timeLimitSeconds)
     : drive_(drive), audio_(audio), timeLimit_(timeLimitSeconds)
 {
-    // Find out whether the drive returns BCD or binary numbers. From 16 seconds on, the wrong choice gives
-    // an implausible time stamp.
+    // Find out whether the drive returns BCD or binary numbers. From 16 to 59 seconds, the wrong choice gives
+    // an implausible time stamp. The frames around the tested one may belong to the second before or after
+    // it.
+    constexpr int minSeconds = 17, maxSeconds = 58;
     int32_t frame = audio.Start + WindowFrames;
-    while (LBAToMSF(frame, true).Seconds < 17 || LBAToMSF(frame, true).Seconds > 58)
+    while (LBAToMSF(frame, true).Seconds < minSeconds || LBAToMSF(frame, true).Seconds > maxSeconds)
         frame += CDFramesPerSecond;
     frame = std::min(frame, audio.End - 1);
-    const size_t inBCD = ReadAround(frame).size();
-    isBinary_ = true;
-    isBinary_ = inBCD < WindowFrames - 1 && ReadAround(frame).size() > inBCD;
+    const size_t foundAsBCD = ReadAround(frame, false).size();
+    isBinary_ = foundAsBCD < WindowFrames - 1 && ReadAround(frame, true).size() > foundAsBCD;
 }
 
-SubchannelScanner::Positions SubchannelScanner::ReadOnce(FrameRange range)
+SubchannelScanner::Positions SubchannelScanner::ReadOnce(FrameRange range, bool isBinary)
 {
+    const auto number = [isBinary](uint8_t byte) { return ToNumber(byte, isBinary); };
     Positions positions;
     int32_t requested = range.Start;
     for (const clCDDA::SubchannelQ &q : drive_.ReadSubchannelQ(range)) {
-        const int32_t frame = MSFToLBA({Number(q[7]), Number(q[8]), Number(q[9])}, false) - CDLeadInFrames;
+        const int32_t frame = MSFToLBA({number(q[7]), number(q[8]), number(q[9])}, false) - CDLeadInFrames;
         const bool isPosition = (q[0] & 0x0F) == 1;
+        const bool isPreemphasised = (q[0] & (DataTrackFlag | PreemphasisFlag)) == PreemphasisFlag;
         if (isPosition && std::abs(frame - requested) <= MaxSkew)
-            positions[frame] = {Number(q[1]), Number(q[2]), (q[0] & 0x50) == 0x10};
+            positions[frame] = {number(q[1]), number(q[2]), isPreemphasised};
         ++requested;
     }
     return positions;
 }
 
-SubchannelScanner::Positions SubchannelScanner::ReadAround(int32_t frame)
+SubchannelScanner::Positions SubchannelScanner::ReadAround(int32_t frame, bool isBinary)
 {
     if (!HasTimeLeft())
         return {};
     const int32_t start =
         std::max(std::min(frame - WindowFrames / 2, audio_.End - WindowFrames), audio_.Start);
     const FrameRange window{start, std::min(start + WindowFrames, audio_.End)};
-    Positions positions = ReadOnce(window);
-    const Positions again = positions.empty() ? Positions() : ReadOnce(window);
+    Positions positions = ReadOnce(window, isBinary);
+    const Positions again = positions.empty() ? Positions() : ReadOnce(window, isBinary);
     std::erase_if(positions, [&](const auto &position) { return std::ranges::count(again, position) == 0; });
     return positions;
 }

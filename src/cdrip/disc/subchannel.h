@@ -34,9 +34,9 @@ public:
 
 private:
     using Positions = std::map<int32_t, SubchannelPosition>;
-    Positions ReadOnce(FrameRange range);
-    Positions ReadAround(int32_t frame);
-    int Number(uint8_t byte) const { return isBinary_ ? byte : (byte >> 4) * 10 + (byte & 0x0F); }
+    Positions ReadOnce(FrameRange range, bool isBinary);
+    Positions ReadAround(int32_t frame, bool isBinary);
+    Positions ReadAround(int32_t frame) { return ReadAround(frame, isBinary_); }
 
     clCDDA &drive_;
     const FrameRange audio_;

@@ -85,8 +85,8 @@ enum class TrackStatus : int32_t {
 // Returns whether the drive is reading a track with this status.
 bool IsBeingRead(TrackStatus status);
 
-// PCRipDone holds the percentage in its lowest byte, and these values in the others. While a track is
-// playing, they hold the time in milliseconds.
+// PCRipDone holds the percentage in its lowest byte, and these values in the upper 24 bits. While a track is
+// playing, the upper 24 bits hold the time in milliseconds.
 namespace RipProgress
 {
 constexpr int32_t PercentMask = 0xFF;

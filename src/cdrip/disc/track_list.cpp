@@ -1,6 +1,6 @@
 #include "cdrip/disc/track_list.h"
 
-#include "cdrip/disc/technical.h"
+#include "cdrip/disc/subchannel_data.h"
 #include "cdrip/drive/tables.h"
 #include "cdrip/verification/corrivex.h"
 #include "core/settings/settings.h"
@@ -104,10 +104,10 @@ try {
         return;
     clCDDA reader(drive_.node());
     reader.ExpectDisc(tocs_.CDTocRawLBA);
-    DiscTechnical disc = ReadDiscTechnical(reader, tocs_.CDTocCDExtraLBA);
+    DiscSubchannelData disc = ReadSubchannelData(reader, tocs_.CDTocCDExtraLBA);
     upc_ = disc.UPC;
     for (STCDTrack *track : trackRecords()) {
-        const TrackTechnical &found = disc.Tracks[track->TrackNumber];
+        const TrackSubchannelData &found = disc.Tracks[track->TrackNumber];
         isrc_[track->TrackNumber] = found.ISRC;
         if (found.Preemphasis)
             MarkPreemphasis(*track);

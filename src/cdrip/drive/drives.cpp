@@ -20,8 +20,7 @@ std::string CDDADrive::node() const
 
 XStr CDDADrive::registryPath() const
 {
-    return BuildSettingsKeyPath(L"\\CDRipper\\_DriveSettings\\" +
-                                RemoveTrailingSlashes(MakeSafeName(name_)));
+    return BuildSettingsKeyPath(L"\\CDRipper\\_DriveSettings\\" + RemoveTrailingSlashes(MakeSafeName(name_)));
 }
 
 namespace CDDA

@@ -5,7 +5,8 @@
 #include <optional>
 #include <vector>
 
-// Returns the text between the first "[" and the last "]", or the whole name when either is missing.
+// Returns the device name of a drive: the text between the first "[" and the last "]", or the whole name when
+// either is missing.
 XStr DriveNameInBrackets(std::wstring_view driveName);
 
 // The name of an optical drive: "sr0 [VENDOR - MODEL]". The object does not keep the device open.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-ReadStatistics clRipperBurst::Rip()
+TrackReadResult clRipperBurst::Rip()
 {
     PrepareVerification();
     reader_.AttemptsPerFrame = 3;

@@ -7,5 +7,5 @@ class clRipperBurst : public clRipperBASE
 {
 public:
     using clRipperBASE::clRipperBASE;
-    ReadStatistics Rip() override;
+    TrackReadResult Rip() override;
 };

@@ -5,7 +5,9 @@
 namespace
 {
 
-constexpr int32_t MaxCacheKB = 16 * 1024;
+constexpr int32_t MaxSearchedKB = 16 * 1024;
+// The user may know of a larger cache. Reading still more would take minutes.
+constexpr int32_t MaxConfiguredKB = 64 * 1024;
 
 constexpr int32_t FramesIn(int32_t kilobytes)
 {
@@ -15,7 +17,7 @@ constexpr int32_t FramesIn(int32_t kilobytes)
 }   // namespace
 
 DriveCache::DriveCache(ShiftedReader &reader, FrameRange track, int32_t kilobytes)
-    : reader_(reader), track_(track), frames_(FramesIn(2 * std::min(kilobytes, 4 * MaxCacheKB)))
+    : reader_(reader), track_(track), frames_(FramesIn(2 * std::min(kilobytes, MaxConfiguredKB)))
 {
 }
 
@@ -30,9 +32,9 @@ bool DriveCache::Evict(const std::vector<FrameRange> &toReRead, int32_t lastRead
         const bool hasMoreAudio = ReadOtherAudio(others);
         if (!reader_.Drive().IsCached(lastRead))
             return true;
-        if (!hasMoreAudio || frames_ >= FramesIn(MaxCacheKB))
+        if (!hasMoreAudio || frames_ >= FramesIn(MaxSearchedKB))
             break;
-        frames_ = std::min(2 * frames_, FramesIn(MaxCacheKB));
+        frames_ = std::min(2 * frames_, FramesIn(MaxSearchedKB));
     }
     // If the first frame is no longer cached, the range is longer than the cache, and reading it from the
     // start replaces the rest before it is reached.
@@ -56,7 +58,8 @@ std::vector<FrameRange> DriveCache::FindOtherAudio(const std::vector<FrameRange>
     return others;
 }
 
-// Reads frames_ frames of other audio, and ignores errors. Returns false when no more is left.
+// Reads frames_ frames of other audio, and ignores errors. Returns false when no more is left. It reads as
+// far from the track as possible, because drives also cache the frames that follow.
 bool DriveCache::ReadOtherAudio(const std::vector<FrameRange> &others)
 {
     XMem audio(clCDDA::FramesPerCommand * CDBytesPerFrame);

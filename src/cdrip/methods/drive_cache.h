@@ -11,8 +11,8 @@ public:
     DriveCache(ShiftedReader &reader, FrameRange track, int32_t kilobytes);
 
     // Removes these frames of the track from the cache, so that they can be read again. The ranges are in
-    // ascending order; lastRead is the one of their frames that was read last. Returns false when that frame
-    // is still cached at the end.
+    // ascending order; lastRead is the frame of these ranges that was read last. Returns false when it is
+    // still cached at the end.
     bool Evict(const std::vector<FrameRange> &toReRead, int32_t lastRead);
 
 private:

@@ -1,6 +1,6 @@
 #include "cdrip/methods/player_emulation.h"
 
-ReadStatistics clRipperCopyProtected::Rip()
+TrackReadResult clRipperCopyProtected::Rip()
 {
     reader_.UseC2 = settings_.DbDInterpolate;
     TrackChecksums checksums = BeginChecksums();
@@ -29,7 +29,7 @@ ReadStatistics clRipperCopyProtected::Rip()
     Deliver(shifted_.Frames.End, &checksums);
     if (interpolated > 0)
         listener_.OnInformation(XStr::Printf(L"Unreadable frames that were interpolated: %d", interpolated));
-    ReadStatistics statistics = Verify(checksums);
-    statistics.Result.InterpolatedFrames = interpolated;
-    return statistics;
+    TrackReadResult readResult = Verify(checksums);
+    readResult.Result.InterpolatedFrames = interpolated;
+    return readResult;
 }

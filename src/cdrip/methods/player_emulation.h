@@ -8,5 +8,5 @@ class clRipperCopyProtected : public clRipperBASE
 {
 public:
     using clRipperBASE::clRipperBASE;
-    ReadStatistics Rip() override;
+    TrackReadResult Rip() override;
 };

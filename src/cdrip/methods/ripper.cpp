@@ -61,12 +61,12 @@ void clRipperBASE::PrepareVerification()
     const FrameRange range = request_.Range;
     const std::vector<FrameRange> tracks = AudioTrackRanges(request_.TOCs.CDTocCDExtraLBA);
     const auto track = std::ranges::find(tracks, range);
-    if (!request_.Record || track == tracks.end())
+    if (!request_.CorrivexRecord || track == tracks.end())
         return;
     track_ = static_cast<int>(track - tracks.begin()) + 1;
     if (!settings_.NoCVDiffPressing)
-        pressingOffsets_ =
-            FindPressingOffsets(*request_.Record, track_, range, reader_.Drive(), settings_.SampleOffset);
+        pressingOffsets_ = FindPressingOffsets(*request_.CorrivexRecord, track_, range, reader_.Drive(),
+                                               settings_.SampleOffset);
     if (!pressingOffsets_.empty()) {
         after_ = reader_.ReadShifted({range.End, range.End + PressingMarginFrames});
         before_ = reader_.ReadShifted({range.Start - PressingMarginFrames, range.Start});
@@ -81,30 +81,35 @@ TrackChecksums clRipperBASE::BeginChecksums() const
     return checksums;
 }
 
-ReadStatistics clRipperBASE::Verify(TrackChecksums &checksums) const
+TrackReadResult clRipperBASE::Verify(TrackChecksums &checksums) const
 {
     if (track_ == 0)
         return {.Result = {}, .CRC = checksums.CRC()};
     checksums.Add(shifted_.Bytes, after_);
-    const TrackMatch match = checksums.Verify(*request_.Record, track_);
-    return {{match.Confidence}, match.Checksum,         checksums.CRC(),     track_,
-            checksums.Entry(),  match.UncheckedAtStart, match.UncheckedAtEnd};
+    const TrackMatch match = checksums.Verify(*request_.CorrivexRecord, track_);
+    return {.Result = {.Confidence = match.Confidence},
+            .MatchedChecksum = match.Checksum,
+            .CRC = checksums.CRC(),
+            .VerifiedTrack = track_,
+            .Checksums = checksums.Entry(),
+            .UncheckedAtStart = match.UncheckedAtStart,
+            .UncheckedAtEnd = match.UncheckedAtEnd};
 }
 
-ReadStatistics clRipperBASE::VerifyOnePass(TrackChecksums &checksums)
+TrackReadResult clRipperBASE::VerifyOnePass(TrackChecksums &checksums)
 {
-    ReadStatistics statistics = Verify(checksums);
+    TrackReadResult readResult = Verify(checksums);
     const FrameRange range = request_.Range;
-    const auto start = std::span(checksums.Start()).first(statistics.UncheckedAtStart * CDBytesPerFrame);
-    const auto end = std::span(checksums.End()).last(statistics.UncheckedAtEnd * CDBytesPerFrame);
-    if (ReReadMatches({range.Start, range.Start + statistics.UncheckedAtStart}, start) &&
-        ReReadMatches({range.End - statistics.UncheckedAtEnd, range.End}, end))
-        return statistics;
+    const auto start = std::span(checksums.StartAudio()).first(readResult.UncheckedAtStart * CDBytesPerFrame);
+    const auto end = std::span(checksums.EndAudio()).last(readResult.UncheckedAtEnd * CDBytesPerFrame);
+    if (ReReadMatches({range.Start, range.Start + readResult.UncheckedAtStart}, start) &&
+        ReReadMatches({range.End - readResult.UncheckedAtEnd, range.End}, end))
+        return readResult;
     // The frames that the checksum does not include are unreliable, so the track does not count as accurate.
-    statistics.Result.Confidence *= -1;
+    readResult.Result.Confidence *= -1;
     listener_.OnInformation(L"Corrivex does not check the outermost frames of a disc, and here they read "
                             L"differently each time. The method Secure may help.");
-    return statistics;
+    return readResult;
 }
 
 bool clRipperBASE::ReReadMatches(FrameRange range, std::span<const uint8_t> audio)

@@ -27,11 +27,11 @@ struct RipRequest {
     clRipBlockPool &Pool;
     RipListener &Listener;
     FrameRange Range;
-    XStr Name;                                    // "Track 3"
-    const VerificationRecord *Record = nullptr;   // null: the track is not verified
+    XStr Name;                                            // "Track 3"
+    const VerificationRecord *CorrivexRecord = nullptr;   // null: the track is not verified
 };
 
-struct ReadStatistics {
+struct TrackReadResult {
     RipResult Result;
     uint32_t MatchedChecksum = 0;
     uint32_t CRC = 0;        // of the audio that was delivered
@@ -49,7 +49,7 @@ public:
     explicit clRipperBASE(const RipRequest &request);
     virtual ~clRipperBASE() = default;
 
-    virtual ReadStatistics Rip() = 0;
+    virtual TrackReadResult Rip() = 0;
 
 protected:
     FrameRange AddBlock();   // waits for a free block; returns the frames that it has room for
@@ -63,9 +63,9 @@ protected:
     // Searches for other pressings, and reads the audio of neighbouring tracks that their checksums include.
     void PrepareVerification();
     TrackChecksums BeginChecksums() const;
-    ReadStatistics Verify(TrackChecksums &checksums) const;   // after the whole track has been added
+    TrackReadResult Verify(TrackChecksums &checksums) const;   // after the whole track has been added
     // For methods that read once: also reads the frames again that the checksum does not include.
-    ReadStatistics VerifyOnePass(TrackChecksums &checksums);
+    TrackReadResult VerifyOnePass(TrackChecksums &checksums);
 
     const RipRequest request_;
     const RipSettings &settings_;

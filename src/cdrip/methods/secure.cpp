@@ -33,31 +33,31 @@ clRipperSecure::clRipperSecure(const RipRequest &request)
 {
 }
 
-ReadStatistics clRipperSecure::Rip()
+TrackReadResult clRipperSecure::Rip()
 try {
-    const ReadStatistics statistics = ReadAllPasses();
+    const TrackReadResult readResult = ReadAllPasses();
     CheckDisc();
     const XStr text =
-        MakeRipResultText(statistics.Result, request_.Record != nullptr, statistics.MatchedChecksum);
-    WriteLogSection(XStr::Printf(L"CRC32: %s   %s", XStr::Hex32(statistics.CRC), text), statistics.Result);
+        MakeRipResultText(readResult.Result, request_.CorrivexRecord != nullptr, readResult.MatchedChecksum);
+    WriteLogSection(XStr::Printf(L"CRC32: %s   %s", XStr::Hex32(readResult.CRC), text), readResult.Result);
     Deliver(shifted_.Frames.End);
-    return statistics;
+    return readResult;
 } catch (const RipError &error) {
     WriteLogSection(L"Error: " + XStr::FromUTF8(error.what()));
     throw;
 }
 
-ReadStatistics clRipperSecure::ReadAllPasses()
+TrackReadResult clRipperSecure::ReadAllPasses()
 {
     listener_.OnProgress(TrackStatus::FirstPass, 0);
     SpinUp();
     PrepareVerification();
     reader_.UseC2 = settings_.UseC2;
     ReadPass(TrackStatus::FirstPass);
-    ReadStatistics statistics = VerifyBuffer();
-    if (statistics.Result.IsAccurate() && ConfirmUncheckedFrames(statistics)) {
-        statistics.Result.Secure = SecureStatus::Secure;
-        return statistics;
+    TrackReadResult readResult = VerifyBuffer();
+    if (readResult.Result.IsAccurate() && ConfirmUncheckedFrames(readResult)) {
+        readResult.Result.Secure = SecureStatus::Secure;
+        return readResult;
     }
 
     reader_.Drive().SetSpeed(settings_.RipSpeedSecurePass2);
@@ -66,17 +66,17 @@ ReadStatistics clRipperSecure::ReadAllPasses()
         ReadUltraPasses();
     if (badFrames_ > 0) {
         ReReadBadFrames();
-        statistics = VerifyBuffer();
+        readResult = VerifyBuffer();
         // The matching checksum says nothing about these frames, so the track does not count as accurate.
-        if (statistics.Result.IsAccurate() && std::ranges::any_of(unrecoverable_, [&](int32_t frame) {
-                return IsUnchecked(frame, statistics);
+        if (readResult.Result.IsAccurate() && std::ranges::any_of(unrecoverable_, [&](int32_t frame) {
+                return IsUnchecked(frame, readResult);
             }))
-            statistics.Result.Confidence *= -1;
+            readResult.Result.Confidence *= -1;
     }
-    statistics.Result.Secure = !unrecoverable_.empty() || cacheNotEmptied_ ? SecureStatus::Insecure
+    readResult.Result.Secure = !unrecoverable_.empty() || cacheNotEmptied_ ? SecureStatus::Insecure
                                : badFrames_ > 0 ? SecureStatus::SecureAfterReReading
                                                 : SecureStatus::Secure;
-    return statistics;
+    return readResult;
 }
 
 void clRipperSecure::SpinUp()
@@ -110,7 +110,7 @@ void clRipperSecure::ReadPass(TrackStatus stage)
         if (!buffer_.IsComplete())
             AddBlock();
         const int32_t end = std::min(start + STRipBlock::Frames, shifted_.Frames.End);
-        ReadAndVote({start, end}, VoteFor::AllFrames);
+        ReadAndVote({start, end}, Voting::AllFrames);
         showProgress(end);
     }
     cleanPasses_ = passes_ > 1 && badFrames_ == badBefore ? cleanPasses_ + 1 : 0;
@@ -147,9 +147,10 @@ void clRipperSecure::ReReadBadFrames()
         EmptyCache(ranges);
         for (const FrameRange &frames : ranges)
             if (!IsOutOfTime())
-                ReadAndVote(frames, VoteFor::OpenFrames);
+                ReadAndVote(frames, Voting::OpenFrames);
         std::erase_if(openFrames, [this](int32_t frame) { return VotesFor(frame).IsSettled(); });
     }
+    // No round is left in which another content could be repeated, too.
     if (round == settings_.MaxReReads)
         std::erase_if(openFrames, [this](int32_t frame) { return VotesFor(frame).HasOneRepeatedContent(); });
     showProgress(round, openFrames.empty() ? 0 : RipProgress::GaveUp);
@@ -167,7 +168,7 @@ void clRipperSecure::SetUnrecoverable(std::vector<int32_t> frames)
             buffer_.Interpolate(range);
 }
 
-void clRipperSecure::ReadAndVote(FrameRange frames, VoteFor votingFrames)
+void clRipperSecure::ReadAndVote(FrameRange frames, Voting voting)
 {
     const std::vector<FrameState> states = Read(frames, latestRead_.data());
     for (int32_t i = 0; i < frames.Count(); ++i) {
@@ -175,7 +176,7 @@ void clRipperSecure::ReadAndVote(FrameRange frames, VoteFor votingFrames)
         if (states[i] != FrameState::Failed && frame >= 0 && frame < reader_.Audio().End)
             cachedFrames_.push_back(frame);
         FrameVotes &votes = VotesFor(frame);
-        if (votingFrames == VoteFor::OpenFrames && !votes.IsOpen())
+        if (voting == Voting::OpenFrames && !votes.IsOpen())
             continue;
         badFrames_ -= votes.IsBad();
         votes.Add(states[i], &latestRead_[i * CDBytesPerFrame], buffer_.Frame(frame));
@@ -198,7 +199,7 @@ void clRipperSecure::EmptyCache(const std::vector<FrameRange> &toReRead)
     cachedFrames_.clear();
 }
 
-ReadStatistics clRipperSecure::VerifyBuffer() const
+TrackReadResult clRipperSecure::VerifyBuffer() const
 {
     TrackChecksums checksums = BeginChecksums();
     buffer_.Visit(
@@ -206,25 +207,25 @@ ReadStatistics clRipperSecure::VerifyBuffer() const
     return Verify(checksums);
 }
 
-// Includes one more frame at each end than the statistics, because the offset splits frames.
-bool clRipperSecure::IsUnchecked(int32_t frame, const ReadStatistics &statistics) const
+// Includes one more frame at each end than readResult counts, because the offset splits frames.
+bool clRipperSecure::IsUnchecked(int32_t frame, const TrackReadResult &readResult) const
 {
-    return frame - shifted_.Frames.Start <= statistics.UncheckedAtStart ||
-           shifted_.Frames.End - frame - 1 <= statistics.UncheckedAtEnd;
+    return frame - shifted_.Frames.Start <= readResult.UncheckedAtStart ||
+           shifted_.Frames.End - frame - 1 <= readResult.UncheckedAtEnd;
 }
 
 // Reads the frames again that the matching checksum does not include. Returns whether all reads agreed.
-bool clRipperSecure::ConfirmUncheckedFrames(const ReadStatistics &statistics)
+bool clRipperSecure::ConfirmUncheckedFrames(const TrackReadResult &readResult)
 {
     const FrameRange track = shifted_.Frames;
     std::vector<int32_t> unchecked;
     for (int32_t frame = track.Start; frame < track.End; ++frame)
-        if (IsUnchecked(frame, statistics))
+        if (IsUnchecked(frame, readResult))
             unchecked.push_back(frame);
     const std::vector<FrameRange> ranges = ToRanges(unchecked);
     EmptyCache(ranges);
     for (const FrameRange &frames : ranges)
-        ReadAndVote(frames, VoteFor::AllFrames);
+        ReadAndVote(frames, Voting::AllFrames);
     return std::ranges::none_of(unchecked, [this](int32_t frame) { return VotesFor(frame).IsBad(); });
 }
 

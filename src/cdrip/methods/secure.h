@@ -13,22 +13,22 @@ class clRipperSecure : public clRipperBASE
 public:
     explicit clRipperSecure(const RipRequest &request);
 
-    ReadStatistics Rip() override;
+    TrackReadResult Rip() override;
 
 private:
-    enum class VoteFor { AllFrames, OpenFrames };
+    enum class Voting { AllFrames, OpenFrames };
 
-    ReadStatistics ReadAllPasses();
+    TrackReadResult ReadAllPasses();
     void SpinUp();
     void ReadPass(TrackStatus stage);
     void ReadUltraPasses();
     void ReReadBadFrames();
     void SetUnrecoverable(std::vector<int32_t> frames);
-    void ReadAndVote(FrameRange frames, VoteFor votingFrames);
+    void ReadAndVote(FrameRange frames, Voting voting);
     void EmptyCache(const std::vector<FrameRange> &toReRead);
-    ReadStatistics VerifyBuffer() const;
-    bool IsUnchecked(int32_t frame, const ReadStatistics &statistics) const;   // by the matching checksum
-    bool ConfirmUncheckedFrames(const ReadStatistics &statistics);
+    TrackReadResult VerifyBuffer() const;
+    bool IsUnchecked(int32_t frame, const TrackReadResult &readResult) const;   // by the matching checksum
+    bool ConfirmUncheckedFrames(const TrackReadResult &readResult);
     void WriteLogSection(const XStr &conclusion, const RipResult &result = {});
 
     bool IsOutOfTime() const;

@@ -8,9 +8,8 @@ constexpr int32_t PressingMarginFrames = 5;
 // The checksums exclude this many frames at both ends of a disc, because not every drive can read them.
 constexpr int32_t ExcludedEdgeFrames = 10;
 
-// The database also stores the checksum of frame 450 of each track. This function searches the ten frames
-// around that frame for audio with such a checksum. Returns by how many samples other pressings are shifted
-// relative to the audio that is ripped with this offset.
+// Finds other pressings: searches the audio around frame 450 of the track for a checksum that the database
+// has for that frame. Returns their offsets in samples from the ripped audio.
 std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int track, FrameRange range,
                                          clCDDA &drive, int32_t driveOffset);
 
@@ -35,8 +34,8 @@ public:
     VerificationRecordEntry Entry() const;
     TrackMatch Verify(const VerificationRecord &record, int track) const;   // compares with all pressings
     // The audio at the ends of the track that a checksum may not include.
-    const XMem &Start() const { return start_; }
-    const XMem &End() const { return end_; }
+    const XMem &StartAudio() const { return start_; }
+    const XMem &EndAudio() const { return end_; }
 
 private:
     struct Sum {
@@ -44,7 +43,7 @@ private:
         int64_t End;
         uint32_t CRC = 0;
 
-        uint32_t Checksum() const { return std::max(CRC, 1u); }
+        uint32_t Checksum() const { return std::max(CRC, 1u); }   // 0 means that there is no checksum
     };
 
     std::vector<Sum> sums_;   // the whole track, this pressing, the other pressings

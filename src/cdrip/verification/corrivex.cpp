@@ -130,7 +130,7 @@ XStr VerificationRecordCachePath(const TOC &toc)
     return GetAppFolderPath(L"CorrivexCache/QxCV-" + GetVerificationRecordName(toc) + L".bin");
 }
 
-uint32_t LastVerifiedDiscId()
+uint32_t LastCorrivexDiscId()
 {
     return lastDiscId;
 }
@@ -153,6 +153,7 @@ VerificationRecord LoadDiscRecord(const TOC &toc)
 
 std::optional<bool> CheckDiscInVerificationDatabase(const TOC &toc)
 {
+    // This does not count as a failed lookup: windows show "Not in Corrivex".
     if (!QXGlobalOptions::allowInternetAccess() && XRegistry::GetDWORD(L"Corrivex-UseOfflineCV") == 0)
         return false;
     const Status status = LoadDiscRecord(toc).Result;

@@ -4,9 +4,9 @@
 
 #include <optional>
 
-// The client of Corrivex, a database with the checksums of other people's rips. All functions take the
-// STMetaCDTOCs::CDTocCDExtraLBA of a disc, in which a trailing data track begins at the end of the audio.
-// They count audio tracks from 1.
+// The client of Corrivex, a database with the checksums of other people's rips. "Verification" and "CV" in
+// names mean this database, too. All functions take the STMetaCDTOCs::CDTocCDExtraLBA of a disc, in which a
+// trailing data track begins at the end of the audio. They count audio tracks from 1.
 
 XStr GetCorrivexServer();   // the base URL; empty, which is the default, when there is no server
 // Downloads a file below "/corrivex/". Returns the HTTP status: 200 if it is complete, 0 without a response.
@@ -22,7 +22,7 @@ struct VerificationDiscIds {
 VerificationDiscIds ComputeDiscIds(const TOC &toc);
 XStr GetVerificationRecordName(const TOC &toc);
 XStr VerificationRecordCachePath(const TOC &toc);
-uint32_t LastVerifiedDiscId();   // the third identifier of the disc last looked up; stored with offsets
+uint32_t LastCorrivexDiscId();   // the third identifier of the disc that was looked up last
 
 struct VerificationRecordEntry {
     uint8_t Confidence = 0;
@@ -55,6 +55,7 @@ VerificationMatch LookupVerificationConfidence(const VerificationRecord &record,
                                                uint32_t checksum);
 
 // Appends the checksums of a rip, one entry for each audio track, to "CorrivexUpload.bin". Does nothing when
-// the offset of the drive is not configured, because the checksums depend on it.
+// the offset of the drive is not configured, because the checksums depend on it. The file is kept for
+// submitting the results, for which the service has published no protocol yet.
 void RecordVerificationResults(const TOC &toc, const std::vector<VerificationRecordEntry> &tracks,
                                std::wstring_view driveName);

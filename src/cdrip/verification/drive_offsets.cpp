@@ -66,7 +66,7 @@ bool StoreOwnRecord(std::wstring_view driveName, int32_t offset)
     if (const std::string name = Trimmed(DeviceName(driveName)).ToAnsi(); name.size() <= MaxNameLength)
         std::ranges::copy(name, std::back_inserter(record));
     record.resize(NameOffset + MaxNameLength + 1);
-    AppendLittleEndian(record, LastVerifiedDiscId());
+    AppendLittleEndian(record, LastCorrivexDiscId());   // part of the file format
     record.resize(OwnRecordSize);
 
     XMem file;

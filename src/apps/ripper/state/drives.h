@@ -13,7 +13,7 @@ public:
     WatchedDrives();
     ~WatchedDrives() override;
 
-    DriveList discs() const { return watcher_->currentState(); }
+    DiscsByDrive discs() const { return watcher_->currentState(); }
     bool isCheckingNewDisc() const { return watcher_->isCheckingNewDisc(); }
     bool isAccessDenied() const { return watcher_->isAccessDenied(); }
     void eject(const XStr &driveName) { watcher_->eject(driveName); }
@@ -27,7 +27,7 @@ Q_SIGNALS:
 
 private:
     void setIsCheckingNewDisc(bool) override { postChanged(); }
-    void setDriveList(const DriveList &) override { postChanged(); }
+    void setDriveList(const DiscsByDrive &) override { postChanged(); }
     bool isDriveBusy(const XStr &driveName) override;
     void postChanged();
 

@@ -58,7 +58,7 @@ private:
     RipperPrompts &prompts_;
     XStr fixedDrive_;
     WatchedDrives drives_;
-    DriveList discs_;
+    DiscsByDrive discs_;
     CDDATrackList::Pointer wholeDisc_;
     std::weak_ptr<CDDATrackList> discToRip_;
     bool inSubDialog_ = false;

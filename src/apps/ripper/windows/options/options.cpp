@@ -140,7 +140,7 @@ void CDRipperOptions::onMetaOptions()
 
 void CDRipperOptions::selectInsertedDrive()
 {
-    const DriveList discs = drives_.discs();
+    const DiscsByDrive discs = drives_.discs();
     if (target_.drive || discs.empty())
         return;
     target_.drive = discs.begin()->second->drive();

@@ -1,4 +1,4 @@
-#include "cdrip/disc/technical.h"
+#include "cdrip/disc/subchannel_data.h"
 
 #include "cdrip/disc/subchannel.h"
 #include "cdrip/drive/tables.h"
@@ -14,30 +14,45 @@ struct TrackScan {
     bool Preemphasis = false;
 };
 
-std::optional<TrackScan> ScanTrack(SubchannelScanner &scanner, int number, FrameRange range)
+struct TrackEnd {
+    int32_t GapStart;    // as in TrackScan
+    int32_t LastFrame;   // the last frame before the gap whose position can be read
+    SubchannelPosition LastPosition;
+};
+
+std::optional<TrackEnd> FindTrackEnd(SubchannelScanner &scanner, int number, FrameRange range)
 {
-    TrackScan scan{range.End, {{1, range.Start}}};
-    auto last = scanner.ReadLast(range);
+    const auto readLastBefore = [&](int32_t end) { return scanner.ReadLast({range.Start, end}); };
+    int32_t gapStart = range.End;
+    auto last = readLastBefore(range.End);
     // On some discs, a track starts a few frames earlier in the subchannel than in the table of contents.
     const auto isNextTrack = [=](const SubchannelPosition &at) { return at.Track > number && at.Index > 0; };
     if (last && isNextTrack(last->second)) {
         const auto next = scanner.FindBoundary(range.Start, last->first, isNextTrack);
-        last = next ? scanner.ReadLast({range.Start, *next}) : std::nullopt;
+        last = next ? readLastBefore(*next) : std::nullopt;
     }
     if (last && last->second.Track == number + 1 && last->second.Index == 0) {
         const auto gap = scanner.FindBoundary(
             range.Start, last->first, [=](const SubchannelPosition &at) { return at.Track > number; });
         if (!gap)
             return std::nullopt;
-        scan.GapStart = *gap;
-        last = scanner.ReadLast({range.Start, *gap});
+        gapStart = *gap;
+        last = readLastBefore(gapStart);
     }
     if (!last || last->second.Track != number)
         return std::nullopt;
-    scan.Preemphasis = last->second.Preemphasis;
-    for (int index = 2; index <= std::min(last->second.Index, 99); ++index) {
+    return TrackEnd{gapStart, last->first, last->second};
+}
+
+std::optional<TrackScan> ScanTrack(SubchannelScanner &scanner, int number, FrameRange range)
+{
+    const std::optional<TrackEnd> end = FindTrackEnd(scanner, number, range);
+    if (!end)
+        return std::nullopt;
+    TrackScan scan{end->GapStart, {{1, range.Start}}, end->LastPosition.Preemphasis};
+    for (int index = 2; index <= std::min(end->LastPosition.Index, 99); ++index) {
         const auto start =
-            scanner.FindBoundary(static_cast<int32_t>(scan.Indexes.back().Frame), last->first,
+            scanner.FindBoundary(static_cast<int32_t>(scan.Indexes.back().Frame), end->LastFrame,
                                  [=](const SubchannelPosition &at) { return at.Index >= index; });
         if (!start)
             break;
@@ -56,19 +71,19 @@ XStr MakeIndexText(FrameRange range, const std::vector<CDIndex> &indexes, int32_
 
 }   // namespace
 
-DiscTechnical ReadDiscTechnical(clCDDA &drive, const TOC &toc)
+DiscSubchannelData ReadSubchannelData(clCDDA &drive, const TOC &toc)
 {
     const std::vector<FrameRange> ranges = AudioTrackRanges(toc);
     // Positions are relative to the start of a disc image, which does not include a leading data track.
     const int32_t origin = toc.Tracks[0].IsData() ? ranges.front().Start : 0;
     SubchannelScanner scanner(drive, {origin, ranges.back().End}, TimeLimitSeconds);
-    DiscTechnical disc{drive.ReadUPC(), {}};
+    DiscSubchannelData disc{drive.ReadUPC(), {}};
     int32_t indexZero = origin;
     auto range = ranges.begin();
     for (const TOCTRACK &entry : TracksOf(toc)) {
         if (entry.IsData())
             continue;
-        TrackTechnical &track = disc.Tracks[entry.TrackNumber];
+        TrackSubchannelData &track = disc.Tracks[entry.TrackNumber];
         std::optional<TrackScan> scan = ScanTrack(scanner, entry.TrackNumber, *range);
         if (scan) {
             if (indexZero < range->Start)

@@ -5,17 +5,17 @@
 #include <map>
 
 // Data of a track that is only stored in the subchannel. Values that could not be read are empty.
-struct TrackTechnical {
+struct TrackSubchannelData {
     XStr ISRC;
     bool Preemphasis = false;
     XStr Gap;       // in the format of the tag field "_cdgap"
     XStr Indexes;   // in the format of the tag field "_cdindex"
 };
 
-struct DiscTechnical {
+struct DiscSubchannelData {
     XStr UPC;
-    std::map<int32_t, TrackTechnical> Tracks;   // the audio tracks by number
+    std::map<int32_t, TrackSubchannelData> Tracks;   // the audio tracks by number
 };
 
 // Expects an STMetaCDTOCs::CDTocCDExtraLBA. Stops after 30 s, and returns what was read until then.
-DiscTechnical ReadDiscTechnical(clCDDA &drive, const TOC &toc);
+DiscSubchannelData ReadSubchannelData(clCDDA &drive, const TOC &toc);
