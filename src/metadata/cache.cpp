@@ -175,7 +175,8 @@ std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc)
         XProcessMutex mutex(MutexName);
         const XProcessMutex::Guard lock(mutex);
         CacheFile again;
-        OpenOrRenameDamaged(again);
+        if (lock.IsHeld())
+            OpenOrRenameDamaged(again);
     }
     const std::optional<XMem> record = cache.FindRecord(HashOfKey(disc));
     return record ? DecodeCacheRecord(disc, *record) : std::nullopt;
@@ -193,7 +194,7 @@ bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
     XProcessMutex mutex(MutexName);
     const XProcessMutex::Guard lock(mutex);
     CacheFile cache;
-    if (!OpenOrRenameDamaged(cache))
+    if (!lock.IsHeld() || !OpenOrRenameDamaged(cache))
         return false;
     if (cache.FindRecord(entry.KeyHash) == record)
         return true;

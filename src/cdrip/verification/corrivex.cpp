@@ -190,7 +190,7 @@ void RecordVerificationResults(const TOC &toc, const std::vector<VerificationRec
     XProcessMutex mutex(L"CorrivexUpload");
     const XProcessMutex::Guard guard(mutex);
     XMem bytes;
-    if (!XFile::LoadFile(path, bytes))
+    if (!guard.IsHeld() || !XFile::LoadFile(path, bytes))
         return;
     bytes.push_back(ids.TrackCount);
     for (const uint32_t id : ids.Ids)

@@ -96,7 +96,8 @@ bool IsDriveOffsetConfigured(std::wstring_view driveName)
     const std::optional<size_t> at = XFile::LoadFile(OwnOffsetsPath(), file)
                                          ? FindRecord(file, OwnRecordSize, driveName, Trimmed)
                                          : std::nullopt;
-    if (!at || ReadLittleEndian<int16_t>(&file[*at]) == static_cast<int16_t>(GetDriveOffset(driveName)))
+    if (!lock.Guard.IsHeld() || !at ||
+        ReadLittleEndian<int16_t>(&file[*at]) == static_cast<int16_t>(GetDriveOffset(driveName)))
         return true;
     ForgetDriveOffset(driveName);
     return false;
@@ -110,7 +111,8 @@ int32_t GetDriveOffset(std::wstring_view driveName)
 bool StoreDriveOffset(std::wstring_view driveName, int32_t offset)
 {
     const OffsetsLock lock;
-    return XRegistry::SetDWORD(static_cast<uint32_t>(offset), SettingName(driveName)) &&
+    return lock.Guard.IsHeld() &&
+           XRegistry::SetDWORD(static_cast<uint32_t>(offset), SettingName(driveName)) &&
            StoreOwnRecord(driveName, offset);
 }
 
