@@ -5,6 +5,8 @@
 #include "naming/replacement.h"
 #include "naming/variables.h"
 
+#include <utility>
+
 #include <fcntl.h>
 
 namespace
@@ -77,14 +79,14 @@ void RipLog::Write(const XStrList &lines)
 void RipLog::WriteText(const XStr &text)
 {
     rip_.Debug(text);
-    if (file_.IsOpen())
-        (void)file_.WriteLineUTF16(text + L"\r\n", false);
+    if (file_.IsOpen() && !file_.WriteLineUTF16(text + L"\r\n", false))
+        ReportWriteError();
 }
 
 void RipLog::End(const XStr &firstRippedFile)
 {
-    if (file_.IsOpen() && !temporaryFolder_)
-        (void)file_.Sync();
+    if (file_.IsOpen() && !temporaryFolder_ && !file_.Sync())
+        ReportWriteError();
     if (file_.IsOpen() && temporaryFolder_ && !firstRippedFile.IsEmpty()) {
         XMem text(static_cast<size_t>(std::max<int64_t>(file_.GetSize() - BOMSize, 0)));
         const XStr path = GetLogFileName(GetParentFolder(firstRippedFile));
@@ -103,7 +105,15 @@ void RipLog::Abandon()
     WriteText(L"User Stopped Ripping");
     if (temporaryFolder_)
         temporaryFolder_->Keep();
-    file_.Close();
+    if (!file_.Close())
+        ReportWriteError();
+}
+
+// A full disk affects all later lines, too, so only the first error is listed.
+void RipLog::ReportWriteError()
+{
+    if (!std::exchange(hasWriteError_, true))
+        AddError(XStr::Printf(L"Could not write the log to '%s' (%s).", file_.Path(), GetLastErrorText()));
 }
 
 void RipLog::AddError(const XStr &line) const

@@ -21,9 +21,11 @@ public:
 private:
     XStr GetLogFileName(const XStr &folder) const;
     void WriteText(const XStr &text);
+    void ReportWriteError();
     void AddError(const XStr &line) const;
 
     const RipContext &rip_;
     std::optional<XTempFolder> temporaryFolder_;
     XFile file_;
+    bool hasWriteError_ = false;
 };

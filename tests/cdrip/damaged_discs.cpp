@@ -2,6 +2,7 @@
 #include "cdrip/methods/frame_votes.h"
 #include "core/byte_order.h"
 #include "engine/effect_chain.h"
+#include "support/small_disk.h"
 
 namespace
 {
@@ -69,6 +70,23 @@ TEST_F(DamagedDisc, IsRepairedWhenCacheIsLargerThanConfigured)
                                    testing::EndsWith("2 Tracks Ripped: 1 Secure (Warning), 1 Inaccurate\n")));
         EXPECT_EQ(ripper.Status.GetInformation().at(0).Kind, STErrorInfo::SecureWithWarning);
     }
+}
+
+// The list of bad frames is longer than the space that is left.
+TEST_F(DamagedDisc, ReportsAnIncompleteLogOnce)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk";
+    ASSERT_TRUE(WriteBytes(disk / "filler", XMem(240 * 1024)));
+    disc.Tracks = {{200}, {200}};
+    Insert("unstable=0-390");
+    SetProfile(L"LogFileName", disk / "log.txt");
+    Ripper ripper(0, out);
+    EXPECT_TRUE(ripper.Run());
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete));
+    EXPECT_EQ(ripper.Errors(), ": Could not write the log to '" + disk.Path() +
+                                   "log.txt' (No space left on device (errno:28)).\n");
 }
 
 TEST_F(DamagedDisc, IsNotSecureWhenReadsComeFromTheCache)
