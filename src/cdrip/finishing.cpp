@@ -34,9 +34,12 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
 {
     STCDTrack &track = *rip.Queue[queueIndex];
     STTrackEncoder &output = track.lstTrackEncoders[encoderIndex];
-    const bool isTemporary = FileExists(output.TemporaryName);   // otherwise an effect has moved it
-    if (isTemporary && !output.IsComplete)
-        return DiscardOutput(output);
+    const bool isTemporary = !output.TemporaryName.IsEmpty();
+    if (isTemporary && !(output.IsComplete && output.HasFile)) {
+        if (FileExists(output.TemporaryName))
+            DiscardOutput(output);
+        return;
+    }
     rip.Status.SetStatusMessage(L"Moving ripped files...");
     const XStr wanted = output.OutputName;
     STErrorInfo error{output.Encoder, track.Name(), wanted, {}}, information = error;
@@ -67,7 +70,9 @@ std::vector<STPassDSPListFiles> ListFiles(const RipContext &rip, size_t encoderI
     ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {
         STPassDSPListFiles &file = files.emplace_back();
         file.outtmp = output.TemporaryName;
-        file.out = output.OutputName;
+        // An older file may have the name of an output that an effect has removed.
+        if (output.HasFile || !output.IsComplete || !output.WritesFile())
+            file.out = output.OutputName;
         file.conversionhaderrors = !output.IsComplete;
     });
     return files;

@@ -19,6 +19,17 @@ protected:
         ASSERT_TRUE(Eventually([&] { return ripper.Track(track - 1).PCRipDone > 0; }));
     }
     void Release() { drives.Attach(0); }
+    // Waits until the worker of track 2 is the only one left.
+    bool IsFirstTrackEncoded(const Ripper &ripper) const
+    {
+        const std::string isEncoded = "flac -st '" + TemporaryFile(ripper) + "' && [ $(pgrep -c -P " +
+                                      std::to_string(getpid()) + " -f '[q]xcmd') = 1 ] && echo yes || true";
+        return Eventually([&] { return folder.Run(isEncoded + " 2>&1") == "yes\n"; });
+    }
+    static std::string TemporaryFile(const Ripper &ripper)
+    {
+        return PathToOS(ripper.Track(0).lstTrackEncoders[0].TemporaryName);
+    }
 };
 
 }   // namespace
@@ -50,10 +61,7 @@ TEST_F(Interruption, CancelKeepsATrackThatWasEncodedWhileTheDriveHung)
     Insert();
     Ripper ripper(0, out);
     StartAndHold(ripper, 2);
-    // The worker of track 2 is the only one left.
-    const std::string isEncoded = "flac -st out/1*.tmp && [ $(pgrep -c -P " + std::to_string(getpid()) +
-                                  " -f '[q]xcmd') = 1 ] && echo yes || true";
-    EXPECT_TRUE(Eventually([&] { return folder.Run(isEncoded + " 2>&1") == "yes\n"; }));
+    EXPECT_TRUE(IsFirstTrackEncoded(ripper));
     ripper.Thread.Cancel();
     Release();
     EXPECT_FALSE(ripper.Finish());
@@ -180,4 +188,21 @@ TEST_F(Interruption, TwoDrivesWithTheSameFileNamesKeepAllFiles)
     EXPECT_TRUE(Decode("1.flac") == other.TrackAudio(1));
     EXPECT_TRUE(HoldsTrack("1 (2).flac", 1));
     EXPECT_THAT(first.Information(), HasSubstr("saved as"));
+}
+
+TEST_F(Interruption, LostTemporaryFilesAreErrors)
+{
+    for (const uint32_t whenRipping : {0, 1}) {
+        Insert();
+        SetProfile(L"WhenRipping", whenRipping);
+        Ripper ripper(0, out);
+        StartAndHold(ripper, 2);
+        EXPECT_TRUE(IsFirstTrackEncoded(ripper));
+        folder.Run("rm '" + TemporaryFile(ripper) + "'");
+        Release();
+        EXPECT_TRUE(ripper.Finish());
+        EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Complete, Complete));
+        EXPECT_THAT(ripper.Errors(), testing::MatchesRegex("Track 1: Error renaming '.*No such file.*\n"));
+        EXPECT_EQ(List(), "2.flac 3.flac");
+    }
 }

@@ -190,3 +190,20 @@ Track 1: LBA 0 to 149   Passes: 2
 1 Tracks Ripped Securely
 )");
 }
+
+// No empty file may take the place of a removed one, or replace an older file.
+TEST_F(Outputs, RemovedByAnEffectReplaceNothing)
+{
+    disc.Tracks = {{}, {}};
+    disc.Seed = 0;
+    Insert();
+    folder.Run("mkdir out; echo old > out/1.flac");
+    Ripper ripper(0, out);
+    ripper.Track(0).lstTrackEncoders[0].DSPEffects = ripper.Track(1).lstTrackEncoders[0].DSPEffects =
+        WriteDSPChain({{L"Audio CD - Silence Track Deletion", {}}, {L"Verify Output Integrity", {}}});
+    ripper.Run();
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete));
+    EXPECT_EQ(List(), "1.flac");
+    EXPECT_EQ(folder.Run("cat out/1.flac"), "old\n");
+}

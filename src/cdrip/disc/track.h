@@ -61,6 +61,7 @@ struct STTrackEncoder {
 
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName
     bool HasGapAudio = false;       // the audio starts with the gap before the track
+    bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
 
     bool WritesFile() const { return !StandsForNoFile(OutputName); }

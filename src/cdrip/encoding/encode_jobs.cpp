@@ -29,6 +29,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
                 batches_[i].PrepareDSPChain(output.DSPEffects, output.Encoder, output.EncoderArgs);
             output.TemporaryName.Clear();
             output.HasGapAudio = false;
+            output.HasFile = false;
             output.IsComplete = false;
         }
     }

@@ -36,7 +36,7 @@ bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings)
 
 bool PlaceOutput(STTrackEncoder &output)
 {
-    if (!CreateFolderPath(GetParentFolder(output.OutputName)))
+    if (!FileExists(output.TemporaryName) || !CreateFolderPath(GetParentFolder(output.OutputName)))
         return false;
     const XStr path = PlaceWithCompanions(output.TemporaryName, output.OutputName, output.Replaceable);
     if (path.IsEmpty())
