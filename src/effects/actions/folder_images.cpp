@@ -46,10 +46,12 @@ void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPl
 
 bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
 {
-    if (name == Property::BatchID)
+    if (name == Property::BatchID) {
         batchId_ = value.Number;
-    if (name != Property::BatchEndConversion)
         return true;
+    }
+    if (name != Property::BatchEndConversion)
+        return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     std::set<std::pair<XStr, XStr>> done;
     for (const STPassDSPListFiles &file : batch.Files)
