@@ -145,8 +145,9 @@ void RandomConversions::CheckFiles(const Files &before, const Files &after)
         EXPECT_EQ(name.find(".tmp"), std::string::npos) << name;
     }
     for (const auto &[name, file] : before) {
+        const std::string path = files_ / name;
         const bool isSource = std::ranges::any_of(sources_, [&](const SourceToConvert &source) {
-            return PathToOS(source.source2.urlPerceived()) == files_ / name;
+            return PathToOS(source.source2.urlPerceived()) == path;
         });
         const auto now = after.find(name);
         EXPECT_TRUE(!isSource || songsLeft.contains(file.Song)) << "the music of " << name << " is gone";

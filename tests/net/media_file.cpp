@@ -102,7 +102,7 @@ TEST_F(RemoteMedia, DoesNotMixAFileWithItsReplacement)
     for (const auto &[before, after] : versions) {
         for (const bool isReplaced : {false, true}) {
             const std::string &now = isReplaced ? after : before;
-            const HttpServer server([&](auto &request) {
+            const HttpServer server([&, &before = before](auto &request) {
                 if (request.Header("Range").empty())
                     return HttpServerReply{HttpReply(200, content, before).Bytes.substr(0, 50000)};
                 const std::string condition = request.Header("If-Range");

@@ -176,7 +176,7 @@ TEST(FullDisk, LosesNoFile)
         if (name == "rename" || name == "reserve")   // these two write no data within one volume
             continue;
         folder.Write("old", old);
-        EXPECT_TRUE(RunInChild([&] {
+        EXPECT_TRUE(RunInChild([&, &operation = operation] {
             LimitFileSize(120000);
             return !operation(big, PathFromOS(folder / "old")) && errno == EFBIG;
         }));
