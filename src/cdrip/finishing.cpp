@@ -44,15 +44,21 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
     const XStr wanted = output.OutputName;
     STErrorInfo error{output.Encoder, track.Name(), wanted, {}}, information = error;
     if (output.IsComplete && !rip.Volumes.IsStillMounted(PathToOS(wanted))) {
-        if (isTemporary)
-            DiscardOutput(output);
         error.Lines.Add(FormatUnmountedError(wanted));
+        if (isTemporary && !rip.Volumes.IsStillMounted(PathToOS(output.TemporaryName))) {
+            DiscardOutput(output);
+        } else if (isTemporary) {
+            output.TemporaryName = KeepAfterExit(output.TemporaryName);
+            error.Lines.Add(L"The ripped file was kept as '" + output.TemporaryName + L"'.");
+        }
         MarkFailed(track, output);
     } else if (isTemporary && !PlaceOutput(output)) {
+        const XStr reason = GetLastErrorText();
+        output.TemporaryName = KeepAfterExit(output.TemporaryName);
         error.Lines.Add(
             XStr::Printf(L"Error renaming '%s' to '%s' (%s), check destination has enough free space "
                          L"and another program has not locked the file.",
-                         output.TemporaryName, wanted, GetLastErrorText()));
+                         output.TemporaryName, wanted, reason));
         MarkFailed(track, output);
     } else if (output.OutputName != wanted) {
         information.Lines.Add(L"Another file took this name during the rip; saved as '" + output.OutputName +

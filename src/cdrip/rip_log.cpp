@@ -1,5 +1,6 @@
 #include "cdrip/rip_log.h"
 
+#include "cdrip/encoding/output_files.h"
 #include "cdrip/rip_log_header.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
@@ -92,8 +93,9 @@ void RipLog::End(const XStr &firstRippedFile)
         const XStr path = GetLogFileName(GetParentFolder(firstRippedFile));
         if (XFile log; !file_.ReadAt(BOMSize, text.data(), text.size()) || !OpenToAppend(log, path) ||
                        !log.Write(text.data(), text.size()) || !log.Sync()) {
-            AddError(XStr::Printf(L"Could not write the log to '%s' (%s). It was kept as '%s'.", path,
-                                  GetLastErrorText(), XStr(file_)));
+            const XStr reason = GetLastErrorText();
+            AddError(XStr::Printf(L"Could not write the log to '%s' (%s). It was kept as '%s'.", path, reason,
+                                  KeepAfterExit(file_)));
             temporaryFolder_->Keep();
         }
     }

@@ -26,9 +26,9 @@ protected:
                                       std::to_string(getpid()) + " -f '[q]xcmd') = 1 ] && echo yes || true";
         return Eventually([&] { return folder.Run(isEncoded + " 2>&1") == "yes\n"; });
     }
-    static std::string TemporaryFile(const Ripper &ripper)
+    static std::string TemporaryFile(const Ripper &ripper, size_t track = 1)
     {
-        return PathToOS(ripper.Track(0).lstTrackEncoders[0].TemporaryName);
+        return PathToOS(ripper.Track(track - 1).lstTrackEncoders[0].TemporaryName);
     }
 };
 
@@ -84,6 +84,29 @@ TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedShare)
     EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
     EXPECT_THAT(ripper.Errors(), HasSubstr("Could not access destination folder"));
     EXPECT_EQ(List(), "");
+}
+
+TEST_F(Interruption, TrackInATemporaryFolderOutlastsAnUnmountedShareAndTheApplication)
+{
+    folder.Run("mkdir -p out");
+    if (mount("none", (folder / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    Insert();
+    SetProfile(L"WhenRipping", 1);
+    Ripper ripper(0, out);
+    StartAndHold(ripper, 2);
+    EXPECT_TRUE(IsFirstTrackEncoded(ripper));
+    EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
+    Release();
+    ripper.Finish();
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
+    for (const int track : {1, 2}) {
+        const std::string kept = TemporaryFile(ripper, track);
+        EXPECT_THAT(ripper.Errors(), HasSubstr("The ripped file was kept as '" + kept + "'."));
+        EXPECT_FALSE(kept.starts_with(PathToOS(GetTempFolder()))) << "This folder is deleted at the end.";
+        folder.Run("mv '" + kept + "' out/kept.flac");
+        EXPECT_TRUE(HoldsTrack("kept.flac", track));
+    }
 }
 
 TEST_F(Interruption, CancelAtOnceWritesNoCover)
@@ -167,7 +190,7 @@ TEST_F(Interruption, FullDiskKeepsTheOldFile)
         EXPECT_THAT(ripper.Errors(), HasSubstr(whenRipping ? "Error renaming '" : "Track 1: "));
         EXPECT_EQ(folder.Run("ls -A " + disk.Path()), "1.flac\n");
         EXPECT_EQ(ReadBytes(disk / "1.flac"), (XMem{1, 2, 3}));
-        EXPECT_EQ(FileExists(ripper.Track(0).lstTrackEncoders[0].TemporaryName), whenRipping == 1);
+        EXPECT_EQ(DeleteFile(ripper.Track(0).lstTrackEncoders[0].TemporaryName), whenRipping == 1);
     }
 }
 

@@ -3,6 +3,7 @@
 #include "core/files/companions.h"
 #include "core/files/folders.h"
 #include "core/settings/settings.h"
+#include "platform/folders.h"
 
 #include <cerrno>
 
@@ -55,4 +56,13 @@ void DiscardOutput(const STTrackEncoder &output)
     for (const XStr &companion : FindCompanions(output.TemporaryName))
         DeleteFile(companion);
     DeleteFile(output.TemporaryName);
+}
+
+XStr KeepAfterExit(const XStr &path)
+{
+    const XStr folder = EnsureTrailingSlash(PathFromOS(TemporaryFolder()));
+    if (!path.StartsWith(GetTempFolder()) || folder == GetTempFolder())
+        return path;
+    const XStr kept = PlaceWithCompanions(path, folder + GetFileName(path), {});
+    return kept.IsEmpty() ? path : kept;
 }

@@ -12,3 +12,8 @@
 // replaced. Sets errno on failure.
 [[nodiscard]] bool PlaceOutput(STTrackEncoder &output);
 void DiscardOutput(const STTrackEncoder &output);
+
+// Keeps a finished file that could not be moved to its final name. The application's temporary folder is
+// deleted when the application exits, so a file in it is moved to the user's temporary folder, together with
+// its companions. Returns the path of the file.
+XStr KeepAfterExit(const XStr &path);
