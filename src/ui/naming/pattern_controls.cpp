@@ -107,5 +107,6 @@ void PatternEdit::changeEvent(QEvent *event)
 
 void PatternEdit::insertFromMimeData(const QMimeData *source)
 {
-    insertPlainText(source->text().remove('\r').remove('\n'));
+    if (source->hasText())
+        insertPlainText(source->text().remove('\r').remove('\n'));
 }

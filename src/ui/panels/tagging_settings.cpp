@@ -7,10 +7,10 @@
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
+#include "ui/toolkit/text_edit.h"
 #include "ui/toolkit/theme.h"
 
 #include <QButtonGroup>
-#include <QPlainTextEdit>
 #include <QRadioButton>
 
 namespace
@@ -22,7 +22,7 @@ QPlainTextEdit *listEditor(const char *name, void (*load)(XStrList &))
 {
     XStrList names;
     load(names);
-    auto *editor = new QPlainTextEdit(toQ(names.Join(L"\n")));
+    auto *editor = new TextEdit(toQ(names.Join(L"\n")));
     editor->setObjectName(name);
     editor->setLineWrapMode(QPlainTextEdit::NoWrap);
     editor->setTabChangesFocus(true);

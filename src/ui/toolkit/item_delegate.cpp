@@ -5,6 +5,7 @@
 #include "ui/toolkit/shapes.h"
 #include "ui/toolkit/style.h"
 #include "ui/toolkit/table_view.h"
+#include "ui/toolkit/text_edit.h"
 #include "ui/toolkit/theme.h"
 
 #include <QApplication>
@@ -12,7 +13,6 @@
 #include <QHeaderView>
 #include <QHelpEvent>
 #include <QMetaProperty>
-#include <QPlainTextEdit>
 #include <QToolTip>
 
 namespace
@@ -27,10 +27,10 @@ int rowHeightFor(qsizetype lines, const QFontMetrics &metrics)
            (static_cast<int>(std::min<qsizetype>(lines, MaxLinesPerRow)) - 1) * metrics.lineSpacing();
 }
 
-class MultiLineEditor : public QPlainTextEdit
+class MultiLineEditor : public TextEdit
 {
 public:
-    explicit MultiLineEditor(QWidget *parent) : QPlainTextEdit(parent)
+    explicit MultiLineEditor(QWidget *parent) : TextEdit(parent)
     {
         setFrameShape(QFrame::NoFrame);
         setTabChangesFocus(true);
@@ -50,7 +50,7 @@ private:
     bool event(QEvent *event) override
     {
         if (event->type() != QEvent::Paint)
-            return QPlainTextEdit::event(event);
+            return TextEdit::event(event);
         QPainter painter(this);
         paintRounded(painter, rect(), scaled(Metrics::controlRadius), palette().color(QPalette::Base));
         paintFocusRing(painter, rect(), palette(), scaled(Metrics::controlRadius));

@@ -9,6 +9,8 @@
 #include <QAccessible>
 #include <QApplication>
 #include <QBoxLayout>
+#include <QClipboard>
+#include <QMimeData>
 #include <QStandardItemModel>
 
 namespace
@@ -143,6 +145,25 @@ TEST_F(TableView, RowHeightFollowsTheTypedLines)
     EXPECT_EQ(cell(1, Comment).text(), "one\ntwo");
     processEvents();
     EXPECT_GT(table->rowHeight(1), table->rowHeight(0));
+}
+
+TEST_F(TableView, MultiLineEditorPastesOnlyText)
+{
+    cell(0, Comment).setText("One");
+    table->setCurrentIndex(model.index(0, Comment));
+    table->edit(table->currentIndex());
+    QWidget *const editor = table->indexWidget(table->currentIndex());
+    const auto paste = [&](const char *format, const char *data) {
+        auto *const content = new QMimeData;
+        if (format)
+            content->setData(format, data);
+        QApplication::clipboard()->setMimeData(content);
+        QTest::keySequence(editor, QKeySequence::Paste);
+        return editor->property("plainText").toString();
+    };
+    EXPECT_EQ(paste(nullptr, nullptr), "One");
+    EXPECT_EQ(paste("image/png", "x"), "One");
+    EXPECT_EQ(paste("text/plain", "*Two*"), "*Two*");
 }
 
 TEST_F(TableView, SpaceTogglesSelectedRowsAndDigitsSetTheRating)

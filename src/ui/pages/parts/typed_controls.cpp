@@ -6,13 +6,13 @@
 #include "ui/pages/parts/field_controls.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/text_edit.h"
 #include "ui/toolkit/theme.h"
 
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QLineEdit>
 #include <QMenu>
-#include <QPlainTextEdit>
 #include <QRegularExpressionValidator>
 #include <QSlider>
 
@@ -272,7 +272,7 @@ FieldControl makeTextField(const Field &field, Form *form)
 
 FieldControl makeLinesField(const Field &field, Form *form)
 {
-    auto *const edit = new QPlainTextEdit;
+    auto *const edit = new TextEdit;
     edit->setPlaceholderText(toQ(field.hint));
     edit->setTabChangesFocus(true);
     QObject::connect(edit, &QPlainTextEdit::textChanged, form,

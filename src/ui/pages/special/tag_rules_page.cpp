@@ -4,9 +4,9 @@
 #include "ui/pages/table_page.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/sheets.h"
+#include "ui/toolkit/text_edit.h"
 #include "ui/toolkit/theme.h"
 
-#include <QPlainTextEdit>
 #include <QTabWidget>
 
 namespace
@@ -95,7 +95,7 @@ private:
 
     void editRules()
     {
-        auto *const edit = new QPlainTextEdit(toQ(form()->values()[L"rulemap"].text()));
+        auto *const edit = new TextEdit(toQ(form()->values()[L"rulemap"].text()));
         edit->setObjectName("rules");
         edit->setAccessibleName("Rules");
         edit->setFont(monospacedFont());

@@ -7,11 +7,11 @@
 #include "ui/models/text.h"
 #include "ui/panels/internet_settings.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/text_edit.h"
 #include "ui/toolkit/theme.h"
 
 #include <QCheckBox>
 #include <QGridLayout>
-#include <QPlainTextEdit>
 
 namespace
 {
@@ -21,7 +21,7 @@ void editSeparators(Form *form)
 {
     const auto shown = [](const XStr &stored) { return toQ(stored).replace("\r\n", "\n"); };
     auto *const sheet = new Sheet("Artist Separators");
-    auto *const edit = new QPlainTextEdit(shown(form->values()[L"GlossorbMultiArtists"].text()));
+    auto *const edit = new TextEdit(shown(form->values()[L"GlossorbMultiArtists"].text()));
     edit->setObjectName("separators");
     edit->setAccessibleName("Separators");
     edit->setTabChangesFocus(true);

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QMimeData>
+#include <QPlainTextEdit>
+
+// A field for several lines of text. Use it instead of QPlainTextEdit, which in Qt 6.4 crashes when the user
+// pastes from an empty clipboard.
+class TextEdit : public QPlainTextEdit
+{
+public:
+    using QPlainTextEdit::QPlainTextEdit;
+
+protected:
+    void insertFromMimeData(const QMimeData *source) override
+    {
+        if (!source->hasText())
+            return;
+        insertPlainText(source->text());
+        ensureCursorVisible();
+    }
+};
