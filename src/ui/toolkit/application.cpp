@@ -3,6 +3,7 @@
 #include "core/app_log.h"
 #include "core/application.h"
 #include "core/settings/settings_file.h"
+#include "core/threads/events.h"
 #include "platform/color_scheme.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -13,10 +14,12 @@
 #include "ui/toolkit/theme.h"
 
 #include <QApplication>
+#include <QSocketNotifier>
 #include <QToolTip>
 
 #include <chrono>
 #include <clocale>
+#include <csignal>
 #include <cstdlib>
 #include <mutex>
 #include <thread>
@@ -49,10 +52,11 @@ void updateColorScheme(Qt::ApplicationState state)
 }
 
 // A thread that waits for an unresponsive network share can't be stopped, and would keep the process running
-// for ever.
+// for ever. The limit is longer than the minute that a drive may spend on damaged frames, since the finished
+// tracks get their names only after that.
 void forceExitAfterTimeout()
 {
-    constexpr std::chrono::seconds limit(15);
+    constexpr std::chrono::seconds limit(75);
     static std::once_flag once;
     std::call_once(once, [limit] {
         std::thread([limit] {
@@ -72,6 +76,47 @@ void closeAllHosts()
         isQuitting = false;
         QCoreApplication::exit();
     });
+}
+
+// The session manager sends QEvent::Quit when the user logs out. By then nobody can answer a question.
+class WindowApplication : public QApplication
+{
+public:
+    using QApplication::QApplication;
+
+private:
+    bool event(QEvent *event) override
+    {
+        if (event->type() != QEvent::Quit)
+            return QApplication::event(event);
+        closeAllHosts();
+        return true;
+    }
+};
+
+XEvent signalled;
+
+void handleSignal(int)
+{
+    if (signalled.IsSet())
+        return;
+    alarm(15);   // ends the process if its main thread hangs
+    signalled.Set();
+}
+
+// At logout and shutdown, the system ends programs with SIGTERM. A terminal sends the other signals.
+void closeHostsOnSignals()
+{
+    signalled.Open();
+    auto *const notifier = new QSocketNotifier(signalled.Descriptor(), QSocketNotifier::Read, qApp);
+    QObject::connect(notifier, &QSocketNotifier::activated, qApp, [notifier] {
+        notifier->setEnabled(false);
+        alarm(0);
+        closeAllHosts();
+    });
+    for (const int number : {SIGINT, SIGTERM, SIGHUP})
+        if (signal(number, handleSignal) == SIG_IGN)
+            signal(number, SIG_IGN);   // the parent process, such as nohup, had it ignored
 }
 
 bool hasWindows()
@@ -172,11 +217,13 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
     char themeOption[] = "-platformtheme", portal[] = "xdgdesktopportal";
     char *qtArguments[] = {argv[0], themeOption, portal, nullptr};
     int qtArgumentCount = qEnvironmentVariableIsSet("QT_QPA_PLATFORMTHEME") ? 1 : 3;
-    QApplication application(qtArgumentCount, qtArguments);
+    WindowApplication application(qtArgumentCount, qtArguments);
     std::setlocale(LC_NUMERIC, "C");
     QApplication::setApplicationName(toQ(GetAppName()));
     QApplication::setDesktopFileName(desktopFileName);
     QApplication::setQuitOnLastWindowClosed(false);
+    QApplication::setQuitLockEnabled(false);   // otherwise Qt could send QEvent::Quit itself
+    closeHostsOnSignals();
     applyTheme();
     installAccessibleViews();
     QApplication::setWindowIcon(applicationIcon());
