@@ -14,6 +14,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QApplication>
+#include <QSessionManager>
 #include <QSocketNotifier>
 #include <QToolTip>
 
@@ -224,6 +225,10 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
     QApplication::setQuitOnLastWindowClosed(false);
     QApplication::setQuitLockEnabled(false);   // otherwise Qt could send QEvent::Quit itself
     closeHostsOnSignals();
+    // Qt adds options to the command for the next login, which the program would take for files.
+    QObject::connect(&application, &QGuiApplication::saveStateRequest, [](QSessionManager &session) {
+        session.setRestartCommand(session.restartCommand().first(1));
+    });
     applyTheme();
     installAccessibleViews();
     QApplication::setWindowIcon(applicationIcon());
