@@ -129,6 +129,14 @@ bool hasWindows()
            });
 }
 
+QList<const ZKTPanel *> shownPanels()
+{
+    QList<const ZKTPanel *> panels;
+    for (const ZKTPanelHostBase *host : ZKTPanelHostBase::allInstances())
+        panels << host->currentPanel().get();
+    return panels;
+}
+
 // Deletes released panels and windows while the application object still exists.
 void processPendingEvents()
 {
@@ -239,11 +247,17 @@ void quitApplication()
 {
     if (!ZKTPanelHostBase::isAnyWorking())
         return closeAllHosts();
-    ask(QApplication::activeWindow(), "Stop and quit?", "Work is still going on.", "Stop and Quit",
-        [](bool accepted) {
-            if (accepted)
-                closeAllHosts();
-        });
+    QDialog *const question = ask(QApplication::activeWindow(), "Stop and quit?", "Work is still going on.",
+                                  "Stop and Quit", [](bool accepted) {
+                                      if (accepted)
+                                          closeAllHosts();
+                                  });
+    // When the work has ended, the program quits, unless a window now shows something new, such as a log of
+    // errors.
+    checkWhileOpen(question, [question, before = shownPanels()] {
+        if (!ZKTPanelHostBase::isAnyWorking())
+            question->done(shownPanels() == before ? QDialog::Accepted : QDialog::Rejected);
+    });
 }
 
 void onWindowClosed(bool returnsToLauncher)

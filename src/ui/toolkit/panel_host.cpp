@@ -249,12 +249,17 @@ void ZKTPanelHostBase::closeEvent(QCloseEvent *event)
     event->ignore();
     if (current_ && !PanelPtr(current_)->panelShouldClose())
         return;
-    if (isCurrentPanelWorking())
-        return ask(this, "Stop and close this window?", "Work is still going on in it.", "Stop and Close",
-                   [this](bool accepted) {
-                       if (accepted)
-                           closeWithoutAsking();
-                   });
+    if (isCurrentPanelWorking()) {
+        QDialog *const question = ask(this, "Stop and close this window?", "Work is still going on in it.",
+                                      "Stop and Close", [this](bool accepted) {
+                                          if (accepted)
+                                              closeWithoutAsking();
+                                      });
+        return checkWhileOpen(question, [this, question] {
+            if (!isCurrentPanelWorking())
+                question->reject();
+        });
+    }
     event->accept();
     finishClosing();
 }

@@ -10,6 +10,7 @@
 #include "ui/toolkit/window_placement.h"
 
 #include <QDialogButtonBox>
+#include <QTimer>
 
 namespace
 {
@@ -71,13 +72,21 @@ void tell(QWidget *parent, const QString &message, const QString &detail, std::f
     });
 }
 
-void ask(QWidget *parent, const QString &question, const QString &detail, const QString &acceptText,
-         std::function<void(bool)> done)
+QDialog *ask(QWidget *parent, const QString &question, const QString &detail, const QString &acceptText,
+             std::function<void(bool)> done)
 {
     Sheet *const sheet = messageSheet(question, detail);
     sheet->addCancelButton();
     sheet->addAcceptButton(acceptText)->setFocus();
     runSheet(sheet, parent, [done = std::move(done)](int result) { done(result == QDialog::Accepted); });
+    return sheet;
+}
+
+void checkWhileOpen(QDialog *sheet, std::function<void()> check)
+{
+    auto *const timer = new QTimer(sheet);
+    QObject::connect(timer, &QTimer::timeout, sheet, std::move(check));
+    timer->start(200);
 }
 
 void askChoice(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,

@@ -19,8 +19,11 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int result)> d
 void tell(QWidget *parent, const QString &message, const QString &detail = {},
           std::function<void()> done = {});
 // Shows "Cancel" and a button whose text names the action.
-void ask(QWidget *parent, const QString &question, const QString &detail, const QString &acceptText,
-         std::function<void(bool accepted)> done);
+QDialog *ask(QWidget *parent, const QString &question, const QString &detail, const QString &acceptText,
+             std::function<void(bool accepted)> done);
+// Calls the function several times a second while the sheet exists. It can close a question that no longer
+// applies.
+void checkWhileOpen(QDialog *sheet, std::function<void()> check);
 // The first choice is the default. The callback gets the index of the choice; Escape selects the last one.
 void askChoice(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,
                std::function<void(int choice)> done);

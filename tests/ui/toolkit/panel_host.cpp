@@ -30,7 +30,7 @@ struct Panel : ZKTPanel {
     QString panelSizeClass() const override { return name; }
     QSize panelPreferredSize() const override { return {400, 300}; }
     bool panelIsRoot() const override { return name == "root"; }
-    bool panelIsWorking() const override { return name == "work"; }
+    bool panelIsWorking() const override { return isWorking; }
     bool panelAcceptsDrop(const XStrList &) const override { return panelIsRoot(); }
     void panelDrop(const XStrList &locations) override { dropped = locations[0]; }
     void panelWillClose() override { log << name + " closes"; }
@@ -39,6 +39,7 @@ struct Panel : ZKTPanel {
 
     QStringList &log;
     QString name;
+    bool isWorking = name == "work";
     XStr dropped;
 };
 
@@ -154,6 +155,17 @@ TEST_F(PanelHost, AsksBeforeClosingDuringWorkAndReturnsToTheLauncher)
     processEvents();
     EXPECT_EQ(log.join(", "), "work closes, launcher");
     EXPECT_TRUE(ZKTPanelHostBase::allInstances().isEmpty());
+}
+
+TEST_F(PanelHost, QuestionClosesWhenTheWorkHasEnded)
+{
+    const auto work = panel("work");
+    host->setCurrentPanel(work);
+    host->close();
+    const QPointer<QDialog> question = waitForSheet();
+    work->isWorking = false;
+    EXPECT_TRUE(waitUntil([&] { return !question; }));
+    EXPECT_TRUE(host->isVisible());
 }
 
 TEST_F(PanelHost, PleaseWaitPanelKeepsTheWindowSize)
