@@ -124,6 +124,16 @@ XStr GetCueImageFileName(const RipContext &rip, const STCDTrack &track, const ST
                            QXMediaFileInfo::cddaInfoWithLengthFrames(frames).AudioInfo);
 }
 
+// Tracks that were collected for a CUE image have no file, so they become idle after a cancellation.
+void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
+{
+    ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
+        if (output.IsCueImage() && std::exchange(output.IsComplete, false) &&
+            track.Status == TrackStatus::Complete)
+            track.Update(track.Status, TrackStatus::Idle);
+    });
+}
+
 }   // namespace
 
 void MoveRippedFiles(const RipContext &rip)
@@ -143,9 +153,11 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
         batch.Replaceable.Add(output.Replaceable);
     });
     StdReportRecorder recorder;
-    batch.End(ListFiles(rip, encoderIndex), recorder.Report());
+    batch.End(ListFiles(rip, encoderIndex), recorder.Report(), rip.QuitEvent);
     STErrorInfo error{batch.ConvertTo, {}, {}, recorder.GetErrors()};
     const bool failed = !error.Lines.IsEmpty();
+    if (failed && IsReadableNow(KL::abortFd()))   // the errors only follow from the cancellation
+        return ResetImageTracks(rip, encoderIndex);
     bool hasCover = false;
     ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
         if (output.IsCueImage() && failed)
@@ -162,11 +174,7 @@ void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConv
 {
     if (batch.BatchID == 0)   // FinishBatch has run
         return;
-    ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
-        if (output.IsCueImage() && std::exchange(output.IsComplete, false) &&
-            track.Status == TrackStatus::Complete)
-            track.Update(track.Status, TrackStatus::Idle);
-    });
+    ResetImageTracks(rip, encoderIndex);
     DeleteCollectedSamples(batch.BatchID);
 }
 

@@ -10,7 +10,7 @@ void MoveRippedFiles(const RipContext &rip);
 
 // Runs the further passes over the files of one encoder, then the effects that work on a whole batch.
 void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion &batch, size_t workers);
-// Used after a rip was stopped. Tracks that were collected for a CUE image have no file, so they become idle.
+// Used after a rip was stopped.
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch);
 
 // Returns the path of the first output, even if it failed; empty when no output has a path.

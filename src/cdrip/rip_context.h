@@ -16,6 +16,7 @@ struct RipContext {
     const STMetaCDTOCs TOCs;
     const std::vector<STCDTrack *> Queue;
     frmMain &Status;
+    const XStr QuitEvent;   // the name of the event that is set when the rip is cancelled
     const RipSettings Settings = RipSettings::Load(Status.GetProfileKey(), Drive);
     const XDebugLogFile DebugLog = {};
     const MountedVolumes Volumes = {};

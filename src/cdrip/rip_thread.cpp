@@ -25,9 +25,10 @@ static bool Interrupt(STCDTrack &track, TrackStatus next)
 void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks, const STMetaCDTOCs &tocs,
                    frmMain &status, const XStr &logText)
 {
-    aborter_.set();
+    Abort();
     RippingThread.join();
     aborter_.reset();
+    quit_.emplace(L"qxevt-quitrip-");
     RippingSpeed = 0;
     RipElapsedTime = 0;
     queued_.clear();
@@ -38,7 +39,7 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
         try {
             const KL::abortScope untilCancelled(aborter_);
             if (!queue.empty()) {
-                const RipContext rip{CDDADrive(driveName), tocs, queue, status};
+                const RipContext rip{CDDADrive(driveName), tocs, queue, status, quit_->Name()};
                 RipElapsedTime = GetTickCountMs();
                 completed = DiscRip(rip, logText, RippingSpeed).Run();
             }
@@ -56,7 +57,14 @@ void clTrdRip::Cancel()
     for (STCDTrack *track : queued_)
         if (Interrupt(*track, TrackStatus::Cancelling))
             track->ThisTrackUserCancelled = true;
+    Abort();
+}
+
+void clTrdRip::Abort()
+{
     aborter_.set();
+    if (quit_)
+        quit_->Set();
 }
 
 void clTrdRip::SkipTrack()

@@ -2,6 +2,7 @@
 
 #include "cdrip/disc/track.h"
 #include "cdrip/rip_status.h"
+#include "core/process/named_event.h"
 #include "core/threads/abort.h"
 #include "core/threads/threads.h"
 #include "metadata/disc_record.h"
@@ -11,7 +12,7 @@
 class clTrdRip
 {
 public:
-    ~clTrdRip() { aborter_.set(); }
+    ~clTrdRip() { Abort(); }
 
     // Called once at the end of every rip, on the rip thread. By then all files have their final names, and
     // every track is idle, complete or failed.
@@ -31,8 +32,11 @@ public:
     void Join() { RippingThread.join(); }
 
 private:
+    void Abort();
+
     std::vector<STCDTrack *> queued_;
     KL::aborter aborter_;
+    std::optional<NamedEvent> quit_;   // the same for worker processes, which open it by its name
     // Not Abortable, because the rip still has to clean up after a cancel.
     KL::thread RippingThread{"CDDA Main Ripping Thread"};
 };

@@ -70,6 +70,25 @@ TEST_F(Interruption, CancelKeepsATrackThatWasEncodedWhileTheDriveHung)
     EXPECT_TRUE(HoldsTrack("1.flac", 1));
 }
 
+TEST_F(Interruption, CancelStopsTheEncodingOfAnImage)
+{
+    disc.Tracks = {{20000}, {}};
+    disc.Seed = 0;
+    Insert();
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords())
+        track->lstTrackEncoders = {
+            {L"x.ignore", L"[CUE Single File Image]",
+             L"-encoder=\"mp3 (Lame)\" -settings=\"-b=320 -q=0\" -filename=image -path=" + PathFromOS(out)}};
+    ripper.Start();
+    EXPECT_TRUE(Eventually([&] { return List() != ""; }));
+    ripper.Thread.Cancel();
+    EXPECT_FALSE(ripper.Finish());
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Idle, Idle));
+    EXPECT_EQ(List(), "");
+    EXPECT_EQ(ripper.Errors(), "");
+}
+
 TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedShare)
 {
     folder.Run("mkdir -p out");

@@ -22,6 +22,10 @@ static int64_t GapBytes(const CollectedTrack &track)
 
 bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
 {
+    if (name == Property::EventQuit) {
+        quitEvent_ = value.Text1;
+        return true;
+    }
     if (name != Property::BatchEndConversion)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
@@ -70,6 +74,7 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
     conversion.Tags = album;
     conversion.Format = info;
     conversion.LengthMs = info.Lengthmsec;
+    conversion.QuitEvent = quitEvent_;
     conversion.Replaceable = replaceable;
     conversion.UsesFreeName = true;
     clChildConverter child;

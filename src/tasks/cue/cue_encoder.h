@@ -29,4 +29,6 @@ private:
                      clChildConverter &encoder, int64_t &bytes) const;
     bool WriteCueSheet(const XStr &image, const NTag &album, const std::vector<CueTrack> &tracks,
                        const ReplaceableFiles &replaceable) const;
+
+    XStr quitEvent_;   // the name of the event that cancels the run
 };
