@@ -1,5 +1,8 @@
 #include "engine/join_list.h"
 
+#include "core/files/file.h"
+#include "core/files/files.h"
+
 static constexpr std::string_view Escaped = "\\\r\n";
 static constexpr std::string_view EscapeLetters = "\\rn";
 
@@ -47,4 +50,13 @@ XStrList ParseJoinList(std::string_view bytes)
         bytes.remove_prefix(bytes.starts_with("\r\n") ? 2 : std::min<size_t>(bytes.size(), 1));
     }
     return paths;
+}
+
+bool LoadJoinList(const XStr &path, XStrList &files)
+{
+    XMem bytes;
+    if (!FileExists(path) || !XFile::LoadFile(path, bytes))
+        return false;
+    files = ParseJoinList({reinterpret_cast<const char *>(bytes.data()), bytes.size()});
+    return true;
 }

@@ -9,3 +9,4 @@ inline constexpr const wchar_t *JoinListExtension = L".vellumsong-concat";
 
 std::string FormatJoinList(const XStrList &paths);
 XStrList ParseJoinList(std::string_view bytes);   // an empty line is an empty path
+[[nodiscard]] bool LoadJoinList(const XStr &path, XStrList &files);

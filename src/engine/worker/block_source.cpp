@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "core/threads/descriptors.h"
+#include "engine/join_list.h"
 #include "engine/trace.h"
 #include "net/media_file.h"
 
@@ -122,4 +123,12 @@ void BlockSource::DescribeAudio(STQxAudioBlock &block) const
 bool BlockSource::Close(STQxEncoderFluid *fluid)
 {
     return options_.FromStandardInput || Decoder.Close(fluid);
+}
+
+bool BlockSource::Reads(const XStr &path) const
+{
+    XStrList files = {options_.Source.c_str()};
+    if (options_.Source.EndsWith(JoinListExtension, true) && !LoadJoinList(options_.Source, files))
+        return true;   // the caller must not replace a file that may be a source
+    return std::ranges::any_of(files, [&](const XStr &file) { return IsSameFile(file, path); });
 }

@@ -20,6 +20,8 @@ public:
     // From now on, NextBlock reads this file.
     bool OpenRendered(const XStr &path, const XWaveFormat &format);
     bool Close(STQxEncoderFluid *fluid);
+    // Returns whether this is the source, or one of the files that are joined.
+    bool Reads(const XStr &path) const;
 
     clQxDecoder Decoder;
 

@@ -185,9 +185,6 @@ bool clCoreConverterJob::Convert()
                     STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
     if (!source_.Open(request))
         return FailToOpen();
-    if (channel_.DecoderWarned() && IsSameFile(options_.Source, options_.Destination))
-        return Fail(L"Error: '" + options_.Source +
-                    L"' could not be read completely, so it is not replaced.");
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
     DescribeConversion(request);
     fluid_.Destination = options_.Destination;
@@ -282,6 +279,9 @@ void clCoreConverterJob::FinishOutput()
         Fail(L"No audio received from '" + options_.Source + L"'");
     else if (!fluid_.DropsOutput && !encodedAudio_)
         Fail(L"The effects leave no audio of '" + options_.Source + L"'");
+    else if (!fluid_.DropsOutput && channel_.DecoderWarned() && source_.Reads(options_.Destination))
+        Fail(L"Error: '" + options_.Destination +
+             L"' is not replaced, since its audio could not be read completely.");
     else if (!fluid_.DropsOutput && !output_.Finish(writeTags_))
         Fail();
 }

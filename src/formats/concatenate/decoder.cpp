@@ -1,6 +1,5 @@
 #include "formats/concatenate/decoder.h"
 
-#include "core/files/file.h"
 #include "core/files/files.h"
 #include "engine/bases/module_option.h"
 #include "engine/join_list.h"
@@ -64,10 +63,8 @@ bool clDecoder_Concat::ReadList(const XStr &path)
     StdReportDebug(L"Opening file '" + path + L"' for read access: ", report_, nullptr, false);
     if (path.IsEmpty())
         return Fail(L"Attempting to open null file path.", "Open");
-    XMem bytes;
-    if (!FileExists(path) || !XFile::LoadFile(path, bytes))
+    if (!LoadJoinList(path, files_))
         return Fail(FormatOpenFileError(path), "Open");
-    files_ = ParseJoinList({reinterpret_cast<const char *>(bytes.data()), bytes.size()});
     return !files_.IsEmpty() || Fail(L"Empty concatenate list, nothing to do.", "Open");
 }
 

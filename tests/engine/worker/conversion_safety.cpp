@@ -41,7 +41,21 @@ TEST_F(ConversionSafety, ReplacesOnlyCompleteSources)
         EXPECT_EQ(folder.Convert(piped, "Wave", "", piped), "");
         EXPECT_EQ(folder.Hash(piped), audio);
     }
-    EXPECT_THAT(folder.Convert("cut.wav", "Wave", "", "cut.wav"), testing::HasSubstr("is not replaced"));
+    // The damage of the second and third file is found only while they are decoded.
+    folder.Run("flac -s in.wav; cat in.flac in.flac > two.flac; lame --quiet in.wav damaged.mp3; "
+               "dd if=/dev/zero of=damaged.mp3 bs=1000 seek=15 count=3 conv=notrunc status=none; "
+               "printf 'damaged.mp3\nin.wav\n' > list.vellumsong-concat");
+    const std::tuple<std::string, const char *, std::string> incomplete[] = {
+        {"cut.wav", "Wave", "cut.wav"},
+        {"two.flac", "FLAC", "two.flac"},
+        {"damaged.mp3", "mp3 (Lame)", "damaged.mp3"},
+        {"list.vellumsong-concat", "mp3 (Lame)", "damaged.mp3"},
+    };
+    for (const auto &[source, encoder, replaced] : incomplete) {
+        folder.Run("cp " + replaced + " before");
+        EXPECT_THAT(folder.Convert(source, encoder, "", replaced), testing::HasSubstr("is not replaced"));
+        EXPECT_EQ(folder.Run("cmp before " + replaced), "") << source;
+    }
 }
 
 TEST_F(ConversionSafety, LeavesFilesAloneIfNoTagChanges)
