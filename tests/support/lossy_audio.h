@@ -91,6 +91,28 @@ inline std::vector<int> MakeTones(const ModuleFolder &folder, size_t channels, c
     return tones;
 }
 
+// Returns which of several channel layouts the encoder accepts.
+inline std::string FindAcceptedLayouts(ModuleFolder &folder, const wchar_t *encoder,
+                                       const std::string &output)
+{
+    const std::string layouts[] = {"2.1", "quad(side)", "4.0", "5.0(side)", "6.0",
+                                   "6.1", "7.0",        "7.1", "7.1(wide)"};
+    std::string command = "sox -n -r 48000 -b 16 -c 9 '9 channels.wav' synth 0.5 pinknoise;"
+                          "ffmpeg -v error -f lavfi -i anoisesrc=d=0.5:r=48000",
+                accepted;
+    for (const std::string &layout : layouts)
+        command += " -af 'pan=" + layout + "|c0=c0' '" + layout + ".wav'";
+    folder.Run(command);
+    for (const std::string &layout : layouts)
+        if (folder.Convert(layout + ".wav", output, encoder))
+            accepted += layout + " ";
+        else
+            EXPECT_NE(folder.TakeErrors().find("does not accept"), std::string::npos) << layout;
+    EXPECT_FALSE(folder.Convert("9 channels.wav", output, encoder));
+    folder.TakeErrors();
+    return accepted;
+}
+
 // Expects that ffmpeg decodes the channels in their original order.
 inline void ExpectChannelOrderIsKept(ModuleFolder &folder, const wchar_t *encoder, const std::string &output)
 {

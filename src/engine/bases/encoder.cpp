@@ -1,5 +1,6 @@
 #include "engine/bases/encoder.h"
 
+#include "audio/audio_texts.h"
 #include "audio/integer_samples.h"
 #include "engine/trace.h"
 
@@ -64,6 +65,7 @@ bool clEncoder::BeginConversion(STQxEncoderFluid &fluid)
     source_ = XWaveFormat(*fluid.Info);
     output_ = source_;
     converter_.Reset();
+    newRearCentre_.reset();
     converterOptions_ = ConverterOptions();
     begun_ = Begin(fluid);
     return begun_;
@@ -80,7 +82,12 @@ bool clEncoder::EncodeBlock(STQxAudioBlock &block)
         RoundToValidBits(block.Data, source_.BytesToSamples(block.Length), source_);
     if (!converter_.Convert(input, output_, block.Last, converterOptions_))
         return Fail(L"Error converting audio data.", "EncodeBlock");
-    return Encode(converter_.OutputBlock(), block);
+    XAudioBlock &converted = converter_.OutputBlock();
+    if (!newRearCentre_)
+        return Encode(converted, block);
+    XAudioBlock reordered(converted.Data(), converted.Used, converted.Format, false);
+    MoveRearCentre(reordered, *newRearCentre_);
+    return Encode(reordered, block);
 }
 
 bool clEncoder::EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
@@ -94,6 +101,20 @@ bool clEncoder::SetOutputFormat(const XWaveFormat &output)
 {
     output_ = output;
     return converter_.Setup(source_, output_, converterOptions_);
+}
+
+bool clEncoder::SetSpeakers(uint32_t channelMask)
+{
+    const bool isMixed = output_->nChannels != source_->nChannels;   // to the usual speakers
+    if (!channelMask)
+        return Fail(XStr::Printf(L"Error this format does not accept %d channels.", output_->nChannels));
+    if (!isMixed && !FitsLayout(source_, channelMask))
+        return Fail(L"Error this format does not accept the channels '" + FormatSpeakers(source_) + L"'.");
+    constexpr uint32_t sides = 0x600;
+    const bool isBefore = !isMixed && HasRearBeforeSides(source_), shallBeBefore = channelMask & sides;
+    if (output_->nChannels == 7 && isBefore != shallBeBefore)
+        newRearCentre_ = shallBeBefore ? RearCentre::BeforeSides : RearCentre::AfterSides;
+    return true;
 }
 
 bool clEncoder::Fail(std::wstring_view message, const char *function) const

@@ -1,10 +1,13 @@
 #pragma once
 
 #include "audio/format_converter.h"
+#include "audio/speaker_layout.h"
 #include "core/text/options.h"
 #include "engine/bases/module_option.h"
 #include "engine/module.h"
 #include "engine/no_file.h"
+
+#include <optional>
 
 // The constant properties of an encoder.
 struct EncoderDescription {
@@ -54,6 +57,10 @@ protected:
 
     // Sets output_, the format to which the audio is converted for Encode.
     bool SetOutputFormat(const XWaveFormat &output);
+    // For formats that define the speakers for each number of channels. Fails if the source has other
+    // speakers than this mask. Call it after SetOutputFormat; Encode then gets the channels in the order of
+    // the mask.
+    bool SetSpeakers(uint32_t channelMask);
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
 
     STNStdReport report_;
@@ -66,6 +73,7 @@ protected:
 private:
     XAudioFormatConverter converter_;
     XStr converterOptions_;
+    std::optional<RearCentre> newRearCentre_;   // where to move this channel
     bool begun_ = false;
 };
 

@@ -63,6 +63,8 @@ bool clEncoder_CLI::Begin(STQxEncoderFluid &fluid)
         format.MakePlain();
     if (!SetOutputFormat(format))
         return Fail(L"Invalid input stream format.");
+    if (!SetSpeakers(DefaultChannelMask(format->nChannels)))   // the WAV header states no speakers
+        return false;
 
     hasWaveHeader_ = !options_.Contains(L"nowavehdr") && !description_.Has(L"[nowavehdr]");
     if (!ChooseOutputFile(fluid))

@@ -6,6 +6,7 @@
 #include "engine/bases/tags_around.h"
 #include "formats/m4a/adif_file.h"
 #include "formats/m4a/adts_packets.h"
+#include "formats/m4a/lossless_speakers.h"
 #include "formats/m4a/raw_aac_tags.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
@@ -227,9 +228,8 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     if (format.BitsPerSample % 8)
         stream_.Format.SetValidBits(static_cast<uint16_t>(format.BitsPerSample));
     if (channels > 2) {
-        constexpr uint32_t FrontAndRearCentre = 0x107;
         stream_.Format.MakeExtensible();
-        stream_.Format.SetChannelMask(channels == 4 ? FrontAndRearCentre : DefaultChannelMask(channels));
+        stream_.Format.SetChannelMask(LosslessSpeakers(channels));
     }
     // In files that were joined, any packet may be shorter than the configuration states.
     const uint64_t maxPacketFrames = stream_reader_mem(configuration).ReadU32BE();

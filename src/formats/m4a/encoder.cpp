@@ -1,7 +1,7 @@
 #include "formats/m4a/encoder.h"
 
-#include "audio/rear_centre.h"
 #include "engine/module_lookup.h"
+#include "formats/m4a/lossless_speakers.h"
 
 #include <algorithm>
 #include <cstring>
@@ -38,6 +38,8 @@ bool clEncoder_ALAC::Begin(STQxEncoderFluid &fluid)
 
     if (!SetOutputFormat(format))
         return Fail(L"Error converting audio data.");
+    if (!SetSpeakers(LosslessSpeakers(channels)))
+        return false;
     const uint32_t rate = format->nSamplesPerSec;
     codec_ = OpenFrameEncoder({static_cast<int>(rate), channels, bits});
     if (!file_.Create(fluid.Destination))
@@ -55,17 +57,7 @@ bool clEncoder_ALAC::FailWriting()
     return Fail(L"Error Writing To File (disk full?): " + file_);
 }
 
-// In 6.1 audio, the format has the rear centre after the side channels.
 bool clEncoder_ALAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
-{
-    if (!HasRearBeforeSides(source_))
-        return EncodeInOrder(audio, block);
-    XAudioBlock reordered(audio.Data(), audio.Used, audio.Format, false);
-    MoveRearCentre(reordered, RearCentre::AfterSides);
-    return EncodeInOrder(reordered, block);
-}
-
-bool clEncoder_ALAC::EncodeInOrder(const XAudioBlock &audio, STQxAudioBlock &block)
 {
     constexpr uint32_t packetFrames = FrameEncoder::BlocksPerPacket;
     const bool verifies = options_.Contains(L"v");

@@ -21,7 +21,6 @@ protected:
     XStr ComponentVersion() const override;
 
 private:
-    bool EncodeInOrder(const XAudioBlock &audio, STQxAudioBlock &block);
     bool FailWriting();
     bool Verify();
 

@@ -1,7 +1,5 @@
 #include "formats/opus/encoder.h"
 
-#include "audio/rear_centre.h"
-
 const EncoderDescription &clEncoder_Opus::Describe() const
 {
     static constexpr EncoderDescription description = {.Extension = L".opus"};
@@ -46,6 +44,11 @@ bool clEncoder_Opus::Begin(STQxEncoderFluid &fluid)
         return Fail(L"Opus Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
                         L"'",
                     "BeginConversion");
+    // In 6.1 audio, opusenc expects the rear centre before the side channels, whatever the channel mask says.
+    constexpr uint32_t withSides = 0x70F;
+    const uint16_t channels = output_->nChannels;
+    if (!SetSpeakers(channels == 7 ? withSides : DefaultChannelMask(channels)))
+        return false;
     XStrList arguments = {L"opusenc"};
     for (const auto &[name, value] : options_) {
         arguments.Add(L"--" + name);
@@ -55,16 +58,6 @@ bool clEncoder_Opus::Begin(STQxEncoderFluid &fluid)
     arguments.Add(L"-");
     const XMem header = MakeWaveHeader(output_);
     return StartProgram(arguments, fluid) && Send(header.data(), header.size());
-}
-
-// In 6.1 audio, opusenc expects the rear centre before the side channels, whatever the channel mask says.
-bool clEncoder_Opus::Encode(XAudioBlock &audio, STQxAudioBlock &block)
-{
-    if (output_->nChannels != 7 || HasRearBeforeSides(output_))
-        return clProgramEncoder::Encode(audio, block);
-    XAudioBlock reordered(audio.Data(), audio.Used, audio.Format, false);
-    MoveRearCentre(reordered, RearCentre::BeforeSides);
-    return clProgramEncoder::Encode(reordered, block);
 }
 
 int64_t clEncoder_Opus::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &,

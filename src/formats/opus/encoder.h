@@ -11,7 +11,6 @@ public:
 protected:
     const EncoderDescription &Describe() const override;
     bool Begin(STQxEncoderFluid &fluid) override;
-    bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
     XStr ComponentVersion() const override;

@@ -1,6 +1,5 @@
 #include "formats/vorbis/encoder.h"
 
-#include "audio/rear_centre.h"
 #include "audio/vorbis_bit_rates.h"
 #include "core/random.h"
 #include "formats/ogg/channel_order.h"
@@ -47,6 +46,8 @@ bool clEncoder_Vorbis::Begin(STQxEncoderFluid &fluid)
         return Fail(L"Ogg Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
                         L"'",
                     "BeginConversion");
+    if (!SetSpeakers(DefaultChannelMask(input->nChannels)))
+        return false;
     StdReportDebug(L"Ogg Encoder: Internal from '" + source_.ToText() + L"' to '" + input.ToText() + L"'",
                    report_);
     vorbis_info_init(&info_);
@@ -145,12 +146,7 @@ bool clEncoder_Vorbis::Encode(XAudioBlock &audio, STQxAudioBlock &)
 {
     constexpr uint32_t maxFrames = 1024;
     const size_t channels = output_->nChannels;
-    const bool isReordered = channels == 7 && HasRearBeforeSides(source_);
-    XAudioBlock ordered;
-    ordered.Assign(audio, !isReordered);
-    if (isReordered)
-        MoveRearCentre(ordered, RearCentre::AfterSides);
-    const auto *samples = reinterpret_cast<const float *>(ordered.Data());
+    const auto *samples = reinterpret_cast<const float *>(audio.Data());
     for (uint32_t left = audio.Frames(); left > 0;) {
         const uint32_t frames = std::min(left, maxFrames);
         float **const planes = vorbis_analysis_buffer(&analysis_, static_cast<int>(frames));

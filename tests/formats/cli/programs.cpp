@@ -2,6 +2,7 @@
 
 #include "core/threads/threads.h"
 #include "described_encoder.h"
+#include "support/lossy_audio.h"
 #include "support/small_disk.h"
 
 #include <gmock/gmock.h>
@@ -70,7 +71,7 @@ TEST_F(CLIEncoders, CanRequireAFileAndAnotherExtension)
 {
     Describe("cp \"$1\" \"$2\"; echo \"$1 $2\" >" + (folder_ / "files") + "; echo done >&2",
              "[infile] [outfile]", "[forceextension]\n");
-    MakeSource("-ar 48000 -ac 3 -c:a pcm_f32le");
+    MakeSource("-ar 48000 -ac 5 -c:a pcm_f32le");
     EXPECT_TRUE(folder_.Convert("in.wav", "song.wav", L"Described")) << folder_.TakeErrors();
     EXPECT_EQ(folder_.Hash("song.wav"), folder_.Hash("in.wav"));
     std::istringstream files(ReadText("files"));
@@ -128,6 +129,18 @@ TEST_F(CLIEncoders, FailWhenTheDiskIsFull)
     folder_.Run("sox -R -n -r 44100 -c 2 in.wav synth 20 pinknoise");
     for (const wchar_t *encoder : {L"m4a FDK (AAC)", L"Apple AAC"})
         EXPECT_FALSE(folder_.Convert("in.wav", disk.Path() + "song.m4a", encoder));
+}
+
+// The programs assume the usual speakers.
+TEST_F(CLIEncoders, KeepTheSpeakers)
+{
+    constexpr wchar_t AAC[] = L"m4a FDK (AAC)";
+    EXPECT_EQ(FindAcceptedLayouts(folder_, AAC, "out.m4a"), "quad(side) 5.0(side) 6.1 7.1 ");
+    MakeTones(folder_, 7, "in.wav");
+    folder_.Run("ffmpeg -v error -i in.wav -af 'channelmap=0|1|2|3|4|5|6:6.1' named.wav");
+    ASSERT_TRUE(folder_.Convert("named.wav", "out.m4a", AAC)) << folder_.TakeErrors();
+    EXPECT_EQ(FindTones(folder_.Decode("out.m4a"), 7, 48000),
+              (std::vector{300, 400, 500, 60, 800, 900, 700}));   // the rear centre is the last channel
 }
 
 TEST_F(CLIEncoders, MakeAACFilesFromStoredSettings)

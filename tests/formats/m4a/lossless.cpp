@@ -1,4 +1,4 @@
-#include "support/module_folder.h"
+#include "support/lossy_audio.h"
 #include "support/small_disk.h"
 
 #include <gmock/gmock.h>
@@ -45,6 +45,12 @@ TEST(AppleLosslessFiles, KeepTheOrderOfSevenChannels)
     ASSERT_EQ(samples.size(), wave.size());
     const std::vector<int16_t> expected = {3277, 6554, 9830, 13107, 19661, 22938, 16384};
     EXPECT_EQ(std::memcmp(samples.data(), expected.data(), 14), 0);
+}
+
+TEST(AppleLosslessFiles, HaveOnlyTheSpeakersOfTheirFormat)
+{
+    ModuleFolder folder;
+    EXPECT_EQ(FindAcceptedLayouts(folder, Lossless, "out.m4a"), "4.0 5.0(side) 6.1 7.1 ");
 }
 
 TEST(AppleLosslessFiles, CanSeekIfMadeByOtherEncoders)

@@ -9,6 +9,7 @@ TEST(OpusEncoder, KeepsTheChannelOrder)
 {
     ModuleFolder folder;
     ExpectChannelOrderIsKept(folder, L"Opus", "out.opus");
+    EXPECT_EQ(FindAcceptedLayouts(folder, L"Opus", "out.opus"), "quad(side) 5.0(side) 6.1 7.1 ");
 }
 
 TEST(OpusEncoder, ConvertsAnySource)
