@@ -176,7 +176,7 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     const bool isVerified = corrivexRecord_ && track.TrackNumber != 0;
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
-    const XStr text = MakeRipResultText(readResult.Result, isVerified, readResult.MatchedChecksum);
+    const XStr text = MakeRipResultText(readResult.Result, readResult.MatchedChecksum);
     results_.push_back(readResult.Result);
     track.MetaData.Edit([&](NTag &tags) {
         if (isVerified)

@@ -59,22 +59,21 @@ XStr ListCounts(const ResultCounts &counts)
 
 }   // namespace
 
-XStr MakeRipResultText(const RipResult &result, bool verificationActive, uint32_t matchedChecksum)
+XStr MakeRipResultText(const RipResult &result, uint32_t matchedChecksum)
 {
     XStrList parts;
-    const bool isAccurate = verificationActive && result.IsAccurate();
-    if (isAccurate)
+    if (result.IsAccurate())
         parts.Add(XStr::Printf(L"%s%d)", AccuratePrefix, result.Confidence));
-    else if (verificationActive && result.Confidence < 0)
+    else if (result.Confidence < 0)
         parts.Add(XStr::Printf(L"%s%d)", InaccuratePrefix, -result.Confidence));
-    else if (verificationActive)
+    else if (result.Confidence == RipResult::NotInDatabase)
         parts.Add(NotInDatabaseText);
     for (const auto &[status, text] : SecureTexts)
-        if (status == result.Secure && !isAccurate)
+        if (status == result.Secure && !result.IsAccurate())
             parts.Add(text);
     if (result.InterpolatedFrames > 0)
         parts.Add(InterpolatedPrefix + XStr::FromInt64(result.InterpolatedFrames));
-    if (verificationActive)
+    if (result.Confidence != 0)
         parts.Add(L"[" + XStr::Hex32(matchedChecksum) + L"]");
     return parts.Join(L"   ");
 }

@@ -27,7 +27,7 @@ struct RipResult {
 };
 
 // Convert a result to the text of the tag field "CorrivexResult", and back.
-XStr MakeRipResultText(const RipResult &result, bool verificationActive, uint32_t matchedChecksum);
+XStr MakeRipResultText(const RipResult &result, uint32_t matchedChecksum);
 RipResult ParseRipResultText(std::wstring_view text);
 
 // "12 Tracks Ripped Accurately". A track that failed or was skipped has no result.

@@ -81,6 +81,24 @@ TEST_F(DiscInCorrivex, IsVerifiedWithOtherPressings)
     EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::InDatabase);
 }
 
+TEST_F(DiscInCorrivex, IsNotReportedAsMissingWhenAudioIsNotCompared)
+{
+    Insert();
+    SetMethod(PlayerEmulation);
+    Ripper emulation(0, out);
+    emulation.Run();
+    EXPECT_EQ(emulation.Result(0), "");
+
+    SetMethod(Secure);
+    Ripper range(0, out);
+    range.Disc = range.Disc->initRipAsOne(100, 700);
+    range.Track(0).lstTrackEncoders = {{Path("out/range.flac"), L"FLAC"}};
+    range.Run();
+    EXPECT_EQ(range.Result(0), "Secure: Yes");
+    EXPECT_EQ(range.Information().find("Corrivex"), std::string::npos);
+    EXPECT_TRUE(Decode("range.flac") == disc.Audio(100, 700));
+}
+
 TEST_F(DiscInCorrivex, IsRepairedOutsideTheChecksums)
 {
     SetMethod(Secure);
@@ -123,6 +141,9 @@ TEST_F(Corrivex, GivesNoResultWithoutAServer)
     Ripper served(0, out);
     served.Run();
     EXPECT_EQ(served.Disc->CVDiscStatus, CVStatus::NotInDatabase);
+    EXPECT_EQ(served.Result(0), "Corrivex: Not in database   [00000000]");
+    SetMethod(PlayerEmulation);
+    served.Run();
     EXPECT_EQ(served.Result(0), "Corrivex: Not in database   [00000000]");
     EXPECT_TRUE(DriveOffsetNeedsConfiguring(SimulatedDrives::Name(0)));
 }

@@ -83,8 +83,12 @@ TrackChecksums clRipperBASE::BeginChecksums() const
 
 TrackReadResult clRipperBASE::Verify(TrackChecksums &checksums) const
 {
-    if (track_ == 0)
-        return {.Result = {}, .CRC = checksums.CRC()};
+    if (track_ == 0) {
+        // The audio is not compared with the record of the disc, but there may be none anyway.
+        const VerificationRecord *const record = request_.CorrivexRecord;
+        const bool isMissing = record && record->Result != VerificationRecord::Status::Found;
+        return {.Result = {.Confidence = isMissing ? RipResult::NotInDatabase : 0}, .CRC = checksums.CRC()};
+    }
     checksums.Add(shifted_.Bytes, after_);
     const TrackMatch match = checksums.Verify(*request_.CorrivexRecord, track_);
     return {.Result = {.Confidence = match.Confidence},

@@ -37,8 +37,7 @@ TrackReadResult clRipperSecure::Rip()
 try {
     const TrackReadResult readResult = ReadAllPasses();
     CheckDisc();
-    const XStr text =
-        MakeRipResultText(readResult.Result, request_.CorrivexRecord != nullptr, readResult.MatchedChecksum);
+    const XStr text = MakeRipResultText(readResult.Result, readResult.MatchedChecksum);
     WriteLogSection(XStr::Printf(L"CRC32: %s   %s", XStr::Hex32(readResult.CRC), text), readResult.Result);
     Deliver(shifted_.Frames.End);
     return readResult;

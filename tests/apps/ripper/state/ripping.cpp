@@ -20,8 +20,7 @@ protected:
     STCDTrack &track(size_t index) { return *disc.trackList()->trackRecords()[index]; }
     void finishTrack(size_t index, TrackStatus status, RipResult result)
     {
-        track(index).MetaData.SetValue(L"CorrivexResult",
-                                       MakeRipResultText(result, result.Confidence != 0, 0));
+        track(index).MetaData.SetValue(L"CorrivexResult", MakeRipResultText(result, 0));
         track(index).RippingOrRipped = true;
         track(index).Status = status;
         track(index).StatusChanged = true;
