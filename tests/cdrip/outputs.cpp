@@ -117,16 +117,20 @@ TEST_F(Outputs, OfSeveralEncodersAreWrittenInOneRip)
 TEST_F(Outputs, AreCompleteImagesThatReplaceNoOtherFiles)
 {
     disc.Tracks = {{.Gap = 100}, {}};
-    for (const char *const name : {"image.flac", "image (2).flac"}) {
+    for (const auto &[name, numberOffset] : {std::pair("image", 0), {"image (2)", 10}}) {
         disc.Seed += 1;
         Insert();
         Ripper ripper(0, out);
-        for (STCDTrack *track : ripper.Disc->trackRecords())
+        for (STCDTrack *track : ripper.Disc->trackRecords()) {
+            track->MetaData.SetValue(L"track", XStr::FromInt64(track->TrackNumber + numberOffset));
             track->lstTrackEncoders = {{L"x.ignore", L"[CUE Single File Image]",
                                         L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)}};
+        }
         ripper.Run();
         EXPECT_EQ(ripper.Errors(), "");
-        EXPECT_TRUE(Decode(name) == disc.Audio(0, disc.End(2)));
+        EXPECT_TRUE(Decode(std::string(name) + ".flac") == disc.Audio(0, disc.End(2)));
+        EXPECT_EQ(folder.Run("grep INDEX 'out/" + std::string(name) + ".cue' | tr -d ' \\r'"),
+                  "INDEX0000:00:00\nINDEX0100:01:25\nINDEX0100:03:25\n");
     }
 }
 

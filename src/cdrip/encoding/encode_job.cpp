@@ -82,6 +82,8 @@ XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
     command.InputTags = tagFile;
     command.TagFormatFileName = output_.OutputName;
     XListElementValue options = command.ToOptions();
+    if (output_.IsCueImage())
+        options.Add(CueDiscTrack, XStr::FromInt64(track_.TrackNumber));
     if (output_.HasGapAudio)
         options.Add(CueGapIncluded);
     options.Append(XListElementValue(output_.DSPEffects));

@@ -11,6 +11,7 @@ namespace
 
 constexpr wchar_t TrackRecords[] = L"CueTracks.tmp";
 constexpr wchar_t NumberElement[] = L"_cuenumber";
+constexpr wchar_t GapElement[] = L"_cuegap";
 constexpr wchar_t SourceElement[] = L"_cuesource";
 constexpr wchar_t FormatElement[] = L"_cueformat";
 
@@ -18,6 +19,7 @@ CollectedTrack MakeTrack(const XStr &samples, NTag tags)
 {
     CollectedTrack track;
     track.Number = tags.TakeValue(NumberElement).ToInt64();
+    track.GapFrames = tags.TakeValue(GapElement).ToInt64();
     track.Source = tags.TakeValue(SourceElement);
     if (const STInternalTag *const format = tags.Find(FormatElement))
         track.Format.SetSized(format->Data.data(), format->Data.size());
@@ -40,6 +42,7 @@ bool CollectedTrack::Save(uint32_t batchId) const
 {
     NTag tags = Tags;
     tags.Add(NumberElement, XStr::FromInt64(Number));
+    tags.Add(GapElement, XStr::FromInt64(GapFrames));
     tags.Add(SourceElement, Source);
     tags.AddData(FormatElement, Format.ToBytes());
     return BatchRecords(batchId, TrackRecords).Append(Samples, std::move(tags));

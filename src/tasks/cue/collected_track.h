@@ -9,7 +9,8 @@ struct CollectedTrack {
     XStr Source;
     NTag Tags;
     XWaveFormat Format;
-    XStr Samples;   // path of a file without a header
+    XStr Samples;            // path of a file without a header
+    int64_t GapFrames = 0;   // the gap before the disc's first track, which the samples include
 
     [[nodiscard]] bool Save(uint32_t batchId) const;
 };

@@ -16,8 +16,7 @@
 // Returns the size of the gap at the start of the collected samples.
 static int64_t GapBytes(const CollectedTrack &track)
 {
-    return track.Format.AlignBytes(CuePregapFrames(track.Number, track.Tags) * track.Format->nAvgBytesPerSec /
-                                   CueFramesPerSecond);
+    return track.Format.AlignBytes(track.GapFrames * track.Format->nAvgBytesPerSec / CueFramesPerSecond);
 }
 
 bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
@@ -92,10 +91,10 @@ bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, clChildConverter &encoder,
     int64_t bytes = 0, number = 0;
     for (const CollectedTrack &track : tracks) {
         const int64_t frame = bytes * CueFramesPerSecond / std::max<int64_t>(format->nAvgBytesPerSec, 1);
-        const int64_t gap = CuePregapFrames(track.Number, track.Tags);
         if (track.Number > 0) {
             number = std::max(number + 1, track.Number);
-            cueTracks.push_back({static_cast<int>(number), frame + (bytes ? 0 : gap), track.Tags});
+            cueTracks.push_back({static_cast<int>(number), frame + (bytes ? 0 : track.GapFrames), track.Tags,
+                                 track.GapFrames > 0});
         }
         if (!EncodeTrack(track, bytes ? GapBytes(track) : 0, format, encoder, bytes))
             return false;

@@ -46,7 +46,9 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
     if (!CreateFolderPath(GetParentFolder(track_.Samples)) || !file_.Create(track_.Samples))
         return Fail(FormatOpenFileError(track_.Samples));
     samples_.Assign(track_.Samples);
-    const int64_t frames = options_.Contains(CueGapIncluded) ? 0 : CuePregapFrames(track, track_.Tags);
+    const bool isOnDisc = options_.Contains(CueDiscTrack);
+    track_.GapFrames = CuePregapFrames(isOnDisc ? options_.IntValue(CueDiscTrack) : track, track_.Tags);
+    const int64_t frames = options_.Contains(CueGapIncluded) ? 0 : track_.GapFrames;
     const int64_t gap = source_.AlignBytes(frames * source_->nAvgBytesPerSec / CueFramesPerSecond);
     return (file_.SetSize(gap) && file_.Seek(gap)) || FailToWrite();
 }

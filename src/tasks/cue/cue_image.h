@@ -8,6 +8,8 @@
 constexpr int64_t MaxCueTracks = 99;
 // Set if the audio of the first track includes the gap before it. Otherwise silence is written for the gap.
 constexpr const wchar_t *CueGapIncluded = L"cuegapincluded";
+// The number of the track on the disc, if the user may have changed the tag "track".
+constexpr const wchar_t *CueDiscTrack = L"cuedisctrack";
 
 // "[CUE Single File Image]": collects the tracks of a CD for one file with a CUE sheet. Each worker stores
 // the samples, format and tags of its track. At the end of the batch, "_CUEEncoder" creates the image from

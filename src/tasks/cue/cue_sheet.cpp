@@ -73,7 +73,7 @@ XStr MakeCueSheet(const XStr &audioFile, const NTag &album, const std::vector<Cu
 
     int previous = 0;
     for (const CueTrack &track : tracks) {
-        sheet += MakeTrack(track, track.Number == previous + 1);
+        sheet += MakeTrack(track, track.HasGap || track.Number == previous + 1);
         previous = track.Number;
     }
     return sheet;

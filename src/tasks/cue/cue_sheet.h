@@ -8,6 +8,7 @@ struct CueTrack {
     int Number;
     int64_t Frame;   // of its index 1 in the image
     NTag Tags;
+    bool HasGap;   // the image contains the gap before the disc's first track
 };
 
 // Returns the length of the gap before a disc's first track, or 0 for other tracks. If the gap was not
