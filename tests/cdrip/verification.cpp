@@ -124,6 +124,13 @@ TEST_F(DiscInCorrivex, IsRepairedOutsideTheChecksums)
     ripper.Run();
     EXPECT_THAT(ripper.Result(0), HasSubstr("Corrivex: Inaccurate (confidence 7)"));
     EXPECT_THAT(ripper.Result(3), HasSubstr("Corrivex: Accurate (confidence 5)"));
+    EXPECT_EQ(ripper.Information().find("cache could not be emptied"), std::string::npos);
+    // Here the second read returns the errors of the first from the cache, which contains the whole disc.
+    Insert("hopeless=3-4 cache_kb=8192");
+    Ripper cached(0, out);
+    cached.Run();
+    EXPECT_THAT(cached.Information(), HasSubstr("Track 1: Corrivex does not check the outermost frames of a "
+                                                "disc. The drive's cache could not be emptied"));
 }
 
 TEST_F(Corrivex, GivesNoResultWithoutAServer)

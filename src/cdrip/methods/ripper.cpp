@@ -107,8 +107,12 @@ TrackReadResult clRipperBASE::VerifyOnePass(TrackChecksums &checksums)
     const auto start = std::span(checksums.StartAudio()).first(readResult.UncheckedAtStart * CDBytesPerFrame);
     const auto end = std::span(checksums.EndAudio()).last(readResult.UncheckedAtEnd * CDBytesPerFrame);
     if (ReReadMatches({range.Start, range.Start + readResult.UncheckedAtStart}, start) &&
-        ReReadMatches({range.End - readResult.UncheckedAtEnd, range.End}, end))
+        ReReadMatches({range.End - readResult.UncheckedAtEnd, range.End}, end)) {
+        if (cacheNotEmptied_)
+            listener_.OnInformation(L"Corrivex does not check the outermost frames of a disc. The drive's "
+                                    L"cache could not be emptied, so reading them again confirms nothing.");
         return readResult;
+    }
     // The frames that the checksum does not include are unreliable, so the track does not count as accurate.
     readResult.Result.Confidence *= -1;
     listener_.OnInformation(L"Corrivex does not check the outermost frames of a disc, and here they read "
@@ -121,7 +125,8 @@ bool clRipperBASE::ReReadMatches(FrameRange range, std::span<const uint8_t> audi
     if (range.Count() == 0)
         return true;
     const FrameRange frames = ShiftedRange(range, settings_.SampleOffset).Frames;
-    DriveCache(reader_, shifted_.Frames, settings_.DriveCacheKB)
-        .Evict({frames}, std::clamp(frames.End, 1, reader_.Audio().End) - 1);
+    if (!DriveCache(reader_, shifted_.Frames, settings_.DriveCacheKB)
+             .Evict({frames}, std::clamp(frames.End, 1, reader_.Audio().End) - 1))
+        cacheNotEmptied_ = true;
     return std::ranges::equal(reader_.ReadShifted(range), audio);
 }

@@ -73,6 +73,7 @@ protected:
     const ShiftedRange shifted_;
     ShiftedReader reader_;
     FrameBuffer buffer_;
+    bool cacheNotEmptied_ = false;   // so a repeated read may have come from the drive's cache
     const KL::stopwatch watch_;
 
 private:

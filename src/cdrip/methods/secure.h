@@ -42,6 +42,5 @@ private:
     int cleanPasses_ = 0;   // consecutive passes up to now that found no new bad frame
     int32_t badFrames_ = 0;
     bool laterPassFoundBadFrames_ = false;
-    bool cacheNotEmptied_ = false;
     std::vector<int32_t> unrecoverable_;
 };
