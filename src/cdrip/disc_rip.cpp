@@ -120,9 +120,16 @@ std::vector<RipBlockPointer> DiscRip::ReadGapForImage(STCDTrack &track)
         std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::IsCueImage))
         return {};
     try {
-        MakeMethod({rip_.Drive, rip_.TOCs, rip_.Settings, pool_, gap, {0, end}, L"Gap"})->Rip();
+        const RipResult result =
+            MakeMethod({rip_.Drive, rip_.TOCs, rip_.Settings, pool_, gap, {0, end}, L"Gap"})->Rip().Result;
+        if (result.Secure == SecureStatus::Insecure || result.InterpolatedFrames > 0)
+            rip_.AddError(
+                {}, {L"CD Ripper", track.Name(), {}, {L"The gap before track 1 was not read reliably."}});
     } catch (const RipError &error) {
-        rip_.Debug(L"Silence stands for the gap before track 1: " + XStr::FromUTF8(error.what()));
+        const XStr line =
+            L"The image contains silence instead of the gap before track 1: " + XStr::FromUTF8(error.what());
+        rip_.AddError({L"CD Ripper", track.Name(), {}, {line.c_str()}});
+        log_.Write({line.c_str()});
         return {};
     }
     for (STTrackEncoder &output : track.lstTrackEncoders)

@@ -154,6 +154,23 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
     EXPECT_EQ(emulation.Result(0), "Interpolated frames: 6");
 }
 
+TEST_F(DamagedDisc, IsReportedWhenTheGapBeforeTrack1IsUnreadable)
+{
+    disc.Tracks = {{.Gap = 100}};
+    Insert("unreadable=50-51");
+    for (const auto &[method, gap] :
+         {std::pair(Burst, "The image contains silence instead of the gap"),
+          std::pair(PlayerEmulation, "The gap before track 1 was not read reliably")}) {
+        SetMethod(method);
+        Ripper ripper(0, out);
+        ripper.Track(0).lstTrackEncoders = {{L"x.ignore", L"[CUE Single File Image]",
+                                             L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)}};
+        ripper.Run();
+        EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete));
+        EXPECT_THAT(ripper.Errors() + ripper.Information(), HasSubstr(std::string("Track 1: ") + gap));
+    }
+}
+
 TEST_F(DamagedDisc, FailsTracksByTheRulesOfTheProfile)
 {
     const struct {
