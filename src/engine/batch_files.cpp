@@ -67,22 +67,36 @@ bool BatchRecords::Append(const XStr &file, NTag tags) const
     return false;
 }
 
-void BatchRecords::Load()
+bool BatchRecords::Load(const STNStdReport &report)
+{
+    if (ReadRecords())
+        return true;
+    StdReportError(L"Error reading the list of converted files '" + path_ + L"' : " + GetLastErrorText(),
+                   report, "BatchRecords");
+    return false;
+}
+
+bool BatchRecords::ReadRecords()
 {
     XFile file;
     if (!file.OpenRead(path_))
-        return;
-    for (RecordHeader header; file.ReadExactly(&header, sizeof header);) {
-        if (header.Magic != RecordMagic || header.Length > file.GetSize() - file.Tell())
-            return;
+        return errno == ENOENT;   // no worker has added a record
+    const int64_t size = file.GetSize();
+    while (file.Tell() != size) {
+        errno = EIO;   // the reason if the file is damaged
+        RecordHeader header;
+        if (!file.ReadExactly(&header, sizeof header) || header.Magic != RecordMagic ||
+            header.Length > size - file.Tell())
+            return false;
         XMem blob(header.Length);
         if (!file.ReadExactly(blob.data(), blob.size()))
-            return;
+            return false;
         NTag tags;
         tags.FromRaw(blob);
         const XStr name = MakeAbsolutePath(tags.TakeValue(FileNameElement));
         records_[name] = std::move(tags);
     }
+    return true;
 }
 
 const NTag *BatchRecords::Find(const XStr &file) const

@@ -29,14 +29,16 @@ public:
 
     [[nodiscard]] bool Append(const XStr &file, NTag tags) const;
     // Loads the records up to a damaged one. The start of the next record can't be found safely, since a tag
-    // can contain any bytes.
-    void Load();
+    // can contain any bytes. Returns false after an error line if records may be missing.
+    [[nodiscard]] bool Load(const STNStdReport &report);
     // The last record of the file, or null.
     const NTag *Find(const XStr &file) const;
     const NTag *FindOutput(const STPassDSPListFiles &file) const;
     const std::map<XStr, NTag> &All() const { return records_; }   // by file
 
 private:
+    bool ReadRecords();
+
     XStr path_;
     std::map<XStr, NTag> records_;
 };

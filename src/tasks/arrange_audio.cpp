@@ -112,7 +112,7 @@ public:
         : options_(options), report_(report)
     {
         BatchRecords records(batch.Id, MoveRecords);
-        records.Load();
+        hasFailed_ = !records.Load(report);
         for (const auto &[file, tags] : records.All()) {
             AddBatchFile(file);
             if (const XStr target = tags.GetValue(TargetElement); !target.IsEmpty())
@@ -122,6 +122,8 @@ public:
 
     bool Run(const ReplaceableFiles &replaceable)
     {
+        if (hasFailed_)   // a file of this batch could be replaced
+            return false;
         while (MoveToFreeNames() || BreakCycle()) {
         }
         // The new names of the remaining files belong to files that stay. If those are files of this batch,

@@ -1,8 +1,10 @@
 // Effects that run at the end of a batch.
 
+#include "core/files/files.h"
 #include "core/process/executable.h"
 #include "core/settings/settings.h"
 #include "engine/batch.h"
+#include "engine/queries/report_recorder.h"
 #include "support/environment.h"
 #include "support/folders.h"
 #include "support/worker_folder.h"
@@ -128,6 +130,25 @@ TEST_F(BatchEnd, ArrangesFilesThatSwapTheirNames)
     EXPECT_EQ(folder_.Run("cd x; for f in *; do echo $f $(metaflac --show-tag=track $f); done"),
               "1.flac track=3\n2.flac track=1\n3.flac track=2\n4.flac track=4\nfree.flac track=6\n"
               "old.flac track=5\n");
+}
+
+// The workers list their files for the end of the batch. Here, a folder has the name of that list.
+TEST_F(BatchEnd, ReportsUnreadableLists)
+{
+    const std::tuple<const wchar_t *, const wchar_t *, const wchar_t *> cases[] = {
+        {L" -dspeffect1=\"Playlist Writer=\"", L"Wave", L"IDTags-BigBin.tmp"},
+        {L" -dspeffect1=\"ReplayGain=-albummode={qt}0{qt}\"", L"Wave", L"RPGainFNAlbumMatch.tmp"},
+        {L"", L"[Arrange Audio]", L"Arranged.tmp"},
+        {L"", L"[CUE Single File Image]", L"CueTracks.tmp"},
+    };
+    for (const auto &[effects, encoder, list] : cases) {
+        clsBatchConversion batch;
+        ASSERT_TRUE(batch.Begin(effects, encoder, {}));
+        ASSERT_TRUE(CreateFolderPath(GetBatchFolder(batch.BatchID) + list + L"/"));
+        StdReportRecorder recorder;
+        batch.End({}, recorder.Report());
+        EXPECT_THAT(PathToOS(recorder.GetErrors().Join(L"\n")), HasSubstr(PathToOS(list))) << PathToOS(list);
+    }
 }
 
 // Otherwise its audio would be missing in the image without an error message.

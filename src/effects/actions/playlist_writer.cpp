@@ -83,7 +83,7 @@ bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &fluid)
 bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
 {
     BatchRecords records(batch.Id, TagRecords);
-    records.Load();
+    const bool hasAllFiles = records.Load(report_);
     Playlist entries;
     XStr path;
     for (const STPassDSPListFiles &file : batch.Files) {
@@ -95,10 +95,10 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
         entries.push_back(MakeEntry(batch.Options, file.out, *tags));
     }
     if (entries.empty())
-        return true;
+        return hasAllFiles;
     return (CreateFolderPath(GetParentFolder(path)) &&
-            (path.EndsWith(L".pls")
-                 ? PlsWriteFile(entries, path, true, batch.Replaceable)
-                 : WriteM3UPlaylist(entries, path, true, false, false, batch.Replaceable))) ||
-           Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
+            (path.EndsWith(L".pls") ? PlsWriteFile(entries, path, true, batch.Replaceable)
+                                    : WriteM3UPlaylist(entries, path, true, false, false, batch.Replaceable)))
+               ? hasAllFiles
+               : Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
 }

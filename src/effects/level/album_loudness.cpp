@@ -65,17 +65,23 @@ bool AlbumLoudness::AddTrack(const GainHistogram &histogram, double peak) const
     return file.WriteAt(0, &album, sizeof album) && file.Close();
 }
 
-std::optional<AlbumLoudness::Result> AlbumLoudness::Read() const
+bool AlbumLoudness::Read(std::optional<Result> &result) const
 {
     XFile file;
-    if (R128Header header; file.OpenRead(r128Path_) && file.ReadExactly(&header, sizeof header)) {
+    if (file.OpenRead(r128Path_)) {
+        R128Header header;
+        if (!file.ReadExactly(&header, sizeof header))
+            return false;
         std::vector<double> blocks((static_cast<size_t>(file.GetSize()) - sizeof header) / sizeof(double));
         if (!file.ReadExactly(blocks.data(), blocks.size() * sizeof(double)))
-            return std::nullopt;
-        const double gain = clEBUR128::GainFromBlocks(blocks, header.Target);
-        return std::isnan(gain) ? std::nullopt : std::optional(Result{gain, header.Peak});
+            return false;
+        if (const double gain = clEBUR128::GainFromBlocks(blocks, header.Target); !std::isnan(gain))
+            result = Result{gain, header.Peak};
+        return true;
     }
-    if (ClassicAlbum album; file.OpenRead(classicPath_) && file.ReadExactly(&album, sizeof album))
-        return Result{ReplayGainHistogramGain(album.Histogram), album.Peak};
-    return std::nullopt;
+    ClassicAlbum album;
+    if (errno != ENOENT || !file.OpenRead(classicPath_) || !file.ReadExactly(&album, sizeof album))
+        return false;
+    result = Result{ReplayGainHistogramGain(album.Histogram), album.Peak};
+    return true;
 }

@@ -19,7 +19,8 @@ public:
         double Gain;   // decibels
         double Peak;
     };
-    std::optional<Result> Read() const;   // nothing for an album of silence
+    // The result is empty for an album of silence. Returns false with errno if no track can be read.
+    [[nodiscard]] bool Read(std::optional<Result> &result) const;
 
 private:
     XStr r128Path_;

@@ -180,17 +180,16 @@ bool clDSP_ReplayGain::WriteAlbumGains(const FinishedBatch &batch)
     if (settings_.Album == Settings::Albums::None || !batch.Id)
         return true;
     BatchRecords records(batch.Id, AlbumRecords);
-    records.Load();
+    bool written = records.Load(report_);
     std::map<XStr, std::optional<AlbumLoudness::Result>> albums;
-    bool written = true;
     for (const STPassDSPListFiles &file : batch.Files) {
         const XStr &path = settings_.InputIsOutput ? file.in : file.out;
         const NTag *const record = settings_.InputIsOutput ? records.Find(path) : records.FindOutput(file);
         if (!record || file.conversionhaderrors || !IsRealOutput(path) || !FileExists(path))
             continue;
         const XStr key = record->GetValue(L"album");
-        if (!albums.contains(key))
-            albums[key] = AlbumLoudness(batch.Id, key).Read();
+        if (!albums.contains(key) && !AlbumLoudness(batch.Id, key).Read(albums[key]))
+            written = Fail(L"Cannot read album gain: " + GetLastErrorText());
         if (!albums[key])
             continue;
         const double gain = std::min(albums[key]->Gain, settings_.MaxGain);

@@ -48,22 +48,23 @@ bool CollectedTrack::Save(uint32_t batchId) const
     return BatchRecords(batchId, TrackRecords).Append(Samples, std::move(tags));
 }
 
-std::vector<CollectedTrack> LoadCollectedTracks(uint32_t batchId)
+bool LoadCollectedTracks(uint32_t batchId, const STNStdReport &report, std::vector<CollectedTrack> &tracks)
 {
     BatchRecords records(batchId, TrackRecords);
-    records.Load();
-    std::vector<CollectedTrack> tracks;
+    const bool hasAllTracks = records.Load(report);
     for (const auto &[samples, tags] : records.All())
         tracks.push_back(MakeTrack(samples, tags));
     std::ranges::sort(tracks, [](const CollectedTrack &a, const CollectedTrack &b) {
         return std::tie(DiscOf(a), a.Number, a.Source) < std::tie(DiscOf(b), b.Number, b.Source);
     });
-    return tracks;
+    return hasAllTracks;
 }
 
 void DeleteCollectedSamples(uint32_t batchId)
 {
-    for (const CollectedTrack &track : LoadCollectedTracks(batchId))
+    std::vector<CollectedTrack> tracks;
+    (void)LoadCollectedTracks(batchId, {}, tracks);
+    for (const CollectedTrack &track : tracks)
         DeleteFile(track.Samples);
 }
 

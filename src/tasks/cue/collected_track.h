@@ -1,6 +1,7 @@
 #pragma once
 
 #include "audio/wave_format.h"
+#include "core/report.h"
 #include "tags/tag.h"
 
 // A track that was collected for a CD image. The image is created at the end of the batch.
@@ -15,7 +16,8 @@ struct CollectedTrack {
     [[nodiscard]] bool Save(uint32_t batchId) const;
 };
 
-// Returns the tracks sorted by disc, then by number.
-std::vector<CollectedTrack> LoadCollectedTracks(uint32_t batchId);
+// Loads the tracks sorted by disc, then by number. Returns false after an error line if some may be missing.
+[[nodiscard]] bool LoadCollectedTracks(uint32_t batchId, const STNStdReport &report,
+                                       std::vector<CollectedTrack> &tracks);
 void DeleteCollectedSamples(uint32_t batchId);
 bool AreOnOneDisc(const CollectedTrack &a, const CollectedTrack &b);

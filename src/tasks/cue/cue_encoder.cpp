@@ -29,8 +29,9 @@ bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     // If a track has failed, the image is incomplete and must not replace an older one.
-    const bool isComplete = std::ranges::none_of(batch.Files, &STPassDSPListFiles::conversionhaderrors);
-    const std::vector<CollectedTrack> tracks = LoadCollectedTracks(batch.Id);
+    std::vector<CollectedTrack> tracks;
+    const bool isComplete = LoadCollectedTracks(batch.Id, report_, tracks) &&
+                            std::ranges::none_of(batch.Files, &STPassDSPListFiles::conversionhaderrors);
     const bool created = MakeImages(XListElementValue(value.Text2), tracks,
                                     isComplete ? batch.Replaceable : ReplaceableFiles());
     DeleteCollectedSamples(batch.Id);
