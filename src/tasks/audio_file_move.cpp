@@ -1,8 +1,8 @@
 #include "tasks/audio_file_move.h"
 
+#include "core/files/companions.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
-#include "core/threads/abort.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -47,34 +47,14 @@ void RemoveEmptyFolders(XStr folder)
     }
 }
 
-bool CreateFolderAndPlace(const XStr &file, const XStr &target, const ReplaceableFiles &replaceable)
+bool CreateFolderAndPlace(const std::vector<FileToPlace> &files, const ReplaceableFiles &replaceable)
 {
     const auto place = [&] {
-        return CreateFolderPath(GetParentFolder(target)) && PlaceFile(file, target, replaceable);
+        return CreateFolderPath(GetParentFolder(files[0].Target)) &&
+               PlaceTogether(files, replaceable).IsEmpty();
     };
     // Another worker may have removed the new folder while it was empty.
     return place() || (errno == ENOENT && place());
-}
-
-// A hybrid WavPack file is lossy without its correction file, and can't be read with that of another file.
-bool MoveWavPack(const XStr &source, const XStr &target, const ReplaceableFiles &replaceable)
-{
-    const XStr correction = source + L"c", newCorrection = target + L"c";
-    const bool isTaken = FileExists(newCorrection);
-    if (isTaken && !replaceable.Contains(newCorrection)) {
-        errno = EEXIST;
-        return false;
-    }
-    if (!CreateFolderAndPlace(source, target, replaceable))
-        return false;
-    const KL::noAbortScope pairStaysTogether;
-    if (FileExists(correction) ? CreateFolderAndPlace(correction, newCorrection, replaceable)
-                               : !isTaken || DeleteFile(newCorrection))
-        return true;
-    const int error = errno;
-    (void)MoveFile(target, source);
-    errno = error;
-    return false;
 }
 
 }   // namespace
@@ -82,7 +62,12 @@ bool MoveWavPack(const XStr &source, const XStr &target, const ReplaceableFiles 
 bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementValue &options,
                    const ReplaceableFiles &replaceable)
 {
-    if (!(source.EndsWith(L".wv", true) ? MoveWavPack : CreateFolderAndPlace)(source, target, replaceable))
+    std::vector<FileToPlace> files = {{source, target}};
+    // A hybrid WavPack file is lossy without its correction file, and can't be read with that of another
+    // file.
+    if (const XStr correction = source + L"c"; source.EndsWith(L".wv", true))
+        files.push_back({FileExists(correction) ? correction : XStr(), target + L"c"});
+    if (!CreateFolderAndPlace(files, replaceable))
         return false;
     if (options.Contains(L"extablumart"))
         MoveImages(source, target);

@@ -3,8 +3,126 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/placement_steps.h"
+#include "core/threads/abort.h"
 
 #include <algorithm>
+#include <list>
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace
+{
+
+bool IsOnVolumeOf(const XStr &file, const XStr &target)
+{
+    struct stat status, folder;
+    return stat(PathToOS(file).c_str(), &status) == 0 &&
+           stat(PathToOS(GetParentFolder(target)).c_str(), &folder) == 0 && status.st_dev == folder.st_dev;
+}
+
+// Places one of several files, in steps that can be undone.
+class Placement
+{
+public:
+    Placement(const FileToPlace &file, const ReplaceableFiles &replaceable)
+        : file_(file), replaceable_(replaceable)
+    {
+    }
+
+    const XStr &Target() const { return file_.Target; }
+
+    // Does nearly everything that can fail. No file is replaced yet.
+    bool Prepare()
+    {
+        if (!ResolveTarget(file_.Target, target_, replaces_))
+            return false;
+        if (replaces_ && !replaceable_.Contains(target_))
+            return Fail(EEXIST);
+        if (file_.Finished.IsEmpty())
+            return true;
+        finished_ = file_.Finished;
+        if (!IsOnVolumeOf(finished_, target_)) {
+            if (!CopyBeside(finished_, target_, copy_))
+                return false;
+            finished_ = copy_;
+        }
+        return !replaces_ || PrepareReplacement(finished_, target_);
+    }
+
+    // Gives the file that is about to be replaced a second name.
+    bool BackUp()
+    {
+        if (!replaces_)
+            return true;
+        oldFile_.Assign(CreateFileBeside(target_));
+        // A hard link costs nothing, but not every file system supports them.
+        return !oldFile_.IsEmpty() && DeleteFile(oldFile_) &&
+               (link(PathToOS(target_).c_str(), PathToOS(oldFile_).c_str()) == 0 ||
+                CopyFile(target_, oldFile_, true));
+    }
+
+    bool Place() const
+    {
+        if (!finished_.IsEmpty())
+            return PlacePreparedFile(finished_, target_, replaceable_);
+        return !replaces_ || (replaceable_.Contains(target_) ? DeleteFile(target_) : Fail(EEXIST));
+    }
+
+    void Undo()
+    {
+        ReplaceableFiles newFile;
+        if (!finished_.IsEmpty() && !RenameAsNew(target_, finished_))
+            newFile.Add(target_);
+        if (replaces_)
+            (void)PlacePreparedFile(oldFile_, target_, newFile);
+        oldFile_.Keep();   // a file that can't be restored keeps its second name
+    }
+
+    bool DeleteCopiedFile() const { return copy_.IsEmpty() || DeleteFile(file_.Finished); }
+
+private:
+    const FileToPlace &file_;
+    const ReplaceableFiles &replaceable_;
+    XStr target_;   // without symbolic links
+    bool replaces_ = false;
+    XStr finished_;
+    XTempFileNoCreate copy_;   // of a finished file on another volume
+    XTempFileNoCreate oldFile_;
+};
+
+// Returns the placement that failed, with errno; null on success.
+Placement *PlaceAll(std::list<Placement> &placements)
+{
+    for (Placement &placement : placements)
+        if (!placement.Prepare())
+            return &placement;
+    for (Placement &placement : placements)
+        if (&placement != &placements.back() && !placement.BackUp())   // the last one is never undone
+            return &placement;
+    const KL::noAbortScope filesStayTogether;
+    for (auto next = placements.begin(); next != placements.end(); ++next) {
+        if (!next->Place()) {
+            const int error = errno;
+            std::for_each(placements.begin(), next, [](Placement &placed) { placed.Undo(); });
+            errno = error;
+            return &*next;
+        }
+    }
+    const auto undeleted = std::ranges::find_if_not(placements, &Placement::DeleteCopiedFile);
+    return undeleted == placements.end() ? nullptr : &*undeleted;
+}
+
+}   // namespace
+
+XStr PlaceTogether(const std::vector<FileToPlace> &files, const ReplaceableFiles &replaceable)
+{
+    std::list<Placement> placements;
+    for (const FileToPlace &file : files)
+        placements.emplace_back(file, replaceable);
+    const Placement *const failed = PlaceAll(placements);
+    return failed ? failed->Target() : XStr();
+}
 
 XStrList FindCompanions(const XStr &file)
 {
@@ -18,23 +136,10 @@ XStrList FindCompanions(const XStr &file)
 XStr PlaceWithCompanions(const XStr &file, const XStr &target, const ReplaceableFiles &replaceable)
 {
     const XStrList companions = FindCompanions(file);
-    bool areAllPlaced = true;
-    const XStr placed = TryNumberedPaths(target, [&](const XStr &path) {
-        const auto targetOf = [&](const XStr &companion) {
-            return RemoveFileExtension(path) + GetFileExtension(companion);
-        };
-        const auto isTaken = [&](const XStr &companion) {
-            return FileExists(targetOf(companion)) && !replaceable.Contains(targetOf(companion));
-        };
-        const auto place = [&](const XStr &companion) {
-            return PlaceFile(companion, targetOf(companion), replaceable);
-        };
-        if (std::ranges::any_of(companions, isTaken))
-            return Fail(EEXIST);
-        if (!PlaceFile(file, path, replaceable))
-            return false;
-        areAllPlaced = std::ranges::all_of(companions, place);
-        return true;
+    return TryNumberedPaths(target, [&](const XStr &path) {
+        std::vector<FileToPlace> files = {{file, path}};
+        for (const XStr &companion : companions)
+            files.push_back({companion, RemoveFileExtension(path) + GetFileExtension(companion)});
+        return PlaceTogether(files, replaceable).IsEmpty();
     });
-    return areAllPlaced ? placed : XStr();
 }

@@ -3,11 +3,23 @@
 #include "core/files/placement.h"
 #include "core/text/string_list.h"
 
+#include <vector>
+
+// A finished file and the path that it will get. If there is no file, an older one is removed from that path.
+struct FileToPlace {
+    XStr Finished;
+    XStr Target;
+};
+
+// Places files that belong together as PlaceFile does, all or none. After a failure, the finished files and
+// the old ones are where they were. Returns the target that failed, with errno; empty on success.
+[[nodiscard]] XStr PlaceTogether(const std::vector<FileToPlace> &files, const ReplaceableFiles &replaceable);
+
 // Finds the files that an encoder wrote next to its output, such as WavPack's correction file: all files of
 // the folder with the same name and another extension.
 XStrList FindCompanions(const XStr &file);
 
-// Moves a file and its companions to the target's folder. They share one name: the target's, or the next free
-// one as in PlaceFileUnderFreeName. Returns the path of the file; empty with errno on failure.
+// Moves a file and its companions to the target's folder, all or none. They share one name: the target's, or
+// the next free one as in PlaceFileUnderFreeName. Returns the path of the file; empty with errno on failure.
 [[nodiscard]] XStr PlaceWithCompanions(const XStr &file, const XStr &target,
                                        const ReplaceableFiles &replaceable);

@@ -13,7 +13,7 @@
 // --------------------------------------------------|-----------------------------------------------------
 // place an encoder's output, or a copy of a file    | PlaceFile, PlaceCopy
 // place it under another name if the first is taken | PlaceFileUnderFreeName
-// place several files together                      | PrepareReplacement for all, then PlacePreparedFile
+// place several files together, all or none         | PlaceTogether (companions.h)
 // place a file and others with the same title       | PlaceWithCompanions (companions.h)
 // write or copy a picture or playlist               | WriteUnderFreeName, CopyUnderFreeName (free_names.h)
 // edit a user's file, unless it changes meanwhile   | ReplaceFile (files.h)

@@ -1,107 +1,16 @@
 #include "engine/worker/conversion_output.h"
 
+#include "core/files/companions.h"
 #include "core/files/creation_error.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/worker/tag_assembly.h"
 
-#include <algorithm>
 #include <filesystem>
-#include <functional>
-#include <list>
-#include <span>
-
-#include <fcntl.h>
-#include <unistd.h>
 
 namespace
 {
-
-bool MayReplace(const XStr &path, const ReplaceableFiles &replaceable)
-{
-    if (replaceable.Contains(path))
-        return true;
-    errno = EEXIST;
-    return false;
-}
-
-// A complete file that is to be moved into place.
-struct OutputFile : STQxEncoderFluid::Companion {
-    bool Prepare(const ReplaceableFiles &replaceable)
-    {
-        Replaces = FileExists(Final);
-        return !Replaces ||
-               (MayReplace(Final, replaceable) && (Written.IsEmpty() || PrepareReplacement(Written, Final)));
-    }
-    bool Place(const ReplaceableFiles &replaceable) const
-    {
-        if (!Written.IsEmpty())
-            return PlacePreparedFile(Written, Final, replaceable);
-        return !Replaces || (MayReplace(Final, replaceable) && DeleteFile(Final));
-    }
-
-    bool Replaces = false;
-};
-
-// Gives the file that an output is about to replace a second name, so that it can be restored.
-class ReplacedFile
-{
-public:
-    explicit ReplacedFile(const OutputFile &output) : output_(output) {}
-
-    bool BackUp()
-    {
-        if (!output_.Replaces)
-            return true;
-        secondName_.Assign(CreateFileBeside(output_.Final));
-        // A hard link costs nothing, but not every file system supports them.
-        return !secondName_.IsEmpty() && DeleteFile(secondName_) &&
-               (linkat(AT_FDCWD, PathToOS(output_.Final).c_str(), AT_FDCWD, PathToOS(secondName_).c_str(),
-                       AT_SYMLINK_FOLLOW) == 0 ||
-                CopyFile(output_.Final, secondName_, true));
-    }
-    void Restore()
-    {
-        ReplaceableFiles ownOutput;
-        ownOutput.Add(output_.Final);
-        if (output_.Replaces)
-            (void)PlacePreparedFile(secondName_, output_.Final, ownOutput);
-        else if (!output_.Written.IsEmpty())
-            DeleteFile(output_.Final);
-        secondName_.Keep();   // a file that can't be restored keeps its second name
-    }
-
-private:
-    const OutputFile &output_;
-    XTempFileNoCreate secondName_;
-};
-
-// Moves files that belong together into place, all or none. Returns the file that failed, with errno.
-const OutputFile *PlaceTogether(std::vector<OutputFile> &files, const ReplaceableFiles &replaceable)
-{
-    // Nearly everything that can fail is done before the first file is moved.
-    for (OutputFile &file : files)
-        if (!file.Prepare(replaceable))
-            return &file;
-    std::list<ReplacedFile> replaced;
-    for (const OutputFile &file : std::span(files).first(files.size() - 1))   // the last one is never undone
-        if (!replaced.emplace_back(file).BackUp())
-            return &file;
-
-    auto oldFile = replaced.begin();
-    for (const OutputFile &file : files) {
-        if (!file.Place(replaceable)) {
-            const int error = errno;
-            std::for_each(replaced.begin(), oldFile, std::mem_fn(&ReplacedFile::Restore));
-            errno = error;
-            return &file;
-        }
-        if (oldFile != replaced.end())
-            ++oldFile;
-    }
-    return nullptr;
-}
 
 XStr ExtensionOf(const XStr &path)
 {
@@ -229,15 +138,15 @@ bool ConversionOutput::MoveIntoPlace()
             fluid_.Replaceable.Add(file.Final);
     constexpr int maxNumber = 10000;
     for (int number = 1;; ++number) {
-        std::vector<OutputFile> files = {{{written_, MakeNumberedPath(options_.Destination, number)}}};
+        std::vector<FileToPlace> files = {{written_, MakeNumberedPath(options_.Destination, number)}};
         for (const auto &file : fluid_.Companions)
-            files.push_back({{file.Written, MakeNumberedPath(file.Final, number)}});
-        if (const OutputFile *const failed = PlaceTogether(files, fluid_.Replaceable); !failed) {
+            files.push_back({file.Written, MakeNumberedPath(file.Final, number)});
+        if (const XStr failed = PlaceTogether(files, fluid_.Replaceable); failed.IsEmpty()) {
             if (number > 1)
                 UseNumberedName(number);
             return true;
         } else if (errno != EEXIST || !options_.UsesFreeName || number == maxNumber) {
-            return Fail(FormatPlacingError(failed->Final));
+            return Fail(FormatPlacingError(failed));
         }
     }
 }

@@ -1,5 +1,6 @@
 #include "core/files/placement.h"
 
+#include "core/files/companions.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "support/network_folder.h"
@@ -146,4 +147,30 @@ TEST(ReplaceFile, LeavesNoTemporaryFileWhenKilled)
     waitpid(child, nullptr, 0);
     EXPECT_THAT(Names(folder), UnorderedElementsAre("settings"));
     EXPECT_EQ(folder.Read("settings"), Text("old"));
+}
+
+// A correction file is useless without the audio that it belongs to.
+TEST(PlaceWithCompanions, ReplacesBothFilesOrNone)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only root can mount a small disk.";
+    ReplaceableFiles agreed;
+    for (const char *name : {"song.wv", "song.wvc"}) {
+        ASSERT_TRUE(WriteBytes(disk / name, Text("old")));
+        agreed.Add(disk / name);
+    }
+    const ScratchFolder folder;
+    const auto place = [&](size_t correctionBytes) {
+        folder.Write("new.wv", Text("new"));
+        folder.Write("new.wvc", XMem(correctionBytes));
+        return PlaceWithCompanions(PathFromOS(folder / "new.wv"), disk / "song.wv", agreed);
+    };
+    EXPECT_EQ(place(1 << 20), L"");
+    EXPECT_EQ(errno, ENOSPC);
+    EXPECT_EQ(folder.Run("cd " + disk.Path() + "; cat *; ls"), "oldoldsong.wv\nsong.wvc\n");
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("new.wv", "new.wvc"));
+    EXPECT_EQ(place(1000), disk / "song.wv");
+    EXPECT_EQ(folder.Run("cd " + disk.Path() + "; cat song.wv; stat -c %s *"), "new3\n1000\n");
+    EXPECT_THAT(Names(folder), testing::IsEmpty());
 }
