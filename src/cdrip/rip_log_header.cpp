@@ -82,6 +82,8 @@ void AddTableOfContents(XStrList &lines, const TOC &toc)
         const auto last = static_cast<int32_t>((&track)[1].GetAddress()) - 1;
         if (start >= last || last >= 1000000)
             continue;
+        // In this log, a length is the time from the first frame to the last, which is one frame less than
+        // the duration. Programs that read the log may rely on that.
         lines.Add(XStr::Printf(
             L"%5d | %s | %s | %9d | %7d", track.TrackNumber,
             PadLeft(track.IsData() ? L"Data" : TimeText(LBAToMSF(start, true)), 8),
