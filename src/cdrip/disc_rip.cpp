@@ -56,7 +56,9 @@ bool DiscRip::Run()
         return true;
     } catch (const KL::user_abort &) {
     } catch (const std::exception &error) {
-        rip_.AddError({L"CD Ripper", {}, {}, {XStr::FromUTF8(error.what()).c_str()}});
+        const XStr line = XStr::FromUTF8(error.what());
+        rip_.AddError({L"CD Ripper", {}, {}, {line.c_str()}});
+        log_.Write({line.c_str()});
     }
     Abandon();
     return false;
@@ -162,7 +164,9 @@ bool DiscRip::Accept(const RipResult &result)
     const RipSettings &settings = rip_.Settings;
     const bool isInsecure = result.Secure == SecureStatus::Insecure && !result.IsAccurate();
     if (isInsecure && settings.SecureCancelIfInsecure) {
-        AddError(L"Track Ripped Insecurely, Cancelling Rip.");
+        constexpr const wchar_t *line = L"Track Ripped Insecurely, Cancelling Rip.";
+        AddError(line);
+        log_.Write({line});
         std::ranges::for_each(current_->Jobs, &clCPUEncoder::Stop);
         std::exchange(current_, nullptr)->IsBeingRead = false;
         jobs_->WaitForAll();   // the earlier tracks are kept

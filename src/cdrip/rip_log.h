@@ -16,7 +16,9 @@ public:
     // Closes the file. If its folder was not known at the start, it is now moved to the folder of the first
     // ripped file, or deleted when nothing was ripped.
     void End(const XStr &firstRippedFile);
-    void Abandon();   // writes that the rip was stopped, and closes the file
+    // Closes the file after the line that marks the log of every incomplete rip. If the user did not stop the
+    // rip, the caller writes the reason before.
+    void Abandon();
 
 private:
     XStr GetLogFileName(const XStr &folder) const;

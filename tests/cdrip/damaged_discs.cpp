@@ -195,8 +195,15 @@ TEST_F(DamagedDisc, FailsTracksByTheRulesOfTheProfile)
         {L"AbortAfterReRipFrames", 2, {Complete, Error, Complete}, "1.flac 3.flac", "to be re-ripped: 2\n"},
     };
     Insert("hopeless=200-202");
-    SetProfile(L"LogWriteToFile", 0u);
     SetProfile(L"MaxReReads", 3);
+    SetProfile(L"SecureCancelIfInsecure", 1);
+    EXPECT_FALSE(Ripper(0, out).Run());
+    EXPECT_THAT(ReadLog(),
+                testing::EndsWith("\nTrack Ripped Insecurely, Cancelling Rip.\nUser Stopped Ripping\n"));
+    SetProfile(L"SecureCancelIfInsecure", 0u);
+    folder.Run("rm -r out");
+
+    SetProfile(L"LogWriteToFile", 0u);
     for (const auto &rule : rules) {
         SetProfile(rule.Setting, rule.Value);
         Ripper ripper(0, out);
