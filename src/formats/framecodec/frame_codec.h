@@ -29,7 +29,8 @@ struct AACKind {
     int ObjectType = 0;   // 2 for AAC-LC, also with extensions that are signalled implicitly
     bool HasSBR = false;
     bool HasPS = false;
-    int Delay = 0;   // blocks by which SBR delays the audio
+    int Delay = 0;              // blocks by which SBR delays the audio
+    uint32_t ChannelMask = 0;   // the speakers, as in a WAVE file; 0 if they are unknown
 };
 
 class FrameDecoder

@@ -12,6 +12,7 @@
 #include "tags/id3/id3v1.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 using namespace lib4pm;
@@ -194,7 +195,12 @@ void clDecoder_M4A::SetAACFormat(const wchar_t *bitsSetting)
               isScanningGain_             ? Float32
               : chosen < std::size(types) ? types[chosen]
                                           : Int16);
-    stream_.Format.MakePlain();
+    // The usual speakers need not be stated.
+    const uint32_t speakers = packets_->Kind().ChannelMask;
+    if (std::popcount(speakers) == format.Channels && speakers != DefaultChannelMask(format.Channels))
+        stream_.Format.SetChannelMask(speakers);
+    else
+        stream_.Format.MakePlain();
 }
 
 // Returns the message for a configuration that the decoder has rejected.

@@ -206,3 +206,17 @@ TEST(AACFiles, KeepTheFirstPacketOfFAAC)
     EXPECT_EQ(QXMediaFileInfo::infoForFile(folder.Path("bad.m4a")).IDTags.GetValue(L"Title"), L"Song");
     EXPECT_FALSE(folder.Convert("bad.m4a", "out.wav", L"Wave"));
 }
+
+TEST(AACFiles, StateUnusualSpeakers)
+{
+    ModuleFolder folder;
+    for (const std::string file : {"song.m4a", "song.aac"})
+        for (const auto &[layout, mask] : {std::pair("4.0", 0x107u), {"5.1", 0u}}) {
+            folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.5 -af 'pan=" + std::string(layout) +
+                       "|c0=c0' " + file);
+            clQxDecoder decoder;
+            STDecoderOpenRequest request;
+            ASSERT_TRUE(folder.Open(decoder, file, request));
+            EXPECT_EQ(request.Info.WFXEx.dwChannelMask, mask) << file << " " << layout;
+        }
+}

@@ -59,8 +59,10 @@ AACKind AACDecoder::Kind() const
     const bool isExtended = profile == FF_PROFILE_AAC_HE || HasPS();
     constexpr int LowComplexity = 2, HighEfficiency = 5, ParametricStereo = 29;
     const bool isExplicit = signalledType_ == HighEfficiency || signalledType_ == ParametricStereo;
+    const AVChannelLayout &layout = context_->ch_layout;
     return {isExplicit   ? signalledType_
             : isExtended ? LowComplexity
                          : profile + 1,
-            hasSBR_, HasPS(), hasSBR_ ? DelayOfSBR : 0};
+            hasSBR_, HasPS(), hasSBR_ ? DelayOfSBR : 0,
+            layout.order == AV_CHANNEL_ORDER_NATIVE ? static_cast<uint32_t>(layout.u.mask) : 0};
 }
