@@ -1,8 +1,10 @@
 #include "audio/channel_mixer.h"
 
 #include "audio/sample_view.h"
+#include "audio/speaker_layout.h"
 
 #include <algorithm>
+#include <bit>
 #include <numbers>
 #include <vector>
 
@@ -99,6 +101,37 @@ void BalanceOutput(std::array<double, XAudioChannelMixer::MaxChannels> &gains, i
         std::replace(begin, end, 1.0, Half);
 }
 
+// Returns the speakers that the audio states, if its channels are not those of Layouts, otherwise 0.
+uint32_t FindUnusualSpeakers(const XWaveFormat &audio)
+{
+    constexpr uint32_t supported = 0x7FF;   // all but the speakers at the ceiling
+    const uint32_t speakers = audio.IsExtensible() ? audio->dwChannelMask : 0;
+    // Layouts has no place for the rear centre of 6.1 audio.
+    const bool isUsual = audio->nChannels != 7 && FitsLayout(audio, DefaultChannelMask(audio->nChannels));
+    return isUsual || std::popcount(speakers) != audio->nChannels || speakers & ~supported ? 0 : speakers;
+}
+
+// Each channel gets the gains that its speaker has in 7.1 audio. The rear centre is divided between both rear
+// speakers.
+XAudioChannelMixer::Gains BuildMatrixForSpeakers(uint32_t speakers, int outputChannels)
+{
+    constexpr Speaker places[] = {FrontLeft, FrontRight, FrontCentre, LowFrequency, BackLeft, BackRight,
+                                  FrontLeft, FrontRight, BackLeft,    SideLeft,     SideRight};
+    constexpr int rearCentre = 8;
+    auto all = XAudioChannelMixer::BuildMatrix(XAudioChannelMixer::MaxChannels, outputChannels);
+    if (outputChannels > std::popcount(speakers))   // no channel needs to be attenuated
+        for (auto &row : all)
+            std::ranges::replace(row, Half, 1.0);
+    XAudioChannelMixer::Gains gains = {};
+    for (int to = 0; to < outputChannels; ++to)
+        for (uint32_t rest = speakers, channel = 0; rest; rest &= rest - 1, ++channel) {
+            const int speaker = std::countr_zero(rest);
+            gains[to][channel] = speaker == rearCentre ? (all[to][BackLeft] + all[to][BackRight]) * Half
+                                                       : all[to][places[speaker]];
+        }
+    return gains;
+}
+
 }   // namespace
 
 bool XAudioChannelMixer::Setup(const XWaveFormat &input, uint16_t channels)
@@ -135,10 +168,12 @@ bool XAudioChannelMixer::Mix(const XAudioBlock &block, uint16_t channels, std::w
     }
     if (!Setup(block.Format, channels))
         return false;
-    if (inputChannels_ != block.Format->nChannels || outputChannels_ != channels) {
+    const uint32_t speakers = FindUnusualSpeakers(block.Format);
+    if (speakers || inputChannels_ != block.Format->nChannels || outputChannels_ != channels) {
         inputChannels_ = block.Format->nChannels;
-        outputChannels_ = channels;
-        gains_ = BuildMatrix(inputChannels_, outputChannels_);
+        outputChannels_ = speakers ? 0 : channels;   // 0: the next block may have other speakers
+        gains_ =
+            speakers ? BuildMatrixForSpeakers(speakers, channels) : BuildMatrix(inputChannels_, channels);
     }
     XWaveFormat format = block.Format;
     format.SetChannels(channels);

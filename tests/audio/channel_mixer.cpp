@@ -37,6 +37,54 @@ TEST(ChannelMixer, UsesThePositionsOfSpeakers)
     }
 }
 
+TEST(ChannelMixer, MixesUnusualSpeakersByTheirPositions)
+{
+    const struct {
+        uint32_t ChannelMask;
+        std::vector<std::pair<bool, bool>> HeardInStereo;   // on the left, on the right
+    } cases[] = {
+        {0x107, {{true, false}, {false, true}, {true, true}, {true, true}}},
+        {0x13F,
+         {{true, false},
+          {false, true},
+          {true, true},
+          {true, true},
+          {true, false},
+          {false, true},
+          {true, true}}},
+        {0x70F,
+         {{true, false},
+          {false, true},
+          {true, true},
+          {true, true},
+          {true, true},
+          {true, false},
+          {false, true}}},
+        {0x637,
+         {{true, false},
+          {false, true},
+          {true, true},
+          {true, false},
+          {false, true},
+          {true, false},
+          {false, true}}},
+    };
+    XAudioChannelMixer mixer;
+    for (const auto &[mask, heard] : cases) {
+        const size_t channels = heard.size();
+        XWaveFormat format(static_cast<uint16_t>(channels), 44100, 16);
+        format.MakeExtensible();
+        format.SetChannelMask(mask);
+        std::vector<int16_t> samples(channels * channels);   // in each frame, another channel is heard
+        for (size_t i = 0; i < channels; ++i)
+            samples[i * channels + i] = 10000;
+        ASSERT_TRUE(mixer.Mix({samples.data(), static_cast<uint32_t>(samples.size() * 2), format, true}, 2));
+        const auto *mixed = reinterpret_cast<const int16_t *>(mixer.OutputBlock().Data());
+        for (size_t i = 0; i < channels; ++i)
+            EXPECT_EQ(std::pair(mixed[2 * i] != 0, mixed[2 * i + 1] != 0), heard[i]) << mask << " " << i;
+    }
+}
+
 TEST(ChannelMixer, MixesBlocks)
 {
     std::vector<int16_t> stereo;
