@@ -62,13 +62,12 @@ XStr GetBatchFolder(uint32_t batchId)
 
 bool clsBatchConversion::Begin(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs)
 {
-    const bool hasFolder = CreateFolder();
-    const int error = errno;
+    folderError_ = CreateFolder() ? 0 : errno;
     DSPEffects = PrepareDSPChain(chain, convertTo, encoderArgs);
     ConvertTo = convertTo;
     EncoderArgs = encoderArgs;
-    errno = error;
-    return hasFolder;
+    errno = folderError_;
+    return folderError_ == 0;
 }
 
 bool clsBatchConversion::CreateFolder()
@@ -140,6 +139,10 @@ void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const
     if (!Replaceable.IsEmpty())
         listed.Add(BatchReplaceableElement, Replaceable.ToText());
     XMem list = listed.ToRaw();
+    if (folderError_ && !DSPEffects.IsEmpty())
+        StdReportError(L"The effects could not finish the batch, since no folder could be created in '" +
+                           GetTempFolder() + L"' : " + GetErrnoText(folderError_),
+                       report);
     for (const ChainEffect &effect : ParseDSPChain(DSPEffects)) {
         clQxDSP module;
         if (BatchID == 0 || !LoadDSP(effect.Path, module, report))

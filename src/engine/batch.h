@@ -55,7 +55,8 @@ public:
     clsBatchConversion(const clsBatchConversion &) = delete;
     clsBatchConversion &operator=(const clsBatchConversion &) = delete;
 
-    // Returns false with errno if the folder can't be created. Modules that don't need it still work.
+    // Returns false with errno if the folder can't be created. Files can still be converted, and End reports
+    // the error if there are effects.
     bool Begin(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     // Returns the chain for the workers: without the effects that the batch runs itself, and with the effect
     // that the encoder requires. The removed effects are stored for GetPass and End. Begin does all this for
@@ -74,6 +75,7 @@ private:
     void DeleteSources(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report) const;
 
     XStr folder_;
+    int folderError_ = 0;
     // The effects that were taken out of the chain.
     std::optional<STBatchPass> measuring_;
     std::optional<STBatchPass> verifying_;

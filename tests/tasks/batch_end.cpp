@@ -151,6 +151,17 @@ TEST_F(BatchEnd, ReportsUnreadableLists)
     }
 }
 
+TEST_F(BatchEnd, ReportsAMissingBatchFolder)
+{
+    folder_.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 1 pinknoise");
+    EXPECT_THAT(
+        folder_.Run("XTempFolderScope_Location=$PWD/missing " PROGRAM_FOLDER
+                    "/vellumsong-converter -coreconverter -silent -batchid=auto -infile=in.wav "
+                    "-outfile=out.wav -convert_to=Wave '-dspeffect1=Playlist Writer=' 2>&1 || "
+                    "printf failed; ls"),
+        testing::AllOf(HasSubstr("no folder could be created"), HasSubstr("failed"), HasSubstr("out.wav")));
+}
+
 // Otherwise its audio would be missing in the image without an error message.
 TEST_F(BatchEnd, RejectsTracksWithoutANumber)
 {

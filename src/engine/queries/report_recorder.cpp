@@ -1,5 +1,9 @@
 #include "engine/queries/report_recorder.h"
 
+#include "core/threads/descriptors.h"
+
+#include <sys/mman.h>
+
 XStr WithoutFunctionName(XStr line)
 {
     // The name stands in brackets after two spaces. The ripper's checksums also stand in brackets, but after
@@ -9,6 +13,15 @@ XStr WithoutFunctionName(XStr line)
     const bool hasName = line.EndsWith(L"]") && text.compare(end, 3, L"  [") == 0 &&
                          text.find(L' ', end + 3) == std::wstring::npos;
     return hasName ? line.Left(static_cast<int64_t>(end)) : line;
+}
+
+StdReportRecorder::StdReportRecorder()
+{
+    for (XFile *const file : {&errors_, &infos_}) {
+        int memory = memfd_create("report", MFD_CLOEXEC);
+        file->AttachDup(memory);
+        CloseDescriptor(memory);
+    }
 }
 
 XStrList StdReportRecorder::ReadLines(XFile &file)

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "core/files/file.h"
-#include "core/files/folders.h"
 #include "core/report.h"
 #include "core/text/string_list.h"
 
@@ -12,11 +11,7 @@ XStr WithoutFunctionName(XStr line);
 class StdReportRecorder
 {
 public:
-    StdReportRecorder()
-    {
-        errors_.Create(errorPath_);
-        infos_.Create(infoPath_);
-    }
+    StdReportRecorder();
 
     STNStdReport Report() const
     {
@@ -31,6 +26,5 @@ public:
 private:
     static XStrList ReadLines(XFile &file);
 
-    XTempFile errorPath_, infoPath_;
-    XFile errors_, infos_;
+    XFile errors_, infos_;   // in memory, since a full disk is one of the errors
 };

@@ -49,7 +49,7 @@ int clCoreConverterJob::Run(int argc, const char *const *argv)
     bool failed = !converted || UpdateError();
     if (failed)
         output_.ReportFullDisk();
-    if (options_.OwnBatch.BatchID) {
+    if (options_.Batch.Equals(L"auto", true)) {
         STPassDSPListFiles file;
         file.in = options_.Source;
         file.out = options_.Destination;

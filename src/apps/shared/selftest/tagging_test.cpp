@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/md5.h"
 #include "core/self_test.h"
 #include "core/text/text_tools.h"
