@@ -148,7 +148,9 @@ bool clDecoder_FLAC::OpenNextLink()
 
 bool clDecoder_FLAC::Seek(int64_t frame)
 {
-    for (link_ = 0; link_ + 1 < links_.size() && frame >= links_[link_].Frames; ++link_)
+    // Frames after the start of a link of unknown length are looked for in that link.
+    const auto isAfterLink = [&](const OggLink &link) { return link.Frames >= 0 && frame >= link.Frames; };
+    for (link_ = 0; link_ + 1 < links_.size() && isAfterLink(links_[link_]); ++link_)
         frame -= links_[link_].Frames;
     flac_.TakeSamples();
     return input_.CanSeek() && flac_.Close() && flac_.Open(links_[link_], isOgg_, false) &&

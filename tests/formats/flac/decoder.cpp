@@ -74,6 +74,21 @@ TEST(FlacDecoder, DecodesAllLinksOfOggFiles)
     EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("Audio format changed in mid-file."));
 }
 
+TEST(FlacDecoder, SeeksInALinkOfUnknownLength)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=5:seed=1 -sample_fmt s16 -c:a flac in.oga");
+    XMem file = folder.Read("in.oga");
+    XMem damaged = file;
+    damaged[damaged.size() - 100] ^= 1;   // in the last page, which would state the length
+    damaged.insert(damaged.end(), file.begin(), file.end());
+    folder.Write("bad.flac", damaged);
+    folder.SetModuleOption(L"CodecOptions\\FLACIgnoreErrors", 1);
+    const XMem all = folder.Decode("bad.flac"), rest = folder.Decode("bad.flac", 0, -1, 44100);
+    ASSERT_GT(all.size(), 9 * 44100 * 2);
+    EXPECT_TRUE(rest == XMem(all.begin() + 44100 * 2, all.end()));
+}
+
 // Files from ffmpeg and live recordings have neither an MD5 sum nor a length.
 TEST(FlacDecoder, ReportsMissingPagesOfOggFiles)
 {
