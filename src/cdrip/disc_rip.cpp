@@ -79,6 +79,7 @@ void DiscRip::Prepare()
 
 void DiscRip::RipTrack(size_t queueIndex)
 {
+    // Read first, because the command of an encode job depends on whether there is such audio.
     const std::vector<RipBlockPointer> gap = ReadGapForImage(*rip_.Queue[queueIndex]);
     current_ = &jobs_->Start(queueIndex);
     STCDTrack &track = current_->Record;

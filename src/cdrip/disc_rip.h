@@ -43,7 +43,7 @@ private:
     std::optional<EncodeJobs> jobs_;
     std::optional<VerificationRecord> corrivexRecord_;   // empty when tracks are not verified
 
-    EncodeJobs::Track *current_ = nullptr;   // the track that is being read
+    EncodeJobs::TrackJobs *current_ = nullptr;   // the track that is being read
     bool wereFilesMoved_ = false;
     std::vector<std::optional<RipResult>> results_;    // of each track so far
     std::vector<VerificationRecordEntry> checksums_;   // one for each audio track of the disc

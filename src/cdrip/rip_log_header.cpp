@@ -80,7 +80,8 @@ void AddTableOfContents(XStrList &lines, const TOC &toc)
     for (const TOCTRACK &track : TracksOf(toc)) {
         const auto start = static_cast<int32_t>(track.GetAddress());
         const auto last = static_cast<int32_t>((&track)[1].GetAddress()) - 1;
-        if (start >= last || last >= 1000000)
+        constexpr int32_t maxFrame = 1000000;   // no disc is that long, so a higher number is damaged
+        if (start >= last || last >= maxFrame)
             continue;
         // In this log, a length is the time from the first frame to the last, which is one frame less than
         // the duration. Programs that read the log may rely on that.

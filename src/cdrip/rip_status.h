@@ -44,7 +44,7 @@ private:
     using Entries = std::multimap<uint64_t, STErrorInfo>;
     std::vector<STErrorInfo> CopyErrorInfoMap(const Entries &entries) const;
 
-    mutable std::mutex AccessErrInfo;   // guards what follows
+    mutable std::mutex AccessErrInfo;   // guards the status text and both lists
     XStr _ripStatusMsg;
     Entries lstErrors;
     Entries lstInfo;

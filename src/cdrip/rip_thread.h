@@ -18,8 +18,9 @@ public:
     // every track is idle, complete or failed.
     std::function<void(bool aborted)> OnFinished;
 
-    std::atomic<double> RippingSpeed = 0;       // as a multiple of real time
-    std::atomic<uint32_t> RipElapsedTime = 0;   // despite its name, GetTickCountMs at the start
+    std::atomic<double> RippingSpeed = 0;   // as a multiple of real time
+    // Despite its name, the GetTickCountMs at the start. Nothing reads it so far.
+    std::atomic<uint32_t> RipElapsedTime = 0;
 
     // Cancels a rip that is still running, then rips the tracks whose status is Queued. The text is written
     // to the log after the table of contents.

@@ -23,7 +23,7 @@ constexpr std::wstring_view BatchReplaceableElement = L"replaceable";
 
 // A further pass over the outputs of a batch.
 struct STBatchPass {
-    XStr ConvertTo;
+    XStr ConvertTo;   // the name of an encoder
     XStr EncoderArgs;
 };
 // The possible passes in their order.
@@ -37,14 +37,14 @@ XStr GetBatchFolder(uint32_t batchId);
 class clsBatchConversion
 {
 public:
-    XStr ConvertTo;
+    XStr ConvertTo;   // the name of the encoder
     XStr EncoderArgs;
     XStr DSPEffects;
     uint32_t BatchID = 0;   // 0 while there is no folder
 
-    // Runs further passes over the outputs. Effects that have to decode them are then taken out of the chain
-    // and become a pass: measuring the loudness of lossy outputs, and verifying outputs. If outputs are
-    // verified, sources are deleted only afterwards.
+    // Whether the batch runs further passes over its outputs. Effects that have to decode them are then taken
+    // out of the chain and become a pass: measuring the loudness of lossy outputs, and verifying outputs. If
+    // outputs are verified, sources are deleted only afterwards.
     bool BatchLevel = false;
     // Deletes sources only at the end, since several outputs are made from them.
     bool DeletesSourcesAtEnd = false;

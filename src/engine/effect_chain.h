@@ -4,8 +4,8 @@
 
 #include <vector>
 
-// One effect of a chain. The path is the name of the effect, or that of a plug-in after a prefix: "{AU}:" for
-// LV2, "{VST}:" for VST.
+// One effect of a chain. The path is the name of the effect, or that of a plug-in after a prefix: "{VST}:"
+// for VST, and "{AU}:" for LV2, which stored chains contain for historical reasons.
 struct ChainEffect {
     XStr Path;
     XStr Options;

@@ -81,7 +81,7 @@ struct STPlannedOutputs {
 };
 
 // The properties that every module has. Names are case-sensitive. Get returns false for an unknown property;
-// Set may also return false for one that it has applied.
+// properties.h says what the result of Set means.
 class Module
 {
 public:

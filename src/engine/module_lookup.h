@@ -6,13 +6,14 @@
 
 #include <optional>
 
-// LoadByName and Load only select a module, which Create then creates. The functions LoadDecoderForFile,
-// LoadEncoder and LoadDSP do both.
+// Despite their names, LoadByName and Load only select a module, which Create then creates. The functions
+// LoadDecoderForFile, LoadEncoder and LoadDSP do both.
 
 class clQxDecoder : public ModuleHandle<DecoderModule>
 {
 public:
-    // The extension is only stored for GetMatchedExtension.
+    // With an extension or content type, a later CreateForFile for that type uses this decoder without a
+    // search.
     bool LoadByName(std::wstring_view name, const XStr &extension = {});
     // Creates the first decoder that lists the file's extension. With isContentType, the path is a content
     // type instead, such as "audio/flac". If the handle already has a decoder for this type, that one is

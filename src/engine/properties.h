@@ -3,14 +3,16 @@
 #include <string_view>
 
 // The names of the properties of modules, for Get and Set. Comments name the members of STModuleValue that
-// hold arguments and results; for a flag, Get's return value is the result.
+// hold arguments and results; for a flag, Get's return value is the result. What Set returns counts only
+// where the comment says so: for many properties it is false although they were applied.
 namespace Property
 {
 
 using Name = std::wstring_view;
 
-// Encoders and effects: the files that a conversion will write besides its destination, or instead of a
-// destination that stands for no file. Text1 is the option string, Data points to an STPlannedOutputs.
+// Encoders and effects: the files that a conversion will write besides its destination. Encoders with
+// NoFileExtension have no destination, and list all of their files. Text1 is the option string, Data points
+// to an STPlannedOutputs.
 constexpr Name PlannedOutputs = L"PlannedOutputs";
 
 // All modules
@@ -33,7 +35,8 @@ constexpr Name Unlisted = L"Unlisted";             // flag: file dialogs don't l
 constexpr Name CanStreamHTTP = L"CanStreamHTTP";   // flag
 // Number returns whether the tags of the file Text1 can be written. Without this property, they can.
 constexpr Name CanWriteIDTags = L"CanWriteIDTags";
-constexpr Name IDTags = L"IDTags";   // set: writes the tag blob in Data to the file Text1
+// Set: writes the tag blob in Data to the file Text1, and returns false if that fails.
+constexpr Name IDTags = L"IDTags";
 // Set: decode only the frames from InValue to before OutValue; -1 is the end of the file.
 constexpr Name SetDecodeRange = L"Set Decode Range";
 // Set: with the Text1 "Highest Quality", lossy decoders return floating-point samples.

@@ -9,7 +9,7 @@
 struct WorkerCommand {
     XStr Source;   // "-" for standard input
     XStr Destination;
-    // Its extension selects the decoder that writes the tags. If empty, that of the destination does.
+    // The decoder for this extension writes the tags. If empty, the extension of the destination counts.
     XStr TagFormatFileName;
     // Paths are taken literally. Otherwise {qt} stands for a double quote, as older commands write it.
     bool HasLiteralPaths = false;

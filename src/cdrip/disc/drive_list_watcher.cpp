@@ -44,10 +44,8 @@ ZKTDriveListWatcher2 *ZKTDriveListWatcher2::sharedInstance()
 
 void ZKTDriveListWatcher2::shutdown()
 {
-    // Deleted after the lock is released, because a client may call sharedInstance until then.
-    std::unique_ptr<ZKTDriveListWatcher2> instance;
     const std::lock_guard lock(Shared().Mutex);
-    instance = std::move(Shared().Instance);
+    Shared().Instance.reset();
 }
 
 ZKTDriveListWatcher2::ZKTDriveListWatcher2()

@@ -93,7 +93,8 @@ SubchannelScanner::FindBoundary(int32_t before, int32_t after,
             if (after - before < width)
                 break;
         }
-        // Frames that contain the UPC or an ISRC instead of their position can hide the boundary.
+        // Nothing was found between the two. If they are at most a window apart, those frames hold the UPC or
+        // an ISRC instead of their position, and `after` is the first frame known to be past the boundary.
         if (after - before == width)
             return width <= WindowFrames && HasTimeLeft() ? std::optional(after) : std::nullopt;
     }

@@ -78,7 +78,8 @@ DiscSubchannelData ReadSubchannelData(clCDDA &drive, const TOC &toc)
     const int32_t origin = toc.Tracks[0].IsData() ? ranges.front().Start : 0;
     SubchannelScanner scanner(drive, {origin, ranges.back().End}, TimeLimitSeconds);
     DiscSubchannelData disc{drive.ReadUPC(), {}};
-    int32_t indexZero = origin;
+    constexpr int32_t noGap = INT32_MAX;
+    int32_t indexZero = origin;   // where the gap before the current track begins
     auto range = ranges.begin();
     for (const TOCTRACK &entry : TracksOf(toc)) {
         if (entry.IsData())
@@ -98,7 +99,7 @@ DiscSubchannelData ReadSubchannelData(clCDDA &drive, const TOC &toc)
         if (scanner.HasTimeLeft())
             track.ISRC = drive.ReadISRC(entry.TrackNumber);
         const bool gapFollows = scan && scan->GapStart < range->End;
-        indexZero = gapFollows ? scan->GapStart : ranges.back().End;
+        indexZero = gapFollows ? scan->GapStart : noGap;
         ++range;
     }
     return disc;

@@ -61,11 +61,14 @@ ScsiResult clCDDA::Send(std::span<const uint8_t> command, std::span<uint8_t> res
         const bool notReady = result.SenseKey == NotReady;
         if (result.DeviceGone || (notReady && result.SenseCode == MediumNotPresent))
             throw RipError(L"The disc is no longer in the drive.");
-        if (notReady && result.SenseCode == BecomingReady && waiting.elapsed() < maxSpinUpSeconds)
+        if (notReady && result.SenseCode == BecomingReady && waiting.elapsed() < maxSpinUpSeconds) {
             KL::abortableSleep(0.1);
-        else if (result.SenseKey != UnitAttention || ++repeats > maxRepeats)
+            continue;
+        }
+        if (result.SenseKey != UnitAttention || ++repeats > maxRepeats)
             return result;
-        else if (const std::optional<TOC> expected = expected_)
+        // The disc may have been exchanged: check it, then repeat the command.
+        if (const std::optional<TOC> expected = expected_)
             ExpectDisc(*expected);
     }
 }

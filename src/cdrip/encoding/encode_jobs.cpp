@@ -6,12 +6,12 @@
 
 static constexpr double PollSeconds = 0.025;
 
-bool EncodeJobs::Track::AreAllFinished() const
+bool EncodeJobs::TrackJobs::AreAllFinished() const
 {
     return std::ranges::all_of(Jobs, &clCPUEncoder::IsFinished);
 }
 
-bool EncodeJobs::Track::AreAllComplete() const
+bool EncodeJobs::TrackJobs::AreAllComplete() const
 {
     return std::ranges::all_of(Jobs, &clCPUEncoder::HasSucceeded);
 }
@@ -37,7 +37,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
     slotIsTaken_.resize(std::max(2 * std::max<size_t>(batches_.size(), 1), processors));
 }
 
-EncodeJobs::Track &EncodeJobs::Start(size_t queueIndex)
+EncodeJobs::TrackJobs &EncodeJobs::Start(size_t queueIndex)
 {
     const auto hasRoom = [this] {
         Poll();
@@ -50,7 +50,7 @@ EncodeJobs::Track &EncodeJobs::Start(size_t queueIndex)
     KL::checkAbort();
 
     STCDTrack &record = *rip_.Queue[queueIndex];
-    Track &track = running_.emplace_back(Track{record});
+    TrackJobs &track = running_.emplace_back(TrackJobs{record});
     for (size_t i = 0; i < record.lstTrackEncoders.size(); ++i) {
         const auto slot = std::find(slotIsTaken_.begin(), slotIsTaken_.end(), false);
         *slot = true;
@@ -67,7 +67,7 @@ EncodeJobs::Track &EncodeJobs::Start(size_t queueIndex)
 
 void EncodeJobs::Poll()
 {
-    running_.remove_if([this](Track &track) {
+    running_.remove_if([this](TrackJobs &track) {
         const bool isOver = !track.IsBeingRead && track.AreAllFinished();
         ShowProgress(track);
         if (isOver)
@@ -76,7 +76,7 @@ void EncodeJobs::Poll()
     });
 }
 
-void EncodeJobs::ShowProgress(Track &track) const
+void EncodeJobs::ShowProgress(TrackJobs &track) const
 {
     int32_t sum = 0;
     for (const clCPUEncoder &job : track.Jobs)
@@ -88,7 +88,7 @@ void EncodeJobs::ShowProgress(Track &track) const
 }
 
 // Successful outputs are kept even when another output of the same track has failed.
-void EncodeJobs::FinishTrack(Track &track)
+void EncodeJobs::FinishTrack(TrackJobs &track)
 {
     for (const size_t slot : track.Slots)
         slotIsTaken_[slot] = false;
@@ -114,9 +114,9 @@ void EncodeJobs::WaitForAll()
 // some may have succeeded without a call of Poll.
 void EncodeJobs::StopAll()
 {
-    for (Track &track : running_)
+    for (TrackJobs &track : running_)
         std::ranges::for_each(track.Jobs, &clCPUEncoder::Stop);
-    for (Track &track : running_) {
+    for (TrackJobs &track : running_) {
         std::ranges::for_each(track.Jobs, &clCPUEncoder::WaitUntilFinished);
         if (track.AreAllComplete())
             FinishTrack(track);

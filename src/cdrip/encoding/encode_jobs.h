@@ -11,7 +11,7 @@ class EncodeJobs
 {
 public:
     // The jobs of one track, one for each of its outputs.
-    struct Track {
+    struct TrackJobs {
         STCDTrack &Record;
         std::vector<size_t> Slots = {};
         std::list<clCPUEncoder> Jobs = {};
@@ -24,7 +24,7 @@ public:
 
     explicit EncodeJobs(const RipContext &rip);   // begins a batch for each encoder
 
-    Track &Start(size_t queueIndex);   // waits for free slots
+    TrackJobs &Start(size_t queueIndex);   // waits for free slots
     // Updates the progress of all tracks, and finishes those that are completely read and encoded.
     void Poll();
     void WaitForAll();
@@ -34,11 +34,11 @@ public:
     std::deque<clsBatchConversion> &Batches() { return batches_; }   // one for each encoder
 
 private:
-    void ShowProgress(Track &track) const;
-    void FinishTrack(Track &track);
+    void ShowProgress(TrackJobs &track) const;
+    void FinishTrack(TrackJobs &track);
 
     const RipContext &rip_;
     std::deque<clsBatchConversion> batches_;
     std::vector<bool> slotIsTaken_;
-    std::list<Track> running_;
+    std::list<TrackJobs> running_;
 };

@@ -149,7 +149,8 @@ void clRipperSecure::ReReadBadFrames()
                 ReadAndVote(frames, Voting::OpenFrames);
         std::erase_if(openFrames, [this](int32_t frame) { return VotesFor(frame).IsSettled(); });
     }
-    // No round is left in which another content could be repeated, too.
+    // After the last round, the only content that was read more than once is accepted, even without a lead of
+    // five votes. If the time ran out before, there were too few reads for that.
     if (round == settings_.MaxReReads)
         std::erase_if(openFrames, [this](int32_t frame) { return VotesFor(frame).HasOneRepeatedContent(); });
     showProgress(round, openFrames.empty() ? 0 : RipProgress::GaveUp);

@@ -325,8 +325,9 @@ bool XFile::Sync()
     return fsync(descriptor_) == 0 || errno == EINVAL || errno == ENOTSUP;
 }
 
-// Copies bytes within the file. Source and target may overlap, so that copying starts at the end where
-// nothing is overwritten too early. Returns how many bytes were copied; the others stay unchanged.
+// Copies bytes within the file. Source and target may overlap: towards the end of the file, the last block is
+// copied first, otherwise the first one, so that no byte is overwritten before it is copied. Returns how many
+// bytes were copied; the others stay unchanged.
 static int64_t CopyInside(XFile &file, int64_t from, int64_t to, int64_t count)
 {
     XMem buffer(std::min<int64_t>(count, 65536));
@@ -351,8 +352,8 @@ static int64_t CopyInside(XFile &file, int64_t from, int64_t to, int64_t count)
     return count;
 }
 
-// Moves the bytes back that CopyInside has copied by delta. Towards the end of the file, it copies the last
-// ones first.
+// Undoes a call of CopyInside that moved bytes by delta, but may have copied only some of them. With a
+// positive delta, those are the last ones of the range.
 static bool CopyBack(XFile &file, int64_t offset, int64_t delta, int64_t count, int64_t copied)
 {
     const int64_t first = delta > 0 ? offset + count - copied : offset;

@@ -23,8 +23,8 @@ public:
     XFile(XFile &&other) noexcept;
     XFile &operator=(XFile &&other) noexcept;
 
-    // Writers use a shared lock, too. It only keeps them out while another process holds an exclusive one, as
-    // OpenUpdateMedia does.
+    // Readers and writers share the lock, so they don't keep each other out. Only an exclusive lock does,
+    // such as that of OpenUpdateMedia.
     bool Open(std::wstring_view path, Access access, Disposition disposition, Locking locking = Locking::Try,
               bool sharedLock = true, int mode = 0666);
     bool OpenRead(std::wstring_view path);

@@ -49,6 +49,8 @@ bool RemoveFolder(std::wstring_view path);
 // Deletes the entries that match the pattern ("*.*" matches all). If others remain, so does the folder.
 bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstring_view pattern = L"*.*",
                           bool recurse = true);
+// Merges the source into an existing target, but replaces no file there. After a failure, some files may have
+// been moved.
 [[nodiscard]] bool MoveFolder(std::wstring_view source, std::wstring_view target);
 
 // Use this to change a user's file as a whole. Writes a new file next to the target, copies the target's

@@ -33,7 +33,7 @@ private:
 XStr GetTempFolder();
 // Returns a folder for large temporary files. It is always on a disk, even if the folder above is in memory.
 XStr GetLargeTempFolder();
-// Returns a text that is unique among all calls in all processes.
+// Returns a text for the names of temporary files. No other call in any process returns the same.
 XStr MakeUniqueTag();
 
 // The path of a file that is deleted together with the object.

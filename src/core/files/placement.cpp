@@ -108,25 +108,25 @@ static bool IsOnFileSystem(const std::string &path, std::initializer_list<uint32
            std::ranges::count(types, static_cast<uint32_t>(status.f_type)) != 0;
 }
 
-bool CanBeRewritten(const XStr &newFile)
+bool CanBeReopened(const XStr &newFile)
 {
     if (!IsOnFileSystem(PathToOS(newFile), {FUSE_SUPER_MAGIC}))
         return true;
     // Opening alone can succeed until the system has noticed that the file was closed.
     XFile file;
     char byte = 0;
-    const bool isRewritten =
-        file.Open(newFile, Access::ReadWrite, Disposition::OpenExisting, Locking::None) &&
-        file.WriteAt(0, &byte, 1) && file.ReadAt(0, &byte, 1) && file.WriteAt(0, &byte, 1) && file.SetSize(0);
-    return isRewritten || errno != ENOTSUP;
+    const bool isWritable = file.Open(newFile, Access::ReadWrite, Disposition::OpenExisting, Locking::None) &&
+                            file.WriteAt(0, &byte, 1) && file.ReadAt(0, &byte, 1) &&
+                            file.WriteAt(0, &byte, 1) && file.SetSize(0);
+    return isWritable || errno != ENOTSUP;
 }
 
 // Creates an empty file that can be opened by its path: next to the target, or in the temporary folder if the
 // target's folder refuses that. Returns its path; empty on failure.
-static XStr CreateRewritable(const XStr &target, int mode)
+static XStr CreateReopenable(const XStr &target, int mode)
 {
     const XStr beside = OpenNewFileBeside(target, mode).Path();
-    if (beside.IsEmpty() || CanBeRewritten(beside))
+    if (beside.IsEmpty() || CanBeReopened(beside))
         return beside;
     DeleteFile(beside);
     return CreateNew(GetLargeTempFolder() + MakeUniqueTag() + L".tmp", mode).Path();
@@ -435,7 +435,7 @@ XStr CreateFileBeside(std::wstring_view target, int newFileMode)
     XStr file;
     bool exists;
     // While a private file is rewritten, other users must not read the new contents either.
-    return ResolveTarget(target, file, exists) ? CreateRewritable(file, exists ? 0600 : newFileMode) : XStr();
+    return ResolveTarget(target, file, exists) ? CreateReopenable(file, exists ? 0600 : newFileMode) : XStr();
 }
 
 static bool RenameOver(const XStr &finished, const XStr &file)
@@ -467,7 +467,7 @@ static bool WriteAndPlace(std::wstring_view target, const std::function<bool(XFi
     XTempFileNoCreate temporary;
     XFile file = CreateUnnamed(path, mode);
     if (!file.IsOpen()) {
-        temporary.Assign(CreateRewritable(path, mode));
+        temporary.Assign(CreateReopenable(path, mode));
         if (temporary.IsEmpty() ||
             !file.Open(temporary, Access::ReadWrite, Disposition::OpenExisting, Locking::None))
             return false;

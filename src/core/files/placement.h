@@ -71,4 +71,4 @@ XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,
 
 // Returns whether an empty new file can be opened again for writing. Network folders that were opened in the
 // desktop's file manager refuse that; files for them are written in another folder and then copied.
-bool CanBeRewritten(const XStr &newFile);
+bool CanBeReopened(const XStr &newFile);

@@ -88,11 +88,15 @@ protected:
     bool UpdateTags(const XStr &path, NTag &tags, const XStrList &removed, int keepFlags,
                     const std::function<bool(XFile &)> &write) const;
 
+    // Every line that a decoder writes with StdReportInfo counts as a warning that audio may be missing, so
+    // the source is neither deleted nor replaced. Only lines that contain " OK: " are exempt.
+
     // Reports the reason of a failure and returns false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
     // For PrepareToDecode of uncompressed formats. Encoders drop the bits that the format declares as
     // invalid, but some programs declare too few as valid. This reads the samples to be decoded and corrects
-    // the format. Where reading them twice would be too slow, all bits count as valid. Seek afterwards.
+    // the format. Where reading them twice would be too slow, all bits count as valid. The caller has to seek
+    // afterwards, since this moves the position of the input.
     bool CorrectValidBits();
     // For a truncated file, whose remaining audio is decoded.
     void WarnTruncated() const;

@@ -77,9 +77,9 @@ bool clEncoder::EncodeBlock(STQxAudioBlock &block)
         return false;
     if (!block.Length && !block.Last)
         return true;
-    const XAudioBlock input(block.Data, block.Length, source_, true);
     if (source_.ValidBits() < source_->wBitsPerSample)   // effects may have used all bits
         RoundToValidBits(block.Data, source_.BytesToSamples(block.Length), source_);
+    const XAudioBlock input(block.Data, block.Length, source_, true);
     if (!converter_.Convert(input, output_, block.Last, converterOptions_))
         return Fail(L"Error converting audio data.", "EncodeBlock");
     XAudioBlock &converted = converter_.OutputBlock();

@@ -16,11 +16,12 @@ struct QXEncoderDesc {
     bool disableConvertToFolder = false;     // no folder can be chosen for its output
     bool disableSameFolder = false;          // nor the folder of the source
     bool ignoresEffects = false;             // it decodes no audio
-    XStrList restrictInputExtensions = {};   // the only sources that it accepts, such as "cue"; empty: all
+    XStrList restrictInputExtensions = {};   // see acceptsInputExtensions; so far, no encoder sets it
 
     static constexpr std::wstring_view strMultiEncoder = L"[Multi Encoder]";
     bool isMultiEncoder() const { return name == strMultiEncoder; }
-    bool acceptsInputExtensions(const XStrList &extensions) const;   // all of them, ignoring case
+    // Returns whether restrictInputExtensions contains all of them, ignoring case. An empty list allows all.
+    bool acceptsInputExtensions(const XStrList &extensions) const;
 
     using List = std::vector<const QXEncoderDesc *>;
     static const List &listEncoders_includeHidden();   // sorted by code point

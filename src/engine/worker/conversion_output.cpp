@@ -40,6 +40,7 @@ bool ConversionOutput::Create()
     if (!CreateFolderPath(folder))
         return Fail(L"Error: Unable to create output folder '" + folder + L"' : " +
                     GetCreationErrorText(folder));
+    // The prefix "wtf" is historical.
     const auto createInTemporaryFolder = [this] {
         return options_.CreateTemporaryFile(L"wtf", ExtensionOf(options_.Destination), 0666);
     };
@@ -47,7 +48,7 @@ bool ConversionOutput::Create()
     written_ = IsInITunesAutoAddFolder(options_.Destination) ? createInTemporaryFolder()
                                                              : CreateUnfinishedFile(options_.Destination);
     // Some network folders refuse to open a new file again.
-    if (!written_.IsEmpty() && !CanBeRewritten(written_) && DeleteFile(written_))
+    if (!written_.IsEmpty() && !CanBeReopened(written_) && DeleteFile(written_))
         written_ = createInTemporaryFolder();
     if (written_.IsEmpty())
         return Fail(L"Error: Unable to create a file in '" + folder + L"' : " +

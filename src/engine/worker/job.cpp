@@ -162,7 +162,8 @@ bool clCoreConverterJob::ConvertUndecoded()
         STDecoderOpenRequest::AudioInfo | STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
     if (!source_.Open(request))
         return FailToOpen();
-    DescribeConversion(request);
+    FillConversion(request);
+    // [Audio Info] shows all properties, so it must not get those that FillConversion has added.
     fluid_.PropsData = request.PropsData;
     fluid_.Destination = options_.Destination;
     return source_.Close(nullptr) && !UpdateError() && encoder_.BeginConversion(fluid_);
@@ -186,7 +187,7 @@ bool clCoreConverterJob::Convert()
     if (!source_.Open(request))
         return FailToOpen();
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
-    DescribeConversion(request);
+    FillConversion(request);
     fluid_.Destination = options_.Destination;
     if ((!HasNoDestinationFile() && !output_.Create()) || !RenderForEffects() || UpdateError())
         return Fail();
@@ -201,7 +202,7 @@ bool clCoreConverterJob::Convert()
     return !fluid_.Error;
 }
 
-void clCoreConverterJob::DescribeConversion(STDecoderOpenRequest &request)
+void clCoreConverterJob::FillConversion(STDecoderOpenRequest &request)
 {
     const bool keepReplayGain =
         keepReplayGain_ || encoder_.Has(Property::SendOverReplayGainTags, encoderOptions_);
@@ -251,6 +252,7 @@ void clCoreConverterJob::EndModules()
 {
     if (!source_.Close(&fluid_) || control_.ShouldQuit() || control_.MustFail())
         Fail();
+    // Those that get no blocks here were begun by EffectRendering::PassBlocks.
     for (const auto &effect : effects_)
         if (effect->IsLive && !effect->Module.EndConversion(fluid_))
             Fail();
@@ -318,7 +320,7 @@ void clCoreConverterJob::AfterConversion()
         return;   // the user has cancelled
     if (fluid_.DropsOutput && !fluid_.Error && !HasNoDestinationFile())
         return channel_.SendStatus(L"TakenAway: " + options_.Destination);
-    const XStrList files = OutputFiles();
+    const XStrList files = AnnounceOutputFiles();
     for (const auto &effect : effects_) {
         for (const XStr &file : files) {
             STQxEncoderFluid finished = fluid_;
@@ -332,8 +334,9 @@ void clCoreConverterJob::AfterConversion()
             channel_.SendStatus(L"TakenAway: " + file);
 }
 
-// Encoders that write several files list them as "FileName1", "FileName2", … in the properties.
-XStrList clCoreConverterJob::OutputFiles()
+// Reports and returns the files that were written. Encoders that write several list them as "FileName1",
+// "FileName2", … in the properties.
+XStrList clCoreConverterJob::AnnounceOutputFiles()
 {
     NTag properties;
     properties.FromRaw(fluid_.PropsData);

@@ -21,7 +21,7 @@ private:
     bool ReadsSourceItself();
     bool Convert();
     bool ConvertUndecoded();
-    void DescribeConversion(STDecoderOpenRequest &request);
+    void FillConversion(STDecoderOpenRequest &request);
     bool BeginModules();
     void LogSettings() const;
     void EncodeBlocks();
@@ -35,7 +35,7 @@ private:
     void FinishOutput();
     void MarkIncompleteSource();
     void AfterConversion();
-    XStrList OutputFiles();
+    XStrList AnnounceOutputFiles();
 
     bool RenderForEffects();
 

@@ -34,7 +34,7 @@ void UpdateSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
 
 // The codec's version without its name: "libvorbis 1.3.7" becomes "1.3.7". That works only for long names,
 // since only a blank after the eighth character counts. For others, such as "FLAC 1.4.2", the result is the
-// name of the encoder.
+// name of the encoder. It stays so, to give new files the same value as older ones.
 XStr EncoderVersion(const XStr &encoder)
 {
     XStr version = GetComponentVersion(encoder);
@@ -62,8 +62,8 @@ void UpdateEncoderSettings(NTag &tags, XStr encoderOptions)
         Update(tags, L"Encoder Settings", encoderOptions);
 }
 
-void DescribeConversion(NTag &tags, const WorkerOptions &options, const NTag &properties,
-                        const XStr &encoderOptions)
+void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &properties,
+                          const XStr &encoderOptions)
 {
     tags.RemoveByName(L"Encoding Tool");
     UpdateSource(tags, properties, options.Source);
@@ -103,7 +103,7 @@ NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XM
     const bool describes = options.Encoder != L"[Audio Info]" && options.Encoder != L"[Arrange Audio]" &&
                            options.Encoder != L"[ID Tag Update]" && !HasSetting(L"zKTNoUpdateEncoderTags");
     if (describes)
-        DescribeConversion(tags, options, properties, encoderOptions);
+        UpdateConversionTags(tags, options, properties, encoderOptions);
     if (!HasSetting(L"zKTNoTagDropSpaces"))
         for (STInternalTag &tag : tags.Tags)
             NormalizeSpaces(tag.Value);

@@ -29,7 +29,7 @@ const DecoderDescription &clDecoder_FLAC::Describe() const
         {L"Corrupt FLAC File",
          L"CodecOptions\\FLACIgnoreErrors",
          {L"Stop Decoding on Error", L"Continue Decoding (show error as information)"}},
-        {L"Associate with .fla Files", L"CodecOptions\\FlacDoFLA", {L"No", L"Yes"}},   // only stored
+        {L"Associate with .fla Files", L"CodecOptions\\FlacDoFLA", {L"No", L"Yes"}},   // has no effect
     };
     static constexpr DecoderDescription description = {
         .Description = L"FLAC Decoder",
@@ -124,16 +124,17 @@ bool clDecoder_FLAC::PrepareToDecode()
 bool clDecoder_FLAC::Decode(STQxAudioBlock &block)
 {
     constexpr size_t minPendingBytes = 1 << 16;
-    const auto isAtEnd = [this] {
-        return flac_.IsAtEnd() && link_ + 1 == links_.size() && !flac_.SkipToNextLink();
+    // Returns false at the end of the audio. The links of a live stream are found only as they arrive.
+    const auto skipToAudio = [this] {
+        return !flac_.IsAtEnd() || link_ + 1 < links_.size() || flac_.SkipToNextLink();
     };
-    while (flac_.PendingBytes() < minPendingBytes && !isAtEnd())
+    while (flac_.PendingBytes() < minPendingBytes && skipToAudio())
         if (!(flac_.IsAtEnd() ? OpenNextLink() : flac_.DecodeBlock()))
             return false;
     const std::span<uint8_t> samples = flac_.TakeSamples();
     block.Data = samples.data();
     block.Length = static_cast<uint32_t>(samples.size());
-    block.Last = isAtEnd();
+    block.Last = !skipToAudio();
     return true;
 }
 

@@ -1,7 +1,6 @@
 #include "formats/flac/ogg_links.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace
 {
@@ -75,7 +74,9 @@ bool OggLinkReader::ReadPage()
 {
     OggPage page;
     unread_ = reader_.Next(page);
-    isAtNext_ = BeginsStream(page) && std::exchange(hasBegun_, true);
+    const bool beginsStream = BeginsStream(page);
+    isAtNext_ = beginsStream && hasBegun_;
+    hasBegun_ |= beginsStream;
     if (!isAtNext_ && !unread_.empty())
         CheckSequence(page);
     return !unread_.empty();

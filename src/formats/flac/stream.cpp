@@ -16,6 +16,8 @@ static constexpr wchar_t LostPage[] = L"missing or damaged Ogg page";
 bool FlacStream::Open(const OggLink &link, bool isOgg, bool withTags)
 {
     link_ = link;
+    // A live Ogg stream is decoded from where it is. Native FLAC only has a header at its start, so opening
+    // it fails if that has passed.
     const bool mustSeek = link.Start != input_.Tell() && (input_.CanSeek() || !isOgg);
     if (mustSeek && !input_.Seek(link.Start))
         return Fail(L"Error reading metadata");
