@@ -128,8 +128,10 @@ XStr GetCueImageFileName(const RipContext &rip, const STCDTrack &track, const ST
 void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
 {
     ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
-        if (output.IsCueImage() && std::exchange(output.IsComplete, false) &&
-            track.Status == TrackStatus::Complete)
+        if (!output.IsCueImage())
+            return;
+        const bool wasComplete = std::exchange(output.IsComplete, false);
+        if (wasComplete && track.Status == TrackStatus::Complete)
             track.Update(track.Status, TrackStatus::Idle);
     });
 }

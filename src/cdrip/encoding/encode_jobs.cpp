@@ -39,13 +39,13 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
 
 EncodeJobs::TrackJobs &EncodeJobs::Start(size_t queueIndex)
 {
-    const auto hasRoom = [this] {
+    const auto pollForRoom = [this] {
         Poll();
         return std::ranges::count(slotIsTaken_, false) >= std::ssize(batches_);
     };
-    if (!hasRoom())
+    if (!pollForRoom())
         rip_.Debug(L"Waiting for free CPU slot");
-    while (!hasRoom())
+    while (!pollForRoom())
         KL::abortableSleep(PollSeconds);
     KL::checkAbort();
 
