@@ -117,21 +117,22 @@ void DiscRip::RipTrack(size_t queueIndex)
 std::vector<RipBlockPointer> DiscRip::ReadGapForImage(STCDTrack &track)
 {
     AudioCollector gap;
+    const auto image = std::ranges::find_if(track.lstTrackEncoders, &STTrackEncoder::IsCueImage);
     const auto end = static_cast<int32_t>(track.StartLBAAddress);
     if (end == 0 || track.StartLBAAddress >= MinHiddenTrackFrames ||
         CuePregapFrames(track.TrackNumber, track.MetaData.Get()) != end ||
-        std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::IsCueImage))
+        image == track.lstTrackEncoders.end())
         return {};
     try {
         const RipResult result =
             MakeMethod({rip_.Drive, rip_.TOCs, rip_.Settings, pool_, gap, {0, end}, L"Gap"})->Rip().Result;
         if (result.Secure == SecureStatus::Insecure || result.InterpolatedFrames > 0)
             rip_.AddError(
-                {}, {L"CD Ripper", track.Name(), {}, {L"The gap before track 1 was not read reliably."}});
+                {}, {image->Encoder, track.Name(), {}, {L"The gap before track 1 was not read reliably."}});
     } catch (const RipError &error) {
         const XStr line =
             L"The image contains silence instead of the gap before track 1: " + XStr::FromUTF8(error.what());
-        rip_.AddError({L"CD Ripper", track.Name(), {}, {line.c_str()}});
+        rip_.AddError({image->Encoder, track.Name(), {}, {line.c_str()}});
         log_.Write({line.c_str()});
         return {};
     }
