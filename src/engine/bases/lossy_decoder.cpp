@@ -1,9 +1,26 @@
 #include "engine/bases/lossy_decoder.h"
 
 #include "audio/sample_view.h"
+#include "core/random.h"
 
 #include <algorithm>
+#include <cmath>
+#include <random>
+#include <span>
 #include <utility>
+
+// Adds triangular noise of up to one quantization step. XSampleView has no dither: with an option, it only
+// truncates.
+static void AddDither(float *samples, size_t count, uint16_t bits)
+{
+    const float scale = std::ldexp(1.0f, 1 - bits - 16);
+    std::mt19937 generator(XRandom::Next());
+    for (float &sample : std::span(samples, count)) {
+        const auto random = static_cast<uint32_t>(generator());
+        sample +=
+            scale * static_cast<float>(static_cast<int>(random >> 16) - static_cast<int>(random & 0xFFFF));
+    }
+}
 
 bool clLossyDecoder::Set(std::wstring_view name, STModuleValue &value)
 {
@@ -29,9 +46,9 @@ void clLossyDecoder::SetFormat(uint32_t channels, uint32_t rate, SampleType type
     const uint16_t bits = type == Int24 || type == Int24Dithered ? 24
                           : type == Int32 || type == Float32     ? 32
                                                                  : 16;
-    dither_ = isDithered ? L"-dither=\"0\"" : L"";
+    ditheredBits_ = isDithered ? bits : 0;
     if (isDithered)
-        StdReportDebug(L"Using Dither: " + dither_, report_);
+        StdReportDebug(L"Using Dither: -dither=\"0\"", report_);
     stream_.Format.SetPCM(static_cast<uint16_t>(channels), rate, bits);
     if (type == Float32)
         stream_.Format.SetFormatTag(FormatTag::Float);
@@ -49,8 +66,10 @@ void clLossyDecoder::Deliver(float *samples, size_t count, STQxAudioBlock &block
         block.Data = reinterpret_cast<uint8_t *>(samples);
         return;
     }
+    if (ditheredBits_)
+        AddDither(samples, count, ditheredBits_);
     delivered_.resize(std::max<size_t>(delivered_.size(), block.Length));
-    XSampleView(delivered_.data(), stream_.Format, dither_).SetSamples(0, count, samples);
+    XSampleView(delivered_.data(), stream_.Format).SetSamples(0, count, samples);
     block.Data = delivered_.data();
 }
 

@@ -25,7 +25,7 @@ protected:
     // Sets stream_.Format. More than two channels get the usual speaker positions.
     void SetFormat(uint32_t channels, uint32_t rate, SampleType type);
     // Fills the block with interleaved samples in that format. The samples are not copied if no conversion is
-    // needed.
+    // needed. Dither changes them.
     void Deliver(float *samples, size_t count, STQxAudioBlock &block);
 
     // Reports damaged audio, once per file. Returns false if decoding must stop, since the user has chosen to
@@ -39,6 +39,6 @@ protected:
 private:
     bool wantsBest_ = false;
     bool isChecksumming_ = false;
-    XStr dither_;
+    uint16_t ditheredBits_ = 0;   // 0: no dither
     XMem delivered_;
 };

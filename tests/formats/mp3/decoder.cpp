@@ -39,6 +39,31 @@ TEST(MP3Decoder, MatchesMpg123)
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
 }
 
+// Dither keeps the rounding errors independent of the audio, so that their mean is zero.
+TEST(MP3Decoder, DithersWithinOneAndAHalfSteps)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) + "lame --quiet in.wav in.mp3");
+    const auto decode = [&](uint32_t choice) {
+        folder.SetModuleOption(L"CodecOptions\\Mp3DecodeTo", choice);
+        return folder.Decode("in.mp3");
+    };
+    const XMem exact = decode(3);
+    const std::vector<int16_t> dithered = ToSamples(decode(4));
+    ASSERT_EQ(exact.size(), dithered.size() * sizeof(float));
+    double sum = 0, largest = 0;
+    for (size_t i = 0; i < dithered.size(); ++i) {
+        float sample;
+        std::memcpy(&sample, &exact[i * sizeof sample], sizeof sample);
+        const double error = dithered[i] - double{sample} * 32768;
+        sum += error;
+        largest = std::max(largest, std::abs(error));
+    }
+    EXPECT_NEAR(sum / static_cast<double>(dithered.size()), 0, 0.01);
+    EXPECT_GT(largest, 1.2);
+    EXPECT_LE(largest, 1.5);
+}
+
 TEST(MP3Decoder, SeeksExactly)
 {
     ModuleFolder folder;
