@@ -10,6 +10,7 @@ struct STMetaCDTOCs {
     TOC CDTocRawMSF{};
     TOC CDTocCDExtraLBA{};
     TOC CDTocCDExtraMSF{};
+    std::vector<int32_t> SessionEnds = {};   // the lead-outs that are followed by another session
 };
 
 // The input of a metadata lookup. Lookups do not access the drive.

@@ -21,6 +21,9 @@ const Layout Layouts[] = {
     {"HiddenTrack", {.Tracks = {{.Gap = 310}, {}}}, "0:06.10\n"},
     {"DataFirst", {.Tracks = {{.IsData = true}, {.Gap = 150}, {.Gap = 20}}}, "0:02.20\n"},
     {"DataSession", {.Tracks = {{}, {}, {.IsData = true}}, .LastTrackIsSecondSession = true}, "0:02.00\n"},
+    {"AudioSessions",
+     {.Tracks = {{}, {}, {}}, .LastTrackIsSecondSession = true, .Seed = 0},
+     "0:02.00\n0:04.00\n"},
 };
 
 class ExactAudio : public RipTest, public testing::WithParamInterface<std::tuple<size_t, int>>

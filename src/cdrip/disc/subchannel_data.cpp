@@ -71,9 +71,10 @@ XStr MakeIndexText(FrameRange range, const std::vector<CDIndex> &indexes, int32_
 
 }   // namespace
 
-DiscSubchannelData ReadSubchannelData(clCDDA &drive, const TOC &toc)
+DiscSubchannelData ReadSubchannelData(clCDDA &drive, const STMetaCDTOCs &tocs)
 {
-    const std::vector<FrameRange> ranges = AudioTrackRanges(toc);
+    const TOC &toc = tocs.CDTocRawLBA;
+    const std::vector<FrameRange> ranges = AudioTrackRanges(tocs);
     // Positions are relative to the start of a disc image, which does not include a leading data track.
     const int32_t origin = toc.Tracks[0].IsData() ? ranges.front().Start : 0;
     SubchannelScanner scanner(drive, {origin, ranges.back().End}, TimeLimitSeconds);

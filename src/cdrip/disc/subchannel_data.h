@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cdrip/drive/cdda.h"
+#include "metadata/disc_record.h"
 
 #include <map>
 
@@ -17,5 +18,5 @@ struct DiscSubchannelData {
     std::map<int32_t, TrackSubchannelData> Tracks;   // the audio tracks by number
 };
 
-// Expects an STMetaCDTOCs::CDTocCDExtraLBA. Stops after 30 s, and returns what was read until then.
-DiscSubchannelData ReadSubchannelData(clCDDA &drive, const TOC &toc);
+// Stops after 30 s, and returns what was read until then.
+DiscSubchannelData ReadSubchannelData(clCDDA &drive, const STMetaCDTOCs &tocs);

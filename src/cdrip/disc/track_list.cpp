@@ -62,11 +62,13 @@ CDDATrackList::CDDATrackList(CDDADrive drive, const STMetaCDTOCs &tocs, bool wit
     const std::span<const TOCTRACK> entries = TracksOf(tocs.CDTocRawLBA);
     if (withHiddenTrack)
         addTrack(STCDTrack::Audio, 0, 0, entries[0].GetAddress());
-    for (size_t i = 0; i < entries.size(); ++i) {
-        const TOCTRACK &entry = entries[i];
-        const TOCTRACK &next = (entry.IsData() ? tocs.CDTocRawLBA : tocs.CDTocCDExtraLBA).Tracks[i + 1];
+    const std::vector<FrameRange> audio = AudioTrackRanges(tocs);
+    auto range = audio.begin();
+    for (const TOCTRACK &entry : entries) {
+        const uint32_t end =
+            entry.IsData() ? (&entry)[1].GetAddress() : static_cast<uint32_t>((range++)->End);
         STCDTrack &track = addTrack(entry.IsData() ? STCDTrack::Data : STCDTrack::Audio, entry.TrackNumber,
-                                    entry.GetAddress(), next.GetAddress());
+                                    entry.GetAddress(), end);
         if (entry.HasPreemphasis())
             MarkPreemphasis(track);
     }
@@ -104,7 +106,7 @@ try {
         return;
     clCDDA reader(drive_.node());
     reader.ExpectDisc(tocs_.CDTocRawLBA);
-    DiscSubchannelData disc = ReadSubchannelData(reader, tocs_.CDTocCDExtraLBA);
+    DiscSubchannelData disc = ReadSubchannelData(reader, tocs_);
     upc_ = disc.UPC;
     for (STCDTrack *track : trackRecords()) {
         const TrackSubchannelData &found = disc.Tracks[track->TrackNumber];

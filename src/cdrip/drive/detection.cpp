@@ -16,7 +16,7 @@ DriveDetection Detect(const XStr &driveName, Probe probe)
     try {
         clCDDA drive(CDDADrive(driveName).node());
         if (const STMetaCDTOCs tocs = ReadTablesOfContents(drive); tocs.Valid) {
-            const std::vector<FrameRange> tracks = AudioTrackRanges(tocs.CDTocCDExtraLBA);
+            const std::vector<FrameRange> tracks = AudioTrackRanges(tocs);
             if (probe(drive, FrameRange{tracks.front().Start, tracks.back().End}, result))
                 return result;
         }

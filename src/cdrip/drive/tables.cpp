@@ -43,6 +43,25 @@ const uint8_t *FindEntry(std::span<const uint8_t> fullTOC, uint8_t point, std::o
     return nullptr;
 }
 
+int32_t AddressOf(const uint8_t *leadOut)
+{
+    return MSFToLBA({leadOut[8], leadOut[9], leadOut[10]}, true);
+}
+
+std::vector<int32_t> FindSessionEnds(const TOC &toc, std::span<const uint8_t> fullTOC)
+{
+    std::vector<int32_t> ends;
+    const uint8_t *previous = nullptr;
+    for (const TOCTRACK &track : TracksOf(toc)) {
+        const uint8_t *const entry = FindEntry(fullTOC, track.TrackNumber);
+        if (previous && entry && previous[0] != entry[0])
+            if (const uint8_t *const leadOut = FindEntry(fullTOC, 0xA2, previous[0]))
+                ends.push_back(AddressOf(leadOut));
+        previous = entry;
+    }
+    return ends;
+}
+
 int32_t FindAudioEnd(const TOCTRACK &lastAudio, const TOCTRACK &data, std::span<const uint8_t> fullTOC)
 {
     const auto audioStart = static_cast<int32_t>(lastAudio.GetAddress());
@@ -53,7 +72,7 @@ int32_t FindAudioEnd(const TOCTRACK &lastAudio, const TOCTRACK &data, std::span<
     if (audioEntry && dataEntry && audioEntry[0] == dataEntry[0])
         candidates.push_back(dataStart - CDLeadInFrames);
     else if (const uint8_t *leadOut = audioEntry ? FindEntry(fullTOC, 0xA2, audioEntry[0]) : nullptr)
-        candidates.push_back(MSFToLBA({leadOut[8], leadOut[9], leadOut[10]}, true));
+        candidates.push_back(AddressOf(leadOut));
     candidates.insert(candidates.end(), {dataStart - SessionGapFrames, dataStart - CDLeadInFrames});
     for (const int32_t end : candidates)
         if (end > audioStart && end < dataStart)
@@ -78,7 +97,7 @@ STMetaCDTOCs MakeTablesOfContents(const TOC &toc, std::span<const uint8_t> fullT
     TOC extra = toc;
     if (TOCTRACK *const data = FindTrailingData(extra))
         data->SetAddress(FindAudioEnd(data[-1], *data, fullTOC));
-    return {true, toc, WithTimes(toc), extra, WithTimes(extra)};
+    return {true, toc, WithTimes(toc), extra, WithTimes(extra), FindSessionEnds(toc, fullTOC)};
 }
 
 STMetaCDTOCs ReadTablesOfContents(clCDDA &drive)
@@ -86,7 +105,17 @@ STMetaCDTOCs ReadTablesOfContents(clCDDA &drive)
     std::optional<TOC> toc = drive.ReadTOC();
     if (!toc || !IsPlausible(*toc))
         return {};
-    return MakeTablesOfContents(*toc, FindTrailingData(*toc) ? drive.ReadFullTOC() : XMem());
+    return MakeTablesOfContents(*toc, TracksOf(*toc).size() > 1 ? drive.ReadFullTOC() : XMem());
+}
+
+std::vector<FrameRange> AudioTrackRanges(const STMetaCDTOCs &tocs)
+{
+    std::vector<FrameRange> ranges = AudioTrackRanges(tocs.CDTocCDExtraLBA);
+    for (FrameRange &range : ranges)
+        for (const int32_t end : tocs.SessionEnds)
+            if (end > range.Start && end < range.End)
+                range.End = end;
+    return ranges;
 }
 
 std::vector<FrameRange> AudioTrackRanges(const TOC &toc)

@@ -9,5 +9,8 @@ STMetaCDTOCs ReadTablesOfContents(clCDDA &drive);
 // Makes the tables from the drive's responses to READ TOC in format 0 and in format 2, which may be missing.
 STMetaCDTOCs MakeTablesOfContents(const TOC &toc, std::span<const uint8_t> fullTOC = {});
 
-// Returns the range of each audio track. Expects an STMetaCDTOCs::CDTocCDExtraLBA.
+// Returns the range of each audio track.
+std::vector<FrameRange> AudioTrackRanges(const STMetaCDTOCs &tocs);
+// The same for an STMetaCDTOCs::CDTocCDExtraLBA. The last track of a session seems to end at the next
+// session.
 std::vector<FrameRange> AudioTrackRanges(const TOC &toc);

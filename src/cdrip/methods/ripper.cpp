@@ -59,7 +59,7 @@ void clRipperBASE::Deliver(int32_t endFrame, TrackChecksums *checksums)
 void clRipperBASE::PrepareVerification()
 {
     const FrameRange range = request_.Range;
-    const std::vector<FrameRange> tracks = AudioTrackRanges(request_.TOCs.CDTocCDExtraLBA);
+    const std::vector<FrameRange> tracks = AudioTrackRanges(request_.TOCs);
     const auto track = std::ranges::find(tracks, range);
     if (!request_.CorrivexRecord || track == tracks.end())
         return;

@@ -17,7 +17,7 @@ ShiftedRange::ShiftedRange(FrameRange range, int32_t sampleOffset)
 
 ShiftedReader::ShiftedReader(const CDDADrive &drive, const STMetaCDTOCs &tocs, FrameRange range,
                              const RipSettings &settings)
-    : drive_(drive.node()), range_(range), tracks_(AudioTrackRanges(tocs.CDTocCDExtraLBA)),
+    : drive_(drive.node()), range_(range), tracks_(AudioTrackRanges(tocs)),
       audio_(tracks_.empty() ? FrameRange() : FrameRange{tracks_.front().Start, tracks_.back().End}),
       sampleOffset_(settings.SampleOffset), overRead_(settings.OverRead)
 {
