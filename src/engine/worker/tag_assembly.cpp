@@ -78,6 +78,15 @@ void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &
     UpdateEncoderSettings(tags, encoderOptions);
 }
 
+// ID3 tags store some fields of players as comments.
+void RemoveFields(NTag &tags, std::initializer_list<std::wstring_view> names)
+{
+    for (const std::wstring_view name : names) {
+        tags.RemoveByName(name);
+        tags.RemoveByName(L"Comment " + XStr(name));
+    }
+}
+
 bool HasSetting(const wchar_t *name)
 {
     return XRegistry::GetDWORD(name) != 0;
@@ -100,18 +109,19 @@ NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XM
     properties.FromRaw(sourceProperties);
     tags.MergeMoveFrom(source, false);
 
-    const bool describes = options.Encoder != L"[Audio Info]" && options.Encoder != L"[Arrange Audio]" &&
-                           options.Encoder != L"[ID Tag Update]" && !HasSetting(L"zKTNoUpdateEncoderTags");
-    if (describes)
+    const bool isConversion = options.Encoder != L"[Audio Info]" && options.Encoder != L"[Arrange Audio]" &&
+                              options.Encoder != L"[ID Tag Update]";
+    if (isConversion && !HasSetting(L"zKTNoUpdateEncoderTags"))
         UpdateConversionTags(tags, options, properties, encoderOptions);
     if (!HasSetting(L"zKTNoTagDropSpaces"))
         for (STInternalTag &tag : tags.Tags)
             NormalizeSpaces(tag.Value);
     if (!keepReplayGain && !HasSetting(L"zKTNoDropRPGainTags"))
-        for (const wchar_t *name : {L"replaygain_track_gain", L"replaygain_track_peak",
-                                    L"replaygain_album_gain", L"replaygain_album_peak", L"iTunNORM"})
-            tags.RemoveByName(name);
-    tags.RemoveByName(L"ITUNSMPB");   // the encoder delay of the source, which is wrong for the output
+        RemoveFields(tags, {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
+                            L"replaygain_album_peak", L"iTunNORM"});
+    RemoveFields(tags, {L"iTunSMPB"});   // the encoder delay of the source, which is wrong for the output
+    if (isConversion)                    // so are its length, and the changes of the volume in its MP3 frames
+        RemoveFields(tags, {L"Length", L"MP3GAIN_MINMAX", L"MP3GAIN_ALBUM_MINMAX", L"MP3GAIN_UNDO"});
     return tags;
 }
 

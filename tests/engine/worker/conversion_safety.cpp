@@ -75,6 +75,18 @@ TEST_F(ConversionSafety, FailsIfTheInfoFrameOfAnMP3IsMissing)
                 EndsWith("failed"));
 }
 
+// Players that use these fields would cut the new file, or change its volume.
+TEST_F(ConversionSafety, RemovesFieldsAboutTheOldEncoding)
+{
+    folder.Run("ffmpeg -v error -i in.wav -metadata title=Song -metadata TLEN=2000 -metadata "
+               "MP3GAIN_UNDO=+003,+003,N in.mp3; /usr/bin/python3 -c 'from mutagen.id3 import ID3, COMM\n"
+               "tags = ID3(\"in.mp3\")\nfor name in \"iTunSMPB\", \"iTunNORM\", \"iTunes_CDDB_1\":\n"
+               " tags.add(COMM(lang=\"eng\", desc=name, text=\"1\"))\ntags.save()'");
+    EXPECT_EQ(folder.Convert("in.mp3", "FLAC", "", "out.flac"), "");
+    EXPECT_EQ(folder.Run("metaflac --export-tags-to=- out.flac | grep -v ^Encod"),
+              "Comment iTunes_CDDB_1=1\nTitle=Song\n");
+}
+
 // A build with sanitizers can't be traced.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_F(ConversionSafety, FailsIfTagsCannotBeRead)
