@@ -1,11 +1,37 @@
 #include "tags/tag.h"
 
+#include "tags/tag_text.h"
+
 #include <algorithm>
 #include <utility>
 
 void NTag::Add(XStr name, XStr value)
 {
     Tags.push_back({std::move(name), std::move(value), {}});
+}
+
+void NTag::AddValues(XStr name, XStrList values)
+{
+    const bool hasSeveral = values.Count() > 1;
+    if (hasSeveral)
+        std::ranges::for_each(values, UseLineFeeds);
+    Tags.push_back({std::move(name), values.Join(L"\r"), {}, hasSeveral});
+}
+
+void NTag::AddValue(XStr name, XStr value, bool first)
+{
+    const STInternalTag *const present = Find(name);
+    STInternalTag element = present ? *present : STInternalTag();
+    RemoveByName(name);
+    if (element.Value.IsEmpty())
+        return Add(std::move(name), std::move(value));
+    if (!element.HasSeveralValues)
+        UseLineFeeds(element.Value);
+    UseLineFeeds(value);
+    element.Name = std::move(name);
+    element.Value = first ? value + L"\r" + element.Value : element.Value + L"\r" + value;
+    element.HasSeveralValues = true;
+    Tags.push_back(std::move(element));
 }
 
 void NTag::AddData(XStr name, XMem bytes)

@@ -13,8 +13,13 @@ struct STInternalTag {
     XStr Name;
     XStr Value;
     XMem Data;
+    // The carriage returns separate values, even if the field usually has a single text with line breaks.
+    bool HasSeveralValues = false;
 
-    bool operator==(const STInternalTag &) const = default;
+    bool operator==(const STInternalTag &other) const
+    {
+        return Name == other.Name && Value == other.Value && Data == other.Data;
+    }
 };
 
 // The tags of a file in their order. All tag formats are converted to and from this class. Names ignore case.
@@ -26,6 +31,9 @@ public:
     std::vector<STInternalTag> Tags;
 
     void Add(XStr name, XStr value);
+    void AddValues(XStr name, XStrList values);   // as one element
+    // Adds a value to those of the field, which becomes the last element.
+    void AddValue(XStr name, XStr value, bool first = false);
     void AddData(XStr name, XMem bytes);
     void AddBytes(XStr name, const void *bytes, size_t size);
     void SetValue(std::wstring_view name, std::wstring_view value);
@@ -87,5 +95,7 @@ const wchar_t *SortTagPairSortName(int index);
 bool IsTempoField(std::wstring_view name);
 XStr TempoWithoutUnit(XStr tempo);
 
-// Returns whether the field has a single text that may contain line breaks, instead of several values.
+// Returns whether the field usually has a single text that may contain line breaks, instead of several
+// values.
 bool IsSingleValueTagField(std::wstring_view name);
+XStrList ValuesOf(const STInternalTag &field);

@@ -12,6 +12,8 @@
 namespace
 {
 
+const XMem SeveralValuesMark = {'\r'};   // the data of texts for which it matters
+
 void AppendText(XMem &out, const XStr &text)
 {
     std::u16string units = text.ToUTF16();
@@ -96,9 +98,11 @@ XMem NTag::ToRaw() const
         XMem texts;
         AppendText(texts, element.Name);
         AppendText(texts, element.Value);
-        AppendLittleEndian(blob, 4 + texts.size() + element.Data.size());
+        const bool isMarked = element.HasSeveralValues && IsSingleValueTagField(element.Name);
+        const XMem &data = isMarked ? SeveralValuesMark : element.Data;
+        AppendLittleEndian(blob, 4 + texts.size() + data.size());
         blob.insert(blob.end(), texts.begin(), texts.end());
-        blob.insert(blob.end(), element.Data.begin(), element.Data.end());
+        blob.insert(blob.end(), data.begin(), data.end());
     }
     return blob;
 }
@@ -112,6 +116,11 @@ void NTag::FromRaw(const void *data, size_t size)
         element.Value = body.UTF16();
         return true;
     });
+    for (STInternalTag &element : Tags)
+        if (!element.Value.IsEmpty() && element.Data == SeveralValuesMark) {
+            element.Data.clear();
+            element.HasSeveralValues = true;
+        }
 }
 
 void NTag::FromRawUTF8(const void *data, size_t size)

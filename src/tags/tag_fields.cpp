@@ -78,3 +78,12 @@ bool IsSingleValueTagField(std::wstring_view name)
            std::ranges::any_of(fields,
                                [name](std::wstring_view field) { return WStrEqualNoCase(field, name); });
 }
+
+XStrList ValuesOf(const STInternalTag &field)
+{
+    if (field.HasSeveralValues || !IsSingleValueTagField(field.Name))
+        return {field.Value, L"\r"};
+    XStrList values;
+    values.Add(field.Value);
+    return values;
+}

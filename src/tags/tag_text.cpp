@@ -28,11 +28,12 @@ void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditi
     value.Replace(L"{rN}", L"\r");
 }
 
-XStr JoinFieldValues(std::wstring_view fieldName, XStr value)
+XStr JoinFieldValues(const STInternalTag &field)
 {
-    if (KeepsSeveralValues(fieldName))
-        value.Replace(L"\r", L"; ");
-    return value;
+    XStr text = field.Value;
+    if (field.HasSeveralValues || KeepsSeveralValues(field.Name))
+        text.Replace(L"\r", L"; ");
+    return text;
 }
 
 XStr SplitFieldValues(std::wstring_view fieldName, XStr text)
@@ -40,6 +41,12 @@ XStr SplitFieldValues(std::wstring_view fieldName, XStr text)
     if (KeepsSeveralValues(fieldName))
         text.Replace(L"; ", L"\r");
     return text;
+}
+
+void UseLineFeeds(XStr &text)
+{
+    text.Replace(L"\r\n", L"\n");
+    text.Replace(L"\r", L"\n");
 }
 
 void NormalizeSpaces(XStr &text)

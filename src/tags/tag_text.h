@@ -1,15 +1,19 @@
 #pragma once
 
-#include "core/text/text.h"
+#include "tags/tag.h"
 
 // In tags, carriage returns separate the values of a field; in the editor's single line, "; " does. For
 // fields with a single value, the line shows its line breaks as {CR} and {LF}, or as carriage returns without
 // useBraces.
 void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditing, bool useBraces);
 
-// For formats that store one text for each field: several artists, genres or composers are separated by "; ".
-XStr JoinFieldValues(std::wstring_view fieldName, XStr value);
+// For formats that store one text for each field: several values are separated by "; ", which is split again
+// only for artists, genres and composers.
+XStr JoinFieldValues(const STInternalTag &field);
 XStr SplitFieldValues(std::wstring_view fieldName, XStr text);
+
+// Replaces other line breaks by line feeds, as carriage returns would separate values.
+void UseLineFeeds(XStr &text);
 
 // Replaces the various Unicode spaces of online sources with ordinary ones, and trims the text.
 void NormalizeSpaces(XStr &text);

@@ -111,6 +111,16 @@ TEST_F(Comments, AreJoinedIntoOneElementForEachField)
               L"1999-05-01");
 }
 
+TEST_F(Comments, StaySeparateInFieldsWithTexts)
+{
+    const std::vector<std::string> comments = {"LABEL=One", "LABEL=Two", "Lyrics=a\rb", "Comment=x\ny",
+                                               "Comment=z"};
+    NTag tag;
+    tag.FromRaw(Read(comments, FlacComments).ToRaw());
+    EXPECT_EQ(tag.GetValue(L"Label"), L"One\rTwo");
+    EXPECT_EQ(Write(tag, FlacComments), comments);
+}
+
 TEST(OpusGain, IsConvertedFromReplayGain)
 {
     for (const auto &[r128, gain] :

@@ -42,7 +42,7 @@ void TraceTags(const NTag &tags, const STNStdReport &report)
     if (tags.Tags.empty())
         return;
     StdReportDebug(XStr::FromInt64(std::ssize(tags.Tags)) + L" ID Tags:", report);
-    for (const auto &[name, value, data] : tags.Tags) {
+    for (const auto &[name, value, data, hasSeveralValues] : tags.Tags) {
         XStr text = value.IsEmpty() ? XStr::Printf(L"DATA Length: %llu   ", data.size()) : value;
         for (const uint8_t byte : std::span(data).first(std::min<size_t>(data.size(), 20)))
             text += std::wstring(1, byte >= ' ' && byte <= '~' ? byte : L'.');

@@ -79,7 +79,7 @@ void ChangeCAFEntries(NTag &entries, const NTag &tags, const XStrList &removed)
             SetEntry(entries, old.Contains(name) ? name : FieldOfCommonName(name), {});
     for (const STInternalTag &tag : tags.Tags)
         if (tag.Value != old.GetValue(tag.Name))
-            SetEntry(entries, tag.Name, JoinFieldValues(tag.Name, tag.Value));
+            SetEntry(entries, tag.Name, JoinFieldValues(tag));
 }
 
 void WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &entries)

@@ -89,7 +89,7 @@ XMem WriteListInfo(const NTag &tags, const ListNames &names)
     XMem list;
     for (const STInternalTag &element : tags.Tags) {
         std::string id = ListEntryOfField(element.Name, names);
-        XStr text = JoinFieldValues(element.Name, element.Value);
+        XStr text = JoinFieldValues(element);
         if (element.Name.StartsWith(OtherPrefix, true) &&
             element.Name.Length() == OtherPrefix.size() + IdLength) {
             id = element.Name.Right(IdLength).ToAnsi();

@@ -58,7 +58,7 @@ XMem EditSummaryList(const std::vector<XMem> &oldLists, const NTag &tags, const 
     };
     for (const STInternalTag &element : tags.Tags) {
         const std::string id = ListEntryOfField(element.Name, names);
-        const std::u16string text = JoinFieldValues(element.Name, element.Value).ToUTF16();
+        const std::u16string text = JoinFieldValues(element).ToUTF16();
         if (!id.empty() && !text.empty())
             append(id, {reinterpret_cast<const uint8_t *>(text.c_str()), 2 * (text.size() + 1)});
     }

@@ -89,6 +89,7 @@ void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
     if (item.IsText()) {
         const XStr name = ElementName(key), value = ape.GetText(item);
         tag.Add(name, name.Equals(L"rating", true) ? ReadRating(value) : value);
+        tag.Tags.back().HasSeveralValues = item.HasSeveralValues();
     } else if (item.IsBinary() && !IsCover(key)) {
         tag.AddData(ElementName(key), item.Value);
     } else if (item.IsBinary()) {
@@ -154,7 +155,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
         return;   // if its values are separate items, they remain separate
     ape.MakeRoomFor(value);
     item->Flags = ApeItem::Text;
-    ape.SetText(*item, value, KeepsSeveralValues(key));
+    ape.SetText(*item, value, element.HasSeveralValues || KeepsSeveralValues(key));
 }
 
 }   // namespace

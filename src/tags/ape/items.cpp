@@ -22,6 +22,12 @@ void AppendFooter(XMem &out, uint32_t version, uint32_t size, uint32_t count, ui
 
 }   // namespace
 
+bool ApeItem::HasSeveralValues() const
+{
+    const auto firstEnd = std::ranges::find(Value, 0);
+    return Value.end() - firstEnd > 1;   // the last value may end with a zero, too
+}
+
 ApeFooter::ApeFooter(std::span<const uint8_t, Size> bytes)
 {
     if (std::memcmp(bytes.data(), Magic.data(), Magic.size()) != 0)
@@ -81,6 +87,8 @@ XStr ApeTag::GetText(const ApeItem &item) const
     std::string text(item.Value.begin(), item.Value.end());
     if (text.ends_with('\0'))
         text.pop_back();
+    if (item.HasSeveralValues())
+        std::ranges::replace(text, '\r', '\n');
     std::ranges::replace(text, '\0', '\r');
     return Version == Version1 ? XStr::FromAnsi(text) : DecodeTagText(text);
 }

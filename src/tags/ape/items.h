@@ -17,6 +17,7 @@ struct ApeItem {
 
     bool IsText() const { return (Flags & TypeMask) == Text; }
     bool IsBinary() const { return (Flags & TypeMask) == Binary; }
+    bool HasSeveralValues() const;
 };
 
 struct ApeFooter {

@@ -61,9 +61,10 @@ XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
         track = write10 ? 0 : tag.GetValue(L"Track").ToInt64();
     }
     for (const auto &field : TextFields) {
-        if (!tag.Contains(field.Field))
+        const STInternalTag *const element = tag.Find(field.Field);
+        if (!element)
             continue;
-        std::string text = JoinFieldValues(field.Field, tag.GetValue(field.Field)).ToAnsi();
+        std::string text = JoinFieldValues(*element).ToAnsi();
         text.resize(field.Width);
         std::ranges::copy(text, &block[field.Offset]);
     }

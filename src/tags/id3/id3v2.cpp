@@ -4,6 +4,7 @@
 #include "core/text/text_tools.h"
 #include "tags/artist_names.h"
 #include "tags/id3/field_table.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <functional>
@@ -35,8 +36,10 @@ XStr FieldName(const XStr &elementName)
 }
 
 // Joins the values into one text, as NTag stores them.
-XStr ToElementValue(const XStr &field, const std::vector<XStr> &values)
+XStr ToElementValue(const XStr &field, std::vector<XStr> values)
 {
+    if (values.size() > 1)
+        std::ranges::for_each(values, UseLineFeeds);
     XStr text = id3fields::Join(values, L"\r");
     if (field.StartsWith(L"artist", true) || field.StartsWith(L"album artist", true))
         RestoreSlashNames(text);
@@ -265,7 +268,7 @@ bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVe
         tag.Add(L"TagVersion", L"ID3v2." + XStr::FromInt64(parsed.version));
     for (const auto &[name, values] : ReadFields(parsed.frames, parsed.version, fieldOptions_))
         if (!name.StartsWith(L"_"))
-            tag.Add(name, ToElementValue(name, values));
+            tag.Tags.push_back({name, ToElementValue(name, values), {}, values.size() > 1});
     ReadPictures(parsed, tag);
     const auto cdtoc = std::ranges::find(parsed.frames, CDTOCId, &frame::id);
     if (cdtoc != parsed.frames.end())
@@ -299,8 +302,10 @@ std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element) const
         return {XStr::FromInt64(year)};
     if (IsTempoField(element.Name))
         return {TempoWithoutUnit(element.Value)};
-    if (IsSingleValueTagField(element.Name))
-        return {element.Value};
+    // Of the fields with a single text, only the label has a frame for several values.
+    if (IsSingleValueTagField(element.Name) &&
+        !(element.HasSeveralValues && element.Name.Equals(L"Label", true)))
+        return {JoinFieldValues(element)};
     const XStrList values(element.Value, L"\r");
     return {values.begin(), values.end()};
 }

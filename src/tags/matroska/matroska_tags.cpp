@@ -4,6 +4,7 @@
 #include "tags/common_names.h"
 #include "tags/matroska/pictures.h"
 #include "tags/matroska/tag_record.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 
@@ -58,7 +59,7 @@ NTag FieldsOf(const TagRecord &record)
         XStrList values = record.ValuesOf(name);
         values.RemoveAll(L"");
         if (!name.IsEmpty() && !values.IsEmpty() && !numberNames.Find(name))
-            fields.Add(name, values.Join(L"\r"));
+            fields.AddValues(name, values);
     }
     UseFieldNames(fields);
     return fields;
@@ -96,8 +97,9 @@ void SetNumber(TagRecord &record, const NumberTag &row, const XStr &internalName
 
 // Keeps the existing name of the field. Other programs write DATE instead of DATE_RECORDED; if that tag
 // remained, it would hide the new value.
-void SetField(TagRecord &record, const XStr &field, const XStr &value)
+void SetField(TagRecord &record, const STInternalTag &element)
 {
+    const XStr &field = element.Name, &value = element.Value;
     XStrList names;
     for (const auto &[name, simpleTags] : record.GlobalTags)
         names.Add(name);
@@ -112,7 +114,7 @@ void SetField(TagRecord &record, const XStr &field, const XStr &value)
     else if (row)
         SetNumber(record, *row, name, value);
     else if (!value.IsEmpty())
-        record.SetValues(name, XStrList(value, L"\r"));
+        record.SetValues(name, ValuesOf(element));
 }
 
 XMem InfoWithTitle(const Segment &segment, const XStr &title)
@@ -129,13 +131,14 @@ XMem InfoWithTitle(const Segment &segment, const XStr &title)
 
 // Files written by ffmpeg have only a segment title. In other files, ffmpeg would read the album's TITLE
 // instead.
-void SetTitle(const Segment &segment, TagRecord &record, const XStr &value, Replacements &replacements)
+void SetTitle(const Segment &segment, TagRecord &record, const STInternalTag &title,
+              Replacements &replacements)
 {
     const bool isInSegment = !ReadSegmentTitle(segment).IsEmpty();
     if (!isInSegment || !record.IsFromFFmpeg || record.GlobalTags.contains(L"TITLE"))
-        SetField(record, L"title", value);
+        SetField(record, title);
     if (isInSegment)
-        replacements[Id::Info] = InfoWithTitle(segment, value);
+        replacements[Id::Info] = InfoWithTitle(segment, JoinFieldValues(title));
 }
 
 bool writeTagsInternal(const XStr &path, const STNStdReport &report,
@@ -186,27 +189,28 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
     return writeTagsInternal(
         path, report, [&](const Segment &segment, TagRecord &record, Replacements &replacements) {
             const NTag old = ReadFields(segment, record);
-            const auto set = [&](const XStr &name, const XStr &value) {
+            const auto set = [&](const STInternalTag &field) {
+                const XStr &name = field.Name, &value = field.Value;
                 if (old.Contains(name) && old.GetValue(name) == value)
                     return;
                 if (name.Equals(L"title", true))
-                    SetTitle(segment, record, value, replacements);
+                    SetTitle(segment, record, field, replacements);
                 else
-                    SetField(record, name, value);
+                    SetField(record, field);
                 const bool isTitled = !old.Contains(L"title") || removed.Find(L"title", true) ||
                                       record.IsFromFFmpeg || record.GlobalTags.contains(L"TITLE");
                 if (name.Equals(L"album", true) && !value.IsEmpty() && !isTitled)
-                    SetField(record, L"title", old.GetValue(L"title"));
+                    SetField(record, {L"title", old.GetValue(L"title"), {}});
             };
             NTag changes = tag;
             UseFieldNames(changes);
             for (const XStr &name : removed)
                 if (!changes.Contains(name))
-                    set(old.Contains(name) ? name : FieldOfCommonName(name), {});
+                    set({old.Contains(name) ? name : FieldOfCommonName(name), {}, {}});
             for (const STInternalTag &field : changes.Tags) {
                 const bool isEmptyNumber = field.Value.IsEmpty() && FindNumberTag(field.Name);
                 if (!field.Name.IsEmpty() && !field.Name.StartsWith(L"_") && !isEmptyNumber)
-                    set(field.Name, field.Value);
+                    set(field);
             }
             if (tag.FindAlbumArt(1))
                 ReplacePictures(segment, tag, removed, replacements);

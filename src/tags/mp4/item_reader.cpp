@@ -81,7 +81,6 @@ private:
     void Add(const XStr &field, XStr value);
     void AddText(const XStr &field, XStr text);   // appends to the existing values of the field
     XMem &StoredItems();
-    XStr Join(std::wstring_view field, XStr present, XStr value) const;
 
     MultiValues multiValues_;
     int pictures_ = 0;
@@ -122,8 +121,15 @@ void ItemListReader::Add(const XStr &field, XStr value)
 
 void ItemListReader::AddText(const XStr &field, XStr text)
 {
-    if (!text.IsEmpty())
-        Add(field, Join(field, List.Tags.TakeValue(field), std::move(text)));
+    if (text.IsEmpty())
+        return;
+    field_.Name = field;
+    const bool areJoined = multiValues_ == MultiValues::JoinedBySlash && !IsSingleValueTagField(field) &&
+                           !IsArtistNameWithSlash(text);
+    XStrList values;
+    areJoined ? values.Split(text, L"/") : values.Add(text);
+    for (const XStr &value : values)
+        List.Tags.AddValue(field, value, multiValues_ == MultiValues::SeparateItemsReversed);
 }
 
 void ItemListReader::ReadItem(uint32_t code, ByteView item)
@@ -193,17 +199,6 @@ void ItemListReader::ReadFreeform(ByteView item)
         if (child.Type == "data"_box && data.size() > 8 && stream_reader_mem(data).ReadU32BE() == TextData)
             AddText(field, DecodeTagText(AsText(data.subspan(8))));
     }
-}
-
-XStr ItemListReader::Join(std::wstring_view field, XStr present, XStr value) const
-{
-    if (multiValues_ == MultiValues::JoinedBySlash && !IsSingleValueTagField(field) &&
-        !IsArtistNameWithSlash(value))
-        value.Replace(L"/", L"\r");
-    if (present.IsEmpty())
-        return value;
-    return multiValues_ == MultiValues::SeparateItemsReversed ? value + L"\r" + present
-                                                              : present + L"\r" + value;
 }
 
 }   // namespace

@@ -189,11 +189,7 @@ const TextItem *ItemListWriter::FindTextItem(const XStr &field) const
 
 void ItemListWriter::WriteTexts(const STInternalTag &field)
 {
-    XStrList values;
-    if (IsSingleValueTagField(field.Name))
-        values.Add(field.Value);
-    else
-        values.Split(field.Value, L"\r");
+    XStrList values = ValuesOf(field);
     if (multiValues_ == MultiValues::JoinedBySlash)
         values = {values.Join(L"/").c_str()};
     if (multiValues_ == MultiValues::SeparateItemsReversed)

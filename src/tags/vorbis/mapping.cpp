@@ -97,12 +97,14 @@ void AddField(NTag &tag, const XStr &name, const XStr &value, uint32_t ratingRan
             tag.Add(name, ReadRating(value, ratingRange));
         return;
     }
-    const XStr before = tag.TakeValue(name);
     // Many files contain the year under both names, one of them as a complete date.
-    if (name.Equals(L"Year", true) && (before.StartsWith(value) || value.StartsWith(before)))
+    const XStr before = tag.GetValue(name);
+    if (name.Equals(L"Year", true) && (before.StartsWith(value) || value.StartsWith(before))) {
+        tag.RemoveByName(name);
         tag.Add(name, before.Length() > value.Length() ? before : value);
-    else
-        tag.Add(name, before.IsEmpty() ? value : before + L"\r" + value);
+    } else {
+        tag.AddValue(name, value);
+    }
 }
 
 void AddTotal(NTag &tag, const XStr &field, const XStr &total)
@@ -176,7 +178,7 @@ static void AppendComments(const STInternalTag &element, const CommentMapping &m
         comments.push_back(MakeComment(name, WriteRating(element.Value, mapping.RatingRange)));
     } else if (IsTempoField(name)) {
         comments.push_back(MakeComment(name, TempoWithoutUnit(element.Value)));
-    } else if (IsSingleValueTagField(name)) {
+    } else if (IsSingleValueTagField(name) && !element.HasSeveralValues) {
         comments.push_back(MakeComment(name, element.Value));
     } else {
         for (const XStr &value : XStrList(element.Value, L"\r"))

@@ -271,7 +271,7 @@ void TaggingTest::TestReplayGain()
     tags.Add(L"replaygain_album_peak", L"0.9");
     WriteTags(copy, tags);
     const NTag readBack = ReadTags(copy);
-    for (const auto &[name, value, data] : tags.Tags) {
+    for (const auto &[name, value, data, hasSeveralValues] : tags.Tags) {
         const double written = ParseDouble(value), read = ParseDouble(readBack.GetValue(name));
         Require(readBack.Contains(name) && std::abs(written - read) <= 0.05,
                 XStr::Printf(L"Mismatch of %s, %f vs %f", name, written, read));
@@ -364,7 +364,7 @@ void TaggingTest::TestRoundTrips(const std::vector<NTag> &tags, const char *exte
         const NTag read = ReadTags(copy);
         const XStr both =
             L"\n\nTAGS 1:\n" + written.ToDebugText() + L"\n\nTAGS 2:\n" + read.ToDebugText() + L"\n";
-        for (const auto &[name, value, data] : written.Tags) {
+        for (const auto &[name, value, data, hasSeveralValues] : written.Tags) {
             const STInternalTag *const found = read.Find(name);
             Require(found, L"Tag not found: " + name + both);
             Require(found->Data.size() == data.size(), XStr::Printf(L"%s has %llu bytes, not %llu%s", name,

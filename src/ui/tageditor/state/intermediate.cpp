@@ -30,8 +30,13 @@ void ZKTEditTagsIntermediate::setValue(const XStr &name, const XStr &value)
     // Uses the file's spelling of the name, so that an unchanged value doesn't count as a change.
     const STInternalTag *const stored = textInFile.Find(name);
     metadata.RemoveByName(name);
-    if (!value.IsEmpty())
-        metadata.Add(stored ? stored->Name : name, value);
+    if (value.IsEmpty())
+        return;
+    metadata.Add(stored ? stored->Name : name, value);
+    const bool hasSeveralValues = stored && stored->HasSeveralValues;
+    const bool hasLines =
+        stored && !hasSeveralValues && stored->Value.Text().find_first_of(L"\r\n") != std::wstring::npos;
+    metadata.Tags.back().HasSeveralValues = hasSeveralValues || (QXTag::isFieldMultiVal(name) && !hasLines);
 }
 
 void ZKTEditTagsIntermediate::deleteAll()
