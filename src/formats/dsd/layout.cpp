@@ -124,13 +124,14 @@ private:
             layout_.TagStart = 0;
             layout_.Chunks.emplace_back(L"ID3 ", leadingTag);
         }
-        int64_t at = leadingTag, tagStart = 0;
+        int64_t at = leadingTag;
+        DSFHeader header = {};
         while (!layout_.DataStart) {
             const auto chunk = NextChunk(at, fileSize_);
             if (!chunk)
                 return;
             if (chunk->Id == "DSD ")
-                tagStart = static_cast<int64_t>(ReadRecord<DSFHeader>(chunk->Start).TagStart);
+                header = ReadRecord<DSFHeader>(chunk->Start);
             else if (chunk->Id == "fmt ")
                 TakeFormat(ReadRecord<DSFFormat>(chunk->Start));
             else if (chunk->Id == "data")
@@ -138,8 +139,10 @@ private:
         }
         if (!hasFormat_)
             throw std::runtime_error("Error DSF format chunk missing");
+        const auto tagStart = static_cast<int64_t>(header.TagStart);
         const int64_t tagSize = TagSizeAt(tagStart);
-        if (leadingTag || !tagSize || tagStart < layout_.DataStart)
+        isTagTruncated_ = tagStart > 0 && !tagSize && header.FileSize > static_cast<uint64_t>(fileSize_);
+        if (leadingTag || !(tagSize || isTagTruncated_) || tagStart < layout_.DataStart)
             return;
         layout_.TagStart = tagStart;
         layout_.DataSize = std::min(layout_.DataSize, tagStart - layout_.DataStart);
@@ -191,7 +194,7 @@ private:
     void CountSamples()
     {
         const int64_t inFile = std::min(layout_.DataSize, fileSize_ - layout_.DataStart);
-        layout_.IsTruncated = inFile < layout_.DataSize;
+        layout_.IsTruncated = inFile < layout_.DataSize || isTagTruncated_;
         layout_.DataSize = inFile;
         const int64_t group = int64_t{layout_.BlockSize} * layout_.Channels;
         const int64_t groups = layout_.IsDSF ? (inFile + group - 1) / group : inFile / group;
@@ -203,6 +206,7 @@ private:
     const int64_t fileSize_;
     DSDLayout layout_;
     bool hasFormat_ = false;
+    bool isTagTruncated_ = false;
 };
 
 }   // namespace

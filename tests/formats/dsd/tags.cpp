@@ -107,3 +107,14 @@ TEST_F(DSFTags, AreNotWrittenToUnsuitableFiles)
         }));
     EXPECT_TRUE(folder_.Read("plain.dsf") == plain_);
 }
+
+TEST_F(DSFTags, AreReadButNotChangedIfTheirEndIsMissing)
+{
+    ASSERT_TRUE(folder_.WriteTags("plain.dsf", tags_)) << folder_.TakeErrors();
+    XMem file = folder_.Read("plain.dsf");
+    file.resize(file.size() - 2000);
+    folder_.Write("cut.dsf", file);
+    EXPECT_EQ(folder_.ReadTags("cut.dsf").GetValue(L"Title"), L"Töne");
+    EXPECT_FALSE(folder_.WriteTags("cut.dsf", tags_));
+    EXPECT_TRUE(folder_.Read("cut.dsf") == file);
+}
