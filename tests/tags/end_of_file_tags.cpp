@@ -136,6 +136,42 @@ TEST(TagAPEv2, IsNotConfusedWithAnID3v1Tag)
     }
 }
 
+TEST(TagAPEv2, IsFoundBeforeOtherBytes)
+{
+    const ScratchFolder folder;
+    const std::string audio(300, 'x'), old = ApeTagOf(Item("Title", "old"), 1),
+                                       edited = ApeTagOf(Item("Title", "new"), 1), zeros(512, '\0');
+    folder.Write("file", Bytes(audio + old + zeros));
+    TagAPEv2 ape(PathFromOS(folder / "file"), true);
+    NTag tag;
+    EXPECT_TRUE(ape.Read(tag, false));
+    EXPECT_EQ(tag.GetValue(L"Title"), L"old");
+    EXPECT_TRUE(ape.Merge(OneField(L"Title", L"new")));
+    EXPECT_EQ(folder.Read("file"), Bytes(audio + edited + zeros));
+
+    // In joined files, such a tag is that of another song.
+    folder.Write("file", Bytes(audio + old + std::string(100000, 'y')));
+    EXPECT_FALSE(ape.IsPresent());
+}
+
+TEST(TagAPEv2, IsReadButNotChangedIfItsEndIsMissing)
+{
+    const ScratchFolder folder;
+    const std::string whole = std::string(300, 'x') + ApeTagOf(Item("Title", "Song") + Item("Mood", "x"), 2);
+    for (const size_t missing : {25, 32, 40}) {
+        for (const size_t zeros : {size_t(0), missing}) {
+            const XMem file = Bytes(whole.substr(0, whole.size() - missing) + std::string(zeros, '\0'));
+            folder.Write("file", file);
+            TagAPEv2 ape(PathFromOS(folder / "file"), true);
+            NTag tag;
+            EXPECT_FALSE(ape.Read(tag, false));
+            EXPECT_EQ(tag.GetValue(L"Title"), L"Song") << missing;
+            EXPECT_THROW(ape.Merge(OneField(L"Title", L"x")), std::runtime_error);
+            EXPECT_EQ(folder.Read("file"), file);
+        }
+    }
+}
+
 TEST(TagAPEv2, DoesNotChangeADamagedTag)
 {
     const ScratchFolder folder;

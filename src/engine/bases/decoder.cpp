@@ -117,6 +117,7 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
     getsPackets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;
     position_ = 0;
     finished_ = prepared_ = false;
+    willDecode_ = (request.Flags & STDecoderOpenRequest::PrepareDecode) != 0;
     stream_ = {};
     if (getsPackets_ && !DecodesPackets())
         return Fail(L"Error cannot decode external-packet data.", "Open");
@@ -304,11 +305,21 @@ void clDecoder::AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const
     tags.MergeMoveFrom(found, false);
 }
 
+// Conversions read the whole file anyway. Otherwise, a long search would be too slow for large collections.
+void clDecoder::LimitSearch(TagAPEv2 &ape) const
+{
+    if (input_.IsRemote())
+        ape.MaxSearched = 0;
+    else if (!willDecode_)
+        ape.MaxSearched = TagAPEv2::ShortSearch;
+}
+
 void clDecoder::AddTagsAtEnd(NTag &tags, XStr &kinds)
 {
     if (!input_.CanSeek())
         return;
     TagAPEv2 ape(input_);
+    LimitSearch(ape);
     TagID3v1 id3v1(input_);
     AddTag(ape, tags, kinds);
     AddTag(id3v1, tags, kinds);
@@ -317,6 +328,7 @@ void clDecoder::AddTagsAtEnd(NTag &tags, XStr &kinds)
 void clDecoder::AddTagsAround(NTag &tags, XStr &kinds)
 {
     TagAPEv2 ape(input_);
+    LimitSearch(ape);
     TagID3v2 id3v2(input_);
     TagID3v1 id3v1(input_);
     id3Overrides_.Apply(id3v2);

@@ -7,6 +7,8 @@
 
 #include <functional>
 
+class TagAPEv2;
+
 struct FileType {
     const wchar_t *Extension;
     const wchar_t *Description;
@@ -130,6 +132,7 @@ private:
     bool CheckFormat() const;
     void ReadTagsAndProperties(STDecoderOpenRequest &request);
     bool DecodeInRange(STQxAudioBlock &block);
+    void LimitSearch(TagAPEv2 &ape) const;
 
     clQxDecoder delegate_;   // set by DelegateTo
     std::vector<std::pair<XStr, STModuleValue>> settingsForDelegate_;
@@ -138,6 +141,7 @@ private:
     int64_t position_ = 0;   // frames from the start of the stream
     bool finished_ = false;
     bool getsPackets_ = false;
+    bool willDecode_ = false;
     bool prepared_ = false;      // to decode
     bool isTemporary_ = false;   // the file whose tags are edited is temporary
 };

@@ -12,7 +12,10 @@ class TagsAround
     PendingEdit edit_;
 
 public:
-    explicit TagsAround(XFile &file) : edit_(file), Ape(edit_), ID3v2(edit_), ID3v1(edit_) {}
+    explicit TagsAround(XFile &file) : edit_(file), Ape(edit_), ID3v2(edit_), ID3v1(edit_)
+    {
+        Ape.MaxSearched = TagAPEv2::ShortSearch;   // most of these files have no APE tag
+    }
 
     TagAPEv2 Ape;
     TagID3v2 ID3v2;

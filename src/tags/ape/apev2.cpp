@@ -163,7 +163,8 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
 struct TagAPEv2::Stored {
     int64_t Start = 0;   // start of the tag, or the position for a new one
     ApeTag Tag;
-    XMem ID3v1;
+    XMem Following;   // what follows the tag, usually an ID3v1 tag or nothing
+    bool IsDamaged = false;
 };
 
 void TagAPEv2::SetOption(std::wstring_view name)
@@ -173,10 +174,61 @@ void TagAPEv2::SetOption(std::wstring_view name)
 
 bool TagAPEv2::Load(Stored &stored)
 {
-    if (!ReadID3v1Block(stored.ID3v1))
+    if (!ReadID3v1Block(stored.Following))
         return false;
     stored.Tag.Version = writeVersion1_ ? ApeTag::Version1 : ApeTag::Version2;
-    return LoadAt(FileSize() - std::ssize(stored.ID3v1), stored);
+    const int64_t end = FileSize() - std::ssize(stored.Following);
+    return LoadAt(end, stored) && (stored.Start < end || FindElsewhere(end, stored));
+}
+
+// Searches for a tag whose end is missing, or that is followed by other bytes. Returns false if reading
+// fails.
+bool TagAPEv2::FindElsewhere(int64_t end, Stored &stored)
+{
+    constexpr int64_t step = 1 << 20;
+    std::string bytes;
+    for (int64_t at = std::max<int64_t>(end - MaxSearched, 0); at < end; at += step) {
+        bytes.resize(std::min<int64_t>(step + std::ssize(ApeFooter::Magic), end - at));
+        if (!ReadAt(at, bytes.data(), bytes.size()))
+            return false;
+        for (size_t found = 0; (found = bytes.find(ApeFooter::Magic, found)) != bytes.npos; found++)
+            if (LoadElsewhere(at + static_cast<int64_t>(found), end, stored))
+                return true;
+    }
+    return true;
+}
+
+// Loads the tag with this header or footer. Whole tags further away from the end are ignored: they belong to
+// the first of several joined files.
+bool TagAPEv2::LoadElsewhere(int64_t position, int64_t end, Stored &stored)
+{
+    constexpr int64_t size = ApeFooter::Size, maxFollowing = 1 << 16;
+    uint8_t bytes[size];
+    const int64_t itemsAt = position + size;
+    if (itemsAt > end || !ReadAt(position, bytes, size))
+        return false;
+    const ApeFooter footer(bytes);
+    if (footer.Version == 0 || footer.TagSize < size)
+        return false;
+    if (!footer.IsHeader()) {
+        if (FileSize() - itemsAt > maxFollowing)
+            return false;
+        stored.Following.resize(FileSize() - itemsAt);
+        stored.IsDamaged =
+            !ReadAt(itemsAt, stored.Following.data(), stored.Following.size()) || !LoadAt(itemsAt, stored);
+        return true;
+    }
+    const int64_t tagEnd = itemsAt + footer.TagSize;
+    if (tagEnd <= end && ReadAt(tagEnd - size, bytes, size) && ApeFooter(bytes).Version != 0)
+        return false;
+    XMem items(std::min(tagEnd, end) - itemsAt);
+    if (!ReadAt(itemsAt, items.data(), items.size()))
+        return false;
+    stored.Start = position;
+    stored.Tag.Version = footer.Version;
+    stored.Tag.ReadItems(items, footer.ItemCount);
+    stored.IsDamaged = true;
+    return true;
 }
 
 // Also returns false if the tag has a wrong size, so that its start is unknown.
@@ -212,7 +264,7 @@ bool TagAPEv2::LoadToChange(Stored &stored)
 {
     const ReadErrorWatch watch;
     const bool isLoaded = Load(stored);
-    if (!isLoaded && !watch.SawError())
+    if (stored.IsDamaged || (!isLoaded && !watch.SawError()))
         throw std::runtime_error("The APE tag is damaged. The file was left as it was.");
     return isLoaded;
 }
@@ -220,14 +272,14 @@ bool TagAPEv2::LoadToChange(Stored &stored)
 bool TagAPEv2::Store(const Stored &stored)
 {
     XMem tail = stored.Tag.ToBytes();
-    tail.insert(tail.end(), stored.ID3v1.begin(), stored.ID3v1.end());
+    tail.insert(tail.end(), stored.Following.begin(), stored.Following.end());
     return Replace(stored.Start, FileSize() - stored.Start, tail);
 }
 
 bool TagAPEv2::IsPresent()
 {
     Stored stored;
-    return Load(stored) && stored.Start + std::ssize(stored.ID3v1) < FileSize();
+    return Load(stored) && stored.Start + std::ssize(stored.Following) < FileSize();
 }
 
 bool TagAPEv2::Read(NTag &tag, bool addTagVersion)
@@ -241,11 +293,12 @@ bool TagAPEv2::Read(NTag &tag, bool addTagVersion)
     UseFieldNames(tag, CommonNames::Synonyms);
     if (addTagVersion && !tag.Tags.empty())
         tag.Add(L"TagVersion", stored.Tag.Version == ApeTag::Version1 ? L"APEv1" : L"APEv2");
-    return true;
+    return !stored.IsDamaged;
 }
 
 bool TagAPEv2::Merge(const NTag &tag)
 {
+    MaxSearched = LongSearch;   // a new tag would hide a truncated one
     Stored stored;
     if (!LoadToChange(stored))
         return false;

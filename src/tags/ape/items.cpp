@@ -9,13 +9,12 @@
 namespace
 {
 
-constexpr std::string_view Magic = "APETAGEX";
 constexpr uint32_t HasHeaderFlag = 1u << 31, IsHeaderFlag = 1u << 29;
 constexpr uint32_t MaxValueSize = 16 << 20;
 
 void AppendFooter(XMem &out, uint32_t version, uint32_t size, uint32_t count, uint32_t flags)
 {
-    out.insert(out.end(), Magic.begin(), Magic.end());
+    out.insert(out.end(), ApeFooter::Magic.begin(), ApeFooter::Magic.end());
     for (const uint32_t field : {version, size, count, flags, 0u, 0u})
         AppendLittleEndian(out, field);
 }

@@ -21,6 +21,7 @@ struct ApeItem {
 };
 
 struct ApeFooter {
+    static constexpr std::string_view Magic = "APETAGEX";
     static constexpr size_t Size = 32;
 
     uint32_t Version = 0;   // 1000 or 2000; 0 if the bytes are not a footer
@@ -30,6 +31,7 @@ struct ApeFooter {
 
     explicit ApeFooter(std::span<const uint8_t, Size> bytes);
     bool HasHeader() const { return Flags >> 31; }
+    bool IsHeader() const { return Flags >> 29 & 1; }
 };
 
 struct ApeTag {
