@@ -48,6 +48,9 @@ constexpr Name TemporaryFile =
 // Set: the loudness is being measured, so the decoder must not apply a gain. Also a flag of the encoder that
 // measures it.
 constexpr Name ScanningReplayGain = L"ScanningReplayGain";
+// Text1, after Open: what the file contains besides its tags and the audio that is decoded, such as
+// "chapters". The parts are separated by "\r".
+constexpr Name FurtherContents = L"FurtherContents";
 constexpr Name Checksumming = L"Checksumming";   // set: return the same samples whatever the settings are
 
 // Encoders; Text1 is the option string where the result depends on it

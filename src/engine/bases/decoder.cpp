@@ -69,7 +69,11 @@ bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
         return DescribeOption(about.IDTagOptions, value);
     if (name == Property::Options)
         return DescribeOption(about.Options, value);
-    if (name == Property::DecoderDescription)
+    if (name == Property::FurtherContents && IsDelegated())
+        return delegate_.Get(name, value);
+    if (name == Property::FurtherContents)
+        value.Text1 = ListFurtherContents().Join(L"\r");
+    else if (name == Property::DecoderDescription)
         value.Text1 = about.Description;
     else if (name == Property::PropertyElements)
         value.Text1 = about.PropertyElements;

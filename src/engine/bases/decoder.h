@@ -51,6 +51,8 @@ protected:
     virtual void FillProperties(NTag &properties);
     // The base class fills in format, bit rate and length. Each format defines what FileSize includes.
     virtual void FillAudioInfo(STQxAudioInfo &info);
+    // Lists the FurtherContents, by names that fit after "the output lacks these contents".
+    virtual XStrList ListFurtherContents() const { return {}; }
     // May change stream_.Format to the format that Decode will return.
     virtual bool PrepareToDecode() { return true; }
     // Returns the next block of audio: sets Data and Length, and Last at the end. The base class sets the

@@ -8,6 +8,7 @@
 #include "engine/no_file.h"
 #include "engine/worker/read_ahead.h"
 #include "engine/worker/tag_assembly.h"
+#include "net/media_file.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -28,6 +29,11 @@ XStr CompletionText(int64_t elapsedMs, int64_t lengthMs)
     if (factorText != L"0")
         text += L" x" + factorText + L" realtime encoding";
     return text;
+}
+
+XStrList ListFurtherContents(clQxDecoder &decoder)
+{
+    return XStrList(decoder.GetText(Property::FurtherContents), L"\r");
 }
 
 }   // namespace
@@ -187,6 +193,7 @@ bool clCoreConverterJob::Convert()
     if (!source_.Open(request))
         return FailToOpen();
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
+    missingContents_ = ListFurtherContents(source_.Decoder);
     FillConversion(request);
     fluid_.Destination = options_.Destination;
     if ((!HasNoDestinationFile() && !output_.Create()) || !RenderForEffects() || UpdateError())
@@ -260,11 +267,11 @@ void clCoreConverterJob::EndModules()
         Fail();
 }
 
-// Marks a source whose audio is not all in the output. Such a source is never deleted, neither here nor at
-// the end of a batch.
+// Marks a source whose contents are not all in the output. Such a source is never deleted, neither here nor
+// at the end of a batch.
 void clCoreConverterJob::MarkIncompleteSource()
 {
-    if (encodedAudio_ && !channel_.DecoderWarned())
+    if (encodedAudio_ && !channel_.DecoderWarned() && missingContents_.IsEmpty())
         return;
     NTag properties;
     properties.FromRaw(fluid_.PropsData);
@@ -284,8 +291,30 @@ void clCoreConverterJob::FinishOutput()
     else if (!fluid_.DropsOutput && channel_.DecoderWarned() && source_.Reads(options_.Destination))
         Fail(L"Error: '" + options_.Destination +
              L"' is not replaced, since its audio could not be read completely.");
-    else if (!fluid_.DropsOutput && !output_.Finish(writeTags_))
+    else if (!fluid_.DropsOutput && !(CheckFurtherContents() && output_.Finish(writeTags_)))
         Fail();
+}
+
+// Warns about further contents of the source that the output lacks. Returns false if it would replace them.
+bool clCoreConverterJob::CheckFurtherContents()
+{
+    if (missingContents_.IsEmpty())
+        return true;
+    clQxDecoder format;
+    STDecoderOpenRequest request;
+    request.FileName = fluid_.Destination;
+    request.Flags = STDecoderOpenRequest::AudioInfo;
+    if (LoadDecoderForFile(options_.Destination, format, {}) && format.Open(request))
+        for (const XStr &written : ListFurtherContents(format))
+            missingContents_.RemoveAll(written);
+    const XStr missing = missingContents_.Join(L", ");
+    if (!missing.IsEmpty() && source_.Reads(options_.Destination))
+        return Fail(L"Error: '" + options_.Destination + L"' is not replaced, since the output lacks: " +
+                    missing);
+    if (!missing.IsEmpty() && !XMediaFile::IsURL(options_.Source))
+        StdReportInfo(L"The output lacks these contents of '" + options_.Source + L"': " + missing,
+                      channel_.Report());
+    return true;
 }
 
 bool clCoreConverterJob::HasNoDestinationFile() const

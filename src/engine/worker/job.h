@@ -33,6 +33,7 @@ private:
     void ShowAction(const wchar_t *kind, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
+    bool CheckFurtherContents();
     void MarkIncompleteSource();
     void AfterConversion();
     XStrList AnnounceOutputFiles();
@@ -70,6 +71,7 @@ private:
     bool keepReplayGain_ = false;
     STQxEncoderFluid fluid_;
     ConversionOutput output_;
+    XStrList missingContents_;   // what the source has and the output lacks, except audio
     bool writeTags_ = false;
     bool hadAudio_ = false;
     bool encodedAudio_ = false;   // false if the effects removed all

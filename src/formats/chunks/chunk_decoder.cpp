@@ -60,6 +60,14 @@ void clChunkDecoder::FillAudioInfo(STQxAudioInfo &info)
     info.FileSize = RangeFrames() * FrameBytes();
 }
 
+XStrList clChunkDecoder::ListFurtherContents() const
+{
+    const auto hasAudio = [this](const Chunk &chunk) {
+        return chunks_.Is(chunk, layout_.SoundChunk) && chunk.Length > layout_.AudioPrefix;
+    };
+    return std::ranges::count_if(chunks_.Chunks, hasAudio) > 1 ? XStrList{L"further audio"} : XStrList();
+}
+
 bool clChunkDecoder::PrepareToDecode()
 {
     if (stored_->nChannels == 0)

@@ -20,6 +20,7 @@ protected:
     bool ReadHeader() override;
     void FillAudioInfo(STQxAudioInfo &info) override;
     bool PrepareToDecode() override;
+    XStrList ListFurtherContents() const override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
 

@@ -171,6 +171,21 @@ void clDecoder_FFmpeg::FillProperties(NTag &properties)
         properties.Add(L"ID Tag", tagKinds_);
 }
 
+XStrList clDecoder_FFmpeg::ListFurtherContents() const
+{
+    XStrList contents;
+    if (!process_)
+        return contents;
+    const ffmpegInputParser &diagnostics = process_->Diagnostics();
+    if (diagnostics.hasFilm())
+        contents.Add(L"video");
+    if (diagnostics.hasFurtherAudio())
+        contents.Add(L"further audio tracks");
+    if (diagnostics.chapterCount > 1)
+        contents.Add(L"chapters");
+    return contents;
+}
+
 void clDecoder_FFmpeg::FillAudioInfo(STQxAudioInfo &info)
 {
     clDecoder::FillAudioInfo(info);
@@ -227,12 +242,8 @@ bool clDecoder_FFmpeg::LacksAudio() const
 {
     constexpr int64_t toleranceMs = 20;   // time stamps are rounded
     const ffmpegInputParser &diagnostics = process_->Diagnostics();
-    const auto mayBeLonger = [](const ffmpegInputParser::Stream &stream) {
-        return stream.type == L"Video" && !stream.parameters.Join(L",").EndsWith(L"(attached pic)");
-    };
     if (TagKindOf(setup_.Source) != TagKind::Matroska || setup_.StartSeconds > 0 ||
-        !diagnostics.isLossless() || std::ranges::any_of(diagnostics.streams, mayBeLonger) ||
-        std::ranges::count(diagnostics.streams, L"Audio", &ffmpegInputParser::Stream::type) > 1)
+        !diagnostics.isLossless() || diagnostics.hasFilm() || diagnostics.hasFurtherAudio())
         return false;
     const auto decodedMs =
         static_cast<int64_t>(process_->FramesRead() * 1000 / stream_.Format->nSamplesPerSec);

@@ -130,6 +130,7 @@ void ffmpegInputParser::parseDuration(const XStr &line)
 // "Stream #0:1(eng): Audio: flac, 48000 Hz, stereo, s32 (24 bit)"
 void ffmpegInputParser::parseStream(const XStr &line)
 {
+    chapterCount += line.StartsWith(L"Chapter #0:");
     if (!line.StartsWith(StreamPrefix))
         return;
     const XStrList pieces(SplitField(line.Text().substr(StreamPrefix.size())).second, L",");
@@ -189,6 +190,18 @@ bool ffmpegInputParser::isLossless() const
     const Stream *const stream = decodedStream();
     return stream &&
            std::ranges::any_of(codecs, [&](const wchar_t *codec) { return stream->codec.StartsWith(codec); });
+}
+
+bool ffmpegInputParser::hasFilm() const
+{
+    return std::ranges::any_of(streams, [](const Stream &stream) {
+        return stream.type == L"Video" && !stream.parameters.Join(L",").EndsWith(L"(attached pic)");
+    });
+}
+
+bool ffmpegInputParser::hasFurtherAudio() const
+{
+    return std::ranges::count(streams, L"Audio", &Stream::type) > 1;
 }
 
 const ffmpegInputParser::Stream *ffmpegInputParser::decodedStream() const

@@ -19,6 +19,8 @@ public:
     void parse(const XStr &line);
     const Stream *decodedStream() const;   // the audio stream that ffmpeg decodes, or null
     bool isLossless() const;
+    bool hasFilm() const;   // covers are video streams, too
+    bool hasFurtherAudio() const;
     void forgetComplaints();
 
     std::vector<std::pair<XStr, XStr>> metadata;   // of the container
@@ -26,6 +28,7 @@ public:
     int64_t startMs = 0;
     int32_t bitRate = 0;
     std::vector<Stream> streams;
+    int64_t chapterCount = 0;
     XStrList complaints;      // the latest warnings and errors
     bool hasDamage = false;   // one of them reported a damaged frame, other than a truncated last one
     XStr transferFailure;     // ffmpeg's exit status does not show such failures

@@ -251,6 +251,23 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     return start_ == 0 || Seek(0);
 }
 
+XStrList clDecoder_M4A::ListFurtherContents() const
+{
+    if (isRaw_)
+        return {};
+    const auto count = [this](uint32_t type) {
+        return std::ranges::count(file_.Tracks, type, &mp4track::MediaType);
+    };
+    XStrList contents;
+    if (count("vide"_box) > 0)   // covers are tags, not tracks
+        contents.Add(L"video");
+    if (count("soun"_box) > 1)
+        contents.Add(L"further audio tracks");
+    if (file_.Chapters.size() > 1)
+        contents.Add(L"chapters");
+    return contents;
+}
+
 bool clDecoder_M4A::OpenRawAAC()
 {
     const int64_t end = input_.CanSeek() ? input_.GetSize() - TagAPEv2(input_).TrailingTagSize() : INT64_MAX;

@@ -21,6 +21,7 @@ protected:
     bool ReadHeader() override;
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
+    XStrList ListFurtherContents() const override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
     void CloseStream() override;

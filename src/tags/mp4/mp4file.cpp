@@ -159,6 +159,11 @@ void MovieParser::ParseMdia(const Box &mdia, mp4track &track)
     parse_with(reader_, mdia, [&](const Box &child) {
         if (child.Type == "mdhd"_box) {
             ParseTimes(Load(child), track.TimeScale, track.Duration, "unknown mdhd version");
+        } else if (child.Type == "hdlr"_box && child.PayloadSize() >= 12) {
+            const XMem handler = Load(child);
+            stream_reader_mem fields(handler);
+            fields.Skip(8);
+            track.MediaType = fields.ReadU32BE();
         } else if (child.Type == "minf"_box) {
             parse_with(reader_, child, [&](const Box &stbl) {
                 if (stbl.Type == "stbl"_box)

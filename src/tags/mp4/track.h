@@ -36,6 +36,7 @@ class mp4track
 {
 public:
     uint32_t Id = 0;
+    uint32_t MediaType = 0;    // "soun"_box for audio, "vide"_box for video
     uint32_t Codec = 0;        // the type of the sample description, such as "alac"_box; 0 if unknown
     uint32_t ObjectType = 0;   // the codec of an "mp4a" track: 0x40 means MPEG-4 audio
     uint32_t Channels = 0;

@@ -10,6 +10,13 @@ class ConversionSafety : public testing::Test
 {
 protected:
     ConversionSafety() { folder.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 2 pinknoise"); }
+    // Returns the output of the worker, and whether the source is still there.
+    std::string ConvertAndDelete(const std::string &source, const std::string &encoder,
+                                 const std::string &output) const
+    {
+        return folder.Run(folder.Command(source, encoder, "'-dspeffect1=Delete Source File='", output) +
+                          " || printf failed; test ! -e " + source + " || printf kept");
+    }
     WorkerFolder folder;
 };
 
@@ -20,6 +27,29 @@ TEST_F(ConversionSafety, KeepsTheCueSheetIfFLACReplacesItsSource)
     const std::string sheet = folder.Run("metaflac --export-cuesheet-to=- in.flac");
     EXPECT_EQ(folder.Convert("in.flac", "FLAC", "-compression-level-8", "in.flac"), "");
     EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- in.flac"), sheet);
+}
+
+TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
+{
+    folder.Run(
+        "printf ';FFMETADATA1\\n[CHAPTER]\\nSTART=0\\nEND=1000000000\\n[CHAPTER]\\nSTART=1000000000\\n"
+        "END=2000000000\\n' > chapters; film='-f lavfi -i testsrc=d=2:s=64x64 -i in.wav -c:v mpeg4';"
+        "ffmpeg -v error -f lavfi -i testsrc=s=64x64 -frames:v 1 cover.png;"
+        "for e in mka m4a; do ffmpeg -v error -i in.wav -i in.wav -map 0 -map 1 tracks.$e;"
+        "ffmpeg -v error -i in.wav -i chapters -map_chapters 1 chapters.$e; done;"
+        "ffmpeg -v error $film film.mp4; ffmpeg -v error $film film.ts;"
+        "ffmpeg -v error -i in.wav -i cover.png -map 0 -map 1 -c:v copy -disposition:v attached_pic "
+        "cover.m4a;"
+        "ffmpeg -v error -i in.wav -attach cover.png -metadata:s:t mimetype=image/png cover.mka;"
+        "python3 -c 'import struct; wave = open(\"in.wav\", \"rb\").read(); body = wave[8:] + wave[36:];"
+        "open(\"chunks.wav\", \"wb\").write(b\"RIFF\" + struct.pack(\"<I\", len(body)) + body)'");
+    for (const std::string source :
+         {"tracks.mka", "tracks.m4a", "chapters.mka", "chapters.m4a", "film.mp4", "film.ts", "chunks.wav"})
+        EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "kept") << source;
+    for (const std::string source : {"cover.m4a", "cover.mka"})
+        EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "") << source;
+    EXPECT_THAT(folder.Convert("tracks.m4a", "m4a FDK (AAC)", "", "tracks.m4a"),
+                testing::HasSubstr("is not replaced"));
 }
 
 TEST_F(ConversionSafety, ReportsIfNoNameIsFree)
