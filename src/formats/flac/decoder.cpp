@@ -114,6 +114,11 @@ void clDecoder_FLAC::FillProperties(NTag &properties)
     AddCommonProperties(properties, true, flac_.HasMD5() ? XStrList{L"CRC"} : XStrList());
 }
 
+XStrList clDecoder_FLAC::ListFurtherContents() const
+{
+    return flac_.HasCueSheet ? XStrList{L"cue sheet"} : XStrList();
+}
+
 bool clDecoder_FLAC::PrepareToDecode()
 {
     if (std::ranges::any_of(links_, &OggLink::IsEndMissing))

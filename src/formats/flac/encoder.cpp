@@ -79,15 +79,14 @@ uint64_t EstimateTagSize(const XMem &tagData)
     return size;
 }
 
-// When the output will replace its own source, returns the source's CUESHEET block. Its positions are valid
-// only while the sample rate and the length stay the same.
+// Returns the source's CUESHEET block. Its positions are valid only while the sample rate and the length stay
+// the same. The library does not encode with a sheet that breaks its rules.
 std::unique_ptr<FLAC::Metadata::CueSheet> ReadCueSheetToKeep(const STQxEncoderFluid &fluid)
 {
     const std::string path = PathToOS(fluid.Source);
     auto sheet = std::make_unique<FLAC::Metadata::CueSheet>();
     FLAC::Metadata::StreamInfo old;
-    if (!IsSameFile(fluid.Source, fluid.FinalDestination) ||
-        !FLAC::Metadata::get_cuesheet(path.c_str(), *sheet) ||
+    if (!FLAC::Metadata::get_cuesheet(path.c_str(), *sheet) || !sheet->is_legal(sheet->get_is_cd()) ||
         !FLAC::Metadata::get_streaminfo(path.c_str(), old) ||
         old.get_sample_rate() != fluid.Info->WFXEx.nSamplesPerSec)
         return nullptr;

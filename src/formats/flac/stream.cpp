@@ -27,8 +27,10 @@ bool FlacStream::Open(const OggLink &link, bool isOgg, bool withTags)
     if (withTags) {
         Comments = {};
         Pictures.clear();
+        HasCueSheet = false;
         set_metadata_respond(FLAC__METADATA_TYPE_VORBIS_COMMENT);
         set_metadata_respond(FLAC__METADATA_TYPE_PICTURE);
+        set_metadata_respond(FLAC__METADATA_TYPE_CUESHEET);
     }
     return ReadMetadata();
 }
@@ -271,6 +273,8 @@ void FlacStream::metadata_callback(const FLAC__StreamMetadata *metadata)
         picture.Description = DecodeTagText(reinterpret_cast<const char *>(from.description));
         picture.Data.assign(from.data, from.data + from.data_length);
         Pictures.push_back(std::move(picture));
+    } else if (metadata->type == FLAC__METADATA_TYPE_CUESHEET) {
+        HasCueSheet = metadata->data.cue_sheet.num_tracks > 2;   // the last one only marks the end
     }
 }
 

@@ -20,13 +20,16 @@ protected:
     WorkerFolder folder;
 };
 
-TEST_F(ConversionSafety, KeepsTheCueSheetIfFLACReplacesItsSource)
+TEST_F(ConversionSafety, KeepsTheCueSheetOfFLAC)
 {
     folder.Run("printf 'FILE \"a\" WAVE\\nTRACK 01 AUDIO\\nINDEX 01 00:00:00\\nTRACK 02 AUDIO\\nINDEX 01 "
                "00:01:00\\n' > a.cue; flac -s --cuesheet=a.cue in.wav");
-    const std::string sheet = folder.Run("metaflac --export-cuesheet-to=- in.flac");
+    const std::string sheet = folder.Run("metaflac --export-cuesheet-to=- in.flac | grep -v FILE");
     EXPECT_EQ(folder.Convert("in.flac", "FLAC", "-compression-level-8", "in.flac"), "");
-    EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- in.flac"), sheet);
+    EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- in.flac | grep -v FILE"), sheet);
+    EXPECT_EQ(ConvertAndDelete("in.flac", "WavPack", "out.wv"), "kept");
+    EXPECT_EQ(ConvertAndDelete("in.flac", "FLAC", "out.flac"), "");
+    EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- out.flac | grep -v FILE"), sheet);
 }
 
 TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
