@@ -122,6 +122,7 @@ XStr clsBatchConversion::CommandLine() const
     WorkerCommand command;
     command.Batch = XStr::FromInt64(BatchID);
     command.Encoder = ConvertTo;
+    command.DeletesSource = !deletingSources_.empty();
     XListElementValue options = command.ToOptions();
     options.Append(XListElementValue(EncoderArgs));
     return options.ToCommandLine() + DSPEffects;

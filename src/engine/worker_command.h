@@ -17,7 +17,8 @@ struct WorkerCommand {
     bool UsesFreeName = false;      // if the destination exists, the output gets the next free name
     XStr TemporaryFolder;
     XStr Encoder;
-    XStr Batch;   // its id, or "auto" for a file that is a batch of its own
+    bool DeletesSource = false;   // the caller deletes the source at the end of the batch
+    XStr Batch;                   // its id, or "auto" for a file that is a batch of its own
 
     // Audio on standard input: its format, and a file with its tags.
     int32_t InputRate = 0;

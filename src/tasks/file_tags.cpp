@@ -3,12 +3,11 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "engine/lost_fields.h"
 #include "engine/module_lookup.h"
-#include "tags/qx_tag.h"
 #include "tags/replace_bytes.h"
 
 #include <algorithm>
-#include <cmath>
 
 // Returns the changes that turn the file into its edited copy, or nothing if they are large. Small changes
 // mean that the audio has not moved, so the tags can be changed in place.
@@ -83,46 +82,6 @@ TagChanges CompareTags(const NTag &before, const NTag &after)
     return {std::move(changed), std::move(removed)};
 }
 
-// Formats have different separators for values and lines, and different ways to write numbers.
-static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &stored)
-{
-    if (name.StartsWith(L"replaygain_", true))
-        return std::abs(ParseDouble(written) - ParseDouble(stored)) <= 0.05;
-    if (name.Equals(L"Track", true) || name.Equals(L"Disc", true)) {
-        int64_t number, total, storedNumber, storedTotal;
-        ParseNumberAndTotal(written, number, total);
-        ParseNumberAndTotal(stored, storedNumber, storedTotal);
-        if (number != 0)
-            return number == storedNumber && total == storedTotal;
-    }
-    if (IsTempoField(name) && written.ToInt64() != 0)
-        return written.ToInt64() == stored.ToInt64();
-    XStr a = QXTag::multiValToDisplay(written), b = QXTag::multiValToDisplay(stored);
-    a.Trim();
-    b.Trim();
-    return a.Equals(b, true);
-}
-
-XStrList FindLostFields(const NTag &written, const NTag &stored)
-{
-    XStrList lost;
-    for (const STInternalTag &element : written.Tags) {
-        const auto found = std::ranges::find_if(stored.Tags, [&element](const STInternalTag &other) {
-            return other.Name.Equals(element.Name, true) ||
-                   (IsTempoField(element.Name) && IsTempoField(other.Name));
-        });
-        const bool isLost = IsAlbumArtName(element.Name)
-                                ? PicturesOf(stored).Tags.empty()
-                                : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
-                                      !(found != stored.Tags.end() &&
-                                        HaveSameMeaning(element.Name, element.Value, found->Value));
-        const XStr name = TagElementDisplayName(element.Name);
-        if (isLost && !lost.Find(name))
-            lost.Add(name);
-    }
-    return lost;
-}
-
 bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdReport &report)
 {
     if (changes.IsEmpty())
@@ -139,16 +98,8 @@ bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdRep
 
 void ReportLostFields(const XStr &path, const NTag &written, const STNStdReport &report)
 {
-    clQxDecoder format;
-    STDecoderOpenRequest request;
-    request.FileName = path;
-    request.Flags = STDecoderOpenRequest::IDTags;
-    if (!LoadDecoderForFile(path, format, {}) || !format.Open(request))
-        return;   // the tags were written, but can't be compared
-    format.Close();
-    NTag stored;
-    stored.FromRaw(request.TagData);
-    const XStrList lost = FindLostFields(written, stored);
+    const std::optional<NTag> stored = ReadFileTags(path);
+    const XStrList lost = stored ? FindLostFields(written, *stored) : XStrList();
     if (!lost.IsEmpty())
         StdReportInfo(L"Warning: this file format cannot hold these fields as given: " + lost.Join(L", "),
                       report);

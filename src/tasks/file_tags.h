@@ -4,9 +4,6 @@
 #include "engine/tag_changes.h"
 
 TagChanges CompareTags(const NTag &before, const NTag &after);
-// Returns the written fields that are missing or different in the file: most formats don't support all
-// fields.
-XStrList FindLostFields(const NTag &written, const NTag &stored);
 
 // If one of these functions fails, the file keeps its old tags.
 

@@ -5,6 +5,7 @@
 #include "core/settings/global_options.h"
 #include "core/text/number_format.h"
 #include "engine/effect_context.h"
+#include "engine/lost_fields.h"
 #include "engine/no_file.h"
 #include "engine/worker/read_ahead.h"
 #include "engine/worker/tag_assembly.h"
@@ -278,6 +279,8 @@ void clCoreConverterJob::MarkIncompleteSource()
     properties.Add(FlawedSourceElement, L"1");
     fluid_.PropsData = properties.ToRaw();
     channel_.SendStatus(L"FlawedSource");
+    if (WillDeleteSource())
+        channel_.SendStatus(L"KeptSource");
 }
 
 void clCoreConverterJob::FinishOutput()
@@ -288,11 +291,36 @@ void clCoreConverterJob::FinishOutput()
         Fail(L"No audio received from '" + options_.Source + L"'");
     else if (!fluid_.DropsOutput && !encodedAudio_)
         Fail(L"The effects leave no audio of '" + options_.Source + L"'");
-    else if (!fluid_.DropsOutput && channel_.DecoderWarned() && source_.Reads(options_.Destination))
+    else if (fluid_.DropsOutput)
+        return;
+    else if (channel_.DecoderWarned() && source_.Reads(options_.Destination))
         Fail(L"Error: '" + options_.Destination +
              L"' is not replaced, since its audio could not be read completely.");
-    else if (!fluid_.DropsOutput && !(CheckFurtherContents() && output_.Finish(writeTags_)))
+    else if (!CheckFurtherContents() || !output_.Finish(writeTags_))
         Fail();
+    else
+        CheckFields();
+}
+
+bool clCoreConverterJob::WillDeleteSource()
+{
+    return options_.DeletesSource || std::ranges::any_of(effects_, [](const auto &slot) {
+               return slot->Module.Has(Property::DeletesSource);
+           });
+}
+
+// Finds fields that the output's format can't hold, if the source is to be deleted.
+void clCoreConverterJob::CheckFields()
+{
+    if (options_.WithoutTags || !WillDeleteSource())
+        return;
+    NTag tags;
+    tags.FromRaw(fluid_.TagData);
+    const XStrList lost = FindLostUserFields(options_.Destination, std::move(tags));
+    if (!lost.IsEmpty())
+        StdReportInfo(L"Warning: this file format cannot hold these fields as given: " + lost.Join(L", "),
+                      channel_.Report());
+    missingContents_.Append(lost);
 }
 
 // Warns about further contents of the source that the output lacks. Returns false if it would replace them.

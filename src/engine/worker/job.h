@@ -34,6 +34,8 @@ private:
     void EndModules();
     void FinishOutput();
     bool CheckFurtherContents();
+    void CheckFields();
+    bool WillDeleteSource();   // after this conversion or at the end of the batch
     void MarkIncompleteSource();
     void AfterConversion();
     XStrList AnnounceOutputFiles();

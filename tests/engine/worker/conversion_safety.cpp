@@ -55,6 +55,31 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
                 testing::HasSubstr("is not replaced"));
 }
 
+TEST_F(ConversionSafety, KeepsSourcesWithFieldsThatTheOutputLacks)
+{
+    folder.Run("ffmpeg -v error -f lavfi -i testsrc=s=64x64 -frames:v 1 cover.png; "
+               "flac -s -T TITLE=Song -T ARTIST=AC/DC -T ARTIST=Guest -T DATE=1992-10-27 -T TRACKNUMBER=3 "
+               "-T TRACKTOTAL=12 -T CATALOGNUMBER=92215 -T BPM=120 -T GENRE=Rock -T COMPILATION=1 "
+               "-T REPLAYGAIN_TRACK_GAIN=-7dB -T ENCODER=x -T MUSICBRAINZ_ALBUMID=3c5e --picture=cover.png "
+               "in.wav -o album.flac; flac -s -T TITLE=Song in.wav -o plain.flac; "
+               "flac -s -T COMMENT=$(printf %300s . | tr ' ' x) in.wav -o long.flac");
+    const std::pair<std::string, std::string> formats[] = {
+        {"FLAC", "flac"},          {"mp3 (Lame)", "mp3"},
+        {"m4a FDK (AAC)", "m4a"},  {"WavPack", "wv"},
+        {"Ogg Vorbis", "ogg"},     {"Opus", "opus"},
+        {"Wave", "wav"},           {"AIFF", "aiff"},
+        {"Apple Lossless", "m4a"}, {"Monkey'\\''s Audio", "ape"}};
+    for (const auto &[encoder, extension] : formats) {
+        folder.Run("cp album.flac a.flac");
+        EXPECT_EQ(ConvertAndDelete("a.flac", encoder, "out." + extension), "") << encoder;
+    }
+    folder.Run("lame --quiet --tt Song --tv TXXX=CATALOGNUMBER=92215 in.wav a.mp3");
+    EXPECT_EQ(ConvertAndDelete("a.mp3", "FLAC", "out.flac"), "");
+    EXPECT_EQ(ConvertAndDelete("album.flac", "Wave64", "out.w64"), "kept");
+    EXPECT_EQ(ConvertAndDelete("long.flac", "m4a FDK (AAC)", "out.m4a"), "kept");
+    EXPECT_EQ(ConvertAndDelete("plain.flac", "Wave64", "out.w64"), "");
+}
+
 TEST_F(ConversionSafety, ReportsIfNoNameIsFree)
 {
     folder.Run("seq 10000 | sed 's/.*/\"out (&).wav\"/' | xargs touch out.wav; printf '%s' '-infile=in.wav "

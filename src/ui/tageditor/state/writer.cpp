@@ -1,5 +1,6 @@
 #include "ui/tageditor/state/writer.h"
 
+#include "engine/lost_fields.h"
 #include "ui/tageditor/state/delegate.h"
 
 #include <algorithm>

@@ -1,0 +1,89 @@
+#include "engine/lost_fields.h"
+
+#include "engine/module_lookup.h"
+#include "tags/qx_tag.h"
+
+#include <algorithm>
+#include <cmath>
+
+static int64_t CountPictures(const NTag &tags)
+{
+    return std::ranges::count_if(tags.Tags,
+                                 [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });
+}
+
+// Formats have different separators for values and lines, and different ways to write numbers.
+static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &stored)
+{
+    if (name.StartsWith(L"replaygain_", true))
+        return std::abs(ParseDouble(written) - ParseDouble(stored)) <= 0.05;
+    if (name.Equals(L"Track", true) || name.Equals(L"Disc", true)) {
+        int64_t number, total, storedNumber, storedTotal;
+        ParseNumberAndTotal(written, number, total);
+        ParseNumberAndTotal(stored, storedNumber, storedTotal);
+        if (number != 0)
+            return number == storedNumber && total == storedTotal;
+    }
+    if (IsTempoField(name) && written.ToInt64() != 0)
+        return written.ToInt64() == stored.ToInt64();
+    XStr a = QXTag::multiValToDisplay(written), b = QXTag::multiValToDisplay(stored);
+    a.Trim();
+    b.Trim();
+    return a.Equals(b, true);
+}
+
+XStrList FindLostFields(const NTag &written, const NTag &stored)
+{
+    XStrList lost;
+    for (const STInternalTag &element : written.Tags) {
+        const auto found = std::ranges::find_if(stored.Tags, [&element](const STInternalTag &other) {
+            return other.Name.Equals(element.Name, true) ||
+                   (IsTempoField(element.Name) && IsTempoField(other.Name));
+        });
+        const bool isLost = IsAlbumArtName(element.Name)
+                                ? CountPictures(stored) < CountPictures(written)
+                                : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
+                                      !(found != stored.Tags.end() &&
+                                        HaveSameMeaning(element.Name, element.Value, found->Value));
+        const XStr name = TagElementDisplayName(element.Name);
+        if (isLost && !lost.Find(name))
+            lost.Add(name);
+    }
+    return lost;
+}
+
+std::optional<NTag> ReadFileTags(const XStr &path)
+{
+    clQxDecoder format;
+    STDecoderOpenRequest request;
+    request.FileName = path;
+    request.Flags = STDecoderOpenRequest::IDTags;
+    if (!LoadDecoderForFile(path, format, {}) || !format.Open(request))
+        return std::nullopt;
+    format.Close();
+    NTag tags;
+    tags.FromRaw(request.TagData);
+    return tags;
+}
+
+XStrList FindLostUserFields(const XStr &path, NTag written)
+{
+    constexpr const wchar_t *generated[] = {L"Encoder",       L"Encoder Settings", L"Encoded By",
+                                            L"Encoding Tool", L"Source",           L"Length",
+                                            L"iTunNORM",      L"Comment iTunNORM"};
+    const NTag stored = ReadFileTags(path).value_or(NTag());
+    const XStr storedYear = stored.GetValue(L"Year");
+    NTag renamed = stored;   // formats have their own names for some fields
+    std::erase_if(renamed.Tags, [&](const STInternalTag &other) { return written.Contains(other.Name); });
+    const auto isPresentOrGenerated = [&](const STInternalTag &element) {
+        const auto is = [&element](const wchar_t *name) { return element.Name.Equals(name, true); };
+        const auto isNewName = [&element](const STInternalTag &other) {
+            return HaveSameMeaning(element.Name, element.Value, other.Value);
+        };
+        return element.Name.StartsWith(L"replaygain_", true) || std::ranges::any_of(generated, is) ||
+               (is(L"Year") && !storedYear.IsEmpty() && element.Value.StartsWith(storedYear)) ||
+               (element.Data.empty() && std::ranges::any_of(renamed.Tags, isNewName));
+    };
+    std::erase_if(written.Tags, isPresentOrGenerated);
+    return FindLostFields(written, stored);
+}
