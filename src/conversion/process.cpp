@@ -182,6 +182,8 @@ void Conversion::HandleStatusLine(const XStr &line)
         removedOutputs_.Add(status);
     else if (is(L"FlawedSource"))
         callback_.onFlawedSource();
+    else if (is(L"KeptSource"))
+        callback_.onKeptSource();
 }
 
 // Removes the temporary files and folders of a worker that was killed. Their names contain its process id.

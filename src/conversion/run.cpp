@@ -108,6 +108,10 @@ public:
         std::ignore = run_.debugLog_.WriteLine(XStr::Printf(L"entry %llu: %s", index_, line).ToUTF8(), true);
     }
     void onFlawedSource() override { entry_.sourceIsFlawed = true; }
+    void onKeptSource() override
+    {
+        run_.UpdateState([&] { EntryLog().IsSourceKept = true; });
+    }
     void onOutput(const XStr &path) override { entry_.outputs.Add(path); }
 
 private:

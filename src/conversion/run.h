@@ -43,6 +43,7 @@ public:
         XStr EncoderName;
         XStrList Errors;
         XStrList Infos;
+        bool IsSourceKept = false;   // although the user wanted it deleted
     };
 
     // Starts at once. If encoders is 0, the number of parallel encoders comes from the settings. onChange is

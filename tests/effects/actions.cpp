@@ -137,6 +137,19 @@ TEST_F(Actions, KeepFlawedSourcesAtTheEndOfABatch)
               "in/short.wav\nin/silent.wav\nout/good.flac\nout/short.flac\n");
 }
 
+TEST_F(Actions, ReportKeptSources)
+{
+    folder.Run("metaflac --set-tag=COMPOSER=Me in.flac");
+    for (const DSPChain &effects : {DSPChain{{L"Delete Source File", L""}},
+                                    {{L"Delete Source File", L""}, {L"Verify Output Integrity", L""}}}) {
+        folder.Run("cp in.flac in/1.flac");
+        ConversionRun run(MakeSpec({"1.flac"}, L"Wave64", effects), 1);
+        EXPECT_TRUE(run.Wait());
+        EXPECT_TRUE(run.GetLogs().at(0).IsSourceKept);
+        EXPECT_EQ(folder.Run("ls in/*.flac"), "in/1.flac\n");
+    }
+}
+
 TEST_F(Actions, KeepExistingFilesWhenTheConversionFails)
 {
     folder.Run("mkdir .out; echo old > .out/song.wav");

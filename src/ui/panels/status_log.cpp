@@ -174,6 +174,7 @@ protected:
 void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
 {
     for (const ConversionRun::Log &log : logs) {
+        hasKeptSources = hasKeptSources || log.IsSourceKept;
         if (!log.Errors.IsEmpty())
             errors.push_back({log.Source, log.Destination, log.EncoderName, log.Errors});
         if (!log.Infos.IsEmpty())
@@ -192,10 +193,11 @@ size_t ZKTStatusLogContext::countFailedFiles() const
     return failed.size();
 }
 
-bool ZKTStatusLogContext::hasBatchInfos() const
+bool ZKTStatusLogContext::hasImportantInfos() const
 {
-    return std::ranges::any_of(
-        infos, [](const ZKTStatusLogEntry &entry) { return entry.source2.urlPerceived().IsEmpty(); });
+    return hasKeptSources || std::ranges::any_of(infos, [](const ZKTStatusLogEntry &entry) {
+               return entry.source2.urlPerceived().IsEmpty();
+           });
 }
 
 ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)

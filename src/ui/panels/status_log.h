@@ -26,10 +26,11 @@ struct ZKTStatusLogContext {
     // the panel to return to.
     std::function<void(std::vector<QXConvertSource> failed, PanelPtr log)> reconvert = {};
     std::function<void()> ejectDisc = {};
+    bool hasKeptSources = false;   // that the user wanted deleted
 
     void addLogs(const std::vector<ConversionRun::Log> &logs);
     size_t countFailedFiles() const;
-    bool hasBatchInfos() const;   // messages that don't belong to a single file
+    bool hasImportantInfos() const;   // about a whole batch, or a source that was not deleted
     bool isEmpty() const { return errors.empty() && infos.empty(); }
 };
 

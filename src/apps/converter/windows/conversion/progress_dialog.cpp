@@ -257,8 +257,8 @@ void ZKTProgressDialog::showResult()
     postNotification(toQ(GetAppName()), completionText(numFiles_, log_.errors.size()));
     if (!isShown())
         return;
-    // The messages at the end of a batch, such as the path of its report, are shown only in the log.
-    const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0 || log_.hasBatchInfos();
+    // Only the log shows the path of a batch's report, and why a source was not deleted.
+    const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0 || log_.hasImportantInfos();
     if (!log_.errors.empty() || (showsInfos && !log_.infos.empty()))
         showLog(showsInfos);
     else if (XRegistry::GetDWORD(SkipFinishedSetting))
